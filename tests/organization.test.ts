@@ -106,8 +106,12 @@ test('a colleague joins with one pasted invite once an administrator approves, w
 
   await send(bens, '/api/entity/company', { record: { companyName: 'Ben’s own' } });
   await expect.poll(companies).toHaveLength(4);
-  const { installId } = (await (await bens.request('/api/config')).json()) as { installId: string };
-  await send(anns, '/api/org/admin/set-member-status', { installId, status: 'inactive' });
+  await ann.evaluate(`goPanel('organization')`);
+  const roster = ann.locator('#orgRosterMount').getByText('Ben Roth', { exact: true });
+  await roster.first().waitFor();
+  await press(ann, 'Deactivate');
+  await ann.getByRole('dialog').getByRole('button', { name: 'Deactivate' }).click();
+  await roster.first().waitFor({ state: 'detached' });
   await expect.poll(companies, { interval: 1000 }).toHaveLength(1);
   expect(await companies()).not.toContain('company-1');
   expect(faults).toEqual([]);

@@ -5,6 +5,7 @@ import { call, element, on } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
 import { button, card, chip, empty, row, tryAgain, waitingRows } from '#core/page/kit.ts';
 import { lateRows } from '#core/page/late-rows.ts';
+import type { CallRow } from '../shared/calls.ts';
 import type { Panel, PanelDeal } from '../shared/panels.ts';
 import { metrics, type Metric } from '../shared/reps.ts';
 import { aiReads, aiSummary, teamActivity, type ActivityAnswer, type AiRead, type PastRead, type WinLossRow } from '../shared/routes.ts';
@@ -16,6 +17,7 @@ let held: { key: string; answer: ActivityAnswer } | null = null;
 /** The rendered read of each view. */
 const reads = new Map<string, Html>();
 
+export const callsOnScreen = (): readonly CallRow[] => (held?.answer.panel.kind === 'calls' ? held.answer.panel.rows : []);
 export const dropActivity = (): void => void (held = null);
 const metricNow = (): Metric => _tdActMetric || 'calls';
 const show = (metric: Metric, amount: number): string => (metric === 'revenue' ? _tdMoney(amount) : amount.toLocaleString('en-US'));

@@ -170,3 +170,29 @@ test('a rep whose last open deal was closed can still be exchanged for all', asy
   const choice = [...document.querySelectorAll('select')].find(({ options }) => options[0]?.text === 'All reps');
   expect([choice?.value, choice?.options.length]).toEqual(['Ben', 3]);
 });
+
+test('a rep chosen while another time is read stays on offer there, and the figures are of that time', async () => {
+  on._tdOpenTab('calls');
+  served.answers['/api/teamsync/manager'] = { ...manager, reps: [rep('Ann', { calls: 400 })], calls: [{ ...calls[0], rep: 'Ann' }] };
+  const reading = on._tdSetRange('week');
+  on._tdSetRep('Ben');
+  await reading;
+  expect(on._tdData?.reps).toHaveLength(1);
+  const choice = [...document.querySelectorAll('select')].find(({ options }) => options[0]?.text === 'All reps');
+  expect([choice?.value, choice?.options.length]).toEqual(['Ben', 3]);
+  on._tdSetRep('');
+  expect(shown()).toContain('The latest 1 of 400 are listed.');
+  served.answers['/api/teamsync/manager'] = manager;
+});
+
+test('what was drafted for a deal is saved once, however often that is pressed, and stays after a refusal', async () => {
+  served.answers['/api/teamsync/qbr/draft'] = { ok: true, drafted: { risks: 'Slow' } };
+  served.answers['/api/teamsync/qbr/apply'] = { ok: false, error: 'No' };
+  await on._tdQbrDraft('o1');
+  const before = asked('/apply');
+  await Promise.all([on._tdQbrApply('o1'), on._tdQbrApply('o1')]);
+  expect(asked('/apply')).toBe(before + 1);
+  served.answers['/api/teamsync/qbr/apply'] = { ok: true, wrote: ['risks'], refused: [] };
+  await on._tdQbrApply('o1');
+  expect([asked('/apply'), toasts]).toEqual([before + 2, ['Could not save', 'Saved to the deal']]);
+});

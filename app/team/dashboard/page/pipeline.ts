@@ -94,7 +94,10 @@ export function _tdQbrHtml(): Html {
 export async function _tdQbrLoad(force = false): Promise<void> {
   if (!_tdQbrData || force || isReviewOld) {
     drawInto(body, _tdQbrData && !force ? _tdQbrHtml() : waitingRows({ title: 'Reading the open deals…', rows: 6, marks: false }));
-    const answer = await ask(qbr, { rep: _tdQbrRep });
+    const rep = _tdQbrRep;
+    const answer = await ask(qbr, { rep });
+    // Somebody else is looked at by now.
+    if (rep !== _tdQbrRep) return;
     _tdQbrData = answer.ok ? answer : null;
     isReviewOld = false;
   }
@@ -131,15 +134,19 @@ export function _tdQbrDiscard(oppId: string): Promise<void> {
 export async function _tdQbrApply(oppId: string): Promise<void> {
   const fields = drafts.get(oppId);
   if (!fields) return;
+  // A second press has nothing left to save.
+  drafts.delete(oppId);
   const answer = await ask(applyQbr, { oppId, fields });
-  if (!answer.ok) return tell('error', 'Could not save', answer.error);
+  if (!answer.ok) {
+    drafts.set(oppId, fields);
+    return tell('error', 'Could not save', answer.error);
+  }
   const { wrote, refused } = answer;
   tell(
     'success',
     'Saved to the deal',
     `${counted(wrote.length, 'field')} filled in${refused.length ? ` — ${refused.length} left alone, already written by hand` : ''}`,
   );
-  drafts.delete(oppId);
   await _tdQbrLoad(true);
 }
 

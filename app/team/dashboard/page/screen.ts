@@ -13,14 +13,14 @@ import { claimHub, pullJournal } from '#team/organization/shared/routes.ts';
 import { pullFeed } from '#team/sync/shared/routes.ts';
 import type { CallRow } from '../shared/calls.ts';
 import { counters, type Counter, type RepRow } from '../shared/reps.ts';
-import { managerNumbers, type ManagerAnswer, type MonthPoint } from '../shared/routes.ts';
+import { managerNumbers, type ManagerAnswer, type MonthPoint, type View } from '../shared/routes.ts';
 import { ranges } from '../shared/windows.ts';
 import * as activity from './activity.ts';
 import { renewGrades } from './deals.ts';
 import * as pipeline from './pipeline.ts';
 import * as read from './read.ts';
 import * as state from './state.ts';
-import { _tdMoney, _tdViewQS, set, viewOf, type Tab } from './state.ts';
+import { _tdMoney, set, viewOf, type Tab } from './state.ts';
 
 const tabNames: { readonly [Key in Tab]: string } = {
   reps: 'Reps',
@@ -109,7 +109,11 @@ function callLog(data: ManagerAnswer): Html {
   const byCount = groups.toSorted(([, a], [, b]) => b.length - a.length);
   const group = ([name, calls]: [string, CallRow[]]): Html =>
     card({ title: name || '(no account)', count: calls.length, body: lateRows(calls, read.callRow, 4) });
-  return byCount.length ? html`${byCount.map(group)}` : empty({ text: 'No call or meeting in this time.' });
+  const all = data.reps.reduce((sum, { calls, meetingsHeld }) => sum + calls + meetingsHeld, 0);
+  const isCut = all > data.calls.length;
+  return byCount.length
+    ? html`${isCut && html`<p class="muted">The latest ${data.calls.length} of ${all.toLocaleString('en-US')} are listed.</p>`}${byCount.map(group)}`
+    : empty({ text: 'No call or meeting in this time.' });
 }
 
 /** The answer as the tabs see it while one rep is looked at. */
@@ -125,7 +129,8 @@ export const _tdRepNames = ({ reps }: ManagerAnswer): string[] => reps.map(({ na
 
 export function _tdFilterBar(data: ManagerAnswer): Html | '' {
   const { _tdTab: tab, _tdRep: rep, _tdCallGroup: grouped } = state;
-  const names = _tdRepNames(data);
+  // Whoever did nothing in this time stays on offer while they are looked at.
+  const names = [...new Set([..._tdRepNames(data), rep])].filter(Boolean);
   if (tab === 'reps' || tab === 'forecast' || tab === 'qbr' || (names.length < 2 && tab !== 'calls')) return '';
   const choices = [{ value: '', label: 'All reps' }, ...names.map((name) => ({ value: name, label: name }))];
   const group = (key: typeof grouped, label: string): Html =>
@@ -163,15 +168,21 @@ function offerHub(): Html | '' {
 export function _tdRender(): void {
   drawInto('tdHead', html`${head()}${offerHub()}`);
   if (state._tdData) figures();
+  else drawInto('tdFigures', html``);
   drawTab();
 }
 
-export async function _tdLoad(): Promise<void> {
+function windowNow(): Omit<View, 'rep'> {
   const { rep: _rep, ...window } = viewOf();
+  return window;
+}
+
+export async function _tdLoad(): Promise<void> {
+  const window = windowNow();
   if (!state._tdData) drawInto('tdTab', waitingRows({ title: 'Reading the team journal…', rows: 8, marks: false }));
-  const key = _tdViewQS();
   const answer = await ask(managerNumbers, window);
-  if (key !== _tdViewQS()) return;
+  // Another rep is chosen from the same answer; another time has an answer of its own on the way.
+  if (JSON.stringify(window) !== JSON.stringify(windowNow())) return;
   set({ data: answer.ok ? answer : null });
   activity.dropActivity();
   pipeline.renewPipeline();
@@ -263,7 +274,7 @@ export async function _tdPullNow(): Promise<void> {
 
 /** A recording stays on its rep's computer; this asks them for it. */
 export function _tdAskRecording(eid: string): unknown {
-  const asked = state._tdData?.calls.find((each) => each.eid === eid);
+  const asked = [...(state._tdData?.calls ?? []), ...activity.callsOnScreen()].find((each) => each.eid === eid);
   if (!asked) return undefined;
   const { title, company, at, repEmail } = asked;
   const body = `Could you send me the recording for "${title}"${company && ` with ${company}`} from ${state._tdAgo(at)}?`;

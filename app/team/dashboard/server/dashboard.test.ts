@@ -217,6 +217,89 @@ test('an AI reads just the view on screen; its reads are kept for 90 days', asyn
   expect([await parts.closedSince(before), await parts.changedSince(Date.parse('2019-01-01'))]).toEqual([false, true]);
 });
 
+test('work with a partner counts and names them, but none with one of the private life', async () => {
+  const app = await start();
+  const { store } = app;
+  for (const [id, space] of [
+    ['Agency', 'work'],
+    ['Dentist', 'life'],
+  ] as const) {
+    await store.put('partner', { id, name: `The ${id}`, space });
+    await store.put('contact', { id: `c-${id}`, name: 'Ida', partnerId: id });
+    await store.put('opportunity', { id: `o-${id}`, name: 'Resale', stage: 'Proposal', amount: 100, partnerId: id });
+    const done = { activityType: 'Call', status: 'done', completedAt: today, createdAt: today };
+    await store.put('activity', { id: `a-${id}`, ...done, entityType: 'partner', entityId: id });
+  }
+  const answer = (await app.api(routes.managerNumbers, {})) as ManagerAnswer;
+  expect(answer.reps).toMatchObject([{ calls: 1, contacts: 1, opsNew: 1 }]);
+  expect(answer.calls).toMatchObject([{ company: 'The Agency', companyId: 'Agency' }]);
+  expect(await app.api(routes.qbr, {})).toMatchObject({ rows: [{ company: 'The Agency', companyId: 'Agency' }] });
+});
+
+test('an AI, whose words a live page shows, reads nothing that the user keeps to themselves', async () => {
+  const app = await start();
+  const { store } = app;
+  const kept = { teamSyncOff: true };
+  await store.put('company', { id: 'Comp-own', companyName: 'QUIET-account', space: 'work', ...kept });
+  await store.put('contact', { id: 'c-own', name: 'QUIET-person', companyId: 'Comp-1', ...kept });
+  await store.put('opportunity', { id: 'o-own', name: 'QUIET-deal', companyId: 'Comp-1', stage: 'Proposal', ...kept });
+  await store.put('opportunity', { id: 'o-there', name: 'QUIET-other', companyId: 'Comp-own', stage: 'Proposal' });
+  await store.put('opportunity', { id: 'o1', name: 'Cold room', companyId: 'Comp-1', stage: 'Proposal' });
+  const about = {
+    'n-own': { companyId: 'Comp-own' },
+    'n-person': { contactId: 'c-own' },
+    'n-deal': { opportunityId: 'o-own' },
+    'n-note': kept,
+  };
+  for (const [id, fields] of Object.entries(about))
+    await store.put('note', { id, companyId: 'Comp-1', text: 'QUIET-note', noteType: 'call', aiEvaluation: 'QUIET-read', ...fields });
+  await store.put('note', { id: 'n1', companyId: 'Comp-1', text: 'They buy', noteType: 'call', aiEvaluation: 'They buy two' });
+  const read = async (metric: string): Promise<string> => {
+    await app.api(routes.aiSummary, { metric });
+    return asked.at(-1)!;
+  };
+  const all = [await read('opsNew'), await read('notes'), await read('contacts'), await read('calls')].join('\n');
+  for (const told of ['Cold room', 'They buy', 'They buy two']) expect(all).toContain(told);
+  expect(all).not.toContain('QUIET');
+  expect(await app.api(routes.managerNumbers, {})).toMatchObject({ reps: [{ opsNew: 3, notes: 5 }] });
+});
+
+test('targets follow a rep to another name, and a name without any is listed no more', async () => {
+  const app = await start();
+  const save = (targets: Record<string, string[]>): Promise<unknown> => app.api(routes.saveTargets, { targets, weights: {} });
+  const listed = async (): Promise<unknown> =>
+    ((await app.api(routes.forecast, {})) as routes.ForecastAnswer).reps.map(({ name, targets }) => [name, targets[0]]);
+  await app.api(routes.changeRoster, { name: 'Ben', email: 'ben@quill.example' });
+  await save({ Ben: ['100'], Bne: ['5'] });
+  expect(await listed()).toEqual([
+    ['Ben', 100],
+    ['Bne', 5],
+  ]);
+  await save({ Bne: [''] });
+  await app.api(routes.changeRoster, { name: 'Ben Ortiz', email: 'ben@quill.example', aliases: ['B. Ortiz'] });
+  expect(await listed()).toEqual([['Ben Ortiz', 100]]);
+  await save({ 'Ben Ortiz': ['200'] });
+  expect(await listed()).toEqual([['Ben Ortiz', 200]]);
+});
+
+test('a busy team’s list of calls still has those of each rep, and a scorecard is the user’s own', async () => {
+  const app = await start();
+  const { store } = app;
+  const done = { activityType: 'Call', status: 'done', companyId: 'Comp-1' };
+  for (let at = 0; at < 301; at++) await store.put('activity', { id: `a${at}`, ...done, completedAt: today });
+  const at = Date.now() - 3 * 86_400_000;
+  const payload = { activityType: 'Call', subject: 'Check-in' };
+  const entry = { eid: 'inst_b:1', installId: 'inst_b', authorEmail: 'ben@quill.example', kind: 'activity', entityRef: {}, payload, t: at };
+  await store.put('corp_journal', { id: 'inst_b:1', ...entry });
+  const { calls } = (await app.api(routes.managerNumbers, {})) as ManagerAnswer;
+  expect([calls.length, calls.at(-1)?.rep]).toEqual([301, 'Ben']);
+
+  const other = await start();
+  await other.api(routes.changeRoster, { name: 'Aaron' });
+  await other.store.put('contact', { id: 'c1', name: 'Ida', companyId: 'Comp-1' });
+  expect(await other.use(computeScorecard)()).toMatchObject({ metrics: { contactsAdded: 1 } });
+});
+
 test('a member’s scorecard goes to the manager of each of their rooms', async () => {
   await using team = await startTeam(['ann@quill.example', 'ben@quill.example']);
   const [ann, ben] = team.installs;

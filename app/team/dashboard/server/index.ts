@@ -56,7 +56,8 @@ const qbrSummary = z.object({ deals: z.number(), amount: z.number(), weighted: z
 const answers: Answered[] = [
   answer(routes.managerNumbers, range, async (asked, app) => managerAnswer(app, await app.use(numbers)(asked))),
   answer(routes.teamActivity, view, async (asked, app) => activityAnswer(await app.use(numbers)(asked), asked)),
-  answer(routes.aiSummary, view, async (asked, app) => readView(app, await app.use(numbers)(asked), asked)),
+  // A manager's live page shows what it says.
+  answer(routes.aiSummary, view, async (asked, app) => readView(app, await app.use(numbers)(asked, true), asked)),
   answer(routes.aiReads, { ...view, id: text }, ({ id, ...asked }, app) => {
     if (!id) return { ok: true, reads: pastReads(app, asked) };
     const read = app.store.get('ai_read', id);
@@ -79,12 +80,14 @@ const answers: Answered[] = [
       const roster = _tsRoster(app);
       const known = _tsRosterMatch(roster, address) ?? _tsRosterMatch(roster, called);
       if (known && !aliases) return { ok: false, error: `${known.name || known.email} is on the team already.` };
+      // Deals and targets may still name them as they were called before.
+      const others = [...(known?.aliases ?? []), ...(aliases ?? []), ...(called && known?.name ? [known.name] : [])];
       await store.put('team_member', {
         ...known,
         id: known?.id ?? newId('Member-'),
         name: called || (known?.name ?? ''),
         email: address || (known?.email ?? ''),
-        ...(aliases && { aliases: [...new Set([...(known?.aliases ?? []), ...aliases.map((alias) => alias.trim()).filter(Boolean)])] }),
+        ...(aliases && { aliases: [...new Set(others.map((alias) => alias.trim()))].filter((alias) => alias && alias !== called) }),
       });
       return { ok: true };
     },

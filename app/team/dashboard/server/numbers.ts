@@ -14,11 +14,13 @@ import type { Happened } from './gather/lists.ts';
 import { _tsFiscalStart } from './roster.ts';
 
 const mostCalls = 300;
+const mostCallsOfRep = 30;
 const mostRows = 40;
 const mostKept = 6;
 const tables = [
   'opportunity',
   'company',
+  'partner',
   'contact',
   'lead',
   'note',
@@ -37,16 +39,16 @@ export interface Numbers {
 }
 
 /** The same view is asked for by several screens; it is worked out once for what the tables hold. */
-export function makeNumbers(app: App): (asked: RangeAsked) => Promise<Numbers> {
+export function makeNumbers(app: App): (asked: RangeAsked, forOthers?: boolean) => Promise<Numbers> {
   const kept = new Map<string, Promise<Numbers>>();
-  return ({ range, days, from, to }) => {
+  return ({ range, days, from, to }, forOthers) => {
     const now = app.now();
     const versions = tables.map((table) => app.store.tableVersion(table)).join();
-    const key = JSON.stringify([range, days, from, to, localDay(new Date(now)), versions, app.config.version()]);
+    const key = JSON.stringify([range, days, from, to, forOthers, localDay(new Date(now)), versions, app.config.version()]);
     const known = kept.get(key);
     if (known) return known;
     const window = windowOf({ range, days, from, to }, now, _tsFiscalStart(app));
-    const made = gather(app, window).then((all) => ({ window, all }));
+    const made = gather(app, window, { forOthers }).then((all) => ({ window, all }));
     made.catch(() => kept.delete(key));
     for (const old of [...kept.keys()].slice(0, Math.max(0, kept.size - mostKept + 1))) kept.delete(old);
     kept.set(key, made);
@@ -74,6 +76,16 @@ async function wonByMonth(deals: readonly TeamDeal[], now: number): Promise<Pick
   return { months: team, monthsOf: Object.fromEntries(byRep) };
 }
 
+/** The newest of the team, and of each rep, who may be looked at alone. */
+function latestCalls(calls: Gathered['calls']): Gathered['calls'] {
+  const ofRep = new Map<string, number>();
+  return calls.filter(({ rep }, at) => {
+    const count = (ofRep.get(rep) ?? 0) + 1;
+    ofRep.set(rep, count);
+    return at < mostCalls || count <= mostCallsOfRep;
+  });
+}
+
 export async function managerAnswer(app: App, { window, all }: Numbers): Promise<ManagerAnswer> {
   const { paired, hub } = app.use(recordSync).cfg();
   return {
@@ -83,7 +95,7 @@ export async function managerAnswer(app: App, { window, all }: Numbers): Promise
     mayClaimHub: paired && !hub && app.use(teammates).isAdmin(),
     hasRoster: app.store.count('team_member') > 0,
     reps: all.reps,
-    calls: all.calls.slice(0, mostCalls),
+    calls: latestCalls(all.calls),
     ...(await wonByMonth(all.deals, window.until)),
   };
 }

@@ -10,7 +10,7 @@ import { readAmount } from '#book/records/shared/field-format.ts';
 import { localDay } from '#book/records/shared/calendar-day.ts';
 import { fullMoney } from '#book/records/shared/short-money.ts';
 import { _tsFiscalQuarters, _tsStageWeight, weightsFrom, type FiscalYear, type Weights } from '../shared/forecast.ts';
-import { isMetric, valueOf, type Metric } from '../shared/reps.ts';
+import { _tsRosterMatch, isMetric, valueOf, type Metric, type TeamMember } from '../shared/reps.ts';
 import type { Drafted, ForecastAnswer, ForecastRep, QbrAnswer, QbrRow, QbrSummary, StageRow, Targets } from '../shared/routes.ts';
 import { endOfDay } from '../shared/windows.ts';
 import type { TeamDeal } from './gather/deals.ts';
@@ -59,13 +59,26 @@ async function actuals(app: App, year: FiscalYear, metric: Metric, { all }: Numb
   return reached;
 }
 
+/** By the names that the team goes by now. Who has none, and is on no list, is listed no more. */
+function targetsOf(stored: Readonly<Record<string, number[]>> = {}, roster: readonly TeamMember[]): Record<string, number[]> {
+  const targets: Record<string, number[]> = {};
+  for (const [given, figures] of Object.entries(stored)) {
+    const member = _tsRosterMatch(roster, given);
+    const name = member ? member.name || member.email : given;
+    const isOlderName = name !== given && Object.hasOwn(stored, name);
+    if (!isOlderName && figures.some(Boolean)) targets[name] = figures;
+  }
+  return targets;
+}
+
 export async function forecastAnswer(app: App, numbers: Numbers): Promise<ForecastAnswer> {
   const { all } = numbers;
   const weights = _tsWeights(app);
   const year = fiscalYear(app, app.now());
   const stored = app.store.get('quota', quotaId);
   const metric = isMetric(stored?.metric) ? stored.metric : 'revenue';
-  const targets = stored?.targets?.[year.fy] ?? {};
+  const roster = _tsRoster(app);
+  const targets = targetsOf(stored?.targets?.[year.fy], roster);
   const open = all.deals.filter(({ outcome }) => outcome === 'open');
   const reached = await actuals(app, year, metric, numbers);
   const quarterOf = (at: number): number => year.quarters.findIndex(({ since, until }) => at >= since && at <= until);
@@ -80,11 +93,7 @@ export async function forecastAnswer(app: App, numbers: Numbers): Promise<Foreca
     weighted.set(rep.name, row);
   });
   const synced = new Set([...all.reps.filter(({ lastAt }) => lastAt).map(({ name }) => name), ...reached.keys(), ...weighted.keys()]);
-  const names = new Set([
-    ...all.reps.map(({ name }) => name),
-    ...Object.keys(targets),
-    ..._tsRoster(app).map(({ name, email }) => name || email),
-  ]);
+  const names = new Set([...all.reps.map(({ name }) => name), ...Object.keys(targets), ...roster.map(({ name, email }) => name || email)]);
   const reps = [...names].map((name): ForecastRep => {
     const four = (given: readonly number[] = []): number[] => [0, 1, 2, 3].map((at) => Number(given[at]) || 0);
     return {

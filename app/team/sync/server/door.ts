@@ -1,7 +1,7 @@
 import type { App } from '#core/server/app.ts';
 import { service, type Service } from '#core/server/feature.ts';
 import type { Refused } from '#core/shared/route.ts';
-import type { AnyRecord, TableName } from '#core/shared/records.ts';
+import type { AnyRecord, Table, TableName } from '#core/shared/records.ts';
 import type { Audience, Clock, RecordChange, SyncLogRow } from '../shared/record-sync.ts';
 import type { SideOf } from './accounts.ts';
 import type { OrgMember } from './org-function.ts';
@@ -45,10 +45,15 @@ export function ownOnes({ use }: Pick<App, 'use'>): (record: { syncedFromInstall
   return ({ syncedFromInstall }) => !syncedFromInstall || own.has(String(syncedFromInstall));
 }
 
-/** The accounts that the user keeps to themselves: colleagues get nothing of them by itself. */
-export async function keptAccounts({ store }: Pick<App, 'store'>): Promise<ReadonlySet<string>> {
-  return new Set((await store.find('company', { teamSyncOff: true })).map(({ id }) => id));
+async function keptIn({ store }: Pick<App, 'store'>, tables: readonly Table[]): Promise<ReadonlySet<string>> {
+  const kept = await Promise.all(tables.map((table) => store.find(table, { teamSyncOff: true })));
+  return new Set(kept.flat().map(({ id }) => id));
 }
+/** The accounts that the user keeps to themselves: colleagues get nothing of them by itself. */
+export const keptAccounts = (app: Pick<App, 'store'>): Promise<ReadonlySet<string>> => keptIn(app, ['company', 'partner']);
+/** The same with the people and deals that are kept, wherever they are. */
+export const keptRecords = (app: Pick<App, 'store'>): Promise<ReadonlySet<string>> =>
+  keptIn(app, ['company', 'partner', 'contact', 'opportunity']);
 
 /** What a cycle did, why there was nothing that it may do, or what failed. */
 export type Cycle<Done> = ({ ok: true } & Done) | { ok: false; skipped?: string; error?: string };

@@ -4,7 +4,7 @@ import { eachInSteps, pause } from '#core/server/pause.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
 import { deals } from '#book/deals/server/door.ts';
 import { reviewIdOf } from '#book/deals/shared/close-reason.ts';
-import type { Opportunity } from '#book/deals/shared/opportunity.ts';
+import { accountOf, type Opportunity } from '#book/deals/shared/opportunity.ts';
 import { isClosed, isOpen } from '#book/deals/shared/stages.ts';
 import { isKeptToTeam } from '#book/notes/shared/note.ts';
 import { isUnderReview } from '#book/records/shared/under-review.ts';
@@ -43,6 +43,7 @@ export function pageRecord({ deals, reports, acts, reads, talks, ...record }: Re
 
 const fields = [
   'companyId',
+  'partnerId',
   'name',
   'title',
   'amount',
@@ -65,12 +66,15 @@ const fields = [
 
 async function ownDeals({ store, use }: App): Promise<Opportunity[]> {
   const [isOwn, sideOf, kept] = [await use(deals).ownDeals(), await use(wall)._wallSideMap(), await keptAccounts({ store })];
-  const isPrivate = ({ companyId, teamSyncOff }: { companyId?: unknown; teamSyncOff?: unknown }): boolean =>
-    Boolean(teamSyncOff) || (Boolean(companyId) && (kept.has(String(companyId)) || sideOf(String(companyId)) === 'life'));
+  const isPrivate = (deal: Opportunity): boolean => {
+    const account = accountOf(deal);
+    return Boolean(deal.teamSyncOff) || kept.has(account) || sideOf(account) === 'life';
+  };
   const own: Opportunity[] = [];
   await eachInSteps(
     await store.findLiteSoon('opportunity', fields),
-    (row) => void (isOwn(row) && !isUnderReview(row) && !isPrivate(row) && own.push(row as unknown as Opportunity)),
+    (row) =>
+      void (isOwn(row) && !isUnderReview(row) && !isPrivate(row as unknown as Opportunity) && own.push(row as unknown as Opportunity)),
   );
   return own;
 }

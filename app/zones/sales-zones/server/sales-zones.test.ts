@@ -30,6 +30,8 @@ test('two reps publish for one manager: one page, a row for each, with their qua
       ...deal,
     });
     await app.store.put('opportunity', { id: `Kept-${at}`, name: 'Kept', stage: 'Proposal', ...deal, teamSyncOff: true });
+    await app.store.put('partner', { id: `Ally-${at}`, name: 'Ally', teamSyncOff: true });
+    await app.store.put('opportunity', { id: `Resale-${at}`, name: 'Kept', stage: 'Proposal', amount: 50_000, partnerId: `Ally-${at}` });
     // A colleague sells there, too.
     const theirs = { syncedFromInstall: 'install-cy', owner: 'Cy' };
     await app.store.put('opportunity', { id: `Cy-${at}`, name: 'Theirs', stage: 'Proposal', ...deal, ...theirs });

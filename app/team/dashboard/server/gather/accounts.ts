@@ -1,6 +1,7 @@
 import type { App } from '#core/server/app.ts';
 import { companies } from '#book/companies/server/door.ts';
 import { wall } from '#mail/filing/server/door.ts';
+import { keptRecords } from '#team/sync/server/door.ts';
 import { text } from './values.ts';
 
 /** Names accounts, and finds them by the names that the feed gives. */
@@ -8,23 +9,36 @@ export interface Accounts {
   nameOf(id: unknown): string;
   idOf(name: string): string;
   isWork(id: unknown): boolean;
+  /** Whether a record may be told of. Only what others will read leaves anything out: all that the user keeps to themselves. */
+  isTold(record: object): boolean;
 }
-export async function accountsOf({ store, use }: App): Promise<Accounts> {
+
+const aboutFields = ['id', 'companyId', 'partnerId', 'entityId', 'contactId', 'opportunityId'] as const;
+
+export async function accountsOf(app: App, forOthers = false): Promise<Accounts> {
+  const { store, use } = app;
   const [index, sideOf] = await Promise.all([use(companies).index(), use(wall)._wallSideMap()]);
+  const kept = forOthers ? await keptRecords(app) : new Set<string>();
   const names = new Map<string, string>();
+  const named = (table: 'company' | 'partner', id: string): Named => store.findLiteIds(table, ['name', 'companyName'], [id])[0];
   return {
     idOf: (name) => (name && index.named(name)) || '',
     isWork: (id) => sideOf(text(id)) !== 'life',
+    isTold(record) {
+      const { teamSyncOff, ...fields } = record as Partial<Record<string, unknown>>;
+      return !forOthers || (!teamSyncOff && !aboutFields.some((field) => kept.has(text(fields[field]))));
+    },
     nameOf(id) {
       const key = text(id);
       if (!key) return '';
-      const known = names.get(key) ?? firstName(store.findLiteIds('company', ['name', 'companyName'], [key])[0]);
+      const known = names.get(key) ?? (firstName(named('company', key)) || firstName(named('partner', key)));
       names.set(key, known);
       return known;
     },
   };
 }
-const firstName = (row: { name?: unknown; companyName?: unknown } | undefined): string => text(row?.name) || text(row?.companyName);
+type Named = { name?: unknown; companyName?: unknown } | undefined;
+const firstName = (row: Named): string => text(row?.name) || text(row?.companyName);
 
 /** The account that a call is filed under, and the name that shows beside its link. */
 export function _tsCallCompanyRef(

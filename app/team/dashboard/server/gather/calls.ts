@@ -17,15 +17,17 @@ type OwnCall = Omit<CallSource, 'rep' | 'installId'>;
 type FiledUnder = (record: { companyId?: unknown; company?: unknown; contactId?: unknown }) => Pick<CallSource, 'companyId' | 'company'>;
 
 function filedUnder({ store }: App, accounts: Accounts): FiledUnder {
-  const contactCompany = (id: unknown): string =>
-    text((id ? store.findLiteIds('contact', ['companyId'], [text(id)])[0] : undefined)?.companyId);
+  const contactCompany = (id: unknown): string => {
+    const [contact] = id ? store.findLiteIds('contact', ['companyId', 'partnerId'], [text(id)]) : [];
+    return text(contact?.companyId) || text(contact?.partnerId);
+  };
   return (record) => {
     const { id, name } = _tsCallCompanyRef(accounts, record, () => contactCompany(record.contactId));
     return { companyId: id, company: name };
   };
 }
 
-async function loggedCalls({ store }: App, window: Window, filed: FiledUnder): Promise<OwnCall[]> {
+async function loggedCalls({ store }: App, window: Window, filed: FiledUnder, { isTold }: Accounts): Promise<OwnCall[]> {
   const held: string[] = [];
   await eachInSteps(await store.findLiteSoon('activity', [...whenDone, 'activityType', 'type', 'internal']), (row) => {
     const activity = row as unknown as Activity;
@@ -35,7 +37,7 @@ async function loggedCalls({ store }: App, window: Window, filed: FiledUnder): P
   const calls: OwnCall[] = [];
   await eachInSteps(held, (id) => {
     const activity = store.get('activity', id);
-    if (!activity) return;
+    if (!activity || !isTold(activity)) return;
     const { subject, title, outcome, notes, meetingDurationMin = 0, transcriptId } = activity;
     const type = isMeetingActivity(activity) ? 'meeting' : 'call';
     calls.push({
@@ -52,24 +54,31 @@ async function loggedCalls({ store }: App, window: Window, filed: FiledUnder): P
   return calls;
 }
 
-async function recordedCalls({ store }: App, window: Window, filed: FiledUnder): Promise<OwnCall[]> {
-  return (await store.find('transcript')).flatMap((call): OwnCall[] => {
-    const at = ms(call.endedAt || call.createdAt);
-    if (call.syncedFromInstall || !within(window, at)) return [];
-    const { title = 'Call', summary, next_steps: nextSteps, objections, durationMs = 0, id: transcriptId } = call;
-    return [{ ...filed(call), at, title, type: typeOf(title), summary, nextSteps, objections, durationMs, transcriptId }];
+async function recordedCalls({ store }: App, window: Window, filed: FiledUnder, { isTold }: Accounts): Promise<OwnCall[]> {
+  const ids: string[] = [];
+  await eachInSteps(await store.findLiteSoon('transcript', ['endedAt', 'createdAt', 'syncedFromInstall']), (row) => {
+    if (!row.syncedFromInstall && within(window, ms(row.endedAt || row.createdAt))) ids.push(row.id);
   });
+  const calls: OwnCall[] = [];
+  await eachInSteps(ids, (id) => {
+    const call = store.get('transcript', id);
+    if (!call || !isTold(call)) return;
+    const at = ms(call.endedAt || call.createdAt);
+    const { title = 'Call', summary, next_steps: nextSteps, objections, durationMs = 0, id: transcriptId } = call;
+    calls.push({ ...filed(call), at, title, type: typeOf(title), summary, nextSteps, objections, durationMs, transcriptId });
+  });
+  return calls;
 }
 
 /** The notes of one call, which bear the same minute, tell of it together. */
-async function notedCalls({ store }: App, window: Window, filed: FiledUnder): Promise<OwnCall[]> {
+async function notedCalls({ store }: App, window: Window, filed: FiledUnder, { isTold }: Accounts): Promise<OwnCall[]> {
   const ids: string[] = [];
   await eachInSteps(await store.findLiteSoon('note', ['noteType', 'date', 'createdAt', 'syncedFromInstall', 'transcriptId']), (row) => {
     const isCall = /^(?:meeting|call)$/i.test(text(row.noteType));
     if (isCall && !row.transcriptId && !row.syncedFromInstall && within(window, ms(row.date || row.createdAt))) ids.push(row.id);
   });
   const ofOneCall = Map.groupBy(
-    store.findLeanIds('note', ids),
+    store.findLeanIds('note', ids).filter(isTold),
     (note) => `${note.companyId}\n${text(note.date || note.createdAt).slice(0, 16)}`,
   );
   return [...ofOneCall.values()].flatMap((notes): OwnCall[] => {
@@ -86,11 +95,13 @@ export async function ownCalls(app: App, window: Window, me: Rep, accounts: Acco
   const own = { rep: me.name, installId: me.installId, repEmail: me.email, mine: true };
   const filed = filedUnder(app, accounts);
   const calls = [
-    ...(await loggedCalls(app, window, filed)),
-    ...(await recordedCalls(app, window, filed)),
-    ...(await notedCalls(app, window, filed)),
+    ...(await loggedCalls(app, window, filed, accounts)),
+    ...(await recordedCalls(app, window, filed, accounts)),
+    ...(await notedCalls(app, window, filed, accounts)),
   ];
-  return oneMeeting(calls.filter(({ companyId }) => accounts.isWork(companyId)).map((call) => ({ ...own, ...call })));
+  return oneMeeting(
+    calls.filter(({ companyId }) => accounts.isWork(companyId) && accounts.isTold({ companyId })).map((call) => ({ ...own, ...call })),
+  );
 }
 
 /** How many calls the user has made since a time. */

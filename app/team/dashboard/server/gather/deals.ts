@@ -2,7 +2,7 @@
 import type { App } from '#core/server/app.ts';
 import { eachInSteps } from '#core/server/pause.ts';
 import { amountOf } from '#book/deals/shared/money.ts';
-import type { Opportunity } from '#book/deals/shared/opportunity.ts';
+import { accountOf, type Opportunity } from '#book/deals/shared/opportunity.ts';
 import { historyOf, OPP_STAGES } from '#book/deals/shared/stages.ts';
 import { _cfDayOf } from '#book/records/shared/calendar-day.ts';
 import { displayName } from '#book/records/shared/record-name.ts';
@@ -45,6 +45,7 @@ async function ownDeals({ store }: App, people: People, accounts: Accounts): Pro
     'title',
     'company',
     'companyId',
+    'partnerId',
     'amount',
     'stage',
     'owner',
@@ -67,8 +68,9 @@ async function ownDeals({ store }: App, people: People, accounts: Accounts): Pro
   ] as const;
   const deals: TeamDeal[] = [];
   await eachInSteps(await store.findLiteSoon('opportunity', [...fields, ...more]), (row) => {
-    if (row._pendingConfirm || !accounts.isWork(row.companyId)) return;
     const deal = row as unknown as Opportunity;
+    const account = accountOf(deal);
+    if (row._pendingConfirm || !accounts.isWork(account) || !accounts.isTold(row)) return;
     const rep = people.ofRecord(row);
     if (!rep) return;
     const stage = text(row.stage);
@@ -77,8 +79,8 @@ async function ownDeals({ store }: App, people: People, accounts: Accounts): Pro
     deals.push({
       rep,
       oppId: row.id,
-      company: accounts.nameOf(row.companyId) || text(row.company),
-      companyId: text(row.companyId),
+      company: accounts.nameOf(account) || text(row.company),
+      companyId: account,
       name: displayName('opportunity', deal),
       amount: amountOf(deal),
       stage,

@@ -117,10 +117,16 @@ function countDeals(tally: Tally, deals: readonly TeamDeal[], window: Window): v
 
 const longestDealMs = 400 * 86_400_000;
 
-/** With `ownOnly` it is the user's own work alone. */
-export async function gather(app: App, window: Window, ownOnly = false): Promise<Gathered> {
+export interface GatherOptions {
+  /** The user's own work alone. */
+  ownOnly?: boolean;
+  /** Without what the user keeps to themselves. */
+  forOthers?: boolean | undefined;
+}
+
+export async function gather(app: App, window: Window, { ownOnly = false, forOthers }: GatherOptions = {}): Promise<Gathered> {
   const people = await peopleOf(app, ownOnly);
-  const accounts = await accountsOf(app);
+  const accounts = await accountsOf(app, forOthers);
   const [me, { installId }] = [people.ofMe(), people.me];
   // A deal that is won today was made long before.
   const since = Math.min(window.since, window.until - longestDealMs);
@@ -140,7 +146,8 @@ export async function gather(app: App, window: Window, ownOnly = false): Promise
   for (const call of calls) call.companyId ||= accounts.idOf(call.company);
 
   const tally = new Tally();
-  for (const { id, name, email } of app.store.getAll('team_member')) tally.rowOf({ key: id, name: name || email, email, installId: '' });
+  const roster = ownOnly ? [] : app.store.getAll('team_member');
+  for (const { id, name, email } of roster) tally.rowOf({ key: id, name: name || email, email, installId: '' });
   countCalls(tally, calls, [...theirs.map(({ rep }) => rep), ...(me ? [me] : [])]);
   countLists(tally, lists);
   if (me) await countOwnWork(tally, app, window, me, accounts);

@@ -25,13 +25,24 @@ export const noLists = (): Lists => ({ contacts: [], leads: [], notes: [], mails
 /** What the user added in the time. */
 export async function ownLists({ store, use }: App, window: Window, rep: Rep, accounts: Accounts): Promise<Lists> {
   const lists = noLists();
-  const isOwn = (row: { syncedFromInstall?: unknown; companyId?: unknown }): boolean =>
-    !row.syncedFromInstall && accounts.isWork(row.companyId);
-  const contactFields = ['createdAt', 'syncedFromInstall', 'companyId', 'company', 'name', 'email', 'jobTitle', 'title', 'source'] as const;
+  const isOwn = (row: { syncedFromInstall?: unknown; companyId?: unknown; partnerId?: unknown }): boolean =>
+    !row.syncedFromInstall && accounts.isWork(row.companyId || row.partnerId) && accounts.isTold(row);
+  const contactFields = [
+    'createdAt',
+    'syncedFromInstall',
+    'companyId',
+    'partnerId',
+    'company',
+    'name',
+    'email',
+    'jobTitle',
+    'title',
+    'source',
+  ] as const;
   await eachInSteps(await store.findLiteSoon('contact', contactFields), (row) => {
     const at = ms(row.createdAt);
     if (!within(window, at) || !isOwn(row)) return;
-    const company = accounts.nameOf(row.companyId) || text(row.company);
+    const company = accounts.nameOf(row.companyId || row.partnerId) || text(row.company);
     lists.contacts.push({
       at,
       rep,
@@ -62,7 +73,7 @@ export async function ownLists({ store, use }: App, window: Window, rep: Rep, ac
   });
   await eachInSteps(written, (id) => {
     const note = store.get('note', id);
-    if (!note) return;
+    if (!note || !accounts.isTold(note)) return;
     const { title = '', companyId, createdAt, aiEvaluation } = note;
     lists.notes.push({
       at: ms(createdAt),
@@ -74,7 +85,7 @@ export async function ownLists({ store, use }: App, window: Window, rep: Rep, ac
     });
   });
   await eachInSteps(await use(mailIndex).mails(), ({ id, at, snt, acct }) => {
-    if (!snt || !acct || !within(window, ms(at)) || !accounts.isWork(acct)) return;
+    if (!snt || !acct || !within(window, ms(at)) || !accounts.isWork(acct) || !accounts.isTold({ id: acct })) return;
     const [sent] = store.findLiteIds('email_send', ['sequenceName', 'stepNum'], [id]);
     const [sequence, step] = [text(sent?.sequenceName), Number(sent?.stepNum) || 0];
     lists.mails.push({ at: ms(at), rep, company: accounts.nameOf(acct), sequence, step });

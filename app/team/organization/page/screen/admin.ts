@@ -199,6 +199,7 @@ export async function _orgAdminSetStatus(installId: string, status: 'active' | '
     showConfirm('Deactivate this member?', [await ofTheirComputer(), ...ofTheirWork], 'Deactivate');
   if (status === 'inactive' && !(await asks())) return;
   await settle(ask(routes.setMemberStatus, { installId, status }), 'Failed');
+  await _orgRenderTeam();
 }
 
 export async function _orgAdminRemoveMember(installId: string, name: string): Promise<void> {

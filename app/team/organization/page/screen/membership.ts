@@ -92,7 +92,8 @@ export async function _orgWatchTick(): Promise<void> {
   const answer = await ask(routes.orgAdmin, {});
   if (!answer.ok) return;
   const { orgId, isAdmin, isIt, notMember, org } = answer;
-  const counts = [org?.members, org?.invites, org?.pending].map((map) => Object.keys(map ?? {}).length);
+  const active = Object.values(org?.members ?? {}).filter(({ status }) => status !== 'inactive');
+  const counts = [active.length, ...[org?.members, org?.invites, org?.pending].map((map) => Object.keys(map ?? {}).length)];
   const signature = [orgId, isAdmin, isIt, notMember, ...counts].join('|');
   const isNews = seen !== undefined && seen !== signature;
   seen = signature;
