@@ -3,10 +3,12 @@ import type { App } from '#core/server/app.ts';
 import { service, type Service } from '#core/server/feature.ts';
 import { LargeMap } from '#core/server/large-map.ts';
 import { eachInSteps } from '#core/server/pause.ts';
+import { Refusal } from '#core/server/reply.ts';
 import { deals } from '#book/deals/server/door.ts';
 import { isOpen } from '#book/deals/shared/stages.ts';
 import { displayName } from '#book/records/shared/record-name.ts';
 import { isUnderReview } from '#book/records/shared/under-review.ts';
+import { wall } from '#mail/filing/server/door.ts';
 import { keptAccounts } from '#team/sync/server/door.ts';
 import { personKey, type AccountBook } from '../shared/rules.ts';
 
@@ -68,6 +70,14 @@ export function makeAccountTeams({ store }: App): () => Promise<AccountTeams> {
       throw error;
     });
   };
+}
+
+/** Nobody is told that a place of the user's own life went on a page: none shows it. */
+export async function refuseOwnLife(app: App, cids: readonly string[]): Promise<void> {
+  const sideOf = await app.use(wall)._wallSideMap();
+  const own = cids.find((cid) => sideOf(cid) === 'life');
+  const company = own && app.store.get('company', own);
+  if (company) throw new Refusal(`${displayName('company', company)} belongs to your own life, which is on nobody’s page.`);
 }
 
 /** The accounts of the user's own open deals. */

@@ -12,7 +12,7 @@ import { cut, firstOf } from '#zones/hub/shared/cut.ts';
 import type { WorkZone } from '#zones/hub/shared/work-zone.ts';
 import { accountsOf as resolve, isForPartner, notifyOf, personKey, readersOf, type ResolvedAccount } from '../shared/rules.ts';
 import type { Candidate, Published, ShownAccount, ZoneListRow } from '../shared/routes.ts';
-import { accountTeams, pipelineIds } from './accounts.ts';
+import { accountTeams, pipelineIds, refuseOwnLife } from './accounts.ts';
 import { makeCompose } from './compose/compose.ts';
 import { makeTeamBlocks } from './compose/sections.ts';
 import type { WorkZones } from './door.ts';
@@ -143,8 +143,7 @@ export function makeWorkZone(app: App): WorkZones {
       if (lens === 'manager' && before && isForPartner(before))
         throw new Refusal(`${before.name || before.email} has a partner’s page: one address has one page.`);
       // It would never show there.
-      if (accountId && (await app.use(wall)._wallSideMap())(accountId) === 'life')
-        throw new Refusal(`${accountName || 'This account'} belongs to your own life, which is on nobody’s page.`);
+      if (accountId) await refuseOwnLife(app, [accountId]);
       // An account that joins a page changes nothing of how the page is written, unless a manager's page is asked for.
       const kept = before && (accountId || lens === undefined) ? undefined : (lens ?? '');
       const shareLens = demo === 'sales' || lens === 'manager' ? 'manager' : kept;
