@@ -3,6 +3,7 @@ import { startTeam } from '../../../../services/cloud/testing-team.ts';
 import { startWorld } from '../../../../services/cloud/testing.ts';
 import { setMemberStatus } from '#team/organization/shared/routes.ts';
 import { teammates } from '#team/sync/server/door.ts';
+import { briefIdOf } from '#day/briefs/shared/account-brief.ts';
 import { merges } from '#book/records/server/door.ts';
 import { features } from '#features.server.ts';
 import { saveDefaults } from '#zones/defaults/shared/zone-defaults.ts';
@@ -342,7 +343,10 @@ test('a file that a reader left is filed once on its account, and their demo pla
   const [app] = world.installs;
   await share(app);
   const { ask, send } = openPage(app, ben);
-  const id = app.use(workZones).find(ben)!.id;
+  const { id } = await app.use(workZones).upsert({ email: ben, title: 'Sales engineer' });
+  const brief = { whatTheyDo: [{ text: 'Freezes cod' }], priorities: [{ text: 'Less waste' }] };
+  await app.store.put('account_brief', { id: briefIdOf('Comp-1'), ...brief } as never);
+  await app.api(routes.publishWorkZone, { id });
   const b64 = Buffer.from('Doors;2').toString('base64');
   const file = { name: '../../Doors.csv', mime: 'text/csv', b64, name_by: 'Ben Ash' };
   const { h = '' } = await ask('roomDrop', { ...file, about: 'account:Comp-1' });
@@ -359,5 +363,7 @@ test('a file that a reader left is filed once on its account, and their demo pla
   // The same file was left on another account too.
   expect(app.use(workZones).find(ben)?.drops).toMatchObject([{ saved: true, cid: 'Comp-1' }, { cid: 'Comp-2' }]);
   expect(await app.api(routes.saveDrop, { id, h, accountId: 'Comp-2' })).toMatchObject({ ok: true });
-  expect(await app.api(demoPlan, { companyId: 'Comp-1' })).toMatchObject({ text: plan.trim(), source: 'edited', by: 'Ben Ash' });
+  // What the page tells beside the plan, and no reader sends back, stays with it.
+  const text = `### Their business\n- Freezes cod\n\n${plan.trim()}`;
+  expect(await app.api(demoPlan, { companyId: 'Comp-1' })).toMatchObject({ text, source: 'edited', by: 'Ben Ash' });
 });

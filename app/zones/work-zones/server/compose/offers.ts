@@ -19,6 +19,8 @@ function namesThem({ name = '', email }: WorkZone): (text: string) => boolean {
   return (text) => names.length > 0 && form.test(text);
 }
 
+/** What a reader asks for names them too, and is for the owner to do. */
+const asksOwner = /^work_zone/;
 const isTask = ({ activityType = '', status = '' }: Activity): boolean =>
   /task|to-?do|follow/i.test(activityType) && !/done|complete|closed|cancel/i.test(status);
 
@@ -44,11 +46,10 @@ export function stepsOfCalls({ notes }: PageAccount['facts'], now: number): { id
 
 export function offersOf({ cid, name, facts }: PageAccount, zone: WorkZone, sender: string, now: number): WorkTodo[] {
   const isNamed = namesThem(zone);
+  const isTheirs = ({ assignee = '', subject = '', source = '' }: Activity): boolean =>
+    isNamed(assignee) || personKey(assignee) === personKey(zone.name) || (!asksOwner.test(source) && isNamed(subject));
   const tasks = facts.activities
-    .filter(
-      (one) =>
-        isTask(one) && (isNamed(one.assignee ?? '') || personKey(one.assignee) === personKey(zone.name) || isNamed(one.subject ?? '')),
-    )
+    .filter((one) => isTask(one) && isTheirs(one))
     .map((one): WorkTodo => ({ id: one.id, subject: cut(one.subject, 200), due: cut(one.dueDate, 10), source: 'task' }));
   const steps = stepsOfCalls(facts, now).flatMap((call) =>
     call.steps.filter(({ text }) => isNamed(text)).map(({ id, text }): WorkTodo => ({ id, text, due: '', source: 'call' })),

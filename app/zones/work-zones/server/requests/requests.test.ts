@@ -64,8 +64,10 @@ test('a colleague becomes a task and settles once they are on the team; deals ar
   await app.store.patch('company', 'Comp-1', { accountTeam: [{ name: 'mia berg' }] });
   await app.store.patch('activity', zone().requests![1]!.taskId!, { status: 'Done' });
   await app.api(publishWorkZone, { id: zone().id });
-  const shown = app.store.get('prospect_room', zone().roomId!)?.content?.work?.requests;
-  expect(shown?.map(({ status }) => status)).toEqual(['done', 'closed', 'own']);
+  const work = app.store.get('prospect_room', zone().roomId!)?.content?.work;
+  expect(work?.requests?.map(({ status }) => status)).toEqual(['done', 'closed', 'own']);
+  // What Ben asks of Ann is no task for Ben.
+  expect(work).toMatchObject({ suggested: [], accounts: [{ todos: [] }] });
   await app.api(refreshWorkZones, {});
   expect(zone().requests).toMatchObject([{ status: 'done', settledAt: expect.any(String) }, { status: 'closed' }, { status: 'own' }]);
 });

@@ -100,7 +100,9 @@ export async function takePlanForm(form: ReaderForm, { zone, zones, app }: Filin
   });
   for (const { cid, text, by } of edits) {
     // The page shows the business apart, and sends back only the plan.
-    const { business } = split(app.use(demoPlanTexts).get(cid)?.text ?? '');
+    const shown = app.store.get('prospect_room', zone.roomId ?? '')?.content?.work?.accounts?.find((one) => one.cid === cid)?.demoPlan;
+    const stored = split(app.use(demoPlanTexts).get(cid)?.text ?? '').business;
+    const business = stored.length ? stored : (shown?.business ?? []);
     const kept =
       business.length && !split(text).business.length
         ? ['### Their business', ...business.map((line) => `- ${line}`), '', ''].join('\n')
