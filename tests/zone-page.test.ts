@@ -128,6 +128,8 @@ test('steps and questions that are for one reader show to nobody else, and secti
     { kind: 'qa', audIds, rows: [{ q: 'What may it cost?', a: 'A third less' }] },
     { kind: 'pricing', title: 'Pricing', rows: [], quoteFields: [] },
     { kind: 'cases', title: 'Customer examples', rows: [{ label: '', url: '' }] },
+    { kind: 'docs', title: 'For the board', audIds, rows: [{ label: 'Offer', url: 'https://quill.example/offer.pdf' }] },
+    { kind: 'pricing', title: 'What it costs', rows: [{ item: 'Cold room', price: '$184,000' }], quoteLabel: 'Offer' },
   ];
   const { url } = await publish({ ...customerZone(), tasks: [], qa: [], blocks });
   const [elin, guest] = await Promise.all([visit(`${url}?p=elin`), visit(url)]);
@@ -136,6 +138,8 @@ test('steps and questions that are for one reader show to nobody else, and secti
     await shows(elin, words);
     expect(await guest.getByText(words).count()).toBe(0);
   }
+  const quote = { name: 'Open the quote', includeHidden: true };
+  expect([await elin.getByRole('button', quote).count(), await guest.getByRole('button', quote).count()]).toEqual([1, 0]);
   expect(await guest.locator('.zp-rail').innerText()).not.toMatch(/Pricing|Customer examples/);
 });
 
@@ -200,6 +204,16 @@ test('decks, calls, requests, subscriptions and the export work, and the owner l
   await shows(page, 'Recording password — herring');
   expect(await page.locator('.zp-player iframe').getAttribute('src')).toBe('https://player.vimeo.com/video/12345');
 
+  // A document that is added before the one that is being read leaves it at its page.
+  const deck = page.locator('.zp-deck', { hasText: 'Proposal' });
+  await openTab(page, 'Links & video');
+  await deck.getByRole('button', { name: 'Next page' }).click();
+  const [own] = customerZone().blocks!.find(({ kind }) => kind === 'docs')!.rows!;
+  await zone.change({
+    blocks: [{ kind: 'docs', title: 'Drawings', rows: [{ ...own, label: 'The site' }] }, ...customerZone().blocks!],
+  });
+  await expect.poll(() => page.locator('.zp-deck small').allTextContents()).toEqual(['page 1 of 2', 'page 2 of 2']);
+
   await openTab(page, 'About your site');
   await page.getByLabel('Floor load').fill('2 t');
   await press(page, 'Send');
@@ -222,7 +236,7 @@ test('decks, calls, requests, subscriptions and the export work, and the owner l
 
   expect(await zone.acts('form', 'request')).toMatchObject([{ fields: { 'Floor load': '2 t' } }, { to: ['ann@quill.example'] }]);
   const read = (await zone.acts('tab', 'doc')).map(({ label }) => label);
-  expect(read.toSorted()).toEqual(['About your site', 'Overview', 'Pricing', 'Proposal', 'Terms.pdf']);
+  expect(read.toSorted()).toEqual(['About your site', 'Links & video', 'Overview', 'Pricing', 'Proposal', 'Terms.pdf']);
 });
 
 test('markup and script addresses in every text run nothing, and an embedded page can’t reach the zone', async () => {
@@ -381,12 +395,16 @@ test('on a phone, and by keyboard alone, a Work Zone’s reader adds a to-do, lo
   await tabTo('[type="file"]');
   await page.setInputFiles('[type="file"]', { name: 'PLAN.PDF', mimeType: 'application/pdf', buffer: Buffer.from('%PDF-1.4\n%%EOF') });
   await shows(page, 'PLAN.PDF');
+  // Where Excel is installed, a browser names this type.
+  await page.setInputFiles('[type="file"]', { name: 'Prices.csv', mimeType: 'application/vnd.ms-excel', buffer: Buffer.from('a,b') });
+  await shows(page, 'Prices.csv');
   await expect
     .poll(() => zone.acts('form', 'drop'))
     .toMatchObject([
       { formTitle: 'wz_todo', name: 'Ben Ash', fields: { text: 'Measure the door', accountId: 'Comp-1' } },
       { formTitle: 'wz_log', fields: { text: 'She wants two doors.', channel: 'call' } },
       { label: 'PLAN.PDF', about: 'account:Comp-1' },
+      { label: 'Prices.csv', mime: 'text/csv' },
     ]);
   expect(await page.evaluate('[location.hash, document.documentElement.scrollWidth]')).toEqual(['#p=acct-Comp-1', 375]);
 

@@ -1,7 +1,7 @@
 // Customer examples, decks that are turned page by page, and the documents that a quote names.
 import { handOver } from '#core/page/download.ts';
 import { attributes, html, type Call, type Html } from '#core/page/html.ts';
-import type { Block, BlockRow } from '#zones/hub/shared/blocks.ts';
+import { isShownTo, type Block, type BlockRow } from '#zones/hub/shared/blocks.ts';
 import { caseCta } from '../../shared/links.ts';
 import { act, element } from '../base/act.ts';
 import { send } from '../base/api.ts';
@@ -65,8 +65,9 @@ export function csOpen(index: number): void {
   );
 }
 
-/** The page that each inline viewer shows, by its deck's position. */
-const turnedTo = new Map<number, number>();
+/** The page that each inline viewer shows. A new build may have put its deck elsewhere. */
+const turnedTo = new Map<string, number>();
+const deckKey = ({ label, pages = [] }: BlockRow): string => `${label} ${pages[0]}`;
 const within = ({ pages = [] }: BlockRow, page: number): number => Math.max(0, Math.min(page, pages.length - 1));
 const counter = ({ pages = [] }: BlockRow, page: number): string => `page ${page + 1} of ${pages.length}`;
 
@@ -78,7 +79,7 @@ function arrows(deck: BlockRow, page: number, turn: (direction: number) => Call)
 }
 
 function deckViewer(deck: BlockRow, index: number): Html {
-  const page = within(deck, turnedTo.get(index) ?? 0);
+  const page = within(deck, turnedTo.get(deckKey(deck)) ?? 0);
   const [back, forward] = arrows(deck, page, (direction) => act('dsiNav', index, direction));
   const sheet = button(picture(deck.pages?.[page], 'zp-sheet'), act('dsOpen', index, page), {
     class: 'zp-bare',
@@ -99,7 +100,8 @@ export function documentsHtml(rows: readonly BlockRow[]): Html {
 export function dsiNav(index: number, direction: number): void {
   const deck = zone.drawn.decks[index];
   if (!deck?.pages?.length) return;
-  turnedTo.set(index, within(deck, (turnedTo.get(index) ?? 0) + (direction < 0 ? -1 : 1)));
+  const page = within(deck, turnedTo.get(deckKey(deck)) ?? 0);
+  turnedTo.set(deckKey(deck), within(deck, page + (direction < 0 ? -1 : 1)));
   beacon('doc', deck.label);
   redraw();
 }
@@ -148,8 +150,10 @@ export async function fetchDocument(pressed: HTMLButtonElement, h: string, name:
 
 export function _quoteDocRow(label: string = ''): BlockRow | undefined {
   const { blocks = [], cards = [], docs = [] } = zone.PAYLOAD ?? {};
+  // What is kept from this reader can't be opened either.
+  const shown = blocks.filter((block) => isShownTo(block, zone.VIEWER?.id, zone.REF));
   const rows = [
-    ...blocks.flatMap((block) => block.rows ?? []),
+    ...shown.flatMap((block) => block.rows ?? []),
     ...cards.flatMap((one) => (one.items ?? one.rows ?? []) as BlockRow[]),
     ...docs,
   ];

@@ -228,7 +228,8 @@ function base64Of(file: File): Promise<string> {
 async function upload(file: File, cid: string): Promise<void> {
   const { name, size, type } = file;
   const failed = 'Could not upload — try again.';
-  const mime = type || (fileTypes.get(name.split('.').at(-1)?.toLowerCase() ?? '') ?? '');
+  // Some systems name a type after the program that opens it: there a .csv is Excel's.
+  const mime = fileTypes.get(name.split('.').at(-1)?.toLowerCase() ?? '') ?? type;
   const b64 = await base64Of(file).catch(() => undefined);
   if (b64 === undefined) return tell(failed);
   const answer = await send('roomDrop', { viewer: zone.REF, name, mime, b64, about: `account:${cid}`, name_by: readerName() }, failed);
