@@ -56,11 +56,13 @@ test('an owner connects a zone, compares the code, and works on it in a window o
   await listed.getByText('Connected', { exact: true }).waitFor();
 
   const [apart] = await Promise.all([page.waitForEvent('popup'), listed.getByRole('button', { name: 'Open' }).click()]);
-  await apart
-    .frameLocator('#zvNzView iframe')
+  const shown = apart.frameLocator('#zvNzView iframe');
+  await shown
     .getByRole('checkbox', { name: /Measure the room/ })
     .first()
     .click();
+  // Its code would never come.
+  expect(await shown.locator('#whoChip').isVisible()).toBe(false);
   await apart.getByRole('button', { name: 'Agreements' }).click();
   await apart.getByRole('button', { name: '+ Propose an agreement' }).click();
   await apart.getByLabel('Title').fill('Terms <b>of</b> the pilot');

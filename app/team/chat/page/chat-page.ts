@@ -2,7 +2,7 @@
 import { labelOf } from '#book/records/shared/columns.ts';
 import './chat.css';
 import { ask } from '#core/page/ask.ts';
-import { drawInto, say, setValue, typed } from '#core/page/form-lines.ts';
+import { drawInto, rewriteInto, say, setValue, typed } from '#core/page/form-lines.ts';
 import { call, element, event, on, value } from '#core/page/handlers.ts';
 import { attributes, html, type Html } from '#core/page/html.ts';
 import { avatar, button, empty, facts, field, iconButton, openDialog, pageHead, partHead, tryAgain } from '#core/page/kit.ts';
@@ -123,7 +123,7 @@ function drawLeft(): void {
   const teams = live
     .filter(({ rootType }) => rootType === 'team')
     .map((room) => _chatRow(room.id, room.title ?? 'Sales Room', 'Sales Room'));
-  drawInto(
+  rewriteInto(
     'chatRoomList',
     html`${field({
       label: 'Connect by email',
@@ -177,9 +177,17 @@ export async function _chatRemove(control: HTMLButtonElement, email: string): Pr
     }, questionMs);
     return;
   }
+  const { roomId } = _chatLeftState.conn.accepted.find(({ withEmail }) => withEmail === email) ?? {};
   const answer = await ask(declineConnection, { fromEmail: email });
-  if (answer.ok) on.showToast({ kind: 'success', title: 'Chat removed', msg: `You can connect with ${email} again any time.` });
-  else on.showToast({ kind: 'error', title: 'Could not remove the chat', msg: answer.error });
+  if (!answer.ok) on.showToast({ kind: 'error', title: 'Could not remove the chat', msg: answer.error });
+  else {
+    on.showToast({ kind: 'success', title: 'Chat removed', msg: `You can connect with ${email} again any time.` });
+    // It takes no messages any more.
+    if (roomId && roomId === _chatPageActiveRoom) {
+      noneOpen();
+      _chatKeep.room('');
+    }
+  }
   await _chatReloadLeft();
 }
 

@@ -40,8 +40,12 @@ test('people and shared accounts stand in one list; a chat goes with the second 
   const remove = document.querySelector<HTMLButtonElement>('[aria-label="Remove this chat"]')!;
   remove.click();
   expect([remove.textContent, sent('/api/connect/decline')]).toEqual(['Remove?', []]);
+  // The lists are read again while the question stands.
+  await on._chatReloadLeft();
+  expect(remove.isConnected).toBe(true);
   remove.click();
   await vi.waitFor(() => expect(sent('/api/connect/decline')).toEqual([{ fromEmail: 'ben@quill.example' }]));
+  await vi.waitFor(() => expect(document.getElementById('chatConvPane')?.textContent).toContain('Select a conversation'));
 
   answers['/api/connect/request'] = { ok: true, team: true, roomId: 'dm_1' };
   document.querySelector<HTMLInputElement>('#chatNewEmail')!.value = 'dee@quill.example';

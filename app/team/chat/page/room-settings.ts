@@ -10,6 +10,7 @@ import { readAmount } from '#book/records/shared/field-format.ts';
 import { startMonths } from '#team/dashboard/shared/windows.ts';
 import { plainAddress } from '#team/sharing/shared/transport.ts';
 import { metricLabels, saveGoals, saveRoomSettings, type Reward, type RoomSettings } from '../shared/sales-room.ts';
+import { _chatKeep } from './state.ts';
 
 const overlay = 'wrGoalsOverlay';
 
@@ -100,5 +101,7 @@ export async function _wrGoalsSave(pressed: HTMLButtonElement): Promise<void> {
   Object.assign(pressed, { disabled: false, textContent: 'Save goals' });
   if (!answer.ok) return refuse(answer.error || 'Could not save');
   document.querySelector<HTMLDialogElement>(`dialog#${overlay}`)?.close();
+  // Another window may have opened another room meanwhile.
+  _chatKeep.pending(roomId);
   await on.loadWarRoomPage();
 }

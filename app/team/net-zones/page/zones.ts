@@ -2,6 +2,7 @@
 import { ask } from '#core/page/ask.ts';
 import { on } from '#core/page/handlers.ts';
 import { showConfirm } from '#core/page/questions.ts';
+import { takeOff } from '#core/page/take-off.ts';
 import { counted } from '#core/shared/counted.ts';
 import { acceptZone, allowPartner, declineZone, disconnectZone, listNetZones, updatePage } from '../shared/net-zone.ts';
 import { paintBox } from './box.ts';
@@ -18,15 +19,20 @@ export async function _zvNzLoad(): Promise<void> {
   if (before !== _zvNz.zones.length) on._zvSharesTidy();
 }
 
-export async function _zvNzAnswer(id: string, yes: boolean): Promise<void> {
-  const answer = await ask(yes ? acceptZone : declineZone, { id });
-  if (!answer.ok) return sayRefused('Not sent', answer);
-  on.showToast(
-    yes
-      ? { kind: 'success', title: 'Accepted', msg: 'The zone opens here once they allow this computer.' }
-      : { kind: 'info', title: 'Declined' },
-  );
-  await _zvNzLoad();
+export function _zvNzAnswer(id: string, yes: boolean): Promise<void> {
+  return takeOff(id, async () => {
+    const answer = await ask(yes ? acceptZone : declineZone, { id });
+    if (!answer.ok) {
+      sayRefused('Not sent', answer);
+      return false;
+    }
+    on.showToast(
+      yes
+        ? { kind: 'success', title: 'Accepted', msg: 'The zone opens here once they allow this computer.' }
+        : { kind: 'info', title: 'Declined' },
+    );
+    return _zvNzLoad();
+  });
 }
 
 export async function _zvNzAllow(id: string, email: string, pressed?: Element | null, code?: string, name?: string): Promise<void> {

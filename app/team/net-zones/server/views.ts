@@ -13,8 +13,9 @@ import { ID_RE } from './inbound.ts';
 
 /** A key lives for this long after its page last asked. */
 const idleMs = 12 * 3_600_000;
-/** Nothing mails from here, so the page offers no mail. */
-const IN_APP_CSS = '#subBtn, #emailBtn, #qaEmailBtn, .zp-card:has([onclick*="openSubscribe"]), .zp-foot { display: none !important }';
+/** Nothing mails from here, so the page offers no mail, nor the sign-in that needs a mailed code. */
+const IN_APP_CSS =
+  '#subBtn, #emailBtn, #whoChip, #qaEmailBtn, .zp-card:has([onclick*="openSubscribe"]), .zp-foot { display: none !important }';
 
 export interface Views {
   newKey(zoneId: string): string;

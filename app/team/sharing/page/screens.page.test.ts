@@ -53,6 +53,11 @@ test('a bulk share goes on past a refusal, names what failed, and sends only tha
   expect(sentTo('/api/share/create')).toHaveLength(4);
   on.openShareModal('followup');
   expect([box('shareToEmail').value, box('shareModalTitle').textContent]).toEqual(['', 'Share followup']);
+
+  box('shareToEmail').value = 'bo@x.io';
+  await Promise.all([on.submitShare(), on.submitShare()]);
+  await on.submitShare();
+  expect(sentTo('/api/share/create')).toHaveLength(5);
 });
 
 test('an item goes in silence only into a linked room with a rule; a guess is always asked about', async () => {

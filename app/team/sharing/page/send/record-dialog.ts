@@ -15,6 +15,8 @@ declare module '#core/page/handlers.ts' {
 Object.assign(on, { _shareCtx: null });
 
 const closesAfterMs = 900;
+/** What is on its way, or has gone: a second press sends nothing twice. */
+let sending: ShareContext | undefined;
 
 function open(context: ShareContext, label: string): void {
   on._shareCtx = context;
@@ -42,9 +44,10 @@ export function closeShareModal(): void {
 
 export async function submitShare(): Promise<void> {
   const context = on._shareCtx;
-  if (!context) return;
+  if (!context || context === sending) return;
   const [toEmail, password] = [typedIn('shareToEmail'), box('sharePassword')?.value ?? ''];
   if (!toEmail) return tellIn('shareModalStatus', 'Enter a recipient email.', 'late');
+  sending = context;
   tellIn('shareModalStatus', 'Sharing…');
   const tell = (text: string, tone: 'share-done' | 'late'): void =>
     void (on._shareCtx === context && tellIn('shareModalStatus', text, tone));
@@ -66,6 +69,7 @@ export async function submitShare(): Promise<void> {
       ? `Shared ${sent} with ${toEmail}. Not shared: ${failed.map(([item]) => item.entityLabel).join(', ')}. ${why}`
       : why;
     // Another press sends only what is left.
+    sending = undefined;
     if (isBulk) context.bulk = failed.map(([item]) => item);
     tell(message, 'late');
     say('error', 'Share failed', message);
