@@ -1,6 +1,7 @@
 /** The mails of a running series, by person, and what can be done with each. */
 import { ask } from '#core/page/ask.ts';
-import { call, on } from '#core/page/handlers.ts';
+import { atWork } from '#core/page/at-work.ts';
+import { call, element, on } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
 import { avatar, button, empty, iconButton, pill, sectionHead } from '#core/page/kit.ts';
 import { showConfirm } from '#core/page/questions.ts';
@@ -114,12 +115,12 @@ export function runActions({ status, tracks }: CampaignView): Html {
   const waiting = active.flatMap(({ steps }) => steps).filter((step) => step.status === 'review' && !step.skip).length;
   const isOn = status === 'active';
   return html`${isOn && button({ label: 'Stop the series', kind: 'danger', press: call('_zvZoneCampDo', 'stop', {}) })}<span class="grow"></span>
-    ${isOn && button({ label: 'Write again', press: call('_zvZoneCampDo', 'refresh', {}), more: { title: 'Writes every email again that has not gone and that you have not changed, from what is on the zone now' } })}
+    ${isOn && button({ label: 'Write again', press: call('_zvZoneCampDo', 'refresh', {}, element), more: { title: 'Writes every email again that has not gone and that you have not changed, from what is on the zone now' } })}
     ${button({ label: isOn ? 'Change the choices' : 'Start again', kind: isOn ? 'line' : 'primary', press: call('_zvZoneCampChange', true) })}
     ${isOn && waiting > 0 && button({ label: `Approve all ${waiting}`, kind: 'primary', press: call('_zvZoneCampDo', 'approve', { all: true }) })}`;
 }
 
-export async function _zvZoneCampDo(verb: Verb, body: Selection & { sid?: string } = {}): Promise<void> {
+export async function _zvZoneCampDo(verb: Verb, body: Selection & { sid?: string } = {}, pressed?: HTMLButtonElement): Promise<void> {
   const { id, setup } = state;
   if (state.busy || !setup) return;
   if (
@@ -129,11 +130,14 @@ export async function _zvZoneCampDo(verb: Verb, body: Selection & { sid?: string
   )
     return;
   state.busy = true;
+  // With an AI this takes up to a minute.
+  const done = atWork(pressed, 'Writing the emails...');
   const sent = { id, ...body, sid: body.sid ?? '' };
   const answer = await ask(routes[verb] as typeof approveMails, sent).catch((error: Error) => ({
     ok: false as const,
     error: error.message,
   }));
+  done();
   if (state.id !== id) return;
   state.busy = false;
   if (!answer.ok) return void failed(answer.error);
