@@ -120,7 +120,7 @@ async function fillAccount({ store }: TestApp): Promise<void> {
   await put('document', {
     id: 'Doc-1',
     ...on,
-    filename: 'Plan.pdf',
+    filename: 'TEAM-plan.pdf',
     extractedText: text,
     digest: { summary: 'TEAM-digest' },
     wzHide: true,
@@ -187,8 +187,8 @@ test('what is kept to the team is on no page, and what is kept to oneself reache
   const read = await ann.use(recordContext)('company', 'Comp-1', 'toOthers');
   const insight = await ann.use(accountInsights)._resolveEntityAiInsights('Comp-1', ann.loadConfig(), {}, { noGenerate: true });
   expect(marksIn(read, /TOLD-\w+/g)).toEqual(['TOLD-note', 'TOLD-visit']);
-  // These two are kept off Work Zones alone.
-  expect(marksIn(read + insight, /(?:OWN|TEAM|AGAIN)-[\w-]+/g)).toEqual(['TEAM-page', 'TEAM-said']);
+  // These are kept off Work Zones alone.
+  expect(marksIn(read + insight, /(?:OWN|TEAM|AGAIN)-[\w-]+/g)).toEqual(['TEAM-page', 'TEAM-plan', 'TEAM-said']);
 
   // Usage reports are counts, and go out sealed.
   const report = JSON.stringify(await ann.api(usageSummary, {}));

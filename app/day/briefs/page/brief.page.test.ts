@@ -101,6 +101,13 @@ test.each([
   expect([toast().includes(words), footer()]).toEqual([true, line]);
 });
 
+test('a document that no AI has read can be kept out of Work Zones, too', () => {
+  const scan = { id: 'd', name: 'Contract.pdf', ext: 'PDF', at: '', digest: null, readable: false, stale: false, hidden: true };
+  const drawn = document.createElement('div');
+  drawn.innerHTML = String(on._zvDocDigestHtml([scan], false));
+  expect(drawn.querySelector<HTMLInputElement>('.tick input')?.checked).toBe(true);
+});
+
 test('the age of a brief is told in words', () => {
   const ago = (ms: number): string => on._briefAgo(new Date(Date.now() - ms).toISOString());
   const hour = 3_600_000;

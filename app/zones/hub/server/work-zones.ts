@@ -133,13 +133,14 @@ export function makeWorkZoneHelpers(app: App): WorkZoneHelpers {
     async docs(accountId) {
       const documents = await store.findAny('document', { entityId: [accountId], companyId: [accountId] });
       return documents
+        .filter((document) => !Reflect.get(document, 'wzHide'))
         .map((document) => ({
           name: firstText(document, 'filename', 'name'),
           kind: document.mimeType ?? '',
           size: document.size ?? 0,
           at: firstText(document, 'uploadedAt', 'createdAt'),
           by: '',
-          digest: Reflect.get(document, 'wzHide') ? undefined : (Reflect.get(document, 'digest') as unknown),
+          digest: Reflect.get(document, 'digest') as unknown,
         }))
         .filter(({ name }) => name)
         .slice(0, mostDocuments);

@@ -62,7 +62,7 @@ function _zvDocDigestOne({ id, name, at, digest, readable, stale, hidden }: Dige
   return html`<div class="doc-digest"><header><b class="cut grow">${name}</b>${figure(nearDay(at), 'muted')}
       ${readable && iconButton({ label: digest ? 'Read it again' : 'Read it', icon: 'refresh', small: true, press: call('_zvDocDigestBuild', id, true) })}</header>
     ${digest && contentOf(digest)}${why && html`<p class="muted">${why}</p>`}
-    ${digest && html`<label class="tick muted"><input${attributes(tick)} />Keep out of Work Zones</label>`}</div>`;
+    <label class="tick muted"><input${attributes(tick)} />Keep out of Work Zones</label></div>`;
 }
 
 export function _zvDocDigestHtml(docs: readonly DigestRow[], ai: boolean, note = ''): Html | '' {
