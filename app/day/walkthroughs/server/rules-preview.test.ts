@@ -13,6 +13,7 @@ test('the preview names the people whom the live rules then flag, and writes not
     dana: 'dana@marsvik.example',
     colleague: 'ben@quill.example',
     ignored: 'zoe@agency.example',
+    named: 'ned@corvane.example',
     machine: 'pat@corvane.example',
     old: 'old@corvane.example',
     out: 'out@corvane.example',
@@ -31,6 +32,7 @@ test('the preview names the people whom the live rules then flag, and writes not
     dana: { clickCount: 2, lastClickAt: ago(1, 60) },
     colleague: { clickCount: 1 },
     ignored: { clickCount: 1 },
+    named: { clickCount: 1 },
     machine: { openCount: 4, firstOpenAt: ago(2, 3), lastOpenAt: ago(2, 4) },
     old: { clickCount: 1, sentAt: ago(40) },
     out: { clickCount: 1 },
@@ -44,16 +46,17 @@ test('the preview names the people whom the live rules then flag, and writes not
       sentAt: ago(2),
       ...figures,
     });
-  expect(await app.api(ignoreDomains, { domains: 'https://Agency.example/x' })).toEqual({ ok: true, domains: ['agency.example'] });
+  const domains = ['www.agency.example', 'ned@corvane.example'];
+  expect(await app.api(ignoreDomains, { domains: 'https://www.Agency.example/x, Ned@corvane.example' })).toEqual({ ok: true, domains });
 
   const versions = (): number[] => (['contact', 'email_track', 'activity'] as const).map((table) => store.tableVersion(table));
   const before = versions();
   const seen = await app.api(rulesPreview, { days: 30, clicks: 1, opens: 3 });
   expect(versions()).toEqual(before);
   expect(seen).toMatchObject({
-    sends: 6,
-    people: { clicked: 1, opened: 1, flagged: 2, excluded: 2 },
-    excludedBy: { colleague: 1, ignored: 1 },
+    sends: 7,
+    people: { clicked: 1, opened: 1, flagged: 2, excluded: 3 },
+    excludedBy: { colleague: 1, ignored: 2 },
     sample: [
       { name: 'dana', company: 'Marsvik', why: '2 clicks' },
       { name: 'reader', why: 'opened 3 times' },

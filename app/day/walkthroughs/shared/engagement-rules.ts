@@ -69,7 +69,7 @@ export const entriesIn = (text: string): string[] => text.split(/[\s,;]+/).filte
 
 const mostDomains = 200;
 
-/** The domains in what was typed, each once; addresses and web addresses give theirs. */
+/** The domains in what was typed, each once; a web address gives its own, and a person's whole address stays. */
 export function cleanDomains(given: string | readonly string[]): string[] {
   const entries = typeof given === 'string' ? entriesIn(given) : given;
   const domains = entries.map((entry) =>

@@ -61,8 +61,11 @@ async function notProspect(
   const domain = addresses[0]?.split('@')[1] ?? '';
   if (addresses.some((address) => own.emails.includes(address))) return { why: 'self', label: 'your own address' };
   if (own.domains.includes(domain)) return { why: 'colleague', label: `a colleague at ${domain}` };
-  if (config.engIgnoreDomains?.some((ignored) => ignored.toLowerCase() === domain))
-    return { why: 'ignored', label: `a domain you asked to ignore (${domain})` };
+  // A site's address is often copied with its www, and one person may be named by their whole address.
+  const ignored = config.engIgnoreDomains
+    ?.map((one) => one.toLowerCase().replace(/^www\./, ''))
+    .find((one) => one === domain || addresses.includes(one));
+  if (ignored) return { why: 'ignored', label: `${ignored.includes('@') ? 'an address' : 'a domain'} you asked to ignore (${ignored})` };
   if (row.via?.toLowerCase() === 'zone_invite' && row.viewerKind && row.viewerKind !== 'buyer')
     return { why: 'zone-team', label: `${row.viewerKind === 'partner' ? 'a partner' : 'your team'} on the zone` };
   for (const test of app.gather('notProspect')) {
