@@ -1,11 +1,13 @@
-const dayMs = 86_400_000;
+import { _evDateOf } from '#day/calendar/shared/event-clock.ts';
 
-/** How far away an event is, and its day; what is no date comes back as it was written. */
-export function whenText(when: string, now: number = Date.now()): string {
-  // A bare day is that day here, and not midnight in London.
-  const at = new Date(/^\d{4}-\d\d-\d\d$/.test(when) ? `${when}T00:00` : when);
-  if (Number.isNaN(at.getTime())) return when;
-  const days = Math.round((at.getTime() - now) / dayMs);
+const dayMs = 86_400_000;
+const numberOf = (day: Date): number => Date.UTC(day.getFullYear(), day.getMonth(), day.getDate()) / dayMs;
+
+/** How many days away an event is, and its day; what is no date comes back as it was written. */
+export function whenText(when: string, now: Date = new Date()): string {
+  const at = _evDateOf({ when });
+  if (!at) return when;
+  const days = numberOf(at) - numberOf(now);
   const near = new Map([
     [0, 'today'],
     [-1, 'yesterday'],
