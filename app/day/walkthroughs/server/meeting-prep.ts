@@ -7,7 +7,7 @@ import { newId } from '#core/shared/records.ts';
 import { notes } from '#book/notes/server/door.ts';
 import { isOver } from '#book/notes/shared/activity.ts';
 import { textOf } from '#book/notes/shared/note.ts';
-import { localDay } from '#book/records/shared/calendar-day.ts';
+import { instantOf, localDay } from '#book/records/shared/calendar-day.ts';
 import { nearDay } from '#book/records/shared/near-day.ts';
 import { recordSearch } from '#book/search/shared/record-search.ts';
 import type { Part } from '#day/start/shared/walkthrough.ts';
@@ -31,7 +31,7 @@ async function keepNote(app: App, { type, id }: PrepToKeep, title: string, prep:
 }
 
 async function addTask({ store, now }: App, { type, id, when = '' }: PrepToKeep, title: string): Promise<Part> {
-  const start = Date.parse(when);
+  const start = instantOf(when);
   const dueDate = localDay(new Date(Number.isNaN(start) ? now() : Math.max(now(), start - day)));
   const [taskId, at, subject] = [newId('Act-'), new Date(now()).toISOString(), `Prep: ${title}`];
   const known = (await store.find('activity', { entityId: id, subject })).find((task) => !isOver(task));

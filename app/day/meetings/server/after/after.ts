@@ -8,6 +8,7 @@ import type { Activity } from '#book/notes/shared/activity.ts';
 import { localDay } from '#book/records/shared/calendar-day.ts';
 import { displayName } from '#book/records/shared/record-name.ts';
 import { wall } from '#mail/filing/server/door.ts';
+import { daysOf } from '#day/calendar/shared/activity-days.ts';
 import { createActivity } from '#day/calendar/shared/activity-routes.ts';
 import type { AfterView, Apply, DealUpdated, HeldMeeting, Plan, SavedRead, TaskMade } from '../../shared/after.ts';
 import { accountOf, gone } from '../log/log.ts';
@@ -20,6 +21,9 @@ import { emailHtml, pricingLines } from './thanks.ts';
 
 const week = 7 * 86_400_000;
 const most = { tasks: 12, subject: 200, deals: 6, listed: 30 };
+
+/** When it was held; an entry for a whole day is that day, and no moment of it. */
+const heldAt = (meeting: Activity): string => (meeting.allDay ? daysOf(meeting).dateKey : (meeting.meetingStart ?? ''));
 
 /** The AI's plan, its gaps filled from the transcript's own. */
 function filled(plan: Plan, own: Plan): Plan {
@@ -35,12 +39,12 @@ function filled(plan: Plan, own: Plan): Plan {
 }
 
 function viewOf({ meeting, company, to, others, opps, opp, pricingDocs }: Context, saved: SavedRead | undefined): AfterView {
-  const { id, subject = '', meetingStart = '', status = '', outcome = '', transcriptId, afterAt = '' } = meeting;
+  const { id, subject = '', status = '', outcome = '', transcriptId, afterAt = '' } = meeting;
   const prices = pricingLines(opp);
   const { plan = null, via = '', aiError = '', at = '' } = saved ?? {};
   return {
     ok: true,
-    meeting: { id, subject, when: meetingStart, status, outcome, recorded: Boolean(transcriptId), followedUp: afterAt },
+    meeting: { id, subject, when: heldAt(meeting), status, outcome, recorded: Boolean(transcriptId), followedUp: afterAt },
     company,
     to,
     others,
@@ -172,7 +176,7 @@ export function makeAfterMeeting(app: App): AfterMeeting {
           return {
             id: meeting.id,
             subject: meeting.subject ?? '',
-            when: meeting.meetingStart ?? '',
+            when: heldAt(meeting),
             company: company ? displayName('company', company) : '',
             companyId,
             recorded: Boolean(meeting.transcriptId),

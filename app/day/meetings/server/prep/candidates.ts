@@ -57,14 +57,15 @@ function peopleOn({ store }: App, { attendees, contactId, contactIds = [] }: Act
   return [...listOf(attendees), ...tagged.map((person) => ({ email: person.email ?? '', name: displayName('contact', person) }))];
 }
 
-function meetingOf(activity: Activity): Meeting {
-  const { id, subject, meetingStart: startsAt, meetingEnd: endsAt, meetingUrl, joinUrl, notes } = activity;
+function meetingOf(activity: Activity): Meeting & Pick<MeetingCandidate, 'dateOnly'> {
+  const { id, subject, meetingStart: startsAt, meetingEnd: endsAt, meetingUrl, joinUrl, notes, allDay } = activity;
   return {
     id: ofActivity + id,
     source: 'activity',
     ...(subject && { subject }),
     ...(startsAt && { startsAt }),
     ...(endsAt && { endsAt }),
+    ...(allDay && { dateOnly: true }),
     url: joinUrl || meetingUrl || '',
     ...(notes && { agenda: notes }),
   };

@@ -5,6 +5,7 @@ import { call, checked, on, value } from '#core/page/handlers.ts';
 import { type Call, html, type Html } from '#core/page/html.ts';
 import { button, checkbox, field, row, toggle } from '#core/page/kit.ts';
 import type { Refused } from '#core/shared/route.ts';
+import { _cfDayOf } from '#book/records/shared/calendar-day.ts';
 import { nearDay } from '#book/records/shared/near-day.ts';
 import { type MeetingCandidate, prepCandidates } from '#day/meetings/shared/prep.ts';
 import { _zvsWizFlow, type Flow, type Opened, type Walkthrough } from '../flow.ts';
@@ -18,7 +19,9 @@ export async function readMeetings(): Promise<Read | Refused> {
   const answer = await ask(prepCandidates, {});
   if (!answer.ok) return { ok: false, error: kit.err(answer, 'The meetings could not be read.') };
   const { meetings, settings, prompts, library, calendarSyncedAt } = answer;
-  return { meetings, settings, chosen: prompts, library, syncedAt: calendarSyncedAt };
+  // An entry for a whole day is that day, and no moment of it.
+  const days = meetings.map((one) => (one.dateOnly ? { ...one, startsAt: _cfDayOf(one.startsAt ?? '') } : one));
+  return { meetings: days, settings, chosen: prompts, library, syncedAt: calendarSyncedAt };
 }
 
 async function open(): Promise<Opened<PrepState> | Refused> {
@@ -36,9 +39,9 @@ function prepMark({ prep }: MeetingCandidate): Html | '' {
 }
 
 function tile(meeting: MeetingCandidate): Html {
-  const { id, subject, startsAt, dateOnly, url, source = '', calendar, rec, external } = meeting;
+  const { id, subject, startsAt, url, source = '', calendar, rec, external } = meeting;
   const from = calendars[calendar || source] ?? calendar;
-  const line = [meetingWhen(startsAt, dateOnly), from].filter(Boolean).join(' · ') + (url ? ' · video' : '');
+  const line = [meetingWhen(startsAt), from].filter(Boolean).join(' · ') + (url ? ' · video' : '');
   const company = rec?.company && rec.company !== rec.name ? ` · ${rec.company}` : '';
   const names = external.map(({ name, email }) => name || email);
   const others = names.length > 3 ? ` +${names.length - 3}` : '';

@@ -1,15 +1,14 @@
-import { localDay } from '#book/records/shared/calendar-day.ts';
+import { _cfDayOf, instantOf, localDay } from '#book/records/shared/calendar-day.ts';
 
-const wholeDay = new Intl.DateTimeFormat('en-US', { weekday: 'short', month: 'short', day: 'numeric', timeZone: 'UTC' });
+const wholeDay = new Intl.DateTimeFormat('en-US', { weekday: 'short', month: 'short', day: 'numeric' });
 const day = new Intl.DateTimeFormat(undefined, { weekday: 'short', month: 'short', day: 'numeric' });
 const clock = new Intl.DateTimeFormat(undefined, { hour: 'numeric', minute: '2-digit' });
 
-/** When a meeting is, in words: "Tomorrow · 2:30 PM"; an entry for a whole day has no hour. */
-export function meetingWhen(startsAt: string = '', dateOnly = false, now: Date = new Date()): string {
-  const at = new Date(startsAt);
+/** When a meeting is, in words: "Tomorrow · 2:30 PM"; a bare day, as of an entry for a whole day, has no hour. */
+export function meetingWhen(startsAt: string = '', now: Date = new Date()): string {
+  const at = new Date(instantOf(startsAt));
   if (Number.isNaN(at.getTime())) return '';
-  // A whole day is stored as its date, which a time zone must not move.
-  if (dateOnly) return wholeDay.format(new Date(startsAt.slice(0, 10)));
+  if (_cfDayOf(startsAt) === startsAt) return wholeDay.format(at);
   const tomorrow = new Date(now.getFullYear(), now.getMonth(), now.getDate() + 1);
   const near = new Map([
     [localDay(now), 'Today'],
