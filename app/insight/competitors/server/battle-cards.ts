@@ -26,12 +26,13 @@ function facedIn(app: App, deal: Opportunity, among: readonly Found[] = competit
     .filter(({ record, isLinked }) => isLinked || names(record.name ?? '')(named));
 }
 
-/** Counts anew the wins and losses against every competitor of a deal. */
-export async function _compRecountForOpp(app: App, oppId: string): Promise<void> {
-  const deal = app.store.get('opportunity', oppId);
-  const faced = deal ? facedIn(app, deal) : [];
-  const rows = faced.length ? await dealRows(app) : [];
-  for (const { type, record } of faced) await _compRecount(app, type, record.id, rows);
+/** Counts anew the wins and losses against every competitor of a deal, those that it named before a change among them. */
+export async function _compRecountForOpp(app: App, oppId: string, before?: Opportunity): Promise<void> {
+  const among = competitorsIn(app, _compTypes(app));
+  const deals = [app.store.get('opportunity', oppId), before].filter((deal) => deal !== null && deal !== undefined);
+  const faced = new Map(deals.flatMap((deal) => facedIn(app, deal, among)).map(({ type, record }) => [record.id, type]));
+  const rows = faced.size ? await dealRows(app) : [];
+  for (const [id, type] of faced) await _compRecount(app, type, id, rows);
 }
 
 const cardFields = ['objections', 'objectionHandling', 'trapQuestions', 'whyWeWin', 'whyWeLose', 'weaknesses', 'strengths'] as const;

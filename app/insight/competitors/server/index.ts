@@ -3,6 +3,7 @@ import type { App } from '#core/server/app.ts';
 import { answer, provide, type ServerFeature } from '#core/server/feature.ts';
 import { refuse, type Reply } from '#core/server/reply.ts';
 import type { TableName } from '#core/shared/records.ts';
+import { _oppCompetitionText } from '#book/deals/shared/competition.ts';
 import { isClosing } from '#book/deals/shared/stages.ts';
 import { textOf, type Note } from '#book/notes/shared/note.ts';
 import { customTypes } from '#book/records/server/door.ts';
@@ -53,9 +54,12 @@ export const competitors: ServerFeature = {
     ...answerOrgMap,
     ...answerSetup,
   ],
-  async onWrite({ action, table, record, previous }, app) {
+  async onWrite({ action, table, record, previous, actor }, app) {
     if (table === 'note' && action !== 'delete' && saysSomethingNew(record as Note, previous)) await _compNoteScan(app, record as Note);
-    const hasClosed = table === 'opportunity' && previous && record['stage'] !== previous['stage'] && isClosing(record['stage']);
-    if (hasClosed) await _compRecountForOpp(app, record.id);
+    if (table !== 'opportunity' || !previous) return;
+    const hasClosed = record['stage'] !== previous['stage'] && isClosing(record['stage']);
+    // An import that names competitors on many deals would have all of them read once for each.
+    const namesOthers = actor === 'user' && _oppCompetitionText(record) !== _oppCompetitionText(previous);
+    if (hasClosed || namesOthers) await _compRecountForOpp(app, record.id, previous);
   },
 };

@@ -80,6 +80,10 @@ test('a note links who is on file, an unknown name waits for a yes, and a lost d
 
   await app.api(updateDeal, { action: 'update', oppId: 'deal', updates: { stage: 'Closed Lost' } });
   await expect.poll(() => app.store.get(type, 'plus')).toMatchObject({ dealsLost: 1, winRate: 0, status: 'Faced' });
+  await app.api(updateDeal, { action: 'update', oppId: 'deal', updates: { dealSummary: { competition: 'Nordlight' } } });
+  await expect.poll(() => app.store.get(type, 'nord')).toMatchObject({ dealsLost: 1, winRate: 0 });
+  await app.api(updateDeal, { action: 'update', oppId: 'deal', updates: { dealSummary: { competition: '' } } });
+  await expect.poll(() => app.store.get(type, 'nord')).toMatchObject({ dealsFaced: 0, dealsLost: 0 });
   const cards = app.use(battlecards)()([{ id: 'deal' }, { id: 'deal' }]);
   expect(cards.map(({ name }) => name)).toEqual(['Nordlight Plus', 'Frostek']);
 });
