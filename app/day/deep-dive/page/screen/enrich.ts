@@ -141,6 +141,8 @@ export async function _ddApolloFind(page = 1): Promise<void> {
   const answer = await ask(apolloPeople, { companyId: about.companyId, page });
   if (!answer.ok) return failed(status, answer.error || 'Search failed');
   status.done(`Apollo — ${counted(answer.people.length, 'person', 'people')} found`);
+  // On another account's page they would be taken for its people.
+  if (!isHere(about)) return;
   _apolloFindState = { companyId: about.companyId, people: answer.people, page, pages: answer.totalPages ?? 1 };
   on._ddModal('People at this account', pickerHtml());
 }

@@ -28,6 +28,7 @@ beforeEach(async () => {
     '/api/dd-list': { ok: true, companies: [{ id: 'c1', name: 'Marsvik Ice!', count: 1 }] },
     'GET /api/config': { aiPersona: { promptLibrary: [{ name: 'Fit', prompt: 'Does {{company}} fit?' }] } },
     'GET /api/entity/company/c1': { ok: true, record: { id: 'c1', companyName: 'Marsvik Ice!' } },
+    'GET /api/entity/company/c2': { ok: true, record: { id: 'c2', companyName: 'Corvane' } },
     'GET /api/entity/note': { ok: true, records: [run('1', 'Older.'), run('2', 'They fit.\n- Call Dana before Friday')] },
   });
   await on.goPanel('deepdive');
@@ -82,6 +83,11 @@ test('Apollo’s outcome is told in words, and people are added only when ticked
   await on._apolloImportGo();
   expect(sent('/api/apollo/import-people')).toEqual({ companyId: 'c1', people: [{ id: 'p2', name: 'Bo' }] });
   expect(toasts()).toContain('1 added');
+  const late = on._ddApolloFind();
+  await on._ddSelectCompany('c2');
+  await late;
+  expect(document.querySelector('.apPick')).toBeNull();
+  await on._ddSelectCompany('c1');
   answers['/api/apollo/company-enrich'] = { ok: true, matched: true, filled: {}, org: { name: 'Marsvik AS' } };
   const done = vi.fn();
   vi.spyOn(on, '_procStatus').mockReturnValue({ step: vi.fn(), done, error: vi.fn() });
