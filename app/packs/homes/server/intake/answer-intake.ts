@@ -13,54 +13,60 @@ import { displayName } from '#book/records/shared/record-name.ts';
 import { turns } from '#zones/hub/server/door.ts';
 import { mailButton, mailPage } from '#zones/mails/shared/markup.ts';
 import { addPerson, intakeEmail, intakeSent, type AddPerson } from '../../shared/intake.ts';
+import { isOnMarket } from '../../shared/listing.ts';
 import { contactIndex } from '../contact-index.ts';
 import { listings } from '../door.ts';
 import { searches } from '../matching/searches.ts';
-import { makeIntake, valueOf } from './forms.ts';
+import { makeIntake, sellersHome, valueOf } from './forms.ts';
 
 /** Somebody with this address or number is on file already more often than not. */
 async function personOf(app: App, { contactId, person = {} }: AddPerson): Promise<Contact | undefined> {
   const { firstName, lastName, email, phone } = person;
   const index = await app.use(contactIndex)();
   const known = contactId || (email && index.byEmail(email)) || (!email && phone && index.byPhone(phone, firstName));
-  if (known) return app.store.get('contact', known) ?? undefined;
   const given = Object.entries({ firstName, lastName, email, phone }).flatMap(([field, value]) =>
-    text(value) ? [[field, text(value)]] : [],
+    text(value) ? [[field, text(value)] as const] : [],
   );
-  return given.length ? app.store.put('contact', { id: newId('Contact-'), ...Object.fromEntries(given) }) : undefined;
+  const contact = app.store.get('contact', known || '');
+  if (!contact)
+    return !known && given.length ? app.store.put('contact', { id: newId('Contact-'), ...Object.fromEntries(given) }) : undefined;
+  // Their new number is worth keeping; what is on file is not written over.
+  const missing = given.filter(([field]) => !firstText(contact, field));
+  return missing.length ? ((await app.store.patch('contact', contact.id, Object.fromEntries(missing))) ?? undefined) : contact;
 }
 
-const plain = (fields: object): object => Object.fromEntries(Object.entries(fields).filter(([, value]) => text(value)));
+/** What was typed, as its fields keep it. */
+function readTyped(typed: object = {}): { [field: string]: string | number } {
+  const read = Object.entries(typed).map(([field, said]) => [field, valueOf(field, text(said))] as const);
+  return Object.fromEntries(read.filter(([, value]) => value !== ''));
+}
 
-async function addHome(app: App, seller: Contact, { property = {}, listing }: AddPerson): Promise<void> {
-  const address = firstText(property, 'address');
+async function addHome(app: App, seller: Contact, { property, listing }: AddPerson): Promise<void> {
+  const { store } = app;
+  const facts = readTyped(property);
+  const address = text(facts['address']);
   if (!address) return;
-  const name = displayName('contact', seller);
-  const [known] = await app.store.find('property', { address });
-  const home =
-    known ??
-    (await app.store.put('property', {
-      id: newId('Property-'),
-      name: address,
-      owner: name,
-      ownerRef: `contact:${seller.id}`,
-      ...plain(property),
-    }));
-  await app.store.link(home.id, seller.id);
+  const home = await sellersHome(app, seller, facts);
   if (!listing) return;
   const me = await app.use(listings)._bzMe();
-  const made = await app.store.put('on_market', {
-    id: newId('On_market-'),
-    name: `${address} — Listing`,
-    property: address,
-    propertyRef: `property:${home.id}`,
-    listingStatus: 'Coming soon',
-    listDate: localDay(new Date(app.now())),
-    seller: name,
-    sellerRef: `contact:${seller.id}`,
-    ...(me && { listingAgent: displayName('contact', me), listingAgentRef: `contact:${me.id}` }),
-  });
-  for (const id of [home.id, seller.id]) await app.store.link(made.id, id);
+  const isOurs = (one: object): boolean => ['', `contact:${me?.id}`].includes(firstText(one, 'listingAgentRef', 'listingAgent'));
+  // A home that the user offers already is not offered twice.
+  const offered = (await store.find('on_market', { propertyRef: `property:${home.id}` })).find((one) => isOnMarket(one) && isOurs(one));
+  const named = { seller: displayName('contact', seller), sellerRef: `contact:${seller.id}` };
+  if (offered && !firstText(offered, 'seller', 'sellerRef')) await store.patch('on_market', offered.id, named);
+  const made =
+    offered ??
+    (await store.put('on_market', {
+      id: newId('On_market-'),
+      name: `${address} — Listing`,
+      property: address,
+      propertyRef: `property:${home.id}`,
+      listingStatus: 'Coming soon',
+      listDate: localDay(new Date(app.now())),
+      ...named,
+      ...(me && { listingAgent: displayName('contact', me), listingAgentRef: `contact:${me.id}` }),
+    }));
+  for (const id of [home.id, seller.id]) await store.link(made.id, id);
 }
 
 const fields = z.record(z.string(), z.unknown()).optional();
@@ -85,9 +91,9 @@ export const answerIntake: Answered[] = [
       if (!contact) return refuse(400, 'Say who it is: a name, an email address or a phone number.');
       const { _bnNeedsForContact, _bnCreateFor } = app.use(searches);
       if (sent.kind === 'buyer') {
-        const wishes = Object.fromEntries(Object.entries(sent.profile ?? {}).map(([field, said]) => [field, valueOf(field, text(said))]));
+        const wishes = readTyped(sent.profile);
         const [need] = await _bnNeedsForContact(contact.id);
-        if (need) await app.store.patch('buyer_need', need.id, { searchStatus: 'Active', closedAt: '', ...plain(wishes) });
+        if (need) await app.store.patch('buyer_need', need.id, { searchStatus: 'Active', closedAt: '', ...wishes });
         else await _bnCreateFor(contact, wishes);
       } else if (sent.home === 'known') await addHome(app, contact, sent);
       const added = { ok: true as const, contactId: contact.id, contactName: displayName('contact', contact), email: text(contact.email) };

@@ -14,9 +14,11 @@ import type { Act } from '#zones/hub/shared/acts.ts';
 import { _roomUrl } from '#zones/hub/shared/addresses.ts';
 import type { ZonePayload } from '#zones/hub/shared/payload.ts';
 import type { BuyerNeed, Property } from '../../shared/home-records.ts';
+import { partsOf } from '../../shared/address-key.ts';
 import { normalize } from '../../shared/find/buyer-text.ts';
 import { _ifMoney, homePrice } from '../../shared/home-price.ts';
 import { _ifSpec, type IntakeForm, type IntakeKind } from '../../shared/intake.ts';
+import { openAddressBook } from '../address-book.ts';
 import { searches } from '../matching/searches.ts';
 
 const openForMs = 60 * 86_400_000;
@@ -98,10 +100,21 @@ async function fileHome(app: App, contact: Contact, wishes: { [field: string]: s
   const facts = Object.fromEntries(Object.entries(wishes).filter(([field]) => ofHome.has(field)));
   const [own] = await app.store.find('property', { ownerRef: `contact:${contact.id}` });
   if (own) return void (await app.store.patch('property', own.id, filling(own, facts) as Partial<Property>));
-  if (!text(facts['address'])) return;
-  const owner = { owner: displayName('contact', contact), ownerRef: `contact:${contact.id}` };
-  const { id } = await app.store.put('property', { id: newId('Property-'), name: text(facts['address']), ...facts, ...owner });
-  await app.store.link(id, contact.id);
+  if (text(facts['address'])) await sellersHome(app, contact, facts);
+}
+
+/** The home at a seller's address: the one on file there, with what it lacked, else a new one. */
+export async function sellersHome(app: App, seller: Contact, facts: { [field: string]: string | number }): Promise<Property> {
+  const { store } = app;
+  const address = text(facts['address']);
+  const { street, city, zip } = partsOf(address);
+  const homes = await openAddressBook(app);
+  const known = store.get('property', homes.find(street, { city: text(facts['city']) || city, zip: text(facts['zip']) || zip }) ?? '');
+  const owner = { owner: displayName('contact', seller), ownerRef: `contact:${seller.id}` };
+  if (known) await homes.fill(known, { ...facts, ...(!firstText(known, 'owner', 'ownerRef') && owner) }, 'a new seller');
+  const home = known ?? (await store.put('property', { id: newId('Property-'), name: address, ...facts, ...owner }));
+  await store.link(home.id, seller.id);
+  return home;
 }
 
 export type PulledForm = { ok: true; applied: number } | { ok: false; error: string };

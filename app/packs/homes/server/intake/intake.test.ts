@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest';
+import { startTestApp } from '#core/server/testing.ts';
 import { features } from '#features.server.ts';
 import { startWorld } from '../../../../../services/cloud/testing.ts';
 import { _ifMoney } from '../../shared/home-price.ts';
@@ -12,6 +13,33 @@ test('money is read as people write it', () => {
   // The page cuts longer questions, and their answers would name no field.
   for (const kind of ['buyer', 'seller']) expect(_ifSpec(kind).fields.filter((question) => question.length > 60)).toEqual([]);
   expect(_ifSpec('x')).toMatchObject({ title: _ifSpec('buyer').title, groups: [{ at: 0 }, {}] });
+});
+
+test('a seller’s home is the one in their town, and a home that is offered already is not offered twice', async () => {
+  const app = await startTestApp(features);
+  await app.store.put('property', { id: 'far', name: '12 Main Street', address: '12 Main Street', city: 'Boone', owner: 'Somebody' });
+  await app.store.put('contact', { id: 'dana', firstName: 'Dana', email: 'dana@lee.example' });
+  const add = (city: string, address: string): Promise<unknown> => {
+    const person = { firstName: 'Dana', email: 'dana@lee.example', phone: '503 555 0142' };
+    return app.api(addPerson, {
+      kind: 'seller',
+      person,
+      home: 'known',
+      property: { address, city, beds: '3 or so', baths: 'some' },
+      listing: true,
+    });
+  };
+  await add('Cedar', '12 Main Street');
+  await add('Cedar', '12 Main St.');
+  const homes = await app.store.find('property', {});
+  expect(homes.map(({ id, city, owner }) => [id === 'far', city, owner])).toEqual([
+    [true, 'Boone', 'Somebody'],
+    [false, 'Cedar', 'Dana'],
+  ]);
+  const own = homes.find(({ id }) => id !== 'far')!;
+  expect(await app.store.find('on_market', {})).toMatchObject([{ propertyRef: `property:${own.id}`, sellerRef: 'contact:dana' }]);
+  expect(app.store.get('contact', 'dana')).toMatchObject({ phone: '(503) 555-0142' });
+  await app.close();
 });
 
 test('answers reach the search once, and one that can’t be filed yet is asked for again', async () => {
