@@ -93,6 +93,23 @@ test('steps that were left for another page stand there again on the classic das
   expect(find('#half')).toBeNull();
 });
 
+test('steps that were left for a record are still there after something was done with that record', async () => {
+  const state = { view: 'wiz', wiz: 'half_walk', step: 2, said: 'half', error: '' } as const;
+  on._zvsWizard({ key: 'half_walk', open: (context) => context.done({ ...state }), view: () => html`<p id="half">Half done</p>` });
+  await on._zvsWizOpen('half_walk');
+  await on.goPanel('companies');
+  answers['/api/start/fields'] = { ok: true, type: 'company', id: 'c1', name: 'Marsvik', label: 'Company', fields: [], hints: {} };
+  on._zvsGlance['c1'] = { type: 'company', id: 'c1', name: 'Marsvik', actions: [] } as never;
+  await on._zvsGlanceDo('c1', 'update');
+  expect(find('#zvStartStage')?.textContent).toContain('Marsvik');
+  const opened = vi.spyOn(on, '_openEntityPage').mockImplementation(async () => void (await on.goPanel('companies')));
+  on._zvsBack();
+  expect(opened).toHaveBeenCalledExactlyOnceWith('company', 'c1');
+  opened.mockRestore();
+  await on.goPanel('summary');
+  expect(find('#half')).not.toBeNull();
+});
+
 test('a short name opens its record with Enter; another text goes to the chat, also one that was found too late', async () => {
   const hit = (name: string): object => ({ id: 'c1', entityType: 'company', entityLabel: 'Company', name, label: name, sub: '' });
   answers['/api/entity-search'] = { ok: true, results: [hit('Marsvik Seafood'), hit('Marsvik Ice')] };

@@ -46,7 +46,7 @@ on._zvsWizard({ key: 'find_home', load: async () => (await find()).findHome });
 on._zvsAction('open_house', async ({ id = '', who }) => (await start()).openOh(id, who));
 on._zvsAction('add_buyer', async ({ who }) => (await start()).openAp('buyer', who));
 on._zvsAction('add_seller', async ({ who }) => (await start()).openAp('seller', who));
-on._zvsAction('seller_page', async ({ who }) => (await start()).openSeller(who));
+on._zvsAction('seller_page', async ({ who, id }) => (await start()).openSeller(who, id));
 on._zvsAction('zones', () => on.goPanel('re-zones'));
 on._zvsAction('seller_pages', async () => (await start()).openSellerPages());
 on._zvsAction('matches', async ({ id = '' }) => (await start()).openMatches(id));
@@ -92,8 +92,7 @@ wrap('_roomOpen', 'homes', (before) => async (id, type, options = {}) => {
   // A seller's page is made from the listing, on the start page.
   if (type === 'seller_zone') {
     if (!(await on._zvsWizCtx().come())) return;
-    await (await start()).openSeller();
-    return on._zvsSfPick(id);
+    return (await start()).openSeller('', id);
   }
   const { mountId, park } = start.loaded ?? {};
   if (options.mount !== mountId) park?.();

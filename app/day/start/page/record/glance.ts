@@ -10,7 +10,7 @@ import type { LayoutEntry } from '#book/record-page/shared/layout.ts';
 import { type RecordAction, type RecordStep, type RecordSummary, recordSummary } from '../../shared/records.ts';
 import type { RecordRef, ViewState } from '../../shared/view.ts';
 import { act } from '../stage/actions.ts';
-import { goToStage, isOn } from '../stage/stage.ts';
+import { cameFrom, goToStage, isOn } from '../stage/stage.ts';
 import { ST } from '../stage/state.ts';
 import { openUpdate } from '../stage/update.ts';
 
@@ -78,7 +78,7 @@ export async function _zvsGlanceDo(key: string, action: RecordAction['key']): Pr
   const summary = _zvsGlance[key];
   if (!summary || atOnce(action, summary) || !(await goToStage())) return;
   const { type, id } = summary;
-  ST.cur = { view: 'extrec', type, id, d: summary } as RecordView;
+  cameFrom({ view: 'extrec', type, id, d: summary } as RecordView);
   await _zvsDo(action);
 }
 

@@ -9,7 +9,7 @@ import type { NoneView, PickView } from '../views/records.ts';
 import { act, canAct } from './actions.ts';
 import { answerOf } from './openers.ts';
 import { openFound } from './records.ts';
-import { done, goToStage, isShown, setBusy, show, takeBack, render, _zvsBack, _zvsHome } from './stage.ts';
+import { cameFrom, done, goToStage, isShown, setBusy, show, takeBack, render, _zvsBack, _zvsHome } from './stage.ts';
 import { ST, stage } from './state.ts';
 import { openWalkthrough } from './walkthroughs.ts';
 
@@ -77,7 +77,7 @@ export async function _zvsAsk(text: string): Promise<void> {
   if (!isShown()) {
     const from = openRecord();
     if (!(await goToStage())) return;
-    if (from) ST.cur = from;
+    if (from) cameFrom(from);
   }
   const inConversation = ST.cur?.view === 'ai';
   const waiting: ViewState = { view: 'loading', said: text };

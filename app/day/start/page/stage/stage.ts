@@ -156,6 +156,22 @@ export async function goToStage(): Promise<boolean> {
 /** Steps that were begun and have not come to their end. */
 const isUnfinished = (state: ViewState): boolean => 'step' in state && !('parts' in state) && !('result' in state);
 
+/** Has Back lead to the page that the user came from. Steps that they had left in the middle wait behind it. */
+export function cameFrom(place: ViewState): void {
+  if (ST.cur && isUnfinished(ST.cur)) ST.stack.push(ST.cur);
+  ST.cur = place;
+}
+
+/** Goes back to another page; the stage shows the steps that wait there, else it begins anew. */
+function leave(): void {
+  const at = ST.stack.findLastIndex(isUnfinished);
+  const begun = ST.stack[at];
+  if (!begun) return _zvsHome();
+  ST.stack.length = at;
+  ST.cur = begun;
+  render();
+}
+
 /** The steps that the user left in the middle for another page, if any; undefined while the dashboard is in view. */
 let leftAt: ViewState | null | undefined;
 followPages(() => {
@@ -208,7 +224,7 @@ export function _zvsBack(): void {
   if (!before || before.view === 'home') return _zvsHome();
   const { panel } = before as ViewState & { panel?: string };
   if (before.view === 'extlist' && panel) {
-    _zvsHome();
+    leave();
     return void on.goPanel(panel);
   }
   if (before.view !== 'extrec') {
@@ -216,7 +232,7 @@ export function _zvsBack(): void {
     return render();
   }
   const { type, id } = before as ViewState & RecordRef;
-  _zvsHome();
+  leave();
   void on._openEntityPage(type, id);
 }
 

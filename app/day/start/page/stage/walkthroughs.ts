@@ -4,7 +4,7 @@ import { icon, type IconKey } from '#core/page/kit.ts';
 import type { ViewState } from '../../shared/view.ts';
 import type { WalkState } from '../../shared/walkthrough.ts';
 import { band, besides, chipRow, goRow, homePicture, metricBoxes, viewTitle } from '../home/pieces.ts';
-import { done, goToStage, render, setBusy, show, takeBack } from './stage.ts';
+import { cameFrom, done, goToStage, render, setBusy, show, takeBack } from './stage.ts';
 import { addView, ST, stage } from './state.ts';
 
 export interface WalkContext {
@@ -20,6 +20,8 @@ export interface WalkContext {
   ico(name: IconKey, size: number): Html;
   /** Goes to the stage from any page; false when it can't be had. */
   come(): Promise<boolean>;
+  /** Has Back lead to the page that the user came from. */
+  cameFrom(place: ViewState): void;
   /** Takes the view that told to wait off again. */
   takeBack(): void;
   /** The head of a view about one record, and a row of counts. */
@@ -58,6 +60,7 @@ const context: WalkContext = {
   stage,
   ico: icon,
   come: goToStage,
+  cameFrom,
   takeBack,
   band,
   counts: metricBoxes,

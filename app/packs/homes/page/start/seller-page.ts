@@ -55,15 +55,17 @@ const capital = (text: string): string => text.charAt(0).toUpperCase() + text.sl
 const firstName = ({ seller }: SellerHome): string => (seller && !seller.name.includes('@') ? (seller.name.split(' ')[0] ?? '') : '');
 const sellerName = (home: SellerHome): string => firstName(home) || 'the seller';
 
-export async function openSeller(who = ''): Promise<void> {
+/** `who` are typed words that name a home; with `listingId` it is that home, whatever others are called. */
+export async function openSeller(who = '', listingId = ''): Promise<void> {
   const place = waiting(who ? `seller page for ${who}` : 'create a seller page');
   const answer = await ask(sellerHomes, {});
   if (stage().ST.cur !== place) return;
   const homes = answer.ok && answer.canPublish ? answer.homes : [];
   const unread = !answer.ok ? answer.error : answer.canPublish ? undefined : 'This version can’t publish pages for sellers yet.';
   stage().done({ view: 'seller', step: 1, homes, unread, live: false, url: '', busy: false, error: '', said: '' } as SellerView);
-  const fits = who ? homes.filter(({ addr, town }) => `${addr} ${town}`.toLowerCase().includes(who.toLowerCase())) : [];
-  if (fits.length === 1 && fits[0]) await _zvsSfPick(fits[0].id);
+  const fits = who && !listingId ? homes.filter(({ addr, town }) => `${addr} ${town}`.toLowerCase().includes(who.toLowerCase())) : [];
+  const wanted = listingId || (fits.length === 1 && fits[0]?.id);
+  if (wanted) await _zvsSfPick(wanted);
 }
 
 export async function _zvsSfPick(listingId: string): Promise<void> {
@@ -210,8 +212,11 @@ export async function szDown(listingId: string, address: string, then: () => unk
 export async function _zvsSfDown(): Promise<void> {
   const view = mine();
   if (!view?.home) return;
-  const { id, addr } = view.home;
-  await szDown(id, addr, () => openSeller(addr));
+  const { id, addr, page } = view.home;
+  await szDown(id, addr, () => {
+    if (page) page.live = false;
+    return _zvsSfPick(id);
+  });
 }
 
 const rules: { value: TakeDownRule; label: string }[] = [
@@ -296,7 +301,7 @@ on._zvsView<SellerPagesView>('spages', {
       row({
         title: html`<span class="cut">${addr}</span> ${pill(page?.live ? 'Live' : 'Taken down', page?.live ? 'green' : 'muted')}`,
         detail: [seller?.name, town].filter(Boolean).join(' · '),
-        press: call('_zvsSpOpen', addr),
+        press: call('_zvsSpOpen', id),
         ...(page?.live && {
           actions: html`${button({ label: 'Open', small: true, press: call('_zvsLink', page.url) })}${button({ label: 'Take down', small: true, press: call('_zvsSpDown', id, addr) })}`,
         }),
@@ -312,6 +317,6 @@ on._zvsView<SellerPagesView>('spages', {
     return html`${stage().title('Seller pages')}${card({ title: 'Pages', count: homes.length, actions: add, body })}`;
   },
 });
-export async function _zvsSpOpen(address: string): Promise<void> {
-  await openSeller(address);
+export async function _zvsSpOpen(listingId: string): Promise<void> {
+  await openSeller('', listingId);
 }

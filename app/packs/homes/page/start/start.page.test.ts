@@ -80,8 +80,13 @@ test('each view of matches keeps its own ticks, and a refused queue keeps them',
 });
 
 test('a seller’s page is not published over settings that could not be read, and an unsaved note is told', async () => {
-  answers['/api/start/seller-homes'] = { ok: true, homes, canPublish: true };
   answers['/api/seller-zone/status'] = { ok: false, error: 'Busy.' };
+  // From its own record a home is meant also where another one's address holds its own.
+  const others = [...homes, { ...homes[0], id: 'H3', addr: '13 C Street' }];
+  answers['/api/start/seller-homes'] = { ok: true, homes: others, canPublish: true };
+  await openSeller('3 C Street', 'H1');
+  expect(asked.findLast(({ path }) => path === '/api/seller-zone/status')?.query.get('listingId')).toBe('H1');
+  answers['/api/start/seller-homes'] = { ok: true, homes, canPublish: true };
   await openSeller('c street');
   expect(stage()).toContain('The page’s settings could not be read: Busy.');
   expect(stage()).not.toContain('Publish');
@@ -122,6 +127,24 @@ test('a zone that can’t be read opens as a record, once', async () => {
   await openZone('Z1');
   expect(opened).toHaveBeenCalledWith('buyer_zone', 'Z1');
   opened.mockRestore();
+});
+
+test('an answer that is being typed outlives what the page brings meanwhile, and goes once it is sent', async () => {
+  const at = '2026-03-02T10:00:00.000Z';
+  const question = { at, who: 'Ana', text: 'asked: Is there a yard?', question: { answer: '' } };
+  const zone = { ok: true, id: 'Z1', name: 'Ana', roomId: 'R1', url: '', live: true, people: [], feed: [question], brief: '', stage: '' };
+  answers['/api/start/zone'] = { ...zone, steps: [], homes: [], feedback: [] };
+  answers['/api/room/activity'] = { ok: true, activity: [] };
+  answers['/api/room/answer'] = { ok: true };
+  await openZone('Z1');
+  const box = (): HTMLTextAreaElement => document.querySelector('#zvStartStage textarea')!;
+  box().value = 'Yes, a <small> one';
+  box().dispatchEvent(new InputEvent('input', { bubbles: true }));
+  await on._zvsZoneCheck(document.createElement('button'));
+  expect(box().value).toBe('Yes, a <small> one');
+  await on._zvsZoneAnswer(at, box().parentElement!.querySelector('button')!);
+  expect(asked.find(({ path }) => path === '/api/room/answer')?.body).toMatchObject({ a: 'Yes, a <small> one' });
+  expect(box().value).toBe('');
 });
 
 test('an open house moves with its kind until its hours were chosen, and says what it will do', async () => {

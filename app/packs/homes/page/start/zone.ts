@@ -11,7 +11,7 @@ import { type RecordHit, recordSearch } from '#book/search/shared/record-search.
 import { answerQuestion, pullZone } from '#zones/hub/shared/zone.ts';
 import { createBuyerZone, zonesForContact } from '../../shared/buyer-zone.ts';
 import { type FeedRow, type ShowingRow, startZone, type StartZone, type ZoneHome, type ZoneTag } from '../../shared/start-routes.ts';
-import { refreshCard } from '../zone-card/card.ts';
+import { refreshCard, typedAnswers } from '../zone-card/card.ts';
 import { processHtml } from '../zone-card/process.ts';
 import { putAway } from '../zone-edit/editor.ts';
 import { _zeAfter, _zeTabs, zoneTabs } from '../zone-edit/index.ts';
@@ -71,9 +71,9 @@ export async function _zvsZoneOpen(id: string, { flash, tab }: Opening & { fromL
   if (wasAway) {
     if (!(await at.come())) return;
     const [last] = stop?.kind === 'panel' ? [stop.panel] : [];
-    if (last && last !== 'summary') at.ST.cur = { view: 'extlist', panel: last } as ViewState;
+    if (last && last !== 'summary') at.cameFrom({ view: 'extlist', panel: last } as ViewState);
     else if (stop?.kind === 'entity' && stop.type !== 'buyer_zone')
-      at.ST.cur = { view: 'extrec', type: stop.type, id: stop.id } as ViewState;
+      at.cameFrom({ view: 'extrec', type: stop.type, id: stop.id } as ViewState);
   }
   const replace = mine()?.Z.id === id;
   await openZone(id, { replace, ...(flash && { flash }), ...(tab && { tab }) });
@@ -162,6 +162,7 @@ export async function _zvsZoneAnswer(at: string, pressed: HTMLButtonElement): Pr
     release();
     return void on.showToast({ kind: 'error', title: 'Not sent', msg: answer.error });
   }
+  typedAnswers.delete(at);
   const wasTold = (answer as { notified?: boolean }).notified === true;
   on.showToast({ kind: 'success', title: 'Answered', msg: wasTold ? 'They were told.' : 'It shows on their page.' });
   await reload();
@@ -214,11 +215,18 @@ const when = (at: string): string => {
 
 function feedRow({ at, who, text, question }: FeedRow): Html {
   const own = { 'data-zf': at, ...(question && { 'data-qwrap': '' }) };
+  const box = {
+    rows: 2,
+    'data-q': at,
+    'data-at': at,
+    'aria-label': `Your answer to ${who}`,
+    oninput: call('_bzAnswerTyped', element as never),
+  };
   const reply =
     question &&
     (question.answer
       ? html`<p class="zvz-answer">Your answer: ${question.answer}</p>`
-      : html`<div class="zvz-reply"><textarea rows="2" data-q="${at}" aria-label="Your answer to ${who}"></textarea>${button({ label: 'Answer', small: true, kind: 'line', press: call('_zvsZoneAnswer', at, element as never) })}</div>`);
+      : html`<div class="zvz-reply"><textarea${attributes(box)}>${typedAnswers.get(at)}</textarea>${button({ label: 'Answer', small: true, kind: 'line', press: call('_zvsZoneAnswer', at, element as never) })}</div>`);
   return html`<div${attributes(own)}>${row({ title: html`<span class="cut"><b>${who}</b> ${text}</span>`, detail: when(at) })}${reply}</div>`;
 }
 

@@ -20,7 +20,7 @@ const [table, room] = [tableName('buyer_zone'), tableName('prospect_room')];
 /** What the readers did, as it was last pulled. */
 export let _bzActivity: Act[] = [];
 /** What is typed under each question, until it is sent. */
-const typed = new Map<string, string>();
+export const typedAnswers: Map<string, string> = new Map<string, string>();
 
 const done = (title: string, msg?: string): void => void on.showToast({ kind: 'success', title, msg });
 
@@ -46,7 +46,7 @@ function questionHtml(zoneId: string, { at, q, a, who }: ReaderQuestion): Html {
     label: `Your answer to ${who || 'them'}`,
     bare: true,
     rows: 2,
-    value: typed.get(at) ?? a,
+    value: typedAnswers.get(at) ?? a,
     input: call('_bzAnswerTyped', element),
     more: { id: `bzA_${at}`, 'data-at': at },
   });
@@ -122,7 +122,7 @@ export async function _bzPull(zoneId: string): Promise<void> {
 }
 
 export function _bzAnswerTyped({ dataset, value }: HTMLTextAreaElement): void {
-  typed.set(dataset['at'] ?? '', value);
+  typedAnswers.set(dataset['at'] ?? '', value);
 }
 
 export async function _bzAnswer(zoneId: string, at: string): Promise<void> {
@@ -130,7 +130,7 @@ export async function _bzAnswer(zoneId: string, at: string): Promise<void> {
   if (!words) return on._bzFail('Could not answer', 'Type the answer first.');
   const answer = await ask(answerQuestion, { id: _bzRec?.roomId ?? '', at, a: words });
   if (!answer.ok) return on._bzFail('Could not answer', answer.error || 'could not answer');
-  typed.delete(at);
+  typedAnswers.delete(at);
   done('Answered — it is on their page');
   await _bzPull(zoneId);
 }
