@@ -61,7 +61,7 @@ test('without the page’s service the event and its invite list stand, nobody i
   const type = setup.ok ? setup.type : '';
   const team = [{ kind: 'contact', id: 'me', role: 'host' } as const, { kind: 'contact', id: 'gone', role: 'support' } as const];
   const made = await app.api(makeEvent, { ...plan, date: '2039-01-07', type, team, invite: ['ann'], inviteNow: true });
-  expect(made.ok && made.parts.map(({ ok }) => ok)).toEqual([true, true, false, true]);
+  expect(made.ok && made.parts.map(({ ok }) => ok)).toEqual([true, true, false, true, false]);
   expect(made.ok && app.store.get(tableName(made.type), made.id)).toMatchObject({ teamRoles: { me: 'host' }, eventProspects: ['ann'] });
   expect(await app.store.find('scheduled_email', {})).toEqual([]);
   expect(await app.api(calendarFeeds, { from: '2039-01-01', to: '2039-01-31' })).toMatchObject({

@@ -149,6 +149,8 @@ async function setUp(app: App, sent: NewEvent): Promise<{ id: string; type: stri
   const people = withRole.map((one) => one.id);
   const toTell = people.filter((one) => !before?._haveLink?.includes(one));
   if (url && sent.kickoff && toTell.length) parts.push(...(await tellTeam(app, id, toTell)));
+  if (!url && ((sent.inviteNow && sent.invite.length) || (sent.kickoff && toTell.length)))
+    parts.push({ ok: false, text: 'Nobody was written to, as there is no page yet. Once it is up, send the invite from the event.' });
   if (sent.summary && app.answers(summaryTo)) parts.push(...(await sendSummaries(app, id, people)));
   return { id, type: found?.type ?? type, url, parts };
 }

@@ -92,7 +92,8 @@ export async function _zvsZnPick(type: string, id: string, name: string): Promis
   drawn(view, { busy: true, error: '' });
   const key = { entityType: type, entityId: id };
   const [pf, draft] = await Promise.all([ask(readPrefill, key), ask(readDraft, key)]);
-  if (mine() !== view) return;
+  // Whoever comes back to it can pick again.
+  if (mine() !== view) return void (view.busy = false);
   if (!pf.ok) return drawn(view, { busy: false, error: pf.error || 'Could not read that record.' });
   const ent = { type, id, name: name || pf.company?.name || '' };
   forgetPreview();
