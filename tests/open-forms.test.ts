@@ -33,6 +33,12 @@ test('a form that stood open keeps what another window changed of the same thing
   await page.evaluate('saveBrandKit()');
   expect(await kits()).toMatchObject([{ ...look, name: 'Quill', footerText: 'Mine' }]);
 
+  // The second half of a double click finds the form empty again.
+  await page.locator('#bkName').fill('Varden');
+  await page.locator('form:has(#bkName) button[type=submit]').dblclick({ delay: 60 });
+  await page.locator('#brandKitList').getByText('Varden').waitFor();
+  expect((await read<{ kits: { name: string }[] }>('brand-kits')).kits.map(({ name }) => name)).toEqual(['Quill', 'Varden']);
+
   const feed = { provider: 'reso', label: 'Coast', baseUrl: 'https://mls.example', agentMlsId: 'a1', auto: false };
   await post('mls/feed/save', feed);
   const feeds = async (): Promise<{ id: string }[]> => (await read<{ feeds: { id: string }[] }>('mls/feeds')).feeds;

@@ -40,3 +40,15 @@ test('the button of a menu opens it, closes it and opens it again', async () => 
   }
   expect(shown).toEqual([1, 0, 1]);
 });
+
+test('a popover that grows after it opened stays inside the window', async () => {
+  document.body.insertAdjacentHTML('afterbegin', '<button style="position:fixed;bottom:60px;right:20px">More</button>');
+  const floating = openFloat(document.querySelector('button')!, { label: 'People', content: html`<p>Loading…</p>` });
+  floating.innerHTML = '<div style="width:300px;height:200px">All of them</div>';
+  await expect
+    .poll(() => {
+      const { right, bottom } = floating.getBoundingClientRect();
+      return right <= innerWidth - 7 && bottom <= innerHeight - 7;
+    })
+    .toBe(true);
+});

@@ -26,6 +26,10 @@ export function topmost(): HTMLElement {
 /** `end` stands below with its right edge on the anchor's, for what is at the right of a row; `beside` at the right of its anchor. */
 export type Side = 'below' | 'end' | 'beside';
 
+const margin = 8;
+/** Where a length that begins at a place stands whole inside the window, or at its beginning where it is too long. */
+const inside = (at: number, length: number, most: number): number => Math.round(Math.max(margin, Math.min(at, most - margin - length)));
+
 /** Below the box, or above it where there is more room; always 8 px inside the window. */
 export function placeFor(
   box: Box,
@@ -36,11 +40,32 @@ export function placeFor(
   const beside = side === 'beside';
   const below = beside ? box.top - 6 : box.bottom + 4;
   const above = beside ? box.bottom + 6 - size.height : box.top - 4 - size.height;
-  const top = below + size.height <= view.height - 8 || above < 8 ? below : above;
+  const top = below + size.height <= view.height - margin || above < margin ? below : above;
   const right = beside ? box.right + 2 : box.left;
-  const left = side !== 'end' && right + size.width <= view.width - 8 ? right : beside ? box.left - 2 - size.width : box.right - size.width;
-  const inside = (at: number, length: number, most: number): number => Math.round(Math.max(8, Math.min(at, most - 8 - length)));
+  const left =
+    side !== 'end' && right + size.width <= view.width - margin ? right : beside ? box.left - 2 - size.width : box.right - size.width;
   return { left: inside(left, size.width, view.width), top: inside(top, size.height, view.height) };
+}
+
+function put(floating: HTMLElement, { left, top }: { left: number; top: number }): void {
+  floating.style.left = `${_zvZfix(left)}px`;
+  floating.style.top = `${_zvZfix(top)}px`;
+}
+
+/** Moves it back into the window where rows that came later, or a smaller window, left a part of it outside. Gives what ends this. */
+function keepInside(floating: HTMLElement): () => void {
+  const settle = (): void => {
+    const { left, top, width, height } = floating.getBoundingClientRect();
+    const now = { left: inside(left, width, innerWidth), top: inside(top, height, innerHeight) };
+    if (Math.abs(now.left - left) > 1 || Math.abs(now.top - top) > 1) put(floating, now);
+  };
+  const sizes = new ResizeObserver(settle);
+  sizes.observe(floating);
+  addEventListener('resize', settle);
+  return () => {
+    sizes.disconnect();
+    removeEventListener('resize', settle);
+  };
 }
 
 export interface FloatOptions {
@@ -95,6 +120,7 @@ export function openFloat(anchor: Anchor, { content, label, id, look = 'pop', si
   made.addEventListener('toggle', (change) => {
     if (change.newState !== 'closed') return;
     owner?.removeAttribute('aria-expanded');
+    letGo();
     made.remove();
     // The browser can't give it back to what was drawn anew meanwhile.
     if (document.activeElement === document.body) focusAgain(document);
@@ -102,9 +128,8 @@ export function openFloat(anchor: Anchor, { content, label, id, look = 'pop', si
   });
   leaveByTab(made);
   made.showPopover();
-  const { left, top } = placeFor(boxOf(anchor), made.getBoundingClientRect(), { width: innerWidth, height: innerHeight }, side);
-  made.style.left = `${_zvZfix(left)}px`;
-  made.style.top = `${_zvZfix(top)}px`;
+  put(made, placeFor(boxOf(anchor), made.getBoundingClientRect(), { width: innerWidth, height: innerHeight }, side));
+  const letGo = keepInside(made);
   made.querySelector<HTMLElement>('[autofocus], :is(input, button, [tabindex]):not([disabled])')?.focus();
   return made;
 }

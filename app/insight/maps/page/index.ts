@@ -5,7 +5,7 @@ panel({
   key: 'geomap',
   label: 'Mapper',
   icon: 'map',
-  tables: ['company', 'contact', 'lead', 'opportunity', 'marketing_event', 'on_market', 'property', 'contract'],
+  tables: ['company', 'partner', 'contact', 'lead', 'opportunity', 'marketing_event', 'on_market', 'property', 'contract'],
   open: async () => (await import('./mapper/mapper.ts')).openMapper(),
   refresh: async () => (await import('./mapper/mapper.ts')).refreshMapper(),
 });

@@ -104,6 +104,13 @@ test('a move shows exactly its accounts, and only sequences for people are offer
   expect(document.querySelector('#geoSeqPick')?.textContent).toContain('Spring');
 });
 
+test('a new event is begun among the events', () => {
+  const goCustomEntity = vi.fn();
+  Object.assign(window, { goCustomEntity });
+  on._geoSugEvent('OR');
+  expect(goCustomEntity).toHaveBeenCalledWith('marketing_event');
+});
+
 test('a town that nobody knows has one place, within its state', () => {
   const found = on._geoCityXY('NV', 'no such town')!;
   expect(found).toEqual({ approx: true, xy: on._geoCityXY('NV', 'no such town')!.xy });

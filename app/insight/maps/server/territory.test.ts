@@ -36,6 +36,15 @@ test('records stand where they say, else where their company is; a focus counts 
   const focused = await mapOf(app, ['b']);
   expect([focused.scanned, Object.keys(focused.states), focused.unplaced]).toEqual([1, ['NV'], {}]);
 
+  // A partner stands on the map as well, and its people stand where it does.
+  await app.store.put('partner', { id: 'k', companyName: 'Kaya Freight', companyCity: 'Bend', companyState: 'OR' });
+  await app.store.put('contact', { id: 'r', firstName: 'Idris', lastName: 'Kaya', partnerId: 'k', company: 'Kaya Freight' });
+  const withPartner = await mapOf(app);
+  expect(withPartner.states['OR']?.cities['bend']).toMatchObject({
+    by: { partners: [{ id: 'k', name: 'Kaya Freight', co: '' }], contacts: [{ id: 'r' }] },
+  });
+  expect((await mapOf(app, ['k'])).states['OR']?.counts).toEqual({ partners: 1 });
+
   // Nobody's domain is that of a group, nor the user's own.
   await app.saveConfig({ userEmail: 'elin@quill.example' });
   const people = { b: 'ann@group.example', c: 'bo@group.example', d: 'elin@quill.example' };

@@ -2,6 +2,7 @@ import type { App } from '#core/server/app.ts';
 import { eachInSteps } from '#core/server/pause.ts';
 import { tableName, type Table } from '#core/shared/records.ts';
 import { isClosed } from '#book/deals/shared/stages.ts';
+import { isAccount } from '#book/records/shared/entity-type.ts';
 import { isUnderReview } from '#book/records/shared/under-review.ts';
 import { customers, wall } from '#mail/filing/server/door.ts';
 import { domOf } from '#core/shared/domain.ts';
@@ -29,6 +30,7 @@ const layers: readonly Layer[] = [
   { id: 'contacts', label: 'Contacts', color: '#2563eb', entity: 'contact' },
   { id: 'leads', label: 'Leads', color: '#d97706', entity: 'lead' },
   { id: 'deals', label: 'Open deals', color: '#db2777', entity: 'opportunity' },
+  { id: 'partners', label: 'Partners', color: '#0891b2', entity: 'partner' },
   { id: 'events', label: 'Events', color: '#0d9488', entity: 'marketing_event' },
   { id: homesLayer, label: 'Homes', color: '#b45309', entity: 'property' },
 ];
@@ -41,6 +43,7 @@ const personFields = [
   'company',
   'companyName',
   'companyId',
+  'partnerId',
   'personCity',
   'personState',
   'city',
@@ -49,28 +52,28 @@ const personFields = [
   'address',
   'country',
 ] as const;
+const accountFields = [
+  'companyName',
+  'name',
+  'companyCity',
+  'city',
+  'companyState',
+  'state',
+  'companyAddress',
+  'address',
+  'location',
+  'companyCountry',
+  'country',
+  'companyUrl',
+] as const;
 const fields = {
-  company: [
-    'companyName',
-    'name',
-    'companyCity',
-    'city',
-    'companyState',
-    'state',
-    'companyAddress',
-    'address',
-    'location',
-    'companyCountry',
-    'country',
-    'companyUrl',
-    'icpGrade',
-    'icpScore',
-  ],
+  company: [...accountFields, 'icpGrade', 'icpScore'],
   contact: personFields,
   lead: [...personFields, 'convertedAt'],
-  opportunity: ['name', 'title', 'company', 'companyName', 'companyId', 'stage', 'closeDate', 'city', 'state'],
+  opportunity: ['name', 'title', 'company', 'companyName', 'companyId', 'partnerId', 'stage', 'closeDate', 'city', 'state'],
   marketing_event: ['name', 'title', 'companyName', 'city', 'state', 'location', 'address'],
   activity: ['companyId', 'activityType', 'type', 'status', 'completed', 'meetingStart', 'date', 'dueDate'],
+  partner: accountFields,
 } as const;
 const tables = Object.keys(fields) as (keyof typeof fields)[];
 /** Who is a customer also follows from contracts. */
@@ -143,8 +146,8 @@ function tally(focus: ReadonlySet<string> | undefined): Pick<MapData, 'states' |
       const rows = (city.by[layer] ??= []);
       if (rows.length >= mostListed) return void (inState.capped = true);
       const person = `${text(row['firstName'])} ${text(row['lastName'])}`.trim();
-      const co = entity === 'company' ? '' : first(row, 'company', 'companyName');
-      const name = first(row, ...(entity === 'company' ? ['companyName', 'name', 'title'] : ['name', 'title'])) || person;
+      const co = isAccount(entity) ? '' : first(row, 'company', 'companyName');
+      const name = first(row, ...(isAccount(entity) ? ['companyName', 'name', 'title'] : ['name', 'title'])) || person;
       const type = text(row['_type']);
       rows.push({ id: row.id, name: name || text(row['email']) || row.id, co, ...(type && { type }) });
     },
@@ -158,7 +161,8 @@ export async function drawTerritory(app: App, homes: readonly MapHome[], ids?: r
     const shown = all.some(isUnderReview) ? all.filter((row) => !isUnderReview(row)) : all;
     return ids ? shown : app.use(wall)._wallFilter(table, shown);
   };
-  const [companies, contacts, leads, deals, events, activities] = (await Promise.all(tables.map(read))) as [
+  const [companies, contacts, leads, deals, events, activities, partners] = (await Promise.all(tables.map(read))) as [
+    Row[],
     Row[],
     Row[],
     Row[],
@@ -178,8 +182,14 @@ export async function drawTerritory(app: App, homes: readonly MapHome[], ids?: r
     idByName.set(first(row, 'companyName', 'name').toLowerCase(), row.id);
     found.add(layerOf(isCustomer.has(row.id) ? 'customers' : 'prospects'), row, place, undefined);
   });
+  await eachInSteps(partners, (row) => {
+    const [place, name] = [placeOf(row), first(row, 'companyName', 'name').toLowerCase()];
+    placeById.set(row.id, place);
+    if (!idByName.has(name)) idByName.set(name, row.id);
+    found.add(layerOf('partners'), row, place, undefined);
+  });
   const companyOf = (row: Row): string =>
-    text(row['companyId']) || (idByName.get(first(row, 'company', 'companyName').toLowerCase()) ?? '');
+    first(row, 'companyId', 'partnerId') || (idByName.get(first(row, 'company', 'companyName').toLowerCase()) ?? '');
   const lists: [string, readonly Row[]][] = [
     ['contacts', contacts],
     ['leads', leads.filter(({ convertedAt }) => !convertedAt)],
@@ -220,12 +230,13 @@ export async function drawTerritory(app: App, homes: readonly MapHome[], ids?: r
     eachInSteps,
   );
   const { states, unplaced, scanned, totals } = found;
+  const isUnused: { [layer: string]: boolean } = { [homesLayer]: !homes.length, partners: !partners.length };
   return {
     ok: true,
     states,
     unplaced,
     scanned,
-    layers: layers.flatMap((layer) => (layer.id === homesLayer && !homes.length ? [] : { ...layer, total: totals[layer.id] ?? 0 })),
+    layers: layers.flatMap((layer) => (isUnused[layer.id] ? [] : { ...layer, total: totals[layer.id] ?? 0 })),
     gaps,
     noDomain: companies.filter(({ companyUrl }) => !text(companyUrl)).length,
     moves,

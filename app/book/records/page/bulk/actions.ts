@@ -16,7 +16,7 @@ function isList(type: string): boolean {
 
 /** The types whose records the Mapper can place. */
 export const isOnMap = (type: string): boolean =>
-  ['company', 'contact', 'lead', 'opportunity', 'marketing_event', 'on_market', 'property'].includes(type);
+  ['company', 'partner', 'contact', 'lead', 'opportunity', 'marketing_event', 'on_market', 'property'].includes(type);
 
 /** What can be done with the ticked rows of a type. */
 export function selectionActions(type: string): Html {

@@ -138,7 +138,7 @@ const shown = new WeakMap<HTMLElement, string>();
 
 /** Draws a card's body. One that would read as it does already is left alone. */
 export async function fillBody(body: HTMLElement, card: HomeCard): Promise<void> {
-  if (card.cardType === 'quote') return body.childElementCount ? undefined : _dpRenderQuote(body, card);
+  if (card.cardType === 'quote') return _dpRenderQuote(body, card);
   const made = bodyOf(card);
   const content = made instanceof Promise ? await made : made;
   if (!content || shown.get(body) === content.text) return;

@@ -35,8 +35,14 @@ function quoteOfToday(key: string): Quote | undefined {
 
 const anyOf = (quotes: readonly Quote[]): Quote | undefined => quotes[Math.floor(Math.random() * quotes.length)];
 
-/** Shows one of the card's own quotes, else the quote of the day; a click brings another. */
+/** The day on which a quote was last put somewhere. */
+const shownOn = new WeakMap<HTMLElement, string>();
+
+/** Shows one of the card's own quotes, else the quote of the day; a click brings another. What shows already stays until the next day. */
 export function _dpRenderQuote(body: HTMLElement, card: HomeCard): void {
+  const today = _zvTodayLocal();
+  if (body.childElementCount && shownOn.get(body) === today) return;
+  shownOn.set(body, today);
   const [own, key] = [storedQuotes(card.data), `dash_quote_${card.id || 'x'}`];
   const show = (held?: Quote): void => {
     const { q, a } = anyOf(own) ?? held ?? anyOf(builtIn) ?? {};

@@ -46,7 +46,7 @@ function lookPart(widget: SlotWidget): Html {
 
 function valuePart(widget: SlotWidget): Html {
   const { type } = widget;
-  const value = String(widget[valueKeys[type] ?? 'value'] ?? '');
+  const value = String(widget[valueKeys[type] ?? 'value'] ?? (type === 'daily_quote' ? widget['quote'] : '') ?? '');
   const own = (ownFields[type] ?? []).map(([name, label, kind]) =>
     field({ label, name, value: String(widget[name] ?? ''), ...(kind && { type: kind }) }),
   );
@@ -68,6 +68,8 @@ export function updateOf(type: string, typed: ReadonlyMap<string, string>): Part
     const isLong = type === 'note' || type === 'html';
     set(valueKeys[type] ?? 'value', isLong ? typed.get('value') : typed.get('value')?.trim());
     if (!valueKeys[type]) update['query'] = null;
+    // The chat puts its quotes there, and they would go before this one.
+    if (type === 'daily_quote') update['quote'] = null;
   }
   const query = typed.get('query')?.trim();
   if (query) Object.assign(update, { query, value: null });

@@ -1,4 +1,4 @@
-import { beforeEach, expect, test } from 'vitest';
+import { beforeEach, expect, onTestFinished, test, vi } from 'vitest';
 import { on } from '#core/page/handlers.ts';
 import { openFrame, serve } from '#core/page/testing.ts';
 import type { SlotMap } from '../../shared/slots.ts';
@@ -69,6 +69,25 @@ test('a figure takes its query over a typed value; a note’s caption is its tit
     text: ' a\n',
     textColor: null,
   });
+});
+
+test('the quote of the day is another one each day, and a typed quote takes the place of one from the chat', async () => {
+  vi.useFakeTimers({ toFake: ['Date'], now: new Date(2026, 1, 3, 12) });
+  onTestFinished(() => void vi.useRealTimers());
+  held = { 0: { type: 'daily_quote' }, 1: { type: 'daily_quote', quote: 'Fish first.' } };
+  const dayShown = (): unknown => JSON.parse(localStorage.getItem('dash_quote_slot_0') ?? '{}').day;
+  await on._dashLoadSlots();
+  vi.setSystemTime(new Date(2026, 1, 4, 9));
+  expect(dayShown()).toBe('2026-02-03');
+  await on._dashLoadSlots();
+  expect(dayShown()).toBe('2026-02-04');
+
+  on._dashSlotEdit(1);
+  const typed = document.querySelector<HTMLInputElement>('#dashSlotEditor [name=value]')!;
+  expect(typed.value).toBe('Fish first.');
+  typed.value = 'Salt later.';
+  document.querySelector<HTMLElement>('#dashSlotEditor [type=submit]')!.click();
+  await expect.poll(() => slot(1).textContent).toContain('Salt later.');
 });
 
 test('rates are asked for once, a rise is amber and a missing rate is told', async () => {

@@ -25,13 +25,10 @@ export function tick(index: number): void {
   show();
 }
 
-const quoted = new WeakSet<Element>();
-
 /** Shows one of the widget's own quotes, else the quote of the day; a press brings another. */
 export function _dashRenderQuoteInto(elementId: string, slotIndex: number, widget: SlotWidget): void {
   const place = document.getElementById(elementId);
-  if (!place || quoted.has(place)) return;
-  quoted.add(place);
+  if (!place) return;
   const { quotes, text, quote, content, value, author } = widget as Record<string, string | undefined>;
   const own = { quotes, quote: text || quote || content || value, author };
   const data = Object.fromEntries(Object.entries(own).filter(([, held]) => held));

@@ -223,7 +223,9 @@ function cardFrom(dialog: HTMLElement, card: SummaryCard): SummaryCard {
 function save(dialog: HTMLElement, { _isNew, ...draft }: SummaryCard & { _isNew: boolean }): void {
   const page = _spActivePage();
   if (!page) return;
-  const card = cardFrom(dialog, draft);
+  // The AI may have written a summary since the dialog opened.
+  const ai = page.cards.find(({ id }) => id === draft.id)?.ai ?? draft.ai;
+  const card = cardFrom(dialog, { ...draft, ...(ai && { ai }) });
   page.cards = _isNew ? [...page.cards, card] : page.cards.map((one) => (one.id === card.id ? card : one));
   void _spSavePage(page);
   _spRenderPage();

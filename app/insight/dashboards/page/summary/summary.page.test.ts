@@ -117,6 +117,18 @@ test('a summary that fails leaves the one that the card keeps', async () => {
   expect(body()).toContain('Better.Generated just now · 0 records');
 });
 
+test('a summary that comes while its card is being edited is kept with the edit', async () => {
+  _spState.pages[0]!.cards = [cardOf('a', { kind: 'ai', query: { type: 'company' }, ai: { prompt: 'Briefly', lastResult: 'Old.' } })];
+  on._spRenderPage();
+  on._spEditCard('a');
+  await vi.waitFor(() => expect(document.getElementById('spcPrompt')).not.toBeNull());
+  answers['/api/summary-ai'] = { ok: true, summary: 'New.', count: 2 };
+  await on._spAiGenerate('a');
+  document.querySelector<HTMLTextAreaElement>('#spcPrompt')!.value = 'At length';
+  document.querySelector<HTMLElement>('#spCardModal [type=submit]')?.click();
+  await vi.waitFor(() => expect(_spState.pages[0]!.cards[0]?.ai).toMatchObject({ prompt: 'At length', lastResult: 'New.' }));
+});
+
 test('a page stays when the server can’t delete it, and says so', async () => {
   answers['POST /api/summary-pages'] = { ok: false, error: 'The disk is full.' };
   const deleting = on._spDeletePage();

@@ -3,6 +3,7 @@ import { html, type Html } from '#core/page/html.ts';
 import { button, select } from '#core/page/kit.ts';
 import { wasTouched } from '#core/page/rewrite.ts';
 import { counted } from '#core/shared/counted.ts';
+import { isAccount } from '#book/records/shared/entity-type.ts';
 import { _geoRows, _geoScopeStates, _geoSelList, _geoTerrOn, mapper, type GeoRow } from './state.ts';
 import { pickable } from './sequences.ts';
 
@@ -13,7 +14,7 @@ function drawRow({ type, id, name, co, city, st, color, layerLabel }: GeoRow): H
   return html`<tr>
     <td><input type="checkbox" class="chk" aria-label="Tick ${name}" ${mapper._geoGridSel.has(key) && 'checked'} onchange="${call('_geoGridTick', key, checked)}" /></td>
     <td><button type="button" class="geo-name" onclick="${call('_geoOpen', type, id)}">${name}</button></td>
-    <td class="cut">${type === 'company' ? '' : co}</td>
+    <td class="cut">${isAccount(type) ? '' : co}</td>
     <td>${city}</td><td>${st}</td>
     <td><i class="geo-dot" style="background:${color}"></i>${layerLabel}</td>
   </tr>`;

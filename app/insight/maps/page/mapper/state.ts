@@ -1,6 +1,7 @@
 import { ask, askAgain } from '#core/page/ask.ts';
 import { keep, kept } from '#core/page/kept.ts';
 import { allLists } from '#book/lists/shared/list-routes.ts';
+import { isAccount } from '#book/records/shared/entity-type.ts';
 import { sequenceList, type Sequence } from '#outreach/sequences/shared/sequence.ts';
 import { geoMap, noCity, zipCities, type MapData, type MapLayer } from '../../shared/territory.ts';
 import { US_STATES } from '../../shared/us-states.ts';
@@ -164,7 +165,7 @@ function scopeRows(): GeoRow[] {
         const { entity, label: layerLabel, color } = _geoLayerBy(layer)!;
         const city = label === noCity ? '' : label;
         for (const { id, name, co, type = entity } of by[layer] ?? []) {
-          rows.push({ type, layer, layerLabel, color, id, name, co: co || (type === 'company' ? name : ''), city, st });
+          rows.push({ type, layer, layerLabel, color, id, name, co: co || (isAccount(type) ? name : ''), city, st });
         }
       }
     }

@@ -140,7 +140,7 @@ export function _geoSugEvent(state: string): void {
   const name = _geoStName(state);
   showToast({ kind: 'info', title: `New event in ${name}`, msg: `Set the location to ${name} — the map counts events by state.` });
   _geoEventState = state;
-  on.goCustomEntity('event');
+  on.goCustomEntity(_geoLayerBy('events')?.entity ?? 'marketing_event');
 }
 
 export async function _geoSugEnrich(pressed: HTMLButtonElement): Promise<void> {

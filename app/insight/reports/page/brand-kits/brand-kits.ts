@@ -9,6 +9,9 @@ import { brandKits, largestLogo, removeBrandKit, saveBrandKit as saveKit, usualK
 
 /** The kit in the form; null for a new one. */
 export let _editingBrandKitId: string | null = null;
+const doubleClickMs = 400;
+/** When the form was last emptied after a save: the second half of a double click would save it empty. */
+let emptiedAt = -Infinity;
 /** What the form said of that kit when it was opened. */
 let shownKit: ReturnType<typeof given> | undefined;
 
@@ -101,7 +104,7 @@ function dataAddress(file: File): Promise<string> {
 
 export function _brandKitSubmit(submit: Event): void {
   submit.preventDefault();
-  void saveBrandKit();
+  if (performance.now() - emptiedAt > doubleClickMs) void saveBrandKit();
 }
 
 const text = (id: string): string => find(id)?.value.trim() ?? '';
@@ -125,6 +128,7 @@ export async function saveBrandKit(): Promise<void> {
   const answer = await ask(saveKit, { kit });
   if (!answer.ok) return void showToast({ kind: 'error', title: `Save failed: ${answer.error || 'unknown'}` });
   resetBrandKitForm();
+  emptiedAt = performance.now();
   await renderBrandKitList();
 }
 
