@@ -190,7 +190,9 @@ export async function _tdAiHistory(): Promise<void> {
   if (!place) return;
   place.hidden = false;
   drawInto('tdAiPast', html`<p class="muted td-pad">Loading past reads…</p>`);
+  const key = _tdViewQS(metricNow());
   const answer = await ask(aiReads, viewOf(metricNow()));
+  if (key !== _tdViewQS(metricNow())) return;
   if (!answer.ok) return drawInto('tdAiPast', problem(answer.error || 'Failed'));
   const { reads: past = [] } = answer;
   place.dataset['list'] = '1';
@@ -200,7 +202,10 @@ export async function _tdAiHistory(): Promise<void> {
 
 export async function _tdAiOpen(id: string): Promise<void> {
   drawInto('tdAiRead', html`<p class="muted td-pad">Opening…</p>`);
+  const key = _tdViewQS(metricNow());
   const answer = await ask(aiReads, { id });
+  // It would stand below another view's charts as theirs.
+  if (key !== _tdViewQS(metricNow())) return;
   const read: AiRead | undefined = answer.ok ? answer.read : undefined;
   if (!read) return drawInto('tdAiRead', problem((!answer.ok && answer.error) || 'Not found'));
   drawInto(

@@ -89,9 +89,15 @@ function personRow(person: routes.RosterPerson, people: readonly routes.RosterPe
   });
 }
 
+/** The department that is being typed, if any. */
+const typing = (): HTMLInputElement | null => document.querySelector('#orgRosterMount input:focus');
+
 export async function _orgRenderTeam(): Promise<void> {
   const answer = await ask(routes.orgRoster, {});
   if (answer.ok) _orgKeep.people(answer.people);
+  const input = typing();
+  // It is drawn again once that is saved.
+  if (input && input.value !== input.defaultValue) return;
   const people = _orgRosterPeople;
   const none =
     answer.ok && answer.orgId
@@ -168,5 +174,6 @@ export async function _orgSetReportsTo(installId: string, managerInstallId: stri
 export async function _orgSetDept(key: string, dept: string): Promise<void> {
   const answer = await ask(routes.setDept, { key, dept });
   if (!answer.ok) on.showToast({ kind: 'error', title: 'Department not saved', msg: answer.error });
-  await _orgRenderTeam();
+  // Who goes from one to the next keeps their place.
+  if (!typing()) await _orgRenderTeam();
 }

@@ -1,0 +1,27 @@
+import { expect, test } from 'vitest';
+import { on } from '#core/page/handlers.ts';
+import { serve } from '#core/page/testing.ts';
+import type { RosterPerson } from '../shared/routes.ts';
+
+const person = (key: string): RosterPerson => {
+  const none = { installId: '', email: '', role: '', phone: '', city: '', state: '', dept: '', reportsTo: '' };
+  return { ...none, key, name: key, hasInstance: false, isSelf: false, source: 'org' };
+};
+const people = [person('Ann'), person('Ben')];
+serve({
+  'GET /api/org/roster': { ok: true, orgId: 'org', people },
+  '/api/org/roster/dept': { ok: true },
+});
+await import('./second-half.ts');
+
+test('the next department can be typed while the last one is saved', async () => {
+  document.body.innerHTML = '<div id="orgRosterMount"></div>';
+  await on._orgRenderTeam();
+  const ofBen = (): HTMLInputElement => document.querySelectorAll('input')[1]!;
+  const saving = on._orgSetDept('Ann', 'Sales');
+  ofBen().focus();
+  await saving;
+  ofBen().value = 'Serv';
+  await on._orgRenderTeam();
+  expect([ofBen().value, document.activeElement]).toEqual(['Serv', ofBen()]);
+});
