@@ -313,6 +313,8 @@ test('a member’s scorecard goes to the manager of each of their rooms', async 
   await ben.store.put('shared_room', { ...room, id: 'own', managerInstallId: ben.loadConfig().installId! });
   await ben.store.put('company', { id: 'Comp-1', companyName: 'Harbor', space: 'work' });
   await ben.store.put('opportunity', { id: 'o1', companyId: 'Comp-1', stage: 'Closed Won', amount: 900, closeDate: today.slice(0, 10) });
+  const quiet = { stage: 'Closed Won', amount: 50, closeDate: today.slice(0, 10), teamSyncOff: true };
+  await ben.store.put('opportunity', { id: 'o2', companyId: 'Comp-1', ...quiet });
   expect(await ben.use(computeScorecard)()).toMatchObject({ name: 'Ben', metrics: { revenueQTD: 900, dealsWon: 1 } });
   expect(await ben.use(teamStats).pushTeamStats()).toBe(2);
   const sent = await ann.use(transport).shareHubPull('ann@quill.example', { all: true, fresh: true });

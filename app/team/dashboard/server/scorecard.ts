@@ -18,7 +18,7 @@ export async function ownScorecard(app: App): Promise<Scorecard> {
   const quarter = fiscal.of(now, start);
   let first = quarter;
   while (first.q > 1) first = fiscal.before(first, start);
-  const all = await gather(app, { since: quarter.start, until: now, label: '' }, { ownOnly: true });
+  const all = await gather(app, { since: quarter.start, until: now, label: '' }, { ownOnly: true, forOthers: true });
   const won = all.deals.filter(({ outcome, closedAt }) => outcome === 'won' && closedAt >= first.start && closedAt <= now);
   const revenue = (since: number): number => won.reduce((sum, { closedAt, amount }) => sum + (closedAt >= since ? amount : 0), 0);
   const [row] = all.reps;

@@ -83,7 +83,8 @@ export interface CallNote {
   aiOpenPricing?: unknown;
 }
 
-const labels = ['meeting summary:', 'summary:', 'transcript:'];
+const transcript = 'transcript:';
+const labels = ['meeting summary:', 'summary:', transcript];
 
 /** A text without the label that it begins with. */
 export function _tsNoteStripLabel(given: string): string {
@@ -91,13 +92,19 @@ export function _tsNoteStripLabel(given: string): string {
   const label = labels.find((each) => words.toLowerCase().startsWith(each));
   return (label ? words.slice(label.length).replace(/^\n/, '') : words).trim();
 }
-const isLabelled = ({ text: words = '' }: CallNote): boolean => labels.some((label) => words.trimStart().toLowerCase().startsWith(label));
+const begins = ({ text: words = '' }: CallNote, label: string): boolean => words.trimStart().toLowerCase().startsWith(label);
 const beforeTranscript = (words: string): string => words.split(/\n[^\S\n]*transcript:/i)[0]!;
 const isRead = ({ aiEvaluation, aiHighlights }: CallNote): boolean => Boolean(text(aiEvaluation)) || list(aiHighlights, 1).length > 0;
 
+/** The note with a summary; where nobody wrote one and no AI read the transcript, that itself. */
+function labelledOf(notes: readonly CallNote[]): CallNote | undefined {
+  const summary = notes.find((note) => labels.some((label) => label !== transcript && begins(note, label)));
+  return summary ?? (notes.some(isRead) ? undefined : notes.find((note) => begins(note, transcript)));
+}
+
 /** The recap that the notes of one call hold. */
 export function noteParts(notes: readonly CallNote[]): NoteParts {
-  const [read, labelled] = [notes.find(isRead), notes.find(isLabelled)];
+  const [read, labelled] = [notes.find(isRead), labelledOf(notes)];
   const own = labelled ? _tsNoteStripLabel(beforeTranscript(labelled.text ?? '')) : '';
   return {
     summary: (own || text(read?.aiEvaluation)).slice(0, 1500),
@@ -110,7 +117,7 @@ export function noteParts(notes: readonly CallNote[]): NoteParts {
 
 /** The same in one text, for who reads the summary and not the transcript. */
 export function _tsSummaryFromNoteGroup(notes: readonly CallNote[]): string {
-  const labelled = notes.find(isLabelled);
+  const labelled = labelledOf(notes);
   if (labelled) return _tsNoteStripLabel(beforeTranscript(labelled.text ?? ''));
   const read = notes.find(isRead);
   const [highlights, nextSteps] = [list(read?.aiHighlights, Infinity), list(read?.aiNextSteps, Infinity)];

@@ -164,6 +164,8 @@ test('a labelled note gives its summary without the transcript', () => {
     summary: 'They want two.',
     nextSteps: ['Call'],
   });
+  const pasted = { text: 'Transcript:\nAnn: Hello' };
+  expect([noteParts([pasted]).summary, noteParts([{ ...pasted, aiEvaluation: 'Ready' }]).summary]).toEqual(['Ann: Hello', 'Ready']);
   expect(_tsNoteStripLabel('  Summary: x')).toBe('x');
 });
 
