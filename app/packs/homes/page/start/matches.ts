@@ -124,8 +124,11 @@ export function _zvsMRedrawCards(): void {
   if (!view) return;
   const bar = document.getElementById('zvsMBar');
   if (bar) bar.outerHTML = barHtml(view).text;
-  for (const box of document.querySelectorAll<HTMLInputElement>('#zvStartStage [data-zvs-pick]'))
+  for (const box of document.querySelectorAll<HTMLInputElement>('#zvStartStage [data-zvs-pick]')) {
+    // A buyer with two searches has two rows.
+    box.checked = view.sel[box.dataset['zvsPick'] ?? ''] === true;
     box.closest('.li')?.classList.toggle('zvs-picked', box.checked);
+  }
 }
 
 function asked(view: AnyView): QueueMatches {
@@ -188,7 +191,7 @@ function tickBox({ sel }: Ticked, id: string, label: string): Html {
   const own = {
     type: 'checkbox',
     class: 'chk',
-    'data-zvs-pick': '',
+    'data-zvs-pick': id,
     checked: sel[id],
     'aria-label': `Pick ${label}`,
     onchange: call('_zvsMSel', id, checked),

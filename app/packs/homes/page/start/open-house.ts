@@ -90,7 +90,9 @@ export async function _zvsOhPick(id: string): Promise<void> {
   const [setup, matched] = await Promise.all([ask(openHouseSetup, { listing: id }), ask(listingBuyers, { id })]);
   stage().setBusy(false);
   const { hosts, fromName } = setup.ok ? setup : { hosts: [], fromName: '' };
-  const buyers = matched.ok ? matched.rows.filter(({ contactId, fit }) => contactId && (fit === 'high' || fit === 'mid')) : [];
+  const fitting = matched.ok ? matched.rows.filter(({ contactId, fit }) => contactId && (fit === 'high' || fit === 'mid')) : [];
+  // Whoever has several searches is one buyer; the best fit comes first.
+  const buyers = fitting.filter(({ contactId }, at) => fitting.findIndex((one) => one.contactId === contactId) === at);
   const ticked = hosts.filter(({ role }, at) => at === 0 || /listing agent/i.test(role)).map((one) => [one.id, true]);
   const invited = buyers.filter(({ fit, email }) => fit === 'high' && email).map(({ contactId }) => [contactId, true]);
   const o = { ...view.o, hosts: Object.fromEntries(ticked), invite: Object.fromEntries(invited), fromName };

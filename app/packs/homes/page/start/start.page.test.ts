@@ -165,7 +165,8 @@ test('an open house moves with its kind until its hours were chosen, and says wh
     starred: false,
     requestedAt: '',
   };
-  const rows = [buyer, { ...buyer, contactId: 'B2', email: '' }, { ...buyer, contactId: 'B3', fit: 'low' }];
+  // Ana has two searches.
+  const rows = [buyer, { ...buyer, contactId: 'B2', email: '' }, { ...buyer, contactId: 'B3', fit: 'low' }, { ...buyer, fit: 'mid' }];
   answers['/api/listing/buyers'] = { ok: true, rows, counts: {} };
   await openOh('H1');
   const state = (): OhView => on._zvsWizCtx().ST.cur as OhView;
