@@ -97,12 +97,17 @@ export async function _bzAfterPublish(zoneId: string): Promise<void> {
 }
 
 /** Brings what the buyers did on their page; nothing for one that is not published. */
-async function pull({ live, roomId, feed }: StartZone): Promise<{ ok: true; fresh: number } | { ok: false; error: string } | undefined> {
+async function pull({
+  id,
+  live,
+  roomId,
+  feed,
+}: StartZone): Promise<{ ok: true; fresh: number } | { ok: false; error: string } | undefined> {
   if (!live || !roomId) return undefined;
   const answer = await ask(pullZone, { id: roomId });
   if (!answer.ok) return answer;
   const before = new Set(feed.map(({ at }) => at));
-  const after = await ask(startZone, { id: mine()?.Z.id ?? '' });
+  const after = await ask(startZone, { id });
   return { ok: true, fresh: after.ok ? after.feed.filter(({ at }) => !before.has(at)).length : 0 };
 }
 
