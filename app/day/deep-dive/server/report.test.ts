@@ -9,6 +9,7 @@ test('a report holds the account’s deals and people, is kept, and becomes a PD
   onTestFinished(() => app.close());
   await app.store.put('company', { id: 'harlow', companyName: 'Harlow & Co' });
   await app.store.put('contact', { id: 'dana', firstName: 'Dana', lastName: 'Lee', companyId: 'harlow' });
+  await app.store.put('contact', { id: 'guess', firstName: 'Guess', lastName: 'Ed', companyId: 'harlow', _pendingConfirm: true } as never);
   await app.store.put('opportunity', { id: 'deal', name: 'Sensors <3', amount: '12k', stage: 'Proposal', companyId: 'harlow' });
 
   const ratings = '<h2>Ratings</h2><script>alert(1)</script>';

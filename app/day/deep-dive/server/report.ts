@@ -20,6 +20,7 @@ import { localDay } from '#book/records/shared/calendar-day.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
 import { displayName } from '#book/records/shared/record-name.ts';
 import { fullMoney } from '#book/records/shared/short-money.ts';
+import { isUnderReview } from '#book/records/shared/under-review.ts';
 import { deleteReport, reportPdf, savedReport, savedReports, writeReport, type AccountReport } from '../shared/report.ts';
 
 const gone = (): Reply => refuse(404, 'This report is not there any more.');
@@ -72,7 +73,9 @@ async function readingOf(app: App, company: Company): Promise<{ html: string; ai
 async function write(app: App, company: Company, ratings: string): Promise<{ report: AccountReport; aiError: string }> {
   const { store } = app;
   const companyId = company.id;
-  const [contacts, deals] = await Promise.all([store.find('contact', { companyId }), store.find('opportunity', { companyId })]);
+  const found = await Promise.all([store.find('contact', { companyId }), store.find('opportunity', { companyId })]);
+  // What an AI proposed is not on file until the user says so.
+  const [contacts, deals] = [found[0].filter((one) => !isUnderReview(one)), found[1].filter((one) => !isUnderReview(one))];
   const { html, aiError } = await readingOf(app, company);
   const companyName = displayName('company', company) || 'Account';
   const report = await store.put('account_report', {

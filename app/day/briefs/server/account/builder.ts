@@ -10,6 +10,7 @@ import { isLost, isOpen, isWon } from '#book/deals/shared/stages.ts';
 import { _cfDayOf } from '#book/records/shared/calendar-day.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
 import { displayName } from '#book/records/shared/record-name.ts';
+import { isUnderReview } from '#book/records/shared/under-review.ts';
 import { zoneMaterial } from '#zones/hub/server/door.ts';
 import type { AccountCall, Submission } from '#zones/hub/shared/material.ts';
 import { quoteRequests } from '#zones/quotes/server/door.ts';
@@ -155,7 +156,8 @@ export interface DealFact {
 
 export async function _briefDealFacts({ store }: App, accountId: string): Promise<DealFact[]> {
   const deals = await store.find('opportunity', { companyId: accountId });
-  return deals.map((deal) => {
+  return deals.flatMap((deal) => {
+    if (isUnderReview(deal)) return [];
     const stage = deal.stage ?? '';
     const [won, lost, open] = [isWon({ stage }), isLost({ stage }), isOpen({ stage })];
     const ended = open ? '' : closedAt(deal);

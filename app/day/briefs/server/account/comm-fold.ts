@@ -6,6 +6,7 @@ import { accountWith } from '#book/companies/server/door.ts';
 import { isAccount } from '#book/records/shared/entity-type.ts';
 import { ai } from '#ai/models/server/door.ts';
 import { mailIndex } from '#mail/mailbox/server/door.ts';
+import { messages } from '#outreach/texts/server/door.ts';
 import { recordIdOf } from '../../shared/account-brief.ts';
 import { accountOf } from './doc-fold.ts';
 import { folding, isFolded } from './fold.ts';
@@ -33,6 +34,7 @@ async function newsByAccount(app: App, since: string): Promise<Map<string, strin
     if (dir === 'in' && !gone) note(acct, at);
     return true;
   });
+  for (const { contactId, at } of await use(messages)._smsRecent()) note(store.get('contact', contactId)?.companyId, at);
   // Documents that teammates share arrive without a reading of their own here.
   await eachInSteps(await store.findLiteSoon('document', ['entityType', 'entityId', 'companyId', 'createdAt', 'updatedAt']), (row) => {
     const at = String(row.updatedAt || row.createdAt || '');

@@ -1,7 +1,9 @@
 import { expect, onTestFinished, test, vi } from 'vitest';
+import { provide, type ServerFeature } from '#core/server/feature.ts';
 import { startTestApp, type TestApp } from '#core/server/testing.ts';
 import { evaluateMeeting } from '#book/notes/shared/note-routes.ts';
 import { features } from '#features.server.ts';
+import { messages, type Messages } from '#outreach/texts/server/door.ts';
 import { scriptAi } from '../../../../../services/stand-ins/ai.ts';
 import { accountBrief, briefStatus, pruneBrief, refreshBrief, type AccountBrief } from '../../shared/account-brief.ts';
 import { accountBriefs } from '../door.ts';
@@ -12,8 +14,8 @@ const companyId = 'c1';
 const about = { companyId, entityType: 'company', entityId: companyId };
 const ago = (days: number): string => new Date(Date.now() - days * 86_400_000).toISOString();
 
-async function startApp(): Promise<TestApp> {
-  const app = await startTestApp(features);
+async function startApp(...more: ServerFeature[]): Promise<TestApp> {
+  const app = await startTestApp([...features, ...more]);
   onTestFinished(() => app.close());
   await app.saveConfig({ userEmail: 'elin@quill.example', orgName: 'Quillstone' });
   await app.store.put('company', { id: companyId, companyName: 'Marsvik Seafood', companyUrl: 'marsvik.example' });
@@ -65,6 +67,32 @@ test('an update reads only what is new, and tells where each fact came from', as
   expect([ai.asked[1]?.prompt.includes('We open it in May'), ai.asked[1]?.prompt.includes('summer this')]).toEqual([true, false]);
   expect(await briefOf(app)).toMatchObject({ signals: ['A second site opens in May [email]'], priorities: [expect.any(String)] });
   expect((await briefOf(app)).lastFullAt).toBeUndefined();
+});
+
+test('neither mail to the private mailbox nor a deal that an AI only proposed is in the brief of an account', async () => {
+  const app = await startApp();
+  await app.saveConfig({ gmailEmail: 'elin@quill.example', extraInboxes: [{ email: 'elin@gmail.com' }] as never });
+  const ai = await scriptAi(app, said([]));
+  const mail = { from: 'Dana <dana@gmail.com>', addr: 'dana@gmail.com', contactId: 'p1', dir: 'in', date: ago(0) } as const;
+  await app.store.put('email', { id: 'm1', subject: 'The second site', accountEmail: 'elin@quill.example', ...mail });
+  await app.store.put('email', { id: 'm2', subject: 'My divorce', accountEmail: 'elin@gmail.com', ...mail });
+  await app.store.put('opportunity', { id: 'd1', name: 'Guessed', companyId, stage: 'Proposal', _pendingConfirm: true } as never);
+  await app.api(refreshBrief, { companyId });
+  const prompt = ai.asked[0]?.prompt ?? '';
+  expect(['The second site', 'My divorce', 'Guessed'].map((words) => prompt.includes(words))).toEqual([true, false, false]);
+});
+
+test('a rebuild that is asked for in two windows at once reads everything once', async () => {
+  const texts = Promise.withResolvers<unknown>();
+  const _smsThread = vi.fn(() => texts.promise);
+  const app = await startApp({ services: [provide(messages, () => ({ _smsThread }) as unknown as Messages)] });
+  await app.store.patch('contact', 'p1', { mobile: '(503) 555-0123' });
+  const ai = await scriptAi(app, said([]));
+  const both = Promise.all([rebuilt(app), rebuilt(app)]);
+  await vi.waitFor(() => expect(_smsThread).toHaveBeenCalledTimes(2));
+  texts.resolve({ ok: false, reason: 'no-access' });
+  await both;
+  expect(ai.asked).toHaveLength(1);
 });
 
 test('a fact that was marked obsolete stays away after a rebuild, from whatever source it comes', async () => {
@@ -156,6 +184,22 @@ test('the sweep reads new conversations of accounts that have a brief, each once
   await _commFold(app);
   await _commFold(app);
   expect([ai.asked.length, ai.asked[1]?.prompt.includes('second gateway')]).toEqual([2, true]);
+});
+
+test('the sweep follows text messages too', async () => {
+  const rows: { id: string; at: string; fromMe: boolean; text: string }[] = [];
+  const texting = {
+    _smsThread: async () => ({ ok: true, rows, handles: 1 }),
+    _smsRecent: async () => rows.slice(-1).map((row) => ({ ...row, contactId: 'p1', name: 'Dana', attachment: false })),
+  } as unknown as Messages;
+  const app = await startApp({ services: [provide(messages, () => texting)] });
+  await app.store.patch('contact', 'p1', { mobile: '(503) 555-0123' });
+  const ai = await scriptAi(app, said([]));
+  await app.api(refreshBrief, { companyId });
+  await _commFold(app);
+  rows.push({ id: 't1', at: ago(0), fromMe: false, text: 'Can you bring two?' });
+  await _commFold(app);
+  expect(ai.asked.map(({ prompt }) => prompt.includes('Can you bring two?'))).toEqual([false, true]);
 });
 
 test('the brief of a partner is written from its mail and clips too, and follows them', async () => {

@@ -5,6 +5,7 @@ import { domainName } from '#core/shared/domain.ts';
 import { isOpen, isWon } from '#book/deals/shared/stages.ts';
 import { amountOf } from '#book/deals/shared/money.ts';
 import { comparable } from '#book/records/shared/comparable.ts';
+import { isUnderReview } from '#book/records/shared/under-review.ts';
 import { _domainFromEmail } from '#mail/mailbox/shared/domain-from-email.ts';
 import { isFreeMail } from '#mail/mailbox/shared/free-mail.ts';
 import { _briefFactKey, factLists, factText, untagged, type AccountBrief, type Fact } from '../../shared/account-brief.ts';
@@ -38,7 +39,7 @@ export function ownNamesOf({ companyName, orgName, userEmail, gmailEmail, workEm
 }
 
 export async function contextOf({ store, loadConfig, now }: App, accountId: string, name: string): Promise<AccountContext> {
-  const own = await store.find('opportunity', { companyId: accountId });
+  const own = (await store.find('opportunity', { companyId: accountId })).filter((deal) => !isUnderReview(deal));
   const dealIds = own.map(({ id }) => id);
   // One that was made on a deal may name no account.
   const activities = await store.findAny('activity', { companyId: [accountId], opportunityId: dealIds, oppId: dealIds });

@@ -11,6 +11,7 @@ import { textOf, type Note } from '#book/notes/shared/note.ts';
 import { isAccount } from '#book/records/shared/entity-type.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
 import { displayName, personName } from '#book/records/shared/record-name.ts';
+import { wall } from '#mail/filing/server/door.ts';
 import { mailIndex } from '#mail/mailbox/server/door.ts';
 import { type AnyMail, timeOf } from '#mail/mailbox/shared/message.ts';
 import { calendarAnswer } from '#outreach/tracking/shared/intent.ts';
@@ -84,10 +85,12 @@ async function mailsOf({ store, use }: App, accountId: string): Promise<BriefIte
     return found.length < mostMails;
   });
   const items: BriefItem[] = [];
+  // A friend on file may also write to the user's private mailbox, which no AI reads for work.
+  const isOfWork = use(wall)._sideOf(accountId) === 'life' ? () => true : await use(wall).mailOf('work');
   for (const table of ['email', 'email_send'] as const) {
     const ids = found.flatMap(({ tbl, id }) => (tbl === table ? id : []));
     await eachInSteps(store.findLeanIds(table, ids) as AnyMail[], (mail) => {
-      if (mailCounts(mail)) items.push({ kind: 'mail', at: timeOf(mail), rec: recOf(mail) });
+      if (mailCounts(mail) && isOfWork(mail, 'in')) items.push({ kind: 'mail', at: timeOf(mail), rec: recOf(mail) });
     });
   }
   return items;

@@ -48,14 +48,21 @@ async function inBackground(app: App, { recordId, type, items, full, remaining }
 
 async function refresh(app: App, recordId: string, full: boolean, given: string): Promise<BriefRefreshed | Reply> {
   const [jobs, folds] = [app.use(_briefJobs), app.use(folding)];
-  const under = jobs.get(recordId);
-  if (under?.running) return { ok: true, started: true, total: under.total };
+  const underWay = (): BriefRefreshed | undefined => {
+    const job = jobs.get(recordId);
+    return job?.running ? { ok: true, started: true, total: job.total } : undefined;
+  };
+  const before = underWay();
+  if (before) return before;
   const type = typeOf(app, recordId, given);
   if (!type) return refuse(404, 'That record is not on file any more.');
   if (!app.use(ai)._aiReady()) return refuse(409, noAiYet.error);
 
   const brief = app.store.get('account_brief', briefIdOf(recordId));
   const items = await allItems(app, type, recordId);
+  // Another window may have pressed it meanwhile.
+  const meanwhile = underWay();
+  if (meanwhile) return meanwhile;
   if (!items.length)
     return { ok: true, brief: null, note: 'Nothing to build from yet: there is no note, mail, call or document on this record.' };
   const fresh = full || !brief ? items : items.filter((item) => !isFolded(brief, item));
