@@ -3,7 +3,7 @@ import { beforeEach, expect, test, vi } from 'vitest';
 import { html, type Html } from '../html.ts';
 import { openFrame } from '../testing.ts';
 import { button } from './button.ts';
-import { openDialog } from './dialog.ts';
+import { onPressBeside, openDialog } from './dialog.ts';
 import { field, textArea } from './field.ts';
 
 beforeEach(openFrame);
@@ -86,4 +86,21 @@ test('what is typed beside "Add" is added before the filled button does its work
   await new Promise((soon) => setTimeout(soon, 100));
   expect(done.slice(2)).toEqual(['add Ada']);
   dialog.close();
+});
+
+test('a press beside a dialog leaves it; one in its margin does not, nor a selection that ends beside it', () => {
+  document.body.style.zoom = '1.2';
+  const leave = vi.fn();
+  const dialog = openDialog({ title: 'New', body: name });
+  onPressBeside(dialog, leave);
+  const { right, bottom } = dialog.getBoundingClientRect();
+  const [margin, beside] = [-6, 6].map((by) => ({ clientX: right + by, clientY: bottom - 20, bubbles: true }));
+  const press = (from: object, to: object, began: Element = dialog): number => {
+    began.dispatchEvent(new PointerEvent('pointerdown', from));
+    dialog.dispatchEvent(new MouseEvent('click', to));
+    return leave.mock.calls.length;
+  };
+  expect([press(margin!, margin!), press(margin!, beside!, dialog.querySelector('input')!), press(beside!, beside!)]).toEqual([0, 0, 1]);
+  dialog.close();
+  document.body.style.zoom = '';
 });

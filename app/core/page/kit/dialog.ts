@@ -161,6 +161,17 @@ export function openDialog(options: DialogOptions): HTMLDialogElement {
   return made;
 }
 
+/** Runs `leave` when the user presses beside a dialog: not in its margin, and not where a selection ends that began in it. */
+export function onPressBeside(dialog: HTMLDialogElement, leave: () => unknown): void {
+  const isBeside = ({ target, clientX: x, clientY: y }: MouseEvent): boolean => {
+    const { left, right, top, bottom } = dialog.getBoundingClientRect();
+    return target === dialog && (x < left || x > right || y < top || y > bottom);
+  };
+  let beganInside = false;
+  dialog.addEventListener('pointerdown', (press) => (beganInside = !isBeside(press)));
+  dialog.addEventListener('click', (press) => !beganInside && isBeside(press) && leave());
+}
+
 /** Closes the dialog that an element stands in. */
 export function _dialogClose(inside: Element): void {
   inside.closest('dialog')?.close();

@@ -1,6 +1,6 @@
 import { on } from '#core/page/handlers.ts';
 import type { Html } from '#core/page/html.ts';
-import { openDialog } from '#core/page/kit.ts';
+import { onPressBeside, openDialog } from '#core/page/kit.ts';
 import { closeOrAsk, keepsTyped } from '#core/page/questions.ts';
 
 const id = 'ddModalOverlay';
@@ -21,9 +21,7 @@ export function _ddModal(title: string, inner: Html): void {
   };
   const dialog = openDialog({ id, title, body: inner, width: 600, closed });
   keepsTyped(dialog, () => isTypedIn(dialog));
-  dialog.addEventListener('click', ({ target }) => {
-    if (target === dialog) void closeOrAsk(dialog, isTypedIn(dialog));
-  });
+  onPressBeside(dialog, () => closeOrAsk(dialog, isTypedIn(dialog)));
   // Enter in a field does what the form is for, and never closes it over what is typed.
   dialog.querySelector('form')?.addEventListener('submit', (sent) => {
     sent.preventDefault();

@@ -1,5 +1,5 @@
 import type { Html } from '#core/page/html.ts';
-import { openDialog } from '#core/page/kit.ts';
+import { onPressBeside, openDialog } from '#core/page/kit.ts';
 
 /** Shows something to read over the page, one at a time; a press beside it closes it too. */
 export function _zvShowModal(title: string, body: Html, { wide = false }: { wide?: boolean } = {}): HTMLDialogElement {
@@ -7,6 +7,6 @@ export function _zvShowModal(title: string, body: Html, { wide = false }: { wide
   earlier?.close();
   earlier?.remove();
   const dialog = openDialog({ id: 'zvShowModal', title, body, width: wide ? 720 : 460 });
-  dialog.addEventListener('click', ({ target }) => target === dialog && dialog.close());
+  onPressBeside(dialog, () => dialog.close());
   return dialog;
 }

@@ -1,7 +1,7 @@
 // How the conversations of this window look.
 import { call, value } from '#core/page/handlers.ts';
 import { html } from '#core/page/html.ts';
-import { button, field, openDialog, select } from '#core/page/kit.ts';
+import { button, field, onPressBeside, openDialog, select } from '#core/page/kit.ts';
 import { keep, kept } from '#core/page/kept.ts';
 
 const storedUnder = 'zovira_chatPrefs';
@@ -68,5 +68,5 @@ export function _chatPrefsOpen(roomId: string): void {
     actions: html`${button({ label: 'Reset to default', press: call('_chatPrefsApply', defaults, roomId) })}
       ${button({ label: 'Done', kind: 'primary', more: { type: 'submit' } })}`,
   });
-  dialog.addEventListener('click', ({ target }) => target === dialog && dialog.close());
+  onPressBeside(dialog, () => dialog.close());
 }

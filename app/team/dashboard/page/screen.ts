@@ -4,7 +4,7 @@ import { download } from '#core/page/download.ts';
 import { drawInto, typed } from '#core/page/form-lines.ts';
 import { call, element, on, value } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
-import { button, card, empty, field, iconButton, openDialog, pageHead, select, tabs, tryAgain, waitingRows } from '#core/page/kit.ts';
+import { button, card, empty, field, iconButton, onPressBeside, openDialog, pageHead, select, tabs, tryAgain, waitingRows } from '#core/page/kit.ts';
 import { lateRows } from '#core/page/late-rows.ts';
 import { counted } from '#core/shared/counted.ts';
 import { _zvTodayLocal, localDay } from '#book/records/shared/calendar-day.ts';
@@ -244,7 +244,7 @@ export function _tdCustomOpen(): void {
     // Whoever leaves it sees the range that still holds.
     closed: () => drawInto('tdHead', html`${head()}${offerHub()}`),
   });
-  dialog.addEventListener('click', (press) => press.target === dialog && dialog.close());
+  onPressBeside(dialog, () => dialog.close());
   document.getElementById('tdFrom')?.focus();
 }
 

@@ -3,7 +3,7 @@ import { ask } from '#core/page/ask.ts';
 import { drawInto, typed } from '#core/page/form-lines.ts';
 import { call, element, event, on } from '#core/page/handlers.ts';
 import { attributes, html, type Html } from '#core/page/html.ts';
-import { avatar, button, empty, field, figure, openDialog, openFloat } from '#core/page/kit.ts';
+import { avatar, button, empty, field, figure, onPressBeside, openDialog, openFloat } from '#core/page/kit.ts';
 import { counted } from '#core/shared/counted.ts';
 import { holds } from '#core/shared/searched.ts';
 import { _cfDayOf } from '#book/records/shared/calendar-day.ts';
@@ -127,7 +127,7 @@ export async function _teamReportOpen(press: Event): Promise<void> {
     submit.preventDefault();
     void _teamReportRun();
   };
-  dialog.addEventListener('click', ({ target }) => target === dialog && dialog.close());
+  onPressBeside(dialog, () => dialog.close());
   document.getElementById('teamReportName')?.focus();
 }
 

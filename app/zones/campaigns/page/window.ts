@@ -2,7 +2,7 @@
 import { ask } from '#core/page/ask.ts';
 import { expose, on, wrap } from '#core/page/handlers.ts';
 import { html } from '#core/page/html.ts';
-import { openDialog, waitingRows } from '#core/page/kit.ts';
+import { onPressBeside, openDialog, waitingRows } from '#core/page/kit.ts';
 import { closeOrAsk, keepsTyped } from '#core/page/questions.ts';
 import { campaignSetup } from '../shared/campaign.ts';
 import * as inside from './inside.ts';
@@ -41,9 +41,7 @@ export async function open(id: string): Promise<void> {
     closed: () => on._zvZoneCampRedraw(id),
   });
   keepsTyped(dialog, isTyped);
-  dialog.addEventListener('mousedown', ({ target }) => {
-    if (target === dialog) void closeOrAsk(dialog, isTyped());
-  });
+  onPressBeside(dialog, () => closeOrAsk(dialog, isTyped()));
   const setup = await ask(campaignSetup, { id }).catch((error: Error) => ({ ok: false as const, error: error.message }));
   if (state.id !== id || !dialog.isConnected) return;
   if (setup.ok) state.setup = setup;

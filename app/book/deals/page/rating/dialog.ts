@@ -2,7 +2,7 @@ import { ask } from '#core/page/ask.ts';
 import { changedFields, isTypedIn } from '#core/page/changed-fields.ts';
 import { call, element, on } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
-import { button, empty, facts, figure, openDialog, progress, select, textArea, tryAgain, waitingRows } from '#core/page/kit.ts';
+import { button, empty, facts, figure, onPressBeside, openDialog, progress, select, textArea, tryAgain, waitingRows } from '#core/page/kit.ts';
 import { closeOrAsk, keepsTyped } from '#core/page/questions.ts';
 import { oneRecord } from '#book/records/shared/record-routes.ts';
 import type { Opportunity } from '../../shared/opportunity.ts';
@@ -85,7 +85,7 @@ export async function _oppDealModal(oppId: string): Promise<void> {
     closed: () => void on._entityDetailRefresh(),
   });
   keepsTyped(dialog);
-  dialog.addEventListener('click', (press) => press.target === dialog && void closeOrAsk(dialog, isTypedIn(dialog)));
+  onPressBeside(dialog, () => closeOrAsk(dialog, isTypedIn(dialog)));
   await _oppDealRender(oppId);
 }
 

@@ -5,7 +5,7 @@ import { copyText } from '#core/page/copy-text.ts';
 import { typed } from '#core/page/form-lines.ts';
 import { call, element, on } from '#core/page/handlers.ts';
 import { attributes, html, type Html } from '#core/page/html.ts';
-import { button, checkbox, facts, field, openDialog, select } from '#core/page/kit.ts';
+import { button, checkbox, facts, field, onPressBeside, openDialog, select } from '#core/page/kit.ts';
 import { capital } from '#core/shared/capital.ts';
 import { quickNote } from '#book/notes/shared/note-routes.ts';
 import { _zvTodayLocal } from '#book/records/shared/calendar-day.ts';
@@ -66,7 +66,7 @@ function showText(id: string, title: string, text: string, { head, action }: { h
     body: html`${head}<pre id="zvDocTextPre" class="doc-text" tabindex="0">${text}</pre>`,
     actions: html`${button({ label: 'Copy', press: call('_zvDocTextCopy', element) })}${action}${button({ label: 'Close', press: call('_dialogClose', element) })}`,
   });
-  dialog.addEventListener('click', (press) => press.target === dialog && dialog.close());
+  onPressBeside(dialog, () => dialog.close());
 }
 
 export async function _docShowTextModal(docId: string): Promise<void> {

@@ -1,7 +1,7 @@
 import { ask } from '#core/page/ask.ts';
 import { call, element, on } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
-import { button, empty, field, icon, openDialog, pill, row, sectionHead, tryAgain, type IconKey } from '#core/page/kit.ts';
+import { button, empty, field, icon, onPressBeside, openDialog, pill, row, sectionHead, tryAgain, type IconKey } from '#core/page/kit.ts';
 import { typedSearch } from '#core/page/typing-pause.ts';
 import { comparable } from '#book/records/shared/comparable.ts';
 import { saveRecord } from '#book/records/shared/record-routes.ts';
@@ -111,7 +111,7 @@ export function _zvFilesPickDest(title: string, fileNames: readonly string[] = [
   );
   search.addEventListener('input', () => finding.search(search.value.trim()));
   dialog.addEventListener('keydown', (press) => followKeys(press, search, shownFor === search.value.trim()));
-  dialog.addEventListener('click', (press) => press.target === dialog && dialog.close());
+  onPressBeside(dialog, () => dialog.close());
   findAgain = () => finding.search(search.value.trim());
   finding.search('');
   if (fileNames[0]) void _dropSuggest(dialog.querySelector('#dropSuggested')!, fileNames[0]);

@@ -1,7 +1,7 @@
 import { call, element, on } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
 import { button } from '#core/page/kit/button.ts';
-import { openDialog } from '#core/page/kit/dialog.ts';
+import { onPressBeside, openDialog } from '#core/page/kit/dialog.ts';
 
 function summary(companyId: string, name: string): Html {
   try {
@@ -15,7 +15,7 @@ function summary(companyId: string, name: string): Html {
 
 /** Closes a dialog also by a press beside it. */
 export function closeOutside(dialog: HTMLDialogElement): void {
-  dialog.addEventListener('click', (press) => press.target === dialog && dialog.close());
+  onPressBeside(dialog, () => dialog.close());
 }
 
 /** Shows the account from far above: what its notes come to. */

@@ -2,7 +2,7 @@
 import { ask, noServer } from '#core/page/ask.ts';
 import { call, on } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
-import { button, iconButton, openDialog, partHead } from '#core/page/kit.ts';
+import { button, iconButton, onPressBeside, openDialog, partHead } from '#core/page/kit.ts';
 import { showToast } from '#core/page/toast.ts';
 import type { InboxMessage } from '#mail/inbox/shared/message.ts';
 import { archiveMessages, readMessage, setDirection } from '#mail/inbox/shared/routes.ts';
@@ -138,7 +138,7 @@ export async function _ddViewOriginal(id: string): Promise<void> {
   document.querySelector<HTMLDialogElement>('dialog#ddOrigOverlay')?.close();
   const body = html`<div id="ddOrigBody">${on._inboxRenderMsgFull(answer.message, '_ddOriginalAgain')}</div>`;
   const dialog = openDialog({ id: 'ddOrigOverlay', title: 'Original email', width: 760, body });
-  dialog.addEventListener('click', ({ target }) => target === dialog && dialog.close());
+  onPressBeside(dialog, () => dialog.close());
 }
 
 /** Draws the open original again, once its pictures may show. */

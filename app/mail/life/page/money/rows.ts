@@ -2,7 +2,7 @@
 import { ask } from '#core/page/ask.ts';
 import { call, element, on } from '#core/page/handlers.ts';
 import { attributes, html, type Html } from '#core/page/html.ts';
-import { button, iconButton, logoTile, openDialog, row } from '#core/page/kit.ts';
+import { button, iconButton, logoTile, onPressBeside, openDialog, row } from '#core/page/kit.ts';
 import { showToast } from '#core/page/toast.ts';
 import { address } from '#core/shared/addresses.ts';
 import { counted } from '#core/shared/counted.ts';
@@ -147,9 +147,7 @@ export async function _billViewEmail(messageId: string, payUrl: string = ''): Pr
     body: on._inboxRenderMsgFull(answer.message),
     actions: html`${pay}`,
   });
-  dialog.addEventListener('click', ({ target }) => {
-    if (target === dialog) dialog.close();
-  });
+  onPressBeside(dialog, () => dialog.close());
 }
 
 const linkRestMs = 4000;

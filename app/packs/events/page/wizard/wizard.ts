@@ -3,7 +3,7 @@ import { ask } from '#core/page/ask.ts';
 import { atWork } from '#core/page/at-work.ts';
 import { call, element, on, value } from '#core/page/handlers.ts';
 import { attributes, html, type Html } from '#core/page/html.ts';
-import { button, checkbox, field, openDialog, select, textArea } from '#core/page/kit.ts';
+import { button, checkbox, field, onPressBeside, openDialog, select, textArea } from '#core/page/kit.ts';
 import { keepsTyped } from '#core/page/questions.ts';
 import { tableName } from '#core/shared/records.ts';
 import { saveRecord } from '#book/records/shared/record-routes.ts';
@@ -238,7 +238,7 @@ export async function openWizard(): Promise<void> {
     body: html`<p class="muted">Four short steps. Then it opens on the event, ready to publish.</p><div id="esStep"></div>`,
   });
   dialog.addEventListener('submit', (sent) => sent.preventDefault());
-  dialog.addEventListener('click', (press) => press.target === dialog && _zvEvSet.close());
+  onPressBeside(dialog, () => _zvEvSet.close());
   keepsTyped(dialog, () => {
     take();
     return Boolean(V.name || V.description);

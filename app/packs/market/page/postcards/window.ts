@@ -4,7 +4,7 @@ import { rememberFocus } from '#core/page/focus-again.ts';
 import { drawInto } from '#core/page/form-lines.ts';
 import { on } from '#core/page/handlers.ts';
 import { html } from '#core/page/html.ts';
-import { openDialog } from '#core/page/kit.ts';
+import { onPressBeside, openDialog } from '#core/page/kit.ts';
 import { closeOrAsk, keepsTyped } from '#core/page/questions.ts';
 import { buildMailer, mailerOptions, previewMailer, revealMailer } from '../../shared/postcard.ts';
 import { sideHtml, windowHtml } from './draw.ts';
@@ -51,10 +51,6 @@ export function _mlrPaint(): void {
   focusAgain(opened() ?? document);
 }
 
-function isOutside({ clientX, clientY }: MouseEvent, { left, right, top, bottom }: DOMRect): boolean {
-  return clientX < left || clientX > right || clientY < top || clientY > bottom;
-}
-
 /** Opens the window, for a listing or an area where one is given. */
 export async function _mlrOpen(given: Seed = {}): Promise<void> {
   _mlrClose();
@@ -67,9 +63,7 @@ export async function _mlrOpen(given: Seed = {}): Promise<void> {
     ({ target }) => (isTyped ||= target instanceof HTMLTextAreaElement || (target as Element).id === 'mlr_headline'),
   );
   keepsTyped(dialog, () => isTyped);
-  dialog.addEventListener('click', (press) => {
-    if (press.target === dialog && isOutside(press, dialog.getBoundingClientRect())) void closeOrAsk(dialog, isTyped);
-  });
+  onPressBeside(dialog, () => closeOrAsk(dialog, isTyped));
   await _mlrAgain();
 }
 

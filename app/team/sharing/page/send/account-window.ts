@@ -3,7 +3,7 @@ import { ask } from '#core/page/ask.ts';
 import { drawInto } from '#core/page/form-lines.ts';
 import { call, checked, element, on } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
-import { avatar, button, checkbox, empty, field, iconButton, logoTile, row, sectionHead, select, textArea } from '#core/page/kit.ts';
+import { avatar, button, checkbox, empty, field, iconButton, logoTile, onPressBeside, row, sectionHead, select, textArea } from '#core/page/kit.ts';
 import { closeOrAsk, keepsTyped, showConfirm } from '#core/page/questions.ts';
 import { counted } from '#core/shared/counted.ts';
 import { phrase } from '#core/shared/phrase.ts';
@@ -139,7 +139,7 @@ export async function openShareAccountModal(rootType = '', rootId = '', rootName
   const dialog = showDialog(options, { label: 'Share', press: call('_shareModalCreate', element) });
   const isTyped = (): boolean => Boolean(typedIn('smMessage')) || on._shareModalState.recipients.length > 0;
   keepsTyped(dialog, isTyped);
-  dialog.addEventListener('mousedown', ({ target }) => target === dialog && void closeOrAsk(dialog, isTyped()));
+  onPressBeside(dialog, () => closeOrAsk(dialog, isTyped()));
   _shareModalRender();
   await Promise.all([_shareInviteLoadOwnerTemplates(), _shareModalLoadContacts()]);
 }
