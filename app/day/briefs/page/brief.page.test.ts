@@ -108,6 +108,18 @@ test('a document that no AI has read can be kept out of Work Zones, too', () => 
   expect(drawn.querySelector<HTMLInputElement>('.tick input')?.checked).toBe(true);
 });
 
+test('what is read for one record is not told on the card of another; a person has no such card', async () => {
+  server.answers['POST /api/account/brief/refresh'] = { ok: true, started: true, total: 3 };
+  server.answers['/api/account/brief/status'] = { ok: true, job: { running: false, done: 3, total: 3, remaining: 2 } };
+  const status = (): string | undefined => document.querySelector('#briefStatus')?.textContent;
+  const watching = on._briefRefresh('co-2', true);
+  await vi.waitFor(() => expect(footer()).toContain('0 / 3 items'));
+  expect(status()).toBe('');
+  await watching;
+  expect(status()).toBe('');
+  expect(['company', 'contact', 'partner'].map((type) => on._cardFitsType('account_brief', type))).toEqual([true, false, true]);
+});
+
 test('the age of a brief is told in words', () => {
   const ago = (ms: number): string => on._briefAgo(new Date(Date.now() - ms).toISOString());
   const hour = 3_600_000;

@@ -133,6 +133,26 @@ test('what a section reads for another record is dropped, and one that can’t b
   expect(column(3)).toContain('The disk is gone.');
 });
 
+test('a picked deal stays picked and says what is new; a person opens with a section that people have', async () => {
+  const deal = (id: string, stage: string): object => ({ entityId: id, record: { id, name: id, stage } });
+  answers['GET /api/entity-opportunities/c1'] = { ok: true, links: [deal('Trucks', 'Proposal')] };
+  await on._ddSelectCompany('c1');
+  await on._ddSelectSection('opportunities');
+  await on._ddPick('opportunities', 0);
+  answers['GET /api/entity-opportunities/c1'] = { ok: true, links: [deal('Boats', 'Prospecting'), deal('Trucks', 'Negotiation')] };
+  await on._ddRefresh(new Set(['opportunity']));
+  expect([document.querySelector('#ddCol3 .on')?.textContent, column(4)]).toEqual([
+    expect.stringContaining('Trucks'),
+    expect.stringContaining('Negotiation'),
+  ]);
+
+  answers['GET /api/entity/contact/c1'] = { ok: true, record: { id: 'c1', firstName: 'Dana' } };
+  await on._ddSetEntityType('contact');
+  await on._ddSelectCompany('c1');
+  expect([on._ddState.section, document.querySelector('#ddCol2 .on')?.textContent]).toEqual(['details', 'Details']);
+  await on._ddSetEntityType('company');
+});
+
 test('a thread shows each message in its own words and the stored summary, with no call of the AI', async () => {
   const segments = [
     { text: ' ', who: 'Dana Castell', email: '', date: '' },

@@ -38,8 +38,9 @@ export function _briefStampHtml(brief: Pick<AccountBrief, 'updatedAt' | 'lastFul
   return html`<span class="brief-stamp muted">${updatedAt && stamp('Updated', 'Last change of any kind', updatedAt)}${updatedAt && lastFullAt && ' · '}${lastFullAt && stamp('Rebuilt', 'Last full rebuild', lastFullAt)}</span>`;
 }
 
-function say(text: string): void {
-  for (const line of document.querySelectorAll('#briefStatus')) line.textContent = text;
+/** On the card of this record alone: the user may be on another by now. */
+function say(recordId: string, text: string): void {
+  for (const line of document.querySelectorAll(`#briefStatus[data-of="${CSS.escape(recordId)}"]`)) line.textContent = text;
 }
 
 /** Of the open record, with a dash before it. */
@@ -55,19 +56,19 @@ const stillToRead = (remaining: number): string => (remaining ? `${remaining} mo
 /** Folds in what is new, or with `full` reads everything again. Whoever calls it need not wait: it tells its own failures. */
 export async function _briefRefresh(recordId: string, full: boolean): Promise<void> {
   const label = `Account Brief${_briefFooterName(recordId)}`;
-  say(full ? 'Reading everything on this account…' : 'Folding in new intel…');
+  say(recordId, full ? 'Reading everything on this account…' : 'Folding in new intel…');
   _zvFooterPin(`${label}: ${full ? 'reading everything on this account…' : 'folding in new intel…'}`);
   const page = on._entityDetailState;
   const entityType = page?.id === recordId ? page.type : '';
   const answer = await ask(refreshBrief, { companyId: recordId, full, entityType });
   if (!answer.ok) {
-    say('');
+    say(recordId, '');
     _zvFooterDone(`✗ Account Brief: ${answer.error}`, 'error');
     return void showToast({ kind: 'error', title: 'Could not update the brief', msg: answer.error });
   }
   if ('started' in answer) return _briefPoll(recordId, answer.total);
   if (!answer.brief) {
-    say(answer.note || 'Nothing to build from yet.');
+    say(recordId, answer.note || 'Nothing to build from yet.');
     return _zvFooterDone('Account Brief: nothing to build from yet.');
   }
   const { folded, remaining } = answer;
@@ -79,7 +80,7 @@ export async function _briefRefresh(recordId: string, full: boolean): Promise<vo
   });
   _zvFooterDone(`✓ ${label}: ${folded ? `updated (${counted(folded, 'item')} folded)` : 'nothing new'}`);
   await _briefRerender();
-  say(stillToRead(remaining));
+  say(recordId, stillToRead(remaining));
 }
 
 const lookMs = 1200;
@@ -95,11 +96,11 @@ export async function _briefPoll(recordId: string, announced = 0): Promise<void>
 async function watch(recordId: string, announced: number): Promise<void> {
   const label = `Account Brief${_briefFooterName(recordId)}`;
   const progress = (done: number, total: number): void => {
-    say(`Reading this account… ${done} / ${total} items`);
+    say(recordId, `Reading this account… ${done} / ${total} items`);
     _zvFooterPin(`${label}: reading… ${done} / ${total} items`);
   };
   const failed = (why: string): void => {
-    say('');
+    say(recordId, '');
     _zvFooterDone(`✗ ${label}: ${why}`, 'error');
     showToast({ kind: 'error', title: 'Brief failed', msg: why });
   };
@@ -118,7 +119,7 @@ async function watch(recordId: string, announced: number): Promise<void> {
     showToast({ kind: 'success', title: 'Brief rebuilt', msg: `Read ${counted(total, 'item')}.${left(remaining)}` });
     _zvFooterDone(`✓ ${label}: rebuilt — read ${counted(total, 'item')}${remaining ? `, ${remaining} still queued` : ''}`);
     await _briefRerender();
-    return say(stillToRead(remaining));
+    return say(recordId, stillToRead(remaining));
   }
 }
 

@@ -49,7 +49,7 @@ function peopleList({ people = [] }: AccountBrief): Html | '' {
 
 function draw({ brief, briefDeals = [], id, type }: CardContext): Html | '' {
   const documents = isAccount(type) && _zvDocDigestSlot(id);
-  const status = html`<p id="briefStatus" class="muted" role="status"></p>`;
+  const status = html`<p id="briefStatus" data-of="${id}" class="muted" role="status"></p>`;
   if (!brief) {
     const write = button({ label: 'Write the brief', small: true, press: call('_briefWrite', id) });
     return html`${empty({ text: 'No brief yet.', action: write })}${status}${documents && html`<div class="account-brief">${documents}</div>`}`;
@@ -74,6 +74,8 @@ registerSection({
   scope: 'record',
   provenance: 'core',
   defaultSize: { w: 7, h: 4 },
+  // A person has none.
+  fits: ['company', 'opportunity', 'lead', 'product', 'custom'],
   tables: ['account_brief', 'opportunity'],
   loadEntity: load,
   headerActions: ({ brief, id }) =>

@@ -81,18 +81,23 @@ export async function _ddAiTask(subject: string, pressed: HTMLButtonElement): Pr
   Object.assign(pressed, { disabled: true, textContent: 'Added' });
 }
 
-function showRuns(index: number): void {
+function drawRuns(index: number): boolean {
   const prompt = _ddState.aiPrompts[index];
-  if (!prompt) return;
+  if (!prompt) return false;
   const runs = _ddState.aiRuns[prompt.key] ?? [];
   const run =
     prompt.runnable && button({ label: 'Run', icon: 'sparkle', small: true, kind: 'line', press: call('_ddAiRun', index, element) });
   const head = partHead({ title: prompt.label, actions: html`<span class="muted">${counted(runs.length, 'run')}</span>${run}` });
   const [latest] = runs;
-  fill(
+  return fill(
     'ddCol4',
     html`${head}${latest ? runs.map((one, at) => _ddResultCard(one, at === 0)) : empty({ text: 'Not run yet — click Run.' })}`,
   );
+}
+
+function showAdvice(): void {
+  const { aiPrompts, aiRuns: runs, aiSel = 0 } = _ddState;
+  const [latest] = runs[aiPrompts[aiSel]?.key ?? ''] ?? [];
   if (latest) _ddAiRecommend(latest);
   else _ddWorkspace();
 }
@@ -100,7 +105,8 @@ function showRuns(index: number): void {
 export function _ddAiPick(index: number): void {
   _ddState.aiSel = index;
   fill('ddCol3', html`${on._ddToolbar('ai')}${_ddAiPromptsHtml()}`);
-  showRuns(index);
+  drawRuns(index);
+  showAdvice();
 }
 
 function send(
@@ -174,9 +180,12 @@ export const aiRuns: DeepDiveSection = {
     );
     return () => {
       const prompts = entriesFor(type, library, runs);
-      const again = prompts.findIndex(({ key }) => key === _ddState._reselectKey);
+      const { _reselectKey, aiPrompts, aiSel = 0 } = _ddState;
+      const shown = _reselectKey || aiPrompts[aiSel]?.key;
+      const again = prompts.findIndex(({ key }) => key === shown);
       Object.assign(_ddState, { aiPrompts: prompts, aiRuns: runs, aiSel: Math.max(0, again), _reselectKey: '' });
-      showRuns(_ddState.aiSel ?? 0);
+      // What was opened beside runs that are the same stays.
+      if (drawRuns(_ddState.aiSel ?? 0)) showAdvice();
       return _ddAiPromptsHtml();
     };
   },

@@ -11,7 +11,7 @@ import { displayName } from '#book/records/shared/record-name.ts';
 import { _ddState } from '../state.ts';
 import { drawContent, fill } from './place.ts';
 import { saveEditor } from './save.ts';
-import { must, type DeepDiveSection } from './section.ts';
+import { must, takeItems, type DeepDiveSection } from './section.ts';
 
 /** The person of an item, which may be a link that holds them. */
 export function personOf(item: AnyRecord): AnyRecord {
@@ -103,7 +103,8 @@ export const contacts: DeepDiveSection = {
   async load({ id, record }) {
     const { links } = must(await ask(companyContacts, { companyId: id, name: firstText(record, 'companyName', 'name') }));
     return () => {
-      _ddState.items = links as unknown as AnyRecord[];
+      const picked = takeItems(links as unknown as AnyRecord[]);
+      if (picked && !document.querySelector('#ddCol4 .editing')) fill('ddCol4', editorHtml(personOf(picked)));
       return _ddContactsHtml(_ddState.items);
     };
   },

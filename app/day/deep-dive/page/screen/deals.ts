@@ -16,7 +16,7 @@ import { recordDeals } from '#book/records/shared/link-routes.ts';
 import { _ddState } from '../state.ts';
 import { fill, showAgain } from './place.ts';
 import { filedHere } from './save.ts';
-import { must, type DeepDiveSection } from './section.ts';
+import { must, takeItems, type DeepDiveSection } from './section.ts';
 
 const amountOf = (deal: AnyRecord): string => {
   const amount = firstText(deal, 'amount');
@@ -107,7 +107,8 @@ export const deals: DeepDiveSection = {
   async load({ id, type }) {
     const { links } = must(await ask(recordDeals, { id, type: tableName(type) }));
     return () => {
-      _ddState.items = links.map(({ record }) => record);
+      const picked = takeItems(links.map(({ record }) => record));
+      if (picked) _ddOppFields(picked);
       return _ddOppsHtml(_ddState.items);
     };
   },

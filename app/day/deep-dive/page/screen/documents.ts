@@ -10,7 +10,7 @@ import { firstText } from '#book/records/shared/first-text.ts';
 import { oneRecord } from '#book/records/shared/record-routes.ts';
 import { _ddState } from '../state.ts';
 import { drawContent, fill, sayInDetails } from './place.ts';
-import { must, type DeepDiveSection } from './section.ts';
+import { must, takeItems, type DeepDiveSection } from './section.ts';
 
 const nameOf = (document: AnyRecord, none: string): string => firstText(document, 'filename', 'name') || none;
 
@@ -55,7 +55,7 @@ export const documents: DeepDiveSection = {
   async load({ type, id }) {
     const { files } = must(await ask(recordFiles, { type, id }));
     return () => {
-      _ddState.items = files as unknown as AnyRecord[];
+      takeItems(files as unknown as AnyRecord[]);
       return _ddDocsHtml(_ddState.items);
     };
   },

@@ -16,7 +16,7 @@ import { columnsHtml, watchColumns } from './columns.ts';
 import { _ddRenderHeader } from './header.ts';
 import { _ddFilteredCompanies, _ddLoadList, drawCompanies, markChosen, showCompanies } from './list.ts';
 import { fill, markTyped, mayLeave } from './place.ts';
-import { awaitSection, drawSections } from './sections.ts';
+import { awaitSection, _ddSectionsFor, drawSections } from './sections.ts';
 
 async function readTypes(): Promise<void> {
   if (_ddState.types) return;
@@ -114,7 +114,8 @@ async function select(id: string): Promise<void> {
   });
   markChosen();
   _ddRenderHeader();
-  awaitSection(_ddState.section || 'details');
+  // Other kinds of records have fewer sections.
+  awaitSection(_ddSectionsFor().some(({ key }) => key === _ddState.section) ? _ddState.section : 'details');
   const answer = await ask(oneRecord, { type: _ddState.entityType as TableName, id });
   if (_ddState.companyId !== id) return;
   if (answer.ok) _ddState.record = answer.record;

@@ -41,6 +41,10 @@ test('a prompt shows its runs, the newest open, and runs again about the account
   expect(column(4)).toMatch(/Fit\s*2 runs/);
   expect(document.querySelectorAll('#ddCol4 details[open]')).toHaveLength(1);
   expect(column(5)).toContain('Call Dana before Friday');
+  // News of something else leaves the reader there.
+  document.getElementById('ddCol5')!.innerHTML = 'People named in it';
+  await on._ddRefresh(new Set(['email']));
+  expect([column(4), column(5)]).toEqual([expect.stringMatching(/Fit\s*2 runs/), 'People named in it']);
   answers['/api/ai/run-prompt'] = { ok: true, text: 'Yes' };
   await on._ddAiRun(on._ddState.aiSel!, document.createElement('button'));
   expect(sent('/api/ai/run-prompt')).toMatchObject({ userPrompt: 'Does Marsvik Ice! fit?', noteLabel: 'Fit', saveAsNote: true });

@@ -1,6 +1,7 @@
 import type { Html } from '#core/page/html.ts';
 import type { CardContext } from '#core/page/sections.ts';
 import type { AnyRecord } from '#core/shared/records.ts';
+import { _ddState } from '../state.ts';
 
 /** The record that the Deep Dive shows. */
 export interface Subject {
@@ -36,4 +37,14 @@ export interface DeepDiveSection {
 export function must<Answer extends object>(answer: Answer): Exclude<Answer, { ok: false }> {
   if ('ok' in answer && answer.ok === false) throw new Error(String((answer as { error?: string }).error ?? 'That could not be read.'));
   return answer as Exclude<Answer, { ok: false }>;
+}
+
+const idsIn = ({ id, entityId, docId, emailId, idx }: AnyRecord): string => JSON.stringify([id, entityId, docId, emailId, idx]);
+
+/** Makes these the open section's items. The one that was picked stays picked, wherever it stands now, and is given back. */
+export function takeItems(items: AnyRecord[]): AnyRecord | undefined {
+  const picked = _ddState.item === undefined ? undefined : _ddState.items[_ddState.item];
+  const at = picked ? items.findIndex((one) => idsIn(one) === idsIn(picked)) : -1;
+  Object.assign(_ddState, { items, item: at < 0 ? undefined : at });
+  return items[at];
 }

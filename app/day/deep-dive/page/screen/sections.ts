@@ -109,9 +109,10 @@ export function _ddAddSection(key: string): void {
 
 export function _ddRemoveSection(key: string): void {
   keep(addedKey, JSON.stringify(keptKeys(addedKey).filter((one) => one !== key)));
-  if (_ddState.section === key) _ddState.section = 'brief';
+  const next = _ddState.entityType === 'company' ? 'brief' : 'details';
+  if (_ddState.section === key) _ddState.section = next;
   drawSections();
-  if (_ddState.section === 'brief') void _ddSelectSection('brief');
+  if (_ddState.section === next) void _ddSelectSection(next);
 }
 
 function line({ key, label, card }: ListedSection): Html {
