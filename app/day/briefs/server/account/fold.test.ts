@@ -95,6 +95,13 @@ test('a rebuild that is asked for in two windows at once reads everything once',
   expect(ai.asked).toHaveLength(1);
 });
 
+test('an account that is deleted while the AI reads of it leaves no brief behind', async () => {
+  const app = await startApp();
+  await scriptAi(app, async () => (await app.store.remove('company', companyId), said([fact('priorities', 'Cold chain')])));
+  await rebuilt(app);
+  expect(app.store.get('account_brief', 'brief_c1')).toBeNull();
+});
+
 test('a fact that was marked obsolete stays away after a rebuild, from whatever source it comes', async () => {
   const app = await startApp();
   const ai = await scriptAi(app, said([fact('priorities', 'Ship to Ilwaco')]));

@@ -112,9 +112,10 @@ function changed(before: AccountBrief, after: AccountBrief, at: string): unknown
   return isQuiet ? (before.history ?? []) : [{ at, ...difference }, ...(before.history ?? [])].slice(0, mostHistory);
 }
 
-function nameOf({ store }: App, recordId: string, type: string): string {
+/** What the record is called; nothing once it is not on file any more. */
+function nameOf({ store }: App, recordId: string, type: string): string | undefined {
   const record = isTableName(type) ? store.get(type, recordId) : null;
-  return accountWith(store, recordId)?.name ?? (record ? displayName(type, record) : '');
+  return accountWith(store, recordId)?.name ?? (record ? displayName(type, record) : undefined);
 }
 
 export interface FoldOptions {
@@ -186,13 +187,16 @@ export function makeFolding(app: App): Folding {
     const start = stored(recordId);
     const fresh = full ? items : items.filter((item) => !isFolded(start, item));
     if (!fresh.length) return { brief: store.get('account_brief', start.id), folded: 0 };
-    const context = await contextOf(app, recordId, nameOf(app, recordId, type));
+    const name = nameOf(app, recordId, type);
+    const context = await contextOf(app, recordId, name ?? '');
     const { id, suppressed = [], companyId = recordId } = start;
     let draft: AccountBrief = full ? { id, companyId, suppressed } : start;
     let done = 0;
     for (const batch of batches(expand(fresh))) {
       const before = full ? draft : stored(recordId);
       draft = await read(app, before, batch, context);
+      // Who was deleted while the AI read of them does not come back with a brief.
+      if (name !== undefined && nameOf(app, recordId, type) === undefined) return { brief: null, folded: 0 };
       _briefZoneStamp(draft, batch);
       done += new Set(batch.filter(({ part = 1 }) => part === 1).map(ledgerKey)).size;
       tell?.(done);
