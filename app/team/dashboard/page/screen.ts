@@ -4,7 +4,20 @@ import { download } from '#core/page/download.ts';
 import { drawInto, typed } from '#core/page/form-lines.ts';
 import { call, element, on, value } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
-import { button, card, empty, field, iconButton, onPressBeside, openDialog, pageHead, select, tabs, tryAgain, waitingRows } from '#core/page/kit.ts';
+import {
+  button,
+  card,
+  empty,
+  field,
+  iconButton,
+  onPressBeside,
+  openDialog,
+  pageHead,
+  select,
+  tabs,
+  tryAgain,
+  waitingRows,
+} from '#core/page/kit.ts';
 import { lateRows } from '#core/page/late-rows.ts';
 import { counted } from '#core/shared/counted.ts';
 import { _zvTodayLocal, localDay } from '#book/records/shared/calendar-day.ts';

@@ -2,7 +2,19 @@ import { ask } from '#core/page/ask.ts';
 import { changedFields, isTypedIn } from '#core/page/changed-fields.ts';
 import { call, element, on } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
-import { button, empty, facts, figure, onPressBeside, openDialog, progress, select, textArea, tryAgain, waitingRows } from '#core/page/kit.ts';
+import {
+  button,
+  empty,
+  facts,
+  figure,
+  onPressBeside,
+  openDialog,
+  progress,
+  select,
+  textArea,
+  tryAgain,
+  waitingRows,
+} from '#core/page/kit.ts';
 import { closeOrAsk, keepsTyped } from '#core/page/questions.ts';
 import { oneRecord } from '#book/records/shared/record-routes.ts';
 import type { Opportunity } from '../../shared/opportunity.ts';

@@ -3,7 +3,20 @@ import { ask } from '#core/page/ask.ts';
 import { drawInto } from '#core/page/form-lines.ts';
 import { call, checked, element, on } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
-import { avatar, button, checkbox, empty, field, iconButton, logoTile, onPressBeside, row, sectionHead, select, textArea } from '#core/page/kit.ts';
+import {
+  avatar,
+  button,
+  checkbox,
+  empty,
+  field,
+  iconButton,
+  logoTile,
+  onPressBeside,
+  row,
+  sectionHead,
+  select,
+  textArea,
+} from '#core/page/kit.ts';
 import { closeOrAsk, keepsTyped, showConfirm } from '#core/page/questions.ts';
 import { counted } from '#core/shared/counted.ts';
 import { phrase } from '#core/shared/phrase.ts';
