@@ -40,10 +40,7 @@ export async function loadChatPage(): Promise<void> {
   _chatSyncStart();
   const open = _chatLeftState.rooms.find(({ id }) => id === _chatPageActiveRoom);
   // A Sales Room opens on a page of its own.
-  if (!open || open.rootType === 'team') {
-    noneOpen();
-    return _chatKeep.room('');
-  }
+  if (!open || open.rootType === 'team') return leaveRoom();
   // The conversation stands as it was left.
   if (mount.querySelector(`#${CSS.escape(`teamChatInput_${open.id}`)}`)) on._teamChatStart(open.id);
   else _chatOpenRoom(open.id);
@@ -51,6 +48,12 @@ export async function loadChatPage(): Promise<void> {
 
 function noneOpen(): void {
   drawInto('chatConvPane', empty({ text: 'Select a conversation, or connect with someone by email.' }));
+}
+
+function leaveRoom(): void {
+  noneOpen();
+  _chatKeep.room('');
+  drawLeft();
 }
 
 /** Reads the lists again while the page is up. */
@@ -149,8 +152,11 @@ function drawLeft(): void {
 export function _chatOpenRoom(roomId: string): void {
   const room = _chatLeftState.rooms.find(({ id }) => id === roomId);
   const connection = _chatLeftState.conn.accepted.find((one) => one.roomId === roomId);
-  if (room?.rootType === 'team') return void on._warRoomOpenInPane(roomId);
   _chatKeep.room(roomId);
+  if (room?.rootType === 'team') {
+    drawLeft();
+    return void on._warRoomOpenInPane(roomId);
+  }
   const name = connection?.withName || connection?.withEmail || room?.title || 'Conversation';
   const more = { 'data-room': roomId };
   drawInto(
@@ -183,10 +189,7 @@ export async function _chatRemove(control: HTMLButtonElement, email: string): Pr
   else {
     on.showToast({ kind: 'success', title: 'Chat removed', msg: `You can connect with ${email} again any time.` });
     // It takes no messages any more.
-    if (roomId && roomId === _chatPageActiveRoom) {
-      noneOpen();
-      _chatKeep.room('');
-    }
+    if (roomId && roomId === _chatPageActiveRoom) leaveRoom();
   }
   await _chatReloadLeft();
 }

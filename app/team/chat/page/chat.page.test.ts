@@ -90,6 +90,23 @@ test('what is typed for a conversation stays with it until it is sent', async ()
   expect(line('dm_1')?.value).toBe('');
 });
 
+test('a Sales Room that is read beside the list is lit there, and is left with the page', async () => {
+  answers['/api/shared/rooms'] = {
+    ok: true,
+    rooms: [
+      { id: 'dm_1', rootType: 'dm' },
+      { id: 't1', rootType: 'team', title: 'Spring sprint' },
+    ],
+  };
+  const lit = (): (string | null)[] => Array.from(document.querySelectorAll('.chat-row.on b'), ({ textContent }) => textContent);
+  await on.loadChatPage();
+  on._chatOpenRoom('dm_1');
+  on._chatOpenRoom('t1');
+  expect(lit()).toEqual(['Spring sprint']);
+  await on.loadChatPage();
+  expect([lit(), document.getElementById('chatConvPane')?.textContent]).toEqual([[], expect.stringContaining('Select a conversation')]);
+});
+
 test('a Sales Room’s goals, quotas and rewards are worked out from the latest cards', async () => {
   const card = (name: string, points: number, metrics = {}): Scorecard => ({
     name,
