@@ -150,9 +150,12 @@ export function _rsLockHubFields(): void {
   if (_rsIsHub || !_rsEnabled) return;
   for (const field of _rsHubFields) {
     const name = CSS.escape(field);
-    const places = [`[data-key="${name}"]`, `[name="${name}"]`, `[data-field="${name}"]`, `#${name}`, `#f_${name}`, `#cf_${name}`].join();
-    for (const control of document.querySelectorAll<HTMLInputElement>(places)) {
-      if (!control.matches('input, select, textarea') || control.dataset['rsLocked']) continue;
+    const ids = [`#${name}`, `#f_${name}`, `#cf_${name}`];
+    // The last is the editor in the cell of a list.
+    const places = [`[data-key="${name}"]`, `[name="${name}"]`, `[data-field="${name}"]`, ...ids, `[data-field="${name}"] > .cell-edit`];
+    for (const control of document.querySelectorAll<HTMLInputElement>(places.join())) {
+      // Everyone may filter a list by the field.
+      if (!control.matches(':is(input, select, textarea):not(.condition *)') || control.dataset['rsLocked']) continue;
       control.dataset['rsLocked'] = '1';
       if (control.matches('select')) control.disabled = true;
       else control.readOnly = true;

@@ -16,6 +16,9 @@ wrap('_entityDetailRefresh', 'fields of the hub', (refresh) => async () => {
   await refresh();
   _rsLockHubFields();
 });
+addEventListener('focusin', ({ target }) => {
+  if (target instanceof Element && target.matches('.cell-edit')) _rsLockHubFields();
+});
 wrap('_zvDataApply', 'offers of the team', (before) => (changed) => {
   before(changed);
   if (touches(changed, ['rec_offer'])) void handlers._rsOffersRender();

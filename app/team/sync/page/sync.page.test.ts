@@ -66,6 +66,12 @@ test('a field of the hub can’t be typed in; a purge is told once; an install w
   await on._rsBootStatus();
   const [territory, choice, city] = document.querySelectorAll<HTMLInputElement>('input, select');
   expect([territory?.readOnly, choice?.disabled, city?.readOnly]).toEqual([true, true, false]);
+
+  document.body.innerHTML =
+    '<label class="condition"><input data-field="territory"></label><p data-field="territory"><input class="cell-edit"></p>';
+  const [filter, cell] = document.querySelectorAll('input');
+  cell?.focus();
+  expect([filter?.readOnly, cell?.readOnly]).toEqual([false, true]);
   await on._rsBootStatus();
   expect(toasts.map(({ title }) => title)).toEqual(['Removed from Quill']);
   served.answers['/api/recsync/status'] = { ...status, paired: false };
