@@ -107,6 +107,31 @@ test('a Sales Room that is read beside the list is lit there, and is left with t
   expect([lit(), document.getElementById('chatConvPane')?.textContent]).toEqual([[], expect.stringContaining('Select a conversation')]);
 });
 
+test('the page of Sales Rooms follows those that come and go while it is open', async () => {
+  const { followBoard } = await import('./sales-rooms.ts');
+  const [spring, autumn] = ['Spring', 'Autumn'].map((title) => ({ id: title, title, rootType: 'team' }));
+  const follows = async (...rooms: unknown[]): Promise<unknown[]> => {
+    answers['/api/shared/rooms'] = { ok: true, rooms };
+    await followBoard();
+    return Array.from(document.querySelectorAll('#wrTop [role=tab]'), ({ textContent, ariaSelected }) => [textContent, ariaSelected]);
+  };
+  answers['/api/team-room/get'] = {
+    ok: true,
+    room: spring,
+    leaderboard: { cards: [], totals: {}, totalPoints: 0 },
+    iManage: false,
+    me: '',
+  };
+  answers['/api/shared/rooms'] = { ok: true, rooms: [spring] };
+  await on.goPanel('warroom');
+  await vi.waitFor(() => expect(document.querySelector('#wrTop [role=tab]')).not.toBeNull());
+  expect(await follows(spring, autumn)).toEqual([
+    ['Spring', 'true'],
+    ['Autumn', 'false'],
+  ]);
+  expect(await follows(autumn)).toEqual([['Autumn', 'true']]);
+});
+
 test('a Sales Room’s goals, quotas and rewards are worked out from the latest cards', async () => {
   const card = (name: string, points: number, metrics = {}): Scorecard => ({
     name,

@@ -48,20 +48,25 @@ export async function _warRoomGoToPage(roomId: string): Promise<void> {
   await (panelOf('warroom') ? on.goPanel('warroom') : loadWarRoomPage());
 }
 
+async function readRooms(): Promise<boolean> {
+  const answer = await ask(sharedRooms, {});
+  if (answer.ok) _chatKeep.salesRooms(answer.rooms.filter((room) => room.rootType === 'team' && !isStopped(room)));
+  return answer.ok;
+}
+
 export async function loadWarRoomPage(): Promise<void> {
   const mount = document.getElementById('warRoomPageMount');
   if (!mount) return;
   const wanted = _wrPendingRoom || kept(lastRoom);
   _chatKeep.pending('');
   if (!mount.childElementCount) mount.innerHTML = empty({ text: 'Loading Sales Rooms…' }).text;
-  const answer = await ask(sharedRooms, {});
+  const isRead = await readRooms();
   const head = {
     title: 'Sales Rooms',
     actions: button({ label: 'New Sales Room', icon: 'plus', kind: 'line', press: call('_wrCreateOpen') }),
   };
-  if (!answer.ok)
+  if (!isRead)
     return void (mount.innerHTML = html`${pageHead(head)}${unread('Could not load Sales Rooms.', call('loadWarRoomPage'))}`.text);
-  _chatKeep.salesRooms(answer.rooms.filter((room) => room.rootType === 'team' && !isStopped(room)));
   const [first] = _wrPageRooms;
   if (!first) {
     _chatKeep.salesRoom('');
@@ -125,9 +130,11 @@ export async function _wrPageRefreshBoard(roomId: string, again: boolean = false
   rewriteInto('wrBoardCol', boardHtml(board, planned));
 }
 
-/** The board as it has come since, and nothing else on the page moves; or the first room that the user was put into. */
+/** The board and the rooms as they have come since, and nothing else on the page moves. */
 export async function followBoard(): Promise<void> {
-  await (_wrPageActive && document.getElementById('wrBoardCol') ? _wrPageRefreshBoard(_wrPageActive, true) : loadWarRoomPage());
+  const isGone = (await readRooms()) && !_wrPageRooms.some(({ id }) => id === _wrPageActive);
+  const isOpen = !isGone && _wrPageActive && document.getElementById('wrBoardCol');
+  await (isOpen ? _wrPageRefreshBoard(_wrPageActive, true) : loadWarRoomPage());
 }
 
 export async function _warRoomOpenInPane(roomId: string): Promise<void> {
