@@ -37,6 +37,16 @@ test.each([
   ],
   ['A home by the river. We need to be in before September', { When: ['Before September'] }],
   ['in a good school district', { 'Must-haves': ['Good schools'] }],
+  ['No HOA please. Harlow or Cedar Bend', { Where: ['Cedar Bend', 'Harlow'], 'Deal-breakers': ['HOA'] }],
+  ['not in Harlow, Cedar Bend or Mill Lake, no condos or townhouses', { 'Deal-breakers': ['Townhouse', 'Condo'] }],
+  ['We don’t need a garage or a pool, don’t want stairs', { 'Deal-breakers': ['Stairs'] }],
+  [
+    'In Oregon City, Seaside or Gearhart around $500,000, 3 or 4 bedrooms',
+    { Where: ['Oregon City', 'Seaside', 'Gearhart'], Budget: ['Up to $500K'], Size: ['3+ beds'] },
+  ],
+  ['Near St. Louis, Missouri, not more than 2000 sq ft, 400k+', { Where: ['St Louis'], Budget: ['$400K+'], Size: ['Up to 2,000 sq ft'] }],
+  ['97103 or 97138. We rent for $2,400 a month; call 503-555-0134', { Where: ['97103', '97138'] }],
+  ['Pre approved for 525,000', { Money: ['Pre-approved for $525K'] }],
 ])('%s', (words, read) => {
   expect(shown(parse(words, { areas }))).toEqual(read);
 });
@@ -52,10 +62,11 @@ test('a chip is rewritten or taken off as it is shown', () => {
   applyEdit(profile, 'Budget', '450');
   expect(profile.priceMax).toBe(450_000);
   applyEdit(profile, 'Where', 'the old mill', { areas }, 'areas:0');
+  applyEdit(profile, 'Where', 'astoria, or, seaside', { areas });
   applyEdit(profile, 'Must-haves', '4 beds');
   applyEdit(profile, 'Deal-breakers', 'pink walls');
   expect(shown(removeChip(profile, 'kinds:1'))).toEqual({
-    Where: ['Old Mill'],
+    Where: ['Old Mill', 'Astoria', 'Seaside'],
     Budget: ['Up to $450K'],
     Size: ['2+ beds'],
     'Kind of home': ['Townhouse'],

@@ -1,6 +1,6 @@
 /** Reads what a buyer says in plain words: "3 beds under 450k near Cedar Bend, no HOA". */
+import { stateName } from '#insight/maps/shared/us-states.ts';
 import { features, FILL, kinds as homeKinds, LANDMARKS, motivations, named, NEG, NOTPL, NUMWORDS, season, timelines } from './words.ts';
-
 import { addArea, empty, uniqPush, type BuyerProfile } from './buyer-profile.ts';
 
 export interface Options {
@@ -50,8 +50,9 @@ export function clauseRanges(text: string, coarse: boolean = false): [start: num
 /** The text as it is read: what a rule has taken is blank for the rules after it. */
 class Work {
   s: string;
+  readonly whole: string;
   constructor(text: string) {
-    this.s = text;
+    this.s = this.whole = text;
   }
   mask(from: number, to: number): void {
     this.s = this.s.slice(0, from) + ' '.repeat(to - from) + this.s.slice(to);
@@ -80,6 +81,17 @@ const speaksOfMoney = /\$|\d ?(?:k|m|mil|million|thousand|grand)\b|\b(?:budget|p
 const otherUnit =
   '(?! ?(?:\\+ ?)?(?:beds?|br|bd|bedrooms?|baths?|ba|bathrooms?|sq|square|sf|acres?|months?|weeks?|years?|car|stor|level|%))';
 
+/** Numbers that look like prices: a phone, a rent, and a zip, which is a place. */
+function readOtherNumbers(work: Work, profile: BuyerProfile, options: Options): void {
+  work.each(/(?:\+?1[ .-]?)?(?:\(\d{3}\) ?|\b\d{3}[ .-])\d{3}[ .-]\d{4}\b/g, () => undefined);
+  work.each(/\$? ?\b\d+(?:\.\d+)?k? ?(?:(?:an?|per|each|every) |\/ ?)(?:month|mo|week)\b|\$? ?\b\d+ monthly\b/g, () => undefined);
+  work.each(/(?<![$\d.,-] ?)\b\d{5}\b(?! ?(?:-|to|and|k|thousand|grand|dollars)\b| ?- ?\d)/g, ([zip], at) => {
+    if (/\b(?:budget|price|spend|afford|max(?:imum)?|under|below|up to|over|above|than|least|most)(?: is| of| about| around)? $/.test(work.s.slice(0, at)))
+      return false;
+    return addArea(profile.areas, zip, areaNames(options).includes(zip));
+  });
+}
+
 function readPrices(work: Work, profile: BuyerProfile): void {
   const hasCtx = speaksOfMoney.test(work.s);
   const priceOf = (number: string, suffix = '', hint = '', allowsBare = false): number | null => {
@@ -97,7 +109,7 @@ function readPrices(work: Work, profile: BuyerProfile): void {
     profile[field] = value;
     return true;
   };
-  work.each(new RegExp(`\\bpre-?approved (?:for|up to|at) ${amount}${otherUnit}`, 'g'), ([, number = '', suffix]) => {
+  work.each(new RegExp(`\\bpre[- ]?approved (?:for|up to|at) ${amount}${otherUnit}`, 'g'), ([, number = '', suffix]) => {
     const value = priceOf(number, suffix, '', true);
     if (value === null) return false;
     return Object.assign(profile, { preApproved: true, preApprovedAmount: value });
@@ -117,10 +129,11 @@ function readPrices(work: Work, profile: BuyerProfile): void {
   work.each(new RegExp(`\\b(?:over|above|at least|more than|from|starting at) ${amount}${otherUnit}`, 'g'), ([, number = '', suffix]) =>
     set('priceMin', priceOf(number, suffix, '', false)),
   );
-  work.each(new RegExp(`(?<![\\w.])${amount}${otherUnit}`, 'g'), (match) => {
-    const [whole, number = '', suffix] = match;
-    if (profile.priceMax !== null || !(suffix || whole.includes('$') || Number(number) >= 10_000)) return false;
-    return set('priceMax', priceOf(number, suffix));
+  work.each(new RegExp(`(?<![\\w.])${amount}${otherUnit}(?: ?(max(?:imum)?|tops|or (?:less|under))\\b| ?(\\+|(?:or|and) (?:more|up|above)\\b))?`, 'g'), (match) => {
+    const [whole, number = '', suffix, isMost, isLeast] = match;
+    const field = isLeast ? 'priceMin' : 'priceMax';
+    if (profile[field] !== null || !(suffix || whole.includes('$') || isMost || Number(number) >= 10_000)) return false;
+    return set(field, priceOf(number, suffix));
   });
 }
 
@@ -128,29 +141,31 @@ function readSizes(work: Work, profile: BuyerProfile): void {
   const least = (field: 'bedsMin' | 'bathsMin') => (match: RegExpExecArray) => {
     profile[field] ??= Number(match[1]);
   };
-  work.each(/(\d+(?:\.\d+)?)(?: ?(?:\+|plus|or more))?(?: ?- ?\d+)?[ -]?(?:beds?|br|bd|bedrooms?)\b(?: or more)?/g, least('bedsMin'));
+  work.each(/(\d+(?:\.\d+)?)(?: ?(?:\+|plus|or more))?(?: ?(?:-|to|or) ?\d+)?[ -]?(?:beds?|br|bd|bedrooms?)\b(?: or more)?/g, least('bedsMin'));
   work.each(
-    /(\d+(?:\.\d+)?)(?: ?(?:\+|plus|or more))?(?: ?- ?\d+)?[ -]?(?:full )?(?:baths?|ba|bathrooms?)\b(?: or more)?/g,
+    /(\d+(?:\.\d+)?)(?: ?(?:\+|plus|or more))?(?: ?(?:-|to|or) ?\d+)?[ -]?(?:full )?(?:baths?|ba|bathrooms?)\b(?: or more)?/g,
     least('bathsMin'),
   );
   const feet = ' ?(?:sq\\.? ?f(?:ee)?t\\.?|square f(?:ee|oo)t|sqft|sf)';
   work.each(new RegExp(`(\\d{3,5}) ?(?:-|to) ?(\\d{3,5})${feet}`, 'g'), ([, low, high]) => {
     Object.assign(profile, { sqftMin: Number(low), sqftMax: Number(high) });
   });
-  work.each(new RegExp(`(under |below |up to |less than |at most )?(\\d{3,5}) ?\\+?${feet}`, 'g'), ([, isMost, number]) => {
+  const atMost = '((?:under|below|up to|(?<!\\bnot? )less than|not? more than|not over|at most) )?';
+  work.each(new RegExp(`${atMost}(\\d{3,5}) ?\\+?${feet}`, 'g'), ([, isMost, number]) => {
     profile[isMost ? 'sqftMax' : 'sqftMin'] = Number(number);
   });
-  work.each(/(?:at least |over )?(\d+(?:\.\d+)?|\.\d+) ?\+? ?acres?(?: lot| or more)?/g, ([, number]) => {
-    profile.lotMinAcres = Number(number);
+  work.each(new RegExp(`${atMost}(?:at least |over )?(\\d+(?:\\.\\d+)?|\\.\\d+) ?\\+? ?acres?(?: lot| or more)?`, 'g'), ([whole, isMost, number]) => {
+    if (isMost) uniqPush(profile.extras, cap(whole));
+    else profile.lotMinAcres = Number(number);
   });
 }
 
 function readMoneyState(work: Work, profile: BuyerProfile): void {
-  work.each(/\bnot (?:yet )?pre-?approved(?: yet)?\b/g, () => void (profile.preApproved = false));
-  work.each(/\b(?:getting|working on (?:getting )?|need to get) pre-?approved\b/g, () => {
+  work.each(/\b(?:not|\w+n't)(?: been| yet)* pre[- ]?approved(?: yet)?\b/g, () => void (profile.preApproved = false));
+  work.each(/\b(?:getting|working on (?:getting )?|need to get) pre[- ]?approved\b/g, () => {
     Object.assign(profile, { preApproved: false, financing: 'Getting pre-approved' });
   });
-  work.each(/\bpre-?approv(?:ed|al)\b/g, () => void (profile.preApproved ??= true));
+  work.each(/\bpre[- ]?approv(?:ed|al)\b/g, () => void (profile.preApproved ??= true));
   work.each(/\b(?:need|looking for) a lender\b/g, () => Object.assign(profile, { preApproved: false, financing: 'Needs a lender' }));
   work.each(/\b(?:(?:all |paying )?cash(?: buyers?| offer)?)\b/g, () => void (profile.financing ??= 'Cash'));
   work.each(/\b(va|fha|usda|conventional)(?: loan)?\b/g, ([, kind = '']) => {
@@ -158,8 +173,15 @@ function readMoneyState(work: Work, profile: BuyerProfile): void {
   });
 }
 
+const small = '(?: an?| the| any| in| near| on| next to| interested)*';
+/** In "no stairs or shared walls", what rules out the one rules out the other. */
+const before = (words: string): RegExp => new RegExp(`\\b(?:${words})${small}(?: [\\w'/-]+(?: [\\w'/-]+){0,2} (?:or|nor)${small})* $`);
 /** What stands shortly before a thing tells whether it is wanted. */
-const ruledOut = /(?:\b(?:no|not|without|avoid|don'?t want|hate|never|nothing)(?: an?| the| any| in| near| on| next to)*) $/;
+const ruledOut = before(
+  "no(?! (?:more|less|need)\\b)|not(?! (?:sure|only|just|too|more|less)\\b)|without|avoid|(?:don'?t|do not) (?:want|like)|hate|never|nothing|anything but|except",
+);
+const unneeded = before("(?:don'?t|do not|doesn'?t) (?:really )?(?:need|care about|mind)|no need for");
+const isOptional = /^ (?:is |are )?(?:optional|not (?:needed|necessary|required|important|a must))\b/;
 
 function readTimes(work: Work, profile: BuyerProfile): void {
   for (const [label, words] of timelines) work.each(words, () => void (profile.timeline ??= label));
@@ -168,10 +190,16 @@ function readTimes(work: Work, profile: BuyerProfile): void {
 
 function readLists(work: Work, profile: BuyerProfile): void {
   for (const [label, words] of motivations) work.each(words, () => uniqPush(profile.motivation, label));
-  for (const [label, words] of homeKinds)
-    work.each(words, (_, at) => uniqPush(ruledOut.test(work.s.slice(0, at)) ? profile.dealBreakers : profile.kinds, label));
-  for (const [label, words] of features)
-    work.each(words, (_, at) => uniqPush(ruledOut.test(work.s.slice(0, at)) ? profile.dealBreakers : profile.mustHaves, label));
+  const read = (things: readonly (readonly [label: string, words: RegExp])[], wanted: string[]): void => {
+    for (const [label, words] of things)
+      work.each(words, ([whole], at) => {
+        const [ahead, behind] = [work.whole.slice(Math.max(0, at - 120), at), work.whole.slice(at + whole.length)];
+        if (unneeded.test(ahead) || isOptional.test(behind)) return;
+        uniqPush(ruledOut.test(ahead) ? profile.dealBreakers : wanted, label);
+      });
+  };
+  read(homeKinds, profile.kinds);
+  read(features, profile.mustHaves);
 }
 
 const placeEnd = new Set('near by with close in on for to that which where or so if because since from at off of'.split(' '));
@@ -189,16 +217,23 @@ function placeIn(captured: string): string {
   const suffix = words.length > 1 && placeSuffix.has(words.at(-1)!) ? ` ${words.pop()}` : '';
   if (!words.length || words.some((word) => NOTPL.has(word)) || FILL.has(words[0]!)) return '';
   if (words.length === 1 && !suffix && LANDMARKS.has(words[0]!)) return '';
-  return words.join(' ') + suffix;
+  const name = words.join(' ') + suffix;
+  return /^(?:city|town) (?:cent(?:er|re)|limits|hall)$/.test(name) ? '' : name;
 }
 
+/** "St. Helens" ends no sentence. */
+const undotted = (text: string): string => text.replace(/\b(st|ft|mt|pt)\.(?= ?\p{L})/giu, '$1');
+
 function readKnownAreas(work: Work, profile: BuyerProfile, options: Options): void {
-  for (const name of areaNames(options).toSorted((a, b) => b.length - a.length)) {
-    work.each(new RegExp(`\\b${escaped(name.toLowerCase())}\\b`, 'g'), (_, at) => {
-      if (NEG.test(work.s.slice(Math.max(0, at - 30), at))) return false;
-      return addArea(profile.areas, name, true);
+  const names = areaNames(options).toSorted((a, b) => b.length - a.length);
+  const patterns = names.map((name) => `\\b${escaped(undotted(name).toLowerCase())}\\b`);
+  const others = new RegExp(`(?:${patterns.join('|')})(?:, (?:or |nor )?| or | nor | and )`, 'g');
+  for (const [at, name] of names.entries())
+    work.each(new RegExp(patterns[at]!, 'g'), (_, from) => {
+      // "No stairs, in Harlow" is no word against Harlow; "not in Harlow, Cedar Bend or Mill Lake" is one against all three.
+      const clause = work.whole.slice(0, from).replace(others, '').split(/[,.;!?\n]|(?<!\b(?:anywhere|anything)) but /).at(-1)!;
+      return !NEG.test(clause.slice(-30)) && addArea(profile.areas, name, true);
     });
-  }
 }
 
 function readOtherAreas(work: Work, profile: BuyerProfile, typed: string): void {
@@ -224,16 +259,35 @@ function readOtherAreas(work: Work, profile: BuyerProfile, typed: string): void 
   }
 }
 
-export function parse(text: string, options: Options = {}): BuyerProfile {
+/** The next name in "Astoria, Seaside or Gearhart"; a capital tells it from whatever else follows. */
+const nextPlace =
+  /^(?:\s*[,/&]\s*(?:(?:or|and)\s+)?|\s+(?:or|and)\s+)(\p{Lu}\p{Ll}[\p{L}'-]*(?:\s\p{Lu}\p{Ll}[\p{L}'-]*){0,2})(?=\s*(?:$|[,.;!?\n/&])|\s+(?:or|and|but|with|for|under|around|near|between|up|areas?)\b)/u;
+const isThing = (words: string): boolean =>
+  [...homeKinds, ...features, ...motivations].some(([, pattern]) => new RegExp(pattern.source).test(words));
+
+function readListedAreas(profile: BuyerProfile, typed: string): void {
+  // Those that are found join the list, and are followed too.
+  for (const { name } of profile.areas) {
+    const at = typed.toLowerCase().indexOf(name.toLowerCase());
+    const [, next] = (at >= 0 && nextPlace.exec(typed.slice(at + name.length))) || [];
+    if (next && !stateName(next) && placeIn(next.toLowerCase()) === next.toLowerCase() && !isThing(next.toLowerCase()))
+      addArea(profile.areas, next, false);
+  }
+}
+
+export function parse(given: string, options: Options = {}): BuyerProfile {
   const profile = empty();
+  const text = undotted(given);
   const work = new Work(normalize(text));
   readSizes(work, profile);
+  readOtherNumbers(work, profile, options);
   readPrices(work, profile);
   readMoneyState(work, profile);
   readKnownAreas(work, profile, options);
   // "In by September" names no place.
   readTimes(work, profile);
   readOtherAreas(work, profile, text);
+  readListedAreas(profile, text);
   readLists(work, profile);
   return profile;
 }

@@ -1,4 +1,5 @@
 // Shows what a buyer looks for as chips, which can be taken off or rewritten.
+import { stateName } from '#insight/maps/shared/us-states.ts';
 import { addArea, empty, uniqPush, type BuyerProfile } from './buyer-profile.ts';
 import { cap, parse, titleCase, type Options } from './buyer-text.ts';
 import { GROUPS, type Group } from './words.ts';
@@ -84,6 +85,8 @@ const GROUP_FIELDS: Record<Group, readonly (keyof BuyerProfile)[]> = {
 /** What was typed into a group, read as that group suggests. */
 function parseFor(group: Group, text: string, options: Options): BuyerProfile {
   if (group === 'Where') {
+    const names = text.split(/[,;/]| or /).flatMap((name) => (stateName(name) ? [] : name.trim() || []));
+    if (names.length > 1) return { ...empty(), areas: names.flatMap((name) => parseFor(group, name, options).areas) };
     const found = parse(`in ${text}`, options);
     return found.areas.length ? found : { ...empty(), areas: [{ name: titleCase(text), known: false }] };
   }

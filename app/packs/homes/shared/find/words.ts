@@ -17,7 +17,7 @@ export const NUMWORDS: { readonly [word: string]: number } = {
 };
 
 /** Before a place, these say that it is not wanted. */
-export const NEG: RegExp = /\b(?:not|no|don'?t|never|avoid|away from|without|hate|outside)\b/;
+export const NEG: RegExp = /\b(?:not|no|don'?t|never|avoid|away from|without|hate|outside|any(?:where|thing) but|except|other than)\b/;
 const set = (words: string): ReadonlySet<string> => new Set(words.split(' '));
 /** They end a phrase that named a place, without being part of it. */
 export const FILL: ReadonlySet<string> = set(
@@ -25,11 +25,11 @@ export const FILL: ReadonlySet<string> = set(
 );
 /** What stands after "in" or "near" and is no place. */
 export const NOTPL: ReadonlySet<string> = set(
-  'the my our a an good great nice safe quiet cash month months week weeks year years spring summer fall autumn winter january february march april may june july august september october november december school schools work town city mind general budget range case order fact love need house home homes place area neighborhood law laws laundry unit ground condition shape time no now park parks water shopping stores store transit train highway freeway downtown-ish family kids person process total all least most',
+  'the my our a an good great nice safe quiet cash month months week weeks year years january february march april may june july august september october november december school schools work mind general budget range case order fact love need house home homes place area neighborhood law laws laundry unit ground condition shape time no now water shopping stores store transit train highway freeway downtown-ish family kids person process total all least most',
 );
 /** Alone they name no place, as they do in "Mill Lake". */
 export const LANDMARKS: ReadonlySet<string> = set(
-  'river lake beach ocean sea coast bay woods forest mountains hospital university college airport church library bus',
+  'river lake beach ocean sea coast bay woods forest mountains hospital university college airport church library bus city town country park parks spring summer fall autumn winter',
 );
 
 /** Kinds of home, each with the words for it. */
