@@ -28,7 +28,9 @@ export function makeFeedService(app: App): FeedService {
   const _mlsTokens = new Map<string, { token: string; until: number }>();
 
   async function _mlsToken({ id, clientId = '', secret = '' }: ListingFeed, { tokenUrl = '', scope = '' }: Provider): Promise<string> {
-    const kept = _mlsTokens.get(id);
+    // Another credential is asked for its own.
+    const whose = [id, clientId, secret].join('\n');
+    const kept = _mlsTokens.get(whose);
     if (kept && kept.until - app.now() > spareMs) return kept.token;
     const body = new URLSearchParams({ grant_type: 'client_credentials', client_id: clientId, client_secret: secret, scope });
     const answer = await app.fetch('Signing in to your listing service', tokenUrl, { method: 'POST', body });
@@ -37,7 +39,7 @@ export function makeFeedService(app: App): FeedService {
     const { access_token, expires_in = 3600 } = read(said, 'The token server did not answer in JSON.');
     if (!access_token) throw new Error('No access_token in the token answer.');
     const token = String(access_token);
-    _mlsTokens.set(id, { token, until: app.now() + Number(expires_in) * 1000 });
+    _mlsTokens.set(whose, { token, until: app.now() + Number(expires_in) * 1000 });
     return token;
   }
 

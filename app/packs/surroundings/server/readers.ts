@@ -150,7 +150,12 @@ export async function _liCrime(app: App, { lat, lon, state }: HomePoint): Promis
   if (!state) return { none: 'The Census does not say in which state this home stands.' };
   const ask = <Data>(path: string, more: object = {}): Promise<Data> =>
     _liJson(app, `${address(config, 'fbiCrimeUrl')}/${path}?${new URLSearchParams({ ...more, API_KEY: key })}`);
-  const counties = await ask<{ [county: string]: Agency[] }>(`agency/byStateAbbr/${encodeURIComponent(state)}`);
+  const counties = await ask<{ [county: string]: Agency[] }>(`agency/byStateAbbr/${encodeURIComponent(state)}`).catch((error: unknown) => {
+    if (/^(?:said 40[13]|was busy \(40[13])/.test(reasonOf(error))) return undefined;
+    throw error;
+  });
+  // As a failure it would leave no place to type another one.
+  if (!counties) return { none: 'The FBI’s service did not accept your key. Paste it once more below.' };
   const near = Object.values(counties)
     .flat()
     .flatMap((agency) => {

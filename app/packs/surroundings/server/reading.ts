@@ -58,6 +58,16 @@ export async function _liRun(app: App, home: Property, previous: LocalInsights |
   return reading;
 }
 
+/** Of a section that was read anew, what is to be kept: others may have come in meanwhile. */
+function withSection(kept: LocalInsights, read: LocalInsights, key: string): LocalInsights {
+  const own = (marks: LocalInsights['errors'], news: LocalInsights['errors']): { [section: string]: string } => {
+    const { [key]: _, ...others } = marks ?? {};
+    return news?.[key] ? { ...others, [key]: news[key] } : others;
+  };
+  const { at, where, errors, stale, [key as SectionKey]: section } = read;
+  return { ...kept, at, ...(where && { where }), [key]: section, errors: own(kept.errors, errors), stale: own(kept.stale, stale) };
+}
+
 export interface HomeReading {
   insights: LocalInsights;
   cached: boolean;
@@ -84,6 +94,8 @@ export async function _liFor(app: App, type: string, id: string, force: boolean,
   } catch (error) {
     throw error instanceof Refusal ? error : new Refusal(`This home could not be placed: ${reasonOf(error)}.`);
   }
+  const kept = only && app.store.get('property', home.id)?.localInsights;
+  if (kept) insights = withSection(kept, insights, only);
   await app.store.patch('property', home.id, { localInsights: insights }, { actor: 'system', reason: 'local-insights' });
   void app.use(packReads)._packStat('area');
   app.use(buyerPages)._bzSoon(`area read for ${firstText(home, 'address', 'id')}`);

@@ -66,7 +66,20 @@ test('with one service down, a home’s surroundings keep that section’s old a
   expect(await app.api(localInsightsSection, { ...offer, section: 'x' })).toMatchObject({ ok: false, error: 'No such section.' });
 });
 
+test('two sections that are read again at once both keep their answer', async () => {
+  for (const down of ['air', 'schools'] as const) services.down.add(down);
+  expect(Object.keys((await read({ force: true })).errors ?? {})).toHaveLength(2);
+  services.down.clear();
+  await Promise.all(['air', 'schools'].map((section) => app.api(localInsightsSection, { ...offer, section })));
+  expect(await read()).toMatchObject({ errors: {}, stale: {} });
+});
+
 test('crime figures need the user’s own key, which no window sees again', async () => {
+  // One that is refused leaves the place to type another.
+  await app.api(saveCrimeKey, { key: 'mistyped' });
+  const refused = await app.api(localInsightsSection, { ...offer, section: 'crime' });
+  expect(refused).toMatchObject({ insights: { crime: { none: expect.stringContaining('did not accept your key') } } });
+
   await app.api(saveCrimeKey, { key: services.crimeKey });
   expect(JSON.stringify(app.config.forPage())).not.toContain(services.crimeKey);
   const answer = await app.api(localInsightsSection, { ...offer, section: 'crime' });

@@ -2,6 +2,7 @@ import type { App } from '#core/server/app.ts';
 import type { Config } from '#core/shared/config.ts';
 import { localDay } from '#book/records/shared/calendar-day.ts';
 import { firstText, text } from '#book/records/shared/first-text.ts';
+import { townKey } from '../../shared/address-key.ts';
 import { _bzFeedbackPublic, homeLabel, propertyIdOf } from '../../shared/listing.ts';
 import type { HomeQuestion } from '../../shared/home-records.ts';
 import type { NearbyHome, SellerContent } from '../../shared/seller-content.ts';
@@ -41,7 +42,10 @@ async function showingsOf(app: App, listingId: string): Promise<NonNullable<Sell
 async function asking(app: App, listingId: string, town: string): Promise<NearbyHome[]> {
   const { homes } = await app.use(market)();
   return homes
-    .filter(({ id, property, listing }) => id !== listingId && (firstText(property ?? {}, 'city') || firstText(listing, 'city')) === town)
+    .filter(
+      ({ id, property, listing }) =>
+        id !== listingId && townKey(firstText(property ?? {}, 'city') || firstText(listing, 'city')) === townKey(town),
+    )
     .toSorted((a, b) => a.price - b.price)
     .slice(0, mostHomes)
     .map(({ address, price, listing, property }) => {
@@ -68,7 +72,10 @@ export async function _szPayload(app: App, config: Config, listing: FoundListing
   const closing = timeline?.milestones.find(({ key }) => key === 'closing');
   const note = text(listing.sellerUpdate);
   const questions = (listing.faq ?? []).filter((one) => one.q && (one.source === 'buyer' || one.public));
-  const sold = shows('sold') && town ? (await app.use(around).sold()).filter((one) => one.town === town && one.id !== listing.id) : [];
+  const sold =
+    shows('sold') && town
+      ? (await app.use(around).sold()).filter((one) => townKey(one.town) === townKey(town) && one.id !== listing.id)
+      : [];
   const feedback = shows('feedback') && _bzFeedbackPublic(listing.sdFeedback);
 
   return {

@@ -86,7 +86,11 @@ function readOtherNumbers(work: Work, profile: BuyerProfile, options: Options): 
   work.each(/(?:\+?1[ .-]?)?(?:\(\d{3}\) ?|\b\d{3}[ .-])\d{3}[ .-]\d{4}\b/g, () => undefined);
   work.each(/\$? ?\b\d+(?:\.\d+)?k? ?(?:(?:an?|per|each|every) |\/ ?)(?:month|mo|week)\b|\$? ?\b\d+ monthly\b/g, () => undefined);
   work.each(/(?<![$\d.,-] ?)\b\d{5}\b(?! ?(?:-|to|and|k|thousand|grand|dollars)\b| ?- ?\d)/g, ([zip], at) => {
-    if (/\b(?:budget|price|spend|afford|max(?:imum)?|under|below|up to|over|above|than|least|most)(?: is| of| about| around)? $/.test(work.s.slice(0, at)))
+    if (
+      /\b(?:budget|price|spend|afford|max(?:imum)?|under|below|up to|over|above|than|least|most)(?: is| of| about| around)? $/.test(
+        work.s.slice(0, at),
+      )
+    )
       return false;
     return addArea(profile.areas, zip, areaNames(options).includes(zip));
   });
@@ -129,19 +133,28 @@ function readPrices(work: Work, profile: BuyerProfile): void {
   work.each(new RegExp(`\\b(?:over|above|at least|more than|from|starting at) ${amount}${otherUnit}`, 'g'), ([, number = '', suffix]) =>
     set('priceMin', priceOf(number, suffix, '', false)),
   );
-  work.each(new RegExp(`(?<![\\w.])${amount}${otherUnit}(?: ?(max(?:imum)?|tops|or (?:less|under))\\b| ?(\\+|(?:or|and) (?:more|up|above)\\b))?`, 'g'), (match) => {
-    const [whole, number = '', suffix, isMost, isLeast] = match;
-    const field = isLeast ? 'priceMin' : 'priceMax';
-    if (profile[field] !== null || !(suffix || whole.includes('$') || isMost || Number(number) >= 10_000)) return false;
-    return set(field, priceOf(number, suffix));
-  });
+  work.each(
+    new RegExp(
+      `(?<![\\w.])${amount}${otherUnit}(?: ?(max(?:imum)?|tops|or (?:less|under))\\b| ?(\\+|(?:or|and) (?:more|up|above)\\b))?`,
+      'g',
+    ),
+    (match) => {
+      const [whole, number = '', suffix, isMost, isLeast] = match;
+      const field = isLeast ? 'priceMin' : 'priceMax';
+      if (profile[field] !== null || !(suffix || whole.includes('$') || isMost || Number(number) >= 10_000)) return false;
+      return set(field, priceOf(number, suffix));
+    },
+  );
 }
 
 function readSizes(work: Work, profile: BuyerProfile): void {
   const least = (field: 'bedsMin' | 'bathsMin') => (match: RegExpExecArray) => {
     profile[field] ??= Number(match[1]);
   };
-  work.each(/(\d+(?:\.\d+)?)(?: ?(?:\+|plus|or more))?(?: ?(?:-|to|or) ?\d+)?[ -]?(?:beds?|br|bd|bedrooms?)\b(?: or more)?/g, least('bedsMin'));
+  work.each(
+    /(\d+(?:\.\d+)?)(?: ?(?:\+|plus|or more))?(?: ?(?:-|to|or) ?\d+)?[ -]?(?:beds?|br|bd|bedrooms?)\b(?: or more)?/g,
+    least('bedsMin'),
+  );
   work.each(
     /(\d+(?:\.\d+)?)(?: ?(?:\+|plus|or more))?(?: ?(?:-|to|or) ?\d+)?[ -]?(?:full )?(?:baths?|ba|bathrooms?)\b(?: or more)?/g,
     least('bathsMin'),
@@ -154,10 +167,13 @@ function readSizes(work: Work, profile: BuyerProfile): void {
   work.each(new RegExp(`${atMost}(\\d{3,5}) ?\\+?${feet}`, 'g'), ([, isMost, number]) => {
     profile[isMost ? 'sqftMax' : 'sqftMin'] = Number(number);
   });
-  work.each(new RegExp(`${atMost}(?:at least |over )?(\\d+(?:\\.\\d+)?|\\.\\d+) ?\\+? ?acres?(?: lot| or more)?`, 'g'), ([whole, isMost, number]) => {
-    if (isMost) uniqPush(profile.extras, cap(whole));
-    else profile.lotMinAcres = Number(number);
-  });
+  work.each(
+    new RegExp(`${atMost}(?:at least |over )?(\\d+(?:\\.\\d+)?|\\.\\d+) ?\\+? ?acres?(?: lot| or more)?`, 'g'),
+    ([whole, isMost, number]) => {
+      if (isMost) uniqPush(profile.extras, cap(whole));
+      else profile.lotMinAcres = Number(number);
+    },
+  );
 }
 
 function readMoneyState(work: Work, profile: BuyerProfile): void {
@@ -231,7 +247,11 @@ function readKnownAreas(work: Work, profile: BuyerProfile, options: Options): vo
   for (const [at, name] of names.entries())
     work.each(new RegExp(patterns[at]!, 'g'), (_, from) => {
       // "No stairs, in Harlow" is no word against Harlow; "not in Harlow, Cedar Bend or Mill Lake" is one against all three.
-      const clause = work.whole.slice(0, from).replace(others, '').split(/[,.;!?\n]|(?<!\b(?:anywhere|anything)) but /).at(-1)!;
+      const clause = work.whole
+        .slice(0, from)
+        .replace(others, '')
+        .split(/[,.;!?\n]|(?<!\b(?:anywhere|anything)) but /)
+        .at(-1)!;
       return !NEG.test(clause.slice(-30)) && addArea(profile.areas, name, true);
     });
 }

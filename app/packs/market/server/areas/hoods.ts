@@ -107,7 +107,7 @@ async function _nbhCompute(app: App, county: County, scope: Scope): Promise<Hood
   });
   const perSqft = priced.filter((sale) => sale.perSqft);
   const sales: Sale[] = priced.slice(0, shownSales).map(({ row, at, price }) => ({
-    address: _ctyTitle(_ctyStreet(row.fullAddress, row.city, row.zip)),
+    address: _ctyTitle(_ctyStreet(row.fullAddress, row.city, row.zip, row.state)),
     at,
     price,
   }));

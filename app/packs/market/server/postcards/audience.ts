@@ -115,7 +115,7 @@ export async function _mlrAudience(app: App, audience: Audience, filters: Filter
   const byMailbox = new Map<string, MailingRow>();
   await eachInSteps(rows, (attributes) => {
     const row = _ctyMapRow(county, attributes);
-    const street = _ctyStreet(row.fullAddress, row.city, row.zip);
+    const street = _ctyStreet(row.fullAddress, row.city, row.zip, row.state);
     if (own && _siteAddrKey(street) === own) return;
     if (filters.homesOnly && !isHome(county.map, row)) return void (left.filtered += 1);
     const post = _mlrAddress(attributes, plan);

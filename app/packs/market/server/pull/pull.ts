@@ -40,7 +40,7 @@ export const countyPull: Service<CountyPull> = service('the reading of county ro
 /** What a roll says of a home, in the fields of its record; empty where it says nothing. */
 export function factsOf(county: County, row: CountyRow, post: { away: boolean | undefined; line: string }): HomeFacts {
   return {
-    address: _ctyTitle(_ctyStreet(row.fullAddress, row.city, row.zip)),
+    address: _ctyTitle(_ctyStreet(row.fullAddress, row.city, row.zip, row.state)),
     city: _ctyTitle(row.city),
     state: row.state,
     zip: row.zip,

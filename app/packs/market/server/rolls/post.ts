@@ -131,10 +131,13 @@ export function _mlrAddress(row: Attributes, plan: MailPlan): Post | NoPost {
 }
 
 /** Whether an owner's post goes elsewhere than the home; undefined where the roll can't tell. */
-export function livesElsewhere(post: Post | NoPost, home: { fullAddress: string; city: string; zip: string }): boolean | undefined {
+export function livesElsewhere(
+  post: Post | NoPost,
+  home: { fullAddress: string; city: string; zip: string; state?: string },
+): boolean | undefined {
   if (!home.fullAddress) return undefined;
   if (!post.ok) return post.why === 'abroad' ? true : undefined;
-  const street = _siteAddrKey(_ctyStreet(home.fullAddress, home.city, home.zip));
+  const street = _siteAddrKey(_ctyStreet(home.fullAddress, home.city, home.zip, home.state));
   const isSame = [post.line1, `${post.line1} ${post.line2}`].some((line) => _siteAddrKey(line) === street);
   const zip = _ctyZip(home.zip);
   if (isSame && (!zip || zip === post.zip)) return false;

@@ -121,6 +121,8 @@ test('names come out of capitals, each the way its county writes them', () => {
 test('a street loses its town and zip, and a price counts only for its own deed', () => {
   expect(_ctyStreet('123 MAIN ST APT 4  SPRINGFIELD 12345', 'Springfield', '12345')).toBe('123 MAIN ST APT 4');
   expect(_ctyStreet('123 MAIN ST SPRINGFIELD 12345-6789', 'Springfield', '12345')).toBe('123 MAIN ST');
+  expect(_ctyStreet('123 MAIN ST, ASTORIA, OR 97103', 'ASTORIA', '97103', 'OR')).toBe('123 MAIN ST');
+  expect(_ctyStreet('123 MAIN ST, ASTORIA', 'ASTORIA', '')).toBe('123 MAIN ST');
   const march = Date.UTC(2021, 2, 7);
   expect(['3/7/2021', '2021-03-07', 20_210_307, march, '1897'].map(_ctySaleMs)).toEqual([march, march, march, march, 0]);
   expect(_ctyPrice({ salePrice: '$410,000', saleDate: '20210301', deedMs: march })).toEqual({ price: 410_000, at: '2021-03-01' });

@@ -1,4 +1,5 @@
 // One row of a county's roll, and what it says of a home.
+import { streetOf } from '#packs/homes/shared/address-key.ts';
 import { _bzNum } from '#packs/homes/shared/zone-content.ts';
 import type { County, CountyRole, CountySource, RoleMap } from '../../shared/county.ts';
 import { _ctyDateWin, type Attributes } from './layer.ts';
@@ -77,10 +78,11 @@ export function _ctyMapRow({ map, state }: Pick<County, 'map' | 'state'>, row: A
 }
 
 /** The street of an address that may have its town and zip run in at the end; a unit stays. */
-export function _ctyStreet(full: string, city: string, zip: string): string {
-  const [line, own, town] = [oneLine(full), _ctyZip(zip), oneLine(city)];
+export function _ctyStreet(full: string, city: string, zip: string, state: string = ''): string {
+  const [own, town] = [_ctyZip(zip), oneLine(city)];
+  const line = streetOf(oneLine(full), { city: town, state, zip: own });
   const street = own && line.endsWith(own) ? line.slice(0, -own.length).trim() : line.replace(/ \d{5}(?:-\d{4})?$/, '');
-  return town && street.toUpperCase().endsWith(town.toUpperCase()) ? street.slice(0, -town.length).trim() : street;
+  return (town && street.toUpperCase().endsWith(town.toUpperCase()) ? street.slice(0, -town.length) : street).replace(/[,\s]+$/, '');
 }
 
 /** The price that belongs to the deed. A roll's prices lag its deeds, so most rows have none or an older one. */
