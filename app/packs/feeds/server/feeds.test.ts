@@ -72,7 +72,7 @@ test('each kind of service signs in its own way and gives every page, and a rang
     const cards = await queries._mlsQueryMine(feed, provider);
     expect(cards, provider.id).toHaveLength(101);
     expect(cards[0], provider.id).toMatchObject({ address: '1 Elm Street', zip: '97103', sqft: 1500, baths: '2.5', status: 'Active' });
-    await expect(queries._mlsQueryMine({ ...feed, id: 'other', secret: 'wrong' }, provider)).rejects.toThrow(/said 401: \{"error"/);
+    await expect(queries._mlsQueryMine({ ...feed, secret: 'wrong' }, provider)).rejects.toThrow(/said 401: \{"error"/);
   }
   expect(service.received.some(({ path }) => path === '/bridge/OData/north coast/Property')).toBe(true);
   expect(service.tokens).toHaveLength(1);

@@ -5,6 +5,7 @@ import { surroundings } from '#packs/homes/server/door.ts';
 import type { LocalInsights } from '#packs/homes/shared/home-records.ts';
 import { installPack } from '#packs/registry/shared/pack.ts';
 import { startSurroundings, type SurroundingServices } from '../../../../services/stand-ins/surroundings.ts';
+import { _liFor } from './reading.ts';
 import { localInsights, localInsightsHtml, localInsightsSection, saveCrimeKey } from '../shared/surroundings.ts';
 
 const offer = { type: 'on_market', id: 'offer' };
@@ -70,8 +71,9 @@ test('two sections that are read again at once both keep their answer', async ()
   for (const down of ['air', 'schools'] as const) services.down.add(down);
   expect(Object.keys((await read({ force: true })).errors ?? {})).toHaveLength(2);
   services.down.clear();
-  await Promise.all(['air', 'schools'].map((section) => app.api(localInsightsSection, { ...offer, section })));
-  expect(await read()).toMatchObject({ errors: {}, stale: {} });
+  await Promise.all(['air', 'schools'].map((section) => _liFor(app, 'property', 'home', true, section)));
+  const { errors, stale } = await read();
+  expect({ errors, stale }).toEqual({ errors: {}, stale: {} });
 });
 
 test('crime figures need the user’s own key, which no window sees again', async () => {

@@ -20,6 +20,7 @@ import {
   unpublishSellerPage,
   type SellerFields,
 } from '../../shared/seller-page.ts';
+import { propertyIdOf } from '../../shared/listing.ts';
 import type { Milestone } from '../../shared/transaction.ts';
 import { _bzFaqUpsert } from '../zones/questions.ts';
 import { followSellers } from './publish.ts';
@@ -100,6 +101,11 @@ test('a seller’s page asks for its code, follows the listing and brings back w
   await _bzFaqUpsert(ida, listingId, 'Would they take less?', 'With your 450,000 I would open at 415,000.');
   const week = await ida.api(sellerWeekly, { listingId });
   expect(week).toMatchObject({ text: expect.stringContaining('Would they take less? — Answered by your agent.') });
+
+  // Sources write one town in several ways.
+  await ida.store.patch('property', propertyIdOf(home!), { city: ida.store.get('property', propertyIdOf(home!))!.city!.toUpperCase() });
+  await ida.api(saveSellerPage, { listingId, show: { nearby: true } });
+  expect(await ask('roomGet', open)).toMatchObject({ payload: { seller: { nearby: expect.arrayContaining([expect.anything()]) } } });
 
   expect(await ida.api(unpublishSellerPage, { listingId })).toEqual({ ok: true });
   expect(await ida.api(sellerPageStatus, { listingId })).toMatchObject({ room: { unpublishedAt: expect.any(String) } });
