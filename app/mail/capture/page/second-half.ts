@@ -2,6 +2,7 @@ import { addToContextMenu } from '#core/page/context-menu.ts';
 import { expose, on, wrap } from '#core/page/handlers.ts';
 import * as chooser from './chooser/handlers.ts';
 import { watchCopied } from './chooser/copied.ts';
+import { tellOnce } from './clips/actions.ts';
 import * as clips from './clips/handlers.ts';
 import './clips/clips.css';
 import * as selection from './selection/handlers.ts';
@@ -21,8 +22,7 @@ addToContextMenu(offerSelection);
 
 wrap('onEvent', 'clipped pages', (before) => (event) => {
   before(event);
-  // One window tells it: the one in view.
-  if (event.type === 'clip_landed' && !document.hidden) void clips._zvClipLanded(event);
+  if (event.type === 'clip_landed') void tellOnce(event);
 });
 
 wrap('onEvent', 'texts to file', (before) => (event) => {

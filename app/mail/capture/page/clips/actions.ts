@@ -36,6 +36,20 @@ export async function _zvClipLanded({ title, company }: { title: string; company
   else await _clipsLoad();
 }
 
+const wait = (ms: number): Promise<void> => new Promise((done) => setTimeout(done, ms));
+
+/** Of the windows in view one tells it, the main one before others; what is open beside a page or to write in stays as it is. */
+export async function tellOnce(clip: { title: string; company: string }): Promise<void> {
+  if (document.hidden || on._zvSplitFrame || on._zvComposeFrame) return;
+  if (on._zvWinFrame) await wait(300);
+  await navigator.locks.request(`zovira-clip-${clip.title}`, { ifAvailable: true }, async (claim) => {
+    if (!claim) return;
+    void _zvClipLanded(clip);
+    // Until the others have heard.
+    await wait(1000);
+  });
+}
+
 export async function _clipCopyToken(): Promise<void> {
   const copied = await copyText(document.getElementById('clipTok')?.textContent.trim() ?? '');
   on.showToast(copied ? { kind: 'success', title: 'Pairing token copied' } : { kind: 'error', title: 'Could not copy' });
