@@ -9,6 +9,7 @@ import { isTableName } from '#core/shared/records.ts';
 import { _acctPartners } from '#book/companies/server/door.ts';
 import type { AccountPartner } from '#book/companies/shared/account-partners.ts';
 import { type Activity, isOver } from '#book/notes/shared/activity.ts';
+import { _cfDayOf } from '#book/records/shared/calendar-day.ts';
 import { isAccount } from '#book/records/shared/entity-type.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
 import { displayName } from '#book/records/shared/record-name.ts';
@@ -51,6 +52,11 @@ const listOf = (attendees: unknown): Attendee[] =>
     return email?.includes('@') ? [{ email, name }] : [];
   });
 
+/** As it is told: a meeting for a whole day is on that day, and at no moment of it. */
+export function asTold<One extends Pick<MeetingCandidate, 'startsAt' | 'endsAt' | 'dateOnly'>>(meeting: One): One {
+  return meeting.dateOnly ? { ...meeting, startsAt: _cfDayOf(meeting.startsAt ?? ''), endsAt: '' } : meeting;
+}
+
 /** Who was invited to a meeting on the books, and who is tagged on it. */
 function peopleOn({ store }: App, { attendees, contactId, contactIds = [] }: Activity): Attendee[] {
   const tagged = store.findLeanIds('contact', [...new Set([...(contactId ? [contactId] : []), ...contactIds])]);
@@ -75,7 +81,7 @@ function meetingOf(activity: Activity): Meeting & Pick<MeetingCandidate, 'dateOn
 export function meetingNow({ get }: Pick<Store, 'get'>, id: string): Meeting | null {
   if (!id.startsWith(ofActivity)) return get('meeting', id);
   const activity = get('activity', id.slice(ofActivity.length));
-  return activity && meetingOf(activity);
+  return activity && asTold(meetingOf(activity));
 }
 
 /** The partners on the account that a meeting is with; a meeting goes on without them where they can't be read. */

@@ -6,7 +6,7 @@ import { domOf } from '#core/shared/domain.ts';
 import { phrase } from '#core/shared/phrase.ts';
 import { line as partnerLine, type AccountPartner } from '#book/companies/shared/account-partners.ts';
 import { addressFields, addressesHeld } from '#book/contacts/shared/other-addresses.ts';
-import { localDay } from '#book/records/shared/calendar-day.ts';
+import { instantOf, localDay } from '#book/records/shared/calendar-day.ts';
 import { displayName } from '#book/records/shared/record-name.ts';
 import { _domainFromEmail } from '#mail/mailbox/shared/domain-from-email.ts';
 import { isFreeMail } from '#mail/mailbox/shared/free-mail.ts';
@@ -208,11 +208,11 @@ const clockOf = (at: Date): string => clock.format(at).replace(/\s/g, ' ');
 
 /** A start as people say it: "tomorrow at 3:05 PM". */
 export function whenWords(iso: string, now: number): string {
-  const at = new Date(iso);
+  const at = new Date(instantOf(iso));
   if (Number.isNaN(at.getTime())) return iso;
   const day = localDay(at);
   const near = day === localDay(new Date(now)) ? 'today' : day === localDay(new Date(now + 86_400_000)) ? 'tomorrow' : '';
-  return `${near || weekday.format(at)} at ${clockOf(at)}`;
+  return `${near || weekday.format(at)}${day === iso ? '' : ` at ${clockOf(at)}`}`;
 }
 
 /** What stands below every prompt of a prep: the meeting itself. */

@@ -196,8 +196,11 @@ test('a meeting on the books, or none at all, is prepared for the record that is
   expect(asked.at(-1)?.text).toContain('What to ask Dana Lee at Harlow');
   await app.store.patch('activity', 'Act-1', { allDay: true, dueDate: '2026-03-21' });
   expect(await app.api(prepCandidates, {})).toMatchObject({
-    meetings: expect.arrayContaining([expect.objectContaining({ id: 'act:Act-1', dateOnly: true })]),
+    meetings: expect.arrayContaining([expect.objectContaining({ id: 'act:Act-1', dateOnly: true, startsAt: '2026-03-21' })]),
   });
+  expect(await app.api(readPrepDoc, { meetingId: 'Act-1' })).toMatchObject({ doc: { text: expect.stringMatching(/When: Sat, Mar 21$/m) } });
+  await app.api(writePrep, { meetingId: 'Act-1' });
+  expect(asked.at(-1)?.text).toMatch(/When: tomorrow$/m);
 });
 
 test('what was prepared on the books is there when the calendar tells of the meeting, by whichever name it is asked for', async () => {

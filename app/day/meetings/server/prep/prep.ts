@@ -8,7 +8,7 @@ import { tableName } from '#core/shared/records.ts';
 import { ai } from '#ai/models/server/door.ts';
 import { _aiaResolvePrompt, factsOf } from '#ai/models/shared/analyses.ts';
 import { runPrompt } from '#ai/models/shared/run-prompt.ts';
-import { localDay } from '#book/records/shared/calendar-day.ts';
+import { instantOf, localDay } from '#book/records/shared/calendar-day.ts';
 import type {
   CalendarStatus,
   MeetingCandidate,
@@ -20,7 +20,7 @@ import type {
   PrepSettings,
   RecordRef,
 } from '../../shared/prep.ts';
-import { aheadOf, ofActivity, partnersFor, prepState } from './candidates.ts';
+import { aheadOf, asTold, ofActivity, partnersFor, prepState } from './candidates.ts';
 import { build } from './doc/build.ts';
 import { meetingBlock, whenWords } from './matching.ts';
 import { calendarSync } from './sync.ts';
@@ -124,7 +124,7 @@ export function makeMeetingPrep(app: App): MeetingPreps {
     const onFile = { ...(account && app.store.get('company', account)), ...app.store.get(tableName(rec.type), rec.id) };
     const facts = factsOf(rec.type, onFile);
     const contact = facts.contact || candidate.external[0]?.name || '';
-    const start = new Date(candidate.startsAt ?? '');
+    const start = new Date(instantOf(candidate.startsAt ?? ''));
     const day = Number.isNaN(start.getTime()) ? '' : new Intl.DateTimeFormat('en-US', { month: 'short', day: 'numeric' }).format(start);
     const sections: PrepSection[] = [];
     for (const { name, prompt, webSearch } of chosen) {
@@ -155,8 +155,9 @@ export function makeMeetingPrep(app: App): MeetingPreps {
     else await store.patch('meeting', id, { prepAt: at, rec }, system);
   }
 
-  async function prepare(candidate: MeetingCandidate | null, options: PrepareOptions = {}): Promise<Prepared> {
+  async function prepare(given: MeetingCandidate | null, options: PrepareOptions = {}): Promise<Prepared> {
     const { save = true, auto = false, doc = true } = options;
+    const candidate = given && asTold(given);
     const rec = candidate?.rec;
     if (!candidate || !rec) throw new Error('Pick who the meeting is with first.');
     const { chosen } = prompts(options.prompts);

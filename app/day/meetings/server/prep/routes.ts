@@ -5,7 +5,7 @@ import { Refusal, refuse, Reply } from '#core/server/reply.ts';
 import { reasonOf } from '#core/server/trouble.ts';
 import type { PrepView } from '../../shared/prep-doc.ts';
 import * as routes from '../../shared/prep.ts';
-import { aheadOf } from './candidates.ts';
+import { aheadOf, asTold } from './candidates.ts';
 import { build, saved } from './doc/build.ts';
 import { pageHtml, view } from './doc/render.ts';
 import { _meetingPrep } from './prep.ts';
@@ -36,7 +36,7 @@ export const prepRoutes: Answered[] = [
     const { chosen, library } = preps.prompts();
     return {
       ok: true,
-      meetings: await ahead.ofWork(await ahead.candidates(horizonDays)),
+      meetings: (await ahead.ofWork(await ahead.candidates(horizonDays))).map(asTold),
       settings: preps.settings(),
       prompts: chosen.map(({ name }) => name),
       library,

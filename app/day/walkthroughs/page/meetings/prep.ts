@@ -5,7 +5,6 @@ import { call, checked, on, value } from '#core/page/handlers.ts';
 import { type Call, html, type Html } from '#core/page/html.ts';
 import { button, checkbox, field, row, toggle } from '#core/page/kit.ts';
 import type { Refused } from '#core/shared/route.ts';
-import { _cfDayOf } from '#book/records/shared/calendar-day.ts';
 import { nearDay } from '#book/records/shared/near-day.ts';
 import { type MeetingCandidate, prepCandidates } from '#day/meetings/shared/prep.ts';
 import { _zvsWizFlow, type Flow, type Opened, type Walkthrough } from '../flow.ts';
@@ -19,9 +18,7 @@ export async function readMeetings(): Promise<Read | Refused> {
   const answer = await ask(prepCandidates, {});
   if (!answer.ok) return { ok: false, error: kit.err(answer, 'The meetings could not be read.') };
   const { meetings, settings, prompts, library, calendarSyncedAt } = answer;
-  // An entry for a whole day is that day, and no moment of it.
-  const days = meetings.map((one) => (one.dateOnly ? { ...one, startsAt: _cfDayOf(one.startsAt ?? '') } : one));
-  return { meetings: days, settings, chosen: prompts, library, syncedAt: calendarSyncedAt };
+  return { meetings, settings, chosen: prompts, library, syncedAt: calendarSyncedAt };
 }
 
 async function open(): Promise<Opened<PrepState> | Refused> {
