@@ -59,7 +59,10 @@ function accountsStep({ o }: State): Html {
   const shown = companies.filter(
     ({ id, name, industry, domain }) => pick.has(id) || comparable(`${name} ${industry} ${domain}`).includes(wanted),
   );
-  return html`${kit.help(`${kit.plural(empty, 'account')} of these ${empty === 1 ? 'has' : 'have'} nobody on file. Each one that you tick is searched by your AI.`)}
+  const thin = empty
+    ? `${kit.plural(empty, 'account')} of these ${empty === 1 ? 'has' : 'have'} nobody on file.`
+    : 'Those with the fewest people come first.';
+  return html`${kit.help(`${thin} Each one that you tick is searched by your AI.`)}
     ${field({ label: 'Filter', value: q, input: call('_zvsFxFilter', value), more: { id: 'zvsFxQ' } })}
     <div class="wiz-people">${shown.map((account) => accountLine(account, pick.has(account.id)))}</div>`;
 }
