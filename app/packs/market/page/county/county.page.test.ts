@@ -91,3 +91,22 @@ test('the line on the page of zones tells of the read, the first county or none'
   );
   expect(await line({ ok: false, error: 'off' })).toBe('');
 });
+
+test('a county that is watched already shows its own patch, so that reading it again keeps that', async () => {
+  const known = ['wake-nc', 'maricopa-az'].map((id) => ({ id, name: id, state: 'NC', covers: '', note: '', canFilterHomes: true }));
+  const watched = { ...source, county: 'wake-nc', zips: ['27601'], cities: ['Cary', 'Apex'], days: 90, homesOnly: false, auto: false };
+  answers['/api/county/options'] = { ok: true, known, sources: [watched], zips: [{ zip: '97103', n: 3 }] };
+  answers['/api/county/pull/status'] = status;
+  await on._reCtyOpen();
+  await on._reCtyGoRun();
+  const patch = { county: 'wake-nc', zips: '27601', cities: 'Cary, Apex', days: 90, homesOnly: false, auto: false };
+  expect(sent('/api/county/sources/save')).toMatchObject(patch);
+
+  // What was typed stays, whichever county is picked after it.
+  box('reCtyCities').value = 'Mesa';
+  box('reCtyPick').value = 'maricopa-az';
+  on._reCtyPicked();
+  expect(['reCtyZips', 'reCtyCities', 'reCtyDays'].map((id) => box(id).value)).toEqual(['97103', 'Mesa', '30']);
+  expect([box('reCtyHomes').checked, box('reCtyAuto').checked]).toEqual([true, true]);
+  document.querySelector<HTMLDialogElement>('#reCtyModal')?.close();
+});

@@ -32,19 +32,15 @@ function finderHtml(): Html {
   </div>`;
 }
 
-function formHtml(known: readonly KnownCounty[], zips: readonly { zip: string }[]): Html {
+function formHtml(known: readonly KnownCounty[]): Html {
   const choices = [
     ...known.map(({ id, name, state: of }) => ({ value: id, label: `${name}, ${of}` })),
     { value: other, label: 'Another county…' },
   ];
-  const suggested = zips
-    .slice(0, 6)
-    .map(({ zip }) => zip)
-    .join(', ');
   return html`${sectionHead({ title: 'Watch a county' })}
     ${select({ label: 'County', value: known[0]?.id ?? other, choices, change: call('_reCtyPicked'), more: { id: 'reCtyPick' } })}
     ${finderHtml()}
-    ${field({ label: 'Your zips', value: suggested, more: { id: 'reCtyZips', placeholder: '97322, 97321' } })}
+    ${field({ label: 'Your zips', value: state.zips, more: { id: 'reCtyZips', placeholder: '97322, 97321' } })}
     ${field({ label: 'Your towns', hint: 'Leave both empty for the whole county.', more: { id: 'reCtyCities', placeholder: 'Cedar Bend, Albany' } })}
     ${field({ label: 'Look back', type: 'number', value: usualDays, end: html`days`, more: { id: 'reCtyDays', min: 1, max: 730 } })}
     <div class="county-foot">${checkbox({ label: 'Homes only', checked: true, more: { id: 'reCtyHomes' } })}
@@ -66,13 +62,17 @@ export async function _reCtyOpen(): Promise<void> {
   const { known, sources, zips } = answer;
   Object.assign(state, { _reCtyBusy: false, _reCtyProbe: undefined, _reCtyCustom: undefined, isSaved: false });
   state.noFilter = new Set(known.flatMap(({ id, canFilterHomes }) => (canFilterHomes ? [] : id)));
+  state.zips = zips
+    .slice(0, 6)
+    .map(({ zip }) => zip)
+    .join(', ');
   const dialog = openDialog({
     id: 'reCtyModal',
     title: 'Who bought near you',
     width: 760,
     closed: tellOthers,
     body: html`<p>A county’s parcel roll says who owns each home, and which changed hands lately.</p>
-      <div id="reCtySources"></div>${formHtml(known, zips)}
+      <div id="reCtySources"></div>${formHtml(known)}
       <div id="reCtyLog" class="county-log num" role="log" hidden></div><div id="reCtyReport"></div>`,
   });
   dialog.addEventListener('keydown', (press) => {
@@ -89,13 +89,30 @@ export async function _reCtyOpen(): Promise<void> {
   if (status.ok && status.running) _reCtyWatch();
 }
 
+/** Fills the form with what a watched county is read for, for saving it writes all of it; what was typed stays. */
+function showPatch(picked: string): void {
+  const { zips, cities, days, homesOnly, auto } = state.sources.find(({ county }) => county === picked) ?? {};
+  const shown = { reCtyZips: zips?.join(', ') ?? state.zips, reCtyCities: cities?.join(', ') ?? '', reCtyDays: String(days ?? usualDays) };
+  const ticked = { reCtyHomes: homesOnly ?? true, reCtyAuto: auto ?? true };
+  const boxOf = (id: string): HTMLInputElement | null => document.getElementById(id) as HTMLInputElement | null;
+  for (const [id, value] of Object.entries(shown)) {
+    const box = boxOf(id);
+    if (box && box.value === box.defaultValue) box.value = box.defaultValue = value;
+  }
+  for (const [id, checked] of Object.entries(ticked)) {
+    const box = boxOf(id);
+    if (box && (box.disabled || box.checked === box.defaultChecked)) box.checked = box.defaultChecked = checked;
+  }
+}
+
 /** Shows the finder where no known county is meant, and what the chosen one can do. */
 export function _reCtyPicked(): void {
   const picked = typed('reCtyPick');
   show('reCtyFinder', picked === other);
+  showPatch(picked);
   const canFilter = picked === custom ? state._reCtyCustom?.canFilterHomes === true : !state.noFilter.has(picked);
   const box = document.getElementById('reCtyHomes') as HTMLInputElement | null;
-  if (box) Object.assign(box, { disabled: !canFilter, checked: canFilter && (box.disabled || box.checked) });
+  if (box) Object.assign(box, { disabled: !canFilter, checked: canFilter && box.checked });
 }
 
 /** Saves the county and reads it. */

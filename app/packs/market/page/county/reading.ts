@@ -9,6 +9,7 @@ import { nearDay } from '#book/records/shared/near-day.ts';
 import { fullMoney } from '#book/records/shared/short-money.ts';
 import * as routes from '../../shared/county.ts';
 import type { OwnersState, PullState, ReadReport, ShownSource, SoldRow } from '../../shared/county.ts';
+import { state } from './state.ts';
 
 const everyMs = 2000;
 const mostLines = 12;
@@ -87,16 +88,17 @@ function paintReport({ report, failed }: Pick<PullState, 'report' | 'failed'>): 
 function sourceRow({ id, name, zips = [], cities = [], auto, lastRunAt, last, can }: ShownSource): Html {
   const patch = [...cities, ...zips];
   const where = patch.length > 4 ? `${patch.slice(0, 4).join(', ')} +${patch.length - 4}` : patch.join(', ');
-  const state = lastRunAt ? `read ${nearDay(lastRunAt)}${last ? `, ${counted(last.homes, 'home')}` : ''}` : 'not read yet';
+  const read = lastRunAt ? `read ${nearDay(lastRunAt)}${last ? `, ${counted(last.homes, 'home')}` : ''}` : 'not read yet';
   return html`${row({
     title: name,
-    detail: [where || 'the whole county', state].join(' · '),
+    detail: [where || 'the whole county', read].join(' · '),
     actions: html`${can.sold && button({ label: 'Read now', small: true, press: call('_reCtySourceRun', id, element) })}
       ${can.owner && button({ label: 'Look up owners', small: true, press: call('_reCtyOwnersFill', id, element) })}
       ${button({ label: 'Remove', small: true, kind: 'danger', press: call('_reCtySourceRemove', id, name) })}`,
   })}${can.sold && toggle({ label: 'Read it every day', checked: auto === true, change: call('_reCtySourceAuto', id, element) })}`;
 }
 export function paintSources(sources: readonly ShownSource[]): void {
+  state.sources = sources;
   drawInto(
     'reCtySources',
     sources.length ? html`${sectionHead({ title: 'Counties you watch', count: sources.length })}${sources.map(sourceRow)}` : html``,

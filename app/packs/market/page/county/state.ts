@@ -1,4 +1,4 @@
-import type { County, Probe, RoleMap } from '../../shared/county.ts';
+import type { County, Probe, RoleMap, ShownSource } from '../../shared/county.ts';
 
 /** A county that was found and checked here, until it is saved. */
 export interface FoundCounty {
@@ -19,7 +19,10 @@ export const state: {
   isSaved: boolean;
   /** Of the known counties, those that can't tell homes from other parcels. */
   noFilter: Set<string>;
-} = { _reCtyBusy: false, _reCtyProbe: undefined, _reCtyCustom: undefined, isSaved: false, noFilter: new Set() };
+  sources: readonly ShownSource[];
+  /** The zips of the homes on file. */
+  zips: string;
+} = { _reCtyBusy: false, _reCtyProbe: undefined, _reCtyCustom: undefined, isSaved: false, noFilter: new Set(), sources: [], zips: '' };
 
 /** The pick of a county that was found here. */
 export const custom = '__custom';
