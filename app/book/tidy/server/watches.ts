@@ -45,7 +45,7 @@ export function _watchResolve(app: App, typed: string): { ok: true; path: string
   } catch (error) {
     const { code } = error as NodeJS.ErrnoException;
     const isThere = code !== 'ENOENT' && code !== 'ENOTDIR' && code !== 'ENAMETOOLONG';
-    return { ok: false, error: isThere ? `zovira cannot read ${path}.` : `There is no folder at ${path}.` };
+    return { ok: false, error: isThere ? `zovira cannot read ${path} (${code}).` : `There is no folder at ${path}.` };
   }
 }
 

@@ -104,11 +104,12 @@ test('a move shows exactly its accounts, and only sequences for people are offer
   expect(document.querySelector('#geoSeqPick')?.textContent).toContain('Spring');
 });
 
-test('a new event is begun among the events', () => {
-  const goCustomEntity = vi.fn();
-  Object.assign(window, { goCustomEntity });
-  on._geoSugEvent('OR');
+test('a new event is begun among the events, or in their setup where they have no list yet', async () => {
+  const [goCustomEntity, _evtZoneNew] = [vi.fn(), vi.fn()];
+  Object.assign(window, { goCustomEntity, _evtZoneNew });
+  await on._geoSugEvent('OR');
   expect(goCustomEntity).toHaveBeenCalledWith('marketing_event');
+  expect(_evtZoneNew).toHaveBeenCalledOnce();
 });
 
 test('a town that nobody knows has one place, within its state', () => {

@@ -30,7 +30,7 @@ const layers: readonly Layer[] = [
   { id: 'contacts', label: 'Contacts', color: '#2563eb', entity: 'contact' },
   { id: 'leads', label: 'Leads', color: '#d97706', entity: 'lead' },
   { id: 'deals', label: 'Open deals', color: '#db2777', entity: 'opportunity' },
-  { id: 'partners', label: 'Partners', color: '#0891b2', entity: 'partner' },
+  { id: 'partners', label: 'Partners', color: '#64748b', entity: 'partner' },
   { id: 'events', label: 'Events', color: '#0d9488', entity: 'marketing_event' },
   { id: homesLayer, label: 'Homes', color: '#b45309', entity: 'property' },
 ];

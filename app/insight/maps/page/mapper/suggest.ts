@@ -3,6 +3,7 @@ import { atWork } from '#core/page/at-work.ts';
 import { call, element, on } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
 import { button, card, checkbox, openDialog, row, select } from '#core/page/kit.ts';
+import { shownPanel } from '#core/page/panels.ts';
 import { wasTouched } from '#core/page/rewrite.ts';
 import { showToast } from '#core/page/toast.ts';
 import { counted } from '#core/shared/counted.ts';
@@ -136,11 +137,13 @@ export function _geoSugFocus(state: string, kind: string, only = ''): void {
 /** The state that a new event is meant for. */
 export let _geoEventState = '';
 
-export function _geoSugEvent(state: string): void {
+export async function _geoSugEvent(state: string): Promise<void> {
   const name = _geoStName(state);
   showToast({ kind: 'info', title: `New event in ${name}`, msg: `Set the location to ${name} — the map counts events by state.` });
   _geoEventState = state;
-  on.goCustomEntity(_geoLayerBy('events')?.entity ?? 'marketing_event');
+  await on.goCustomEntity(_geoLayerBy('events')?.entity ?? 'marketing_event');
+  // Without a pack that keeps events they have no list yet; their setup is there all the same.
+  if (shownPanel() === 'geomap') await on._evtZoneNew();
 }
 
 export async function _geoSugEnrich(pressed: HTMLButtonElement): Promise<void> {
