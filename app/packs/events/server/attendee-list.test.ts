@@ -5,6 +5,7 @@ import { recordContext } from '#ai/models/server/door.ts';
 import { features } from '#features.server.ts';
 import { startWorld } from '../../../../services/cloud/testing.ts';
 import { attendeeFile, attendeeHtml, attendeeTable, sendAttendeeList } from '../shared/attendee-list.ts';
+import { _evFormFieldsClean } from './page-payload.ts';
 
 const guest = (more: Partial<Lead>): Lead =>
   ({ id: 'l', name: 'Ann Fir', email: 'ann@fir.example', status: 'registered', ...more }) as Lead;
@@ -33,6 +34,13 @@ test('a guest’s answers stand in the columns of the questions, wherever they w
     ['Waitlist', '', ''],
   ]);
   expect(rows[0]?.slice(0, 3)).toEqual(['Ann Fir', 'Ann', 'Fir']);
+});
+
+test('the answer to a long question stands in its column, under the key with which the page asked it', () => {
+  const fields = [{ key: 'do_you_have_any_dietary_requirements_or_allergies', label: 'Do you have any dietary requirements or allergies?' }];
+  const [asked] = _evFormFieldsClean(fields);
+  const { rows } = attendeeTable([guest({ answers: { [asked!.key]: 'Nuts' } })], fields);
+  expect(rows[0]?.at(-1)).toBe('Nuts');
 });
 
 test('a mail shows the first rows, and counts those that are in the file alone', () => {

@@ -15,13 +15,13 @@ import { usualKit } from '#insight/reports/shared/brand-kit.ts';
 import type { EventRecord } from '../shared/event.ts';
 import {
   blockKinds,
-  fieldKey,
   fieldTypes,
   type BlockKind,
   type EventBrand,
   type FormField,
   type HostGroup,
   type PageBlock,
+  sentKey,
 } from '../shared/page-design.ts';
 import { isLive, pageTitle } from '../shared/room.ts';
 import type { EventPartner, PageHosts, TeamPerson } from '../shared/routes.ts';
@@ -149,7 +149,7 @@ export function _evFormFieldsClean(list: unknown): FormField[] {
   const fields = new Map<string, FormField>();
   for (const given of rowsOf(list, 20)) {
     const label = text(given['label']).slice(0, 80);
-    const key = fieldKey(text(given['key']) || label).slice(0, 40);
+    const key = sentKey(text(given['key']) || label);
     if (!label || !key || fields.has(key)) continue;
     const type = fieldTypes.find((one) => one === given['type']) ?? 'text';
     const choices = Array.isArray(given['options']) ? given['options'].map(text) : text(given['options']).split(/[,\n]/);

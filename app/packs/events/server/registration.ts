@@ -6,6 +6,7 @@ import { heirs } from '#book/records/server/door.ts';
 import { comparable } from '#book/records/shared/comparable.ts';
 import { type EventRecord, registrationState } from '../shared/event.ts';
 import type { Registration } from '../shared/function.ts';
+import { sentKey } from '../shared/page-design.ts';
 import { eventRecords, type FoundEvent } from './door.ts';
 import { dropStep1, guestChanged, personOnFile } from './guests.ts';
 import { markOne } from './marking.ts';
@@ -51,7 +52,7 @@ export async function heldSeats(app: App, eventId: string): Promise<number> {
 
 /** What a guest answered that the book has a field for. */
 function ownFields({ pageForm }: EventRecord, answers: Registration['answers']): Partial<Pick<Lead, 'phone' | 'jobTitle'>> {
-  const tels = (pageForm?.fields ?? []).flatMap(({ key, type }) => (type === 'tel' ? key : []));
+  const tels = (pageForm?.fields ?? []).flatMap(({ key, type }) => (type === 'tel' ? sentKey(key) : []));
   const said = (form: RegExp): string => Object.entries(answers).find(([key, value]) => value && form.test(key))?.[1] ?? '';
   const [phone, jobTitle] = [
     tels.map((key) => answers[key]).find(Boolean) || said(/^(?:phone|telephone|mobile|cell)/),

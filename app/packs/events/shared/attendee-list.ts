@@ -7,7 +7,7 @@ import { text } from '#book/records/shared/first-text.ts';
 import { displayName } from '#book/records/shared/record-name.ts';
 import type { Sheet } from '#book/records/shared/sheet-files.ts';
 import { registrationState } from './event.ts';
-import { alwaysAsked, fieldKey, type FormField } from './page-design.ts';
+import { alwaysAsked, type FormField, sentKey } from './page-design.ts';
 
 type ForEvent = { recordId: string };
 export type AttendeeTable = Pick<Sheet, 'headings'> & { rows: string[][] };
@@ -38,7 +38,7 @@ export const titled = (key: string): string => key.replaceAll('_', ' ').replace(
 function questionsOf(fields: readonly Partial<FormField>[]): Map<string, string> {
   const columns = new Map<string, string>();
   for (const field of fields) {
-    const key = fieldKey(text(field?.key) || text(field?.label));
+    const key = sentKey(text(field?.key) || text(field?.label));
     if (key && !alwaysAsked.includes(key) && !columns.has(key)) columns.set(key, text(field.label) || titled(key));
   }
   return columns;
@@ -46,14 +46,14 @@ function questionsOf(fields: readonly Partial<FormField>[]): Map<string, string>
 
 /** What a guest answered; registrations of before hold it as lines below their note. */
 function answersOf({ answers, notes }: Lead): Map<string, string> {
-  if (answers) return new Map(Object.entries(answers).map(([key, said]) => [fieldKey(key), text(said)]));
+  if (answers) return new Map(Object.entries(answers).map(([key, said]) => [sentKey(key), text(said)]));
   const whole = text(notes);
   const blank = /\r?\n[ \t]*\r?\n/.exec(whole);
   const below = blank ? whole.slice(blank.index + blank[0].length) : '';
   const given = new Map<string, string>();
   for (const line of below.split(/\r?\n/)) {
     const [, label = '', said = ''] = /^\s*([\w -]{1,60}): ?(.*)$/.exec(line) ?? [];
-    const key = fieldKey(label);
+    const key = sentKey(label);
     if (key && !given.has(key)) given.set(key, said.trim());
   }
   return given;

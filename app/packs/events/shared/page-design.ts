@@ -76,6 +76,9 @@ export function fieldKey(label: string): string {
     .replace(/^_+|_+$/g, '');
 }
 
+/** The key under which a question goes out, and its answers come back: a long one is cut. */
+export const sentKey = (key: string): string => fieldKey(key).slice(0, 40).replace(/_+$/, '');
+
 export interface Virtual {
   online: boolean;
   format: 'online' | 'hybrid' | 'in_person';

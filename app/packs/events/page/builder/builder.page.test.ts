@@ -43,6 +43,7 @@ test.each<[string, Parameters<typeof keys.richEdit>[1], string]>([
   ['o[ne\n\n- two\n]three', 'ol', '[1. one\n\n2. two]\nthree'],
   ['[1. one\n2) two]', 'ol', '[one\ntwo]'],
   ['[1. one]', 'ul', '[- one]'],
+  ['[]\none', 'ul', '[]\none'],
 ])('%j with %s pressed is %j', (before, kind, after) => {
   const [from, to] = [before.indexOf('['), before.indexOf(']') - 1];
   const { value, ...at } = keys.richEdit({ value: before.replace(/[[\]]/g, ''), from, to }, kind);
@@ -76,6 +77,10 @@ test('what is designed shows at once, and is saved with the questions in order; 
   expect(record.pageForm).toEqual({ fields: [{ key: 'dietary_needs', label: 'Dietary needs', type: 'text', required: false }] });
   expect(record.pageBlocks.at(-2)).toMatchObject({ kind: 'faq', on: true, items: [{ q: 'Dogs <too>?' }] });
   expect(find('#epdMsg').textContent).toBe('Saved — press Update & republish on the card to put it on the page.');
+  // The questions may have been changed in another window since.
+  on._epdSwitch(0, 'on', false);
+  await on._epdKeep(save);
+  expect(Object.keys((served.asked.at(-1)!.body as { record: object }).record)).toEqual(['id', 'pageBlocks']);
 });
 
 test('a header picture is shrunk to the width of a page, and its copy for mails fits them', async () => {

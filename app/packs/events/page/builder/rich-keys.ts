@@ -31,7 +31,7 @@ function wrap({ value, from, to }: Marked, kind: 'b' | 'i'): Marked {
 const markers = { ul: /^\s*[-*•]\s+/, ol: /^\s*\d{1,3}[.)]\s+/ } as const;
 
 function list({ value, from, to }: Marked, kind: 'ul' | 'ol'): Marked {
-  const start = value.lastIndexOf('\n', from - 1) + 1;
+  const start = value.slice(0, from).lastIndexOf('\n') + 1;
   // What ends just behind a line break doesn't take in the next line.
   const last = to > from && value[to - 1] === '\n' ? to - 1 : to;
   const end = value.indexOf('\n', last) === -1 ? value.length : value.indexOf('\n', last);

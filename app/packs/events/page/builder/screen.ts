@@ -1,6 +1,7 @@
 // The page builder: the blocks and questions of an event's registration page on the left, the page itself on the right.
 import { ask } from '#core/page/ask.ts';
 import { atWork } from '#core/page/at-work.ts';
+import { changedSince } from '#core/page/changed-fields.ts';
 import { call, checked, element, on, value } from '#core/page/handlers.ts';
 import { attributes, html, type Html } from '#core/page/html.ts';
 import { button, checkbox, field, iconButton, openDialog, openMenu, sectionHead, select } from '#core/page/kit.ts';
@@ -138,8 +139,8 @@ const listOf = (options: DraftField['options'] = []): string[] =>
   (Array.isArray(options) ? options : options.split(/[,\n]/)).map((one) => one.trim()).filter(Boolean);
 
 /** The questions as they are stored; one without words is none. */
-function cleanFields(): FormField[] {
-  return D.form.fields.flatMap(({ key, label, type, required, options }) => {
+function cleanFields(fields: readonly DraftField[] = D.form.fields): FormField[] {
+  return fields.flatMap(({ key, label, type, required, options }) => {
     if (!label.trim()) return [];
     const field: FormField = { key: key || fieldKey(label), label: label.trim(), type: type || 'text', required: Boolean(required) };
     return [type === 'select' ? { ...field, options: listOf(options) } : field];
@@ -304,11 +305,13 @@ export function _epdFieldRequired(at: number, required: boolean): void {
 
 export async function _epdKeep(pressed: HTMLButtonElement): Promise<void> {
   const { id, type } = D;
-  const [fields, blocks, typedList] = [cleanFields(), structuredClone(D.blocks), new Map(draftOf(id))];
+  const [design, typedList] = [{ pageBlocks: structuredClone(D.blocks), pageForm: { fields: cleanFields() } }, new Map(draftOf(id))];
   // What is typed while the design travels is not saved with it.
   D.dirty = false;
   const rest = atWork(pressed, 'Saving…');
-  const answer = await ask(saveRecord, { type: tableName(type), record: { id, pageBlocks: blocks, pageForm: { fields } }, existing: true });
+  // What stands as it was stays out: the card, another window or a colleague may have saved a newer one.
+  const record = { id, ...changedSince(D.stored, design) };
+  const answer = await ask(saveRecord, { type: tableName(type), record, existing: true });
   rest();
   if (!answer.ok || !('record' in answer)) {
     D.dirty = true;
@@ -317,12 +320,12 @@ export async function _epdKeep(pressed: HTMLButtonElement): Promise<void> {
   }
   const stored = answer.record as EventRecord;
   if (on._entityDetailState?.id === id) Object.assign(on._entityDetailState, { record: stored });
-  if (D.id === id) D.rec = stored;
+  if (D.id === id) Object.assign(D, { rec: stored, stored: design });
   const message = byId('epdMsg');
   if (message) message.textContent = 'Saved — press Update & republish on the card to put it on the page.';
   settleDraft(id, new Map([...typedList].filter(([key]) => key === 'epFields')));
   const list = byId<HTMLInputElement>('epFields');
-  if (list) list.value = fields.map(({ label }) => label).join(', ');
+  if (list) list.value = (stored.pageForm?.fields ?? []).map(({ label }) => label).join(', ');
   on._epPreviewRefresh();
   on.showToast({ kind: 'success', title: 'Page design saved', msg: 'Update & republish puts it live.' });
 }
@@ -350,12 +353,14 @@ function letDrag(list: HTMLElement): void {
 export function openBuilder(type: string, rec: EventRecord): void {
   const list = draftOf(rec.id).get('epFields');
   const fields = list === undefined ? (rec.pageForm?.fields ?? []) : asked(list, rec);
+  const blocks = normalizeBlocks(structuredClone(rec.pageBlocks?.length ? rec.pageBlocks : defaultBlocks()));
   Object.assign(D, {
     id: rec.id,
     type,
     rec,
-    blocks: normalizeBlocks(structuredClone(rec.pageBlocks?.length ? rec.pageBlocks : defaultBlocks())),
+    blocks,
     form: { fields: structuredClone(fields) },
+    stored: { pageBlocks: structuredClone(blocks), pageForm: { fields: cleanFields(rec.pageForm?.fields ?? []) } },
     open: {},
     dirty: false,
   });

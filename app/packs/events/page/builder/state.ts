@@ -17,9 +17,11 @@ export interface Design {
   rec: EventRecord;
   blocks: PageBlock[];
   form: { fields: DraftField[] };
+  /** Both as they are stored, as far as this design knows. */
+  stored: Pick<EventRecord, 'pageBlocks' | 'pageForm'>;
   /** The blocks whose editors are open. */
   open: { [blockId: string]: true };
   dirty: boolean;
 }
 
-export const D: Design = { id: '', type: '', rec: { id: '' }, blocks: [], form: { fields: [] }, open: {}, dirty: false };
+export const D: Design = { id: '', type: '', rec: { id: '' }, blocks: [], form: { fields: [] }, stored: {}, open: {}, dirty: false };

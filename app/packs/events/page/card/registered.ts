@@ -10,7 +10,7 @@ import { displayName } from '#book/records/shared/record-name.ts';
 import { titled } from '../../shared/attendee-list.ts';
 import { _evRollupRating, rlOf, ZV_RATE_LABEL } from '../../shared/evening/ratings.ts';
 import type { EventRecord } from '../../shared/event.ts';
-import { alwaysAsked } from '../../shared/page-design.ts';
+import { alwaysAsked, sentKey } from '../../shared/page-design.ts';
 import { cancelRegistration, eventRegistrants, eventSeats, type SeatsAnswer } from '../../shared/routes.ts';
 import { guestsShown } from './open-page.ts';
 import { _evWlBlock, _evWlHead } from './waiting-list.ts';
@@ -27,9 +27,9 @@ const detailOf = ({ email, company }: Lead): string => [email, company].filter(B
 
 /** What a guest answered to the page's own questions, those included that it asks no more. */
 function answersOf({ answers = {} }: Lead, { pageForm }: EventRecord): string[] {
-  const labels = new Map(pageForm?.fields?.map(({ key, label }) => [key, label]));
+  const labels = new Map(pageForm?.fields?.map(({ key, label }) => [sentKey(key || label), label]));
   const own = Object.entries(answers).filter(([key, said]) => said && !alwaysAsked.includes(key));
-  return own.map(([key, said]) => `${labels.get(key) ?? titled(key)}: ${said}`);
+  return own.map(([key, said]) => `${labels.get(sentKey(key)) ?? titled(key)}: ${said}`);
 }
 
 function guestRow(lead: Lead, event: EventRecord): Html {
