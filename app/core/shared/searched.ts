@@ -1,6 +1,9 @@
 /** Letters that Unicode takes for ones of their own, as people type them who don't have them. */
 const plain: { readonly [letter: string]: string } = { ø: 'o', ł: 'l', đ: 'd', ð: 'd', ß: 'ss', æ: 'ae', œ: 'oe', þ: 'th', ı: 'i' };
 
+/** A text in small letters, each where it stood: of the Turkish `İ` alone `toLowerCase` makes two. */
+export const smallInPlace = (text: string): string => text.replaceAll('İ', 'i').toLowerCase();
+
 /** A text as searches compare it: in small letters, and without the accents that few people type. */
 export function searched(text: string): string {
   const small = text.toLowerCase();

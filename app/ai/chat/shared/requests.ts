@@ -1,4 +1,5 @@
 import { firstAddress } from '#core/shared/header-addresses.ts';
+import { smallInPlace } from '#core/shared/searched.ts';
 import { _resolveEntityType } from '#book/records/shared/entity-type.ts';
 
 /** What only the assistant can do: it changes something, reasons, counts, or goes on from what was said. */
@@ -55,7 +56,7 @@ export function newContactIn(text: string): NewContact | undefined {
   const [, rest] = /^(?:please\s+)?add\s+(?:a\s+)?(?:new\s+)?contact\b:?\s+(.+)$/i.exec(text.trim()) ?? [];
   if (!rest) return undefined;
   const email = firstAddress(rest);
-  const at = email ? rest.toLowerCase().indexOf(email.toLowerCase()) : 0;
+  const at = email ? smallInPlace(rest).indexOf(email.toLowerCase()) : 0;
   const words = `${rest.slice(0, at)} ${rest.slice(at + email.length)}`.replace(/<\s*>|\(\s*\)/, ' ');
   const [who = '', ...company] = ` ${words} `.split(/\sat\s/i);
   const [first = '', ...others] = who.split(/[\s,]+/).filter(Boolean);

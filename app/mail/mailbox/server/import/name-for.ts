@@ -1,10 +1,11 @@
 import { unquoted } from '#core/shared/header-addresses.ts';
+import { smallInPlace } from '#core/shared/searched.ts';
 import type { ImportedMail } from '../../shared/import.ts';
 
 /** The display name that stands before an address in the lines of a request, as it is written there; empty without one. */
 export function _impNameFor({ contactEmail, to, cc, from }: ImportedMail, address: string): string {
   const lines = [contactEmail, to, cc, from].map((line) => line ?? '').join(', ');
-  const at = address ? lines.toLowerCase().indexOf(address) : -1;
+  const at = address ? smallInPlace(lines).indexOf(address) : -1;
   let start = at;
   let quoted = false;
   while (start > 0 && (quoted || !/[,;]/.test(lines[start - 1]!))) {

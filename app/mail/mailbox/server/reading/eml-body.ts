@@ -1,3 +1,4 @@
+import { smallInPlace } from '#core/shared/searched.ts';
 import { _imapStripHtml } from '../mime/strip-html.ts';
 
 const longestFlat = 4000;
@@ -29,7 +30,7 @@ function ownPart(raw: string, type: string): string {
 function withoutHistory(html: string): string {
   return [/conversation history/i, /people on this email/i].reduce((kept, heading) => {
     const at = kept.search(heading);
-    const block = at < 0 ? -1 : kept.toLowerCase().lastIndexOf('<div', at);
+    const block = at < 0 ? -1 : smallInPlace(kept).lastIndexOf('<div', at);
     return at < 0 ? kept : kept.slice(0, block < 0 ? at : block).trim();
   }, html);
 }

@@ -1,3 +1,4 @@
+import { smallInPlace } from '#core/shared/searched.ts';
 import { _ebZvCard, _ebZvCard2, _ebZvCard3 } from './cards.ts';
 import { _ebFirstNonBlank, _ebHeaderBlockEnd, _ebHeaderKey, headerValue } from './header-block.ts';
 import { isForeignAttribution, opensForeignMail, withoutVerb } from './languages.ts';
@@ -75,7 +76,7 @@ function fromQuoteHeader(line: string): QuotedSender {
     : withoutVerb(line);
   const email = _ebExtractEmail(said);
   const rest = _ebDeMailto(said);
-  const address = email ? rest.toLowerCase().indexOf(email) : -1;
+  const address = email ? smallInPlace(rest).indexOf(email) : -1;
   const before = address < 0 ? rest : rest.slice(0, address).replace(/[<(]+\s*$/, '');
   const who = nameAtEndOf(before);
   const isBracketed = address > 0 && rest[address - 1] === '<';

@@ -42,6 +42,7 @@ test.each<[string, object, number]>([
     { who: 'Ann Lee', date: 'Mon, Jan 5, 2026 at 9:30 AM', email: 'ann@harlow.example' },
     1,
   ],
+  ['On Tuesday, İlker İnan <ann@harlow.example> wrote:', { who: 'İlker İnan', date: 'Tuesday' }, 1],
   ['On Tuesday, Ann Lee [mailto:ann@harlow.example] wrote:', { who: 'Ann Lee', date: 'Tuesday', email: 'ann@harlow.example' }, 1],
   ['On 5 Jan 2026, ann@harlow.example wrote:', { who: 'ann@harlow.example', date: '' }, 1],
   [

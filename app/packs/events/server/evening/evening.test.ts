@@ -79,6 +79,7 @@ test.each([
   ],
   ['<div>Hi<div>Ann Fir<br>Quill</div></div>', '<b>Ann Fir</b>', '<div>Hi|<div>Ann Fir<br>Quill</div></div>'],
   ['<div>Hi</div>', '', '<div>Hi|</div>'],
+  ['<div>İyi akşamlar</div>', '', '<div>İyi akşamlar|</div>'],
   [`<div>${block}</div>`, '', `<div>${block}</div>`],
 ])('the question about the event stands above the signature: %s', (html, signature, wanted) =>
   expect(inject(html, block, signature)).toBe(wanted.replace('|', block)),

@@ -1,4 +1,5 @@
 /** What guests say about an event on their own page: the link that asks them, and how answers are read. */
+import { smallInPlace } from '#core/shared/searched.ts';
 import { xmlText } from '#core/shared/xml-text.ts';
 
 const mark = 'data-zv-feedback';
@@ -44,7 +45,7 @@ function startOfSignature(html: string, end: number, signature: string): number 
     .find((line) => line.length >= 3);
   const words = first ? before.lastIndexOf(first) : -1;
   if (words < 0) return -1;
-  const holder = before.slice(0, words).toLowerCase().lastIndexOf('<div');
+  const holder = smallInPlace(before.slice(0, words)).lastIndexOf('<div');
   const isOpen = holder >= 0 && !/<\/div>/i.test(before.slice(holder, words));
   return isOpen && words - holder < 400 ? holder : words;
 }
@@ -54,7 +55,7 @@ export function inject(html: string, block: string, signature = ''): string {
   if (!block || html.includes(mark)) return html;
   const end = html.indexOf(footer);
   const start = startOfSignature(html, end, signature);
-  const last = html.toLowerCase().lastIndexOf('</div>');
+  const last = smallInPlace(html).lastIndexOf('</div>');
   const at = [start, end, last].find((place) => place >= 0) ?? html.length;
   return html.slice(0, at) + block + html.slice(at);
 }
