@@ -15,7 +15,9 @@ const stored = (faq: readonly HomeQuestion[] | undefined): HomeQuestion[] =>
   (faq ?? []).filter((one) => one?.q).map((one) => ({ ...one, key: one.key || questionKey(one.q!) }));
 
 export function changedFaq(faq: readonly HomeQuestion[] | undefined, { rows, removed }: Omit<FaqChange, 'id'>, at: string): HomeQuestion[] {
-  const next = stored(faq).filter(({ key = '' }) => !removed.includes(key));
+  // A question that was emptied is taken off, too.
+  const emptied = rows.flatMap(({ key, q = '' }) => (key && !q.trim() ? key : []));
+  const next = stored(faq).filter(({ key = '' }) => !removed.includes(key) && !emptied.includes(key));
   for (const { key: before = '', q = '', a = '', public: isPublic, source } of rows) {
     const key = questionKey(q);
     if (!key) continue;

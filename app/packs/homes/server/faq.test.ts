@@ -36,5 +36,7 @@ test('what the agent writes of a home’s questions lands among what buyers aske
   // Reworded into one that stands already, it is that one.
   await app.api(saveFaq, { id, rows: [{ key: 'anypets', q: 'How old is the roof', a: 'New.' }], removed: [] });
   expect(faq()).toHaveLength(2);
+  await app.api(saveFaq, { id, rows: [{ key: 'howoldistheroof', q: ' ', a: 'New.' }], removed: [] });
+  expect(faq()).toHaveLength(1);
   await app.close();
 });

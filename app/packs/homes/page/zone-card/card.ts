@@ -1,5 +1,6 @@
 /** A Rudi Zadu on its own record page: who may open it, how far they are, what they asked, and its editor. */
 import { ask } from '#core/page/ask.ts';
+import { rememberFocus } from '#core/page/focus-again.ts';
 import { call, checked, element, on } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
 import { button, empty, pill, sectionHead, textArea, toggle } from '#core/page/kit.ts';
@@ -32,7 +33,7 @@ async function questionsOf(roomId: string): Promise<ReaderQuestion[] | undefined
 }
 
 export async function loadCard(id: string): Promise<ZoneInHand | undefined> {
-  const [found, draft] = await Promise.all([ask(oneRecord, { type: table, id }), _bzLoad(id)]);
+  const [found, draft] = await Promise.all([ask(oneRecord, { type: table, id }), _bzLoad(id, true)]);
   if (!found.ok) return undefined;
   const roomId = draft?.roomId ?? '';
   const { roomIntake = [] } = found.record as Partial<ZoneInHand>;
@@ -79,11 +80,13 @@ export function _bzRepaint(zoneId: string): void {
   const builder = byId('bzBuilderMount');
   const isOpen = builder !== null && !builder.hidden;
   if (isOpen) on._rbDraftFlush();
+  const focusAgain = rememberFocus();
   place.innerHTML = inside(_bzRec).text;
-  if (!isOpen) return;
+  if (!isOpen) return focusAgain(place);
   byId('bzBuilderMount')?.replaceWith(builder);
   const toggled = place.querySelector<HTMLElement>('[onclick^="_bzEditToggle"]');
   if (toggled) toggled.textContent = closeLabel;
+  focusAgain(place);
 }
 
 export async function _bzSignIn(id: string, required: boolean, box: HTMLInputElement): Promise<void> {
@@ -130,7 +133,8 @@ export async function _bzAnswer(zoneId: string, at: string): Promise<void> {
   if (!words) return on._bzFail('Could not answer', 'Type the answer first.');
   const answer = await ask(answerQuestion, { id: _bzRec?.roomId ?? '', at, a: words });
   if (!answer.ok) return on._bzFail('Could not answer', answer.error || 'could not answer');
-  typedAnswers.delete(at);
+  // What was typed on meanwhile waits for the next press.
+  if (typedAnswers.get(at)?.trim() === words) typedAnswers.delete(at);
   done('Answered — it is on their page');
   await _bzPull(zoneId);
 }
@@ -138,8 +142,8 @@ export async function _bzAnswer(zoneId: string, at: string): Promise<void> {
 /** Their page was published, or taken down: the record has its new links now. */
 export async function refreshCard(zoneId: string): Promise<void> {
   if (_bzRec?.id !== zoneId) return;
-  const fresh = await ask(oneRecord, { type: table, id: zoneId });
-  if (fresh.ok && _bzRec?.id === zoneId) Object.assign(_bzRec, fresh.record);
+  const [fresh, draft] = await Promise.all([ask(oneRecord, { type: table, id: zoneId }), _bzLoad(zoneId, true)]);
+  if (fresh.ok && _bzRec?.id === zoneId) Object.assign(_bzRec, fresh.record, draft && { roomId: draft.roomId });
   _bzRepaint(zoneId);
 }
 

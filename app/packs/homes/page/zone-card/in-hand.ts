@@ -25,8 +25,8 @@ export function holdZone(zone: ZoneInHand | undefined): void {
 
 /** What its editor was told of a zone, until that is read anew. */
 export let _bzDraft: (ZoneDraft & { id: string }) | undefined;
-export async function _bzLoad(id: string): Promise<ZoneDraft | undefined> {
-  if (_bzDraft?.id === id) return _bzDraft;
+export async function _bzLoad(id: string, afresh: boolean = false): Promise<ZoneDraft | undefined> {
+  if (!afresh && _bzDraft?.id === id) return _bzDraft;
   const answer = await ask(zoneDraft, { recordId: id });
   if (!answer.ok) return undefined;
   _bzDraft = { ...answer, id };
@@ -35,6 +35,5 @@ export async function _bzLoad(id: string): Promise<ZoneDraft | undefined> {
 
 /** The page has other homes now. Their pictures come with the preview, which the server makes with them. */
 export async function _bzPrepareCovers(id: string, afresh: boolean = false): Promise<void> {
-  if (afresh) _bzDraft = undefined;
-  if (await _bzLoad(id)) on._rbLiveKick(true);
+  if (await _bzLoad(id, afresh)) on._rbLiveKick(true);
 }

@@ -37,6 +37,8 @@ const zone = {
   homes: [],
   feedback: [],
 };
+/** Of the published page. */
+let roomId = 'R';
 let draft: { savedAt: string; bytes: number; snapshot: Snapshot } | undefined;
 const { answers, asked } = serve({
   '/api/config': {},
@@ -46,7 +48,7 @@ const { answers, asked } = serve({
   '/api/entity/buyer_zone/Z': { ok: true, record: { id: 'Z', name: 'Whitfield', status: 'Active' } },
   '/api/buyer-zone/draft': () => ({
     ok: true,
-    roomId: 'R',
+    roomId,
     buyers: people,
     signInAsks: [],
     me: { id: 'me', name: 'Ida' },
@@ -110,6 +112,25 @@ test('the editor stays as it is when its draft can not be saved', async () => {
   await on._zeLink('Z', 'cleo', pressed());
   expect([title(), title().value]).toEqual([box, 'Our home']);
   expect(told).toHaveBeenCalledWith(expect.objectContaining({ title: 'The editor was not opened anew' }));
+});
+
+test('a page that was just published can be asked on its record’s card, and an answer that is being typed goes on', async () => {
+  const { cardHtml, loadCard } = await import('../start/index.ts');
+  const question = { at: '2026-02-03T10:00:00Z', q: 'Is there a well?', a: '', askedBy: 'Ana' };
+  answers['/api/entity/prospect_room/R'] = { ok: true, record: { id: 'R', content: { qa: [question] } } };
+  roomId = '';
+  const place = document.body.appendChild(document.createElement('div'));
+  place.innerHTML = cardHtml((await loadCard('Z'))!).text;
+  expect(place.textContent).toContain('not published yet');
+  roomId = 'R';
+  await on._bzAfterPublish('Z');
+  await on._bzPull('Z');
+  const box = (): HTMLTextAreaElement => place.querySelector('textarea')!;
+  box().focus();
+  type(box(), 'Yes, at the');
+  await on._bzPull('Z');
+  expect([document.activeElement, box().value]).toEqual([box(), 'Yes, at the']);
+  place.remove();
 });
 
 test('each reader is mailed their own link, and a mail to several holds the link of none', async () => {

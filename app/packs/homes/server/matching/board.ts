@@ -26,7 +26,7 @@ import { _sdMoney } from '../../shared/zone-content.ts';
 import { personKeys, market, type Home } from '../door.ts';
 import { sentHomes } from '../mails/sent-homes.ts';
 import { queueHomesMails } from './queue-mails.ts';
-import { searches } from './searches.ts';
+import { BN_FIELDS, isSearching, searches } from './searches.ts';
 
 const sorted = new WeakMap<readonly Home[], readonly Home[]>();
 
@@ -178,8 +178,13 @@ export const answerMatches: Answered[] = [
   answer(createNeed, { contactId: z.string() }, async ({ contactId }, app) => {
     const contact = app.store.get('contact', contactId);
     if (!contact) return refuse(404, 'That contact is not on file any more.');
-    const { id } = await app.use(searches)._bnCreateFor(contact);
-    return { ok: true, id };
+    const { _bnCreateFor, _bnNeedsForContact } = app.use(searches);
+    // In turn, so that a second press finds the search that the first began: nothing is filled in there yet.
+    return app.use(turns)(`search of ${contactId}`, async () => {
+      const begun = (await _bnNeedsForContact(contactId)).find((need) => isSearching(need) && !firstText(need, ...BN_FIELDS));
+      const { id } = begun ?? (await _bnCreateFor(contact));
+      return { ok: true, id };
+    });
   }),
   answer(buyerNeeds, { contactId: z.string().optional(), id: z.string().optional() }, async ({ contactId = '', id = '' }, app) => {
     const need = id ? app.store.get('buyer_need', id) : null;

@@ -4,6 +4,7 @@ import { features } from '#features.server.ts';
 import { installPack } from '#packs/registry/shared/pack.ts';
 import { _bnCriteria } from '../../shared/criteria.ts';
 import type { BuyerNeed } from '../../shared/home-records.ts';
+import { createNeed } from '../../shared/matches-routes.ts';
 import { _bnPhraseHit, _bnTypeHit } from '../../shared/phrases.ts';
 import { _bnScore } from '../../shared/score.ts';
 import { buyerPages } from '../door.ts';
@@ -98,6 +99,10 @@ test('a search keeps what fits it, and an edit made meanwhile stands', async () 
   expect(second).toMatchObject({ name: 'ana@whitfield.example — search', priceMax: 500_000, searchStatus: 'Active' });
   expect(second).not.toHaveProperty('password');
   expect((await _bnNeedsForContact(contactId)).map(({ id }) => id)).toEqual([second.id, need.id]);
+  // A double press begins one.
+  const [pressed, again] = await Promise.all([app.api(createNeed, { contactId }), app.api(createNeed, { contactId })]);
+  expect(pressed).toMatchObject({ ok: true });
+  expect(again).toEqual(pressed);
   await app.close();
 });
 
