@@ -114,6 +114,33 @@ test('a full event says so, and seating somebody past its limit takes a yes', as
   expect(toast()).toBe('On the waiting list dee@fir.example is number 2, and has an email saying so. Their invites stopped.');
 });
 
+test('a partner is made once and put on the event, and hears back though the list can’t be read again', async () => {
+  const partners = [{ id: 'p1', type: 'partner', name: 'Fir', email: 'Hi@fir.example', logo: '', url: '' }];
+  const team = { ok: true, attendees: [], partners, companies: [] };
+  served.answers = {
+    '/api/events/attendees': team,
+    '/api/events/linkable-search': { ok: true, results: [] },
+    'POST /api/entity/partner': { ok: true, id: 'p2' },
+    '/api/events/link-attendee': { ok: true },
+  };
+  const record = { id: 'e1', name: 'Gala', replyAlso: ['hi@fir.example', 'bo@elm.example'] };
+  card('event_page', { record, evRoom: null, evRegs: [], evFromDefault: '' });
+  await on._epPartnersLoad();
+  expect(on._epExtrasPatch({}).replyAlso).toEqual(record.replyAlso);
+  served.answers['/api/events/attendees'] = { ok: false, error: 'away' };
+  await on._epPartnersLoad();
+  expect(on._epExtrasPatch({}).replyAlso).toEqual(record.replyAlso);
+
+  find<HTMLInputElement>('#epPartnerQ').value = 'Elm';
+  on._epPartnerSearch();
+  const make = await vi.waitUntil(() => find<HTMLButtonElement>('#epPartnerRs button'));
+  make.click();
+  make.click();
+  await vi.waitUntil(() => !find<HTMLInputElement>('#epPartnerQ').value);
+  expect(served.asked.filter(({ path }) => path === '/api/entity/partner')).toHaveLength(1);
+  expect(toast()).toBe('Partner added Elm — publish to put them on the page.');
+});
+
 test.each([
   [{ ok: true }, 'Registration cancelled Cy has been unregistered and sent a cancellation email with a calendar update.'],
   [

@@ -1,6 +1,7 @@
 // The partners of an event: found, linked, made and taken off, and who of them hears back when guests answer.
 import { ask } from '#core/page/ask.ts';
-import { call, checked, on, value } from '#core/page/handlers.ts';
+import { atWork } from '#core/page/at-work.ts';
+import { call, checked, element, on, value } from '#core/page/handlers.ts';
 import { attributes, html, type Html } from '#core/page/html.ts';
 import { button, checkbox, field, iconButton } from '#core/page/kit.ts';
 import { typedSearch } from '#core/page/typing-pause.ts';
@@ -81,6 +82,8 @@ export async function _epPartnersLoad(): Promise<void> {
   const answer = await ask(eventAttendees, { recordId: rec });
   const list = byId('epPartnersList');
   if (!list || boxData()['rec'] !== rec) return;
+  // Partners who stand there stay when they can't be read again: the next save would drop those who hear back.
+  if (!answer.ok && list.childElementCount) return;
   _epPartnersNow = answer.ok ? (answer.partners ?? []) : [];
   list.innerHTML = _epPartnersNow.length
     ? html`${_epPartnersNow.map(chip)}`.text
@@ -102,7 +105,7 @@ const search = typedSearch(
     _epPartnerHits = answer.results.filter(({ kind, id }) => kind === 'partner' && !_epPartnersNow.some((one) => one.id === id));
     if (!_epPartnerHits.length)
       return showHits(
-        html`<p>No partner called that. ${button({ label: `Make “${q}” a new partner`, small: true, press: call('_epPartnerNew') })}</p>`,
+        html`<p>No partner called that. ${button({ label: `Make “${q}” a new partner`, small: true, press: call('_epPartnerNew', element) })}</p>`,
       );
     return showHits(
       html`${_epPartnerHits.map(
@@ -133,9 +136,15 @@ export async function _epPartnerAdd(at: number): Promise<void> {
   await _epPartnersLoad();
 }
 
-export async function _epPartnerNew(): Promise<void> {
+export async function _epPartnerNew(pressed?: HTMLButtonElement): Promise<void> {
   const name = byId<HTMLInputElement>('epPartnerQ')?.value.trim() ?? '';
   if (!name) return;
+  const rest = atWork(pressed, 'Adding…');
+  await makePartner(name);
+  rest();
+}
+
+async function makePartner(name: string): Promise<void> {
   const answer = await ask(saveRecord, { type: tableName('partner'), record: { name } });
   if (!answer.ok || !('id' in answer) || !answer.id) return fail(('error' in answer && answer.error) || 'could not create the partner');
   _epPartnerHits = [{ kind: 'partner', id: answer.id, name, sub: '', email: '' }];
