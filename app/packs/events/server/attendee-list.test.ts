@@ -37,7 +37,9 @@ test('a guest’s answers stand in the columns of the questions, wherever they w
 });
 
 test('the answer to a long question stands in its column, under the key with which the page asked it', () => {
-  const fields = [{ key: 'do_you_have_any_dietary_requirements_or_allergies', label: 'Do you have any dietary requirements or allergies?' }];
+  const fields = [
+    { key: 'do_you_have_any_dietary_requirements_or_allergies', label: 'Do you have any dietary requirements or allergies?' },
+  ];
   const [asked] = _evFormFieldsClean(fields);
   const { rows } = attendeeTable([guest({ answers: { [asked!.key]: 'Nuts' } })], fields);
   expect(rows[0]?.at(-1)).toBe('Nuts');
