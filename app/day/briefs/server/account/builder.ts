@@ -5,6 +5,7 @@ import { isTableName, type AnyRecord } from '#core/shared/records.ts';
 import { cardContext } from '#ai/models/server/door.ts';
 import { closedAt } from '#book/deals/shared/closed-at.ts';
 import { amountOf } from '#book/deals/shared/money.ts';
+import { accountOf, type Opportunity } from '#book/deals/shared/opportunity.ts';
 import { fullMoney } from '#book/records/shared/short-money.ts';
 import { isLost, isOpen, isWon } from '#book/deals/shared/stages.ts';
 import { _cfDayOf } from '#book/records/shared/calendar-day.ts';
@@ -35,6 +36,12 @@ export function _briefWhen(given: unknown, label = 'Date', now: number = Date.no
   const span = Math.abs(days);
   const length = span < 31 ? `${span} days` : span < 365 ? `${Math.round(span / 30)} months` : `${(span / 365).toFixed(1)} years`;
   return `${line} (${days > 0 ? `${length} ago` : `STILL TO COME — in ${length}`})`;
+}
+
+/** What a company or a partner buys or bought, without what an AI only proposed. */
+export async function dealsOf({ store }: App, accountId: string): Promise<Opportunity[]> {
+  const found = await store.findAny('opportunity', { companyId: [accountId], partnerId: [accountId] });
+  return found.filter((deal) => accountOf(deal) === accountId && !isUnderReview(deal));
 }
 
 /** What the account's readers sent in its zones, the newest of them, but for what the brief has read. */
@@ -154,10 +161,9 @@ export interface DealFact {
   closedDay: string;
 }
 
-export async function _briefDealFacts({ store }: App, accountId: string): Promise<DealFact[]> {
-  const deals = await store.find('opportunity', { companyId: accountId });
-  return deals.flatMap((deal) => {
-    if (isUnderReview(deal)) return [];
+export async function _briefDealFacts(app: App, accountId: string): Promise<DealFact[]> {
+  const deals = await dealsOf(app, accountId);
+  return deals.map((deal) => {
     const stage = deal.stage ?? '';
     const [won, lost, open] = [isWon({ stage }), isLost({ stage }), isOpen({ stage })];
     const ended = open ? '' : closedAt(deal);

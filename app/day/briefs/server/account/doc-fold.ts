@@ -5,6 +5,7 @@ import { reasonOf } from '#core/server/trouble.ts';
 import { isTableName } from '#core/shared/records.ts';
 import { ai } from '#ai/models/server/door.ts';
 import { type Document, ownerOf } from '#book/documents/shared/document.ts';
+import { accountOf as buyerOf } from '#book/deals/shared/opportunity.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
 import { accountBriefs, type BriefItem } from '../door.ts';
 
@@ -29,6 +30,7 @@ export function accountOf({ store }: App, document: Document): string {
   const { entityType, entityId } = ownerOf(document);
   if (entityType === 'company') return store.get('company', entityId) ? entityId : '';
   if (entityType === 'partner') return entityId;
+  if (entityType === 'opportunity') return buyerOf(store.get('opportunity', entityId) ?? {});
   const owner = isTableName(entityType) && PERSONAL_TYPES.includes(entityType) ? store.get(entityType, entityId) : null;
   return owner ? firstText(owner, 'companyId') : '';
 }

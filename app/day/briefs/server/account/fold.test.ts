@@ -213,6 +213,10 @@ test('the brief of a partner is written from its mail and clips too, and follows
   const app = await startApp();
   const ai = await scriptAi(app, said([fact('priorities', 'Joint fairs')]));
   await app.store.put('partner', { id: 'north', name: 'Northquay Resellers' });
+  await app.store.put('opportunity', { id: 'own', name: 'Resale', partnerId: 'north', stage: 'Closed Won', stageEnteredAt: ago(5) });
+  await app.store.put('opportunity', { id: 'brought', name: 'Docks', partnerId: 'north', companyId, stage: 'Proposal' });
+  const extractedText = 'The terms of resale for the whole of next year.';
+  await app.store.put('document', { id: 'terms', filename: 'Terms.pdf', entityType: 'opportunity', entityId: 'own', extractedText });
   await app.store.put('clip', {
     id: 'clip',
     url: 'https://northquay.example',
@@ -221,7 +225,9 @@ test('the brief of a partner is written from its mail and clips too, and follows
     capturedAt: ago(2),
   });
   await app.api(refreshBrief, { companyId: 'north', entityType: 'partner' });
-  expect(ai.asked[0]?.prompt).toMatch(/RECORD: Northquay Resellers[^]*a branch in Oslo/);
+  const prompt = ai.asked[0]?.prompt ?? '';
+  expect(prompt).toMatch(/RECORD: Northquay Resellers[^]*- Resale, Closed Won[^]*a branch in Oslo/);
+  expect([prompt.includes('terms of resale'), prompt.includes('Docks')]).toEqual([true, false]);
   await app.store.put('note', { id: 'n2', text: 'They want a stand in May.', date: ago(0), entityType: 'partner', entityId: 'north' });
   await _commFold(app);
   expect(ai.asked[1]?.prompt).toMatch(/RECORD: Northquay Resellers[^]*a stand in May/);

@@ -5,11 +5,11 @@ import { domainName } from '#core/shared/domain.ts';
 import { isOpen, isWon } from '#book/deals/shared/stages.ts';
 import { amountOf } from '#book/deals/shared/money.ts';
 import { comparable } from '#book/records/shared/comparable.ts';
-import { isUnderReview } from '#book/records/shared/under-review.ts';
 import { _domainFromEmail } from '#mail/mailbox/shared/domain-from-email.ts';
 import { isFreeMail } from '#mail/mailbox/shared/free-mail.ts';
 import { _briefFactKey, factLists, factText, untagged, type AccountBrief, type Fact } from '../../shared/account-brief.ts';
 import type { BriefItem } from '../door.ts';
+import { dealsOf } from './builder.ts';
 
 export interface ContextDeal {
   id: string;
@@ -38,8 +38,9 @@ export function ownNamesOf({ companyName, orgName, userEmail, gmailEmail, workEm
   return [...new Set([companyName, orgName, ...domains.map(domainName)].map(comparable))].filter((name) => name.length >= 3);
 }
 
-export async function contextOf({ store, loadConfig, now }: App, accountId: string, name: string): Promise<AccountContext> {
-  const own = (await store.find('opportunity', { companyId: accountId })).filter((deal) => !isUnderReview(deal));
+export async function contextOf(app: App, accountId: string, name: string): Promise<AccountContext> {
+  const { store, loadConfig, now } = app;
+  const own = await dealsOf(app, accountId);
   const dealIds = own.map(({ id }) => id);
   // One that was made on a deal may name no account.
   const activities = await store.findAny('activity', { companyId: [accountId], opportunityId: dealIds, oppId: dealIds });

@@ -18,7 +18,7 @@ import { calendarAnswer } from '#outreach/tracking/shared/intent.ts';
 import { messages } from '#outreach/texts/server/door.ts';
 import { _smsPhonesOf } from '#outreach/texts/shared/phone.ts';
 import type { BriefItem } from '../door.ts';
-import { _briefRecordItem, _briefZoneItems } from './builder.ts';
+import { _briefRecordItem, _briefZoneItems, dealsOf } from './builder.ts';
 import { docSkipWhy, itemOf } from './doc-fold.ts';
 
 /** Notes that log what happened; what they log is read itself, or says nothing of the account. */
@@ -130,13 +130,11 @@ async function textsOf(app: App, accountId: string): Promise<BriefItem[]> {
   return items;
 }
 
-async function documentsOf({ store }: App, recordId: string, withPeople: boolean): Promise<BriefItem[]> {
+async function documentsOf(app: App, recordId: string, withPeople: boolean): Promise<BriefItem[]> {
+  const { store } = app;
   const owners = [recordId];
   if (withPeople) {
-    const [deals, contacts] = await Promise.all([
-      store.find('opportunity', { companyId: recordId }),
-      store.find('contact', { companyId: recordId }),
-    ]);
+    const [deals, contacts] = await Promise.all([dealsOf(app, recordId), store.find('contact', { companyId: recordId })]);
     owners.push(...deals.map(({ id }) => id), ...contacts.map(({ id }) => id));
   }
   const documents = await store.findAny('document', { entityId: owners, ...(withPeople && { companyId: [recordId] }) });
