@@ -90,9 +90,23 @@ test('only the changed fields of a record are saved; a refusal keeps what was ty
   await leaving;
   expect([on._ddState.companyId, city.isConnected]).toEqual(['c1', true]);
 
+  // Another account's page leads here, too.
+  const opening = on._ddOpenFor('company', 'c2');
+  await expect.poll(() => document.querySelector('#confirmModal[open]')?.textContent).toContain('Discard what you typed?');
+  document.querySelector<HTMLDialogElement>('#confirmModal')!.close();
+  await opening;
+  expect([on._ddState.companyId, city.isConnected]).toEqual(['c1', true]);
+
   answers['POST /api/entity/company'] = { ok: true, id: 'c1', record: { id: 'c1', companyName: 'Marsvik Ice', companyCity: 'Ilwaco' } };
   await on._ddDetailsSave(save);
   expect([column(3).includes('Ilwaco'), listed().includes('Marsvik Ice')]).toEqual([true, true]);
+
+  document.querySelector('#ddDetailsFields input')!.dispatchEvent(new Event('input', { bubbles: true }));
+  const left = on._ddOpenFor('company', 'c2');
+  await expect.poll(() => document.querySelector('#confirmModal[open] #confirmOkBtn')).not.toBeNull();
+  document.querySelector<HTMLElement>('#confirmOkBtn')!.click();
+  await left;
+  expect([on._ddState.companyId, document.querySelector('#ddHeader h1')?.textContent]).toEqual(['c2', 'Harlow Vets']);
 });
 
 test('while the next record is read, nothing can be written for the one before; a note goes where it was written, once', async () => {

@@ -1,4 +1,3 @@
-export { _ddOpenFor } from './go.ts';
 export { _ddCloseModal, _ddModal } from './modal.ts';
 export { _zvAccountHeaderChips } from './score-chips.ts';
 export { _ddState } from './state.ts';

@@ -17,6 +17,6 @@ addToHead(({ type, id }) =>
 
 /** The workspace is large and seldom open, so it comes with the first call of one of these. */
 announce(
-  ['loadDeepDive', '_ddAddOpp', '_ddAddTask', '_ddLoadSection', '_ddRefresh', '_ddSelectCompany'],
+  ['loadDeepDive', '_ddAddOpp', '_ddAddTask', '_ddLoadSection', '_ddOpenFor', '_ddRefresh', '_ddSelectCompany'],
   () => import('./screen/index.ts'),
 );

@@ -64,7 +64,7 @@ export {
 export { _ddLinkDo, _ddLinkPicker } from './links.ts';
 export { _ddCompaniesHtml, _ddFilteredCompanies, _ddLoadList, _ddSetFilter, _ddToggleStar } from './list.ts';
 export { _ddAddNote, _ddAddNoteSave, _ddAddNoteSave2, _ddNotesSection } from './notes.ts';
-export { _ddRefresh, _ddSelectCompany, _ddSetEntityType, loadDeepDive } from './open.ts';
+export { _ddOpenFor, _ddRefresh, _ddSelectCompany, _ddSetEntityType, loadDeepDive } from './open.ts';
 export { _ddSaveRecord } from './save.ts';
 export {
   _DD_SECTIONS,

@@ -15,7 +15,7 @@ import { _ddState } from '../state.ts';
 import { columnsHtml, watchColumns } from './columns.ts';
 import { _ddRenderHeader } from './header.ts';
 import { _ddFilteredCompanies, _ddLoadList, drawCompanies, markChosen, showCompanies } from './list.ts';
-import { fill, markTyped, mayLeave } from './place.ts';
+import { fill, isInHand, markTyped, mayLeave } from './place.ts';
 import { awaitSection, _ddSectionsFor, drawSections } from './sections.ts';
 
 async function readTypes(): Promise<void> {
@@ -49,7 +49,7 @@ const message = (error: unknown): string => (error instanceof Error ? error.mess
 export async function loadDeepDive(): Promise<void> {
   const mount = document.getElementById('deepDiveMount');
   // What is being written there is found as it was left.
-  if (!mount || mount.querySelector('.dd-form.editing') || on._mailCtx?.mountId === 'ddCol5') return;
+  if (!mount || isInHand()) return;
   mount.oninput = markTyped;
   if (!mount.querySelector('#ddRow')) mount.innerHTML = waitingRows({ title: 'Loading…', rows: 8 }).text;
   const chosen = _ddState.companyId;
@@ -75,6 +75,19 @@ export async function loadDeepDive(): Promise<void> {
   _ddRenderHeader();
   drawSections();
   fill('ddCol3', empty({ text: 'Pick a record on the left.' }));
+}
+
+/** Goes to the Deep Dive of a record. What is being written there for another one is asked about first. */
+export async function _ddOpenFor(entityType: string, companyId: string): Promise<void> {
+  const isOther = companyId !== _ddState.companyId || entityType !== _ddState.entityType;
+  if (isOther && isInHand()) {
+    await on.goPanel('deepdive');
+    if (!(await mayLeave())) return;
+    document.getElementById('deepDiveMount')?.replaceChildren();
+  }
+  if (_ddState.entityType !== entityType) Object.assign(_ddState, { entityType, companies: [] });
+  Object.assign(_ddState, { companyId, record: undefined });
+  await on.goPanel('deepdive');
 }
 
 /** Shows another kind of records, none of them chosen. */

@@ -8,6 +8,10 @@ import { _ddState } from '../state.ts';
 export type ColumnId = 'ddCol2' | 'ddCol3' | 'ddCol4' | 'ddCol5';
 
 const isWriting = (): boolean => on._mailCtx?.mountId === 'ddCol5';
+const isTyped = (): boolean => document.querySelector('#deepDiveMount .dd-form.editing') !== null;
+
+/** Whether something is being written for the record that shows. */
+export const isInHand = (): boolean => isWriting() || isTyped();
 
 /** Marks a form in which something was typed: what is new elsewhere waits until it is saved or given up. */
 export function markTyped({ target }: Event): void {
@@ -19,7 +23,7 @@ export function markTyped({ target }: Event): void {
 /** Whether the columns may be drawn anew. What was typed asks first; a mail is kept as a draft. */
 export async function mayLeave(): Promise<boolean> {
   if (isWriting() && !(await on._inboxComposeClose())) return false;
-  if (!document.querySelector('#deepDiveMount .dd-form.editing')) return true;
+  if (!isTyped()) return true;
   return on.showConfirm('Discard what you typed?', ['It is not saved yet.'], 'Discard');
 }
 
