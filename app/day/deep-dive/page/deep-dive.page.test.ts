@@ -199,6 +199,8 @@ test('a thread shows each message in its own words and the stored summary, with 
   answers['GET /api/mail-texts'] = { texts: { '1': 'The freezer is broken', '2': '' } };
   on._ddEmailSearchInput('FREEZER');
   await expect.poll(() => on._ddState.threads.map(({ title }) => title)).toEqual(['Ice']);
+  await on._ddRefresh(new Set(['email']));
+  expect(on._ddState.threads.map(({ title }) => title)).toEqual(['Ice']);
   on._ddEmailSearchInput('nothing like it');
   await expect.poll(() => column(4)).toContain('No emails match this search.');
   on._ddEmailSearchInput('');

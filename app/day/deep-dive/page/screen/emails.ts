@@ -34,14 +34,11 @@ export function _ddEmailFilterThreads(threads: readonly DeepDiveThread[]): DeepD
 let textsOf = '';
 
 /** The list knows only how each mail begins; a search looks at all of it. */
-async function readTexts(): Promise<void> {
-  const { companyId = '', threadsAll } = _ddState;
-  if (textsOf === companyId) return;
-  const messages = threadsAll.flatMap(({ msgs }) => msgs);
+async function readTexts(messages: readonly DeepDiveMessage[]): Promise<boolean> {
   const answer = await ask(mailTexts, { ids: messages.map(({ id }) => id).join(',') });
-  if (!('texts' in answer) || companyId !== _ddState.companyId) return;
+  if (!('texts' in answer)) return false;
   for (const message of messages) message.text = answer.texts[message.id] ?? message.text ?? '';
-  textsOf = companyId;
+  return true;
 }
 
 let pause: ReturnType<typeof setTimeout> | undefined;
@@ -49,7 +46,12 @@ const pauseMs = 220;
 
 async function search(): Promise<void> {
   const asked = _ddEmailQ;
-  if (asked.trim()) await readTexts();
+  const { companyId = '', threadsAll } = _ddState;
+  const isRead = !asked.trim() || textsOf === companyId || (await readTexts(threadsAll.flatMap(({ msgs }) => msgs)));
+  if (companyId !== _ddState.companyId) return;
+  // The mail was read again meanwhile.
+  if (threadsAll !== _ddState.threadsAll) return search();
+  if (isRead && asked.trim()) textsOf = companyId;
   if (asked !== _ddEmailQ || _ddState.section !== 'emails') return;
   Object.assign(_ddState, { threads: _ddEmailFilterThreads(_ddState.threadsAll), threadSel: -1 });
   drawList();
@@ -198,14 +200,15 @@ export const emails: DeepDiveSection = {
   ],
   async load({ type, id }) {
     const [mail] = await Promise.all([ask(recordMail, { type, id }).then(must), loadDrafts(), on._zvCfgEnsure()]);
+    const messages = mail.emails.map((one): DeepDiveMessage => ({
+      ...one,
+      at: one.sentAt,
+      dir: one.direction === 'inbound' ? 'in' : 'out',
+    }));
+    const isRead = _ddEmailQ.trim() !== '' && (await readTexts(messages));
     return () => {
-      textsOf = '';
+      textsOf = isRead ? id : '';
       const open = _ddState.threads[_ddState.threadSel]?.latest.id;
-      const messages = mail.emails.map((one): DeepDiveMessage => ({
-        ...one,
-        at: one.sentAt,
-        dir: one.direction === 'inbound' ? 'in' : 'out',
-      }));
       _ddState.threadsAll = threadsFrom(messages);
       _ddState.threads = _ddEmailFilterThreads(_ddState.threadsAll);
       const again = _ddState.threads.findIndex(({ msgs }) => msgs.some((message) => message.id === open));
