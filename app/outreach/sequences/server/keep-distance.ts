@@ -12,7 +12,7 @@ import { tooLate } from './worker/late.ts';
  */
 export async function keepDistance(
   app: App,
-  { id, contactId = '', sequenceId = '', kind, anchor, dueAt = '' }: ScheduledEmail,
+  { id, contactId = '', sequenceId = '', stepNum, kind, anchor, dueAt = '' }: ScheduledEmail,
   atMs: number,
   but: readonly string[] = [id],
 ): Promise<void> {
@@ -30,7 +30,10 @@ export async function keepDistance(
 
   const sequence = store.get('sequence', sequenceId);
   const spreadMs = sequenceId ? _anchorSpreadMs(contactId) : 0;
-  const daysAfter = (at: number): number => (dayOf(behind[at]!.dueAt!) - dayOf(behind[at - 1]?.dueAt ?? dueAt)) / dayMs;
+  // Each later step goes a little after its planned time, which may be past midnight; the first has no such delay.
+  const own = Date.parse(dueAt) - (stepNum === 1 ? 0 : spreadMs);
+  const planned = [own, ...behind.map((row) => Date.parse(row.dueAt!) - spreadMs)].map(dayOf);
+  const daysAfter = (at: number): number => (planned[at + 1]! - planned[at]!) / dayMs;
   const dated = plan(
     behind.map(({ stepNum = 0 }, at) => ({ stepNum, waitDays: daysAfter(at) })),
     {
@@ -38,13 +41,13 @@ export async function keepDistance(
       spreadMs,
       nowMs: app.now(),
       delayDays: 1,
-      prevDueMs: Date.parse(dueAt) - spreadMs + dayOf(atMs) - dayOf(dueAt),
+      prevDueMs: own + dayOf(atMs) - dayOf(dueAt),
       cutoffMs: sequence ? _seqTimingDeps(app, sequence).cutoffMs : 0,
     },
   );
-  for (const [at, planned] of dated.entries()) {
+  for (const [at, { cut, dueAt: due }] of dated.entries()) {
     const row = behind[at]!;
-    if (planned.cut) await use(sendQueue).cancel([row], tooLate);
-    else await use(sendQueue).change(row.id, activeStatuses, { dueAt: planned.dueAt });
+    if (cut) await use(sendQueue).cancel([row], tooLate);
+    else await use(sendQueue).change(row.id, activeStatuses, { dueAt: due });
   }
 }

@@ -19,20 +19,25 @@ const pass = (app: TestApp): Promise<void> => app.use(queueWorker).processSchedu
 const daysOf = async (app: TestApp, id: string, from: number): Promise<(number | string)[]> =>
   (await rowsOf(app, id)).map(({ status, dueAt }) => (status === 'pending' ? Math.round((Date.parse(dueAt!) - from) / dayMs) : status!));
 
-test('what fell due while the computer was off goes one by one, at the distance that it had', async () => {
-  const app = await start();
-  await startSequence(app, ['ann']);
-  await app.store.put('contact', { id: 'ben', email: 'ben@x.io' });
-  const [began, back] = [Date.now(), Date.now() + 30 * dayMs];
-  for (const days of [2, 6])
-    await app.api(scheduleEmail, { contactId: 'ben', followupId: 'Fu-1', dueAt: new Date(began + days * dayMs).toISOString() });
-  app.now = () => back;
-  await pass(app);
-  expect([await daysOf(app, 'ann', back), await daysOf(app, 'ben', back)]).toEqual([
-    ['sent', 3, 6],
-    ['sent', 4],
-  ]);
-});
+test.each([12, 23.75])(
+  'what fell due while the computer was off goes one by one, at the distance that it had (from %s o’clock)',
+  async (hour) => {
+    const app = await start();
+    const began = new Date(2030, 2, 6, 0, hour * 60).getTime();
+    app.now = () => began;
+    await startSequence(app, ['ann']);
+    await app.store.put('contact', { id: 'ben', email: 'ben@x.io' });
+    const back = began + 30 * dayMs;
+    for (const days of [2, 6])
+      await app.api(scheduleEmail, { contactId: 'ben', followupId: 'Fu-1', dueAt: new Date(began + days * dayMs).toISOString() });
+    app.now = () => back;
+    await pass(app);
+    expect([await daysOf(app, 'ann', back), await daysOf(app, 'ben', back)]).toEqual([
+      ['sent', 3, 6],
+      ['sent', 4],
+    ]);
+  },
+);
 
 test('a step that waited for the computer spares the weekend, where the user sends nothing on one', async () => {
   const app = await start();
