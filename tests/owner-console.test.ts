@@ -53,6 +53,12 @@ test('the owner sees who uses the app, and tells everybody something; others hav
   await page.evaluate(`goPanel('summary')`);
   await page.getByText('Tell every install something').click();
   await page.locator('#symTitle').fill('New on Monday');
+  // What is being written for everybody is there still after a look elsewhere.
+  const readAgain = page.waitForResponse((answer) => answer.url().endsWith('/api/system-message'));
+  await page.evaluate(`goPanel('owner').then(() => goPanel('summary'))`);
+  await (await readAgain).finished();
+  await page.evaluate(() => new Promise(requestAnimationFrame));
+  expect(await page.locator('#symTitle').inputValue()).toBe('New on Monday');
   await page.locator('#dashSysMsgSlot').getByRole('button', { name: 'Save' }).click();
   await page.locator('.sysmsg', { hasText: 'New on Monday' }).waitFor();
 

@@ -12,7 +12,7 @@ import { nameIndex } from '#book/search/server/door.ts';
 import { accountBriefs } from '#day/briefs/server/door.ts';
 import type { ClippedPage } from '../shared/clip-routes.ts';
 import type { Clip, ClippedFacts, ClippedName } from '../shared/clip.ts';
-import { _clipsForEntity } from '../shared/clips-for.ts';
+import { _clipsForEntity, isNamed } from '../shared/clips-for.ts';
 import { _captureLinkedIn, _liClipCoIdentity, _liClipIdentity, _liCoFacts } from '../shared/linkedin.ts';
 import { _clipMatchCompany } from './clip-company.ts';
 import { _clipPersonIntel } from './clip-intel.ts';
@@ -100,7 +100,9 @@ async function readProfile(app: App, clip: Clip): Promise<void> {
   };
   if (Object.keys(missing).length) await app.store.patch('contact', contact.id, missing);
   const companyId = clip.companyId || contact.companyId;
-  const read = await app.store.patch('clip', clip.id, { personEnrich: { contactId: contact.id }, ...(companyId && { companyId }) });
+  const people = clip.people?.map((one) => (isNamed(one, person.name) ? { ...one, contactId: contact.id } : one));
+  const own = { personEnrich: { contactId: contact.id }, ...(people && { people }), ...(companyId && { companyId }) };
+  const read = await app.store.patch('clip', clip.id, own);
   await _clipPersonIntel(app, read, contact.id);
 }
 
@@ -113,6 +115,15 @@ function companyPageFacts({ url, title = '', description, text: words = '' }: Cl
   return { ...panel, city, state, linkedIn: page.companyUrl, about: page.about };
 }
 
+/** A profile names whom it is of first, whether or not that was read out of its text. */
+function withOwner(people: readonly ClippedName[], { url, title = '', description }: Clip): ClippedName[] {
+  const owner = _liClipIdentity(url, title, description);
+  if (!owner) return [...people];
+  const { name, title: job, profileUrl: linkedIn } = owner;
+  const isOwner = (person: ClippedName): boolean => isNamed(person, name);
+  return [{ ...(job && { title: job }), ...people.find(isOwner), name, linkedIn }, ...people.filter((person) => !isOwner(person))];
+}
+
 async function readClip(app: App, id: string): Promise<void> {
   const { store } = app;
   const before = store.get('clip', id);
@@ -121,11 +132,11 @@ async function readClip(app: App, id: string): Promise<void> {
   const onPage: ClippedFacts = { ...companyPageFacts(before), ...found.companyFacts };
   // Who was added or linked before is known by that still when the page is read again.
   const linked = new Map(before.people?.map(({ name, contactId }) => [comparable(name), contactId]));
-  const people = found.people?.map((person) => {
+  const people = withOwner(found.people ?? [], before).map((person) => {
     const contactId = linked.get(comparable(person.name));
     return { ...person, ...(contactId && { contactId }) };
   });
-  const clip = await store.patch('clip', id, { ...found, ...(people && { people }), companyFacts: onPage });
+  const clip = await store.patch('clip', id, { ...found, people, companyFacts: onPage });
   if (!clip) return;
   await readProfile(app, clip);
   const read = store.get('clip', id);

@@ -14,6 +14,8 @@ import { nameIndex } from '#book/search/server/door.ts';
 import { _clipFieldSuggestions } from '../shared/clip-fields.ts';
 import { addClipPeople, applyClipFact, assignClipPerson, clipList, clipPage, deleteClip, fileClip } from '../shared/clip-routes.ts';
 import type { Clip, ClippedName } from '../shared/clip.ts';
+import { isNamed } from '../shared/clips-for.ts';
+import { _liClipIdentity } from '../shared/linkedin.ts';
 import { _clipPersonIntel } from './clip-intel.ts';
 import { landClip } from './clip-reading.ts';
 
@@ -29,16 +31,18 @@ const factsOf = ({ email = '', title: jobTitle = '', phone = '', linkedIn = '' }
   linkedIn,
 });
 
+/** Notes who a found person is. What a clipped profile tells stands with whom it is of, and not with others whom it names. */
 async function mark(app: App, clip: Clip, index: number, contactId: string): Promise<void> {
   const people = (app.store.get('clip', clip.id)?.people ?? []).map((person, at) => (at === index ? { ...person, contactId } : person));
-  await app.store.patch('clip', clip.id, { people });
+  const marked = await app.store.patch('clip', clip.id, { people });
+  const owner = _liClipIdentity(clip.url, clip.title ?? '', clip.description)?.name;
+  if (!owner || isNamed(people[index] ?? {}, owner)) await _clipPersonIntel(app, marked, contactId);
 }
 
 async function assign(app: App, clip: Clip, index: number, contact: Contact): Promise<string[]> {
   const missing = Object.entries(factsOf(clip.people?.[index] ?? {})).filter(([field, value]) => value && !firstText(contact, field));
   if (missing.length) await app.store.patch('contact', contact.id, Object.fromEntries(missing));
   await mark(app, clip, index, contact.id);
-  await _clipPersonIntel(app, app.store.get('clip', clip.id), contact.id);
   return missing.map(([field]) => known[field as keyof typeof known]);
 }
 

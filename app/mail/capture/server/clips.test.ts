@@ -1,6 +1,9 @@
 import { expect, onTestFinished, test } from 'vitest';
 import { startTestApp, type TestApp } from '#core/server/testing.ts';
 import { features } from '#features.server.ts';
+import { scriptAi } from '../../../../services/stand-ins/ai.ts';
+import { captureSave } from '../shared/capture.ts';
+import { addClipPeople, assignClipPerson } from '../shared/clip-routes.ts';
 import { _clipMatchCompany } from './clip-company.ts';
 import { _clipPersonIntel } from './clip-intel.ts';
 import { landClip } from './clip-reading.ts';
@@ -65,4 +68,31 @@ test('a clipped profile leaves one note on its contact, and rewrites it only wit
   expect([await read(['Buys eels']), store.count('note')]).toEqual([id, 0]);
   expect(await read(['Sells eels'])).not.toBe(id);
   expect(store.count('note')).toBe(1);
+});
+
+test('a clipped profile gives a new contact its address and its intel, and nobody else whom it names', async () => {
+  const app = await start();
+  const ai = await scriptAi(app);
+  ai.say({ json: { summary: 'Buys fish for three plants.', people: [{ name: 'Bo Orr', title: 'Buyer' }] } });
+  const url = 'https://www.linkedin.com/in/dana-lee/';
+  const { id } = await landClip(app, { url, title: 'Dana Lee - Purchasing lead | LinkedIn', text: 'Purchasing lead' });
+  await expect.poll(() => app.store.get('clip', id)?.people).toMatchObject([{ name: 'Dana Lee', title: 'Purchasing lead' }, { name: 'Bo Orr' }]);
+  await app.store.put('contact', { id: 'bo', firstName: 'Bo', lastName: 'Orr' });
+  await app.api(assignClipPerson, { id, index: 1, contactId: 'bo' });
+  expect(app.store.count('note')).toBe(0);
+  await app.api(addClipPeople, { id });
+  const [dana] = await app.store.find('contact', { linkedIn: url });
+  expect(dana).toMatchObject({ firstName: 'Dana', jobTitle: 'Purchasing lead' });
+  expect(app.store.getAll('note')).toMatchObject([{ entityId: dana!.id, clipId: id }]);
+});
+
+test('text that is captured from a clipped page leaves the clip where the user filed it, with the people it knows', async () => {
+  const app = await start();
+  await app.store.put('company', { id: 'harlow', companyName: 'Harlow', companyUrl: 'harlow.example' });
+  const people = [{ name: 'Dana Lee', title: 'Buyer', contactId: 'dana' }];
+  await app.store.put('clip', { id: 'c1', url: 'https://harlow.example/team', companyId: 'orme', people });
+  const contacts = [{ name: 'Bo Orr', email: 'bo@harlow.example' }];
+  await app.api(captureSave, { companies: [], contacts, notes: [], events: [], sourceUrl: 'https://harlow.example/team' });
+  const [bo] = await app.store.find('contact', { email: 'bo@harlow.example' });
+  expect(app.store.get('clip', 'c1')).toMatchObject({ companyId: 'orme', people: [...people, { name: 'Bo Orr', contactId: bo!.id }] });
 });

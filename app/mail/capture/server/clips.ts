@@ -3,18 +3,30 @@ import type { App } from '#core/server/app.ts';
 import { answer, type Answered } from '#core/server/feature.ts';
 import { recordType } from '#core/server/record-type.ts';
 import { newId, type AnyRecord, type Table } from '#core/shared/records.ts';
+import { comparable } from '#book/records/shared/comparable.ts';
 import { recordClips, type Clip } from '../shared/clip.ts';
 import { _clipsForEntity } from '../shared/clips-for.ts';
 import { _clipMatchCompany } from './clip-company.ts';
 
-/** Keeps the page that something was captured from, under the account whose site it is, else under `companyId`. */
-export async function keepClip(app: App, page: Pick<Clip, 'url' | 'title' | 'people'>, companyId?: string): Promise<void> {
+/**
+ * Keeps the page that something was captured from, under the account whose site it is, else under `companyId`. One that
+ * was kept before stays filed where it is, and knows whom it named then.
+ */
+export async function keepClip(app: App, { people = [], ...page }: Pick<Clip, 'url' | 'title' | 'people'>, companyId?: string): Promise<void> {
   const { store, now } = app;
+  const match = await _clipMatchCompany(app, page.url);
   const [earlier] = await store.find('clip', { url: page.url });
-  const owner = (await _clipMatchCompany(app, page.url)) ?? companyId;
+  const owner = earlier?.companyId || (match ?? companyId);
+  const found = new Map(people.map((person) => [comparable(person.name), person]));
+  const known = (earlier?.people ?? []).map((person) => {
+    const again = found.get(comparable(person.name));
+    found.delete(comparable(person.name));
+    return { ...again, ...person, ...(again?.contactId && { contactId: again.contactId }) };
+  });
   await store.put('clip', {
     ...earlier,
     ...page,
+    people: [...known, ...found.values()],
     id: earlier?.id ?? newId('clip-'),
     capturedAt: new Date(now()).toISOString(),
     ...(owner && { companyId: owner }),

@@ -27,7 +27,8 @@ export async function saveCapture(app: App, chosen: Chosen): Promise<Kept> {
     ...chosen.events.map((event) => fileEvent(app, first, event)),
   ]);
   const { sourceUrl: url, sourceTitle: title = '', contacts } = chosen;
-  if (url) await keepClip(app, { url, title, people: contacts.map(({ name, email = '' }) => ({ name, email })) }, companies.found[0]?.id);
+  const named = contacts.map(({ name, email = '' }, at) => ({ name, email, ...(people.ids[at] && { contactId: people.ids[at] }) }));
+  if (url) await keepClip(app, { url, title, people: named }, companies.found[0]?.id);
   const saved = { companies: companies.made, contacts: people.made, notes: chosen.notes.length, events: chosen.events.length };
   if (filed.includes(null)) throw new Error('A note or a date could not be filed.');
   return { ok: true, saved, known: companies.found.length - companies.made + people.ids.length - people.made, first };

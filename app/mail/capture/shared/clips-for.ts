@@ -2,7 +2,7 @@ import type { AnyRecord } from '#core/shared/records.ts';
 import { _personNameStrip } from '#book/contacts/shared/person-name.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
 import { displayName } from '#book/records/shared/record-name.ts';
-import type { Clip } from './clip.ts';
+import type { Clip, ClippedName } from './clip.ts';
 import { isProfile } from './linkedin.ts';
 
 const squashed = (address: string): string =>
@@ -11,16 +11,20 @@ const squashed = (address: string): string =>
     .replace(/^https?:\/\/(?:www\.)?/, '')
     .replace(/[^a-z0-9]/g, '');
 
+const plainName = (name = ''): string => _personNameStrip(name).toLowerCase();
+/** Whether somebody whom a page names has this name, whatever stands around it. */
+export const isNamed = (person: ClippedName, name: string): boolean => plainName(person.name) === plainName(name);
+
 /** The clips that are about a record: of an account those filed under it, of a person those that name them or are their profile. */
 export function _clipsForEntity(rows: readonly Clip[], type: string, id: string, record: AnyRecord): Clip[] {
   if (type !== 'contact') return rows.filter(({ companyId }) => companyId === id);
   const name = displayName('contact', record).toLowerCase();
   const email = firstText(record, 'email').trim().toLowerCase();
   const profile = squashed(firstText(record, 'linkedIn', 'linkedinProfile', 'linkedinUrl', 'linkedin_url'));
-  const isThem = (person: NonNullable<Clip['people']>[number]): boolean =>
+  const isThem = (person: ClippedName): boolean =>
     person.contactId === id ||
     (email !== '' && person.email?.toLowerCase() === email) ||
-    (name !== '' && _personNameStrip(person.name ?? '').toLowerCase() === name);
+    (name !== '' && plainName(person.name) === name);
   return rows.filter(
     ({ url, people = [], personEnrich }) =>
       personEnrich?.contactId === id || people.some(isThem) || (profile !== '' && isProfile(url) && squashed(url) === profile),

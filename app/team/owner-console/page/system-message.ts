@@ -3,6 +3,7 @@ import { isTicked, say, typed } from '#core/page/form-lines.ts';
 import { call } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
 import { button, checkbox, field, select, textArea } from '#core/page/kit.ts';
+import { rewrite, wasTouched } from '#core/page/rewrite.ts';
 import type { SystemMessage } from '../shared/config.ts';
 import { setSystemMessage, systemMessage } from '../shared/owner-routes.ts';
 import { isLockedOut, ownerAsk } from './console/owner-ask.ts';
@@ -53,7 +54,8 @@ export async function _renderSystemMessage(): Promise<void> {
   if (!answer.ok) return slot.replaceChildren();
   _sysMsg = answer.message;
   _sysMsgOwner = answer.owner === true;
-  slot.innerHTML = _sysMsg || _sysMsgOwner ? _sysMsgCardHtml(_sysMsg, _sysMsgOwner).text : '';
+  // The owner may be writing there.
+  rewrite(slot, _sysMsg || _sysMsgOwner ? _sysMsgCardHtml(_sysMsg, _sysMsgOwner) : html``);
 }
 
 export async function _sysMsgSave(): Promise<void> {
@@ -61,7 +63,10 @@ export async function _sysMsgSave(): Promise<void> {
   say('symMsg', 'Saving…');
   const sent = { title: typed('symTitle'), body: typed('symBody'), link: typed('symLink'), level, active: isTicked('symActive') };
   const answer = await ownerAsk(setSystemMessage, sent);
-  if (answer.ok) return _renderSystemMessage();
+  if (answer.ok) {
+    wasTouched(document.getElementById('dashSysMsgSlot'));
+    return _renderSystemMessage();
+  }
   const error = isLockedOut(answer) ? 'Unlock the owner dashboard first.' : answer.status ? answer.error : 'network error';
   say('symMsg', error || 'Failed.', 'late');
 }

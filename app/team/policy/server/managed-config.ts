@@ -138,7 +138,7 @@ export function makeManaged(app: App): ManagedConfig {
   async function comeIn({ value, tokenPath }: Bound): Promise<Pick<Applied, 'state' | 'note' | 'used'>> {
     const { orgId, orgName, invite, joinCode } = value;
     const token = invite || joinCode;
-    const used = app.loadConfig().managedApplied?.used;
+    const { used, state } = app.loadConfig().managedApplied ?? {};
     if (!isIn(orgId)) {
       const { claimedOrgId, orgSyncOrgId } = app.loadConfig();
       const other = claimedOrgId || orgSyncOrgId;
@@ -148,7 +148,9 @@ export function makeManaged(app: App): ManagedConfig {
           note: `This computer belongs to ${orgName}, but is in another organization (${other}). Leave that one to join.`,
           ...(used && { used }),
         };
-      if (!token)
+      // A spent invite may stand in a file that the app can't write: whoever has left since needs another.
+      const isSpent = used === fingerprint(token) && state !== 'waiting';
+      if (!token || isSpent)
         return {
           state: 'bound',
           note: `This computer belongs to ${orgName}. Join with the invite that your administrator sends you.`,

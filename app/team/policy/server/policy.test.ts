@@ -7,6 +7,7 @@ import { features } from '#features.server.ts';
 import { writeConfig } from '#frame/settings/shared/config-routes.ts';
 import { setPassphrase } from '#frame/security/shared/lock.ts';
 import { imitatePrograms } from '../../../../services/stand-ins/system-programs.ts';
+import { applyManaged } from '../shared/managed.ts';
 import { policyStatus, setPolicy } from '../shared/policy.ts';
 import { parseManaged, readManaged, scrub } from './managed-config.ts';
 
@@ -121,4 +122,18 @@ test('the administrator’s file decides the organization, a person’s own may 
   expect(JSON.parse(readFileSync(own, 'utf8'))).toEqual({ orgId: 'quill', note: 'seat 4' });
   expect(await scrub(own, () => {})).toBe('none');
   expect(readdirSync(folder).some((name) => name.includes('.tmp-'))).toBe(false);
+});
+
+test('whoever has left the organization of an invite that is still in IT’s file is told to ask for another', async () => {
+  const invite = 'zvteam1:x';
+  leave('managed.json', { orgId: 'quill', orgName: 'Quill', invite });
+  const app = await startTestApp(features);
+  onTestFinished(() => app.close());
+  await app.saveConfig({ claimedOrgId: 'quill' });
+  expect(await app.api(applyManaged, {})).toMatchObject({ state: 'joined' });
+  leave('managed.json', { orgId: 'quill', orgName: 'Quill', invite });
+  await app.saveConfig({ claimedOrgId: '' });
+  const told = { state: 'bound', note: expect.stringContaining('Join with the invite that your administrator sends you.') };
+  expect(await app.api(applyManaged, {})).toMatchObject(told);
+  expect(await app.api(applyManaged, {})).toMatchObject(told);
 });

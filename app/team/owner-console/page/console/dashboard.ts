@@ -52,7 +52,7 @@ export function _ownerRenderSetup(mount: HTMLElement): void {
     mount,
     html`${pageHead({ title: 'Set up owner mode' })}
       <form class="own-alone" onsubmit="${call('_ownerSetup', event)}">
-        <p>This install can be set up as the owner. Claim it by setting a secret key. Shipped instances leave this off, so the admin plane stays hidden for everyone else.</p>
+        <p>This instance is not yet the platform owner. Claim it by setting a secret key. Shipped instances leave this off, so the admin plane stays hidden for everyone else.</p>
         ${field({ label: 'Owner secret', type: 'password', over: true, more: { id: 'ownerSetupSecret', placeholder: 'Choose an owner secret key' } })}
         <div class="row">${button({ label: 'Claim owner mode', kind: 'primary', more: { type: 'submit' } })}</div>
         <p id="ownerSetupMsg" class="says" role="status"></p>
