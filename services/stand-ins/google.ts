@@ -93,7 +93,10 @@ export async function startGoogle(email = 'me@gmail.com'): Promise<Google> {
   const routes: Routes = [
     [
       /^POST \/token$/,
-      () => (google.refusal ? { status: 400, json: { error: google.refusal } } : { json: { ...signedIn, id_token: idToken } }),
+      () =>
+        google.refusal
+          ? { status: 400, json: { error: google.refusal, error_description: 'Bad Request' } }
+          : { json: { ...signedIn, id_token: idToken } },
     ],
     [/^POST \/gmail\/users\/me\/messages\/send$/, ({ body }) => send(JSON.parse(body) as { raw: string; threadId?: string })],
     [/^GET \/gmail\/users\/me\/profile$/, () => ({ json: { emailAddress: email, historyId: String(history.length) } })],

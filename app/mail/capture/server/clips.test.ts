@@ -76,7 +76,9 @@ test('a clipped profile gives a new contact its address and its intel, and nobod
   ai.say({ json: { summary: 'Buys fish for three plants.', people: [{ name: 'Bo Orr', title: 'Buyer' }] } });
   const url = 'https://www.linkedin.com/in/dana-lee/';
   const { id } = await landClip(app, { url, title: 'Dana Lee - Purchasing lead | LinkedIn', text: 'Purchasing lead' });
-  await expect.poll(() => app.store.get('clip', id)?.people).toMatchObject([{ name: 'Dana Lee', title: 'Purchasing lead' }, { name: 'Bo Orr' }]);
+  await expect
+    .poll(() => app.store.get('clip', id)?.people)
+    .toMatchObject([{ name: 'Dana Lee', title: 'Purchasing lead' }, { name: 'Bo Orr' }]);
   await app.store.put('contact', { id: 'bo', firstName: 'Bo', lastName: 'Orr' });
   await app.api(assignClipPerson, { id, index: 1, contactId: 'bo' });
   expect(app.store.count('note')).toBe(0);

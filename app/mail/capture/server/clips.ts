@@ -12,7 +12,11 @@ import { _clipMatchCompany } from './clip-company.ts';
  * Keeps the page that something was captured from, under the account whose site it is, else under `companyId`. One that
  * was kept before stays filed where it is, and knows whom it named then.
  */
-export async function keepClip(app: App, { people = [], ...page }: Pick<Clip, 'url' | 'title' | 'people'>, companyId?: string): Promise<void> {
+export async function keepClip(
+  app: App,
+  { people = [], ...page }: Pick<Clip, 'url' | 'title' | 'people'>,
+  companyId?: string,
+): Promise<void> {
   const { store, now } = app;
   const match = await _clipMatchCompany(app, page.url);
   const [earlier] = await store.find('clip', { url: page.url });

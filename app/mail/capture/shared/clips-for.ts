@@ -22,9 +22,7 @@ export function _clipsForEntity(rows: readonly Clip[], type: string, id: string,
   const email = firstText(record, 'email').trim().toLowerCase();
   const profile = squashed(firstText(record, 'linkedIn', 'linkedinProfile', 'linkedinUrl', 'linkedin_url'));
   const isThem = (person: ClippedName): boolean =>
-    person.contactId === id ||
-    (email !== '' && person.email?.toLowerCase() === email) ||
-    (name !== '' && plainName(person.name) === name);
+    person.contactId === id || (email !== '' && person.email?.toLowerCase() === email) || (name !== '' && plainName(person.name) === name);
   return rows.filter(
     ({ url, people = [], personEnrich }) =>
       personEnrich?.contactId === id || people.some(isThem) || (profile !== '' && isProfile(url) && squashed(url) === profile),

@@ -48,7 +48,8 @@ test('an account’s standing is made of what went back and forth with each of i
   expect(await ask()).toMatchObject({ ghosted: false, metrics: { engagedCount: 2 } });
 
   await store.put('opportunity', { id: 'd1', companyId, name: 'Loggers', stage: 'Closed Won', dealGrade: 'B', dealScore: '71' });
-  await store.put('opportunity', { id: 'd2', companyId, name: 'Unrated', stage: 'Closed Lost' });
+  await store.put('opportunity', { id: 'd2', companyId, name: 'Unrated', stage: 'Closed Won' });
+  await store.put('opportunity', { id: 'd3', companyId, name: 'Alarms', stage: 'Closed Lost', dealGrade: 'A', dealScore: '88' });
   expect(await app.api(companyDealRatings, { companyId })).toEqual({
     ok: true,
     deals: [{ id: 'd1', name: 'Loggers', grade: 'B', score: 71 }],

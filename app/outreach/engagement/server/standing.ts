@@ -1,7 +1,7 @@
 import { z } from 'zod';
 import type { AiPersona } from '#ai/models/shared/prompt-library.ts';
 import { deals } from '#book/deals/server/door.ts';
-import { isOpen } from '#book/deals/shared/stages.ts';
+import { isLost, isOpen } from '#book/deals/shared/stages.ts';
 import type { Contact } from '#book/contacts/shared/contact.ts';
 import type { App } from '#core/server/app.ts';
 import { eachInSteps } from '#core/server/pause.ts';
@@ -144,7 +144,8 @@ const account = { companyId: z.string().min(1), name: z.string().optional() };
 export const answerStanding: Answered[] = [
   answer(companyRelationship, account, ({ companyId }, app) => standingOf(app, companyId)),
   answer(companyDealRatings, account, async ({ companyId }, app) => {
-    const found = await app.store.find('opportunity', { companyId });
+    // However good a lost deal once was, it says nothing good of the account any more.
+    const found = (await app.store.find('opportunity', { companyId })).filter((deal) => !isLost(deal));
     const rater = app.use(deals);
     let left = mostRated;
     const rated: DealRating[] = [];

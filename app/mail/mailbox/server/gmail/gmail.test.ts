@@ -177,7 +177,7 @@ test('a connection that Google has ended is left alone until the next sign-in', 
   google.refusal = 'User-rate limit exceeded (403)';
   expect(await app.api(syncRoute, {})).toMatchObject({ ok: false });
   google.refusal = 'invalid_grant';
-  expect(await app.api(syncRoute, {})).toMatchObject({ ok: false, error: 'Token refresh: invalid_grant' });
+  expect(await app.api(syncRoute, {})).toMatchObject({ ok: false, error: 'Token refresh: Bad Request (invalid_grant)' });
   google.received.length = 0;
   expect(await app.api(syncRoute, {})).toMatchObject({ ok: false, error: expect.stringMatching(/Connect it again/) });
   expect(google.received).toHaveLength(0);

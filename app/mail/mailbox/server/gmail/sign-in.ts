@@ -47,7 +47,9 @@ async function askToken(fetch: App['fetch'], config: Config, what: string, form:
   });
   const text = await response.text();
   const answer = parseAnswer<TokenAnswer>(text);
-  if (answer.error) throw new Error(`${what}: ${answer.error_description || answer.error}`);
+  const { error, error_description: words } = answer;
+  // Google may say no more than "Bad Request" of a sign-in that has ended; the code tells.
+  if (error) throw new Error(`${what}: ${words ? `${words} (${error})` : error}`);
   return answer;
 }
 
