@@ -134,8 +134,13 @@ test('a partner is made once and put on the event, and hears back though the lis
   find<HTMLInputElement>('#epPartnerQ').value = 'Elm';
   on._epPartnerSearch();
   const make = await vi.waitUntil(() => find<HTMLButtonElement>('#epPartnerRs button'));
+  const linked = Promise.withResolvers<object>();
+  served.answers['/api/events/link-attendee'] = () => linked.promise;
   make.click();
+  await vi.waitUntil(() => served.asked.some(({ path }) => path === '/api/events/link-attendee'));
+  // The partner is made by now, and not on the event yet.
   make.click();
+  linked.resolve({ ok: true });
   await vi.waitUntil(() => !find<HTMLInputElement>('#epPartnerQ').value);
   expect(served.asked.filter(({ path }) => path === '/api/entity/partner')).toHaveLength(1);
   expect(toast()).toBe('Partner added Elm — publish to put them on the page.');
