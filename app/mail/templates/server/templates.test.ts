@@ -115,6 +115,8 @@ test('Outlook is given an address as an argument, and a subject without what cou
   const subject = '"); Application("Finder").quit(); ("';
   expect(await app.api(searchOutlook, { domain: 'Harlow.example' })).toEqual({ ok: true, emails: found });
   expect(await app.api(openInOutlook, { folder: 'Sent Items', address: 'ann@harlow.example', subject })).toMatchObject({ ok: false });
+  // An empty subject would open any mail.
+  expect(await app.api(openInOutlook, { folder: 'inbox', subject: ' ' })).toMatchObject({ error: expect.stringContaining('no subject') });
   expect(programs.calls.map(({ args }) => args)).toEqual([['@harlow.example'], []]);
   expect(programs.calls.map(({ script }) => script).join()).not.toMatch(/"Finder|harlow/);
 });
