@@ -79,3 +79,7 @@ test.each([
   ['me@quill.example', 'Me'],
   ['nobody@harlow.example', ''],
 ])('%s is called %j in the request', (address, name) => expect(_impNameFor(reply, address)).toBe(name));
+
+test('an address that ends like another is not taken for it', () => {
+  expect(_impNameFor({ to: 'joann@harlow.example', from: 'Ann <Ann@harlow.example>' }, 'ann@harlow.example')).toBe('Ann');
+});
