@@ -185,11 +185,11 @@ export async function _inboxThrBulk(kind: 'archive' | 'delete' | 'flag', press?:
   return kind === 'delete' ? deleteAndRefresh(ids) : archiveMany(ids);
 }
 
-export async function _inboxArchiveThread(hash: string): Promise<void> {
+export async function _inboxArchiveThread(hash: string, archived = true): Promise<void> {
   const context = _inboxThreadData[hash];
   const row = byId(`throw_${hash}`);
   row?.classList.add('leaving');
-  if (context) await _inboxArchiveIds(threadIds(context), true);
+  if (context) await _inboxArchiveIds(threadIds(context), archived);
   row?.classList.remove('leaving');
 }
 

@@ -11,6 +11,7 @@ import { domainOf } from '../../shared/turns/names.ts';
 import { openAccount } from '../conversation/context.ts';
 import { _zvEnrichPeople } from '../conversation/people.ts';
 import { domainOfBucket } from '../lists/buckets.ts';
+import { labelOf } from '../lists/loaded.ts';
 import { inbox } from '../state.ts';
 import { closePopover, isTicked, nameForm, openPopover, typedIn } from './popover.ts';
 
@@ -24,7 +25,10 @@ function open(label: string, content: Html): void {
 
 export function _inboxRenameBucket(key: string, name: string): void {
   if (inbox._inboxBox === 'people' && !key.startsWith('em:')) return _inboxRenameContact(key, name);
-  _inboxRenameLabel(key.startsWith('em:') ? domainOf(key.slice('em:'.length)) : domainOfBucket(key), name, key);
+  if (!key.startsWith('em:')) return _inboxRenameLabel(domainOfBucket(key), name, key);
+  // The label is the firm's, and may rename its account: it never starts as the name of one who writes from there.
+  const domain = domainOf(key.slice('em:'.length));
+  _inboxRenameLabel(domain, labelOf(domain), key);
 }
 
 export function _inboxRenameLabel(domain: string, label: string, companyId = ''): void {

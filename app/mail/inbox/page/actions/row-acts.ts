@@ -91,6 +91,7 @@ export async function _zvRowSnooze(id: string, days: number = 3): Promise<boolea
   const until = new Date(answer.until);
   const day = Number.isNaN(until.getTime()) ? '' : ` until ${shortDay.format(until)}`;
   showToast({ kind: 'success', title: `Snoozed${day}`, msg: 'Out of Replies until then. The email stays in the inbox.' });
+  if (on._zvInbLookOn()) void on._zvRL.refresh();
   return true;
 }
 

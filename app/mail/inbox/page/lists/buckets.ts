@@ -19,7 +19,9 @@ import {
 import { domOf } from '#core/shared/domain.ts';
 import { request } from '#core/shared/route.ts';
 import { companyLogo } from '#book/companies/shared/logo.ts';
+import { isFreeMail } from '#mail/mailbox/shared/free-mail.ts';
 import { type InboxBucket, isAccountKey, unmatchedKey } from '../../shared/bucket.ts';
+import { domainOf } from '../../shared/turns/names.ts';
 import { _inboxFavs, _inboxStarredNames } from '../actions/favourites.ts';
 import { _inboxHasAccount, hiddenMailbox } from '../mailboxes/sides.ts';
 import { inbox } from '../state.ts';
@@ -97,7 +99,9 @@ function actionsOf(bucket: InboxBucket, isFavourite: boolean): Html {
     return html`${one('Rename folder', 'pencil', call('_inboxFolderRename', event, id, name))}${one('Delete folder', 'trash', call('_inboxFolderDelete', id))}`;
   }
   const isCompany = inbox._inboxBox !== 'people' && isAccountKey(companyId);
-  return html`${(isCompany || inbox._inboxBox === 'people') && one('Rename', 'pencil', call('_inboxRenameBucket', key, nameOf(bucket)))}
+  // A label for everybody at a free provider would name none of them.
+  const hasName = isCompany || (inbox._inboxBox === 'people' && !(key.startsWith('em:') && isFreeMail(domainOf(key))));
+  return html`${hasName && one('Rename', 'pencil', call('_inboxRenameBucket', key, nameOf(bucket)))}
     ${isCompany && one('Group', 'folder', call('_inboxGroupPick', event, companyId))}
     ${one(isFavourite ? 'Remove from favorites' : 'Add to favorites', 'star', call('_inboxToggleFav', key, event, isCompany ? name : ''))}`;
 }

@@ -256,6 +256,66 @@ describe('a bucket', () => {
     vi.advanceTimersByTime(130);
     expect([face.style.transform, sentTo('delete')]).toEqual(['translateX(-76px)', []]);
   });
+
+  test('a row stays under the finger where the page is drawn larger', () => {
+    const face = row('old');
+    const [zoom, before] = [face.currentCSSZoom, document.body.style.zoom];
+    document.body.style.zoom = '2';
+    for (const [type, clientX] of [
+      ['pointerdown', 0],
+      ['pointermove', 60 * zoom],
+    ] as const) {
+      face.dispatchEvent(new PointerEvent(type, { bubbles: true, clientX }));
+    }
+    const { transform } = face.style;
+    face.dispatchEvent(new PointerEvent('pointercancel', { bubbles: true }));
+    document.body.style.zoom = before;
+    expect(transform).toBe('translateX(30px)');
+  });
+
+  test('an archived conversation is swiped back to the inbox', async () => {
+    stored = stored.map((message) => ({ ...message, archived: message.id === 'old' }));
+    await on.loadInboxPage();
+    drag(200);
+    await expect.poll(() => sentTo('archive')).toEqual([{ messageIds: ['old'], archived: false }]);
+  });
+
+  test('a company that a search found is not called unfiled when the inbox could not be read', async () => {
+    const before = answers['/api/inbox'];
+    answers['/api/inbox'] = refusal;
+    await on._inboxSearchOpenCompany('c7');
+    answers['/api/inbox'] = before;
+    expect(toasts()).not.toContain('Not filed to that company yet');
+  });
+
+  test('a snoozed mail leaves the count of replies at once', async () => {
+    answers['/api/reply-triage/action'] = { ok: true, until: '2026-03-05T09:00:00Z' };
+    answers['/api/reply-triage'] = { ok: true, items: [], total: 4 };
+    await on._zvRL.refresh();
+    answers['/api/reply-triage'] = { ok: true, items: [], total: 3 };
+    document.documentElement.dataset['zvInboxLook'] = 'a';
+    await on._zvRowSnooze('new', 7);
+    delete document.documentElement.dataset['zvInboxLook'];
+    await expect.poll(() => on._zvRL.state.total).toBe(3);
+  });
+});
+
+test('among people, who is no contact is renamed by the label of their firm, and not at all at a free provider', async () => {
+  const before = answers['/api/inbox'];
+  const stranger = (email: string, name: string): object => ({ ...marsvik, key: `em:${email}`, companyId: '', name });
+  answers['/api/inbox'] = {
+    ...(before as object),
+    buckets: [stranger('ann@harlow.example', 'Ann Lee'), stranger('bo@gmail.com', 'Bo')],
+    domainCompany: { 'harlow.example': 'Harlow' },
+    domainCompanyId: { 'harlow.example': 'h1' },
+  };
+  await show('people');
+  const pencils = [...document.querySelectorAll<HTMLElement>('[data-bucket] [aria-label=Rename]')];
+  expect(pencils.map((one) => one.closest<HTMLElement>('[data-bucket]')?.dataset['bucket'])).toEqual(['em:ann@harlow.example']);
+  press(pencils[0]!);
+  expect(find<HTMLInputElement>('#zvLblInp').value).toBe('Harlow');
+  find('#zvLblPop').remove();
+  answers['/api/inbox'] = before;
 });
 
 test('a saved arrangement of the action bar wins; what it doesn’t know drops out, what is new comes last', () => {

@@ -164,7 +164,8 @@ export async function _inboxSearchOpenCompany(companyId: string): Promise<void> 
   if (!companyId) return;
   await _inboxShowBucket(companyId);
   const has = (key: string): boolean => inbox._inboxBuckets.some((bucket) => bucket.key === key);
-  if (has(companyId)) return;
+  // What could not be read says nothing about where the mail is.
+  if (failure || has(companyId)) return;
   const isWaiting = has('__unmatched__');
   await _inboxShowBucket(isWaiting ? '__unmatched__' : '');
   const msg = isWaiting

@@ -10,11 +10,17 @@ interface SwipeAction {
   run(id: string): unknown;
 }
 
+const remove: SwipeAction = { label: 'Delete', icon: 'trash', bg: 'var(--red)', run: (hash) => on._inboxDeleteThread(hash) };
+
 /** `right` is uncovered by a swipe to the right, and so stands at the row's left edge. */
 export const _ZV_SWIPE_KINDS: Record<string, { left: SwipeAction; right: SwipeAction }> = {
   inbox_thread: {
     right: { label: 'Archive', icon: 'archive', bg: 'var(--green)', run: (hash) => on._inboxArchiveThread(hash) },
-    left: { label: 'Delete', icon: 'trash', bg: 'var(--red)', run: (hash) => on._inboxDeleteThread(hash) },
+    left: remove,
+  },
+  inbox_archived: {
+    right: { label: 'To inbox', icon: 'inbox', bg: 'var(--green)', run: (hash) => on._inboxArchiveThread(hash, false) },
+    left: remove,
   },
 };
 export const _ZV_SWIPE_REVEAL = 76;
@@ -106,7 +112,9 @@ function press(down: PointerEvent): void {
 function move(moved: PointerEvent): void {
   // The list may have been drawn anew under the pointer.
   if (!drag?.layer.isConnected) return void (drag = undefined);
-  const [across, down] = [moved.clientX - drag.x, moved.clientY - drag.y];
+  // The list is drawn larger than the pointer's pixels.
+  const zoom = drag.layer.currentCSSZoom;
+  const [across, down] = [(moved.clientX - drag.x) / zoom, (moved.clientY - drag.y) / zoom];
   if (!drag.isSideways) {
     if (Math.max(Math.abs(across), Math.abs(down)) < _ZV_SWIPE_SLOP) return;
     if (Math.abs(across) <= Math.abs(down)) return void (drag = undefined);

@@ -50,7 +50,7 @@ function threadRow(thread: Thread<InboxMessage>, hash: string, ticked: boolean):
         icon: 'check',
         press: call('_inboxArchiveThread', hash),
       } as const);
-  return html`<div class="zv-swipe" role="listitem" data-swipe-kind="inbox_thread" data-swipe-id="${hash}"><div${attributes(face)}>
+  return html`<div class="zv-swipe" role="listitem" data-swipe-kind="${isArchived ? 'inbox_archived' : 'inbox_thread'}" data-swipe-id="${hash}"><div${attributes(face)}>
     <input type="checkbox" class="chk"${attributes({ 'data-thrsel': hash, value: hash, checked: ticked, 'aria-label': `Select ${title}` })} />
     <span class="two">
       <span><span class="cut" role="button" tabindex="0">${title}</span><span class="inb-n">${msgs.length}</span></span>
