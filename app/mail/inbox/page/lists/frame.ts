@@ -51,8 +51,9 @@ const layouts: Record<Layout, { id: string; columns(): Html }> = {
 /** Without a conversation, the bar over an account's mail still refreshes and syncs. */
 function emptyBar(): void {
   const slot = byId('inbBarSlot');
-  if (slot) slot.innerHTML = layoutOfView() === 'buckets' ? on._inboxActionBarHtml('', '').text : '';
   inbox._inboxBarLast = null;
+  // This notes what it draws, so that a change of its style draws it anew.
+  if (slot) slot.innerHTML = layoutOfView() === 'buckets' ? on._inboxActionBarHtml('', '').text : '';
 }
 
 /** Empties the reading pane and what stands beside it, once their message has left the list. */

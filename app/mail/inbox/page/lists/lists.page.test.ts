@@ -273,6 +273,15 @@ describe('a bucket', () => {
     expect(transform).toBe('translateX(30px)');
   });
 
+  test('the bar changes its style also where no conversation is open', async () => {
+    stored = [];
+    await on.loadInboxPage();
+    const words = (): number => document.querySelectorAll('#inbBarSlot .zvAbLbl').length;
+    expect(words()).toBeGreaterThan(0);
+    on._inboxBarStyleCycle();
+    expect(words()).toBe(0);
+  });
+
   test('an archived conversation is swiped back to the inbox', async () => {
     stored = stored.map((message) => ({ ...message, archived: message.id === 'old' }));
     await on.loadInboxPage();
