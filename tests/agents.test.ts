@@ -77,6 +77,26 @@ test('rows of Needs doing are cleared one by one and together, and come back wit
   await page.locator('[data-needbox]').getByText('Also adds 1 task').waitFor();
 });
 
+test('what is picked in Needs doing stays what was ticked, whatever comes in meanwhile', async () => {
+  await using app = await startApp();
+  const put = (type: string, record: object) => app.request(`/api/entity/${type}`, { method: 'POST', body: JSON.stringify({ record }) });
+  const task = (id: string, dueDate: string) =>
+    put('activity', { id, activityType: 'task', subject: `Ring ${id}`, status: 'open', companyId: 'sea', dueDate });
+  await put('company', { id: 'sea', companyName: 'Marsvik' });
+  await task('ann', '2020-03-03');
+  await task('bo', '2020-03-04');
+  const page = await app.open();
+  await openFromList(page, 'Companies', 'Marsvik');
+  await page.locator('#zvnbToggle').click();
+  await page.getByRole('checkbox', { name: 'Select: Ring ann' }).check();
+  await task('first', '2020-01-01');
+  await page.evaluate('_entityDetailRefresh()');
+  await page.locator('#zvnbDone').click();
+  await page.getByText('1 done').first().waitFor();
+  await page.locator('[data-needrow]', { hasText: 'Ring first' }).waitFor();
+  expect(await page.locator('[data-needrow]', { hasText: 'Ring ann' }).count()).toBe(0);
+});
+
 test('a document’s row stays when its scan fails, and goes when its review is applied', async () => {
   await using app = await startApp();
   const model = await startAi(fails.down);

@@ -7,7 +7,6 @@ import { showToast } from '#core/page/toast.ts';
 import { settleReply } from '#day/briefs/shared/reply-triage.ts';
 import { settleActivity } from '#day/calendar/shared/activity-routes.ts';
 import { dismissNeed, type Need } from '../../shared/needs.ts';
-import { shown } from './shown.ts';
 import { _zvNeedsRefresh } from './verbs.ts';
 
 let isBusy = false;
@@ -21,8 +20,12 @@ export function selectButton(): Html {
   return button({ label: 'Select', small: true, press: call('_zvNeedsBulk'), more });
 }
 
-export function pickBox({ title }: Need, at: number): Html {
-  return html`<input type="checkbox" class="chk zvnb-chk" data-ix="${at}" aria-label="Select: ${title.slice(0, 80)}" onchange="${call('_zvNeedsBulkPick')}" />`;
+type Picked = Pick<Need, 'kind' | 'key' | 'title' | 'action'>;
+
+/** The box holds what it stands for: while somebody picks, the card stays as it is, though other rows were read since. */
+export function pickBox({ kind, key, title, action }: Need, at: number): Html {
+  const row = JSON.stringify({ kind, key, title, action } satisfies Picked);
+  return html`<input type="checkbox" class="chk zvnb-chk" data-ix="${at}" value="${row}" aria-label="Select: ${title.slice(0, 80)}" onchange="${call('_zvNeedsBulkPick')}" />`;
 }
 
 export function pickable(rows: Html): Html {
@@ -41,7 +44,7 @@ export function pickable(rows: Html): Html {
 }
 
 const boxes = (): HTMLInputElement[] => [...document.querySelectorAll<HTMLInputElement>('#zvnb .zvnb-chk')];
-const picked = (): Need[] => boxes().flatMap((box) => (box.checked && shown.items[Number(box.dataset['ix'])]) || []);
+const picked = (): Picked[] => boxes().flatMap((box) => (box.checked ? (JSON.parse(box.value) as Picked) : []));
 
 /** While somebody picks, the card stays as it is: what came meanwhile shows once they are done. */
 function setPicking(wrapper: HTMLElement, isPicking: boolean): void {
@@ -75,7 +78,7 @@ interface Result extends Record<'done' | 'cleared' | 'failed', number> {
   keys: string[];
 }
 
-async function settle({ kind, key, title, action: { arg } }: Need, mode: Mode): Promise<'done' | 'cleared' | 'failed'> {
+async function settle({ kind, key, title, action: { arg } }: Picked, mode: Mode): Promise<'done' | 'cleared' | 'failed'> {
   if (mode === 'done' && kind === 'task')
     return (await ask(settleActivity, { action: 'complete', activityId: arg })).ok ? 'done' : 'failed';
   if (mode === 'done' && kind === 'reply') return (await ask(settleReply, { action: 'done', id: arg })).ok ? 'done' : 'failed';
