@@ -63,3 +63,18 @@ test('the two website fields of an account go together, and a site that moved ge
   expect(app.store.tableVersion('company')).toBe(written + 3);
   await app.close();
 });
+
+test('a site that is corrected while its logo is on the way moves both fields again', async () => {
+  const { promise: atLast, resolve: arrive } = Promise.withResolvers<void>();
+  const fetched: string[] = [];
+  const logos = { routes: [answer(companyLogo, z.unknown(), async () => void (fetched.push('logo'), await atLast))] };
+  const app = await startTestApp([{ ...companies, ...logos }]);
+  await app.store.put('company', { id: 'Comp-1', ...both });
+  await app.store.patch('company', 'Comp-1', { companyUrl: 'harlwo.test' });
+  await vi.waitFor(() => expect(fetched).toHaveLength(1));
+  await app.store.patch('company', 'Comp-1', { companyUrl: 'harlow.test' });
+  await vi.waitFor(() => expect(fetched).toHaveLength(2));
+  expect(app.store.get('company', 'Comp-1')).toMatchObject({ companyUrl: 'harlow.test', url: 'harlow.test' });
+  arrive();
+  await app.close();
+});

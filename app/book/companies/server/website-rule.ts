@@ -66,6 +66,8 @@ export function makeOnWrite({ db, refetch, log }: Needs): (write: Write) => Prom
     const found = plan({ ...write, record });
     if (!found) return null;
     await db.patch(table, id, found.patch);
+    // The logo takes seconds, and the site may be corrected meanwhile.
+    atWork.delete(`${table}:${id}`);
     const moved = `${found.was && ` (was ${found.was})`}${found.refetch ? '; fetching its logo' : ''}`;
     log(`[company] ${record.companyName || record.name || id}: website is now ${found.domain}${moved}`);
     if (found.refetch) await refetch(table, id).catch(() => {});
