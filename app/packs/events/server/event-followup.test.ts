@@ -20,13 +20,20 @@ test('the unmarked are no-shows where somebody was marked; else the attendance i
   const app = await startAgentApp({
     routes: [answer(route('POST', '/api/start/after-event/run'), z.unknown(), () => ({ ok: true, parts }))],
   });
-  const events = { some: [-2, true, null], none: [-2, null], all: [-2, true, false], old: [-12, true, null] } as const;
+  const events = {
+    some: [-2, true, null],
+    none: [-2, null],
+    all: [-2, true, false],
+    old: [-12, true, null],
+    going: [-2, true, null],
+  } as const;
   for (const [id, [days, ...marks]] of Object.entries(events)) {
     await app.store.put(tableName('marketing_event'), { id, name: id, date: dayFrom(Date.now(), days) });
     for (const [at, attended] of marks.entries())
       await app.store.put('lead', { id: `${id}${at}`, eventId: id, ...(attended !== null && { attended }) });
   }
   await app.store.patch(tableName('marketing_event'), 'some', { date: undefined, when: dayFrom(Date.now(), -2) });
+  await app.store.patch(tableName('marketing_event'), 'going', { endDate: dayFrom(Date.now(), 1) });
   // Who cancelled, or never got a seat, did not stay away.
   for (const status of ['unregistered', 'waitlist']) await app.store.put('lead', { id: status, eventId: 'some', status });
   const found = await app.runFor('event_followup');

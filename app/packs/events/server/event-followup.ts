@@ -19,6 +19,7 @@ const eventFields = [
   'when',
   'start_date',
   'startDate',
+  'endDate',
   'status',
   'followupSeqId',
   'noShowSeqId',
@@ -34,10 +35,12 @@ export function overAt(date: string): number {
   return /^\d{4}-\d\d-\d\d/.test(date) ? Date.parse(`${date.slice(0, 10)}T24:00`) : NaN;
 }
 
-/** The event's day may stand under another name, or in words. */
+/** The event's day may stand under another name, or in words; one of several days is over after the last. */
 function endOf(event: object): number {
   const [written, day] = [overAt(firstText(event, 'date', 'when')), _evDateOf(event)];
-  return Number.isNaN(written) && day ? overAt(localDay(day)) : written;
+  const first = Number.isNaN(written) && day ? overAt(localDay(day)) : written;
+  const last = overAt(firstText(event, 'endDate'));
+  return last > first ? last : first;
 }
 
 const isMarked = ({ attended, noShow }: Lead): boolean => typeof attended === 'boolean' || noShow === true;
