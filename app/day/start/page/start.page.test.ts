@@ -128,14 +128,15 @@ test('a short name opens its record with Enter; another text goes to the chat, a
     expect(find('#zvsFind'), text).toBeNull();
   }
   await type('marsv');
-  expect([find('#zvsFind')?.textContent?.includes('Enter sends to the chat'), chosen()]).toEqual([true, undefined]);
+  await vi.waitFor(() => expect(find('#zvsFind')?.textContent).toContain('Enter sends to the chat'));
+  expect(chosen()).toBeUndefined();
   press('ArrowDown');
   press('ArrowDown');
   expect(chosen()).toBe('Marsvik Ice');
   press('Escape');
   expect(find('#zvsFind')).toBeNull();
   await type('marsvik');
-  expect(chosen()).toBe('Marsvik Seafood');
+  await vi.waitFor(() => expect(chosen()).toBe('Marsvik Seafood'));
   press('Enter');
   expect(opened).toHaveBeenCalledExactlyOnceWith('company', 'c1');
   expect([box().value, find('#zvsFind')]).toEqual(['', null]);

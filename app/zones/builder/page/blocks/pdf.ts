@@ -17,7 +17,8 @@ async function drawPage(pdf: PDFDocumentProxy, number: number, width: number, qu
     width: Math.round(viewport.width),
     height: Math.round(viewport.height),
   });
-  await page.render({ canvas, viewport, background: '#ffffff' }).promise;
+  // For the screen it would draw with the window's frames, and so stand still in a window that is hidden.
+  await page.render({ canvas, viewport, background: '#ffffff', intent: 'print' }).promise;
   page.cleanup();
   return canvas.toDataURL('image/jpeg', quality);
 }
