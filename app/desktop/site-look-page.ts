@@ -1,32 +1,46 @@
 import type { PageFacts } from '#core/shared/shell.ts';
 
-/** Runs in the visited page: lays the bar over it, once. Its shadow keeps the site's own styles away. */
+/**
+ * Runs in the visited page: lays the bar over it, once. Its shadow keeps the site's own styles away. Many sites forbid
+ * markup and styles that are written as text, so it is built without either.
+ */
 export function _zvSiteLookBar(useMark: string, cancelMark: string): void {
   const id = 'zv-site-look-bar';
   if (!document.body || document.getElementById(id)) return;
   const host = document.createElement('div');
   host.id = id;
-  host.setAttribute(
-    'style',
-    'all: initial !important; position: fixed !important; inset: auto 0 0 0 !important; z-index: 2147483647 !important',
-  );
-  const bar = host.attachShadow({ mode: 'open' });
-  bar.innerHTML = `<style>
+  host.style.cssText =
+    'all: initial !important; position: fixed !important; inset: auto 0 0 0 !important; z-index: 2147483647 !important';
+  const shadow = host.attachShadow({ mode: 'open' });
+  const sheet = new CSSStyleSheet();
+  sheet.replaceSync(`
     div { display: flex; align-items: center; gap: 10px; padding: 12px 20px; background: #0b1220; color: #fff; font: 14px/1.4 system-ui, sans-serif; box-shadow: 0 -4px 24px #0006 }
     span { flex: 1 }
     button { font: inherit; padding: 7px 16px; border-radius: 6px; border: 1px solid #ffffff40; background: none; color: #fff; cursor: pointer }
     button:last-child { background: #fff; color: #0b1220; font-weight: 600 }
-    button:focus-visible { outline: 2px solid #06b6d4; outline-offset: 2px }
-  </style><div><span>zovira: when this page looks right, take its look.</span><button>Cancel</button><button>Use this look</button></div>`;
-  const marks = [cancelMark, useMark];
-  bar.querySelectorAll('button').forEach((button, at) => {
+    button:focus-visible { outline: 2px solid #06b6d4; outline-offset: 2px }`);
+  shadow.adoptedStyleSheets = [sheet];
+  const add = (parent: Node, tag: string, words = ''): HTMLElement => {
+    const element = document.createElement(tag);
+    element.textContent = words;
+    parent.appendChild(element);
+    return element;
+  };
+  const bar = add(shadow, 'div');
+  add(bar, 'span', 'zovira: when this page looks right, take its look.');
+  const choices = [
+    ['Cancel', cancelMark],
+    ['Use this look', useMark],
+  ] as const;
+  for (const [label, mark] of choices) {
     const take = (event: Event): void => {
       event.preventDefault();
       event.stopPropagation();
-      if (event.type === 'click') console.log(marks[at]);
+      if (event.type === 'click') console.log(mark);
     };
+    const button = add(bar, 'button', label);
     for (const type of ['pointerdown', 'mousedown', 'click']) button.addEventListener(type, take, true);
-  });
+  }
   document.body.append(host);
 }
 

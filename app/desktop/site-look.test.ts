@@ -24,6 +24,8 @@ beforeAll(async () => {
   server = createServer((request, answer) => {
     asked.push(`${request.url} ${request.headers['x-zv-key'] ?? 'no key'}`);
     if (request.url === '/logo.png') return; // A logo that never finishes loading is known by its address all the same.
+    if (request.url === '/strict')
+      answer.setHeader('content-security-policy', "default-src 'self'; style-src 'self'; require-trusted-types-for 'script'");
     answer.setHeader('content-type', 'text/html').end(site);
   }).listen(0, '127.0.0.1');
   await once(server, 'listening');
@@ -38,8 +40,8 @@ afterAll(async () => {
   folder[Symbol.dispose]();
 });
 
-async function visit(): Promise<{ window: ShellWindow; look: Promise<SiteLook> }> {
-  const look = shell.main.run(`zvSiteLook('${address}')`) as Promise<SiteLook>;
+async function visit(path = ''): Promise<{ window: ShellWindow; look: Promise<SiteLook> }> {
+  const look = shell.main.run(`zvSiteLook('${address}${path}')`) as Promise<SiteLook>;
   const window = await vi.waitFor(() => shell.windows().find((each) => each !== shell.main) ?? expect.fail('no window'));
   await vi.waitFor(async () => expect(await window.run(bars)).toBe(1));
   return { window, look };
@@ -81,4 +83,16 @@ test('cancelling and closing both say so, and no other page may ask', async () =
   expect(await shell.main.run(`zvSiteLook('ftp://example.com')`)).toEqual({ ok: false, error: 'That is not a web address.' });
   const stranger = { window: shell.main, address: 'https://example.com/' };
   expect(await takeSiteLook(shell, stranger, address)).toEqual({ ok: false, error: 'Not asked from the app.' });
+});
+
+test('a site that allows no styles or markup but its own shows the bar as any other', async () => {
+  const { window, look } = await visit('strict');
+  const drawn = `(() => {
+    const host = document.getElementById('zv-site-look-bar');
+    const [bar, use] = ['div', 'button:last-child'].map((part) => getComputedStyle(host.shadowRoot.querySelector(part)));
+    return [getComputedStyle(host).position, bar.backgroundColor, use.backgroundColor];
+  })()`;
+  expect(await window.run(drawn)).toEqual(['fixed', 'rgb(11, 18, 32)', 'rgb(255, 255, 255)']);
+  await window.run(press(1)).catch(() => {});
+  expect(await look).toMatchObject({ ok: true, url: `${address}strict` });
 });

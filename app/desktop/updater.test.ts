@@ -43,6 +43,8 @@ test('a download is offered with its version where there is one, and a failed ch
   updater.events.emit('available', '2.0.0');
   expect(found).toHaveBeenCalledWith('2.0.0');
   updater.events.emit('downloaded', '2.0.0');
+  updater.events.emit('downloaded', '2.0.0');
+  await vi.waitFor(() => expect(updater.restart).toHaveBeenCalledTimes(1));
   updater.events.emit('downloaded', undefined);
   await vi.waitFor(() => expect(updater.restart).toHaveBeenCalledTimes(2));
   expect(asked.map(({ message }) => message)).toEqual([

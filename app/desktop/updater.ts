@@ -14,7 +14,11 @@ export function initAutoUpdate(platform: Platform, found: (version: string) => u
     found(version);
   });
   updater.events.on('none', () => console.log('[updater] up to date'));
+  let isOffered = false;
   updater.events.on('downloaded', async (version) => {
+    // Each check tells of the same download again, also while nobody is there to answer.
+    if (isOffered) return;
+    isOffered = true;
     const pressed = await platform.ask({
       kind: 'info',
       title: 'Update ready',
@@ -22,6 +26,7 @@ export function initAutoUpdate(platform: Platform, found: (version: string) => u
       detail: 'Restart to apply it. Your data is untouched.',
       buttons: ['Restart now', 'Later'],
     });
+    isOffered = false;
     if (pressed === 0) updater.restart();
   });
   const check = (): void => void updater.check().catch((error: unknown) => console.log(`[updater] check failed: ${messageOf(error)}`));
