@@ -29,7 +29,7 @@ const read = (text: string): unknown => ICAL.parse(text);
 const values = (text: string): { [name: string]: unknown } =>
   Object.fromEntries((ICAL.parse(text)[1] as [string, object, string, unknown][]).map(([name, , , value]) => [name, value]));
 
-test('a card reads back in an address book as it is on the record', () => {
+test('a card reads back in an address book as it is on the record', async () => {
   const person = _vcardFor(app.store, 'contact', 'Cont-1')!;
   expect(values(person.text)).toMatchObject({
     n: ['Varn', 'Ilsa', '', '', ''],
@@ -45,6 +45,11 @@ test('a card reads back in an address book as it is on the record', () => {
   expect(account).toContain('ADR;TYPE=WORK:;;1 High St\\nBath;;;;\r\n');
   expect(_vcardFor(app.store, 'contact', 'Cont-2')!.text).toContain('FN:Contact\r\n');
   expect(_vcardFor(app.store, 'contact', 'Cont-3')).toBeUndefined();
+  await put('partner', { id: 'Part-1', name: 'Orr Trading' });
+  await put('contact', { id: 'Cont-4', firstName: 'Bo', partnerId: 'Part-1' });
+  expect(_vcardFor(app.store, 'contact', 'Cont-4')!.text).toContain('ORG:Orr Trading\r\n');
+  await put('lead', { id: 'Lead-1', firstName: 'Ann', lastName: 'Lee', company: 'Marsh', email: 'ann@marsh.example' });
+  expect(values(_vcardFor(app.store, 'lead', 'Lead-1')!.text)).toMatchObject({ fn: 'Ann Lee', org: 'Marsh', email: 'ann@marsh.example' });
 });
 
 test('a meeting keeps its time, lasts at least a quarter of an hour, and folds its long lines', async () => {
@@ -72,6 +77,8 @@ test('a meeting keeps its time, lasts at least a quarter of an hour, and folds i
 
   await put('activity', { id: 'Act-2', dueDate: '2026-03-02', activityType: 'call' });
   expect(_icsFor(app.store, 'Act-2')!.text).toContain('DTSTART;VALUE=DATE:20260302\r\nDTEND;VALUE=DATE:20260303\r\nSUMMARY:call\r\n');
+  await put('activity', { id: 'Act-5', date: '2026-03-02' });
+  expect(_icsFor(app.store, 'Act-5')!.text).toContain('DTSTART;VALUE=DATE:20260302\r\n');
   const fair = { allDay: true, dueDate: '2026-03-02', endDate: '2026-03-04', meetingStart: '2026-03-01T23:00:00Z' };
   await put('activity', { id: 'Act-4', ...fair });
   expect(_icsFor(app.store, 'Act-4')!.text).toContain('DTSTART;VALUE=DATE:20260302\r\nDTEND;VALUE=DATE:20260305\r\n');

@@ -47,7 +47,7 @@ function endOf(activity: Fields, start: number): number {
 /** What is due on a day without an hour is on that day, wherever its reader lives. */
 function when(activity: Fields, start: number): string[] {
   const { dateKey, endKey } = daysOf(activity);
-  const day = activity['allDay'] ? dateKey : firstText(activity, 'meetingStart', 'dueDate');
+  const day = activity['allDay'] ? dateKey : firstText(activity, 'meetingStart', 'dueDate', 'date');
   if (!/^\d{4}-\d{2}-\d{2}$/.test(day)) return [`DTSTART:${utc(start)}`, `DTEND:${utc(endOf(activity, start))}`];
   const dates = [Date.parse(day), Date.parse(endKey || day) + 1440 * minute].map((time) => utc(time).slice(0, 8));
   return [`DTSTART;VALUE=DATE:${dates[0]}`, `DTEND;VALUE=DATE:${dates[1]}`];

@@ -1,13 +1,14 @@
 import type { Store } from '#core/server/store.ts';
 import type { Table } from '#core/shared/records.ts';
+import { accountWith } from '#book/companies/server/door.ts';
 import { firstText, type Fields } from '../../shared/first-text.ts';
 import { contentLines, escapeText, fileName, openAddress, product, type BuiltFile } from './content-lines.ts';
 
-/** A person's card for a contact, an organisation's for any other record; nothing for one that is not there. */
+/** A person's card for a contact or a lead, an organisation's for any other record; nothing for one that is not there. */
 export function _vcardFor(store: Store, type: Table, id: string): BuiltFile | undefined {
   const record = store.get(type, id) as Fields | null;
   if (!record) return undefined;
-  const { name, lines } = type === 'contact' ? personCard(store, record) : organisationCard(record);
+  const { name, lines } = type === 'contact' || type === 'lead' ? personCard(store, record) : organisationCard(record);
   const text = contentLines([
     'BEGIN:VCARD',
     'VERSION:3.0',
@@ -31,13 +32,13 @@ const whenFilled = (property: string, value: string): string[] => (value ? [prop
 function personCard(store: Store, contact: Fields): Card {
   const [first, last] = [firstText(contact, 'firstName'), firstText(contact, 'lastName')];
   const name = `${first} ${last}`.trim() || firstText(contact, 'name', 'email') || 'Contact';
-  const account = store.get('company', firstText(contact, 'companyId'));
+  const account = accountWith(store, firstText(contact, 'companyId', 'partnerId'));
   return {
     name,
     lines: [
       `N:${escapeText(last)};${escapeText(first)};;;`,
       `FN:${escapeText(name)}`,
-      ...whenFilled('ORG:', firstText(contact, 'company') || account?.companyName || account?.name || ''),
+      ...whenFilled('ORG:', firstText(contact, 'company') || account?.name || ''),
       ...whenFilled('TITLE:', firstText(contact, 'jobTitle')),
       ...whenFilled('EMAIL;TYPE=INTERNET,WORK:', firstText(contact, 'email')),
       ...whenFilled('TEL;TYPE=WORK,VOICE:', firstText(contact, 'phone')),
