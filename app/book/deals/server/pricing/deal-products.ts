@@ -10,6 +10,8 @@ export function _oppProducts(store: Store, deal: Opportunity): Product[] {
   const all = store.getAll('product');
   const byId = new Map(all.map((product) => [product.id, product]));
   const byName = new Map(all.map((product) => [comparable(product.name), product]));
+  // A deal that names no product has none that has no name yet.
+  byName.delete('');
   const names = Array.isArray(deal.products) ? deal.products : String(deal.product ?? '').split(/[,;]/);
   const ids = Array.isArray(deal.productIds) ? deal.productIds : [];
   const named = [

@@ -20,6 +20,8 @@ test('a deal has the products that it names in any way, and their metrics once',
   const { products, fields } = _oppPricingFields(store, deal);
   expect(products.at(-1)).toEqual({ id: 'p3', name: 'Advice', metrics: [] });
   expect(fields).toEqual(['## Chill', '## Chill — Size', 'Seats', '## Freeze', '## Freeze — Term', 'Months']);
+  await store.put('product', { id: 'p4', pricingMetrics: ['Sites'] });
+  expect(_oppProducts(store, { id: 'd3' })).toEqual([]);
   expect(_oppPricingFields(store, { id: 'd2', products: ['Freeze'], product: 'Chill' }).fields).toEqual(['Seats', '##Term', 'Months']);
 });
 
