@@ -39,6 +39,7 @@ test('what is found starts ticked, and only what stays ticked is filed', async (
     contacts: [{ name: 'Ann Lee' }],
     events: [],
     sourceTitle: 'A page',
+    namesOthers: false,
   });
   expect(document.getElementById('captureModal')).toBeNull();
 });

@@ -142,6 +142,7 @@ export async function _captureCommit(): Promise<void> {
     events: chosen(state.events, state.selEv),
     sourceUrl: state.sourceUrl,
     sourceTitle: state.sourceTitle,
+    namesOthers: state.companies.some((_, at) => !state.selCo[at]),
   });
   if (commit) commit.disabled = false;
   if (!answer.ok) return say(answer.error);

@@ -33,6 +33,7 @@ export const answerCapture: Answered[] = [
       contacts: z.array(contact),
       notes: z.array(z.object({ text: z.string() })),
       events: z.array(event),
+      namesOthers: z.boolean().optional(),
       sourceUrl: text,
       sourceTitle: text,
     },

@@ -87,6 +87,19 @@ test('what the user chose is filed once, people under their company', async () =
   expect(await app.api(captureExtract, { text: 'harlow.example' })).toMatchObject({ ok: false });
 });
 
+test('people of a company that was left out are not filed with the one that was kept', async () => {
+  const contacts = [
+    { name: 'Ida Voss', email: 'ida@vossberg.example', company: 'Vossberg' },
+    { name: 'Ole Lund', email: 'ole@lundqvist.example', company: 'Lundqvist' },
+  ];
+  const chosen = { companies: [{ name: 'Vossberg', domain: 'vossberg.example' }], contacts, notes: [], events: [], namesOthers: true };
+  await app.api(captureSave, chosen);
+  const [ida, ole] = await Promise.all(contacts.map(async ({ email }) => (await app.store.find('contact', { email }))[0]));
+  expect([ida?.company, ole?.company]).toEqual(['Vossberg', 'Lundqvist']);
+  expect(ida?.companyId).toBeTruthy();
+  expect(ole?.companyId).not.toBe(ida?.companyId);
+});
+
 test('what is told of a partner is filed with the partner', async () => {
   await app.store.put('partner', { id: 'orr', name: 'Orr Trading', url: 'orr-trading.example' });
   const people = [{ name: 'Bo Orr', email: 'bo@orr-trading.example', company: 'Orr Trading' }];

@@ -49,10 +49,11 @@ function holds(name: string, part: string): boolean {
 export function makeResolveCo(
   captured: readonly Candidate[],
   existing: readonly Candidate[],
+  namesOthers = false,
 ): (contact: CapturedContact) => Candidate | null {
   const pools = [makePool(captured), makePool(existing)];
   return function resolveCo(contact) {
-    if (captured.length === 1) return captured[0]!;
+    if (captured.length === 1 && !namesOthers) return captured[0]!;
     const asked = pools.map((pool) => pool(mailDomainOf(contact), _coNameCanon(contact.company ?? '')));
     for (const pool of asked) {
       const found = pool.byDomain();

@@ -6,17 +6,16 @@ import { splitName } from '#book/contacts/shared/person-name.ts';
 import { listAccounts, recordImports } from '#book/imports/server/door.ts';
 import { notes } from '#book/notes/server/door.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
-import type { Captured, CapturedCompany, CapturedContact, ClippedText, Kept } from '../shared/capture.ts';
+import type { Captured, CapturedCompany, Chosen, Kept } from '../shared/capture.ts';
 import { keepClip } from './clips.ts';
 import { candidatesFor } from './candidates.ts';
 import { makeResolveCo, type Candidate } from './resolve-company.ts';
 
-export type Chosen = Captured & Omit<ClippedText, 'text'>;
 type Home = NonNullable<Kept['first']>;
 
 export async function saveCapture(app: App, chosen: Chosen): Promise<Kept> {
   const companies = await saveCompanies(app, chosen.companies);
-  const people = await savePeople(app, chosen.contacts, companies.found);
+  const people = await savePeople(app, chosen, companies.found);
   const first: Home | null = companies.found[0]
     ? { type: accountWith(app.store, companies.found[0].id)?.type ?? 'company', id: companies.found[0].id }
     : people.ids[0]
@@ -57,11 +56,11 @@ async function saveCompanies(app: App, captured: readonly CapturedCompany[]): Pr
 
 async function savePeople(
   app: App,
-  captured: readonly CapturedContact[],
+  { contacts: captured, namesOthers }: Chosen,
   companies: readonly Candidate[],
 ): Promise<{ ids: string[]; made: number }> {
   if (!captured.length) return { ids: [], made: 0 };
-  const resolveCo = makeResolveCo(companies, await candidatesFor(app, captured));
+  const resolveCo = makeResolveCo(companies, await candidatesFor(app, captured), namesOthers);
   const rows = captured.map((contact) => {
     const company = resolveCo(contact);
     const { name, ...fields } = contact;

@@ -56,8 +56,12 @@ export interface Kept {
   /** The record to look at next. */
   first: { type: 'company' | 'partner' | 'contact'; id: string } | null;
 }
+export interface Chosen extends Captured, Omit<ClippedText, 'text'> {
+  /** The text names more companies than those that were chosen: the one that is left is not everybody's. */
+  namesOthers?: boolean;
+}
 /** Files what the user chose of a capture: people under their companies, notes and dates on the first of them. */
-export const captureSave: Route<Captured & Omit<ClippedText, 'text'>, Kept> = route('POST', '/api/capture-save');
+export const captureSave: Route<Chosen, Kept> = route('POST', '/api/capture-save');
 
 /** The key by which a clip from a web page proves to be the user's own. */
 export const clipperKey: Route<object, { ok: true; key: string }> = route('GET', '/api/capture-clipper');
