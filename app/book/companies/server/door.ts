@@ -8,7 +8,7 @@ import type { EnrichProvider } from '../shared/enrich-provider.ts';
 import type { Joined } from '../shared/joined.ts';
 
 export { type Account, accountIdOf, accountWith, meantType, offPartner, worksAt } from './account.ts';
-export { partnerIndex } from './partner-index.ts';
+export { type PartnerIndex, partnerIndex } from './partner-index.ts';
 
 /** Per table, how many of its rows name a company. */
 export type Evidence = { readonly [table: string]: ReadonlyMap<string, number> };

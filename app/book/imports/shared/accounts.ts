@@ -11,6 +11,7 @@ export interface PreviewRow {
   /** The account on file that it is, or that has a close name. */
   account?: string;
   accountId?: string;
+  accountType?: 'company' | 'partner';
   /** The fields that the row would fill there. */
   changes: number;
 }

@@ -23,13 +23,13 @@ function legendOf({ counts }: AccountsPreview, mark = ''): string {
   return `${counts.known} already in zovira${mark}${counts.nearMatched ? ` · ${counts.nearMatched} by a close name` : ''} · ${counts.new} new`;
 }
 
-export function _zvAccOpen(press: Event, accountId: string, name: string): void {
+export function _zvAccOpen(press: Event, accountId: string, name: string, type = 'company'): void {
   press.stopPropagation();
   document.querySelector<HTMLDialogElement>('#zvShowModal')?.close();
-  void on._edGoRecordFor('company', accountId, name);
+  void on._edGoRecordFor(type, accountId, name);
 }
-const openLink = (label: string, { accountId = '', account = '' }: PreviewRow): Html =>
-  button({ label, small: true, press: call('_zvAccOpen', event, accountId, account), more: { title: `Open ${account}` } });
+const openLink = (label: string, { accountId = '', account = '', accountType = 'company' }: PreviewRow): Html =>
+  button({ label, small: true, press: call('_zvAccOpen', event, accountId, account, accountType), more: { title: `Open ${account}` } });
 
 /** Tints the rows of a sheet on screen that name an account. The tag has a cell of its own: the others may be written back to the file. */
 export async function _zvFilesAccHighlight(docId: string, sheet: number, table: HTMLTableElement): Promise<void> {

@@ -4,6 +4,7 @@ import { ask } from '#core/page/ask.ts';
 import { on } from '#core/page/handlers.ts';
 import { showToast } from '#core/page/toast.ts';
 import { isTableName } from '#core/shared/records.ts';
+import { isAccount } from '#book/records/shared/entity-type.ts';
 import { writeToContacts, type Written } from '../../shared/mac.ts';
 
 const notAllowed = 'Contacts did not answer — if macOS asked to allow zovira to control Contacts, allow it and try again.';
@@ -28,7 +29,7 @@ function outcome({ created, updated, failed, error }: Written): string {
 /** Writes a record into the Contacts app of the Mac. */
 export async function _zvToContactsApp(type: string, id: string, name: string, button?: HTMLButtonElement): Promise<void> {
   if (!isTableName(type)) return;
-  const people = type === 'company' && (await wantsPeople(id, name));
+  const people = isAccount(type) && (await wantsPeople(id, name));
   const content = [...(button?.childNodes ?? [])];
   if (button) Object.assign(button, { disabled: true, textContent: 'Writing…' });
   const answer = await ask(writeToContacts, { type, id, people });

@@ -90,6 +90,12 @@ test('a sheet among the documents is read from its heading on, and brings accoun
   });
   expect(await app.api(accountsImport, { id, mapping, createNew: true, updateExisting: true })).toMatchObject({ created: 0, updated: 0 });
 
+  await app.store.put('partner', { id: 'Part-1', name: 'Orr Trading' });
+  writeFileSync(absPath, 'Company,City\nOrr Trading,Bath\nHarlow,Bath\n');
+  expect(await app.api(accountsPreview, { id })).toMatchObject({ rows: [{ status: 'known', accountId: 'Part-1', accountType: 'partner', changes: 0 }, {}] });
+  const both = { id, mapping: { Company: 'companyName', City: 'companyCity' }, createNew: true, updateExisting: true };
+  expect(await app.api(accountsImport, both)).toMatchObject({ created: 0, updated: 0 });
+
   writeFileSync(absPath, `Company,City\n${Array.from({ length: 6000 }, (_, at) => `Firm ${at},Bath\n`).join('')}`);
   expect(await app.api(accountsPreview, { id })).toMatchObject({ counts: { new: 6000 } });
   writeFileSync(absPath, 'Colour,Size\nred,4\n');

@@ -5,7 +5,7 @@ import { pause } from '#core/server/pause.ts';
 import { refuse, Reply } from '#core/server/reply.ts';
 import { type AnyRecord } from '#core/shared/records.ts';
 import { _coNameCanon } from '#book/companies/shared/company-name.ts';
-import { companies, type CompanyIndex } from '#book/companies/server/door.ts';
+import { accountWith, companies, type CompanyIndex, partnerIndex, type PartnerIndex } from '#book/companies/server/door.ts';
 import { nameOf } from '#book/documents/shared/document.ts';
 import { columns } from '#book/records/server/door.ts';
 import { isProtected } from '#book/records/shared/columns.ts';
@@ -36,10 +36,11 @@ function fieldsOf({ headers }: Read, mapping: Fields, row: readonly string[]): F
   return Object.fromEntries(cells.filter(([key, value]) => key && value && !isProtected(key)));
 }
 
-/** The account that a row is: by its name, else by its website, else the one with a close name. */
-function accountOf(index: CompanyIndex, fields: Fields): { id: string; isNear: boolean } | null {
+/** The account that a row is: by its name, else by its website, a company before a partner; else the company with a close name. */
+function accountOf(index: CompanyIndex, partners: PartnerIndex, fields: Fields): { id: string; isNear: boolean } | null {
   const { companyName = '', companyUrl = '' } = fields;
-  const id = (companyName && index.named(companyName)) || (companyUrl && index.at(companyUrl));
+  const company = (companyName && index.named(companyName)) || (companyUrl && index.at(companyUrl));
+  const id = company || (partners.named(companyName) ?? partners.at(companyUrl));
   if (id) return { id, isNear: false };
   const near = nearHit(companyName, index.names());
   return near ? { id: index.named(near)!, isNear: true } : null;
@@ -55,25 +56,25 @@ function changesTo(account: AnyRecord, fields: Fields, overwrite = false): Field
 
 async function preview(app: App, sheet: Read): Promise<{ rows: PreviewRow[]; mapping: Fields }> {
   const mapping = Object.fromEntries(sheet.headers.map((header) => [header, _accKeyFor(header).key]));
-  const index = await app.use(companies).index();
+  const [index, partners] = [await app.use(companies).index(), await partnerIndex(app.store)];
   const seen = new Set<string>();
   const rows: PreviewRow[] = [];
   for (const [at, cells] of sheet.rows.entries()) {
     const fields = fieldsOf(sheet, mapping, cells);
     const name = fields['companyName'] ?? '';
     const key = _coNameCanon(name) || websiteOf(fields);
-    const found = accountOf(index, fields);
-    const account = found && (app.store.get('company', found.id) as AnyRecord | null);
+    const found = accountOf(index, partners, fields);
+    const account = accountWith(app.store, found?.id);
     const status = key && seen.has(key) ? 'duplicate' : !account ? 'new' : found?.isNear ? 'near' : 'known';
     seen.add(key);
-    const known = account && { account: firstText(account, 'companyName', 'name'), accountId: account.id };
+    const known = account && { account: account.name, accountId: account.id, accountType: account.type };
     rows.push({
       row: sheet.numbers[at]!,
       name,
       web: fields['companyUrl'] ?? '',
       status,
       ...known,
-      changes: account ? Object.keys(changesTo(account, fields)).length : 0,
+      changes: account?.type === 'company' ? Object.keys(changesTo({ ...account.record }, fields)).length : 0,
     });
     const due = pause();
     if (due) await due;
@@ -87,15 +88,16 @@ async function importAccounts(
   choices: AccountsImport,
 ): Promise<{ done: { created: number; updated: number; fieldsSet: number }; items: ImportItem[] }> {
   const { mapping, createNew = false, updateExisting = false, overwrite } = choices;
-  const index = await app.use(companies).index();
-  const { coFor, counts } = await makeRowCompanies(app, { mayCreate: createNew });
+  const [index, partners] = [await app.use(companies).index(), await partnerIndex(app.store)];
+  const { coFor, counts } = await makeRowCompanies(app, { mayCreate: createNew, takesPartners: true });
   const outcomes = new Map<string, Outcome>();
   let fieldsSet = 0;
   for (const cells of sheet.rows) {
     const fields = fieldsOf(sheet, mapping, cells);
-    const near = accountOf(index, fields);
+    const near = accountOf(index, partners, fields);
     const account = near?.isNear ? app.store.get('company', near.id) : await coFor({ ...fields, company: fields['companyName'] ?? '' });
-    if (!account) continue;
+    // The columns are those of companies: a partner stays as it is.
+    if (!account || accountWith(app.store, account.id)?.type === 'partner') continue;
     const isMade = counts.companyIds.has(account.id);
     if (!outcomes.has(account.id)) outcomes.set(account.id, isMade ? 'created' : 'duplicate');
     const changes = isMade || updateExisting ? changesTo({ ...account }, fields, overwrite) : {};

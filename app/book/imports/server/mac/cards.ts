@@ -1,5 +1,9 @@
+import type { App } from '#core/server/app.ts';
 import type { Store } from '#core/server/store.ts';
 import type { Table } from '#core/shared/records.ts';
+import { accountWith } from '#book/companies/server/door.ts';
+import { people } from '#book/contacts/server/door.ts';
+import { isAccount } from '#book/records/shared/entity-type.ts';
 import { firstText, type Fields } from '#book/records/shared/first-text.ts';
 import { displayName } from '#book/records/shared/record-name.ts';
 
@@ -31,13 +35,13 @@ function companyCard(account: Fields): Card {
 }
 
 function personCard(store: Store, contact: Fields): Card {
-  const account = store.get('company', firstText(contact, 'companyId'));
+  const account = accountWith(store, firstText(contact, 'companyId', 'partnerId'));
   const [first = '', ...rest] = displayName('contact', contact).split(' ');
   return {
     isCompany: false,
     firstName: firstText(contact, 'firstName') || first,
     lastName: firstText(contact, 'lastName') || rest.join(' '),
-    organization: firstText(contact, 'company') || (account ? displayName('company', account) : ''),
+    organization: firstText(contact, 'company') || account?.name || '',
     jobTitle: firstText(contact, 'jobTitle'),
     email: firstText(contact, 'email'),
     phone: firstText(contact, 'phone'),
@@ -47,10 +51,10 @@ function personCard(store: Store, contact: Fields): Card {
 }
 
 /** The card of a record, and those of an account's people when they are wanted; none for a record that is gone. */
-export async function cardsOf(store: Store, type: Table, id: string, people: boolean): Promise<Card[]> {
+export async function cardsOf({ store, use }: App, type: Table, id: string, withPeople: boolean): Promise<Card[]> {
   const record = store.get(type, id) as Fields | null;
   if (!record) return [];
-  if (type === 'contact') return [personCard(store, record)];
-  const members = people ? await store.find('contact', { companyId: id }) : [];
-  return [companyCard(record), ...members.map((member) => personCard(store, { ...member }))];
+  if (type === 'contact' || type === 'lead') return [personCard(store, record)];
+  const members = withPeople && isAccount(type) ? await use(people).of({ companyId: id }) : [];
+  return [companyCard(record), ...members.map(({ record: member }) => personCard(store, { ...member }))];
 }

@@ -26,7 +26,7 @@ export async function writeCards(
   os: string = process.platform,
 ): Promise<Written | Refused> {
   if (os !== 'darwin') return { ok: false, error: 'The Contacts app is only there on a Mac.' };
-  const cards = await cardsOf(app.store, type, id, people);
+  const cards = await cardsOf(app, type, id, people);
   if (!cards.length) return { ok: false, error: 'This record is not there any more.' };
   try {
     return await runScript(app, cards);

@@ -4,13 +4,13 @@ import { join } from 'node:path';
 import { runInNewContext } from 'node:vm';
 import { afterAll, expect, test } from 'vitest';
 import { startTestApp } from '#core/server/testing.ts';
+import { features } from '#features.server.ts';
 import { rebuildSpotlight, writeToContacts } from '../../shared/mac.ts';
-import { imports } from '../index.ts';
 import { type Card, cardsOf } from './cards.ts';
 import { contactsScript } from './contacts-app.ts';
 import { writeStubs } from './spotlight.ts';
 
-const app = await startTestApp([imports]);
+const app = await startTestApp(features);
 const folder = mkdtempSync(join(tmpdir(), 'zovira-mac-'));
 afterAll(async () => {
   await app.close();
@@ -69,7 +69,7 @@ test('a card finds its contact by address, then by name and organization, and fi
     phone: '555 0101',
   });
   await app.store.put('contact', { id: 'c2', name: 'Ben Orlick', companyId: 'o1' });
-  const cards = await cardsOf(app.store, 'company', 'o1', true);
+  const cards = await cardsOf(app, 'company', 'o1', true);
   const held: Held[] = [
     { id: 'a', name: 'A. Lee', organization: 'Old Acme', jobTitle: '', emails: ['ANN@acme.io'], phones: ['5550101'] },
     { id: 'b', name: 'Ben Orlick', organization: 'Acme', jobTitle: 'Chef', emails: [], phones: [] },
@@ -85,15 +85,29 @@ test('a card finds its contact by address, then by name and organization, and fi
   ]);
 });
 
+test('an account brings along everybody who is listed with it, and a partner its own people', async () => {
+  const names = async (type: 'company' | 'partner' | 'lead', id: string): Promise<string[]> =>
+    (await cardsOf(app, type, id, true)).map(({ firstName, organization }) => `${firstName} ${organization}`.trim());
+  await app.store.put('partner', { id: 'r1', name: 'Orr Trading' });
+  await app.store.put('contact', { id: 'c3', name: 'Bo Orr', partnerId: 'r1' });
+  await app.store.put('lead', { id: 'l1', firstName: 'Ida', company: 'Marsh' });
+  expect(await names('partner', 'r1')).toEqual(['Orr Trading', 'Bo Orr Trading']);
+  expect(await names('lead', 'l1')).toEqual(['Ida Marsh']);
+  await app.store.link('o1', 'c3');
+  expect(await names('company', 'o1')).toContain('Bo Orr Trading');
+  for (const id of ['c3', 'l1']) await app.store.remove(id === 'l1' ? 'lead' : 'contact', id);
+});
+
 test('the search finds each record by a file that leads back to it, and none that is gone', async () => {
   await app.store.put('company', { id: 'o/2', companyName: 'Acme' });
   await app.store.put('company', { id: 'o3', companyName: '../etc/passwd' });
-  expect(await writeStubs(app.store, folder)).toEqual({ companies: 3, contacts: 2 });
-  expect(readdirSync(join(folder, 'Companies')).toSorted()).toEqual(['Acme (o_2).webloc', 'Acme.webloc', 'etc passwd.webloc']);
+  await app.store.put('company', { id: 'o4', companyName: 'ACME' });
+  expect(await writeStubs(app.store, folder)).toEqual({ companies: 4, contacts: 2 });
+  expect(readdirSync(join(folder, 'Companies')).toSorted()).toEqual(['ACME (o4).webloc', 'Acme (o_2).webloc', 'Acme.webloc', 'etc passwd.webloc']);
   expect(readFileSync(join(folder, 'Companies/Acme (o_2).webloc'), 'utf8')).toContain('<string>zovira://open/company/o%2F2</string>');
   await app.store.remove('company', 'o3');
   await writeStubs(app.store, folder);
-  expect(readdirSync(join(folder, 'Companies'))).toHaveLength(2);
+  expect(readdirSync(join(folder, 'Companies'))).toHaveLength(3);
 });
 
 test('what only a Mac has is refused elsewhere; the stubs are off until they are wanted', async () => {

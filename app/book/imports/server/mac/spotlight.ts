@@ -21,10 +21,13 @@ function stubText(type: string, id: string): string {
 /** The files by their names. Namesakes are told apart by their ids. */
 function stubsOf(type: string, records: Iterable<{ id: string; words: string }>): Map<string, string> {
   const stubs = new Map<string, string>();
+  // To a Mac's disk, "ACME" and "Acme" are one name.
+  const taken = new Set<string>();
   for (const { id, words } of records) {
     const name = safeFileName(words, 100);
     if (!name) continue;
-    const isTaken = stubs.has(name + ending);
+    const isTaken = taken.has(name.toLowerCase());
+    taken.add(name.toLowerCase());
     stubs.set(`${name}${isTaken ? ` (${id.replace(/[^\w-]/g, '_')})` : ''}${ending}`, stubText(type, id));
   }
   return stubs;

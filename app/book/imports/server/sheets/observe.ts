@@ -11,6 +11,7 @@ import { refuse, Reply } from '#core/server/reply.ts';
 import { _sheetParse } from '#core/server/table-file.ts';
 import { tellShell } from '#core/server/tell-shell.ts';
 import type { SheetOffer } from '#core/shared/sheet-offer.ts';
+import { companies as accounts, partnerIndex } from '#book/companies/server/door.ts';
 import { comparable } from '#book/records/shared/comparable.ts';
 import { addressFields, addressesHeld } from '#book/contacts/shared/other-addresses.ts';
 import { displayName } from '#book/records/shared/record-name.ts';
@@ -21,9 +22,8 @@ const largest = 25 * 1024 * 1024;
 const mostSamples = 3;
 
 /** How much of a list is not on file yet. */
-async function countNew({ store }: App, { companies, people }: Listed): Promise<Pick<SheetOffer, 'newCompanies' | 'newPeople'>> {
+async function countNew({ store, use }: App, { companies, people }: Listed): Promise<Pick<SheetOffer, 'newCompanies' | 'newPeople'>> {
   const newPeople = new Set(people.map(({ name, email }) => comparable(email || name)));
-  const newNames = new Set(companies.map(comparable));
   await eachInSteps(
     people.length ? await store.findLiteSoon('contact', [...addressFields, 'firstName', 'lastName', 'name']) : [],
     (contact) => {
@@ -31,11 +31,10 @@ async function countNew({ store }: App, { companies, people }: Listed): Promise<
       newPeople.delete(comparable(displayName('contact', contact)));
     },
   );
-  await eachInSteps(companies.length ? await store.findLiteSoon('company', ['companyName', 'name']) : [], (company) => {
-    newNames.delete(comparable(displayName('company', company)));
-  });
+  // As the import will find them.
+  const [known, partners] = companies.length ? [await use(accounts).index(), await partnerIndex(store)] : [];
   return {
-    newCompanies: companies.filter((name) => newNames.has(comparable(name))).length,
+    newCompanies: companies.filter((name) => !known?.named(name) && !partners?.named(name)).length,
     newPeople: people.filter(({ name, email }) => newPeople.has(comparable(email || name))).length,
   };
 }

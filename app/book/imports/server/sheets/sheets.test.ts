@@ -3,11 +3,12 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, expect, test } from 'vitest';
 import { startTestApp } from '#core/server/testing.ts';
+import type { SheetOffer } from '#core/shared/sheet-offer.ts';
+import { features } from '#features.server.ts';
 import { observeSheet, resolveSheet } from '../../shared/sheet-offer.ts';
-import { imports } from '../index.ts';
 import { judgeSheet } from './judge.ts';
 
-const app = await startTestApp([imports]);
+const app = await startTestApp(features);
 const folder = mkdtempSync(join(tmpdir(), 'zovira-sheets-'));
 afterAll(async () => {
   await app.close();
@@ -46,4 +47,17 @@ test('a list is offered once, served by its offer alone, and offered again when 
   expect((await app.request(`/api/sheet/file?id=${encodeURIComponent(path)}`)).status).toBe(404);
   await app.api(resolveSheet, { id, status: 'dismissed' });
   expect(app.store.get('sheet_offer', id)?.status).toBe('dismissed');
+});
+
+test('an offer counts as new what the import would make', async () => {
+  await app.store.put('company', { id: 'o1', companyName: 'Harlow, Inc.' });
+  await app.store.put('partner', { id: 'r1', name: 'Orr Trading' });
+  const path = join(folder, 'firms.csv');
+  writeFileSync(path, 'Company,Website\nHarlow,\nOrr Trading,\nTolland Ice,\n');
+  const offers: SheetOffer[] = [];
+  const { broadcast } = app;
+  app.broadcast = (event) => void (event.type === 'sheet_offered' && offers.push(event.offer));
+  await app.api(observeSheet, { path });
+  app.broadcast = broadcast;
+  expect(offers).toMatchObject([{ companies: 3, newCompanies: 1 }]);
 });
