@@ -9,8 +9,7 @@ export function _zvSiteLookBar(useMark: string, cancelMark: string): void {
   if (!document.body || document.getElementById(id)) return;
   const host = document.createElement('div');
   host.id = id;
-  host.style.cssText =
-    'all: initial !important; position: fixed !important; inset: auto 0 0 0 !important; z-index: 2147483647 !important';
+  host.style.cssText = 'all: initial !important; position: fixed !important; inset: auto 0 0 0 !important; z-index: 2147483647 !important';
   const shadow = host.attachShadow({ mode: 'open' });
   const sheet = new CSSStyleSheet();
   sheet.replaceSync(`

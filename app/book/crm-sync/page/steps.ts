@@ -1,10 +1,9 @@
-import { call, element, value } from '#core/page/handlers.ts';
+import { call, element, on, value } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
 import { button, checkbox, field, pill, progress, row, sectionHead, select, waitingRows } from '#core/page/kit.ts';
-import { capital } from '#core/shared/capital.ts';
 import { counted } from '#core/shared/counted.ts';
-import { wordFor } from '#book/records/page/types.ts';
 import { labelOf } from '#book/records/shared/columns.ts';
+import { singularLabel } from '#book/records/shared/type-label.ts';
 import { isSystemField, type PlanField, type PlanObject } from '../shared/plan.ts';
 import type { Conflict, KnownSystem, PullEvery } from '../shared/sync.ts';
 import type { Wizard } from './state.ts';
@@ -52,7 +51,7 @@ function systemRow(system: KnownSystem, wizard: Wizard): Html {
 
 function conflictLine({ ztype, field, ours, theirs, kept }: Conflict): Html {
   const side = kept === 'local' ? 'yours' : 'theirs';
-  return html`<li>${capital(wordFor(ztype, 1))} · ${labelOf(field)}: yours “${String(ours ?? '')}”, theirs “${String(theirs ?? '')}” — kept ${side}</li>`;
+  return html`<li>${singularLabel(ztype, on._edtDef(ztype))} · ${labelOf(field)}: yours “${String(ours ?? '')}”, theirs “${String(theirs ?? '')}” — kept ${side}</li>`;
 }
 
 function pickStep(wizard: Wizard): Html {

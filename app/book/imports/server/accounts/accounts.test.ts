@@ -92,7 +92,9 @@ test('a sheet among the documents is read from its heading on, and brings accoun
 
   await app.store.put('partner', { id: 'Part-1', name: 'Orr Trading' });
   writeFileSync(absPath, 'Company,City\nOrr Trading,Bath\nHarlow,Bath\n');
-  expect(await app.api(accountsPreview, { id })).toMatchObject({ rows: [{ status: 'known', accountId: 'Part-1', accountType: 'partner', changes: 0 }, {}] });
+  expect(await app.api(accountsPreview, { id })).toMatchObject({
+    rows: [{ status: 'known', accountId: 'Part-1', accountType: 'partner', changes: 0 }, {}],
+  });
   const both = { id, mapping: { Company: 'companyName', City: 'companyCity' }, createNew: true, updateExisting: true };
   expect(await app.api(accountsImport, both)).toMatchObject({ created: 0, updated: 0 });
 

@@ -103,7 +103,12 @@ test('the search finds each record by a file that leads back to it, and none tha
   await app.store.put('company', { id: 'o3', companyName: '../etc/passwd' });
   await app.store.put('company', { id: 'o4', companyName: 'ACME' });
   expect(await writeStubs(app.store, folder)).toEqual({ companies: 4, contacts: 2 });
-  expect(readdirSync(join(folder, 'Companies')).toSorted()).toEqual(['ACME (o4).webloc', 'Acme (o_2).webloc', 'Acme.webloc', 'etc passwd.webloc']);
+  expect(readdirSync(join(folder, 'Companies')).toSorted()).toEqual([
+    'ACME (o4).webloc',
+    'Acme (o_2).webloc',
+    'Acme.webloc',
+    'etc passwd.webloc',
+  ]);
   expect(readFileSync(join(folder, 'Companies/Acme (o_2).webloc'), 'utf8')).toContain('<string>zovira://open/company/o%2F2</string>');
   await app.store.remove('company', 'o3');
   await writeStubs(app.store, folder);
