@@ -53,7 +53,8 @@ test('the worker reads a website for what the company lacks, and goes to others 
     companyPhone: '(207) 555-0190',
   });
   expect(events).toContainEqual({ type: 'run', state: 'going', domains: 1, emails: 0, errors: 0 });
-  expect(events.at(-1)).toEqual({ type: 'run', state: 'ended' });
+  // A timer of the app may write settings meanwhile.
+  expect(events.findLast(({ type }) => type === 'run')).toEqual({ type: 'run', state: 'ended' });
   await app.store.patch('company', 'Comp-1', { companyPhone: '' });
   expect((await run('detect')).join()).toContain('its website was read this month');
 });
