@@ -3,6 +3,7 @@ import { applyAnswer, followUps } from './questions.ts';
 import { applyEdit, chips, fmtMoney, removeChip } from './chips.ts';
 import { clean, empty, type BuyerProfile } from './buyer-profile.ts';
 import { money, normalize, parse } from './buyer-text.ts';
+import { features, kinds, timelines } from './words.ts';
 
 const areas = ['Cedar Bend', 'Harlow'];
 const shown = (profile: BuyerProfile): Record<string, string[]> =>
@@ -46,6 +47,7 @@ test.each([
   ],
   ['Near St. Louis, Missouri, not more than 2000 sq ft, 400k+', { Where: ['St Louis'], Budget: ['$400K+'], Size: ['Up to 2,000 sq ft'] }],
   ['97103 or 97138. We rent for $2,400 a month; call 503-555-0134', { Where: ['97103', '97138'] }],
+  ['4 beds with a walk-in closet, in 6 weeks', { Size: ['4+ beds'], When: ['Within 3 months'] }],
   ['Pre approved for 525,000', { Money: ['Pre-approved for $525K'] }],
 ])('%s', (words, read) => {
   expect(shown(parse(words, { areas }))).toEqual(read);
@@ -107,4 +109,24 @@ test('what travels keeps its bounds and nothing else', () => {
   expect(kept).toMatchObject({ priceMin: null, bedsMin: 3, areas: [{ name: 'Harlow', known: false }], preApproved: false });
   expect(kept.kinds).toHaveLength(40);
   expect(kept).not.toHaveProperty('script');
+});
+
+test('a chip that is opened and left as it was stays the same', () => {
+  const buyers: Partial<BuyerProfile>[] = [
+    { priceMin: 800_000 },
+    { priceMin: 400_000, priceMax: 1_250_000 },
+    { sqftMin: 2000, bathsMin: 2.5, lotMinAcres: 0.5 },
+    { preApproved: false, financing: 'Needs a lender' },
+    { preApproved: true, preApprovedAmount: 520_000 },
+    { timeline: 'Before September', areas: [{ name: 'Oregon City', known: false }] },
+    ...timelines.map(([timeline]) => ({ timeline })),
+    ...features.flatMap(([label]) => [{ mustHaves: [label] }, { dealBreakers: [label] }]),
+    ...kinds.map(([label]) => ({ kinds: [label] })),
+  ];
+  for (const buyer of buyers) {
+    const profile = { ...empty(), ...buyer };
+    const before = shown(profile);
+    for (const { group, items } of chips(profile)) for (const { id, label } of items) applyEdit(profile, group, label, { areas }, id);
+    expect(shown(profile)).toEqual(before);
+  }
 });

@@ -125,6 +125,9 @@ function readPrices(work: Work, profile: BuyerProfile): void {
       return from !== null && to !== null && from < to && set('priceMin', from) && set('priceMax', to);
     },
   );
+  work.each(new RegExp(`(?<![\\w.])${amount}${otherUnit} ?(?:\\+|(?:or|and) (?:more|up|above)\\b)`, 'g'), ([, number = '', suffix]) =>
+    set('priceMin', priceOf(number, suffix)),
+  );
   const most =
     '(?:under|below|up to|max(?:imum)?(?: of)?|less than|no more than|not over|at most|budget(?: is| of| around)?|spend|afford|around|about|cap(?:ped)? at)';
   work.each(new RegExp(`\\b${most} ${amount}${otherUnit}`, 'g'), ([, number = '', suffix]) =>
@@ -182,7 +185,7 @@ function readMoneyState(work: Work, profile: BuyerProfile): void {
     Object.assign(profile, { preApproved: false, financing: 'Getting pre-approved' });
   });
   work.each(/\bpre[- ]?approv(?:ed|al)\b/g, () => void (profile.preApproved ??= true));
-  work.each(/\b(?:need|looking for) a lender\b/g, () => Object.assign(profile, { preApproved: false, financing: 'Needs a lender' }));
+  work.each(/\b(?:needs?|looking for) a lender\b/g, () => Object.assign(profile, { preApproved: false, financing: 'Needs a lender' }));
   work.each(/\b(?:(?:all |paying )?cash(?: buyers?| offer)?)\b/g, () => void (profile.financing ??= 'Cash'));
   work.each(/\b(va|fha|usda|conventional)(?: loan)?\b/g, ([, kind = '']) => {
     profile.financing ??= kind === 'conventional' ? 'Conventional' : kind.toUpperCase();
@@ -221,7 +224,7 @@ function readLists(work: Work, profile: BuyerProfile): void {
 const placeEnd = new Set('near by with close in on for to that which where or so if because since from at off of'.split(' '));
 const placeSuffix = new Set('neighborhood neighbourhood area township twp county subdivision'.split(' '));
 const placed =
-  /\b(?:in|near|around|by|move to|moving to|live in|living in|close to|out by|over by)\s(?:the\s)?([a-z][a-z.'-]+(?:\s[a-z][a-z.'-]+){0,2})/g;
+  /(?<![\w-])(?:in|near|around|by|move to|moving to|live in|living in|close to|out by|over by)\s(?:the\s)?([a-z][a-z.'-]+(?:\s[a-z][a-z.'-]+){0,2})/g;
 
 /** The words of a phrase that name the place, or nothing. */
 function placeIn(captured: string): string {

@@ -25,7 +25,7 @@ export const FILL: ReadonlySet<string> = set(
 );
 /** What stands after "in" or "near" and is no place. */
 export const NOTPL: ReadonlySet<string> = set(
-  'the my our a an good great nice safe quiet cash month months week weeks year years january february march april may june july august september october november december school schools work mind general budget range case order fact love need house home homes place area neighborhood law laws laundry unit ground condition shape time no now water shopping stores store transit train highway freeway downtown-ish family kids person process total all least most',
+  'the my our a an good great nice safe quiet cash month months week weeks year years january february march april may june july august september october november december school schools work mind general budget range case order fact love need house home homes place area neighborhood law laws laundry unit ground condition shape time no now water shopping stores store transit train highway freeway downtown-ish family kids person process total all least most ready closet closets pantry shower back front owner then addition need between person writing return question advance foreclosure',
 );
 /** Alone they name no place, as they do in "Mill Lake". */
 export const LANDMARKS: ReadonlySet<string> = set(
@@ -92,9 +92,15 @@ export const motivations: readonly [label: string, words: RegExp][] = [
 export const timelines: readonly [label: string, words: RegExp][] = [
   ['Just looking for now', /\bjust (?:looking|browsing|curious)(?: for now| around)?\b|\bno (?:rush|hurry)\b/g],
   ['As soon as possible', /\basap\b|\bas soon as (?:possible|we can|i can)\b|\bright away\b|\bimmediately\b/g],
+  [
+    'Within 6 months',
+    /\b(?:within |in (?:about )?)?(?:4|5) months\b|\b3 ?- ?6 months\b|\b(?:within|in|in about|less than|under|next) (?:the next )?6 months\b/g,
+  ],
   ['6 months or more', /\bnext year\b|\b(?:in )?(?:a|1) year\b|\b(?:6|7|8|9|10|11|12)(?:\+| or more| plus)? months\b/g],
-  ['Within 6 months', /\b(?:within |in (?:about )?)?(?:4|5) months\b|\b3 ?- ?6 months\b/g],
-  ['Within 3 months', /\b(?:within |in (?:about )?)?(?:1|2|3) months?\b|\b(?:a )?couple (?:of )?months\b|\bnext month\b/g],
+  [
+    'Within 3 months',
+    /\b(?:within |in (?:about )?)?(?:1|2|3) months?\b|\b(?:a )?couple (?:of )?months\b|\bnext month\b|\b(?:within|in|in about) \d+ weeks\b/g,
+  ],
 ];
 const months = 'january|february|march|april|may|june|july|august|september|october|november|december|christmas';
 export const season: RegExp = new RegExp(
