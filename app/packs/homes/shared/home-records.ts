@@ -46,6 +46,8 @@ export interface PooledFeedback {
 export interface LocalInsights {
   at: string;
   where?: object;
+  /** The address for which it was read. */
+  of?: { address: string; city: string; zip: string };
   /** By section: why its latest read failed, and the time of the older answer that is shown for it. */
   errors?: { [section: string]: string };
   stale?: { [section: string]: string };

@@ -3,13 +3,16 @@ import { answer, provide, service, type ServerFeature, type Service } from '#cor
 import { refuse } from '#core/server/reply.ts';
 import { customTypes } from '#book/records/server/door.ts';
 import { LI_PAL_APP, LI_PAL_ZONE, surroundings } from '#packs/homes/server/door.ts';
+import type { Property } from '#packs/homes/shared/home-records.ts';
 import * as routes from '../shared/surroundings.ts';
 import { drawReading, subjectOf } from './draw.ts';
 import { makeReadQueue, type ReadQueue } from './queue.ts';
-import { _liFor, homeOf } from './reading.ts';
+import { _liFor, homeOf, isOfHere } from './reading.ts';
 
 const readQueue: Service<ReadQueue> = service('homes whose surroundings wait to be read');
 const sweepEveryMs = 30 * 60_000;
+/** An address is corrected field by field. */
+const correctedAfterMs = 30_000;
 const about = { type: z.string(), id: z.string() };
 
 /** What lies around a home, from public services. */
@@ -51,7 +54,11 @@ export const surroundingsFeature: ServerFeature = {
       },
     ),
   ],
-  homeCard: (_, home) => (home?.localInsights ? { insights: drawReading(LI_PAL_ZONE, home.localInsights, true) } : {}),
+  homeCard: (_, home) => (home?.localInsights && isOfHere(home) ? { insights: drawReading(LI_PAL_ZONE, home.localInsights, true) } : {}),
+  onWrite({ table, action, actor, record }, app) {
+    if (table !== 'property' || action === 'delete' || actor !== 'user' || isOfHere(record as Property)) return;
+    app.after('the surroundings of a corrected address', correctedAfterMs, () => app.use(readQueue)._liEnqueue(record.id));
+  },
   start(app) {
     app.every('the homes of new listings', sweepEveryMs, () =>
       app.use(customTypes).all().has('buyer_zone') ? app.use(readQueue).sweep() : undefined,

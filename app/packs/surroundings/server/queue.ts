@@ -26,7 +26,7 @@ export function makeReadQueue(app: App): ReadQueue {
   /** Whether anything was asked of a service, after which the next home waits. */
   async function readOne(id: string): Promise<boolean> {
     const home = store.get('property', id);
-    if (!home || isFresh(app, home.localInsights)) return false;
+    if (!home || isFresh(app, home)) return false;
     const name = firstText(home, 'address', 'name', 'id');
     try {
       const { insights } = await _liFor(app, 'property', id, false);

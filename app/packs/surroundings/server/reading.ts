@@ -4,6 +4,7 @@ import { Refusal } from '#core/server/reply.ts';
 import { reasonOf } from '#core/server/trouble.ts';
 import { isTableName } from '#core/shared/records.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
+import { homeKey, mayBeSameTown } from '#packs/homes/shared/address-key.ts';
 import { buyerPages } from '#packs/homes/server/door.ts';
 import type { LocalInsights, Property } from '#packs/homes/shared/home-records.ts';
 import { packReads } from '#packs/registry/server/door.ts';
@@ -12,8 +13,18 @@ import { _liWhere } from './place.ts';
 import { _liAir, _liCrime, _liNearby, _liSchools } from './readers.ts';
 
 const LI_FRESH_MS = 30 * 86_400_000;
-export const isFresh = (app: App, reading: LocalInsights | undefined): boolean =>
-  reading !== undefined && app.now() - Date.parse(reading.at) < LI_FRESH_MS;
+const addressOf = (home: Property): NonNullable<LocalInsights['of']> => ({
+  address: firstText(home, 'address', 'name'),
+  city: firstText(home, 'city'),
+  zip: firstText(home, 'zip'),
+});
+/** Whether a home's reading is of where it stands; its address may have been corrected since. */
+export function isOfHere(home: Property): boolean {
+  const [read, now] = [home.localInsights?.of, addressOf(home)];
+  return !read || (homeKey(read.address) === homeKey(now.address) && mayBeSameTown(read, now));
+}
+export const isFresh = (app: App, home: Property): boolean =>
+  home.localInsights !== undefined && isOfHere(home) && app.now() - Date.parse(home.localInsights.at) < LI_FRESH_MS;
 
 type Readers = { [Key in SectionKey]-?: () => Promise<NonNullable<Surroundings[Key]>> };
 function _liTasks(app: App, where: HomePoint): Readers {
@@ -33,8 +44,8 @@ export async function _liRun(app: App, home: Property, previous: LocalInsights |
   delete errors[only];
   const reading: LocalInsights = { ...previous, at: new Date(app.now()).toISOString(), errors, stale: { ...previous?.stale } };
   const known = previous?.where as HomePoint | undefined;
-  const where = only && known?.lat ? known : await _liWhere(app, home);
-  reading.where = where;
+  const where = only && known?.lat && isOfHere(home) ? known : await _liWhere(app, home);
+  Object.assign(reading, { where, of: addressOf(home) });
   const readers = _liTasks(app, where);
   if (only && !Object.hasOwn(readers, only)) throw new Refusal('No such section.');
   const keys = (Object.keys(readers) as SectionKey[]).filter((key) => !only || key === only);
@@ -64,8 +75,16 @@ function withSection(kept: LocalInsights, read: LocalInsights, key: string): Loc
     const { [key]: _, ...others } = marks ?? {};
     return news?.[key] ? { ...others, [key]: news[key] } : others;
   };
-  const { at, where, errors, stale, [key as SectionKey]: section } = read;
-  return { ...kept, at, ...(where && { where }), [key]: section, errors: own(kept.errors, errors), stale: own(kept.stale, stale) };
+  const { at, where, of, errors, stale, [key as SectionKey]: section } = read;
+  return {
+    ...kept,
+    at,
+    ...(where && { where }),
+    ...(of && { of }),
+    [key]: section,
+    errors: own(kept.errors, errors),
+    stale: own(kept.stale, stale),
+  };
 }
 
 export interface HomeReading {
@@ -87,7 +106,7 @@ export function homeOf({ store }: App, type: string, id: string): Property {
 
 export async function _liFor(app: App, type: string, id: string, force: boolean, only = ''): Promise<HomeReading> {
   const home = homeOf(app, type, id);
-  if (!force && !only && isFresh(app, home.localInsights)) return { insights: home.localInsights!, cached: true, propertyId: home.id };
+  if (!force && !only && isFresh(app, home)) return { insights: home.localInsights!, cached: true, propertyId: home.id };
   let insights: LocalInsights;
   try {
     insights = await _liRun(app, home, home.localInsights, only);

@@ -1,10 +1,11 @@
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { startTestApp, type TestApp } from '#core/server/testing.ts';
 import { features } from '#features.server.ts';
-import { surroundings } from '#packs/homes/server/door.ts';
+import { listings, surroundings } from '#packs/homes/server/door.ts';
 import type { LocalInsights } from '#packs/homes/shared/home-records.ts';
 import { installPack } from '#packs/registry/shared/pack.ts';
 import { startSurroundings, type SurroundingServices } from '../../../../services/stand-ins/surroundings.ts';
+import { surroundingsFeature } from './index.ts';
 import { _liFor } from './reading.ts';
 import { localInsights, localInsightsHtml, localInsightsSection, saveCrimeKey } from '../shared/surroundings.ts';
 
@@ -74,6 +75,15 @@ test('two sections that are read again at once both keep their answer', async ()
   await Promise.all(['air', 'schools'].map((section) => _liFor(app, 'property', 'home', true, section)));
   const { errors, stale } = await read();
   expect({ errors, stale }).toEqual({ errors: {}, stale: {} });
+});
+
+test('once an address is corrected, what was read around the wrong one reaches no buyer and is read anew', async () => {
+  const card = () => surroundingsFeature.homeCard!(app.use(listings)._bzFindListing('offer')!, app.store.get('property', 'home'), app);
+  await app.store.patch('property', 'home', { address: '1 Elm St.', zip: '97103' });
+  expect([(await read()).cached, card()]).toEqual([true, { insights: expect.any(String) }]);
+  await app.store.patch('property', 'home', { address: '10 Elm Street' });
+  expect(card()).toEqual({});
+  expect([(await read()).cached, card()]).toEqual([false, { insights: expect.any(String) }]);
 });
 
 test('crime figures need the user’s own key, which no window sees again', async () => {
