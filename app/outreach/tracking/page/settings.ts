@@ -53,19 +53,22 @@ async function _saveTrackOpens(): Promise<void> {
     on.showToast({ kind: 'success', title: trackOpens ? 'Email tracking on' : 'Email tracking off' });
 }
 
-/** Whether a host serves both the pixel and the links; one that doesn't would silently end all tracking. */
-async function _trackHostCheck(base: string): Promise<boolean> {
+/** Where the links of a host lead; nothing when it doesn't serve both them and the pixel, which would silently end all tracking. */
+async function _trackHostCheck(base: string): Promise<string | undefined> {
   say(hostStatus, 'Testing…', 'soon');
   const tested = await ask(trackHostCheck, { base });
-  if (!tested.ok) say(hostStatus, `${tested.error} It was not kept.`, 'late');
-  return tested.ok;
+  if (tested.ok) return tested.clicks;
+  say(hostStatus, `${tested.error} It was not kept.`, 'late');
+  return undefined;
 }
 
 async function _saveTrackHost(): Promise<void> {
   const base = typed('cfgTrackPixelBase').replace(/\/+$/, '');
-  if (base && !(await _trackHostCheck(base))) return;
+  const clicks = base && (await _trackHostCheck(base));
+  if (clicks === undefined) return;
   const saved = base ? '✓ Saved — it serves the pixel and the links.' : '✓ Saved — the usual host is used.';
-  if (await on._cfgSave({ trackPixelBase: base }, hostStatus, { saved, failed })) _cfgApplyTrackHost(await on._cfgRead());
+  if (await on._cfgSave({ trackPixelBase: base, trackClickBase: clicks }, hostStatus, { saved, failed }))
+    _cfgApplyTrackHost(await on._cfgRead());
 }
 
 const unsubscribing = (): { unsubEnabled: boolean; unsubText: string } => ({

@@ -61,26 +61,25 @@ const withQuery = (base: string, query: Record<string, string>): string =>
 /** What a sent mail is known by at the service. */
 const _trackMintToken = (): string => randomBytes(12).toString('hex');
 
+type Mail = Omit<Tracked, 'links'>;
+export const trackedLink = (base: string, key: string, { pid, token }: Mail, url: string): string =>
+  withQuery(base, { p: pid, t: token, u: url, s: linkSignature(key, pid, token, url) });
+
 /** A link that is tracked already stands in a quoted mail, and goes on counting for that one. */
-function _trackRewriteLinks(
-  html: string,
-  base: string,
-  key: string,
-  { pid, token }: Omit<Tracked, 'links'>,
-): { html: string; links: string[] } {
+function _trackRewriteLinks(html: string, base: string, key: string, mail: Mail): { html: string; links: string[] } {
   const links = new Set<string>();
   const rewritten = editHtml(html, {
     attributes(tag, given) {
       const url = given['href']?.trim() ?? '';
       if (tag !== 'a' || !/^https?:\/\//i.test(url) || url.startsWith(base)) return undefined;
       links.add(url);
-      return { ...given, href: withQuery(base, { p: pid, t: token, u: url, s: linkSignature(key, pid, token, url) }) };
+      return { ...given, href: trackedLink(base, key, mail, url) };
     },
   });
   return { html: rewritten, links: [...links] };
 }
 
-function _trackPixelTag(base: string, { pid, token }: Omit<Tracked, 'links'>): string {
+function _trackPixelTag(base: string, { pid, token }: Mail): string {
   return `<img src="${xmlText(withQuery(base, { p: pid, t: token }))}" width="1" height="1" alt="" style="border:0;width:1px;height:1px">`;
 }
 

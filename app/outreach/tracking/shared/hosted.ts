@@ -1,5 +1,5 @@
 /** What the app and the hosted services for tracking and system mail say to one another. */
-import { address } from '#core/shared/addresses.ts';
+import { address, cloudPaths } from '#core/shared/addresses.ts';
 import type { Config } from '#core/shared/config.ts';
 import { route, type Route } from '#core/shared/route.ts';
 import type { MailPurpose } from '#mail/mailbox/shared/outgoing.ts';
@@ -7,11 +7,19 @@ import type { Figures } from './track.ts';
 
 export const unsubscribePage = '/unsubscribe.html';
 
+/** The service for clicks that stands beside one for pixels; empty when the address doesn't tell. */
+export function clicksBeside(pixel: string): string {
+  const named = [
+    pixel.replace(/\/px(?=\?|$)/i, '/cl'),
+    pixel.replace('//px-', '//cl-'),
+    pixel.replace(cloudPaths.trackPixelBase, cloudPaths.trackClickBase),
+  ];
+  return named.find((base) => base !== pixel) ?? '';
+}
+
 /** Where tracked links lead; empty when the settings name no such service. */
 export function _trackClickBase(config: Config): string {
-  const pixel = address(config, 'trackPixelBase');
-  const derived = [pixel.replace(/\/px(?=\?|$)/i, '/cl'), pixel.replace('//px-', '//cl-')].find((base) => base !== pixel);
-  return address(config, 'trackClickBase') || derived || '';
+  return address(config, 'trackClickBase') || clicksBeside(address(config, 'trackPixelBase'));
 }
 
 export function isTracking(config: Config): boolean {
@@ -111,5 +119,8 @@ export interface RelayReport {
   at?: string | number;
 }
 
-/** Tries a host before it is saved: one that serves no pixel or no redirect would end all tracking without a word. */
-export const trackHostCheck: Route<{ base: string }, { ok: true }> = route('POST', '/api/tracking/host-check');
+/**
+ * Tries a host before it is saved: one that serves no pixel or no redirect would end all tracking without a word. The
+ * answer is where its links lead, which is saved with it.
+ */
+export const trackHostCheck: Route<{ base: string }, { ok: true; clicks: string }> = route('POST', '/api/tracking/host-check');
