@@ -25,7 +25,8 @@ const { answers, asked } = serve({
 const { followOthers, load, openSite } = await import('./builder/load.ts');
 const { save, saveNow } = await import('./builder/saving.ts');
 const { S, byId } = await import('./builder/state.ts');
-const { _wsAddPage, _wsAddress, _wsNewPage, _wsSet, _wsTab } = await import('./builder/deeds.ts');
+const { previewAddress } = await import('./builder/frame.ts');
+const { _wsAddPage, _wsAddPost, _wsAddress, _wsNewPage, _wsPublished, _wsSet, _wsTab } = await import('./builder/deeds.ts');
 const { shrink } = await import('./builder/photos.ts');
 const sent = (): Website[] => asked.filter(({ path }) => path === '/api/website/save').map(({ body }) => (body as { site: Website }).site);
 
@@ -87,6 +88,23 @@ test('what another window saved is shown, unless something is typed here', async
   await followOthers();
   answers['/api/website/site'] = { ok: true, site, status };
   expect(S.site?.name).toBe('Valley Riders');
+});
+
+test('a new post shows in the preview once it is on the site, under the address that its title gave it', async () => {
+  answers['/api/website/save'] = ({ site: given }: { site: Website }) => ({
+    ok: true,
+    site: { ...given, posts: given.posts.map((post) => ({ ...post, slug: post.title.toLowerCase() })) },
+  });
+  _wsTab('news');
+  _wsAddPost();
+  const { postId } = S;
+  for (const title of ['Sn', 'Snow']) {
+    _wsSet(`post|${postId}|title`, title);
+    await saveNow();
+  }
+  _wsPublished(postId, 'yes');
+  await saveNow();
+  expect(previewAddress()).toBe('/api/website/preview/site-0001/news/snow/');
 });
 
 test('the title of a new page outlives a press on something else', () => {

@@ -185,6 +185,13 @@ test('the schedule shows the coming practices with those that are off, and the s
   expect(page).not.toMatch(/Sun<|Too late|Too early/);
 });
 
+test('dues stand on the site to the cent', async () => {
+  await app.store.put('club_season', { id: 'now', name: 'Spring', startDate: '2026-01-01', duesAmount: '62.5' });
+  expect(await home([{ kind: 'club_dues' }])).toContain('>$62.50<');
+  await app.store.patch('club_season', 'now', { duesAmount: '1,150' });
+  expect(await home([{ kind: 'club_dues' }])).toContain('>$1,150<');
+});
+
 test('a listing shows what is public, on a card and on a page of its own', async () => {
   const listing = tableName('on_market');
   const secret = { lockbox: '4711', seller: 'Ada Stone', notes: 'Wants out fast' };

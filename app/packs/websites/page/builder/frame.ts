@@ -5,7 +5,8 @@ const widths = { phone: 390, desktop: 1280 } as const;
 /** A page as a visitor will see it: the one of this address, else what is being edited. */
 export function previewAddress(slug?: string): string {
   const post = S.tab === 'news' && S.site?.posts.find(({ id, published, title }) => id === S.postId && published && title);
-  const path = slug ?? (post ? `news/${post.slug}` : pageNow()?.slug);
+  const postSlug = post && (post.slug || S.postSlugs[post.id]);
+  const path = slug ?? (postSlug ? `news/${postSlug}` : pageNow()?.slug);
   return `/api/website/preview/${S.site?.id ?? ''}/${path ? `${path}/` : ''}`;
 }
 

@@ -50,6 +50,7 @@ async function send(site: Website): Promise<void> {
   }
   takeOver(site, sent, answer.site);
   if (S.site !== site) return;
+  S.postSlugs = Object.fromEntries(answer.site.posts.map(({ id, slug }) => [id, slug]));
   if (!S.dirty) say('· saved');
   reloadFrame();
   if (site.publish.lastAt) refreshChanges();

@@ -15,6 +15,8 @@ export interface Builder {
   pageId: string;
   open: string;
   postId: string;
+  /** Where the last save put each post, for a new one has no address of its own while its title is typed. */
+  postSlugs: { [postId: string]: string };
   /** The title that is being typed for a new page. */
   newPage: string;
   /** The list of blocks to add is open. */
@@ -33,6 +35,7 @@ export const S: Builder = {
   pageId: '',
   open: '',
   postId: '',
+  postSlugs: {},
   newPage: '',
   adding: false,
   view: 'desktop',

@@ -160,10 +160,12 @@ export const club: { [kind: string]: BlockKind } = {
       if (!season?.amount) return nothing(block, R, 'Set the dues of the current season in zovira to show them here.');
       const { name, amount, due, venmo } = season;
       const handle = /^@?([\w-]{3,40})$/.exec(venmo)?.[1];
+      // Families pay what stands here, to the cent.
+      const sum = Number.isInteger(amount) ? R.money(amount) : `$${amount.toLocaleString('en-US', { minimumFractionDigits: 2 })}`;
       const pay = handle && html`<p>Pay by Venmo to <a href="https://venmo.com/u/${handle}">@${handle}</a></p>`;
       return section(
         block,
-        html`<div class="box"><b class="large">${R.money(amount)}</b><span>${dots(name, due && `due ${R.fmtDate(due)}`)}</span>${pay}</div>`,
+        html`<div class="box"><b class="large">${sum}</b><span>${dots(name, due && `due ${R.fmtDate(due)}`)}</span>${pay}</div>`,
       );
     },
   }),
