@@ -20,14 +20,21 @@ test('a home shows its photos in their order, else those of its other record; on
         .file({ entityType, entityId, filename: `${entityId}${at}.png`, mimeType: 'image/png' }, png, { uploadedAt: `2030-01-0${at}` })
     ).id;
   const ofProperty = [await photo('property', 'P', 1), await photo('property', 'P', 2)];
+  // An offer that somebody photographed shows no home.
+  const offer = { entityType: 'property', entityId: 'P', filename: 'Counter-offer.png', mimeType: 'image/png' };
+  ofProperty.unshift((await app.use(documentFiling).file(offer, png, { uploadedAt: '2029-01-01' })).id);
   const shown = async (type: string, id: string) => {
     const answer = await app.api(homePhotos, { type, id });
     if (!answer.ok) throw new Error(answer.error);
     return { own: answer.own.map((one) => one.id), borrowed: answer.borrowed.map((one) => one.id), source: answer.source };
   };
   // Where nobody chose an order, the newest comes first.
-  const source = { type: 'property', id: 'P', name: '1 Elm', n: 2 };
-  expect(await shown('on_market', 'L')).toEqual({ own: [], borrowed: ofProperty.toReversed(), source: expect.objectContaining(source) });
+  const source = { type: 'property', id: 'P', name: '1 Elm' };
+  expect(await shown('on_market', 'L')).toEqual({
+    own: [],
+    borrowed: ofProperty.slice(1).toReversed(),
+    source: expect.objectContaining(source),
+  });
   const ofListing = [await photo('on_market', 'L', 1), await photo('on_market', 'L', 2), await photo('on_market', 'L', 3)];
   await app.store.patch('on_market', 'L', { photoOrder: ['gone', ofListing[1]!] });
   expect(await shown('on_market', 'L')).toMatchObject({ own: [ofListing[1], ofListing[2], ofListing[0]], borrowed: [] });

@@ -1,9 +1,17 @@
 import { route, type Route } from '#core/shared/route.ts';
-import type { Document } from '#book/documents/shared/document.ts';
+import { nameOf, type Document } from '#book/documents/shared/document.ts';
+import { categoryOf } from '#book/documents/shared/document-category.ts';
 
 export type Photo = Pick<Document, 'id' | 'filename' | 'mimeType' | 'uploadedAt'>;
 
 export const isPhoto = ({ mimeType = '' }: Pick<Document, 'mimeType'>): boolean => /^image\//i.test(mimeType);
+
+const papers: ReadonlySet<string> = new Set(['Contract', 'Legal', 'Proposal', 'Invoice', 'Report']);
+const isPaperName = (name: string): boolean => /(?:^|[^\p{L}])(?:offers?|counteroffers?|passports?)(?:[^\p{L}]|$)/iu.test(name);
+
+/** Whether a picture may show a home to others: an agreement or an offer that was photographed lies among its files too. */
+export const showsHome = (document: Partial<Document>): boolean =>
+  isPhoto(document) && !papers.has(categoryOf(document)) && !isPaperName(nameOf(document));
 
 /** The document ids that the user put in order, the cover first. */
 export function _phOrderOf(record: object | null | undefined): string[] {

@@ -206,6 +206,9 @@ test('a listing shows what is public, on a card and on a page of its own', async
     const photo = { entityType: 'on_market', entityId: 'home-aaa111', mimeType: 'image/png', filename: `photo ${at}.png` };
     await app.store.put('document', { id: at === 2 ? 'gone' : `photo${at}`, ...photo });
   }
+  // Papers that somebody photographed are no photos of the home.
+  for (const filename of ['Listing agreement.jpg', 'offer_smith.jpg'])
+    await app.store.put('document', { id: filename, entityType: 'on_market', entityId: 'home-ccc333', mimeType: 'image/jpeg', filename });
   const blocks = [{ kind: 'listings' }, { kind: 'listings', which: 'all', heading: 'All' }, { kind: 'sold_homes' }];
   const built = await build(siteOf(blocks), contextOf({ formKey: 'lf_1' }));
   expect(built.pages.map(({ slug }) => slug)).toEqual(['', 'about', 'listings/12-elm', 'listings/12-elm-bbb222', 'listings/oak']);

@@ -7,7 +7,7 @@ import type { Document } from '#book/documents/shared/document.ts';
 import { documentFiling } from '#book/documents/server/door.ts';
 import type { Hero } from '../../shared/home-records.ts';
 import { propertyIdOf } from '../../shared/listing.ts';
-import { _phOrdered, isPhoto } from '../../shared/photos.ts';
+import { _phOrdered, isPhoto, showsHome } from '../../shared/photos.ts';
 import { listings } from '../door.ts';
 
 /** The most characters of a data address. */
@@ -37,11 +37,14 @@ export async function ownPhotos({ store }: App, type: Table, id: string, record:
   return _phOrdered(record, filedOn(filed.filter(isPhoto), type, id));
 }
 
+/** Those of them that others may see. */
+const shownPhotos = async (...of: Parameters<typeof ownPhotos>): Promise<Document[]> => (await ownPhotos(...of)).filter(showsHome);
+
 /** The photos of the first of a property's listings that has any. */
 async function photosOfListings(app: App, propertyId: string): Promise<Document[]> {
   for (const { type } of app.use(listings).onOffer())
     for (const listing of await app.store.find(type, { propertyRef: `property:${propertyId}` })) {
-      const photos = await ownPhotos(app, type, listing.id, listing);
+      const photos = await shownPhotos(app, type, listing.id, listing);
       if (photos.length) return photos;
     }
   return [];
@@ -49,10 +52,10 @@ async function photosOfListings(app: App, propertyId: string): Promise<Document[
 
 /** A home's photos, whichever of its two records holds them; its own come before those of the other. */
 export async function photosOf(app: App, type: Table, id: string, record: object | null = app.store.get(type, id)): Promise<Document[]> {
-  const own = await ownPhotos(app, type, id, record);
+  const own = await shownPhotos(app, type, id, record);
   if (own.length || !record) return own;
   const propertyId = type === 'property' ? '' : propertyIdOf(record);
-  if (propertyId) return ownPhotos(app, 'property', propertyId);
+  if (propertyId) return shownPhotos(app, 'property', propertyId);
   return type === 'property' ? photosOfListings(app, id) : [];
 }
 

@@ -1,7 +1,7 @@
 import { tableName, type AnyRecord } from '#core/shared/records.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
 import { readRef } from '#book/records/shared/ref-routes.ts';
-import { _phOrderOf } from '#packs/homes/shared/photos.ts';
+import { _phOrderOf, showsHome } from '#packs/homes/shared/photos.ts';
 import { dayKey, num, str } from '#packs/registry/shared/fields.ts';
 import type { Block } from '../../shared/website.ts';
 import { grouped, hoursText, html, slugify, type Markup } from '../text.ts';
@@ -83,7 +83,7 @@ async function propertiesOf({ store }: LoadContext, homes: readonly AnyRecord[])
 async function photosOf({ store }: LoadContext, homes: readonly AnyRecord[]): Promise<Map<string, string[]>> {
   const documents = homes.length ? await store.findAny('document', { entityId: homes.map(({ id }) => id) }) : [];
   const photos = documents
-    .filter(({ entityType, mimeType }) => entityType === listings && mimeType?.startsWith('image/'))
+    .filter((document) => document.entityType === listings && showsHome(document))
     .toSorted((a, b) => bySize.compare(a.filename ?? a.name ?? '', b.filename ?? b.name ?? ''));
   const byHome = Map.groupBy(photos, ({ entityId = '' }) => entityId);
   return new Map(
