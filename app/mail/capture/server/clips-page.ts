@@ -34,9 +34,10 @@ const factsOf = ({ email = '', title: jobTitle = '', phone = '', linkedIn = '' }
 /** Notes who a found person is. What a clipped profile tells stands with whom it is of, and not with others whom it names. */
 async function mark(app: App, clip: Clip, index: number, contactId: string): Promise<void> {
   const people = (app.store.get('clip', clip.id)?.people ?? []).map((person, at) => (at === index ? { ...person, contactId } : person));
-  const marked = await app.store.patch('clip', clip.id, { people });
   const owner = _liClipIdentity(clip.url, clip.title ?? '', clip.description)?.name;
-  if (!owner || isNamed(people[index] ?? {}, owner)) await _clipPersonIntel(app, marked, contactId);
+  const isOwner = owner !== undefined && isNamed(people[index] ?? {}, owner);
+  const marked = await app.store.patch('clip', clip.id, { people, ...(isOwner && { personEnrich: { contactId } }) });
+  if (!owner || isOwner) await _clipPersonIntel(app, marked, contactId);
 }
 
 async function assign(app: App, clip: Clip, index: number, contact: Contact): Promise<string[]> {

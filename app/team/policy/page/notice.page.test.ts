@@ -33,3 +33,9 @@ test('an administrator can stop asking for a sign-in that lets nobody in, and no
   await new Promise((done) => setTimeout(done, 50));
   expect(wayOut()).toBeNull();
 });
+
+test('a check that changes nothing says so', async () => {
+  on._zvPolicyCheck = () => Promise.resolve({} as PolicyStatus);
+  document.querySelector<HTMLElement>('#zvPolicyGate [data-check]')!.click();
+  await expect.poll(() => document.querySelector('#zvPolicyGate .says')?.textContent).toBe('Not met yet.');
+});

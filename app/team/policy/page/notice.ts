@@ -41,6 +41,16 @@ async function keepPassphrase(sent: SubmitEvent): Promise<void> {
   else if (says) says.textContent = answer.error;
 }
 
+/** Says how it went where the notice stays as it is. */
+async function checkAgain(): Promise<void> {
+  const tell = (words: string): void => {
+    const says = document.querySelector(`#${id} .says`);
+    if (says) says.textContent = words;
+  };
+  tell('Checking…');
+  tell((await on._zvPolicyCheck(true)) ? 'Not met yet.' : 'zovira did not answer. Try again in a moment.');
+}
+
 /** A provider that turns everybody away, say by a mistyped client ID, must not keep a whole company from its data for good. */
 async function offerWayOut(notice: HTMLElement): Promise<void> {
   const policy = await ask(ssoPolicy, {});
@@ -98,7 +108,7 @@ export function paintNotice(status: PolicyStatus, wasBlocked: boolean): void {
   // A browser lets a page refuse the `cancel` event only once or twice, and the notice would not come back.
   made.setAttribute('closedby', 'none');
   made.querySelector('form')?.addEventListener('submit', (sent) => void keepPassphrase(sent));
-  made.querySelector('[data-check]')?.addEventListener('click', () => void on._zvPolicyCheck(true));
+  made.querySelector('[data-check]')?.addEventListener('click', () => void checkAgain());
   made.querySelector('[data-sso]')?.addEventListener('click', () => void on._zvSsoSignIn());
   document.body.append(made);
   made.showModal();

@@ -18,7 +18,7 @@ const names: Record<keyof PolicySwitches, string> = {
 function managedHtml({ managed, orgName, note, error }: ManagedStatus): Html | false {
   return (
     (managed || error !== '') &&
-    html`<p class="hint">${managed && `Your administrator set this computer up for ${orgName}. `}${note}${error && ` ${error}`}</p>`
+    html`<p class="hint">${managed && `Your administrator set this computer up for ${orgName}. `}${note}${error !== note && ` ${error}`}</p>`
   );
 }
 

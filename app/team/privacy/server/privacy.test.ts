@@ -80,6 +80,8 @@ test('an erased person leaves no byte in the database, and a colleague with a lo
   await store.put('note', { id: 'n-hers', entityType: 'contact', entityId: 'Cont-ann', text: 'Private' });
   // Named in words alone, also in what the history keeps of it.
   await store.put('note', { id: 'n-named', companyId: 'Comp-1', text: 'Ann Marlowe called' });
+  const url = 'https://www.linkedin.com/in/ann-marlowe/';
+  await store.put('clip', { id: 'profile', url, text: 'Buys red tiles', personEnrich: { contactId: 'Cont-ann' } });
   await store.put('email_rule', { id: 'rule', kind: 'folderRoute', match: 'address', key: address, folderId: 'f' });
   await app.saveConfig({ trustedSenders: [address, 'joann@acme.com'], mutedSenders: [{ email: third, mutedAt: '2026-01-02T10:00:00Z' }] });
   app.use(aiAudit).logAiAction({ userQuery: 'What does Ann Marlowe want?' });
@@ -105,6 +107,7 @@ test('an erased person leaves no byte in the database, and a colleague with a lo
   expect(await app.api(erasePerson, { id: 'Cont-ann', confirm: 'erase' })).toMatchObject({ ok: false });
 
   const erased = await app.api(erasePerson, { id: 'Cont-ann', confirm: 'ERASE', ref: `Mail of ${address}` });
+  expect(store.get('clip', 'profile')).toBeNull();
   expect(erased).toMatchObject({
     ok: true,
     receipt: { kind: 'erase', people: 2, blanked: 2, files: 1, filesLeft: 1, errors: 0, ref: 'Mail of [removed]' },

@@ -147,5 +147,8 @@ export function verdictOn(table: string, row: AnyRecord, subject: Subject, own: 
     const about = (row['entityRef'] as { email?: unknown } | null | undefined)?.email;
     return subject.emails.has(String(about ?? '').toLowerCase()) ? 'blank' : 'scrub';
   }
+  // A page that was clipped may be the person's own profile, whose address names them as well.
+  const profileOf = (row['personEnrich'] as { contactId?: unknown } | null | undefined)?.contactId;
+  if (table === 'clip' && subject.ids.has(String(profileOf ?? ''))) return 'delete';
   return OWNED.has(table) ? ownedVerdict(row, subject) : 'scrub';
 }
