@@ -290,11 +290,22 @@ test('who reads back in a conversation stays there until something new is said',
   const list = document.getElementById('dashMessages')!;
   const end = list.scrollTop;
   expect(end).toBeGreaterThan(200);
+  const drawn = (): Promise<unknown> => new Promise((done) => requestAnimationFrame(() => requestAnimationFrame(done)));
+  for (const place of [120, 0]) {
+    list.scrollTop = place;
+    await drawn();
+    const reads = served.asked.length;
+    on._zvDataApply(new Set(['automation_pending']));
+    await vi.waitFor(() => expect(served.asked.slice(reads).some(({ path }) => path === '/api/chat/inbox')).toBe(true));
+    expect(list.scrollTop).toBe(place);
+  }
   list.scrollTop = 120;
-  const reads = served.asked.length;
+  await drawn();
+  // As on its way between the dock and its home.
+  list.parentElement!.append(list);
+  await drawn();
   on._zvDataApply(new Set(['automation_pending']));
-  await vi.waitFor(() => expect(served.asked.slice(reads).some(({ path }) => path === '/api/chat/inbox')).toBe(true));
-  expect(list.scrollTop).toBe(120);
+  await vi.waitFor(() => expect(list.scrollTop).toBe(end));
   served.answers['/api/chat/thread'] = { ...Object(before), messages: said(41) };
   on._zvDataApply(new Set(['room_chat']));
   await vi.waitFor(() => expect(list.scrollTop).toBeGreaterThan(end));

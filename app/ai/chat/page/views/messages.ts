@@ -77,6 +77,12 @@ function messageHtml(message: ChatMessage, me: Me): Html {
 
 /** The last message that each open conversation was drawn with. */
 const drawnTo = new WeakMap<object, string | undefined>();
+/** The lists that the reader took to their top. One that moved between the dock and its home stands there too, and nobody scrolled it. */
+const readFromTop = new WeakSet<Element>();
+
+function followReader(list: HTMLElement): void {
+  list.onscroll = () => void (list.scrollTop ? readFromTop.delete(list) : readFromTop.add(list));
+}
 
 /** Who reads back stays there until something new is said. */
 export function _zvChatRenderThread(messages: ChatMessage[], me: Me): void {
@@ -85,11 +91,12 @@ export function _zvChatRenderThread(messages: ChatMessage[], me: Me): void {
   if (!list || !thread) return;
   _zvThreadHeadSet(threadHead(thread.title, thread.roomId));
   const last = messages.at(-1)?.id;
-  // A list that moved between the dock and its home stands at its top.
-  const place = drawnTo.get(thread) === last ? list.scrollTop : 0;
+  const place = list.scrollTop;
+  const stays = drawnTo.get(thread) === last && (place > 0 || readFromTop.has(list));
   drawnTo.set(thread, last);
+  followReader(list);
   rewrite(list, html`${messages.map((message) => messageHtml(message, me))}`);
-  if (place) list.scrollTop = place;
+  if (stays) list.scrollTop = place;
   else scrollToEnd();
 }
 
