@@ -1,6 +1,7 @@
 import { z } from 'zod';
 import type { App } from '#core/server/app.ts';
-import { answer, type Answered } from '#core/server/feature.ts';
+import { answer, service, type Answered, type Service } from '#core/server/feature.ts';
+import { eachInSteps } from '#core/server/pause.ts';
 import type { TableName } from '#core/shared/records.ts';
 import { _oppCompetitionText } from '#book/deals/shared/competition.ts';
 import type { Opportunity } from '#book/deals/shared/opportunity.ts';
@@ -11,6 +12,9 @@ import { battleCards, type Competitor, competitorChoices, type Faced, isResearch
 import { _compRecount, dealRows } from './deals.ts';
 import type { BattleCard } from './door.ts';
 import { _compTypes, names } from './known.ts';
+
+/** The deals whose competitors are still to be counted anew. */
+export const uncounted: Service<{ deals: Opportunity[]; isCounting: boolean }> = service('deals with competitors to count');
 
 type Found = Pick<Faced, 'type' | 'record'>;
 
@@ -26,11 +30,28 @@ function facedIn(app: App, deal: Opportunity, among: readonly Found[] = competit
     .filter(({ record, isLinked }) => isLinked || names(record.name ?? '')(named));
 }
 
-/** Counts anew the wins and losses against every competitor of a deal, those that it named before a change among them. */
+/**
+ * Counts anew the wins and losses against every competitor of a deal, those that it named before a change among them. Each
+ * count reads all deals, so what is asked for meanwhile is counted together after it.
+ */
 export async function _compRecountForOpp(app: App, oppId: string, before?: Opportunity): Promise<void> {
+  const state = app.use(uncounted);
+  state.deals.push(...[app.store.get('opportunity', oppId), before].filter((deal) => deal !== null && deal !== undefined));
+  if (state.isCounting) return;
+  state.isCounting = true;
+  try {
+    while (state.deals.length) await recountFor(app, state.deals.splice(0));
+  } finally {
+    state.isCounting = false;
+  }
+}
+
+async function recountFor(app: App, deals: readonly Opportunity[]): Promise<void> {
   const among = competitorsIn(app, _compTypes(app));
-  const deals = [app.store.get('opportunity', oppId), before].filter((deal) => deal !== null && deal !== undefined);
-  const faced = new Map(deals.flatMap((deal) => facedIn(app, deal, among)).map(({ type, record }) => [record.id, type]));
+  const faced = new Map<string, TableName>();
+  await eachInSteps(deals, (deal) => {
+    for (const { type, record } of facedIn(app, deal, among)) faced.set(record.id, type as TableName);
+  });
   const rows = faced.size ? await dealRows(app) : [];
   for (const [id, type] of faced) await _compRecount(app, type, id, rows);
 }

@@ -8,7 +8,7 @@ import { isClosing } from '#book/deals/shared/stages.ts';
 import { textOf, type Note } from '#book/notes/shared/note.ts';
 import { customTypes } from '#book/records/server/door.ts';
 import { type Competitor, findDeals, isCompetitorType, linkDeals, researchCompetitor } from '../shared/competitor.ts';
-import { _compRecountForOpp, _wzBattlecards, answerBattleCards } from './battle-cards.ts';
+import { _compRecountForOpp, _wzBattlecards, answerBattleCards, uncounted } from './battle-cards.ts';
 import { _compRecount, dealsNaming } from './deals.ts';
 import { battlecards } from './door.ts';
 import { _compNoteScan, addApproved } from './mentions.ts';
@@ -27,7 +27,7 @@ function saysSomethingNew(note: Note, previous: Partial<Note> | undefined): bool
 }
 
 export const competitors: ServerFeature = {
-  services: [provide(battlecards, (app) => () => _wzBattlecards(app))],
+  services: [provide(battlecards, (app) => () => _wzBattlecards(app)), provide(uncounted, () => ({ deals: [], isCounting: false }))],
   proposedActions: { add_competitor: addApproved },
   routes: [
     answer(findDeals, which, async ({ type, id }, app) => {
@@ -54,12 +54,11 @@ export const competitors: ServerFeature = {
     ...answerOrgMap,
     ...answerSetup,
   ],
-  async onWrite({ action, table, record, previous, actor }, app) {
+  async onWrite({ action, table, record, previous }, app) {
     if (table === 'note' && action !== 'delete' && saysSomethingNew(record as Note, previous)) await _compNoteScan(app, record as Note);
     if (table !== 'opportunity' || !previous) return;
     const hasClosed = record['stage'] !== previous['stage'] && isClosing(record['stage']);
-    // An import that names competitors on many deals would have all of them read once for each.
-    const namesOthers = actor === 'user' && _oppCompetitionText(record) !== _oppCompetitionText(previous);
+    const namesOthers = _oppCompetitionText(record) !== _oppCompetitionText(previous);
     if (hasClosed || namesOthers) await _compRecountForOpp(app, record.id, previous);
   },
 };

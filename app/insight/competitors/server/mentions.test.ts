@@ -1,4 +1,4 @@
-import { afterEach, beforeEach, expect, test } from 'vitest';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { provide } from '#core/server/feature.ts';
 import { startTestApp, type TestApp } from '#core/server/testing.ts';
 import { tableName } from '#core/shared/records.ts';
@@ -86,6 +86,15 @@ test('a note links who is on file, an unknown name waits for a yes, and a lost d
   await expect.poll(() => app.store.get(type, 'nord')).toMatchObject({ dealsFaced: 0, dealsLost: 0 });
   const cards = app.use(battlecards)()([{ id: 'deal' }, { id: 'deal' }]);
   expect(cards.map(({ name }) => name)).toEqual(['Nordlight Plus', 'Frostek']);
+});
+
+test('many deals that name a competitor at once are counted together', async () => {
+  const ids = Array.from({ length: 60 }, (_, at) => `lost${at}`);
+  for (const id of ids) await app.store.put('opportunity', { id, name: id, stage: 'Closed Lost' });
+  const read = vi.spyOn(app.store, 'findLiteSoon');
+  for (const id of ids) await app.store.patch('opportunity', id, { competition: 'Nordlight' }, { reason: 'import' });
+  await expect.poll(() => app.store.get(type, 'nord')).toMatchObject({ dealsLost: 60 });
+  expect(read.mock.calls.filter(([table, fields]) => table === 'opportunity' && fields.includes('competition')).length).toBeLessThan(20);
 });
 
 test('the overview offers new names, and a profile gets its pages and files', async () => {
