@@ -110,6 +110,7 @@ test('what is told of a partner is filed with the partner', async () => {
     events: [],
   };
   expect(await app.api(captureSave, chosen)).toMatchObject({ saved: { companies: 0 }, first: { type: 'partner', id: 'orr' } });
+  expect(app.store.get('partner', 'orr')?.phone).toBe('(503) 555-0142');
   expect(await app.store.find('contact', { email: 'bo@orr-trading.example' })).toMatchObject([{ partnerId: 'orr' }]);
   expect(await app.store.find('note', { entityId: 'orr' })).toMatchObject([{ entityType: 'partner' }]);
 });

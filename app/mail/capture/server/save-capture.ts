@@ -1,7 +1,7 @@
 import type { App } from '#core/server/app.ts';
+import { capital } from '#core/shared/capital.ts';
 import { newId } from '#core/shared/records.ts';
 import { accountWith } from '#book/companies/server/door.ts';
-import type { Company } from '#book/companies/shared/company.ts';
 import { splitName } from '#book/contacts/shared/person-name.ts';
 import { listAccounts, recordImports } from '#book/imports/server/door.ts';
 import { notes } from '#book/notes/server/door.ts';
@@ -40,15 +40,13 @@ async function saveCompanies(app: App, captured: readonly CapturedCompany[]): Pr
   for (const { name, domain = '', phone, address, city, state, zip } of captured) {
     const company = await coFor({ company: name, companyUrl: domain });
     if (!company) continue;
-    const facts: Partial<Company> = {
-      companyPhone: phone ?? '',
-      companyAddress: address ?? '',
-      companyCity: city ?? '',
-      companyState: state ?? '',
-      companyZip: zip ?? '',
-    };
-    const missing = Object.entries(facts).filter(([field, value]) => value && !firstText(company, field));
-    if (missing.length) await app.store.patch('company', company.id, Object.fromEntries(missing));
+    const type = accountWith(app.store, company.id)?.type ?? 'company';
+    // What a partner's record says of itself has shorter names.
+    const missing = Object.entries({ phone, address, city, state, zip }).flatMap(([field, value]) => {
+      const own = `company${capital(field)}`;
+      return value && !firstText(company, own, field) ? [[type === 'company' ? own : field, value]] : [];
+    });
+    if (missing.length) await app.store.patch(type, company.id, Object.fromEntries(missing));
     found.push({ id: company.id, name: company.companyName ?? name, domain });
   }
   return { found, made: counts.companiesCreated };
