@@ -90,7 +90,9 @@ test('only the changed fields of a record are saved; a refusal keeps what was ty
   await leaving;
   expect([on._ddState.companyId, city.isConnected]).toEqual(['c1', true]);
 
-  // Another account's page leads here, too.
+  // The account's own page leads back to what is being written, and another's asks, too.
+  await on._ddOpenFor('company', 'c1');
+  expect([on._ddState.record?.['companyName'], city.isConnected]).toEqual(['Marsvik "Ice"', true]);
   const opening = on._ddOpenFor('company', 'c2');
   await expect.poll(() => document.querySelector('#confirmModal[open]')?.textContent).toContain('Discard what you typed?');
   document.querySelector<HTMLDialogElement>('#confirmModal')!.close();

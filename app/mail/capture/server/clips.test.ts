@@ -91,10 +91,16 @@ test('a clipped profile gives a new contact its address and its intel, and nobod
 test('text that is captured from a clipped page leaves the clip where the user filed it, with the people it knows', async () => {
   const app = await start();
   await app.store.put('company', { id: 'harlow', companyName: 'Harlow', companyUrl: 'harlow.example' });
-  const people = [{ name: 'Dana Lee', title: 'Buyer', contactId: 'dana' }];
+  const people = [
+    { name: 'Dana Lee', title: 'Buyer', contactId: 'dana' },
+    { name: 'Cy Dahl', email: '' },
+  ];
   await app.store.put('clip', { id: 'c1', url: 'https://harlow.example/team', companyId: 'orme', people });
-  const contacts = [{ name: 'Bo Orr', email: 'bo@harlow.example' }];
+  const contacts = ['Bo Orr', 'Cy Dahl'].map((name) => ({ name, email: `${name.slice(0, 2).toLowerCase()}@harlow.example` }));
   await app.api(captureSave, { companies: [], contacts, notes: [], events: [], sourceUrl: 'https://harlow.example/team' });
   const [bo] = await app.store.find('contact', { email: 'bo@harlow.example' });
-  expect(app.store.get('clip', 'c1')).toMatchObject({ companyId: 'orme', people: [...people, { name: 'Bo Orr', contactId: bo!.id }] });
+  expect(app.store.get('clip', 'c1')).toMatchObject({
+    companyId: 'orme',
+    people: [people[0], contacts[1], { name: 'Bo Orr', contactId: bo!.id }],
+  });
 });

@@ -25,7 +25,8 @@ export async function keepClip(
   const known = (earlier?.people ?? []).map((person) => {
     const again = found.get(comparable(person.name));
     found.delete(comparable(person.name));
-    return { ...again, ...person, ...(again?.contactId && { contactId: again.contactId }) };
+    const email = person.email || again?.email;
+    return { ...again, ...person, ...(email && { email }), ...(again?.contactId && { contactId: again.contactId }) };
   });
   await store.put('clip', {
     ...earlier,

@@ -80,9 +80,9 @@ export async function loadDeepDive(): Promise<void> {
 /** Goes to the Deep Dive of a record. What is being written there for another one is asked about first. */
 export async function _ddOpenFor(entityType: string, companyId: string): Promise<void> {
   const isOther = companyId !== _ddState.companyId || entityType !== _ddState.entityType;
-  if (isOther && isInHand()) {
+  if (isInHand()) {
     await on.goPanel('deepdive');
-    if (!(await mayLeave())) return;
+    if (!isOther || !(await mayLeave())) return;
     document.getElementById('deepDiveMount')?.replaceChildren();
   }
   if (_ddState.entityType !== entityType) Object.assign(_ddState, { entityType, companies: [] });

@@ -57,7 +57,9 @@ export function _ddOrderedSections(): ListedSection[] {
 export function _ddOfferableSections(): ListedSection[] {
   const taken = new Set([...native.flatMap(({ key, cards = [] }) => [key, ...cards]), ...keptKeys(addedKey), 'group', 'doc_viewer']);
   const cards = Object.values(SECTION_REGISTRY).filter(({ type, renderEntity }) => renderEntity && !taken.has(type));
-  const fitting = cards.filter(({ fits, only }) => (!fits || fits.includes(_ddState.entityType)) && (!only || only === on._zvUiMode()));
+  const fitting = cards.filter(
+    ({ type, fits, only }) => (!fits || on._cardFitsType(type, _ddState.entityType)) && (!only || only === on._zvUiMode()),
+  );
   return fitting.map(({ type, label }): ListedSection => ({ key: type, label: label || type, card: 1 })).toSorted(byLabel);
 }
 

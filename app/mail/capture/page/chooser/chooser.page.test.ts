@@ -242,6 +242,13 @@ test('what was copied in another program is offered by one window, and what was 
   await inOther.lookAtCopied();
   expect(offered).toEqual([copied]);
 
+  // A window that is not in use may not read it, and knows nothing new.
+  read.mockRejectedValueOnce(new Error('Document is not focused.'));
+  await inOther.lookAtCopied();
+  await heard();
+  await lookAtCopied();
+  expect(offered).toEqual([copied]);
+
   copied = 'Bo Moe, Buyer, bo@tarn.example';
   read.mockClear();
   dispatchEvent(new Event('copy'));

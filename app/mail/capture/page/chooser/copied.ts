@@ -9,11 +9,12 @@ let last: string | undefined;
 const windows = new BroadcastChannel('zovira-copied');
 windows.onmessage = ({ data }) => (last = String(data));
 
-async function copiedText(): Promise<string> {
+/** Undefined where it can't be read, as in a window or a pane that is not in use: that says nothing of what was copied. */
+async function copiedText(): Promise<string | undefined> {
   // Where the browser would have to ask, nothing is read.
   const allowed = await navigator.permissions.query({ name: 'clipboard-read' as PermissionName }).catch(() => undefined);
-  const text = allowed?.state === 'granted' ? await navigator.clipboard.readText().catch(() => '') : '';
-  return withoutEnds(text);
+  const text = allowed?.state === 'granted' ? await navigator.clipboard.readText().catch(() => undefined) : undefined;
+  return text === undefined ? undefined : withoutEnds(text);
 }
 
 function hashOf(text: string): string {
@@ -23,7 +24,8 @@ function hashOf(text: string): string {
 }
 
 /** Notes a text for every window, so that one alone offers it. Whether it is new. */
-function isNews(text: string): boolean {
+function isNews(text: string | undefined): text is string {
+  if (text === undefined) return false;
   const [before, hash] = [last, hashOf(text)];
   if (before === hash) return false;
   last = hash;
