@@ -1,5 +1,6 @@
 import { aFlag, anObject, aText, inputOf, type ToolInput } from '#ai/tools/shared/tool.ts';
 import { draftFromOutside } from '#ai/agents/shared/queue-routes.ts';
+import { _cfDayOf, instantOf } from '#book/records/shared/calendar-day.ts';
 import {
   afterMeeting as after,
   followUp as applyAfter,
@@ -26,7 +27,9 @@ const heldMeeting = aText('The meeting’s activity id, from list_meetings.');
 /** One that is still to come is listed by where it stands and its id there. */
 const activityOf = (args: ToolInput): string => required(args, 'activity_id').replace(/^act:/, '');
 const clock = new Intl.DateTimeFormat('en-US', { weekday: 'short', month: 'short', day: 'numeric', hour: 'numeric', minute: '2-digit' });
-const timeOf = (at: string): string => (Number.isNaN(Date.parse(at)) ? at : clock.format(new Date(at)));
+/** A meeting for a whole day has no hour. */
+const wholeDay = new Intl.DateTimeFormat('en-US', { weekday: 'short', month: 'short', day: 'numeric' });
+const timeOf = (at: string): string => (Number.isNaN(instantOf(at)) ? at : (_cfDayOf(at) === at ? wholeDay : clock).format(instantOf(at)));
 const stepLine = ({ what, who, when, due }: Step & Partial<OurStep>): string => `- ${dotted(what, who, due || when)}`;
 
 function afterText({ meeting, company, opps, plan, email }: AfterView): string {

@@ -14,6 +14,7 @@ import { isAccount } from '#book/records/shared/entity-type.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
 import { displayName } from '#book/records/shared/record-name.ts';
 import { startingBetween } from '#day/calendar/server/door.ts';
+import { daysOf } from '#day/calendar/shared/activity-days.ts';
 import { type Attendee, type Meeting, namesOfActivity, namesOfMeeting } from '#day/calendar/shared/meeting.ts';
 import { wall } from '#mail/filing/server/door.ts';
 import { _ownMailIdentity, type MailIdentity } from '#mail/mailbox/shared/own-mail.ts';
@@ -64,7 +65,9 @@ function peopleOn({ store }: App, { attendees, contactId, contactIds = [] }: Act
 }
 
 function meetingOf(activity: Activity): Meeting & Pick<MeetingCandidate, 'dateOnly'> {
-  const { id, subject, meetingStart: startsAt, meetingEnd: endsAt, meetingUrl, joinUrl, notes, allDay } = activity;
+  const { id, subject, meetingStart, meetingEnd: endsAt, meetingUrl, joinUrl, notes, allDay } = activity;
+  // The start of a whole day is midnight somewhere, which may be another day here.
+  const startsAt = allDay ? daysOf(activity).dateKey : meetingStart;
   return {
     id: ofActivity + id,
     source: 'activity',

@@ -194,7 +194,7 @@ test('a meeting on the books, or none at all, is prepared for the record that is
   await app.saveConfig({ aiPersona: { promptLibrary: [saved] } });
   await app.api(writePrep, { meetingId: 'Act-1' });
   expect(asked.at(-1)?.text).toContain('What to ask Dana Lee at Harlow');
-  await app.store.patch('activity', 'Act-1', { allDay: true, dueDate: '2026-03-21' });
+  await app.store.patch('activity', 'Act-1', { allDay: true, dueDate: '2026-03-21', meetingStart: '2026-03-20T11:00:00Z' });
   expect(await app.api(prepCandidates, {})).toMatchObject({
     meetings: expect.arrayContaining([expect.objectContaining({ id: 'act:Act-1', dateOnly: true, startsAt: '2026-03-21' })]),
   });
