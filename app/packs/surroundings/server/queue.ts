@@ -53,9 +53,11 @@ export function makeReadQueue(app: App): ReadQueue {
   function _liWork(): void {
     const id = _liQueue.shift();
     _liWorking = id !== undefined;
-    if (id === undefined) return _liQueued.clear();
+    if (id === undefined) return;
     app.after('the surroundings of a home', 0, async () => {
       const hasAsked = await readOne(id).catch((error: unknown) => app.log(`[insights] ${id}: ${reasonOf(error)}`));
+      // Its address may be corrected while others wait.
+      _liQueued.delete(id);
       app.after('the surroundings of the next home', hasAsked === false ? 0 : pauseMs, _liWork);
     });
   }

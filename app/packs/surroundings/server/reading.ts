@@ -44,7 +44,7 @@ export async function _liRun(app: App, home: Property, previous: LocalInsights |
   delete errors[only];
   const reading: LocalInsights = { ...previous, at: new Date(app.now()).toISOString(), errors, stale: { ...previous?.stale } };
   const known = previous?.where as HomePoint | undefined;
-  const where = only && known?.lat && isOfHere(home) ? known : await _liWhere(app, home);
+  const where = only && known?.lat ? known : await _liWhere(app, home);
   Object.assign(reading, { where, of: addressOf(home) });
   const readers = _liTasks(app, where);
   if (only && !Object.hasOwn(readers, only)) throw new Refusal('No such section.');
@@ -104,12 +104,14 @@ export function homeOf({ store }: App, type: string, id: string): Property {
   return home;
 }
 
-export async function _liFor(app: App, type: string, id: string, force: boolean, only = ''): Promise<HomeReading> {
+export async function _liFor(app: App, type: string, id: string, force: boolean, asked = ''): Promise<HomeReading> {
   const home = homeOf(app, type, id);
+  // Nothing that was read around another address may stand beside what is read now.
+  const [previous, only] = isOfHere(home) ? [home.localInsights, asked] : [undefined, ''];
   if (!force && !only && isFresh(app, home)) return { insights: home.localInsights!, cached: true, propertyId: home.id };
   let insights: LocalInsights;
   try {
-    insights = await _liRun(app, home, home.localInsights, only);
+    insights = await _liRun(app, home, previous, only);
   } catch (error) {
     throw error instanceof Refusal ? error : new Refusal(`This home could not be placed: ${reasonOf(error)}.`);
   }

@@ -6,6 +6,7 @@ import type { LocalInsights } from '#packs/homes/shared/home-records.ts';
 import { installPack } from '#packs/registry/shared/pack.ts';
 import { startSurroundings, type SurroundingServices } from '../../../../services/stand-ins/surroundings.ts';
 import { surroundingsFeature } from './index.ts';
+import { makeReadQueue } from './queue.ts';
 import { _liFor } from './reading.ts';
 import { localInsights, localInsightsHtml, localInsightsSection, saveCrimeKey } from '../shared/surroundings.ts';
 
@@ -84,6 +85,13 @@ test('once an address is corrected, what was read around the wrong one reaches n
   await app.store.patch('property', 'home', { address: '10 Elm Street' });
   expect(card()).toEqual({});
   expect([(await read()).cached, card()]).toEqual([false, { insights: expect.any(String) }]);
+
+  // One section is asked for, and a service fails: nothing of the place before stays beside it.
+  await app.store.patch('property', 'home', { address: '12 Elm Street' });
+  services.down.add('air');
+  const moved = await app.api(localInsightsSection, { ...offer, section: 'schools' });
+  services.down.clear();
+  expect(moved).toMatchObject({ insights: { air: null, errors: { air: 'was busy (503)' }, stale: {}, nearby: { counts: { grocery: 2 } } } });
 });
 
 test('crime figures need the user’s own key, which no window sees again', async () => {
@@ -110,6 +118,21 @@ test('a home that can’t be placed is told in a sentence, and stores nothing', 
   expect(await error('on_market', 'loose')).toMatch(/not attached to a home on file/);
   expect(await error('property', 'gone')).toBe('No such record.');
   expect(app.store.get('property', 'lost')?.localInsights).toBeUndefined();
+});
+
+test('a home whose address is corrected while others still wait is read once more', async () => {
+  const due: (() => unknown)[] = [];
+  const queue = makeReadQueue({ ...app, after: (_, __, work) => void due.push(work) });
+  for (const [id, address] of [['early', '3 Elm Street'] as const, ['late', '4 Elm Street'] as const]) {
+    await app.store.put('property', { id, address, city: 'Astoria', state: 'OR' });
+    queue._liEnqueue(id);
+  }
+  await due.shift()!();
+  await app.store.patch('property', 'early', { address: '5 Elm Street' });
+  queue._liEnqueue('early');
+  for (let work = due.shift(); work; work = due.shift()) await work();
+  const read = ['early', 'late'].map((id) => app.store.get('property', id)?.localInsights?.of?.address);
+  expect(read).toEqual(['5 Elm Street', '4 Elm Street']);
 });
 
 test('the home of a new listing is read by itself, once, and then its price', async () => {
