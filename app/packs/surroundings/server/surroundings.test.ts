@@ -91,7 +91,9 @@ test('once an address is corrected, what was read around the wrong one reaches n
   services.down.add('air');
   const moved = await app.api(localInsightsSection, { ...offer, section: 'schools' });
   services.down.clear();
-  expect(moved).toMatchObject({ insights: { air: null, errors: { air: 'was busy (503)' }, stale: {}, nearby: { counts: { grocery: 2 } } } });
+  expect(moved).toMatchObject({
+    insights: { air: null, errors: { air: 'was busy (503)' }, stale: {}, nearby: { counts: { grocery: 2 } } },
+  });
 });
 
 test('crime figures need the user’s own key, which no window sees again', async () => {

@@ -47,6 +47,8 @@ test.each([
   ],
   ['Near St. Louis, Missouri, not more than 2000 sq ft, 400k+', { Where: ['St Louis'], Budget: ['$400K+'], Size: ['Up to 2,000 sq ft'] }],
   ['97103 or 97138. We rent for $2,400 a month; call 503-555-0134', { Where: ['97103', '97138'] }],
+  ['Can’t live without a garage, without an HOA', { 'Must-haves': ['Garage'], 'Deal-breakers': ['HOA'] }],
+  ['A condo, pre-approved for 95000', { 'Kind of home': ['Condo'], Money: ['Pre-approved for $95K'] }],
   ['4 beds with a walk-in closet, in 6 weeks', { Size: ['4+ beds'], When: ['Within 3 months'] }],
   ['Pre approved for 525,000', { Money: ['Pre-approved for $525K'] }],
 ])('%s', (words, read) => {

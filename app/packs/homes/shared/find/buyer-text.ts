@@ -87,7 +87,7 @@ function readOtherNumbers(work: Work, profile: BuyerProfile, options: Options): 
   work.each(/\$? ?\b\d+(?:\.\d+)?k? ?(?:(?:an?|per|each|every) |\/ ?)(?:month|mo|week)\b|\$? ?\b\d+ monthly\b/g, () => undefined);
   work.each(/(?<![$\d.,-] ?)\b\d{5}\b(?! ?(?:-|to|and|k|thousand|grand|dollars)\b| ?- ?\d)/g, ([zip], at) => {
     if (
-      /\b(?:budget|price|spend|afford|max(?:imum)?|under|below|up to|over|above|than|least|most)(?: is| of| about| around)? $/.test(
+      /\b(?:budget|price|spend|afford|max(?:imum)?|under|below|up to|over|above|than|least|most|approved (?:for|at))(?: is| of| about| around)? $/.test(
         work.s.slice(0, at),
       )
     )
@@ -197,7 +197,7 @@ const small = '(?: an?| the| any| in| near| on| next to| interested)*';
 const before = (words: string): RegExp => new RegExp(`\\b(?:${words})${small}(?: [\\w'/-]+(?: [\\w'/-]+){0,2} (?:or|nor)${small})* $`);
 /** What stands shortly before a thing tells whether it is wanted. */
 const ruledOut = before(
-  "no(?! (?:more|less|need)\\b)|not(?! (?:sure|only|just|too|more|less)\\b)|without|avoid|(?:don'?t|do not) (?:want|like)|hate|never|nothing|anything but|except",
+  "no(?! (?:more|less|need)\\b)|not(?! (?:sure|only|just|too|more|less)\\b)|(?<!\\b(?:can'?t|cannot|can not|won'?t|not|no|nothing|never)(?: \\w+){0,3} )without|avoid|(?:don'?t|do not) (?:want|like)|hate|never|nothing|anything but|except",
 );
 const unneeded = before("(?:don'?t|do not|doesn'?t) (?:really )?(?:need|care about|mind)|no need for");
 const isOptional = /^ (?:is |are )?(?:optional|not (?:needed|necessary|required|important|a must))\b/;
