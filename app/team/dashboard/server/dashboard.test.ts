@@ -244,11 +244,15 @@ test('an AI, whose words a live page shows, reads nothing that the user keeps to
   await store.put('contact', { id: 'c-own', name: 'QUIET-person', companyId: 'Comp-1', ...kept });
   await store.put('opportunity', { id: 'o-own', name: 'QUIET-deal', companyId: 'Comp-1', stage: 'Proposal', ...kept });
   await store.put('opportunity', { id: 'o-there', name: 'QUIET-other', companyId: 'Comp-own', stage: 'Proposal' });
+  const converted = { companyId: 'Comp-1', converted: true, convertedAt: today };
+  await store.put('lead', { id: 'l-own', name: 'QUIET-lead', ...converted, ...kept });
+  await store.put('lead', { id: 'l1', name: 'Rosa Lind', ...converted });
   await store.put('opportunity', { id: 'o1', name: 'Cold room', companyId: 'Comp-1', stage: 'Proposal' });
   const about = {
     'n-own': { companyId: 'Comp-own' },
     'n-person': { contactId: 'c-own' },
     'n-deal': { opportunityId: 'o-own' },
+    'n-lead': { entityType: 'lead', entityId: 'l-own' },
     'n-note': kept,
   };
   for (const [id, fields] of Object.entries(about))
@@ -258,10 +262,11 @@ test('an AI, whose words a live page shows, reads nothing that the user keeps to
     await app.api(routes.aiSummary, { metric });
     return asked.at(-1)!;
   };
-  const all = [await read('opsNew'), await read('notes'), await read('contacts'), await read('calls')].join('\n');
-  for (const told of ['Cold room', 'They buy', 'They buy two']) expect(all).toContain(told);
+  let all = '';
+  for (const metric of ['opsNew', 'notes', 'contacts', 'leadsConverted', 'calls']) all += await read(metric);
+  for (const told of ['Cold room', 'They buy', 'They buy two', 'Rosa Lind']) expect(all).toContain(told);
   expect(all).not.toContain('QUIET');
-  expect(await app.api(routes.managerNumbers, {})).toMatchObject({ reps: [{ opsNew: 3, notes: 5 }] });
+  expect(await app.api(routes.managerNumbers, {})).toMatchObject({ reps: [{ opsNew: 3, notes: 6 }] });
 });
 
 test('targets follow a rep to another name, and a name without any is listed no more', async () => {

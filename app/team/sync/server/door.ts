@@ -53,7 +53,7 @@ async function keptIn({ store }: Pick<App, 'store'>, tables: readonly Table[]): 
 export const keptAccounts = (app: Pick<App, 'store'>): Promise<ReadonlySet<string>> => keptIn(app, ['company', 'partner']);
 /** The same with the people and deals that are kept, wherever they are. */
 export const keptRecords = (app: Pick<App, 'store'>): Promise<ReadonlySet<string>> =>
-  keptIn(app, ['company', 'partner', 'contact', 'opportunity']);
+  keptIn(app, ['company', 'partner', 'contact', 'lead', 'opportunity']);
 
 /** What a cycle did, why there was nothing that it may do, or what failed. */
 export type Cycle<Done> = ({ ok: true } & Done) | { ok: false; skipped?: string; error?: string };
