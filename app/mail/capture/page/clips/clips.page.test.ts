@@ -39,14 +39,15 @@ test('a page that is clipped comes into view, but never over what the user is do
 });
 
 test('of the windows that hear of a clip, one tells of it', async () => {
-  const told = (): number =>
-    [...document.querySelectorAll('.toast')].filter(({ textContent }) => textContent.includes('Cold rooms')).length;
+  const shown = vi.spyOn(on, 'showToast');
+  const told = (): number => shown.mock.calls.filter(([notice]) => JSON.stringify(notice).includes('Cold rooms')).length;
   const land = (): void => on.onEvent({ type: 'clip_landed', title: 'Cold rooms', company: '' });
   land();
   land();
   await vi.waitFor(() => expect(told()).toBe(1));
   await new Promise((done) => setTimeout(done, 50));
   expect(told()).toBe(1);
+  shown.mockRestore();
 });
 
 test('a clip is filed with its account’s brief, and a refusal is told', async () => {
