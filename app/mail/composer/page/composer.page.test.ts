@@ -143,6 +143,24 @@ test('a mail waits for what is being attached, and stays when that can’t come'
   expect(names).toEqual([['a.pdf', 'c.pdf']]);
 });
 
+test('a window that is closed while its mail leaves puts nothing under Drafts', async () => {
+  await on._mailCompose({ to: 'ann@a.example' });
+  get('inbCmpBody2').textContent = 'The plans are done.';
+  const left = Promise.withResolvers<object>();
+  served.answers['/api/email/send'] = () => left.promise;
+  const sending = on._mailComposeSend();
+  await vi.waitFor(() => expect(sent('/api/email/send')).toHaveLength(1));
+  dispatchEvent(new Event('pagehide'));
+  expect(Object.keys(localStorage).filter((key) => key.includes('draft'))).toEqual([]);
+  // The draft goes with the mail; should that fail, its words are safe.
+  expect([sent('/api/email/send')[0]?.['draftId'], sent('/api/drafts/save')[0]?.['body']]).toEqual([
+    expect.stringMatching(/^Draft-/),
+    'The plans are done.',
+  ]);
+  left.resolve({ ok: true, via: 'smtp' });
+  await sending;
+});
+
 test('a mail that can’t be saved is neither closed nor replaced, and says so', async () => {
   await on._mailCompose({ to: 'ann@a.example', body: 'Half a thought' });
   served.answers['/api/drafts/save'] = { ok: false, error: 'The disk is full.' };

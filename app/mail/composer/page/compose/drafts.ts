@@ -62,29 +62,31 @@ function unsaved(writing: Writing): { draft: WrittenDraft & { id: string }; stat
   return { draft: { ...written, id: on._mailDraftId || writing.newId, ...(!hasSameFiles && { attachments: state.files }) }, state };
 }
 
-/** Saves until the server has what stands in the composer. False when it can't, which is said there. */
+/** Saves until the server has what stands in the composer, in the writing's turn. False when it can't, which is said there. */
+export async function saveInTurn(writing: Writing): Promise<boolean> {
+  while (composer.writing === writing && !on._mailJustSent) {
+    const change = unsaved(writing);
+    if (!change) break;
+    const answer = await ask(saveDraft, change.draft);
+    if (composer.writing !== writing) return answer.ok;
+    if (!answer.ok) {
+      say(statusLine, `${notSaved}: ${answer.error}`, 'late');
+      saveAfterPause(writing, retryMs);
+      return false;
+    }
+    // Under another id the files are not there yet.
+    writing.saved = answer.id === change.draft.id || change.draft.attachments ? change.state : { ...change.state, files: [] };
+    on._mailDraftId = answer.id;
+    on._inboxDraftsN = null;
+  }
+  if (byId(statusLine)?.textContent.startsWith(notSaved)) say(statusLine, '');
+  _zvComposeStyleHint();
+  return true;
+}
+
 function save(writing: Writing): Promise<boolean> {
   clearTimeout(writing.pause);
-  return inTurn(writing, async () => {
-    while (composer.writing === writing && !on._mailJustSent) {
-      const change = unsaved(writing);
-      if (!change) break;
-      const answer = await ask(saveDraft, change.draft);
-      if (composer.writing !== writing) return answer.ok;
-      if (!answer.ok) {
-        say(statusLine, `${notSaved}: ${answer.error}`, 'late');
-        saveAfterPause(writing, retryMs);
-        return false;
-      }
-      // Under another id the files are not there yet.
-      writing.saved = answer.id === change.draft.id || change.draft.attachments ? change.state : { ...change.state, files: [] };
-      on._mailDraftId = answer.id;
-      on._inboxDraftsN = null;
-    }
-    if (byId(statusLine)?.textContent.startsWith(notSaved)) say(statusLine, '');
-    _zvComposeStyleHint();
-    return true;
-  });
+  return inTurn(writing, () => saveInTurn(writing));
 }
 
 export function saveAfterPause(writing: Writing, ms: number = pauseMs): void {

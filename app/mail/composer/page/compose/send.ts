@@ -16,7 +16,7 @@ import { _zvHtmlToPlain } from '../editor/plain.ts';
 import { _zvComposeStyleHint, noteOf, outgoingHtml } from '../quote/island.ts';
 import { composer, envelopeOf, fieldOf, inTurn, isReply, statusLine, type Writing } from '../state.ts';
 import { _mailArrived } from './arriving.ts';
-import { saveAfterPause } from './drafts.ts';
+import { holdsWork, saveAfterPause, saveInTurn } from './drafts.ts';
 import { leaveHost, tellCaller } from './host.ts';
 import { _inboxComposeClose } from './open.ts';
 import { _zvComposeSoloSent } from './solo.ts';
@@ -116,6 +116,8 @@ async function sendWhole(writing: Writing): Promise<SendOutcome> {
   const missing = await _mailArrived(writing.editor);
   if (missing) return { ok: false, error: missing };
   const goOn = holdStill(writing);
+  // A window that is closed while its mail leaves then has nothing to save, which would stand under Drafts as if it had not gone.
+  if (holdsWork(writing)) await saveInTurn(writing);
   const outcome = await sendWriting(writing);
   if (!outcome.ok) goOn();
   return outcome;
