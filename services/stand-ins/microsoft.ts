@@ -65,10 +65,23 @@ export async function startMicrosoft(): Promise<Microsoft> {
     if (draft?.folder !== 'drafts') return undefined;
     if (!draft.toRecipients?.length) return { status: 400, json: { error: { message: 'At least one recipient is required.' } } };
     change(id, { id: `${id}'`, folder: 'sentitems' });
-    return send({ message: draft });
+    return send({ message: { ...draft, files: files.get(id) } });
   }
   function give(message: Message | undefined): Given | undefined {
     return message && (message.source ? { bytes: Buffer.from(message.source) } : { status: 500 });
+  }
+  /** The files of drafts that were put together here, by the draft's id; a large one comes in pieces. */
+  const files = new Map<string, { name: string; bytes: Buffer }[]>();
+  const tooLarge: Given = { status: 413, json: { error: { message: 'The request is larger than 4 MB.' } } };
+  const isTooLarge = ({ bytes }: Received): boolean => bytes.length > 4 * 1024 * 1024;
+  function makeDraft({ body }: Received): Given {
+    const id = `draft ${++clock}`;
+    const written = body.startsWith('{')
+      ? (JSON.parse(body) as Partial<Message>)
+      : { source: Buffer.from(body, 'base64').toString(), toRecipients: [{ emailAddress: { address: 'in the source' } }] };
+    microsoft.put({ source: '', ...written, id, folder: 'drafts' });
+    files.set(id, []);
+    return { status: 201, json: { id } };
   }
   const routes: Routes = [
     // Somebody who is signed in already, and says yes.
@@ -86,14 +99,45 @@ export async function startMicrosoft(): Promise<Microsoft> {
     [/^GET \/v1\.0\/me$/, () => ({ json: { mail: null, userPrincipalName: 'Me@Quill.example' } })],
     [
       /^POST \/v1\.0\/me\/sendMail$/,
-      ({ body }) =>
-        microsoft.refusal ??
-        send(
+      (asked) => {
+        if (microsoft.refusal ?? isTooLarge(asked)) return microsoft.refusal ?? tooLarge;
+        const { body } = asked;
+        return send(
           body.startsWith('{')
             ? (JSON.parse(body) as { message: object })
             : { message: { source: Buffer.from(body, 'base64').toString() } },
-        ),
+        );
+      },
     ],
+    [/^POST \/v1\.0\/me\/messages$/, (asked) => (isTooLarge(asked) ? tooLarge : makeDraft(asked))],
+    [
+      /^POST \/v1\.0\/me\/messages\/([^/]+)\/attachments$/,
+      (asked, id) => {
+        if (isTooLarge(asked)) return tooLarge;
+        const { name, contentBytes } = JSON.parse(asked.body) as { name: string; contentBytes: string };
+        files.get(id)?.push({ name, bytes: Buffer.from(contentBytes, 'base64') });
+        return { status: 201 };
+      },
+    ],
+    [
+      /^POST \/v1\.0\/me\/messages\/([^/]+)\/attachments\/createUploadSession$/,
+      ({ body }, id) => {
+        const { AttachmentItem: item } = JSON.parse(body) as { AttachmentItem: { name: string } };
+        files.get(id)?.push({ name: item.name, bytes: Buffer.alloc(0) });
+        return { status: 201, json: { uploadUrl: `${standIn.url}/upload/${encodeURIComponent(id)}?ticket=1` } };
+      },
+    ],
+    [
+      /^PUT \/upload\/([^/]+)$/,
+      (asked, id) => {
+        const file = files.get(id)?.at(-1);
+        const [, from, last, size] = /^bytes (\d+)-(\d+)\/(\d+)$/.exec(asked.headers['content-range'] ?? '') ?? [];
+        if (microsoft.refusal || !file || asked.token || Number(from) !== file.bytes.length || isTooLarge(asked)) return { status: 400 };
+        file.bytes = Buffer.concat([file.bytes, asked.bytes]);
+        return { status: Number(last) + 1 === Number(size) ? 201 : 200 };
+      },
+    ],
+    [/^DELETE \/v1\.0\/me\/messages\/([^/]+)$/, (_, id) => (messages.delete(id) ? { status: 204 } : undefined)],
     [
       /^POST \/v1\.0\/me\/onlineMeetings$/,
       () => microsoft.refusal ?? { status: 201, json: { id: 'meeting', joinWebUrl: 'https://teams.example/join' } },

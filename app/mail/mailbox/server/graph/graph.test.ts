@@ -122,3 +122,28 @@ test('an answer keeps to its conversation, and its blind copies arrive', async (
   expect(source).toMatch(/^In-Reply-To: <ice@x>\r$/m);
   expect(source).toMatch(/^Bcc: bo@quill\.example\r$/m);
 });
+
+test('files that one request can’t hold go along, and a mail whose files are refused leaves no draft behind', async () => {
+  const [plans, list] = [Buffer.alloc(4_800_000, 'plans'), Buffer.alloc(900_000, 'list')];
+  const attachments = Object.entries({ 'plans.pdf': plans, 'list.csv': list }).map(([name, bytes]) => ({
+    name,
+    mime: '',
+    size: bytes.length,
+    data: bytes.toString('base64'),
+  }));
+  const letter = { purpose: 'personal' as const, to: 'ann@harlow.example', subject: 'The plans', html: '<p>Here</p>', attachments };
+  expect(await app.api(sendEmail, letter)).toMatchObject({ ok: true, via: 'graph' });
+  const [{ subject, files }] = microsoft.sent as [{ subject: string; files: { name: string; bytes: Buffer }[] }];
+  expect(subject).toBe('The plans');
+  expect(files.map(({ name, bytes }) => [name, bytes.equals(name === 'plans.pdf' ? plans : list)])).toEqual([
+    ['plans.pdf', true],
+    ['list.csv', true],
+  ]);
+
+  expect(await app.api(sendEmail, { ...letter, inReplyTo: '<ice@x>' })).toMatchObject({ ok: true });
+  expect(microsoft.sent).toMatchObject([{}, { source: expect.stringContaining('In-Reply-To: <ice@x>'), files: [{}, {}] }]);
+
+  microsoft.refusal = { status: 400 };
+  expect(await app.api(sendEmail, letter)).toMatchObject({ ok: false, error: expect.stringContaining('plans.pdf') });
+  expect([...microsoft.messages.values()].filter(({ folder }) => folder === 'drafts')).toEqual([]);
+});
