@@ -115,8 +115,9 @@ test('without an AI the transcript gives the tasks with their days and the thank
   expect([made.length, made[0]?.dueDate, made[1]?.dueDate]).toEqual([11, inDays(1), inDays(5)]);
   expect(made[0]).toMatchObject({ companyId: 'harlow', contactId: 'dana', sourceMeetingId: 'a' });
   expect(await app.api(heldMeetings, {})).toMatchObject({ meetings: [{ id: 'a', company: 'Harlow & Co', recorded: true, read: true }] });
-  await app.store.patch('activity', 'a', { allDay: true, dueDate: inDays(0) });
-  expect(await app.api(heldMeetings, {})).toMatchObject({ meetings: [{ id: 'a', when: inDays(0) }] });
+  const heldOn = localDay(new Date(ago(3)));
+  await app.store.patch('activity', 'a', { allDay: true, dueDate: heldOn });
+  expect(await app.api(heldMeetings, {})).toMatchObject({ meetings: [{ id: 'a', when: heldOn }] });
   expect(app.store.get('activity', 'a')).toMatchObject({ afterDone: { tasks: 11, opp: ['stage', 'amount'], email: true } });
   expect(await app.api(followUp, { activityId: 'gone' })).toMatchObject({ ok: false, error: 'That meeting is not on the books any more.' });
 });
