@@ -104,7 +104,7 @@ function dataAddress(file: File): Promise<string> {
 
 export function _brandKitSubmit(submit: Event): void {
   submit.preventDefault();
-  if (performance.now() - emptiedAt > doubleClickMs) void saveBrandKit();
+  if (text('bkName') || performance.now() - emptiedAt > doubleClickMs) void saveBrandKit();
 }
 
 const text = (id: string): string => find(id)?.value.trim() ?? '';
