@@ -79,6 +79,8 @@ async function _mlsLoad(): Promise<void> {
   const { providers, feeds, job } = answer;
   Object.assign(_mlsState, { providers, feeds, job, loaded: true });
   _mlsPaint();
+  // It may have begun by itself, or in another window.
+  if (job?.running) followIn(pollMs);
 }
 
 function pullLine({ running, label, listings, created, updated, photosAdded, sold, error }: FeedPull): Html {
@@ -225,7 +227,13 @@ async function _mlsPullNow(id: string, pressed: HTMLButtonElement): Promise<void
     on.showToast({ kind: 'error', title: 'Pull', msg: answer.error });
     return;
   }
-  setTimeout(() => void follow(), firstPollMs);
+  followIn(firstPollMs);
+}
+
+let nextLook: ReturnType<typeof setTimeout> | undefined;
+function followIn(ms: number): void {
+  clearTimeout(nextLook);
+  nextLook = setTimeout(() => void follow(), ms);
 }
 
 /** Shows how a pull goes until it has ended, or the user has left. */
@@ -235,7 +243,7 @@ async function follow(): Promise<void> {
   _mlsState.job = answer.ok ? answer.job : null;
   if (!_mlsState.job?.running) return _mlsLoad();
   _mlsPaint();
-  setTimeout(() => void follow(), pollMs);
+  followIn(pollMs);
 }
 
 declare module '#core/page/handlers.ts' {

@@ -57,3 +57,26 @@ test('a feed keeps its credential and what was typed, whichever service is chose
   await on._mlsLoad();
   expect([place.hidden, place.dataset['packOff']]).toEqual([true, '1']);
 });
+
+test('a pull that runs already is followed to its end', async () => {
+  const place = document.createElement('div');
+  document.body.replaceChildren(place);
+  const job = {
+    running: true,
+    feedId: 'F',
+    label: 'Coast',
+    auto: true,
+    startedAt: '',
+    listings: 3,
+    created: 1,
+    updated: 0,
+    photosAdded: 0,
+    sold: 0,
+  };
+  answers['/api/mls/feeds'] = { ok: true, providers, feeds, job };
+  answers['/api/mls/pull/status'] = { ok: true, job: { ...job, running: false } };
+  await openFeeds(place);
+  expect(place.textContent).toContain('Pulling Coast');
+  answers['/api/mls/feeds'] = { ok: true, providers, feeds, job: { ...job, running: false } };
+  await expect.poll(() => place.textContent, { timeout: 4000 }).toContain('The last pull read 3 listings');
+});
