@@ -64,7 +64,7 @@ await import('./second-half.ts');
 const { openMarket } = await import('./patch/index.ts');
 const { _mlrState } = await import('./postcards/state.ts');
 const draw = await import('./hood/draw.ts');
-await import('./hood/index.ts');
+const { readOnce } = await import('./hood/index.ts');
 vi.spyOn(on, 'showToast').mockImplementation((said) => {
   if (typeof said !== 'string') toasts.push({ title: said.title, msg: String(said.msg) });
   return '';
@@ -91,6 +91,11 @@ test('an area is added once, and one whose county is down is named and keeps its
     expect(sent('/api/county/sources/update')).toEqual({ id: 'S', ...expected });
     expect(document.querySelector('#mktAdd[open]')).toBeNull();
   }
+  // Another window added one since this page was drawn.
+  const changed = { ...source, zips: ['97322', '97330'] };
+  answers['/api/market'] = { ok: true, areas: [area], sources: [changed], min: 5 };
+  await on._mktAreaDrop('S', 'town', 'Albany');
+  expect(sent('/api/county/sources/update')).toEqual({ id: 'S', zips: ['97322', '97330'], cities: [] });
   answers['/api/market/refresh'] = { ok: true, areas: [area], failed: [{ label: 'zip 97322', error: 'The county is down.' }] };
   await on._mktRefresh('a', false, document.createElement('button'));
   expect(sent('/api/market/refresh')).toEqual({ key: 'a', all: false, force: true });
@@ -128,8 +133,14 @@ test('a postcard goes to a zip of five digits, and the latest choice decides wha
   answers['/api/mailer/build'] = { ok: false, error: 'No printer.' };
   await on._mlrBuild(box('mlrGo'));
   expect([toasts.at(-1)?.msg, box<HTMLButtonElement>('mlrGo').disabled]).toEqual(['No printer.', false]);
-  answers['/api/mailer/build'] = { ok: true, mailer: { id: 'new', kind: 'market', label: '', cards: 240, at: '' } };
-  await on._mlrBuild(box('mlrGo'));
+  const made = Promise.withResolvers<object>();
+  answers['/api/mailer/build'] = () => made.promise;
+  const built = on._mlrBuild(box('mlrGo'));
+  box('mlr_message').value = 'The next card';
+  made.resolve({ ok: true, mailer: { id: 'new', kind: 'market', label: '', cards: 240, at: '' } });
+  await built;
+  expect([box('mlr_message').value, box<HTMLButtonElement>('mlrGo').disabled]).toEqual(['The next card', false]);
+  expect(box('mlrRecent').textContent).toContain('240 cards');
   expect(toasts.at(-1)?.msg).toBe('240 cards — the PDF and the mailing list are open in Finder.');
   expect([_mlrState.opts?.recent.length, _mlrState.opts?.recent[0]?.id]).toEqual([8, 'new']);
   on._mlrClose();
@@ -159,6 +170,16 @@ test('the card of a neighbourhood shows older figures with the reason, and a fai
   answers['/api/neighborhood'] = { ok: true, hood, none: '', stale: 'No answer.' };
   await on._nbhLoad('H');
   expect(box('nbh_H').textContent).toMatch(/could not be read again: No answer\..*sold in 12 months/s);
+
+  // Its address was corrected, and the card comes back later.
+  answers['/api/neighborhood'] = { ok: true, hood: { ...hood, label: 'Albany' }, none: '', stale: '' };
+  readOnce('H');
+  const later = vi.spyOn(Date, 'now').mockReturnValue(Date.now() + 120_000);
+  expect(box('nbh_H').textContent).toContain('Zip 97322');
+  readOnce('H');
+  await expect.poll(() => box('nbh_H').textContent).toContain('Albany');
+  later.mockRestore();
+
   answers['/api/neighborhood'] = { ok: false, error: '' };
   await on._nbhLoad('H', true);
   expect(sent('/api/neighborhood')).toEqual({ propertyId: 'H', refresh: true });

@@ -15,10 +15,11 @@ interface HoodRead {
   none: 'nocounty' | 'noscope' | '';
   /** Why these are older ones. */
   stale: string;
+  readAt: number;
 }
 /** What was read for each home. */
 export const _nbhState: { [propertyId: string]: HoodRead } = {};
-const unread: HoodRead = { loading: false, error: '', hood: null, none: '', stale: '' };
+const unread: HoodRead = { loading: false, error: '', hood: null, none: '', stale: '', readAt: 0 };
 
 function scopeSays({ label, scope }: Hood): Html {
   const { fellBack, fellBackN = -1 } = scope;
@@ -45,19 +46,33 @@ export function hoodHtml(propertyId: string): Html {
 }
 export const _nbhPaint = (propertyId: string): void => drawInto(`nbh_${propertyId}`, hoodHtml(propertyId));
 
+const readOf = ({ hood, none, stale }: Pick<HoodRead, 'hood' | 'none' | 'stale'>): HoodRead => {
+  return { loading: false, error: '', hood: hood ?? null, none: none || '', stale: stale || '', readAt: Date.now() };
+};
+
 /** Reads the neighbourhood of a home: the kept figures while they are fresh, or, when forced, the county. */
 export async function _nbhLoad(propertyId: string, force = false): Promise<void> {
   _nbhState[propertyId] = { ...unread, ..._nbhState[propertyId], loading: true, error: '' };
   _nbhPaint(propertyId);
   const answer = await (force ? ask(rereadNeighbourhood, { propertyId, refresh: true }) : ask(neighbourhoodOf, { propertyId }));
-  _nbhState[propertyId] = answer.ok
-    ? { loading: false, error: '', hood: answer.hood ?? null, none: answer.none || '', stale: answer.stale || '' }
-    : { ...unread, error: answer.error || 'could not read the county' };
+  _nbhState[propertyId] = answer.ok ? readOf(answer) : { ...unread, error: answer.error || 'could not read the county' };
   _nbhPaint(propertyId);
 }
 
-/** A home that has no figures is asked again each time its card is drawn: a county may be watched by now. */
+const lookAgainMs = 60_000;
+
+/** A card that comes back shows what it knows, and asks again: a county may be watched by now, and the home's address corrected. */
 export function readOnce(propertyId: string): void {
   const known = _nbhState[propertyId];
-  if (!known || (!known.loading && !known.hood)) void _nbhLoad(propertyId);
+  if (known?.loading) return;
+  if (!known?.hood) void _nbhLoad(propertyId);
+  else if (Date.now() - known.readAt > lookAgainMs) void lookAgain(propertyId, known);
+}
+
+async function lookAgain(propertyId: string, known: HoodRead): Promise<void> {
+  known.readAt = Date.now();
+  const answer = await ask(neighbourhoodOf, { propertyId });
+  if (!answer.ok || _nbhState[propertyId] !== known) return;
+  _nbhState[propertyId] = readOf(answer);
+  _nbhPaint(propertyId);
 }

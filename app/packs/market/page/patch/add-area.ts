@@ -3,7 +3,7 @@ import { call, element, on } from '#core/page/handlers.ts';
 import { html } from '#core/page/html.ts';
 import { button, field, openDialog, select } from '#core/page/kit.ts';
 import { keepsTyped } from '#core/page/questions.ts';
-import { _mktLoad, _mktPatchSave, withArea } from './patch.ts';
+import { _mktLoad, _mktPatchSave, readSources, withArea } from './patch.ts';
 import { _mktState as S } from './state.ts';
 
 const formId = 'mktAdd';
@@ -66,6 +66,7 @@ export async function _mktAddSave(pressed: HTMLButtonElement): Promise<void> {
   if (!value) return warn('A zip or a town name.');
   if (kind === 'zip' && !/^\d{5}$/.test(value)) return warn('A zip has five digits.');
   pressed.disabled = true;
+  await readSources();
   const { zips, cities } = withArea(sourceId, kind, value);
   const isSaved = await _mktPatchSave(sourceId, zips, cities);
   pressed.disabled = false;

@@ -86,7 +86,14 @@ const patchOf = (sourceId: string): { zips: string[]; cities: string[] } => {
   return { zips: [...zips], cities: [...cities] };
 };
 
+/** Reads the counties again: another window may have changed their areas since this one was drawn. */
+export async function readSources(): Promise<void> {
+  const answer = await ask(readMarket, {});
+  if (answer.ok) S.sources = answer.sources;
+}
+
 export async function _mktAreaDrop(sourceId: string, kind: string, value: string): Promise<void> {
+  await readSources();
   const source = S.sources.find(({ id }) => id === sourceId);
   if (!source) return;
   const { zips, cities } = patchOf(sourceId);

@@ -89,7 +89,7 @@ function agentLine({ agent }: MailerOptions): Html {
 }
 
 const kindWords: { [kind: string]: string } = { market: 'Market update', just_listed: 'Just listed', just_sold: 'Just sold' };
-function recentHtml(recent: readonly Mailing[]): Html {
+export function recentHtml(recent: readonly Mailing[]): Html {
   const one = ({ id, kind, label, cards, at }: Mailing): Html =>
     row({
       title: [kindWords[kind], label].filter(Boolean).join(' · '),

@@ -7,7 +7,7 @@ import { html } from '#core/page/html.ts';
 import { onPressBeside, openDialog } from '#core/page/kit.ts';
 import { closeOrAsk, keepsTyped } from '#core/page/questions.ts';
 import { buildMailer, mailerOptions, previewMailer, revealMailer } from '../../shared/postcard.ts';
-import { sideHtml, windowHtml } from './draw.ts';
+import { recentHtml, sideHtml, windowHtml } from './draw.ts';
 import { _mlrBody, _mlrState as S, type EditedMailing, firstSpec } from './state.ts';
 import './postcards.css';
 
@@ -115,26 +115,32 @@ export async function _mlrPreview(): Promise<void> {
   _mlrPaintSide();
 }
 
-/** Makes the files for the print shop. */
+/** Makes the files for the print shop. What is typed for the next card meanwhile stays. */
 export async function _mlrBuild(pressed: HTMLButtonElement): Promise<void> {
   const { spec, opts } = S;
   if (!spec || !opts || S.building) return;
+  const wasTyped = isTyped;
+  isTyped = false;
   Object.assign(pressed, { disabled: true, textContent: 'Making the files…' });
   Object.assign(S, { busy: 'build', building: true, built: null });
   const answer = await ask(buildMailer, _mlrBody(spec));
   Object.assign(S, { busy: '', building: false });
+  // The window may have been opened anew, with a button of its own.
+  Object.assign(document.getElementById('mlrGo') ?? pressed, { disabled: false, textContent: 'Make the files' });
   if (!answer.ok) {
-    Object.assign(pressed, { disabled: false, textContent: 'Make the files' });
-    _mlrPaint();
+    isTyped ||= wasTyped;
     return fail(answer.error || 'the files were not made');
   }
   const { mailer } = answer;
-  isTyped = false;
   S.built = answer;
-  opts.recent = [mailer, ...opts.recent].slice(0, mostRecent);
+  if (S.opts) {
+    const others = S.opts.recent.filter(({ id }) => id !== mailer.id);
+    S.opts.recent = [mailer, ...others].slice(0, mostRecent);
+    drawInto('mlrRecent', recentHtml(S.opts.recent));
+  }
   const msg = `${mailer.cards} cards — the PDF and the mailing list are open in Finder.`;
   on.showToast({ kind: 'success', title: 'Postcard ready', msg });
-  _mlrPaint();
+  _mlrPaintSide();
 }
 
 /** Shows the files of a mailing in the file manager. */
