@@ -23,7 +23,11 @@ export const _pcState: { [cardKey: string]: PriceState } = {};
 export function holdCheck(key: string, type: string, id: string, check: PriceCheck | undefined): void {
   const known = _pcState[key];
   if (!known) _pcState[key] = { type, id, loading: false, error: '', check: check ?? null, none: '' };
-  else if (check && check.at >= (known.check?.at ?? '')) known.check = check;
+  else if (check && check.at >= (known.check?.at ?? '')) {
+    // Enough sales are known by now.
+    if (check.at > (known.check?.at ?? '')) known.none = '';
+    known.check = check;
+  }
 }
 
 export async function _pcRun(key: string, force: boolean): Promise<void> {

@@ -61,7 +61,7 @@ test('a read is drawn once for each version; a failure keeps it and says why', a
 
 test('the copied text names each price against the list price and leaves out empty lists', () => {
   expect(offerText(read)).toBe(
-    'Open at <low>.\n\nOpen at $480,000 (-4% vs list)\nAim for $500,000 (0% vs list)\nWalk away above $510,000 (+2% vs list)\nList price $500,000\n\nWhy these numbers:\n- It waits.',
+    'Open at <low>.\n\nOpen at $480,000 (-4% vs list)\nAim for $500,000 (0%)\nWalk away above $510,000 (+2%)\nList price $500,000\n\nWhy these numbers:\n- It waits.',
   );
 });
 

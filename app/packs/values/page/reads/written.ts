@@ -144,13 +144,14 @@ export const _drPaint = (key: string): void => paint(deal, key);
 const against = (percent: number): string => `${percent > 0 ? '+' : ''}${percent}%`;
 /** The offer read as plain text. */
 export function offerText(read: OfferRead): string {
-  const price = (label: string, amount: number, percent: number): string => `${label} ${fullMoney(amount)} (${against(percent)} vs list)`;
+  const price = (label: string, amount: number, percent: number, to = ''): string =>
+    `${label} ${fullMoney(amount)} (${against(percent)}${to})`;
   const list = (title: string, lines: readonly string[] = []): string[] =>
     lines.length ? [`${title}:`, ...lines.map((line) => `- ${line}`), ''] : [];
   return [
     read.headline,
     '',
-    price('Open at', read.opening, read.openingPct),
+    price('Open at', read.opening, read.openingPct, ' vs list'),
     price('Aim for', read.target, read.targetPct),
     price('Walk away above', read.walkAway, read.walkAwayPct),
     `List price ${fullMoney(read.listPrice)}`,
