@@ -115,6 +115,7 @@ export const homes: ServerFeature = {
   ],
   // Stars, requests and ratings are kept by the key in a buyer's links.
   otherNames: (type, id, app) => (type === 'contact' && app.loadConfig().personKeySeed ? [app.use(personKeys)._zevirPersonKey(id)] : []),
+  mergedLists: ['faq', 'inspections', 'photoOrder', 'sellerThread', 'sellerDocs'],
   zones: zoneHooks,
   pageLinks: { buyer_zone: ['zoneUrl', 'zoneLinks'] },
   zoneStart: ({ entityType }, app) => (entityType === 'buyer_zone' ? _bzTemplate(app.loadConfig()).blocks : []),

@@ -14,8 +14,8 @@ export interface Folded {
   aside: { [field: string]: string };
 }
 
-/** Folds a record into the one that stays: its own values win, and blanks are filled. */
-export function foldRecord(keeper: AnyRecord, merged: AnyRecord): Folded {
+/** Folds a record into the one that stays: its own values win, and blanks are filled. Of the `listed` fields, the items of both stay. */
+export function foldRecord(keeper: AnyRecord, merged: AnyRecord, listed: readonly string[] = []): Folded {
   const folded: Folded = { fields: foldAddresses(keeper, merged), aside: {} };
   const foreign = new Set(Object.keys(merged).filter((field) => namesAnother(keeper, merged, field)));
   const accounts = new Set([...foreign].map((field) => readRef(merged[field])?.[1]));
@@ -23,7 +23,7 @@ export function foldRecord(keeper: AnyRecord, merged: AnyRecord): Folded {
     if (ownFields.test(field) || !isFilled(value) || foreign.has(field)) continue;
     if (field === 'companyId' && accounts.has(String(value))) continue;
     if (!isFilled(keeper[field])) folded.fields[field] = value;
-    else if (lists.has(field)) folded.fields[field] = united(keeper[field], value);
+    else if (lists.has(field) || listed.includes(field)) folded.fields[field] = united(keeper[field], value);
     else if (typeof value !== 'object' && !sameText(value, keeper[field])) folded.aside[field] = String(value);
   }
   // Whoever asked for no more mail under one of the names gets none under the other.
@@ -42,8 +42,8 @@ function namesAnother(keeper: AnyRecord, merged: AnyRecord, field: string): bool
 /** What a record has several of: those of both stay. */
 const lists: ReadonlySet<string> = new Set(['tags', 'ownedProducts', 'accountTeam', 'people']);
 const itemKey = (item: unknown): string => {
-  const { productId, email, name, id } = Object(item) as { [field: string]: unknown };
-  return String(productId || email || name || id || item)
+  const { productId, email, name, id, key, at } = (typeof item === 'object' ? (item ?? {}) : {}) as { [field: string]: unknown };
+  return String(productId || email || name || id || key || at || item)
     .trim()
     .toLowerCase();
 };

@@ -91,10 +91,10 @@ async function joinThose({ store, use }: App, names: readonly string[]): Promise
 }
 
 /** Gives what the keeper has otherwise, as texts for the note about the merge. */
-async function foldInto({ store, use }: App, type: Table, keepId: string, record: AnyRecord): Promise<string[]> {
+async function foldInto({ store, use, gather }: App, type: Table, keepId: string, record: AnyRecord): Promise<string[]> {
   const keeper = store.get(type, keepId) as AnyRecord | null;
   if (!keeper) throw new Error('The record to keep is not on file.');
-  const { fields, aside } = foldRecord(keeper, record);
+  const { fields, aside } = foldRecord(keeper, record, gather('mergedLists').flat());
   if (type === 'company')
     Object.assign(fields, {
       companyId: keeper['companyId'],

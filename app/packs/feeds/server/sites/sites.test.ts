@@ -126,8 +126,14 @@ test('what looks like one home twice is told, and a merge keeps homes of two tow
       listingStatus: 'Active',
       ...more,
     });
-  await offer('first', 'one', { mlsNumber: 'A1', listPrice: 400_000 });
-  await offer('again', 'one', { mlsNumber: 'B2', listPrice: 410_000 });
+  const said = (text: string, at: string): object => ({ from: 'seller', text, at });
+  const faq = [{ key: 'pets', q: 'Pets?', a: '', asked: 2 }];
+  await offer('first', 'one', { mlsNumber: 'A1', listPrice: 400_000, faq, sellerThread: [said('Hello', '2030-01-02')] });
+  const asked = [
+    { key: 'pets', q: 'Pets?', a: '' },
+    { key: 'roof', q: 'The roof?', a: '2019' },
+  ];
+  await offer('again', 'one', { mlsNumber: 'B2', listPrice: 410_000, faq: asked, sellerThread: [said('Sunday?', '2030-01-03')] });
   await offer('sold', 'one', { listingStatus: 'Sold' });
   await offer('other', 'two', { listingStatus: 'Sold' });
 
@@ -140,5 +146,13 @@ test('what looks like one home twice is told, and a merge keeps homes of two tow
   expect(app.store.getAll('property').map(({ id }) => id)).toEqual(['Property-one', 'Property-three']);
   expect(app.store.get('on_market', 'Listing-other')?.propertyRef).toBe('property:Property-one');
   expect(app.store.get('on_market', 'Listing-first')).toMatchObject({ mlsNumber: 'A1', mlsAlso: ['B2'] });
+  // What was asked and written on either stays.
+  expect(app.store.get('on_market', 'Listing-first')).toMatchObject({
+    faq: [
+      { q: 'Pets?', asked: 2 },
+      { q: 'The roof?', a: '2019' },
+    ],
+    sellerThread: [{ text: 'Hello' }, { text: 'Sunday?' }],
+  });
   expect(await app.api(findDoubles, {})).toMatchObject({ count: 0 });
 });
