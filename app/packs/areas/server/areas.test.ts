@@ -8,6 +8,7 @@ import { installPack } from '#packs/registry/shared/pack.ts';
 import { features } from '#features.server.ts';
 import { startPlaces, type Places } from '../../../../services/stand-ins/places.ts';
 import { _areaPick } from '#packs/homes/shared/area-pick.ts';
+import { documentFiling } from '#book/documents/server/door.ts';
 import { homeAreas } from '#packs/homes/server/door.ts';
 import * as routes from '../shared/area-page.ts';
 import { _areaGather } from './facts.ts';
@@ -110,9 +111,13 @@ test('free pictures of the place are offered, and those that are picked are file
   expect(found).toMatchObject({
     photos: [{ credit: 'Vi Oak', license: 'CC BY-SA 4.0', have: false, thumb: expect.stringContaining('/400px-') }, {}],
   });
+  const own = { entityType: 'area', entityId: 'up', filename: 'my-street.png', mimeType: 'image/png' };
+  const mine = await app.use(documentFiling).file(own, Buffer.from('a picture of my own'));
   const added = await app.api(routes.addAreaPhotos, { id: 'up', picks: ['File:Pier.jpg', 'File:Unknown.jpg'] });
   expect(added).toMatchObject({ added: [{ filename: expect.stringMatching(/^Pier.*\.jpg$/), credit: 'Vi Oak' }] });
-  const [photo] = app.store.get('area', 'up')!.photoOrder ?? [];
+  // The cover stays the one that was there.
+  const [cover, photo] = app.store.get('area', 'up')!.photoOrder ?? [];
+  expect(cover).toBe(mine.id);
   expect(app.store.get('document', photo!)).toMatchObject({
     entityId: 'up',
     photoFrom: 'wikimedia',

@@ -9,6 +9,7 @@ import { documentFiling } from '#book/documents/server/door.ts';
 import { text } from '#book/records/shared/first-text.ts';
 import { mailReading } from '#mail/mailbox/server/door.ts';
 import type { Area } from '#packs/homes/shared/home-records.ts';
+import { _phOrdered, _phOrderOf, isPhoto } from '#packs/homes/shared/photos.ts';
 import type { AddedPhoto, OfferedPhoto, PoolPhoto } from '../shared/area-page.ts';
 import { _areaFactsKey, _areaLocate, _areaWiki } from './facts.ts';
 import { _liJson, AREA_WIKI_UA, asGuest } from './public-service.ts';
@@ -176,7 +177,12 @@ export async function _areaPhotoAdd(app: App, area: Area, picks: readonly string
       app.log(`[area] photo not fetched: ${reasonOf(error)}`);
     }
   }
-  const now = added.length ? app.store.get('area', area.id) : null;
-  if (now) await app.store.patch('area', area.id, { photoOrder: [...(now.photoOrder ?? []), ...added.map(({ id }) => id)] });
+  if (!added.length) return added;
+  // Photos that nobody put in order stay before them, too, and so does the cover.
+  const filed = (await app.store.find('document', { entityId: area.id })).filter(isPhoto);
+  const now = app.store.get('area', area.id);
+  const ids = added.map(({ id }) => id);
+  const before = [..._phOrderOf(now), ..._phOrdered(now, filed).map(({ id }) => id)].filter((id) => !ids.includes(id));
+  if (now) await app.store.patch('area', area.id, { photoOrder: [...new Set(before), ...ids] });
   return added;
 }
