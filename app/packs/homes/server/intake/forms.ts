@@ -14,7 +14,7 @@ import type { Act } from '#zones/hub/shared/acts.ts';
 import { _roomUrl } from '#zones/hub/shared/addresses.ts';
 import type { ZonePayload } from '#zones/hub/shared/payload.ts';
 import type { BuyerNeed, Property } from '../../shared/home-records.ts';
-import { partsOf } from '../../shared/address-key.ts';
+import { homeKey, partsOf } from '../../shared/address-key.ts';
 import { normalize } from '../../shared/find/buyer-text.ts';
 import { _ifMoney, homePrice } from '../../shared/home-price.ts';
 import { _ifSpec, type IntakeForm, type IntakeKind } from '../../shared/intake.ts';
@@ -96,11 +96,24 @@ async function fileSearch(app: App, contact: Contact, wishes: { [field: string]:
 /** The rest of a seller's answers is for the talk about the sale, and stands in the note. */
 const ofHome = new Set(['address', 'city', 'propertyType', 'beds', 'baths', 'sqft', 'yearBuilt', 'hoaFee']);
 
+/** Which of a seller's homes they tell of: people write an address their own way, but know its number. */
+function homeMeant(owned: readonly Property[], address: string): Property | undefined {
+  const numberOf = (street: string): string => /\d+/.exec(street)?.[0] ?? '';
+  const { street } = partsOf(address);
+  if (!numberOf(street)) return owned.length === 1 ? owned[0] : undefined;
+  const streetOf = (home: Property): string => firstText(home, 'address', 'name');
+  return (
+    owned.find((home) => homeKey(streetOf(home)) === homeKey(street)) ??
+    owned.find((home) => [numberOf(street), ''].includes(numberOf(streetOf(home))))
+  );
+}
+
 async function fileHome(app: App, contact: Contact, wishes: { [field: string]: string | number }): Promise<void> {
   const facts = Object.fromEntries(Object.entries(wishes).filter(([field]) => ofHome.has(field)));
-  const [own] = await app.store.find('property', { ownerRef: `contact:${contact.id}` });
-  if (own) return void (await app.store.patch('property', own.id, filling(own, facts) as Partial<Property>));
-  if (text(facts['address'])) await sellersHome(app, contact, facts);
+  const address = text(facts['address']);
+  const own = homeMeant(await app.store.find('property', { ownerRef: `contact:${contact.id}` }), address);
+  if (own) await app.store.patch('property', own.id, filling(own, facts) as Partial<Property>);
+  else if (address) await sellersHome(app, contact, facts);
 }
 
 /** The home at a seller's address: the one on file there, with what it lacked, else a new one. */

@@ -1,10 +1,11 @@
 import { expect, test } from 'vitest';
 import { startTestApp } from '#core/server/testing.ts';
 import { features } from '#features.server.ts';
+import type { Act } from '#zones/hub/shared/acts.ts';
 import { startWorld } from '../../../../../services/cloud/testing.ts';
 import { _ifMoney } from '../../shared/home-price.ts';
 import { _ifSpec, addPerson, intakeEmail } from '../../shared/intake.ts';
-import { _ifPull, _ifSweep } from './forms.ts';
+import { _ifApply, _ifPull, _ifSweep } from './forms.ts';
 
 test('money is read as people write it', () => {
   const prices = ['550', '1.2', '$1,250,000', '750k', '2 million', '15', '25000', 'no idea'];
@@ -39,6 +40,30 @@ test('a seller’s home is the one in their town, and a home that is offered alr
   const own = homes.find(({ id }) => id !== 'far')!;
   expect(await app.store.find('on_market', {})).toMatchObject([{ propertyRef: `property:${own.id}`, sellerRef: 'contact:dana' }]);
   expect(app.store.get('contact', 'dana')).toMatchObject({ phone: '(503) 555-0142' });
+  await app.close();
+});
+
+test('what a seller says of another home is not written onto the one that they have on file', async () => {
+  const app = await startTestApp(features);
+  await app.store.put('contact', { id: 'dana', firstName: 'Dana' });
+  const known = { address: '12 Main Street', city: 'Cedar', owner: 'Dana', ownerRef: 'contact:dana' };
+  await app.store.put('property', { id: 'main', name: '12 Main Street', ...known });
+  const answer = (address: string, beds: string) =>
+    _ifApply(app, { id: 'form', kind: 'seller', contactId: 'dana' }, {
+      kind: 'form',
+      at: '2030-01-02T10:00:00.000Z',
+      fields: { 'What is its address?': address, 'Which town?': 'Cedar', 'How many bedrooms?': beds },
+    } as Act);
+  await answer('88 Orchard Way', '5');
+  const homes = () => app.store.getAll('property').map(({ address, beds }) => [address, beds]);
+  expect(homes()).toEqual([
+    ['12 Main Street', undefined],
+    ['88 Orchard Way', 5],
+  ]);
+  // The same home, in fewer words.
+  await answer('12 Main', '3');
+  expect(homes()[0]).toEqual(['12 Main Street', 3]);
+  expect(homes()).toHaveLength(2);
   await app.close();
 });
 
