@@ -5,6 +5,7 @@ import { drawInto } from '#core/page/form-lines.ts';
 import { on } from '#core/page/handlers.ts';
 import { html } from '#core/page/html.ts';
 import { showConfirm } from '#core/page/questions.ts';
+import { firstNameOf } from '#book/contacts/shared/person-name.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
 import type { AnyRecord } from '#core/shared/records.ts';
 import {
@@ -114,7 +115,7 @@ const escaped = (text: string): string => html`${text}`.text;
 export async function _szEmail(key: string): Promise<void> {
   const record = on._entityDetailState?.record ?? {};
   const home = firstText(record, 'property').replace(/ — Listing$/, '') || 'your home';
-  const [first] = firstText(record, 'seller').trim().split(/\s+/);
+  const first = firstNameOf(firstText(record, 'seller'));
   const url = _szState[key]?.room?.url ?? '';
   const paragraphs = [
     `Hi${first ? ` ${escaped(first)}` : ''},`,

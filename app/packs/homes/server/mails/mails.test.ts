@@ -20,6 +20,7 @@ test('the mail is written from the user’s template, and nothing in it is taken
   expect(block).toContain('&lt;b&gt;1 Elm&lt;/b&gt; &#123;&#123;notes}}');
   expect(block).toContain('<b>$450,000</b> · 3 bd · 2 ba · 1,850 sq ft');
   expect(block).not.toContain('See it in');
+  expect(_mqBlock({ beds: '0', baths: 0, propertyType: 'Land' })).not.toMatch(/0 b[da]/);
   const context = { first: '<i>Ana</i>', count: 2, blocks: [block, block], zoneUrl: 'https://z.example/r/1' };
   const mail = _mqCompose(
     { subject: '{{count}} {{HOMEWORD}}{{nothing}}', body: 'Hi {{FIRSTNAME}},\nhello\n\n{{ Homes }}\n\n{{zone}}' },
@@ -112,6 +113,12 @@ test('a mail that waits loses the home that was sold, and tells the new price of
   expect(await app.api(queueMatches, { listingIds: [other.id], minFit: 'low' })).toMatchObject({
     queued: [],
     skipped: [{ name: 'Ana Whitfield', why: 'Their search is set to “Paused”.' }],
+  });
+  // Of two searches, the one that goes on counts.
+  await app.store.put('buyer_need', { ...need!, id: 'second', searchStatus: 'Active' });
+  expect(await app.api(queueMatches, { listingIds: [other.id], minFit: 'low' })).toMatchObject({
+    already: [{ name: 'Ana Whitfield' }],
+    skipped: [],
   });
 
   await app.store.patch('contact', idOf('Priya'), { status: 'undeliverable' });

@@ -63,9 +63,10 @@ const webAddress = (url = ''): string => (/^https?:\/\//i.test(url) ? url : '');
 export const zoneLine = (url = ''): string => webAddress(url) && lineTo(url);
 
 export function _mqBlock({ address, town, price, beds, baths, sqft, propertyType, why = [], url }: MailedHome): string {
+  // Land has none of either.
   const facts = [
-    beds && `${beds} bd`,
-    baths && `${baths} ba`,
+    Number(beds) !== 0 && beds && `${beds} bd`,
+    Number(baths) !== 0 && baths && `${baths} ba`,
     BN_NUM(sqft) && `${BN_NUM(sqft).toLocaleString('en-US')} sq ft`,
     propertyType,
   ];

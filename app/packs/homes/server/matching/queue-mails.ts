@@ -49,6 +49,7 @@ async function wantedBy(
 ): Promise<Map<string, Wanted>> {
   const { minFit = 'mid', anyFit = false } = asked;
   const wanted = new Map<string, Wanted>();
+  const resting = new Map<string, QueuedMatches['skipped'][number]>();
   for (const { need, contact } of await searchersFor(app, asked)) {
     const criteria = _bnCriteria(need);
     const fitting = homes.filter((home) => anyFit || isAtLeast(_bnScore(criteria, home.listing, home.property).fit, minFit));
@@ -56,9 +57,11 @@ async function wantedBy(
     const name = (contact && displayName('contact', contact)) || text(need.name) || 'A buyer';
     if (!contact) skipped.push({ name, why: 'This search belongs to no contact.' });
     else if (!text(contact.email)) skipped.push({ name, why: 'There is no email address on file.' });
-    else if (!anyFit && isResting(need)) skipped.push({ name, why: `Their search is set to “${need.searchStatus}”.` });
+    else if (!anyFit && isResting(need)) resting.set(contact.id, { name, why: `Their search is set to “${need.searchStatus}”.` });
     else wanted.set(contact.id, { contact, homes: [...new Set([...(wanted.get(contact.id)?.homes ?? []), ...fitting])] });
   }
+  // Who has another search is written to all the same.
+  for (const [id, left] of resting) if (!wanted.has(id)) skipped.push(left);
   return wanted;
 }
 
