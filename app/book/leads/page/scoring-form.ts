@@ -1,5 +1,5 @@
 /** The working copy of the numbers behind a lead's score, and how it is drawn. */
-import { call, value } from '#core/page/handlers.ts';
+import { call, element, value } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
 import { button, card, checkbox, type Choice, empty, field, iconButton, sectionHead, select } from '#core/page/kit.ts';
 import type { Inventory, ScoringKinds } from '../shared/lead-score.ts';
@@ -85,7 +85,7 @@ function addForm(): Html {
     zone: 'A Rudi Zadu signal',
     field: 'A field is filled in',
   });
-  return html`<div class="form">
+  return html`<div id="lsAdd"><div class="form">
       ${select({ label: 'Kind', over: true, choices: kinds.map(([key, label]) => ({ value: key, label })), change: call('_lsAddKindChange', value), more: { id: 'lsAddKind' } })}
       ${signalPicker('room')}
       ${field({ label: 'Call it', over: true, more: { id: 'lsAddLabel', maxlength: 80 } })}
@@ -93,7 +93,7 @@ function addForm(): Html {
     </div>
     <div class="row">${checkbox({ label: 'Scores each time', more: { id: 'lsAddRepeat' } })}<span class="grow"></span>
       ${button({ label: 'Cancel', small: true, press: call('_lsAdding', false) })}${button({ label: 'Add', small: true, kind: 'line', press: call('_lsAddDo') })}
-    </div>`;
+    </div></div>`;
 }
 
 export function scoringHtml(scoring: LeadScoring): Html {
@@ -106,8 +106,8 @@ export function scoringHtml(scoring: LeadScoring): Html {
     title: 'Lead scoring',
     actions: [
       html`<span id="lsDirty" class="muted" ${!_lsState.dirty && 'hidden'}>Unsaved changes</span>`,
-      button({ label: 'Reset', small: true, disabled: !_lsState.configured, press: call('_lsReset') }),
-      button({ label: 'Save', small: true, kind: 'line', press: call('_lsSave') }),
+      button({ label: 'Reset', small: true, press: call('_lsReset') }),
+      button({ label: 'Save', small: true, kind: 'line', press: call('_lsSave', element) }),
     ],
     body: html`<div class="ls-columns">
       <div><p class="hint">${_lsOriginLine()}</p>${numbers}${sectionHead({ title: 'What would move' })}<div id="lsPreview" aria-live="polite"></div></div>

@@ -6,7 +6,7 @@ import { _leadScoreDefaults } from '../shared/lead-scoring.ts';
 
 openFrame();
 const scoring = _leadScoreDefaults();
-const { answers } = serve({
+const { answers, asked } = serve({
   '/api/lead-scoring': { ok: true, scoring, kinds: { room: {}, meetingTypes: ['Site Demo'] }, configured: false },
   '/api/lead-scoring/signals': { ok: true, inventory: { activityTypes: [{ key: 'Site Demo', label: 'Site demo', count: 2 }] } },
   '/api/lead-scoring/preview': { ok: true, total: 1, moved: 0, rows: [] },
@@ -32,6 +32,24 @@ test('an action is added once by its id, with a warning where it counts twice, a
     scoring: { weights: { source: 0 }, actions: [{ id: 'activity_site_demo', points: 20 }] },
   });
   expect(document.getElementById('toasts')?.textContent).toContain('Could not save: No.');
+});
+
+test('a save sends what was changed, and keeps what is changed or begun while it runs', async () => {
+  const saved = Promise.withResolvers<object>();
+  answers['/api/lead-scoring'] = { ok: true, scoring, kinds: { room: {}, meetingTypes: [] }, configured: true };
+  await on._lsLoad();
+  on._lsSet('weights.source', '50');
+  on._lsAdding(true);
+  Object.assign(document.getElementById('lsAddLabel')!, { value: 'Came by' });
+  answers['/api/lead-scoring'] = saved.promise;
+  const saving = on._lsSave();
+  on._lsSet('bands.A', '90');
+  const weights = { ...scoring.weights, source: 50 };
+  saved.resolve({ ok: true, scoring: { ...scoring, sourceDefault: 30, weights } });
+  await saving;
+  expect(asked.findLast(({ path, body }) => path === '/api/lead-scoring' && body)?.body).toEqual({ scoring: { weights }, origin: 'user' });
+  expect(on._lsState).toMatchObject({ dirty: true, scoring: { weights, sourceDefault: 30, bands: { A: 90 } } });
+  expect((document.getElementById('lsAddLabel') as HTMLInputElement).value).toBe('Came by');
 });
 
 test('a lead who was converted leads to their contact, and is not converted again', () => {

@@ -1,20 +1,27 @@
 /** Edits mark the working copy and are previewed; only Save writes them. */
 import { ask } from '#core/page/ask.ts';
+import { atWork } from '#core/page/at-work.ts';
+import { changedSince } from '#core/page/changed-fields.ts';
 import { html, type Html } from '#core/page/html.ts';
 import { icon } from '#core/page/kit.ts';
 import { showToast } from '#core/page/toast.ts';
 import { counted } from '#core/shared/counted.ts';
 import { leadScoring, leadSignals, previewScoring, saveScoring, type Move } from '../shared/lead-score.ts';
-import { _leadActionClean } from '../shared/lead-scoring.ts';
+import { _leadActionClean, type LeadScoring } from '../shared/lead-scoring.ts';
 import { _lsState, countsAsMeeting, scoringHtml, signalPicker } from './scoring-form.ts';
 
 const input = (id: string): HTMLInputElement | null => document.getElementById(id) as HTMLInputElement | null;
 let previewTimer: ReturnType<typeof setTimeout> | undefined;
 let lastPreview = 0;
+/** The numbers as they are stored, as far as this window knows. Another one, or the assistant, may have changed some since. */
+let stored: LeadScoring | undefined;
 
+/** An action that is being added stays as it was typed. */
 function _lsRender(): void {
   const place = document.getElementById('leadScoring');
+  const begun = document.getElementById('lsAdd');
   if (place && _lsState.scoring) place.innerHTML = scoringHtml(_lsState.scoring).text;
+  if (begun) document.getElementById('lsAdd')?.replaceWith(begun);
 }
 
 function changed(): void {
@@ -39,6 +46,7 @@ export async function _lsLoad(): Promise<void> {
   const [answer, signals] = await Promise.all([ask(leadScoring, {}), ask(leadSignals, {})]);
   if (!answer.ok) return;
   const { scoring, defaults, kinds, configured } = answer;
+  stored = structuredClone(scoring);
   Object.assign(_lsState, { scoring, defaults, kinds, configured, dirty: false, inv: signals.ok ? signals.inventory : undefined });
   _lsRender();
   await _lsPreviewNow();
@@ -122,10 +130,17 @@ export async function _lsPreviewNow(): Promise<void> {
     place.innerHTML = (answer.ok ? effectHtml(answer) : html`<p class="muted">Could not work out the effect just now.</p>`).text;
 }
 
-export async function _lsSave(): Promise<void> {
-  const answer = await ask(saveScoring, { scoring: _lsState.scoring, origin: 'user' });
+/** Scoring all leads anew takes a while on a large book: what is changed meanwhile stays, and is still to be saved. */
+export async function _lsSave(pressed?: HTMLButtonElement): Promise<void> {
+  const sent = structuredClone(_lsState.scoring);
+  if (!sent) return;
+  const done = atWork(pressed, 'Saving…');
+  const answer = await ask(saveScoring, { scoring: changedSince(stored, sent), origin: 'user' });
+  done();
   if (!answer.ok) return void showToast({ kind: 'error', title: `Could not save: ${answer.error || 'Failed'}` });
-  Object.assign(_lsState, { scoring: answer.scoring, configured: true, dirty: false });
+  const since = changedSince(sent, _lsState.scoring ?? sent);
+  stored = structuredClone(answer.scoring);
+  Object.assign(_lsState, { scoring: { ...answer.scoring, ...since }, configured: true, dirty: Object.keys(since).length > 0 });
   showToast({ kind: 'success', title: 'Lead scoring saved' });
   _lsRender();
   await _lsPreviewNow();

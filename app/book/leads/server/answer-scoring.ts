@@ -6,6 +6,7 @@ import { refuse } from '#core/server/reply.ts';
 import { capital } from '#core/shared/capital.ts';
 import { columns } from '#book/records/server/door.ts';
 import { labelOf } from '#book/records/shared/columns.ts';
+import { text } from '#book/records/shared/first-text.ts';
 import { displayName } from '#book/records/shared/record-name.ts';
 import { heldActivity } from '#outreach/engagement/shared/contact-comm.ts';
 import { leadScoring, leadSignals, previewScoring, saveScoring, type Inventory, type Move, type Signal } from '../shared/lead-score.ts';
@@ -59,9 +60,15 @@ async function inventoryOf(app: App): Promise<Inventory> {
   };
 }
 
-function unsafePattern({ sources }: { sources?: unknown }): string | undefined {
-  const patterns = (Array.isArray(sources) ? sources : []).map((row) => String(row?.match ?? '').trim());
-  return patterns.find((match) => match && !_leadReOk(match));
+/** What is wrong with a source that would be left out, and its numbers with it. */
+function faultOf({ sources }: { sources?: unknown }): string | undefined {
+  const rows = (Array.isArray(sources) ? sources : []).map((row) => ({ label: text(row?.label), match: text(row?.match) }));
+  const [wrong] = rows.filter(({ label, match }) => (match ? !_leadReOk(match) : label));
+  if (!wrong) return undefined;
+  const { label, match } = wrong;
+  return match
+    ? `The source pattern “${match}” can’t be used. Write plain words, with | between them.`
+    : `Say what a lead’s source holds to count as “${label}”.`;
 }
 
 const numbers = z.record(z.string(), z.unknown());
@@ -91,9 +98,11 @@ export const answerScoring: Answered[] = [
     { scoring: numbers.optional(), origin: z.string().optional(), reset: z.boolean().optional() },
     async ({ scoring, origin, reset }, app) => {
       if (!reset && !scoring) return refuse(400, 'No numbers were sent.');
-      const unsafe = scoring && unsafePattern(scoring);
-      if (unsafe) return refuse(400, `The source pattern “${unsafe}” can’t be used. Write plain words, with | between them.`);
-      const config = await app.saveConfig({ leadScoring: reset ? undefined : _leadScoreCfg({ leadScoring: { ...scoring, origin } }) });
+      const fault = scoring && faultOf(scoring);
+      if (fault) return refuse(400, fault);
+      // A window sends what was changed in it.
+      const wanted = { ..._leadScoreCfg(app.loadConfig()), ...scoring, origin };
+      const config = await app.saveConfig({ leadScoring: reset ? undefined : _leadScoreCfg({ leadScoring: wanted }) });
       await storeScores(app);
       return { ok: true, scoring: _leadScoreCfg(config) };
     },

@@ -36,6 +36,13 @@ test('a lead scores by what it did; new numbers are previewed, clamped, stored o
   expect(await app.api(saveScoring, { scoring: { sources: [{ match: '(a+)+' }] } })).toMatchObject({ ok: false });
   const saved = await app.api(saveScoring, { scoring: { actions: [{ ...webinar, points: 500 }] }, origin: 'user' });
   expect([saved, app.store.get('lead', 'bo')]).toMatchObject([{ scoring: { actions: [{ points: 100 }] } }, { leadScore: 100 }]);
+  const nameless = { label: 'Trade fair', match: '', score: 70 };
+  expect(await app.api(saveScoring, { scoring: { sources: [nameless] } })).toMatchObject({
+    error: expect.stringContaining('“Trade fair”'),
+  });
+  // Another window still shows the actions as they were before.
+  const later = await app.api(saveScoring, { scoring: { sourceDefault: 30 }, origin: 'user' });
+  expect(later).toMatchObject({ scoring: { sourceDefault: 30, actions: [{ points: 100 }] } });
   await app.api(saveScoring, { reset: true });
   expect([await app.api(leadScoring, {}), app.store.get('lead', 'bo')]).toMatchObject([{ configured: false }, { leadScore: 25 }]);
 });
