@@ -107,6 +107,7 @@ export async function _engOpen(place: HTMLElement): Promise<void> {
 }
 
 let loads = 0;
+const mostApprovals = 100;
 
 /** Reads and draws all but the builder, in which the user may be typing. */
 export async function _engLoad(): Promise<void> {
@@ -118,11 +119,10 @@ export async function _engLoad(): Promise<void> {
   if (answer.ok) keepData(answer);
   const { pending = [], builtIn = [], runs = [] } = _autoData ?? {};
   drawRules();
-  const waiting = { title: 'Waiting for your approval', count: pending.length, more: { id: 'autoWaitBox' } };
-  fill(
-    'autoWaiting',
-    html`${pending.length > 0 && card({ ...waiting, body: html`<div>${_autoApprovalList(pending).slice(0, 100)}</div>` })}`,
-  );
+  const [waiting, rows] = [{ title: 'Waiting for your approval', count: pending.length }, _autoApprovalList(pending)];
+  const isCut = rows.length > mostApprovals && empty({ text: `These are the first ${mostApprovals}. The others follow as you answer.` });
+  const body = html`<div>${rows.slice(0, mostApprovals)}${isCut}</div>`;
+  fill('autoWaiting', html`${pending.length > 0 && card({ ...waiting, more: { id: 'autoWaitBox' }, body })}`);
   fill('autoBuiltIn', html`${builtIn.map(behaviourRow)}`);
   const unread = ({ error }: Refused): Html => empty({ text: error, action: tryAgain(call('_engLoad')), alert: true });
   const none = answer.ok ? empty({ text: 'No rule has run yet.' }) : unread(answer);

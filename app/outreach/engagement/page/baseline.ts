@@ -63,16 +63,20 @@ async function open(context: ReturnType<Handlers['_zvsWizCtx']>): Promise<void> 
   const data = await ask(readBaselines, {});
   if (current() !== state) return;
   if (data.ok) {
-    const { preset = '', main, products = {}, overall } = data.baselines;
+    const { preset = '', main = '', products = {}, overall } = data.baselines;
+    const isOnFile = (product: string): boolean => data.products.some(({ id }) => id === product);
     Object.assign(state, {
       data,
       had: Object.keys(products).length > 0,
       overall: { ...overall?.new },
-      main: main || (data.products[0]?.id ?? ''),
+      main: isOnFile(main) ? main : (data.products[0]?.id ?? ''),
     });
     if (Object.hasOwn(data.presets, preset)) state.preset = preset;
     for (const { id, name } of data.products) {
-      const { new: nw, existing: ex, with: wth = '' } = products[id] ?? {};
+      const saved = products[id] ?? {};
+      // The numbers of a product that is gone are its own now.
+      const isLeft = saved.with && !isOnFile(saved.with);
+      const { new: nw, existing: ex, with: wth = '' } = isLeft ? { ...products[saved.with!], with: '' } : saved;
       state.rows[id] = { name, nw: { ...presetOf(state), ...nw }, ex: ex ? { ...presetOf(state), ...ex } : null, wth };
     }
   } else state.error = on._zvsWizKit.err(data, 'Your baseline could not be read.');

@@ -61,6 +61,16 @@ test('the baseline walkthrough tests the numbers, saves a shared product as its 
   expect([text('.wiz-step.past'), text('#zvStartStage .li')]).toEqual([undefined, expect.stringContaining('Marsvik')]);
 });
 
+test('a product that shared the numbers of one that is gone has them as its own', async () => {
+  const numbers = { cycleDays: 40, meetings: 2, contacts: 2, replyDays: 1 };
+  const baselines = { main: 'gone', products: { gone: { new: numbers }, p1: { with: 'gone' } } };
+  answers['/api/account-engagement/baseline'] = { ok: true, baselines, presets: PRESETS, products: [{ id: 'p1', name: 'Logger' }] };
+  asked.length = 0;
+  await on._zvEngBaseline();
+  await on._zvEbSave();
+  expect(asked.find(({ body }) => body)?.body).toEqual({ preset: 'mid', main: 'p1', products: { p1: { new: numbers } } });
+});
+
 test('what is scheduled for a person reads as they will get it', () => {
   const record = { id: 'p1', firstName: 'Dana' };
   const scheduled = [{ date: '2026-06-04T08:00:00Z', kind: 'followup', subject: '{{firstName}}, one thing' }];

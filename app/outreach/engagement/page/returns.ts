@@ -7,13 +7,12 @@ import { button, empty, field, openDialog, sectionHead, tryAgain } from '#core/p
 import { takeOff } from '#core/page/take-off.ts';
 import { dismissToast, showToast } from '#core/page/toast.ts';
 import { capital } from '#core/shared/capital.ts';
+import { nearDay } from '#book/records/shared/near-day.ts';
 import { accountReturns, trackAccount, type ReturnRow, type Tracking } from '../shared/account-routes.ts';
 import { today } from '../shared/engagement-return.ts';
 
 const announced = 'zv_engage_back_sig';
 const toastId = 'zvEngageBack';
-
-const inWords = (day = ''): string => new Date(`${day}T12:00`).toLocaleDateString(undefined, { month: 'long', day: 'numeric' });
 
 export async function _zvEngageCheck(): Promise<void> {
   // Told once the user is back at work.
@@ -29,7 +28,7 @@ export async function _zvEngageCheck(): Promise<void> {
     ? { title: `${names.length} closed accounts are active again`, msg: 'Their deals are closed, so they are not being scored.' }
     : {
         title: `${first.name || 'A closed account'} is active again`,
-        msg: `${first.back?.what} since ${inWords(first.back?.since)}. It is not being scored.`,
+        msg: `${first.back?.what} since ${nearDay(first.back?.since)}. It is not being scored.`,
       };
   showToast({ id: toastId, kind: 'info', persistent: true, ...told, actionLabel: 'Review', onclickJs: call('_zvEngageReturns') });
 }
@@ -41,15 +40,15 @@ function choice(label: string, id: string, tracking: Tracking | 'picked', kind: 
 function returnHtml({ id, name, back, closed }: ReturnRow): Html {
   const day = field({ label: 'Another day', type: 'date', bare: true, value: back?.since, more: { min: closed?.day, max: today() } });
   return html`<div class="engagement-return">
-    <p><b>${name || 'A closed account'}</b> <span class="muted">${closed?.won ? 'won' : 'closed'} on ${inWords(closed?.day)}</span></p>
-    <p class="muted">${capital(back?.why ?? '')}: ${back?.what} since ${inWords(back?.since)}.</p>
+    <p><b>${name || 'A closed account'}</b> <span class="muted">${closed?.won ? 'won' : 'closed'} on ${nearDay(closed?.day)}</span></p>
+    <p class="muted">${capital(back?.why ?? '')}: ${back?.what} since ${nearDay(back?.since)}.</p>
     <div class="row">${choice('Track from their return', id, { from: back?.since })}${choice('From today', id, { from: '' })}${day}${choice('From that day', id, 'picked')}
       <span class="grow"></span>${choice('Put aside', id, { dismiss: true }, 'quiet')}</div>
   </div>`;
 }
 
 function trackedHtml({ id, name, score, tracking }: ReturnRow): Html {
-  return html`<div class="li"><span class="cut grow">${name} <span class="muted">since ${inWords(tracking?.from)}${score ? `, scores ${score}` : ''}</span></span>${choice('Stop tracking', id, { off: true }, 'quiet')}</div>`;
+  return html`<div class="li"><span class="cut grow">${name} <span class="muted">since ${nearDay(tracking?.from)}${score ? `, scores ${score}` : ''}</span></span>${choice('Stop tracking', id, { off: true }, 'quiet')}</div>`;
 }
 
 async function load(): Promise<void> {
@@ -80,6 +79,7 @@ export function _zvErAct(companyId: string, wanted: Tracking | 'picked', pressed
 
 async function act(companyId: string, wanted: Tracking | 'picked', pressed: HTMLButtonElement): Promise<void> {
   const tracking = wanted === 'picked' ? { from: pressed.closest('.row')?.querySelector('input')?.value } : wanted;
+  if (wanted === 'picked' && !tracking.from) return void showToast({ kind: 'error', title: 'Not changed', msg: 'Pick the day first.' });
   pressed.disabled = true;
   const answer = await ask(trackAccount, { companyId, ...tracking });
   pressed.disabled = false;

@@ -4,6 +4,7 @@ import { drawInto, say, typed } from '#core/page/form-lines.ts';
 import { call, element, on } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
 import { button, select } from '#core/page/kit.ts';
+import { showToast } from '#core/page/toast.ts';
 import { counted } from '#core/shared/counted.ts';
 import { enrollContacts, unenrollContact } from '../shared/enrolment.ts';
 import { paceWords } from '../shared/plan.ts';
@@ -15,7 +16,8 @@ const selected = (): string[] => on._getSelectionForType('contact').items.map((i
 function openBulk(name: string, title: string, content: Html, go: Html): boolean {
   const count = selected().length;
   const body = html`<p id="${name}Count">${counted(count, 'contact')} selected</p>${content}<p id="${name}Status" role="status"></p>`;
-  if (count) openForm({ id: `${name}Modal`, title, body, actions: [button({ label: 'Close', press: call('_dialogClose', element) }), go] });
+  if (!count) showToast({ kind: 'info', title: 'No contact is selected', msg: 'Tick people in the list of contacts first.' });
+  else openForm({ id: `${name}Modal`, title, body, actions: [button({ label: 'Close', press: call('_dialogClose', element) }), go] });
   return count > 0;
 }
 

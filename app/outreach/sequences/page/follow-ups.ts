@@ -66,7 +66,7 @@ export function renderFollowups(): void {
   for (const [at, id] of Object.values(counters).entries()) rewriteInto(id, html`${counts[at]}`);
   const cell = ({ date, count }: DueFollowUps['days'][number], at: number): Html =>
     html`<button type="button" onclick="${call('_followupsDay', at)}"><span>${weekday(date)} ${monthDay(date)}</span>
-      <b class="num ${count ? '' : 'muted'}">${count}</b><span class="muted sm">${count === 1 ? 'follow-up' : 'follow-ups'}</span></button>`;
+      <b class="num ${count ? '' : 'muted'}">${count}</b><span class="muted sm">${count === 1 ? 'followup' : 'followups'}</span></button>`;
   rewriteInto('followupWeek', html`${days.map(cell)}`);
   _followupsDay(overdue.length ? -1 : 0);
 }

@@ -98,6 +98,16 @@ test('follow-ups open on the overdue, and Run waits for a tick', async () => {
   expect(control('followupRunBtn').disabled).toBe(false);
   for (let presses = 0; presses < 9; presses += 1) control('followupNextBtn').click();
   expect(control('followupDayLabel').textContent).toBe('Sun 1/10 (0)');
+  expect(control('followupWeek').textContent).toMatch(/0\s*followups/);
+});
+
+test('with nobody selected no dialog opens, and the page says why', async () => {
+  Object.assign(window, { _getSelectionForType: () => ({ ids: [], items: [] }) });
+  await on.openBulkEnrollModal();
+  expect([document.querySelector('dialog'), control('toasts').textContent]).toEqual([
+    null,
+    expect.stringContaining('No contact is selected'),
+  ]);
 });
 
 test('the consent chip changes only once the server has', async () => {

@@ -5,6 +5,7 @@ import { rewriteInto, show, typed } from '#core/page/form-lines.ts';
 import { call, on } from '#core/page/handlers.ts';
 import { html } from '#core/page/html.ts';
 import { button, field, pageHead, select } from '#core/page/kit.ts';
+import { counted } from '#core/shared/counted.ts';
 import { typedSearch } from '#core/page/typing-pause.ts';
 import { sub } from '#mail/templates/shared/merge-variables.ts';
 import { followupTemplates, renderPreview, type Followup } from '#mail/templates/shared/template.ts';
@@ -74,7 +75,9 @@ export async function loadTestFollowups(): Promise<void> {
   const named = companies
     .map(({ id, name, url }) => ({ value: id, label: name || url || id }))
     .toSorted((a, b) => a.label.localeCompare(b.label));
-  rewriteInto('testCompany', options([noCompany, ...named], typed('testCompany')));
+  const isCut = companies.length === mostCompanies;
+  const rest = isCut && html`<option disabled>— these are the first ${counted(mostCompanies, 'company', 'companies')} —</option>`;
+  rewriteInto('testCompany', html`${options([noCompany, ...named], typed('testCompany'))}${rest}`);
   updateTest();
 }
 

@@ -59,25 +59,32 @@ export function _zvTextBack(): void {
   on._zvDockRenderMessages();
 }
 
+function whyNot(id: string): string {
+  const { d } = _smsSt(id);
+  if (open?.id !== id) return 'The conversation was closed before the text could go.';
+  if (d?.reason === 'unavailable') return 'The texts could not be read just now. Try it again in a moment.';
+  return 'There is no number to text for this contact. Open the contact to add one.';
+}
+
 async function sendFromChatBox(id: string): Promise<void> {
-  const card = root()?.querySelector('.sms-wrap');
-  if (card) _smsClaim(id, card);
-  const [box, own] = [chatBox(), boxOf(id)];
+  const box = chatBox();
   const text = box?.value.trim();
   if (!box || !text) return;
-  if (!own)
-    return void showToast({
-      kind: 'error',
-      title: 'Not sent',
-      msg: 'There is no number to text for this contact. Open the contact to add one.',
-    });
-  [own.value, box.value, box.style.height] = [text, '', ''];
+  [box.value, box.style.height] = ['', ''];
   box.focus();
-  if (await _smsSend(id)) return;
-  // The card's own box is out of sight here.
+  // Whether there is a number to text is known once their texts were read.
+  if (!_smsSt(id).d?.ok) await _smsLoad(id);
+  const card = open?.id === id && root()?.querySelector('.sms-wrap');
+  if (card) _smsClaim(id, card);
+  const own = card && boxOf(id);
+  if (own) {
+    own.value = text;
+    if (await _smsSend(id)) return;
+    // The card's own box is out of sight here.
+    _smsSt(id).typed = '';
+    Object.assign(boxOf(id) ?? {}, { value: '' });
+  } else showToast({ kind: 'error', title: 'Not sent', msg: whyNot(id) });
   on._dashGiveBack(receiverOf(id), text);
-  _smsSt(id).typed = '';
-  Object.assign(boxOf(id) ?? {}, { value: '' });
 }
 
 function recentRow({ contactId, name, at, fromMe, text }: RecentText): Html {

@@ -3,6 +3,7 @@ import { ask, askWith, noServer } from '#core/page/ask.ts';
 import { dataAddress } from '#core/page/data-address.ts';
 import { call, element, on } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
+import { bringsWords } from '#core/page/pasted-words.ts';
 import { _zvShrinkImage } from '#core/page/shrink-image.ts';
 import { showToast } from '#core/page/toast.ts';
 import { phrase } from '#core/shared/phrase.ts';
@@ -88,7 +89,7 @@ export async function _smsMacPick(contactId: string, picked: Iterable<File> | HT
 export function takePastedFiles(paste: ClipboardEvent): void {
   const contactId = paste.target instanceof Element && /^smsBox_(.+)/.exec(paste.target.id)?.[1];
   const files = [...(paste.clipboardData?.files ?? [])];
-  if (!contactId || !files.length) return;
+  if (!contactId || !files.length || bringsWords(paste)) return;
   paste.preventDefault();
   void _smsMacPick(contactId, files);
 }

@@ -81,6 +81,32 @@ test('in the dock the chat box texts the open conversation, which outlasts a red
   box('dashInput').value = 'Not this';
   await on._dashSend();
   expect(box('dashInput').value).toBe('Not this');
+
+  // Their texts are still being read when Enter is pressed.
+  answers['/api/sms/send'] = { ok: true, at: now };
+  const read = Promise.withResolvers<object>();
+  answers['/api/sms/thread'] = read.promise;
+  on._zvTextBack();
+  void on._zvTextPop('ruth', 'Ruth');
+  box('dashInput').value = 'Coming';
+  const sending = on._dashSend();
+  read.resolve(thread);
+  await sending;
+  expect(sent().at(-1)).toEqual({ contactId: 'ruth', phone: '5035550148', text: 'Coming' });
   on._zvDockShow('support');
   await expect.poll(() => box('dashInput').placeholder).not.toContain('Text');
+});
+
+test('cells that are copied from a sheet are pasted as words, and a picture alone is sent', async () => {
+  answers['/api/documents/stream'] = { ok: false, error: 'No.' };
+  document.body.insertAdjacentHTML('beforeend', cardBody('dana').text);
+  await on._smsLoad('dana');
+  const takes = (html: string): boolean => {
+    const clipboardData = new DataTransfer();
+    clipboardData.items.add(new File(['x'], 'image.gif', { type: 'image/gif' }));
+    clipboardData.setData('text/html', html);
+    return !box('smsBox_dana').dispatchEvent(new ClipboardEvent('paste', { clipboardData, bubbles: true, cancelable: true }));
+  };
+  expect(['<table><tr><td>12 Pier St</td></tr></table>', '<img src="x.gif">'].map(takes)).toEqual([false, true]);
+  for (const card of document.querySelectorAll('.sms-wrap')) card.remove();
 });

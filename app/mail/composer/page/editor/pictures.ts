@@ -2,10 +2,11 @@
 import { dataAddress } from '#core/page/data-address.ts';
 import { on } from '#core/page/handlers.ts';
 import { html } from '#core/page/html.ts';
+import { bringsWords } from '#core/page/pasted-words.ts';
 import { showToast } from '#core/page/toast.ts';
 import { bring } from '../compose/arriving.ts';
 import { aimAt, insertAtCaret, insertMenu, targetEditor } from '../insert/caret.ts';
-import { byId, closePopover, composerBody, inert, select } from './dom.ts';
+import { byId, closePopover, composerBody, select } from './dom.ts';
 
 export const _IMG_INS_MAX_W = 1200;
 export const _IMG_INS_MAX_H = 1600;
@@ -97,17 +98,12 @@ export function _imgInsHtml(address: string, fileName = ''): void {
   insertAtCaret('insertHTML', html`<img src="${address}" alt="${words.trim().slice(0, 80) || 'image'}" style="${look}"><br>`.text);
 }
 
-/** Cells and paragraphs that are copied from an office program come with a picture of themselves. */
-function isWriting(given: ClipboardEvent | DragEvent): boolean {
-  return given instanceof ClipboardEvent && inert(given.clipboardData?.getData('text/html') ?? '').textContent.trim() !== '';
-}
-
 /** Takes the pictures that are pasted or dropped into the composer or a quick reply. */
 export function takePictures(given: ClipboardEvent | DragEvent): void {
   const editor = given.target instanceof Element ? given.target.closest<HTMLElement>(`#${composerBody}, .zvMsgvEd`) : null;
   const carried = given instanceof DragEvent ? given.dataTransfer : given.clipboardData;
   const pictures = [...(carried?.files ?? [])].filter(isPicture);
-  if (!editor || !pictures.length || isWriting(given)) return;
+  if (!editor || !pictures.length || (given instanceof ClipboardEvent && bringsWords(given))) return;
   given.preventDefault();
   given.stopPropagation();
   editor.closest('.takes-file')?.classList.remove('takes-file');

@@ -169,3 +169,26 @@ test('each reader is mailed their own link, and a mail to several holds the link
   on._ztNewMail('Z');
   expect(ticked()).toEqual(['Ana Whitfield', 'Ben Whitfield']);
 });
+
+test('a text to each that did not reach everyone goes, pressed again, only to those without it', async () => {
+  const numbers: Record<string, string> = { ana: '(503) 555-0148', ben: '(503) 555-0199' };
+  answers['/api/sms/group'] = { ok: true, canRead: true, group: null, rows: [] };
+  answers['/api/sms/thread'] = {};
+  vi.spyOn(on, '_smsLoad').mockImplementation(async (id) => {
+    Object.assign(on._smsSt(id), { d: { ok: true, name: '', phones: [{ key: id, display: numbers[id] }], phone: null, rows: [] } });
+  });
+  answers['/api/sms/send'] = ({ contactId }: { contactId: string }) =>
+    contactId === 'ben' ? { ok: false, error: 'Messages would not send it.' } : { ok: true, at: '' };
+  on._zvsZoneTab('text');
+  await vi.waitFor(() => expect(document.querySelector('#ztAllBox')).not.toBeNull());
+  on._ztWay('Z', 'each');
+  type(document.querySelector<HTMLTextAreaElement>('#ztAllBox')!, 'The keys are here');
+  const texted = async (): Promise<unknown[]> => {
+    asked.length = 0;
+    await on._ztTextAll(pressed());
+    return asked.filter(({ path }) => path === '/api/sms/send').map(({ body }) => Object(body).contactId);
+  };
+  expect(await texted()).toEqual(['ana', 'ben']);
+  answers['/api/sms/send'] = { ok: true, at: '' };
+  expect([await texted(), document.querySelector<HTMLTextAreaElement>('#ztAllBox')?.value]).toEqual([['ben'], '']);
+});

@@ -17,10 +17,12 @@ interface Texting {
   way: 'group' | 'each';
   typed: string;
   isSending: boolean;
+  /** The last text that went to each on their own, and the numbers that have it. */
+  sent: { text: string; numbers: Set<string> };
 }
 const textings = new Map<string, Texting>();
 function textingOf(zoneId: string): Texting {
-  const texting = textings.get(zoneId) ?? { way: 'group', typed: '', isSending: false };
+  const texting = textings.get(zoneId) ?? { way: 'group', typed: '', isSending: false, sent: { text: '', numbers: new Set() } };
   textings.set(zoneId, texting);
   return texting;
 }
@@ -125,19 +127,28 @@ async function textGroup(zone: StartZone, people: readonly Person[], text: strin
   return true;
 }
 
-async function textEach(people: readonly Person[], text: string): Promise<boolean> {
+/** Whoever has the text already, after a send that did not reach everyone, gets it no second time; nor do two with one number. */
+async function textEach({ id: zoneId }: StartZone, people: readonly Person[], text: string): Promise<boolean> {
+  const texting = textingOf(zoneId);
+  if (texting.sent.text !== text) texting.sent = { text, numbers: new Set() };
+  const { numbers } = texting.sent;
   const went: Person[] = [];
   let failure = '';
   for (const one of people) {
-    const answer = await ask(sendText, { contactId: one.id, phone: numberOf(one), text });
-    if (answer.ok) went.push(one);
-    else failure = answer.error || 'Messages would not send it';
+    const phone = numberOf(one);
+    if (numbers.has(phone)) continue;
+    const answer = await ask(sendText, { contactId: one.id, phone, text });
+    if (answer.ok) {
+      numbers.add(phone);
+      went.push(one);
+    } else failure = answer.error || 'Messages would not send it';
   }
-  if (!went.length) tell('error', 'Not sent', failure);
-  else if (failure) tell('warning', `Texted ${namesOf(went)}`, `Not to everyone: ${failure}`);
-  else tell('success', `Texted ${namesOf(went)}`, 'Each on their own.');
+  if (!failure) tell('success', `Texted ${namesOf(people)}`, 'Each on their own.');
+  else if (went.length) tell('warning', `Texted ${namesOf(went)}`, `Not to everyone: ${failure}`);
+  else tell('error', 'Not sent', failure);
   setTimeout(() => went.forEach(({ id }) => void on._smsLoad(id)), readAgainMs);
-  return went.length > 0 && !failure;
+  if (!failure) texting.sent = { text: '', numbers: new Set() };
+  return !failure;
 }
 
 export async function _ztTextAll(pressed: HTMLButtonElement): Promise<void> {
@@ -150,7 +161,7 @@ export async function _ztTextAll(pressed: HTMLButtonElement): Promise<void> {
   texting.isSending = true;
   Object.assign(pressed, { disabled: true, textContent: 'Sending…' });
   const people = reachable(zone);
-  const allWent = texting.way === 'group' ? await textGroup(zone, people, text) : await textEach(people, text);
+  const allWent = texting.way === 'group' ? await textGroup(zone, people, text) : await textEach(zone, people, text);
   texting.isSending = false;
   Object.assign(pressed, { disabled: false, textContent: label });
   if (allWent && texting.typed.trim() === text) texting.typed = '';
