@@ -111,6 +111,15 @@ test('the overview offers new names, and a profile gets its pages and files', as
   expect(await app.api(addCompetitor, { name: 'Vendor' })).toMatchObject({ error: '“Vendor” is not a company name.' });
 
   expect(await app.api(readCompetitorPage, { type, id: 'nord', url: 'nordlight.example' })).toMatchObject({ title: 'Nordlight' });
+  expect(await app.api(readCompetitorPage, { type, id: 'nord', url: 'nordlight.example' })).toMatchObject({ ok: true });
+  await app.store.put('company', { id: 'clinic', companyName: 'Clinic', space: 'life' });
+  await app.store.put('document', {
+    id: 'private',
+    filename: 'Nordlight.txt',
+    entityType: 'company',
+    entityId: 'clinic',
+    extractedText: 'Nordlight sensors for the ward.',
+  });
   await app.store.put('document', {
     id: 'd1',
     filename: 'Offer.txt',
@@ -120,7 +129,7 @@ test('the overview offers new names, and a profile gets its pages and files', as
   });
   await expect
     .poll(() => app.api(competitorSources, { type, id: 'nord' }))
-    .toMatchObject({ yourFiles: [{ id: 'd1', on: 'company harlow', inName: false }] });
+    .toMatchObject({ yourFiles: [{ id: 'd1', on: 'company harlow', ownerName: 'Harlow', inName: false }] });
   expect(await app.api(attachToCompetitor, { type, id: 'nord', docIds: ['d1', 'gone'] })).toMatchObject({ attached: 1 });
   expect(await app.api(competitorSources, { type, id: 'nord' })).toMatchObject({
     docs: [

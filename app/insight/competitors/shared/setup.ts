@@ -39,8 +39,8 @@ export const addCompetitor: Route<{ name: string; type?: string; website?: strin
 export interface Sources extends Done {
   competitor: CompetitorRow;
   docs: { id: string; filename: string; linked: boolean; read: boolean; from: string }[];
-  /** Other files of the user's that mention it. */
-  yourFiles: { id: string; filename: string; on: string; inName: boolean }[];
+  /** Other files of the user's that mention it, with the record that each stands on. */
+  yourFiles: { id: string; filename: string; on: string; ownerName: string; inName: boolean }[];
   notes: number;
   /** Pages of its website worth reading. */
   pages: { url: string; why: string }[];

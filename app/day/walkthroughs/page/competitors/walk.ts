@@ -63,8 +63,8 @@ function gatherStep(state: State): Html {
   const { src, pages, files, uploaded, web, busy, busyText, comp } = state;
   if (busy || !src) return html`<p class="muted" role="status">${busyText || 'Working…'}</p>`;
   const own = src.yourFiles.map(
-    ({ id, filename, on: where }) =>
-      html`<div class="wiz-line">${checkbox({ label: filename, checked: files.has(id), change: call('_zvsCwTick', 'files', id) })}<span class="muted cut">${where}</span></div>`,
+    ({ id, filename, ownerName }) =>
+      html`<div class="wiz-line">${checkbox({ label: filename, checked: files.has(id), change: call('_zvsCwTick', 'files', id) })}<span class="muted cut">${ownerName}</span></div>`,
   );
   const upload = attributes({ type: 'file', class: 'unseen', multiple: true, onchange: call('_zvsCwUpload', element) });
   return html`<section class="wiz-block">${kit.lbl('Their public pages')}${pages.map(pageLine)}

@@ -2,14 +2,15 @@
 import type { App } from '#core/server/app.ts';
 import { askSelf } from '#core/server/own-route.ts';
 import { eachInSteps } from '#core/server/pause.ts';
-import { newId, tableName, type TableName } from '#core/shared/records.ts';
+import { isTableName, newId, tableName, type TableName } from '#core/shared/records.ts';
 import { _aiMode } from '#ai/models/shared/routing.ts';
 import { chosenProvider, isManaged, keyOf, lacksAi } from '#ai/models/shared/vendors.ts';
 import { _oppCompetitionText } from '#book/deals/shared/competition.ts';
 import { customTypes } from '#book/records/server/door.ts';
 import { compose, documentFiling, fileName, normUrl, webReader } from '#book/documents/server/door.ts';
-import { nameOf, type Document } from '#book/documents/shared/document.ts';
+import { nameOf, saveText, type Document } from '#book/documents/shared/document.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
+import { displayName } from '#book/records/shared/record-name.ts';
 import { saveRecord } from '#book/records/shared/record-routes.ts';
 import { textSearch } from '#book/search/server/door.ts';
 import { wall } from '#mail/filing/server/door.ts';
@@ -154,15 +155,18 @@ async function filesNaming(app: App, name: string, own: ReadonlySet<string>): Pr
   const words = name.toLowerCase().match(/[\p{L}\p{N}]+/gu) ?? [];
   const hits = words.length ? await app.use(textSearch).idsHolding(words, ['document'], most.searched) : [];
   const isNamed = names(name);
+  const isErrand = await app.use(wall).errands();
   return app.store
     .findLeanIds('document', hits)
-    .filter(({ id, mimeType = '' }) => !own.has(id) && !/^(?:image|video|audio)\//.test(mimeType))
+    .filter((document) => !own.has(document.id) && !/^(?:image|video|audio)\//.test(document.mimeType ?? '') && !isErrand(document))
     .map((document) => ({ document, inName: isNamed(nameOf(document).replaceAll('_', ' ')) }))
     .filter(({ document, inName }) => inName || isNamed((document.extractedText ?? '').slice(0, most.text)))
     .slice(0, most.files)
     .map(({ document, inName }) => {
       const { id, entityType = '', entityId = '' } = document;
-      return { id, filename: nameOf(document), on: `${entityType} ${entityId}`.trim(), inName };
+      const owner = isTableName(entityType) && app.store.get(entityType, entityId);
+      const ownerName = owner ? displayName(entityType, owner) : '';
+      return { id, filename: nameOf(document), on: `${entityType} ${entityId}`.trim(), ownerName, inName };
     });
 }
 
@@ -208,8 +212,15 @@ export async function readPage(
   const readAt = new Date(app.now()).toISOString();
   const text = compose(page, [page], readAt);
   const web = { url: page.url, title: page.title, pages: [{ url: page.url }], mode: 'each' as const, stamp: '', readAt };
-  const document = { entityType: type, entityId: id, filename: fileName(page), mimeType: 'text/markdown' };
-  await app.use(documentFiling).file(document, Buffer.from(text), { web, source: 'web' });
+  // A page that is read again takes the place of what it said before.
+  const known = (await app.store.find('document', { entityType: type, entityId: id })).find((document) => document.web?.url === page.url);
+  if (known && (await app.use(documentFiling).pathOf(known.id))) {
+    await askSelf(app, saveText, { id: known.id, text });
+    await app.store.patch('document', known.id, { web });
+  } else {
+    const document = { entityType: type, entityId: id, filename: fileName(page), mimeType: 'text/markdown' };
+    await app.use(documentFiling).file(document, Buffer.from(text), { web, source: 'web' });
+  }
   return { title: page.title, url: page.url, chars: text.length };
 }
 
