@@ -72,6 +72,13 @@ test('beside a website of that country, a state’s letters are the country’s'
   expect((await mapOf(app)).states['DE']?.companies).toBe(1);
 });
 
+test('who lives in another country does not stand in the state of their company', async () => {
+  const app = await start();
+  await app.store.put(tableName('contact'), { id: 's', name: 'Jonas', companyId: 'a', location: 'Berlin, Germany' });
+  const { states, unplaced } = await mapOf(app);
+  expect([states['OR']?.cities['berlin'], unplaced['contacts']]).toEqual([undefined, 1]);
+});
+
 test('the map counts whom the list of companies counts, and follows a contract', async () => {
   const app = await start();
   const there = { companyCity: 'Reno', companyState: 'NV' };

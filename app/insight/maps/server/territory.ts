@@ -7,7 +7,7 @@ import { isUnderReview } from '#book/records/shared/under-review.ts';
 import { customers, wall } from '#mail/filing/server/door.ts';
 import { domOf } from '#core/shared/domain.ts';
 import { packs } from '#packs/registry/server/door.ts';
-import { _geoParseLoc, isAbroad } from '../shared/location.ts';
+import { _geoParseLoc, endsAbroad, isAbroad } from '../shared/location.ts';
 import { nextMoves } from '../shared/moves.ts';
 import {
   homesLayer,
@@ -101,7 +101,7 @@ function isCountry(state: string, row: Row): boolean {
 /** Where a record is by its own fields, else by its address. The map is of the USA: Germany's DE is no Delaware. */
 function placeOf(row: Row): Place {
   const place = placeByWords(row);
-  const isOther = isAbroad(first(row, 'companyCountry', 'country')) || isCountry(place.state, row);
+  const isOther = place.isAbroad || isAbroad(first(row, 'companyCountry', 'country')) || isCountry(place.state, row);
   return isOther ? { city: '', state: '', isAbroad: true } : place;
 }
 
@@ -111,8 +111,9 @@ function placeByWords(row: Row): Place {
     state: stateCode(first(row, 'companyState', 'personState', 'state')) ?? '',
   };
   if (own.state) return own;
-  const read = _geoParseLoc(first(row, 'companyAddress', 'address', 'location'));
-  return { city: own.city || (read?.city ?? ''), state: read?.state ?? '' };
+  const address = first(row, 'companyAddress', 'address', 'location');
+  const read = _geoParseLoc(address);
+  return { city: own.city || (read?.city ?? ''), state: read?.state ?? '', ...(endsAbroad(address) && { isAbroad: true }) };
 }
 
 /** Adds records to the map, each to its layer, its state and its city. With a focus the others are not even counted. */

@@ -24,6 +24,11 @@ const isOtherCountry = (words: string): boolean => otherCountries.has(words.toLo
 /** Whether a record's country, by its name or its code, is another than the USA. */
 export const isAbroad = (country: string): boolean => isOtherCountry(country) || /^(?!us|na)[a-z]{2}$/i.test(country);
 
+/** Whether an address ends with another country than the USA. */
+export function endsAbroad(address: string): boolean {
+  return isOtherCountry(address.slice(address.lastIndexOf(',') + 1).trim());
+}
+
 const ownCountry = /^(?:u\.?s\.?(?:a\.?)?|united states(?: of america)?)$/i;
 
 /** The city and state in an address or in what somebody typed; undefined when it names none. */
