@@ -14,7 +14,7 @@ export function _fmtTokens(count = 0): string {
 
 function userRow({ name, openaiKey, anthropicKey, googleKey }: UsageUser, index: number): Html {
   const keys = html`${openaiKey && pill('OpenAI', 'green')} ${anthropicKey && pill('Anthropic', 'amber')} ${googleKey && pill('Google')}`;
-  const remove = iconButton({ label: 'Remove', icon: 'close', small: true, press: call('_apiUsageRemoveUser', index) });
+  const remove = iconButton({ label: 'Remove', icon: 'close', small: true, press: call('_apiUsageRemoveUser', index, name) });
   const mark = html`<span class="face">${name.slice(0, 2).toUpperCase() || '?'}</span>`;
   return html`${row({ title: name, mark, detail: html`<span>${keys}</span>`, figure: html`<span id="usage-${name}"></span>`, actions: remove })}
     <p id="liveUsage_${index}" class="hint">${button({ label: 'Fetch usage', small: true, press: call('_fetchUserLiveUsage', index) })}</p>`;
@@ -64,8 +64,8 @@ export async function _apiUsageAddUser(): Promise<void> {
   if (name) await change(ask(addUsageUser, { ...given, name }));
 }
 
-export function _apiUsageRemoveUser(index: number): Promise<void> {
-  return change(ask(removeUsageUser, { index }));
+export function _apiUsageRemoveUser(index: number, name: string): Promise<void> {
+  return change(ask(removeUsageUser, { index, name }));
 }
 
 export function renderApiUsage({ lines }: { lines: string[] }): void {

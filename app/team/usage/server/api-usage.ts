@@ -85,8 +85,11 @@ export const apiUsageRoutes: Answered[] = [
     await app.saveConfig(({ usageUsers = [] }) => ({ usageUsers: [...usageUsers, user] }));
     return { ok: true };
   }),
-  answer(removeUsageUser, { index }, async ({ index }, app) => {
-    await app.saveConfig(({ usageUsers = [] }) => ({ usageUsers: usageUsers.toSpliced(index, 1) }));
+  answer(removeUsageUser, { index, name: z.string() }, async ({ index, name }, app) => {
+    await app.saveConfig(({ usageUsers = [] }) => {
+      const at = usageUsers[index]?.name === name ? index : usageUsers.findIndex((user) => user.name === name);
+      return at < 0 ? {} : { usageUsers: usageUsers.toSpliced(at, 1) };
+    });
     return { ok: true };
   }),
   answer(liveUsage, { index }, async ({ index }, app) => {

@@ -1,10 +1,11 @@
 import { expect, test } from 'vitest';
-import type { TestApp } from '#core/server/testing.ts';
+import { startTestApp, type TestApp } from '#core/server/testing.ts';
 import { tableName } from '#core/shared/records.ts';
 import { features } from '#features.server.ts';
 import { transport } from '#team/sharing/server/door.ts';
 import { startWorld } from '../../../../services/cloud/testing.ts';
 import { answerQuestion, publishZone, pullZone } from '#zones/hub/shared/zone.ts';
+import { addUsageUser, removeUsageUser, usageUsers } from '../shared/api-usage.ts';
 import { bumpStats, pushUsageNow, usageHeartbeat } from '../shared/heartbeat.ts';
 import { ownerReports, syncSignupLeads, trackUsage } from './door.ts';
 
@@ -96,4 +97,14 @@ test('nothing about use leaves a computer whose user switched that off', async (
   expect(sent()).toBe(1);
   expect(await ann.api(pushUsageNow, {})).toMatchObject({ sent: false, last: { skipped: 'telemetry is off on this install' } });
   expect(ann.store.count('e2e_outbox')).toBe(1);
+});
+
+test('removing a user of AI keys twice, or from an older list, leaves the others', async () => {
+  const app = await startTestApp(features);
+  for (const name of ['ann', 'ben', 'cleo'])
+    await app.api(addUsageUser, { name, openaiKey: `sk-${name}`, anthropicKey: '', googleKey: '' });
+  await Promise.all([app.api(removeUsageUser, { index: 0, name: 'ann' }), app.api(removeUsageUser, { index: 0, name: 'ann' })]);
+  await app.api(removeUsageUser, { index: 2, name: 'cleo' });
+  expect(await app.api(usageUsers, {})).toMatchObject({ users: [{ name: 'ben' }] });
+  await app.close();
 });
