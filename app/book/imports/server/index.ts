@@ -42,7 +42,10 @@ export const imports: ServerFeature = {
     ...answerPipeline,
     ...answerSalesforce,
   ],
-  tables: { unaudited: ['import_log', 'sheet_offer'], indexed: { company: ['sfId'], contact: ['sfId'], opportunity: ['sfId'] } },
+  tables: {
+    unaudited: ['import_log', 'sheet_offer'],
+    indexed: { company: ['sfId'], partner: ['sfId'], contact: ['sfId'], opportunity: ['sfId'] },
+  },
   wiping: { after: (app, tables) => tables.includes('company') && app.saveConfig({ sfLastPull: undefined }) },
   config: {
     secrets: [

@@ -84,6 +84,18 @@ test('deals that come in a run of their own find the accounts and people of an e
   expect(app.store.getAll('import_log').at(-1)).toMatchObject({ summary: { created: 1 } });
 });
 
+test('an account that is a partner here makes no company, and its people come in under the partner', async () => {
+  const { app } = await connect({
+    companies: [{ id: '1', properties: { name: 'Kaya Freight' } }],
+    contacts: [{ id: '5', properties: { firstname: 'Idris', email: 'idris@kaya.example' }, associations: link('companies', '1') }],
+  });
+  await app.store.put('partner', { id: 'k', name: 'Kaya Freight' });
+  const what = { companies: true, contacts: true };
+  expect(await app.api(hubspotImport, { what })).toMatchObject({ report: { companies: { created: 0, matched: 1 } } });
+  expect(app.store.getAll('company')).toEqual([]);
+  expect(app.store.getAll('contact')).toMatchObject([{ company: 'Kaya Freight', partnerId: 'k' }]);
+});
+
 test('a run reads thirty pages, and a token that is refused is told in a sentence', async () => {
   const { app, hubspot } = await connect({ contacts: Array.from({ length: 3050 }, (_, at) => ({ id: String(at), properties: {} })) });
   const { found, cut } = await makeHubspot(app).page('contacts', 'email', 'companies');

@@ -1,6 +1,7 @@
 import type { App } from '#core/server/app.ts';
 import { eachInSteps } from '#core/server/pause.ts';
-import type { Table, TableName } from '#core/shared/records.ts';
+import { type Table, tableName, type TableName } from '#core/shared/records.ts';
+import { accountWith, companies, partnerIndex } from '#book/companies/server/door.ts';
 import { hasOptedOut, isSet } from '#book/contacts/shared/contact-status.ts';
 import { OPP_STAGES } from '#book/deals/shared/stages.ts';
 import { dayFromOutside } from '#book/records/shared/calendar-day.ts';
@@ -97,14 +98,37 @@ function rowOf({ id, properties, associations }: HubspotObject, { type, fields }
 /** Companies and people whom an earlier run brought in or found: a deal that comes by itself belongs to them too. */
 async function knownBefore({ store }: App): Promise<Known> {
   const known: Known = new Map();
-  for (const name of ['companies', 'contacts'] as const) {
-    const records = await store.findLiteSoon(kinds[name].type, ['hubspotId', 'companyName']);
+  const places = [
+    ['companies', 'partner'],
+    ['companies', 'company'],
+    ['contacts', 'contact'],
+  ] as const;
+  for (const [name, type] of places) {
+    const records = await store.findLiteSoon(type, ['hubspotId', 'companyName', 'name']);
     await eachInSteps(records, (record) => {
       const hubspotId = firstText(record, 'hubspotId');
-      if (hubspotId) known.set(`${name} ${hubspotId}`, { id: record.id, name: firstText(record, 'companyName') });
+      if (hubspotId) known.set(`${name} ${hubspotId}`, { id: record.id, name: firstText(record, 'companyName', 'name') });
     });
   }
   return known;
+}
+
+/** Those that are no partners here. A partner stays as it is, and its people and deals come in under it. */
+async function butPartners({ store, use }: App, objects: readonly HubspotObject[], known: Known): Promise<HubspotObject[]> {
+  const [index, partners] = [await use(companies).index(), await partnerIndex(store)];
+  const others: HubspotObject[] = [];
+  for (const object of objects) {
+    const { id: hubspotId, properties } = object;
+    const [name, domain] = [properties['name'] ?? '', properties['domain'] ?? ''];
+    const before = accountWith(store, known.get(`companies ${hubspotId}`)?.id);
+    const isCompany = before ? before.type === 'company' : index.named(name) || index.at(domain);
+    const partner = isCompany ? undefined : (before ?? accountWith(store, partners.named(name) ?? partners.at(domain)));
+    if (partner) {
+      known.set(`companies ${hubspotId}`, partner);
+      await store.patch(tableName('partner'), partner.id, { hubspotId }, { reason: 'import', onlyChanges: true });
+    } else others.push(object);
+  }
+  return others;
 }
 
 /** What a record on file takes over all the same: its id there, which finds it again under any name, and that somebody wants no mail. */
@@ -131,11 +155,13 @@ export async function importFromHubspot(app: App, what: { [Kind in HubspotKind]?
   const stages = what.deals ? await stageNames(hubspot) : new Map<string, string>();
   async function take(name: HubspotKind): Promise<void> {
     const kind = kinds[name];
-    const { found: objects, cut } = await hubspot.page(name, Object.keys(kind.fields).join(','), kind.associations);
+    const { found, cut } = await hubspot.page(name, Object.keys(kind.fields).join(','), kind.associations);
+    const objects = name === 'companies' ? await butPartners(app, found, known) : found;
     const rows = objects.map((object) => rowOf(object, kind, known, stages));
     const taken = await app.use(recordImports).take({ type: kind.type, matchKey: kind.matchKey, rows, onFile: 'keep' });
     for (const [at, { id }] of objects.entries()) known.set(`${name} ${id}`, { id: taken.ids[at]!, name: rows[at]!['companyName'] ?? '' });
-    report[name] = { created: taken.summary.created, matched: taken.summary.duplicate + taken.summary.updated, ...(cut && { cut }) };
+    const matched = taken.summary.duplicate + taken.summary.updated + found.length - objects.length;
+    report[name] = { created: taken.summary.created, matched, ...(cut && { cut }) };
     items.push(...taken.items);
     await noteOnFile(app, kind.type as TableName, taken.ids, rows);
   }

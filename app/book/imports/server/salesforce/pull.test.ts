@@ -1,5 +1,7 @@
 import { expect, onTestFinished, test } from 'vitest';
 import { startTestApp } from '#core/server/testing.ts';
+import { tableName } from '#core/shared/records.ts';
+import { convertRecord } from '#book/records/shared/convert.ts';
 import { features } from '#features.server.ts';
 import { startSalesforce } from '../../../../../services/stand-ins/salesforce.ts';
 import { salesforcePull, salesforceStatus } from '../../shared/salesforce-fields.ts';
@@ -47,4 +49,31 @@ test('a second pull brings only what changed, into the field that the map names;
   });
   const status = await app.api(salesforceStatus, {});
   expect(status.ok && Object.keys(status.lastSync)).toEqual(['account', 'contact']);
+});
+
+test('an account that is a partner here makes no company, and its people and deals stand under the partner', async () => {
+  const at = { LastModifiedDate: '2026-03-01T10:00:00.000+0000' };
+  const object = { label: '', labelPlural: '', fields: [] };
+  const accounts = [
+    { Id: 'A1', Name: 'Kaya Freight', ...at },
+    { Id: 'A2', Name: 'Orr Trading', ...at },
+  ];
+  const org = await startSalesforce({
+    Account: { ...object, records: accounts },
+    Contact: { ...object, records: [{ Id: 'C1', LastName: 'Kaya', AccountId: 'A1', ...at }] },
+    Opportunity: { ...object, records: [{ Id: 'O1', Name: 'Lorries', AccountId: 'A2', ...at }] },
+  });
+  const app = await startTestApp(features);
+  onTestFinished(async () => void (await Promise.all([app.close(), org.close()])));
+  await app.saveConfig({ sfLoginHost: org.url, sfOAuth: { refreshToken: 'refresh' } });
+  await app.store.put('partner', { id: 'k', name: 'Kaya Freight' });
+  // This one came as a company, and the user made it a partner.
+  await app.api(salesforcePull, { objects: ['account'] });
+  const [orr] = app.store.getAll('company');
+  await app.api(convertRecord, { fromType: tableName('company'), id: orr!.id, toType: 'partner' });
+
+  await app.api(salesforcePull, { objects: ['account', 'contact', 'opportunity'], full: true });
+  expect(app.store.getAll('company')).toEqual([]);
+  expect(app.store.getAll('contact')).toMatchObject([{ lastName: 'Kaya', partnerId: 'k', company: 'Kaya Freight' }]);
+  expect(app.store.getAll('opportunity')).toMatchObject([{ name: 'Lorries', partnerId: orr!.id }]);
 });

@@ -6,7 +6,7 @@ import { pause } from '#core/server/pause.ts';
 import { refuse } from '#core/server/reply.ts';
 import { reasonOf } from '#core/server/trouble.ts';
 import { newId, tableName, type AnyRecord } from '#core/shared/records.ts';
-import { companies } from '#book/companies/server/door.ts';
+import { type Account, accountWith, companies, partnerIndex, worksAt } from '#book/companies/server/door.ts';
 import { stageOf } from '#book/crm-sync/shared/plan.ts';
 import { nameIndex } from '#book/search/server/door.ts';
 import { crmSignIns } from '#mail/mailbox/server/door.ts';
@@ -43,6 +43,30 @@ async function finderFor({ use }: App, key: SalesforceObject): Promise<(values: 
   return ({ companyUrl, companyName }) => index.at(String(companyUrl ?? '')) ?? index.named(String(companyName ?? ''));
 }
 
+/** The account of the book that a Salesforce account became or was found to be: a company, or a partner. */
+async function accountFrom({ store }: App, sfId: unknown): Promise<Account | undefined> {
+  for (const type of ['company', 'partner'].map(tableName)) {
+    const [found] = sfId ? await store.find(type, { sfId }) : [];
+    if (found) return accountWith(store, found.id);
+  }
+  return undefined;
+}
+
+/** Finds the partner that a Salesforce account is, also one that was a company when it came. */
+async function partnerFinder(app: App): Promise<(sfId: string, values: Row) => Promise<Account | undefined>> {
+  const partners = await partnerIndex(app.store);
+  return async (sfId, { companyName, companyUrl }) => {
+    const id = partners.named(String(companyName ?? '')) ?? partners.at(String(companyUrl ?? ''));
+    return (await accountFrom(app, sfId)) ?? accountWith(app.store, id);
+  };
+}
+
+/** A deal with a partner names it as such, and has no account by that. */
+function belongsTo(account: Account, key: SalesforceObject): Row {
+  const { company, ...partner } = worksAt(account);
+  return account.type === 'partner' && key === 'opportunity' ? partner : { company, ...partner };
+}
+
 async function pull(app: App, key: SalesforceObject, full: boolean): Promise<Pulled> {
   const { store } = app;
   const { name, type, prefix } = kinds[key];
@@ -50,18 +74,22 @@ async function pull(app: App, key: SalesforceObject, full: boolean): Promise<Pul
   // The names go into the query as they are.
   const map = _sfMapFor(app.loadConfig(), key).filter(({ sf, zv }) => /^\w+$/.test(sf) && zv !== 'id');
   const find = await finderFor(app, key);
+  const partnerOf = key === 'account' ? await partnerFinder(app) : undefined;
   let changedUpTo = (!full && app.loadConfig().sfLastPull?.[key]?.changedUpTo) || '';
 
   async function take(row: Row): Promise<void> {
     const sfId = String(row['Id']);
     const values: Row = Object.fromEntries(map.map(({ sf, zv }) => [zv, zv === 'stage' ? stageOf(row[sf]) : (row[sf] ?? '')]));
-    const [account] = row['AccountId'] ? await store.find(kinds.account.type, { sfId: row['AccountId'] }) : [];
+    const account = await accountFrom(app, row['AccountId']);
     const [known] = await store.find(type, { sfId });
     const matched = known ? null : store.get(type, find(values) ?? '');
+    const partner = known || matched ? undefined : await partnerOf?.(sfId, values);
+    // The fields are those of companies: a partner stays as it is, and its people are found by it.
+    if (partner) return void (await store.patch(tableName('partner'), partner.id, { sfId }, { actor: 'import', onlyChanges: true }));
     const record: AnyRecord | null = known ? store.get(type, known.id) : matched?.['sfId'] ? null : matched;
     // What Salesforce does not know must not empty what the user had before the two met.
     const given = Object.entries(values).filter(([field, value]) => value !== '' || (known && record?.[field]));
-    const change = { ...Object.fromEntries(given), sfId, ...(account && { companyId: account.id, company: account['companyName'] }) };
+    const change = { ...Object.fromEntries(given), sfId, ...(account && belongsTo(account, key)) };
     const version = store.tableVersion(type);
     const saving = store.put(
       type,
