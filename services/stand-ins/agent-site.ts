@@ -15,6 +15,8 @@ export interface SiteHome {
 }
 export interface AgentSite extends StandIn {
   homes: SiteHome[];
+  /** Who asks for a home that is gone is sent to the list. */
+  sendsOn?: boolean;
 }
 
 const page = (title: string, body: string, head = ''): Buffer =>
@@ -61,6 +63,7 @@ export async function startAgentSite(homes: SiteHome[]): Promise<AgentSite> {
       /^GET \/properties\/([^/]+)\/?$/,
       (_, slug) => {
         const home = site.homes.find((one) => one.slug === slug);
+        if (!home && site.sendsOn) return { status: 302, headers: { location: '/our-listings' } };
         return home && html(listingPage(home, site.url));
       },
     ],

@@ -85,6 +85,7 @@ export function drawBoard(board: DuesBoard): Html {
               figure: figure(member.balance ? `${money(member.balance)} open` : money(member.paid)),
               actions: html`${pill(member.status, tones[member.status])}
               ${button({ label: 'Pay', small: true, press: call('_clubPaidFromBoard', season.id, member.id, element) })}`,
+              more: { 'data-clubrow': member.id },
             }),
           )
         : empty({ text: 'No active members in this season yet. Tick them under Members, and Edit field gives all of them their season.' })

@@ -7,7 +7,10 @@ const board: DuesBoard = {
   ok: true,
   season: { id: 's1', name: 'Spring', duesAmount: 150, duesDue: '', venmoHandle: '' },
   totals: { expected: 150, collected: 0, outstanding: 150, paidUp: 0, owing: 1 },
-  members: [{ ...member, owed: 150, paid: 0, balance: 150, status: 'Unpaid', lastPaid: '' }],
+  members: [
+    { ...member, owed: 150, paid: 0, balance: 150, status: 'Unpaid', lastPaid: '' },
+    { ...member, id: 'm2', name: 'Ola Berg', owed: 150, paid: 0, balance: 150, status: 'Unpaid', lastPaid: '' },
+  ],
   needs: [],
   lastScan: null,
 };
@@ -26,8 +29,12 @@ test('a payment is recorded from the board of dues, beginning with what is owed'
   const amount = document.querySelector<HTMLInputElement>('.club-pay input[name=amount]')!;
   expect([amount.value, amount.closest('.li')]).toEqual(['150', null]);
   amount.value = '50';
+  // Another member's payment is typed beside it.
+  [...document.querySelectorAll('button')].findLast((one) => one.innerText === 'Pay')!.click();
+  document.querySelector<HTMLInputElement>('[data-clubpay=m2] input[name=note]')!.value = 'by cheque';
   press('Save');
-  await expect.poll(() => document.querySelector('.club-pay')).toBeNull();
+  await expect.poll(() => document.querySelector('[data-clubpay=m1]')).toBeNull();
+  expect(document.querySelector<HTMLInputElement>('[data-clubrow=m2] + [data-clubpay=m2] input[name=note]')?.value).toBe('by cheque');
   expect(served.asked.find(({ path }) => path === '/api/club/mark-paid')?.body).toMatchObject({
     memberId: 'm1',
     amount: '50',

@@ -46,9 +46,16 @@ export function _clubRedraw(pressed: HTMLElement): void {
   if (key) void on._zvCardRefresh([key]);
 }
 
-async function redrawBoard(seasonId: string): Promise<void> {
+/** Draws the board as it is now. The pay forms of other members stay open, with what was typed. */
+async function redrawBoard(seasonId: string, savedFor = ''): Promise<void> {
   const answer = await ask(duesBoard, { id: seasonId });
-  if (answer.ok) redraw('clubdues', seasonId, drawBoard(answer));
+  if (!answer.ok) return;
+  const open = [...(place('clubdues', seasonId)?.querySelectorAll<HTMLElement>('[data-clubpay]') ?? [])];
+  redraw('clubdues', seasonId, drawBoard(answer));
+  for (const form of open) {
+    const memberId = form.dataset['clubpay'] ?? '';
+    if (memberId !== savedFor) place('clubrow', memberId)?.after(form);
+  }
 }
 
 export async function _clubVenmo(seasonId: string, pressed: HTMLButtonElement): Promise<void> {
@@ -109,7 +116,7 @@ export async function _clubPaySave(memberId: string, seasonId: string, pressed: 
   if (!answer.ok) return trouble('Mark paid', answer);
   const { payment, dues } = answer;
   showToast({ kind: 'success', title: 'Payment recorded', msg: `${money(payment.amount)} · ${payment.method} · ${dues.status}` });
-  if (seasonId) return redrawBoard(seasonId);
+  if (seasonId) return redrawBoard(seasonId, memberId);
   const member = await ask(memberDues, { id: memberId });
   if (member.ok) redraw('clubmember', memberId, drawMember(member));
 }

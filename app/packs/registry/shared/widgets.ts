@@ -15,7 +15,7 @@ export interface WidgetSetting {
   key: string;
   label: string;
   type: 'boolean' | 'select' | 'number' | 'text';
-  options?: string[];
+  options?: (string | { value: string; label: string })[];
   default?: unknown;
 }
 /** A small feature of record pages or the dashboard that the user switches on and sets up. */
@@ -52,7 +52,18 @@ export const BUILTIN_WIDGETS: readonly WidgetDefinition[] = [
     version: '1.0.0',
     requires: {},
     defaultConfig: { strategy: 'mobile' },
-    configSchema: [{ key: 'strategy', label: 'Device', type: 'select', options: ['mobile', 'desktop'], default: 'mobile' }],
+    configSchema: [
+      {
+        key: 'strategy',
+        label: 'Device',
+        type: 'select',
+        options: [
+          { value: 'mobile', label: 'Mobile' },
+          { value: 'desktop', label: 'Desktop' },
+        ],
+        default: 'mobile',
+      },
+    ],
     status: 'stable',
   },
 ];

@@ -47,3 +47,10 @@ export function indexLinks(html: string, pageUrl: string): string[] {
   const lists = links.filter((url) => url.host === page?.host && bare(url) !== bare(page) && listsHomes.test(bare(url).split('/').at(-1)!));
   return [...new Set(lists.map((url) => url.origin + url.pathname))].slice(0, 3);
 }
+
+/** Whether a site sent on from a listing's page, which it took down, to its front page or to a list of homes. */
+export function isSentToList(asked: string, landed: string): boolean {
+  const [from, to] = [bare(new URL(asked)), bare(new URL(landed))];
+  const last = to.split('/').at(-1)!;
+  return from !== to && (!last || (!/\d/.test(last) && (noListing.test(last) || listsHomes.test(last))));
+}

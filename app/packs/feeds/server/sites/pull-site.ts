@@ -12,7 +12,7 @@ import type { ListingSource, SitePullStatus } from '../../shared/sites.ts';
 import { openLanding } from '../land.ts';
 import { _sitePullPhotos, SITE_PULL_UA } from '../photos.ts';
 import { whyNot } from '../why-not.ts';
-import { _siteListingLinks, indexLinks, type ListingLink } from './links.ts';
+import { _siteListingLinks, indexLinks, isSentToList, type ListingLink } from './links.ts';
 import { _siteUrlKey, readOnFile } from '../twins.ts';
 import { _siteSourceNote, _siteSources } from './sources.ts';
 
@@ -39,7 +39,9 @@ export interface SitePulls {
 export const sitePulls: Service<SitePulls> = service('the pulls of listing sites');
 
 /** The page was taken down. */
-class PageGone extends Error {}
+class PageGone extends Error {
+  override message = 'The page is not there any more.';
+}
 
 async function pageAt(app: App, url: string): Promise<{ html: string; url: string }> {
   const answer = await app.fetch('Reading the listings on a website that you chose', url, {
@@ -47,7 +49,7 @@ async function pageAt(app: App, url: string): Promise<{ html: string; url: strin
     headers: { 'user-agent': SITE_PULL_UA, accept: 'text/html,application/xhtml+xml' },
     signal: AbortSignal.timeout(patienceMs),
   });
-  if (answer.status === 404 || answer.status === 410) throw new PageGone('The page is not there any more.');
+  if (answer.status === 404 || answer.status === 410) throw new PageGone();
   if (!answer.ok) throw new Error(`${new URL(url).host} answered ${answer.status}.`);
   return { html: (await bodyUpTo(answer, mostBytes)).toString(), url: answer.url || url };
 }
@@ -118,7 +120,9 @@ export function makeSitePulls(app: App): SitePulls {
     for (const link of [...links, ...left.slice(0, mostListings)]) {
       const { url, mls } = link;
       try {
-        const { html } = await pageAt(app, url);
+        const { html, url: landedOn } = await pageAt(app, url);
+        // The first home of a list would be taken for this one.
+        if (isSentToList(url, landedOn)) throw new PageGone();
         const read: ListingCard = await inThread(
           new URL('./read-listing-thread.ts', import.meta.url),
           { html, url },

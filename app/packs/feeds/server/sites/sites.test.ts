@@ -97,6 +97,12 @@ test('a site is read into listings with their photos, again without doubles, and
   await app.api(runSource, { id: source!.id });
   expect(await ended()).toMatchObject({ last: { listings: 1, updated: 1 } });
   expect(app.store.get('on_market', juniper!.id)?.listingStatus).toBe('Off market');
+  const [sold] = site.homes.splice(0, 1);
+  site.homes.push({ ...sold!, slug: 'new', street: '3 Alder Way', mls: 'OR-1' });
+  site.sendsOn = true;
+  await app.api(runSource, { id: source!.id });
+  expect(await ended()).toMatchObject({ last: { listings: 1, created: 1, updated: 1 } });
+  expect(app.store.get('on_market', mill!.id)?.listingStatus).toBe('Off market');
 
   // Read today, so nothing is due; and a site typed in another way is the same one.
   const asked = site.received.length;

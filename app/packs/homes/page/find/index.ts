@@ -5,7 +5,7 @@ import { copyText } from '#core/page/copy-text.ts';
 import { handOver } from '#core/page/download.ts';
 import { call, checked, expose, type Handlers, on } from '#core/page/handlers.ts';
 import { escape, html, type Html } from '#core/page/html.ts';
-import { button, card, empty, sectionHead, toggle } from '#core/page/kit.ts';
+import { button, card, empty, sectionHead, toggle, tryAgain } from '#core/page/kit.ts';
 import { lateRows } from '#core/page/late-rows.ts';
 import { qrCode, showQrCode } from '#core/page/qr-code.ts';
 import { counted } from '#core/shared/counted.ts';
@@ -31,8 +31,9 @@ async function load(v: FindState): Promise<void> {
   const [link, rows] = await Promise.all([ask(findLink, {}), ask(findRows, { days: 30 })]);
   const fault = [link, rows].find((answer) => 'ok' in answer && !answer.ok) as { error?: string } | undefined;
   Object.assign(v, {
-    d: 'agent' in link ? link : {},
-    rows: 'rows' in rows ? rows.rows : [],
+    // What could not be read stays as it was.
+    d: 'agent' in link ? link : v.d,
+    rows: 'rows' in rows ? rows.rows : v.rows,
     month: ('rows' in rows ? rows.month : undefined) ?? ('agent' in link ? link.month : 0) ?? 0,
     loaded: true,
     ...(fault && { error: fault.error ?? 'Your link could not be read.' }),
@@ -108,8 +109,9 @@ async function act(step: () => Promise<{ ok: boolean; error?: string }>): Promis
   const answer = await step();
   stage().setBusy(false);
   v.busy = false;
+  v.error = '';
   await load(v);
-  v.error = answer.ok ? '' : (answer.error ?? '');
+  if (!answer.ok) v.error = answer.error ?? '';
   if (stage().ST.cur === v) stage().render();
   return answer.ok;
 }
@@ -167,6 +169,10 @@ function view({ d, rows, month, loaded, error }: FindState): Html {
   const about = html`<p class="muted">Buyers tell you in their own words what they look for. Each becomes a contact with a search and a page of their own.</p>`;
   const fault = error && html`<p class="wiz-error" role="alert">${error}</p>`;
   if (!loaded) return html`${title}${about}${empty({ text: 'Looking…' })}`;
+  if (!d.agent) {
+    const unread = empty({ text: error || 'Your link could not be read.', action: tryAgain(call('_zvsWizOpen', 'find_home')), alert: true });
+    return html`${title}${about}${unread}${stage().go(backHome())}`;
+  }
   const make = button({ label: 'Make my link', kind: 'primary', press: call('_fhPublish', true) });
   const none = empty({ text: 'Nobody has written by your link in the last 30 days.' });
   const buyers = html`${sectionHead({ title: 'Buyers of the last 30 days', count: rows.length })}<section class="card">${rows.length ? lateRows(rows, buyerRow, 14) : none}</section>`;

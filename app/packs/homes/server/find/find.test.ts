@@ -74,7 +74,10 @@ test('who writes by the agent’s link becomes a contact with a search and a pag
   await link.sweep('timer');
   const [kit] = (await link.rows(0)).filter(({ name }) => name === 'Kit Holt');
   await ida.store.link(first!.zoneId, kit!.contactId);
-  expect(await ida.api(sendFind, { id: kit!.id })).toMatchObject({ ok: true });
+  // The morning brief and the link's own screen both offer it.
+  const twice = await Promise.all([ida.api(sendFind, { id: kit!.id }), ida.api(sendFind, { id: kit!.id })]);
+  expect(twice).toMatchObject([{ ok: true }, { ok: true }]);
+  expect(world.smtp.deliveries.filter(({ to }) => to.includes('kit@mail.example'))).toHaveLength(1);
   expect(ida.store.get('buyer_zone', first!.zoneId)?.zoneLinks?.[kit!.contactId]).toBeTruthy();
   expect(ida.store.get('buyer_zone', kit!.zoneId)?.roomToken).toBeUndefined();
 

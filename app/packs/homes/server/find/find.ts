@@ -29,6 +29,7 @@ const dayMs = 86_400_000;
 const PHOTO_MAX = 300_000;
 const served = /^(?:yes|y|true|1|served?)$/i;
 
+type Sent = NonNullable<typeof sendFind.answer> | Reply;
 interface LastSweep {
   state: string;
   ok?: boolean;
@@ -49,6 +50,8 @@ export interface FindHome {
   sweep(why: string): Promise<LastSweep>;
   rows(days: number): Promise<FindRow[]>;
   agent(): Promise<FindAgent>;
+  /** Builds the buyer's own page and mails it once, however many windows ask for it. */
+  send(id: string): Promise<Sent>;
 }
 export const _findHome: Service<FindHome> = service('the Find my home link');
 
@@ -70,6 +73,7 @@ export function makeFindHome(app: App): FindHome {
   const { store } = app;
   let last: LastSweep = { state: 'not yet' };
   let isBusy = false;
+  const sending = new Map<string, Promise<Sent>>();
 
   async function call<Answer extends object>(route: string, sent: object): Promise<Answer> {
     const config = app.loadConfig();
@@ -208,6 +212,11 @@ export function makeFindHome(app: App): FindHome {
       return { ok: true, republished: true, link };
     },
     sweep,
+    send(id) {
+      const sent = sending.get(id) ?? send(app, id).finally(() => sending.delete(id));
+      sending.set(id, sent);
+      return sent;
+    },
     async rows(days) {
       // Whoever looks sees soon who wrote a moment ago.
       void sweep('a look').catch((error: unknown) => app.log(`[find] ${reasonOf(error)}`));
@@ -270,8 +279,8 @@ export async function pageLeftByComposer(draftId: string, app: App): Promise<voi
     if (!sentAt) await sentTheirPage(app, id, new Date(app.now()).toISOString());
 }
 
-/** Builds the buyer's own page, and sends it from the agent's mailbox: once, for two windows may show the same row. */
-async function send(app: App, id: string): Promise<NonNullable<typeof sendFind.answer> | Reply> {
+/** Sends from the agent's mailbox; what was sent before is not sent again. */
+async function send(app: App, id: string): Promise<Sent> {
   const { store } = app;
   const row = store.get('find_inbox', id);
   const contact = row && store.get('contact', row.contactId);
@@ -343,5 +352,5 @@ export const answerFind: Answered[] = [
       return refuse(502, reasonOf(error));
     }
   }),
-  answer(sendFind, { id: z.string().min(1) }, ({ id }, app) => send(app, id)),
+  answer(sendFind, { id: z.string().min(1) }, ({ id }, app) => app.use(_findHome).send(id)),
 ];

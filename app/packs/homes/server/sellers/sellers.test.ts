@@ -158,7 +158,9 @@ test('a thread holds each message once, and the last two hundred', () => {
 test('the week’s mail says when it was quiet, and escapes what buyers wrote', () => {
   const home = { address: '4 Elm St', town: '', price: '', status: 'Active' };
   const quiet: SellerContent = { at: '2030-01-10T12:00:00Z', home, agent: 'Ida', steps: saleSteps([], false, 'Ida') };
-  expect(sellerWeek(quiet).text).toMatch(/quiet week/);
+  expect(sellerWeek({ ...quiet, showings: [], questions: [] }).text).toContain('no showings, no new feedback and no questions');
+  // What the agent leaves off the page may well have happened.
+  expect(sellerWeek({ ...quiet, questions: [] }).text).toMatch(/quiet week at 4 Elm St: no questions\./);
   expect(sellerWeek(quiet).html).not.toMatch(/deal/);
   const questions = [{ key: 'q', q: 'Is it <2 miles & flat?', a: '', at: '2030-01-09T12:00:00Z' }];
   const openHouses = [

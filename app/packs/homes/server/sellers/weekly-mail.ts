@@ -10,6 +10,7 @@ const weekMs = 7 * 86_400_000;
 const mostLines = 5;
 const marks: { readonly [mark: string]: string } = { '&': '&amp;', '<': '&lt;', '>': '&gt;', '"': '&quot;', "'": '&#39;' };
 const escaped = (given: unknown): string => String(given ?? '').replaceAll(/[&<>"']/g, (mark) => marks[mark]!);
+const list = new Intl.ListFormat('en-GB');
 const number = (given: unknown): number => (Number.isFinite(Number(given)) ? Number(given) : 0);
 
 interface Section {
@@ -76,12 +77,17 @@ function sectionsOf(content: SellerContent): { news: Section[]; more: Section[] 
   };
 }
 
+/** Says only of what the page shows that there was none. */
+function quietWords({ home, showings, questions }: SellerContent): string {
+  const none = [...(showings ? ['no showings', 'no new feedback'] : []), ...(questions ? ['no questions'] : [])];
+  if (!none.length) return `Here is how things stand at ${home.address}.`;
+  return `It was a quiet week at ${home.address}: ${list.format(none)}.`;
+}
+
 export function sellerWeek(content: SellerContent): { subject: string; text: string; html: string } {
   const { home, agent } = content;
   const { news, more } = sectionsOf(content);
-  const opening = news.length
-    ? `Here is the week at ${home.address}.`
-    : `It was a quiet week at ${home.address}: no showings, no new feedback and no questions.`;
+  const opening = news.length ? `Here is the week at ${home.address}.` : quietWords(content);
   const sections = [...news, ...more];
   return {
     subject: `Your week at ${home.address}`,

@@ -5,6 +5,7 @@ import { counted } from '#core/shared/counted.ts';
 import { _cfDayOf } from '#book/records/shared/calendar-day.ts';
 import { firstText, text } from '#book/records/shared/first-text.ts';
 import { listingAgents } from '#packs/homes/server/door.ts';
+import { homeLabel } from '#packs/homes/shared/listing.ts';
 import { _bzNum } from '#packs/homes/shared/zone-content.ts';
 import type { Sale } from '../../shared/neighbourhood.ts';
 import type { CardKind, MailingSpec } from '../../shared/postcard.ts';
@@ -83,7 +84,7 @@ async function listingContent(app: App, kind: ListingContent['kind'], listingId:
     kind,
     listingId: lst.id,
     status: firstText(lst, 'listingStatus', 'status'),
-    address: firstText(prop ?? {}, 'address') || firstText(lst, 'property', 'name'),
+    address: homeLabel(lst, prop),
     town: [firstText(prop ?? {}, 'city'), firstText(prop ?? {}, 'state')].filter(Boolean).join(', '),
     facts: facts.filter(Boolean).join(' · '),
     price,
