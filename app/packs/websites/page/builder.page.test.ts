@@ -1,4 +1,6 @@
 import { beforeEach, expect, test, vi } from 'vitest';
+import { on } from '#core/page/handlers.ts';
+import { html } from '#core/page/html.ts';
 import { openFrame, serve } from '#core/page/testing.ts';
 import type { Website } from '../shared/website.ts';
 
@@ -27,6 +29,7 @@ const { save, saveNow } = await import('./builder/saving.ts');
 const { S, byId } = await import('./builder/state.ts');
 const { previewAddress } = await import('./builder/frame.ts');
 const { _wsAddPage, _wsAddPost, _wsAddress, _wsNewPage, _wsPublished, _wsSet, _wsTab } = await import('./builder/deeds.ts');
+const { _wsWizClose, _wsWzGo } = await import('./launch/deeds.ts');
 const { shrink } = await import('./builder/photos.ts');
 const sent = (): Website[] => asked.filter(({ path }) => path === '/api/website/save').map(({ body }) => (body as { site: Website }).site);
 
@@ -105,6 +108,18 @@ test('a new post shows in the preview once it is on the site, under the address 
   _wsPublished(postId, 'yes');
   await saveNow();
   expect(previewAddress()).toBe('/api/website/preview/site-0001/news/snow/');
+});
+
+test('who leaves the walkthrough while it publishes hears that it failed', async () => {
+  Object.assign(on, { _zvsWizKit: new Proxy({}, { get: () => () => html`` }) });
+  const answer = Promise.withResolvers<unknown>();
+  answers['/api/website/publish'] = () => answer.promise;
+  S.wiz = { mode: 'update', step: 2, choice: 'free', error: '', busy: false, busyText: '' };
+  const publishing = _wsWzGo();
+  _wsWizClose();
+  answer.resolve({ ok: false, error: 'The key was revoked.' });
+  await publishing;
+  expect(document.getElementById('toasts')?.textContent).toContain('The key was revoked.');
 });
 
 test('the title of a new page outlives a press on something else', () => {

@@ -147,6 +147,10 @@ async function _zvMailIntakeSet(mode: string): Promise<void> {
     says.className = answer.ok ? 'says ok' : 'says late';
     says.textContent = answer.ok ? 'Saved. It applies to mail synced from now on.' : 'Could not save.';
   }
+  // What is ticked is what holds.
+  for (const choice of document.querySelectorAll<HTMLInputElement>('#zvMailIntake input'))
+    if (answer.ok) choice.defaultChecked = choice.value === mode;
+    else choice.checked = choice.defaultChecked;
   if (!answer.ok) return;
   const older = { cfgInboxAutoProvision: body.inboxAutoProvision, cfgInboxContactsOnly: body.inboxContactsOnly };
   for (const [id, isOn] of Object.entries(older)) {

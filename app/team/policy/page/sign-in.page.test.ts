@@ -18,6 +18,7 @@ const { answers, asked } = serve({ '/api/config': {}, '/api/entity-types': { ok:
 openFrame();
 const { on } = await import('#core/page/handlers.ts');
 const { showIntegrations } = await import('./mail-sign-in.ts');
+const { openSso } = await import('./sso-card.ts');
 const own = { gmailEmail: 'ann@quill.example', gmailAppPassword: 'x' };
 
 test('a mailbox of one’s own stays in use, and the settings say so', () => {
@@ -46,4 +47,25 @@ test('where the sign-in connects Gmail nothing else is asked, but what comes in 
   document.querySelector<HTMLInputElement>('#zvMailIntake [value=contacts]')?.click();
   await expect.poll(() => document.querySelector('#zvMailIntake .says')?.textContent).toContain('Saved.');
   expect(asked.at(-1)?.body).toEqual({ inboxAutoProvision: false, inboxContactsOnly: true });
+
+  // What could not be saved does not look chosen.
+  answers['POST /api/config'] = { ok: false, error: 'The disk is full.' };
+  document.querySelector<HTMLInputElement>('#zvMailIntake [value=all]')?.click();
+  await expect.poll(() => document.querySelector('#zvMailIntake .says')?.textContent).toBe('Could not save.');
+  expect(document.querySelector<HTMLInputElement>('#zvMailIntake :checked')?.value).toBe('contacts');
+});
+
+test('rules that an administrator has typed outlive a sign-in that tries them', async () => {
+  const security = { requireDiskEncryption: false, requireAppLock: false, blockExports: false, offboard: 'release' };
+  const policy = { ...status({}), inOrg: true, canEdit: true, security, sso: null, redirectUri: '' };
+  Object.assign(answers, { '/api/sso/policy': policy, '/api/sso/members': { ok: true, members: [], log: [] } });
+  Object.assign(on, { _zvOrgSetupMount: () => Promise.resolve() });
+  const place = document.body.appendChild(document.createElement('div'));
+  await openSso(place);
+  const issuer = (): HTMLInputElement | null => place.querySelector('#ssoIssuer');
+  issuer()!.value = 'https://id.quill.example';
+  answers['/api/sso/policy'] = { ...policy, email: 'bo@quill.example' };
+  await on._zvSsoReload();
+  expect(place.querySelector('#zvSsoMemberBody')?.textContent).toContain('bo@quill.example');
+  expect(issuer()?.value).toBe('https://id.quill.example');
 });

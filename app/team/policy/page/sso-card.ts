@@ -21,8 +21,9 @@ import { dateOf, whenSignedIn } from './sign-in.ts';
 import './sso.css';
 
 let state: SsoPolicy | undefined;
-/** What the form was drawn from: while that stands, nothing that is being typed is drawn over. */
+/** What the cards were drawn from, and the form of the rules: while that stands, nothing that is being typed is drawn over. */
 let drawn = '';
+let drawnRules = '';
 
 const noKey =
   'This computer does not hold your organization’s team key, so its policies cannot be changed from here. An administrator gets it back from Organization, Set up IT policies.';
@@ -69,9 +70,14 @@ function paint(): void {
   host.innerHTML = (
     inOrg ? memberHtml(state) : configured ? html`${memberHtml(state)}<p class="hint">${noKey}</p>` : html`<p>${alone}</p>`
   ).text;
-  drawInto('zvSsoOrgBody', isAdmin ? adminHtml(state) : html``);
-  shown = isAdmin ? rules() : undefined;
-  if (isAdmin) void _zvSsoMembers();
+  const formOf = JSON.stringify([isAdmin, sso, security]);
+  // Who signs in to try it may have rules in the form that are not saved yet.
+  if (formOf !== drawnRules) {
+    drawnRules = formOf;
+    drawInto('zvSsoOrgBody', isAdmin ? adminHtml(state) : html``);
+    shown = isAdmin ? rules() : undefined;
+  }
+  if (isAdmin) void _zvSsoMembers(true);
 }
 
 function standingHtml({ current, at, validUntil }: Seat): Html {
@@ -143,7 +149,7 @@ async function _zvSsoSave(pressed: HTMLButtonElement): Promise<void> {
   pressed.disabled = false;
   if (!answer.ok) return say('ssoError', answer.error || 'Could not save', 'late');
   state = answer;
-  drawn = '';
+  drawn = drawnRules = '';
   paint();
   showToast({ kind: 'success', title: 'Organization policy saved', msg: 'It reaches each member’s app within about ten minutes.' });
   await on._zvPolicyCheck(true);
@@ -162,7 +168,7 @@ expose({ _zvSsoMembers, _zvSsoReload, _zvSsoSave, _zvSsoSignOut } satisfies Own)
 whenSignedIn(_zvSsoReload);
 
 export async function openSso(place: HTMLElement): Promise<void> {
-  drawn = '';
+  drawn = drawnRules = '';
   place.innerHTML =
     html`${card({ title: 'Company sign-in', body: html`<div id="zvSsoMemberBody"></div>`, more: { id: 'zvSsoMemberCard' } })}
     ${card({ title: 'Organization policy', body: html`<div id="zvSsoOrgBody"></div>`, more: { id: 'zvSsoOrgCard', hidden: true } })}`.text;

@@ -170,7 +170,11 @@ function view({ d, rows, month, loaded, error }: FindState): Html {
   const fault = error && html`<p class="wiz-error" role="alert">${error}</p>`;
   if (!loaded) return html`${title}${about}${empty({ text: 'Looking…' })}`;
   if (!d.agent) {
-    const unread = empty({ text: error || 'Your link could not be read.', action: tryAgain(call('_zvsWizOpen', 'find_home')), alert: true });
+    const unread = empty({
+      text: error || 'Your link could not be read.',
+      action: tryAgain(call('_zvsWizOpen', 'find_home')),
+      alert: true,
+    });
     return html`${title}${about}${unread}${stage().go(backHome())}`;
   }
   const make = button({ label: 'Make my link', kind: 'primary', press: call('_fhPublish', true) });

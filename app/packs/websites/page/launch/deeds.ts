@@ -5,6 +5,7 @@ import { rememberFocus } from '#core/page/focus-again.ts';
 import { call, on } from '#core/page/handlers.ts';
 import { html } from '#core/page/html.ts';
 import { button } from '#core/page/kit.ts';
+import { showToast } from '#core/page/toast.ts';
 import { projectFrom } from '../../shared/firebase.ts';
 import {
   checkAddress,
@@ -303,6 +304,11 @@ export async function _wsWzGo(): Promise<void> {
     wiz.step = lastStep(wiz);
     return '';
   });
+  // Who went back to the builder meanwhile hears how it ended.
+  if (S.wiz !== wiz) {
+    showToast(isLive ? { kind: 'success', title: 'Published' } : { kind: 'error', title: 'Publish', msg: wiz.error });
+    return load(true);
+  }
   if (!isLive) return;
   await refreshStatus();
   top();

@@ -13,7 +13,7 @@ import { isMailAddress } from '#core/shared/mail-address.ts';
 import { readConfig } from '#frame/settings/shared/config-routes.ts';
 import { downloads } from '#team/organization/shared/downloads.ts';
 import { teamInvite } from '#team/organization/shared/routes.ts';
-import { setSsoPolicy } from '../../shared/sso.ts';
+import { setSsoPolicy, type SsoStatus } from '../../shared/sso.ts';
 import { vaultSettings, vaultSetupBegin, vaultSetupConfirm } from '../../shared/vault.ts';
 import { controlsHtml, controlsOf, signInHtml, signInOf } from '../rules-form.ts';
 import { dateOf, whenSignedIn } from '../sign-in.ts';
@@ -73,12 +73,13 @@ function openingHtml(now: State): Html {
     <div class="acts">${start}</div>`;
 }
 
+const signedInWords = ({ email, validUntil }: Pick<SsoStatus, 'email' | 'validUntil'>): string =>
+  `You are signed in as ${email}, until ${dateOf(validUntil)}.`;
+
 function signinHtml({ policy }: State): Html {
   if (!policy) return html``;
-  const { configured, signedIn, email, validUntil } = policy;
-  const line = signedIn
-    ? `You are signed in as ${email}, until ${dateOf(validUntil)}.`
-    : 'Sign in once yourself, so that you know it works before your members meet it.';
+  const { configured, signedIn } = policy;
+  const line = signedIn ? signedInWords(policy) : 'Sign in once yourself, so that you know it works before your members meet it.';
   return html`<p>Members sign in with the account they have at your company. zovira never sees their password.</p>
     ${signInHtml(prefix, policy.redirectUri, policy.sso, usualDays)}
     ${configured && html`<p id="zvOrgSignInLine" class="${signedIn ? 'ok' : 'muted'}" role="status">${line}</p>`}
@@ -205,7 +206,8 @@ async function _zvOrgSetupSignIn(): Promise<void> {
 whenSignedIn((status) => {
   if (!state?.policy) return;
   Object.assign(state.policy, status);
-  if (state.step === signin) draw();
+  // What was typed into the step meanwhile stays.
+  say('zvOrgSignInLine', signedInWords(status), 'ok');
 });
 
 async function _zvOrgSetupSaveRules(pressed: HTMLButtonElement): Promise<void> {
