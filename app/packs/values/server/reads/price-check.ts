@@ -95,12 +95,13 @@ export function makePriceCheck(app: App): (type: string, id: string, force: bool
     const { offer, property } = await subjectOf(app, type, id);
     if (!property) return { none: 'This listing is not attached to a home on file, so there is nothing to compare it with.' };
     const price = (offer && askedPrice(offer.listing)) || BN_NUM(property.lastSalePrice) || BN_NUM(property.purchasePrice);
+    const sqft = BN_NUM(property.sqft);
     const kept = property.priceCheck;
-    if (kept && !force && kept.price === price && app.now() - Date.parse(kept.at) < freshMs) return { check: kept, none: '' };
+    if (kept && !force && kept.price === price && kept.sqft === sqft && app.now() - Date.parse(kept.at) < freshMs)
+      return { check: kept, none: '' };
 
     const since = localDay(new Date(app.now() - 365 * dayMs));
     const all = await salesAround(app, await recordedSales(), property, since);
-    const sqft = BN_NUM(property.sqft);
     const alike = all.filter((sale) => isLike(sale, sqft));
     const sales = alike.length >= fewestSales ? alike : all;
     const hood = sales.length < fewestSales ? await hoodOf(app, property.id) : undefined;

@@ -68,6 +68,13 @@ test('a price stands beside the sales around it, each counted once, and too few 
   expect(app.store.get('on_market', 'cut')?.originalPrice).toBe(550_000);
   await expect.poll(() => app.store.get('property', 'home')?.priceCheck).toMatchObject({ price: 525_000, offBy: 5 });
   await app.store.remove('on_market', 'cut');
+  // Its size was typed wrong.
+  const expected = async (sqft: number): Promise<number | undefined> => {
+    await app.store.patch('property', 'home', { sqft });
+    const again = await app.api(priceCheck, { ...listing, force: false });
+    return again.ok ? again.check?.expected : undefined;
+  };
+  expect([await expected(2400), await expected(2000)]).toEqual([600_000, 500_000]);
   await app.store.put('property', { id: 'far', address: '5 Far Road', zip: '99999', sqft: 900 });
   expect(await app.api(priceCheck, { type: 'property', id: 'far', force: true })).toMatchObject({
     none: expect.stringMatching(/^Too few sales/),
