@@ -129,5 +129,8 @@ export interface Accepted {
   subject: string;
   answer: Answer;
 }
-/** The meetings ahead that the user said yes or perhaps to. */
-export const acceptedMeetings: Route<object, { ok: true; meetings: Accepted[] }> = route('GET', '/api/meeting/rsvp/list');
+/** The meetings ahead that the user said yes or perhaps to; of one alone, whether it is among them. */
+export const acceptedMeetings: Route<{ activityId?: string }, { ok: true; meetings: Accepted[] }> = route(
+  'GET',
+  '/api/meeting/rsvp/list',
+);

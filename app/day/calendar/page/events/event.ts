@@ -2,6 +2,7 @@
 import { ask } from '#core/page/ask.ts';
 import { on } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
+import { wholeAddress } from '#book/records/shared/web-address.ts';
 import { type KeptEvent, markInserted } from '../../shared/events.ts';
 import { addGoogleEvent } from '../../shared/google.ts';
 import { makeInvite } from '../../shared/invites.ts';
@@ -64,7 +65,7 @@ export async function _evtAddToCal(event: EventForCalendar): Promise<void> {
 export function _evtBlockHtml(event: Partial<KeptEvent>): Html {
   const { id, name, description, venue, url, registrationUrl, eventUrl, locationUrl } = event;
   const [when, link] = [_evtFmtWhen(event), url || registrationUrl || eventUrl || locationUrl];
-  return html`<div data-zvevent="${id}"><b>${name}</b>${description && html`<br />${description}`}${when && html`<br /><b>When:</b> ${when}`}${venue && html`<br /><b>Where:</b> ${venue}`}${link && html`<br /><a href="${link}">Register here</a>`}</div>`;
+  return html`<div data-zvevent="${id}"><b>${name}</b>${description && html`<br />${description}`}${when && html`<br /><b>When:</b> ${when}`}${venue && html`<br /><b>Where:</b> ${venue}`}${link && html`<br /><a href="${wholeAddress(link)}">Register here</a>`}</div>`;
 }
 
 export function _evtInsertEvent(id: string): void {

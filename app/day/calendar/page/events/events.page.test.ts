@@ -98,11 +98,12 @@ test('the meeting of a mail goes onto the calendar at the moment that its zone m
 test('an event goes into a mail as a plain block, and counts its use', async () => {
   await on._mailCompose({ hash: '__compose__1', mode: 'new', to: '', subject: '', title: 'New' });
   const event = { id: 'e1', name: '<b>Fair</b>', startsAt: '2027-03-04T13:00', endsAt: '' };
-  on._evtCache = { e1: { ...event, description: '', venue: '', url: '', notes: '', sourceEmailId: '' } };
+  on._evtCache = { e1: { ...event, description: '', venue: '', url: 'fair.example/join', notes: '', sourceEmailId: '' } };
   on._evtTargetRte = '';
   await on._evtInsertEvent('gone');
   await on._evtInsertEvent('e1');
-  expect(document.querySelector('#inbCmpBody2 [data-zvevent="e1"]')?.textContent).toMatch(/^<b>Fair<\/b>When: Thu.* · 1:00 PM$/);
+  expect(document.querySelector('#inbCmpBody2 [data-zvevent="e1"]')?.textContent).toMatch(/^<b>Fair<\/b>When: Thu.* · 1:00 PMRegister here$/);
+  expect(document.querySelector('#inbCmpBody2 [data-zvevent] a')?.getAttribute('href')).toBe('https://fair.example/join');
   expect(bodies('/api/events/mark-insert')).toEqual([{ id: 'e1' }]);
 });
 

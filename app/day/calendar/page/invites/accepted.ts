@@ -6,11 +6,15 @@ import type { Activity } from '#book/notes/shared/activity.ts';
 import { counted } from '#core/shared/counted.ts';
 import { type Accepted, acceptedMeetings, answerInvite, answerWords, callOffMeeting, guestsAhead } from '../../shared/invites.ts';
 
-let accepted = new Map<string, Accepted>();
+/** The user was asked about these: where the delete fails, the next try asks nothing. */
+const settled = new Set<string>();
+export const answeredAnew = (id: string): unknown => settled.delete(id);
 
-export async function readAccepted(): Promise<void> {
-  const answer = await ask(acceptedMeetings, {});
-  if (answer.ok) accepted = new Map(answer.meetings.map((meeting) => [meeting.id, meeting]));
+/** Read as the meeting is deleted: it may have been answered in another window, or days ago. */
+async function acceptedMeeting(activityId: string): Promise<Accepted | undefined> {
+  if (settled.has(activityId)) return undefined;
+  const answer = await ask(acceptedMeetings, { activityId });
+  return answer.ok ? answer.meetings.find(({ id }) => id === activityId) : undefined;
 }
 
 /** The activity that a request deletes. */
@@ -32,7 +36,7 @@ async function tellOrganizer({ id, subject, answer: said }: Accepted): Promise<v
     'Cancel: delete here only.',
   ];
   const isTold = await on.showConfirm('Tell the organizer you can no longer make it?', lines, 'OK').catch(() => false);
-  accepted.delete(id);
+  settled.add(id);
   if (!isTold) return;
   const answer = await ask(answerInvite, { activityId: id, answer: 'decline' });
   if (answer.ok) return void on.showToast({ kind: 'success', title: 'Declined with the organizer', msg: subject });
@@ -54,10 +58,9 @@ async function tellGuests(activityId: string): Promise<void> {
 
 /** Every way to delete a meeting passes here. */
 export function guardDeletes(): void {
-  void readAccepted();
   wrap('fetch', 'accepted meetings', (before) => async (input, init) => {
     const id = deletedBy(input, init);
-    const meeting = id && accepted.get(id);
+    const meeting = id && (await acceptedMeeting(id));
     if (meeting) await tellOrganizer(meeting);
     else if (id) await tellGuests(id);
     return before(input, init);

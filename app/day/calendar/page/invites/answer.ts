@@ -5,13 +5,15 @@ import { call, on } from '#core/page/handlers.ts';
 import { attributes, html, type Html } from '#core/page/html.ts';
 import { button, field, openDialog, select } from '#core/page/kit.ts';
 import { type Answer, answerInvite, answerWords, type InviteState, inviteState } from '../../shared/invites.ts';
-import { readAccepted } from './accepted.ts';
+import { answeredAnew } from './accepted.ts';
 
 interface State {
   id: string;
   busy: Answer | '';
   err: string;
   data: InviteState | null;
+  /** The answer could not go through Google, and nobody is known to mail it to. */
+  mustName?: boolean;
 }
 let state: State = { id: '', busy: '', err: '', data: null };
 
@@ -49,7 +51,7 @@ function answerButton(given: Answer, { busy, data }: State): Html {
 }
 
 function content(of: State): Html {
-  const { err, data } = of;
+  const { err, data, mustName } = of;
   const wrong = err && html`<p class="why" role="alert">${err}</p>`;
   if (!data) return wrong || html`<p class="muted">Reading the invite...</p>`;
   const { subject, organizer, over, answer: given, via, can, google } = data;
@@ -59,7 +61,7 @@ function content(of: State): Html {
   return html`${wrong}<p><b>${subject}</b></p>
     <p class="muted">${from}${over && ' · already over'}</p>
     ${given && html`<p>Your answer: <b>${answerWords[given]}</b>${sent}</p>`}
-    ${!organizer && can && !google && organizerFields(data)}
+    ${!organizer && can && (!google || mustName) && organizerFields(data)}
     <p class="muted">${howLine(data)}</p>
     ${isUnconnected(data) && html`<div class="acts">${button({ label: 'Open the settings', kind: 'primary', press: call('_zvRsvpSettings') })}</div>`}
     ${can && html`<div class="acts">${buttons}</div>`}`;
@@ -103,9 +105,9 @@ export async function _zvRsvpGo(given: Answer): Promise<void> {
   const own = state;
   const { data, id, busy } = own;
   if (!data || busy) return;
-  const mustName = document.getElementById('zvRsvpOrg') !== null;
-  const organizer = mustName ? typed('zvRsvpOrgT') || typed('zvRsvpOrg') : '';
-  if (mustName && !organizer) {
+  const isAsked = document.getElementById('zvRsvpOrg') !== null;
+  const organizer = isAsked ? typed('zvRsvpOrgT') || typed('zvRsvpOrg') : '';
+  if (isAsked && !organizer) {
     own.err = 'Choose who sent the invite, or type their email.';
     return draw(own);
   }
@@ -120,8 +122,11 @@ export async function _zvRsvpGo(given: Answer): Promise<void> {
     on.showToast({ kind: answer.fromOther ? 'warning' : 'success', title, msg: answer.fromOther ? check : 'The organizer has been told.' });
   } else {
     own.err = answer.error || 'The answer could not be sent.';
-    if ('needOrganizer' in answer && answer.needOrganizer) data.organizer = '';
+    if ('needOrganizer' in answer && answer.needOrganizer) {
+      own.mustName = true;
+      data.organizer = '';
+    }
   }
   draw(own);
-  if (answer.ok) await readAccepted();
+  if (answer.ok) answeredAnew(id);
 }

@@ -155,6 +155,27 @@ test('an invitation whose sender was not kept is answered once one is named', as
   expect(toasts()).toContain('Declined with the organizer');
 });
 
+test('a meeting that was accepted in another window asks all the same, and once', async () => {
+  served.answers['/api/meeting/rsvp/list'] = { ok: true, meetings: [{ id: 'Act-3', subject: 'Tasting', answer: 'tentative' }] };
+  served.answers['POST /api/activities'] = { ok: false, error: 'The disk is full.' };
+  const deleting = on._activityDelete('Act-3');
+  await vi.waitFor(() => expect(byId('confirmMsg1').textContent).toBe('You tentatively accepted "Tasting".'));
+  byId<HTMLDialogElement>('confirmModal').close('');
+  await deleting;
+  await on._activityDelete('Act-3');
+  expect(sentTo('/api/activities')).toHaveLength(2);
+});
+
+test('where Google could not take the answer and the sender was not kept, the user can name them', async () => {
+  served.answers['GET /api/meeting/rsvp'] = { ...invite, google: true };
+  const error = 'Choose the organizer, then answer again.';
+  served.answers['POST /api/meeting/rsvp'] = { ok: false, needOrganizer: true, error, answer: '' };
+  await on._zvRsvpOpen('Act-2');
+  expect(byId('zvRsvpOrg')).toBeNull();
+  await on._zvRsvpGo('accept');
+  expect([byId('zvRsvpBox').textContent?.includes(error), byId('zvRsvpOrg') !== null]).toEqual([true, true]);
+});
+
 test('the guests of a deleted meeting are told only after a yes', async () => {
   served.answers['/api/calendar/ics/guests'] = { ok: true, subject: 'Tasting', guests: 2 };
   served.answers['/api/calendar/ics/call-off'] = { ok: true, told: 2 };

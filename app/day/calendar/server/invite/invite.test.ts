@@ -75,6 +75,7 @@ test('an invitation from mail is accepted without Google: its organizer gets a c
   expect(event?.getFirstProperty('attendee')?.toICALString()).toBe('ATTENDEE;PARTSTAT=ACCEPTED;CN=Ann AQ Quill:mailto:ann@quill.example');
   expect(app.store.get('activity', 'one')).toMatchObject({ rsvp: { answer: 'accept', via: 'email', as: 'ann@quill.example', error: '' } });
   expect(await app.api(acceptedMeetings, {})).toMatchObject({ meetings: [{ id: 'one', answer: 'accept' }] });
+  expect(await app.api(acceptedMeetings, { activityId: 'one' })).toMatchObject({ meetings: [{ id: 'one', answer: 'accept' }] });
 });
 
 test('with Google the answer stands on the invited event; one that Google doesn’t know is answered by mail', async () => {

@@ -218,23 +218,28 @@ async function sendAnswer(app: App, activityId: string, given: Answer, named: st
   return { ...told, answer: told.ok ? given : state.answer, fromOther: told.via === 'email' && fromOther, sendFrom, invitedAs };
 }
 
-async function accepted(app: App): Promise<Accepted[]> {
+/** Of all meetings, or of the one that is asked about. */
+async function accepted(app: App, activityId: string | undefined): Promise<Accepted[]> {
   const { store, now } = app;
-  const rows = await store.findLiteSoon('activity', ['rsvp', 'meetingStart', 'date', 'subject', 'status', 'syncedFromInstall']);
+  const fields = ['rsvp', 'meetingStart', 'date', 'subject', 'status', 'syncedFromInstall'] as const;
+  const rows = activityId ? await store.findAny('activity', { id: [activityId] }) : await store.findLiteSoon('activity', [...fields]);
   const isOwn = ownOnes(app);
   return rows.flatMap((row) => {
     const { id, rsvp, meetingStart, date, subject, status } = row;
     // Of one that its organizer called off nobody has to be told, nor of a colleague's.
     const isOff = status === 'cancelled' || !isOwn(row);
     if (!rsvp || isOff || !(Date.parse(String(meetingStart || date)) > now())) return [];
-    const { answer: given } = JSON.parse(String(rsvp)) as Rsvp;
+    const { answer: given } = typeof rsvp === 'string' ? (JSON.parse(rsvp) as Rsvp) : (rsvp as Rsvp);
     if (given !== 'accept' && given !== 'tentative') return [];
     return [{ id: id.slice(0, 80), subject: String(subject ?? '').slice(0, 200), answer: given }];
   });
 }
 
 export const rsvpRoutes: Answered[] = [
-  answer(acceptedMeetings, {}, async (_, app) => ({ ok: true, meetings: await accepted(app) })),
+  answer(acceptedMeetings, { activityId: z.string().optional() }, async ({ activityId }, app) => ({
+    ok: true,
+    meetings: await accepted(app, activityId),
+  })),
   answer(inviteState, { activityId: z.string() }, async ({ activityId }, app) => {
     const activity = app.store.get('activity', activityId);
     return activity ? stateOf(activity, await environmentOf(app), app.now()) : { ok: false, error: missing };
