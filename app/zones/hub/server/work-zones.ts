@@ -143,6 +143,7 @@ export function makeWorkZoneHelpers(app: App): WorkZoneHelpers {
           digest: Reflect.get(document, 'digest') as unknown,
         }))
         .filter(({ name }) => name)
+        .toSorted((a, b) => b.at.localeCompare(a.at))
         .slice(0, mostDocuments);
     },
     digestOf,

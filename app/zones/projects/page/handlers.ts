@@ -32,6 +32,8 @@ export async function _zvPzFillPhotos(photos: readonly Photo[] = []): Promise<vo
     try {
       const answer = await fetch(request(documentBytes, { docId: id }).path);
       const image = answer.ok ? await on._rbShrinkImage(await answer.blob(), photoWidth) : '';
+      // The user went on to another zone, or took the block away.
+      if (!on._roomBlocks.includes(block)) return;
       if (!image || image.length > longestPicture) continue;
       (block.rows ??= []).push({ label: filename || 'Photo', url: '', image });
       added += 1;

@@ -8,6 +8,7 @@ import { _cfDayOf, localDay } from '#book/records/shared/calendar-day.ts';
 import { comparable } from '#book/records/shared/comparable.ts';
 import { readAmount } from '#book/records/shared/field-format.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
+import { readRef } from '#book/records/shared/ref-routes.ts';
 import { displayName } from '#book/records/shared/record-name.ts';
 import { fullMoney } from '#book/records/shared/short-money.ts';
 import { isUnderReview } from '#book/records/shared/under-review.ts';
@@ -38,8 +39,21 @@ async function recordsOf(
   return store.findLeanIds(tableName(type), ids).filter((record) => !isUnderReview(record));
 }
 
+/** The customer whom a project points at. A client who was picked stands there by name, with the reference beside it. */
+function clientIdOf(project: object): string {
+  const picked = ['clientIdRef', 'clientRef'].map((field) => readRef(firstText(project, field))).find((ref) => ref?.[0] === 'company');
+  return picked?.[1] ?? firstText(project, 'clientId', 'companyId');
+}
+
+/** The project's name as its records bear it; none where another job has the same, for their customers must not see each other's. */
+async function ownName({ store }: App, project: AnyRecord): Promise<string> {
+  const name = comparable(firstText(project, 'name'));
+  const all = await store.findLiteSoon(projects, ['name']);
+  return all.some((other) => other.id !== project.id && comparable(other.name) === name) ? '' : name;
+}
+
 async function clientOf(app: App, project: AnyRecord): Promise<Company | undefined> {
-  const id = firstText(project, 'clientId', 'companyId');
+  const id = clientIdOf(project);
   const name = firstText(project, 'client');
   const found = id || (name && (await app.use(companies).index()).named(name));
   return (found && app.store.get('company', found)) || undefined;
@@ -51,7 +65,7 @@ export async function gather(app: App, projectId: string): Promise<Gathered | nu
   const project = store.get(projects, projectId.slice(0, 80));
   if (!project) return null;
   const linked = new Set(store.getLinked(project.id));
-  const named = { id: project.id, name: comparable(firstText(project, 'name')) };
+  const named = { id: project.id, name: await ownName(app, project) };
   const [client, ...lists] = await Promise.all([
     clientOf(app, project),
     ...projectTypes.map((type) => recordsOf(app, type, named, linked)),
@@ -178,10 +192,13 @@ export async function customerBlocks(
   const company = store.get('company', companyId);
   if (!company) return { blocks: [], projects: 0, notLive: 0 };
   const [linked, name] = [new Set(store.getLinked(companyId)), comparable(displayName('company', company))];
-  const rows = await store.findLiteSoon(projects, ['client', 'clientId', 'companyId']);
-  const own = rows.filter(
-    (row) => linked.has(row.id) || (row.clientId || row.companyId) === companyId || (name && comparable(row.client) === name),
-  );
+  const rows = await store.findLiteSoon(projects, ['client', 'clientId', 'clientIdRef', 'clientRef', 'companyId']);
+  const own = rows.filter((row) => {
+    const client = clientIdOf(row);
+    // Another customer may have the same name.
+    const isNamed = name !== '' && comparable(row.client) === name && !store.get('company', client);
+    return linked.has(row.id) || client === companyId || isNamed;
+  });
   const found = store.findLeanIds(
     projects,
     own.map(({ id }) => id),

@@ -2,6 +2,7 @@ import { expect, onTestFinished, test } from 'vitest';
 import { startTestApp } from '#core/server/testing.ts';
 import { tableName } from '#core/shared/records.ts';
 import { features } from '#features.server.ts';
+import { setRef } from '#book/records/shared/ref-routes.ts';
 import { readPrefill } from '#zones/builder/shared/routes.ts';
 import type { Zone } from '#zones/hub/shared/zone.ts';
 import { projectPhotos } from '../shared/project.ts';
@@ -52,6 +53,20 @@ test('a project’s page starts with what waits on the customer, for the people 
   expect(await app.api(projectPhotos, { projectId: 'p1' })).toMatchObject({
     photos: [{ id: 'd9' }, ...Array.from({ length: 7 }, () => ({}))],
   });
+});
+
+test('a client who was picked is found, and jobs or customers of one name see nothing of each other', async () => {
+  const app = await start();
+  const { store } = app;
+  await store.put('company', { id: 'other', companyName: 'Marsvik Seafood' });
+  await store.put(project, { id: 'p4', name: 'Cold Room 4' });
+  await app.api(setRef, { entityType: project, entityId: 'p4', key: 'clientId', refType: 'company', refId: 'other' });
+  await store.patch(project, 'p4', { client: 'Marsvik Seafood' });
+  await app.api(setRef, { entityType: order, entityId: 'c2', key: 'project', refType: 'project', refId: 'p4' });
+  const [first, second] = await Promise.all(['p1', 'p4'].map((id) => gather(app, id)));
+  expect([first?.client?.id, second?.client?.id]).toEqual(['sea', 'other']);
+  expect([first, second].map((job) => job?.change_order.map(({ id }) => id))).toEqual([['c1'], ['c2']]);
+  expect((await customerBlocks(app, 'sea', [])).projects).toBe(1);
 });
 
 test('a tick approves what its page offers and nothing else, once', async () => {

@@ -6,7 +6,7 @@ import { checkbox, logoTile, row } from '#core/page/kit.ts';
 import type { Shareable } from '#core/page/offer-to-share.ts';
 import { phrase } from '#core/shared/phrase.ts';
 import { isTableName } from '#core/shared/records.ts';
-import type { Opportunity } from '#book/deals/shared/opportunity.ts';
+import { accountOf, type Opportunity } from '#book/deals/shared/opportunity.ts';
 import { isAmongUs } from '#book/notes/shared/activity.ts';
 import { isKeptToTeam } from '#book/notes/shared/note.ts';
 import { firstText, type Fields } from '#book/records/shared/first-text.ts';
@@ -62,7 +62,8 @@ export async function _shareTargetRooms(accountId: string, rootType = 'company')
   const found = rooms.length && isTableName(rootType) ? await ask(oneRecord, { type: rootType, id: accountId }) : undefined;
   const account: Fields = found?.ok ? found.record : {};
   const name = plainName(firstText(account, 'companyName', 'name'));
-  const accountIds = new Set([accountId, firstText(account, 'companyId')].filter(Boolean));
+  const home = rootType === 'contact' && firstText(account, 'partnerId');
+  const accountIds = new Set([accountId, firstText(account, 'companyId'), home].filter(Boolean));
   return rooms.flatMap((room) => {
     const linked = [room.rootOriginId, room.partnerCompanyId, room.copyId];
     // Anybody can send a room that names a record of the user's; that counts once it is accepted.
@@ -72,10 +73,13 @@ export async function _shareTargetRooms(accountId: string, rootType = 'company')
   });
 }
 
-export async function _getRoomShareSettings(roomId: string): Promise<ShareSettings> {
+/** Nothing where the rooms can't be read: a rule that was not seen must not be written over. */
+async function standingRule(roomId: string): Promise<ShareSettings | undefined> {
   const read = await ask(sharedRooms, {});
-  return (read.ok && read.rooms.find(({ id }) => id === roomId)?.shareSettings) || {};
+  return read.ok ? (read.rooms.find(({ id }) => id === roomId)?.shareSettings ?? {}) : undefined;
 }
+
+export const _getRoomShareSettings = async (roomId: string): Promise<ShareSettings> => (await standingRule(roomId)) ?? {};
 
 export async function _pushShare(roomId: string, { entityType, kind, record, label, auto }: ItemToShare): Promise<void> {
   const answer = await ask(pushRoomItem, { roomId, entityType, kind, record: { ...record, label }, share: 'shared' });
@@ -149,19 +153,21 @@ export async function _shareConfirmGo(): Promise<void> {
   const [thisKind, all] = [box('scAlwaysCard')?.checked, box('scAlwaysAll')?.checked];
   closeDialog('shareConfirmModal');
   if (thisKind || all) {
-    const rule = await _getRoomShareSettings(room.id);
-    const shareSettings = { ...rule, ...(all && { accountWide: true }), ...(thisKind && { cards: { ...rule.cards, [item.kind]: true } }) };
-    await ask(saveShareSettings, { roomId: room.id, shareSettings });
+    const rule = await standingRule(room.id);
+    const cards = thisKind && { cards: { ...rule?.cards, [item.kind]: true } };
+    const shareSettings = { ...rule, ...(all && { accountWide: true }), ...cards };
+    if (rule) await ask(saveShareSettings, { roomId: room.id, shareSettings });
   }
   await _pushShare(room.id, item);
 }
 
-/** The account on screen: a person's items go to the room of their company. */
+/** The account on screen: a person's items go to the room of their company, or of the partner where they work. */
 export function _shareNoteAccountId(): string {
   const page = on._entityDetailState;
+  const home = page?.type === 'contact' ? ['companyId', 'partnerId'] : ['companyId'];
   return (
     on._customEntityCurrentRecord?.id ||
-    (page?.id && (firstText(page.record, 'companyId', 'id') || page.id)) ||
+    (page?.id && (firstText(page.record, ...home, 'id') || page.id)) ||
     firstText(on.currentCompany ?? {}, 'companyId', 'id') ||
     firstText(on.currentContactDetail ?? {}, 'companyId')
   );
@@ -196,12 +202,14 @@ export async function _shareCorrected(noteId: string): Promise<void> {
 export async function _shareEntityOpp(oppId: string): Promise<void> {
   const record = on._oppShareCache[oppId];
   if (!record) return say('error', 'Could not find that opportunity', 'Reopen the record and try again.');
-  if (!record.companyId)
+  const accountId = accountOf(record);
+  if (!accountId)
     return say(
       'info',
       'This deal has no account',
       'Link it to a company first — a shared view is rooted on the account, so there is nowhere to put a deal without one.',
     );
   const label = (record.name || 'Opportunity') + phrase(' · ', record.amount);
-  await _maybeShare({ accountId: record.companyId, kind: 'opportunities', entityType: 'opportunity', record, label });
+  const rootType = record.companyId ? 'company' : 'partner';
+  await _maybeShare({ accountId, rootType, kind: 'opportunities', entityType: 'opportunity', record, label });
 }

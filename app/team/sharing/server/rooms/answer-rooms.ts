@@ -164,6 +164,8 @@ async function restore(app: App, roomId: string): Promise<Partial<Delivery>> {
   });
 }
 
+/** A file of 8 MB, as text and with what is said of it. */
+const largestItem = 12 * 1024 * 1024;
 const roomId = z.string();
 const ids = z.array(z.string()).default([]);
 const anyText = z.string().default('');
@@ -234,6 +236,7 @@ export const answerRooms: Answered[] = [
       share: z.string().optional(),
     },
     async (sent, app) => ({ ok: true, ...(await pushItem(app, sent.roomId, sent.entityType, sent.kind ?? '', sent.record)) }),
+    { maxBytes: largestItem },
   ),
   answer(removeRoomItem, { roomId, nodeId: z.string() }, (sent, app) => removeItem(app, sent.roomId, sent.nodeId).then(() => done)),
   answer(updateRoot, { roomId, fields: z.record(z.string(), z.string()) }, (sent, app) =>

@@ -58,10 +58,16 @@ async function withBytes(app: App, node: SharedNode): Promise<SharedNode | undef
   return path ? { ...node, payload: { ...node.payload, data: await readFile(path, 'base64') } } : undefined;
 }
 
+/** A portal's file stands in the item itself. Several in one room are more than the hub takes, so each follows on its own. */
+function withoutFile(node: SharedNode): SharedNode {
+  const { b64, ...payload } = node.payload ?? {};
+  return b64 ? { ...node, payload } : node;
+}
+
 interface Whole {
   roomId: string;
   toEmail: string;
-  /** For somebody new: each document follows with its bytes. */
+  /** For somebody new: each file follows with its bytes. */
   withFiles: boolean;
 }
 
@@ -72,9 +78,10 @@ async function pushWhole({ roomId, toEmail, withFiles }: Whole, app: App): Promi
   const push = (change: Change): Promise<{ waiting: boolean }> =>
     app.use(transport).shareHubPush({ ...change, id: newId('rc_', 12), roomId, toEmail });
   const message = room.messages ? room.messages[toEmail] : room.message;
-  const sent = await push({ kind: 'room_sync', room: { ...travelling(room), message } });
-  for (const stored of room.nodes ?? []) {
-    const node = withFiles && stored.hasFile && (await withBytes(app, stored));
+  const nodes = room.nodes ?? [];
+  const sent = await push({ kind: 'room_sync', room: { ...travelling(room), nodes: nodes.map(withoutFile), message } });
+  for (const stored of withFiles ? nodes : []) {
+    const node = stored.payload?.['b64'] ? stored : stored.hasFile && (await withBytes(app, stored));
     if (node) await push({ kind: 'room_item', node });
   }
   return sent;

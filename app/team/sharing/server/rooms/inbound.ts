@@ -89,7 +89,9 @@ function mergeNodes(
   const theirs = incoming.map((one) => {
     const held = ours.get(one.id);
     ours.delete(one.id);
-    return held?.hasFile || (held && held.sharedBy !== owner && (held.sharedAt ?? '') > (one.sharedAt ?? '')) ? held : one;
+    if (!held) return one;
+    const isNewer = held.sharedBy !== owner && (held.sharedAt ?? '') > (one.sharedAt ?? '');
+    return held.hasFile || held.payload?.['b64'] || isNewer ? held : one;
   });
   const unseen = [...ours.values()].filter(({ sharedBy }) => sharedBy !== owner);
   return [...theirs, ...unseen].filter(({ id = '' }) => !removed.includes(id));

@@ -359,3 +359,26 @@ test('a draft goes once it is sent; a stopped share takes nothing until it is al
   await takeIn(ben);
   expect(labelsIn(ben, roomId)).toEqual(['Marsvik', 'Ida', 'Prepared', 'Meanwhile', 'Late']);
 });
+
+test('the files of a portal travel one by one, however many they are, and a later change leaves them there', async () => {
+  await using world = await startWorld(features, [annAt, benAt, cyAt]);
+  const [ann, ben] = world.installs;
+  const roomId = await shared(world.installs, true);
+  const files = ['T25l', 'VHdv'];
+  const file = (b64: string) => ({ entityType: 'material', record: { id: `mat_${b64.slice(0, 4)}`, name: 'File', kind: 'file', b64 } });
+  for (const b64 of files) await askSelf(ann, routes.pushRoomItem, { roomId, ...file(b64) });
+  await ann.api(routes.sendRoom, { roomId });
+  const waiting = await ben.use(transport).shareHubPull(benAt, { all: true });
+  expect(waiting.map((record) => JSON.stringify(record).split('"b64"').length - 1)).toEqual([0, 1, 1]);
+  const held = (): unknown[] | undefined => ben.store.get('shared_room', roomId)?.nodes?.flatMap(({ payload }) => payload?.['b64'] ?? []);
+  await takeIn(ben);
+  expect(held()).toEqual(files);
+  await ben.api(routes.acceptRoom, { roomId });
+  await takeIn(ann, ben);
+  expect(held()).toEqual(files);
+
+  // The largest file that the page lets through is read, too: only the room is missing.
+  const body = JSON.stringify({ roomId: 'none', ...file(Buffer.alloc(8 * 1024 * 1024).toString('base64')) });
+  const answer = await ann.request(routes.pushRoomItem.path, { method: 'POST', body });
+  expect(await answer.json()).toMatchObject({ error: 'That shared account is not here any more.' });
+});

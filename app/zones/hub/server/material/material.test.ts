@@ -177,6 +177,11 @@ test('a Work Zone reads an account’s threads with their summaries, and its rea
   const activity = [{ ref: 'r' }, { name: 'elin' }, { name: 'Bo' }].map((who, at) => ({ kind: 'view', at: String(at), ...who }));
   await store.put('prospect_room', { id: 'z1', activity, content: { viewers: { r: { email } } } });
   expect(helpers.visitsOf({ roomId: 'z1', email, name: 'Elin' })).toBe(2);
+
+  // The newest, however many there are.
+  for (let day = 10; day < 80; day += 1)
+    await store.put('document', { id: `d${day}`, entityId: 'c1', filename: `${day}.pdf`, uploadedAt: `2026-${day}` });
+  expect((await helpers.docs('c1')).map(({ name }) => name)).toEqual(Array.from({ length: 60 }, (_, at) => `${79 - at}.pdf`));
 });
 
 test('a call that is noted for the team alone reaches no page, nor does the call that it logs', async () => {
