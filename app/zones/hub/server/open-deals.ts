@@ -86,7 +86,7 @@ async function whatIsFiled(app: App): Promise<{ newest: Map<string, string>; eva
 }
 
 function rowOf(deal: Opportunity, { name, ...account }: Account): OpenDeal {
-  const company = name || deal.company || '(no account)';
+  const company = name || deal.company || deal.partnerName || '(no account)';
   const plain = Object.entries(deal).filter(([, value]) => value !== undefined && typeof value !== 'object');
   return {
     id: deal.id,

@@ -54,7 +54,8 @@ export async function _evtAddToCal(event: EventForCalendar): Promise<void> {
   const zone = zoneIn(timezone) || zoneIn(when);
   const start = isTimed ? momentOf(startsAt, zone) : startsAt;
   const until = endAfter(Date.parse(start), Date.parse(momentOf(endsAt, zone))) || Date.parse(start) + 3_600_000;
-  const end = isTimed ? new Date(until).toISOString() : nextDay(startsAt);
+  const lastDay = endsAt.slice(0, 10) > startsAt ? endsAt.slice(0, 10) : startsAt;
+  const end = isTimed ? new Date(until).toISOString() : nextDay(lastDay);
   const made = await ask(makeInvite, { subject: name, start, end, emails: [], description, location: venue, allDay: !isTimed });
   if (!made.ok) return failed(made.error);
   if (made.url) await openFile(made.url);

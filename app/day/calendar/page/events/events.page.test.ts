@@ -107,6 +107,13 @@ test('an event goes into a mail as a plain block, and counts its use', async () 
   expect(bodies('/api/events/mark-insert')).toEqual([{ id: 'e1' }]);
 });
 
+test('a fair of three days takes all three on the calendar', async () => {
+  answers['POST /api/calendar/ics'] = { ok: true };
+  await on._evtAddToCal({ name: 'Fair', startsAt: '2027-03-04', endsAt: '2027-03-06' });
+  await on._evtAddToCal({ name: 'Talk', startsAt: '2027-03-04' });
+  expect(bodies('/api/calendar/ics')).toMatchObject([{ end: '2027-03-07' }, { end: '2027-03-05' }]);
+});
+
 test('a meeting that is due is shown once, with the way to join', async () => {
   const due = {
     id: 'm1',

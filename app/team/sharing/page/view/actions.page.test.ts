@@ -173,6 +173,13 @@ test('a portal has tools for its seller, and for the prospect materials that run
   await expect.poll(() => mount.textContent).toContain('shared a record 📎');
 });
 
+test('a link that is added by a double press stands in the portal once', async () => {
+  await open({ portal: true });
+  input('#roomMatLinkUrl_r1').value = 'https://quill.example/deck';
+  await Promise.all([on._roomMatLink('r1'), on._roomMatLink('r1')]);
+  expect(sentTo(pushPath)).toMatchObject([{ record: { kind: 'link', url: 'https://quill.example/deck' } }]);
+});
+
 test('what others add shows by itself, but never over what the user is writing', async () => {
   const { refreshOpenRoom } = await import('./load.ts');
   const theirs = { share: 'shared', entityType: 'note', payload: { text: 'From Ben' } };

@@ -13,7 +13,7 @@ import { removeRoomItem, type SharedNode } from '../../shared/room-view.ts';
 import { createRoom, sendRoom, type SharedRoom } from '../../shared/share-routes.ts';
 import { closeDialog, say, tellUndelivered, typedIn } from '../pieces.ts';
 import { contextOf, type RoomContext } from './context.ts';
-import { _roomFetch, _roomPush, changed } from './push.ts';
+import { _roomFetch, _roomPush, changed, once } from './push.ts';
 import { _teamChatHtml, _teamChatStart } from './team-chat.ts';
 
 type Nodes = readonly SharedNode[];
@@ -143,7 +143,9 @@ export async function _portalPreview(roomId: string): Promise<void> {
 
 async function shareMaterial(roomId: string, material: Fields): Promise<void> {
   const id = `mat_${Date.now().toString(36)}${Math.random().toString(36).slice(2, 6).padEnd(4, '0')}`;
-  if (await _roomPush(roomId, 'material', 'material', { id, ...material }, 'Share failed')) await changed(roomId, 'Shared with prospect');
+  const { name, size, url } = material;
+  const push = (): Promise<boolean> => _roomPush(roomId, 'material', 'material', { id, ...material }, 'Share failed');
+  if (await once([roomId, name, size, url], push)) await changed(roomId, 'Shared with prospect');
 }
 
 export async function _roomMatUpload(roomId: string, input: HTMLInputElement): Promise<void> {

@@ -63,6 +63,17 @@ export async function _roomPush(roomId: string, entityType: string, kind: string
 const onTheirWay = new Set<string>();
 
 /** Whoever presses twice shares once. */
+export async function once(what: unknown, share: () => Promise<boolean>): Promise<boolean> {
+  const said = JSON.stringify(what);
+  if (onTheirWay.has(said)) return false;
+  onTheirWay.add(said);
+  try {
+    return await share();
+  } finally {
+    onTheirWay.delete(said);
+  }
+}
+
 export async function _roomGatedPush(
   roomId: string,
   kindLabel: string,
@@ -70,14 +81,10 @@ export async function _roomGatedPush(
   kind: string,
   record: Fields,
 ): Promise<boolean> {
-  const said = JSON.stringify([roomId, entityType, { ...record, id: '', createdAt: '' }]);
-  if (onTheirWay.has(said)) return false;
-  onTheirWay.add(said);
-  try {
-    return (await agreed(roomId, kindLabel, kind)) && (await _roomPush(roomId, entityType, kind, record, 'Failed'));
-  } finally {
-    onTheirWay.delete(said);
-  }
+  return once(
+    [roomId, entityType, { ...record, id: '', createdAt: '' }],
+    async () => (await agreed(roomId, kindLabel, kind)) && _roomPush(roomId, entityType, kind, record, 'Failed'),
+  );
 }
 
 export function pushNote(roomId: string, kindLabel: string, note: Fields): Promise<boolean> {

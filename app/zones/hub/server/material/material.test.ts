@@ -136,6 +136,7 @@ test('an open deal’s row carries what is known of its account', async () => {
   });
   await store.put('opportunity', { id: 'o2', name: 'Loose' });
   await store.put('opportunity', { id: 'o3', stage: 'Closed Won' });
+  await store.put('opportunity', { id: 'o4', name: 'Resale', partnerId: 'p1', partnerName: 'Birch' });
   await store.put('account_brief', { id: briefIdOf('c1'), companyId: 'c1', priorities: ['A second cold room [note]'] });
   const answer = await app.api(openDeals, {});
   expect(answer).toMatchObject({
@@ -149,6 +150,7 @@ test('an open deal’s row carries what is known of its account', async () => {
         meetingEval: { at: '2026-02-03', text: 'Went well', highlights: ['Budget'] },
       },
       { company: '(no account)', knownAt: '', companyId: '' },
+      { company: 'Birch' },
     ],
   });
   expect(answer).not.toHaveProperty('rows.0.vals.products');
