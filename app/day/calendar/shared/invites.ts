@@ -130,7 +130,4 @@ export interface Accepted {
   answer: Answer;
 }
 /** The meetings ahead that the user said yes or perhaps to; of one alone, whether it is among them. */
-export const acceptedMeetings: Route<{ activityId?: string }, { ok: true; meetings: Accepted[] }> = route(
-  'GET',
-  '/api/meeting/rsvp/list',
-);
+export const acceptedMeetings: Route<{ activityId?: string }, { ok: true; meetings: Accepted[] }> = route('GET', '/api/meeting/rsvp/list');

@@ -102,7 +102,9 @@ test('an event goes into a mail as a plain block, and counts its use', async () 
   on._evtTargetRte = '';
   await on._evtInsertEvent('gone');
   await on._evtInsertEvent('e1');
-  expect(document.querySelector('#inbCmpBody2 [data-zvevent="e1"]')?.textContent).toMatch(/^<b>Fair<\/b>When: Thu.* · 1:00 PMRegister here$/);
+  expect(document.querySelector('#inbCmpBody2 [data-zvevent="e1"]')?.textContent).toMatch(
+    /^<b>Fair<\/b>When: Thu.* · 1:00 PMRegister here$/,
+  );
   expect(document.querySelector('#inbCmpBody2 [data-zvevent] a')?.getAttribute('href')).toBe('https://fair.example/join');
   expect(bodies('/api/events/mark-insert')).toEqual([{ id: 'e1' }]);
 });
