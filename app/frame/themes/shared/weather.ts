@@ -27,7 +27,7 @@ export function _frameWxScene(weather?: Weather | null): Scene {
 }
 
 export function _frameWxWords(scene: Scene, { temp, wind = 0 }: Weather = {}): string {
-  const heat = temp !== undefined && `${Math.round((temp * 9) / 5 + 32)}°F`;
+  const heat = typeof temp === 'number' && `${Math.round((temp * 9) / 5 + 32)}°F`;
   const blows = wind >= 20 && `wind ${Math.round(wind * 0.621)} mph`;
   return [words[scene] ?? scene, heat, blows].filter(Boolean).join(' · ');
 }

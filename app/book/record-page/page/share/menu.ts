@@ -12,8 +12,8 @@ function liveWays({ type, id, record }: Open, noun: string): MenuItem[] {
   const teammate: MenuItem = {
     id: 'edShare',
     icon: 'share',
-    label: 'Share with a teammate',
-    detail: `they get the ${noun} in zovira, live for both of you`,
+    label: 'Share with a teammate or a partner',
+    detail: `they get the ${noun} in zovira, live; a partner also gets your org and you as records`,
   };
   const zone: MenuItem = {
     id: 'edCompanyZone',

@@ -18,7 +18,7 @@ beforeEach(async () => {
 
 test('the menu offers the ways to share a record', () => {
   on._edShare();
-  expect(labels()).toEqual(['Share with a teammate', 'vCard (.vcf)', 'Email it']);
+  expect(labels()).toEqual(['Share with a teammate or a partner', 'vCard (.vcf)', 'Email it']);
 });
 
 test('a press on the button of the open menu closes it', async () => {

@@ -6,6 +6,7 @@ import { rewrite } from '#core/page/rewrite.ts';
 import { needs } from '#zones/desk/shared/needs.ts';
 import { roomInbox } from '#zones/hub/shared/room-inbox.ts';
 import { markZoneSeen, zoneList } from '#zones/hub/shared/zone.ts';
+import { titleAny } from '../skin/titles.ts';
 
 const mostShown = 6;
 
@@ -25,7 +26,7 @@ export async function _briefRoomsLoad(body: HTMLElement): Promise<void> {
       press: call('_briefOpenRoomInbox', id),
     });
   });
-  rewrite(place, card({ title: 'Buyers are engaging', count: active.length, body: lines }));
+  if (rewrite(place, card({ title: 'Buyers are engaging', count: active.length, body: lines }))) titleAny(place.firstElementChild!);
   // What asks for nothing has been told now. A request or a comment waits until it was read.
   const waiting = new Set(inbox.ok ? needs(inbox.items ?? []).map(({ roomId }) => roomId) : active.map(({ id }) => id));
   for (const { id, newCount, unanswered } of active.slice(0, mostShown))

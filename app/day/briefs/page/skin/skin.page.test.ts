@@ -11,6 +11,7 @@ const drawn = `<div>
   <header data-zvb="head">Good morning</header><p data-zvb="line">3 things</p>
   <div id="hidden" style="display:none">muted</div><div id="agents">Agents wait</div><div data-zvb="quota">Quota</div><div data-zvb="biz">Ideas</div>
   <div data-zvb="lanes"><div data-zvb="main">${section('hot', '🔥 Hot right now')}
+    <div id="replies" class="card"><header><h2>Replies waiting on you</h2><b>43</b></header></div>
     <div id="closing"><b>Closing this week</b></div><div id="plain"><i style="font-weight:400">Closing words</i></div><div id="long"><b>Closing ${'x'.repeat(70)}</b></div></div>
   <div data-zvb="side"><div>Today</div></div></div></div>`;
 const all = (selector: string): string[] =>
@@ -48,7 +49,7 @@ test('a drawn brief is laid out once: counts above, the work beside the day', as
     [],
   ]);
   expect([all('.zvb-title'), ['closing', 'plain', 'long'].map(hasIcon)]).toEqual([
-    ['Hot right now', 'Closing this week'],
+    ['Hot right now', 'Replies waiting on you', 'Closing this week'],
     [true, false, false],
   ]);
   const shown = vi.spyOn(Element.prototype, 'scrollIntoView').mockReturnValue();
@@ -63,6 +64,12 @@ test('a quiet day says so; without counts the summary line stays', async () => {
   await draw({ hot: 0 });
   on.skinBrief();
   expect(all('.zvb-tile')).toEqual(['0 Nothing urgent']);
+  const waits = { title: 'Review', time: '9:00', start: '' };
+  served.answers['/api/morning-brief'] = { ...served.answers['/api/morning-brief']!, summary: { meetings: 1 }, meetings: [waits] };
+  await on._briefRenderPage();
+  const shown = vi.spyOn(Element.prototype, 'scrollIntoView').mockReturnValue();
+  document.querySelector<HTMLElement>('.zvb-tile')!.click();
+  expect(shown.mock.contexts.map((one) => (one as HTMLElement).querySelector('h2')?.textContent)).toEqual(['Meetings']);
   await draw();
   on.skinBrief();
   expect([all('.zvb-tile'), all('.zvb-band > [data-zvb=line]')]).toEqual([[], ['3 things']]);

@@ -43,7 +43,7 @@ function holderOf(card: Element): HTMLElement | null {
   const line = card.firstElementChild;
   const inner = line?.firstElementChild;
   const isTitle =
-    inner?.matches('span') && inner === line?.firstChild && inner.textContent.trim().length > 3 && !inner.querySelector('svg, img');
+    inner?.matches('span, h2') && inner === line?.firstChild && inner.textContent.trim().length > 3 && !inner.querySelector('svg, img');
   return (isTitle ? inner : line) as HTMLElement | null;
 }
 

@@ -4,18 +4,21 @@ import { on } from '#core/page/handlers.ts';
 import type { Frame, FrameKind } from '#frame/themes/shared/frame.ts';
 import { writeConfig } from '#frame/settings/shared/config-routes.ts';
 import { _frameApply, _frameCurrent } from './apply.ts';
+import { tellWindows } from '../theme/known.ts';
 import { _frameMark } from './options.ts';
 
 const widest = 1600;
 const mostBytes = 900 * 1024;
 
-export function _frameSave(frame: Frame): void {
-  void ask(writeConfig, { frame });
+export async function _frameSave(frame: Frame): Promise<boolean> {
+  const { ok } = await ask(writeConfig, { frame });
+  if (ok) tellWindows();
+  return ok;
 }
 
-function take(frame: Frame): void {
+function take(frame: Frame): Promise<boolean> {
   _frameApply(frame);
-  _frameSave(frame);
+  return _frameSave(frame);
 }
 
 function pickPicture(): void {
@@ -33,7 +36,7 @@ export function _frameSet(kind: FrameKind): void {
     return pickPicture();
   }
   const { lat, lon } = _frameCurrent;
-  take({ kind, ...(lat !== undefined && { lat }), ...(lon !== undefined && { lon }) });
+  void take({ kind, ...(lat !== undefined && { lat }), ...(lon !== undefined && { lon }) });
 }
 
 /** Puts a picture from the user's disk on the bars; it is kept in the settings, so it has to be small. */
@@ -45,7 +48,8 @@ export async function _frameImagePicked(input: HTMLInputElement): Promise<void> 
     () => '',
   );
   if (!image) return void on.showToast({ kind: 'error', title: 'That picture would not fit', msg: 'Try a smaller image.' });
-  take({ kind: 'image', image });
+  if (!(await take({ kind: 'image', image })))
+    return void on.showToast({ kind: 'error', title: 'Your picture could not be saved', msg: 'This window keeps it until it is closed.' });
   on.showToast({
     kind: 'success',
     title: 'Your picture is on the frame',

@@ -110,4 +110,13 @@ test('a picture is made small enough to be kept in the settings', async () => {
     expect.stringContaining('That picture would not fit'),
     'image',
   ]);
+
+  document.getElementById('toasts')?.replaceChildren();
+  answers['POST /api/config'] = { ok: false, error: 'The disk is full.' };
+  files.items.clear();
+  files.items.add(new File([await (await fetch(document.createElement('canvas').toDataURL())).blob()], 'small.png'));
+  input.files = files.files;
+  await on._frameImagePicked(input);
+  expect(document.querySelectorAll('.toast')).toHaveLength(1);
+  expect(document.getElementById('toasts')?.textContent).toContain('Your picture could not be saved');
 });

@@ -60,6 +60,24 @@ test('the sky rises over an app that is left alone, and a real movement takes it
   expect(veil()).toBeUndefined();
 });
 
+test('who reads a mail or types in a page beside this one has not left the app', async () => {
+  const frame = document.body.appendChild(document.createElement('iframe'));
+  frame.srcdoc = '<p>The offer<iframe srcdoc="<p>A newsletter"></iframe>';
+  await new Promise((loaded) => frame.addEventListener('load', loaded));
+  for (const inside of [frame.contentWindow, frame.contentWindow?.frames[0]]) {
+    vi.advanceTimersByTime(40_000);
+    inside?.dispatchEvent(new WheelEvent('wheel'));
+    vi.advanceTimersByTime(40_000);
+    expect(veil()).toBeUndefined();
+  }
+  vi.advanceTimersByTime(61_000);
+  expect(veil()).toBe('on');
+  frame.contentWindow?.dispatchEvent(new KeyboardEvent('keydown'));
+  expect(veil()).toBe('');
+  vi.advanceTimersByTime(600);
+  frame.remove();
+});
+
 test('the key that wakes the app from under the veil does nothing else', () => {
   vi.advanceTimersByTime(61_000);
   expect([veil(), press(), veil()]).toEqual(['on', true, '']);

@@ -127,13 +127,31 @@ function choose(change: Event): void {
   on.showToast({ kind: 'info', title, msg: seconds ? 'Move the mouse or press a key to come back.' : undefined });
 }
 
+function listen(to: Window): void {
+  for (const type of ['mousemove', 'mousedown', 'keydown']) to.addEventListener(type, touch, { capture: true });
+  // Scrolling never waits for these; the veil itself has nothing to scroll.
+  for (const type of ['wheel', 'touchstart']) to.addEventListener(type, touch, { capture: true, passive: true });
+}
+
+const heard = new WeakSet<Document>();
+
+/** What happens in a frame, such as a mail's or that of a page beside this one, never reaches the page's own listeners. */
+function listenInFrames(within: Document): void {
+  for (const { contentDocument, contentWindow } of within.querySelectorAll('iframe')) {
+    if (!contentDocument || !contentWindow) continue;
+    if (!heard.has(contentDocument)) listen(contentWindow);
+    heard.add(contentDocument);
+    listenInFrames(contentDocument);
+  }
+}
+
 /** Watches for a window that is left untouched. */
 export function bootIdle(): void {
   menu();
   document.getElementById('themeSelectBtn')?.addEventListener('change', choose, { capture: true });
-  for (const type of ['mousemove', 'mousedown', 'keydown']) addEventListener(type, touch, { capture: true });
-  // Scrolling never waits for these; the veil itself has nothing to scroll.
-  for (const type of ['wheel', 'touchstart']) addEventListener(type, touch, { capture: true, passive: true });
+  // A page that is read beside another lies under the veil of that one.
+  if (new URLSearchParams(location.search).has('zvsplit')) return;
+  listen(window);
   document.addEventListener('visibilitychange', () => {
     lastTouch = Date.now();
     if (document.hidden) fall();
@@ -141,6 +159,7 @@ export function bootIdle(): void {
   addEventListener('storage', ({ key }) => key === storedUnder && tickChoice());
   setInterval(() => {
     const seconds = delay();
+    if (seconds) listenInFrames(document);
     if (seconds && Date.now() - lastTouch >= seconds * 1000) rise();
   }, 1000);
 }

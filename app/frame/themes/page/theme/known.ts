@@ -7,6 +7,8 @@ import { PRESET_THEMES } from './presets.ts';
 
 /** Where this browser keeps the name of the theme, for index.html to read before the first paint. */
 export const storedUnder = 'zovira-theme';
+/** Changes once a theme or a backdrop is in the settings, for the other windows to put it on. */
+export const savedUnder = 'zovira-look-saved';
 
 /** The user's saved themes by name, as last read. */
 export let _themeTemplates: Record<string, ThemeValues> = {};
@@ -43,6 +45,11 @@ export function themeInForce(): string {
   return kept(storedUnder) ?? '_light';
 }
 
+/** A theme that keeps its name, and a backdrop, would not be heard of otherwise. */
+export function tellWindows(): void {
+  keep(savedUnder, String(Date.now()));
+}
+
 export type ThemeSettings = Pick<Config, 'currentTheme' | 'themeTemplates' | 'hiddenPresetThemes'>;
 
 /** Writes what changed, one after another. The page wears it already, whatever becomes of the write. */
@@ -55,7 +62,10 @@ export async function saveThemes(change: ThemeSettings): Promise<{ ok: boolean }
   // Other windows put a theme on as soon as they hear its name: a new one must be in the settings by then.
   if (!themeTemplates) remember();
   const saved = await (saving = saving.then(() => ask(writeConfig, change)));
-  if (themeTemplates && saved.ok) remember();
+  if (themeTemplates && saved.ok) {
+    remember();
+    tellWindows();
+  }
   return saved;
 }
 

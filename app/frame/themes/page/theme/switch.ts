@@ -2,7 +2,7 @@ import { on } from '#core/page/handlers.ts';
 import { goTo } from '#core/page/panels.ts';
 import type { FrameKind } from '#frame/themes/shared/frame.ts';
 import { restoreFontSize, sizeKey } from '../font-size.ts';
-import { isCore, isPreset, readThemes, saveThemes, storedUnder, themeInForce } from './known.ts';
+import { isCore, isPreset, readThemes, savedUnder, saveThemes, storedUnder, themeInForce } from './known.ts';
 import { _themeSelSync, editValue, fillThemeList } from './list.ts';
 import { wear } from './wear.ts';
 
@@ -42,9 +42,11 @@ export async function restoreTheme(isNew: boolean): Promise<void> {
 export function followOtherWindows(): void {
   addEventListener('storage', async ({ key, newValue }) => {
     if (key === sizeKey) restoreFontSize();
-    if (key !== storedUnder || !newValue) return;
-    await readThemes();
+    if ((key !== storedUnder && key !== savedUnder) || !newValue) return;
+    const config = await readThemes();
     fillThemeList();
-    wear(newValue);
+    wear(themeInForce());
+    if (config) on._frameApply(config.frame);
+    if (document.getElementById('themeEditorGrid')?.childElementCount) on.showThemeFields();
   });
 }

@@ -103,6 +103,17 @@ test('saved themes are not lost when the settings can’t be read before a write
   ]);
 });
 
+test('a theme that another window edited is worn here as well, and shown by the open editor; so is its backdrop', async () => {
+  on.switchThemePreset('Sunset');
+  await expect.poll(() => field('--bg').value).toBe('#fff4e8');
+  Object.assign(config, { themeTemplates: { Sunset: { '--bg': '#ffe0c0' } }, frame: { kind: 'space' } });
+  dispatchEvent(new StorageEvent('storage', { key: 'zovira-look-saved', newValue: '1' }));
+  await expect.poll(() => [field('--bg').value, root.dataset['frame']]).toEqual(['#ffe0c0', 'space']);
+  const before = localStorage.getItem('zovira-look-saved');
+  on._frameSet('theme');
+  await expect.poll(() => localStorage.getItem('zovira-look-saved')).not.toBe(before);
+});
+
 test('a deleted preset is hidden for good', async () => {
   on.switchThemePreset('Paper');
   const deleted = on.deleteThemeTemplate();

@@ -1,5 +1,5 @@
-import { on } from '#core/page/handlers.ts';
 import { keep, kept } from '#core/page/kept.ts';
+import { _rcPaintBands } from '../paint.ts';
 import { ownGradient } from './own-colour.ts';
 
 const storedUnder = 'zv_band_look';
@@ -40,7 +40,7 @@ function applyLook(): void {
     delete root.dataset['zvBandOwn'];
   }
   try {
-    on._rcPaintBands();
+    _rcPaintBands();
   } catch (error) {
     console.warn('[band] not painted:', error);
   }
@@ -54,4 +54,6 @@ export function _zvBandLook(choice: string): void {
 }
 
 new MutationObserver(applyLook).observe(document.documentElement, { attributeFilter: ['data-light'] });
-addEventListener('DOMContentLoaded', applyLook);
+// Whatever one window chooses, the others wear too.
+addEventListener('storage', ({ key }) => key === storedUnder && applyLook());
+applyLook();

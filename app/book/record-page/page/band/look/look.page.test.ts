@@ -1,6 +1,16 @@
 import { expect, test } from 'vitest';
 import { on } from '#core/page/handlers.ts';
-import '../../second-half.ts';
+
+localStorage.setItem('zv_band_look', '#7c2d12');
+await import('../../second-half.ts');
+
+test('the choice is worn again after a restart, and in every window', () => {
+  const { dataset, classList } = document.documentElement;
+  expect(dataset['zvBandOwn']).toBe('1');
+  localStorage.setItem('zv_band_look', 'plain');
+  dispatchEvent(new StorageEvent('storage', { key: 'zv_band_look' }));
+  expect([dataset['zvBandOwn'], classList.contains('zv-band-plain')]).toEqual([undefined, true]);
+});
 
 test('the look of the heads is one choice for all of them', () => {
   const root = document.documentElement;
