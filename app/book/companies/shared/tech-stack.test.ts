@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { _splitTech, oldTechText, techStackOf } from './tech-stack.ts';
+import { _splitTech, oldTechText, stackToEdit, techStackOf } from './tech-stack.ts';
 
 test('a free text names each technology once, in its first spelling', () => {
   expect(_splitTech(' Ledger; crm |CRM, ,ledger\nPaper\r\n')).toEqual(['Ledger', 'crm', 'Paper']);
@@ -24,4 +24,10 @@ test('the first older text that says something counts', () => {
     oldTechText({ companyTechStack: 'plain' }),
     oldTechText({}),
   ]).toEqual(['a, b', 'plain', '']);
+});
+
+test('a stack that is one text still is not lost under the first category that is added', () => {
+  expect(stackToEdit({ companyTechStack: 'Netbook; Fishbooks' })).toEqual({ Other: 'Netbook, Fishbooks' });
+  expect(stackToEdit({ companyTechStack: { CRM: 'Netbook' }, companyTech: 'Fishbooks' })).toEqual({ CRM: 'Netbook' });
+  expect(stackToEdit({})).toEqual({});
 });

@@ -56,3 +56,10 @@ export function oldTechText(record: Fields): string {
   const texts = [plain, ...['companyTech', 'tech_stack', 'techStack'].map((key) => [record[key]].flat().filter(Boolean).join(', '))];
   return texts.find((text) => text.trim()) ?? '';
 }
+
+/** What an edit begins with. A stack that is one text still would be lost under the first category that is added. */
+export function stackToEdit(record: Fields): TechStack {
+  const stack = techStackOf(record);
+  const old = Object.keys(stack).length ? '' : _splitTech(oldTechText(record)).join(', ');
+  return old ? { Other: old } : stack;
+}

@@ -14,6 +14,7 @@ test.each([
 });
 
 test('the values of a record come from whichever fields it has', () => {
+  expect(['Lee, Ann', 'Dr. Lee'].map((name) => _zvLiVals({ name }).first)).toEqual(['Ann', 'Dr. Lee']);
   expect(_zvLiVals({ name: 'Ann Lee', companyName: 'Sea', title: 'COO' })).toEqual({
     first: 'Ann',
     last: '',

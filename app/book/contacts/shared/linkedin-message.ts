@@ -1,6 +1,7 @@
 import { firstText, type Fields } from '#book/records/shared/first-text.ts';
 import { route, type Route } from '#core/shared/route.ts';
 import { personName } from '#book/records/shared/record-name.ts';
+import { firstNameOf } from './person-name.ts';
 
 /** What a template may name of a record. */
 export type Values = { readonly [token: string]: string | undefined };
@@ -26,7 +27,7 @@ export function _zvLiFill(template: string, values: Values): string {
 
 export function _zvLiVals(record: Fields): Required<{ [Key in 'first' | 'last' | 'name' | 'company' | 'title']: string }> {
   const name = firstText(record, 'name');
-  const first = firstText(record, 'firstName') || (name.split(/\s+/)[0] ?? '');
+  const first = firstText(record, 'firstName') || firstNameOf(name);
   const last = firstText(record, 'lastName');
   return {
     first,

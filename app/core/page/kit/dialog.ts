@@ -3,6 +3,7 @@ import { rememberFocus } from '../focus-again.ts';
 import { iconButton } from './button.ts';
 import { topmost } from './float.ts';
 import { call, element, expose } from '../handlers.ts';
+import { withoutNumbers } from '../rewrite.ts';
 
 export interface DialogOptions {
   title: string;
@@ -114,8 +115,8 @@ let latest = { text: '', at: -Infinity, dialog: undefined as HTMLDialogElement |
 const twiceWithinMs = 1500;
 
 /** A double click on a button means one dialog, also where something is read before it opens: the second takes the first's place. */
-function takePlace(dialog: HTMLDialogElement, text: string): void {
-  const at = performance.now();
+function takePlace(dialog: HTMLDialogElement, content: string): void {
+  const [text, at] = [withoutNumbers(content), performance.now()];
   if (text === latest.text && at - latest.at < twiceWithinMs) latest.dialog?.close();
   latest = { text, at, dialog };
 }

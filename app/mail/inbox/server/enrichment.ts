@@ -14,7 +14,7 @@ import { accountWith, worksAt } from '#book/companies/server/door.ts';
 import type { Company } from '#book/companies/shared/company.ts';
 import { COMPANY_CORE_FIELDS } from '#book/companies/shared/core-fields.ts';
 import { _enrichFocus } from '#book/companies/shared/document-focus.ts';
-import { _splitTech, techCategories, techStackOf } from '#book/companies/shared/tech-stack.ts';
+import { _splitTech, stackToEdit, techCategories } from '#book/companies/shared/tech-stack.ts';
 import { people } from '#book/contacts/server/door.ts';
 import type { Contact } from '#book/contacts/shared/contact.ts';
 import { CONTACT_CORE_FIELDS } from '#book/contacts/shared/core-fields.ts';
@@ -93,7 +93,7 @@ function changes(app: App, type: string, record: object, fields: readonly CardFi
 
 /** Adds to what the account is known to use; nothing is taken off. */
 function techChange(account: Company, found: Record<string, unknown>): FieldProposal[] {
-  const value = techStackOf({ ...account });
+  const value = stackToEdit({ ...account });
   const known = new Set(Object.values(value).flatMap(_splitTech).map(lettersOf));
   const added = techCategories.flatMap((category) => {
     const news = _splitTech([found[category]].flat().map(textOf).join(',')).filter((name) => !known.has(lettersOf(name)));

@@ -4,7 +4,7 @@ import { html, type Html } from '#core/page/html.ts';
 import { button, field } from '#core/page/kit.ts';
 import type { Fields } from '#book/records/shared/first-text.ts';
 import { companyCore } from '../../shared/company-core.ts';
-import { techCategories, techStackOf, type TechStack } from '../../shared/tech-stack.ts';
+import { stackToEdit, techCategories, type TechStack } from '../../shared/tech-stack.ts';
 
 function row(category = '', used = ''): Html {
   return html`<div data-tech-row="1" class="form">
@@ -15,7 +15,7 @@ function row(category = '', used = ''): Html {
 
 /** A stack that is begun starts with the categories that most accounts have. */
 export function techForm(record: Fields): Html {
-  const known = Object.entries(techStackOf(record));
+  const known = Object.entries(stackToEdit(record));
   const rows = known.length
     ? [...known.map(([category, used]) => row(category, used)), row()]
     : techCategories.slice(0, 5).map((category) => row(category));

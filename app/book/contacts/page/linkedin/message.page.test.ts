@@ -67,3 +67,19 @@ test('a rewrite starts from what is on screen; one that fails leaves it', async 
   });
   expect(draft().value).toBe('Warm words');
 });
+
+test('what is typed while a rewrite is made stays', async () => {
+  const answer = Promise.withResolvers();
+  served.answers['/api/linkedin-draft'] = answer.promise;
+  const done = on._zvLiTone('Warmer', document.createElement('button'));
+  draft().value += ' See you on Monday.';
+  answer.resolve({ ok: true, text: 'Warm words' });
+  await done;
+  expect(draft().value).toMatch(/^Hi Ann.*Monday\.$/s);
+});
+
+test('a message that a double click opens twice still knows whom it is for', async () => {
+  await Promise.all([on._zvLiOpen('contact', 'ann'), on._zvLiOpen('contact', 'ann')]);
+  await vi.waitFor(() => expect(document.querySelectorAll('dialog')).toHaveLength(1));
+  expect(on._zvLiCtx?.id).toBe('ann');
+});

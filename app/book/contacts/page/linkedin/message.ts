@@ -74,7 +74,8 @@ export async function _zvLiOpen(et: string, id: string, branch = 'new'): Promise
   const answer = open?.id === id ? { ok: true as const, record: open.record } : await ask(oneRecord, { type: et as TableName, id });
   about = answer.ok ? answer.record : undefined;
   const url = firstText(about ?? {}, 'linkedinProfile', 'linkedIn', 'linkedin', 'linkedinUrl');
-  on._zvLiCtx = { et, id, branch, url };
+  const context = { et, id, branch, url };
+  on._zvLiCtx = context;
   const choices = Object.entries(_ZV_LI_BRANCH_LBL).map(([key, label]) => ({ value: key, label }));
   const opened = openDialog({
     id: dialogId,
@@ -91,7 +92,9 @@ export async function _zvLiOpen(et: string, id: string, branch = 'new'): Promise
       button({ label: 'Copy', icon: 'copy', ...(!url && { kind: 'primary' }), press: call('_zvLiCopy', false) }),
       url && button({ label: 'Copy and open LinkedIn', kind: 'primary', press: call('_zvLiCopy', true) }),
     ].filter((one) => one !== ''),
-    closed: () => (on._zvLiCtx = null),
+    closed() {
+      if (on._zvLiCtx === context) on._zvLiCtx = null;
+    },
   });
   keepsTyped(opened, () => box('liDraft')?.value !== settled);
   _zvLiReset();
@@ -125,8 +128,11 @@ export async function _zvLiTone(tone: string, pressed: HTMLButtonElement): Promi
   if (!draft) return;
   const done = atWork(pressed, '…');
   const { et = 'contact', id = '', branch = 'new' } = on._zvLiCtx ?? {};
-  const answer = await ask(linkedInDraft, { entityType: et, entityId: id, tone, current: draft.value, branch });
+  const current = draft.value;
+  const answer = await ask(linkedInDraft, { entityType: et, entityId: id, tone, current, branch });
   done();
+  if (draft.value !== current)
+    return void on.showToast({ kind: 'info', title: 'Your changes were kept', msg: 'The rewrite was of the message before them. Press again for a new one.' });
   if (!answer.ok || !answer.text)
     return void on.showToast({
       kind: 'error',

@@ -13,9 +13,10 @@ export interface MetricRows {
   rows: string[][];
 }
 
-/** What is typed on the deal's card, by its question, saved or not. */
-export function typedAnswers(): { [metric: string]: string } {
-  const inputs = [...document.querySelectorAll<HTMLInputElement>('.pmOppVal')];
+export const answerInputs = (): HTMLInputElement[] => [...document.querySelectorAll<HTMLInputElement>('.pmOppVal')];
+
+/** What stands in the lines of a deal's card, by its question. */
+export function answersIn(inputs: readonly HTMLInputElement[]): { [metric: string]: string } {
   return Object.fromEntries(inputs.map(({ dataset, value }) => [dataset['k'] ?? '', value]));
 }
 
@@ -46,10 +47,12 @@ export async function _pmRows(type: string, id: string): Promise<MetricRows | un
   }
   const answer = await ask(dealMetrics, { opportunityId: id });
   if (!answer.ok) return undefined;
-  const typed = typedAnswers();
+  const typed = answersIn(answerInputs());
   const rows = underHeadings(answer.fields, (section, metric) => {
-    const value = typed[metric] ?? answer.values[metric] ?? '';
-    return [section, metric, value, ...(value ? answererOf(answer.valuesMeta[metric]) : ['', '', ''])];
+    const saved = answer.values[metric] ?? '';
+    const value = typed[metric] ?? saved;
+    const by = value === saved ? answer.valuesMeta[metric] : undefined;
+    return [section, metric, value, ...(value ? answererOf(by) : ['', '', ''])];
   });
   return { title: answer.opportunity.name || 'opportunity', columns: ['Section', 'Metric', 'Value', 'Source', 'Filled by', 'When'], rows };
 }

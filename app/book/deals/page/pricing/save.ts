@@ -2,7 +2,7 @@ import { ask } from '#core/page/ask.ts';
 import type { Refused } from '#core/shared/route.ts';
 import { headingOf } from '../../shared/metric-lines.ts';
 import { saveAnswers, saveMetrics } from '../../shared/pricing-routes.ts';
-import { typedAnswers } from './rows.ts';
+import { answerInputs, answersIn } from './rows.ts';
 
 /** Runs a save behind its button, and tells what came of it in the line beside; what was typed stays. */
 async function saved<Answer extends { ok: true }>(
@@ -28,8 +28,13 @@ export async function _pmProductSave(id: string, button: HTMLButtonElement): Pro
   });
 }
 
+/** Saves the answers that were changed here: the buyer may have given others since the card was drawn. */
 export function _pmOppSave(id: string, button: HTMLButtonElement): Promise<void> {
-  return saved(button, `pmOppMsg_${id}`, ask(saveAnswers, { opportunityId: id, values: typedAnswers(), source: 'seller' }), () => 'Saved');
+  const values = answersIn(answerInputs().filter(({ value, defaultValue }) => value !== defaultValue));
+  return saved(button, `pmOppMsg_${id}`, ask(saveAnswers, { opportunityId: id, values, source: 'seller' }), () => {
+    for (const input of answerInputs()) input.defaultValue = values[input.dataset['k'] ?? ''] ?? input.defaultValue;
+    return 'Saved';
+  });
 }
 
 /** Enter saves the answers, from any of them. */
