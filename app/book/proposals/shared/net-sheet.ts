@@ -1,5 +1,6 @@
 import type { AnyRecord, Table } from '#core/shared/records.ts';
 import { route, type Route } from '#core/shared/route.ts';
+import { _pipeNum } from '#book/deals/shared/money.ts';
 import { firstText, type Fields } from '#book/records/shared/first-text.ts';
 
 /** What it costs a seller to sell: each key, and what the sheet calls it. */
@@ -30,6 +31,12 @@ export function sellerNet(price: number, a: Assumptions): SellerNet {
   const transfer = (price / 1000) * ((a.transferPer1000 ?? 0) + (a.cityTransferPer1000 ?? 0));
   const net = price - commission - escrow - transfer - (a.payoff ?? 0) - (a.sellerCredits ?? 0) - (a.otherSellerCosts ?? 0);
   return { commission, escrow, transfer, net };
+}
+
+/** Buyers ask for an amount, or for a share of the price. */
+export function creditsOf(offer: Fields, price: number): number {
+  const [, percent] = /^([\d.,]+)\s*%/.exec(firstText(offer, 'sellerCredits')) ?? [];
+  return percent ? (price * Number(percent.replace(',', '.'))) / 100 : _pipeNum(offer['sellerCredits']);
 }
 
 export interface DealMoney {

@@ -39,8 +39,8 @@ test('what leaves a deal’s card is what stands on it, with who answered', asyn
   input.dispatchEvent(new KeyboardEvent('keydown', { key: 'Enter', bubbles: true }));
   await vi.waitFor(() => expect(document.getElementById('pmOppMsg_o1')?.textContent).toBe('Saved'));
   // What the buyer answered since the card was drawn is none of its business.
-  expect(served.asked.at(-1)?.body).toMatchObject({ values: { 'Rooms, all': 'a "big" one' } });
-  expect(Object.keys((served.asked.at(-1)?.body as { values: object }).values)).toHaveLength(1);
+  const values = { 'Rooms, all': 'a "big" one' };
+  expect(served.asked.at(-1)?.body).toEqual({ opportunityId: 'o1', values, source: 'seller' });
   document.querySelector<HTMLInputElement>('[data-k="Town"]')!.value = 'Salem';
   expect((await on._pmRows('opportunity', 'o1'))?.rows).toEqual([
     ['', 'Seats', '12', 'seller', '', ''],
@@ -49,7 +49,14 @@ test('what leaves a deal’s card is what stands on it, with who answered', asyn
     ['Sites', 'Doors', '', '', '', ''],
   ]);
   document.querySelector<HTMLInputElement>('[data-k="Town"]')!.value = 'Astoria';
-  expect((await on._pmRows('opportunity', 'o1'))?.rows[1]).toEqual(['Sites', 'Town', 'Astoria', 'buyer, in the zone', 'Dana', '2026-12-03']);
+  expect((await on._pmRows('opportunity', 'o1'))?.rows[1]).toEqual([
+    'Sites',
+    'Town',
+    'Astoria',
+    'buyer, in the zone',
+    'Dana',
+    '2026-12-03',
+  ]);
   const files: Blob[] = [];
   vi.spyOn(URL, 'createObjectURL').mockImplementation((file) => (files.push(file as Blob), 'blob:x'));
   vi.spyOn(HTMLAnchorElement.prototype, 'click').mockReturnValue();

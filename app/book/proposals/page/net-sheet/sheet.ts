@@ -12,6 +12,7 @@ import { firstText } from '#book/records/shared/first-text.ts';
 import { nearDay } from '#book/records/shared/near-day.ts';
 import {
   assumptionLabels,
+  creditsOf,
   type DealMoney,
   dealMoney,
   type NetSheet,
@@ -63,8 +64,10 @@ function comparison(type: string, { record, offers }: DealMoney): Html {
       text: 'No offer yet.',
       action: button({ label: 'Record an offer', small: true, press: call('_dmNewOffer', type, record.id) }),
     });
-  const netOf = (offer: AnyRecord): number =>
-    sellerNet(_pipeNum(offer['offerAmount']), { ...record.netSheet, sellerCredits: _pipeNum(offer['sellerCredits']) }).net;
+  const netOf = (offer: AnyRecord): number => {
+    const price = _pipeNum(offer['offerAmount']);
+    return sellerNet(price, { ...record.netSheet, sellerCredits: creditsOf(offer, price) }).net;
+  };
   const isOut = (offer: AnyRecord): boolean => /reject|withdr|expired|declin|fell/i.test(firstText(offer, 'offerStatus'));
   const ranked = offers.toSorted((a, b) => Number(isOut(a)) - Number(isOut(b)) || netOf(b) - netOf(a));
   const offerRow = (offer: AnyRecord, at: number): Html => {

@@ -19,6 +19,7 @@ const ofAccount = [
   'notessummary',
   'lighthouse',
   'lighthousescore',
+  'lighthousesummary',
   'customeroverride',
   'space',
   'inboxgroup',

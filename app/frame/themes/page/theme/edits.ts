@@ -3,7 +3,7 @@ import { html } from '#core/page/html.ts';
 import { button, openDialog } from '#core/page/kit.ts';
 import { rewrite } from '#core/page/rewrite.ts';
 import { surfaceChanged } from '../frame/apply.ts';
-import { keepInStep, themeFieldCards, themeFields, wornNow } from './fields.ts';
+import { isColour, keepInStep, themeFieldCards, themeFields, wornNow } from './fields.ts';
 import {
   _currentThemeName,
   _themeTemplates,
@@ -88,8 +88,17 @@ function nameForEdits(current: string): string {
   return isCore(current) || isPreset(current) ? `${current}-custom` : current;
 }
 
+/** A colour that can't be read would leave the app without one, also after a restart. */
+function hasUnreadable(): boolean {
+  const wrong = themeFields().find((field) => field.value.trim() && isColour(field) && !CSS.supports('color', field.value.trim()));
+  if (!wrong) return false;
+  refuse(`“${wrong.value.trim()}” is no color`);
+  return true;
+}
+
 /** Puts the edits on the page and keeps them. */
 export async function applyThemeEdits(): Promise<void> {
+  if (hasUnreadable()) return;
   const edits = themeFields().flatMap((field) => (field.value.trim() ? [[field.dataset['varText'] ?? '', field.value.trim()]] : []));
   for (const [property = '', value = ''] of edits) document.documentElement.style.setProperty(property, value);
   surfaceChanged();
@@ -103,6 +112,7 @@ export async function applyThemeEdits(): Promise<void> {
 
 /** Keeps the fields as a theme of the user's own. Gives its name, or nothing when the user thought better of it. */
 export async function saveThemeAs(): Promise<string | undefined> {
+  if (hasUnreadable()) return undefined;
   const name = (await on._zvAskP('Theme name', '', { required: true }))?.trim();
   if (!name) return undefined;
   if (name.startsWith('_')) return void refuse('Name cannot start with _');

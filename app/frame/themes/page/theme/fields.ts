@@ -8,6 +8,9 @@ export function themeFields(): (HTMLInputElement | HTMLSelectElement)[] {
   return [...document.querySelectorAll<HTMLInputElement | HTMLSelectElement>('#themeEditorGrid [data-var-text]')];
 }
 
+export const isColour = ({ dataset }: HTMLElement): boolean =>
+  THEME_VARS.some(({ key, type }) => key === dataset['varText'] && type === 'color');
+
 function colourField({ key, label }: ThemeField, value: string): Html {
   const picker = html`<input${attributes({ type: 'color', 'data-var': key, 'aria-label': `Pick ${label}`, value: cssColorToHex(value) })} />`;
   return field({ label, value, end: picker, more: { 'data-var-text': key, class: 'num', spellcheck: 'false' } });

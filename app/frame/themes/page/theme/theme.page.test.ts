@@ -91,6 +91,17 @@ test('a theme is saved under a name of the user’s, worn, and deleted; Light an
   document.querySelector('dialog')?.close();
 });
 
+test('a color that can’t be read is said, and neither worn nor kept', async () => {
+  const before = structuredClone(config);
+  field('--bg').value = '#12';
+  await on.applyThemeEdits();
+  await on.saveThemeAs();
+  expect(document.querySelector('dialog')?.textContent).toContain('“#12” is no color');
+  expect([config, root.style.getPropertyValue('--bg')]).toEqual([before, '']);
+  for (const dialog of document.querySelectorAll('dialog')) dialog.close();
+  on.initThemeEditor();
+});
+
 test('saved themes are not lost when the settings can’t be read before a write', async () => {
   const read = answers['GET /api/config'];
   const before = structuredClone(config);
