@@ -28,7 +28,9 @@ test.each<[string, Html, boolean]>([
 
 test('a dialog that a double click opens twice is there once', () => {
   const closed = vi.fn();
-  const [first, second] = [closed, undefined].map((heard) => openDialog({ title: 'Export', body: field({ label: 'Name' }), ...(heard && { closed: heard }) }));
+  const [first, second] = [closed, undefined].map((heard) =>
+    openDialog({ title: 'Export', body: field({ label: 'Name' }), ...(heard && { closed: heard }) }),
+  );
   expect([first!.open, second!.open]).toEqual([false, true]);
   const over = openDialog({ title: 'Delete?', body: name });
   expect([second!.open, over.open]).toEqual([true, true]);

@@ -132,7 +132,11 @@ export async function _zvLiTone(tone: string, pressed: HTMLButtonElement): Promi
   const answer = await ask(linkedInDraft, { entityType: et, entityId: id, tone, current, branch });
   done();
   if (draft.value !== current)
-    return void on.showToast({ kind: 'info', title: 'Your changes were kept', msg: 'The rewrite was of the message before them. Press again for a new one.' });
+    return void on.showToast({
+      kind: 'info',
+      title: 'Your changes were kept',
+      msg: 'The rewrite was of the message before them. Press again for a new one.',
+    });
   if (!answer.ok || !answer.text)
     return void on.showToast({
       kind: 'error',
