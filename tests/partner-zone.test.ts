@@ -46,5 +46,21 @@ test('a partner gets a page from the list of partners, and a colleague joins it 
   await picture('pz5');
   await people.getByRole('button', { name: /^Take Olu off/ }).click();
   await page.getByText('Their link no longer opens it.').waitFor();
+
+  // Whoever went elsewhere while the page went up stays there.
+  const { promise: sent, resolve: send } = Promise.withResolvers<void>();
+  await page.route('**/api/partner-zone/people/add', async (route) => {
+    await sent;
+    await route.continue();
+  });
+  await people.getByRole('textbox', { name: 'Email' }).fill('olu@corvane.example');
+  await people.getByRole('checkbox').uncheck();
+  await people.getByRole('button', { name: 'Add', exact: true }).click();
+  await page.evaluate("switchPanel('companies')");
+  await page.locator('#panel-companies.active').waitFor();
+  send();
+  await page.getByText('Added to the page').last().waitFor();
+  await page.waitForTimeout(500);
+  expect(await page.locator('.panel.active').getAttribute('id')).toBe('panel-companies');
   expect(faults).toEqual([]);
 });

@@ -7,6 +7,15 @@ test('a series is built for the ticked people, an email gets the owner’s words
   await page.waitForFunction(() => '_zvZoneCampOpen' in globalThis);
   await page.evaluate("void _zvZoneCampOpen('Room-sample-2')");
   const window = page.locator('#zvZcModal');
+  /** Has the answer to a step wait, as while an AI writes. */
+  async function holdBack(verb: string): Promise<() => void> {
+    const { promise, resolve } = Promise.withResolvers<void>();
+    await page.route(`**/api/room/campaign/${verb}`, async (route) => {
+      await promise;
+      await route.continue();
+    });
+    return resolve;
+  }
   const people = window.locator('.zvZcWho');
   await people.first().waitFor();
   if (process.env['PICTURES']) await page.screenshot({ path: `${process.env['PICTURES']}/setup.png` });
@@ -14,8 +23,15 @@ test('a series is built for the ticked people, an email gets the owner’s words
   await window.locator('#zvZcMode').selectOption('auto');
   await window.locator('#zvZcGo').click();
   await expect.poll(() => window.locator('#zvZcNote').textContent()).toContain('the first email goes to 1 person within minutes');
+  await people.nth(1).check();
+  expect(await window.locator('#zvZcGo').textContent()).toBe('Build the series');
+  await people.nth(1).uncheck();
   await window.locator('#zvZcMode').selectOption('approve');
+  const release = await holdBack('start');
   await window.locator('#zvZcGo').click();
+  await page.evaluate("void _zvZoneCampOpen('Room-sample-2')");
+  await window.getByRole('button', { name: 'Build the series' }).waitFor();
+  release();
 
   await window.getByRole('button', { name: 'Why it fits' }).click();
   const mail = window.frameLocator('iframe');
@@ -29,6 +45,19 @@ test('a series is built for the ticked people, an email gets the owner’s words
   await mail.getByText('We walked your cold rooms together').waitFor();
   await window.getByRole('button', { name: 'Back' }).click();
   await window.getByRole('button', { name: /Your cold rooms/ }).waitFor();
+
+  const written = await holdBack('refresh');
+  await window.getByRole('button', { name: 'Write again' }).click();
+  await window.getByRole('button', { name: /Your cold rooms/ }).click();
+  await window.getByRole('button', { name: 'Edit', exact: true }).click();
+  await window.getByRole('textbox', { name: 'Subject' }).fill('Half typed');
+  written();
+  await page.getByRole('region', { name: 'Notices' }).getByText('The emails were written again').waitFor();
+  expect(await window.getByRole('textbox', { name: 'Subject' }).inputValue()).toBe('Half typed');
+  await window.getByRole('button', { name: 'Save' }).click();
+  await window.getByRole('button', { name: 'Edit', exact: true }).waitFor();
+  await window.getByRole('button', { name: 'Back' }).click();
+  await window.getByRole('button', { name: /Half typed/ }).waitFor();
 
   await window.getByRole('button', { name: /^Approve all/ }).click();
   await window.getByText('Waiting for your OK', { exact: true }).first().waitFor({ state: 'detached' });

@@ -6,7 +6,7 @@ import { button, checkbox, empty, field, sectionHead, select } from '#core/page/
 import { counted } from '#core/shared/counted.ts';
 import { phrase } from '#core/shared/phrase.ts';
 import { startCampaign, type Setup } from '../shared/campaign.ts';
-import { byId, draw, note, state } from './state.ts';
+import { byId, draw, drawAnswer, note, state } from './state.ts';
 
 const typedOne = '__typed';
 
@@ -21,7 +21,7 @@ export function setupBody(setup: Setup): Html {
     more: { id: 'zvZcProd', onchange: call('_zvZoneCampProduct') },
   });
   const person = ({ ref, name, role, email, lens, on: isOn }: Setup['people'][number]): Html =>
-    html`<div class="zc-person">${checkbox({ label: name || email, checked: isOn, value: ref, name: 'zvZcWho', more: { class: 'chk zvZcWho' } })}
+    html`<div class="zc-person">${checkbox({ label: name || email, checked: isOn, value: ref, name: 'zvZcWho', change: call('_zvZoneCampDisarm'), more: { class: 'chk zvZcWho' } })}
       <span class="grow muted cut">${role || email}</span>${select({
         label: `What ${name || email} cares about`,
         bare: true,
@@ -122,10 +122,11 @@ export async function _zvZoneCampStart(): Promise<void> {
     return note(answer.error || 'Could not build it.');
   }
   Object.assign(state, { armed: false, changing: false });
-  setup.campaign = answer.campaign;
+  // The window may have been opened anew since.
+  if (state.setup) state.setup.campaign = answer.campaign;
   if (answer.skipped.length)
     on.showToast({ kind: 'info', title: 'Left out', msg: answer.skipped.map(({ name, why }) => `${name}: ${why}`).join('; ') });
-  draw();
+  drawAnswer();
 }
 
 export function _zvZoneCampChange(isChanging: boolean): void {

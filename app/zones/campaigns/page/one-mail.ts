@@ -64,7 +64,8 @@ export function _zvZoneCampStay(press: Event): void {
 
 export async function _zvZoneCampSaveMail(): Promise<void> {
   const { id, mail, setup } = state;
-  if (state.busy || !mail || !setup) return;
+  if (!mail || !setup) return;
+  if (state.busy) return note('The last step is still under way. Press Save again in a moment.');
   const { ref, key } = mail;
   state.busy = true;
   const sent = { id, ref, key, subject: byId('zvZcSubject')?.value ?? '', html: byId('zvZcWords')?.innerHTML ?? '' };

@@ -20,7 +20,7 @@ import {
   type ShownStep,
   type StepStatus,
 } from '../shared/campaign.ts';
-import { draw, failed, state } from './state.ts';
+import { drawAnswer, failed, state } from './state.ts';
 
 const dayOf = (at = ''): string => (at ? new Date(at).toLocaleDateString(undefined, { month: 'short', day: 'numeric' }) : '');
 
@@ -141,8 +141,8 @@ export async function _zvZoneCampDo(verb: Verb, body: Selection & { sid?: string
   if (state.id !== id) return;
   state.busy = false;
   if (!answer.ok) return void failed(answer.error);
-  setup.campaign = answer.campaign;
-  draw();
+  if (state.setup) state.setup.campaign = answer.campaign;
+  drawAnswer();
   // Where nothing changed on the zone, the mails look as they did.
   if (verb === 'refresh') on.showToast({ kind: 'success', title: 'The emails were written again' });
 }
@@ -157,5 +157,5 @@ export async function _zvZoneCampNow(ref: string, key: string): Promise<void> {
   state.busy = false;
   if (!sent.ok) failed(sent.error);
   if (setup.ok) state.setup = setup;
-  draw();
+  drawAnswer();
 }

@@ -22,6 +22,11 @@ let drawer = (): void => {};
 export const drawWith = (work: () => void): void => void (drawer = work);
 export const draw = (): void => drawer();
 
+/** Shows what an answer brought; where something is typed or chosen meanwhile, the way back does. */
+export function drawAnswer(): void {
+  if (!state.mail?.editing && !state.changing) draw();
+}
+
 /** Whether the mail that shows was changed and not saved. */
 export function isTyped(): boolean {
   const words = document.getElementById('zvZcWords');

@@ -130,7 +130,7 @@ export async function _zvPpAdd(): Promise<void> {
   if (pubError) tell('warning', 'Added, but the page did not update', pubError);
   if (sends) await sendLinks(answer, added.length ? added : already);
   else tell('success', 'Added to the page', added.join(', '));
-  await on._wzOpen(id);
+  await on._wzReopen(id);
 }
 
 export async function _zvPpRemove(pressed: HTMLElement): Promise<void> {
@@ -139,5 +139,5 @@ export async function _zvPpRemove(pressed: HTMLElement): Promise<void> {
   if (!answer.ok) return void tell('error', 'Not removed', answer.error);
   if (answer.pubError) tell('warning', 'Taken off, but their link still opens the page', `Press Update now: ${answer.pubError}`);
   else tell('success', 'Taken off the page', 'Their link no longer opens it.');
-  await on._wzOpen(id);
+  await on._wzReopen(id);
 }

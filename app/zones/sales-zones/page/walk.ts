@@ -16,6 +16,7 @@ interface State extends WalkState {
     demo: boolean;
     result?: { id: string; url: string; name: string };
   };
+  /** Why the colleagues could not be read. */
   unread?: string;
   given?: object;
 }
@@ -41,13 +42,13 @@ function whoError({ o }: State): string | false {
   return !isAddress(person.email) && 'That email address does not look right.';
 }
 
-function managerStep({ o }: State): Html {
+function managerStep({ o, unread }: State): Html {
   const { people, pick, other } = o;
   const one = ({ email, name, title }: Candidate): Html =>
     html`<div>${radio({ name: 'zvZfWho', value: email, label: [name || email, title].filter(Boolean).join(' · '), checked: email === pick, change: call('_zvZfPick', email) })}</div>`;
   const typed = (key: keyof typeof other, label: string, type = 'text'): Html =>
     field({ label, type, value: other[key], input: call('_zvZfType', key, value) });
-  return html`<div style="max-height:36vh;overflow:auto">${people.length ? people.map(one) : empty({ text: 'Nobody is on your teams yet. Type your manager in below.' })}</div>
+  return html`<div style="max-height:36vh;overflow:auto">${people.length ? people.map(one) : empty({ text: unread || 'Nobody is on your teams yet. Type your manager in below.' })}</div>
     ${sectionHead({ title: 'Somebody else' })}${typed('name', 'Name')}${typed('email', 'Email', 'email')}${typed('title', 'Job title')}`;
 }
 
@@ -76,7 +77,11 @@ const flow = on._zvsWizFlow<State>({
     const isManagers = (given as { who?: string }).who === 'manager';
     const answer = await ask(workZonePeople, {});
     const people = answer.ok ? answer.people : [];
-    return { step: isManagers ? 2 : 1, o: { people, pick: '', other: { name: '', email: '', title: '' }, demo: false } };
+    return {
+      step: isManagers ? 2 : 1,
+      ...(!answer.ok && { unread: answer.error }),
+      o: { people, pick: '', other: { name: '', email: '', title: '' }, demo: false },
+    };
   },
   steps: [
     {

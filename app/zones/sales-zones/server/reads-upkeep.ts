@@ -21,24 +21,31 @@ export interface DueView {
   fresh: number;
 }
 
-/** The views to look at now: first those that were never read this quarter, then the oldest. */
+const keyOf = ({ metric, rep }: Pick<DueView, 'metric' | 'rep'>): string => `${metric}|${rep.toLowerCase()}`;
+
+/**
+ * The views to look at now: first those that were never read this quarter, then the oldest. `tried` tells when one could not
+ * be read, as while nothing is won yet in a new quarter; it lets the others go first.
+ */
 export function plan(
   reads: readonly StoredRead[],
   now: number,
   from: Partial<fiscal.FiscalStart> | null,
   seed: readonly string[],
+  tried: ReadonlyMap<string, number> = new Map(),
 ): DueView[] {
   const quarter = fiscal.of(now, from).key;
   const views = new Map(seed.map((metric) => [`${metric}|`, { metric, rep: '', range: 'quarter', fresh: 0 }]));
   for (const read of reads) {
     const { metric = '', rep = '', runAt, createdAt } = read;
     if (!seed.includes(metric)) continue;
-    const key = `${metric}|${rep.toLowerCase()}`;
+    const key = keyOf({ metric, rep });
     const view = views.get(key) ?? { metric, rep, range: 'quarter', fresh: 0 };
     if (periodOf(read, from) === quarter) view.fresh = Math.max(view.fresh, Date.parse(runAt || createdAt || '') || 0);
     views.set(key, view);
   }
-  return [...views.values()].filter(({ fresh }) => now - fresh >= STALE_HOURS * hour).sort((a, b) => a.fresh - b.fresh);
+  const turn = (view: DueView): number => Math.max(view.fresh, tried.get(keyOf(view)) ?? 0);
+  return [...views.values()].filter(({ fresh }) => now - fresh >= STALE_HOURS * hour).sort((a, b) => turn(a) - turn(b));
 }
 
 export type RunAnswer =
@@ -56,6 +63,7 @@ type Needed = Pick<ReadsParts, 'enabled' | 'readsAll' | 'seed' | 'runRead' | 'lo
 export function make(deps: Needed, now: () => number = Date.now): Upkeep {
   let isBusy = false;
   let last: LastRun | undefined;
+  const tried = new Map<string, number>();
 
   function standing(): { on: boolean; why: string } {
     try {
@@ -79,13 +87,16 @@ export function make(deps: Needed, now: () => number = Date.now): Upkeep {
   }
 
   async function runDue(): Promise<RunAnswer> {
-    const due = plan(deps.readsAll(), now(), deps.fiscalStart?.() ?? null, deps.seed);
+    const due = plan(deps.readsAll(), now(), deps.fiscalStart?.() ?? null, deps.seed, tried);
     const counts = { ran: 0, failed: 0, skipped: 0 };
     for (const view of due) {
       if (counts.ran + counts.failed === MAX_A_RUN || (counts.failed === 2 && !counts.ran)) break;
       if (!(await isWorthIt(view))) counts.skipped += 1;
       else if (await read(view)) counts.ran += 1;
-      else counts.failed += 1;
+      else {
+        counts.failed += 1;
+        tried.set(keyOf(view), now());
+      }
     }
     last = { at: new Date(now()).toISOString(), off: '', ...counts };
     const { ran, failed, skipped } = counts;

@@ -106,11 +106,12 @@ test('a view is read once a quarter, and again only after something new', async 
     ['emails', 'calls'],
     ['[zone reads] 2 read(s) brought up to date for this quarter, 1 left alone (nothing new)'],
   ]);
-  const failing = make(
-    { ...deps, seed: ['a', 'b', 'c'], runRead: async () => ({ ok: true as const, empty: true as const, windowLabel: '' }) },
-    () => now,
-  );
-  expect(await failing.run()).toMatchObject({ ran: 0, failed: 2 });
+  // Nothing is won yet in a new quarter, which must not keep the calls from being read.
+  const runRead = async ({ metric }: { metric: string }) =>
+    metric === 'calls' ? { ok: true as const, headline: 'Read' } : { ok: true as const, empty: true as const, windowLabel: '' };
+  const early = make({ ...deps, readsAll: () => [], seed: ['revenue', 'won', 'calls'], runRead }, () => now);
+  expect(await early.run()).toMatchObject({ ran: 0, failed: 2 });
+  expect(await early.run()).toMatchObject({ ran: 1, failed: 2 });
   const off = make({ ...deps, enabled: () => ({ on: false, why: 'switched off' }) }, () => now);
   expect([await off.run(), off.status()]).toMatchObject([{ off: true }, { on: false, why: 'switched off', last: { off: 'switched off' } }]);
 });

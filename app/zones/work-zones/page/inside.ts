@@ -13,6 +13,7 @@ export {
   _wzUnpublish,
   _wzUpdate,
 } from './panel/actions.ts';
+export { reopen as _wzReopen } from './panel/panel.ts';
 export { _zvWorkAcksHtml } from './panel/from-reader.ts';
 export { _zvAzAgain, _zvAzDirty, _zvAzOff, _zvAzSave, _zvAzUpdate, _zvAzUpdateAll } from './files/account-zones.ts';
 export { _zvWorkAskAgain, _zvWorkAskRow, _zvWorkAskSet } from './files/chat-row.ts';

@@ -1,6 +1,6 @@
 // The row of a Work Zone from which its page gets a chat, and the documents that the chat and the page have.
 import { ask } from '#core/page/ask.ts';
-import { call, checked, on } from '#core/page/handlers.ts';
+import { call, checked } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
 import { button, empty, toggle, tryAgain } from '#core/page/kit.ts';
 import { showConfirm } from '#core/page/questions.ts';
@@ -9,6 +9,7 @@ import { phrase } from '#core/shared/phrase.ts';
 import { short } from '#zones/builder/shared/ask/rules.ts';
 import { publishWorkZone } from '../../shared/routes.ts';
 import { chatStatus, setChat, type ChatStatus } from '../../shared/files/chat.ts';
+import { reopen } from '../panel/panel.ts';
 import { byId, tell } from '../tell.ts';
 
 export const title = 'AI chat on the page';
@@ -69,7 +70,7 @@ export async function follow(id: string, state: ChatStatus): Promise<boolean> {
     tell('error', title, `Saved, but the page could not be updated: ${answer.error || 'failed'}. Press Update now.`);
     return false;
   }
-  if (byId('wzPage')) await on._wzOpen(id);
+  if (byId('wzPage')) await reopen(id);
   else await _zvWorkAskAgain(id);
   return !answer.building;
 }

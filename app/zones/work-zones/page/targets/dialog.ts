@@ -1,7 +1,7 @@
 // Adds targets: from names that are typed or pasted, from a saved list, or from what the page's reader asked for.
 import { ask } from '#core/page/ask.ts';
 import { atWork } from '#core/page/at-work.ts';
-import { call, element, on, value } from '#core/page/handlers.ts';
+import { call, element, value } from '#core/page/handlers.ts';
 import { attributes, html, type Html } from '#core/page/html.ts';
 import { button, checkbox, openDialog, sectionHead, select, textArea } from '#core/page/kit.ts';
 import { keepsTyped } from '#core/page/questions.ts';
@@ -9,6 +9,7 @@ import type { Refused } from '#core/shared/route.ts';
 import { counted } from '#core/shared/counted.ts';
 import { allLists } from '#book/lists/shared/list-routes.ts';
 import * as routes from '../../shared/targets/routes.ts';
+import { reopen } from '../panel/panel.ts';
 import { byId, tell } from '../tell.ts';
 import { load, shown } from './card.ts';
 
@@ -140,6 +141,6 @@ export async function _zvWtAdd(pressed: HTMLButtonElement): Promise<void> {
   const made = created > 0 ? `${counted(created, 'new account')} made. ` : '';
   const there = already > 0 ? `${already} already there. ` : '';
   tell('success', `${counted(added, 'target')} added`, `${made}${there}Press Update now to put them on the page.`);
-  if (byId('wzPage')) await on._wzOpen(id);
+  if (byId('wzPage')) await reopen(id);
   else await load(id);
 }
