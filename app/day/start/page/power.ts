@@ -1,5 +1,5 @@
 /** The question before the app is shut down, and the two ways to ask the desktop shell for it. */
-import { ask } from '#core/page/ask.ts';
+import { ask, noServer } from '#core/page/ask.ts';
 import { call } from '#core/page/handlers.ts';
 import { html } from '#core/page/html.ts';
 import { button, openDialog } from '#core/page/kit.ts';
@@ -8,6 +8,7 @@ import { bridge } from '#core/page/shell-bridge.ts';
 import { quitApp, shutdown } from '../shared/quit.ts';
 
 const patienceMs = 6000;
+const closesAfterMs = 400;
 const reasons = [
   'Scheduled emails, sequences and reminders do not go out.',
   'Zone activity, team sync and chat messages wait until you open it again.',
@@ -38,12 +39,24 @@ function showRunning(isRunning: boolean): void {
   press.textContent = isRunning ? 'Shutting down' : 'Shut down';
 }
 
-function isStuck(): void {
+function isStuck(why = `zovira did not quit. Quit it from the ${onMac ? 'menu bar' : 'tray'} instead.`): void {
   const note = document.getElementById('zvPowerNote');
   if (!note) return;
-  note.textContent = `zovira did not quit. Quit it from the ${onMac ? 'menu bar' : 'tray'} instead.`;
+  note.textContent = why;
   note.hidden = false;
   showRunning(false);
+}
+
+/** Stops the server alone, and closes its page. */
+async function stopServer(): Promise<void> {
+  setTimeout(() => window.close(), closesAfterMs);
+  const answer = await ask(shutdown, {});
+  if (!answer.ok && answer.error !== noServer) return isStuck(answer.error);
+  // A browser leaves a page open that the user opened.
+  setTimeout(() => {
+    document.querySelector<HTMLDialogElement>('dialog#zvPowerAsk')?.close();
+    openDialog({ id: 'zvPowerDone', title: 'zovira has stopped', body: html`<p>You can close this page.</p>` });
+  }, 2 * closesAfterMs);
 }
 
 /** The shell is asked directly, for the server may be too busy to pass it on; a failure there leaves the way through the server. */
@@ -62,9 +75,7 @@ async function askShell(): Promise<boolean> {
 export async function _zvPowerGo(): Promise<void> {
   if (document.querySelector<HTMLButtonElement>('#zvPowerGo')?.disabled) return;
   showRunning(true);
-  if (!inShell()) {
-    void ask(shutdown, {});
-    setTimeout(() => window.close(), 400);
-  } else if (await askShell()) setTimeout(isStuck, patienceMs);
+  if (!inShell()) await stopServer();
+  else if (await askShell()) setTimeout(() => isStuck(), patienceMs);
   else isStuck();
 }

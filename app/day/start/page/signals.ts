@@ -29,8 +29,12 @@ export async function _zvSignals(force = false): Promise<Summary> {
   return (_ZV_SIG.loading ??= _zvSigCollect());
 }
 
-/** Never waits: it is empty until the summary was read once. An older summary is read anew for the next question. */
+/**
+ * Never waits: it is empty until the summary was read once. An older summary is read anew for the next question. It counts
+ * work, which is out of sight in life mode.
+ */
 export function _zvSignalsLine(): string {
+  if (on._zvUiMode() === 'life') return '';
   void _zvSignals();
   return _ZV_SIG.data ? lineOf(_ZV_SIG.data) : '';
 }

@@ -268,5 +268,27 @@ test('the question before the app is shut down says what did not work, and can b
   expect(find('#zvPowerNote')?.textContent).toContain('zovira did not quit.');
   expect(find('#zvPowerGo')).toMatchObject({ disabled: false, textContent: 'Shut down' });
   Reflect.deleteProperty(window, 'zvQuitApp');
-  find('#zvPowerAsk')?.closest('dialog')?.close();
+
+  const close = vi.spyOn(window, 'close').mockReturnValue();
+  answers['POST /api/shutdown'] = { ok: false, error: 'The desktop app looks after this server: quit that instead.' };
+  await on._zvPowerGo();
+  expect(find('#zvPowerNote')?.textContent).toContain('quit that instead');
+  answers['POST /api/shutdown'] = { ok: true };
+  await on._zvPowerGo();
+  await vi.waitFor(() => expect(find('dialog[open]')?.textContent).toContain('You can close this page.'));
+  expect(find('#zvPowerAsk')).toBeNull();
+  close.mockRestore();
+  find('dialog[open]')?.closest('dialog')?.close();
+});
+
+test('the state of work goes to the assistant with a question, but not from the user’s own life', async () => {
+  answers['/api/start/signals'] = { ok: true, at: '', need: [{ text: '2 tasks due' }], now: [], did: [] };
+  // The page may be reading them right now.
+  await on._zvSignals(true);
+  await on._zvSignals(true);
+  const work = on._zvSignalsLine();
+  on._zvModeSet('life');
+  const life = on._zvSignalsLine();
+  on._zvModeSet('work');
+  expect([work, life]).toEqual([expect.stringContaining('2 tasks due'), '']);
 });

@@ -37,9 +37,12 @@ async function change(app: App, restore: boolean): Promise<SlotsRecord> {
     Object.assign(record, { startBlocks: 'off', ...(slotsBeforeStart && { slots: slotsBeforeStart }) });
     app.log('[start] blocks: the old dashboard blocks are back');
   } else {
-    const isOurs = Object.values(slots).some((widget) => widget && widget.type === 'start');
+    const widgets = Object.values(slots).flatMap((widget) => widget || []);
+    const isOurs = widgets.some(({ type }) => type === 'start');
+    // Whoever went back to their own widgets may have arranged them anew since.
+    const isKept = !isOurs && (widgets.length > 0 || !slotsBeforeStart);
     const filled = blocksFor(packOf(app).basics);
-    Object.assign(record, { slots: filled, startBlocks: 'on', ...(!isOurs && !slotsBeforeStart && { slotsBeforeStart: slots }) });
+    Object.assign(record, { slots: filled, startBlocks: 'on', ...(isKept && { slotsBeforeStart: slots }) });
     app.log(`[start] blocks: Start in the dashboard blocks (${Object.keys(filled).length} blocks; the old ones kept)`);
   }
   return (await app.store.put('entity_def', record)) as SlotsRecord;

@@ -205,6 +205,10 @@ test('the dashboard’s slots are filled once with the start page, and the widge
     });
     expect(await app.api(setBlocks, { restore: true })).toEqual({ ok: true, slots: before, startBlocks: 'off', canRestore: true });
   }
+  const anew = { 3: { type: 'clock' }, 5: { type: 'weather' } };
+  await app.store.patch('entity_def', slotsId, { slots: anew });
+  await app.api(setBlocks, { apply: true });
+  expect(await app.api(setBlocks, { restore: true })).toMatchObject({ slots: anew });
 });
 
 const homes: HomesForSale = {

@@ -196,3 +196,19 @@ test('what was drafted for a deal is saved once, however often that is pressed, 
   await on._tdQbrApply('o1');
   expect([asked('/apply'), toasts]).toEqual([before + 2, ['Could not save', 'Saved to the deal']]);
 });
+
+test('the report that was asked for last stays, though an earlier one comes after it', async () => {
+  document.body.insertAdjacentHTML('beforeend', '<div id="tdReport"></div>');
+  on._tdDealIx.push({ companyId: 'slow', company: 'Slow' }, { companyId: 'fast', company: 'Fast' });
+  const at = on._tdDealIx.length - 2;
+  const slow = Promise.withResolvers<void>();
+  served.answers['POST /api/company-report'] = async ({ companyId }: { companyId: string }) => {
+    if (companyId === 'slow') await slow.promise;
+    return { ok: true, html: `<p>All about ${companyId}</p>` };
+  };
+  const [first, last] = [0, 1].map((row) => on._tdDealReport(at + row, document.createElement('button')));
+  await last;
+  slow.resolve();
+  await first;
+  expect(document.getElementById('tdReport')?.textContent).toBe('All about fast');
+});

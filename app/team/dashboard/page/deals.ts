@@ -82,6 +82,8 @@ const words = [
   ['emails', 'emails'],
 ] as const;
 
+let asked = 0;
+
 /** The same report that a rep reads, in the dashboard's one place for it. */
 export async function _tdDealReport(at: number, pressed: HTMLButtonElement): Promise<void> {
   const { companyId, company } = _tdDealIx[at] ?? {};
@@ -91,9 +93,12 @@ export async function _tdDealReport(at: number, pressed: HTMLButtonElement): Pro
   place.hidden = false;
   drawInto('tdReport', html`<p class="muted">Generating the report for ${company || 'this account'}…</p>`);
   place.scrollIntoView({ block: 'nearest' });
+  const own = ++asked;
   const answer = await ask(companyReport, { companyId, name: company ?? '', mode: 'full' });
   pressed.disabled = false;
   pressed.textContent = answer.ok ? 'Generate again' : 'Generate report';
+  // The report of another account was asked for since.
+  if (own !== asked) return;
   if (!answer.ok) return drawInto('tdReport', html`<p class="late" role="alert">${answer.error || 'Could not generate the report.'}</p>`);
   const { cleanHtml } = await import('#core/page/clean-html.ts');
   const { counts } = answer;

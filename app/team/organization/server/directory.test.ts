@@ -41,7 +41,8 @@ test('the company’s directory is read page by page once a day, and a refusal l
   expect(await app.api(directory, {})).toMatchObject({ ok: true, on: false, rows: [] });
   const grant = { via: 'sso', directory: true, refreshToken: 'refresh', clientId: 'client', clientSecret: 'secret' };
   await app.saveConfig({ ...google.settings, googleOAuth: grant });
-  expect(await app.api(directory, { q: 'revenue head' })).toMatchObject({ on: true, total: 3, rows: [{ name: 'Ann Lee' }] });
+  const typed = await Promise.all(['revenue', 'revenue head'].map((q) => app.api(directory, { q })));
+  for (const found of typed) expect(found).toMatchObject({ on: true, total: 3, rows: [{ name: 'Ann Lee' }] });
   expect(await app.api(directory, { q: 'sales', limit: 1 })).toMatchObject({ total: 3, rows: [{ name: 'Ann Lee' }] });
   google.directory = { status: 403, message: 'forbidden' };
   expect(await app.api(directory, { q: 'ben' })).toMatchObject({ note: '', rows: [{ name: 'Ben Roth' }] });

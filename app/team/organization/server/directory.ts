@@ -89,6 +89,7 @@ export function makeDirectory(app: App): CompanyDirectory {
   }
   let triedAt = -Infinity;
   let note = '';
+  let first: Promise<void> | undefined;
 
   async function fromGoogle(): Promise<DirectoryRow[]> {
     const token = await app.use(tokens)._googleToken();
@@ -132,7 +133,9 @@ export function makeDirectory(app: App): CompanyDirectory {
       if (!on) return { at: '', rows: [], on, note: 'Your company sign-in does not include the company directory.' };
       const isOld = app.now() - (Date.parse(kept.at) || 0) >= dayMs;
       // What failed is not tried again at each keystroke.
-      if (now || (isOld && app.now() - triedAt > 600_000)) await renew();
+      if (now || (isOld && app.now() - triedAt > 600_000)) await (first = renew());
+      // Who types on while the first read runs finds nobody before it is through.
+      else if (!kept.at) await first;
       return { ...kept, on, note };
     },
   };
