@@ -1,4 +1,4 @@
-import { expect, test } from 'vitest';
+import { expect, test, vi } from 'vitest';
 import { serve } from '#core/page/testing.ts';
 import type { OpenZone } from '../../shared/routes.ts';
 
@@ -14,7 +14,7 @@ const text = {
   site: '',
 };
 const status = { ok: true, on: true, published: true, needsPublish: true, docs: [], docsUnread: [], docsOver: [], cut: [] };
-const { asked } = serve({
+const { asked, answers } = serve({
   '/api/company-overview': text,
   '/api/work-zone/ask/set': { ...status, on: false },
   '/api/work-zone/ask/status': status,
@@ -37,6 +37,27 @@ test('what is typed about a company is on the page at once, but brings back none
     expect(published()).toBe(Number(live));
     document.querySelector<HTMLDialogElement>('#zvCoAbout')!.close();
   }
+});
+
+test('what a reader wrote into a plan since it was opened is replaced only after a yes', async () => {
+  const plan = { ...text, text: 'Show the alarms.', at: '2026-02-03T09:00:00Z', source: 'calls' };
+  answers['GET /api/demo-plan'] = plan;
+  answers['POST /api/demo-plan'] = plan;
+  const saved = (): number => asked.filter(({ path, body }) => path.endsWith('/demo-plan') && body).length;
+  await on._zvDemoPlan('c');
+  const box = document.querySelector<HTMLTextAreaElement>('#zvDpText')!;
+  box.value = 'Show the doors.';
+  on._zvDpTyped();
+  answers['GET /api/demo-plan'] = { ...plan, text: 'Begin at the quay.', at: '2026-02-03T10:00:00Z', source: 'edited', by: 'Elin' };
+  for (const how of ['', 'ok']) {
+    const saving = on._zvDpSave();
+    await vi.waitFor(() => expect(document.querySelector('#confirmModal')?.textContent).toContain('Elin changed this text meanwhile.'));
+    expect([saved(), box.value]).toEqual([0, 'Show the doors.']);
+    document.querySelector<HTMLDialogElement>('#confirmModal')!.close(how);
+    await saving;
+  }
+  expect(saved()).toBe(1);
+  document.querySelector<HTMLDialogElement>('#zvDemoPlan')!.close();
 });
 
 test('the chat is not said to be off while a big page is still being put together', async () => {

@@ -95,6 +95,15 @@ export function makeTextPanel<View extends WrittenView>(options: TextPanelOption
     place.innerHTML = html`${parts}`.text;
   }
 
+  /** A reader, or another window, may have written since the panel was opened. */
+  async function mayReplace({ companyId, view, dirty }: Shown<View>, action: Action): Promise<boolean> {
+    const now = await read(companyId);
+    const newer = now.ok && now.text && now.at !== view?.at ? now : undefined;
+    if (action === 'write') return !(dirty || (newer ?? view)?.source === 'edited') || showConfirm(question, [], 'Write it again');
+    if (!newer) return true;
+    return showConfirm(`${newer.by || 'Somebody'} changed this text meanwhile.`, ['What you save takes its place.'], 'Replace it');
+  }
+
   return {
     async open(companyId) {
       byId<HTMLDialogElement>(dialogId)?.close();
@@ -133,9 +142,11 @@ export function makeTextPanel<View extends WrittenView>(options: TextPanelOption
       const work = act[action];
       if (!mine?.view || mine.busy || !work) return;
       mine.text = box()?.value ?? mine.text;
-      if (action === 'write' && (mine.dirty || mine.view.source === 'edited') && !(await showConfirm(question, [], 'Write it again')))
-        return;
       Object.assign(mine, { busy: action, err: '' });
+      if (!(await mayReplace(mine, action))) {
+        mine.busy = '';
+        return;
+      }
       draw();
       const answer = await work(mine.companyId, mine.text);
       mine.busy = '';
