@@ -1,6 +1,7 @@
 import { z } from 'zod';
 import { answer, provide, type ServerFeature } from '#core/server/feature.ts';
 import { refuse } from '#core/server/reply.ts';
+import { tableName } from '#core/shared/records.ts';
 import * as routes from '../shared/commerce.ts';
 import { setSide } from '../shared/side.ts';
 import { openBills, ordersOf, readBills, readOrders, readSubscriptions } from './commerce/briefs.ts';
@@ -16,6 +17,18 @@ export const life: ServerFeature = {
   services: [provide(commerceScan, makeCommerceScan)],
   tables: { indexed: { mail_order: ['companyId'], mail_bill: ['status'] } },
   mail: { onInbound: (mail, app) => readCommerce(app, mail) },
+  wiping: {
+    along: { email: ['mail_order', 'mail_bill'] },
+    after({ store }, tables) {
+      if (!tables.includes('email')) return;
+      // Those that the user brought or typed stay.
+      store.ensureTable(tableName('mail_receipt'));
+      store.rawRun(`DELETE FROM mail_receipt WHERE data ->> 'source' = 'email'`);
+      store.rawRun(
+        `DELETE FROM audit_log WHERE data ->> 'entityType' = 'mail_receipt' AND data ->> 'entityId' NOT IN (SELECT id FROM mail_receipt)`,
+      );
+    },
+  },
   routes: [
     ...answerPlaces,
     ...answerReceipts,

@@ -21,6 +21,10 @@ test('a wipe needs its word, leaves sequences and settings of columns, and nothi
   await app.store.put(tableName('sequence'), { id: 's1' });
   await app.store.put('entity_def', { id: 'columns' });
   await app.store.link('c1', 's1');
+  // What was read in the mail goes with it, and what the user brought stays.
+  const [inMail, receipt] = [['mail_order', 'mail_bill', 'mail_receipt'].map(tableName), tableName('mail_receipt')];
+  for (const table of inMail) await app.store.put(table, { id: `${table}-1`, payee: 'Harlow', source: 'email' });
+  await app.store.put(receipt, { id: 'photo', source: 'upload' });
   for (const table of ['psi_audit', 'account_brief', 'account_report'] as const)
     await app.store.put(tableName(table), { id: `${table}-1`, companyId: 'c1', companyName: 'Harlow' });
   expect(await app.api(searchAll, { q: 'cold' })).toMatchObject({ results: [{ id: 'n1' }] });
@@ -36,6 +40,7 @@ test('a wipe needs its word, leaves sequences and settings of columns, and nothi
     'columns',
     [],
   ]);
+  expect(inMail.flatMap((table) => app.store.getAll(table).map(({ id }) => id))).toEqual(['photo']);
   const tables = app.store.rawAll<{ name: string }>("SELECT name FROM sqlite_master WHERE type = 'table'");
   expect(tables.filter(({ name }) => /Harlow|cold room/.test(JSON.stringify(app.store.rawAll(`SELECT * FROM "${name}"`))))).toEqual([]);
 });
