@@ -39,8 +39,9 @@ export async function _zvPlaceEditSave(id: string): Promise<void> {
     failed = answer.error || noServer;
     break;
   }
-  if (failed) on.showToast({ kind: 'error', title: 'Save failed', msg: failed });
-  else on.showToast({ kind: 'success', title: 'Saved' });
+  // What was typed stays in the form.
+  if (failed) return void on.showToast({ kind: 'error', title: 'Save failed', msg: failed });
+  on.showToast({ kind: 'success', title: 'Saved' });
   on._zvPlaceEditId = '';
   on._cardEditShrink(['life_details']);
   await on._openEntityPage('company', id);

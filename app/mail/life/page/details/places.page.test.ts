@@ -30,6 +30,8 @@ test('a changed field of a place is stored under both of its names, and the othe
   served.answers['/api/entity/field-value'] = { ok: false, error: 'full' };
   await on._zvPlaceEditSave('p1');
   expect([served.asked.length, document.getElementById('toasts')?.textContent?.includes('Save failed')]).toEqual([1, true]);
+  // The form stays open with what was typed.
+  expect([opened, document.querySelector<HTMLInputElement>('#placePhone')?.value]).toEqual([['p1'], ' ']);
 });
 
 test('the side that a company lives on is told and changed', async () => {
