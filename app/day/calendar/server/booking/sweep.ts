@@ -53,7 +53,7 @@ function titleForVisitor(app: App, visitor: string): string {
 const line = (text = '', most = 120): string => text.replace(/\s+/g, ' ').trim().slice(0, most);
 
 /** People who came here by a link in a mail give no name: most are known. */
-function bookingOf({ at, fields = {}, name = '' }: Act, nameAt: (email: string) => string): Booking | undefined {
+function bookingOf({ at, fields = {}, name = '' }: Act, nameAt: (email: string) => string, mine: readonly string[]): Booking | undefined {
   const email = line(fields['email'], 200).toLowerCase();
   if (!isFullAddress(email) || Number.isNaN(Date.parse(at))) return undefined;
   const guests = (fields['guests'] ?? '').split(',').map((guest) => guest.trim().toLowerCase());
@@ -69,7 +69,8 @@ function bookingOf({ at, fields = {}, name = '' }: Act, nameAt: (email: string) 
     zone: line(fields['tz'], 60),
     ref: line(fields['ref'], 40),
     guests: [...new Set(guests)]
-      .filter((guest) => guest !== email && isFullAddress(guest))
+      // Whoever had themselves in copy of the mail that offered the times is the host, and no guest.
+      .filter((guest) => guest !== email && !mine.includes(guest) && isFullAddress(guest))
       .slice(0, mostGuests)
       .map((guest) => ({ email: guest, name: nameAt(guest) })),
   };
@@ -319,14 +320,14 @@ export function makeBookingSweep(app: App): BookingSweep {
     const counts = { found: 0, booked: 0, lost: 0, skipped: 0 };
     const errors: string[] = [];
     const submitted = merged.activity.filter(isBooking).toSorted((a, b) => a.at.localeCompare(b.at));
-    const names = await app.use(nameIndex)();
+    const [names, mine] = [await app.use(nameIndex)(), _ownMailIdentity(app.loadConfig()).emails];
     function nameAt(email: string): string {
       const known = names.withAddress(email).find(({ type }) => type === 'contact');
       const contact = known && store.get('contact', known.id);
       return (contact && displayName('contact', contact)) || _bkDisplayName(email);
     }
     for (const act of submitted) {
-      const booking = bookingOf(act, nameAt);
+      const booking = bookingOf(act, nameAt, mine);
       if (!booking) continue;
       const known = store.get('prospect_room', page.id)?.bookingLog?.[booking.key];
       // A lost computer may have settled it after it last left word: nobody needs an apology for a meeting that was.

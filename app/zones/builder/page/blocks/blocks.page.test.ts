@@ -213,3 +213,24 @@ test('what is typed while the list of saved data comes stays, with the caret', a
   });
   on.closeAddData();
 });
+
+test('the rows of a block are moved by their grips, with the keys and with the mouse', () => {
+  const labels = (): unknown[] | undefined => held('list').rows?.map(({ label }) => label);
+  const grips = (): HTMLElement[] => [...canvas.querySelectorAll<HTMLElement>('.zvRo-grip')];
+  for (const kind of ['docs', 'links', 'pricing', 'tasks', 'qa', 'updates', 'schedule', 'cases']) {
+    edit({ id: 'list', kind, rows: [{ label: 'a' }, { label: 'b' }, { label: 'c' }] });
+    expect([kind, grips().length]).toEqual([kind, 3]);
+  }
+  edit({ id: 'list', kind: 'links', rows: [{ label: 'a' }, { label: 'b' }, { label: 'c' }] });
+  grips()[0]!.focus();
+  for (let press = 0; press < 3; press += 1)
+    document.activeElement!.dispatchEvent(new KeyboardEvent('keydown', { key: 'ArrowDown', altKey: true, bubbles: true }));
+  expect([labels(), document.activeElement === grips()[2]]).toEqual([['b', 'c', 'a'], true]);
+
+  const row = grips()[0]!.parentElement!;
+  const { top } = row.getBoundingClientRect();
+  grips()[2]!.dispatchEvent(new DragEvent('dragstart', { bubbles: true, dataTransfer: new DataTransfer() }));
+  row.dispatchEvent(new DragEvent('dragover', { bubbles: true, cancelable: true, clientY: top + 1 }));
+  row.dispatchEvent(new DragEvent('drop', { bubbles: true, cancelable: true, clientY: top + 1 }));
+  expect(labels()).toEqual(['a', 'b', 'c']);
+});
