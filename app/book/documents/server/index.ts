@@ -83,6 +83,7 @@ export const documents: ServerFeature = {
   cardContracts: { documents: documentsCard },
   filesOfRecords,
   erase: eraseFiles,
+  wiping: { before: (app, tables) => tables.includes('document') && eraseFiles(app) },
   beforeWrite({ table, record }) {
     // Lists of files read this alone; the sync gives it to the mail that it brings.
     if (table === 'email_send' && Array.isArray(record['attachments']) && record['attachments'].length)

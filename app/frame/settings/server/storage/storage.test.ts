@@ -3,6 +3,7 @@ import { join } from 'node:path';
 import { expect, onTestFinished, test } from 'vitest';
 import { startTestApp, type TestApp } from '#core/server/testing.ts';
 import { tableName } from '#core/shared/records.ts';
+import { documentFiling } from '#book/documents/server/door.ts';
 import { recordSearch } from '#book/search/shared/record-search.ts';
 import { searchAll } from '#book/search/shared/search-all.ts';
 import { features } from '#features.server.ts';
@@ -27,6 +28,9 @@ test('a wipe needs its word, leaves sequences and settings of columns, and nothi
   await app.store.put(receipt, { id: 'photo', source: 'upload' });
   for (const table of ['psi_audit', 'account_brief', 'account_report'] as const)
     await app.store.put(tableName(table), { id: `${table}-1`, companyId: 'c1', companyName: 'Harlow' });
+  const offer = { entityType: 'company', entityId: 'c1', filename: 'Offer.txt', mimeType: 'text/plain' };
+  const path = await app.use(documentFiling).pathOf((await app.use(documentFiling).file(offer, Buffer.from('To Harlow'))).id);
+  expect(existsSync(path ?? '')).toBe(true);
   expect(await app.api(searchAll, { q: 'cold' })).toMatchObject({ results: [{ id: 'n1' }] });
   expect(await app.api(recordSearch, { q: 'harlow' })).toMatchObject({ results: [{ id: 'c1' }] });
   expect(await app.api(wipeAll, { confirm: 'wipe' })).toMatchObject({ ok: false });
@@ -40,6 +44,7 @@ test('a wipe needs its word, leaves sequences and settings of columns, and nothi
     'columns',
     [],
   ]);
+  expect(existsSync(path ?? '')).toBe(false);
   expect(inMail.flatMap((table) => app.store.getAll(table).map(({ id }) => id))).toEqual(['photo']);
   const tables = app.store.rawAll<{ name: string }>("SELECT name FROM sqlite_master WHERE type = 'table'");
   expect(tables.filter(({ name }) => /Harlow|cold room/.test(JSON.stringify(app.store.rawAll(`SELECT * FROM "${name}"`))))).toEqual([]);
