@@ -179,6 +179,9 @@ test('mails that were made early tell the page, the place and the link that the 
   await app.store.patch('followup', second!.id, { body: `${second!.body}<p>By hand</p>` });
   await app.store.patch(events, 'dinner', { location: 'Pier 9', eventFormat: 'hybrid', joinUrl: 'https://zoom.us/j/77' } as object);
   await expect.poll(async () => (await mails())['Reminder (day before)']).toMatch(/Pier 9[\s\S]*zoom\.us\/j\/77/);
+  // Nobody is sent to the place of an event that was moved online.
+  await app.store.patch(events, 'dinner', { eventFormat: 'online' } as object);
+  await expect.poll(async () => (await mails())['Reminder (day before)']).toMatch(/^(?![\s\S]*Pier 9)[\s\S]*zoom\.us\/j\/77/);
 
   const statuses = async () => (await rowsOf(app, 'cy', made.registeredSeqId)).map(({ status }) => status);
   await app.store.patch(events, 'dinner', { date: '' } as object);

@@ -12,7 +12,7 @@ import type { ScheduledEmail } from '#outreach/sequences/shared/scheduled-email.
 import { _seqCloud } from '#outreach/tracking/server/door.ts';
 import type { MailFile, QueuedMail, QueueFate } from '#outreach/tracking/shared/hosted.ts';
 import { _evDateOf, _evWindowMs } from '#day/calendar/shared/event-clock.ts';
-import { type EventRecord, isCalledOff } from '../shared/event.ts';
+import { type EventRecord, isCalledOff, venueOf } from '../shared/event.ts';
 import { cancelIcs, type InvitedGuest, localIcs } from './calendar-files.ts';
 import { inject } from '../shared/evening/feedback.ts';
 import { eventRecords, waitingList } from './door.ts';
@@ -52,8 +52,7 @@ function entryOf(app: App, event: EventRecord, personId: string, to: string, fro
     sequence: roomOf(config.eventRooms ?? [], event)?.calendarSequence,
     nowMs: app.now(),
     joinUrl: _evVirtualOf(event).joinUrl,
-    location: event.location,
-    address: event.address,
+    ...venueOf(event),
     pageUrl: event.eventUrl,
   };
 }

@@ -12,6 +12,7 @@ import { type EventRecord, isCalledOff } from '../shared/event.ts';
 import type { Expected, LinkSent, Told } from '../shared/routes.ts';
 import { noticeBody, type NoticeParts } from '../shared/notice-mail.ts';
 import { roomOf } from '../shared/room.ts';
+import { _evVirtualOf } from '../shared/virtual.ts';
 import { invitedTo, registrantsOf } from './guests.ts';
 import { eventRecords, registrations } from './door.ts';
 import { cancelText } from './event-mail.ts';
@@ -24,7 +25,8 @@ import { writeToPeople } from './write-to-people.ts';
 /** The subject, and what stands in the mail under the event's name. */
 function wordsOf(event: EventRecord, hasEntry: boolean): { subject: string; eyebrow: string; lines: NoticeParts['lines'] } {
   const title = firstText(event, 'name', 'title');
-  const facts = [_evWhenWords(event), placeOf(event)].filter(Boolean).map((text) => ({ text, muted: true }));
+  const { online, label } = _evVirtualOf(event);
+  const facts = [_evWhenWords(event), placeOf(event) || (online && label)].flatMap((text) => (text ? [{ text, muted: true }] : []));
   if (isCalledOff(event))
     return {
       subject: `Called off: ${title}`,

@@ -4,7 +4,7 @@ import type { Config } from '#core/shared/config.ts';
 import { xmlText } from '#core/shared/xml-text.ts';
 import { firstText, text } from '#book/records/shared/first-text.ts';
 import { _evDateOf, _evGcalLink } from '#day/calendar/shared/event-clock.ts';
-import type { EventRecord } from '../shared/event.ts';
+import { type EventRecord, venueOf } from '../shared/event.ts';
 import { _evFieldKeysOf } from '#day/calendar/shared/event-time.ts';
 import type { EventBrand, HostGroup } from '../shared/page-design.ts';
 import { marked, richParts } from '../shared/rich-text.ts';
@@ -97,8 +97,7 @@ export interface MailLook {
   picture: EventRoom['mailImage'];
 }
 
-export const placeOf = (event: EventRecord): string =>
-  [...new Set([firstText(event, 'location', 'venue'), text(event.address)])].filter(Boolean).join(', ');
+export const placeOf = (event: EventRecord): string => [...new Set(Object.values(venueOf(event)))].filter(Boolean).join(', ');
 
 /** What a mail tells of day and place, as it stands in its HTML; each of them as a whole. */
 export function factsIn(event: EventRecord): string[] {

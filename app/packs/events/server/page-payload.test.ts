@@ -5,6 +5,7 @@ import { features } from '#features.server.ts';
 import { cancelIcs, localIcs } from './calendar-files.ts';
 import { _evRichText, _evWhenWords } from './mail-body.ts';
 import { _evBlocksClean, _evFormFieldsClean, _evFromName, _evPartnersFor, _evReplyToListFor, pageHostsOf } from './page-payload.ts';
+import { seatsIn } from '../shared/event.ts';
 import { _evVirtualOf } from '../shared/virtual.ts';
 import { _evHeal } from './records.ts';
 
@@ -27,6 +28,16 @@ test.each([
   ],
   [{}, { format: 'in_person', online: false }],
 ])('an event with %o is %o', (event, virtual) => expect(_evVirtualOf({ id: 'e', ...event })).toMatchObject(virtual));
+
+test.each([
+  ['40', 40],
+  ['40 seats', 40],
+  ['1,200', 1200],
+  ['1.200 places', 1200],
+  [15, 15],
+  ['about 40', 0],
+  ['', 0],
+])('seats written as %o are %i', (capacity, seats) => expect(seatsIn(capacity)).toBe(seats));
 
 test('only known blocks and questions leave the computer, cut to size', () => {
   const [fine, bad] = ['https://x.example/a.png', 'javascript:alert(1)'];

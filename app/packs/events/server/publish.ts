@@ -16,7 +16,7 @@ import { eventPages } from '#zones/links/server/door.ts';
 import { keep } from '#zones/links/shared/named.ts';
 import { isKeyElsewhere, keptElsewhere } from '#zones/links/shared/page-links.ts';
 import { _evWindowMs } from '#day/calendar/shared/event-clock.ts';
-import { type EventRecord, isCalledOff, sequencesOf } from '../shared/event.ts';
+import { type EventRecord, isCalledOff, seatsIn, sequencesOf, venueOf } from '../shared/event.ts';
 import { pageWhen } from '#day/calendar/shared/event-time.ts';
 import type { EventOperations, PublishedPage } from '../shared/function.ts';
 import { defaultBlocks } from '../shared/page-design.ts';
@@ -49,11 +49,6 @@ export const callingOff: Retried<EventOperations['callOff'][0]> = {
 };
 export const deleting: Retried<PageRef> = { kind: 'event-page-delete', attempt: (page, app) => confirmed(app, 'delete', page) };
 
-/** Seats are written as a number, at times with a word behind it. */
-export function capacityOf({ capacity }: EventRecord): number {
-  return Math.max(0, parseInt(text(capacity), 10) || 0);
-}
-
 async function pageOf(app: App, event: EventRecord): Promise<PublishedPage> {
   const config = app.loadConfig();
   const { startsAt, endsAt, meetMins } = _evWindowMs(event);
@@ -64,7 +59,7 @@ async function pageOf(app: App, event: EventRecord): Promise<PublishedPage> {
     await pageHostsOf(app, event),
   ];
   const { online, ...shown } = virtual;
-  const [location, street] = [firstText(event, 'location', 'venue'), text(event.address)];
+  const { location, address: street } = venueOf(event);
   return {
     eventId: event.id,
     title: pageTitle(event),
@@ -81,7 +76,7 @@ async function pageOf(app: App, event: EventRecord): Promise<PublishedPage> {
     ...(isCalledOff(event) && { calledOff: true }),
     endsAt,
     meetMins,
-    capacity: capacityOf(event),
+    capacity: seatsIn(event.capacity),
     blocks: _evBlocksClean(event.pageBlocks?.length ? event.pageBlocks : defaultBlocks()),
     form: _evFormFieldsClean(event.pageForm?.fields),
     fromName: _evFromNameFor(event, config),

@@ -1,11 +1,10 @@
 /** How full an event is, and what that does to its invites. */
 import type { App } from '#core/server/app.ts';
 import { hasStatus, type ScheduledEmail } from '#outreach/sequences/shared/scheduled-email.ts';
-import { registrationState, type EventRecord } from '../shared/event.ts';
+import { registrationState, seatsIn, type EventRecord } from '../shared/event.ts';
 import { isLive, type EventRoom } from '../shared/room.ts';
 import { pullRegistrations, type Seats, waitlistTemplate } from '../shared/routes.ts';
 import { eventRecords } from './door.ts';
-import { capacityOf } from './publish.ts';
 
 const pullEveryMs = 5 * 60_000;
 
@@ -34,7 +33,7 @@ export function makeEventWaitlist(app: App): EventWaitlist {
     const live = rooms.filter(isLive);
     const states = (await store.find('lead', { eventId: event.id })).map(({ status }) => registrationState(status));
     const counts = live.flatMap(({ regCount }) => regCount ?? []);
-    const cap = Math.max(0, ...live.map(({ capacity }) => Number(capacity) || 0)) || capacityOf(event);
+    const cap = Math.max(0, ...live.map(({ capacity }) => Number(capacity) || 0)) || seatsIn(event.capacity);
     const taken = counts.length ? Math.max(...counts) : states.filter((state) => state === 'registered').length;
     return {
       cap,

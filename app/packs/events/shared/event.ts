@@ -1,5 +1,5 @@
 import type { AnyRecord } from '#core/shared/records.ts';
-import { firstText } from '#book/records/shared/first-text.ts';
+import { firstText, text } from '#book/records/shared/first-text.ts';
 import type { FormField, PageBlock } from './page-design.ts';
 
 /** What the app knows of an event's record. Its day, time and length have several names: `event-clock.ts` reads them. */
@@ -75,6 +75,20 @@ export function registrationState(status: string | undefined): 'registered' | 'w
 
 /** Called off by its status, however that is written: nobody is reminded of it, briefed on it or asked to come. */
 export const isCalledOff = (event: object): boolean => /cancel/i.test(firstText(event, 'status'));
+
+/** Where people come to. An event that was moved online may still hold the place that it had. */
+export function venueOf(event: object): { location: string; address: string } {
+  const isOnline = firstText(event, 'eventFormat').toLowerCase() === 'online';
+  return isOnline
+    ? { location: '', address: '' }
+    : { location: firstText(event, 'location', 'venue'), address: firstText(event, 'address') };
+}
+
+/** Seats are written as a number, at times with a word behind it: `40 seats`, `1,200`. */
+export function seatsIn(capacity: unknown): number {
+  const [figure = ''] = /^\d{1,3}(?:[,.’'\u00a0\u202f ]\d{3})+(?!\d)|^\d+/.exec(text(capacity)) ?? [];
+  return Number(figure.replace(/\D/g, ''));
+}
 
 /** Its own, those that it has. */
 export function sequencesOf({ inviteSeqId, registeredSeqId, followupSeqId, noShowSeqId }: EventRecord): string[] {

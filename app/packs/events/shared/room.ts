@@ -1,6 +1,7 @@
 import { type EventRoom as NamedRoom } from '#zones/links/shared/named.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
 import { pageWhen } from '#day/calendar/shared/event-time.ts';
+import { venueOf } from './event.ts';
 import type { FormField } from './page-design.ts';
 
 /** What the service counted, as it stood at the last pull. */
@@ -77,9 +78,7 @@ export function isLive({ token, unpublishedAt, closed }: EventRoom): boolean {
 
 /** Whether guests still read another name, day or place than the record holds. */
 export function isBehind({ title, when, location }: EventRoom, event: object): boolean {
-  return (
-    when !== undefined && (when !== pageWhen(event) || title !== pageTitle(event) || location !== firstText(event, 'location', 'venue'))
-  );
+  return when !== undefined && (when !== pageWhen(event) || title !== pageTitle(event) || location !== venueOf(event).location);
 }
 export const pageTitle = (event: object): string => firstText(event, 'name', 'title').slice(0, 300);
 

@@ -114,6 +114,7 @@ test('the wizard asks for what a page needs, and opens the event that it made', 
   type('esDate', '2027-04-02');
   type('esTime', '18:00');
   await said();
+  type('esPlace', 'Pier 3');
   on._zvEvSetFormat('online');
   expect(await said()).toBe('Add the meeting link (starting https://).');
   type('esLink', 'https://zoom.us/j/1');
@@ -127,6 +128,7 @@ test('the wizard asks for what a page needs, and opens the event that it made', 
       time: `6:00 PM ${zoneWord()}`,
       eventFormat: 'online',
       joinUrl: 'https://zoom.us/j/1',
+      location: '',
       fromName: 'Quill Events',
       replyTo: 'ann@quill.example',
     },

@@ -2,6 +2,7 @@ import type { ViewState } from '#day/start/shared/view.ts';
 import type { Part } from '#day/start/shared/walkthrough.ts';
 import type { ListName } from '#book/lists/shared/list-routes.ts';
 import type { Linkable } from '#book/search/shared/linkable-search.ts';
+import { seatsIn } from '../../shared/event.ts';
 import type { EventSetup, NewEvent, TeamMember } from '../../shared/new-event.ts';
 import { type FormField, fieldKey } from '../../shared/page-design.ts';
 
@@ -53,4 +54,4 @@ export function evFields({ ask: asks, custom }: Pick<Options, 'ask' | 'custom'>)
     ...own,
   ];
 }
-export const seatsOf = ({ capacity }: Pick<Options, 'capacity'>): number => Math.max(0, Number.parseInt(capacity, 10) || 0);
+export const seatsOf = ({ capacity }: Pick<Options, 'capacity'>): number => seatsIn(capacity);

@@ -167,8 +167,9 @@ async function create(pressed: HTMLButtonElement | null): Promise<void> {
       name,
       date,
       description,
-      location,
-      address: street,
+      // One that is online only has no place, though one was typed before that was picked.
+      location: format === 'online' ? '' : location,
+      address: format === 'online' ? '' : street,
       capacity,
       fromName,
       replyTo,

@@ -15,7 +15,7 @@ import { details, dtl, frame, paragraph } from '../../shared/evening/recap-look.
 import { addCost, checkinInvite, hostBrief, setTeamRole, shareFeedback } from '../../shared/evening/routes.ts';
 import type { EventRecord } from '../../shared/event.ts';
 import { eventRecords } from '../door.ts';
-import { _evWhenWords } from '../mail-body.ts';
+import { _evWhenWords, placeOf } from '../mail-body.ts';
 import { _evVirtualOf } from '../../shared/virtual.ts';
 import { _evBrandFor } from '../page-payload.ts';
 import { checkinLinks, hostsOf, mailAll, type OwnMail } from './own-mail.ts';
@@ -43,8 +43,7 @@ export async function leftTeam(app: App, { action, a, b }: LinkChange): Promise<
 
 async function briefFor(app: App, event: EventRecord): Promise<(to: string, link: string) => OwnMail> {
   const guests = (await app.store.find('lead', { eventId: event.id })).filter(onRoster);
-  const [place, { joinUrl }, title] = [firstText(event, 'location', 'venue', 'address'), _evVirtualOf(event), titleOf(event)];
-  const where = [place, place === text(event.address) ? '' : text(event.address)].filter(Boolean).join(', ');
+  const [where, { joinUrl }, title] = [placeOf(event), _evVirtualOf(event), titleOf(event)];
   const map = text(event.locationUrl) || (where ? `https://www.google.com/maps/search/?api=1&query=${encodeURIComponent(where)}` : '');
   const { accent } = await _evBrandFor(app, event);
   const roster = guests.map((lead) => ({ name: displayName('lead', lead), detail: lead.company || lead.email || '–' }));

@@ -31,7 +31,7 @@ import {
 } from '../../shared/evening/recap-look.ts';
 import { eventRecap, logRecap, sendRecap } from '../../shared/evening/routes.ts';
 import { eventRecords, type FoundEvent } from '../door.ts';
-import { _evWhenWords } from '../mail-body.ts';
+import { _evWhenWords, placeOf } from '../mail-body.ts';
 import { _evBrandFor } from '../page-payload.ts';
 import { _ciUpsertNote } from './checkin.ts';
 import { mailAll } from './own-mail.ts';
@@ -123,12 +123,7 @@ export async function buildRecap(app: App, { rec }: FoundEvent, withCosts: boole
   const content = [
     message && paragraph(message),
     paragraph(words),
-    details('', [
-      dtl('When', _evWhenWords(rec)),
-      dtl('Where', firstText(rec, 'location', 'venue')),
-      dtl('Hosts', names),
-      dtl('Score', score),
-    ]),
+    details('', [dtl('When', _evWhenWords(rec)), dtl('Where', placeOf(rec)), dtl('Hosts', names), dtl('Score', score)]),
     costs?.items.length &&
       details('Costs', [...costs.items.map(({ what, amount }) => dtl(what, dollars(amount))), dtl('Total', dollars(costs.total))]),
     feedback && feedbackDetails(feedback),
