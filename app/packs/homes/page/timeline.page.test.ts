@@ -11,6 +11,7 @@ test('a milestone’s day is changed in place, and a refused one stays as it was
   const tones = [
     { status: 'waived', date: '2020-01-01', days: -9, overdue: false },
     { status: '', date: '2020-01-01', days: -5, overdue: true },
+    { status: '', date: '2020-01-01', days: -5, overdue: false },
     { status: '', date: '2020-01-01', days: 0, overdue: false },
     { status: '', date: '2020-01-01', days: 2, overdue: false },
     { status: '', date: '2020-01-01', days: 3, overdue: false },
@@ -18,6 +19,7 @@ test('a milestone’s day is changed in place, and a refused one stays as it was
   expect(tones.map(_txMsTone)).toEqual([
     ['Waived', 'muted'],
     ['5d overdue', 'red'],
+    ['5d ago', 'muted'],
     ['Today', 'amber'],
     ['In 2d', 'amber'],
     ['In 3d', 'text'],

@@ -24,6 +24,8 @@ export function _txMsTone({
   if (status === 'waived') return ['Waived', 'muted'];
   if (!date) return ['No date', 'muted'];
   if (overdue) return [`${Math.abs(days)}d overdue`, 'red'];
+  // Nothing is due any more once the contract fell through.
+  if (days < 0) return [`${-days}d ago`, 'muted'];
   if (days === 0) return ['Today', 'amber'];
   return [`In ${days}d`, days <= 2 ? 'amber' : 'text'];
 }

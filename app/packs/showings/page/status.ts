@@ -6,7 +6,7 @@ import { unpublishDay } from '../shared/showing-day.ts';
 
 /** Sets how a day of showings stands; `closeZevir` also closes its page to new answers. */
 export async function _sdSetStatus(id: string, status: string, closeZevir = false): Promise<void> {
-  const answer = await ask(saveRecord, { type: tableName('showing_day'), record: { id: String(id), status } });
+  const answer = await ask(saveRecord, { type: tableName('showing_day'), record: { id: String(id), status }, existing: true });
   if (!answer.ok) return void on.showToast({ kind: 'error', title: 'Could not update the day', msg: answer.error });
   const closed = closeZevir ? await ask(unpublishDay, { id: String(id) }) : undefined;
   const msg =

@@ -166,6 +166,14 @@ test('a day is created with its page, and what its buyers say there comes back o
     route: [{ n: 1, note: 'Lockbox 4411' }, { kind: 'break' }, { n: 2 }],
   });
 
+  // A question that is asked no more stands on the page until that is updated.
+  const published = store.get('showing_day', dayId)!.questions!;
+  const isBehind = async () => (await app.api(daySummary, { id: dayId })) as { zevir?: { behind?: boolean } };
+  expect((await isBehind()).zevir?.behind).toBe(false);
+  await store.patch('showing_day', dayId, { questions: published.slice(1) });
+  expect((await isBehind()).zevir?.behind).toBe(true);
+  await store.patch('showing_day', dayId, { questions: published });
+
   // What an agent confirmed for another day is asked anew, and a day that is called off takes no more answers.
   await app.api(confirmStop, { id: dayId, stopId, status: 'confirmed' });
   const asked = { id: 'plan', kind: 'qvl.itinerary', status: 'pending', entityType: 'showing_day', entityId: dayId, at: '2999-05-03' };

@@ -120,6 +120,8 @@ export interface ShowingDay extends BaseRecord {
   zevirPreviewUrl?: string;
   /** What that page tells of the day since it was last published. */
   zevirShows?: string;
+  /** What it asks since then. */
+  zevirAsks?: string[] | undefined;
   zevirClosedAt?: string;
   zevirClearedAt?: string;
   /** The install that published it, and holds its key. */

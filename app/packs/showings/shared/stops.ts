@@ -114,9 +114,14 @@ export function shapeDay(day: ShowingDay, before?: ShowingDay): void {
 export const toldOnPage = ({ date = '', stops = [] }: ShowingDay): string =>
   [date, ...stops.map(({ id, at, address, headline }) => [id, at, address, headline].join(' '))].join('; ');
 
-/** Whether that page stands there for another day than this one is now, or for other people. */
+/** What it asks of each home. */
+export const askedOnPage = ({ questions = [] }: Pick<ShowingDay, 'questions'>): string[] =>
+  questions.map(({ key, label, kind, max = '', options = [] }) => [key, label, kind, max, ...options.map(({ l }) => l)].join(' '));
+
+/** Whether that page stands there for another day than this one is now, asks something else, or is for other people. */
 export function isPageBehind(day: ShowingDay, people: readonly { id: string }[]): boolean {
-  const { zevirShows, zevirLinks: links = {}, hosted } = day;
+  const { zevirShows, zevirAsks, zevirLinks: links = {}, hosted } = day;
+  if (zevirAsks && zevirAsks.join('; ') !== askedOnPage(day).join('; ')) return true;
   const isOther = (): boolean =>
     people.length > 0 && (people.some(({ id }) => !links[id]) || Object.keys(links).some((id) => !people.some((one) => one.id === id)));
   return zevirShows !== undefined && (zevirShows !== toldOnPage(day) || (!hosted && isOther()));

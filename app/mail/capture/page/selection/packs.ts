@@ -208,7 +208,7 @@ export async function _packClipPick(type: string, id: string): Promise<void> {
   }
   const added = `From an email, ${day.format(new Date())}:\n${clip.text}`;
   const record = { id, [clip.field]: before ? `${before}\n\n${added}` : added };
-  const saved = await ask(saveRecord, { type: type as TableName, record });
+  const saved = await ask(saveRecord, { type: type as TableName, record, existing: true });
   if (!saved.ok) return void showToast({ kind: 'error', title: 'Could not save that', msg: saved.error || 'could not save' });
   showToast({ kind: 'success', title: 'Saved', msg: 'Added to the record — opening it…' });
   await on._openEntityPage(type, id);

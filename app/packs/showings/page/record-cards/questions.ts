@@ -9,7 +9,8 @@ import { showToast } from '#core/page/toast.ts';
 import { saveRecord } from '#book/records/shared/record-routes.ts';
 import { questionBank, saveQuestionBank } from '../../shared/questions.ts';
 import type { Question, ShowingDay } from '../../shared/showing-day.ts';
-import { _sdRec, patchDay } from './hand.ts';
+import { _sdPublishHtml } from './draw.ts';
+import { _sdPeopleList, _sdRec, patchDay } from './hand.ts';
 
 type Ticks = { [key: string]: true };
 type Kind = Question['kind'];
@@ -51,9 +52,11 @@ export async function _vqSaveDay(dayId: string, ticks: Ticks): Promise<void> {
   const questions = _vqBank
     .filter(({ key }) => ticks[key])
     .map(({ key, label, kind, options, max }): Question => ({ key, label, kind, ...(options && { options }), ...(max && { max }) }));
-  const answer = await ask(saveRecord, { type: 'showing_day', record: { id: dayId, questions } as object });
+  const answer = await ask(saveRecord, { type: 'showing_day', record: { id: dayId, questions } as object, existing: true });
   if (!answer.ok) throw new Error(answer.error || 'could not save the questions');
-  if (_sdRec?.id === dayId) patchDay({ questions: (answer.record as ShowingDay).questions ?? questions });
+  if (_sdRec?.id !== dayId) return;
+  patchDay({ questions: (answer.record as ShowingDay).questions ?? questions });
+  drawInto('sdPubWrap', _sdPublishHtml(dayId, _sdRec, _sdPeopleList));
 }
 
 /** A day with questions of its own takes over their new order and words. */
@@ -96,8 +99,8 @@ export async function _vqRemove(dayId: string, key: string): Promise<void> {
   const question = _vqBank.find((one) => one.key === key);
   if (!question) return;
   if (!(await showConfirm(`Remove “${question.label}” from your repository?`, ['Days already published keep it.'], 'Remove'))) return;
-  const { [key]: wasAsked, ...others } = ticksNow();
   await attempt(dayId, 'Could not remove it', async () => {
+    const { [key]: wasAsked, ...others } = ticksNow();
     await _vqSaveBank(
       dayId,
       _vqBank.filter((one) => one.key !== key),
@@ -107,8 +110,8 @@ export async function _vqRemove(dayId: string, key: string): Promise<void> {
 }
 
 export function _vqMakeDefault(dayId: string): Promise<void> {
-  const ticks = ticksNow();
   return attempt(dayId, 'Could not set the defaults', async () => {
+    const ticks = ticksNow();
     await _vqSaveBank(
       dayId,
       _vqBank.map((question) => ({ ...question, on: ticks[question.key] === true })),
@@ -149,9 +152,8 @@ function readForm(): Pick<Question, 'label' | 'kind'> & { options?: { l: string 
 }
 
 export function _vqEditSave(dayId: string, key: string): Promise<void> {
-  const ticks = ticksNow();
   return attempt(dayId, 'Could not save it', async () => {
-    const written = readForm();
+    const [written, ticks] = [readForm(), ticksNow()];
     const bank = _vqBank.map((question) => {
       if (question.key !== key) return question;
       const { options: _options, max = 5, ...rest } = question;
@@ -208,9 +210,10 @@ function questionRow(dayId: string, question: Question, at: number, isAsked: boo
 
 export function questionsHtml(dayId: string): Html {
   const ticks = ticksNow();
-  const count = Object.keys(ticks).length;
+  const listed = _vqBank.filter(({ key }) => ticks[key]).length;
+  const left = Object.keys(ticks).length - listed;
   const own = _sdRec?.questions?.length ? 'This day asks its own' : 'This day asks what new days do';
-  return html`<p class="sd-line sd-sum">${own}: ${count} of ${_vqBank.length}</p>
+  return html`<p class="sd-line sd-sum">${own}: ${listed} of ${_vqBank.length}${left > 0 && `, and ${left} no longer on your list`}</p>
     ${_vqBank.map((question, at) => questionRow(dayId, question, at, ticks[question.key] === true))}
     ${form?.key === '' && formHtml(dayId, form)}
     <div class="card-foot">${button({ label: 'Add a question', icon: 'plus', small: true, press: call('_vqForm', dayId, '') })}<span class="grow"></span>

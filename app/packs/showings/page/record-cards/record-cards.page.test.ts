@@ -98,6 +98,8 @@ test('a day follows the list of questions until it has a choice of its own, whic
     ['questions', ['yard', 'price', 'light', 'noise']],
     ['showing_day', ['yard', 'price', 'light']],
   ]);
+  // A day that another window deleted meanwhile doesn't come back.
+  expect(writes().at(-1)?.body).toMatchObject({ existing: true });
   // What the form lacks is said, and nothing is written.
   const before = writes().length;
   on._vqForm('day', '');

@@ -99,6 +99,7 @@ export async function _sdPublishDay(dayId: string): Promise<void> {
   patchDay({
     zevirToken: zevir,
     zevirShows: toldOnPage(_sdRec),
+    zevirAsks: undefined,
     zevirLinks: links ?? {},
     zevirAgentUrl: agentUrl,
     zevirPreviewUrl: preview,

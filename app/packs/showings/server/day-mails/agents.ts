@@ -1,6 +1,7 @@
 // What buyers said of a home, for the agent whose listing it is.
 import type { App } from '#core/server/app.ts';
 import { xmlText } from '#core/shared/xml-text.ts';
+import { firstNameOf } from '#book/contacts/shared/person-name.ts';
 import { text } from '#book/records/shared/first-text.ts';
 import { personName } from '#book/records/shared/record-name.ts';
 import { listings } from '#packs/homes/server/door.ts';
@@ -64,13 +65,13 @@ export function _sdAgentFeedbackMail({ contactId, email, name, stops }: AgentGro
     ({ label, byField, notes }) =>
       `<h3>${xmlText(label)}</h3>${tiles(byField)}${notes.map((note) => `<p><i>“${xmlText(note)}”</i></p>`).join('')}`,
   );
-  const [first = ''] = name.split(' ');
+  const hello = `Hi ${firstNameOf(name) || 'there'},`;
   return {
     key: contactId,
     stamp: _sdGroupStamp(stops),
     to: email,
     subject: `Feedback on ${homes.map(({ label }) => label).join(', ')}`.slice(0, 200),
-    text: [`Hi ${first},`, opening, plain.join('\n').trim(), from].join('\n\n'),
-    html: `<p>Hi ${xmlText(first)},</p><p>${xmlText(opening)}</p>${drawn.join('')}<p>${xmlText(from)}</p>`,
+    text: [hello, opening, plain.join('\n').trim(), from].join('\n\n'),
+    html: `<p>${xmlText(hello)}</p><p>${xmlText(opening)}</p>${drawn.join('')}<p>${xmlText(from)}</p>`,
   };
 }

@@ -12,7 +12,7 @@ import { turns } from '#zones/hub/server/door.ts';
 import { _sdBankFor } from '../../shared/questions.ts';
 import { previewKey, type DayOperations, type PublishedDay, type PublishedStop, type RatingPerson } from '../../shared/rating-page.ts';
 import type { PublishedLinks, ShowingDay, Stop } from '../../shared/showing-day.ts';
-import { toldOnPage, usualMins } from '../../shared/stops.ts';
+import { askedOnPage, toldOnPage, usualMins } from '../../shared/stops.ts';
 import { _sdOwnDay } from '../day-records.ts';
 import { factsOf, priceOn } from '../flow/summary.ts';
 import { _lsHostAgentCard } from '../listing/days.ts';
@@ -83,6 +83,7 @@ async function publish(app: App, recordId: string): Promise<({ ok: true } & Publ
     questions,
     zevirToken: zevir,
     zevirShows: toldOnPage(day),
+    zevirAsks: askedOnPage({ questions }),
     pageInstallId: config.installId,
     zevirLinks: links,
     zevirAgentUrl: agentUrl,
