@@ -40,7 +40,7 @@ const field = z.string().regex(/^[\p{L}_][\p{L}\p{N}_.]{0,127}$/u, 'That is no n
 const map: z.ZodType<RoleMap | undefined> = z.partialRecord(z.enum(countyRoles), z.union([field, z.array(field).min(1).max(5)])).optional();
 const typed = z.string().trim().min(1).max(2000);
 const places = z.union([z.string().max(4000), z.array(z.string().max(100)).max(200)]).optional();
-const days = z.number().int().min(1).max(730).optional();
+const days = z.number().overwrite(_ctyDays).optional();
 const flag = z.boolean().optional();
 
 const asZips = (given: Places = []): string[] => [...new Set([given].flat().flatMap((text) => text.match(/\b\d{5}\b/g) ?? []))];

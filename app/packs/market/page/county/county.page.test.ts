@@ -77,6 +77,27 @@ test('a county is found, checked field by field, and read with what it can do', 
   document.querySelector<HTMLDialogElement>('#reCtyModal')?.close();
 });
 
+test('a read that is watched no more leaves its button free, and a look for owners goes on in a dialog that is opened anew', async () => {
+  answers['/api/county/options'] = { ok: true, known: [], sources: [source], zips: [] };
+  answers['/api/county/pull/status'] = { ...status, running: true, county: 'Linn' };
+  answers['/api/county/owners/status'] = { ok: true, running: true, log: ['1 Elm: Vi Oak'], report: null, error: '' };
+  answers['/api/county/owners/fill'] = { ok: true };
+  await on._reCtyOpen();
+  const go = (): boolean => box<HTMLButtonElement>('reCtyGo').disabled;
+  expect(go()).toBe(true);
+  const [look] = [...document.querySelectorAll<HTMLButtonElement>('#reCtySources button')].filter(({ textContent }) =>
+    /owners/.test(textContent),
+  );
+  await on._reCtyOwnersFill('S', look!);
+  expect([go(), look!.disabled]).toEqual([false, true]);
+  document.querySelector<HTMLDialogElement>('#reCtyModal')?.close();
+
+  answers['/api/county/pull/status'] = status;
+  await on._reCtyOpen();
+  await expect.poll(() => box('reCtyLog').textContent).toContain('1 Elm');
+  document.querySelector<HTMLDialogElement>('#reCtyModal')?.close();
+});
+
 test('the line on the page of zones tells of the read, the first county or none', async () => {
   document.body.insertAdjacentHTML('beforeend', '<p id="reCtyLine"></p>');
   const line = async (now: object): Promise<string> => {

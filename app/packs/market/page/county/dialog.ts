@@ -7,7 +7,7 @@ import { button, checkbox, field, openDialog, sectionHead, select } from '#core/
 import { keepsTyped } from '#core/page/questions.ts';
 import * as routes from '../../shared/county.ts';
 import type { KnownCounty } from '../../shared/county.ts';
-import { _reCtyWatch, goSays, paintSources } from './reading.ts';
+import { _reCtyOwnersWatch, _reCtyWatch, goSays, paintSources } from './reading.ts';
 import { custom, state } from './state.ts';
 
 const usualDays = 30;
@@ -86,7 +86,9 @@ export async function _reCtyOpen(): Promise<void> {
   paintSources(sources);
   _reCtyPicked();
   const status = await ask(routes.pullStatus, {});
-  if (status.ok && status.running) _reCtyWatch();
+  if (status.ok && status.running) return _reCtyWatch();
+  const owners = await ask(routes.ownersStatus, {});
+  if (owners.ok && owners.running) _reCtyOwnersWatch();
 }
 
 /** Fills the form with what a watched county is read for, for saving it writes all of it; what was typed stays. */

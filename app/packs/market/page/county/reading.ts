@@ -28,9 +28,14 @@ function paintLog(lines: readonly string[]): void {
   if (log) Object.assign(log, { hidden: !lines.length, scrollTop: log.scrollHeight });
 }
 
+/** Gives the buttons of the watch that runs back. */
+let rest: (() => void) | undefined;
+
 /** Asks at once and then again and again, until `step` says that it is over; a new watch replaces the one before. */
-function watch(step: () => Promise<boolean>): void {
+function watch(leave: () => void, step: () => Promise<boolean>): void {
   clearInterval(_reCtyTimer);
+  rest?.();
+  rest = leave;
   let isAsking = false;
   const own = setInterval(() => void ask_(), everyMs);
   async function ask_(): Promise<void> {
@@ -38,28 +43,27 @@ function watch(step: () => Promise<boolean>): void {
     isAsking = true;
     const goesOn = isOpen() && (await step());
     isAsking = false;
-    if (!goesOn) clearInterval(own);
+    if (goesOn) return;
+    clearInterval(own);
+    if (own === _reCtyTimer) rest?.();
   }
   _reCtyTimer = own;
   void ask_();
 }
 
 export function _reCtyWatch(): void {
-  goSays('Reading…', true);
-  watch(async () => {
+  const leave = (): void => goSays('Read the county', false);
+  watch(leave, async () => {
     const answer = await ask(routes.pullStatus, {});
-    if (!answer.ok) {
-      goSays('Read the county', false);
-      return false;
-    }
+    if (!answer.ok) return false;
     paintLog(answer.log);
     if (answer.running) return true;
-    goSays('Read the county', false);
     paintReport(answer);
     paintSources(answer.sources);
     void _reCtyLine();
     return false;
   });
+  goSays('Reading…', true);
 }
 
 function soldRow({ propertyId, address, city, owner, was, deed, price, known, away, contact }: SoldRow): Html {
@@ -146,11 +150,13 @@ function ownersHtml({ report, error }: Pick<OwnersState, 'report'> & { error: st
 }
 
 export function _reCtyOwnersWatch(pressed?: HTMLButtonElement): void {
-  watch(async () => {
+  const leave = (): void => {
+    if (pressed) Object.assign(pressed, { disabled: false, textContent: 'Look up owners' });
+  };
+  watch(leave, async () => {
     const answer = await ask(routes.ownersStatus, {});
     if (answer.ok) paintLog(answer.log);
     if (answer.ok && answer.running) return true;
-    if (pressed) Object.assign(pressed, { disabled: false, textContent: 'Look up owners' });
     if (answer.ok) drawInto('reCtyReport', ownersHtml(answer));
     return false;
   });
