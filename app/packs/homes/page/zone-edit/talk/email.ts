@@ -228,7 +228,7 @@ async function sendTo(zone: StartZone, people: readonly Person[], { subject, bod
     const text = isOwnEach ? body.replaceAll(linkToken, () => linkOf(zone, to[0])) : body;
     const answer = await ask(sendEmail, {
       purpose: 'personal',
-      to: to.map(({ email }) => email),
+      to: [...new Set(to.map(({ email }) => email))],
       subject,
       text,
       html: `${_inboxTextToHtml(text)}<br>{{signature}}`,
