@@ -37,6 +37,7 @@ async function redraw(page: RecordPage, type: string): Promise<boolean> {
   const focusAgain = rememberFocus();
   body.innerHTML = content;
   on._edCardHead?.(card, context);
+  on._edTabBadges?.(root);
   if (scrollTop) fillRows(body);
   else drawRowsInView(body);
   body.scrollTop = scrollTop;

@@ -1,6 +1,6 @@
 import { beforeAll, beforeEach, expect, test, vi } from 'vitest';
 import { on } from '#core/page/handlers.ts';
-import { html } from '#core/page/html.ts';
+import { html, type Html } from '#core/page/html.ts';
 import { field } from '#core/page/kit.ts';
 import { noRecord } from '#book/records/shared/record-routes.ts';
 import type { LayoutEntry } from '../shared/layout.ts';
@@ -151,7 +151,9 @@ test('a card that this record has no use for has its cell all the same, and keep
 });
 
 test('each page has its tab, which counts what waits on it; a redraw stays on the page that shows', async () => {
-  section('log', { renderEntity: () => html`<i data-tab-badge="2"></i><i data-tab-badge="x"></i><i data-tab-badge="1"></i>` });
+  let waiting = 2;
+  const badges = (): Html => html`<i data-tab-badge="${waiting}"></i><i data-tab-badge="x"></i><i data-tab-badge="1"></i>`;
+  section('log', { renderEntity: badges });
   const pages = {
     type: '__pages',
     pages: [
@@ -167,6 +169,9 @@ test('each page has its tab, which counts what waits on it; a redraw stays on th
   ]);
   const tabs = [...document.querySelectorAll<HTMLElement>('.ed-page-tab')];
   expect(tabs.map(({ textContent }) => textContent)).toEqual(['Deck', 'Below3']);
+  waiting = 0;
+  await on._zvCardRefresh(['log']);
+  expect(tabs.map(({ textContent }) => textContent)).toEqual(['Deck', 'Below1']);
   expect(cards()).toEqual(['hull', 'sail', '']);
   tabs[1]?.click();
   await on._entityDetailRefresh();

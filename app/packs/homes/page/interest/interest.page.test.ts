@@ -49,6 +49,9 @@ test('a home names what waits first; an answer redraws the card, and a typed one
     [...host.querySelectorAll('.zi-question')].map((one) => /Asked [\d-]+/.exec(one.textContent)?.[0]);
   expect([host.dataset['tabBadge'], order()]).toEqual(['2', ['Asked 2026-01-02', 'Asked 2026-01-01', 'Asked 2026-01-03']]);
 
+  // There is no answer yet that an empty box could take back.
+  host.querySelector<HTMLButtonElement>('.zi-question .btn')!.click();
+  expect(asked.filter(({ path }) => path === '/api/room/answer')).toEqual([]);
   const [first, second] = [...host.querySelectorAll('textarea')];
   for (const [box, text] of [
     [first, 'In 2019.'],

@@ -98,6 +98,12 @@ const drawn = (listing: boolean, answer: Interest): Html => (listing ? _ziListin
 export async function _ziAnswer(roomId: string, at: string, pressed: HTMLButtonElement): Promise<void> {
   const host = pressed.closest<HTMLElement>('[data-zqhost]');
   const key = _ziAnswerKey({ roomId, at });
+  const box = document.querySelector<HTMLTextAreaElement>(`#${CSS.escape(key)}`);
+  // An empty box takes an answer back, and there is none yet.
+  if (!box?.value.trim() && !pressed.closest('.zi-question')?.querySelector('.zi-answer')) {
+    on.showToast({ kind: 'info', title: 'Write the answer first' });
+    return box?.focus();
+  }
   await on._saRiAnswer(roomId, at, pressed, key, () => {
     typed.delete(key);
     return host && _ziReload(host);

@@ -162,6 +162,8 @@ export const answerZones: Answered[] = [
     const config = app.loadConfig();
     const { agentConsoleUrl: known = '' } = config;
     if (!rotate && known.startsWith('https://')) return { ok: true, url: known };
+    // Whether or not an answer comes back, the address of before may be dead.
+    if (rotate) await app.saveConfig({ agentConsoleUrl: undefined });
     const { url } = await app.use(rooms)._roomFnCall(config, { op: 'agentLink', rotate });
     if (!url) return refuse(502, 'The zones service gave no address.');
     await app.saveConfig({ agentConsoleUrl: url, agentConsoleAt: new Date(app.now()).toISOString() });

@@ -106,4 +106,11 @@ test('questions can be answered at one address until another takes its place', a
   const second = await link(true);
   expect([(await fetch(first)).status, (await fetch(second)).status]).toEqual([404, 200]);
   expect(ida.loadConfig().agentConsoleUrl).toBe(second);
+  // A change that nothing came back from may have been made: the address of before is not shown again.
+  const { transportProxyUrl } = ida.loadConfig();
+  await ida.saveConfig({ transportProxyUrl: 'http://127.0.0.1:9' });
+  expect(await link(true)).not.toMatch(/^http/);
+  await ida.saveConfig({ transportProxyUrl });
+  expect((await fetch(await link())).status).toBe(200);
+  expect(ida.loadConfig().agentConsoleUrl).toMatch(/^http/);
 });
