@@ -1,5 +1,5 @@
 import { expect, test, vi } from 'vitest';
-import { on } from '#core/page/handlers.ts';
+import { expose, on } from '#core/page/handlers.ts';
 import { SECTION_REGISTRY, type CardContext } from '#core/page/sections.ts';
 import { openFrame, serve } from '#core/page/testing.ts';
 
@@ -37,6 +37,7 @@ test('a draft fills the boxes and can be undone; what fails leaves them as they 
   expect(document.querySelector('#arv_A.editing')).not.toBeNull();
   on._arvUndo('A');
   expect(on._arvRead('A')).toMatchObject({ overview: 'Old', outdoors: '' });
+  expect(document.querySelector('#arv_A.editing')).toBeNull();
 
   await on._arvDraft('area', 'A', pressed);
   await on._arvSave('area', 'A', pressed);
@@ -56,6 +57,16 @@ test('pictures that are on file can’t be picked, and the preview goes when it 
   expect(document.querySelector<HTMLButtonElement>('#arvPhAdd_A')).toMatchObject({ disabled: true, textContent: 'Add the picked ones' });
   await on._arvPhotosAdd('A', pressed);
   expect(asked.filter(({ path, body }) => path === '/api/area/photos' && body)).toEqual([]);
+  // Added while a section is typed, for which the card isn't drawn anew.
+  expose({ _entityDetailRefresh: () => Promise.resolve() });
+  on._arvTyped('A');
+  on._arvPhToggle('A', 1);
+  answers['POST /api/area/photos'] = { ok: true, added: [{ id: 'D', filename: 'b.jpg', credit: '', license: '' }] };
+  answers['GET /api/area/photos'] = { ok: true, photos: photos.map((one) => ({ ...one, have: one.key !== 'c' })) };
+  await on._arvPhotosAdd('A', document.querySelector<HTMLButtonElement>('#arvPhAdd_A')!);
+  expect(text('arvPhAdd')).toBe('Add the picked ones');
+  expect([...document.querySelectorAll<HTMLButtonElement>('[data-arvph]')].map(({ disabled }) => disabled)).toEqual([true, true, false]);
+
   await on._arvPreview('A');
   expect(text('arvPrev')).toMatch(/Nothing saved yet\.$/);
   await on._arvPreview('A');

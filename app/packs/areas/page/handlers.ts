@@ -7,7 +7,7 @@ import { tableName } from '#core/shared/records.ts';
 import { saveRecord } from '#book/records/shared/record-routes.ts';
 import { counted } from '#core/shared/counted.ts';
 import type { AreaSection } from '#packs/homes/shared/home-records.ts';
-import { addAreaPhotos, draftArea, findAreaPhotos, previewArea, type AreaFields } from '../shared/area-page.ts';
+import { addAreaPhotos, areaPhotos, draftArea, findAreaPhotos, previewArea, type AreaFields } from '../shared/area-page.ts';
 import { photoStrip } from './card.ts';
 import { _arvDraftUndo, _arvPhList, _arvPhPicks } from './state.ts';
 
@@ -18,7 +18,7 @@ const message = (id: string): string => `arvMsg_${id}`;
 const fail = (title: string, error: string): string => on.showToast({ kind: 'error', title, msg: error });
 
 /** While something stands in the boxes that is not saved, the card is not drawn over. */
-function markTyped(id: string, isTyped: boolean): void {
+function markTyped(id: string, isTyped: boolean = boxesOf(id).some((box) => box.value !== box.defaultValue)): void {
   bodyOf(id)?.classList.toggle('editing', isTyped);
 }
 export const _arvTyped = (id: string): void => markTyped(id, true);
@@ -61,6 +61,7 @@ export function _arvUndo(id: string): void {
   if (!before || !bodyOf(id)) return;
   for (const box of boxesOf(id)) box.value = before[keyOf(box)] ?? box.value;
   _arvDraftUndo.delete(id);
+  markTyped(id);
   say(message(id), 'Back to what you had.');
 }
 
@@ -74,10 +75,7 @@ export async function _arvSave(type: string, id: string, pressed: HTMLButtonElem
   if (!answer.ok) return void fail('Could not save', answer.error || 'could not save');
   _arvDraftUndo.delete(id);
   for (const [box, text] of sent) box.defaultValue = text;
-  markTyped(
-    id,
-    boxesOf(id).some((box) => box.value !== box.defaultValue),
-  );
+  markTyped(id);
   say(message(id), 'Saved.', 'ok');
   on.showToast({ kind: 'success', title: 'Area saved', msg: 'Every Rudi Zadu that lists a home here picks it up on its next publish.' });
 }
@@ -98,8 +96,10 @@ export function _arvPhToggle(id: string, at: number): void {
 export async function _arvPhotosFind(id: string, pressed: HTMLButtonElement): Promise<void> {
   Object.assign(pressed, { disabled: true, textContent: 'Looking…' });
   const answer = await ask(findAreaPhotos, { id });
-  if (answer.ok) _arvPhList.set(id, answer.photos);
-  else on.showToast({ kind: 'warn', title: 'No pictures', msg: answer.error });
+  if (answer.ok) {
+    _arvPhList.set(id, answer.photos);
+    _arvPhPicks.delete(id);
+  } else on.showToast({ kind: 'warn', title: 'No pictures', msg: answer.error });
   drawStrip(id);
 }
 
@@ -118,6 +118,10 @@ export async function _arvPhotosAdd(id: string, pressed: HTMLButtonElement): Pro
     on.showToast({ kind: 'success', title: `${counted(length, 'photo')} added`, msg });
   } else on.showToast({ kind: 'warn', title: 'Nothing added', msg: 'The pictures could not be fetched.' });
   _arvPhPicks.delete(id);
+  // The card itself isn't drawn anew while something is typed in it.
+  const now = await ask(areaPhotos, { id });
+  if (now.ok) _arvPhList.set(id, now.photos);
+  drawStrip(id);
   await on._entityDetailRefresh();
 }
 

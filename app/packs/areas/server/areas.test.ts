@@ -124,6 +124,8 @@ test('free pictures of the place are offered, and those that are picked are file
     sourceUrl: expect.stringContaining('/about/'),
   });
   expect(await app.api(routes.areaPhotos, { id: 'up' })).toMatchObject({ photos: [{ have: true }, { have: false }] });
+  // Picked in another window too, it is on file once.
+  expect(await app.api(routes.addAreaPhotos, { id: 'up', picks: ['File:Pier.jpg'] })).toEqual({ ok: true, added: [] });
 
   places.picture = Buffer.alloc(7999);
   expect(await app.api(routes.addAreaPhotos, { id: 'up', picks: ['File:Column.jpg'] })).toEqual({ ok: true, added: [] });

@@ -26,6 +26,8 @@ test('another agent books a home once, is mailed the way in, and what her buyers
     source: 'manual',
   };
   const before = world.smtp.deliveries.length;
+  const mistyped = { ...booking, agentEmail: 'vi@mill' };
+  expect(await ida.api(bookShowing, mistyped)).toMatchObject({ ok: false, error: 'vi@mill is no email address.' });
   const both = await Promise.all([ida.api(bookShowing, booking), ida.api(bookShowing, booking)]);
   expect(both).toMatchObject([{ published: true, mail: { ok: true } }, { duplicate: true }]);
   const mail = String(world.smtp.deliveries[before]?.source).replaceAll('=\r\n', '');

@@ -5,6 +5,7 @@ import { phrase } from '#core/shared/phrase.ts';
 import { newId } from '#core/shared/records.ts';
 import { xmlText } from '#core/shared/xml-text.ts';
 import { nameKey } from '#book/contacts/shared/name-key.ts';
+import { firstNameOf } from '#book/contacts/shared/person-name.ts';
 import { text } from '#book/records/shared/first-text.ts';
 import { sending } from '#mail/mailbox/server/door.ts';
 import { isCalledOff } from '#packs/events/shared/event.ts';
@@ -40,8 +41,7 @@ async function mailHost(app: App, dayId: string): Promise<Booked['mail']> {
     phrase('Lockbox: ', text(listing?.lockboxCode)),
     phrase('Your note: ', text(day.hosted?.notes)),
   ].filter(Boolean);
-  const [first] = text(day.hosted?.agentName).split(' ');
-  const hello = `Hi ${first || 'there'},`;
+  const hello = `Hi ${firstNameOf(text(day.hosted?.agentName)) || 'there'},`;
   const opening = `Your showing of ${where} is booked for ${when}.`;
   const about = link && 'Your page has a link for your buyers, on which they tell us what they think of the home:';
   const from = [card.name, card.firm, card.phone, card.email].filter(Boolean);
