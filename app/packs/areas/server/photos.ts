@@ -154,10 +154,10 @@ export async function thumbOf(app: App, area: Area | null, key: string): Promise
 /** Files the picked ones on the area, with their credit; those that could not be had are left out. */
 export async function _areaPhotoAdd(app: App, area: Area, picks: readonly string[]): Promise<AddedPhoto[]> {
   const added: AddedPhoto[] = [];
-  const filed = new Set((await offered(app, area)).flatMap(({ key, have }) => (have ? key : [])));
+  const known = new Set((await offered(app, area)).flatMap(({ key, have }) => (have ? key : [])));
   for (const key of picks.slice(0, mostPicks)) {
     const photo = area.areaPhotoPool?.photos?.find((one) => one.key === key);
-    if (!photo || filed.has(key)) continue;
+    if (!photo || known.has(key)) continue;
     try {
       const bytes = await fetchPhoto(app, photo.url, mostBytes);
       if (!bytes || bytes.length < fewestBytes) continue;
