@@ -4,6 +4,7 @@ import { drawInto, typed } from '#core/page/form-lines.ts';
 import { call, on } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
 import { button, field, row } from '#core/page/kit.ts';
+import { localDay } from '#book/records/shared/calendar-day.ts';
 import { type Asked, erasePerson, exportPerson, findPerson, type PersonHit, type Report, reportPerson } from '../shared/privacy.ts';
 import { _zvPrivacyLoad, _zvPrivacyMount } from './requests.ts';
 import { areasTable, elsewhereLines, note, totalOf } from './parts.ts';
@@ -42,9 +43,9 @@ export async function _zvPrivacyFind(submitted?: Event): Promise<void> {
 
 function reportHtml({ people, addresses, areas, elsewhere, own, errors }: Report): Html {
   const total = areas.reduce((sum, area) => sum + totalOf(area), 0);
-  const filed = people.length > 1 ? ` · filed ${people.length} times, handled as one` : '';
+  const filed = people.length > 1 && `filed ${people.length} times, handled as one`;
   return html`<div class="section-head"><h3>${people[0]?.name || people[0]?.email || addresses[0]}</h3></div>
-    ${note(`${addresses.join(', ')}${filed} · ${total} items held`)}
+    ${note([addresses.join(', '), filed, `${total} items held`].filter(Boolean).join(' · '))}
     ${errors > 0 && note('Some records could not be read, so this may not be all.', 'late')}
     ${total ? areasTable(areas, false) : note('Nothing is held about this person.')} ${elsewhereLines(elsewhere)}
     <div class="priv-line">
@@ -75,7 +76,7 @@ export async function _zvPrivacySave(): Promise<void> {
   if (!answer.ok) return void failed(answer.error);
   try {
     const text = JSON.stringify(answer, null, 2);
-    handOver(`privacy-request-${answer.generatedAt.slice(0, 10)}.json`, new Blob([text], { type: 'application/json' }));
+    handOver(`privacy-request-${localDay(new Date(answer.generatedAt))}.json`, new Blob([text], { type: 'application/json' }));
     on.showToast({ kind: 'success', title: 'Copy saved', msg: 'Everything held about this person, in one file.' });
   } catch (error) {
     failed(error instanceof Error ? error.message : String(error));
@@ -103,6 +104,8 @@ export async function _zvPrivacyErase(): Promise<void> {
   const [asked, gone] = [person, records];
   drawInto('zvPrivAsk', note('Erasing…'));
   const answer = await ask(erasePerson, { ...asked, confirm, ref });
+  // Below somebody else's report it would be said of them.
+  if (!answer.ok && mine !== turn) return void on.showToast({ kind: 'error', title: 'The erase failed', msg: answer.error });
   if (!answer.ok) return drawInto('zvPrivAsk', note(answer.error || 'The erase failed.', 'late'));
   // The windows keep their names too.
   for (const one of gone) on._pruneRecentlyViewed(one.type, one.id);

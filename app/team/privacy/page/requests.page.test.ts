@@ -79,4 +79,17 @@ test('a request is answered from one card: found, reported, and erased only afte
     ['lead', 'l2'],
   ]);
   expect(toasts).toEqual(['Type ERASE to confirm', 'Erased']);
+
+  // An erase that fails once somebody else is on screen says nothing below them.
+  const refused = Promise.withResolvers<object>();
+  served.answers['/api/privacy/erase'] = () => refused.promise;
+  await on._zvPrivacyOpen('contact', 'c2', 'ann@acme.com');
+  on._zvPrivacyAsk();
+  (document.getElementById('zvPrivWord') as HTMLInputElement).value = 'ERASE';
+  const erasing = on._zvPrivacyErase();
+  await on._zvPrivacyOpen('contact', 'c3', '');
+  on._zvPrivacyAsk();
+  refused.resolve({ ok: false, error: 'The disk is full.' });
+  await erasing;
+  expect([toasts.at(-1), document.getElementById('zvPrivWord') !== null]).toEqual(['The erase failed', true]);
 });

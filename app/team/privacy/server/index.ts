@@ -59,7 +59,10 @@ export const privacy: ServerFeature = {
       const stored = app.use(retention).settings();
       const { months, mode } = { ...stored, ...sent };
       if (months !== 0 && !PERIODS.some((period) => period === months)) return refuse(200, 'Choose one of the periods offered.');
-      await app.saveConfig({ privacyRetention: { months, mode: mode === 'auto' ? 'auto' : 'review' } });
+      await app.saveConfig(({ privacyRetention: before }) => {
+        const autoSince = before?.mode === 'auto' ? before.autoSince : new Date(app.now()).toISOString();
+        return { privacyRetention: mode === 'auto' ? { months, mode, ...(autoSince && { autoSince }) } : { months, mode: 'review' } };
+      });
       return { ok: true, months, due: (await app.use(retention).sweep()).due ?? (await app.use(retention).due(months)).list.length };
     }),
     answer(duePeople, {}, async (_, app) => {

@@ -216,8 +216,13 @@ test('who is past the retention period is due, unless something about any of the
   expect(await app.api(duePeople, {})).toMatchObject({ list: [{ id: 'due', last: '2015-01-02' }], total: 1 });
   expect(await app.api(eraseDue, { ids: ['wrote'], confirm: 'ERASE' })).toMatchObject({ ok: false });
 
-  // By itself it erases only after the days of grace.
+  // By itself it erases only after the days of grace, which begin once it may.
   expect(await app.use(retention).sweep()).toMatchObject({ due: 1, auto: undefined });
+  const state = app.store.get('privacy_state', 'retention')!;
+  await app.api(saveRetention, { mode: 'review' });
+  await app.store.put('privacy_state', { ...state, firstDue: { due: '2020-01-02T00:00:00.000Z' } });
+  expect(await app.api(saveRetention, { mode: 'auto' })).toMatchObject({ due: 1 });
+  expect(store.get('contact', 'due')).toBeTruthy();
   const later = makeRetention({ ...app, now: () => Date.now() + 31 * 86_400_000 });
   expect(await later.sweep()).toMatchObject({ due: 0, auto: { people: 1, ok: true } });
   expect(['due', 'wrote', 'dealt', 'colleague', 'kept', 'twin'].filter((id) => !store.get('contact', id))).toEqual(['due']);

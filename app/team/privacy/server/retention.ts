@@ -153,7 +153,9 @@ export function makeRetention(app: App): Retention {
     const now = new Date(app.now()).toISOString();
     const firstDue = Object.fromEntries(list.map(({ id }) => [id, before?.firstDue?.[id] || now]));
     const ripe = new Date(app.now() - GRACE_DAYS * dayMs).toISOString();
-    const over = months && mode === 'auto' ? list.filter(({ id }) => firstDue[id]! <= ripe).slice(0, MAX_AUTO) : [];
+    // Whoever was only listed until now has their days of grace as well.
+    const isAuto = mode === 'auto' && (app.loadConfig().privacyRetention?.autoSince ?? '') <= ripe;
+    const over = months && isAuto ? list.filter(({ id }) => firstDue[id]! <= ripe).slice(0, MAX_AUTO) : [];
     const auto = over.length
       ? await eraseBySelf(
           over.map(({ id }) => id),

@@ -109,7 +109,8 @@ export interface RetentionSettings {
 }
 declare module '#core/shared/config.ts' {
   interface ConfigKeys {
-    privacyRetention: RetentionSettings;
+    /** `autoSince` is when `auto` was chosen: only from then on do the days of grace count. */
+    privacyRetention: RetentionSettings & { autoSince?: string };
   }
 }
 export interface DuePerson extends SubjectPerson {
