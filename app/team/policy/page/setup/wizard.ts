@@ -2,6 +2,7 @@
 // step is read from the organization and written there, so it can be left at any time and gone through again.
 import { ask } from '#core/page/ask.ts';
 import { atWork } from '#core/page/at-work.ts';
+import { changedSince } from '#core/page/changed-fields.ts';
 import { copyText } from '#core/page/copy-text.ts';
 import { drawInto, isTicked, say, typed } from '#core/page/form-lines.ts';
 import { call, element, expose, on } from '#core/page/handlers.ts';
@@ -17,7 +18,18 @@ import { setSsoPolicy, type SsoStatus } from '../../shared/sso.ts';
 import { vaultSettings, vaultSetupBegin, vaultSetupConfirm } from '../../shared/vault.ts';
 import { controlsHtml, controlsOf, signInHtml, signInOf } from '../rules-form.ts';
 import { dateOf, whenSignedIn } from '../sign-in.ts';
-import { bucketHtml, bucketOf, cleaned, forgetKey, keyHtml, lastGroupOf, rulesHtml, rulesOf, type RecoveryKey } from '../vault/parts.ts';
+import {
+  bucketHtml,
+  bucketOf,
+  cleaned,
+  forgetKey,
+  keyHtml,
+  lastGroupOf,
+  rulesHtml,
+  rulesIn,
+  rulesOf,
+  type RecoveryKey,
+} from '../vault/parts.ts';
 import '../sso.css';
 import { connect } from './connect.ts';
 import { done, maySetUp, readStanding, STEPS, type Standing } from './standing.ts';
@@ -87,15 +99,14 @@ function signinHtml({ policy }: State): Html {
 }
 
 function backupsHtml({ backups: now, sub, key }: State): Html {
-  const rules = { required: true, everyHours: 24, localBackups: 'allow' } as const;
   if (now?.configured)
     return html`<p>Backups are on. Key check: <span class="num">${now.fingerprint}</span></p>
-      ${rulesHtml(prefix, { required: now.required, everyHours: now.everyHours, localBackups: now.localBlocked ? 'block' : 'allow' })}
+      ${rulesHtml(prefix, rulesIn(now))}
       ${foot(backups, saveWith(call('_zvOrgSetupSaveRules', element)))}`;
   if (key && sub === 'key')
     return html`${keyHtml(key, prefix, key.group)}${foot(backups, saveWith(call('_zvOrgSetupKeyNext'), 'Continue'))}`;
   if (key && sub === 'bucket')
-    return html`${bucketHtml(prefix)}${rulesHtml(prefix, rules)}
+    return html`${bucketHtml(prefix)}${rulesHtml(prefix, rulesIn(now))}
       ${foot(backups, saveWith(call('_zvOrgSetupVaultFinish', element), 'Test the bucket and turn on'))}`;
   return html`<p>Every member’s computer is backed up into a bucket that your company owns. Each backup is sealed first, and only your recovery key opens it.</p>
     ${foot(backups, saveWith(call('_zvOrgSetupKeyBegin', element), 'Make the recovery key'))}`;
@@ -212,7 +223,7 @@ whenSignedIn((status) => {
 
 async function _zvOrgSetupSaveRules(pressed: HTMLButtonElement): Promise<void> {
   const finished = atWork(pressed, 'Saving…');
-  const answer = await ask(vaultSettings, rulesOf(prefix));
+  const answer = await ask(vaultSettings, changedSince(rulesIn(state?.backups), rulesOf(prefix)));
   finished();
   if (!answer.ok) return fail(answer.error || 'Could not save.');
   showToast({ kind: 'success', title: 'Backup rules saved' });

@@ -1,6 +1,7 @@
 // The backups of an organization in the settings: what a member sees of their own computer, and what those see who set it up.
 import { ask } from '#core/page/ask.ts';
 import { atWork } from '#core/page/at-work.ts';
+import { changedSince } from '#core/page/changed-fields.ts';
 import { drawInto, isTicked, say, typed } from '#core/page/form-lines.ts';
 import { call, element, expose } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
@@ -18,12 +19,14 @@ import {
   vaultSetupConfirm,
   vaultStatus,
   type MemberBackup,
+  type VaultRules,
   type VaultStatus,
 } from '../../shared/vault.ts';
-import { bucketHtml, bucketOf, cleaned, forgetKey, keyHtml, lastGroupOf, rulesHtml, rulesOf, type RecoveryKey } from './parts.ts';
+import { bucketHtml, bucketOf, cleaned, forgetKey, keyHtml, lastGroupOf, rulesHtml, rulesIn, rulesOf, type RecoveryKey } from './parts.ts';
 import '../sso.css';
 
 const bodyId = 'zvVaultBody';
+const ownId = 'zvVaultOwn';
 const says = 'zvVaultMsg';
 const prefix = 'zvV';
 
@@ -33,12 +36,15 @@ let setup: { key: RecoveryKey; step: 'key' | 'bucket'; group: string } | undefin
 let members: { ok: true; members: MemberBackup[] } | Refused | undefined;
 /** What the card was drawn from: while that stands, nothing that is being typed is drawn over. */
 let drawn = '';
+const signature = (): string => JSON.stringify([status, setup?.step]);
+/** The rules as the form showed them when it was drawn. */
+let shownRules: VaultRules | undefined;
 
 const timeOf = (at: string | number): string => new Date(at).toLocaleString([], { dateStyle: 'medium', timeStyle: 'short' });
 const line = html`<p id="${says}" class="says" role="status"></p>`;
 const fail = (error: string): void => say(says, error, 'late');
 
-function ownHtml({ lastAt, lastBytes, lastError, required, everyHours, localBlocked, running }: VaultStatus): Html {
+function ownHtml({ lastAt, lastBytes, lastError, required, everyHours, localBlocked }: VaultStatus): Html {
   const rule = `${required ? 'Required' : 'Offered'}, every ${everyHours === 1 ? 'hour' : `${everyHours} hours`}`;
   const last = lastAt ? `${timeOf(lastAt)} · ${_formatBytes(lastBytes)}` : 'None yet';
   return html`${facts([
@@ -47,7 +53,7 @@ function ownHtml({ lastAt, lastBytes, lastError, required, everyHours, localBloc
     ...(localBlocked ? [['Own snapshots', 'Off: backups are kept in the organization’s storage only'] as [string, string]] : []),
   ])}
     ${lastError && html`<p class="late">The last backup did not go through. ${lastError}</p>`}
-    <div class="acts">${button({ label: running ? 'Backing up…' : 'Back up now', kind: 'line', disabled: running, press: call('_zvVaultRun', element) })}</div>`;
+    <div class="acts">${button({ label: 'Back up now', kind: 'line', press: call('_zvVaultRun', element) })}</div>`;
 }
 
 function openingHtml({ hasKey, fingerprint }: VaultStatus): Html {
@@ -61,9 +67,9 @@ function openingHtml({ hasKey, fingerprint }: VaultStatus): Html {
     ${field({ label: 'File', more: { id: 'zvVOpenPath', 'data-enter': true, spellcheck: 'false', placeholder: 'The whole path of the .zvvault file' }, end: button({ label: 'Open it', small: true, press: call('_zvVaultOpen', element) }) })}`;
 }
 
-function rulesSection({ required, everyHours, localBlocked }: VaultStatus): Html {
+function rulesSection(now: VaultStatus): Html {
   return html`<h3>Rules for all members</h3>
-    ${rulesHtml(prefix, { required, everyHours, localBackups: localBlocked ? 'block' : 'allow' })}
+    ${rulesHtml(prefix, rulesIn(now))}
     <div class="acts">${button({ label: 'Save the rules', kind: 'line', press: call('_zvVaultSave', element) })}</div>`;
 }
 
@@ -82,7 +88,7 @@ function setupHtml({ key, step, group }: NonNullable<typeof setup>): Html {
     return html`<h3>Save the recovery key</h3>${keyHtml(key, prefix, group)}${line}
       <div class="acts">${button({ label: 'Continue', kind: 'primary', press: call('_zvVaultStep2') })}${cancel}</div>`;
   return html`<h3>Where the backups go</h3>${bucketHtml(prefix)}
-    ${rulesHtml(prefix, { required: true, everyHours: 24, localBackups: 'allow' })}${line}
+    ${rulesHtml(prefix, rulesIn(status))}${line}
     <div class="acts">${button({ label: 'Test the bucket and turn on', kind: 'primary', press: call('_zvVaultFinish', element) })}${cancel}</div>`;
 }
 
@@ -94,7 +100,7 @@ function bodyHtml(now: VaultStatus): Html {
           <div class="acts">${button({ label: 'Set up backups', kind: 'line', press: call('_zvVaultBegin', element) })}</div>${line}`
       : html`<p>Your organization has not set up its backup storage.</p>`;
   const isAdmin = now.canEdit;
-  return html`${ownHtml(now)}${isAdmin && rulesSection(now)}${isAdmin && renewHtml()}${openingHtml(now)}${line}
+  return html`<div id="${ownId}">${ownHtml(now)}</div>${isAdmin && rulesSection(now)}${isAdmin && renewHtml()}${openingHtml(now)}${line}
     ${isAdmin && html`<h3>Members</h3><div id="zvVaultMembers"></div>`}`;
 }
 
@@ -102,10 +108,10 @@ function draw(force: boolean = false): void {
   const card = document.getElementById(bodyId)?.closest<HTMLElement>('section');
   if (!status || !card) return;
   card.hidden = !status.inOrg;
-  const signature = JSON.stringify([status, setup?.step]);
-  if (signature === drawn && !force) return;
-  drawn = signature;
+  if (signature() === drawn && !force) return;
+  drawn = signature();
   drawInto(bodyId, bodyHtml(status));
+  shownRules = rulesIn(status);
   if (status.configured && status.canEdit && !setup) void _zvVaultMembers(false);
 }
 
@@ -191,9 +197,11 @@ async function _zvVaultFinish(pressed: HTMLButtonElement): Promise<void> {
 
 async function _zvVaultSave(pressed: HTMLButtonElement): Promise<void> {
   pressed.disabled = true;
-  const answer = await ask(vaultSettings, rulesOf(prefix));
+  const answer = await ask(vaultSettings, changedSince(shownRules, rulesOf(prefix)));
   pressed.disabled = false;
   if (!answer.ok) return fail(answer.error || 'Could not save');
+  // Who is covered follows from the rules.
+  members = undefined;
   take(answer);
   showToast({ kind: 'success', title: 'Backup rules saved', msg: 'They reach each member’s app within about ten minutes.' });
 }
@@ -216,8 +224,9 @@ async function _zvVaultImport(pressed: HTMLButtonElement): Promise<void> {
   showToast({ kind: 'success', title: 'This computer now holds the key', msg: 'It can open your organization’s backups.' });
 }
 async function _zvVaultRun(pressed: HTMLButtonElement): Promise<void> {
-  atWork(pressed, 'Backing up…');
+  const done = atWork(pressed, 'Backing up…');
   const answer = await ask(vaultRun, {});
+  done();
   if (answer.ok)
     showToast({
       kind: 'success',
@@ -225,9 +234,13 @@ async function _zvVaultRun(pressed: HTMLButtonElement): Promise<void> {
       msg: `${_formatBytes(answer.bytes)} sealed and sent to your organization’s storage.`,
     });
   else showToast({ kind: 'error', title: 'Backup did not go through', msg: answer.error });
-  members = undefined;
-  drawn = '';
-  await _zvVaultLoad();
+  const now = await ask(vaultStatus, {});
+  if (!now.ok) return;
+  // A backup takes its time: what was typed into the rest of the card meanwhile stays.
+  status = now;
+  drawn = signature();
+  drawInto(ownId, ownHtml(now));
+  if (document.getElementById('zvVaultMembers')) await _zvVaultMembers();
 }
 async function _zvVaultOpen(pressed: HTMLButtonElement): Promise<void> {
   const done = atWork(pressed, 'Opening…');

@@ -5,7 +5,7 @@ import { isTicked, typed } from '#core/page/form-lines.ts';
 import { call, expose, on } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
 import { button, checkbox, field } from '#core/page/kit.ts';
-import type { Bucket, NewRecoveryKey, VaultRules } from '../../shared/vault.ts';
+import type { Bucket, NewRecoveryKey, VaultRules, VaultStatus } from '../../shared/vault.ts';
 import '../sso.css';
 import './vault.css';
 
@@ -88,6 +88,12 @@ export function rulesHtml(prefix: string, { required, everyHours, localBackups }
   return html`<div class="policy-form">${checkbox({ label: 'Members’ computers must be backed up', checked: required, more: { id: `${prefix}Req` } })}
     ${checkbox({ label: 'No backups on members’ own disks', checked: localBackups === 'block', more: { id: `${prefix}Block` } })}
     ${field({ label: 'Every … hours', type: 'number', value: everyHours, more: { id: `${prefix}Hours`, min: 1, max: 168 } })}</div>`;
+}
+/** The rules as they stand; those that are usual where there are none yet. */
+export function rulesIn(status: VaultStatus | undefined): VaultRules {
+  if (!status?.configured) return { required: true, everyHours: 24, localBackups: 'allow' };
+  const { required, everyHours, localBlocked } = status;
+  return { required, everyHours, localBackups: localBlocked ? 'block' : 'allow' };
 }
 export const rulesOf = (prefix: string): VaultRules => ({
   required: isTicked(`${prefix}Req`),

@@ -77,6 +77,11 @@ test('a member’s backup reaches the company’s bucket unreadable, and another
   writeFileSync(file, sealed);
   expect(await opens()).toMatchObject({ ok: true, out, meta: { name: 'Ben', email: 'ben@quill.example' } });
 
+  // What another administrator changed since outlives a change of the other rules.
+  const { fingerprint: _, ...before } = ann.loadConfig().orgVault!;
+  await world.ask(ann, 'orgPolicySet', { vault: { ...before, everyHours: 6, localBackups: 'allow' } });
+  expect(await ann.api(vault.vaultSettings, { required: true })).toMatchObject({ required: true, everyHours: 6, localBlocked: false });
+
   const dataDir = join(folder, 'replacement');
   const fresh = await startTestApp(features, { dataDir });
   const sent = await fresh.request('/api/backup/restore?includeConfig=true', { method: 'POST', body: await openAsBlob(out) });

@@ -27,6 +27,7 @@ import type {
   VaultStatus,
 } from '../../shared/vault.ts';
 import type { OrgVault } from '../door.ts';
+import { sso } from '../sso/sso.ts';
 import { fingerprint, newKey, openFile, parseRecovery, publicOf, readHeader, recoveryCode, sealFile, type KeyPair } from './crypto.ts';
 import { okConfig, putFile, putText, type Put, type PutOptions } from './s3-put.ts';
 
@@ -278,6 +279,8 @@ export function makeVault(app: App, tmpDir: string = tmpdir()): Vault {
       });
     },
     async settings({ s3, required, everyHours, localBackups }) {
+      // The policy is sent whole: what another administrator changed of it since the last look stays.
+      await app.use(sso).refreshSoon();
       const config = app.loadConfig();
       const stored = normPolicy(config.orgVault);
       if (!stored) return no('Set up the organization’s backups first.');
