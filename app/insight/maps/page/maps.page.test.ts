@@ -102,6 +102,22 @@ test('a move shows exactly its accounts, and only sequences for people are offer
   on._geoGridTickAll(true);
   await vi.waitFor(() => expect(document.querySelector('#geoSeqPick')?.textContent).not.toContain('Event'));
   expect(document.querySelector('#geoSeqPick')?.textContent).toContain('Spring');
+
+  // One made since is offered as soon as the map is opened again, and stays chosen while more rows are ticked.
+  answers['/api/sequences'] = {
+    ok: true,
+    sequences: [
+      { id: 's', name: 'Spring' },
+      { id: 'n', name: 'Newest' },
+    ],
+  };
+  await mapper.openMapper();
+  on._geoGridTickAll(true);
+  const pick = (): HTMLSelectElement => document.querySelector<HTMLSelectElement>('#geoSeqPick')!;
+  expect(pick().textContent).toContain('Newest');
+  pick().value = 'n';
+  on._geoGridTick('company:a', true);
+  expect(pick().value).toBe('n');
 });
 
 test('a new event is begun among the events, or in their setup where they have no list yet', async () => {

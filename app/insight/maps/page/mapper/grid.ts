@@ -1,3 +1,4 @@
+import { drawInto, setValue, typed } from '#core/page/form-lines.ts';
 import { call, checked, value } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
 import { button, select } from '#core/page/kit.ts';
@@ -90,9 +91,11 @@ export function _geoFilterSet(key: 'name' | 'co' | 'city', typed: string): void 
 export function _geoGridTick(key: string, isOn: boolean): void {
   if (isOn) mapper._geoGridSel.add(key);
   else mapper._geoGridSel.delete(key);
-  const bar = document.getElementById('geoBulk');
+  const picks = ['geoListPick', 'geoSeqPick'].map((id) => [id, typed(id)] as const);
   wasTouched(document.getElementById('panel-geomap'));
-  if (bar) bar.innerHTML = mapper._geoGridSel.size ? bulkBar().text : '';
+  drawInto('geoBulk', mapper._geoGridSel.size ? bulkBar() : '');
+  // What was chosen for the ticked ones is meant for this one too.
+  for (const [id, chosen] of picks) if (chosen) setValue(id, chosen);
 }
 
 export function _geoGridTickAll(isOn: boolean): void {

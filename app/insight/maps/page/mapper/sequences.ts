@@ -11,14 +11,19 @@ let isReading = false;
 const canBeChosen = ({ id, archived, eventId, postEvent, source }: Sequence): boolean =>
   Boolean(id) && !archived && !eventId && !postEvent && source !== 'event';
 
+/** Takes over the sequences that were just read, for one made since then is to be offered too. */
+export function knowSequences(sequences: readonly Sequence[]): void {
+  offered = new Set(sequences.filter(canBeChosen).map(({ id }) => id));
+  readAt = Date.now();
+}
+
 async function read(): Promise<void> {
   if (isReading || (offered && Date.now() - readAt < goodForMs)) return;
   isReading = true;
   const answer = await ask(sequenceList, {});
   isReading = false;
   if (!answer.ok) return;
-  offered = new Set(answer.sequences.filter(canBeChosen).map(({ id }) => id));
-  readAt = Date.now();
+  knowSequences(answer.sequences);
   if (document.getElementById('geoSeqPick')) on._geoGridRepaint();
 }
 

@@ -6,6 +6,7 @@ import { sequenceList, type Sequence } from '#outreach/sequences/shared/sequence
 import { geoMap, noCity, zipCities, type MapData, type MapLayer } from '../../shared/territory.ts';
 import { US_STATES } from '../../shared/us-states.ts';
 import { storedFocus, storeFocus, type Focus } from '../focus.ts';
+import { knowSequences } from './sequences.ts';
 
 export interface GeoData extends MapData {
   _lists: { id: string; name?: string; type?: string }[];
@@ -110,6 +111,7 @@ export async function load(): Promise<string | undefined> {
     ask(sequenceList, {}),
   ]);
   if (!map.ok) return map.error;
+  if (sequences.ok) knowSequences(sequences.sequences);
   mapper._geoData = { ...map, _lists: lists.ok ? lists.lists : [], _sequences: sequences.ok ? sequences.sequences : [] };
   if (_geoPlaceIsZip() && !mapper._geoPlaceCities) {
     const answer = await ask(zipCities, { zip: mapper._geoPlace });
