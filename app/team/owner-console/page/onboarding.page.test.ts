@@ -11,8 +11,13 @@ const served = serve({
   '/api/owner/onboard': { ok: true, signups: [], notifyEmail: '', leadsCreated: 0, signupSyncError: '', emails, defaults: emails },
   '/api/owner/onboard/preview': { ok: true, html: '' },
   '/api/owner/onboard/templates': { ok: true },
+  '/api/owner/key-requests': {
+    ok: true,
+    requests: ['openai', 'lighthouse'].map((kind) => ({ installId: 'inst_a', kind, email: '', name: 'Ann', at: '2026-01-02T10:00:00Z' })),
+  },
 });
 const { _obSaveTpl, _obTab, _renderOwnerOnboard } = await import('./console/onboarding.ts');
+const { _renderKeyRequests } = await import('./console/platform.ts');
 
 test('a mail to sign-ups that is being written waits while another is saved', async () => {
   openFrame();
@@ -30,4 +35,13 @@ test('a mail to sign-ups that is being written waits while another is saved', as
   subject().value = 'Half a word';
   await _renderOwnerOnboard('');
   await vi.waitFor(() => expect(subject().value).toBe('Half a word'));
+});
+
+test('what one install asks for is settled at once, so it stands in one row', async () => {
+  openFrame();
+  document.body.insertAdjacentHTML('beforeend', '<div id="ownerKeyRequests"></div>');
+  await _renderKeyRequests('');
+  const place = document.getElementById('ownerKeyRequests')!;
+  expect(place.textContent).toContain('Ann: OpenAI key and PageSpeed (Lighthouse) key');
+  expect(place.querySelectorAll('button')).toHaveLength(1);
 });

@@ -69,7 +69,8 @@ export async function _zvUsagePushNow(pressed?: HTMLButtonElement): Promise<void
     const why = last?.skipped || last?.error || answer.error || 'No reason was reported.';
     on.showToast({ kind: 'error', title: 'It did not get through', msg: why });
   }
-  _zvUsagePushRender(last);
+  // Without an answer nothing is known that the line doesn't say already.
+  if (last) _zvUsagePushRender(last);
 }
 
 interface Own {

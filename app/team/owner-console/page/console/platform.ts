@@ -55,14 +55,18 @@ export async function _renderKeyRequests(secret: string): Promise<void> {
   void showPlatform(secret);
   const answer = await ownerAsk(keyRequests, {}, secret);
   if (!answer.ok) return drawInto('ownerKeyRequests', html`<p class="late">${answer.error}</p>`);
-  const line = ({ installId, kind, email, name, at }: KeyRequest): Html =>
-    row({
-      title: `${name || email}: ${kinds[kind]}`,
+  // "Done" settles all that an install asks for, so that stands in one row.
+  const line = ([installId, asked]: [string, KeyRequest[]]): Html => {
+    const { email, name, at } = asked[0]!;
+    return row({
+      title: `${name || email}: ${asked.map(({ kind }) => kinds[kind]).join(' and ')}`,
       detail: installId,
       detailFigure: _cfDayOf(at),
       actions: button({ label: 'Done', small: true, press: call('_resolveKeyRequest', installId) }),
     });
-  drawInto('ownerKeyRequests', answer.requests.length ? html`${answer.requests.map(line)}` : empty({ text: 'Nobody waits for a key.' }));
+  };
+  const rows = [...Map.groupBy(answer.requests, ({ installId }) => installId)].map(line);
+  drawInto('ownerKeyRequests', rows.length ? html`${rows}` : empty({ text: 'Nobody waits for a key.' }));
 }
 
 export async function _resolveKeyRequest(installId: string): Promise<void> {
