@@ -4,7 +4,6 @@ import { answer, type Answered } from '#core/server/feature.ts';
 import { phrase } from '#core/shared/phrase.ts';
 import { recordContext } from '#ai/models/server/door.ts';
 import type { About, AssistantAnswer, Question, SearchHit, Turn } from '#ai/models/shared/assistant.ts';
-import { _knowledgeLibraryExtra } from '#ai/models/shared/knowledge.ts';
 import { mentions, toolLoops } from '#ai/tools/server/door.ts';
 import type { AiAction } from '#ai/tools/shared/tool.ts';
 import { customTypes } from '#book/records/server/door.ts';
@@ -62,7 +61,6 @@ async function answerQuestion(question: Question, app: App): Promise<AssistantAn
     await app.use(documentation).forAssistant(text, pageHelp),
     app.use(mentions).resolveMentionContext(tagged.map((one) => ({ ...one, label: one.label ?? '' }))),
     await recordsBlock(app, about),
-    _knowledgeLibraryExtra(app.loadConfig()),
   ];
   const { type: entityType = '', id: entityId = '', label: who = '' } = (isOther && !tagged.length ? undefined : about[0]) ?? {};
   const turn = await app.use(toolLoops).turn({

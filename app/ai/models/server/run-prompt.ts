@@ -2,7 +2,6 @@ import { z } from 'zod';
 import type { App } from '#core/server/app.ts';
 import { answer, type Answered } from '#core/server/feature.ts';
 import { notes } from '#book/notes/server/door.ts';
-import { _knowledgeLibraryExtra } from '../shared/knowledge.ts';
 import { runPrompt, type PromptRun } from '../shared/run-prompt.ts';
 import { assistant, recordContext } from './door.ts';
 
@@ -34,8 +33,7 @@ async function keep(
 
 export const answerRunPrompt: Answered = answer(runPrompt, sent, async (run, app) => {
   const { entityType = '', entityId = '', userPrompt, webSearch = false, maxTokens, toOthers } = run;
-  const facts = entityId ? await app.use(recordContext)(entityType, entityId, toOthers ? 'toOthers' : undefined) : '';
-  const context = (facts + _knowledgeLibraryExtra(app.loadConfig())).trim();
+  const context = entityId ? await app.use(recordContext)(entityType, entityId, toOthers ? 'toOthers' : undefined) : '';
   // A short answer is one that the user will send as their own.
   const task = maxTokens || !entityId ? 'draft' : 'analyze';
   const said = await app.use(assistant).answer({

@@ -50,13 +50,14 @@ test('after a change of provider each is sent its own key only, and a key does n
   expect(app.loadConfig()).toMatchObject({ aiApiKey: 'key-new', aiOpenaiKey: 'key-new' });
 });
 
-test('the persona stands before what is written for the user, not before what is only read', async () => {
+test('the persona and the user’s texts stand around what is written for them, not around what is only read', async () => {
   const app = await started();
   const model = await scriptAi(app, 'Dear Ann', { json: { quotaAmount: '$250k', quotaPeriod: 'weekly', commissionRate: 8 } });
-  await app.saveConfig({ aiPersona: { valueProp: 'Cold rooms that never fail' } });
+  const knowledgeLibrary = [{ label: 'Prices', content: 'From 900 a month' }];
+  await app.saveConfig({ aiPersona: { valueProp: 'Cold rooms that never fail', knowledgeLibrary } });
   await app.use(ai)._aiGen({ task: 'draft', prompt: 'Write to her' });
   expect(await app.api(readPayPlan, { text: '250k, 8%' })).toEqual({ ok: true, plan: { quotaAmount: 250_000, commissionRate: 8 } });
-  expect(model.asked.map((asked) => JSON.stringify(asked).includes('never fail'))).toEqual([true, false]);
+  expect(model.asked.map((asked) => /never fail.*From 900/.test(JSON.stringify(asked)))).toEqual([true, false]);
 });
 
 test('usage is told by user, and their keys never', async () => {

@@ -4,7 +4,6 @@ import { answer, type Answered } from '#core/server/feature.ts';
 import { refuse } from '#core/server/reply.ts';
 import { isTableName } from '#core/shared/records.ts';
 import { notes } from '#book/notes/server/door.ts';
-import { _knowledgeLibraryExtra } from '../shared/knowledge.ts';
 import { aiReady, noAiYet } from '../shared/ready.ts';
 import { saveChat, summarizeEntity, type InsightTask } from '../shared/summarize.ts';
 import { ai, providers, recordContext } from './door.ts';
@@ -34,7 +33,7 @@ export const answerSummarize: Answered = answer(
     const facts = await app.use(recordContext)(entityType, entityId);
     if (!facts) return refuse(404, 'That record is not on file any more.');
     const documents = await documentsOf(app, entityId);
-    const system = [role, facts, ...documents].join('\n\n') + _knowledgeLibraryExtra(config);
+    const system = [role, facts, ...documents].join('\n\n');
     const said = await app.use(ai)._aiGen({ task: 'analyze', system, prompt: prompts[task], maxTokens: 700, entityType, entityId });
     if (!said.ok) return { ok: false, error: said.error };
     const { provider, model } = app.use(providers).destination({ task: 'analyze', chars: system.length });

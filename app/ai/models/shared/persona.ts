@@ -19,12 +19,13 @@ export function personaContext({ aiPersona = {} }: Config): string {
   return lines.length ? ['=== ABOUT THE USER ===', ...lines].join('\n') : '';
 }
 
+/** The user's reference texts stand last, for a request that is too long is cut from there. */
 export function withPersona(config: Config, system: string): string {
-  return [personaContext(config), system].filter(Boolean).join('\n\n');
+  return ([personaContext(config), system].filter(Boolean).join('\n\n') + _knowledgeLibraryExtra(config)).trim();
 }
 
 export function personaPreviewOf(config: Config): string {
-  return (personaContext(config) + _knowledgeLibraryExtra(config)).trim();
+  return withPersona(config, '');
 }
 export const personaPreview: Route<object, { ok: true; context: string }> = route('GET', '/api/ai/persona-preview');
 

@@ -8,7 +8,6 @@ import type { Refused } from '#core/shared/route.ts';
 import { ownName } from '#core/shared/self.ts';
 import { accountWith } from '#book/companies/server/door.ts';
 import { ai, recordContext } from '#ai/models/server/door.ts';
-import { _knowledgeLibraryExtra } from '#ai/models/shared/knowledge.ts';
 import type { Contact } from '#book/contacts/shared/contact.ts';
 import { _draftShelf } from '#book/memory/server/door.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
@@ -65,9 +64,7 @@ async function write(app: App, task: (string | undefined)[]): Promise<({ ok: tru
     'Answer with a first line "Subject: " and the subject, an empty line, then the body, and nothing else.',
   ].join(' ');
   const prompt = task.filter(Boolean).join('\n\n');
-  const said = await app
-    .use(ai)
-    ._aiGen({ task: 'draft', toOthers: true, system: system + _knowledgeLibraryExtra(config), prompt, maxTokens: 700 });
+  const said = await app.use(ai)._aiGen({ task: 'draft', toOthers: true, system, prompt, maxTokens: 700 });
   if (!said.ok) return said;
   const [, subject = '', body = said.text] = /^[\s*]*subject:\**(.*)\n([^]*)$/i.exec(said.text) ?? [];
   return body.trim() ? { ok: true, subject: subject.trim(), body: body.trim() } : { ok: false, error: 'The AI wrote nothing. Try again.' };

@@ -107,10 +107,11 @@ test.each([
   ['anthropic', { features: { webSearch: false } }, false, { tools: [] }, false],
   ['ollama', {}, false, { dialect: 'ollama' }, false],
 ] as const)('a search by %s with %j', async (setup, more, didSearch, request, searched) => {
-  await app.saveConfig({ ...model.config(setup), ...more });
+  const aiPersona = { valueProp: 'Cold rooms', knowledgeLibrary: [{ content: 'From 900 a month' }] };
+  await app.saveConfig({ ...model.config(setup), ...more, aiPersona });
   model.say({ text: 'Found.', searched: didSearch });
   expect(await app.use(toolLoops).aiSearch('Find.', 'Fish firms')).toMatchObject({ ok: true, text: 'Found.', searched });
-  expect(model.asked).toMatchObject([request]);
+  expect(model.asked).toMatchObject([{ ...request, system: expect.stringMatching(/Cold rooms.*Find\..*From 900/s) }]);
 });
 
 test('a search says why it failed, and a prompt whether there was none to be had', async () => {

@@ -4,7 +4,7 @@ import { isTableName } from '#core/shared/records.ts';
 import { connectedTools } from '#ai/mcp/server/door.ts';
 import { ai, providers, type Destination } from '#ai/models/server/door.ts';
 import { inputChars } from '#ai/models/shared/clamp.ts';
-import { personaContext } from '#ai/models/shared/persona.ts';
+import { withPersona } from '#ai/models/shared/persona.ts';
 import { aiReady, noAiYet } from '#ai/models/shared/ready.ts';
 import type { LoopAnswer } from '../../shared/tool.ts';
 import { aiTools, type Searched, type ToolLoops, type ToolTurn } from '../door.ts';
@@ -66,7 +66,7 @@ async function turnWith(app: App, to: Destination, asked: ToolTurn, maxTokens: n
   if (asked.toolsOverride) return runLoop(app, to, dialect, { ...asked, tools: asked.toolsOverride, webSearch, maxTokens });
   const { list, hints } = app.use(aiTools);
   const connected = app.use(connectedTools);
-  const system = [personaContext(app.loadConfig()), asked.system, ...hints(), connected.hint()].filter(Boolean).join('\n\n');
+  const system = withPersona(app.loadConfig(), [asked.system, ...hints(), connected.hint()].filter(Boolean).join('\n\n'));
   return runLoop(app, to, dialect, { ...asked, system, tools: list(), extraTools: await connected.tools(), webSearch, maxTokens });
 }
 
@@ -83,7 +83,10 @@ async function aiSearch(app: App, system: string, prompt: string, maxTokens = 90
   if (!aiReady(app.loadConfig()))
     return { ok: false, error: 'No AI provider is set up yet. Settings → AI.', searched: false, needsSetup: true };
   const messages = [{ role: 'user', content: prompt }] as const;
-  const verified = `${system}\n\nOnline search is enabled: verify that each company is real before you include it.`.trim();
+  const verified = withPersona(
+    app.loadConfig(),
+    `${system}\n\nOnline search is enabled: verify that each company is real before you include it.`.trim(),
+  );
   const chosen = app.use(providers).destination({ task, chars: system.length + prompt.length });
   return askInTurn<Searched & { unanswered?: true }>(app, chosen, async (to) => {
     const dialect = dialectOf(to);

@@ -2,6 +2,7 @@ import type { App } from '#core/server/app.ts';
 import { providers, type Destination } from '#ai/models/server/door.ts';
 import { answerObject } from '#ai/models/shared/answer-object.ts';
 import { _clampAiRequest, inputChars } from '#ai/models/shared/clamp.ts';
+import { withPersona } from '#ai/models/shared/persona.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
 import type { LoopAnswer } from '../../shared/tool.ts';
 import type { ToolTurn } from '../door.ts';
@@ -29,7 +30,8 @@ function answerIn(output: readonly Item[]): LoopAnswer {
 /** One request with OpenAI's web search and no other tool. */
 export async function callOpenAIWithWebSearch(app: App, chosen: Destination, turn: ToolTurn): Promise<LoopAnswer> {
   const [to, since] = [{ ...chosen, model }, performance.now()];
-  const { system, messages, trimmed } = _clampAiRequest(turn.system, turn.messages, app.use(providers)._aiBudgetForModel('openai', model));
+  const whole = withPersona(app.loadConfig(), turn.system ?? '');
+  const { system, messages, trimmed } = _clampAiRequest(whole, turn.messages, app.use(providers)._aiBudgetForModel('openai', model));
   const input = messages.map(({ role, content }) => ({ role, content }));
   const body = { model, tools: [{ type: 'web_search_preview' }], ...(system && { instructions: system }), input };
   const outcome = await app.use(providers).send<{ output?: Item[] }>(to, body, 'responses');
