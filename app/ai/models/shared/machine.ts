@@ -71,6 +71,11 @@ export function verdictFor({ platform, appleSilicon, ramGB, freeDiskGB }: Comput
   return { verdict, model, say, notes, recommend: level ? 'hybrid' : 'cloud', lightModel: level ? smallModel : '', allLocalOk: level >= 2 };
 }
 
+/** What a local choice runs on: the first writes and judges, a smaller one sorts and reads. */
+export function modelsFor({ model, lightModel }: Pick<Verdict, 'model' | 'lightModel'>): (keyof typeof MODELS)[] {
+  return [...new Set([model || smallModel, lightModel || smallModel])] as (keyof typeof MODELS)[];
+}
+
 export type Choice = 'cloud' | 'hybrid' | 'local';
 
 /** Why a choice does not suit this computer; empty when it does. */

@@ -6,7 +6,7 @@ import { rememberFocus } from '#core/page/focus-again.ts';
 import { html } from '#core/page/html.ts';
 import { showConfirm } from '#core/page/questions.ts';
 import { showToast } from '#core/page/toast.ts';
-import { misfit, type Choice } from '../../shared/machine.ts';
+import { misfit, modelsFor, type Choice } from '../../shared/machine.ts';
 import { applyMix, mixState, pullState, startPull, testSpeed, type Applied, type MixState, type Pull } from '../../shared/mix.ts';
 import { choiceNames, mixCard, pullLine, type Tested } from './view.ts';
 
@@ -42,6 +42,16 @@ export async function _aiMixLoad(): Promise<void> {
   if (!answer.ok) return;
   state = answer;
   draw();
+  await followPulls(answer);
+}
+
+/** A download goes on while the page is loaded anew, and may have been started in another window or beside another one. */
+async function followPulls({ machine, ollama }: MixState): Promise<void> {
+  for (const model of modelsFor(machine)) {
+    if (!ollama.running || ollama.models.some(({ name }) => name === model)) continue;
+    const answer = await ask(pullState, { model });
+    if (answer.ok && answer.pull?.state === 'pulling') return poll(model);
+  }
 }
 
 export function _aiMixPick(choice: Choice): void {
@@ -75,15 +85,16 @@ export async function _aiMixApply(): Promise<void> {
   tellSettingsForm(answer);
   const { model } = answer;
   const applied = `${choiceNames[mode]}${mode !== 'cloud' && model ? ` with ${model}` : ''}.`;
-  const isReady = mode === 'cloud' || state.ollama.models.some(({ name }) => name === model);
-  const untilThen = mode === 'local' ? 'no AI answers' : 'that work runs in the cloud';
-  if (isReady) showToast({ kind: 'success', title: 'AI', msg: applied });
-  else
-    showToast({
-      kind: 'warning',
-      title: 'AI',
-      msg: `${applied} It is not on this computer yet: until steps 1 and 2 are done, ${untilThen}.`,
-    });
+  const held = state.ollama.models.map(({ name }) => name);
+  const missing = mode === 'cloud' ? undefined : modelsFor(answer).find((name) => !held.includes(name));
+  if (!missing) showToast({ kind: 'success', title: 'AI', msg: applied });
+  else {
+    const without = missing === model ? 'no AI answers' : 'nothing is sorted or read out';
+    const untilThen = mode === 'local' ? without : 'that work runs in the cloud';
+    const which = missing === model ? 'It' : `${missing}, which sorts and reads,`;
+    const msg = `${applied} ${which} is not on this computer yet: until steps 1 and 2 are done, ${untilThen}.`;
+    showToast({ kind: 'warning', title: 'AI', msg });
+  }
   draw();
 }
 

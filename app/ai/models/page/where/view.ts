@@ -3,7 +3,7 @@ import { html, type Html } from '#core/page/html.ts';
 import { button, card, empty, facts, figure, pill, progress, radio, row, sectionHead } from '#core/page/kit.ts';
 import { counted } from '#core/shared/counted.ts';
 import type { TaskClass } from '../../shared/call.ts';
-import { misfit, smallModel, type Choice, type Machine } from '../../shared/machine.ts';
+import { misfit, modelsFor, type Choice, type Machine } from '../../shared/machine.ts';
 import type { MixState, Pull, Speed, TaskUse } from '../../shared/mix.ts';
 
 export const choiceNames: Record<Choice, string> = { cloud: 'All cloud', hybrid: 'Hybrid', local: 'All local' };
@@ -80,9 +80,10 @@ function speedLines({ wordsPerSecond, feel, say, loadSeconds, totalSeconds, samp
 }
 
 function localSteps({ state: { machine, ollama, models }, tested, pull }: Shown): Html {
-  const model = (machine.model || smallModel) as keyof typeof models;
-  const isHeld = ollama.models.some(({ name }) => name === model);
-  const others = ollama.models.flatMap(({ name }) => (name === model ? [] : [name]));
+  const needed = modelsFor(machine);
+  const [model] = needed as [(typeof needed)[0]];
+  const isHeld = (one: string): boolean => ollama.models.some(({ name }) => name === one);
+  const others = ollama.models.flatMap(({ name }) => (needed.some((one) => one === name) ? [] : [name]));
   const done = pill('Done', 'green');
   const recheck = button({ label: 'Check again', small: true, press: call('_aiMixLoad') });
   const get = html`<a class="btn small" href="${ollamaDownload}" target="_blank" rel="noopener">Get Ollama</a>`;
@@ -93,11 +94,16 @@ function localSteps({ state: { machine, ollama, models }, tested, pull }: Shown)
       detail: ollama.running ? `Version ${ollama.version} is running.` : notRunning,
       actions: ollama.running ? done : html`${!ollama.installed && get}${recheck}`,
     })}
-    ${row({
-      title: `2. Download ${model}`,
-      detail: `${models[model].gb} GB, once.${others.length ? ` Ollama also holds ${others.join(', ')}.` : ''}`,
-      actions: isHeld ? done : button({ label: 'Download', small: true, disabled: !ollama.running, press: call('_aiMixPull', model) }),
-    })}
+    ${needed.map((one) =>
+      row({
+        title: `2. Download ${one}`,
+        detail:
+          one === model
+            ? `${models[one].gb} GB, once.${others.length ? ` Ollama also holds ${others.join(', ')}.` : ''}`
+            : `${models[one].gb} GB more: it sorts and reads, which is most of the work.`,
+        actions: isHeld(one) ? done : button({ label: 'Download', small: true, disabled: !ollama.running, press: call('_aiMixPull', one) }),
+      }),
+    )}
     <div id="aiMixPull" aria-live="polite">${pull && pullLine(pull)}</div>
     ${row({
       title: '3. Test its speed',
@@ -105,7 +111,7 @@ function localSteps({ state: { machine, ollama, models }, tested, pull }: Shown)
       actions: button({
         label: 'Test',
         small: true,
-        disabled: !isHeld || tested?.wordsPerSecond === '…',
+        disabled: !isHeld(model) || tested?.wordsPerSecond === '…',
         press: call('_aiMixTest', model),
       }),
     })}

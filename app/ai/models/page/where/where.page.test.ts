@@ -6,7 +6,7 @@ const computer = { platform: 'darwin', arch: 'arm64', cpuModel: 'Apple M1', core
 const ollama = { installed: true, running: true, version: '0.9.2', models: [] as object[], url: '' };
 const served = serve({
   '/api/ai/mix': () => ({ ok: true, machine: { ...computer, ...verdictFor(computer) }, ollama, usage: [], mode: 'auto', models: MODELS }),
-  '/api/ai/mix/apply': ({ mode }: { mode: string }) => ({ ok: true, mode, aiMode: mode, model: 'qwen2.5:3b', localTasks: ['extract'] }),
+  '/api/ai/mix/apply': ({ mode }: { mode: string }) => ({ ok: true, mode, aiMode: mode, model: 'qwen2.5:3b', lightModel: 'qwen2.5:3b', localTasks: ['extract'] }),
   'POST /api/ai/mix/pull': { ok: true },
 });
 await import('../second-half.ts');
@@ -72,4 +72,20 @@ test('a download shows its progress, outlives a failed poll and a redraw, and en
   served.answers['/api/ai/mix/test'] = { ok: false, error: 'Ollama did not answer in time.' };
   await _aiMixTest('qwen2.5:3b');
   expect(find('.mix-speed').textContent).toContain('0 words a second. Ollama did not answer in time.');
+});
+
+test('a computer with room for two models gets both, and a download that runs is followed again', async () => {
+  const larger = { ...computer, ramGB: 16 };
+  ollama.models = [{ name: 'qwen2.5:7b', gb: 4.7 }];
+  served.answers['/api/ai/mix'] = { ok: true, machine: { ...larger, ...verdictFor(larger) }, ollama, usage: [], mode: 'local', models: MODELS };
+  served.answers['GET /api/ai/mix/pull'] = { ok: true, pull: { state: 'pulling', pct: 60, status: 'pulling layers' } };
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
+  await open();
+  _aiMixPick('local');
+  expect(find('#aiMixCard').textContent).toMatch(/2\. Download qwen2\.5:7b.*Done.*2\. Download qwen2\.5:3b.*Download\s.*3\. Test/s);
+  expect(find('#aiMixPull').textContent).toBe('60% · pulling layers');
+
+  served.answers['/api/ai/mix/apply'] = { ok: true, mode: 'local', aiMode: 'local', model: 'qwen2.5:7b', lightModel: 'qwen2.5:3b' };
+  await _aiMixApply();
+  expect([...document.querySelectorAll('.toast-msg')].at(-1)?.textContent).toMatch(/7b\. qwen2\.5:3b, .* not on this computer yet/);
 });
