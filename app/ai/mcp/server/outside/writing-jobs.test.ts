@@ -1,11 +1,21 @@
 import { afterEach, beforeEach, expect, test } from 'vitest';
+import { withCallerMark } from '#core/server/caller-mark.ts';
 import { startTestApp, type TestApp } from '#core/server/testing.ts';
 import { dealReport } from '#book/deals/shared/report.ts';
 import { internalSummary, type WaitingJob } from '#book/notes/shared/internal-routes.ts';
 import { features } from '#features.server.ts';
 import { fails, scriptAi, type AiStandIn } from '../../../../../services/stand-ins/ai.ts';
 import { imitatePrograms, type ProgramsStandIn } from '../../../../../services/stand-ins/system-programs.ts';
-import { describeJobs, jobState, openAssistant, saveAiWork, saveFirstSetting, writeJobNow } from '../../shared/writing-jobs.ts';
+import { outsideMark } from '../../shared/allow.ts';
+import {
+  describeJobs,
+  jobState,
+  openAssistant,
+  saveAiWork,
+  saveFirstSetting,
+  writeJobNow,
+  writingJobList,
+} from '../../shared/writing-jobs.ts';
 import { _cfSweep, resumeJobs } from './writing-jobs.ts';
 
 let app: TestApp;
@@ -52,6 +62,16 @@ test('a summary waits for the assistant, which is told what to write and saves i
   expect(await app.api(saveAiWork, { kind: 'email_summary', id: 'gone', text: 'Theirs.' })).toMatchObject({ ok: false });
   expect(await app.api(jobState, { id })).toMatchObject({ status: 'done', summary: { text: 'Theirs.' } });
   expect(model.asked).toEqual([]);
+});
+
+test('an account that became private while it waited is no longer the assistant’s to write', async () => {
+  await summarize();
+  await app.store.patch('company', 'Comp-0001', { space: 'life' });
+  await withCallerMark(outsideMark, async () => {
+    expect(await app.api(writingJobList, {})).toEqual({ ok: true, jobs: [] });
+    expect(await app.api(saveAiWork, { kind: 'account_summary', id: 'Comp-0001', text: 'Theirs.' })).toMatchObject({ ok: false });
+  });
+  expect(app.store.get('company', 'Comp-0001')?.internalSummary).toBeUndefined();
 });
 
 test('what is not picked up is written once by the app’s AI, and forgotten after a week', async () => {

@@ -26,7 +26,7 @@ import {
 } from '../../shared/writing-jobs.ts';
 import { isPending, KINDS, newJob, notWritten, promptFor, secondsLeft, settingOf } from '../../shared/writing-jobs.ts';
 import type { AiWork, JobKind, JobState, WritingJob } from '../../shared/writing-jobs.ts';
-import type { OutsideWriting } from '../door.ts';
+import { keptFromOutside, type OutsideWriting } from '../door.ts';
 
 const keptMs = 7 * 86_400_000;
 const system = { actor: 'system' };
@@ -129,7 +129,10 @@ export const answerWritingJobs: Answered[] = [
     return stateOf(app, job);
   }),
   answer(writeJobNow, which, async ({ id }, app) => stateOf(app, await _cfRunNow(app, id))),
-  answer(writingJobList, {}, (_, { store }) => ({ ok: true, jobs: store.getAll('claude_job').filter(isPending) })),
+  answer(writingJobList, {}, async (_, app) => {
+    const isKept = await keptFromOutside(app);
+    return { ok: true, jobs: app.store.getAll('claude_job').filter((job) => isPending(job) && !isKept({ id: job.entityId })) };
+  }),
   answer(openAssistant, { id: z.string().optional() }, async ({ id = '' }, app) => {
     const programs = app.use(systemPrograms);
     const link = `claude://claude.ai/new?q=${encodeURIComponent(promptFor(app.store.get('claude_job', id)))}`;
@@ -142,11 +145,12 @@ export const answerWritingJobs: Answered[] = [
   }),
   answer(saveAiWork, work, async (sent, app) => {
     const { kind, id } = sent;
-    const name = await keepWork(app, sent);
+    const entityType = kind === 'email_summary' ? 'email' : KINDS[kind].entityType;
+    const isKept = await keptFromOutside(app);
+    const name = isKept(app.store.get(entityType, id) ?? { id }) ? undefined : await keepWork(app, sent);
     if (name === undefined) return refuse(404, `no record with id ${id} that takes a ${kind}. Find it with search_records.`);
     for (const job of jobsFor(app, kind, id).filter(isPending))
       await app.store.patch('claude_job', job.id, { status: 'done', doneAt: timeNow(app) }, system);
-    const entityType = kind === 'email_summary' ? 'email' : KINDS[kind].entityType;
     app
       .use(aiAudit)
       .logAiAction({ chatType: outsideMark, userQuery: 'save_ai_work', actionType: kind, entityType, entityId: id, entityLabel: name });
