@@ -48,6 +48,9 @@ test('without asking, only hard evidence merges; a trial changes nothing', async
   await app.store.put('automation', { ...rule, approve: false });
   expect(await app.api(testRule, { op: 'test', id: 'r' })).toMatchObject({ wouldMerge: [{}], wouldAsk: [{ reason: 'name' }] });
   expect([app.store.count('company'), app.store.count('automation_pending')]).toEqual([4, 0]);
+  await app.store.patch('company', 'c0', { space: 'life' });
+  expect(await app.api(testRule, { op: 'test', id: 'r' })).toMatchObject({ wouldMerge: [], wouldAsk: [{}, {}] });
+  await app.store.patch('company', 'c0', { space: '' });
   await sweepTick(app);
   expect([app.store.count('company'), mergeNotes()]).toEqual([3, [expect.stringContaining('(ran automatically)')]]);
   await app.store.remove('company', 'c3');

@@ -8,6 +8,7 @@ import { newId, tableName } from '#core/shared/records.ts';
 import type { Refused } from '#core/shared/route.ts';
 import type { Approval } from '#ai/agents/shared/proposal.ts';
 import { dupes, dupesMerge, type DuplicateGroup } from '#book/records/shared/duplicates.ts';
+import { wall } from '#mail/filing/server/door.ts';
 import { identityOf, isHardEvidence, mergeOf, type PendingMerge } from '../shared/pending-stale.ts';
 import type { Settled, Swept } from '../shared/routes.ts';
 import { asksFirst, isDuplicateSweep, type Rule } from '../shared/rule.ts';
@@ -41,9 +42,13 @@ function mergeFor(type: string, { key, reason, suggestId, records }: DuplicateGr
   return { type, keepId: suggestId, mergeIds, names: keeperFirst.map(({ name }) => name), reason, key: `${type}:${key}` };
 }
 
-/** A group may also hold a record that only shares its name with the others: all must share the evidence. */
-function isCertain(type: string, { reason, records }: DuplicateGroup): boolean {
-  return isHardEvidence(type, reason) && new Set(records.map((record) => identityOf(type, record))).size === 1;
+/**
+ * A group may also hold a record that only shares its name with the others: all must share the evidence. Nor does a rule
+ * decide that somebody of the user's own life is the customer of that name.
+ */
+function isCertain(type: string, { reason, records }: DuplicateGroup, isErrand: (record: { id: string }) => boolean): boolean {
+  const told = new Set(records.map((record) => `${isErrand({ id: record.id })} ${identityOf(type, record)}`));
+  return isHardEvidence(type, reason) && told.size === 1;
 }
 
 interface Outcome extends Swept {
@@ -55,6 +60,7 @@ interface Outcome extends Swept {
 async function sweepDuplicates(app: App, rule: Rule, dry: boolean, outcome: Outcome): Promise<void> {
   const { store } = app;
   const waiting = new Set((await store.find('automation_pending', { status: 'pending', kind: 'merge' })).map((row) => mergeOf(row).key));
+  const isErrand = await app.use(wall).errands();
   for (const type of rule.entityTypes?.length ? rule.entityTypes : ['company', 'contact']) {
     for (const group of (await askSelf(app, dupes, { type: tableName(type) })).groups) {
       const merge = mergeFor(type, group);
@@ -62,7 +68,7 @@ async function sweepDuplicates(app: App, rule: Rule, dry: boolean, outcome: Outc
       if (waiting.has(key) || store.get('merge_rejection', rejectionId(key))) continue;
       if (outcome.merged.length + outcome.queued.length >= (rule.maxPerRun || mostPerPass))
         return void outcome.skipped.push({ why: 'cap reached: the next pass takes the rest' });
-      if (asksFirst(rule) || !isCertain(type, group)) {
+      if (asksFirst(rule) || !isCertain(type, group, isErrand)) {
         const askedBecause = asksFirst(rule)
           ? 'this automation asks before merging'
           : 'the evidence is not hard enough to merge without asking';
