@@ -19,6 +19,10 @@ test('partners are those linked or named, each once, with the open deal first', 
     await app.store.put('opportunity', { id: name, name, stage, partnerName, companyId: 'sea' });
   const partners = await app.use(_acctPartners).forAccount('sea');
   expect([line(partners), partners.map(({ id }) => id)]).toEqual(['Birch (on New, Old): Ann Lee, CTO | Oak (on Third)', ['p', '']]);
+  await app.store.patch('opportunity', 'Third', { teamSyncOff: true });
+  const told = async (toOthers: boolean): Promise<string[]> =>
+    (await app.use(_acctPartners).forAccount('sea', { toOthers })).map(({ name }) => name);
+  expect([await told(false), await told(true)]).toEqual([['Birch', 'Oak'], ['Birch']]);
   await app.close();
 });
 

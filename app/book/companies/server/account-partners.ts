@@ -1,13 +1,21 @@
 import type { App } from '#core/server/app.ts';
+import type { Opportunity } from '#book/deals/shared/opportunity.ts';
+import { isUnderReview } from '#book/records/shared/under-review.ts';
 import { pick, type AccountPartner } from '../shared/account-partners.ts';
+import type { Partner } from '../shared/company.ts';
 
-export async function forAccount({ store }: App, accountId: string): Promise<AccountPartner[]> {
+/** Colleagues are not told by `toOthers` whom a deal that the user keeps to themselves names. */
+export async function forAccount({ store }: App, accountId: string, { toOthers = false } = {}): Promise<AccountPartner[]> {
   const cid = accountId.slice(0, 80);
   if (!cid) return [];
-  const opps = await store.find('opportunity', { companyId: cid });
+  const isTold = (record: Opportunity | Partner): boolean => !isUnderReview(record) && !(toOthers && record.teamSyncOff);
+  const opps = (await store.find('opportunity', { companyId: cid })).filter(isTold);
   const linkedTo = new Map([cid, ...opps.map(({ id }) => id)].map((id) => [id, store.getLinked(id)]));
   const named = [...[...linkedTo.values()].flat(), ...opps.flatMap(({ partnerId }) => partnerId || [])];
-  const records = new Map(store.findLeanIds('partner', named).map((partner) => [partner.id, partner]));
+  const records = new Map(store
+      .findLeanIds('partner', named)
+      .filter(isTold)
+      .map((partner) => [partner.id, partner]));
   const contacts = records.size ? await store.findAny('contact', { partnerId: [...records.keys()] }) : [];
   return pick({ cid, opps, linkedTo, partnerOf: (id) => records.get(id), contacts });
 }

@@ -36,7 +36,7 @@ const websiteRule: Service<(write: Write) => Promise<Plan | null>> = service('th
 
 export const companies: ServerFeature = {
   services: [
-    provide(_acctPartners, (app) => ({ forAccount: (cid) => forAccount(app, cid) })),
+    provide(_acctPartners, (app) => ({ forAccount: (...given) => forAccount(app, ...given) })),
     provide(companiesService, (app) => ({
       ...makeHierarchy(app),
       index: makeCompanyIndex(app),

@@ -31,3 +31,10 @@ test.each([
   on._zvWhatsNewDismiss();
   await vi.waitFor(() => expect(localStorage.getItem('zvWhatsNewSeen')).toBe(`0.1.0:${on.WHATS_NEW['0.1.0']?.length}`));
 });
+
+test('what is new closes in every window once it was closed in one', async () => {
+  await on._zvWhatsNewShow(true);
+  localStorage.setItem('zvWhatsNewSeen', `0.1.0:${on.WHATS_NEW['0.1.0']?.length}`);
+  dispatchEvent(new StorageEvent('storage', { key: 'zvWhatsNewSeen' }));
+  await vi.waitFor(() => expect(document.getElementById('zvWhatsNew')).toBeNull());
+});

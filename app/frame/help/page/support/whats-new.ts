@@ -82,6 +82,11 @@ export function _zvWhatsNewDismiss(): void {
   document.querySelector<HTMLDialogElement>('#zvWhatsNew')?.close();
 }
 
+// Who closed it in one window has seen it in all.
+addEventListener('storage', ({ key }) => {
+  if (key === seenKey && wasSeen(_zvWnVer)) _zvWhatsNewDismiss();
+});
+
 /** Shows the deck of a release, else the newest. */
 export async function _zvWhatsNewShow(_force?: boolean, release?: string): Promise<void> {
   const wanted = release || _zvWnKeyVer(await runningVersion());

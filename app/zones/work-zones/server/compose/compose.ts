@@ -274,7 +274,7 @@ export function makeCompose(app: App, zones: Pick<WorkZones, 'all' | 'accountsOf
     const zone = page.zone as WorkZone;
     const partners = await app
       .use(_acctPartners)
-      .forAccount(cid)
+      .forAccount(cid, { toOthers: true })
       .catch(() => []);
     const offered = offersOf(account, zone, row.sender?.name ?? '', page.now);
     const own = readersPart(account, zone);
