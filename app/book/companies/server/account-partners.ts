@@ -5,17 +5,23 @@ import { pick, type AccountPartner } from '../shared/account-partners.ts';
 import type { Partner } from '../shared/company.ts';
 
 /** Colleagues are not told by `toOthers` whom a deal that the user keeps to themselves names. */
-export async function forAccount({ store }: App, accountId: string, { toOthers = false } = {}): Promise<AccountPartner[]> {
+export async function forAccount(
+  { store }: App,
+  accountId: string,
+  { toOthers = false }: { toOthers?: boolean } = {},
+): Promise<AccountPartner[]> {
   const cid = accountId.slice(0, 80);
   if (!cid) return [];
   const isTold = (record: Opportunity | Partner): boolean => !isUnderReview(record) && !(toOthers && record.teamSyncOff);
   const opps = (await store.find('opportunity', { companyId: cid })).filter(isTold);
   const linkedTo = new Map([cid, ...opps.map(({ id }) => id)].map((id) => [id, store.getLinked(id)]));
   const named = [...[...linkedTo.values()].flat(), ...opps.flatMap(({ partnerId }) => partnerId || [])];
-  const records = new Map(store
+  const records = new Map(
+    store
       .findLeanIds('partner', named)
       .filter(isTold)
-      .map((partner) => [partner.id, partner]));
+      .map((partner) => [partner.id, partner]),
+  );
   const contacts = records.size ? await store.findAny('contact', { partnerId: [...records.keys()] }) : [];
   return pick({ cid, opps, linkedTo, partnerOf: (id) => records.get(id), contacts });
 }

@@ -78,4 +78,5 @@ export interface Enrichment {
 }
 export const enrichment: Service<Enrichment> = service('enrichment from outside');
 
-export const _acctPartners: Service<{ forAccount(cid: string, options?: { toOthers?: boolean }): Promise<AccountPartner[]> }> = service('the partners on accounts');
+export const _acctPartners: Service<{ forAccount(cid: string, options?: { toOthers?: boolean }): Promise<AccountPartner[]> }> =
+  service('the partners on accounts');

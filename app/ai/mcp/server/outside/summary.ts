@@ -67,7 +67,11 @@ export function makeSummary(app: App): () => Promise<Counts> {
     let last: { stamp: string; part: Part } | undefined;
     return async () => {
       // A contract ends with the day, and nothing is written then.
-      const stamp = [new Date(app.now()).toDateString(), app.use(wall).version(), ...tables.map((table) => app.store.tableVersion(table))].join();
+      const stamp = [
+        new Date(app.now()).toDateString(),
+        app.use(wall).version(),
+        ...tables.map((table) => app.store.tableVersion(table)),
+      ].join();
       if (last?.stamp !== stamp) last = { stamp, part: await count(app) };
       return last.part;
     };

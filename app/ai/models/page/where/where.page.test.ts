@@ -6,7 +6,14 @@ const computer = { platform: 'darwin', arch: 'arm64', cpuModel: 'Apple M1', core
 const ollama = { installed: true, running: true, version: '0.9.2', models: [] as object[], url: '' };
 const served = serve({
   '/api/ai/mix': () => ({ ok: true, machine: { ...computer, ...verdictFor(computer) }, ollama, usage: [], mode: 'auto', models: MODELS }),
-  '/api/ai/mix/apply': ({ mode }: { mode: string }) => ({ ok: true, mode, aiMode: mode, model: 'qwen2.5:3b', lightModel: 'qwen2.5:3b', localTasks: ['extract'] }),
+  '/api/ai/mix/apply': ({ mode }: { mode: string }) => ({
+    ok: true,
+    mode,
+    aiMode: mode,
+    model: 'qwen2.5:3b',
+    lightModel: 'qwen2.5:3b',
+    localTasks: ['extract'],
+  }),
   'POST /api/ai/mix/pull': { ok: true },
 });
 await import('../second-half.ts');
@@ -77,7 +84,14 @@ test('a download shows its progress, outlives a failed poll and a redraw, and en
 test('a computer with room for two models gets both, and a download that runs is followed again', async () => {
   const larger = { ...computer, ramGB: 16 };
   ollama.models = [{ name: 'qwen2.5:7b', gb: 4.7 }];
-  served.answers['/api/ai/mix'] = { ok: true, machine: { ...larger, ...verdictFor(larger) }, ollama, usage: [], mode: 'local', models: MODELS };
+  served.answers['/api/ai/mix'] = {
+    ok: true,
+    machine: { ...larger, ...verdictFor(larger) },
+    ollama,
+    usage: [],
+    mode: 'local',
+    models: MODELS,
+  };
   served.answers['GET /api/ai/mix/pull'] = { ok: true, pull: { state: 'pulling', pct: 60, status: 'pulling layers' } };
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
   await open();
