@@ -108,6 +108,7 @@ test('the chat goes up with what it answers from, follows its documents, and lea
   await publish(partners);
   const theirs = JSON.stringify(world.cloud.db.prepare('SELECT * FROM room_pages').all().at(-1));
   expect(theirs).toContain('doors close by themselves');
-  expect(theirs).not.toContain('184');
+  // The keys of the page are random, and may hold any three digits.
+  expect(theirs).not.toMatch(/184[,.]?000/);
   expect(await app.api(accountZones, { cid: 'Comp-9' })).toMatchObject({ ok: false });
 });
