@@ -2,6 +2,7 @@
 import type { Config } from '#core/shared/config.ts';
 import { ownName } from '#core/shared/self.ts';
 import { xmlText as escaped } from '#core/shared/xml-text.ts';
+import { firstNameOf } from '#book/contacts/shared/person-name.ts';
 import type { DealPerson } from '#book/deals/shared/deal-routes.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
 import type { ProposalOptions, ProposalVersion } from './proposal.ts';
@@ -154,7 +155,7 @@ export function _zvQuotePickTo<Person extends Partial<DealPerson>>(people: reado
 
 /** The mail that carries a quote. */
 export function quoteMail(document: string, deal: Named, opts: ProposalOptions, to?: Named): { subject: string; html: string } {
-  const [firstName] = (to?.name ?? '').trim().split(/\s/);
-  const greeting = firstName && !firstName.includes('@') ? `<p>Hi ${escaped(firstName)},</p>` : '';
+  const firstName = firstNameOf(to?.name ?? '');
+  const greeting = firstName ? `<p>Hi ${escaped(firstName)},</p>` : '';
   return { subject: [titleOf(opts), deal.name].filter(Boolean).join(' — '), html: `${greeting}${document}<br>` };
 }

@@ -11,6 +11,7 @@ import { teamStats } from '#team/usage/server/door.ts';
 import type { ManagerAnswer } from '../shared/routes.ts';
 import * as routes from '../shared/routes.ts';
 import { computeScorecard, readsParts } from './door.ts';
+import { gather } from './gather/gather.ts';
 import { _aiReadHistory, _aiReadSave } from './reads.ts';
 
 const asked: string[] = [];
@@ -267,6 +268,23 @@ test('an AI, whose words a live page shows, reads nothing that the user keeps to
   for (const told of ['Cold room', 'They buy', 'They buy two', 'Rosa Lind']) expect(all).toContain(told);
   expect(all).not.toContain('QUIET');
   expect(await app.api(routes.managerNumbers, {})).toMatchObject({ reps: [{ opsNew: 3, notes: 6 }] });
+});
+
+test('what was done for an account that the user keeps to themselves counts in their own figures alone', async () => {
+  const app = await start();
+  const { store } = app;
+  await store.put('company', { id: 'Comp-own', companyName: 'Quiet', space: 'work', teamSyncOff: true });
+  for (const companyId of ['Comp-1', 'Comp-own']) {
+    await store.put('contact', { id: `c-${companyId}`, name: 'Ida', companyId });
+    await store.patch('contact', `c-${companyId}`, { callBooked: 'yes' });
+    await store.put('lead', { id: `l-${companyId}`, name: 'Rosa', companyId });
+    await store.put('activity', { id: `a-${companyId}`, activityType: 'Task', status: 'done', completedAt: today, companyId });
+  }
+  await notedDown();
+  const window = { since: 0, until: Date.now(), label: '' };
+  const figures = async (forOthers: boolean): Promise<unknown> =>
+    (await gather(app, window, { forOthers })).reps.map(({ callsBooked, leadsNew, activities }) => [callsBooked, leadsNew, activities]);
+  expect([await figures(false), await figures(true)]).toEqual([[[2, 2, 2]], [[1, 1, 1]]]);
 });
 
 test('targets follow a rep to another name, and a name without any is listed no more', async () => {

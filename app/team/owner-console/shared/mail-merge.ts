@@ -1,3 +1,5 @@
+import { firstNameOf } from '#book/contacts/shared/person-name.ts';
+
 /** Whom a mail is written to, as far as its placeholders name them. */
 export interface Recipient {
   company?: string;
@@ -21,7 +23,7 @@ function valueOf(key: string, { company, orgName, name = '', email = '' }: Recip
     companyName: firm,
     company: firm,
     name: name.trim(),
-    firstName: name.trim().split(/\s+/)[0] ?? '',
+    firstName: firstNameOf(name),
     email: email.trim(),
   };
   return Object.hasOwn(values, key) ? (values[key] ?? '') : '';

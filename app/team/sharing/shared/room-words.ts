@@ -1,4 +1,5 @@
 // What is said of a room: to an AI, and about who is at its other end.
+import { firstNameOf } from '#book/contacts/shared/person-name.ts';
 import { firstText, type Fields } from '#book/records/shared/first-text.ts';
 import { displayName } from '#book/records/shared/record-name.ts';
 import type { SharedNode } from './room-view.ts';
@@ -55,7 +56,7 @@ export function otherParty({ collaborators = [], ownerEmail, ownerInstallId = ''
 /** Fills the merge variables of a mail that is written in a room. */
 export function _roomEmailSubst(text: string, contact: Fields = {}, companyName = ''): string {
   const values: Record<string, string> = {
-    FirstName: firstText(contact, 'firstName') || (firstText(contact, 'name').split(/\s+/)[0] ?? ''),
+    FirstName: firstText(contact, 'firstName') || firstNameOf(firstText(contact, 'name')),
     LastName: firstText(contact, 'lastName'),
     Company: firstText(contact, 'company') || companyName,
     Email: firstText(contact, 'email'),

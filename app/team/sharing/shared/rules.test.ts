@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest';
 import { _shareProjectPayload } from './payload.ts';
+import { _roomEmailSubst } from './room-words.ts';
 import { _roomChatParticipants, _roomMergeInbound } from './room-rules.ts';
 
 const room = {
@@ -42,4 +43,11 @@ test.each([
   ['material', { deep: { a: 1 } }, { deep: { a: 1 } }],
 ])('what travels of a record of the type %s', (type, record, payload) => {
   expect(_shareProjectPayload(type, record)).toEqual(payload);
+});
+
+test.each([
+  ['Dr. Berg', 'Hi Dr. Berg'],
+  ['Berg, Elin', 'Hi Elin'],
+])('a mail written in a room greets %s as a person would', (name, greeted) => {
+  expect(_roomEmailSubst('Hi {{FirstName}}', { name })).toBe(greeted);
 });

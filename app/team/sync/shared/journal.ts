@@ -41,6 +41,9 @@ export interface TeamEntry extends BaseRecord {
   account?: string;
 }
 
+/** Stands in `pushedAt` of what is never sent. */
+export const keptHere = 'kept here';
+
 /** An entry of this install's own. */
 export interface JournalEntry extends TeamEntry {
   seq: number;

@@ -122,7 +122,7 @@ export async function edit(
   { ref, key, subject, html }: MailRef & { subject: string; html: string },
 ): Promise<Changed | Refused> {
   const [title, body] = [subject.trim().slice(0, 200), _sanitizeHtmlAllow(html)];
-  const text = app.use(mailReading).textOfHtml(body).trim();
+  const text = app.use(mailReading).plainOf(body);
   let error = 'not found';
   await change(app, roomId, (campaign) => {
     const { track, step } = stepAt(campaign, { ref, key });

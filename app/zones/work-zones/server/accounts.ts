@@ -72,10 +72,15 @@ export function makeAccountTeams({ store }: App): () => Promise<AccountTeams> {
   };
 }
 
-/** Nobody is told that a place of the user's own life went on a page: none shows it. */
-export async function refuseOwnLife(app: App, cids: readonly string[]): Promise<void> {
+/** Those of the accounts that are places of the user's own life. */
+export async function ofOwnLife(app: App, cids: readonly string[]): Promise<string[]> {
   const sideOf = await app.use(wall)._wallSideMap();
-  const own = cids.find((cid) => sideOf(cid) === 'life');
+  return cids.filter((cid) => sideOf(cid) === 'life');
+}
+
+/** Nobody is told that a place of the user's own life went on a page: none shows it. */
+export async function refuseOwnLife(app: App, cid: string): Promise<void> {
+  const [own] = await ofOwnLife(app, [cid]);
   const company = own && app.store.get('company', own);
   if (company) throw new Refusal(`${displayName('company', company)} belongs to your own life, which is on nobody’s page.`);
 }

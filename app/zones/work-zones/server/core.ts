@@ -143,7 +143,7 @@ export function makeWorkZone(app: App): WorkZones {
       if (lens === 'manager' && before && isForPartner(before))
         throw new Refusal(`${before.name || before.email} has a partner’s page: one address has one page.`);
       // It would never show there.
-      if (accountId) await refuseOwnLife(app, [accountId]);
+      if (accountId) await refuseOwnLife(app, accountId);
       // An account that joins a page changes nothing of how the page is written, unless a manager's page is asked for.
       const kept = before && (accountId || lens === undefined) ? undefined : (lens ?? '');
       const shareLens = demo === 'sales' || lens === 'manager' ? 'manager' : kept;

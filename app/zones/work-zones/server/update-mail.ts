@@ -4,6 +4,7 @@ import { counted } from '#core/shared/counted.ts';
 import { phrase } from '#core/shared/phrase.ts';
 import { ownName } from '#core/shared/self.ts';
 import { xmlText as e } from '#core/shared/xml-text.ts';
+import { firstNameOf } from '#book/contacts/shared/person-name.ts';
 import { systemMail } from '#outreach/tracking/server/door.ts';
 import { wasDeleted } from '#zones/hub/server/door.ts';
 import { personalLink } from '#zones/hub/shared/addresses.ts';
@@ -113,7 +114,7 @@ function recipientsOf({ store }: App, zone: WorkZone, { content, inviteLog = {} 
   return Object.entries(content?.viewers ?? {}).flatMap(([ref, viewer]) => {
     const email = personKey(viewer.email);
     const isReader = email === zone.email || (others.has(email) && inviteLog[ref]?.at);
-    return isReader && !wasDeleted(store, viewer) ? { ref, email, name: viewer.name?.trim().split(/\s+/)[0] ?? '' } : [];
+    return isReader && !wasDeleted(store, viewer) ? { ref, email, name: firstNameOf(viewer.name ?? '') } : [];
   });
 }
 

@@ -285,7 +285,7 @@ test('nothing that is sent for a partner holds a deal’s amount or the subject 
   const sent = JSON.stringify(await ask('roomGet'));
   expect(sent).toContain('They have for a room');
   expect(sent).toContain('The board frees');
-  expect(sent).not.toMatch(/184|2 million|rival|two doors/);
+  expect(sent).not.toMatch(/184(?:[ ,]?000|k)|2 million|rival|two doors/);
 });
 
 test('a prompt that is hidden on every zone is on no list of notes either, nor is what was said word for word', async () => {

@@ -1,5 +1,6 @@
 /** The first mail to a Work Zone's reader. It names one sender, and says what the page is for in the reader's terms. */
 import { phrase } from '#core/shared/phrase.ts';
+import { firstNameOf } from '#book/contacts/shared/person-name.ts';
 import { serviceLine } from '#zones/mails/shared/markup.ts';
 
 export interface Invite {
@@ -18,7 +19,7 @@ export const TILES: readonly (readonly [title: string, line: string])[] = [
   ['What changed', 'Since you last looked'],
 ];
 
-const firstName = (name = ''): string => name.slice(0, 120).trim().split(/\s+/)[0] ?? '';
+const firstName = (name = ''): string => firstNameOf(name.slice(0, 120));
 const senderOf = ({ senderName = '' }: Invite): string => senderName.slice(0, 90).trim() || 'Your teammate';
 
 export function aboutFor(invite: Invite): { what: string; why: string } {

@@ -6,7 +6,7 @@ import { isFullAddress } from '#core/shared/header-addresses.ts';
 import { newId } from '#core/shared/records.ts';
 import { accountWith, worksAt } from '#book/companies/server/door.ts';
 import type { Activity } from '#book/notes/shared/activity.ts';
-import { splitName } from '#book/contacts/shared/person-name.ts';
+import { firstNameOf, splitName } from '#book/contacts/shared/person-name.ts';
 import { displayName } from '#book/records/shared/record-name.ts';
 import { localDay } from '#book/records/shared/calendar-day.ts';
 import { nameIndex } from '#book/search/server/door.ts';
@@ -173,7 +173,7 @@ function whenIn(time: string | number, zone: string): string {
 
 /** Everybody is greeted by first name, or nobody. */
 function greeting(people: readonly Person[]): string {
-  const names = people.map(({ name = '', email }) => (name && !name.includes('@') && /^\p{L}{2,}/u.exec(name)?.[0]) || _bkFirstName(email));
+  const names = people.map(({ name = '', email }) => /^\p{L}{2}.*/u.exec(firstNameOf(name))?.[0] || _bkFirstName(email));
   if (names.some((name) => !name)) return 'Hi all,';
   return `Hi ${names.length > 1 ? `${names.slice(0, -1).join(', ')} and ${names.at(-1)}` : names[0]},`;
 }

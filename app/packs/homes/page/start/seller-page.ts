@@ -4,6 +4,7 @@ import { call, checked, on, value } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
 import { button, card, empty, field, pill, row, select, textArea, tryAgain } from '#core/page/kit.ts';
 import { showConfirm } from '#core/page/questions.ts';
+import { firstNameOf } from '#book/contacts/shared/person-name.ts';
 import type { ViewState } from '#day/start/shared/view.ts';
 import {
   isSellerPageUp,
@@ -52,7 +53,7 @@ export interface SellerView extends ViewState {
 const mine = (): SellerView | undefined => current<SellerView>('seller');
 const capital = (text: string): string => text.charAt(0).toUpperCase() + text.slice(1);
 /** Of some sellers nothing but an address is known. */
-const firstName = ({ seller }: SellerHome): string => (seller && !seller.name.includes('@') ? (seller.name.split(' ')[0] ?? '') : '');
+const firstName = ({ seller }: SellerHome): string => firstNameOf(seller?.name ?? '');
 const sellerName = (home: SellerHome): string => firstName(home) || 'the seller';
 
 /** `who` are typed words that name a home; with `listingId` it is that home, whatever others are called. */

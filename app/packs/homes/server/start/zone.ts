@@ -4,6 +4,7 @@ import type { App } from '#core/server/app.ts';
 import { answer, type Answered } from '#core/server/feature.ts';
 import { refuse } from '#core/server/reply.ts';
 import { type AnyRecord, tableName } from '#core/shared/records.ts';
+import { firstNameOf } from '#book/contacts/shared/person-name.ts';
 import { firstText, text } from '#book/records/shared/first-text.ts';
 import { briefIdOf } from '#day/briefs/shared/account-brief.ts';
 import { homesForSale } from '#day/start/server/door.ts';
@@ -34,7 +35,7 @@ const usual: readonly Question[] = [
 ];
 const [longestAnswer, longestThought, mostFeed] = [400, 600, 300];
 
-const firstName = (name: string): string => name.split(' ')[0] ?? '';
+const firstName = (name: string): string => firstNameOf(name) || name;
 
 /** One buyer's answers after a showing, by the words of the questions that they were asked. */
 export function feedbackRow(said: AnyRecord, homes: ReadonlyMap<string, Pick<ZoneHome, 'id' | 'type' | 'addr' | 'thumb'>>): ShowingRow {

@@ -1,6 +1,7 @@
 import type { App } from '#core/server/app.ts';
 import type { Config } from '#core/shared/config.ts';
 import type { Contact } from '#book/contacts/shared/contact.ts';
+import { firstNameOf } from '#book/contacts/shared/person-name.ts';
 import { firstText, text } from '#book/records/shared/first-text.ts';
 import type { Question } from '#packs/showings/shared/showing-day.ts';
 import { _sdBankFor } from '#packs/showings/shared/questions.ts';
@@ -67,7 +68,7 @@ export async function _bzFitRows(app: App, buyers: readonly ZoneBuyer[]): Promis
     // Who has found their home is offered no other.
     if (/bought/i.test(text(need?.searchStatus))) continue;
     const matches = need && (await _bnMatches(need).catch(() => undefined));
-    const [tag = ''] = text(name).split(' ');
+    const tag = firstNameOf(text(name)) || text(name);
     for (const { id: home, type, address, score, fit, why } of matches?.rows ?? []) {
       const known = rows.get(home);
       const forWho = [...new Set([...(known?.forWho ?? []), tag])].filter(Boolean);

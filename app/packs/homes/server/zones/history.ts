@@ -1,5 +1,6 @@
 import type { App } from '#core/server/app.ts';
 import { reasonOf } from '#core/server/trouble.ts';
+import { firstNameOf } from '#book/contacts/shared/person-name.ts';
 import { text } from '#book/records/shared/first-text.ts';
 import { showingFeedback, type RecapRun } from '#packs/showings/server/door.ts';
 import type { Question } from '#packs/showings/shared/showing-day.ts';
@@ -76,7 +77,7 @@ function addShowing({ store }: App, days: Map<string, DayOnFile>, showing: Rated
 export async function _bzHistory(app: App, buyers: readonly Pick<Buyer, 'id' | 'name'>[], run: RecapRun = {}): Promise<PastDay[]> {
   const days = new Map<string, DayOnFile>();
   for (const { id, name } of buyers)
-    for (const showing of await showingsOf(app, id)) addShowing(app, days, showing, name.split(' ')[0] ?? '');
+    for (const showing of await showingsOf(app, id)) addShowing(app, days, showing, firstNameOf(name) || name);
 
   const latest = [...days.values()].toSorted((a, b) => b.day.date.localeCompare(a.day.date)).slice(0, BZ_HISTORY_DAYS_MAX);
   for (const { day, said, listingIds } of latest) {

@@ -13,7 +13,7 @@ export interface Accounts {
   isTold(record: object): boolean;
 }
 
-const aboutFields = ['id', 'companyId', 'partnerId', 'entityId', 'contactId', 'opportunityId'] as const;
+export const aboutFields = ['id', 'companyId', 'partnerId', 'entityId', 'contactId', 'opportunityId'] as const;
 
 export async function accountsOf(app: App, forOthers = false): Promise<Accounts> {
   const { store, use } = app;

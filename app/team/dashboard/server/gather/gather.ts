@@ -2,12 +2,12 @@
 import type { App } from '#core/server/app.ts';
 import { eachInSteps } from '#core/server/pause.ts';
 import { isAmongUs, type Activity } from '#book/notes/shared/activity.ts';
-import type { TeamEntry } from '#team/sync/shared/journal.ts';
+import type { JournalEntry, TeamEntry } from '#team/sync/shared/journal.ts';
 import { team, type CallRow } from '../../shared/calls.ts';
 import { repRow, type Counter, type RepRow } from '../../shared/reps.ts';
 import type { Window } from '../../shared/windows.ts';
 import { peopleOf, type People, type Rep } from '../roster.ts';
-import { accountsOf, type Accounts } from './accounts.ts';
+import { aboutFields, accountsOf, type Accounts } from './accounts.ts';
 import { activityTime, isDone, whenDone } from './activities.ts';
 import { ownCalls } from './calls.ts';
 import { isAdvance, teamDeals, type TeamDeal } from './deals.ts';
@@ -83,15 +83,17 @@ function countLists(tally: Tally, { contacts, leads, notes, mails }: Lists): voi
 /** Counts of the user's own work what a colleague's install tells by the kind of an entry. */
 async function countOwnWork(tally: Tally, app: App, window: Window, me: Rep, accounts: Accounts): Promise<void> {
   // Only the journal remembers when these were set.
-  for (const { kind } of await feedOf(app, window, 'journal'))
-    if (kind === 'stop_signal' || kind === 'call_booked') tally.add(me, counterOfKind[kind]!);
-  await eachInSteps(await app.store.findLiteSoon('activity', [...whenDone, 'companyId', 'activityType', 'type', 'internal']), (row) => {
+  for (const { kind, companyId, about } of (await feedOf(app, window, 'journal')) as JournalEntry[])
+    if ((kind === 'stop_signal' || kind === 'call_booked') && accounts.isTold({ companyId, contactId: about }))
+      tally.add(me, counterOfKind[kind]!);
+  const activityFields = [...whenDone, ...aboutFields, 'teamSyncOff', 'activityType', 'type', 'internal'] as const;
+  await eachInSteps(await app.store.findLiteSoon('activity', activityFields), (row) => {
     const activity = row as unknown as Activity;
-    const isOwn = !isAmongUs(activity) && !row.syncedFromInstall && accounts.isWork(row.companyId);
+    const isOwn = !isAmongUs(activity) && !row.syncedFromInstall && accounts.isWork(row.companyId) && accounts.isTold(row);
     if (isDone(activity) && isOwn && within(window, activityTime(activity))) tally.add(me, 'activities');
   });
-  await eachInSteps(await app.store.findLiteSoon('lead', ['createdAt', 'syncedFromInstall', 'companyId']), (row) => {
-    if (!row.syncedFromInstall && accounts.isWork(row.companyId) && within(window, ms(row.createdAt))) tally.add(me, 'leadsNew');
+  await eachInSteps(await app.store.findLiteSoon('lead', ['createdAt', 'syncedFromInstall', 'companyId', 'teamSyncOff']), (row) => {
+    if (!row.syncedFromInstall && accounts.isWork(row.companyId) && accounts.isTold(row) && within(window, ms(row.createdAt))) tally.add(me, 'leadsNew');
   });
 }
 

@@ -13,7 +13,7 @@ import { afterReview } from '#book/records/server/door.ts';
 import { displayName } from '#book/records/shared/record-name.ts';
 import type { SendDescription } from '#outreach/tracking/server/door.ts';
 import { _doNotContact } from '#outreach/sequences/shared/do-not-contact.ts';
-import type { EntryAbout, EntryKind } from '../../shared/journal.ts';
+import { keptHere, type EntryAbout, type EntryKind, type JournalEntry } from '../../shared/journal.ts';
 import { _rsCompanyOf, _tsCompanyFor, companySides, isKept, nameOfAccount } from '../accounts.ts';
 import { newsFor } from '../records/outgoing.ts';
 import { isOwnTask } from '../records/types.ts';
@@ -24,6 +24,8 @@ export interface Journal {
   _tsIdentGet(): { installId: string; email: string };
   /** Appends one entry; never fails its caller. `about` is the record that it may be withdrawn for. */
   _tsJournalAdd(kind: EntryKind, entityRef: EntryAbout, payload: object, companyId: string, about?: string): Promise<void>;
+  /** Notes something for the user's own figures alone: it says only what kind of thing was done, and never leaves. */
+  countHere(kind: EntryKind, companyId: string, about: string): Promise<void>;
 }
 export const journal: Service<Journal> = service('this install’s journal');
 
@@ -47,20 +49,22 @@ export function makeJournal(app: App): Journal {
     const { installId = '', userEmail, gmailEmail } = app.loadConfig();
     return { installId, email: (userEmail || gmailEmail || '').trim().toLowerCase() };
   }
+  async function add(entry: Pick<JournalEntry, 'kind' | 'entityRef' | 'payload' | 'companyId' | 'about' | 'pushedAt'>): Promise<void> {
+    try {
+      const { installId, email: authorEmail } = _tsIdentGet();
+      if (!installId) return;
+      const seq = _tsSeqNext();
+      const eid = eidOf(installId, seq);
+      await store.put('journal', { id: eid, eid, seq, installId, authorEmail, t: app.now(), side: 'work', ...entry });
+    } catch (error) {
+      app.log(`[teamsync] an event is not in the journal: ${reasonOf(error)}`);
+    }
+  }
   return {
     _tsIdentGet,
-    async _tsJournalAdd(kind, entityRef, payload, companyId, about) {
-      try {
-        const { installId, email: authorEmail } = _tsIdentGet();
-        if (!installId) return;
-        const seq = _tsSeqNext();
-        const eid = eidOf(installId, seq);
-        const entry = { eid, seq, installId, authorEmail, kind, entityRef, payload: { ...payload }, t: app.now() };
-        await store.put('journal', { id: eid, ...entry, side: 'work', pushedAt: '', companyId, ...(about && { about }) });
-      } catch (error) {
-        app.log(`[teamsync] an event is not in the journal: ${reasonOf(error)}`);
-      }
-    },
+    _tsJournalAdd: (kind, entityRef, payload, companyId, about) =>
+      add({ kind, entityRef, payload: { ...payload }, companyId, ...(about && { about }), pushedAt: '' }),
+    countHere: (kind, companyId, about) => add({ kind, entityRef: {}, payload: {}, companyId, about, pushedAt: keptHere }),
   };
 }
 
@@ -200,6 +204,13 @@ async function withdraw(app: App, table: string, id: string, companyId: string, 
   return true;
 }
 
+/** Of what the user keeps to themselves, their own figures still tell when a call was booked or somebody opted out: no record does. */
+async function countKept(app: App, events: readonly Pick<Told, 'kind'>[], companyId: string, about: string): Promise<void> {
+  if (app.use(companySides)._tsSideOfCompany(companyId) !== 'work') return;
+  for (const { kind } of events)
+    if (kind === 'call_booked' || kind === 'stop_signal') await app.use(journal).countHere(kind, companyId, about);
+}
+
 /** Never fails the write. What a colleague's change did here is their install's to tell; what is done here with their record, this one's. */
 export async function _tsJournalFromWrite(app: App, written: Write): Promise<void> {
   const write = told.has(written.table) && afterReview(written);
@@ -211,7 +222,8 @@ export async function _tsJournalFromWrite(app: App, written: Write): Promise<voi
   if (action === 'delete') return void (await withdraw(app, table, record.id, companyId, 0, table !== 'note'));
   const isRead = table === 'note' && previous && record['aiEvaluation'] && !previous['aiEvaluation'];
   const events = isRead ? [noteEntry(record)] : eventsOf(write);
-  if (!events.length || !isTold(app, companyId)) return;
+  if (!events.length) return;
+  if (!isTold(app, companyId)) return countKept(app, events, companyId, record.id);
   // What was done again after it was reopened counts once.
   const isTwice = table === 'activity' && previous && (await app.store.find('journal', { about: record.id })).length > 0;
   if (isTwice) return;
@@ -219,7 +231,8 @@ export async function _tsJournalFromWrite(app: App, written: Write): Promise<voi
   if (isRead && !(await withdraw(app, table, record.id, companyId, app.now() - evaluatedWithinMs, true))) return;
   const company = nameOfAccount(app, companyId);
   for (const { kind, name = '', email = '', payload } of events) {
-    if (!isKept(app, table, record)) await app.use(journal)._tsJournalAdd(kind, { name, email, company }, payload, companyId, record.id);
+    if (isKept(app, table, record)) await countKept(app, [{ kind }], companyId, record.id);
+    else await app.use(journal)._tsJournalAdd(kind, { name, email, company }, payload, companyId, record.id);
     if (kind === 'stop_signal' && email) void _tsStopDualWrite(app, email, (payload as { status: string }).status);
   }
 }

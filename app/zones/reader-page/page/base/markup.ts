@@ -1,5 +1,6 @@
 // The escaping rules, and the small pieces of which the page is made.
 import { attributes, escape, html, trusted, type Call, type Html } from '#core/page/html.ts';
+import { firstNameOf } from '#book/contacts/shared/person-name.ts';
 import { _mdHtmlApp } from '../../shared/markdown.ts';
 
 export type Markup = Html | '';
@@ -58,7 +59,7 @@ export function avatar(name: string | undefined, photo?: string, look: string = 
   return picture(photo, look) || html`<span class="${look}" aria-hidden="true">${_initials(name) || '?'}</span>`;
 }
 
-export const firstName = (name: string = ''): string => name.trim().split(/\s+/)[0] ?? '';
+export const firstName = (name: string = ''): string => firstNameOf(name) || name.trim();
 export const noteLine = (text: Content): Markup => (text ? html`<p class="zp-note">${text}</p>` : '');
 export const chip = (text: Content, tone?: 'good' | 'soon' | 'late'): Html =>
   html`<span class="zp-chip"${attributes({ 'data-tone': tone })}>${text}</span>`;

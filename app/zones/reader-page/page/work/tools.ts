@@ -1,5 +1,6 @@
 // The tools with which a reader works an account together with its rep.
 import { html, type Call, type Html } from '#core/page/html.ts';
+import { firstNameOf } from '#book/contacts/shared/person-name.ts';
 import { OPP_STAGES } from '#book/deals/shared/stages.ts';
 import type { Sender, WorkAccount } from '#zones/hub/shared/work.ts';
 import { act, element, event } from '../base/act.ts';
@@ -38,7 +39,7 @@ export function wzReachHtml(rep?: Sender, accountId: string = '', accountName: s
   const { name, email, phone, slack } = rep ?? {};
   if (!email && !phone) return '';
   const encoded = encodeURIComponent;
-  const greeting = encoded(`Hi ${firstName(name) || 'there'}${accountName && `, about ${accountName}`} — `);
+  const greeting = encoded(`Hi ${firstNameOf(name ?? '') || 'there'}${accountName && `, about ${accountName}`} — `);
   const link = (label: string, address: string): Html =>
     html`<a class="zp-button" href="${address}" target="${address.startsWith('https:') ? '_blank' : '_self'}" rel="noopener" onclick="${act('wzReach', event, label.toLowerCase(), accountId, name || email || '')}">${label}</a>`;
   return inRow(

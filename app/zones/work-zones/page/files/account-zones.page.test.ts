@@ -37,6 +37,12 @@ test('a save changes only what was ticked in this window, and ticks outlast an a
   await drawAccountZones(place);
   expect(box('offer', 'partners').checked).toBe(true);
 
+  // A file came in meanwhile.
+  const more = stateWith(none);
+  answers[path] = { ...more, docs: [{ ...more.docs[0]!, id: 'new', name: 'new' }, ...more.docs] };
+  await drawAccountZones(place);
+  expect([box('new', 'show').checked, box('offer', 'show').checked, box('offer', 'partners').checked]).toEqual([false, true, true]);
+
   // Another window has ticked the plan meanwhile.
   answers[`GET ${path}`] = stateWith({ ...none, show: ['plan'] });
   answers[`POST ${path}`] = stateWith;

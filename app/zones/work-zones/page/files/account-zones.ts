@@ -19,6 +19,9 @@ const lists: [key: keyof ShareChoice, label: string, hint: string][] = [
 ];
 const shown = new WeakMap<Element, AccountZones>();
 
+const changedBoxes = (place: Element): HTMLInputElement[] =>
+  [...place.querySelectorAll<HTMLInputElement>('[data-list]')].filter((box) => box.checked !== box.defaultChecked);
+
 const placeOf = (inside: Element): HTMLElement | null => inside.closest<HTMLElement>('[data-az]');
 const stateOf = (inside: Element): AccountZones | undefined => {
   const place = placeOf(inside);
@@ -81,12 +84,24 @@ function draw(place: HTMLElement, state: AccountZones): void {
   );
 }
 
+/** Draws what was read again; where the files have changed, what is ticked and not saved yet is ticked anew. */
+function redraw(place: HTMLElement, state: AccountZones): void {
+  const before = changedBoxes(place);
+  draw(place, state);
+  for (const { value, checked, dataset } of before) {
+    const box = place.querySelector<HTMLInputElement>(`[data-list="${dataset['list']}"][value="${CSS.escape(value)}"]`);
+    if (!box || box.checked === checked) continue;
+    box.checked = checked;
+    _zvAzDirty(box);
+  }
+}
+
 /** Draws the tab of an account into its place, or draws it anew. */
 export async function drawAccountZones(place: HTMLElement): Promise<void> {
   const cid = place.dataset['az'] ?? '';
   const answer = await ask(accountZones, { cid });
   if (place.dataset['az'] !== cid) return;
-  if (answer.ok) return draw(place, answer);
+  if (answer.ok) return redraw(place, answer);
   // What stands there, and was ticked in it, is worth more than the news that the app can't be reached.
   if (answer.error === noServer && shown.has(place)) return;
   const why = answer.error ? `: ${answer.error}` : '';
@@ -125,7 +140,7 @@ export function _zvAzDirty(box: HTMLInputElement): void {
 export async function _zvAzSave(pressed: HTMLButtonElement): Promise<void> {
   const [place, state] = [placeOf(pressed), stateOf(pressed)];
   if (!place || !state) return;
-  const changed = [...place.querySelectorAll<HTMLInputElement>('[data-list]')].filter((box) => box.checked !== box.defaultChecked);
+  const changed = changedBoxes(place);
   say(pressed, 'Saving…');
   pressed.disabled = true;
   // Other files may have been ticked in another window meanwhile.

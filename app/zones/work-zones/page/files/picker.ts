@@ -4,6 +4,7 @@ import { atWork } from '#core/page/at-work.ts';
 import { call, element } from '#core/page/handlers.ts';
 import { attributes, html, type Html } from '#core/page/html.ts';
 import { button, empty, field, openDialog } from '#core/page/kit.ts';
+import { keepsTyped } from '#core/page/questions.ts';
 import { counted } from '#core/shared/counted.ts';
 import { short } from '#zones/builder/shared/ask/rules.ts';
 import { chatDocs, setChatDocs, type Picker, type PickerRow, type Which } from '../../shared/files/chat.ts';
@@ -62,7 +63,7 @@ export async function _zvWorkAskDocs(id: string, which: Which): Promise<void> {
   const { max, budget, maxPieces, docs } = answer;
   const limits = { id: 'zvWaDocs', 'data-max': max, 'data-budget': budget, 'data-pieces': maxPieces, 'data-show': which === 'show' };
   const none = empty({ text: 'There is no file yet on the accounts of this page, nor on your organization’s shelf.' });
-  openDialog({
+  const dialog = openDialog({
     id: 'wzFiles',
     title: which === 'show' ? 'Documents on the page' : 'Files that the chat answers from',
     width: 640,
@@ -71,6 +72,7 @@ export async function _zvWorkAskDocs(id: string, which: Which): Promise<void> {
       <div id="zvWaDocsList">${docs.length ? groupsOf(answer) : none}</div></div>`,
     actions: html`${button({ label: 'Cancel', press: call('_dialogClose', element) })}${button({ label: 'Save', kind: 'primary', press: call('_zvWorkAskDocsSave', id, which), more: { id: 'zvWaDocsSave' } })}`,
   });
+  keepsTyped(dialog, () => boxesIn(dialog).some((box) => box.checked !== box.defaultChecked));
   _zvWorkAskDocsCount();
 }
 

@@ -118,6 +118,7 @@ export async function _zvWtAdd(pressed: HTMLButtonElement): Promise<void> {
   if (!cids.length && !items.length) return tell('info', 'Tick at least one');
   const done = atWork(pressed, 'Adding…');
   const sums = { added: 0, already: 0, created: 0 };
+  const ownLife: string[] = [];
   const add = async (asked: Promise<Refused | (routes.Added & { ok: true; created?: number })>): Promise<boolean> => {
     const answer = await asked;
     if (!answer.ok) {
@@ -127,6 +128,7 @@ export async function _zvWtAdd(pressed: HTMLButtonElement): Promise<void> {
     sums.added += answer.added;
     sums.already += answer.already;
     sums.created += answer.created ?? 0;
+    ownLife.push(...(answer.ownLife ?? []));
     return true;
   };
   const isDone =
@@ -140,7 +142,9 @@ export async function _zvWtAdd(pressed: HTMLButtonElement): Promise<void> {
   const { added, already, created } = sums;
   const made = created > 0 ? `${counted(created, 'new account')} made. ` : '';
   const there = already > 0 ? `${already} already there. ` : '';
-  tell('success', `${counted(added, 'target')} added`, `${made}${there}Press Update now to put them on the page.`);
+  const next = added > 0 ? 'Press Update now to put them on the page.' : '';
+  const left = ownLife.length > 0 ? `${ownLife.join(', ')}: left out, as your own life is on nobody’s page. ` : '';
+  tell(left ? 'warning' : 'success', `${counted(added, 'target')} added`, `${made}${there}${left}${next}`.trim());
   if (byId('wzPage')) await reopen(id);
   else await load(id);
 }

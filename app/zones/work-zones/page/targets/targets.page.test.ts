@@ -26,7 +26,7 @@ const { asked } = serve({
     unmatched: ['<b>New</b>'],
   },
   [`${path}/create`]: { ok: true, added: 1, already: 0, created: 1 },
-  [`${path}/add`]: { ok: true, added: 1, already: 0 },
+  [`${path}/add`]: { ok: true, added: 1, already: 0, ownLife: ['Dr. Lind'] },
   [`${path}/ask-done`]: { ok: true, changed: true },
   '/api/lists/all': { ok: true, lists: [] },
 });
@@ -69,6 +69,6 @@ test('a reader’s list is looked up at once; what is ticked is made and added, 
   await on._zvWtAdd(find('#wzTgDlg .primary'));
   expect(sent('create')).toEqual([{ id: 'Work-1', items: [{ name: '<b>New</b>', website: 'new.example' }] }]);
   expect(sent('add')).toEqual([{ id: 'Work-1', cids: ['d'] }]);
-  expect(toasts()).toMatch(/2 targets added\s*1 new account made\. Press Update now to put them on the page\./);
+  expect(toasts()).toMatch(/2 targets added\s*1 new account made\. Dr\. Lind: left out, as your own life is on nobody’s page\. Press Update now to put them on the page\./);
   await expect.poll(() => sent('ask-done')).toEqual([{ id: 'Work-1', askId: 'l1' }]);
 });

@@ -4,7 +4,7 @@ import { Refusal } from '#core/server/reply.ts';
 import { nameOf } from '#book/documents/shared/document.ts';
 import { displayName } from '#book/records/shared/record-name.ts';
 import { extOf } from '#day/briefs/shared/doc-digest.ts';
-import { bounded, shareIdOf, type AccountZones, type ShareChoice } from '../../shared/files/account-share.ts';
+import { bounded, mostFiles, shareIdOf, type AccountZones, type ShareChoice } from '../../shared/files/account-share.ts';
 import { workZones } from '../door.ts';
 import { choices } from './files.ts';
 
@@ -53,7 +53,10 @@ export async function stateOf(app: App, cid: string): Promise<AccountZones> {
 export async function save(app: App, { cid, ...given }: { cid: string } & ShareChoice): Promise<AccountZones> {
   const { docs } = await stateOf(app, cid);
   const own = (ids: readonly string[]): string[] => ids.filter((id) => docs.some((doc) => doc.id === id));
-  const choice = bounded({ show: own(given.show), ask: own(given.ask), partners: own(given.partners) });
+  const owned = { show: own(given.show), ask: own(given.ask), partners: own(given.partners) };
+  const longest = Math.max(...Object.values(owned).map((ids) => new Set(ids).size));
+  if (longest > mostFiles) throw new Refusal(`At most ${mostFiles} files can be ticked in a column, and one has ${longest}.`);
+  const choice = bounded(owned);
   await app.store.put('account_share', { id: shareIdOf(cid), companyId: cid, ...choice });
   return stateOf(app, cid);
 }

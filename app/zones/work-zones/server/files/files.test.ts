@@ -93,6 +93,14 @@ test('the chat goes up with what it answers from, follows its documents, and lea
     zones: [{ live: true }, { live: true }],
     docs: expect.arrayContaining([expect.objectContaining({ id: 'offer', show: true, ask: true, partners: true })]),
   });
+  // What is more than the pages take is refused, and not left out without a word.
+  const many = Array.from({ length: 61 }, (_, at) => `many-${at}`);
+  for (const id of many) await app.store.put('document', { id, filename: `${id}.pdf`, entityType: 'company', entityId: 'Comp-1' });
+  expect(await app.api(saveAccountShare, { cid: 'Comp-1', show: many, ask: [], partners: [] })).toMatchObject({
+    ok: false,
+    error: expect.stringContaining('At most 60 files'),
+  });
+  for (const id of many) await app.store.remove('document', id);
   await publish();
   expect(room().content?.work?.sharedDocs).toMatchObject([
     { name: 'The_guide.pdf', about: '' },

@@ -13,7 +13,7 @@ import type { WorkZone } from '#zones/hub/shared/work-zone.ts';
 import { asksOf, pageAsks, takeLists, type ShownAsk } from '../../shared/targets/reader-lists.ts';
 import type { Added, NewTarget } from '../../shared/targets/routes.ts';
 import { applyState, cidsOf, contactsFor, isTarget, rowsOf, standingOf, type TargetRow } from '../../shared/targets/targets.ts';
-import { refuseOwnLife } from '../accounts.ts';
+import { ofOwnLife } from '../accounts.ts';
 import { workZones, type Composing, type Filing, type ReaderForm, type WorkZones } from '../door.ts';
 import { matchNames, MAX_AT_ONCE, namesOf, type Accounts } from './match-names.ts';
 
@@ -54,10 +54,12 @@ export function makeBulk(app: App): Bulk {
   async function add(wzId: string, given: readonly string[]): Promise<Added> {
     const zone = zoneOf(wzId);
     const cids = cidsOf(given).filter((cid) => store.get('company', cid));
-    const fresh = cids.filter((cid) => !isTarget(zone, cid));
-    await refuseOwnLife(app, fresh);
+    const wanted = cids.filter((cid) => !isTarget(zone, cid));
+    const own = new Set(await ofOwnLife(app, wanted));
+    const fresh = wanted.filter((cid) => !own.has(cid));
     if (fresh.length) await zones.addAccounts(zone, fresh, { target: true, by: ownName(app.loadConfig()) });
-    return { added: fresh.length, already: cids.length - fresh.length };
+    const ownLife = [...own].map((cid) => displayName('company', store.get('company', cid) ?? {}));
+    return { added: fresh.length, already: cids.length - wanted.length, ...(ownLife.length && { ownLife }) };
   }
 
   return {

@@ -3,7 +3,7 @@ import type { BaseRecord } from '#core/shared/records.ts';
 import { route, type Route } from '#core/shared/route.ts';
 import type { WorkZone } from '#zones/hub/shared/work-zone.ts';
 
-const mostFiles = 60;
+export const mostFiles = 60;
 
 export interface ShareChoice {
   /** On the zones' Documents, for their chats to answer from, and those of both that partners get too. */

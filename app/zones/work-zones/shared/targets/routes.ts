@@ -21,6 +21,8 @@ export interface Added {
   added: number;
   /** They were targets before. */
   already: number;
+  /** The names of those left out, for they belong to the user's own life. */
+  ownLife?: string[];
 }
 export const addTargets: Route<OfZone<{ cids: string[] }>, Done<Added>> = route('POST', '/api/work-zone/targets/add');
 export interface NewTarget {

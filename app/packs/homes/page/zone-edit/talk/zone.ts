@@ -4,6 +4,7 @@ import { call, element, on } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
 import { button, field } from '#core/page/kit.ts';
 import { isMailAddress } from '#core/shared/mail-address.ts';
+import { firstNameOf } from '#book/contacts/shared/person-name.ts';
 import { saveFieldValue } from '#book/records/shared/record-routes.ts';
 import type { StartZone } from '../../../shared/start-routes.ts';
 import { byId } from '../find.ts';
@@ -21,7 +22,7 @@ export function takeInHand(zone: StartZone): void {
 export const tell = (kind: 'success' | 'warning' | 'error' | 'info', title: string, msg?: string): void =>
   void on.showToast({ kind, title, msg });
 
-export const firstName = (name: string): string => name.trim().split(/\s+/)[0] ?? '';
+export const firstName = (name: string): string => firstNameOf(name) || name;
 
 export function namesOf(people: readonly { name: string }[]): string {
   const names = people.map(({ name }) => firstName(name));
