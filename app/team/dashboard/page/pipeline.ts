@@ -73,6 +73,7 @@ function draftBox(oppId: string): Html | '' {
 export function _tdQbrHtml(): Html {
   if (!_tdQbrData) return empty({ text: 'The open deals could not be read.', action: tryAgain(call('_tdQbrLoad', true)), alert: true });
   const { rows, summary, reps } = _tdQbrData;
+  const { elsewhere = 0 } = summary;
   clearDeals();
   // Whose last open deal has just been closed stays on offer: there is no other way back to all.
   const names = [...new Set([...reps, _tdQbrRep])].filter(Boolean);
@@ -88,7 +89,8 @@ export function _tdQbrHtml(): Html {
   const figures = `${counted(summary.deals, 'open deal')} · ${_tdMoney(summary.amount)} · ${_tdMoney(summary.weighted)} weighted${summary.blank ? ` · ${summary.blank} without a next step` : ''}`;
   return html`<div class="tools">${choice}<span class="muted">${figures}</span><span class="grow"></span>${button({ label: 'PDF', icon: 'download', press: call('_tdQbrPdf') })}</div>
     <div id="tdReport" hidden></div>${rows.length ? rows.map(qbrRow) : empty({ text: 'No deal is open.' })}
-    ${rows.length < summary.deals && html`<p class="muted">These are the ${rows.length} largest.</p>`}`;
+    ${rows.length < summary.deals && html`<p class="muted">These are the ${rows.length} largest.</p>`}
+    ${elsewhere > 0 && html`<p class="muted">The forecast counts ${counted(elsewhere, 'more open deal')} of colleagues, not on file here.</p>`}`;
 }
 
 export async function _tdQbrLoad(force = false): Promise<void> {

@@ -84,6 +84,8 @@ test('a deal that only the team feed tells of is one under every name and whoeve
   await ben.store.put('company', { id: 'Comp-1', companyName: 'Harbor', space: 'work' });
   await ben.store.put('opportunity', { id: 'Opp-1', name: 'Cold room', companyId: 'Comp-1', stage: 'Qualified', amount: 5000 });
   expect(await stages()).toEqual([['Qualified', 5000]]);
+  // The review, which is of deals on file, says why the forecast counts more.
+  expect(await ann.api(routes.qbr, {})).toMatchObject({ rows: [], summary: { deals: 0, elsewhere: 1 } });
   await ben.store.patch('opportunity', 'Opp-1', { name: 'Two cold rooms' });
   await stages();
   await cy.store.patch('opportunity', 'Opp-1', { stage: 'Proposal' });

@@ -142,8 +142,8 @@ const mostReviewed = 200;
 
 /** The largest deals as rows; the summary counts them all. */
 export async function qbrAnswer(app: App, { all }: Numbers, rep: string): Promise<QbrAnswer> {
-  const open = all.deals.filter((deal) => deal.outcome === 'open' && deal.oppId);
-  const theirs = open.filter((deal) => !rep || deal.rep.name === rep).toSorted((a, b) => b.amount - a.amount);
+  const known = all.deals.filter((deal) => deal.outcome === 'open' && (!rep || deal.rep.name === rep));
+  const theirs = known.filter(({ oppId }) => oppId).toSorted((a, b) => b.amount - a.amount);
   const reviews = new Map<string, DealSummary>();
   await eachInSteps(await app.store.findLiteSoon('opportunity', ['dealSummary', 'nextStep']), ({ id, dealSummary, nextStep }) => {
     const review = typeof dealSummary === 'string' ? (JSON.parse(dealSummary) as DealSummary) : {};
@@ -160,8 +160,10 @@ export async function qbrAnswer(app: App, { all }: Numbers, rep: string): Promis
     amount: theirs.reduce((sum, { amount }) => sum + amount, 0),
     weighted: theirs.reduce((sum, { amount, stage }) => sum + (amount * _tsStageWeight(stage, weights)) / 100, 0),
     blank: theirs.filter(({ oppId }) => !reviews.get(oppId)?.nextSteps).length,
+    elsewhere: known.length - theirs.length,
   };
-  return { ok: true, rows, summary, reps: [...new Set(open.map((deal) => deal.rep.name))].toSorted() };
+  const reps = new Set(all.deals.flatMap(({ outcome, oppId, rep: by }) => (outcome === 'open' && oppId ? by.name : [])));
+  return { ok: true, rows, summary, reps: [...reps].toSorted() };
 }
 
 const blankIn = (deal: { dealSummary?: DealSummary; nextStep?: string }, field: ReviewField): boolean =>

@@ -125,6 +125,8 @@ export interface QbrSummary {
   weighted: number;
   /** Deals without a next step. */
   blank: number;
+  /** Open deals that the forecast counts as well, though only a colleague's journal tells of them. */
+  elsewhere?: number | undefined;
 }
 export interface QbrAnswer {
   ok: true;

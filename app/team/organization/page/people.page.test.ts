@@ -8,7 +8,7 @@ const person = (key: string): RosterPerson => {
   return { ...none, key, name: key, hasInstance: false, isSelf: false, source: 'org' };
 };
 const people = [person('Ann'), person('Ben')];
-serve({
+const { answers } = serve({
   'GET /api/org/roster': { ok: true, orgId: 'org', people },
   '/api/org/roster/dept': { ok: true },
 });
@@ -24,4 +24,19 @@ test('the next department can be typed while the last one is saved', async () =>
   ofBen().value = 'Serv';
   await on._orgRenderTeam();
   expect([ofBen().value, document.activeElement]).toEqual(['Serv', ofBen()]);
+});
+
+test('after Enter a department that was refused gives way to the one that holds', async () => {
+  document.body.innerHTML = '<div id="orgRosterMount"></div>';
+  await on._orgRenderTeam();
+  const [ofAnn] = document.querySelectorAll('input');
+  ofAnn!.focus();
+  const type = async (dept: string): Promise<unknown> => {
+    ofAnn!.value = dept;
+    await on._orgSetDept('Ann', dept);
+    return [ofAnn!.value, document.activeElement === ofAnn];
+  };
+  expect(await type('Sales')).toEqual(['Sales', true]);
+  answers['/api/org/roster/dept'] = { ok: false, error: 'No' };
+  expect(await type('Service')).toEqual(['Sales', true]);
 });

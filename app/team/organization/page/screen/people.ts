@@ -174,6 +174,10 @@ export async function _orgSetReportsTo(installId: string, managerInstallId: stri
 export async function _orgSetDept(key: string, dept: string): Promise<void> {
   const answer = await ask(routes.setDept, { key, dept });
   if (!answer.ok) on.showToast({ kind: 'error', title: 'Department not saved', msg: answer.error });
-  // Who goes from one to the next keeps their place.
-  if (!typing()) await _orgRenderTeam();
+  // Who goes from one to the next keeps their place. After Enter the field still has the focus: it shows what holds now.
+  const input = typing();
+  if (!input) return _orgRenderTeam();
+  if (input.value !== dept) return;
+  if (answer.ok) input.defaultValue = dept;
+  else input.value = input.defaultValue;
 }
