@@ -1,6 +1,7 @@
 import { route, type Route } from '#core/shared/route.ts';
 import { nameOf, type Document } from '#book/documents/shared/document.ts';
 import { categoryOf } from '#book/documents/shared/document-category.ts';
+import { SITE_SUFFIX } from './address-key.ts';
 
 export type Photo = Pick<Document, 'id' | 'filename' | 'mimeType' | 'uploadedAt'>;
 
@@ -9,9 +10,19 @@ export const isPhoto = ({ mimeType = '' }: Pick<Document, 'mimeType'>): boolean 
 const papers: ReadonlySet<string> = new Set(['Contract', 'Legal', 'Proposal', 'Invoice', 'Report']);
 const isPaperName = (name: string): boolean => /(?:^|[^\p{L}])(?:offers?|counteroffers?|passports?)(?:[^\p{L}]|$)/iu.test(name);
 
+/** A street may be named as a paper is: a photo of 12 Bill Street is no bill. */
+const ownStreet = new RegExp(String.raw`(?:^| )\d+[a-z]? (?:(?:[nsew]|north|south|east|west|old) )?\p{L}+ (?:${[...SITE_SUFFIX].join('|')})(?= |$)`, 'giu');
+const kindOf = (document: Partial<Document>): string =>
+  categoryOf({ ...document, filename: nameOf(document).replaceAll(/[^\p{L}\p{N}]+/gu, ' ').replace(ownStreet, ' ') });
+
+/** So many characters are read from a photographed page, and from no picture of a home. */
+const fewestOnPaper = 600;
+const isWritten = ({ textLength, extractedText = '', docCategorySetBy }: Partial<Document>): boolean =>
+  docCategorySetBy !== 'user' && (textLength ?? extractedText.length) >= fewestOnPaper;
+
 /** Whether a picture may show a home to others: an agreement or an offer that was photographed lies among its files too. */
 export const showsHome = (document: Partial<Document>): boolean =>
-  isPhoto(document) && !papers.has(categoryOf(document)) && !isPaperName(nameOf(document));
+  isPhoto(document) && !papers.has(kindOf(document)) && !isPaperName(nameOf(document)) && !isWritten(document);
 
 /** The document ids that the user put in order, the cover first. */
 export function _phOrderOf(record: object | null | undefined): string[] {

@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest';
+import { showsHome } from './photos.ts';
 import { _bzFeedbackPublic, _siteLive, isOnMarket } from './listing.ts';
 import { isClosed, isOpen, milestonesOf } from './transaction.ts';
 import { _bzNameFor, _bzProcessFor, _bzTaxRateFor, _bzTemplate, _bzZoneTeamEmails, _sdSlug } from './zone-content.ts';
@@ -70,4 +71,16 @@ test.each([
 ])('a contract whose status is “%s” is %s', (transactionStatus, state) => {
   const contract = { transactionStatus };
   expect(isOpen(contract) ? 'open' : isClosed(contract) ? 'closed' : 'off').toBe(state);
+});
+
+test.each([
+  ['12 Bill St.jpg', {}, true],
+  ['12 Bill St bill.jpg', {}, false],
+  ['Contract 12 Main St.jpg', {}, false],
+  ['invoice.jpg', {}, false],
+  ['IMG_2033.jpg', { extractedText: 'A white kitchen with a view of the garden.' }, true],
+  ['IMG_2034.jpg', { extractedText: 'The buyer shall pay the seller. '.repeat(30) }, false],
+  ['IMG_2034.jpg', { textLength: 900, docCategorySetBy: 'user' }, true],
+])('%s, of which is known %o, shows the home to others: %s', (filename, known, expected) => {
+  expect(showsHome({ filename, mimeType: 'image/jpeg', ...known })).toBe(expected);
 });
