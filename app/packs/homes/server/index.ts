@@ -46,6 +46,7 @@ import { startRoutes } from './start/index.ts';
 import { answerTexts } from './text-homes.ts';
 import { answerMilestone } from './milestones.ts';
 import { keepFirstPrice } from './first-price.ts';
+import { leaveOldPlace } from './old-place.ts';
 import { answerContract } from './start-contract.ts';
 import { _hzWordsMigrate } from './word-renames.ts';
 import { _bzTemplate } from '../shared/zone-content.ts';
@@ -125,7 +126,10 @@ export const homes: ServerFeature = {
     contractDates: await datesDue(app),
   }),
   dayEntries: datesOn,
-  beforeWrite: keepFirstPrice,
+  beforeWrite(write, app) {
+    keepFirstPrice(write, app);
+    leaveOldPlace(write);
+  },
   onWrite(write, app) {
     app.use(buyerPages)._bpOnWrite(write);
     void followSale(app, write).catch((error: unknown) => app.log(`[homes] a contract was not followed: ${reasonOf(error)}`));

@@ -47,6 +47,14 @@ test('a sale that the user enters is noted on the home, no county writes over it
   await app.close();
 });
 
+test('a home leaves the place on the map that was its old address’s', async () => {
+  const app = await startTestApp(features);
+  await app.store.put('property', { id: 'p', address: '12 Main St', city: 'Astoria', lat: 46.1, lon: -123.8 });
+  const placeAt = async (address: string): Promise<unknown> => (await app.store.patch('property', 'p', { address }))?.lat;
+  expect([await placeAt('12 Main Street'), await placeAt('21 Main Street')]).toEqual([46.1, undefined]);
+  await app.close();
+});
+
 test('a home is found by its address in its own town only', async () => {
   const app = await startTestApp(features);
   await app.store.put('property', { id: 'a', address: '12 Main Street', city: 'St. Helens', zip: '97051' });

@@ -11,9 +11,17 @@ const papers: ReadonlySet<string> = new Set(['Contract', 'Legal', 'Proposal', 'I
 const isPaperName = (name: string): boolean => /(?:^|[^\p{L}])(?:offers?|counteroffers?|passports?)(?:[^\p{L}]|$)/iu.test(name);
 
 /** A street may be named as a paper is: a photo of 12 Bill Street is no bill. */
-const ownStreet = new RegExp(String.raw`(?:^| )\d+[a-z]? (?:(?:[nsew]|north|south|east|west|old) )?\p{L}+ (?:${[...SITE_SUFFIX].join('|')})(?= |$)`, 'giu');
+const ownStreet = new RegExp(
+  String.raw`(?:^| )\d+[a-z]? (?:(?:[nsew]|north|south|east|west|old) )?\p{L}+ (?:${[...SITE_SUFFIX].join('|')})(?= |$)`,
+  'giu',
+);
 const kindOf = (document: Partial<Document>): string =>
-  categoryOf({ ...document, filename: nameOf(document).replaceAll(/[^\p{L}\p{N}]+/gu, ' ').replace(ownStreet, ' ') });
+  categoryOf({
+    ...document,
+    filename: nameOf(document)
+      .replaceAll(/[^\p{L}\p{N}]+/gu, ' ')
+      .replace(ownStreet, ' '),
+  });
 
 /** So many characters are read from a photographed page, and from no picture of a home. */
 const fewestOnPaper = 600;

@@ -131,6 +131,12 @@ test('owners are filled in for the homes on file, and none is guessed at', async
     countySource: source!.county,
   });
   expect(app.store.get('property', '132-Juniper-Ln')).toMatchObject({ owner: 'Vera Holm' });
+  // One press takes so many homes: what it can't place doesn't stand before the others at the next.
+  await add('9998 Nowhere Rd');
+  await app.api(routes.fillOwners, { id: source!.id });
+  await done(() => app.use(countyOwners).state.running);
+  const missed = app.use(countyOwners).state.log.filter((line) => line.includes('not placed'));
+  expect(missed.map((line) => line.slice(0, 4))).toEqual(['9998', '9999']);
 });
 
 test('a neighbourhood has the county’s sales and the Census’ figures, and older ones while the county is down', async () => {

@@ -51,7 +51,13 @@ const qbrRow = z.object({
   ),
   amount: z.number(),
 }) as unknown as z.ZodType<routes.QbrRow>;
-const qbrSummary = z.object({ deals: z.number(), amount: z.number(), weighted: z.number(), blank: z.number(), elsewhere: z.number().optional() });
+const qbrSummary = z.object({
+  deals: z.number(),
+  amount: z.number(),
+  weighted: z.number(),
+  blank: z.number(),
+  elsewhere: z.number().optional(),
+});
 
 const answers: Answered[] = [
   answer(routes.managerNumbers, range, async (asked, app) => managerAnswer(app, await app.use(numbers)(asked))),

@@ -211,7 +211,13 @@ test('the owner’s words stay, what they approved is read again when it changes
   const { id, refs } = await publish(app, [elin]);
   const ref = refs['Elin'] ?? '';
   await app.api(startCampaign, { id });
-  const mail = { id, ref, key: 'ready', subject: 'Mine', html: '<p onclick="x()">My own words about the <a href="https://quill.example/cold">cold room</a>.</p>' };
+  const mail = {
+    id,
+    ref,
+    key: 'ready',
+    subject: 'Mine',
+    html: '<p onclick="x()">My own words about the <a href="https://quill.example/cold">cold room</a>.</p>',
+  };
   expect(await app.api(editMail, { ...mail, html: 'Too short' })).toMatchObject({
     error: 'An email needs a subject and something to say.',
   });
@@ -224,7 +230,9 @@ test('the owner’s words stay, what they approved is read again when it changes
     html: expect.stringMatching(/^<p>My own words about the <a .*cold room/),
     status: 'approved',
   });
-  expect(seriesOf(app, id).tracks[ref]?.steps.find(({ key }) => key === mail.key)?.text).toBe('My own words about the cold room (https://quill.example/cold).');
+  expect(seriesOf(app, id).tracks[ref]?.steps.find(({ key }) => key === mail.key)?.text).toBe(
+    'My own words about the cold room (https://quill.example/cold).',
+  );
   expect(statuses(app, id, ref)[0]).toBe('review');
   expect(await app.api(uneditMail, mail)).toMatchObject({ ok: true });
   expect(await app.api(uneditMail, mail)).toMatchObject({ error: 'not found' });

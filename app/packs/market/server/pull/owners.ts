@@ -107,11 +107,14 @@ async function withoutOwner(app: App, county: County, { zips = [], cities = [] }
 export function makeCountyOwners(app: App): CountyOwners {
   const { store } = app;
   const state: OwnersState = { running: false, log: [], failed: '', report: null };
+  /** What one press could not place lets the others go first at the next. */
+  const missed = new Set<string>();
   const log = (line: string): void => void (state.log = [...state.log, line].slice(-200));
 
   async function fillAll(source: CountySource, county: County): Promise<NonNullable<OwnersState['report']>> {
     const report = { found: 0, looked: 0, away: 0, missed: 0 };
-    const homes = await withoutOwner(app, county, source);
+    const all = await withoutOwner(app, county, source);
+    const homes = all.toSorted((a, b) => Number(missed.has(a)) - Number(missed.has(b)));
     log(homes.length ? `${counted(homes.length, 'home')} on file without an owner.` : 'Every home on file here has its owner already.');
     if (homes.length > mostLooked) log(`The first ${mostLooked} are looked up now; press again for the others.`);
     const plan = _mlrPlan(county, await _mlrLayerFields(app, county));
@@ -137,6 +140,7 @@ export function makeCountyOwners(app: App): CountyOwners {
       const isNeighbour = row && houseNumber(row.fullAddress) && houseNumber(row.fullAddress) !== houseNumber(street);
       if (!parcel || !row?.owner || isNeighbour) {
         report.missed += 1;
+        missed.add(id);
         log(`${street}: not placed on the county’s map.`);
         continue;
       }

@@ -93,7 +93,8 @@ async function countOwnWork(tally: Tally, app: App, window: Window, me: Rep, acc
     if (isDone(activity) && isOwn && within(window, activityTime(activity))) tally.add(me, 'activities');
   });
   await eachInSteps(await app.store.findLiteSoon('lead', ['createdAt', 'syncedFromInstall', 'companyId', 'teamSyncOff']), (row) => {
-    if (!row.syncedFromInstall && accounts.isWork(row.companyId) && accounts.isTold(row) && within(window, ms(row.createdAt))) tally.add(me, 'leadsNew');
+    if (!row.syncedFromInstall && accounts.isWork(row.companyId) && accounts.isTold(row) && within(window, ms(row.createdAt)))
+      tally.add(me, 'leadsNew');
   });
 }
 

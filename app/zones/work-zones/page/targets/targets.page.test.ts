@@ -69,6 +69,8 @@ test('a reader’s list is looked up at once; what is ticked is made and added, 
   await on._zvWtAdd(find('#wzTgDlg .primary'));
   expect(sent('create')).toEqual([{ id: 'Work-1', items: [{ name: '<b>New</b>', website: 'new.example' }] }]);
   expect(sent('add')).toEqual([{ id: 'Work-1', cids: ['d'] }]);
-  expect(toasts()).toMatch(/2 targets added\s*1 new account made\. Dr\. Lind: left out, as your own life is on nobody’s page\. Press Update now to put them on the page\./);
+  expect(toasts()).toMatch(
+    /2 targets added\s*1 new account made\. Dr\. Lind: left out, as your own life is on nobody’s page\. Press Update now to put them on the page\./,
+  );
   await expect.poll(() => sent('ask-done')).toEqual([{ id: 'Work-1', askId: 'l1' }]);
 });
