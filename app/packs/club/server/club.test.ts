@@ -86,6 +86,17 @@ test('a payment that is typed in a list counts at once', async () => {
   await expect.poll(() => app.store.get('club_member', 'Mara')?.duesStatus).toBe('Unpaid');
 });
 
+test('members owe what their season costs now', async () => {
+  const app = await start();
+  await member(app, 'Mara');
+  const [season] = await app.store.find('club_season', {});
+  await app.store.put('dues_payment', { id: 'd', name: 'Mara', memberId: 'Mara', amount: '60', paidDate: '2026-03-02', season: 'Spring' });
+  const status = () => app.store.get('club_member', 'Mara')?.duesStatus;
+  await expect.poll(status).toBe('Partial');
+  await app.store.patch('club_season', season!.id, { duesAmount: '60' });
+  await expect.poll(status).toBe('Paid');
+});
+
 test('a new member owes at once, and both parents lead to their child', async () => {
   const app = await start();
   for (const id of ['Ada', 'Ben', 'Cem']) await app.store.put('contact', { id, firstName: id, lastName: 'Okafor' });

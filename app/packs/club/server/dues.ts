@@ -85,14 +85,26 @@ function changesDues({ table, action, actor, record, previous }: Write): boolean
   return previous ? duesFields.some((field) => str(now![field]) !== str(before![field])) : isActive(record);
 }
 
-/** What members have paid follows a payment, a new member, or dues that were written in a list or by the chat. */
+/** What tells which season it is, and what is owed for it. */
+const seasonFields = ['duesAmount', 'startDate', 'endDate', 'status', 'name'] as const;
+
+function changesSeason({ table, action, record, previous }: Write): boolean {
+  if (table !== 'club_season') return false;
+  const [now, before] = [record, previous ?? {}] as { [field: string]: unknown }[];
+  return action === 'delete' || seasonFields.some((field) => str(now![field]) !== str(before![field]));
+}
+
+/** What members owe and have paid follows a payment, a new member, their season, or dues that were written in a list or by the chat. */
 export async function followDues(app: App, write: Write): Promise<void> {
   const { table, record, previous } = write;
   const isPayment = table === 'dues_payment';
-  if (!isPayment && !changesDues(write)) return;
+  const isSeason = changesSeason(write);
+  if (!isPayment && !isSeason && !changesDues(write)) return;
   const club = load(app, today(app));
   const payments = [record, previous].filter((one) => one !== undefined) as DuesPayment[];
-  const members = club.members.filter((member) => (isPayment ? payments.some((one) => isFor(one, member)) : member.id === record.id));
+  const isMeant = (member: ClubMember): boolean =>
+    isSeason ? isActive(member) : isPayment ? payments.some((one) => isFor(one, member)) : member.id === record.id;
+  const members = club.members.filter(isMeant);
   for (const member of members) await writeBack(app, member, duesOf(member, seasonOf(member, club), club));
 }
 

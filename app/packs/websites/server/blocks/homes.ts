@@ -204,7 +204,7 @@ interface OpenHouse {
 export const homes: { [kind: string]: BlockKind } = {
   listings: kind<Home[]>({
     label: 'Listings',
-    desc: 'Your homes on the market, each with a page of its own',
+    desc: 'The homes for sale on file, each with a page of its own',
     group: 'Real estate',
     needs: ['on_market'],
     fields: [
