@@ -103,11 +103,14 @@ function visits({ db, now }: Cloud, owner: string): SiteVisits {
         `SELECT ${by} AS k, sum(count) AS n FROM web_visits WHERE owner = ? AND day >= ? AND ${by} <> '' GROUP BY ${by} ORDER BY n DESC LIMIT 10`,
       )
       .all(owner, since(30));
-  const byDay = db
+  const counted = db
     .prepare<[string, string], { d: string; n: number }>(
-      'SELECT day AS d, sum(count) AS n FROM web_visits WHERE owner = ? AND day >= ? GROUP BY day ORDER BY day',
+      'SELECT day AS d, sum(count) AS n FROM web_visits WHERE owner = ? AND day >= ? GROUP BY day',
     )
     .all(owner, since(30));
+  const seen = new Map(counted.map(({ d, n }) => [d, n]));
+  // A day without visits has its place among the others.
+  const byDay = Array.from({ length: 30 }, (_, at) => since(30 - at)).map((d) => ({ d, n: seen.get(d) ?? 0 }));
   return { today: count(1), d7: count(7), d30: count(30), byDay, topPages: top('page'), topRefs: top('ref') };
 }
 

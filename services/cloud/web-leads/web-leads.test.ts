@@ -42,6 +42,7 @@ test('a form’s key leads to its owner until it is rotated, and visits are coun
   expect(await ask('visits', {})).toMatchObject({
     today: 2,
     d30: 2,
+    byDay: [...Array.from({ length: 29 }, () => ({ n: 0 })), { n: 2 }],
     topPages: [{ k: '/offer', n: 2 }],
     topRefs: [{ k: 'search.example', n: 1 }],
   });

@@ -46,7 +46,7 @@ function dueRow({ id, name, email, company, last }: DuePerson): Html {
   return html`<label class="li">
     <input type="checkbox" class="chk zvPrivDueChk" value="${id}" />
     <span class="two">
-      <span><b class="cut">${name || email || id}</b><span class="num">last ${last}</span></span>
+      <span><b class="cut">${name || email || id}</b><span class="num">last ${nearDay(last)}</span></span>
       <span class="cut">${details}</span>
     </span>
   </label>`;

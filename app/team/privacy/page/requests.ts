@@ -4,6 +4,7 @@ import { drawInto } from '#core/page/form-lines.ts';
 import { call, event, on } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
 import { button, card, field, row, sectionHead, tryAgain } from '#core/page/kit.ts';
+import { nearDay } from '#book/records/shared/near-day.ts';
 import { type AddedAgain, allowPerson, type ListedRequest, privacyStatus } from '../shared/privacy.ts';
 import { _zvPrivacyDue, retentionForm } from './due.ts';
 import { note } from './parts.ts';
@@ -45,7 +46,7 @@ export async function _zvPrivacyMount(): Promise<void> {
 function againRow({ id, name, email, erasedAt }: AddedAgain): Html {
   return row({
     title: name || email,
-    detail: `Erased ${erasedAt}, and not to be contacted`,
+    detail: `Erased ${nearDay(erasedAt)}, and not to be contacted`,
     actions: button({ label: 'Allow again', small: true, press: call('_zvPrivacyAllow', id) }),
   });
 }
