@@ -1,4 +1,5 @@
 import { ask } from '#core/page/ask.ts';
+import { copyText } from '#core/page/copy-text.ts';
 import { drawInto, formFoot, say, sayBriefly, setValue } from '#core/page/form-lines.ts';
 import { call, expose, on } from '#core/page/handlers.ts';
 import { html } from '#core/page/html.ts';
@@ -44,11 +45,10 @@ async function _ingestTokenLoad(): Promise<void> {
   _ingestTokenReveal(false);
 }
 
-function _ingestTokenCopy(): Promise<void> {
-  return navigator.clipboard.writeText(_INGEST_TOK).then(
-    () => sayBriefly(status, 'Copied', 1500),
-    () => say(status, 'Copy failed', 'late'),
-  );
+async function _ingestTokenCopy(): Promise<void> {
+  // Where the token could not be read there is nothing to copy.
+  if (_INGEST_TOK && (await copyText(_INGEST_TOK))) sayBriefly(status, 'Copied', 1500);
+  else say(status, 'Copy failed', 'late');
 }
 
 async function _ingestTokenRotate(): Promise<void> {
