@@ -68,10 +68,11 @@ test('a chosen file is restored once the user says yes, without the settings whe
   ]);
 });
 
-test('a backup made by hand is the last one that the card names', async () => {
+test('a backup made by hand is one, however often it is pressed, and the last that the card names', async () => {
   answers['/api/backup/snapshot'] = { ok: true, path: '/b/zovira-snapshot-3.zip', bytes: 2048 };
   answers['/api/backup/settings'] = { ...settings, backupSchedule: 'daily', backupLastAt: '2026-09-01T08:00:00Z' };
-  await on._bkToFolder();
+  await Promise.all([on._bkToFolder(), on._bkToFolder()]);
+  expect(asked.filter(({ path }) => path === '/api/backup/snapshot')).toHaveLength(1);
   expect([input('bkSchedule').value, input('bkSchedStatus').textContent]).toEqual([
     'daily',
     expect.stringMatching(/^Last backup: .*2026.* · keeping 10 → \/b$/),

@@ -27,9 +27,15 @@ function snapshotRow({ name, at, bytes }: SnapshotFile): Html {
   return row({ title: time.format(at), detail: kilobytes(bytes), actions: restore });
 }
 
+let isWriting = false;
+
 export async function _bkToFolder(): Promise<void> {
+  // Who presses twice wants one.
+  if (isWriting) return;
+  isWriting = true;
   say(status, 'Writing snapshot…');
   const answer = await ask(snapshotNow, { dest: 'folder' });
+  isWriting = false;
   say(status, '');
   if (!answer.ok) return void showToast({ kind: 'error', title: 'Snapshot failed', msg: answer.error });
   showToast({ kind: 'success', title: 'Snapshot saved', msg: `${answer.path} (${kilobytes(answer.bytes)})` });
