@@ -117,6 +117,6 @@ test('the chat goes up with what it answers from, follows its documents, and lea
   const theirs = JSON.stringify(world.cloud.db.prepare('SELECT * FROM room_pages').all().at(-1));
   expect(theirs).toContain('doors close by themselves');
   // The keys of the page are random, and may hold any three digits.
-  expect(theirs).not.toMatch(/184[,.]?000/);
+  expect(theirs).not.toMatch(/184(?:[,.]?000|k)/i);
   expect(await app.api(accountZones, { cid: 'Comp-9' })).toMatchObject({ ok: false });
 });
