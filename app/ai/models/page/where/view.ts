@@ -96,7 +96,7 @@ function localSteps({ state: { machine, ollama, models }, tested, pull }: Shown)
     })}
     ${needed.map((one) =>
       row({
-        title: `2. Download ${one}`,
+        title: one === model ? `2. Download ${one}` : `Download ${one} too`,
         detail:
           one === model
             ? `${models[one].gb} GB, once.${others.length ? ` Ollama also holds ${others.join(', ')}.` : ''}`

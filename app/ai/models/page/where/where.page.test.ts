@@ -96,7 +96,7 @@ test('a computer with room for two models gets both, and a download that runs is
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
   await open();
   _aiMixPick('local');
-  expect(find('#aiMixCard').textContent).toMatch(/2\. Download qwen2\.5:7b.*Done.*2\. Download qwen2\.5:3b.*Download\s.*3\. Test/s);
+  expect(find('#aiMixCard').textContent).toMatch(/2\. Download qwen2\.5:7b.*Done.*Download qwen2\.5:3b too.*Download\s.*3\. Test/s);
   expect(find('#aiMixPull').textContent).toBe('60% · pulling layers');
 
   served.answers['/api/ai/mix/apply'] = { ok: true, mode: 'local', aiMode: 'local', model: 'qwen2.5:7b', lightModel: 'qwen2.5:3b' };
