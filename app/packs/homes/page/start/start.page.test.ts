@@ -145,6 +145,19 @@ test('an answer that is being typed outlives what the page brings meanwhile, and
   await on._zvsZoneAnswer(at, box().parentElement!.querySelector('button')!);
   expect(asked.find(({ path }) => path === '/api/room/answer')?.body).toMatchObject({ a: 'Yes, a <small> one' });
   expect(box().value).toBe('');
+
+  const type = (text: string): void => {
+    box().value = text;
+    box().dispatchEvent(new InputEvent('input', { bubbles: true }));
+  };
+  type('Yes');
+  answers['/api/room/answer'] = () => {
+    type('Yes, and a shed');
+    answers['/api/start/zone'] = { ...zone, feed: [{ ...question, question: { answer: 'Yes' } }], steps: [], homes: [], feedback: [] };
+    return { ok: true };
+  };
+  await on._zvsZoneAnswer(at, box().parentElement!.querySelector('button')!);
+  expect([stage().includes('Your answer: Yes'), box().value]).toEqual([true, 'Yes, and a shed']);
 });
 
 test('an open house moves with its kind until its hours were chosen, and says what it will do', async () => {

@@ -167,7 +167,8 @@ export async function _zvsZoneAnswer(at: string, pressed: HTMLButtonElement): Pr
     release();
     return void on.showToast({ kind: 'error', title: 'Not sent', msg: answer.error });
   }
-  typedAnswers.delete(at);
+  // What was typed on meanwhile waits for the next press.
+  if (typedAnswers.get(at)?.trim() === text) typedAnswers.delete(at);
   const wasTold = (answer as { notified?: boolean }).notified === true;
   on.showToast({ kind: 'success', title: 'Answered', msg: wasTold ? 'They were told.' : 'It shows on their page.' });
   await reload();
@@ -227,12 +228,12 @@ function feedRow({ at, who, text, question }: FeedRow): Html {
     'aria-label': `Your answer to ${who}`,
     oninput: call('_bzAnswerTyped', element as never),
   };
+  const said = question?.answer && html`<p class="zvz-answer">Your answer: ${question.answer}</p>`;
   const reply =
     question &&
-    (question.answer
-      ? html`<p class="zvz-answer">Your answer: ${question.answer}</p>`
-      : html`<div class="zvz-reply"><textarea${attributes(box)}>${typedAnswers.get(at)}</textarea>${button({ label: 'Answer', small: true, kind: 'line', press: call('_zvsZoneAnswer', at, element as never) })}</div>`);
-  return html`<div${attributes(own)}>${row({ title: html`<span class="cut"><b>${who}</b> ${text}</span>`, detail: when(at) })}${reply}</div>`;
+    (!said || typedAnswers.get(at)) &&
+    html`<div class="zvz-reply"><textarea${attributes(box)}>${typedAnswers.get(at)}</textarea>${button({ label: 'Answer', small: true, kind: 'line', press: call('_zvsZoneAnswer', at, element as never) })}</div>`;
+  return html`<div${attributes(own)}>${row({ title: html`<span class="cut"><b>${who}</b> ${text}</span>`, detail: when(at) })}${said}${reply}</div>`;
 }
 
 function homeRow({ type, id, addr, town, price, status, thumb, tags }: ZoneHome): Html {

@@ -131,6 +131,12 @@ test('who was tagged in what was sent is tagged no more, and a tag of the next q
   mount.innerHTML = _teamChatHtml('r1').text;
   input(`#${key}`).value = 'Ask @Ida';
   tag(key, 'Ida');
+  const works = answers['/api/shared/room/chat'];
+  answers['/api/shared/room/chat'] = { ok: false, error: 'Offline.' };
+  await on._teamChatSend('r1');
+  expect([tagged(key), input(`#${key}`).value]).toEqual(['Tagged@Ida', 'Ask @Ida']);
+  answers['/api/shared/room/chat'] = works;
+  asked.length = 0;
   await on._teamChatSend('r1');
   expect([tagged(key), sentTo('/api/shared/room/chat')]).toMatchObject(['', [{ mentions: [{ id: 'Ida' }] }]]);
   delete answers['/api/shared/room/chat'];

@@ -126,6 +126,9 @@ export async function _teamChatSend(roomId: string): Promise<void> {
   const input = box(`teamChatInput_${roomId}`);
   if (!input) return;
   unsent.delete(roomId);
-  if (await sendTyped(roomId, input, on._noteMentionsTake(input.id))) await _teamChatToEnd(roomId);
-  else _teamChatTyped(roomId, input.value);
+  const tagged = on._noteMentionsTake(input.id);
+  if (await sendTyped(roomId, input, tagged)) return _teamChatToEnd(roomId);
+  _teamChatTyped(roomId, input.value);
+  on._mentionGet(input.id).unshift(...tagged);
+  on._mentionRenderChips(input.id);
 }
