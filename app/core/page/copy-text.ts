@@ -17,10 +17,14 @@ function copyThroughBox(text: string): boolean {
   }
 }
 
+/** Tells those who follow the clipboard, as the browser does only of what the user copies with its own command. */
+const tellCopied = (): boolean => dispatchEvent(new Event('copy'));
+
 /** Puts a text on the clipboard; false when it can't be. */
 export async function copyText(text: string): Promise<boolean> {
   try {
     await navigator.clipboard.writeText(text);
+    tellCopied();
     return true;
   } catch {
     return copyThroughBox(text);
@@ -34,6 +38,7 @@ export async function copyRich(rich: Html, plain: string): Promise<boolean> {
     await navigator.clipboard.write([
       new ClipboardItem({ 'text/html': flavour('text/html', rich.text), 'text/plain': flavour('text/plain', plain) }),
     ]);
+    tellCopied();
     return true;
   } catch {
     return copyThroughPage(rich);

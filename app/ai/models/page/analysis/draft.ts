@@ -1,6 +1,7 @@
 import type { Contact } from '#book/contacts/shared/contact.ts';
 import { companyContacts } from '#book/contacts/shared/people-routes.ts';
 import { ask } from '#core/page/ask.ts';
+import { copyText } from '#core/page/copy-text.ts';
 import { handOver } from '#core/page/download.ts';
 import { call, on } from '#core/page/handlers.ts';
 import { html } from '#core/page/html.ts';
@@ -22,8 +23,8 @@ function runWith(id: string): Note | undefined {
 }
 
 async function copy(text: string, msg?: string): Promise<void> {
-  await navigator.clipboard.writeText(text);
-  on.showToast({ kind: 'success', title: 'Copied', msg });
+  if (await copyText(text)) on.showToast({ kind: 'success', title: 'Copied', msg });
+  else on.showToast({ kind: 'error', title: 'Could not copy' });
 }
 
 export async function _aiaEmailText(runId: string): Promise<void> {

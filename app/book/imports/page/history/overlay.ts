@@ -1,4 +1,5 @@
 import { ask } from '#core/page/ask.ts';
+import { copyText } from '#core/page/copy-text.ts';
 import { call } from '#core/page/handlers.ts';
 import { attributes, html, type Html } from '#core/page/html.ts';
 import { button, empty, icon, openDialog, tryAgain } from '#core/page/kit.ts';
@@ -77,10 +78,6 @@ export async function _importLogCopy(id: string): Promise<void> {
   const { created = 0, updated = 0, duplicate = 0, failed = 0, total = 0 } = entry.summary ?? {};
   const title = `Import: ${entry.label || entry.source || entry.kind || 'import'}  (${_importLogWhen(entry.at)})`;
   const counts = `${created} created, ${updated} updated, ${duplicate} duplicate, ${failed} failed, of ${total}`;
-  try {
-    await navigator.clipboard.writeText([title, counts, ...(entry.items ?? []).map(lineOf)].join('\n'));
-    showToast({ kind: 'success', title: 'Import log copied' });
-  } catch {
-    showToast({ kind: 'error', title: 'Copy failed' });
-  }
+  const isCopied = await copyText([title, counts, ...(entry.items ?? []).map(lineOf)].join('\n'));
+  showToast(isCopied ? { kind: 'success', title: 'Import log copied' } : { kind: 'error', title: 'Copy failed' });
 }

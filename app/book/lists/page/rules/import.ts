@@ -1,4 +1,5 @@
 import { ask } from '#core/page/ask.ts';
+import { copyText } from '#core/page/copy-text.ts';
 import { call, element, on } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
 import { button, openDialog } from '#core/page/kit.ts';
@@ -54,9 +55,6 @@ export async function _lrImportFile(input: HTMLInputElement): Promise<void> {
 }
 
 export async function _lrCopyImportLog(): Promise<void> {
-  const isCopied = await navigator.clipboard.writeText(_lrImportLogText).then(
-    () => true,
-    () => false,
-  );
+  const isCopied = await copyText(_lrImportLogText);
   showToast(isCopied ? { kind: 'success', title: 'Import log copied' } : { kind: 'error', title: 'Copy failed' });
 }

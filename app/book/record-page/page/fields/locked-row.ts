@@ -1,3 +1,4 @@
+import { copyText } from '#core/page/copy-text.ts';
 import { call, element, on } from '#core/page/handlers.ts';
 import { attributes, html, type Html } from '#core/page/html.ts';
 import { icon } from '#core/page/icons/icon.ts';
@@ -34,11 +35,8 @@ export function _zvLockedRow(label: string, val: unknown, span = ''): Html {
 
 /** Puts the whole value of a locked field on the clipboard. */
 export async function _zvLockedCopy(button: HTMLElement): Promise<void> {
-  try {
-    await navigator.clipboard.writeText(button.dataset['full'] ?? '');
-    button.textContent = 'Copied';
-    setTimeout(() => (button.textContent = 'Copy'), 1500);
-  } catch {
-    on.showToast({ kind: 'error', title: 'Could not copy', msg: 'The clipboard is not open to the app.' });
-  }
+  if (!(await copyText(button.dataset['full'] ?? '')))
+    return void on.showToast({ kind: 'error', title: 'Could not copy', msg: 'The clipboard is not open to the app.' });
+  button.textContent = 'Copied';
+  setTimeout(() => (button.textContent = 'Copy'), 1500);
 }

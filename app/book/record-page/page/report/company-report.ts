@@ -1,5 +1,6 @@
 import { ask, noServer } from '#core/page/ask.ts';
 import { sayDone } from '#core/page/at-work.ts';
+import { copyText } from '#core/page/copy-text.ts';
 import { call, element, on } from '#core/page/handlers.ts';
 import { html, type Html, trusted } from '#core/page/html.ts';
 import { button } from '#core/page/kit/button.ts';
@@ -82,10 +83,6 @@ export async function _companyReport(companyId: string, name: string, mode: Repo
 export async function _coReportCopy(pressed: HTMLElement): Promise<void> {
   const text = pressed.closest('.dialog-body')?.querySelector<HTMLElement>('.report')?.innerText;
   if (!_coReportData || text === undefined) return;
-  try {
-    await navigator.clipboard.writeText(text);
-  } catch {
-    return void on.showToast({ kind: 'error', title: 'Copy failed' });
-  }
+  if (!(await copyText(text))) return void on.showToast({ kind: 'error', title: 'Copy failed' });
   sayDone(pressed, 'Copied', 1200);
 }

@@ -1,6 +1,7 @@
 /** What is done with the people and deals that the brief lists: one by one, or a selection at once. */
 import { ask } from '#core/page/ask.ts';
 import { atWork } from '#core/page/at-work.ts';
+import { copyText } from '#core/page/copy-text.ts';
 import { call, element, on } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
 import { button, openDialog, openMenu, pill, row } from '#core/page/kit.ts';
@@ -266,11 +267,15 @@ export async function _briefDealGuidance(oppId: string, name: string, press: HTM
 /** Copies the message, opens the profile, and logs the touch. */
 export async function _briefLiGo(taskId: string, url: string): Promise<void> {
   const message = _briefLiCache.get(taskId)?.message ?? '';
-  if (message) await navigator.clipboard.writeText(message).catch(() => undefined);
+  const isCopied = message !== '' && (await copyText(message));
   if (url) window.open(url, '_blank', 'noopener');
   const answer = await ask(linkedinDone, { id: taskId });
   if (!answer.ok) return failed('The touch was not logged', answer.error);
-  showToast({ kind: 'success', title: 'Logged', msg: 'LinkedIn outreach recorded on the contact — message copied to your clipboard.' });
+  showToast({
+    kind: 'success',
+    title: 'Logged',
+    msg: `LinkedIn outreach recorded on the contact${isCopied ? ' — message copied to your clipboard' : ''}.`,
+  });
   const line = document.getElementById(`liTask_${taskId}`);
   briefTouched();
   line?.animate([{ opacity: 1 }, { opacity: 0 }], { duration: 200, fill: 'forwards' });

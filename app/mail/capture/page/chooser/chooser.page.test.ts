@@ -1,5 +1,6 @@
 import { beforeAll, beforeEach, expect, test, vi } from 'vitest';
 import { userEvent } from 'vitest/browser';
+import { copyText } from '#core/page/copy-text.ts';
 import { on } from '#core/page/handlers.ts';
 import { openFrame, serve, type Served } from '#core/page/testing.ts';
 
@@ -249,9 +250,9 @@ test('what was copied in another program is offered by one window, and what was 
   await lookAtCopied();
   expect(offered).toEqual([copied]);
 
-  copied = 'Bo Moe, Buyer, bo@tarn.example';
+  vi.spyOn(navigator.clipboard, 'writeText').mockImplementation(async (text) => void (copied = text));
   read.mockClear();
-  dispatchEvent(new Event('copy'));
+  await copyText('Bo Moe, Buyer, bo@tarn.example');
   await expect.poll(() => read.mock.calls.length).toBe(1);
   await heard();
   await inOther.lookAtCopied();
