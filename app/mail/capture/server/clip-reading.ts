@@ -166,7 +166,7 @@ export async function landClip(app: App, page: ClippedPage): Promise<{ id: strin
     ...(companyId && { companyId }),
   });
   const company = accountWith(store, companyId)?.name ?? '';
-  app.broadcast({ type: 'clip_landed', title: page.title, company });
+  app.broadcast({ type: 'clip_landed', id, title: page.title, company });
   app.after('reading a clipped page', 0, () => readClip(app, id).catch((error: unknown) => app.log(`[clip] ${reasonOf(error)}`)));
   return { id, company };
 }

@@ -38,6 +38,6 @@ export const fileClip: Route<{ id: string; companyId: string }, Done & { company
 declare module '#core/shared/events.ts' {
   interface ServerEvents {
     /** A whole page was clipped; `company` is empty while it is filed nowhere. */
-    clip_landed: { title: string; company: string };
+    clip_landed: { id: string; title: string; company: string };
   }
 }

@@ -39,10 +39,10 @@ export async function _zvClipLanded({ title, company }: { title: string; company
 const wait = (ms: number): Promise<void> => new Promise((done) => setTimeout(done, ms));
 
 /** Of the windows in view one tells it, the main one before others; what is open beside a page or to write in stays as it is. */
-export async function tellOnce(clip: { title: string; company: string }): Promise<void> {
+export async function tellOnce(clip: { id: string; title: string; company: string }): Promise<void> {
   if (document.hidden || on._zvSplitFrame || on._zvComposeFrame) return;
   if (on._zvWinFrame) await wait(300);
-  await navigator.locks.request(`zovira-clip-${clip.title}`, { ifAvailable: true }, async (claim) => {
+  await navigator.locks.request(`zovira-clip-${clip.id}`, { ifAvailable: true }, async (claim) => {
     if (!claim) return;
     void _zvClipLanded(clip);
     // Until the others have heard.

@@ -38,15 +38,17 @@ test('a page that is clipped comes into view, but never over what the user is do
   expect(list()).toContain('✓ In contacts');
 });
 
-test('of the windows that hear of a clip, one tells of it', async () => {
+test('of the windows that hear of a clip, one tells of it; another page of that title is told of too', async () => {
   const shown = vi.spyOn(on, 'showToast');
   const told = (): number => shown.mock.calls.filter(([notice]) => JSON.stringify(notice).includes('Cold rooms')).length;
-  const land = (): void => on.onEvent({ type: 'clip_landed', title: 'Cold rooms', company: '' });
-  land();
-  land();
+  const land = (id: string): void => on.onEvent({ type: 'clip_landed', id, title: 'Cold rooms', company: '' });
+  land('c1');
+  land('c1');
   await vi.waitFor(() => expect(told()).toBe(1));
   await new Promise((done) => setTimeout(done, 50));
   expect(told()).toBe(1);
+  land('c2');
+  await vi.waitFor(() => expect(told()).toBe(2));
   shown.mockRestore();
 });
 
