@@ -251,7 +251,7 @@ export const answerReplyTriage: Answered[] = [
     },
     (sent, app) => act(app, sent),
   ),
-  answer(settleReplies, { ids: z.array(z.string()).min(1).max(1000), action: z.enum(['done', 'delete']) }, async ({ ids, action }, app) => {
+  answer(settleReplies, { ids: z.array(z.string()).min(1), action: z.enum(['done', 'delete']) }, async ({ ids, action }, app) => {
     const change: Partial<AnyMail> = action === 'done' ? { triaged: true } : { triaged: true, inboxHidden: true };
     let updated = 0;
     for (const id of new Set(ids)) {

@@ -36,6 +36,8 @@ export interface CleanDigest extends Reading {
 declare module '#book/documents/shared/document.ts' {
   interface Document {
     digest?: Digest;
+    /** When the AI last failed to read it. */
+    unreadAt?: string;
     /** Work Zones leave it out. */
     wzHide?: boolean;
   }

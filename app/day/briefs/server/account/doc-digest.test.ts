@@ -69,3 +69,14 @@ test('an account’s documents are read a few at a time, each once, and anew whe
   ]);
   expect(ai.asked).toHaveLength(7);
 });
+
+test('documents that the AI can’t read keep the others waiting for one press alone', async () => {
+  const app = await startTestApp(features);
+  onTestFinished(() => app.close());
+  const about = { entityType: 'company', entityId: 'c1', extractedText: 'The cold room has eleven doors, each with a lock.' };
+  for (let at = 0; at < 6; at += 1)
+    await app.store.put('document', { id: `d${at}`, filename: `${at}.pdf`, uploadedAt: `2026-01-0${9 - at}`, ...about });
+  await scriptAi(app, ({ all }) => (/[0-3]\.pdf/.test(all) ? 'I can’t read this.' : { json: { summary: 'Eleven doors' } }));
+  const build = (): unknown => app.api(buildDigest, { force: false, companyId: 'c1' });
+  expect([await build(), await build()]).toMatchObject([{ ok: false }, { read: 2, failed: 2 }]);
+});

@@ -77,9 +77,15 @@ async function _docDigest(app: App, { id, companyId, force }: { id?: string | un
   const all = one ? [one] : await documentsOf(app, companyId ?? '');
   const wanted = all.filter((document) => isReadable(document) && (force || !document.digest || isStale(document)));
   if (one && !isReadable(one)) return refuse(409, 'There is no text in it to read.');
-  const now = wanted.slice(0, mostAtOnce);
+  // One that could not be read keeps the others waiting no longer.
+  const now = wanted.toSorted((a, b) => (a.unreadAt ?? '').localeCompare(b.unreadAt ?? '')).slice(0, mostAtOnce);
   const errors: string[] = [];
-  for (const document of now) await read(app, document).catch((failure: Error) => errors.push(failure.message));
+  for (const document of now) {
+    await read(app, document).catch(async (failure: Error) => {
+      errors.push(failure.message);
+      await app.store.patch('document', document.id, { unreadAt: new Date(app.now()).toISOString() }, { actor: 'system' });
+    });
+  }
   if (errors.length && errors.length === now.length) return refuse(502, errors[0]!);
   return { ok: true as const, read: now.length - errors.length, left: wanted.length - now.length, failed: errors.length };
 }

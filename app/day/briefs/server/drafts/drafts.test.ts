@@ -315,7 +315,8 @@ test('a reply leaves the list when it is snoozed, done, filed away, deleted, ans
   };
   expect(await waiting()).toBe('a b c d e stranger');
   expect(await app.api(snoozeReply, { action: 'snooze', id: 'a', days: 3 })).toMatchObject({ ok: true });
-  expect(await app.api(settleReplies, { ids: ['b', 'gone'], action: 'done' })).toEqual({ ok: true, updated: 1, missing: 1 });
+  const gone = Array.from({ length: 1000 }, (_, at) => `gone${at}`);
+  expect(await app.api(settleReplies, { ids: ['b', ...gone], action: 'done' })).toEqual({ ok: true, updated: 1, missing: 1000 });
   await app.api(settleReplies, { ids: ['c'], action: 'delete' });
   await app.store.patch('email', 'd', { replied: true });
   expect([await waiting(), app.store.get('email', 'c')?.inboxHidden]).toEqual(['e stranger', true]);
