@@ -157,6 +157,9 @@ test('the sweep prepares what is near, the page is filed on the account, and a f
   expect(await app.api(readPrep, { meetingId: after[0]?.id ?? '' })).toMatchObject({ prep: { sections: [{ text: 'Ready.' }] } });
   const moved = await app.api(readPrepDoc, { meetingId: after[0]?.id ?? '' });
   expect(moved).toMatchObject({ doc: { title: expect.stringContaining('Wed, Mar 25') } });
+  await app.use(_meetingPrep).sweep();
+  const filed = await app.use(documentFiling).pathOf((moved.ok && moved.doc?.docId) || '');
+  expect(readFileSync(filed ?? '', 'utf8')).toContain('Wed, Mar 25');
 });
 
 test('an invitation that was put on the books is one meeting with its mail', async () => {

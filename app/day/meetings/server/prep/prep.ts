@@ -21,7 +21,7 @@ import type {
   RecordRef,
 } from '../../shared/prep.ts';
 import { aheadOf, asTold, ofActivity, partnersFor, prepState } from './candidates.ts';
-import { build } from './doc/build.ts';
+import { build, refile } from './doc/build.ts';
 import { meetingBlock, whenWords } from './matching.ts';
 import { calendarSync } from './sync.ts';
 
@@ -216,6 +216,7 @@ export function makeMeetingPrep(app: App): MeetingPreps {
     const { auto, hours, perSweep, perDay } = settings();
     const meetings = await coming();
     for (const { id, rec } of meetings) {
+      await refile(app, id).catch((error: unknown) => log(`[meetings] the filed page of a moved meeting: ${reasonOf(error)}`));
       if (id.startsWith(ofActivity) || !rec || store.get('meeting', id)?.rec?.id === rec.id) continue;
       await store.patch('meeting', id, { rec }, system);
     }

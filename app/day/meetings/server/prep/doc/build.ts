@@ -136,6 +136,18 @@ export async function build(app: App, meetingId: string, candidate?: MeetingCand
   return document;
 }
 
+/** Writes the filed page anew once its meeting has another time or place. One that the user deleted stays away. */
+export async function refile(app: App, meetingId: string): Promise<void> {
+  const { store } = app;
+  const [before, now] = [store.get('meeting_prep', meetingId)?.doc, saved(app, meetingId)];
+  if (!before?.docId || !now || !store.get('document', before.docId)) return;
+  if (pageHtml(before) === pageHtml(now)) return;
+  const docId = await saveFile(app, now.facts, now);
+  // It may have been built again meanwhile.
+  if (store.get('meeting_prep', meetingId)?.doc?.at !== before.at) return;
+  await store.patch('meeting_prep', meetingId, { doc: { ...now, docId } }, { actor: 'system' });
+}
+
 /** The stored document, with the time and the place that its meeting has by now; null where there is none. */
 export function saved({ store }: App, meetingId: string): PrepDoc | null {
   const document = (store.get('meeting_prep', meetingId) as MeetingPrep | null)?.doc;
