@@ -60,7 +60,7 @@ test('without the page’s service the event and its invite list stand, nobody i
   expect(setup).toMatchObject({ me: { id: 'me', role: 'host' } });
   const type = setup.ok ? setup.type : '';
   const team = [{ kind: 'contact', id: 'me', role: 'host' } as const, { kind: 'contact', id: 'gone', role: 'support' } as const];
-  const made = await app.api(makeEvent, { ...plan, date: '2039-01-07', type, team, invite: ['ann'], inviteNow: true });
+  const made = await app.api(makeEvent, { ...plan, date: '2039-01-07', type, team, invite: ['ann'], inviteNow: true, capacity: 40 });
   expect(made.ok && made.parts.map(({ ok }) => ok)).toEqual([true, true, false, true, false]);
   expect(made.ok && app.store.get(tableName(made.type), made.id)).toMatchObject({ teamRoles: { me: 'host' }, eventProspects: ['ann'] });
   expect(await app.store.find('scheduled_email', {})).toEqual([]);
@@ -71,6 +71,8 @@ test('without the page’s service the event and its invite list stand, nobody i
   expect(await app.api(calendarFeeds, { from: '2039-02-01', to: '2039-02-28' })).toMatchObject({ feeds: [], events: [] });
   const again = await app.api(makeEvent, { ...plan, date: '2039-01-07', type, team, invite: ['ann'], inviteNow: true });
   expect(again.ok && again.id).toBe(made.ok && made.id);
+  // Its seats were taken out again.
+  expect(again.ok && app.store.get(tableName(again.type), again.id)).not.toHaveProperty('capacity');
   if (made.ok) await app.store.patch(tableName(made.type), made.id, { status: 'Cancelled' } as object);
   const anew = await app.api(makeEvent, { ...plan, date: '2039-01-07', type });
   expect(anew.ok && anew.id).not.toBe(made.ok && made.id);

@@ -90,7 +90,8 @@ function recordOf(sent: NewEvent, before: EventRecord | undefined, team: NewEven
     address: kind === 'online' ? '' : sent.address.trim(),
     joinUrl: kind === 'in_person' ? '' : sent.joinUrl.trim(),
     description: sent.description.trim() || text(before?.description),
-    ...(capacity > 0 && { capacity }),
+    // Empty is no limit; the seats of a live page stay, as its words do.
+    capacity: capacity || (before?.eventUrl && before.capacity) || undefined,
     fromName: sent.fromName.trim(),
     replyTo: sent.replyTo.trim(),
     // Guests may have answered what a live page asks: those questions stay, and new ones come after them.
