@@ -78,7 +78,11 @@ export const acceptItem: Route<{ id: string }, { ok: true; createdNew: boolean; 
   'POST',
   '/api/share/accept-item',
 );
-export const dismissShare: Route<{ id?: string; all?: boolean }, { ok: true; removed: number }> = route('POST', '/api/share/dismiss');
+/** One share, or all that wait; with `ids` those of them that the user saw. */
+export const dismissShare: Route<{ id?: string; all?: boolean; ids?: string[] }, { ok: true; removed: number }> = route(
+  'POST',
+  '/api/share/dismiss',
+);
 
 /** `enabled` when this install can share at all, `hasAny` when it has a room. */
 export const shareStatus: Route<object, NotifyState & { ok: true; latestShareAt: string; enabled: boolean; hasAny: boolean }> = route(

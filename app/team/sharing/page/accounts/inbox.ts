@@ -135,12 +135,11 @@ export function _shareItemDismiss(id: string): Promise<void> {
 }
 
 export async function _shareItemClearAll(): Promise<void> {
-  const lines = [
-    `This dismisses all ${Object.keys(on._inboundRecordCache).length} record(s) shared with you.`,
-    'Anything you already added to your CRM is kept.',
-  ];
+  // More may come in while the question stands.
+  const ids = Object.keys(on._inboundRecordCache);
+  const lines = [`This dismisses all ${ids.length} record(s) shared with you.`, 'Anything you already added to your CRM is kept.'];
   if (!(await showConfirm('Clear all shared records?', lines, 'Clear all'))) return;
-  const answer = await ask(dismissShare, { all: true });
+  const answer = await ask(dismissShare, { all: true, ids });
   if (!answer.ok) return say('error', 'Clear failed', answer.error || 'Failed');
   say('success', 'Cleared', `${answer.removed ?? 0} dismissed.`);
   await afterwards();

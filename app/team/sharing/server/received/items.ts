@@ -122,9 +122,13 @@ export const answerReceived: Answered[] = [
     await connectWithSender(app, share.fromEmail, share.fromName);
     return { ok: true, createdNew: own.createdNew, entityType: share.entityType, entityId: own.id };
   }),
-  answer(dismissShare, { id: z.string().optional(), all: z.boolean().optional() }, async ({ id, all }, app) => {
-    const dismissed = waiting(app).filter((share) => all || share.id === id);
-    for (const share of dismissed) await forget(app, share.id);
-    return { ok: true, removed: dismissed.length };
-  }),
+  answer(
+    dismissShare,
+    { id: z.string().optional(), all: z.boolean().optional(), ids: z.array(z.string()).optional() },
+    async ({ id, all, ids }, app) => {
+      const dismissed = waiting(app).filter((share) => (all ? (ids?.includes(share.id) ?? true) : share.id === id));
+      for (const share of dismissed) await forget(app, share.id);
+      return { ok: true, removed: dismissed.length };
+    },
+  ),
 ];

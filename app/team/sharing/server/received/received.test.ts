@@ -78,6 +78,8 @@ test('a shared record lights the signal, is added once, and what was dismissed s
     .shareHubPush({ kind: 'shared_item', id: 'bad', toEmail: benAt, entityType: 'connection', payload: { withEmail: cyAt } });
   await takeIn(ben);
   expect(await ben.api(acceptItem, { id: 'bad' })).toMatchObject({ ok: false });
+  // It came in after the user had seen the others.
+  expect(await ben.api(dismissShare, { all: true, ids: ['seen'] })).toEqual({ ok: true, removed: 0 });
   expect(await ben.api(dismissShare, { all: true })).toEqual({ ok: true, removed: 1 });
   ((await ben.use(transport)._transportSeen()) as Set<string>).clear();
   expect([await ben.api(shareInbox, {}), ben.store.count('shared_update')]).toMatchObject([{ items: [] }, 0]);
