@@ -56,6 +56,9 @@ export const documentRoutes: Answered[] = [
     const outcomes: Outcome[] = [];
     for (const one of items) outcomes.push(await app.use(attachmentFiling)(companyId, one));
     const counted = (kind: Outcome): number => outcomes.filter((outcome) => outcome === kind).length;
-    return outcomes.find((outcome) => outcome instanceof Reply) ?? { ok: true, filed: counted('filed'), already: counted('already') };
+    const left = items.filter((_, at) => outcomes[at] instanceof Reply);
+    const [first] = outcomes;
+    if (left.length === items.length && first instanceof Reply) return first;
+    return { ok: true, filed: counted('filed'), already: counted('already'), ...(left.length > 0 && { left }) };
   }),
 ];

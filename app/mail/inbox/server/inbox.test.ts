@@ -323,6 +323,15 @@ describe('filing', () => {
     expect(twice.map((answer) => granted(answer).already).sort()).toEqual([false, true]);
     const items = [0, 1].map((idx) => ({ emailId: 'a', idx }));
     expect(await app.api(routes.fileDocuments, { companyId: 'marsvik', items })).toEqual({ ok: true, filed: 1, already: 1 });
+    // One that is gone keeps none of the others from it.
+    const gone = { emailId: 'a', idx: 7 };
+    expect(await app.api(routes.fileDocuments, { companyId: 'marsvik', items: [gone, ...items] })).toEqual({
+      ok: true,
+      filed: 0,
+      already: 2,
+      left: [gone],
+    });
+    expect(await app.api(routes.fileDocuments, { companyId: 'marsvik', items: [gone] })).toMatchObject({ ok: false });
     expect(app.store.getAll('document').map(({ entityId, filename }) => `${entityId} ${filename}`)).toEqual([
       'marsvik plan.txt',
       'marsvik quote.txt',

@@ -169,10 +169,11 @@ export const fileDocument: Route<FileOfMessage & { companyId: string }, { ok: tr
   'POST',
   '/api/inbox/file-doc',
 );
-export const fileDocuments: Route<{ companyId: string; items: FileOfMessage[] }, { ok: true; filed: number; already: number }> = route(
-  'POST',
-  '/api/inbox/file-docs',
-);
+/** Fails only where none could be filed; `left` holds those that could not. */
+export const fileDocuments: Route<
+  { companyId: string; items: FileOfMessage[] },
+  { ok: true; filed: number; already: number; left?: FileOfMessage[] }
+> = route('POST', '/api/inbox/file-docs');
 
 export const addContact: Route<
   { email: string; name: string; companyId?: string; jobTitle?: string; phone?: string; company?: string; explicitHint?: boolean },

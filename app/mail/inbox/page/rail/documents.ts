@@ -3,6 +3,7 @@ import { ask } from '#core/page/ask.ts';
 import { call, element, on } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
 import { button, empty, row, tryAgain } from '#core/page/kit.ts';
+import { counted } from '#core/shared/counted.ts';
 import { type FileEntry, recordFiles } from '#book/documents/shared/files.ts';
 import { nearDay } from '#book/records/shared/near-day.ts';
 import { fileDocument, fileDocuments } from '../../shared/routes.ts';
@@ -80,8 +81,14 @@ export async function _inboxFileAllDocs(hash: string): Promise<void> {
   if (!companyId || !items.length) return;
   const answer = await ask(fileDocuments, { companyId, items });
   if (!answer.ok) return void on.showToast({ kind: 'error', title: answer.error || 'File failed' });
-  noteFiled(items, companyId);
-  on.showToast({ kind: 'success', title: `Filed ${answer.filed} to account${answer.already ? ` (${answer.already} already there)` : ''}` });
+  const left = new Set(answer.left?.map(keyOf));
+  noteFiled(
+    items.filter((item) => !left.has(keyOf(item))),
+    companyId,
+  );
+  const title = `Filed ${answer.filed} to account${answer.already ? ` (${answer.already} already there)` : ''}`;
+  const msg = `${counted(left.size, 'file is', 'files are')} not kept here any more. Look in your mailbox.`;
+  on.showToast(left.size ? { kind: 'warning', title, msg } : { kind: 'success', title });
   if (inbox._inboxRailLastMsg) on._inboxRefreshRail(inbox._inboxRailLastMsg);
   await _zvRailLoadAcctDocs(companyId);
 }
