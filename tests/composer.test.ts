@@ -153,10 +153,16 @@ test('a half-written reply survives another composer, a closed window and a rest
   await page.evaluate('_inboxComposeNew()');
   await own.getByRole('button', { name: 'Open it' }).click();
   await own.locator('#inbCmpBody2').getByText('More than Half').waitFor();
+  const address = new URL(own.url()).search;
   await own.close({ runBeforeUnload: true });
   await expect.poll(drafts).toMatchObject([{ body: expect.stringMatching(/^More than Half/) }]);
 
   await app.restart();
+  // The shell opens the window again by its address.
+  const again = await app.open(undefined, address);
+  await again.getByRole('button', { name: 'Open it' }).click();
+  await again.locator('#inbCmpBody2').getByText('More than Half').waitFor();
+  await again.close();
   page = await app.open();
   await page.evaluate(`_inboxOpenDraft('${draft?.id}')`);
   const mail = await send();

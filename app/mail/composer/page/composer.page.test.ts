@@ -161,6 +161,28 @@ test('a window that is closed while its mail leaves puts nothing under Drafts', 
   await sending;
 });
 
+test('a mail whose pane was closed, or whose window came back after a restart, is told of while it is a draft', async () => {
+  const { tellOfLeftDraft } = await import('./compose/drafts.ts');
+  const closePane = (): void => {
+    sessionStorage.setItem('zovira_left_draft', 'Draft-7');
+    dispatchEvent(new StorageEvent('storage', { key: 'zovira_left_draft', newValue: 'Draft-7' }));
+  };
+  served.answers['/api/drafts/read'] = { ok: false, error: 'It was sent.' };
+  closePane();
+  await vi.waitFor(() => expect(served.asked.some(({ path }) => path === '/api/drafts/read')).toBe(true));
+  expect(toasts()).toBe('');
+  served.answers['/api/drafts/read'] = { ok: true, draft: {} };
+  closePane();
+  await vi.waitFor(() => expect(toasts()).toContain('is under Drafts'));
+
+  get('toasts').replaceChildren();
+  const before = location.href;
+  history.replaceState(null, '', '?zvdraft=Draft-8');
+  await tellOfLeftDraft();
+  history.replaceState(null, '', before);
+  expect(toasts()).toContain('is under Drafts');
+});
+
 test('a mail that can’t be saved is neither closed nor replaced, and says so', async () => {
   await on._mailCompose({ to: 'ann@a.example', body: 'Half a thought' });
   served.answers['/api/drafts/save'] = { ok: false, error: 'The disk is full.' };

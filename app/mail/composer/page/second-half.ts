@@ -1,7 +1,7 @@
 import './index.ts';
 import { addToContextMenu } from '#core/page/context-menu.ts';
 import { expose } from '#core/page/handlers.ts';
-import { leaveUnsaved, saveLeftDrafts, tellOfLeftDraft } from './compose/drafts.ts';
+import { hearOfLeft, leaveUnsaved, tellOfLeftDraft } from './compose/drafts.ts';
 import { closeIfDrawnOver } from './compose/open.ts';
 import { composeFromLink } from './compose/ways-in.ts';
 import './composer.css';
@@ -25,5 +25,5 @@ document.addEventListener('paste', cleanPaste);
 document.addEventListener('inbox-opened', closeIfDrawnOver);
 
 addEventListener('pagehide', leaveUnsaved);
-addEventListener('storage', () => void saveLeftDrafts());
+addEventListener('storage', hearOfLeft);
 void tellOfLeftDraft();

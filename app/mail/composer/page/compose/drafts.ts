@@ -6,7 +6,7 @@ import { call, on } from '#core/page/handlers.ts';
 import { keep, kept } from '#core/page/kept.ts';
 import { showToast } from '#core/page/toast.ts';
 import { discardDraft } from '#mail/inbox/shared/routes.ts';
-import { saveDraft, type WrittenDraft } from '../../shared/routes.ts';
+import { readDraft, saveDraft, type WrittenDraft } from '../../shared/routes.ts';
 import { byId } from '../editor/dom.ts';
 import { _zvHtmlToPlain } from '../editor/plain.ts';
 import { _zvComposeStyleHint, noteOf } from '../quote/island.ts';
@@ -18,6 +18,8 @@ const retryMs = 10_000;
 const unsavedKey = 'zovira_unsaved_draft_';
 /** The mail that was being written when this window's page went; it lasts for the next page. */
 const leftKey = 'zovira_left_draft';
+/** In the address of the composer's own window: the shell brings that back after a restart, and nothing else of it. */
+const heldKey = 'zvdraft';
 const notSaved = 'The draft could not be saved';
 
 /** Whether there is anything to keep. A signature counts only where the user asked for the mail to be kept. */
@@ -62,6 +64,13 @@ function unsaved(writing: Writing): { draft: WrittenDraft & { id: string }; stat
   return { draft: { ...written, id: on._mailDraftId || writing.newId, ...(!hasSameFiles && { attachments: state.files }) }, state };
 }
 
+function noteInAddress(id: string): void {
+  const address = new URL(location.href);
+  if (!on._zvComposeFrame || address.searchParams.get(heldKey) === id) return;
+  address.searchParams.set(heldKey, id);
+  history.replaceState(history.state, '', address);
+}
+
 /** Saves until the server has what stands in the composer, in the writing's turn. False when it can't, which is said there. */
 export async function saveInTurn(writing: Writing): Promise<boolean> {
   while (composer.writing === writing && !on._mailJustSent) {
@@ -77,6 +86,7 @@ export async function saveInTurn(writing: Writing): Promise<boolean> {
     // Under another id the files are not there yet.
     writing.saved = answer.id === change.draft.id || change.draft.attachments ? change.state : { ...change.state, files: [] };
     on._mailDraftId = answer.id;
+    noteInAddress(answer.id);
     on._inboxDraftsN = null;
   }
   if (byId(statusLine)?.textContent.startsWith(notSaved)) say(statusLine, '');
@@ -134,6 +144,11 @@ export function leaveUnsaved(): void {
   if (draft.attachments) keep(unsavedKey + draft.id, JSON.stringify(draft));
 }
 
+/** Another window has left something; a pane of this one tells it of the mail that it held. */
+export function hearOfLeft({ key, newValue }: StorageEvent): void {
+  void (key === leftKey && newValue ? tellOfLeftDraft() : saveLeftDrafts());
+}
+
 /** Saves what closed windows left, one window at a time. */
 export async function saveLeftDrafts(): Promise<void> {
   for (const key of Object.keys(localStorage).filter((one) => one.startsWith(unsavedKey))) {
@@ -145,12 +160,19 @@ export async function saveLeftDrafts(): Promise<void> {
   }
 }
 
-/** A window that was loaded anew, as the one for new mail is each time, says where the mail went that stood in it. */
+/**
+ * A window that was loaded anew, as the one for new mail is each time, says where the mail went that stood in it; so does one
+ * that held a pane with a mail.
+ */
 export async function tellOfLeftDraft(): Promise<void> {
-  const id = kept(leftKey, 'sessionStorage');
+  const left = kept(leftKey, 'sessionStorage');
+  const id = left || new URLSearchParams(location.search).get(heldKey);
   if (!id) return saveLeftDrafts();
   keep(leftKey, '', 'sessionStorage');
   await saveLeftDrafts();
+  // It may have been sent or discarded since.
+  if (!(await ask(readDraft, { id })).ok) return;
   const title = 'The mail you were writing is under Drafts';
-  showToast({ kind: 'info', title, duration: 10_000, actionLabel: 'Open it', onclickJs: call('_inboxOpenDraft', id) });
+  // Nobody may be looking while the app starts.
+  showToast({ kind: 'info', title, persistent: !left, duration: 10_000, actionLabel: 'Open it', onclickJs: call('_inboxOpenDraft', id) });
 }
