@@ -8,6 +8,7 @@ import { isMailAddress } from '#core/shared/mail-address.ts';
 import type { AnyRecord } from '#core/shared/records.ts';
 import { firstNameOf } from '#book/contacts/shared/person-name.ts';
 import { recordByQuery } from '#book/records/shared/record-routes.ts';
+import { comparable } from '#book/records/shared/comparable.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
 import { type RecordHit, recordSearch } from '#book/search/shared/record-search.ts';
 import type { ViewState } from '#day/start/shared/view.ts';
@@ -27,6 +28,8 @@ interface PersonView extends ViewState {
   hits: RecordHit[] | undefined;
   pick?: RecordHit | undefined;
   p: { firstName: string; lastName: string; email: string; phone: string };
+  /** The name that `p` has from the search, where nobody was found. */
+  taken: string;
   /** A buyer's search, or a seller's home. */
   o: { [field: string]: string };
   form: boolean;
@@ -44,21 +47,27 @@ const mine = (): PersonView | undefined => current<PersonView>('ap');
 const mostHits = 8;
 const tell = (title: string, msg?: string, kind: 'error' | 'success' = 'error'): void => void on.showToast({ kind, title, msg });
 
-export function openAp(kind: string, who = ''): void {
-  const words = who
+function nameIn(typed: string): Pick<PersonView['p'], 'firstName' | 'lastName'> {
+  const [firstName = '', ...others] = typed
     .trim()
     .split(/\s+/)
-    .filter(Boolean)
     .map((word) => word.charAt(0).toUpperCase() + word.slice(1));
+  return { firstName, lastName: others.join(' ') };
+}
+const fullName = ({ firstName, lastName }: Pick<PersonView['p'], 'firstName' | 'lastName'>): string => `${firstName} ${lastName}`.trim();
+
+export function openAp(kind: string, who = ''): void {
+  const name = nameIn(who);
   const isSeller = kind === 'seller';
   const view: PersonView = {
     view: 'ap',
     kind: isSeller ? 'seller' : 'buyer',
     step: 1,
     said: isSeller ? 'add a seller' : 'add a buyer',
-    q: words.join(' '),
+    q: fullName(name),
     hits: undefined,
-    p: { firstName: words[0] ?? '', lastName: words.slice(1).join(' '), email: '', phone: '' },
+    p: { ...name, email: '', phone: '' },
+    taken: '',
     o: {},
     form: true,
     home: '',
@@ -70,7 +79,7 @@ export function openAp(kind: string, who = ''): void {
   };
   stage().takeBack();
   stage().show(view);
-  if (words.length) _zvsApFind(view.q);
+  if (view.q) _zvsApFind(view.q);
 }
 
 /** Whoever types into another field meanwhile stays there. */
@@ -80,15 +89,22 @@ function focusBack(): void {
   box?.focus();
   box?.setSelectionRange(box.value.length, box.value.length);
 }
+/** Whoever is not on file is added by the name that was searched for, unless another was typed. */
+function takeName(view: PersonView, searched: string): void {
+  if (fullName(view.p) !== view.taken) return;
+  Object.assign(view.p, nameIn(searched));
+  view.taken = fullName(view.p);
+}
 const finding = typedSearch(
   220,
   (q) => ask(recordSearch, { type: 'contact', q, mode: on._zvUiMode() }),
-  (answer) => {
+  (answer, q) => {
     const view = mine();
     if (!view) return;
     const hits = answer.ok
       ? answer.results.filter(({ entityType, otherSide }) => entityType === 'contact' && !otherSide).slice(0, mostHits)
       : undefined;
+    if (hits) takeName(view, hits.length > 0 || /[\d@]/.test(q) ? '' : q);
     drawn(view, { hits, error: answer.ok ? '' : `The search did not answer: ${answer.error}` });
     focusBack();
   },
@@ -304,11 +320,14 @@ function mailCard({ mail, busy }: PersonView): Html | '' {
 
 function doneCard(view: PersonView): Html {
   const [kit, at] = [on._zvsWizKit, stage()];
-  const { result, kind, sent, texted, mail, busy } = view;
+  const { result, kind, sent, texted, mail, busy, pick, p } = view;
   if (!result) return html``;
   const { contactName, contactId, form, formError, phone } = result;
+  const typedName = fullName(p);
+  const isOther = !pick && comparable(typedName) !== comparable(contactName);
   const parts = [
     { ok: true, text: `${contactName} is a ${kind} on your book.` },
+    ...(isOther ? [{ ok: true, text: `They were on file already, and no “${typedName}” was added.` }] : []),
     ...(form ? [{ ok: true, text: html`Their form: <a href="${form.url}" target="_blank" rel="noopener">${form.url}</a>` }] : []),
     ...(formError ? [{ ok: false, text: `The form was not made: ${formError}` }] : []),
     ...(sent ? [{ ok: true, text: 'It went out by email.' }] : []),

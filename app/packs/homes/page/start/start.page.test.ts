@@ -7,7 +7,7 @@ openFrame();
 const { answers, asked } = serve({ '/api/config': {}, '/api/entity-types': { ok: true, types: {} } });
 await import('#features.page.ts');
 await import('#core/page/second-halves.ts');
-const { openAp, openBoard, openLBuyers, openOh, openSeller, openZone } = await import('./index.ts');
+const { newZone, openAp, openBoard, openLBuyers, openOh, openSeller, openZone } = await import('./index.ts');
 const { fitPill, whyList } = await import('./matches.ts');
 const { ohHappens } = await import('./open-house.ts');
 const { sellerHappens } = await import('./seller-page.ts');
@@ -222,10 +222,34 @@ test('a new seller says whether there is a home; what was left open for a buyer 
   answers['/api/start/add-person'] = { ...added, formError: 'No connection' };
   await on._zvsApGo();
   expect(stage()).toContain('The form was not made: No connection');
+  expect(stage()).toContain('They were on file already, and no “Dana De Klee” was added.');
   answers['/api/start/add-person'] = { ...added, form: { id: 'f', url: 'https://forms.example/r/f' } };
   await on._zvsApForm();
   expect(asked.findLast(({ path }) => path === '/api/start/add-person')?.body).toEqual({ kind: 'buyer', contactId: 'dana', form: true });
   expect(stage()).toContain('Email them the form');
+});
+
+test('whoever is searched for and not on file is added by that name, unless another was typed', async () => {
+  answers['/api/entity-search'] = { ok: true, results: [] };
+  openAp('buyer');
+  const first = (): string => [...document.querySelectorAll<HTMLInputElement>('#zvStartStage input')][1]!.value;
+  on._zvsApFind('lee ann park');
+  await expect.poll(first).toBe('Lee');
+  on._zvsApStep(3);
+  expect(stage()).toContain('Lee Ann Park becomes a new contact.');
+  on._zvsApStep(1);
+  on._zvsAp('p.firstName', 'Leonora');
+  on._zvsApFind('leo');
+  await expect.poll(() => asked.at(-1)?.query.get('q')).toBe('leo');
+  await expect.poll(first).toBe('Leonora');
+});
+
+test('a page for a buyer is offered to nobody of the user’s own life', async () => {
+  answers['/api/entity-search'] = { ok: true, results: [{ id: 'c', entityType: 'contact', name: 'Ana Lee', otherSide: true }] };
+  await newZone('Ana');
+  expect(asked.find(({ path }) => path === '/api/entity-search')?.query.get('mode')).toBe('work');
+  expect(asked.map(({ path }) => path)).not.toContain('/api/buyer-zone/for-contact');
+  expect(stage()).not.toContain('Ana Lee');
 });
 
 test('pills tell how well a home fits, why, and what was done with it', () => {

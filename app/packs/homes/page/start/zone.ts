@@ -291,10 +291,10 @@ export async function newZone(who = ''): Promise<void> {
   if (!who) return void on._zvsFocus('create a rudi zadu for ');
   const said = `create a rudi zadu for ${who}`;
   const place = waiting(said);
-  const answer = await ask(recordSearch, { type: 'contact', q: who });
+  const answer = await ask(recordSearch, { type: 'contact', q: who, mode: on._zvUiMode() });
   if (stage().ST.cur !== place) return;
   if (!answer.ok) return failed('The search did not answer', answer.error);
-  const hits = answer.results.filter(({ entityType }) => entityType === 'contact');
+  const hits = answer.results.filter(({ entityType, otherSide }) => entityType === 'contact' && !otherSide);
   const same = hits.filter(({ name }) => name.toLowerCase() === who.toLowerCase());
   const person: RecordHit | undefined = same.length === 1 ? same[0] : hits.length === 1 ? hits[0] : undefined;
   if (person) return zoneFor(person.id, person.name, said);

@@ -146,10 +146,10 @@ export function _zeTyped({ target }: Event): void {
 
 const finding = typedSearch(
   220,
-  (q) => ask(recordSearch, { type: 'contact', q }),
+  (q) => ask(recordSearch, { type: 'contact', q, mode: on._zvUiMode() }),
   (answer) => {
     if (!answer.ok) return say(`The search did not answer: ${answer.error}`, true);
-    hits = answer.results.filter(({ entityType }) => entityType === 'contact').slice(0, 8);
+    hits = answer.results.filter(({ entityType, otherSide }) => entityType === 'contact' && !otherSide).slice(0, 8);
     const place = byId('zePick');
     if (place) place.innerHTML = found().text;
   },

@@ -35,10 +35,10 @@ export async function _sdPeopleRefresh(dayId: string): Promise<void> {
 
 const found = typedSearch(
   180,
-  (q) => ask(recordSearch, { type: 'contact', q }),
+  (q) => ask(recordSearch, { type: 'contact', q, mode: on._zvUiMode() }),
   (answer, q) => {
     const dayId = _sdRec?.id ?? '';
-    const hits = answer.ok ? answer.results.slice(0, mostHits) : [];
+    const hits = answer.ok ? answer.results.filter(({ otherSide }) => !otherSide).slice(0, mostHits) : [];
     const one = ({ id, name, sub }: (typeof hits)[number]): Html =>
       row({ title: name, detail: sub, press: call('_sdPersonLink', dayId, id) });
     const nobody = answer.ok ? `Nobody called “${q}” is on file.` : answer.error;

@@ -59,8 +59,8 @@ export function openZn(who = ''): void {
 async function findEither(q: string): Promise<RecordHit[] | undefined> {
   const found = await Promise.all(
     (['company', 'contact'] as const).map(async (type) => {
-      const answer = await ask(recordSearch, { type, q });
-      return answer.ok ? answer.results.filter((hit) => hit.entityType === type).slice(0, mostOfType) : undefined;
+      const answer = await ask(recordSearch, { type, q, mode: on._zvUiMode() });
+      return answer.ok ? answer.results.filter((hit) => hit.entityType === type && !hit.otherSide).slice(0, mostOfType) : undefined;
     }),
   );
   return found.some((hits) => hits) ? found.flatMap((hits) => hits ?? []) : undefined;
