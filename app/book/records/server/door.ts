@@ -87,6 +87,8 @@ declare module '#core/server/feature.ts' {
     rowsByRecord?: { readonly [table: string]: (recordId: string, type: string) => string };
     /** Fields of the user's own type got other names: what the feature keeps under the old ones follows. */
     onFieldsRenamed?(type: string, names: NewNames, app: App): Promise<unknown>;
+    /** Fields that somebody else sets for everyone: what is typed here would stay on this computer. */
+    setElsewhere?(app: App): readonly string[];
     /** The user deleted a type with all its records. */
     onTypeRemoved?(type: string, app: App): Promise<unknown>;
   }

@@ -81,6 +81,10 @@ export const teamSync: ServerFeature = {
     fromPage: (sent) => Object.fromEntries(Object.entries(sent).filter(([key]) => !ofOrganization.has(key))),
   },
   handOver: [handOver],
+  setElsewhere({ use }) {
+    const { paired, hub, hubFields } = use(_rsCfg)();
+    return paired && !hub ? hubFields : [];
+  },
   syncTables: ['corp_journal', 'rec_hold', 'rec_offer', 'rec_outbox', 'rec_clock'],
   wiping: { along: { company: ['journal'] } },
   tables: {

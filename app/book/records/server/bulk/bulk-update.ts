@@ -21,18 +21,24 @@ const keptByApp = new Set([...STAMPS, 'companyId', 'contactId', 'partnerId']);
 
 const isKept = (field: string): boolean => isProtected(field) || keptByApp.has(field);
 
+const setElsewhere = (app: App): ReadonlySet<string> => new Set(app.gather('setElsewhere').flatMap((named) => named(app)));
+
 /** The fields that can be changed on many records at once. */
 export function bulkFields(app: App, type: Table): string[] {
   const own =
     app.use(customTypes).all().get(type)?.fields ??
     fieldsOf(CANONICAL_FIELDS_BY_TYPE, type) ??
     app.use(columns).getEntityAvailableFields(type);
-  return [...own, ...addedFields(app, type), ...(type === 'contact' ? alsoOfContacts : [])].filter((field) => !isKept(field));
+  const elsewhere = setElsewhere(app);
+  const all = [...own, ...addedFields(app, type), ...(type === 'contact' ? alsoOfContacts : [])];
+  return all.filter((field) => !isKept(field) && !elsewhere.has(field));
 }
 
 /** Why a field can't be changed on many records at once; empty when it can. */
 export function whyNot(app: App, type: Table, field: string): string {
   if (isKept(field)) return `${labelOf(field)} is kept by the app and can't be changed on many records at once.`;
+  if (setElsewhere(app).has(field))
+    return `${labelOf(field)} is set by your organization: what you change here would stay on this computer.`;
   return bulkFields(app, type).includes(field) ? '' : `${labelOf(field)} is no field of this type: add it in the Field Manager first.`;
 }
 

@@ -3,6 +3,8 @@ import type { TestApp } from '#core/server/testing.ts';
 import { tableName } from '#core/shared/records.ts';
 import type { ListRules } from '#book/lists/shared/list.ts';
 import { customTypes } from '#book/records/server/door.ts';
+import { bulkUpdate } from '#book/records/shared/bulk-routes.ts';
+import { saveCustomColumns } from '#book/records/shared/column-routes.ts';
 import { setRef } from '#book/records/shared/ref-routes.ts';
 import { saveType } from '#book/records/shared/type-routes.ts';
 import { mailIndex } from '#mail/mailbox/server/door.ts';
@@ -75,6 +77,21 @@ test('a field that gets another name has it for colleagues too, and what they wr
       ['m3', 'C-1', undefined],
     ]);
   }
+});
+
+test('what only the organization’s hub sets is changed on many records there alone', async () => {
+  await using team = await startTeam([ann, ben]);
+  const [hub, member] = team.installs;
+  await hub.saveConfig({ orgSyncHub: true });
+  for (const app of [hub, member]) await app.api(saveCustomColumns, { replace: true, companyColumns: ['territory'] });
+  await member.store.put('company', { id: 'Comp-1', companyName: 'Harbor Freight' });
+  await hub.store.put('company', { id: 'Comp-2', companyName: 'Marsvik' });
+  const change = { type: 'company', field: 'territory', mode: 'set', value: 'South' } as const;
+  expect(await member.api(bulkUpdate, { ...change, ids: ['Comp-1'] })).toMatchObject({
+    ok: false,
+    error: expect.stringContaining('organization'),
+  });
+  expect(await hub.api(bulkUpdate, { ...change, ids: ['Comp-2'] })).toMatchObject({ succeeded: 1 });
 });
 
 test('a colleague’s edit reaches everyone by way of the record’s owner', async () => {
