@@ -48,6 +48,7 @@ export const partnerZones: ServerFeature = {
     ),
     answer(removePerson, { id: z.string(), email: z.string() }, ({ id, email }, app) => removePersonFrom(app, id, email)),
   ],
+  mergedLists: ['wins', 'events', 'zoneShares'],
   onWrite: noteLeavers,
   start(app) {
     app.after('the pages of who left a partner before the app stopped', 5000, () => closeDue(app));

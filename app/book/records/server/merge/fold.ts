@@ -23,7 +23,8 @@ export function foldRecord(keeper: AnyRecord, merged: AnyRecord, listed: readonl
     if (ownFields.test(field) || !isFilled(value) || foreign.has(field)) continue;
     if (field === 'companyId' && accounts.has(String(value))) continue;
     if (!isFilled(keeper[field])) folded.fields[field] = value;
-    else if (lists.has(field) || listed.includes(field)) folded.fields[field] = united(keeper[field], value);
+    else if (listed.includes(field)) folded.fields[field] = united(keeper[field], value, ownKey);
+    else if (lists.has(field)) folded.fields[field] = united(keeper[field], value);
     else if (typeof value !== 'object' && !sameText(value, keeper[field])) folded.aside[field] = String(value);
   }
   // Whoever asked for no more mail under one of the names gets none under the other.
@@ -47,10 +48,15 @@ const itemKey = (item: unknown): string => {
     .trim()
     .toLowerCase();
 };
-function united(own: unknown, more: unknown): unknown {
+/** Two events of one name are two. */
+const ownKey = (item: unknown): string => {
+  const { id, key, at } = Object(item) as { [field: string]: unknown };
+  return String(id || key || at || itemKey(item));
+};
+function united(own: unknown, more: unknown, keyOf = itemKey): unknown {
   if (!Array.isArray(own) || !Array.isArray(more)) return own;
-  const known = new Set(own.map(itemKey));
-  return [...own, ...more.filter((item) => !known.has(itemKey(item)))];
+  const known = new Set(own.map((item) => keyOf(item)));
+  return [...own, ...more.filter((item) => !known.has(keyOf(item)))];
 }
 
 /** As `foldRecord`, for what is kept of a record beside it: lists of texts, such as facts or ids, hold those of both. */

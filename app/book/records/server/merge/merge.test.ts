@@ -175,6 +175,24 @@ test('what is kept by a record’s id goes to the one that stays: texts, photos,
   await expect.poll(() => app.loadConfig()).toMatchObject({ agentContactId: 'Cont-aaaa1111', starredCompanies: ['Harlow'] });
 });
 
+test('the deals and events that two partners told of on their pages all stay, also two events of one name', async () => {
+  const fair = (id: string, date: string): object => ({ id, name: 'Fish fair', date });
+  await put('partner', {
+    id: 'Part-aaaa1111',
+    name: 'Corvane',
+    wins: [{ id: 'w1', customer: 'Norr' }],
+    events: [fair('e1', '2027-03-01')],
+  });
+  await put('partner', {
+    id: 'Part-bbbb2222',
+    name: 'Corvane AS',
+    wins: [{ id: 'w2', customer: 'Isfjord' }],
+    events: [fair('e2', '2028-03-01')],
+  });
+  await app.api(dupesMerge, { type: 'partner', keepId: 'Part-aaaa1111', mergeIds: ['Part-bbbb2222'] });
+  expect(get('partner', 'Part-aaaa1111')).toMatchObject({ wins: [{ id: 'w1' }, { id: 'w2' }], events: [{ id: 'e1' }, { id: 'e2' }] });
+});
+
 test('a record that only names its customer is not given to another one with a merge', async () => {
   const fieldTypes = { customer: 'ref:company' };
   await app.api(saveType, { type: tableName('machine'), fields: ['customer', 'serial'], fieldTypes });
