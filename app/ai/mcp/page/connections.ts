@@ -148,7 +148,7 @@ export async function _connOp(op: 'test' | 'remove' | 'toggle', id: string, cont
       ? ask(testServer, { op, id })
       : op === 'remove'
         ? ask(removeServer, { op, id })
-        : ask(toggleServer, { op, id }));
+        : ask(toggleServer, { op, id, enabled: control && Reflect.get(control, 'checked') }));
     if (!answer.ok) return tell(false, answer.error || 'failed');
     if (!('tools' in answer)) return;
     const names = answer.tools.map(({ name }) => name);

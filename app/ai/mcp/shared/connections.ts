@@ -75,7 +75,11 @@ export const connectEntry: Route<{ op: 'connect'; id: string; params?: Record<st
 export const saveServer: Route<{ op: 'save'; server: Partial<McpServer> }, Saved> = route('POST', path);
 export const removeServer: Route<{ op: 'remove'; id: string }, { ok: true; total: number }> = route('POST', path);
 export const testServer: Route<{ op: 'test'; id: string }, Tested> = route('POST', path);
-export const toggleServer: Route<{ op: 'toggle'; id: string }, { ok: true; enabled: boolean }> = route('POST', path);
+/** Without `enabled`, to the other state than it has. */
+export const toggleServer: Route<{ op: 'toggle'; id: string; enabled?: boolean | undefined }, { ok: true; enabled: boolean }> = route(
+  'POST',
+  path,
+);
 
 /** Whether Claude Desktop knows the app's own MCP server, and at which port it looks for the app. */
 export const claudeDesktopState: Route<object, { ok: true; installed: boolean; port: number | null; thisPort: number }> = route(

@@ -1,6 +1,6 @@
 /** The Automations tab of the settings. */
 import { ask } from '#core/page/ask.ts';
-import { call, on } from '#core/page/handlers.ts';
+import { call, checked, on } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
 import { button, card, empty, icon, iconButton, isIcon, openDialog, pill, row, sectionHead, tryAgain } from '#core/page/kit.ts';
 import { showConfirm } from '#core/page/questions.ts';
@@ -41,7 +41,7 @@ function ruleRow(rule: Rule): Html {
     <span class="grow"></span>
     ${iconButton({ label: `Delete ${title}`, icon: 'trash', small: true, press: call('_autoDelete', id) })}
   </div>`;
-  const switched = html`<input type="checkbox" role="switch" class="switch" id="${`autoOn-${id}`}" aria-label="${title}" ${enabled && 'checked'} onchange="${call('_autoToggle', id)}" />`;
+  const switched = html`<input type="checkbox" role="switch" class="switch" id="${`autoOn-${id}`}" aria-label="${title}" ${enabled && 'checked'} onchange="${call('_autoToggle', id, checked)}" />`;
   return html`${row({
     title,
     mark: icon(expanded.has(id) ? 'down' : 'right', 's'),
@@ -150,8 +150,8 @@ async function reloadAfter(title: string, answer: { ok: true } | Refused): Promi
   await _engLoad();
 }
 
-export async function _autoToggle(id: string): Promise<void> {
-  await reloadAfter('Not switched', await ask(toggleRule, { op: 'toggle', id }));
+export async function _autoToggle(id: string, enabled: boolean): Promise<void> {
+  await reloadAfter('Not switched', await ask(toggleRule, { op: 'toggle', id, enabled }));
 }
 
 const nameOf = (id: string): string => _autoData?.rules.find((rule) => rule.id === id)?.name || 'this rule';

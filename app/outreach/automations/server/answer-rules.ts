@@ -84,7 +84,7 @@ const ruleShape = z.looseObject({
 const answered = { dismiss: flag, reason: text, dismissReason: text, reasonNote: text };
 const operation = z.discriminatedUnion('op', [
   z.object({ op: z.literal('save'), rule: ruleShape }),
-  z.object({ op: z.enum(['toggle', 'delete', 'test', 'run']), id: z.string() }),
+  z.object({ op: z.enum(['toggle', 'delete', 'test', 'run']), id: z.string(), enabled: flag }),
   z.object({ op: z.literal('pending'), id: z.string(), ...answered }),
   z.object({ op: z.literal('pendingAll'), ids: z.array(z.string()).max(1000), ...answered }),
   z.object({ op: z.literal('engsim'), contactId: text, email: text, opens: number, clicks: number, reply: flag }),
@@ -191,7 +191,7 @@ async function operate(asked: z.infer<typeof operation>, app: App): Promise<{ ok
   if (asked.op === 'test') return dryRun(app, rule);
   if (asked.op === 'run')
     return rule.trigger?.type === 'schedule' ? runScheduled(app, rule) : refuse(400, 'Only a scheduled automation can be run by hand.');
-  const switched = { enabled: !rule.enabled };
+  const switched = { enabled: asked.enabled ?? !rule.enabled };
   await app.store.patch('automation', rule.id, { ...switched, draft: undefined });
   return { ok: true, ...switched };
 }

@@ -138,7 +138,9 @@ test('a reply holds the queue; once seeded, a rule that was switched off stays o
   });
   expect([app.store.get('scheduled_email', 'step')?.status, app.store.count('email_track')]).toEqual(['paused', 0]);
   await app.api(automations, {});
-  await app.api(toggleRule, { op: 'toggle', id: 'rule_clicked' });
+  await app.api(toggleRule, { op: 'toggle', id: 'rule_clicked', enabled: false });
+  // Another window, which still showed it as on, switched it off too.
+  await app.api(toggleRule, { op: 'toggle', id: 'rule_clicked', enabled: false });
   await app.api(automations, {});
   expect(await app.api(simulateEngagement, { op: 'engsim', contactId: 'dana', clicks: 1 })).toMatchObject({ fired: [] });
 });

@@ -97,7 +97,8 @@ export type UnsavedRule = Omit<Rule, 'id'> & { id?: string };
 
 // One address takes these; `op` tells them apart.
 export const saveRule: Route<{ op: 'save'; rule: UnsavedRule }, { ok: true; rule: Rule }> = route('POST', path);
-export const toggleRule: Route<{ op: 'toggle'; id: string }, { ok: true; enabled: boolean }> = route('POST', path);
+/** Without `enabled`, to the other state than it has. */
+export const toggleRule: Route<{ op: 'toggle'; id: string; enabled?: boolean }, { ok: true; enabled: boolean }> = route('POST', path);
 export const deleteRule: Route<{ op: 'delete'; id: string }, { ok: true }> = route('POST', path);
 /** Changes nothing. */
 export const testRule: Route<{ op: 'test'; id: string }, DryRun> = route('POST', path);

@@ -61,7 +61,8 @@ test('a server that is killed during a call fails that call at once, and starts 
   const second = await run('who_am_i');
   expect([second === first, second]).toEqual([false, expect.stringMatching(/sesame$/)]);
 
-  expect(await app.api(toggleServer, { op: 'toggle', id: 'my_calendar' })).toEqual({ ok: true, enabled: false });
+  for (const _window of [1, 2])
+    expect(await app.api(toggleServer, { op: 'toggle', id: 'my_calendar', enabled: false })).toEqual({ ok: true, enabled: false });
   expect(await run('who_am_i')).toContain('no such connected tool: mcp__my_calendar__who_am_i');
   expect(await app.api(testServer, { op: 'test', id: 'my_calendar' })).toEqual({
     ok: false,

@@ -73,9 +73,10 @@ const order = z.object({
   id: z.string().default(''),
   params: z.record(z.string(), z.string()).optional(),
   server: z.unknown().optional(),
+  enabled: z.boolean().optional(),
 });
 
-async function carryOut({ op, id, params, server }: z.infer<typeof order>, app: App): Promise<object> {
+async function carryOut({ op, id, params, server, enabled }: z.infer<typeof order>, app: App): Promise<object> {
   const client = app.use(mcpClient);
   switch (op) {
     case 'import_claude':
@@ -98,7 +99,9 @@ async function carryOut({ op, id, params, server }: z.infer<typeof order>, app: 
     case 'test':
       return client.test(id);
     case 'toggle': {
-      const all = await client.change((servers) => servers.map((one) => (one.id === id ? { ...one, enabled: !one.enabled } : one)));
+      const all = await client.change((servers) =>
+        servers.map((one) => (one.id === id ? { ...one, enabled: enabled ?? !one.enabled } : one)),
+      );
       const switched = all.find((one) => one.id === id);
       return switched ? { ok: true, enabled: switched.enabled } : refuse(404, 'no such server');
     }

@@ -8,11 +8,15 @@ import { firstText } from '#book/records/shared/first-text.ts';
 import { readConfig, writeConfig } from '#frame/settings/shared/config-routes.ts';
 
 const others = (names: readonly string[], name: string): string[] => names.filter((one) => comparable(one) !== comparable(name));
+/** As the page shows it: another window may have changed that since. */
+function hasStar(name: string): boolean {
+  const names = on._zvCfgCache?.starredCompanies ?? [];
+  return others(names, name).length < names.length;
+}
 
 export function starButton(name: string): Html {
   if (!on._zvCfgCache) void on._zvCfgEnsure?.().then(() => on._zvCfgCache && updateStarButton());
-  const names = on._zvCfgCache?.starredCompanies ?? [];
-  const isStarred = others(names, name).length < names.length;
+  const isStarred = hasStar(name);
   const title = isStarred ? 'Unstar this company' : 'Star this company';
   const own = {
     type: 'button',
@@ -36,9 +40,10 @@ export function updateStarButton(): void {
 export async function toggleCompanyStar(): Promise<void> {
   const name = firstText(on.currentCompany ?? {}, 'name');
   if (!name) return;
+  const isStarred = hasStar(name);
   const config = await ask(readConfig, {});
   const names = 'ok' in config ? [] : (config.starredCompanies ?? []);
-  const starredCompanies = others(names, name).length < names.length ? others(names, name) : [...names, name];
+  const starredCompanies = isStarred ? others(names, name) : [...others(names, name), name];
   const answer = 'ok' in config ? config : await ask(writeConfig, { starredCompanies });
   if (!answer.ok) return void showToast({ kind: 'error', title: 'The star was not saved', msg: answer.error });
   Object.assign((await on._zvCfgEnsure()) ?? {}, { starredCompanies });
