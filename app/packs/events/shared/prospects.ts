@@ -127,6 +127,8 @@ export interface AttendingChanged {
   linked: number;
   removed: number;
   unmatched: string[];
+  /** The names of partners: those stand on the event only where they are put on it as such. */
+  partners: string[];
   companies: AttendingCompany[];
   note: string;
 }

@@ -22,14 +22,15 @@ export async function _epAttendPost(body: Omit<AttendingChange, 'recordId'>): Pr
     showToast({ kind: 'error', title: 'Could not add', msg: answer.error || 'unknown' });
     return null;
   }
-  const { matched, created, linked, removed, unmatched, companies, note } = answer;
-  const missing = unmatched.slice(0, mostNamed).join(', ') + (unmatched.length > mostNamed ? ' …' : '');
+  const { matched, created, linked, removed, unmatched, partners, companies, note } = answer;
+  const some = (names: readonly string[]): string => names.slice(0, mostNamed).join(', ') + (names.length > mostNamed ? ' …' : '');
   const parts = [
     matched && `${matched} matched`,
     created && `${created} created`,
     linked && `${linked} on the event`,
     removed && `${removed} removed`,
-    missing && `not on file: ${missing}`,
+    unmatched.length > 0 && `not on file: ${some(unmatched)}`,
+    partners.length > 0 && `left out, being partners: ${some(partners)}`,
   ].filter(Boolean);
   showToast({ kind: 'success', title: `Companies attending: ${companies.length}`, msg: parts.join(' · ') || note });
   await _epProsRerender();

@@ -4,6 +4,7 @@ import { answer, type Answered } from '#core/server/feature.ts';
 import { pause } from '#core/server/pause.ts';
 import { refuse } from '#core/server/reply.ts';
 import type { AnyRecord } from '#core/shared/records.ts';
+import { accountWith } from '#book/companies/server/door.ts';
 import { importLog, listAccounts, recordImports, type Row } from '#book/imports/server/door.ts';
 import { placeOfPerson } from '#book/imports/shared/people-rows.ts';
 import { lists } from '#book/lists/server/door.ts';
@@ -95,13 +96,13 @@ async function takeRows(app: App, event: string, rows: readonly ProspectRow[]) {
     const due = pause();
     if (due) await due;
     if (!/^[^\s@]+@[^\s@]+$/.test(row['email'] ?? '')) continue;
-    const company = await coFor(row);
+    const account = accountWith(app.store, (await coFor(row))?.id);
     const places = { companyCity: row['city'], companyState: row['state'] };
-    const missing = Object.entries(places).filter(([field, value]) => company && value && !firstText(company, field));
-    if (company && missing.length) await app.store.patch('company', company.id, Object.fromEntries(missing));
+    const missing = Object.entries(places).filter(([field, value]) => account && value && !firstText(account.record, field));
+    if (account && missing.length) await app.store.patch(account.type, account.id, Object.fromEntries(missing));
     people.push({
-      ...personIn(row, Boolean(company)),
-      ...(company && { companyId: company.id, company: displayName('company', company) }),
+      ...personIn(row, Boolean(account)),
+      ...(account && { companyId: account.id, company: account.name }),
     });
   }
   const taken = people.length

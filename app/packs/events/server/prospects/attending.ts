@@ -7,7 +7,7 @@ import { refuse, type Reply } from '#core/server/reply.ts';
 import { reasonOf } from '#core/server/trouble.ts';
 import type { Refused } from '#core/shared/route.ts';
 import { customers } from '#mail/filing/server/door.ts';
-import { enrichment } from '#book/companies/server/door.ts';
+import { accountWith, enrichment } from '#book/companies/server/door.ts';
 import { importApolloPeople } from '#book/contacts/shared/apollo-people.ts';
 import { listAccounts } from '#book/imports/server/door.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
@@ -49,14 +49,20 @@ export async function _evAttending(app: App, rid: string): Promise<AttendingComp
 
 async function change(app: App, { recordId, ids = [], remove = [], create = false, ...source }: AttendingChange) {
   const named = Object.keys(source).length ? await companiesIn(app, source) : { rows: [], ids: [] };
-  const { coFor, counts } = await app.use(listAccounts).forRows({ mayCreate: create });
-  const [wanted, unmatched] = [new Set([...ids, ...named.ids].filter((id) => app.store.get('company', id))), new Set<string>()];
+  const { coFor, counts } = await app.use(listAccounts).forRows({ mayCreate: create, takesPartners: true });
+  const [wanted, unmatched, partners] = [
+    new Set([...ids, ...named.ids].filter((id) => app.store.get('company', id))),
+    new Set<string>(),
+    new Set<string>(),
+  ];
   for (const row of named.rows) {
     const due = pause();
     if (due) await due;
     const name = (row.company || row.companyUrl || '').trim();
     const company = name ? await coFor({ company: name, ...row, email: '' }) : null;
-    if (company) wanted.add(company.id);
+    const account = accountWith(app.store, company?.id);
+    if (account?.type === 'partner') partners.add(account.name);
+    else if (account) wanted.add(account.id);
     else if (name) unmatched.add(name);
   }
   const there = new Set(app.store.getLinked(recordId));
@@ -65,7 +71,7 @@ async function change(app: App, { recordId, ids = [], remove = [], create = fals
   const off = remove.filter((id) => there.has(id));
   for (const id of off) await app.store.unlink(recordId, id);
   const matched = wanted.size - counts.companyIds.size;
-  const isEmpty = !wanted.size && !unmatched.size && !remove.length;
+  const isEmpty = !wanted.size && !unmatched.size && !partners.size && !remove.length;
   return {
     ok: true,
     matched: remove.length ? 0 : matched,
@@ -73,6 +79,7 @@ async function change(app: App, { recordId, ids = [], remove = [], create = fals
     linked: fresh.length,
     removed: off.length,
     unmatched: [...unmatched],
+    partners: [...partners],
     companies: await _evAttending(app, recordId),
     note: isEmpty ? 'No company was found in it.' : '',
   } satisfies AttendingChanged;

@@ -153,6 +153,17 @@ test('a sheet of people becomes contacts at their companies, each once, and goes
   expect(await app.store.find('contact', { email: 'cy.ash@gmail.com' })).toMatchObject([{ personCity: 'Salem', personState: 'OR' }]);
 });
 
+test('of a partner no company is made: its people come with its place, and a list of companies leaves it out', async () => {
+  const app = await start();
+  await app.store.put('partner', { id: 'Part-1', name: 'Corvane' });
+  const rows: ProspectRow[] = [{ name: 'Pia Lund', email: 'pia@corvane.example', company: 'Corvane', city: 'Boise', state: 'ID' }];
+  expect(await app.api(importProspects, { recordId, rows })).toMatchObject({ added: 1, newCompanies: 0 });
+  expect(app.store.get('partner', 'Part-1')).toMatchObject({ companyCity: 'Boise', companyState: 'ID' });
+  expect(await app.store.find('contact', { partnerId: 'Part-1' })).toMatchObject([{ firstName: 'Pia' }]);
+  const answer = await app.api(changeAttending, { recordId, text: 'Corvane\nOrlick', create: true });
+  expect(answer).toMatchObject({ created: 1, partners: ['Corvane'], companies: [{ name: 'Orlick' }] });
+});
+
 test('companies come from a text, a sheet or a filed report, and bring the people on file', async () => {
   const app = await start();
   const names = { 'Comp-1': 'alder', 'Comp-2': 'Birch, Inc.', 'Comp-3': 'Cedar Works' };
