@@ -93,10 +93,11 @@ test('a sheet among the documents is read from its heading on, and brings accoun
   await app.store.put('partner', { id: 'Part-1', name: 'Orr Trading' });
   writeFileSync(absPath, 'Company,City\nOrr Trading,Bath\nHarlow,Bath\n');
   expect(await app.api(accountsPreview, { id })).toMatchObject({
-    rows: [{ status: 'known', accountId: 'Part-1', accountType: 'partner', changes: 0 }, {}],
+    rows: [{ status: 'known', accountId: 'Part-1', accountType: 'partner', changes: 1 }, {}],
   });
   const both = { id, mapping: { Company: 'companyName', City: 'companyCity' }, createNew: true, updateExisting: true };
-  expect(await app.api(accountsImport, both)).toMatchObject({ created: 0, updated: 0 });
+  expect(await app.api(accountsImport, both)).toMatchObject({ created: 0, updated: 1 });
+  expect(app.store.get('partner', 'Part-1')).toMatchObject({ name: 'Orr Trading', companyCity: 'Bath' });
 
   writeFileSync(absPath, `Company,City\n${Array.from({ length: 6000 }, (_, at) => `Firm ${at},Bath\n`).join('')}`);
   expect(await app.api(accountsPreview, { id })).toMatchObject({ counts: { new: 6000 } });

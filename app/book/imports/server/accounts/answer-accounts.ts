@@ -3,14 +3,12 @@ import type { App } from '#core/server/app.ts';
 import { answer, type Answered } from '#core/server/feature.ts';
 import { pause } from '#core/server/pause.ts';
 import { refuse, Reply } from '#core/server/reply.ts';
-import { type AnyRecord } from '#core/shared/records.ts';
 import { _coNameCanon } from '#book/companies/shared/company-name.ts';
-import { accountWith, companies, type CompanyIndex, partnerIndex, type PartnerIndex } from '#book/companies/server/door.ts';
+import { type Account, accountWith, companies, type CompanyIndex, partnerIndex, type PartnerIndex } from '#book/companies/server/door.ts';
 import { nameOf } from '#book/documents/shared/document.ts';
 import { columns } from '#book/records/server/door.ts';
 import { isProtected } from '#book/records/shared/columns.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
-import { displayName } from '#book/records/shared/record-name.ts';
 import { websiteOf } from '#book/records/shared/website.ts';
 import { accountsImport, accountsPreview, type AccountsImport, type PreviewRow } from '../../shared/accounts.ts';
 import { _accKeyFor } from '../../shared/column-names.ts';
@@ -46,11 +44,14 @@ function accountOf(index: CompanyIndex, partners: PartnerIndex, fields: Fields):
   return near ? { id: index.named(near)!, isNear: true } : null;
 }
 
-/** What a row says that the account doesn't hold yet, or holds otherwise. Its name stays. */
-function changesTo(account: AnyRecord, fields: Fields, overwrite = false): Fields {
+/** What a row says that the account doesn't hold yet, or holds otherwise. Its name stays, and the sheet's own columns are those of companies. */
+function changesTo({ type, record }: Account, fields: Fields, overwrite = false): Fields {
   const { companyName: _, ...others } = fields;
+  const held = (key: string): string => firstText(record, key, ...(key === 'companyUrl' ? ['url'] : []));
   return Object.fromEntries(
-    Object.entries(others).filter(([key, value]) => (overwrite ? firstText(account, key) !== value : !firstText(account, key))),
+    Object.entries(others).filter(
+      ([key, value]) => (type === 'company' || !key.startsWith('x_')) && (overwrite ? held(key) !== value : !held(key)),
+    ),
   );
 }
 
@@ -74,7 +75,7 @@ async function preview(app: App, sheet: Read): Promise<{ rows: PreviewRow[]; map
       web: fields['companyUrl'] ?? '',
       status,
       ...known,
-      changes: account?.type === 'company' ? Object.keys(changesTo({ ...account.record }, fields)).length : 0,
+      changes: account ? Object.keys(changesTo(account, fields)).length : 0,
     });
     const due = pause();
     if (due) await due;
@@ -95,19 +96,20 @@ async function importAccounts(
   for (const cells of sheet.rows) {
     const fields = fieldsOf(sheet, mapping, cells);
     const near = accountOf(index, partners, fields);
-    const account = near?.isNear ? app.store.get('company', near.id) : await coFor({ ...fields, company: fields['companyName'] ?? '' });
-    // The columns are those of companies: a partner stays as it is.
-    if (!account || accountWith(app.store, account.id)?.type === 'partner') continue;
+    const id = near?.isNear ? near.id : (await coFor({ ...fields, company: fields['companyName'] ?? '' }))?.id;
+    const account = accountWith(app.store, id);
+    if (!account) continue;
     const isMade = counts.companyIds.has(account.id);
     if (!outcomes.has(account.id)) outcomes.set(account.id, isMade ? 'created' : 'duplicate');
-    const changes = isMade || updateExisting ? changesTo({ ...account }, fields, overwrite) : {};
+    const changes = isMade || updateExisting ? changesTo(account, fields, overwrite) : {};
     if (!Object.keys(changes).length) continue;
-    await app.store.patch('company', account.id, changes, { reason: 'import', onlyChanges: true });
+    await app.store.patch(account.type, account.id, changes, { reason: 'import', onlyChanges: true });
     fieldsSet += Object.keys(changes).length;
     if (!isMade) outcomes.set(account.id, 'updated');
   }
   const items = Array.from(outcomes, ([id, outcome]): ImportItem => {
-    const about = { entityType: 'company', name: displayName('company', app.store.get('company', id) ?? {}), outcome };
+    const { type: entityType = 'company', name = '' } = accountWith(app.store, id) ?? {};
+    const about = { entityType, name, outcome };
     return outcome === 'duplicate' ? { ...about, matchedId: id, matchedName: about.name } : { ...about, id };
   });
   return { done: { created: counts.companiesCreated, updated: summaryOf(items).updated, fieldsSet }, items };
