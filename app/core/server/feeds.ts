@@ -1,5 +1,5 @@
 import type { App } from './app.ts';
-import { bodyUpTo } from './outbound/body-up-to.ts';
+import { pageUpTo } from './outbound/body-up-to.ts';
 
 export interface FeedEntry {
   title: string;
@@ -37,7 +37,7 @@ async function entriesIn(text: string): Promise<FeedEntry[] | undefined> {
 export async function readFeed(app: Pick<App, 'fetch'>, purpose: string, url: string): Promise<FeedEntry[]> {
   const answer = await app.fetch(purpose, url, { outside: true, signal: AbortSignal.timeout(10_000) });
   if (!answer.ok) throw new Error(`The feed answered with HTTP ${answer.status}.`);
-  const text = (await bodyUpTo(answer, mostBytes)).toString();
+  const text = await pageUpTo(answer, mostBytes);
   const entries = await entriesIn(text).catch(() => Promise.reject(new Error('There is no feed that can be read at that address.')));
   return (entries ?? []).filter(({ title }) => title);
 }

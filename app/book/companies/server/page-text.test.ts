@@ -17,7 +17,9 @@ test('a page reads as its title, its description and its words', () => {
 
 test('only a page that answers well is read', async () => {
   const site = createServer((asked, answer) => {
-    const type = asked.url === '/brochure' ? 'application/pdf' : 'text/html; charset=utf-8';
+    const type = asked.url === '/brochure' ? 'application/pdf' : 'text/html';
+    if (asked.url === '/old') return answer.end(Buffer.from('<meta charset="iso-8859-1"><title>Müller Kältetechnik</title>', 'latin1'));
+    if (asked.url === '/long') return answer.end(`<title>Kälte</title>${'ü'.repeat(3 * 1024 ** 2)}`);
     answer.writeHead(asked.url === '/gone' ? 404 : 200, { 'content-type': type }).end(`<title>${asked.headers['user-agent']}</title>`);
   });
   site.listen(0, '127.0.0.1');
@@ -28,6 +30,8 @@ test('only a page that answers well is read', async () => {
   });
   const address = `http://127.0.0.1:${(site.address() as AddressInfo).port}`;
   expect(await grab(app, address, 18)).toBe('Title: Mozilla/5.0');
+  expect(await grab(app, `${address}/old`, 26)).toBe('Title: Müller Kältetechnik');
+  expect(await grab(app, `${address}/long`, 12)).toBe('Title: Kälte');
   expect(await grab(app, `${address}/gone`, 99)).toBe('');
   expect(await grab(app, `${address}/brochure`, 99)).toBe('');
   expect(await grab(app, 'no address', 99)).toBe('');

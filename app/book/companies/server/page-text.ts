@@ -1,5 +1,5 @@
 import type { App } from '#core/server/app.ts';
-import { bodyUpTo } from '#core/server/outbound/body-up-to.ts';
+import { pageUpTo } from '#core/server/outbound/body-up-to.ts';
 import { pageText } from '../shared/page-text.ts';
 
 const patienceMs = 9000;
@@ -13,7 +13,7 @@ export async function grab(app: App, pageUrl: string, cap: number): Promise<stri
     const headers = { 'user-agent': 'Mozilla/5.0 (compatible; zovira-enrich/1.0)' };
     const page = await app.fetch('website', pageUrl, { outside: true, headers, signal: late.signal }).finally(() => clearTimeout(timer));
     const isText = /text|html|xml/i.test(page.headers.get('content-type') ?? 'html');
-    return page.ok && isText ? pageText((await bodyUpTo(page, mostBytes)).toString('utf8')).slice(0, cap) : '';
+    return page.ok && isText ? pageText(await pageUpTo(page, mostBytes)).slice(0, cap) : '';
   } catch {
     return '';
   }

@@ -1,3 +1,5 @@
+import { decodeText } from '../csv.ts';
+
 /** The bytes of an answer, no more than `most` of them: what is longer is cut off, and the sender is not heard any further. */
 export async function bodyUpTo({ body }: Response, most: number): Promise<Buffer> {
   const pieces: Uint8Array[] = [];
@@ -7,4 +9,21 @@ export async function bodyUpTo({ body }: Response, most: number): Promise<Buffer
     if ((bytes += piece.length) >= most) break;
   }
   return Buffer.concat(pieces).subarray(0, most);
+}
+
+/** Bytes by the charset that the content type names, else the page or the feed itself. */
+export function decodePage(bytes: Buffer, contentType: string): string {
+  const named = /(?:charset|<\?xml[^>]*\sencoding)\s*=\s*["']?([\w-]+)/i;
+  const charset = named.exec(contentType)?.[1] ?? named.exec(bytes.toString('latin1', 0, 2000))?.[1];
+  try {
+    // As a stream, for half a letter where the page was cut off would have all of it taken for another charset.
+    return new TextDecoder(charset, { fatal: !charset }).decode(bytes, { stream: true });
+  } catch {
+    return decodeText(bytes);
+  }
+}
+
+/** The page or the feed that was answered, of which no more than `most` bytes are read. */
+export async function pageUpTo(answer: Response, most: number): Promise<string> {
+  return decodePage(await bodyUpTo(answer, most), answer.headers.get('content-type') ?? '');
 }

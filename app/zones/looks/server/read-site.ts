@@ -1,5 +1,5 @@
 import { Parser } from 'htmlparser2';
-import { bodyUpTo } from '#core/server/outbound/body-up-to.ts';
+import { pageUpTo } from '#core/server/outbound/body-up-to.ts';
 import { pause } from '#core/server/pause.ts';
 import { reasonOf } from '#core/server/trouble.ts';
 import type { Refused } from '#core/shared/route.ts';
@@ -31,7 +31,7 @@ export async function getText(fetch: Get, url: string, cap: number, ms = 9000): 
     const headers = { 'user-agent': 'Mozilla/5.0 (compatible; zovira)', accept: 'text/html,text/css,*/*' };
     const response = await fetch(url, { headers, redirect: 'follow', signal: AbortSignal.timeout(ms) });
     const { ok, status } = response;
-    if (ok) return { ok, status, text: (await bodyUpTo(response, cap)).toString(), url: response.url || url };
+    if (ok) return { ok, status, text: await pageUpTo(response, cap), url: response.url || url };
     await response.body?.cancel();
     return { ok, status, text: '', url };
   } catch (error) {

@@ -1,10 +1,11 @@
+import { decodePage } from '#core/server/outbound/body-up-to.ts';
 import { readFile } from 'node:fs/promises';
 import { createRequire } from 'node:module';
 import { dirname, join } from 'node:path';
 import type { PDFDocumentProxy } from 'pdfjs-dist';
 import { answerThread } from '#core/server/thread.ts';
 import type { Extraction } from '../../shared/extraction.ts';
-import { decodePage, plainText } from '../web/read-page.ts';
+import { plainText } from '../web/read-page.ts';
 import { mostChars, type ReadJob } from './extract-text.ts';
 import { _ooxmlToText, pptxSlides } from './office.ts';
 

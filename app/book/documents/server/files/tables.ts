@@ -1,8 +1,8 @@
+import { decodePage } from '#core/server/outbound/body-up-to.ts';
 import { readFile } from 'node:fs/promises';
 import { DomUtils, parseDocument } from 'htmlparser2';
 import { _parseCsvBuffer } from '#core/server/csv.ts';
 import { extensionOf } from '../../shared/file-kind.ts';
-import { decodePage } from '../web/read-page.ts';
 
 export interface FileTable {
   header: string[];

@@ -1,20 +1,8 @@
 import { DomUtils, parseDocument } from 'htmlparser2';
-import { decodeText } from '#core/server/csv.ts';
 
 type Parent = ReturnType<typeof parseDocument>;
 type Node = Parent['children'][number];
 const { findAll, findOne, textContent } = DomUtils;
-
-/** Bytes by the charset that the content type names, else the page itself. */
-export function decodePage(bytes: Buffer, contentType: string): string {
-  const named = /charset\s*=\s*["']?([\w-]+)/i;
-  const charset = named.exec(contentType)?.[1] ?? named.exec(bytes.toString('latin1', 0, 2000))?.[1];
-  try {
-    return charset ? new TextDecoder(charset).decode(bytes) : decodeText(bytes);
-  } catch {
-    return decodeText(bytes);
-  }
-}
 
 const neverRead = 'head title script style noscript svg template iframe form button select dialog'.split(' ');
 const endsLine = new Set(

@@ -2,11 +2,11 @@ import { lookup } from 'node:dns/promises';
 import type { App } from '#core/server/app.ts';
 import { service, type Service } from '#core/server/feature.ts';
 import { _feedUrlOk, isPublicAddress } from '#core/server/outbound/address.ts';
-import { bodyUpTo } from '#core/server/outbound/body-up-to.ts';
+import { bodyUpTo, decodePage } from '#core/server/outbound/body-up-to.ts';
 import { inThread } from '#core/server/thread.ts';
 import { reasonOf } from '#core/server/trouble.ts';
 import type { Unread } from '../../shared/web-resources.ts';
-import { decodePage, lastSegment, type PageText } from './read-page.ts';
+import { lastSegment, type PageText } from './read-page.ts';
 import { robotsAllows, robotsRules, type RobotsRule } from './robots.ts';
 
 const TIMEOUT_MS = 15_000;

@@ -1,6 +1,6 @@
 import { setTimeout as sleep } from 'node:timers/promises';
 import type { App } from '#core/server/app.ts';
-import { bodyUpTo } from '#core/server/outbound/body-up-to.ts';
+import { bodyUpTo, decodePage } from '#core/server/outbound/body-up-to.ts';
 import { tableName } from '#core/shared/records.ts';
 import { followUps, statusEffects } from '#outreach/sequences/server/door.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
@@ -18,7 +18,13 @@ export function makeHost({ fetch, loadConfig, store, use, now }: App): Host {
     try {
       const answer = await fetch('website', url, { outside: true, signal: AbortSignal.timeout(patienceMs) });
       const body = await bodyUpTo(answer, mostBytes);
-      return { status: answer.status, ms: took(), bytes: body.length, url: answer.url || url, html: body.toString('utf8') };
+      return {
+        status: answer.status,
+        ms: took(),
+        bytes: body.length,
+        url: answer.url || url,
+        html: decodePage(body, answer.headers.get('content-type') ?? ''),
+      };
     } catch {
       return { status: 0, ms: took(), bytes: 0, url, html: '' };
     }

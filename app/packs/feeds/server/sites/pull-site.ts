@@ -1,6 +1,6 @@
 import type { App } from '#core/server/app.ts';
 import { service, type Service } from '#core/server/feature.ts';
-import { bodyUpTo } from '#core/server/outbound/body-up-to.ts';
+import { pageUpTo } from '#core/server/outbound/body-up-to.ts';
 import { inThread } from '#core/server/thread.ts';
 import type { TableName } from '#core/shared/records.ts';
 import { text } from '#book/records/shared/first-text.ts';
@@ -51,7 +51,7 @@ async function pageAt(app: App, url: string): Promise<{ html: string; url: strin
   });
   if (answer.status === 404 || answer.status === 410) throw new PageGone();
   if (!answer.ok) throw new Error(`${new URL(url).host} answered ${answer.status}.`);
-  return { html: (await bodyUpTo(answer, mostBytes)).toString(), url: answer.url || url };
+  return { html: await pageUpTo(answer, mostBytes), url: answer.url || url };
 }
 
 interface Left extends ListingLink {

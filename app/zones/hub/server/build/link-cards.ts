@@ -1,6 +1,6 @@
 // A link without a picture of its own gets the one that its page offers for previews.
 import type { App } from '#core/server/app.ts';
-import { bodyUpTo } from '#core/server/outbound/body-up-to.ts';
+import { pageUpTo } from '#core/server/outbound/body-up-to.ts';
 import type { Block, BlockRow } from '../../shared/blocks.ts';
 import { _isHomepage, isVideoLink } from '../../shared/links.ts';
 
@@ -20,7 +20,7 @@ async function previewOf(app: App, url: string): Promise<{ image?: string; blurb
     outside: true,
     signal: AbortSignal.timeout(patienceMs),
   });
-  const head = (await bodyUpTo(page, headBytes)).toString();
+  const head = await pageUpTo(page, headBytes);
   const { Parser } = await import('htmlparser2');
   const said = new Map<string | undefined, string | undefined>();
   if (page.ok)
