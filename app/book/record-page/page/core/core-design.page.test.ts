@@ -37,6 +37,7 @@ test.each([
   ['ratedAt', '2026-01-01', true],
   ['tierWhy', 'it fits', true],
   ['tier', 'gold', true],
+  ['lighthouseSummary', 'Mobile 88', true],
   ['region', 'north', false],
   ['member_id', '1234567', false],
   ['Amount paid', '250000', false],

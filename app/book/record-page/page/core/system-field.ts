@@ -17,9 +17,6 @@ const ofAccount = [
   'lastinat',
   'rowtype',
   'notessummary',
-  'lighthouse',
-  'lighthousescore',
-  'lighthousesummary',
   'customeroverride',
   'space',
   'inboxgroup',
@@ -47,7 +44,7 @@ export function isSystemField(type: string, key: string, record: Fields): boolea
   const value = String(record[key] ?? '');
   return (
     _zvFieldLocked(key) ||
-    /^(created|updated|modified|deleted)by|installid$|^(teamsyncoff|evbaked)$/.test(name) ||
+    /^(created|updated|modified|deleted)by|installid$|^(teamsyncoff|evbaked|lighthouse(score|summary)?)$/.test(name) ||
     /^(company|contact)id$|token$/.test(name) ||
     (ownId.test(key) && ID_VAL.test(value)) ||
     /^inst_[\da-f]{6,}$/.test(value) ||
