@@ -5,6 +5,7 @@ import { _rowVal, namesOf } from '#book/records/shared/cell-value.ts';
 import { readRef } from '#book/records/shared/ref-routes.ts';
 import type { TypeDefinition } from '#book/records/shared/type-definition.ts';
 import { rows as recordRows } from '#book/records/server/door.ts';
+import { wall } from '#mail/filing/server/door.ts';
 import { fieldsOffered, referencesOf } from './schema.ts';
 
 export interface Joined {
@@ -16,14 +17,15 @@ export interface Joined {
   matched: number;
 }
 
-/** Gives the rows of a type the fields of the records that they refer to. */
+/** Gives the rows of a type the fields of the records that they refer to; those of the user's own life stay out. */
 export async function _rptJoin(app: App, type: string, rows: AnyRecord[], types: ReadonlyMap<string, TypeDefinition>): Promise<Joined[]> {
   const definition = types.get(type);
   const joined: Joined[] = [];
   for (const { field, target } of definition ? referencesOf(definition) : []) {
     if (!isTableName(target) || !app.store.count(target)) continue;
     const fields = fieldsOffered(app, target);
-    const matched = await joinRecords(rows, await app.use(recordRows).read(target, fields), { field, idIn: field, fields });
+    const records = await app.use(wall).ofWork(target, await app.use(recordRows).read(target, fields));
+    const matched = await joinRecords(rows, records, { field, idIn: field, fields });
     joined.push({ field, target, fields: fields.map((inner) => `${field}.${inner}`), matched });
   }
   return joined;

@@ -76,10 +76,18 @@ test('a place of the user’s own life is in no report, and no scheduled rule ac
   const { records } = await app.use(reports)._dataReportRun({ entityType: 'company', fields: ['companyName'] });
   expect(records).toEqual([{ id: 'c1', companyName: 'Harlow' }]);
   // Nor is what is filed there, whichever fields the report has.
+  const fieldTypes = { agent: 'ref:contact' };
+  await app.store.put('entity_def', { id: 'custom-entity-registry', types: { offer: { fields: ['name', 'agent'], fieldTypes } } });
   for (const companyId of ['c1', 'c2']) {
     await app.store.put('contact', { id: `person-${companyId}`, lastName: 'Rue', companyId });
     await app.store.put('note', { id: `note-${companyId}`, text: 'Monday', companyId });
+    await app.store.put(tableName('offer'), { id: `offer-${companyId}`, name: 'Roof', agent: `person-${companyId}` });
   }
+  const offers = await app.use(reports)._dataReportRun({ entityType: 'offer', fields: ['name', 'agent.lastName'] });
+  expect(offers.records).toEqual([
+    { id: 'offer-c1', name: 'Roof', 'agent.lastName': 'Rue' },
+    { id: 'offer-c2', name: 'Roof' },
+  ]);
   for (const entityType of ['contact', 'note']) {
     const run = await app.use(reports)._dataReportRun({ entityType, fields: ['text'] });
     expect(run.records.map(({ id }) => id)).toEqual([entityType === 'note' ? 'note-c1' : 'person-c1']);
