@@ -29,10 +29,13 @@ test('their acts raise the score, and the user’s own mail never does', () => {
   expect(read(45, ...pushed).gaps.map(({ key }) => key)).toEqual(['reply', 'nozone']);
 });
 
-test('the history has one point a day', () => {
+test('the history has one point a day, in the order of the days', () => {
   const first = read(3, on(0, 'out'));
   const again = readOf({ events: [on(0, 'out'), on(1, 'in')], nowMs: zero + 3.1 * DAY, prev: first });
   expect(again.history).toEqual([{ d: '2026-01-04', s: again.score }]);
+  // The deal was closed as of an earlier day.
+  const closed = readOf({ events: [on(0, 'out'), on(1, 'in')], nowMs: zero + 2 * DAY, prev: again });
+  expect(closed.history.map(({ d }) => d)).toEqual(['2026-01-03', '2026-01-04']);
 });
 
 test('the baseline is that of the longest product, of the one that it shares, or the preset', () => {

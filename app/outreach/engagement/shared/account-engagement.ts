@@ -263,7 +263,10 @@ export function readOf({ events, nowMs, hasZone, hasTracking, prev, kind = 'new'
     gaps: gapsOf(read, { hasZone }),
     cycles: past.map(({ start, end, days, heard }) => ({ start, end, days, heard })),
     cycleNo: cycles.length,
-    history: [...history.filter(({ d }) => d && d !== today), { d: today, s: read.score }].slice(-180),
+    // A deal that was closed is read as of that day, which may lie before the last point.
+    history: [...history.filter(({ d }) => d && d !== today), { d: today, s: read.score }]
+      .toSorted((a, b) => a.d.localeCompare(b.d))
+      .slice(-180),
     clocks,
     baseline,
     kind,

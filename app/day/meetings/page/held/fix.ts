@@ -30,7 +30,7 @@ export function _zvMeetingFix(id: string, start: string, subject: string): void 
     title: 'Fix date or account',
     width: 480,
     body: html`<p class="muted">${subject || 'The meeting'}. Its notes and its transcript move with it.</p>
-      ${field({ label: 'Held on', type: 'date', value: sheet.was, change: call('_zvMeetingFixPaint'), more: { id: 'zvMeetFixDate' } })}
+      ${field({ label: 'Held on', type: 'date', value: sheet.was, change: call('_zvMeetingFixPaint'), more: { id: 'zvMeetFixDate', max: localDay(new Date()) } })}
       <div class="field">
         <label for="zvMeetFixPick">Account</label><span class="grow" id="zvMeetFixAcct"></span>
         ${button({ label: 'Undo', small: true, press: call('_zvMeetingFixTo', ''), more: { id: 'zvMeetFixUndo' } })}

@@ -27,6 +27,7 @@ export async function correct(
   const { store } = app;
   const meeting = store.get('activity', activityId);
   if (!meeting) throw new Error(gone);
+  if (date && date > localDay(new Date(app.now()))) throw new Error('That day is still to come: pick the day on which it was held.');
   const home = companyId ? app.use(notes).homeOf(companyId) : null;
   if (companyId && !home) throw new Error('That account is not on the books any more.');
   const was = localDay(new Date(windowOf(meeting)?.start ?? instantOf(meeting.completedAt || meeting.date || '')));

@@ -218,6 +218,10 @@ test('a correction takes the notes and the transcript along, and leaves the othe
   for (const tasks of [1, 2].map(() => [{ subject: 'Send the plan' }])) await app.api(followUp, { activityId: 'a', tasks });
   const day = new Date(meeting.meetingStart ?? '');
   day.setDate(day.getDate() - 2);
+  expect(await app.api(correctMeeting, { activityId: 'a', date: '2999-01-01' })).toMatchObject({
+    ok: false,
+    error: expect.stringContaining('still to come'),
+  });
   const answer = await app.api(correctMeeting, { activityId: 'a', date: localDay(day), companyId: 'marsvik' });
   expect(answer).toMatchObject({ subject: 'a', changed: [/^held on /, 'on Marsvik'].map((text) => expect.stringMatching(text)) });
   expect(get('a')).toMatchObject({ meetingStart: day.toISOString(), companyId: 'marsvik', entityId: 'marsvik' });
