@@ -1,4 +1,5 @@
 import { expect, onTestFinished, test } from 'vitest';
+import { hasOptedOut } from '#book/contacts/shared/contact-status.ts';
 import { startTestApp, type TestApp } from '#core/server/testing.ts';
 import { features } from '#features.server.ts';
 import { startHubspot, type Hubspot, type HubspotObject } from '../../../../../services/stand-ins/hubspot.ts';
@@ -71,6 +72,10 @@ test('deals that come in a run of their own find the accounts and people of an e
   expect(app.store.getAll('opportunity')).toMatchObject([{ companyId: 'Comp-1', company: 'Harlow', contactId: 'Cont-1' }]);
   // Who wants no mail from there gets none from here.
   expect(app.store.getAll('contact')).toMatchObject([{ firstName: 'Ann', unsubscribed: true }]);
+  // Once the user lifts that, HubSpot goes on saying so, and nobody has asked anew.
+  await app.store.patch('contact', 'Cont-1', { unsubscribed: false } as object);
+  await app.api(hubspotImport, { what: { contacts: true } });
+  expect(hasOptedOut(app.store.get('contact', 'Cont-1')!)).toBe(false);
   // Whatever it is called in the book by now, it is no second company.
   await app.store.patch('company', 'Comp-1', { companyName: 'Harlow Timber' });
   expect(await app.api(hubspotImport, { what: { companies: true } })).toMatchObject({ report: { companies: { created: 0, matched: 1 } } });

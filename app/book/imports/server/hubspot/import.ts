@@ -131,13 +131,20 @@ async function butPartners({ store, use }: App, objects: readonly HubspotObject[
   return others;
 }
 
+/** That HubSpot said somebody wants no mail. It counts once: the user may lift it here, and HubSpot goes on saying so. */
+const toldOptOut = '_hubspotOptOut';
+
 /** What a record on file takes over all the same: its id there, which finds it again under any name, and that somebody wants no mail. */
 async function noteOnFile({ store }: App, type: TableName, ids: readonly string[], rows: readonly Row[]): Promise<void> {
   for (const [at, { hubspotId, unsubscribed }] of rows.entries()) {
     const record = store.get(type, ids[at]!);
     if (!record) continue;
-    const isOut = isSet(unsubscribed) && !hasOptedOut(record);
-    const change = { ...(!firstText(record, 'hubspotId') && { hubspotId }), ...(isOut && { unsubscribed: true }) };
+    const [isOut, wasTold] = [isSet(unsubscribed), Boolean(Reflect.get(record, toldOptOut))];
+    const change = {
+      ...(!firstText(record, 'hubspotId') && { hubspotId }),
+      ...(isOut !== wasTold && { [toldOptOut]: isOut || undefined }),
+      ...(isOut && !wasTold && !hasOptedOut(record) && { unsubscribed: true }),
+    };
     if (Object.keys(change).length) await store.patch(type, record.id, change, { reason: 'import' });
   }
 }
