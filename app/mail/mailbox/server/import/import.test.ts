@@ -57,6 +57,17 @@ test('of the messages found in Outlook, the contacts’ own come in once', async
     found('ann@harlow.example', 'one'),
     found('bo@harlow.example', 'three'),
   ];
+  const fetched = {
+    dir: 'in',
+    addr: 'ann@harlow.example',
+    subject: 'four',
+    messageId: '<4@harlow.example>',
+    date: '2026-01-05T09:29:40Z',
+  } as const;
+  await app.store.put('email', { id: 'em_4', ...fetched });
+  const again = [found('ann@harlow.example', 'four')] as { address: string }[];
+  expect(await app.api(outlookImportRoute, { emails: again })).toMatchObject({ created: 0, skipped: 1 });
+  await app.store.remove('email', 'em_4');
   expect(await app.api(outlookImportRoute, { emails: emails as { address: string }[] })).toEqual({
     ok: true,
     created: 2,
