@@ -4,6 +4,20 @@ const plain: { readonly [letter: string]: string } = { ø: 'o', ł: 'l', đ: 'd'
 /** A text in small letters, each where it stood: of the Turkish `İ` alone `toLowerCase` makes two. */
 export const smallInPlace = (text: string): string => text.replaceAll('İ', 'i').toLowerCase();
 
+/**
+ * A name as it is compared with another: in small letters, without the accents that some leave out. The marks of other
+ * scripts stay, for there they make another word.
+ */
+export function unaccented(text: string): string {
+  const small = text.toLowerCase();
+  if (!/[^\0-\x7f]/.test(small)) return small;
+  return small
+    .normalize('NFD')
+    .replace(/[\u0300-\u036f]/g, '')
+    .replace(/[øłđðßæœþı]/g, (letter) => plain[letter]!)
+    .normalize();
+}
+
 /** A text as searches compare it: in small letters, and without the accents that few people type. */
 export function searched(text: string): string {
   const small = text.toLowerCase();

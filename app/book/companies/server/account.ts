@@ -1,6 +1,6 @@
 import type { Incoming, Store } from '#core/server/store.ts';
 import { isTableName, type AnyRecord } from '#core/shared/records.ts';
-import { comparable } from '#book/records/shared/comparable.ts';
+import { comparableName } from '#book/records/shared/comparable.ts';
 import { isAccount } from '#book/records/shared/entity-type.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
 import { displayName } from '#book/records/shared/record-name.ts';
@@ -47,15 +47,15 @@ export function meantType({ get, text }: Pick<Store, 'get' | 'text'>, type: stri
 /** In place: whoever types another partner on a person or a deal means that one. The former one's people no longer read of it. */
 function followPartnerName({ table, record, previous, actor }: Incoming, store: Store): void {
   if ((table !== 'contact' && table !== 'opportunity') || !previous || actor !== 'user') return;
-  const [name, before] = [comparable(record['partnerName']), comparable(previous['partnerName'])];
+  const [name, before] = [comparableName(record['partnerName']), comparableName(previous['partnerName'])];
   if (name === before || record['partnerId'] !== previous['partnerId']) return;
   const namesIt = (partner: object): boolean =>
-    [firstText(partner, 'name'), firstText(partner, 'companyName')].some((one) => comparable(one) === name);
+    [firstText(partner, 'name'), firstText(partner, 'companyName')].some((one) => comparableName(one) === name);
   const known = store.get('partner', String(record['partnerId'] ?? ''));
   // It was renamed itself.
   if (name && known && namesIt(known)) return;
   record['partnerId'] = name && store.findLite('partner', ['name', 'companyName']).find(namesIt)?.id;
-  if (table === 'contact' && comparable(record['company']) === before) record['company'] = record['partnerName'];
+  if (table === 'contact' && comparableName(record['company']) === before) record['company'] = record['partnerName'];
 }
 
 const filed: ReadonlySet<string> = new Set(['note', 'activity', 'document']);

@@ -26,6 +26,9 @@ test('the index follows accounts that come, change and go; what one caller adds 
   await store.patch('company', 'b', { companyName: 'Marsh' });
   expect(await harlow()).toEqual([undefined, undefined, undefined]);
 
+  await store.put('company', { id: 'sg', companyName: 'Société Générale SA' });
+  expect((await index()).allNamed('Societe Generale')).toEqual(['sg']);
+
   const own = await index();
   own.add({ id: 'd', companyName: 'Harlow' });
   expect([own.named('Harlow'), (await index()).named('Harlow')]).toEqual(['d', undefined]);

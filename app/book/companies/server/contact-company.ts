@@ -1,3 +1,4 @@
+import { comparableName } from '#book/records/shared/comparable.ts';
 import type { Contact } from '#book/contacts/shared/contact.ts';
 import type { Store } from '#core/server/store.ts';
 
@@ -7,14 +8,12 @@ export function makeContactCompany(store: Store): (contact: Contact) => string |
   const byName = new Map<string, string>();
   for (const { id, companyId, cardId, companyName } of store.findLite('company', ['companyId', 'cardId', 'companyName'])) {
     for (const older of [companyId, cardId]) if (older && !byId.has(String(older))) byId.set(String(older), id);
-    const name = String(companyName ?? '')
-      .trim()
-      .toLowerCase();
+    const name = comparableName(companyName);
     if (name && !byName.has(name)) byName.set(name, id);
     byId.set(id, id);
   }
   return function _ctCompanyId(contact) {
     const given = contact.companyId || (contact as { company_id?: string }).company_id || '';
-    return byId.get(given) ?? byName.get((contact.company ?? '').trim().toLowerCase()) ?? null;
+    return byId.get(given) ?? byName.get(comparableName(contact.company)) ?? null;
   };
 }

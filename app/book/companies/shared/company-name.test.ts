@@ -6,4 +6,6 @@ test.each([
   ['Orlick & Co. Ltd', 'orlick'],
   ['  O’Neil "Roofing"  (LLC) ', 'oneil roofing'],
   ['Limited', 'limited'],
+  ['Société Générale SA', 'societe generale'],
+  ['ガス', 'ガス'],
 ])('%s is %s', (name, canon) => expect(_coNameCanon(name)).toBe(canon));

@@ -1,3 +1,5 @@
+import { unaccented } from '#core/shared/searched.ts';
+
 /** Words of a company's legal form; "and" is what "& Co" leaves behind. */
 const legalWords = new Set(
   'ab ag and as bv co company corp corporation gmbh inc incorporated kg kgaa limited llc llp lp ltd nv oy oyj plc pllc pte pty sa sarl sas spa srl ug'.split(
@@ -12,10 +14,9 @@ export function withoutLegalForm(name: string): string {
   return words.join(' ').replace(/,$/, '');
 }
 
-/** The form under which two spellings of one company's name are equal: "Harlow & Sons, Inc." is "harlow and sons". */
+/** The form under which two spellings of one company's name are equal, with and without accents: "Harlow & Sons, Inc." is "harlow and sons". */
 export function _coNameCanon(name: string): string {
-  const text = name
-    .toLowerCase()
+  const text = unaccented(name)
     .replace(/['’‘]/g, '')
     .replace(/[.,"“”()]/g, ' ')
     .replaceAll('&', ' and ');

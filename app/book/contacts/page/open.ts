@@ -1,7 +1,7 @@
 import { ask } from '#core/page/ask.ts';
 import { on } from '#core/page/handlers.ts';
 import type { AnyRecord } from '#core/shared/records.ts';
-import { comparable } from '#book/records/shared/comparable.ts';
+import { comparableName } from '#book/records/shared/comparable.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
 import { oneRecord } from '#book/records/shared/record-routes.ts';
 import { refSearch } from '#book/records/shared/ref-routes.ts';
@@ -17,7 +17,7 @@ export async function _resolveCompanyRef(reference: Told): Promise<Told | undefi
     if (stored.ok) return stored.record;
   }
   const found = name ? await ask(refSearch, { types: accountTypes, q: name }) : undefined;
-  const hit = found?.ok ? found.results.find((one) => comparable(one.name) === comparable(name)) : undefined;
+  const hit = found?.ok ? found.results.find((one) => comparableName(one.name) === comparableName(name)) : undefined;
   return hit && { id: hit.id, name: hit.name };
 }
 

@@ -1,3 +1,5 @@
+import { unaccented } from '#core/shared/searched.ts';
+
 /** Familiar forms behind the full name they stand for. */
 const familiar = `
 abigail abby abbie; albert al bert albie; alexander alex alec xander; alfred fred alf alfie; amanda mandy; andrew andy drew; anthony tony;
@@ -23,6 +25,6 @@ for (const [full = '', ...short] of familiar.split(';').map((group) => group.tri
 
 /** One form for a first name and the familiar forms of it; any other name stays as it is. */
 export function _firstNameCanon(firstName: string): string {
-  const name = firstName.toLowerCase().trim();
+  const name = unaccented(firstName).trim();
   return fullNames.get(name) ?? name;
 }

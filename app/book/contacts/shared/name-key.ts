@@ -1,11 +1,6 @@
-import { comparable } from '#book/records/shared/comparable.ts';
+import { comparableName } from '#book/records/shared/comparable.ts';
 
 /** The words of a person's name, without accents and signs; one word alone tells nobody apart. */
 export function nameKey(name: string): string {
-  return comparable(
-    name
-      .normalize('NFD')
-      .replace(/\p{M}/gu, '')
-      .replace(/[^\p{L}\p{N}]+/gu, ' '),
-  );
+  return comparableName(name.replace(/[^\p{L}\p{M}\p{N}]+/gu, ' '));
 }

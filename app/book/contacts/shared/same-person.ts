@@ -1,3 +1,4 @@
+import { unaccented } from '#core/shared/searched.ts';
 import { isOneEditApart } from '#book/records/shared/similarity.ts';
 import { _firstNameCanon } from './first-names.ts';
 import { _NAME_SUFFIX_RE } from './person-name.ts';
@@ -9,12 +10,7 @@ export interface Person {
 }
 
 /** A name's letters, of any script; one who leaves the accents out means the same name. */
-const letters = (text = ''): string =>
-  text
-    .toLowerCase()
-    .normalize('NFD')
-    .replace(/[\u0300-\u036f]|[^\p{L}\p{M}]/gu, '')
-    .normalize();
+const letters = (text = ''): string => unaccented(text).replace(/[^\p{L}\p{M}]/gu, '');
 const withoutSuffix = (name = ''): string =>
   name
     .split(/\s+/)
@@ -25,8 +21,7 @@ const plainEmail = (email = ''): string => email.toLowerCase().trim();
 /** Two people with the same key are the same person; empty when either name is missing. */
 export function _ctNameKey(firstName: string, lastName: string): string {
   const first = _firstNameCanon(firstName);
-  const last = lastName
-    .toLowerCase()
+  const last = unaccented(lastName)
     .split(/\s+/)
     .filter((word) => word && !_NAME_SUFFIX_RE.test(word))
     .join(' ');
@@ -92,7 +87,7 @@ export function surestKeys({ email, firstName, lastName }: Person): string[] {
 function keysOf({ firstName = '', lastName = '' }: Person, slips: number[]): string[] {
   const first = letters(firstName);
   const last = letters(withoutSuffix(lastName));
-  const whole = firstName || lastName ? [`${_firstNameCanon(firstName)}|${withoutSuffix(lastName.toLowerCase())}`] : [];
+  const whole = firstName || lastName ? [`${_firstNameCanon(firstName)}|${withoutSuffix(unaccented(lastName))}`] : [];
   if (!first || !last) return whole;
   const partsOf = (name: string): string[] => (name.length < 4 ? [name] : slips.flatMap((slip) => halvesOf(name, name.length + slip)));
   const firstKeys = new Set([_firstNameCanon(first), `${first.slice(0, 3)}*`, ...partsOf(first)]);

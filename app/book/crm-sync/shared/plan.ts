@@ -1,3 +1,4 @@
+import { unaccented } from '#core/shared/searched.ts';
 import { OPP_STAGES } from '#book/deals/shared/stages.ts';
 
 /** Empty where the value is not carried. */
@@ -60,11 +61,9 @@ export function isSystemField({ action, reason = '' }: PlanField): boolean {
   return action === 'skip' && reason.includes('system field');
 }
 
-/** The form in which names and labels compare: letters and digits of every script, without case. */
+/** The form in which names and labels compare: letters and digits of every script, without case and accents. */
 export function normalForm(text: unknown): string {
-  return String(text ?? '')
-    .toLowerCase()
-    .replace(/[^\p{L}\p{N}]/gu, '');
+  return unaccented(String(text ?? '')).replace(/[^\p{L}\p{M}\p{N}]/gu, '');
 }
 
 const stageTests: readonly [RegExp, string][] = [

@@ -1,6 +1,6 @@
 import { eachInSteps, pause } from '#core/server/pause.ts';
 import type { Store } from '#core/server/store.ts';
-import { comparable } from '#book/records/shared/comparable.ts';
+import { comparableName } from '#book/records/shared/comparable.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
 import { lightDeals } from './light-deals.ts';
 
@@ -9,7 +9,7 @@ interface Known {
 }
 type Pointing = { companyId?: string | undefined };
 const nameOf = (account: object): string => firstText(account, 'companyName', 'name');
-const accountNamedBy = (deal: object): string => comparable(firstText(deal, 'company', 'companyName'));
+const accountNamedBy = (deal: object): string => comparableName(firstText(deal, 'company', 'companyName'));
 
 /** Whether a deal points at an account that is not on file. */
 export function orphan({ companyId }: Pointing, accounts: readonly Known[]): boolean {
@@ -20,7 +20,7 @@ export function orphan({ companyId }: Pointing, accounts: readonly Known[]): boo
 export function target(deal: Pointing, accounts: readonly Known[]): { id: string; name: string } | null {
   const name = accountNamedBy(deal);
   if (!name || accounts.some(({ id }) => id === deal.companyId)) return null;
-  const [found, ...others] = accounts.filter((account) => comparable(nameOf(account)) === name);
+  const [found, ...others] = accounts.filter((account) => comparableName(nameOf(account)) === name);
   return found && !others.length ? { id: found.id, name: nameOf(found) } : null;
 }
 
@@ -33,7 +33,7 @@ export async function heal(store: Store): Promise<{ fixed: number; orphans: numb
   const deals = store.findLeanIds('opportunity', lost);
   const namesakes = new Map(deals.map((deal): [string, Known[]] => [accountNamedBy(deal), []]));
   const accounts = deals.length ? await store.findLiteSoon('company', ['companyName', 'name', 'companyUrl', 'url']) : [];
-  await eachInSteps(accounts, (account) => void namesakes.get(comparable(nameOf(account)))?.push(account));
+  await eachInSteps(accounts, (account) => void namesakes.get(comparableName(nameOf(account)))?.push(account));
   let fixed = 0;
   for (const deal of deals) {
     await pause();

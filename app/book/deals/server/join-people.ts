@@ -1,7 +1,7 @@
 import type { App } from '#core/server/app.ts';
 import { eachInSteps, pause } from '#core/server/pause.ts';
 import { addressesHeld, addressFields } from '#book/contacts/shared/other-addresses.ts';
-import { comparable } from '#book/records/shared/comparable.ts';
+import { comparableName } from '#book/records/shared/comparable.ts';
 import { text } from '#book/records/shared/first-text.ts';
 import { displayName } from '#book/records/shared/record-name.ts';
 import { setMember } from './deal-people.ts';
@@ -15,7 +15,7 @@ export async function joinPeople(app: App, ids?: readonly string[]): Promise<voi
   const fields = ['contactId', 'contactName', 'contactEmail', 'companyId'] as const;
   const alone: [id: string, key: string][] = [];
   await eachInSteps(ids ? store.findLiteIds('opportunity', fields, ids) : await store.findLiteSoon('opportunity', fields), (deal) => {
-    const [email, name] = [text(deal.contactEmail).toLowerCase(), comparable(text(deal.contactName))];
+    const [email, name] = [text(deal.contactEmail).toLowerCase(), comparableName(text(deal.contactName))];
     if (!deal.contactId && (email || name)) alone.push([deal.id, email || `${name} at ${text(deal.companyId)}`]);
   });
   if (!alone.length) return;
@@ -24,7 +24,7 @@ export async function joinPeople(app: App, ids?: readonly string[]): Promise<voi
   const found = new Map<string, string | null>();
   const people = await store.findLiteSoon('contact', [...addressFields, 'firstName', 'lastName', 'name', 'companyId']);
   await eachInSteps(people, (person) => {
-    const name = comparable(displayName('contact', person));
+    const name = comparableName(displayName('contact', person));
     for (const key of new Set([...addressesHeld(person), `${name} at ${text(person.companyId)}`, `${name} at `]))
       if (wanted.has(key)) found.set(key, found.has(key) ? null : person.id);
   });

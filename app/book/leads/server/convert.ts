@@ -16,7 +16,7 @@ import { lists } from '#book/lists/server/door.ts';
 import { notes } from '#book/notes/server/door.ts';
 import { columns } from '#book/records/server/door.ts';
 import { bulkTags } from '#book/records/shared/bulk-routes.ts';
-import { comparable } from '#book/records/shared/comparable.ts';
+import { comparableName } from '#book/records/shared/comparable.ts';
 import { displayName } from '#book/records/shared/record-name.ts';
 import { tagsIn } from '#book/records/shared/tags.ts';
 import { nameIndex } from '#book/search/server/door.ts';
@@ -180,10 +180,10 @@ async function convert(app: App, lead: Lead, owner: string): Promise<LeadConvert
 /** Who came in twice, such as by a form and to an event, is no lead any more by either. A shared address may be another's. */
 async function alsoCameAs({ store, use }: App, lead: Lead): Promise<Lead[]> {
   const known = lead.email ? (await use(nameIndex)()).withAddress(lead.email) : [];
-  const name = comparable(displayName('lead', lead));
+  const name = comparableName(displayName('lead', lead));
   return known
     .flatMap(({ type, id }) => (type === 'lead' && id !== lead.id ? (store.get('lead', id) ?? []) : []))
-    .filter((other) => !other.converted && comparable(displayName('lead', other)) === name);
+    .filter((other) => !other.converted && comparableName(displayName('lead', other)) === name);
 }
 
 /** One after the other: two presses, or a press beside a timer, make one contact. */

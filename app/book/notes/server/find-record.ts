@@ -4,7 +4,7 @@ import type { Contact } from '#book/contacts/shared/contact.ts';
 import { otherAddresses } from '#book/contacts/shared/other-addresses.ts';
 import type { App } from '#core/server/app.ts';
 import { indexedValue } from '#core/server/store/field-sql.ts';
-import { comparable } from '#book/records/shared/comparable.ts';
+import { comparable, comparableName } from '#book/records/shared/comparable.ts';
 import { displayName } from '#book/records/shared/record-name.ts';
 import type { Notes } from './door.ts';
 
@@ -40,7 +40,7 @@ export function makeFinders(app: App): Pick<Notes, 'getContactIdByEmail' | 'getC
 
   async function companyNamed(name: string): Promise<string | undefined> {
     const alike = (await app.use(companies).index()).allNamed(name);
-    return alike.find((id) => comparable(displayName('company', store.get('company', id) ?? {})) === comparable(name));
+    return alike.find((id) => comparableName(displayName('company', store.get('company', id) ?? {})) === comparableName(name));
   }
 
   return {

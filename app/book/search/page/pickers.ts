@@ -2,7 +2,7 @@ import { ask } from '#core/page/ask.ts';
 import { html, type Html } from '#core/page/html.ts';
 import { empty, field, openDialog, row } from '#core/page/kit.ts';
 import { typedSearch } from '#core/page/typing-pause.ts';
-import { comparable } from '#book/records/shared/comparable.ts';
+import { comparableName } from '#book/records/shared/comparable.ts';
 import { accountTypes, recordSearch, type RecordQuery } from '../shared/record-search.ts';
 import './pickers.css';
 
@@ -74,9 +74,9 @@ function pick({ title, guess = '', allowCreate, extra = [] }: CompanyQuestion, q
     120,
     (q) => ask(recordSearch, { ...query, q }),
     (answer, text) => {
-      const own = extra.filter(({ name }) => comparable(name).includes(comparable(text)));
+      const own = extra.filter(({ name }) => comparableName(name).includes(comparableName(text)));
       const found = [...own, ...(answer.ok ? answer.results : [])];
-      const isNew = allowCreate && answer.ok && text && !found.some(({ name }) => comparable(name) === comparable(text));
+      const isNew = allowCreate && answer.ok && text && !found.some(({ name }) => comparableName(name) === comparableName(text));
       choices = isNew ? [...found, { create: text }] : found;
       const nothing = answer.ok ? (text.length < 2 ? 'Type at least two letters.' : 'Nothing by that name.') : answer.error;
       list.innerHTML = html`${choices.length ? choices.map(choiceRow) : empty({ text: nothing })}`.text;

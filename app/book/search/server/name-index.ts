@@ -1,4 +1,5 @@
 import type { App } from '#core/server/app.ts';
+import { unaccented } from '#core/shared/searched.ts';
 import { LargeMap } from '#core/server/large-map.ts';
 import { isTouched, keptInStep, type Follower } from '#core/server/perf/table-watch.ts';
 import type { Lite, Store, Write } from '#core/server/store.ts';
@@ -18,7 +19,7 @@ const types = Object.keys(fields) as Known['type'][];
 const mostWords = 8;
 
 const word = /[\p{L}\p{N}\p{M}]+|&/gu;
-const plain = (one: string): string => (one === '&' ? 'and' : one.toLowerCase().normalize());
+const plain = (one: string): string => (one === '&' ? 'and' : unaccented(one));
 const nameKey = (name: string): string => (name.match(word) ?? []).map(plain).join(' ');
 const addressKey = (address: unknown): string => `<${String(address).trim().toLowerCase()}`;
 const firstWordKey = (name: string): string => `^${name.split(' ')[0]}`;

@@ -1,7 +1,8 @@
 /** Whether a word can name a competitor, and whether two such names are one. */
+import { unaccented } from '#core/shared/searched.ts';
 
-/** Lower-case letters and digits, in every script. */
-export const nameKey = (name: string): string => name.toLowerCase().replace(/[^\p{L}\p{N}]+/gu, '');
+/** Lower-case letters and digits, in every script, without accents. */
+export const nameKey = (name: string): string => unaccented(name).replace(/[^\p{L}\p{M}\p{N}]+/gu, '');
 
 /** What people write where they name nobody, or what is no firm. */
 const generic = new Set(

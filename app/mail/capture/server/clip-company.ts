@@ -1,10 +1,11 @@
+import { unaccented } from '#core/shared/searched.ts';
 import type { App } from '#core/server/app.ts';
 import { eachInSteps } from '#core/server/pause.ts';
 import { _domainBrand, domOf } from '#core/shared/domain.ts';
 import { companies } from '#book/companies/server/door.ts';
 import { websiteOf } from '#book/records/shared/website.ts';
 
-const squashed = (text: string): string => text.normalize('NFD').replace(/[^a-z0-9]/g, '');
+const squashed = (text: string): string => unaccented(text).replace(/[^a-z0-9]/g, '');
 /** Shorter names begin too many others. */
 const shortest = 4;
 

@@ -6,7 +6,7 @@ import { reasonOf } from '#core/server/trouble.ts';
 import { newId } from '#core/shared/records.ts';
 import { accountWith, companies } from '#book/companies/server/door.ts';
 import type { Contact } from '#book/contacts/shared/contact.ts';
-import { comparable } from '#book/records/shared/comparable.ts';
+import { comparableName } from '#book/records/shared/comparable.ts';
 import { displayName } from '#book/records/shared/record-name.ts';
 import { nameIndex } from '#book/search/server/door.ts';
 import { accountBriefs } from '#day/briefs/server/door.ts';
@@ -84,7 +84,8 @@ async function ownerOf(app: App, clip: Clip): Promise<Contact | null> {
   const known = app.store.findLeanIds('contact', ids);
   const sure = known.filter((contact) => _clipsForEntity([{ ...clip, people: [] }], 'contact', contact.id, { ...contact }).length);
   const named = known.filter(
-    (contact) => comparable(displayName('contact', contact)) === comparable(person.name) && !hasOtherProfile(contact, person.profileUrl),
+    (contact) =>
+      comparableName(displayName('contact', contact)) === comparableName(person.name) && !hasOtherProfile(contact, person.profileUrl),
   );
   const meant = sure.length ? sure : named;
   return meant.length === 1 ? meant[0]! : null;
@@ -131,9 +132,9 @@ async function readClip(app: App, id: string): Promise<void> {
   const found = await reading(app, before);
   const onPage: ClippedFacts = { ...companyPageFacts(before), ...found.companyFacts };
   // Who was added or linked before is known by that still when the page is read again.
-  const linked = new Map(before.people?.map(({ name, contactId }) => [comparable(name), contactId]));
+  const linked = new Map(before.people?.map(({ name, contactId }) => [comparableName(name), contactId]));
   const people = withOwner(found.people ?? [], before).map((person) => {
-    const contactId = linked.get(comparable(person.name));
+    const contactId = linked.get(comparableName(person.name));
     return { ...person, ...(contactId && { contactId }) };
   });
   const clip = await store.patch('clip', id, { ...found, people, companyFacts: onPage });

@@ -7,7 +7,7 @@ import { newId } from '#core/shared/records.ts';
 import { accountWith, worksAt } from '#book/companies/server/door.ts';
 import type { Contact } from '#book/contacts/shared/contact.ts';
 import { splitName } from '#book/contacts/shared/person-name.ts';
-import { comparable } from '#book/records/shared/comparable.ts';
+import { comparableName } from '#book/records/shared/comparable.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
 import { displayName } from '#book/records/shared/record-name.ts';
 import { nameIndex } from '#book/search/server/door.ts';
@@ -57,7 +57,7 @@ async function addPerson(app: App, clip: Clip, index: number): Promise<string> {
   const account = accountWith(app.store, clip.companyId);
   const home = account && (account.type === 'partner' ? { partnerId: account.id } : { companyId: account.id });
   const colleagues = there || !home ? [] : await app.store.find('contact', home);
-  const same = colleagues.find((one) => comparable(displayName('contact', one)) === comparable(person.name));
+  const same = colleagues.find((one) => comparableName(displayName('contact', one)) === comparableName(person.name));
   const id = there?.id ?? same?.id ?? newId('Cont-', 8);
   if (!there && !same) {
     const found = Object.fromEntries(Object.entries(factsOf(person)).filter(([, value]) => value));

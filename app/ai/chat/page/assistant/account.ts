@@ -1,3 +1,4 @@
+import { comparableName } from '#book/records/shared/comparable.ts';
 import type { About, Question, Turn } from '#ai/models/shared/assistant.ts';
 import { ask } from '#core/page/ask.ts';
 import { on } from '#core/page/handlers.ts';
@@ -24,7 +25,7 @@ const named = (text: string): Candidate[] => phrasesIn(text).map((words) => ({ w
 
 /** The one that is meant among accounts whose names hold the words: the one called just so. Of two that are alike, neither. */
 function onlyOne(hits: readonly RecordHit[], words: string): RecordHit | undefined {
-  const [hit, other] = [hits.filter(({ name }) => name.toLowerCase() === words.toLowerCase()), hits].find(({ length }) => length) ?? [];
+  const [hit, other] = [hits.filter(({ name }) => comparableName(name) === comparableName(words)), hits].find(({ length }) => length) ?? [];
   return other ? undefined : hit;
 }
 
@@ -45,7 +46,7 @@ async function firstNamed(candidates: readonly Candidate[]): Promise<Named> {
     const hit = onlyOne(meant, words);
     if (hit) return { account: { type: hit.entityType, id: hit.id, label: hit.name } };
     // A first name alone goes on about the account that was spoken of.
-    const people = words.includes(' ') ? hits.filter(({ name }) => name.toLowerCase() === words.toLowerCase()) : [];
+    const people = words.includes(' ') ? hits.filter(({ name }) => comparableName(name) === comparableName(words)) : [];
     const [person, other] = people;
     const account = person && !other && (await accountOfPick({ type: person.entityType, id: person.id, value: person.name }));
     if (account) return { account };

@@ -1,9 +1,10 @@
+import { unaccented } from '#core/shared/searched.ts';
 import { personName } from '#book/records/shared/record-name.ts';
 import { _firstNameCanon } from '../../shared/first-names.ts';
 import type { Member } from '../../shared/people-routes.ts';
 import { beforeCredentials } from '../../shared/person-name.ts';
 
-const squash = (text: string): string => text.normalize('NFD').replace(/[^\p{L}\p{N}]/gu, '');
+const squash = (text: string): string => unaccented(text).replace(/[^\p{L}\p{M}\p{N}]/gu, '');
 
 /** Under which two rows are the same person; empty for a row without a name. */
 export function nameKeyOf(name: string): string {

@@ -9,7 +9,7 @@ import { accountsImport, accountsPreview, type AccountsPreview, type PreviewRow 
 import { _ACC_SYN } from '#book/imports/shared/column-names.ts';
 import { rebuildSpotlight } from '#book/imports/shared/mac.ts';
 import { capital } from '#core/shared/capital.ts';
-import { comparable } from '#book/records/shared/comparable.ts';
+import { comparableName } from '#book/records/shared/comparable.ts';
 import { toCsv } from '#book/records/shared/sheet-files.ts';
 import { documentRoster, type RosterPerson } from '../../shared/roster.ts';
 import { tell, whilePressed } from '../tell.ts';
@@ -36,10 +36,10 @@ export async function _zvFilesAccHighlight(docId: string, sheet: number, table: 
   const answer = await ask(accountsPreview, { id: docId, sheet: String(sheet) });
   if (!answer.ok || !answer.rows.length || !table.isConnected) return;
   const byName = new Map(
-    answer.rows.filter(({ status, name }) => name && status !== 'duplicate').map((one) => [comparable(one.name), one]),
+    answer.rows.filter(({ status, name }) => name && status !== 'duplicate').map((one) => [comparableName(one.name), one]),
   );
   for (const line of table.rows) {
-    const found = [...line.querySelectorAll('td')].map(({ textContent }) => byName.get(comparable(textContent))).find(Boolean);
+    const found = [...line.querySelectorAll('td')].map(({ textContent }) => byName.get(comparableName(textContent))).find(Boolean);
     if (found?.status !== 'known' && found?.status !== 'near') continue;
     line.dataset['status'] = found.status;
     line.insertAdjacentHTML('beforeend', html`<td class="sheet-tag">${openLink(statusOf(found), found)}</td>`.text);

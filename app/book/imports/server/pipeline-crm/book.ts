@@ -3,7 +3,7 @@ import type { Store } from '#core/server/store.ts';
 import { newId, type AnyRecord, type TableName } from '#core/shared/records.ts';
 import { _coNameCanon } from '#book/companies/shared/company-name.ts';
 import { addressFields, addressesHeld } from '#book/contacts/shared/other-addresses.ts';
-import { comparable } from '#book/records/shared/comparable.ts';
+import { comparable, comparableName } from '#book/records/shared/comparable.ts';
 import { firstText, type Fields } from '#book/records/shared/first-text.ts';
 import { websiteOf } from '#book/records/shared/website.ts';
 import type { RecordKind } from './report.ts';
@@ -29,8 +29,8 @@ export const siteKey = (url: string): string => (websiteOf({ url }) ? `site ${we
 export const companyKey = (name: string): string => (_coNameCanon(name) ? `name ${_coNameCanon(name)}` : '');
 export const mailKey = (email: string): string => (email ? `mail ${comparable(email)}` : '');
 export const personKey = (first: string, last: string, company: string): string =>
-  first && last && company ? `name ${comparable(`${first} ${last}`)}|${_coNameCanon(company)}` : '';
-export const dealKey = (name: string, companyId = ''): string => (name ? `name ${comparable(name)}|${companyId}` : '');
+  first && last && company ? `name ${comparableName(`${first} ${last}`)}|${_coNameCanon(company)}` : '';
+export const dealKey = (name: string, companyId = ''): string => (name ? `name ${comparableName(name)}|${companyId}` : '');
 
 function keysOf(kind: RecordKind, record: Fields): string[] {
   const of = (...names: string[]): string => firstText(record, ...names);

@@ -1,6 +1,6 @@
 import type { Table } from '#core/server/csv.ts';
 import type { SheetOffer } from '#core/shared/sheet-offer.ts';
-import { comparable } from '#book/records/shared/comparable.ts';
+import { comparableName } from '#book/records/shared/comparable.ts';
 import { _listMap } from '../../shared/column-names.ts';
 
 export interface Person {
@@ -37,8 +37,8 @@ export function judgeSheet({ headers, rows }: Table): Listed | undefined {
   const people = filled.map((_, at) => ({ name: `${firsts[at]} ${lasts[at]}`.trim() || names[at] || '', email: emails[at] ?? '' }));
   return {
     kind: !hasPeople ? 'companies' : hasCompanies ? 'both' : 'people',
-    companies: hasCompanies ? once(companies, comparable) : [],
-    people: hasPeople ? once(people, ({ name, email }) => comparable(email || name)) : [],
+    companies: hasCompanies ? once(companies, comparableName) : [],
+    people: hasPeople ? once(people, ({ name, email }) => comparableName(email || name)) : [],
   };
 }
 

@@ -12,7 +12,7 @@ import { _sheetParse } from '#core/server/table-file.ts';
 import { tellShell } from '#core/server/tell-shell.ts';
 import type { SheetOffer } from '#core/shared/sheet-offer.ts';
 import { companies as accounts, partnerIndex } from '#book/companies/server/door.ts';
-import { comparable } from '#book/records/shared/comparable.ts';
+import { comparableName } from '#book/records/shared/comparable.ts';
 import { addressFields, addressesHeld } from '#book/contacts/shared/other-addresses.ts';
 import { displayName } from '#book/records/shared/record-name.ts';
 import { observeSheet, resolveSheet, sheetFile } from '../../shared/sheet-offer.ts';
@@ -23,19 +23,19 @@ const mostSamples = 3;
 
 /** How much of a list is not on file yet. */
 async function countNew({ store, use }: App, { companies, people }: Listed): Promise<Pick<SheetOffer, 'newCompanies' | 'newPeople'>> {
-  const newPeople = new Set(people.map(({ name, email }) => comparable(email || name)));
+  const newPeople = new Set(people.map(({ name, email }) => comparableName(email || name)));
   await eachInSteps(
     people.length ? await store.findLiteSoon('contact', [...addressFields, 'firstName', 'lastName', 'name']) : [],
     (contact) => {
       for (const address of addressesHeld(contact)) newPeople.delete(address);
-      newPeople.delete(comparable(displayName('contact', contact)));
+      newPeople.delete(comparableName(displayName('contact', contact)));
     },
   );
   // As the import will find them.
   const [known, partners] = companies.length ? [await use(accounts).index(), await partnerIndex(store)] : [];
   return {
     newCompanies: companies.filter((name) => !known?.named(name) && !partners?.named(name)).length,
-    newPeople: people.filter(({ name, email }) => newPeople.has(comparable(email || name))).length,
+    newPeople: people.filter(({ name, email }) => newPeople.has(comparableName(email || name))).length,
   };
 }
 

@@ -2,7 +2,7 @@ import { _coNameCanon } from '#book/companies/shared/company-name.ts';
 import { mergedNames } from '#book/companies/shared/merged-names.ts';
 import { isNamedBySite } from '#book/companies/shared/named-by-site.ts';
 import { addressFields, addressesHeld } from '#book/contacts/shared/other-addresses.ts';
-import { comparable } from '#book/records/shared/comparable.ts';
+import { comparable, comparableName } from '#book/records/shared/comparable.ts';
 import { firstText, type Fields } from '#book/records/shared/first-text.ts';
 import { displayName } from '#book/records/shared/record-name.ts';
 import { websiteOf } from '#book/records/shared/website.ts';
@@ -39,7 +39,7 @@ const person: Identity = {
 
 function partsOf(record: Fields): { emails: string[]; named: string[] } {
   const emails = addressesHeld(record).map((email) => `email ${email}`);
-  const name = comparable(displayName('contact', { ...record, email: '' }));
+  const name = comparableName(displayName('contact', { ...record, email: '' }));
   return { emails, named: name ? [`${name} at ${_coNameCanon(firstText(record, 'company'))}`] : [] };
 }
 
@@ -52,7 +52,7 @@ const company: Identity = {
   kept(record) {
     const { exact, canon, site } = namesOf(record);
     if (!exact) return [];
-    const before = mergedNames(record).map((name) => `name ${comparable(name)} (merged)`);
+    const before = mergedNames(record).map((name) => `name ${comparableName(name)} (merged)`);
     return [
       `name ${exact}`,
       `name ${canon} (any)`,
@@ -71,7 +71,7 @@ const company: Identity = {
 
 function namesOf(record: Fields): { exact: string; canon: string; site: string } {
   const name = firstText(record, 'companyName', 'name');
-  return { exact: comparable(name), canon: _coNameCanon(name), site: websiteOf(record) };
+  return { exact: comparableName(name), canon: _coNameCanon(name), site: websiteOf(record) };
 }
 
 /** Two deals with one name at two companies are two deals. */

@@ -1,4 +1,5 @@
 /** The one modal in which a company, a contact, a lead or a deal is begun. Each of them brings its own form. */
+import { comparableName } from '../../shared/comparable.ts';
 import { ask } from '#core/page/ask.ts';
 import { say, show, typed } from '#core/page/form-lines.ts';
 import { call, element, on } from '#core/page/handlers.ts';
@@ -127,7 +128,7 @@ export function _newEntitySuggest(
 export async function _newEntityAccounts(words: string, types = 'company'): Promise<{ matches: RefHit[]; exact: RefHit | undefined }> {
   const answer = words.length > 1 ? await ask(refSearch, { types, q: words }) : undefined;
   const found = answer?.ok ? answer.results : [];
-  return { matches: found.slice(0, 8), exact: found.find(({ name }) => name.toLowerCase() === words.toLowerCase()) };
+  return { matches: found.slice(0, 8), exact: found.find(({ name }) => comparableName(name) === comparableName(words)) };
 }
 
 /** What can't be checked counts as new. */

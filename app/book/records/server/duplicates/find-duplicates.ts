@@ -1,7 +1,7 @@
 import type { App } from '#core/server/app.ts';
 import type { AnyRecord, Table } from '#core/shared/records.ts';
 import { _contactDupScore, _ctNameKey, keysToAsk, surestKeys } from '#book/contacts/shared/same-person.ts';
-import { comparable } from '../../shared/comparable.ts';
+import { comparable, comparableName } from '../../shared/comparable.ts';
 import { _jaroWinkler } from '../../shared/similarity.ts';
 import type { DuplicateCandidate } from '../door.ts';
 import { personIndex } from './person-index.ts';
@@ -86,12 +86,13 @@ async function scoreNames({ store }: App, type: Table, record: Fields, threshold
 
 export async function findRepeated({ use }: App, type: Table, record: Fields): Promise<AnyRecord | null> {
   if (!isPersonType(type)) return null;
-  const firstName = comparable(firstText(record, 'firstName', 'first_name'));
-  const lastName = comparable(firstText(record, 'lastName', 'last_name'));
+  const firstName = comparableName(firstText(record, 'firstName', 'first_name'));
+  const lastName = comparableName(firstText(record, 'lastName', 'last_name'));
   if (firstText(record, 'email') || !(firstName || lastName)) return null;
-  const wanted = [firstName, lastName, comparable(firstText(record, 'company'))].join('|');
+  const wanted = [firstName, lastName, comparableName(firstText(record, 'company'))].join('|');
   const near = await use(personIndex).find(type, keysToAsk({ firstName, lastName }));
   return (
-    near.find((one) => ['firstName', 'lastName', 'company'].map((field) => comparable(firstText(one, field))).join('|') === wanted) ?? null
+    near.find((one) => ['firstName', 'lastName', 'company'].map((field) => comparableName(firstText(one, field))).join('|') === wanted) ??
+    null
   );
 }

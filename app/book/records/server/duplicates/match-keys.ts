@@ -1,7 +1,7 @@
 import { _coNameCanon } from '#book/companies/shared/company-name.ts';
 import { _firstNameCanon } from '#book/contacts/shared/first-names.ts';
 import { _ctNameKey } from '#book/contacts/shared/same-person.ts';
-import { comparable } from '../../shared/comparable.ts';
+import { comparable, comparableName } from '../../shared/comparable.ts';
 import { isPersonType } from './person-places.ts';
 import { firstText, type Fields } from '../../shared/first-text.ts';
 import { websiteOf } from '../../shared/website.ts';
@@ -40,7 +40,7 @@ export function matchKeys(type: string, record: Fields): Record<string, string> 
 /** Two deals with one name at two companies are two deals. */
 function dealKey(deal: Fields): string {
   const name = _coNameCanon(firstText(deal, 'name', 'title'));
-  return name && `${name}|${firstText(deal, 'companyId') || comparable(firstText(deal, 'company'))}`;
+  return name && `${name}|${firstText(deal, 'companyId') || comparableName(firstText(deal, 'company'))}`;
 }
 
 /** A house shares its number: it tells who somebody is only together with a name. */

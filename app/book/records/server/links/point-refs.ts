@@ -2,7 +2,7 @@ import type { App } from '#core/server/app.ts';
 import { eachInSteps, pause } from '#core/server/pause.ts';
 import { tableName, type AnyRecord, type Table } from '#core/shared/records.ts';
 import { customTypes } from '../door.ts';
-import { comparable } from '../../shared/comparable.ts';
+import { comparableName } from '../../shared/comparable.ts';
 import { firstText } from '../../shared/first-text.ts';
 import { displayName } from '../../shared/record-name.ts';
 import { _refTypesOf, isRefType, readRef, refBeside, setRef } from '../../shared/ref-routes.ts';
@@ -14,7 +14,7 @@ async function onlyNamed({ store }: App, types: readonly string[], wanted: Reado
   const found = new Map<string, string | null>();
   for (const type of types) {
     await eachInSteps(await store.findLiteSoon(tableName(type), nameFields), (record) => {
-      const name = comparable(displayName(type, record));
+      const name = comparableName(displayName(type, record));
       if (wanted.has(name)) found.set(name, found.has(name) ? null : `${type}:${record.id}`);
     });
   }
@@ -25,7 +25,7 @@ async function onlyNamed({ store }: App, types: readonly string[], wanted: Reado
 export async function refNamed(app: App, type: Table, field: string, name: unknown): Promise<string | undefined> {
   const kind = app.use(customTypes).all().get(type)?.fieldTypes?.[field];
   if (!isRefType(kind) || typeof name !== 'string') return undefined;
-  const wanted = comparable(name);
+  const wanted = comparableName(name);
   return wanted && ((await onlyNamed(app, _refTypesOf(kind), new Set([wanted]))).get(wanted) ?? undefined);
 }
 
@@ -35,7 +35,7 @@ export async function pointRefs(app: App, type: Table, ids: readonly string[]): 
   for (const [field, kind] of Object.entries(fieldTypes).filter(([, one]) => isRefType(one))) {
     const open = [...new Set(ids)].flatMap((id) => {
       const record = app.store.get(type, id) as AnyRecord | null;
-      const name = record && !refBeside(type, record, field) ? comparable(firstText(record, field)) : '';
+      const name = record && !refBeside(type, record, field) ? comparableName(firstText(record, field)) : '';
       return name ? [{ id, name }] : [];
     });
     if (!open.length) continue;

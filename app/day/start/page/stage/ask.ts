@@ -1,4 +1,5 @@
 /** What is typed under the stage opens the view that answers it; only what can't be placed goes to the assistant. */
+import { comparableName } from '#book/records/shared/comparable.ts';
 import { ask } from '#core/page/ask.ts';
 import { on } from '#core/page/handlers.ts';
 import { type RecordHit, recordSearch } from '#book/search/shared/record-search.ts';
@@ -58,7 +59,7 @@ async function findRecord(search: Search, said: string, inConversation: boolean,
   if (ST.cur !== waiting) return;
   const [first] = found ?? [];
   // "Cold room" among "Cold room" and "Cold room, phase 2" is that one, and "Marsvik" the company and not all who work there.
-  const same = (found ?? []).filter(({ name }) => name.toLowerCase() === term.toLowerCase());
+  const same = (found ?? []).filter(({ name }) => comparableName(name) === comparableName(term));
   const named = (found ?? []).filter(({ name }) => holdsWords(name, wordsIn(term)));
   const [only] = [same, named, found ?? []].find(({ length }) => length === 1) ?? [];
   if (only) openFound(only.entityType, only.id, update && { said, ...update });

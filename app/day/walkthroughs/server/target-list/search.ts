@@ -9,7 +9,7 @@ import { companies as companyBook, type CompanyIndex, enrichment } from '#book/c
 import { _coNameCanon } from '#book/companies/shared/company-name.ts';
 import type { FoundCompany } from '#book/companies/shared/enrich-provider.ts';
 import type { Contact } from '#book/contacts/shared/contact.ts';
-import { comparable } from '#book/records/shared/comparable.ts';
+import { comparableName } from '#book/records/shared/comparable.ts';
 import { firstText, text } from '#book/records/shared/first-text.ts';
 import { displayName, personName } from '#book/records/shared/record-name.ts';
 import {
@@ -181,7 +181,7 @@ function isOnFile(person: { partial: boolean; linkedin_url: string; name: string
     (one) =>
       (profile !== '' && linkedInKey(firstText(one, 'linkedIn', 'linkedin_url', 'linkedinProfile')) === profile) ||
       // A first name alone says nothing of who it is.
-      (!person.partial && comparable(personName(one)) === comparable(person.name)),
+      (!person.partial && comparableName(personName(one)) === comparableName(person.name)),
   );
 }
 
@@ -204,7 +204,7 @@ export async function findPeople(app: App, asked: PeopleAsked): Promise<NonNulla
       .catch((error: unknown) => refused(reasonOf(error)));
     if (!answer.ok) return { ...group, error: answer.error || 'search failed' };
     const contacts = existingId ? await app.store.find('contact', { companyId: existingId }) : [];
-    const people = new Map(answer.people.map((person) => [person.apolloId || comparable(person.name), person]));
+    const people = new Map(answer.people.map((person) => [person.apolloId || comparableName(person.name), person]));
     return { ...group, people: [...people.values()].slice(0, perCompany).map((one) => ({ ...one, inCrm: isOnFile(one, contacts) })) };
   }
 

@@ -1,3 +1,4 @@
+import { comparableName } from '#book/records/shared/comparable.ts';
 import { ask } from '#core/page/ask.ts';
 import { on } from '#core/page/handlers.ts';
 import { domOf } from '#core/shared/domain.ts';
@@ -45,8 +46,8 @@ async function save(type: RecordType, record: Partial<AnyRecord>, line: string):
 function atAccount(text: string): { rest: string; company: string; companyId: string } {
   const [, rest = text, company = ''] = /^(.*?)\s+at\s+(.+)$/i.exec(text) ?? [];
   const known = company ? finders.companies.best(company, 1)[0] : undefined;
-  const same = known?.name.toLowerCase() === company.toLowerCase();
-  return { rest: rest.trim(), company: same && known ? known.name : company, companyId: same && known ? known.id : '' };
+  const same = known && comparableName(known.name) === comparableName(company);
+  return { rest: rest.trim(), company: same ? known.name : company, companyId: same ? known.id : '' };
 }
 
 function addContact(text: string): unknown {

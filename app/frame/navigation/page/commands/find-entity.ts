@@ -1,3 +1,4 @@
+import { comparableName } from '#book/records/shared/comparable.ts';
 import { ask } from '#core/page/ask.ts';
 import { domOf } from '#core/shared/domain.ts';
 import type { Contact } from '#book/contacts/shared/contact.ts';
@@ -38,13 +39,9 @@ async function contactsNamed(name: string): Promise<Contact[]> {
 
 /** The mention chosen last, else a contact, a deal or a company whose name contains the text. */
 export async function findEntity(typed: string): Promise<Found | undefined> {
-  const name = typed.trim().toLowerCase();
-  const holds = (text: unknown): boolean =>
-    name !== '' &&
-    String(text ?? '')
-      .toLowerCase()
-      .includes(name);
-  const chosen = _cmdSelectedEntity?.value.toLowerCase() === name ? fromMention(_cmdSelectedEntity) : undefined;
+  const name = comparableName(typed);
+  const holds = (text: unknown): boolean => name !== '' && comparableName(text).includes(name);
+  const chosen = _cmdSelectedEntity && comparableName(_cmdSelectedEntity.value) === name ? fromMention(_cmdSelectedEntity) : undefined;
   if (chosen) return chosen;
 
   const contacts = await contactsNamed(typed);

@@ -7,7 +7,7 @@ import { people } from '#book/contacts/server/door.ts';
 import type { Contact } from '#book/contacts/shared/contact.ts';
 import { deals } from '#book/deals/server/door.ts';
 import { accountOf, type Opportunity } from '#book/deals/shared/opportunity.ts';
-import { comparable } from '#book/records/shared/comparable.ts';
+import { comparableName } from '#book/records/shared/comparable.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
 import { displayName } from '#book/records/shared/record-name.ts';
 import type { Findings, MapOf, OrgMap } from '../../shared/org-map.ts';
@@ -55,7 +55,7 @@ async function _orgDealMembers({ store, use }: App, deal: Opportunity): Promise<
         .map(({ id }) => id),
       ...rows.map((row) => firstText(row, 'contactId')),
     ]),
-    names: new Set([deal.contactName, ...rows.map((row) => firstText(row, 'contact', 'name'))].map(comparable).filter(Boolean)),
+    names: new Set([deal.contactName, ...rows.map((row) => firstText(row, 'contact', 'name'))].map(comparableName).filter(Boolean)),
   };
 }
 
@@ -70,15 +70,15 @@ export async function mapOf(app: App, subject: Subject): Promise<OrgMap> {
       name,
       title: firstText(contact, 'jobTitle', 'title'),
       role: roles[id] ?? '',
-      onDeal: Boolean(members?.ids.has(id) || members?.names.has(comparable(name))),
+      onDeal: Boolean(members?.ids.has(id) || members?.names.has(comparableName(name))),
     };
   });
-  const known = new Set(contacts.map(({ name }) => comparable(name)));
+  const known = new Set(contacts.map(({ name }) => comparableName(name)));
   return {
     ok: true,
     companyName: subject.companyName,
     contacts,
-    found: found.filter(({ name }) => !known.has(comparable(name))),
+    found: found.filter(({ name }) => !known.has(comparableName(name))),
     needed,
     researchedAt: at,
   };

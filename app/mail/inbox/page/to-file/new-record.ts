@@ -1,4 +1,5 @@
 /** Makes an account of a mail domain, and files the mail that waits from there under it. */
+import { comparableName } from '#book/records/shared/comparable.ts';
 import { ask } from '#core/page/ask.ts';
 import { call, element, on } from '#core/page/handlers.ts';
 import { html } from '#core/page/html.ts';
@@ -63,7 +64,7 @@ async function make(domain: string): Promise<string> {
   const url = `https://${domain}`;
   // A second account of one name is never refused, for two companies may share it; here the mail belongs to the first.
   const found = await ask(refSearch, { types: type, q: name });
-  const same = found.ok ? found.results.find((one) => one.name.toLowerCase() === name.toLowerCase()) : undefined;
+  const same = found.ok ? found.results.find((one) => comparableName(one.name) === comparableName(name)) : undefined;
   if (same) return alreadyThere(same.name);
   const saved = await ask(saveRecord, {
     type,

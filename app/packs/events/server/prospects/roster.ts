@@ -5,7 +5,7 @@ import type { AnyRecord } from '#core/shared/records.ts';
 import { lists } from '#book/lists/server/door.ts';
 import type { Wanted } from '#book/lists/shared/member-routes.ts';
 import { anyRecords } from '#book/records/server/door.ts';
-import { comparable } from '#book/records/shared/comparable.ts';
+import { comparable, comparableName } from '#book/records/shared/comparable.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
 import { displayName } from '#book/records/shared/record-name.ts';
 import { nameIndex, type Names } from '#book/search/server/door.ts';
@@ -85,7 +85,7 @@ function matchOf({ store }: App, names: Names, { name, email = '', company = '' 
     const contact = store.get('contact', id);
     const theirs =
       contact && (firstText(contact, 'company') || firstText(store.get('company', contact.companyId ?? '') ?? {}, 'companyName'));
-    if (contact && (!company || !theirs || comparable(theirs) === comparable(company)))
+    if (contact && (!company || !theirs || comparableName(theirs) === comparableName(company)))
       return { id, name: displayName('contact', contact) };
   }
   return undefined;

@@ -1,4 +1,5 @@
 /** A buyer's page as its agent sees it: what they did there, their questions, the homes and how each was liked. */
+import { comparableName } from '#book/records/shared/comparable.ts';
 import { atWork } from '#core/page/at-work.ts';
 import { ask } from '#core/page/ask.ts';
 import { call, element, on } from '#core/page/handlers.ts';
@@ -295,7 +296,7 @@ export async function newZone(who = ''): Promise<void> {
   if (stage().ST.cur !== place) return;
   if (!answer.ok) return failed('The search did not answer', answer.error);
   const hits = answer.results.filter(({ entityType, otherSide }) => entityType === 'contact' && !otherSide);
-  const same = hits.filter(({ name }) => name.toLowerCase() === who.toLowerCase());
+  const same = hits.filter(({ name }) => comparableName(name) === comparableName(who));
   const person: RecordHit | undefined = same.length === 1 ? same[0] : hits.length === 1 ? hits[0] : undefined;
   if (person) return zoneFor(person.id, person.name, said);
   stage().done(
