@@ -90,6 +90,7 @@ test('an export is offered to every place that the settings know', async () => {
   await on._etExportPick('company');
   expect([choices().length, find('dialog').textContent]).toEqual([3, expect.stringContaining('Add a sync folder or Firebase')]);
   find<HTMLDialogElement>('dialog').close();
+  await expect.poll(() => document.querySelector('dialog')).toBeNull();
   served.answers['/api/config'] = { exportFolder: '/backups', exportFirebaseUrl: ' ' };
   await on._etExportPick('company');
   expect([choices(), find('dialog').textContent.includes('Add a sync folder')]).toEqual([
