@@ -86,9 +86,12 @@ test('pasted companies are told in one line, the first six of those that are mis
   await on._epAttendAdd();
   expect([toast(), sent('/api/events/attending')]).toEqual(['Paste the names first', undefined]);
   const unmatched = ['a', 'b', 'c', 'd', 'e', 'f', 'g', 'h'];
-  served.answers['/api/events/attending'] = { ok: true, matched: 2, created: 0, linked: 1, removed: 0, unmatched, companies: [], note: '' };
+  const counts = { matched: 2, created: 0, linked: 1, removed: 0 };
+  served.answers['/api/events/attending'] = { ok: true, ...counts, unmatched, partners: ['Corvane'], companies: [], note: '' };
   find('#epAttendText').value = 'Fir\nElm';
   await on._epAttendAdd();
-  expect(toast()).toBe('Companies attending: 0 2 matched · 1 on the event · not on file: a, b, c, d, e, f …');
+  expect(toast()).toBe(
+    'Companies attending: 0 2 matched · 1 on the event · not on file: a, b, c, d, e, f … · left out, being partners: Corvane',
+  );
   expect([find('#epAttendText').value, sent('/api/events/attending')]).toEqual(['', { recordId: 'e1', text: 'Fir\nElm', create: false }]);
 });
