@@ -25,6 +25,7 @@ test.each([
   ['Dana Castell', 'Dana', 'Castell'],
   ['Ødegård, Kari', 'Kari', 'Ødegård'],
   [' Ida  van Dyke', 'Ida', 'van Dyke'],
+  ['van der Berg, Oona', 'Oona', 'van der Berg'],
   ['Dr. Mara Lind', 'Dr. Mara', 'Lind'],
   ['Cher', 'Cher', ''],
   ['Lee, Jr.', 'Lee, Jr.', ''],
@@ -33,6 +34,7 @@ test.each([
 test.each([
   ['Dana Castell', 'Dana'],
   ['Ødegård, Kari', 'Kari'],
+  ['de la Cruz, Maria', 'Maria'],
   ['Dr. Mara Lind', 'Mara'],
   ['Mr. Lind', 'Mr. Lind'],
   ['dana@castell.example', ''],

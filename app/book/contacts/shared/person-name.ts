@@ -8,7 +8,12 @@ export interface PersonParts {
 }
 
 const namePart = String.raw`\p{Lu}[\p{L}'’.\-]+`;
-const familyFirst = new RegExp(String.raw`^\s*(${namePart}(?:\s+${namePart})?)\s*,\s*(${namePart}(?:\s+${namePart}){0,2})\s*$`, 'u');
+/** What stands before many surnames: "van der Berg", "de la Cruz". */
+const particle = '(?:v[ao]n|de[nrls]?|d[aiou]|dos|das|della|la|le|te[nr]?|zu[mr]?|a[fv]|bin|el|al)';
+const familyFirst = new RegExp(
+  String.raw`^\s*((?:${particle}\s+){0,3}${namePart}(?:\s+${namePart})?)\s*,\s*(${namePart}(?:\s+${namePart}){0,2})\s*$`,
+  'u',
+);
 
 /** A first and last name set right: mail programs and address books also write "Last, First" and "Last\First". */
 export function _normPersonParts(first: unknown, last: unknown): PersonParts {
@@ -55,7 +60,7 @@ const titled = /^((?:(?:dr|prof|mrs?|ms)\.?\s+)+)(\S+)(\s+\S.*)?$/i;
 /** What a person is called in a greeting; empty where only the address is known. */
 export function firstNameOf(name: string): string {
   if (name.includes('@')) return '';
-  const [, given = name] = /^\S+, *(\S.*)$/.exec(name.trim()) ?? [];
+  const { first: given } = fromWhole(name, '') ?? { first: /^\S+, *(\S.*)$/.exec(name.trim())?.[1] ?? name };
   const [, title, first = given.trim().split(/\s+/)[0] ?? '', last] = titled.exec(given.trim()) ?? [];
   return title && !last ? given.trim() : first;
 }

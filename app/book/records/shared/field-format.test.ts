@@ -7,6 +7,8 @@ test('text that is one number is stored as that number, and no other text is tou
     ['875k', 875_000],
     ['1.5 bn', 1_500_000_000],
     ['100mm', 100_000_000],
+    ['€2,5 Mio.', 2_500_000],
+    ['1.2 Mrd €', 1_200_000_000],
     ['19.99', 19.99],
     ['-1,200.50', -1200.5],
     ['-$40', -40],

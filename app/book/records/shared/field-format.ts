@@ -23,10 +23,10 @@ export function guessFormat(key: string): FieldFormat | undefined {
   return (Object.keys(formatWords) as FieldFormat[]).find((format) => formatWords[format].includes(last));
 }
 
-const magnitudes: { readonly [letter: string]: number } = { b: 1e9, m: 1e6, t: 1e3, k: 1e3 };
+const magnitudes: { readonly [start: string]: number } = { b: 1e9, mrd: 1e9, m: 1e6, t: 1e3, k: 1e3 };
 const currency = String.raw`(?:us|c|ca|a|au|nz|r|s|hk)?\$|\p{Sc}|kr\.?|zł|kč|fr\.?|usd|eur|gbp|chf|sek|nok|dkk|isk|pln|czk|huf|ron|cad|aud|nzd|jpy|cny|inr|brl|mxn|zar|sgd|hkd|ils|aed`;
 const amount = new RegExp(
-  `^([-+]?) ?(?:${currency})? ?([-+]?) ?((?:[\\d.,][\\d.,'’ ]*)?\\d) ?(billion|bn|b|million|mm|m|thousand|k)? ?(?:${currency})?$`,
+  `^([-+]?) ?(?:${currency})? ?([-+]?) ?((?:[\\d.,][\\d.,'’ ]*)?\\d) ?(billion|bn|b|mrd\\.?|million|mio\\.?|mln|mm|m|thousand|k)? ?(?:${currency})?$`,
   'iu',
 );
 const longestAmount = 60;
@@ -43,7 +43,9 @@ function readings(text: string): { [Mark in DecimalMark]?: number | undefined } 
   const plain = text.length > longestAmount ? '' : text.trim().replace(/\s+/g, ' ').replace('\u2212', '-');
   const [, before, after, figure, magnitude = ''] = amount.exec(plain) ?? [];
   if (!figure) return {};
-  const scale = (magnitudes[magnitude.charAt(0).toLowerCase()] ?? 1) * (before === '-' || after === '-' ? -1 : 1);
+  const scale =
+    (magnitudes[magnitude.slice(0, 3).toLowerCase()] ?? magnitudes[magnitude.charAt(0).toLowerCase()] ?? 1) *
+    (before === '-' || after === '-' ? -1 : 1);
   const withMark = (mark: DecimalMark): number | undefined => {
     const [, whole, decimals = ''] = figures[mark].exec(figure) ?? [];
     const size = Number((Number(`${whole?.replace(/\D/g, '')}.${decimals}`) * scale).toPrecision(15));

@@ -7,6 +7,7 @@ import { isUnderReview } from '#book/records/shared/under-review.ts';
 import type { App } from '#core/server/app.ts';
 import { pause } from '#core/server/pause.ts';
 import { Refusal } from '#core/server/reply.ts';
+import { firstAddress } from '#core/shared/header-addresses.ts';
 import { _evAnchorMs } from '../shared/event-times.ts';
 import { enrolStagger, inOrder, plan, type Timing } from '../shared/plan.ts';
 import { _anchorSpreadMs, dayMs, minuteMs } from '../shared/schedule.ts';
@@ -107,7 +108,7 @@ export async function giveWay(app: App, { contactId = '', sequenceId, enrolledAt
 
 /** `force` lets a person be in two sequences, but never twice in one. */
 async function whyNot(app: App, contact: Contact, { id: sequenceId, enrollRules }: Sequence, force: boolean): Promise<string> {
-  if (!contact.email?.trim()) return 'no email address';
+  if (!contact.email || !firstAddress(contact.email)) return 'no email address';
   if (isUnderReview(contact)) return 'waits for your review';
   if (await isBarred(app, contact)) return 'do not contact';
   const noMail = await whyNoMail(app, contact.email);

@@ -34,12 +34,13 @@ test('a step that falls on a Saturday goes on Monday at the user’s hour, with 
 
 test('nobody is enrolled twice, or against their wish', async () => {
   const sequenceId = await startSequence(app, []);
-  const people = { ann: {}, ben: { status: 'Opted out' }, cy: { callBooked: 'Yes' }, di: { email: '' }, ed: { status: 'replied' } };
+  const unwilling = { ben: { status: 'Opted out' }, cy: { callBooked: 'Yes' }, ed: { status: 'replied' } };
+  const people = { ann: {}, ...unwilling, di: { email: '' }, fay: { email: 'n/a' } };
   for (const [id, more] of Object.entries(people)) await app.store.put('contact', { id, email: `${id}@x.io`, ...more });
-  const press = () => app.api(enrollContacts, { contactIds: ['ann', 'ben', 'cy', 'di'], sequenceId, force: true });
+  const press = () => app.api(enrollContacts, { contactIds: ['ann', 'ben', 'cy', 'di', 'fay'], sequenceId, force: true });
   expect(await Promise.all([press(), press()])).toMatchObject([
-    { enrolled: 1, blocked: 3 },
-    { enrolled: 0, blocked: 4 },
+    { enrolled: 1, blocked: 4 },
+    { enrolled: 0, blocked: 5 },
   ]);
   expect(await app.api(enrollAddress, { email: '\ufeffED@x.io\u00a0', sequence: sequenceId })).toMatchObject({
     ok: false,

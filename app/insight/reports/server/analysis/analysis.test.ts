@@ -49,7 +49,12 @@ test('sends are told by person, sequence and trait; a scanner’s open is none',
   await app.store.put('followup', { id: 'first', name: 'First', subject: 'Is {{number}} enough?' });
   await app.store.put('followup', { id: 'second', name: 'Second', subject: 'Re: {{prev_subject}}' });
   await app.store.put('email_send', { id: 'sa', trackId: 'a', followupId: 'second' });
+  // What the user writes back in the thread is no use of its template.
+  await track('answer', { subject: 'Re: Is 5 enough?', sentAt: ago(40 * day) });
   const all = await app.api(sendAnalytics, { days: 30 });
+  expect(await app.api(sendAnalytics, { days: 60 })).toMatchObject({
+    templatePerformance: expect.arrayContaining([expect.objectContaining({ label: 'First', n: 1 })]),
+  });
   expect(all).toMatchObject({
     templatePerformance: expect.arrayContaining([
       expect.objectContaining({ label: 'Second', n: 1 }),

@@ -192,7 +192,7 @@ async function sendCounts(
   return counts;
 }
 
-/** The template that a mail was made from; of one that was written by hand, the one whose subject it bears with its variables filled in. */
+/** The template that a mail was made from; of one that was written by hand, the one whose subject it bears with its variables filled in. An answer in its thread is none. */
 async function templates({ store }: App): Promise<Template> {
   const [library, used] = [store.findLite('followup', ['name', 'subject']), new Map<unknown, unknown>()];
   await eachInSteps(
@@ -204,7 +204,7 @@ async function templates({ store }: App): Promise<Template> {
     const parts = String(subject ?? '').split(/\{\{[^}]*\}\}/);
     if (parts.join('').trim().length < 3) return [];
     const escaped = parts.map((part) => part.trim().replace(/[.*+?^${}()|[\]\\]/g, String.raw`\$&`));
-    return [{ name: String(name ?? ''), pattern: new RegExp(`^(?:re:\\s*)?${escaped.join('.{0,80}')}$`, 'i') }];
+    return [{ name: String(name ?? ''), pattern: new RegExp(`^${escaped.join('.{0,80}')}$`, 'i') }];
   });
   const known = new Map<string, string>();
   return (send) => {
