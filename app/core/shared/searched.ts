@@ -18,25 +18,32 @@ export function unaccented(text: string): string {
     .normalize();
 }
 
-/** A text as searches compare it: in small letters, and without the accents that few people type. */
+/** A text as searches compare it: in small letters, without the accents that few people type, its apostrophes and hyphens as keys give them. */
 export function searched(text: string): string {
   const small = text.toLowerCase();
   if (!/[^\0-\x7f]/.test(small)) return small;
   return small
     .normalize('NFD')
     .replace(/\p{M}/gu, '')
-    .replace(/[øłđðßæœþı]/g, (letter) => plain[letter]!);
+    .replace(/[øłđðßæœþı]/g, (letter) => plain[letter]!)
+    .replace(/[‘’ʼ]/g, "'")
+    .replace(/[‐‑]/g, '-');
 }
 
 /** How people write letters that their keyboard lacks: "Mueller", "Soerensen", "Aarhus". */
 const long: { readonly [letter: string]: string } = { ä: 'ae', ö: 'oe', ü: 'ue', ø: 'oe', å: 'aa' };
 
-/** A text in its other spelling, as searches compare it; empty where it has none. */
+const apostrophes = /['‘’ʼ]/g;
+
+/** A text in its other spellings, as searches compare them, such as "mueller" and "obrien"; empty where it has none. */
 export function spelledOut(text: string): string {
-  if (!/[^\0-\x7f]/.test(text)) return '';
+  // Of ASCII, only an apostrophe may be left out.
+  if (!/[^\0-&(-\x7f]/.test(text)) return '';
   const small = text.toLowerCase().normalize();
   const other = small.replace(/[äöüøå]/g, (letter) => long[letter]!);
-  return other === small ? '' : searched(other);
+  const others = new Set([other, other.replace(apostrophes, ''), small.replace(apostrophes, '')]);
+  others.delete(small);
+  return [...others].map(searched).join('\n');
 }
 
 /** A text in which words are looked for: each of its spellings, as `searched` gives what was typed. */

@@ -24,6 +24,11 @@ test.each([
   ['Søren Sørensen', 'soerensen'],
   ['Århus Is', 'aarhus'],
   ['Müller', 'muller'],
+  ['Siobhán O’Brien‑Šmíd', "o'brien-smid"],
+  ['Siobhán O’Brien', 'obrien'],
+  ["Dan O'Neil", 'o’neil'],
+  ["Dan O'Neil", 'oneil'],
+  ["Müller's Mill", "mueller's"],
 ])('%s answers to %s', (name, term) => {
   expect([_cmdkRank(name, '', term) > 1, holds(name, term), holds('Joan Blum', 'joe')]).toEqual([true, true, false]);
 });

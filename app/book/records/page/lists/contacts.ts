@@ -2,6 +2,7 @@ import { call, element, on } from '#core/page/handlers.ts';
 import { html } from '#core/page/html.ts';
 import type { AnyRecord } from '#core/shared/records.ts';
 import { findable, searched } from '#core/shared/searched.ts';
+import { isUnspaced, nameInOne } from '#book/search/shared/unspaced.ts';
 import { outreachWords } from '#book/contacts/shared/outreach-words.ts';
 import { _renderSeqNameOnly, _renderSeqStatusPill, isHeld, nameOfSequence, readSequences } from '../cells/sequence-status.ts';
 import { _entityRelFilter } from '../grid/state.ts';
@@ -22,10 +23,12 @@ function inList(): (row: AnyRecord) => boolean {
 function wanted(): (row: AnyRecord) => boolean {
   const words = searched(_allContactsParams.q.trim());
   const { state } = _allContactsParams;
+  const familyFirst = isUnspaced(words) && words.replace(/\s+/g, '');
   return (row) => {
     if (state && row['personState'] !== state) return false;
     return (
       !words ||
+      (familyFirst && searched(nameInOne({ firstName: row['firstName'], lastName: row['lastName'] })).includes(familyFirst)) ||
       findable(`${row['firstName'] ?? ''} ${row['lastName'] ?? ''}\n${row['email'] ?? ''}\n${row['company'] ?? ''}`).includes(words)
     );
   };

@@ -235,6 +235,23 @@ test('the people of partners stand among the contacts only while these are narro
   expect(people()).toEqual(['Ada']);
 });
 
+test('a person is found by the whole name as their script writes it, and with the apostrophe of any keyboard', async () => {
+  const rows = [
+    ['p1', '太郎', '山田'],
+    ['p2', 'Siobhán', 'O’Brien'],
+  ];
+  served.answers['/api/grid/rows'] = { ok: true, fields: ['firstName', 'lastName'], rows };
+  await on.goPanel('allcontacts');
+  await on.fetchAllContacts();
+  const found = async (words: string): Promise<string[]> => {
+    await userEvent.fill(find('#allContactsSearch'), words);
+    return [...document.querySelectorAll('#allContactsList .body-row')].map((row) => row.textContent.replace(/\s+/g, ' '));
+  };
+  for (const words of ['山田太郎', '山田 太郎', '太郎 山田']) await expect.poll(() => found(words)).toEqual([expect.stringContaining('山田')]);
+  for (const words of ["o'brien", 'obrien']) await expect.poll(() => found(words)).toEqual([expect.stringContaining('O’Brien')]);
+  await found('');
+});
+
 test('people stand on the side of their account, and on both without one', async () => {
   served.answers['/api/company-sides'] = { ok: true, life: ['gym'], both: [] };
   const rows = [
