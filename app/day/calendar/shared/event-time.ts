@@ -1,7 +1,8 @@
 import { localDay } from '#book/records/shared/calendar-day.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
-import { _evZoneOf } from '#outreach/sequences/shared/event-times.ts';
+import { _evZoneOf, _zvParseHM } from '#outreach/sequences/shared/event-times.ts';
 import { _evTzOffsetMs } from '#outreach/sequences/shared/schedule.ts';
+import { _evWindowMs } from './event-clock.ts';
 
 /** The zones that an event's time is offered in. */
 export const eventZones: readonly string[] = ['ET', 'CT', 'MT', 'PT', 'GMT', 'CET', 'UTC'];
@@ -98,10 +99,14 @@ export function _evFieldKeysOf(record: object | null | undefined): { date: strin
   };
 }
 
-/** The day and time that its page tells, as the record holds them. */
-export function pageWhen(event: object): string {
-  const keys = _evFieldKeysOf(event);
-  return [firstText(event, keys.date, 'date', 'when'), firstText(event, keys.time)].filter(Boolean).join(' · ');
+/** The time of an event as people in other zones can read it: one that names no zone is followed by its own, such as `GMT+9`. */
+export function timeWithZone(event: object): string {
+  const time = firstText(event, _evFieldKeysOf(event).time);
+  const { startsAt } = _evWindowMs(event);
+  if (!_zvParseHM(time) || !startsAt || readTime(time).z || _evZoneOf({ time })) return time;
+  const timeZone = _evZoneOf(event) || Intl.DateTimeFormat().resolvedOptions().timeZone;
+  const parts = new Intl.DateTimeFormat('en-US', { timeZone, timeZoneName: 'short' }).formatToParts(startsAt);
+  return `${time} ${zoneWord(timeZone) || parts.find(({ type }) => type === 'timeZoneName')?.value}`;
 }
 
 /** The form of an event: what its registration page is made from, in the page's order, then the type's other fields. */

@@ -13,14 +13,14 @@ import { whenLine } from '../shared/when-line.ts';
 import { invitationOf } from './invitation-mail.ts';
 import { lookOf } from './invite-look.ts';
 import { _evBrandFor, pageHostsOf } from './page-payload.ts';
-import { _evVirtualOf } from '../shared/virtual.ts';
+import { _evVirtualOf, guestTime } from '../shared/virtual.ts';
 
 /** The event's day in words, with its time where the text doesn't hold it already. */
 export function _evWhenWords(event: EventRecord): string {
   const day = firstText(event, 'when', 'date');
   const words = whenLine(day);
   const time = text(event[_evFieldKeysOf(event).time]);
-  return words !== day && time && !words.includes(time) ? `${words} · ${time}` : words;
+  return words !== day && time && !words.includes(time) ? `${words} · ${guestTime(event)}` : words;
 }
 
 const isPicture = (logo: string): boolean =>

@@ -5,8 +5,8 @@ import { features } from '#features.server.ts';
 import { cancelIcs, localIcs } from './calendar-files.ts';
 import { _evRichText, _evWhenWords } from './mail-body.ts';
 import { _evBlocksClean, _evFormFieldsClean, _evFromName, _evPartnersFor, _evReplyToListFor, pageHostsOf } from './page-payload.ts';
-import { seatsIn } from '../shared/event.ts';
-import { _evVirtualOf } from '../shared/virtual.ts';
+import { type EventRecord, seatsIn } from '../shared/event.ts';
+import { _evVirtualOf, pageWhen } from '../shared/virtual.ts';
 import { _evHeal } from './records.ts';
 
 test('replies reach the host and whoever else was ticked, each once', () => {
@@ -88,6 +88,20 @@ test('plain text becomes paragraphs and lists, and a day is told in words with i
     _evWhenWords({ id: 'e', date: '2026-03-05', time: '7:00 PM ET' }),
     _evWhenWords({ id: 'e', when: 'Next spring', time: '7:00 PM' }),
   ]).toEqual(['Thursday, March 5, 2026 · 7:00 PM ET', 'Next spring']);
+});
+
+test('who joins online reads in which zone the hour is meant, also where it has no short name', () => {
+  const event = { id: 'e', name: 'Talk', date: '2030-07-05', time: '7:00 PM – 9:00 PM', joinUrl: 'https://meet.example/j/1' };
+  const inZone = (timeZone: string, change: object = {}): string => pageWhen({ ...event, timeZone, ...change } as EventRecord);
+  expect(['Asia/Tokyo', 'America/Sao_Paulo', 'Europe/London', 'America/Chicago'].map((zone) => inZone(zone).slice(-5))).toEqual([
+    'GMT+9',
+    'GMT-3',
+    'GMT+1',
+    'PM CT',
+  ]);
+  expect(inZone('Asia/Tokyo', { eventFormat: 'in_person' })).toBe('2030-07-05 · 7:00 PM – 9:00 PM');
+  expect(inZone('', { time: '7:00 PM (Eastern)' })).toBe('2030-07-05 · 7:00 PM (Eastern)');
+  expect(_evWhenWords({ ...event, timeZone: 'Asia/Tokyo' } as EventRecord)).toBe('Friday, July 5, 2030 · 7:00 PM – 9:00 PM GMT+9');
 });
 
 test('an invitation and its cancellation share their id, and no character is cut in two', () => {

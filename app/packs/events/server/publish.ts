@@ -17,7 +17,6 @@ import { keep } from '#zones/links/shared/named.ts';
 import { isKeyElsewhere, keptElsewhere } from '#zones/links/shared/page-links.ts';
 import { _evWindowMs } from '#day/calendar/shared/event-clock.ts';
 import { type EventRecord, isCalledOff, seatsIn, sequencesOf, venueOf } from '../shared/event.ts';
-import { pageWhen } from '#day/calendar/shared/event-time.ts';
 import type { EventOperations, PublishedPage } from '../shared/function.ts';
 import { defaultBlocks } from '../shared/page-design.ts';
 import { carryRoomCounters, pageTitle, roomOf, type EventRoom } from '../shared/room.ts';
@@ -36,7 +35,7 @@ import {
   orgLogo,
   pageHostsOf,
 } from './page-payload.ts';
-import { _evVirtualOf } from '../shared/virtual.ts';
+import { _evVirtualOf, pageWhen } from '../shared/virtual.ts';
 import { heldSeats } from './registration.ts';
 import { _evHeal } from './records.ts';
 import { askEvents, confirmed } from './service.ts';

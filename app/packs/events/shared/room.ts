@@ -1,8 +1,8 @@
 import { type EventRoom as NamedRoom } from '#zones/links/shared/named.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
-import { pageWhen } from '#day/calendar/shared/event-time.ts';
-import { venueOf } from './event.ts';
+import { type EventRecord, venueOf } from './event.ts';
 import type { FormField } from './page-design.ts';
+import { pageWhen } from './virtual.ts';
 
 /** What the service counted, as it stood at the last pull. */
 export interface RoomCounters {
@@ -77,7 +77,7 @@ export function isLive({ token, unpublishedAt, closed }: EventRoom): boolean {
 }
 
 /** Whether guests still read another name, day or place than the record holds. */
-export function isBehind({ title, when, location }: EventRoom, event: object): boolean {
+export function isBehind({ title, when, location }: EventRoom, event: EventRecord): boolean {
   return when !== undefined && (when !== pageWhen(event) || title !== pageTitle(event) || location !== venueOf(event).location);
 }
 export const pageTitle = (event: object): string => firstText(event, 'name', 'title').slice(0, 300);

@@ -1,5 +1,6 @@
 // Whether an event is online, and where.
 import { firstText, text } from '#book/records/shared/first-text.ts';
+import { timeWithZone, _evFieldKeysOf } from '#day/calendar/shared/event-time.ts';
 import { wholeAddress } from '#book/records/shared/web-address.ts';
 import type { EventRecord } from './event.ts';
 import type { Virtual } from './page-design.ts';
@@ -40,4 +41,14 @@ export function _evVirtualOf(event: EventRecord): Virtual {
     platform,
     label: platform && platform !== 'Online' ? `Online · ${platform}` : 'Online',
   };
+}
+
+/** The time as guests read it: those who join online may be in any zone. */
+export function guestTime(event: EventRecord): string {
+  return _evVirtualOf(event).online ? timeWithZone(event) : firstText(event, _evFieldKeysOf(event).time);
+}
+
+/** The day and time that its page tells. */
+export function pageWhen(event: EventRecord): string {
+  return [firstText(event, _evFieldKeysOf(event).date, 'date', 'when'), guestTime(event)].filter(Boolean).join(' · ');
 }

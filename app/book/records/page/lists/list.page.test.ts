@@ -247,7 +247,8 @@ test('a person is found by the whole name as their script writes it, and with th
     await userEvent.fill(find('#allContactsSearch'), words);
     return [...document.querySelectorAll('#allContactsList .body-row')].map((row) => row.textContent.replace(/\s+/g, ' '));
   };
-  for (const words of ['山田太郎', '山田 太郎', '太郎 山田']) await expect.poll(() => found(words)).toEqual([expect.stringContaining('山田')]);
+  for (const words of ['山田太郎', '山田 太郎', '太郎 山田'])
+    await expect.poll(() => found(words)).toEqual([expect.stringContaining('山田')]);
   for (const words of ["o'brien", 'obrien']) await expect.poll(() => found(words)).toEqual([expect.stringContaining('O’Brien')]);
   await found('');
 });

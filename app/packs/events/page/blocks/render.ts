@@ -1,5 +1,6 @@
 // Draws the blocks of a registration page, for its guests and for the previews in the app.
 import { attributes, escape, html, trusted, type Html } from '#core/page/html.ts';
+import { phrase } from '#core/shared/phrase.ts';
 import type { BlockKind, EventBrand, HostGroup, PageBlock, PageView, PartnerLogo } from '../../shared/page-design.ts';
 import { marked, richParts } from '../../shared/rich-text.ts';
 import { whenLine } from '../../shared/when-line.ts';
@@ -49,14 +50,17 @@ export function placeLine({ location, address, brand }: Pick<PageView, 'location
   const virtual = brand.page?.virtual;
   const place = [location, address].filter(Boolean).join(', ');
   if (!virtual) return place;
-  const platform = virtual.platform || 'Online';
-  return virtual.format === 'hybrid' && place ? `${place} · and online on ${platform}` : `Online · ${platform}`;
+  // Of an address that leads to no known service, "Online" is all that is known.
+  const platform = virtual.platform === 'Online' ? '' : virtual.platform;
+  if (virtual.format === 'hybrid' && place) return `${place} · and online${phrase(' on ', platform)}`;
+  return `Online${phrase(' · ', platform)}`;
 }
 
 /** Leads to an online event; without its address it only shows that it will. */
 export function joinButton({ page }: Partial<EventBrand>, url = ''): Html | '' {
   if (!page?.virtual) return '';
-  const label = `Join on ${page.virtual.platform || 'the meeting'}`;
+  const { platform } = page.virtual;
+  const label = platform === 'Online' ? 'Join online' : `Join on ${platform || 'the meeting'}`;
   const shown = url
     ? html`<a class="button" href="${url}" target="_blank" rel="noreferrer">${label}</a>`
     : html`<span class="button">${label}</span>`;

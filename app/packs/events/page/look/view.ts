@@ -7,7 +7,7 @@ import { usualKit } from '#insight/reports/shared/brand-kit.ts';
 import type { EventRecord } from '../../shared/event.ts';
 import { _evFieldKeysOf, timeFields } from '#day/calendar/shared/event-time.ts';
 import { defaultBlocks, fieldKey, type FormField, type PageBlock, type PageView } from '../../shared/page-design.ts';
-import { _evVirtualOf } from '../../shared/virtual.ts';
+import { _evVirtualOf, pageWhen } from '../../shared/virtual.ts';
 import { registrationForm } from '../blocks/form.ts';
 import { pageLook, pageMain } from '../blocks/page.ts';
 import { _epRoom } from '../card/open-page.ts';
@@ -49,18 +49,20 @@ export function evFromCard(record: EventRecord = openEvent()): PageView {
   const own = organization();
   const keys = _evFieldKeysOf(record);
   const [time, zone] = [typed('epF_time_t'), typed('epF_time_z')];
-  const timeText = timeFields(record, time, zone)[keys.time] ?? '';
   const joinUrl = typed('epJoinUrl') ?? text(record.joinUrl);
-  const { online, ...virtual } = _evVirtualOf({
+  const shown = {
     ...record,
+    ...timeFields(record, time, zone),
+    [keys.date]: typed('epF_date') ?? text(record[keys.date]),
     joinUrl: wholeAddress(joinUrl),
     eventFormat: typed('epFormat') ?? record.eventFormat,
-  });
+  } as EventRecord;
+  const { online, ...virtual } = _evVirtualOf(shown);
   const isLoaded = _epHostsAt.rid === record.id && _epHostsNow;
   const kit = kitNow(record.brandKitId);
   return {
     title: (typed('epF_name') ?? text(record.name)) || 'Event title',
-    when: [typed('epF_date') ?? text(record[keys.date]), timeText].filter(Boolean).join(' · '),
+    when: pageWhen(shown),
     location: typed('epF_location') ?? text(record.location),
     locationUrl: wholeAddress(typed('epF_locurl') ?? text(record.locationUrl)),
     address: typed('epF_address') ?? text(record.address),
