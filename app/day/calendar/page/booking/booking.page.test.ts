@@ -66,5 +66,6 @@ test('a mail offers times that book themselves for whom it is to', async () => {
     { ...slots[2], em: 'ase@marsvik.example', nm: 'Åse Moe', guests: ['ben@harlow.example'] },
     { s: '', e: '', em: 'ase@marsvik.example', nm: 'Åse Moe', guests: [] },
   ]);
+  expect(document.querySelector('#inbCmpBody2 li')?.textContent).toMatch(/^Monday, January 4 at 10:00\sAM \S+$/);
   expect(slotLink('https://x.example/r/a', slots[0], [])).toBe(`https://x.example/r/a?pick=${encodeURIComponent(slots[0]!.s)}`);
 });

@@ -25,13 +25,16 @@ export function slotLink(page: string, slot: OpenSlot | undefined, [first, ...ot
 
 const time = (iso: string): string => new Date(iso).toLocaleTimeString(undefined, { hour: 'numeric', minute: '2-digit' });
 
-function slotWords(iso: string): string {
-  const day = new Date(iso).toLocaleDateString(undefined, { weekday: 'long', day: 'numeric', month: 'long' });
-  const zone = new Intl.DateTimeFormat(undefined, { timeZoneName: 'short' })
-    .formatToParts(new Date(iso))
-    .find(({ type }) => type === 'timeZoneName');
-  return `${day}, ${time(iso)}${zone ? ` ${zone.value}` : ''}`;
-}
+/** In the language of the mail, whatever the user's own is. */
+const slotWords = (iso: string): string =>
+  new Date(iso).toLocaleString('en-US', {
+    weekday: 'long',
+    month: 'long',
+    day: 'numeric',
+    hour: 'numeric',
+    minute: '2-digit',
+    timeZoneName: 'short',
+  });
 
 function offerHtml(page: string, slots: readonly OpenSlot[], people: readonly HeaderAddress[]): Html {
   const items = slots.map((slot) => html`<li><a href="${slotLink(page, slot, people)}">${slotWords(slot.s)}</a></li>`);

@@ -55,7 +55,8 @@ function base64Of(text: string): string {
 
 /** The mail that brings the guests the calendar file. */
 export function inviteMail({ subject, start, description = '', emails }: InviteRequest, file: string): SendRequest {
-  const when = whenOf(start);
+  // In the language of the mail, whatever the user's own is.
+  const when = whenOf(start, 'en-US');
   const lines = (text: string): Html[] => text.split('\n').map((line, at) => html`${at > 0 && html`<br />`}${line}`);
   return {
     purpose: 'personal',

@@ -1,4 +1,4 @@
-import { beforeEach, expect, test, vi } from 'vitest';
+import { beforeEach, expect, onTestFinished, test, vi } from 'vitest';
 import { on } from '#core/page/handlers.ts';
 import { html } from '#core/page/html.ts';
 import { openFrame, serve } from '#core/page/testing.ts';
@@ -31,6 +31,11 @@ beforeEach(() => {
 });
 
 test('guests are typed or found, and the invitation is mailed with its calendar file; a second try stays one meeting', async () => {
+  const { toLocaleString } = Date.prototype;
+  const german = vi.spyOn(Date.prototype, 'toLocaleString').mockImplementation(function (this: Date, language, form) {
+    return toLocaleString.call(this, language ?? 'de', form);
+  });
+  onTestFinished(() => german.mockRestore());
   await on._zvInviteNew({ subject: 'Prices' });
   await vi.waitFor(() => expect(byId('zvInvHow').textContent).toMatch(/^zovira emails the guests the invitation from me@quill\.example/));
   await on._zvInviteSend();
@@ -54,7 +59,11 @@ test('guests are typed or found, and the invitation is mailed with its calendar 
     { action: 'update', activityId: 'Act-1' },
   ]);
   const [mail] = sentTo('/api/email/send') as { to: string[]; subject: string; attachments: { data: string }[] }[];
-  expect(mail).toMatchObject({ to: ['a@x.example', 'b@x.example', 'ann@harlow.example'], subject: /^Invitation: Prices \(/, track: false });
+  expect(mail).toMatchObject({
+    to: ['a@x.example', 'b@x.example', 'ann@harlow.example'],
+    subject: /^Invitation: Prices \([A-Z][a-z]+day, /,
+    track: false,
+  });
   expect(new TextDecoder().decode(Uint8Array.from(atob(mail!.attachments[0]!.data), (one) => one.codePointAt(0)!))).toBe(
     'BEGIN:VCALENDAR æ',
   );

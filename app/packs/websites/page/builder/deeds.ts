@@ -4,6 +4,7 @@ import { atWork } from '#core/page/at-work.ts';
 import { chooseFiles } from '#core/page/choose-files.ts';
 import { html } from '#core/page/html.ts';
 import { showToast } from '#core/page/toast.ts';
+import { searched } from '#core/shared/searched.ts';
 import { _zvTodayLocal } from '#book/records/shared/calendar-day.ts';
 import {
   createWebsite,
@@ -193,8 +194,7 @@ export function _wsAddPage(sent?: Event): void {
   if (!S.site) return;
   if (!title) return typed?.focus();
   const block = { id: freshId('b'), kind: 'text', heading: title, body: '' };
-  const slug = title
-    .toLowerCase()
+  const slug = searched(title)
     .replace(/[^a-z0-9]+/g, '-')
     .replace(/^-|-$/g, '');
   const page = { id: freshId('pg'), slug, title, nav: true, description: '', blocks: [block] };
