@@ -1,4 +1,5 @@
 /** The list of partners, for whom pages are set up. */
+import { holds } from '#core/shared/searched.ts';
 import { ask } from '#core/page/ask.ts';
 import { call, element, value } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
@@ -15,7 +16,7 @@ function drawList(): void {
   const place = byId('zvPzList');
   if (!place || !list) return;
   const { rows, q, err } = list;
-  const found = rows?.filter(({ name }) => name.toLowerCase().includes(q.trim().toLowerCase()));
+  const found = rows?.filter(({ name }) => holds(name, q.trim()));
   const one = ({ id, name, accounts, people, live }: PartnerRow): Html =>
     row({
       title: name,

@@ -1,9 +1,9 @@
+import { holds } from '#core/shared/searched.ts';
 import { ask } from '#core/page/ask.ts';
 import { call, on, value } from '#core/page/handlers.ts';
 import { html } from '#core/page/html.ts';
 import { empty, field, openDialog, row } from '#core/page/kit.ts';
 import { gridRows, recordsOf } from '#book/records/shared/grid-rows.ts';
-import { comparable } from '#book/records/shared/comparable.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
 import { tableName, type AnyRecord } from '#core/shared/records.ts';
 
@@ -27,7 +27,7 @@ export async function _zvProjectZonePick(): Promise<void> {
 }
 
 export function _pzFind(typed: string): void {
-  const found = projects.filter((one) => comparable(`${firstText(one, 'name')} ${firstText(one, 'client')}`).includes(comparable(typed)));
+  const found = projects.filter((one) => holds(`${firstText(one, 'name')} ${firstText(one, 'client')}`, typed.trim()));
   const rows = found
     .slice(0, mostShown)
     .map((one) => row({ title: firstText(one, 'name') || 'Project', detail: firstText(one, 'client'), press: call('_pzTake', one.id) }));

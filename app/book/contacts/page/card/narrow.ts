@@ -1,9 +1,9 @@
 /** The search, status and order of an account's people. They last while that account's page is open. */
+import { holds } from '#core/shared/searched.ts';
 import { typed } from '#core/page/form-lines.ts';
 import { call, on } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
 import { field, select } from '#core/page/kit.ts';
-import { comparable } from '#book/records/shared/comparable.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
 import { outreachGroups } from '../../shared/outreach.ts';
 import type { Member } from '../../shared/people-routes.ts';
@@ -22,9 +22,9 @@ export const isNarrowed = (recordId: string): boolean => narrowing?.recordId ===
 /** The rows that the bar leaves, in its order. */
 export function narrowed<Row>(recordId: string, rows: Row[], memberOf: (row: Row) => Member): Row[] {
   if (narrowing?.recordId !== recordId) return rows;
-  const [words, isIn, compare] = [comparable(narrowing.words), outreachGroups.get(narrowing.group), orders.get(narrowing.order)];
+  const [words, isIn, compare] = [narrowing.words.trim(), outreachGroups.get(narrowing.group), orders.get(narrowing.order)];
   const fits = (member: Member): boolean =>
-    comparable(`${member.name} ${titleOf(member)} ${member.record.email ?? ''}`).includes(words) && (!isIn || isIn(member.record));
+    holds(`${member.name} ${titleOf(member)} ${member.record.email ?? ''}`, words) && (!isIn || isIn(member.record));
   const left = rows.filter((row) => fits(memberOf(row)));
   return compare ? left.toSorted((a, b) => compare(memberOf(a), memberOf(b))) : left;
 }

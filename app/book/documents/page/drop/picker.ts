@@ -1,9 +1,10 @@
+import { holds } from '#core/shared/searched.ts';
+import { comparableName } from '#book/records/shared/comparable.ts';
 import { ask } from '#core/page/ask.ts';
 import { call, element, on } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
 import { button, empty, field, icon, onPressBeside, openDialog, pill, row, sectionHead, tryAgain, type IconKey } from '#core/page/kit.ts';
 import { typedSearch } from '#core/page/typing-pause.ts';
-import { comparable } from '#book/records/shared/comparable.ts';
 import { saveRecord } from '#book/records/shared/record-routes.ts';
 import { recordSearch, type RecordHit } from '#book/search/shared/record-search.ts';
 import { orgShelf, suggestByName, type Owner } from '../../shared/document.ts';
@@ -30,8 +31,8 @@ function choiceRow({ entityType, entityId, name }: Destination, mark: IconKey, d
 }
 
 function resultsHtml(text: string, hits: readonly RecordHit[], folders: readonly Folder[]): Html {
-  const holds = (name: string): boolean => comparable(name).includes(comparable(text));
-  const isNew = (names: string[]): boolean => Boolean(text) && !names.some((name) => comparable(name) === comparable(text));
+  const fits = (name: string): boolean => holds(name, text.trim());
+  const isNew = (names: string[]): boolean => Boolean(text) && !names.some((name) => comparableName(name) === comparableName(text));
   const records = hits.filter(({ entityType }) => entityType !== 'document' && entityType !== 'folder');
   const companies = records.filter(({ entityType }) => entityType === 'company').map(({ name }) => name);
   return html`${records.map(({ entityType, id, name, entityLabel, sub, otherSide }) =>
@@ -42,8 +43,8 @@ function resultsHtml(text: string, hits: readonly RecordHit[], folders: readonly
       otherSide && _zvOtherSideBadge(),
     ),
   )}
-  ${holds('Org resources') && choiceRow({ ...orgShelf, name: 'Org resources' }, 'bookmark', 'The shelf that zones and the composer reach')}
-  ${folders.filter(({ name }) => holds(name)).map(({ id, name, kind }) => choiceRow({ entityType: 'folder', entityId: id, name }, 'folder', kind === 'expense' ? 'Expense folder' : 'Folder'))}
+  ${fits('Org resources') && choiceRow({ ...orgShelf, name: 'Org resources' }, 'bookmark', 'The shelf that zones and the composer reach')}
+  ${folders.filter(({ name }) => fits(name)).map(({ id, name, kind }) => choiceRow({ entityType: 'folder', entityId: id, name }, 'folder', kind === 'expense' ? 'Expense folder' : 'Folder'))}
   ${isNew(companies) && row({ title: `Create the company “${text}”`, mark: icon('plus'), press: call('_dropCreateCompany', element), more: { 'data-newco': text } })}
   ${isNew(folders.map(({ name }) => name)) && row({ title: `Create the folder “${text}”`, mark: icon('plus'), press: call('_dropCreateFolder', text) })}`;
 }

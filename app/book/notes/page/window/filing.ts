@@ -1,3 +1,4 @@
+import { searched } from '#core/shared/searched.ts';
 import { ask } from '#core/page/ask.ts';
 import { call, event, on } from '#core/page/handlers.ts';
 import { html } from '#core/page/html.ts';
@@ -42,7 +43,8 @@ async function readCompanies(): Promise<CompanyRow[]> {
 
 async function accounts(text: string): Promise<FilingHit[]> {
   const [all, partners] = await Promise.all([(companies ??= readCompanies()), ask(recordSearch, { q: text, type: 'partner' })]);
-  const found = all.filter(({ name }) => name.toLowerCase().includes(text.toLowerCase())).slice(0, mostAccounts);
+  const wanted = searched(text);
+  const found = all.filter(({ name }) => searched(name).includes(wanted)).slice(0, mostAccounts);
   const hit = (sub: string, { id, name }: { id: string; name: string }): FilingHit => ({
     type: 'company',
     id,

@@ -1,10 +1,10 @@
 /** Finds those who decide at accounts that have few or no people on file. */
+import { holds } from '#core/shared/searched.ts';
 import { ask } from '#core/page/ask.ts';
 import { call, checked, on, value } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
 import { checkbox, field } from '#core/page/kit.ts';
 import { findExecutives, type FoundPerson } from '#book/contacts/shared/found-people.ts';
-import { comparable } from '#book/records/shared/comparable.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
 import { displayName, personName } from '#book/records/shared/record-name.ts';
 import { addPeople, type ThinAccount, thinAccounts } from '../../shared/find-execs.ts';
@@ -55,10 +55,7 @@ function accountsStep({ o }: State): Html {
   if (!companies.length)
     return html`${kit.help('No account is on file yet. Add companies first, or build a target list.')}
       ${kit.chip('Import a spreadsheet', call('_etImportInto', 'company'))} ${kit.chip('Build a target list', call('_zvsWizOpen', 'target_list'))}`;
-  const wanted = comparable(q);
-  const shown = companies.filter(
-    ({ id, name, industry, domain }) => pick.has(id) || comparable(`${name} ${industry} ${domain}`).includes(wanted),
-  );
+  const shown = companies.filter(({ id, name, industry, domain }) => pick.has(id) || holds(`${name} ${industry} ${domain}`, q.trim()));
   const thin = empty
     ? `${kit.plural(empty, 'account')} of these ${empty === 1 ? 'has' : 'have'} nobody on file.`
     : 'Those with the fewest people come first.';

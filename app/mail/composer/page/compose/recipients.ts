@@ -1,4 +1,5 @@
 /** Who a mail is from and to: the From picker, suggestions while an address is typed, and the user's team. */
+import { holds } from '#core/shared/searched.ts';
 import { ask } from '#core/page/ask.ts';
 import { call, event, on, value } from '#core/page/handlers.ts';
 import { attributes, html, type Html } from '#core/page/html.ts';
@@ -6,7 +7,6 @@ import { select } from '#core/page/kit.ts';
 import { typedSearch } from '#core/page/typing-pause.ts';
 import type { Contact } from '#book/contacts/shared/contact.ts';
 import { contactSearch } from '#book/contacts/shared/contact-search.ts';
-import { comparable } from '#book/records/shared/comparable.ts';
 import { recordSearch } from '#book/search/shared/record-search.ts';
 import type { InboxMessage } from '#mail/inbox/shared/message.ts';
 import { _inboxAddrsIn } from '#mail/inbox/shared/turns/names.ts';
@@ -64,7 +64,7 @@ async function findPeople(q: string): Promise<Offered[]> {
     ask(recordSearch, { q, type: 'lead' }),
     _zvOrgPeople(),
   ]);
-  const colleagues = team.filter(({ name, email, isSelf }) => !isSelf && comparable(`${name} ${email}`).includes(comparable(q)));
+  const colleagues = team.filter(({ name, email, isSelf }) => !isSelf && holds(`${name} ${email}`, q.trim()));
   return [...('contacts' in known ? known.contacts : []), ...(leads.ok ? leads.results : []), ...colleagues];
 }
 

@@ -1,4 +1,5 @@
 // The home page of a Work Zone, and the lists that stand beside it.
+import { holds } from '#core/shared/searched.ts';
 import { attributes, html, type Html } from '#core/page/html.ts';
 import { counted } from '#core/shared/counted.ts';
 import type { ListRow, OtherZones, Work, WorkTimeline, WorkUpdate } from '#zones/hub/shared/work.ts';
@@ -30,12 +31,12 @@ import { todosCard } from './todos.ts';
 let sought = '';
 
 export function wzFind(words: string): void {
-  sought = words.trim().toLowerCase();
+  sought = words.trim();
   redraw();
 }
 
 function accountsCard({ accounts = [] }: Work): Markup {
-  const found = accounts.filter(({ name }) => name.toLowerCase().includes(sought));
+  const found = accounts.filter(({ name }) => holds(name, sought));
   return card('Accounts', [
     (accounts.length > 12 || sought) && input('find', 'Find an account', { type: 'search', oninput: act('wzFind', value) }),
     !found.length && noteLine(accounts.length ? 'No account of that name.' : 'No accounts are shared here yet.'),

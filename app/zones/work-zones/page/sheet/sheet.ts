@@ -1,4 +1,5 @@
 // Shares an account with teammates: each of them gets it on their own Work Zone.
+import { holds } from '#core/shared/searched.ts';
 import { ask } from '#core/page/ask.ts';
 import { call, element, value } from '#core/page/handlers.ts';
 import { attributes, html, type Html } from '#core/page/html.ts';
@@ -155,13 +156,13 @@ function show(mine: Sheet): void {
 }
 
 export function _tzSearch(typed: string): void {
-  const [place, text] = [byId('tzHits'), typed.trim().toLowerCase()];
+  const [place, text] = [byId('tzHits'), typed.trim()];
   if (!place || !sheet) return;
   if (text.length < 2) return place.replaceChildren();
   const { rows, me, pf } = sheet;
   const found = pf.orgRoster.filter(({ name = '', email = '', role = '' }) => {
     const key = personKey(email);
-    return `${name} ${email} ${role}`.toLowerCase().includes(text) && key !== me && !rows.some((one) => one.email === key);
+    return holds(`${name} ${email} ${role}`, text) && key !== me && !rows.some((one) => one.email === key);
   });
   const hits = found.slice(0, mostHits).map(({ name = '', email = '', role = '' }) =>
     row({

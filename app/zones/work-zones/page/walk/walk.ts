@@ -1,4 +1,5 @@
 // The walk that makes a Work Zone for one person: who, which accounts, their role, and how they hear of changes.
+import { holds } from '#core/shared/searched.ts';
 import { ask } from '#core/page/ask.ts';
 import { call, checked, element, on, value } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
@@ -86,15 +87,14 @@ function personRow({ email, name, title, accounts, zoneId, live }: Candidate, is
 }
 
 function peopleList({ people = [], q, person }: Walk): Html {
-  const text = q.trim().toLowerCase();
-  const found = people.filter(({ name, email, title }) => `${name} ${email} ${title}`.toLowerCase().includes(text));
+  const found = people.filter(({ name, email, title }) => holds(`${name} ${email} ${title}`, q.trim()));
   const isPicked = (one: Candidate): boolean => one.email === person?.email;
   // Whoever is picked is seen.
   const shown = found.filter((one, at) => at < mostPeople || isPicked(one));
   const more = found.length - shown.length;
   return found.length
     ? html`${shown.map((one) => personRow(one, isPicked(one)))}${more > 0 && html`<p class="hint">${more} more. Type more of the name.</p>`}`
-    : empty({ text: text ? 'Nobody by that name. Type them in below.' : 'Nobody is on an account team yet. Type somebody in below.' });
+    : empty({ text: q.trim() ? 'Nobody by that name. Type them in below.' : 'Nobody is on an account team yet. Type somebody in below.' });
 }
 
 function whoStep(state: Walk): Html {
