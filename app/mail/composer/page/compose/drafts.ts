@@ -64,10 +64,12 @@ function unsaved(writing: Writing): { draft: WrittenDraft & { id: string }; stat
   return { draft: { ...written, id: on._mailDraftId || writing.newId, ...(!hasSameFiles && { attachments: state.files }) }, state };
 }
 
-function noteInAddress(id: string): void {
+/** Notes the draft that the composer's own window holds; an empty id for none. */
+export function noteInAddress(id: string): void {
   const address = new URL(location.href);
-  if (!on._zvComposeFrame || address.searchParams.get(heldKey) === id) return;
-  address.searchParams.set(heldKey, id);
+  if (!on._zvComposeFrame || (address.searchParams.get(heldKey) ?? '') === id) return;
+  if (id) address.searchParams.set(heldKey, id);
+  else address.searchParams.delete(heldKey);
   history.replaceState(history.state, '', address);
 }
 

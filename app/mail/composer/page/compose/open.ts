@@ -20,7 +20,7 @@ import { composer, drawerId, envelopeOf, fieldOf, isReply, type MailContext, typ
 import { draftIntoComposer } from './ai.ts';
 import { _mailArrived, bring } from './arriving.ts';
 import { _mailAttachAll, _mailAttRender, _mailDocPick, attachFilesOf } from './attachments.ts';
-import { dropDraft, holdsWork, rememberAsOpened, saveAfterPause, saveAloud } from './drafts.ts';
+import { dropDraft, holdsWork, noteInAddress, rememberAsOpened, saveAfterPause, saveAloud } from './drafts.ts';
 import { _mailEnsureModalHost, bringForward, hostFor, leaveHost } from './host.ts';
 import { _mailFromPickerHtml, mailboxFor } from './recipients.ts';
 import { _mailAutoSignature, signed } from './signature.ts';
@@ -170,6 +170,7 @@ function resetState(context: MailContext, answers: AnsweredMail | undefined, mod
   on._zvReplyTargetId = answers?.id ?? '';
   on._zvReplyMode = mode;
   on._mailDraftId = context.draftId;
+  noteInAddress(context.draftId);
   on._mailJustSent = false;
   on._mailAtts = [...(draft?.attachments ?? [])];
 }
