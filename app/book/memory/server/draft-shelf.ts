@@ -2,6 +2,8 @@ import type { App } from '#core/server/app.ts';
 import { reasonOf } from '#core/server/trouble.ts';
 import { isTableName } from '#core/shared/records.ts';
 import { ai } from '#ai/models/server/door.ts';
+import { accountWith } from '#book/companies/server/door.ts';
+import { isAccount } from '#book/records/shared/entity-type.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
 import { forPrompt } from '../shared/prompts.ts';
 import { memoryBuilds } from './build.ts';
@@ -10,9 +12,10 @@ import { _recall, type DraftShelf } from './door.ts';
 const [shelfHits, patienceMs] = [4, 5000];
 const [debounceMs, secondTryMs] = [5000, 180_000];
 
-function accountOf({ store }: App, type: string, id: string): { name: string; industry: string } {
+/** Whom a draft is for: a partner is an account like others. */
+export function accountOf({ store }: Pick<App, 'store'>, type: string, id: string): { name: string; industry: string } {
   const record = (isTableName(type) && store.get(type, id)) || {};
-  const company = (type === 'company' ? record : store.get('company', firstText(record, 'companyId'))) ?? {};
+  const company = (isAccount(type) ? record : accountWith(store, firstText(record, 'companyId', 'partnerId'))?.record) ?? {};
   const name = firstText(company, 'companyName', 'name') || firstText(record, 'company', 'companyName');
   return { name: name.slice(0, 120), industry: firstText(company, 'companyIndustry', 'industry').slice(0, 80) };
 }

@@ -8,6 +8,7 @@ import { fails, scriptAi, type AiStandIn } from '../../../../services/stand-ins/
 import { buildMemory, memoryAsk, memorySearch, memoryStatus, type MemoryJob } from '../shared/memory.ts';
 import { memoryBuilds, type BuildOptions } from './build.ts';
 import { _draftShelf, _recall, transcriptJobs } from './door.ts';
+import { accountOf } from './draft-shelf.ts';
 import { teamRows } from './sources.ts';
 
 let app: TestApp;
@@ -92,6 +93,17 @@ test('recall keeps the account, the others and the organization apart', async ()
   expect(await app.use(_draftShelf).forDraft({ entityType: 'company', entityId: 'co-1', intent: 'pricing' })).toMatchObject({
     sources: ['Prices.md'],
   });
+  await app.store.put('partner', { id: 'ally', name: 'Ally', industry: 'Fishing' });
+  await app.store.put('contact', { id: 'at-ally', name: 'Dee', partnerId: 'ally' });
+  expect(accountOf(app, 'contact', 'at-ally')).toEqual({ name: 'Ally', industry: 'Fishing' });
+  await app.store.remove('contact', 'at-ally');
+  await app.store.remove('partner', 'ally');
+});
+  await app.store.put('contact', { id: 'at-ally', name: 'Dee', partnerId: 'ally' });
+  const asked = { entityType: 'contact', entityId: 'at-ally', intent: 'Say hello' };
+  expect(await app.use(_draftShelf).forDraft(asked)).toMatchObject({ sources: ['Prices.md'] });
+  await app.store.remove('contact', 'at-ally');
+  await app.store.remove('partner', 'ally');
 });
 
 test('what was deleted, or put on another account, is recalled no more before the next build', async () => {

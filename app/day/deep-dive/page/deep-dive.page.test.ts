@@ -198,6 +198,16 @@ test('a thread shows each message in its own words and the stored summary, with 
     '(sent · sequence — no preview available)',
   );
 
+  // A report that was opened beside the thread stays when mail comes in, until a thread is picked.
+  answers['/api/deal-reports'] = { ok: true, reports: [] };
+  await on._ddSavedReports();
+  expect(column(5)).toContain('Saved deal reports');
+  await on._ddRefresh(new Set(['email']));
+  await expect.poll(() => column(4)).toContain('They want ice.');
+  expect(column(5)).toContain('Saved deal reports');
+  await on._ddPickThread(0);
+  expect(column(5)).toContain('Reply all');
+
   answers['GET /api/mail-texts'] = { texts: { '1': 'The freezer is broken', '2': '' } };
   on._ddEmailSearchInput('FREEZER');
   await expect.poll(() => on._ddState.threads.map(({ title }) => title)).toEqual(['Ice']);

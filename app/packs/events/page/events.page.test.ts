@@ -242,6 +242,11 @@ test('guests are marked by their ticks, a role is taken back by a second press, 
   [...team.querySelectorAll('button')].find(({ textContent }) => textContent?.trim() === 'Host')!.click();
   await vi.waitFor(() => expect(served.asked[0]?.body).toEqual({ recordId: 'e1', personId: 'p1', role: '' }));
 
+  served.answers['/api/events/summary-to'] = { ok: false, error: 'The disk is full.' };
+  const summary = team.querySelector<HTMLInputElement>('input[type=checkbox]')!;
+  summary.click();
+  await vi.waitFor(() => expect([toast(), summary.checked]).toEqual(['Not saved The disk is full.', false]));
+
   await on._epFeedbackShare('e1', came);
   expect(toast()).toBe('Feedback sent To 1 host: ann@b.example · failed: 1');
 

@@ -20,6 +20,7 @@ import {
   type EventBrand,
   type FormField,
   type HostGroup,
+  mostPictures,
   type PageBlock,
   sentKey,
 } from '../shared/page-design.ts';
@@ -127,7 +128,7 @@ const contents: { readonly [Kind in BlockKind]?: (block: Given) => object } = {
     images: (Array.isArray(images) ? images : [])
       .map((one) => image(one, 260_000))
       .filter(Boolean)
-      .slice(0, 12),
+      .slice(0, mostPictures),
   }),
   video: ({ url }) => ({ url: link(url) }),
   button: ({ label, url }) => ({ label: cut(label, 60), url: link(url) }),

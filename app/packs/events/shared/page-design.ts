@@ -33,6 +33,9 @@ export interface BlockContents {
   button: { label: string; url: string };
   closing: { text: string };
 }
+/** So many pictures a gallery holds. */
+export const mostPictures = 12;
+
 export type BlockKind = keyof BlockContents;
 /** One that is off stays in the design and is not drawn. */
 export type PageBlock<Kind extends BlockKind = BlockKind> = {

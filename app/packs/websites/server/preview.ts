@@ -4,6 +4,7 @@ import { write } from '#core/server/http/write.ts';
 import { refuse, Reply, type Asked } from '#core/server/reply.ts';
 import { reasonOf } from '#core/server/trouble.ts';
 import type { Website } from '../shared/website.ts';
+import { formTarget } from './site-forms.ts';
 import { TABLE } from './site-model.ts';
 import type { Built } from './site-render.ts';
 import { buildSite } from './site-work.ts';
@@ -13,7 +14,8 @@ const freshMs = 15_000;
 
 interface Preview {
   files: Promise<Built['files']>;
-  editedAt: string | undefined;
+  /** The site as it was edited last, and whether its forms were on. */
+  of: string;
   builtAt: number;
 }
 const previews = new WeakMap<App, Map<string, Preview>>();
@@ -23,9 +25,10 @@ export function previewFiles(app: App, site: Website): Promise<Built['files']> {
   const kept = previews.get(app) ?? new Map<string, Preview>();
   previews.set(app, kept);
   const known = kept.get(site.id);
-  if (known && known.editedAt === site.editedAt && app.now() - known.builtAt < freshMs) return known.files;
+  const of = `${site.editedAt} ${formTarget(app.loadConfig()).key}`;
+  if (known?.of === of && app.now() - known.builtAt < freshMs) return known.files;
   const files = buildSite(app, site, { preview: true, base: root + site.id }).then((built) => built.files);
-  const made = { files, editedAt: site.editedAt, builtAt: app.now() };
+  const made = { files, of, builtAt: app.now() };
   kept.set(site.id, made);
   files.catch(() => kept.get(site.id) === made && kept.delete(site.id));
   return files;

@@ -127,6 +127,11 @@ test('the preview shows the site as it stands, its photos too, and runs no scrip
   const text = await page.text();
   for (const [, path] of text.matchAll(/(?:src|href)="(\/api\/[^"#]+)"/g)) expect((await app.request(path!)).status, path).toBe(200);
   expect((await app.request(`${root}/nowhere/`)).status).toBe(404);
+  // Forms that are turned on show as such at once.
+  const contact = async (): Promise<string> => (await app.request(`${root}/contact/`)).text();
+  expect(await contact()).toContain('once forms are turned on');
+  await app.saveConfig({ leadFormKey: `lf_${'0a'.repeat(12)}`, leadsPullUrl: 'https://leads.example' });
+  expect(await contact()).not.toContain('once forms are turned on');
   expect((await app.request('/api/website/preview/site-0000/')).status).toBe(404);
 
   const zip = await app.request(`/api/website/export?id=${site.id}`);

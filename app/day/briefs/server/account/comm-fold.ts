@@ -34,7 +34,10 @@ async function newsByAccount(app: App, since: string): Promise<Map<string, strin
     if (dir === 'in' && !gone) note(acct, at);
     return true;
   });
-  for (const { contactId, at } of await use(messages)._smsRecent()) note(store.get('contact', contactId)?.companyId, at);
+  for (const { contactId, at } of await use(messages)._smsRecent()) {
+    const { companyId, partnerId } = store.get('contact', contactId) ?? {};
+    note(companyId || partnerId, at);
+  }
   // Documents that teammates share arrive without a reading of their own here.
   await eachInSteps(await store.findLiteSoon('document', ['entityType', 'entityId', 'companyId', 'createdAt', 'updatedAt']), (row) => {
     const at = String(row.updatedAt || row.createdAt || '');

@@ -193,16 +193,19 @@ test('the sweep reads new conversations of accounts that have a brief, each once
   expect([ai.asked.length, ai.asked[1]?.prompt.includes('second gateway')]).toEqual([2, true]);
 });
 
-test('the sweep follows text messages too', async () => {
+test.each([companyId, 'north'])('the sweep follows text messages too, of a company as of a partner: %s', async (account) => {
   const rows: { id: string; at: string; fromMe: boolean; text: string }[] = [];
   const texting = {
     _smsThread: async () => ({ ok: true, rows, handles: 1 }),
     _smsRecent: async () => rows.slice(-1).map((row) => ({ ...row, contactId: 'p1', name: 'Dana', attachment: false })),
   } as unknown as Messages;
   const app = await startApp({ services: [provide(messages, () => texting)] });
-  await app.store.patch('contact', 'p1', { mobile: '(503) 555-0123' });
+  await app.store.put('partner', { id: 'north', name: 'Northquay Resellers' });
+  const [of, entityType] = account === 'north' ? [{ partnerId: account, companyId: '' }, 'partner'] : [{ companyId }, 'company'];
+  await app.store.patch('contact', 'p1', { mobile: '(503) 555-0123', ...of });
   const ai = await scriptAi(app, said([]));
-  await app.api(refreshBrief, { companyId });
+  await app.store.put('note', { id: 'n0', text: 'They sell on the coast.', date: ago(3), entityType, entityId: account });
+  await app.api(refreshBrief, { companyId: account, entityType });
   await _commFold(app);
   rows.push({ id: 't1', at: ago(0), fromMe: false, text: 'Can you bring two?' });
   await _commFold(app);

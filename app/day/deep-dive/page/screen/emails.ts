@@ -163,7 +163,9 @@ function peopleOn({ msgs }: DeepDiveThread): string[] {
 }
 
 /** Opens a thread: its conversation, and beside it what can be done with it. */
-export async function _ddPickThread(index: number): Promise<void> {
+export const _ddPickThread = (index: number): Promise<void> => showThread(index);
+
+async function showThread(index: number, isReadAgain = false): Promise<void> {
   _ddState.threadSel = index;
   const thread = _ddState.threads[index];
   const isOpen = (): boolean => _ddState.section === 'emails' && _ddState.threads[_ddState.threadSel] === thread;
@@ -176,11 +178,13 @@ export async function _ddPickThread(index: number): Promise<void> {
   }
   // The people's names and the whole messages make a conversation; until then it shows what the list knows.
   const reading = Promise.all([complete(thread), on._zvEnrichPeople(peopleOn(thread))]).catch(() => {});
+  const isShown = document.getElementById('ddThSum')?.dataset['of'] === thread.key;
+  // A report that was opened beside the thread stays when new mail comes in.
+  const isTaken = (): boolean => isReadAgain && isShown && !document.querySelector('#ddCol5 #ddThreadTask');
   const drawBoth = (): boolean => {
-    fill('ddCol5', html`${_ddThreadActions(thread)}${draftsHtml()}`);
+    if (!isTaken()) fill('ddCol5', html`${_ddThreadActions(thread)}${draftsHtml()}`);
     return fill('ddCol4', threadView(thread));
   };
-  const isShown = document.getElementById('ddThSum')?.dataset['of'] === thread.key;
   if (!isShown) drawBoth();
   await reading;
   if (isOpen() && (drawBoth() || !isShown)) await _ddLoadThreadSummary(thread);
@@ -214,7 +218,7 @@ export const emails: DeepDiveSection = {
       const again = _ddState.threads.findIndex(({ msgs }) => msgs.some((message) => message.id === open));
       const first = again >= 0 ? again : _ddState.threads.findIndex((thread) => inTab(thread) && !thread.latest.archived);
       drawContent('emails', contentHtml());
-      void _ddPickThread(first);
+      void showThread(first, again >= 0);
     };
   },
 };

@@ -1,7 +1,7 @@
 import { ask, noServer } from '#core/page/ask.ts';
 import { call } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
-import { button } from '#core/page/kit.ts';
+import { button, tryAgain } from '#core/page/kit.ts';
 import { counted } from '#core/shared/counted.ts';
 import type { SavedPrompt } from '#ai/models/shared/prompt-library.ts';
 import { readConfig } from '#frame/settings/shared/config-routes.ts';
@@ -56,8 +56,12 @@ export async function _spAiGenerate(cardId: string): Promise<void> {
   if ('problem' in instruction) return say(instruction.problem);
   say('Generating summary…', false);
   const answer = await ask(summarizeRecords, { type, filters, match, sort, limit, ...instruction });
-  if (!answer.ok && answer.error === noServer) return say('Generation failed.');
-  if (!answer.ok) return say([answer.error || 'AI error', (answer as { hint?: string }).hint].filter(Boolean).join(' '));
+  if (!answer.ok) {
+    const why = [answer.error || 'AI error', (answer as { hint?: string }).hint].filter(Boolean).join(' ');
+    say(answer.error === noServer ? 'Generation failed.' : why);
+    const again = html`<div class="sp-foot">${tryAgain(call('_spAiGenerate', cardId))}</div>`;
+    return bodyNow()?.insertAdjacentHTML('beforeend', again.text);
+  }
   // The page may have been read anew, and the card edited, while the AI wrote.
   const pageNow = _spState.pages.find(({ id }) => id === page?.id);
   const cardNow = pageNow?.cards.find(({ id }) => id === cardId);

@@ -109,7 +109,8 @@ test('a summary that fails leaves the one that the card keeps', async () => {
   expect(body()).toContain('1 record');
   answers['/api/summary-ai'] = { ok: false, error: 'No AI is set up.', hint: 'Open Settings.' };
   await on._spAiGenerate('a');
-  expect(body()).toBe('No AI is set up. Open Settings.');
+  expect(body()).toContain('No AI is set up. Open Settings.');
+  expect(document.querySelector('.sp-card-body button')?.textContent).toContain('Try again');
   on._spRenderPage();
   expect(body()).toContain('All well.');
   answers['/api/summary-ai'] = { ok: true, summary: 'Better.', count: 0 };

@@ -1,4 +1,4 @@
-import { beforeAll, beforeEach, expect, test } from 'vitest';
+import { beforeAll, beforeEach, expect, test, vi } from 'vitest';
 import { expose, on } from '#core/page/handlers.ts';
 import { openFrame, serve, type Served } from '#core/page/testing.ts';
 import { zoneWord } from '#day/calendar/shared/event-time.ts';
@@ -93,6 +93,23 @@ test('a header picture is shrunk to the width of a page, and its copy for mails 
   const mail = await new Promise((done) => void on._erImgEmailRendition(encoded, done));
   expect(mail).toMatchObject({ w: 560, h: 112 });
   expect(await new Promise((done) => void on._erImgEmailRendition('data:image/png;base64,AA', done))).toBeNull();
+});
+
+test('of more pictures than a gallery holds, the rest is named', async () => {
+  builder.openBuilder('marketing_event', event);
+  on._epdAdd('gallery');
+  const at = [...document.querySelectorAll('.epd-block')].length - 2;
+  const canvas = Object.assign(document.createElement('canvas'), { width: 4, height: 4 });
+  const blob = await new Promise<Blob>((done) => canvas.toBlob((made) => done(made!)));
+  const chosen = new DataTransfer();
+  for (let one = 0; one < 14; one++) chosen.items.add(new File([blob], `${one}.png`, { type: 'image/png' }));
+  const press = vi.spyOn(HTMLInputElement.prototype, 'click').mockImplementation(function (this: HTMLInputElement) {
+    this.files = chosen.files;
+    this.dispatchEvent(new Event('change'));
+  });
+  await on._epdPictures(at);
+  press.mockRestore();
+  expect(find('#toasts').textContent).toContain('2 pictures left out');
 });
 
 test('the wizard asks for what a page needs, and opens the event that it made', async () => {

@@ -2,7 +2,7 @@
 import { call, checked, element, event, value } from '#core/page/handlers.ts';
 import { attributes, html, type Html } from '#core/page/html.ts';
 import { button, checkbox, field, iconButton } from '#core/page/kit.ts';
-import type { BlockKind, PageBlock } from '../../shared/page-design.ts';
+import { mostPictures, type BlockKind, type PageBlock } from '../../shared/page-design.ts';
 import { videoEmbed } from '../blocks/render.ts';
 import { _epRtBar } from './rich-keys.ts';
 
@@ -84,7 +84,7 @@ const editors: { readonly [Kind in BlockKind]: Editor<Kind> } = {
         (src, index) =>
           html`<span><img src="${src}" alt="" />${iconButton({ label: 'Remove', icon: 'close', small: true, press: call('_epdEntryRemove', at, 'images', index) })}</span>`,
       )}
-      ${images.length < 12 && button({ label: 'Add pictures', icon: 'image', small: true, press: call('_epdPictures', at) })}
+      ${images.length < mostPictures && button({ label: 'Add pictures', icon: 'image', small: true, press: call('_epdPictures', at) })}
     </div>`,
   video: ({ url }, at) =>
     html`${line(at, 'url', 'YouTube or Vimeo link', url, { type: 'url', full: true, placeholder: 'https://' })}

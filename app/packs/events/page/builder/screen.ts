@@ -18,6 +18,7 @@ import {
   fieldKey,
   fieldTypes,
   fixedBlocks,
+  mostPictures,
   normalizeBlocks,
   type BlockKind,
   type FormField,
@@ -247,12 +248,17 @@ export function _epdEntryRemove(at: number, key: string, index: number): void {
 export function _epdPictures(at: number): Promise<void> {
   const block = D.blocks[at];
   return pick('image/*', true, async (files) => {
+    let left = 0;
     for (const file of files) {
       await encodeImg(file, 1000, (dataUrl) => {
         const now = block ? D.blocks.indexOf(block) : -1;
-        if (now !== -1 && entriesOf(now, 'images').length < 12) entriesOf(now, 'images').push(dataUrl);
+        if (now === -1) return;
+        if (entriesOf(now, 'images').length < mostPictures) entriesOf(now, 'images').push(dataUrl);
+        else left += 1;
       });
     }
+    const msg = `A gallery holds ${mostPictures}.`;
+    if (left) on.showToast({ kind: 'warning', title: `${counted(left, 'picture')} left out`, msg });
     D.dirty = true;
     draw();
   });

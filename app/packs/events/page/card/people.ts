@@ -36,7 +36,7 @@ function _personRow(person: TeamPerson, { id: recId, summaryTo = [] }: EventReco
   const summary = checkbox({
     label: 'Summary',
     checked: summaryTo.includes(id),
-    change: call('_epSummaryTo', recId, id, checked),
+    change: call('_epSummaryTo', recId, id, checked, element),
     more: { title: 'Gets a short mail about the event each morning' },
   });
   return row({

@@ -116,9 +116,12 @@ export async function _epRegsCopy(pressed: Button): Promise<void> {
   setTimeout(() => (pressed.textContent = 'Copy all emails'), 1500);
 }
 
-export async function _epSummaryTo(recId: string, personId: string, isOn: boolean): Promise<void> {
+export async function _epSummaryTo(recId: string, personId: string, isOn: boolean, box?: HTMLInputElement): Promise<void> {
   const answer = await ask(summaryTo, { recordId: recId, personId, on: isOn });
-  if (!answer.ok) return fail('Not saved', answer);
+  if (!answer.ok) {
+    if (box) box.checked = !isOn;
+    return fail('Not saved', answer);
+  }
   await on._entityReloadRecord();
 }
 

@@ -24,6 +24,11 @@ test('a photo that becomes the cover stays on screen; a change that fails says s
   gallery._phGallery['on_market:L'] = ['a', 'b', 'c'];
   on._phViewOpen('on_market', 'L', 2);
   expect([counted(), isHidden('phViewerCover'), isHidden('phViewerMakeCover')]).toEqual(['3 of 3', true, false]);
+  // A press in its margin leaves it open.
+  const dialog = document.querySelector<HTMLDialogElement>('#phViewer')!;
+  const { left, top } = dialog.getBoundingClientRect();
+  dialog.dispatchEvent(new MouseEvent('click', { clientX: left + 2, clientY: top + 2 }));
+  expect(dialog.open).toBe(true);
   served.answers['/api/entity/field-value'] = { ok: false, error: 'The record is locked.' };
   await on._phViewMakeCover();
   expect(toasts.at(-1)).toEqual({ title: 'The cover was not changed', msg: 'The record is locked.' });

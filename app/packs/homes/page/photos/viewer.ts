@@ -1,7 +1,7 @@
 /** One photo at a time, as large as the window lets it be. */
 import { call, event } from '#core/page/handlers.ts';
 import { attributes, html, type Html } from '#core/page/html.ts';
-import { button, iconButton, openDialog, pill } from '#core/page/kit.ts';
+import { button, iconButton, onPressBeside, openDialog, pill } from '#core/page/kit.ts';
 import { request } from '#core/shared/route.ts';
 import { smallPhoto } from '../../shared/photos.ts';
 import { _phGallery, _phRemove, _phSetCover, _phSrc } from './gallery.ts';
@@ -44,7 +44,7 @@ export function _phViewOpen(type: string, id: string, at: number, borrowed = fal
       document.removeEventListener('keydown', _phViewKey, true);
     },
   });
-  dialog.addEventListener('click', ({ target }) => target === dialog && dialog.close());
+  onPressBeside(dialog, () => dialog.close());
   document.addEventListener('keydown', _phViewKey, true);
   _phViewPaint();
 }

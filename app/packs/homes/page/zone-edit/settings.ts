@@ -174,7 +174,11 @@ export async function _zeReopen(): Promise<void> {
 
 export async function _zeSave(zoneId: string, key: string, given: string): Promise<void> {
   const stored = key === 'name' ? given.trim() : given;
-  if (key === 'name' && !stored) return say('A Rudi Zadu needs a name.', true);
+  if (key === 'name' && !stored) {
+    // The next drawing shows the name that it still has.
+    typed.delete('zeName');
+    return say('A Rudi Zadu needs a name.', true);
+  }
   say('Saving…');
   const answer = await ask(saveFieldValue, { entityType: table, entityId: zoneId, key, value: stored });
   if (!answer.ok) return say(`Not saved: ${answer.error || 'try again'}`, true);

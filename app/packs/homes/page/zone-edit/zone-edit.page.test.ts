@@ -104,6 +104,18 @@ test('what is typed in the editor survives another tab and a new person, who is 
   expect(document.querySelector<HTMLElement>('#rbDraftBanner')?.hidden).toBe(true);
 });
 
+test('a name that was emptied is refused, and stands there again when the settings are opened anew', async () => {
+  on._zeSettings('Z', true);
+  const name = (): HTMLInputElement => document.querySelector<HTMLInputElement>('#zeName')!;
+  await vi.waitFor(() => expect(name().value).toBe('Whitfield'));
+  type(name(), '');
+  await on._zeSave('Z', 'name', '');
+  expect(document.querySelector('#zeSaid')?.textContent).toContain('needs a name');
+  on._zeSettings('Z', false);
+  on._zeSettings('Z', true);
+  expect(name().value).toBe('Whitfield');
+});
+
 test('the editor stays as it is when its draft can not be saved', async () => {
   const told = vi.spyOn(on, 'showToast');
   answers['POST /api/room/draft'] = { ok: false, error: 'The disk is full.' };
