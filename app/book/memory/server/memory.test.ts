@@ -99,12 +99,6 @@ test('recall keeps the account, the others and the organization apart', async ()
   await app.store.remove('contact', 'at-ally');
   await app.store.remove('partner', 'ally');
 });
-  await app.store.put('contact', { id: 'at-ally', name: 'Dee', partnerId: 'ally' });
-  const asked = { entityType: 'contact', entityId: 'at-ally', intent: 'Say hello' };
-  expect(await app.use(_draftShelf).forDraft(asked)).toMatchObject({ sources: ['Prices.md'] });
-  await app.store.remove('contact', 'at-ally');
-  await app.store.remove('partner', 'ally');
-});
 
 test('what was deleted, or put on another account, is recalled no more before the next build', async () => {
   const recalled = async (): Promise<string[]> => {

@@ -202,8 +202,11 @@ test('a thread shows each message in its own words and the stored summary, with 
   answers['/api/deal-reports'] = { ok: true, reports: [] };
   await on._ddSavedReports();
   expect(column(5)).toContain('Saved deal reports');
+  const more = mail('3', { messageId: '<3@x>', inReplyTo: '<2@x>', subject: 'Re: Boats', snippet: 'And salt?' });
+  const { emails = [] } = answers['GET /api/entity-emails/c1'] as { emails?: object[] };
+  answers['GET /api/entity-emails/c1'] = { emails: [...emails, more], total: 3, contactCount: 1, photos: {} };
   await on._ddRefresh(new Set(['email']));
-  await expect.poll(() => column(4)).toContain('They want ice.');
+  await expect.poll(() => column(4)).toContain('And salt?');
   expect(column(5)).toContain('Saved deal reports');
   await on._ddPickThread(0);
   expect(column(5)).toContain('Reply all');

@@ -165,6 +165,9 @@ function peopleOn({ msgs }: DeepDiveThread): string[] {
 /** Opens a thread: its conversation, and beside it what can be done with it. */
 export const _ddPickThread = (index: number): Promise<void> => showThread(index);
 
+/** Whether the conversation of a thread stands in its column. */
+const isDrawn = (thread?: DeepDiveThread): boolean => document.getElementById('ddThSum')?.dataset['of'] === thread?.key;
+
 async function showThread(index: number, isReadAgain = false): Promise<void> {
   _ddState.threadSel = index;
   const thread = _ddState.threads[index];
@@ -178,9 +181,9 @@ async function showThread(index: number, isReadAgain = false): Promise<void> {
   }
   // The people's names and the whole messages make a conversation; until then it shows what the list knows.
   const reading = Promise.all([complete(thread), on._zvEnrichPeople(peopleOn(thread))]).catch(() => {});
-  const isShown = document.getElementById('ddThSum')?.dataset['of'] === thread.key;
+  const isShown = isDrawn(thread);
   // A report that was opened beside the thread stays when new mail comes in.
-  const isTaken = (): boolean => isReadAgain && isShown && !document.querySelector('#ddCol5 #ddThreadTask');
+  const isTaken = (): boolean => isReadAgain && !document.querySelector('#ddCol5 #ddThreadTask');
   const drawBoth = (): boolean => {
     if (!isTaken()) fill('ddCol5', html`${_ddThreadActions(thread)}${draftsHtml()}`);
     return fill('ddCol4', threadView(thread));
@@ -212,13 +215,15 @@ export const emails: DeepDiveSection = {
     const isRead = _ddEmailQ.trim() !== '' && (await readTexts(messages));
     return () => {
       textsOf = isRead ? id : '';
-      const open = _ddState.threads[_ddState.threadSel]?.latest.id;
+      const before = _ddState.threads[_ddState.threadSel];
+      const wasDrawn = before !== undefined && isDrawn(before);
+      const open = before?.latest.id;
       _ddState.threadsAll = threadsFrom(messages);
       _ddState.threads = _ddEmailFilterThreads(_ddState.threadsAll);
       const again = _ddState.threads.findIndex(({ msgs }) => msgs.some((message) => message.id === open));
       const first = again >= 0 ? again : _ddState.threads.findIndex((thread) => inTab(thread) && !thread.latest.archived);
       drawContent('emails', contentHtml());
-      void showThread(first, again >= 0);
+      void showThread(first, wasDrawn && again >= 0);
     };
   },
 };
