@@ -2,6 +2,7 @@ import { expect, test } from 'vitest';
 import { on } from '#core/page/handlers.ts';
 import { serve } from '#core/page/testing.ts';
 import './second-half.ts';
+import './settings.ts';
 
 test('tracked mail is grouped by subject whatever its case, and long lists come in parts', async () => {
   const same = Array.from({ length: 60 }, (_, at) => ({
@@ -20,4 +21,15 @@ test('tracked mail is grouped by subject whatever its case, and long lists come 
   await on._trackListRender('all', 'c');
   on._trkMoreFlat();
   expect(document.body.textContent).toMatch(/Show 25 more$/);
+});
+
+test.each([
+  ['the one of all installs', 'https://cloud.example/tracking/open', true],
+  ['one’s own, under the cloud’s path', 'https://t.quill.example/tracking/open', false],
+  ['one’s own', 'https://t.quill.example/px', false],
+  ['none', '', true],
+])('the tracking host stands out unless it is one’s own: %s', (_, trackPixelBase, isAmber) => {
+  document.body.innerHTML = '<b data-trackhost-chip></b>';
+  on._cfgApplyTrackHost({ trackPixelBase, transportProxyUrl: 'https://cloud.example/transport' });
+  expect(document.querySelector('[data-trackhost-chip]')?.matches('.amber')).toBe(isAmber);
 });

@@ -12,8 +12,11 @@ const failed = 'Could not save';
 const hostStatus = 'cfgTrackHostStatus';
 
 /** Names the host on every card that shows it; amber while it is the one that all installs share. */
-function _cfgApplyTrackHost({ trackPixelBase = '' }: Config): void {
-  const isOwn = trackPixelBase !== '' && !trackPixelBase.endsWith(cloudPaths.trackPixelBase);
+function _cfgApplyTrackHost({ trackPixelBase = '', transportProxyUrl = '' }: Config): void {
+  const [host, cloud] = [trackPixelBase, transportProxyUrl].map((url) => URL.parse(url)?.host);
+  // A host of one's own may serve the pixel under the cloud's path.
+  const isShared = trackPixelBase.endsWith(cloudPaths.trackPixelBase) && (!cloud || host === cloud);
+  const isOwn = trackPixelBase !== '' && !isShared;
   const textContent = URL.parse(trackPixelBase)?.hostname || trackPixelBase || 'no host yet';
   for (const chip of document.querySelectorAll('[data-trackhost-chip]'))
     Object.assign(chip, { textContent, className: isOwn ? 'pill' : 'pill amber' });

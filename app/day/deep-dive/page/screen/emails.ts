@@ -183,7 +183,7 @@ async function showThread(index: number, isReadAgain = false): Promise<void> {
   const reading = Promise.all([complete(thread), on._zvEnrichPeople(peopleOn(thread))]).catch(() => {});
   const isShown = isDrawn(thread);
   // A report that was opened beside the thread stays when new mail comes in.
-  const isTaken = (): boolean => isReadAgain && !document.querySelector('#ddCol5 #ddThreadTask');
+  const isTaken = (): boolean => isReadAgain && document.querySelector('#ddCol5:not(:empty, :has(#ddThreadTask))') !== null;
   const drawBoth = (): boolean => {
     if (!isTaken()) fill('ddCol5', html`${_ddThreadActions(thread)}${draftsHtml()}`);
     return fill('ddCol4', threadView(thread));
