@@ -128,3 +128,26 @@ test('who has left is offered for a new deal as such, and the deal bears their n
   const sent = (): unknown => served.asked.find(({ path }) => path === '/api/opportunities')?.body;
   await expect.poll(sent).toMatchObject({ opp: { contactId: 'p2', contactName: 'Ingrid Moe' } });
 });
+
+test('a deal that was begun by mistake can go again as its form is cancelled; one that has a name stays', async () => {
+  const deal = { id: 'o9', name: 'New Opportunity' };
+  Object.assign(served.answers, { '/api/opportunities': { ok: true, id: 'o9', opp: deal } });
+  const back = vi.fn();
+  expose({
+    _openEntityPage: async () => void Object.assign(window, { _entityDetailState: { type: 'opportunity', id: 'o9', record: deal } }),
+    toggleOppDetailEdit: async () => {},
+    _pruneRecentlyViewed: () => {},
+    _edGoBack: back,
+  });
+  await on.createOppFromList();
+  deal.name = 'Loggers';
+  on._oppFormLeft();
+  expect(toasts()).not.toContain('stays among');
+
+  deal.name = 'New Opportunity';
+  await on.createOppFromList();
+  on._oppFormLeft();
+  [...document.querySelectorAll<HTMLElement>('#toasts button')].find((one) => one.textContent === 'Delete it')!.click();
+  await vi.waitFor(() => expect(back).toHaveBeenCalled());
+  expect(served.asked.at(-1)?.body).toMatchObject({ action: 'delete', oppId: 'o9' });
+});

@@ -25,7 +25,15 @@ export { _oppActivityKey, addOppActivity, loadOppActivities } from './deal/activ
 export { _oppReasonAsk, _oppReasonEdit } from './deal/close-reason.ts';
 export { _oppAnalysisCard, _oppDetailsActions, _oppDetailsMenu } from './deal/details.ts';
 export { _oppLinkToRecord, _oppLoadLinks, _oppUnlink } from './deal/links.ts';
-export { addNewCompanyOpp, createOppFromList, deleteOppDetail, drillIntoOppDetail, oppBackToCompany } from './deal/open-deal.ts';
+export {
+  _oppDropBegun,
+  _oppFormLeft,
+  addNewCompanyOpp,
+  createOppFromList,
+  deleteOppDetail,
+  drillIntoOppDetail,
+  oppBackToCompany,
+} from './deal/open-deal.ts';
 export { _zvDealPeopleAdd, _zvDealPeopleFind, _zvDealPeopleForm, _zvDealPeopleMain, _zvDealPeopleRemove } from './deal/people.ts';
 export {
   _custCancelOwnership,

@@ -69,9 +69,12 @@ export function renderCompanies(): void {
   });
 }
 
-export function contactChip({ firstName = '', lastName = '', company, email, emlType, nam }: PendingContact, colour: string): Html {
+export function contactChip(
+  { name = '', firstName = '', lastName = '', company, email, emlType, nam }: PendingContact,
+  colour: string,
+): Html {
   return row({
-    title: `${firstName} ${lastName}`.trim(),
+    title: `${firstName} ${lastName}`.trim() || name,
     detail: [company, email, emlType].filter(Boolean).join(' · '),
     actions: html`${nam && html`<span class="sm" style="color:${colour}">${nam}</span>`}`,
   });

@@ -58,8 +58,8 @@ async function queueSummary({ store, now }: App): Promise<Pick<BookSummary, 'pen
   });
   const pendingToday = store
     .findLeanIds('contact', [...due.keys()])
-    .flatMap(({ id, email, firstName = '', lastName = '', company = '', nam = '' }): PendingContact | [] =>
-      email ? { email, firstName, lastName, company, nam, emlType: due.get(id) ?? '' } : [],
+    .flatMap(({ id, email, name = '', firstName = '', lastName = '', company = '', nam = '' }): PendingContact | [] =>
+      email ? { email, name, firstName, lastName, company, nam, emlType: due.get(id) ?? '' } : [],
     );
   return { pendingToday, sequences: [...nextSteps].map(([name, people]) => sequenceOf(name, people)) };
 }

@@ -8,6 +8,8 @@ export interface ThinCompany {
 }
 export interface PendingContact {
   email: string;
+  /** Whole; some people have no other. */
+  name?: string;
   firstName?: string;
   lastName?: string;
   company?: string;

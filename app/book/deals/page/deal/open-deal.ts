@@ -1,5 +1,5 @@
 import { ask } from '#core/page/ask.ts';
-import { on } from '#core/page/handlers.ts';
+import { call, on } from '#core/page/handlers.ts';
 import { showConfirm } from '#core/page/questions.ts';
 import { showToast } from '#core/page/toast.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
@@ -18,12 +18,32 @@ export async function drillIntoOppDetail(id: string): Promise<void> {
   await (isShown ? on._entityReloadRecord() : on._openEntityPage('opportunity', id));
 }
 
+const unnamed = 'New Opportunity';
+/** The deal that was begun last, until its form is left. */
+let begun = '';
+
 /** Makes an empty deal and opens it with its form showing. */
 async function startDeal(fields: DealFields): Promise<void> {
-  const answer = await ask(createDeal, { action: 'create', opp: { name: 'New Opportunity', stage: 'Prospecting', ...fields } });
+  const answer = await ask(createDeal, { action: 'create', opp: { name: unnamed, stage: 'Prospecting', ...fields } });
   if (!answer.ok) return void showToast({ kind: 'error', title: 'Could not add the opportunity', msg: answer.error });
   await on._openEntityPage('opportunity', answer.id, { ...answer.opp });
-  if (openDeal()?.id === answer.id) await on.toggleOppDetailEdit(true);
+  if (openDeal()?.id !== answer.id) return;
+  begun = answer.id;
+  await on.toggleOppDetailEdit(true);
+}
+
+/** Whoever cancels the form of a deal just begun may have pressed by mistake, and it counts on the board already. */
+export function _oppFormLeft(): void {
+  const deal = openDeal();
+  const isEmpty = deal?.id === begun && deal.name === unnamed;
+  begun = '';
+  if (!deal || !isEmpty) return;
+  const remove = { label: 'Delete it', js: call('_oppDropBegun', deal.id) };
+  showToast({ kind: 'info', title: `“${unnamed}” stays among your deals`, actions: [remove] });
+}
+
+export async function _oppDropBegun(id: string): Promise<void> {
+  if ((await removeDeal(id)) && openDeal()?.id === id) on._edGoBack();
 }
 
 export function createOppFromList(): Promise<void> {

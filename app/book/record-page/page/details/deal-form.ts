@@ -41,4 +41,5 @@ export async function toggleOppDetailEdit(open: boolean): Promise<void> {
   else on._cardEditShrink([section]);
   await on._entityDetailRefresh();
   if (open) on._fillOwnerDatalist();
+  else on._oppFormLeft();
 }

@@ -100,5 +100,5 @@ export const queueColumns: Column<QueueRow>[] = [
     write: ({ status }) => (status ? pill(status.toUpperCase(), tones.get(status) ?? 'muted') : '∅'),
   },
   { key: 'error', label: 'Note', width: 90, most: 280, write: noteCell },
-  { key: 'actions', label: 'Actions', width: 120, write: actionsCell },
+  { key: 'actions', label: 'Actions', width: 180, write: actionsCell },
 ];
