@@ -73,6 +73,8 @@ test('records that share any key are one group, and the fullest is the one to ke
   });
   await put('lead', { id: 'Lead-3', firstName: 'Rob', lastName: 'O.', phone: '555-222-3333', status: 'new', notes: 'x', source: 'web' });
   await put('lead', { id: 'Lead-4', firstName: 'Ann', lastName: 'Orlick', phone: '555-222-3333' });
+  // Another Bob at the same switchboard.
+  await put('lead', { id: 'Lead-5', firstName: 'Bob', lastName: 'Olsen', phone: '555-222-3333' });
   const groups = await groupsOf('lead');
   expect(groups).toMatchObject([
     {

@@ -1,7 +1,8 @@
 import type { Database } from 'better-sqlite3';
 import type { AnyRecord } from '#core/shared/records.ts';
 import type { DuplicateGroup, DuplicateRecord } from '../../shared/duplicates.ts';
-import { matchFields, matchKeys } from './match-keys.ts';
+import { familyName, matchFields, matchKeys } from './match-keys.ts';
+import { isPersonType } from './person-places.ts';
 import { firstText, type Fields } from '../../shared/first-text.ts';
 import { isProtected } from '../../shared/columns.ts';
 import { displayName } from '../../shared/record-name.ts';
@@ -13,18 +14,25 @@ interface Joined {
   key: string;
 }
 
+/** Two Annas at one switchboard are two people; "O." may be "Orlick". */
+const mayBeOne = (one: string, other: string): boolean => !one === !other && (one.startsWith(other) || other.startsWith(one));
+
 /** Groups a type's records: whoever shares a key with any member of a group is in it. */
 export function findGroups(db: Database, type: string): DuplicateGroup[] {
-  const firstWith = new Map<string, string>();
+  const firstWith = new Map<string, { id: string; last: string }[]>();
   const groupOf = new Map<string, Joined>();
   const columns = matchFields.map((field) => `, data ->> '$.${field}' AS "${field}"`).join('');
   for (const row of db.prepare<[], Fields & { id: string }>(`SELECT id${columns} FROM "${type}" ORDER BY rowid`).iterate()) {
     if (row['_pendingConfirm']) continue;
     for (const [reason, value] of Object.entries(matchKeys(type, row))) {
       const key = value && `${reason}:${value}`;
-      const first = firstWith.get(key);
-      if (first) join(groupOf, first, row.id, reason, key);
-      else if (key) firstWith.set(key, row.id);
+      if (!key) continue;
+      const last = reason === 'phone' && isPersonType(type) ? familyName(row) : '';
+      const known = firstWith.get(key) ?? [];
+      const first = known.find((one) => mayBeOne(one.last, last));
+      if (!first) firstWith.set(key, [...known, { id: row.id, last }]);
+      else join(groupOf, first.id, row.id, reason, key);
+      if (first && last.length > first.last.length) first.last = last;
     }
   }
   const read = db

@@ -49,6 +49,12 @@ function phoneKey(record: Fields, name: string): string {
   return digits.length >= 7 && name ? `${digits}|${name}` : '';
 }
 
+/** The letters of a person's last name, without what stands after it. */
+export function familyName(person: Fields): string {
+  const [name = ''] = comparableName(firstText(person, 'lastName')).split(/[(,]/);
+  return name.replace(/[^\p{L}]/gu, '');
+}
+
 function personKey(person: Fields): string {
   const firstName = firstText(person, 'firstName');
   const lastName = comparable(
