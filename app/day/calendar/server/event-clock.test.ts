@@ -1,5 +1,6 @@
 import { afterEach, beforeEach, expect, test } from 'vitest';
 import { _evDateOf, _evGcalLink, _evWindowMs } from '../shared/event-clock.ts';
+import { momentOf, zoneIn } from '../shared/written-time.ts';
 import { _ceEventFieldList, _evTimeCompose, _evTimeParse, eventTimeText, shownTime, timeFields, zoneWord } from '../shared/event-time.ts';
 
 const zone = process.env['TZ'];
@@ -90,4 +91,13 @@ test('a form shows an event in its own zone, and a new hour stays there unless a
     { time: '7:00 PM' },
   ]);
   expect(['Europe/Oslo', 'Europe/London', 'America/Phoenix'].map((one) => zoneWord(one))).toEqual(['CET', '', '']);
+});
+
+test.each([
+  ['Tuesday, January 5 at 10:00 JST', '01:00'],
+  ['10:00 AEDT', '23:00'],
+  ['at 10:00 (BRT)', '13:00'],
+  ['10:00 EET', '08:00'],
+])('a customer’s own zone counts: %s', (written, utc) => {
+  expect(momentOf('2027-01-05T10:00', zoneIn(written)).slice(11, 16)).toBe(utc);
 });

@@ -21,6 +21,15 @@ const zoneWords = {
   'Pacific/Honolulu': 'HST HT',
   'Europe/Berlin': 'CEST CET',
   'Europe/London': 'BST',
+  'Europe/Helsinki': 'EET EEST',
+  'Europe/Moscow': 'MSK',
+  'Asia/Singapore': 'SGT',
+  'Asia/Hong_Kong': 'HKT',
+  'Asia/Seoul': 'KST',
+  'Asia/Tokyo': 'JST',
+  'Australia/Sydney': 'AEST AEDT',
+  'Pacific/Auckland': 'NZST NZDT',
+  'America/Sao_Paulo': 'BRT',
   UTC: 'GMT UTC',
 };
 const _EV_TZ_ABBR = new Map(Object.entries(zoneWords).flatMap(([zone, words]) => words.split(' ').map((word) => [word, zone] as const)));
