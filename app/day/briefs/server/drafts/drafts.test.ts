@@ -170,7 +170,7 @@ test('a draft is written anew, and waits for its time', async () => {
   expect(smtp.deliveries.map(({ source }) => /^Subject: Later/m.test(String(source)))).toEqual([true]);
 });
 
-test('a draft to somebody whom a sequence writes to by now is listed nowhere', async () => {
+test('a draft to somebody whom a sequence writes to by now is listed nowhere, unless the user asked for it', async () => {
   const app = await startApp();
   const draft = { to: 'Ann Lee <ann@harlow.example>', status: 'generated', subject: 'Hi' };
   await app.store.put('email_send', { id: 'd1', ...draft });
@@ -184,6 +184,8 @@ test('a draft to somebody whom a sequence writes to by now is listed nowhere', a
   expect(await listed()).toEqual([[], ['own']]);
   await app.store.patch('contact', 'ann', { currentSequence: '', status: 'inactive' });
   expect(await listed()).toEqual([[], ['own']]);
+  await app.store.put('email_send', { id: 'asked', ...draft, status: 'draft', kind: 'auto_draft', source: 'chat' });
+  expect(await listed()).toEqual([['asked'], ['asked', 'own']]);
   const keys = staleDraftKeys([
     { id: 'a', email: ' Dead@X.example ', status: 'UNDELIVERABLE' },
     { id: 'b', sequence: '' },

@@ -60,8 +60,13 @@ export async function notStale<Row extends EmailSend>(app: App, rows: readonly R
   const people = await contactsOf(app, rows);
   const contacts = [...people.values()].flat();
   const [keys, dead] = [staleDraftKeys(contacts), staleDraftKeys(contacts.filter(_doNotContact))];
-  // Whoever clicks or answers is mostly in a sequence, and the user's rule wants a follow-up all the same.
-  return rows.filter((row) => !isStaleDraft(row, row.source === 'engagement-auto' ? dead : keys) && !isSettled(app, row));
+  const isStale = (row: Row): boolean => {
+    // The user asked the chat for it, whoever it is to.
+    if (row.source === 'chat') return false;
+    // Whoever clicks or answers is mostly in a sequence, and the user's rule wants a follow-up all the same.
+    return isStaleDraft(row, row.source === 'engagement-auto' ? dead : keys);
+  };
+  return rows.filter((row) => !isStale(row) && !isSettled(app, row));
 }
 
 export function draftRow(row: EmailSend, person: object | undefined): DraftRow {

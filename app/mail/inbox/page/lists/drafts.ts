@@ -23,7 +23,7 @@ function draftRow({ id, to, subject, kind, updatedAt }: Draft): Html {
   return row({
     mark: icon(kind === 'user_draft' ? 'pencil' : 'sparkle'),
     title: subject || '(no subject)',
-    detail: `${kind === 'user_draft' ? 'To' : 'Prepared reply to'} ${to || 'nobody yet'}`,
+    detail: `${kind === 'user_draft' ? 'To' : 'Prepared for'} ${to || 'nobody yet'}`,
     figure: _inboxFmtDT(updatedAt),
     press: call('_inboxOpenDraft', id),
     actions: iconButton({ label: 'Discard draft', icon: 'trash', small: true, press: call('_inboxDeleteDraft', id, element) }),
