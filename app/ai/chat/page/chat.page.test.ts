@@ -216,6 +216,28 @@ test('an answer to a conversation that was ended meanwhile is dropped', async ()
   expect([messages(), on._dashHistory, document.querySelector('.ai-thinking')]).toEqual([[], [], null]);
 });
 
+test('a question that failed stands in the box again with its tags, but not over other words, nor once tools did something', async () => {
+  const box = (): HTMLTextAreaElement => document.querySelector('#dashInput')!;
+  const asked = (): unknown => served.asked.findLast(({ path }) => path === '/api/chat/ask')?.body;
+  served.answers['/api/chat/ask'] = { ok: false, error: 'No answer after 180 s.' };
+  on._dashMentionItems = [{ type: 'company', id: 'c7', value: 'Harlow', label: 'Harlow', sub: '' }];
+  box().value = 'Who decides at @Har';
+  on._dashSelectMention(0);
+  await on._dashSend();
+  expect(box().value).toBe('Who decides at @Harlow');
+  const sent = on._dashSend();
+  box().value = 'And who';
+  await sent;
+  expect([box().value, asked()]).toEqual([
+    'And who',
+    expect.objectContaining({ mentions: [{ type: 'company', id: 'c7', label: 'Harlow' }] }),
+  ]);
+  const action = { type: 'record', entityType: 'company', entityId: 'c7', label: 'Harlow' };
+  served.answers['/api/chat/ask'] = { ok: false, error: 'No answer after 180 s.', actions: [action] };
+  await say('Note that they like blue');
+  expect(box().value).toBe('');
+});
+
 test('an answer stands under its own question, also when a later one was answered first', async () => {
   const { promise, resolve } = Promise.withResolvers();
   served.answers['/api/chat/ask'] = ({ text: asked }: { text: string }) => (asked === 'why?' ? promise : { ok: true, text: 'Second' });

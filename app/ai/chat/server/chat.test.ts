@@ -124,6 +124,12 @@ test('the model gets the question once, with its account and the documentation; 
   await app.api(askAssistant, { text: 'Remind me to call Orlick', history: [], context: '', about, isOther: true });
   expect((await app.store.find('activity', {})).find(({ subject }) => subject === 'Call Orlick')).not.toHaveProperty('companyId', 'harlow');
 
+  // One that broke off says so, and one that is empty is no answer.
+  const go = { text: 'Go on', history: [], context: '' };
+  model.say({ text: 'It began in', cut: true }, '');
+  expect(await app.api(askAssistant, go)).toMatchObject({ ok: true, text: expect.stringMatching(/^It began in\n\n.*"go on"/) });
+  expect(await app.api(askAssistant, go)).toMatchObject({ ok: false, error: expect.stringContaining('Try again') });
+
   await app.store.put('document', { id: 'd1', entityId: 'harlow', filename: 'terms.txt', extractedText: 'Net thirty' });
   model.say('They pay late.');
   const insight = await app.api(summarizeEntity, { entityType: 'company', entityId: 'harlow', task: 'summarize' });

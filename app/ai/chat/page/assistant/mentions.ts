@@ -114,6 +114,11 @@ export function takeTagged(question: string): About[] {
   return left.map(({ type, id, value }) => ({ type, id, label: value }));
 }
 
+/** Their question stands in the box again. */
+export function tagAgain(records: readonly About[]): void {
+  tagged.push(...records.map(({ type, id, label = '' }) => ({ type, id, value: label, label, sub: '' })));
+}
+
 /** A mention alone opens its record; one within a question tells the assistant which record is meant. */
 export function _dashSelectMention(index: number): void {
   const [item, box] = [on._dashMentionItems[index], chatBox()];

@@ -6,12 +6,12 @@ import type { SetupState } from '#frame/help/shared/docs.ts';
 import { setupAnswer } from '#frame/help/shared/setup-answer.ts';
 import { askAssistant } from '../../shared/ask-routes.ts';
 import { _nlQueryLookup, newContactIn } from '../../shared/requests.ts';
-import { chatBox, isWebSearchOn } from '../thread/box.ts';
+import { _dashGiveBack, chatBox, isWebSearchOn } from '../thread/box.ts';
 import { _dashApplyWide, _dashHistory, changeConversation, messageList, scrollToEnd, showThread } from '../thread/messages.ts';
 import { aboutOf } from './account.ts';
 import { _dashActionsHtml, answerHtml } from './answer.ts';
 import { _dashLocalAddContact, lookUp } from './commands.ts';
-import { _dashHideMention, takeTagged } from './mentions.ts';
+import { _dashHideMention, tagAgain, takeTagged } from './mentions.ts';
 import type { Suggestion } from './state.ts';
 
 /**
@@ -99,7 +99,14 @@ async function converse(text: string, picked: Suggestion | null, mentions: About
   if (!_dashHistory.includes(turn)) return;
   const at = _dashHistory.indexOf(turn);
   if (answer.ok) _dashHistory.splice(at + 1, 0, { role: 'assistant', content: answer.text });
-  else _dashHistory.splice(at, 1);
+  else {
+    _dashHistory.splice(at, 1);
+    // The next press asks again, unless that would do again what tools did before the failure.
+    if (!answer.actions?.length) {
+      _dashGiveBack('', text);
+      tagAgain(mentions);
+    }
+  }
   on._dashAddMsg('ai', shown);
   // Another question may have been asked meanwhile: the answer stands under its own.
   changeConversation((list) => {

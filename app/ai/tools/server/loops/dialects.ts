@@ -29,6 +29,8 @@ export interface ModelReply {
   searched?: boolean;
   /** The provider paused a long search, and goes on when it is asked again. */
   paused?: boolean;
+  /** The text breaks off, for its room was used up. */
+  cut?: boolean;
 }
 
 /** How one provider's interface is asked, and told what came of the tools that it called. */
@@ -67,7 +69,14 @@ const anthropic: Dialect = {
       .join('');
     return {
       ...outcome,
-      data: { message: { role: 'assistant', content }, text, calls, searched: searchedAt >= 0, paused: stop_reason === 'pause_turn' },
+      data: {
+        message: { role: 'assistant', content },
+        text,
+        calls,
+        searched: searchedAt >= 0,
+        paused: stop_reason === 'pause_turn',
+        cut: stop_reason === 'max_tokens',
+      },
     };
   },
   results: (answered) => [
@@ -104,13 +113,14 @@ function inputIn(json: string): ToolInput | undefined {
 
 function replyIn(outcome: Outcome<Partial<ChatCompletion> & { raw?: object }>): Outcome<ModelReply> {
   if (!outcome.ok) return outcome;
-  const message = outcome.data.choices?.[0]?.message;
+  const { message, finish_reason } = outcome.data.choices?.[0] ?? {};
   const calls = (message?.tool_calls ?? []).map(({ id, function: called }) => ({
     id,
     name: called.name,
     input: inputIn(called.arguments),
   }));
-  return { ...outcome, data: { message: { role: 'assistant', ...(outcome.data.raw ?? message) }, text: message?.content ?? '', calls } };
+  const data = { message: { role: 'assistant', ...(outcome.data.raw ?? message) }, text: message?.content ?? '', calls };
+  return { ...outcome, data: { ...data, cut: finish_reason === 'length' } };
 }
 
 const openai: Dialect = {

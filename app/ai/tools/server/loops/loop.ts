@@ -3,7 +3,7 @@ import { chatGate } from '#ai/agents/server/door.ts';
 import { aiAudit, providers, type CallReport, type Destination } from '#ai/models/server/door.ts';
 import { _clampAiRequest, inputChars } from '#ai/models/shared/clamp.ts';
 import { _aiTruncWarning } from '#ai/models/shared/routing.ts';
-import type { AiAction, LoopAnswer, ToolAnswer, ToolDefinition } from '../../shared/tool.ts';
+import { type AiAction, type LoopAnswer, noResponse, type ToolAnswer, type ToolDefinition } from '../../shared/tool.ts';
 import { aiTools, type ToolTurn } from '../door.ts';
 import type { Call, Dialect, Message } from './dialects.ts';
 
@@ -17,8 +17,6 @@ export interface Run extends ToolTurn {
   extraTools?: readonly ToolDefinition[];
   maxTokens: number;
 }
-
-export const noResponse = '(no response)';
 
 /** A model that has called tools may end with a bare "ok": then what the tools did is the answer. */
 export function _degenerateReplyFix(text: string, toolSummaries: readonly string[]): string {
@@ -120,11 +118,11 @@ export async function runLoop(app: App, to: Destination, dialect: Dialect, run: 
       return _done({ ok: false, error, actions, ...(isFirst && !tooLarge && { unanswered: true }) }, { refused: refused && isFirst });
     }
 
-    const { message, text, calls, searched = false, paused } = outcome.data;
+    const { message, text, calls, searched = false, paused, cut } = outcome.data;
     webSearchUsed ||= searched;
     if (!calls.length && !paused) {
       const warning = to.local && report.charsBefore ? _aiTruncWarning(report.charsBefore, budget) : '';
-      return _done({ ok: true, text: warning + _degenerateReplyFix(text, outcomes), actions, webSearchUsed });
+      return _done({ ok: true, text: warning + _degenerateReplyFix(text, outcomes), actions, webSearchUsed, ...(cut && { cut }) });
     }
     picked.push(...calls.map(({ name }) => name));
     // Nobody would read what came of the calls of the last reply.

@@ -6,11 +6,11 @@ import { ai, providers, type Destination } from '#ai/models/server/door.ts';
 import { inputChars } from '#ai/models/shared/clamp.ts';
 import { withPersona } from '#ai/models/shared/persona.ts';
 import { aiReady, noAiYet } from '#ai/models/shared/ready.ts';
-import type { LoopAnswer } from '../../shared/tool.ts';
+import { noResponse, type LoopAnswer } from '../../shared/tool.ts';
 import { aiTools, type Searched, type ToolLoops, type ToolTurn } from '../door.ts';
 import { scrubDenormalisedKeys } from '../tools/field-rules.ts';
 import { dialectOf } from './dialects.ts';
-import { noResponse, runLoop } from './loop.ts';
+import { runLoop } from './loop.ts';
 import { callOpenAIWithWebSearch } from './web-search.ts';
 
 declare module '#core/shared/config.ts' {
@@ -61,7 +61,9 @@ async function turnWith(app: App, to: Destination, asked: ToolTurn, maxTokens: n
     const said = await app
       .use(ai)
       ._aiGen({ task: 'agent', provider, apiKey, system, messages: [...messages], maxTokens, entityType, entityId });
-    return said.ok ? { ok: true, text: said.text, actions: [], webSearchUsed: false } : { ...said, actions: [] };
+    return said.ok
+      ? { ok: true, text: said.text, actions: [], webSearchUsed: false, ...(said.cut && { cut: true }) }
+      : { ...said, actions: [] };
   }
   if (asked.toolsOverride) return runLoop(app, to, dialect, { ...asked, tools: asked.toolsOverride, webSearch, maxTokens });
   const { list, hints } = app.use(aiTools);
