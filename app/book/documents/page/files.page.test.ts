@@ -99,3 +99,17 @@ test('a document’s HTML keeps nothing that runs', async () => {
     await on._zvDocHtmlClean('<a href="java\tscript:x()">a</a><svg><a xlink:href="javascript:x()">b</a></svg><p onclick="x()">c</p>'),
   ).not.toMatch(/script|onclick/);
 });
+
+test('a file over a plain field, such as the chat’s, is for the window; a text is the field’s', () => {
+  const field = document.body.appendChild(document.createElement('textarea'));
+  const takes = (fill: (dataTransfer: DataTransfer) => unknown): boolean => {
+    const dataTransfer = new DataTransfer();
+    fill(dataTransfer);
+    return !field.dispatchEvent(new DragEvent('dragover', { dataTransfer, bubbles: true, cancelable: true }));
+  };
+  expect([takes(({ items }) => items.add(new File(['x'], 'rfp.txt'))), takes(({ items }) => items.add('Hello', 'text/plain'))]).toEqual([
+    true,
+    false,
+  ]);
+  on._zvDropOverlayReset();
+});

@@ -39,7 +39,8 @@ async function takeFiles(dropped: readonly File[]): Promise<void> {
   await Promise.all([files.length && take(files), mails.length && on._emlImportFiles(mails)]);
 }
 
-const fields = 'input, textarea, [contenteditable]:not([contenteditable=false])';
+const editors = '[contenteditable]:not([contenteditable=false])';
+const fields = `input, textarea, ${editors}`;
 let _internalDrag = false;
 
 const _dragHasFiles = ({ dataTransfer }: DragEvent): boolean => Boolean(dataTransfer?.types.includes('Files'));
@@ -52,7 +53,9 @@ function _dragClearSel(): void {
 }
 
 function isForWindow(drag: DragEvent): boolean {
-  const isElsewhere = drag.target instanceof Element && drag.target.closest(fields);
+  // A plain field, such as the chat's, takes text alone.
+  const takers = _dragHasFiles(drag) ? `input[type=file], ${editors}` : fields;
+  const isElsewhere = drag.target instanceof Element && drag.target.closest(takers);
   return !_internalDrag && !drag.defaultPrevented && !isElsewhere;
 }
 
