@@ -199,6 +199,25 @@ test('a draft is sent by the second press, as edited; after a refused save nothi
   ]);
 });
 
+test('a new draft takes the place of the old, and stands below what was typed while it was written', async () => {
+  await on._briefPreviewDraft('d1');
+  const text = (): HTMLTextAreaElement => document.querySelector('#briefDraftBody')!;
+  const button = document.createElement('button');
+  server.answers['POST /api/brief/regenerate'] = { ok: true, draft: { subject: 'Hello', body: 'A new take' } };
+  await on._briefRegenDraft('d1', button);
+  expect(text().value).toBe('A new take');
+  const writing = on._briefRegenDraft('d1', button);
+  text().value = 'My own words';
+  await writing;
+  expect([text().value, document.getElementById('briefVariantsPane')?.textContent]).toEqual([
+    'My own words',
+    expect.stringContaining('A new take'),
+  ]);
+  on._briefVariantUse(0);
+  expect(text().value).toBe('A new take');
+  on._briefDraftClose();
+});
+
 test('a stalling deal gets a next step with its task, or is lost with a reason', async () => {
   const button = document.createElement('button');
   await on._zvStallSaveLost('o1', button);

@@ -171,10 +171,21 @@ const isStillOpen = (id: string): boolean => open?.id === id && document.querySe
 
 export async function _briefRegenDraft(id: string, press: HTMLButtonElement): Promise<void> {
   const rest = atWork(press, 'Writing…');
+  const before = written();
   const answer = await ask(regenerateDraft, { id, note: input('briefRegenNote')?.value ?? '' });
   rest();
   if (!answer.ok || !answer.draft) return failed('Could not regenerate', answer.ok ? 'The AI wrote nothing.' : answer.error);
   if (!isStillOpen(id)) return;
+  const now = written();
+  if (now.subject !== before.subject || now.body !== before.body) {
+    // What was typed while the AI wrote is nowhere else.
+    offer([{ label: 'The new draft', ...answer.draft }]);
+    return void showToast({
+      kind: 'info',
+      title: 'The new draft stands below',
+      msg: '“Use this” puts it in place of what you wrote meanwhile.',
+    });
+  }
   fill(answer.draft);
   const note = input('briefRegenNote');
   if (note) note.value = '';
@@ -184,6 +195,12 @@ export async function _briefRegenDraft(id: string, press: HTMLButtonElement): Pr
 function variantCard({ label, subject, body }: Variant, at: number): Html {
   return html`<section class="card variant"><header><h2>${label || `Variant ${at + 1}`}</h2><span class="muted cut grow">${subject || '(no subject)'}</span>
     ${button({ label: 'Use this', small: true, press: call('_briefVariantUse', at) })}</header><p class="brief-detail">${body}</p></section>`;
+}
+
+function offer(variants: Variant[]): void {
+  _briefVarList = variants;
+  const pane = document.getElementById('briefVariantsPane');
+  if (pane) pane.innerHTML = html`${variants.map(variantCard)}`.text;
 }
 
 export async function _briefVariants(id: string, press: HTMLButtonElement): Promise<void> {
@@ -200,8 +217,7 @@ export async function _briefVariants(id: string, press: HTMLButtonElement): Prom
     return failed('Variants failed', answer.ok ? 'no variants returned' : answer.error);
   }
   if (!isStillOpen(id)) return;
-  _briefVarList = answer.variants;
-  say(html`${_briefVarList.map(variantCard)}`);
+  offer(answer.variants);
 }
 
 export function _briefVariantUse(index: number): void {
