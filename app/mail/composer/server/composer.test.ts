@@ -65,6 +65,13 @@ test('a draft that is open in two windows goes from one of them', async () => {
   expect(answers.map(({ ok }) => ok)).toEqual([true, false, false]);
   expect(answers.at(-1)).toMatchObject({ draftGone: true });
   expect(smtp.deliveries).toHaveLength(1);
+
+  // The other window wrote on meanwhile, which saved the mail anew.
+  const saved = await app.api(saveDraft, { id: 'Draft-3', isStored: true, to: 'ann@a.example', subject: 'Prices', body: 'As agreed. Ann' });
+  const draftId = saved.ok ? saved.id : '';
+  const again = () => app.api(sendEmail, { purpose: 'personal', to: 'ann@a.example', subject: 'Prices', text: 'As agreed. Ann', draftId });
+  expect(await again()).toMatchObject({ ok: false, error: expect.stringContaining('Press Send again') });
+  expect([await again(), smtp.deliveries.length]).toMatchObject([{ ok: true }, 2]);
 });
 
 test('the folder browser shows the user’s own files, and nothing hidden or outside', async () => {

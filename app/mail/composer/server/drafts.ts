@@ -35,9 +35,9 @@ export async function followAddress({ table, record, previous }: Write, { store 
 }
 
 /** The composer names a new draft itself, so that a save which is sent twice makes one draft. */
-function idFor({ store }: App, given = ''): string {
+function idFor({ store }: App, given = '', isStored = false): string {
   const row = given ? store.get('email_send', given) : null;
-  const mayWrite = row ? isDraft(row) : new RegExp(`^${newDraftPrefix}\\w+$`).test(given);
+  const mayWrite = row ? isDraft(row) : !isStored && new RegExp(`^${newDraftPrefix}\\w+$`).test(given);
   return mayWrite ? given : newId(newDraftPrefix, 8);
 }
 
@@ -59,12 +59,20 @@ async function keepFiles({ use }: App, id: string, files: readonly MailAttachmen
   return kept;
 }
 
-async function save(app: App, id: string, { attachments, ...written }: WrittenDraft): Promise<void> {
+async function save(app: App, id: string, { attachments, ...written }: WrittenDraft, wentElsewhere = false): Promise<void> {
   const files = attachments && { attachments: await keepFiles(app, id, attachments) };
   const given = Object.fromEntries(Object.entries(written).filter(([, value]) => value !== undefined));
   // What the app had prepared may hold its text in other fields too, and what is typed here takes the place of all.
   const prepared = { ...app.store.get('email_send', id), html: undefined, bodyText: undefined, unsigned: undefined };
-  await app.store.put('email_send', { ...prepared, ...given, ...files, id, kind: 'user_draft', status: 'pending' });
+  await app.store.put('email_send', {
+    ...prepared,
+    ...given,
+    ...files,
+    ...(wentElsewhere && { wentElsewhere }),
+    id,
+    kind: 'user_draft',
+    status: 'pending',
+  });
 }
 
 const recipientsOf = ({ to, contactEmail }: EmailSend): string => [to ?? contactEmail ?? ''].flat().join(', ');
@@ -114,6 +122,7 @@ function listed({ store }: App, row: EmailSend): WaitingDraft {
 const text = z.string().optional();
 const written = {
   id: text,
+  isStored: z.boolean().optional(),
   to: text,
   cc: text,
   bcc: text,
@@ -139,9 +148,9 @@ export const draftRoutes: Answered[] = [
   answer(
     saveDraft,
     written,
-    async ({ id: given, ...draft }, app) => {
-      const id = idFor(app, given);
-      await save(app, id, draft);
+    async ({ id: given, isStored, ...draft }, app) => {
+      const id = idFor(app, given, isStored);
+      await save(app, id, draft, isStored && id !== given);
       return { ok: true, id };
     },
     { maxBytes: 40 * 1024 * 1024 },

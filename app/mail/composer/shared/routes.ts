@@ -28,7 +28,11 @@ declare module '#mail/mailbox/shared/message.ts' {
 
 export const newDraftPrefix = 'Draft-';
 /** The answer names another id than the one sent when that mail was sent meanwhile. */
-export const saveDraft: Route<WrittenDraft & { id?: string | undefined }, { ok: true; id: string }> = route('POST', '/api/drafts/save');
+/** `isStored` where the composer has it from the server, or saved it before. */
+export const saveDraft: Route<WrittenDraft & { id?: string | undefined; isStored?: boolean | undefined }, { ok: true; id: string }> = route(
+  'POST',
+  '/api/drafts/save',
+);
 
 export interface WholeDraft extends WrittenDraft {
   id: string;

@@ -137,6 +137,8 @@ export interface EmailSend extends MailRow {
   bodyHtml?: string | undefined;
   /** Of a styled draft that was prepared for the user: the signature is put below it once it is known where it leaves from. */
   unsigned?: boolean | undefined;
+  /** Of a draft: it was written on after it had been sent or discarded elsewhere, and the user was not told yet. */
+  wentElsewhere?: boolean | undefined;
   /** The message file that it was written to, within the data folder. */
   emlPath?: string;
   /** The step of a sequence that it was sent for. */

@@ -56,12 +56,13 @@ export function rememberAsOpened(writing: Writing): void {
 }
 
 /** What the server doesn't have yet; nothing when it has it all. */
-function unsaved(writing: Writing): { draft: WrittenDraft & { id: string }; state: DraftState } | undefined {
+function unsaved(writing: Writing): { draft: WrittenDraft & { id: string; isStored: boolean }; state: DraftState } | undefined {
   const written = draftOf(writing);
   const state = { text: JSON.stringify(written), files: [...on._mailAtts] };
   const hasSameFiles = writing.saved !== undefined && holdsFilesOf(writing.saved);
   if (hasSameFiles && writing.saved?.text === state.text) return undefined;
-  return { draft: { ...written, id: on._mailDraftId || writing.newId, ...(!hasSameFiles && { attachments: state.files }) }, state };
+  const which = { id: on._mailDraftId || writing.newId, isStored: on._mailDraftId !== '' };
+  return { draft: { ...written, ...which, ...(!hasSameFiles && { attachments: state.files }) }, state };
 }
 
 /** Notes the draft that the composer's own window holds; an empty id for none. */

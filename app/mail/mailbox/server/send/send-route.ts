@@ -61,6 +61,7 @@ function wouldSend(app: App, { method: asked }: SendRequest): SendResult {
 }
 
 const draftsLeaving = new WeakMap<App, Set<string>>();
+const goneElsewhere = 'This email was sent or discarded in another place. Press Send again to send it from here too.';
 const notWaiting = new Set(['superseded', 'discarded', 'queued']);
 
 /** A draft may be open in two windows: it goes from one of them, and from the other only once its user knows. */
@@ -71,9 +72,11 @@ async function sendOnce(app: App, asked: SendRequest): Promise<SendResult | { ok
   draftsLeaving.set(app, leaving);
   const draft = app.store.get('email_send', draftId);
   if (!draft || _mailHappened(draft) || notWaiting.has(draft.status ?? '') || leaving.has(draftId))
-    throw new Refusal('This email was sent or discarded in another window. Press Send again to send it from here too.', {
-      draftGone: true,
-    });
+    throw new Refusal(goneElsewhere, { draftGone: true });
+  if (draft.wentElsewhere) {
+    await app.store.patch('email_send', draftId, { wentElsewhere: undefined });
+    throw new Refusal(goneElsewhere);
+  }
   leaving.add(draftId);
   return send(app, asked).finally(() => leaving.delete(draftId));
 }
