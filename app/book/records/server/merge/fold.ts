@@ -42,15 +42,17 @@ function namesAnother(keeper: AnyRecord, merged: AnyRecord, field: string): bool
 
 /** What a record has several of: those of both stay. */
 const lists: ReadonlySet<string> = new Set(['tags', 'ownedProducts', 'accountTeam', 'people']);
+/** A text has none, though every text has an `at`. */
+const partsOf = (item: unknown): { [field: string]: unknown } => (typeof item === 'object' ? { ...item } : {});
 const itemKey = (item: unknown): string => {
-  const { productId, email, name, id, key, at } = (typeof item === 'object' ? (item ?? {}) : {}) as { [field: string]: unknown };
+  const { productId, email, name, id, key, at } = partsOf(item);
   return String(productId || email || name || id || key || at || item)
     .trim()
     .toLowerCase();
 };
 /** Two events of one name are two. */
 const ownKey = (item: unknown): string => {
-  const { id, key, at } = Object(item) as { [field: string]: unknown };
+  const { id, key, at } = partsOf(item);
   return String(id || key || at || itemKey(item));
 };
 function united(own: unknown, more: unknown, keyOf = itemKey): unknown {

@@ -191,6 +191,11 @@ test('the deals and events that two partners told of on their pages all stay, al
   });
   await app.api(dupesMerge, { type: 'partner', keepId: 'Part-aaaa1111', mergeIds: ['Part-bbbb2222'] });
   expect(get('partner', 'Part-aaaa1111')).toMatchObject({ wins: [{ id: 'w1' }, { id: 'w2' }], events: [{ id: 'e1' }, { id: 'e2' }] });
+  // The documents that the sellers of two listings see are ids alone.
+  await put('on_market', { id: 'List-aaaa1111', address: '4 Elm St', sellerDocs: ['deed', 'plan'] });
+  await put('on_market', { id: 'List-bbbb2222', address: '4 Elm Street', sellerDocs: ['plan', 'survey'] });
+  await app.api(dupesMerge, { type: tableName('on_market'), keepId: 'List-aaaa1111', mergeIds: ['List-bbbb2222'] });
+  expect(get('on_market', 'List-aaaa1111')).toMatchObject({ sellerDocs: ['deed', 'plan', 'survey'] });
 });
 
 test('a record that only names its customer is not given to another one with a merge', async () => {
