@@ -77,3 +77,23 @@ test('an account that is a partner here makes no company, and its people and dea
   expect(app.store.getAll('contact')).toMatchObject([{ lastName: 'Kaya', partnerId: 'k', company: 'Kaya Freight' }]);
   expect(app.store.getAll('opportunity')).toMatchObject([{ name: 'Lorries', partnerId: orr!.id }]);
 });
+
+test('of two accounts of one name, one is the partner of that name, and a company of that name takes no partner’s place', async () => {
+  const at = { LastModifiedDate: '2026-03-01T10:00:00.000+0000' };
+  const object = { label: '', labelPlural: '', fields: [] };
+  const org = await startSalesforce({
+    Account: { ...object, records: ['A1', 'A2'].map((Id) => ({ Id, Name: 'Kaya Freight', ...at })) },
+    Contact: { ...object, records: ['A1', 'A2'].map((AccountId) => ({ Id: `of ${AccountId}`, LastName: AccountId, AccountId, ...at })) },
+  });
+  const app = await startTestApp(features);
+  onTestFinished(async () => void (await Promise.all([app.close(), org.close()])));
+  await app.saveConfig({ sfLoginHost: org.url, sfOAuth: { refreshToken: 'refresh' } });
+  await app.store.put('partner', { id: 'k', name: 'Kaya Freight' });
+  for (let run = 0; run < 2; run += 1) {
+    await app.api(salesforcePull, { objects: ['account', 'contact'], full: true });
+    const [company, ...others] = app.store.getAll('company');
+    expect([company, others]).toMatchObject([{ companyName: 'Kaya Freight', sfId: 'A2' }, []]);
+    const people = app.store.getAll('contact').toSorted((a, b) => a.lastName!.localeCompare(b.lastName!));
+    expect(people).toMatchObject([{ partnerId: 'k' }, { companyId: company!.id }]);
+  }
+});

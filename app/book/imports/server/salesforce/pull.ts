@@ -52,12 +52,17 @@ async function accountFrom({ store }: App, sfId: unknown): Promise<Account | und
   return undefined;
 }
 
-/** Finds the partner that a Salesforce account is, also one that was a company when it came. */
-async function partnerFinder(app: App): Promise<(sfId: string, values: Row) => Promise<Account | undefined>> {
+/**
+ * Finds the partner that a Salesforce account is, also one that was a company when it came. By its name or site it is only
+ * one that no company is, and that no other Salesforce account became.
+ */
+async function partnerFinder(app: App): Promise<(sfId: string, values: Row, isCompany: boolean) => Promise<Account | undefined>> {
   const partners = await partnerIndex(app.store);
-  return async (sfId, { companyName, companyUrl }) => {
-    const id = partners.named(String(companyName ?? '')) ?? partners.at(String(companyUrl ?? ''));
-    return (await accountFrom(app, sfId)) ?? accountWith(app.store, id);
+  return async (sfId, { companyName, companyUrl }, isCompany) => {
+    const before = await accountFrom(app, sfId);
+    if (before || isCompany) return before;
+    const named = accountWith(app.store, partners.named(String(companyName ?? '')) ?? partners.at(String(companyUrl ?? '')));
+    return named && 'sfId' in named.record ? undefined : named;
   };
 }
 
@@ -83,7 +88,7 @@ async function pull(app: App, key: SalesforceObject, full: boolean): Promise<Pul
     const account = await accountFrom(app, row['AccountId']);
     const [known] = await store.find(type, { sfId });
     const matched = known ? null : store.get(type, find(values) ?? '');
-    const partner = known || matched ? undefined : await partnerOf?.(sfId, values);
+    const partner = known ? undefined : await partnerOf?.(sfId, values, Boolean(matched));
     // The fields are those of companies: a partner stays as it is, and its people are found by it.
     if (partner) return void (await store.patch(tableName('partner'), partner.id, { sfId }, { actor: 'import', onlyChanges: true }));
     const record: AnyRecord | null = known ? store.get(type, known.id) : matched?.['sfId'] ? null : matched;
