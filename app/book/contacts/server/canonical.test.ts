@@ -35,6 +35,8 @@ test.each([
   ['Dana Castell', 'Dana'],
   ['Ødegård, Kari', 'Kari'],
   ['de la Cruz, Maria', 'Maria'],
+  ['De Vries, Jan', 'Jan'],
+  ['Jane Smith, Realtor', 'Jane'],
   ['Dr. Mara Lind', 'Mara'],
   ['Mr. Lind', 'Mr. Lind'],
   ['dana@castell.example', ''],

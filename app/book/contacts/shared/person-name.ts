@@ -57,10 +57,13 @@ const listedCredential = /^(?:md|rn|pe)\.?$/i;
 
 const titled = /^((?:(?:dr|prof|mrs?|ms)\.?\s+)+)(\S+)(\s+\S.*)?$/i;
 
+/** Two words before a comma are as often a whole name with what its bearer does: "Jane Smith, Realtor". */
+const oneFamily = new RegExp(String.raw`^(?:${particle}\s+){0,3}\S+, *(\S.*)$`, 'iu');
+
 /** What a person is called in a greeting; empty where only the address is known. */
 export function firstNameOf(name: string): string {
   if (name.includes('@')) return '';
-  const { first: given } = fromWhole(name, '') ?? { first: /^\S+, *(\S.*)$/.exec(name.trim())?.[1] ?? name };
+  const [, given = name] = oneFamily.exec(name.trim()) ?? [];
   const [, title, first = given.trim().split(/\s+/)[0] ?? '', last] = titled.exec(given.trim()) ?? [];
   return title && !last ? given.trim() : first;
 }
