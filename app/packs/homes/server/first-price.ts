@@ -1,5 +1,6 @@
 import type { App } from '#core/server/app.ts';
 import type { Incoming } from '#core/server/store.ts';
+import { _cfDayOf, localDay } from '#book/records/shared/calendar-day.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
 import { BN_NUM } from '../shared/criteria.ts';
 import { listings } from './door.ts';
@@ -10,6 +11,6 @@ export function keepFirstPrice({ table, record, previous }: Incoming, app: App):
   const [before, now] = [previous, record].map((listing) => BN_NUM(firstText(listing, 'listPrice', 'price')));
   if (!before || !now || before === now || !app.use(listings).isOffered(table)) return;
   // A slip that is put right on the day it was made is no reduction.
-  const today = new Date(app.now()).toISOString().slice(0, 10);
-  if (firstText(previous, 'createdAt').slice(0, 10) !== today) record['originalPrice'] = before;
+  const today = localDay(new Date(app.now()));
+  if (_cfDayOf(firstText(previous, 'createdAt')) !== today) record['originalPrice'] = before;
 }

@@ -116,8 +116,10 @@ function daysIn(text: string, now: number): number[] {
 export function pastEventDate(fact: string, now: number): string {
   const text = untagged(fact);
   if (!eventWords.test(text)) return '';
-  const latest = Math.max(...daysIn(text, now));
-  const today = Math.floor(now / day) * day;
+  // As if this computer's clock showed UTC: today is over when the user's own day is.
+  const clock = now - new Date(now).getTimezoneOffset() * 60_000;
+  const latest = Math.max(...daysIn(text, clock));
+  const today = Math.floor(clock / day) * day;
   return latest > 0 && latest < today ? new Date(latest).toISOString().slice(0, 10) : '';
 }
 

@@ -1,4 +1,4 @@
-import { expect, test } from 'vitest';
+import { expect, onTestFinished, test } from 'vitest';
 import type { AccountBrief } from '../../shared/account-brief.ts';
 import { dealStory } from '../../shared/deal-story.ts';
 import { addEvent, _briefDealBlock, _briefWhen, _briefZoneStamp, type DealFact } from './builder.ts';
@@ -20,6 +20,17 @@ test.each([
   ['The event brings a decision 3 weeks later', ''],
   ['Meeting on 31 February 2026', ''],
 ])('“%s” tells of an event that was over on “%s”', (fact, day) => expect(pastEventDate(fact, now)).toBe(day));
+
+test('an event of today is not over while it is today where the user is', () => {
+  const zone = process.env['TZ'];
+  onTestFinished(() => void (process.env['TZ'] = zone));
+  const overIn = (place: string, time: string): string => {
+    process.env['TZ'] = place;
+    return pastEventDate('Demo on March 5', Date.parse(time));
+  };
+  expect(overIn('America/Los_Angeles', '2026-03-06T01:00Z')).toBe('');
+  expect(overIn('Asia/Tokyo', '2026-03-05T16:00Z')).toBe('2026-03-05');
+});
 
 test.each([
   ['2026-03-05', 'Date: 2026-03-05 (today)'],
