@@ -49,9 +49,9 @@ function isStuck(why = `zovira did not quit. Quit it from the ${onMac ? 'menu ba
 
 /** Stops the server alone, and closes its page. */
 async function stopServer(): Promise<void> {
-  setTimeout(() => window.close(), closesAfterMs);
   const answer = await ask(shutdown, {});
   if (!answer.ok && answer.error !== noServer) return isStuck(answer.error);
+  setTimeout(() => window.close(), closesAfterMs);
   // A browser leaves a page open that the user opened.
   setTimeout(() => {
     document.querySelector<HTMLDialogElement>('dialog#zvPowerAsk')?.close();

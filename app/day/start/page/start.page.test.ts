@@ -273,9 +273,13 @@ test('the question before the app is shut down says what did not work, and can b
   answers['POST /api/shutdown'] = { ok: false, error: 'The desktop app looks after this server: quit that instead.' };
   await on._zvPowerGo();
   expect(find('#zvPowerNote')?.textContent).toContain('quit that instead');
+  // Who is refused can read why.
+  await new Promise((done) => setTimeout(done, 500));
+  expect(close).not.toHaveBeenCalled();
   answers['POST /api/shutdown'] = { ok: true };
   await on._zvPowerGo();
-  await vi.waitFor(() => expect(find('dialog[open]')?.textContent).toContain('You can close this page.'));
+  await vi.waitFor(() => expect(find('dialog[open]')?.textContent).toContain('You can close this page.'), 5000);
+  expect(close).toHaveBeenCalledOnce();
   expect(find('#zvPowerAsk')).toBeNull();
   close.mockRestore();
   find('dialog[open]')?.closest('dialog')?.close();
