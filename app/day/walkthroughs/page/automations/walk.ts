@@ -222,8 +222,8 @@ export function _zvsAwTurnOn(): Promise<void> {
 export async function _zvsAwToggleRule(id: string): Promise<void> {
   const state = flow.mine();
   if (!state || state.busy) return;
-  const answer = await ask(toggleRule, { op: 'toggle', id });
   const rule = state.o.rules.find((one) => one.id === id);
+  const answer = await ask(toggleRule, { op: 'toggle', id, enabled: rule?.enabled === false });
   if (answer.ok && rule) rule.enabled = answer.enabled;
   flow.update(state, { error: answer.ok ? '' : kit.err(answer, 'That automation could not be switched.') });
 }
