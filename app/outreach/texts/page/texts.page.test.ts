@@ -93,6 +93,17 @@ test('in the dock the chat box texts the open conversation, which outlasts a red
   read.resolve(thread);
   await sending;
   expect(sent().at(-1)).toEqual({ contactId: 'ruth', phone: '5035550148', text: 'Coming' });
+
+  // They can't be read, and the user has typed on meanwhile.
+  const unread = Promise.withResolvers<object>();
+  answers['/api/sms/thread'] = unread.promise;
+  void on._zvTextPop('ben', 'Ben');
+  box('dashInput').value = 'Are you there?';
+  const failing = on._dashSend();
+  box('dashInput').value = 'Call me';
+  unread.resolve({ ok: false, error: 'No.' });
+  await failing;
+  expect(box('dashInput').value).toBe('Are you there?\nCall me');
   on._zvDockShow('support');
   await expect.poll(() => box('dashInput').placeholder).not.toContain('Text');
 });

@@ -43,11 +43,12 @@ export function _dashWriteTo(next = ''): void {
   receiver = next;
 }
 
-/** Gives back a text that did not reach its receiver, unless something else was begun for them. */
+/** Gives back a text that did not reach its receiver, before what was begun for them since. */
 export function _dashGiveBack(to: string, text: string): void {
   const box = chatBox();
-  if (to !== receiver) begun.set(to, begun.get(to) || text);
-  else if (box) box.value ||= text;
+  const withBegun = (since = ''): string => (since ? `${text}\n${since}` : text);
+  if (to !== receiver) begun.set(to, withBegun(begun.get(to)));
+  else if (box) box.value = withBegun(box.value);
 }
 
 export function _dashInputKeydown(press: KeyboardEvent): void {
