@@ -1,4 +1,4 @@
-import { existsSync, readFileSync } from 'node:fs';
+import { existsSync, readFileSync, rmSync } from 'node:fs';
 import { expect, onTestFinished, test } from 'vitest';
 import { provide } from '#core/server/feature.ts';
 import { systemPrograms, systemProgramsOver, type Ran } from '#core/server/platform/system-programs.ts';
@@ -160,6 +160,11 @@ test('the sweep prepares what is near, the page is filed on the account, and a f
   await app.use(_meetingPrep).sweep();
   const filed = await app.use(documentFiling).pathOf((moved.ok && moved.doc?.docId) || '');
   expect(readFileSync(filed ?? '', 'utf8')).toContain('Wed, Mar 25');
+  const documents = app.store.count('document');
+  rmSync(filed ?? '');
+  answer.calendar = answer.calendar.replaceAll('20260325', '20260326');
+  await app.use(_meetingPrep).sweep();
+  expect(app.store.count('document')).toBe(documents);
 });
 
 test('an invitation that was put on the books is one meeting with its mail', async () => {

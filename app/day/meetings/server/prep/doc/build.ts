@@ -136,12 +136,12 @@ export async function build(app: App, meetingId: string, candidate?: MeetingCand
   return document;
 }
 
-/** Writes the filed page anew once its meeting has another time or place. One that the user deleted stays away. */
+/** Writes the filed page anew once its meeting has another time or place. One that the user deleted stays away, also where only its file went. */
 export async function refile(app: App, meetingId: string): Promise<void> {
   const { store } = app;
   const [before, now] = [store.get('meeting_prep', meetingId)?.doc, saved(app, meetingId)];
-  if (!before?.docId || !now || !store.get('document', before.docId)) return;
-  if (pageHtml(before) === pageHtml(now)) return;
+  if (!before?.docId || !now || pageHtml(before) === pageHtml(now)) return;
+  if (!(await app.use(documentFiling).pathOf(before.docId))) return;
   const docId = await saveFile(app, now.facts, now);
   // It may have been built again meanwhile.
   if (store.get('meeting_prep', meetingId)?.doc?.at !== before.at) return;
