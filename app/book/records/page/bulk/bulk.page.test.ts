@@ -25,7 +25,10 @@ test('one field is set on all ticked records; those that can be written are offe
     failed: 1,
     results: [{ ok: true }, { ok: false, error: 'This record was not found.' }, { ok: true }],
   };
+  await on._getColumnConfig('company');
+  served.asked.length = 0;
   await on.openBulkUpdate('company');
+  expect(served.asked.filter(({ path }) => path === '/api/entity-columns')).toHaveLength(1);
   const field = find<HTMLSelectElement>('#bulkFieldSelect');
   expect([...field.options].map(({ text }) => text)).toEqual([
     '— Select a field —',

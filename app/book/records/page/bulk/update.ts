@@ -57,7 +57,8 @@ function bodyOf(state: BulkState): Html {
 export async function openBulkUpdate(type: string): Promise<void> {
   const { ids, items } = _getSelectionForType(type);
   if (!ids.length) return void showToast({ kind: 'error', title: 'No rows selected', msg: 'Pick at least one row first.' });
-  const { columns, availableFields: all, readonlyFields = [], bulkFields = all } = await _getColumnConfig(type);
+  // An import or a campaign may have brought fields since the list was opened.
+  const { columns, availableFields: all, readonlyFields = [], bulkFields = all } = await _getColumnConfig(type, true);
   const availableFields = all.filter((field) => bulkFields.includes(field));
   _bulkState = { type, ids, items, availableFields, readonlyFields: new Set(readonlyFields), columns };
   openDialog({
