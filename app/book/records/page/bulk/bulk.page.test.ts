@@ -53,6 +53,18 @@ test('one field is set on all ticked records; those that can be written are offe
   failed.close();
 });
 
+test('a status can be given to a list on which nobody has one yet', async () => {
+  const columns = served.answers['/api/entity-columns'] as object;
+  served.answers['/api/entity-columns'] = { ...columns, bulkFields: ['companyName', 'status'] };
+  await on.openBulkUpdate('company');
+  expect([...find<HTMLSelectElement>('#bulkFieldSelect').options].map(({ text }) => text).slice(1)).toEqual([
+    'companyName (companyName)',
+    'Status (status) — hidden',
+  ]);
+  served.answers['/api/entity-columns'] = columns;
+  find<HTMLDialogElement>('#bulkUpdateModal').close();
+});
+
 test('records go to a list, the one that they are gathered for first; one that fails stops none', async () => {
   served.answers['/api/entity-types'] = { ok: true, types: { lists: { type: 'lists', label: 'Lists' } } };
   served.answers['/api/lists/all'] = {

@@ -7,7 +7,7 @@ import { isTableName, type AnyRecord } from '#core/shared/records.ts';
 import { closesDeal } from '#book/deals/shared/stages.ts';
 import { bulkUpdate, type BulkUpdate } from '../../shared/bulk-routes.ts';
 import { cellText, _etRowVal } from '../../shared/cell-value.ts';
-import type { Column } from '../../shared/columns.ts';
+import { labelOf, type Column } from '../../shared/columns.ts';
 import { rowName } from '../cells/name-cell.ts';
 import { choicesOf } from '../editing/cell-edit.ts';
 import { _etWhichFailed, failureOf } from './failures.ts';
@@ -35,7 +35,7 @@ function find<Kind extends HTMLElement>(id: string): Kind | null {
 function fieldChoices({ availableFields, readonlyFields, columns }: BulkState): { value: string; label: string }[] {
   const byKey = new Map(columns.map((column) => [column.key, column]));
   const writable = availableFields.filter((key) => !readonlyFields.has(key));
-  const named = writable.map((key) => ({ key, label: byKey.get(key)?.label || key, visible: byKey.get(key)?.visible ?? false }));
+  const named = writable.map((key) => ({ key, label: byKey.get(key)?.label || labelOf(key), visible: byKey.get(key)?.visible ?? false }));
   named.sort((a, b) => Number(b.visible) - Number(a.visible) || a.label.localeCompare(b.label));
   const choices = named.map(({ key, label, visible }) => ({ value: key, label: `${label} (${key})${visible ? '' : ' — hidden'}` }));
   return [{ value: '', label: '— Select a field —' }, ...choices];
@@ -59,7 +59,8 @@ export async function openBulkUpdate(type: string): Promise<void> {
   if (!ids.length) return void showToast({ kind: 'error', title: 'No rows selected', msg: 'Pick at least one row first.' });
   // An import or a campaign may have brought fields since the list was opened.
   const { columns, availableFields: all, readonlyFields = [], bulkFields = all } = await _getColumnConfig(type, true);
-  const availableFields = all.filter((field) => bulkFields.includes(field));
+  // Nobody on a new list has a status yet, and it is what most lists are given.
+  const availableFields = bulkFields.filter((field) => all.includes(field) || field === 'status');
   _bulkState = { type, ids, items, availableFields, readonlyFields: new Set(readonlyFields), columns };
   openDialog({
     id: 'bulkUpdateModal',
