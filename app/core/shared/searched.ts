@@ -4,30 +4,32 @@ const plain: { readonly [letter: string]: string } = { ø: 'o', ł: 'l', đ: 'd'
 /** A text in small letters, each where it stood: of the Turkish `İ` alone `toLowerCase` makes two. */
 export const smallInPlace = (text: string): string => text.replaceAll('İ', 'i').toLowerCase();
 
+/** Apostrophes and hyphens as keys give them. */
+const asTyped = (text: string): string => text.replace(/[‘’ʼ]/g, "'").replace(/[‐‑]/g, '-');
+
 /**
- * A name as it is compared with another: in small letters, without the accents that some leave out. The marks of other
- * scripts stay, for there they make another word.
+ * A name as it is compared with another: in small letters, without the accents that some leave out, its apostrophes and
+ * hyphens as keys give them. The marks of other scripts stay, for there they make another word.
  */
 export function unaccented(text: string): string {
   const small = text.toLowerCase();
   if (!/[^\0-\x7f]/.test(small)) return small;
-  return small
+  const bare = small
     .normalize('NFD')
     .replace(/[\u0300-\u036f]/g, '')
-    .replace(/[øłđðßæœþı]/g, (letter) => plain[letter]!)
-    .normalize();
+    .replace(/[øłđðßæœþı]/g, (letter) => plain[letter]!);
+  return asTyped(bare).normalize();
 }
 
 /** A text as searches compare it: in small letters, without the accents that few people type, its apostrophes and hyphens as keys give them. */
 export function searched(text: string): string {
   const small = text.toLowerCase();
   if (!/[^\0-\x7f]/.test(small)) return small;
-  return small
+  const bare = small
     .normalize('NFD')
     .replace(/\p{M}/gu, '')
-    .replace(/[øłđðßæœþı]/g, (letter) => plain[letter]!)
-    .replace(/[‘’ʼ]/g, "'")
-    .replace(/[‐‑]/g, '-');
+    .replace(/[øłđðßæœþı]/g, (letter) => plain[letter]!);
+  return asTyped(bare);
 }
 
 /** How people write letters that their keyboard lacks: "Mueller", "Soerensen", "Aarhus". */

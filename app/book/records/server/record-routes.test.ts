@@ -86,6 +86,9 @@ test('a person without an address is not made twice', async () => {
   const { id } = (await app.api(saveRecord, { type: 'contact', record })) as Saved;
   expect(await app.api(saveRecord, { type: 'contact', record })).toMatchObject({ ok: false, dupe: { id, name: 'Ana Berg' } });
   expect(await app.api(saveRecord, { type: 'contact', record: { ...record, email: 'ana@harlow.example' } })).toMatchObject({ ok: true });
+  // Phones and mail programs write another apostrophe than keyboards do.
+  await app.api(saveRecord, { type: 'contact', record: { ...record, lastName: 'O’Brien' } });
+  expect(await app.api(saveRecord, { type: 'contact', record: { ...record, lastName: "O'Brien" } })).toMatchObject({ ok: false });
 });
 
 test('links are read from both ends; those to records that are gone are counted and pruned', async () => {
