@@ -127,12 +127,19 @@ function withoutEchoes(turns: Turn[]): Turn[] {
 const dayMs = 86_400_000;
 const numbers = /(?<!\d)(\d\d?)([-/.])(\d\d?)\2(?=\d\d)/;
 
+/** `Date.parse` takes a day without a year for one of 2001; it lies in the year of the mail that carries it, or in the one before. */
+function inItsYear(time: number, line: string, carried: number): number[] {
+  if (!carried || new Date(time).getFullYear() !== 2001 || line.includes('2001')) return [time];
+  const year = new Date(carried).getFullYear();
+  return [year, year - 1].map((each) => new Date(time).setFullYear(each));
+}
+
 /** The times that a quote's header may mean, in any language: "05/10/2026 10:12" is in May or in October. */
-function writtenTimes(date: string): number[] {
+function writtenTimes(date: string, carried: number): number[] {
   const line = date.replace(/\s+/g, ' ').replaceAll(' at ', ' ');
   const read = (text: string): number => timeOf(readWhen(text, new Date())?.startsAt);
   const mark = numbers.exec(line)?.[2];
-  if (!mark) return [timeOf(line) || read(line)];
+  if (!mark) return inItsYear(timeOf(line) || read(line), line, carried);
   const dayFirst = read(line.replace(numbers, '$1.$3.'));
   return mark === '.' ? [dayFirst] : [read(line.replace(numbers, '$1/$3/')), dayFirst];
 }
@@ -144,7 +151,7 @@ function writtenTimes(date: string): number[] {
 export function turnTime({ si = 0, date = '', mAt }: Partial<Pick<Turn, 'si' | 'date' | 'mAt'>>): number {
   const carried = timeOf(mAt);
   if (carried && !si) return carried;
-  const times = writtenTimes(date);
+  const times = writtenTimes(date, carried);
   if (!carried) return times.find(Boolean) ?? 0;
   const written = Math.max(...times.filter((time) => time < carried + dayMs));
   return written > 0 && written < carried ? written : carried - si * 60_000;
