@@ -79,6 +79,31 @@ test('what colleagues said among themselves goes into an answer to them, and to 
   }
 });
 
+test('a word to one customer goes to another with no answer, unless that one’s mail came out of it', async () => {
+  const dana = message({ to: 'me@quill.example', cc: 'tom@marsvik.example', messageId: '<first@a>' });
+  const mine = { dir: 'out', from: 'me@quill.example', cc: '', inReplyTo: '<first@a>' } as const;
+  const aside = message({ ...mine, id: 'local-2', to: 'dana@marsvik.example', messageId: '<aside@a>', body: 'Keep the margin from Tom.' });
+  const tom = message({
+    id: 'local-3',
+    from: 'tom@marsvik.example',
+    to: 'me@quill.example',
+    cc: '',
+    body: 'And the plan?',
+    messageId: '<tom@a>',
+  });
+  const quotes = async (inReplyTo: string, from = tom.from): Promise<boolean[]> => {
+    const msgs = [dana, aside, { ...tom, from, inReplyTo }].map((one, at) => ({ ...one, at: `2026-03-0${at + 1}T10:00:00Z` }));
+    on._inboxThreadData['word'] = { key: 'word', title: 'Sensors', msgs, replyToId: 'local-3' };
+    await on._mailCompose({ mode: 'reply', hash: 'word' });
+    const words = get('inbCmpBody2').textContent;
+    return ['When do they come?', 'Keep the margin', 'And the plan?'].map((text) => words.includes(text));
+  };
+  expect(await quotes('<first@a>')).toEqual([true, false, true]);
+  expect(await quotes('<aside@a>')).toEqual([true, true, true]);
+  // Dana answers from another address.
+  expect(await quotes('<aside@a>', 'dana@home.example')).toEqual([true, true, true]);
+});
+
 test('a plain forward hands on the whole message, with the history that it quotes', async () => {
   const bodyHtml = '<p>New words</p><div>On Mar 1, 2026 at 9:00, Elin wrote:</div><blockquote>Old words</blockquote>';
   served.answers['/api/inbox/message'] = { ok: true, message: message({ id: 'm1', bodyHtml }) };

@@ -86,12 +86,11 @@ export function answeredIn(thread: ThreadContext): InboxMessage | undefined {
   return thread.msgs.find(({ id }) => id === thread.replyToId) ?? _zvQuoteLatestMsg(thread);
 }
 
-/** What a reply quotes. What colleagues said among themselves doesn't go to others with it. */
+/** What a reply quotes. */
 export function _mailQuoteMsgs(thread: ThreadContext): InboxMessage[] {
   const { msgs, anchorAt } = thread;
   const answered = answeredIn(thread);
-  const isInternal = answered !== undefined && on._zvAmongOurselves(answered);
-  return msgs.filter((message) => (!anchorAt || message.at <= anchorAt) && (isInternal || !on._zvAmongOurselves(message)));
+  return (answered ? on._zvQuotableWith(answered, msgs) : msgs).filter(({ at }) => !anchorAt || at <= anchorAt);
 }
 
 export function _zvQuoteLatestMsg(thread: ThreadContext | undefined): InboxMessage | undefined {

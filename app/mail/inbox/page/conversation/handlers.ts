@@ -39,7 +39,6 @@ export { _inboxLiveHash, _inboxMsgCompanyId, _inboxMsgThreadHash, _inboxThreadDa
 export {
   _mailCounterparty,
   _msgDisplayName,
-  _zvAmongOurselves,
   _zvAnswersFrom,
   _zvDomBrand,
   _zvMeSet,
@@ -47,6 +46,7 @@ export {
   _zvMsgPersonOf,
   _zvOrgOfDomain,
   _zvPrettyLocal,
+  _zvQuotableWith,
   _zvSelfEmailFor,
 } from './identity.ts';
 export { _etDomainRec, _etDomainRecIndex, _etDomainRecPrime, _etTypesCache, _etTypesPrime, _etTypesSync } from './domain-records.ts';

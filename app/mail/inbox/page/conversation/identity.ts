@@ -15,7 +15,7 @@ import {
   nameFromLocal,
   writtenName,
 } from '../../shared/turns/names.ts';
-import { _mailDirOf } from '../../shared/turns/threads.ts';
+import { _mailDirOf, _mailMsgIds, bare } from '../../shared/turns/threads.ts';
 import { inbox } from '../state.ts';
 
 /** What was read last: every row of a list asks for it several times. */
@@ -39,11 +39,34 @@ export function isOwnDomain(domain: string): boolean {
   return !isFreeMail(domain) && own.some((one) => one.toLowerCase() === domain.toLowerCase());
 }
 
-/** Whether a message stayed between the user and their colleagues. */
-export function _zvAmongOurselves({ from, to, cc }: Partial<InboxMessage>): boolean {
+/** Those who are neither the user nor a colleague. */
+function outsiders(addresses: readonly string[]): string[] {
   const own = ownAddresses();
-  const people = [from, to, cc].flatMap(_inboxAddrsIn);
-  return people.length > 0 && people.every((address) => own.includes(address) || isOwnDomain(domainOf(address)));
+  return addresses.filter((address) => !own.includes(address) && !isOwnDomain(domainOf(address)));
+}
+
+const peopleOn = ({ from, to, cc }: Partial<InboxMessage>): string[] => [from, to, cc].flatMap(_inboxAddrsIn);
+
+/**
+ * What of a conversation an answer to one of its messages may quote: what that message came out of, and what the people who
+ * have it were sent. A word to one of them doesn't go to another with the next answer, nor what colleagues said among themselves.
+ */
+export function _zvQuotableWith(answered: InboxMessage, msgs: readonly InboxMessage[]): InboxMessage[] {
+  const [writer, everybody] = [outsiders(_inboxAddrsIn(answered.from)), outsiders(peopleOn(answered))];
+  if (!everybody.length) return [...msgs];
+  const readers = writer.length ? writer : everybody;
+  const idsOf = (message: Partial<InboxMessage>): string[] => _mailMsgIds(message).map(bare);
+  const line = new Set(idsOf(answered));
+  // What answers another is the later one.
+  for (const message of msgs.toReversed())
+    if (idsOf({ messageId: message.messageId }).some((id) => line.has(id))) for (const id of idsOf(message)) line.add(id);
+  return msgs.filter((message) => {
+    const people = peopleOn(message);
+    if (message === answered || !people.length) return true;
+    if (!outsiders(people).length) return false;
+    const isBefore = idsOf({ messageId: message.messageId }).some((id) => line.has(id));
+    return isBefore || !(message.to || message.cc) || readers.every((address) => people.includes(address));
+  });
 }
 
 export function userName(): string {

@@ -17,7 +17,7 @@ import { _zvNlToBr, wordsOf } from '../conversation/mail-html.ts';
 import { _zvEnrichPeople } from '../conversation/people.ts';
 import { leaveReplies, takeLeftReply } from './left.ts';
 import { _zvCoLogoPrefetch } from './logos.ts';
-import { _msgFirstNames, _msgRecipients, _msgvPerson, newestOf, type Recipient, typedNames } from './recipients.ts';
+import { firstNames, _msgRecipients, _msgvPerson, newestOf, type Recipient, typedNames } from './recipients.ts';
 
 interface Reply {
   /** The messages that its thread had when it was last shown. */
@@ -90,8 +90,9 @@ function pillOf(hash: string, { email, name, title, company, known }: Recipient)
 }
 
 function paintPills(hash: string): void {
-  const pills = partOf(hash, 'msgvto_');
-  if (pills) pills.innerHTML = html`${_msgvToList(hash).map((person) => pillOf(hash, person))}`.text;
+  const [pills, box, people] = [partOf(hash, 'msgvto_'), partOf(hash, 'msgv_'), _msgvToList(hash)];
+  if (pills) pills.innerHTML = html`${people.map((person) => pillOf(hash, person))}`.text;
+  if (box) box.dataset['hint'] = `Reply to ${firstNames(people.map(({ name }) => name))}…`;
 }
 
 export function _msgvRepaint(hash: string): void {
@@ -207,7 +208,6 @@ function formOf(hash: string): HTMLElement {
     role: 'textbox',
     'aria-multiline': 'true',
     'aria-label': 'Your reply',
-    'data-hint': `Reply to ${_msgFirstNames(hash)}…`,
     oncontextmenu: call('_msgvCtx', event, hash),
   };
   const tools = [

@@ -86,10 +86,14 @@ export async function fileNewPeople(recipients: readonly Recipient[]): Promise<v
   }
 }
 
+/** "Dana and Tomas +1". */
+export function firstNames(people: readonly string[]): string {
+  const names = [...new Set(people.flatMap((name) => name.split(' ')[0] || []))];
+  return (names.slice(0, 2).join(' and ') || 'the thread') + (names.length > 2 ? ` +${names.length - 2}` : '');
+}
+
 /** Who wrote in, as a short phrase. */
 export function _msgFirstNames(hash: string): string {
   const received = messagesOf(hash).filter(({ dir }) => dir === 'in');
-  const written = received.map((message) => _msgDisplayName(message.contactName || _zvMsgPersonOf(message).name || message.from));
-  const names = [...new Set(written.flatMap((name) => name.split(' ')[0] || []))];
-  return (names.slice(0, 2).join(' and ') || 'the thread') + (names.length > 2 ? ` +${names.length - 2}` : '');
+  return firstNames(received.map((message) => _msgDisplayName(message.contactName || _zvMsgPersonOf(message).name || message.from)));
 }

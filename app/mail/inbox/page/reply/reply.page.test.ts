@@ -112,6 +112,7 @@ test('commas finish addresses, and what is no address holds the send up', async 
   const hash = await openThread('d1');
   const field = Object.assign(document.getElementById(`msgvadd_${hash}`) as HTMLInputElement, { value: `ann@x.example, ${dana}, bo@` });
   on._msgvAddTake(hash, field);
+  expect(box().dataset['hint']).toBe('Reply to Dana and Ann…');
   box().textContent = 'Hello';
   await on._msgvSend(hash);
   expect([addresses(hash), field.value, posted(served, '/api/email/send')]).toEqual([['dana', 'ann'], 'bo@', []]);
