@@ -249,6 +249,20 @@ test('a bounce moves on to the next guess and sends that step again; a delay or 
   ]);
 });
 
+test('the report of a letter that went by hand to a mistyped address stands in the inbox; what a contact’s page tells does not', async () => {
+  await app.store.put('contact', { id: 'ann', email: 'ann@marsvik.example' });
+  const receive = await connectMailbox();
+  const send = (to: string): Promise<unknown> =>
+    app.api(sendEmail, { purpose: 'personal', to, subject: 'Order form', html: '<p>Here it is.</p>' });
+  await send('ann@marsvik.example, rhut@falkport.example');
+  await send('bne@marsvik.example');
+  for (const address of ['ann@marsvik.example', 'rhut@falkport.example', 'bne@marsvik.example'])
+    await receive(...report(address, 'failed', '5.1.1'));
+  await receive(...report('bne@marsvik.example', 'delayed', '4.4.1'));
+  const reports = (await app.store.find('email', { dir: 'in' })).toSorted((a, b) => a.createdAt!.localeCompare(b.createdAt!));
+  expect(reports.map(({ inboxHidden }) => Boolean(inboxHidden))).toEqual([true, false, false, true]);
+});
+
 test('what came back goes out again whole: a mail by hand with its files and sender, news of an event with its calendar entry', async () => {
   const receive = await connectMailbox();
   await app.saveConfig({ extraInboxes: [{ email: 'side@quill.example', appPassword: 'right' }] });

@@ -47,9 +47,8 @@ async function wroteFromMailbox({ store }: App, addr: string): Promise<boolean> 
   return (await store.find('email', { addr })).some(wasSent);
 }
 
-async function takeBounce(app: App, report: Email, isNew: boolean): Promise<void> {
-  await app.store.patch('email', report.id, { isBounce: true, inboxHidden: true }, { actor: 'sync' });
-  if (!isFinalFailure(report)) return;
+/** Acts on a mail that came back for good. False when nobody learns of it that way: it went by hand to somebody who is no contact. */
+async function takeFailure(app: App, report: Email, isNew: boolean): Promise<boolean> {
   const written = new Map<string, EmailSend[]>();
   for (const address of addressesIn(report).slice(0, mostAddresses)) {
     const sends = await sentBefore(app, address, report);
@@ -57,16 +56,24 @@ async function takeBounce(app: App, report: Email, isNew: boolean): Promise<void
   }
   const address = _extractBouncedRecipient(report, new Set(written.keys()));
   const sends = written.get(address);
-  if (!sends) return;
+  if (!sends) return false;
 
   const quoted = [report.inReplyTo, report.references, textOfReport(report)].join(' ');
   const send = sends.find(({ messageId }) => messageId && quoted.includes(messageId)) ?? sends[0];
-  if (send && !(await markBounced(app, send, timeOf(report)))) return;
+  if (send && !(await markBounced(app, send, timeOf(report)))) return true;
   const [person] = await peopleAt(app, address, send?.contactId);
   const contact = person?.type === 'contact' && app.store.get('contact', person.rec.id);
-  if (!contact) return;
-  // The report itself is hidden.
+  if (!contact) return Boolean(send?.sequenceId || send?.eventId || send?.isNotice);
   await giveUpAddress(app, contact, { to: address, status: statusOf(report), reason: diagnosisOf(report) }, send ?? null);
+  return true;
+}
+
+async function takeBounce(app: App, report: Email, isNew: boolean): Promise<void> {
+  const mark = (isBounce?: true): Promise<unknown> =>
+    app.store.patch('email', report.id, { isBounce, inboxHidden: isBounce }, { actor: 'sync' });
+  await mark(true);
+  // Of a letter to a mistyped address nothing but the report tells that it never arrived.
+  if (isFinalFailure(report) && !(await takeFailure(app, report, isNew)) && isNew) await mark();
 }
 
 /** An automatic answer that says that the person is no longer with their company. */
