@@ -243,6 +243,27 @@ test('attachments stand under their person, are filed once, and their documents 
   expect((await askSelf(app, fileGroups, {})).groups.map(({ key }) => key)).not.toContain('r:contact:ct-2');
 });
 
+test('what was sent is listed once, though the mailbox keeps a copy of the mail, and a draft’s files not at all', async () => {
+  await app.store.put('company', { id: 'co-3', companyName: 'Kelo Engineering' });
+  const file = (name: string): object => ({ name, mime: 'text/plain', size: 4, b64: btoa(name) });
+  const mail = { companyId: 'co-3', date: '2026-03-02', messageId: '<plan@quill>', attachments: [file('plan.txt'), file('list.txt')] };
+  const attMeta = mail.attachments.map((one) => ({ ...one, inline: false }));
+  await app.store.put('email_send', { ...mail, id: 'went', status: 'sent' } as never);
+  await app.store.put('email', { ...mail, id: 'copy', dir: 'out', attMeta } as never);
+  await app.store.put('email_send', { ...mail, id: 'begun', messageId: '', status: 'pending', kind: 'user_draft' } as never);
+  const names = async (): Promise<unknown[]> =>
+    (await askSelf(app, fileGroup, { key: 'c:co-3' })).group.files.map(({ name, filed = false }) => [name, filed]);
+  expect(await names()).toEqual([
+    ['plan.txt', false],
+    ['list.txt', false],
+  ]);
+  await app.api(fileAttachment, { emailId: 'copy', idx: 1, companyId: 'co-3' });
+  expect(await names()).toEqual([
+    ['plan.txt', false],
+    ['list.txt', true],
+  ]);
+});
+
 test('each mode lists the files of its side', async () => {
   await app.saveConfig({ gmailEmail: 'me@mywork.example', extraInboxes: [{ email: 'me@gmail.com' }] as never });
   await app.store.put('company', { id: 'co-vet', companyName: 'Vet', space: 'life' });

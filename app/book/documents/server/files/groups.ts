@@ -8,7 +8,8 @@ import { displayName } from '#book/records/shared/record-name.ts';
 import { wall } from '#mail/filing/server/door.ts';
 import { isSide, showsIn } from '#mail/filing/shared/wall.ts';
 import { mailFiling } from '#mail/mailbox/server/door.ts';
-import { directionOf, otherAddress, type AnyMail, type MailTable } from '#mail/mailbox/shared/message.ts';
+import { bare } from '#mail/inbox/shared/turns/threads.ts';
+import { _mailHappened, directionOf, otherAddress, type AnyMail, type MailTable } from '#mail/mailbox/shared/message.ts';
 import { orgShelf, ownerOf, type ListedDocument, type Owner } from '../../shared/document.ts';
 import { countFile, type FileSum, noFiles } from '../../shared/file-sum.ts';
 import { shelfKey, unmatchedKey, type FileEntry, type FileGroup, type GroupHead } from '../../shared/files.ts';
@@ -40,6 +41,7 @@ const documentFields = [
 ];
 const mailFields = [
   'attMeta',
+  'messageId',
   'companyId',
   'contactId',
   'contactEmail',
@@ -130,11 +132,27 @@ async function readGroups(app: App): Promise<Map<string, SummedGroup>> {
     };
   }
 
+  const sends = new Map<string, string>();
+  await eachInSteps(await mailsWithFiles(app, 'email_send'), (id) => {
+    const [row] = store.findLiteIds('email_send', ['messageId', 'status'], [id]);
+    if (row?.['messageId'] && _mailHappened(present(row))) sends.set(bare(String(row['messageId'])), id);
+  });
+  /** The mailbox keeps a copy of what the app sent. What was filed from that counts as filed from the mail. */
+  function isCopy({ id, messageId }: AnyMail): boolean {
+    const sent = sends.get(bare(messageId ?? ''));
+    // The copy may have its files in another order, so their names tell them.
+    const filed = (byMail.get(id) ?? []).map(({ emailIdx: _index, ...document }) => document);
+    if (sent && filed.length) byMail.set(sent, [...(byMail.get(sent) ?? []), ...filed]);
+    return sent !== undefined;
+  }
+
   for (const table of mailTables) {
     await eachInSteps(await mailsWithFiles(app, table), (id) => {
       const [row] = store.findLiteIds(table, mailFields, [id]);
       if (!row || row['deletedAt']) return;
       const mail: AnyMail = { ...present<AnyMail>(row), attMeta: JSON.parse(String(row['attMeta'] ?? '[]')) };
+      if (table === 'email' ? directionOf(mail, table) === 'out' && isCopy(mail) : mail.kind === 'user_draft' && !_mailHappened(mail))
+        return;
       for (const file of collect(app, mail, table, byMail.get(id) ?? [])) {
         const document = unlisted.get(file.docId ?? '');
         if (document) unlisted.delete(document.id);
