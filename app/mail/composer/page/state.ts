@@ -91,6 +91,8 @@ export interface Writing {
   saved?: DraftState;
   /** The id under which it is first saved. */
   newId: string;
+  /** The last save of its draft that this window knows. */
+  edition: string | undefined;
   pause?: ReturnType<typeof setTimeout>;
 }
 

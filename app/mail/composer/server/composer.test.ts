@@ -54,6 +54,21 @@ test('a save never writes over a mail that has gone', async () => {
   expect(await app.api(readDraft, { id: 'Draft-2' })).toMatchObject({ ok: false });
 });
 
+test('a draft that is written on in two windows becomes two; a save that is sent again stays one', async () => {
+  const save = async (body: string, edition: string, after?: string): Promise<unknown[]> => {
+    const answer = await app.api(saveDraft, { id: 'Draft-1', body, edition, after });
+    return 'id' in answer ? [answer.id === 'Draft-1', answer.isTwin ?? false] : [];
+  };
+  expect(await save('I bring', 'one.1')).toEqual([true, false]);
+  expect(await app.api(readDraft, { id: 'Draft-1' })).toMatchObject({ draft: { edition: 'one.1' } });
+  expect(await save('I bring the', 'one.2', 'one.1')).toEqual([true, false]);
+  // Its answer was lost on the way.
+  expect(await save('I bring the papers', 'one.3', 'one.1')).toEqual([true, false]);
+  expect(await save('I bring biscuits', 'two.1', 'one.1')).toEqual([false, true]);
+  const drafts = await app.store.find('email_send', { kind: 'user_draft' });
+  expect(drafts.map(({ body }) => body).toSorted()).toEqual(['I bring biscuits', 'I bring the papers']);
+});
+
 test('a draft that is open in two windows goes from one of them', async () => {
   const smtp = await startSmtp();
   onTestFinished(() => smtp.close());

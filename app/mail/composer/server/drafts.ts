@@ -17,6 +17,7 @@ import {
   newDraftPrefix,
   readDraft,
   saveDraft,
+  type DraftToSave,
   type WaitingDraft,
   type WholeDraft,
   type WrittenDraft,
@@ -41,6 +42,13 @@ function idFor({ store }: App, given = '', isStored = false): string {
   return mayWrite ? given : newId(newDraftPrefix, 8);
 }
 
+/** Whether somebody else has saved a draft since the save that this one goes on from. */
+function isBehind({ store }: App, { id = '', edition, after }: DraftToSave): boolean {
+  const row = store.get('email_send', id);
+  const [last = '', writer] = [row?.edition, edition?.split('.')[0]];
+  return row !== null && isDraft(row) && Boolean(edition && last) && last !== after && last.split('.')[0] !== writer;
+}
+
 /** A multiple of four, so that each piece is base64 of its own. */
 const pieceLength = 512 * 1024;
 
@@ -59,7 +67,12 @@ async function keepFiles({ use }: App, id: string, files: readonly MailAttachmen
   return kept;
 }
 
-async function save(app: App, id: string, { attachments, ...written }: WrittenDraft, wentElsewhere = false): Promise<void> {
+async function save(
+  app: App,
+  id: string,
+  { attachments, ...written }: WrittenDraft & Pick<DraftToSave, 'edition'>,
+  wentElsewhere = false,
+): Promise<void> {
   const files = attachments && { attachments: await keepFiles(app, id, attachments) };
   const given = Object.fromEntries(Object.entries(written).filter(([, value]) => value !== undefined));
   // What the app had prepared may hold its text in other fields too, and what is typed here takes the place of all.
@@ -110,7 +123,15 @@ async function whole(app: App, row: EmailSend): Promise<WholeDraft> {
   };
   // What the user saved is signed as they left it.
   const unsigned = kind !== 'user_draft' && (row.unsigned || !written.bodyHtml);
-  return { id, kind, unsigned, ...written, answers: row.answers ?? prepared, attachments: await app.use(mailFiles).whole(row) };
+  return {
+    id,
+    kind,
+    unsigned,
+    edition: row.edition,
+    ...written,
+    answers: row.answers ?? prepared,
+    attachments: await app.use(mailFiles).whole(row),
+  };
 }
 
 function listed({ store }: App, row: EmailSend): WaitingDraft {
@@ -123,6 +144,8 @@ const text = z.string().optional();
 const written = {
   id: text,
   isStored: z.boolean().optional(),
+  edition: text,
+  after: text,
   to: text,
   cc: text,
   bcc: text,
@@ -148,10 +171,12 @@ export const draftRoutes: Answered[] = [
   answer(
     saveDraft,
     written,
-    async ({ id: given, isStored, ...draft }, app) => {
-      const id = idFor(app, given, isStored);
-      await save(app, id, draft, isStored && id !== given);
-      return { ok: true, id };
+    async (sent, app) => {
+      const { id: given, isStored, after: _after, ...draft } = sent;
+      const isTwin = isBehind(app, sent);
+      const id = isTwin ? newId(newDraftPrefix, 8) : idFor(app, given, isStored);
+      await save(app, id, draft, !isTwin && isStored && id !== given);
+      return { ok: true, id, ...(isTwin && { isTwin }) };
     },
     { maxBytes: 40 * 1024 * 1024 },
   ),

@@ -23,22 +23,34 @@ declare module '#mail/mailbox/shared/message.ts' {
   interface EmailSend extends Pick<WrittenDraft, 'bodyHtml' | 'fromAccount' | 'answers' | 'replyStyle' | 'followUps'> {
     /** The message file that it was written to, within the data folder. */
     emlPath?: string;
+    /** Of a draft: its last save. */
+    edition?: string | undefined;
   }
 }
 
 export const newDraftPrefix = 'Draft-';
-/** The answer names another id than the one sent when that mail was sent meanwhile. */
-/** `isStored` where the composer has it from the server, or saved it before. */
-export const saveDraft: Route<WrittenDraft & { id?: string | undefined; isStored?: boolean | undefined }, { ok: true; id: string }> = route(
-  'POST',
-  '/api/drafts/save',
-);
+export interface DraftToSave extends WrittenDraft {
+  id?: string | undefined;
+  /** The composer has it from the server, or saved it before. */
+  isStored?: boolean | undefined;
+  /** Names this save: whoever writes, a point, and what tells it from their others. */
+  edition?: string | undefined;
+  /** The save that it goes on from. */
+  after?: string | undefined;
+}
+/**
+ * The answer names another id than the one sent when that mail was sent meanwhile, or was written on in another window, whose
+ * words then stay as they are: `isTwin`.
+ */
+export const saveDraft: Route<DraftToSave, { ok: true; id: string; isTwin?: boolean }> = route('POST', '/api/drafts/save');
 
 export interface WholeDraft extends WrittenDraft {
   id: string;
   kind: string;
   /** It was prepared for the user, and is signed as it opens. */
   unsigned: boolean;
+  /** Its last save. */
+  edition?: string | undefined;
 }
 export const readDraft: Route<{ id: string }, { ok: true; draft: WholeDraft }> = route('GET', '/api/drafts/read');
 

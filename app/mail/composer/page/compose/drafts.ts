@@ -6,7 +6,7 @@ import { call, on } from '#core/page/handlers.ts';
 import { keep, kept } from '#core/page/kept.ts';
 import { showToast } from '#core/page/toast.ts';
 import { discardDraft } from '#mail/inbox/shared/routes.ts';
-import { readDraft, saveDraft, type WrittenDraft } from '../../shared/routes.ts';
+import { type DraftToSave, readDraft, saveDraft, type WrittenDraft } from '../../shared/routes.ts';
 import { byId } from '../editor/dom.ts';
 import { _zvHtmlToPlain } from '../editor/plain.ts';
 import { _zvComposeStyleHint, noteOf } from '../quote/island.ts';
@@ -56,13 +56,14 @@ export function rememberAsOpened(writing: Writing): void {
 }
 
 /** What the server doesn't have yet; nothing when it has it all. */
-function unsaved(writing: Writing): { draft: WrittenDraft & { id: string; isStored: boolean }; state: DraftState } | undefined {
+function unsaved(writing: Writing): { draft: DraftToSave & { id: string }; state: DraftState } | undefined {
   const written = draftOf(writing);
   const state = { text: JSON.stringify(written), files: [...on._mailAtts] };
   const hasSameFiles = writing.saved !== undefined && holdsFilesOf(writing.saved);
   if (hasSameFiles && writing.saved?.text === state.text) return undefined;
   const which = { id: on._mailDraftId || writing.newId, isStored: on._mailDraftId !== '' };
-  return { draft: { ...written, ...which, ...(!hasSameFiles && { attachments: state.files }) }, state };
+  const save = { ...which, edition: `${writing.newId}.${Date.now()}`, after: writing.edition };
+  return { draft: { ...written, ...save, ...(!hasSameFiles && { attachments: state.files }) }, state };
 }
 
 /** Notes the draft that the composer's own window holds; an empty id for none. */
@@ -89,8 +90,10 @@ export async function saveInTurn(writing: Writing): Promise<boolean> {
     // Under another id the files are not there yet.
     writing.saved = answer.id === change.draft.id || change.draft.attachments ? change.state : { ...change.state, files: [] };
     on._mailDraftId = answer.id;
+    writing.edition = change.draft.edition;
     noteInAddress(answer.id);
     on._inboxDraftsN = null;
+    if (answer.isTwin) showToast({ kind: 'info', title: 'Also written on in another window', msg: 'Both versions are under Drafts.' });
   }
   if (byId(statusLine)?.textContent.startsWith(notSaved)) say(statusLine, '');
   _zvComposeStyleHint();

@@ -144,6 +144,7 @@ export function _inboxThreadCompose(hash: string, mode: ComposeMode = 'new', ai 
     editor,
     turn: Promise.resolve(),
     newId: newId(newDraftPrefix, 8),
+    edition: draft?.edition,
     subject: '',
   };
   writing.subject = envelopeOf(writing).subject;
