@@ -15,7 +15,9 @@ export async function archiveGone(app: App, client: ImapFlow, { account, folder 
   await eachInSteps(await app.store.findLiteSoon('email', fields), (row) => {
     const isHere = row.accountEmail === account && (row.imapMailbox ?? 'INBOX') === folder && row.imapValidity === known.validity;
     const uid = Number(row.imapUid);
-    if (isHere && uid && !there.has(uid) && !row.inboxArchived && !row.inboxHidden) gone.push(row.id);
+    // What the app itself moved back has a number that was not asked about.
+    const isAsked = uid > 0 && uid < known.next;
+    if (isHere && isAsked && !there.has(uid) && !row.inboxArchived && !row.inboxHidden) gone.push(row.id);
   });
   await archiveAll(app, gone, readAt);
 }

@@ -5,7 +5,10 @@ import { _imapFailMsg } from './refusal.ts';
 /** A connection on which nothing comes for this long is given up. */
 export const IDLE_MS = 60_000;
 
-/** Signs in; the caller closes the connection. A refusal fails with the sentence that the user sees. */
+/** Its message is the sentence that the user sees. */
+export class SignInRefused extends Error {}
+
+/** Signs in; the caller closes the connection. A refusal fails with `SignInRefused`. */
 export async function connect({ host, port, secure, user, pass }: ImapOptions, more: ImapFlowOptions = {}): Promise<ImapFlow> {
   const client = new ImapFlow({
     host,
@@ -33,7 +36,7 @@ export async function connect({ host, port, secure, user, pass }: ImapOptions, m
       responseText?: string;
     };
     if (!authenticationFailed) throw error;
-    throw new Error(_imapFailMsg(responseText || (typeof response === 'string' ? response : ''), host));
+    throw new SignInRefused(_imapFailMsg(responseText || (typeof response === 'string' ? response : ''), host));
   }
 }
 

@@ -2,7 +2,7 @@ import type { ImapFlow } from 'imapflow';
 import type { App } from '#core/server/app.ts';
 import { mailSync, writeBack } from '../door.ts';
 import { imapAccounts, type ImapAccount } from './accounts.ts';
-import { connect } from './connection.ts';
+import { connect, SignInRefused } from './connection.ts';
 
 const checkEveryMs = 60_000;
 /** A server that refuses a sign-in is not asked again at once: it would lock the account. */
@@ -19,6 +19,8 @@ const listening = {
 interface Watched {
   client?: ImapFlow;
   since: number;
+  /** The computer was offline, or the server away. */
+  isUnreached?: boolean;
 }
 
 /** Listens to each mailbox, so that new mail, and what is read elsewhere, is here within seconds. */
@@ -48,13 +50,14 @@ export function watchMailboxes(app: App): void {
       app.use(writeBack).retry();
     } catch (error) {
       watching.client?.close();
+      watching.isUnreached = !(error instanceof SignInRefused);
       app.log(`[mail] ${email} can't be watched now: ${error instanceof Error ? error.message : error}`);
     }
   }
   function refresh(): void {
     const wanted = new Map(imapAccounts(app.loadConfig()).map((account) => [JSON.stringify(account), account]));
-    for (const [key, { client, since }] of watched) {
-      const isOver = !wanted.has(key) || (!client && app.now() - since > afterRefusalMs);
+    for (const [key, { client, since, isUnreached }] of watched) {
+      const isOver = !wanted.has(key) || isUnreached || (!client && app.now() - since > afterRefusalMs);
       if (!isOver) continue;
       watched.delete(key);
       client?.close();

@@ -1,9 +1,14 @@
+import { once } from 'node:events';
+import { type AddressInfo, connect, createServer } from 'node:net';
+import { setTimeout } from 'node:timers/promises';
 import { afterEach, beforeEach, expect, test } from 'vitest';
 import { startTestApp, type TestApp } from '#core/server/testing.ts';
 import { syncRoute, type SyncAnswer } from '../../shared/sync.ts';
-import { mailFiles } from '../door.ts';
+import type { Email } from '../../shared/message.ts';
+import { mailFiles, writeBack } from '../door.ts';
 import { withConnection } from '../imap/connection.ts';
 import { _imapOptsFromCfg } from '../imap/accounts.ts';
+import { watchMailboxes } from '../imap/watch.ts';
 import { mailbox as mail } from '../index.ts';
 import { startMailbox, type TestMailbox } from '../testing/mailbox.ts';
 
@@ -142,6 +147,50 @@ test('why a mailbox can’t be read is kept until it can, for the settings and e
   await app.saveConfig({ gmailAppPassword });
   await sync();
   expect(app.loadConfig().mailTrouble).toEqual({});
+});
+
+test('what was archived here and taken back stays in the inbox, where it has another number since', async () => {
+  for (const name of ['one', 'two']) mailbox.deliver(letter(name));
+  await sync();
+  const one = (): Email => app.store.getAll('email').find(({ subject }) => subject === 'one')!;
+  for (const [action, folder] of [
+    ['archive', 'Archive'],
+    ['unarchive', 'INBOX'],
+  ] as const) {
+    app.use(writeBack).queue(one(), action);
+    await expect.poll(() => one().imapMailbox).toBe(folder);
+  }
+  await sync();
+  expect(one()).not.toHaveProperty('inboxArchived');
+});
+
+test('a mailbox that was out of reach is listened to again at the next check; one that refused the sign-in is left alone', async () => {
+  let [isUp, calls, check] = [false, 0, (): unknown => undefined];
+  const line = createServer((socket) => {
+    calls++;
+    socket.on('error', () => {});
+    if (!isUp) return void socket.destroy();
+    const rest = connect(Number(mailbox.settings.imapPort), '127.0.0.1').on('error', () => {});
+    socket.pipe(rest).pipe(socket);
+  }).listen(0, '127.0.0.1');
+  await once(line, 'listening');
+  const failures = (): number => app.lines.filter((one) => one.includes("can't be watched")).length;
+
+  await app.saveConfig({ imapPort: (line.address() as AddressInfo).port });
+  watchMailboxes({ ...app, every: (_name, _ms, work) => void (check = work) });
+  await expect.poll(failures).toBe(1);
+  isUp = true;
+  mailbox.deliver(letter('late'));
+  check();
+  await expect.poll(subjects).toEqual(['late']);
+
+  await app.saveConfig({ gmailAppPassword: 'another' });
+  await expect.poll(failures).toBe(2);
+  const before = calls;
+  check();
+  await setTimeout(300);
+  expect(calls).toBe(before);
+  line.close();
 });
 
 test('a long mail is read without its large files, which are kept beside it', async () => {
