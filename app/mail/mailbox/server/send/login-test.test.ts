@@ -37,6 +37,7 @@ test('typed settings are tried on both servers, and stored nowhere', async () =>
     smtp: { error: expect.stringMatching(/^The mail server refused the sign-in: 535/) },
     imap: { error: expect.stringMatching(/refused the IMAP login/) },
   });
+  expect(await app.api(testLogin, { ...typed, smtpPort: 1 })).toMatchObject({ smtp: { error: 'No connection to localhost' } });
   const { provider, email, appPassword, ...servers } = typed;
   await app.saveConfig({ ...servers, emailProvider: provider, gmailEmail: email, gmailAppPassword: appPassword });
   for (const other of [{ smtpHost: '127.0.0.1' }, { email: 'you@quill.example' }]) {

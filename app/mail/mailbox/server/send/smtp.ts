@@ -14,6 +14,8 @@ export interface SmtpError extends Error {
   /** The server's reply and its number. */
   response?: string;
   responseCode?: number;
+  /** What the computer was asked for, where the server was not reached. */
+  syscall?: string;
   rejectedErrors?: SmtpError[];
   recipient?: string;
 }
@@ -100,6 +102,7 @@ export function whyNot(error: SmtpError, host: string): string {
   const { code, response = '', responseCode = 0 } = error;
   if (code === 'ETLS') return `${host} offers no encrypted connection that can be trusted, so nothing was sent to it: ${reasonOf(error)}`;
   if (code === 'ETIMEDOUT') return 'Connection timed out';
+  if (error.syscall === 'connect') return `No connection to ${host}`;
   if (!responseCode) return reasonOf(error);
   if (isSignIn(error) || throttled.has(responseCode)) return _smtpWhy(String(responseCode), response, host);
   return `The mail server refused the message: ${response.replace(/\s+/g, ' ').trim()}`;
