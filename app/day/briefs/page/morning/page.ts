@@ -125,7 +125,7 @@ export function _briefHtml(brief: MorningBrief, now: Date = new Date()): Html {
     <div data-zvb="lanes"><div data-zvb="main"><div id="briefRooms" hidden></div>${work.length > 0 ? work : empty({ text: 'No reply, no draft and no deal waits for you.' })}${_briefExtrasHtml(true)}
       <div id="briefQvlMount" hidden></div></div>
       <div data-zvb="side">${ideas(bizIdeas)}${todayCard(today, summary['today'])}
-        ${card({ title: 'Meetings', count: meetings.length || undefined, body: meetings.length ? meetings.map(meetingLine) : empty({ text: 'No meetings today.' }), more: { 'data-zvbsec': 'meetings' } })}</div></div>
+        ${card({ title: 'Meetings', count: meetings.length || undefined, body: meetings.length ? meetings.map(meetingLine) : empty({ text: 'No more meetings today.' }), more: { 'data-zvbsec': 'meetings' } })}</div></div>
   </div>`;
 }
 

@@ -55,7 +55,7 @@ const WORDS: Readonly<Record<string, readonly [title: string, msg: string]>> = {
   closing: ['No deal closes this week', 'Nothing is due in the next seven days.'],
   linkedin: ['No LinkedIn touches today', 'None of your sequences asks for one.'],
   today: ['Nothing is due today', 'Your tasks are done.'],
-  meetings: ['No meetings today', 'The calendar is free.'],
+  meetings: ['No more meetings today', 'The rest of the day is free.'],
 };
 
 const wait = (ms: number): Promise<void> => new Promise((done) => setTimeout(done, ms));
