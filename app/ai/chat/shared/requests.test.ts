@@ -30,6 +30,8 @@ test.each([
 test.each([
   ['Bellfield Holdings', 'any news of bellfield?', true],
   ['Smith & Sons (UK) Ltd', 'call Smith & Sons', true],
+  ['Société Générale', 'Lunch with Societe Generale', true],
+  ['Muller', 'call Müller', true],
   ['Bellfield Holdings', 'the Bellfielder', false],
   ['Partners Group', 'our partners', false],
   ['ABB', 'ABB', false],

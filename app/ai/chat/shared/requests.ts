@@ -1,5 +1,5 @@
 import { firstAddress } from '#core/shared/header-addresses.ts';
-import { smallInPlace } from '#core/shared/searched.ts';
+import { smallInPlace, unaccented } from '#core/shared/searched.ts';
 import { _resolveEntityType } from '#book/records/shared/entity-type.ts';
 
 /** What only the assistant can do: it changes something, reasons, counts, or goes on from what was said. */
@@ -74,17 +74,20 @@ export const _DASH_GENERIC_W: ReadonlySet<string> = new Set(
 );
 
 export function _dashWordIn(needle: string, hay: string): boolean {
-  const escaped = RegExp.escape(needle.trim());
-  return escaped !== '' && new RegExp(`(?<![\\p{L}\\p{N}])${escaped}(?![\\p{L}\\p{N}])`, 'iu').test(hay);
+  const escaped = RegExp.escape(unaccented(needle.trim()));
+  return escaped !== '' && new RegExp(`(?<![\\p{L}\\p{N}])${escaped}(?![\\p{L}\\p{N}])`, 'u').test(unaccented(hay));
 }
 
 const legalForm = / (corporation|corp|incorporated|inc|llc|ltd|limited|company|co|gmbh|sa|plc|group|holdings)$/;
 
-const plain = (text: string): string => text.replace(/[^\p{L}\p{N}]+/gu, ' ').trim();
+const plain = (text: string): string =>
+  unaccented(text)
+    .replace(/[^\p{L}\p{N}]+/gu, ' ')
+    .trim();
 
 /** Whether a text names this account beyond doubt. */
 export function _dashNameInText(name: string, text: string): boolean {
-  const whole = plain(name.toLowerCase().replace(/\(.*?\)/g, ''));
+  const whole = plain(name.replace(/\(.*?\)/g, ''));
   const candidates = [whole, whole.replace(legalForm, ''), whole.split(' ').slice(0, 2).join(' ')];
   const counts = (words: string): boolean => words.includes(' ') || (words.length >= 4 && !_DASH_GENERIC_W.has(words));
   return candidates.some((words) => counts(words) && _dashWordIn(words, plain(text)));

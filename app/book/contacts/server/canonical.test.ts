@@ -39,6 +39,8 @@ test.each([
   ['Jane Smith, Realtor', 'Jane'],
   ['Dr. Mara Lind', 'Mara'],
   ['Mr. Lind', 'Mr. Lind'],
+  ['Whitlock, MBA', 'Whitlock'],
+  ['Harlow, Inc.', 'Harlow'],
   ['dana@castell.example', ''],
   ['', ''],
 ])('a mail greets %o as %o', (name, greeted) => expect(firstNameOf(name)).toBe(greeted));

@@ -1,3 +1,5 @@
+import { _coNameCanon } from '#book/companies/shared/company-name.ts';
+
 /** A word that is a generational suffix or a credential: no given name. */
 export const _NAME_SUFFIX_RE: RegExp =
   /^(?:jr|sr|ii|iii|iv|ph\.?d|mba|cpa|pmp|esq|cfa|dds|cissp|csm|mph|msc|bsc|llb|llm|cscp|cfp|cma|shrm-s?cp)\.?$/i;
@@ -63,7 +65,9 @@ const oneFamily = new RegExp(String.raw`^(?:${particle}\s+){0,3}\S+, *(\S.*)$`, 
 /** What a person is called in a greeting; empty where only the address is known. */
 export function firstNameOf(name: string): string {
   if (name.includes('@')) return '';
-  const [, given = name] = oneFamily.exec(name.trim()) ?? [];
+  const [family = ''] = name.split(',');
+  const person = _coNameCanon(name) === _coNameCanon(family) ? family : beforeCredentials(name);
+  const [, given = person] = oneFamily.exec(person.trim()) ?? [];
   const [, title, first = given.trim().split(/\s+/)[0] ?? '', last] = titled.exec(given.trim()) ?? [];
   return title && !last ? given.trim() : first;
 }
