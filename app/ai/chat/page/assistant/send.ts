@@ -103,7 +103,7 @@ async function converse(text: string, picked: Suggestion | null, mentions: About
     _dashHistory.splice(at, 1);
     // The next press asks again, unless that would do again what tools did before the failure.
     if (!answer.actions?.length) {
-      _dashGiveBack('', text);
+      _dashGiveBack('', text, true);
       tagAgain(mentions);
     }
   }

@@ -43,10 +43,13 @@ export function _dashWriteTo(next = ''): void {
   receiver = next;
 }
 
-/** Gives back a text that did not reach its receiver, before what was begun for them since. */
-export function _dashGiveBack(to: string, text: string): void {
+/**
+ * Gives back a text that did not reach its receiver, before what was begun for them since. One that is still in view, as a
+ * question to the assistant is, gives way to that.
+ */
+export function _dashGiveBack(to: string, text: string, isInView = false): void {
   const box = chatBox();
-  const withBegun = (since = ''): string => (since ? `${text}\n${since}` : text);
+  const withBegun = (since = ''): string => (!since ? text : isInView ? since : `${text}\n${since}`);
   if (to !== receiver) begun.set(to, withBegun(begun.get(to)));
   else if (box) box.value = withBegun(box.value);
 }
