@@ -199,6 +199,17 @@ test('a draft is sent by the second press, as edited; after a refused save nothi
   ]);
 });
 
+test('a draft that is written after the user went on to another page is told of, and opens there on a press', async () => {
+  const review = on._briefPreviewLater();
+  await review('d1');
+  const isOpen = (): boolean => document.querySelector('#briefDraftModal[open]') !== null;
+  expect(isOpen()).toBe(true);
+  on._briefDraftClose();
+  on._navTrack({ kind: 'entity', type: 'company', id: 'c9' });
+  await review('d1');
+  expect([isOpen(), toast()]).toEqual([false, expect.stringContaining('The draft is written')]);
+});
+
 test('a new draft takes the place of the old, and stands below what was typed while it was written', async () => {
   await on._briefPreviewDraft('d1');
   const text = (): HTMLTextAreaElement => document.querySelector('#briefDraftBody')!;

@@ -18,6 +18,7 @@ export {
   _briefDraftSaveSend,
   _briefDraftTyped,
   _briefPreviewDraft,
+  _briefPreviewLater,
   _briefRegenDraft,
   _briefSchedOpen,
   _briefSchedOpts,

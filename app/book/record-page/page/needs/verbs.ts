@@ -46,10 +46,11 @@ export function _zvNeedsAgentOpen(pid: string): void {
 export async function _zvNeedsDraftReply(id: string, button?: HTMLButtonElement): Promise<void> {
   const done = atWork(button, 'Writing…');
   showToast({ kind: 'info', title: 'Writing the reply…', msg: 'It answers each thing they asked; it opens here' });
+  const review = on._briefPreviewLater();
   const answer = await ask(draftReply, { action: 'draft', id });
   done();
   if (!answer.ok) return sayFailed('No draft', answer.error);
-  await on._briefPreviewDraft(answer.draftId);
+  await review(answer.draftId);
 }
 
 export async function _zvNeedsReplyDone(id: string, button?: HTMLButtonElement): Promise<void> {

@@ -4,6 +4,7 @@ import { atWork } from '#core/page/at-work.ts';
 import { call, element, on } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
 import { button, field, openDialog, openMenu, textArea } from '#core/page/kit.ts';
+import { shownPanel } from '#core/page/panels.ts';
 import { showToast } from '#core/page/toast.ts';
 import {
   discardDraft,
@@ -71,6 +72,21 @@ export async function _briefPreviewDraft(given: string | { id: string }): Promis
       button({ label: 'Save & send', icon: 'send', kind: 'primary', press: call('_briefDraftSaveSend', id, element) }),
     ],
   });
+}
+
+function place(): string {
+  const stop = on._navCur;
+  return `${shownPanel()} ${stop?.kind === 'entity' ? stop.id : ''}`;
+}
+
+/** For a draft that the AI is about to write: opens it once it is there, or tells of it where the user has gone on to another page. */
+export function _briefPreviewLater(): (id: string) => Promise<void> {
+  const from = place();
+  return async (id) => {
+    if (place() === from) return _briefPreviewDraft(id);
+    const title = 'The draft is written';
+    showToast({ kind: 'success', title, duration: 20_000, actionLabel: 'Review', onclickJs: call('_briefPreviewDraft', id) });
+  };
 }
 
 export function _briefDraftClose(): void {

@@ -92,10 +92,11 @@ export async function _briefBizNewOpp(id: string, name: string, company: string)
 
 export async function _briefDraftOne(type: string, id: string): Promise<void> {
   showToast({ kind: 'info', title: 'Writing the draft…', msg: 'It opens here to review and send' });
+  const review = on._briefPreviewLater();
   const answer = await ask(briefAction, { action: 'draft', items: [{ type, id }] });
   if (!answer.ok) return failed('Draft failed', answer.error);
   const [draft] = answer.drafts ?? [];
-  if (draft) return on._briefPreviewDraft(draft.id);
+  if (draft) return review(draft.id);
   if (answer.done) return void showToast({ kind: 'success', title: '1 draft ready', msg: 'It is waiting in Drafts.' });
   showToast({ kind: 'info', title: 'No draft written', msg: 'This person is in a sequence, opted out, or has an address that bounced.' });
 }

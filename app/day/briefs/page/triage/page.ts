@@ -165,10 +165,11 @@ export async function _triageBulk(action: 'done' | 'delete'): Promise<void> {
 
 export async function _triageDraft(id: string, press: HTMLButtonElement): Promise<void> {
   const rest = atWork(press, 'Drafting…');
+  const review = on._briefPreviewLater();
   const answer = await ask(draftReply, { action: 'draft', id });
   rest();
   if (!answer.ok || !answer.draftId) return failed('Could not draft', answer.ok ? 'The AI wrote nothing.' : answer.error);
-  await on._briefPreviewDraft(answer.draftId);
+  await review(answer.draftId);
   await _triageRenderPage();
 }
 
