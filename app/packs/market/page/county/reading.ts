@@ -45,7 +45,10 @@ function watch(leave: () => void, step: () => Promise<boolean>): void {
     isAsking = false;
     if (goesOn) return;
     clearInterval(own);
-    if (own === _reCtyTimer) rest?.();
+    if (own !== _reCtyTimer) return;
+    rest?.();
+    // The next watch may be of the same button, and takes it before this one would give it back.
+    rest = undefined;
   }
   _reCtyTimer = own;
   void ask_();
