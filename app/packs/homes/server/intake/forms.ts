@@ -104,7 +104,8 @@ function homeMeant(owned: readonly Property[], address: string): Property | unde
   const streetOf = (home: Property): string => firstText(home, 'address', 'name');
   return (
     owned.find((home) => homeKey(streetOf(home)) === homeKey(street)) ??
-    owned.find((home) => [numberOf(street), ''].includes(numberOf(streetOf(home))))
+    owned.find((home) => numberOf(streetOf(home)) === numberOf(street)) ??
+    owned.find((home) => !numberOf(streetOf(home)))
   );
 }
 

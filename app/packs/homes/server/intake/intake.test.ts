@@ -64,6 +64,11 @@ test('what a seller says of another home is not written onto the one that they h
   await answer('12 Main', '3');
   expect(homes()[0]).toEqual(['12 Main Street', 3]);
   expect(homes()).toHaveLength(2);
+  // One of which only a name is known is meant where no other has the number.
+  await app.store.put('property', { id: 'cabin', name: 'The cabin', ownerRef: 'contact:dana' });
+  await app.store.put('property', { id: 'lake', name: '7 Lake Road', address: '7 Lake Road', ownerRef: 'contact:dana' });
+  await answer('7 Lakeside Road', '2');
+  expect([app.store.get('property', 'cabin')?.beds, app.store.get('property', 'lake')?.beds]).toEqual([undefined, 2]);
   await app.close();
 });
 
