@@ -28,7 +28,7 @@ interface PersonView extends ViewState {
   hits: RecordHit[] | undefined;
   pick?: RecordHit | undefined;
   p: { firstName: string; lastName: string; email: string; phone: string };
-  /** The name that `p` has from the search, where nobody was found. */
+  /** The name that `p` has from the search, where nobody was found, or from the words that opened this. */
   taken: string;
   /** A buyer's search, or a seller's home. */
   o: { [field: string]: string };
@@ -67,7 +67,7 @@ export function openAp(kind: string, who = ''): void {
     q: fullName(name),
     hits: undefined,
     p: { ...name, email: '', phone: '' },
-    taken: '',
+    taken: fullName(name),
     o: {},
     form: true,
     home: '',
@@ -104,7 +104,8 @@ const finding = typedSearch(
     const hits = answer.ok
       ? answer.results.filter(({ entityType, otherSide }) => entityType === 'contact' && !otherSide).slice(0, mostHits)
       : undefined;
-    if (hits) takeName(view, hits.length > 0 || /[\d@]/.test(q) ? '' : q);
+    // The name that came with the words stays, also beside others who are called alike.
+    if (hits && q !== view.taken) takeName(view, hits.length > 0 || /[\d@]/.test(q) ? '' : q);
     drawn(view, { hits, error: answer.ok ? '' : `The search did not answer: ${answer.error}` });
     focusBack();
   },

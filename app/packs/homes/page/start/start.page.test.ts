@@ -242,6 +242,10 @@ test('whoever is searched for and not on file is added by that name, unless anot
   on._zvsApFind('leo');
   await expect.poll(() => asked.at(-1)?.query.get('q')).toBe('leo');
   await expect.poll(first).toBe('Leonora');
+  openAp('buyer', 'jane doe');
+  await expect.poll(() => asked.at(-1)?.query.get('q')).toBe('Jane Doe');
+  on._zvsApFind('joan dow');
+  await expect.poll(first).toBe('Joan');
 });
 
 test('a page for a buyer is offered to nobody of the user’s own life', async () => {
