@@ -1,4 +1,5 @@
 import { expect, test, vi } from 'vitest';
+import { userEvent } from 'vitest/browser';
 import { panel, removePanel, showPanel, shownPanel } from './panels.ts';
 import { openFrame } from './testing.ts';
 
@@ -25,4 +26,16 @@ test('a page loads when it is shown, says so when it fails, and opens at the nex
   expect([deals()?.checkVisibility(), shownPanel(), await showPanel('nowhere')]).toEqual([false, 'inbox', false]);
   removePanel('inbox');
   expect([document.getElementById('panel-inbox'), shownPanel()]).toEqual([null, '']);
+});
+
+test('whoever comes back to an earlier page by keyboard goes on there with Tab', async () => {
+  openFrame();
+  for (const key of ['first', 'second'])
+    panel({ key, label: key, icon: 'inbox', open: (place) => (place.innerHTML = `<button>Of the ${key}</button>`) });
+  await showPanel('first');
+  await showPanel('second');
+  document.querySelector<HTMLElement>('#panel-second button')?.focus();
+  await showPanel('first');
+  await userEvent.keyboard('{Tab}');
+  expect(document.activeElement?.textContent).toBe('Of the first');
 });

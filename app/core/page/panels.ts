@@ -124,12 +124,24 @@ export function preparePanel(key: string): void {
   if (given && !document.getElementById(`panel-${key}`)) void draw(given, elementOf(key));
 }
 
+/** The next Tab leads to what the page holds, unless the focus stands in a menu. The browser would go on from the page that was left, past this one. */
+function beginAt(into: HTMLElement): void {
+  const focused = document.activeElement;
+  const left = focused?.closest('.panel');
+  if (focused !== document.body && (!left || left === into)) return;
+  into.tabIndex = -1;
+  into.focus({ preventScroll: true });
+  into.blur();
+  into.removeAttribute('tabindex');
+}
+
 /** Puts a page in view as it was left, without drawing it; its place, when there is such a page. */
 export function revealPanel(key: string): HTMLElement | undefined {
   if (!known.has(key)) return undefined;
   const into = elementOf(key);
   for (const other of place('pages').querySelectorAll(':scope > .panel.active')) if (other !== into) other.classList.remove('active');
   into.classList.add('active');
+  if (shown !== key) beginAt(into);
   shown = key;
   // Whoever brought it into view first notes where the window is now.
   for (const follow of followers) queueMicrotask(follow);
