@@ -80,6 +80,11 @@ test('the frame is used by keyboard alone: a record is found, put aside, read be
   expect(await focused()).toBe('dashInput');
   await keyboard.press('Escape');
   expect(await focused()).toBe('zvChatLaunch');
+  // Whoever asks from the record's head is there again afterwards.
+  await page.locator('#panel-record [onclick^=_zvHeaderAsk]').press('Enter');
+  await page.getByText('with Ingrid Moreau open').waitFor();
+  await keyboard.press('Escape');
+  expect(await focused()).toBe('Ask');
 });
 
 test('the personal side shows its places in place of the lists of work, and the way back', async () => {

@@ -1,3 +1,4 @@
+import { rememberFocus } from '#core/page/focus-again.ts';
 import { call, on } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
 import { iconButton } from '#core/page/kit/button.ts';
@@ -8,6 +9,8 @@ import { scrollToEnd } from '../thread/messages.ts';
 
 export const homePage = 'summary';
 const tickMs = 2000;
+/** Gives the focus back to what opened the dock. */
+let focusAgain: ReturnType<typeof rememberFocus> | undefined;
 
 function dockHtml(): Html {
   const own = on.__zvDockOnly
@@ -65,6 +68,7 @@ export function _zvChatOpen(): void {
   const chat = on._ZV_CHAT;
   if (chat.open) return document.getElementById('dashInput')?.focus();
   preparePanel(homePage);
+  focusAgain = rememberFocus();
   document.body.insertAdjacentHTML('beforeend', dockHtml().text);
   const dock = document.getElementById('zvChatDock');
   const msgs = dock && borrow('dashMessages', dock.querySelector('.talk') ?? dock);
@@ -107,12 +111,15 @@ export function _zvChatClose(): void {
   on._zvThreadHeadSet();
   removeEventListener('keydown', _zvChatEsc);
   on._zvChatLauncherSync();
-  // Where the chat is now: in its home when that shows, else behind the launcher.
-  if (hadFocus)
-    ['dashInput', 'zvChatLaunch']
-      .map((id) => document.getElementById(id))
-      .find((one) => one?.checkVisibility())
-      ?.focus();
+  if (hadFocus) {
+    focusAgain?.(document);
+    // Where the chat is now: in its home when that shows, else behind the launcher.
+    if (document.activeElement === document.body)
+      ['dashInput', 'zvChatLaunch']
+        .map((id) => document.getElementById(id))
+        .find((one) => one?.checkVisibility())
+        ?.focus();
+  }
   if (isBack) return;
   const msg = 'Its original slot is gone. Reload the window to restore it — nothing you typed was sent anywhere.';
   showToast({ kind: 'error', title: 'Chat could not return to the Dashboard', msg });
