@@ -443,9 +443,12 @@ test('a folded card shows what it holds while it is open large, and is folded ag
   section('mast');
   await openBoard([at('mast', 1, 1, 6, 1, { collapsed: true })]);
   const body = (): HTMLElement => card('mast').querySelector('[data-cardbody]')!;
-  on._cardDrawerOpen(card('mast').querySelector('.size button')!);
+  const opens = card('mast').querySelector<HTMLElement>('.size button')!;
+  opens.focus();
+  on._cardDrawerOpen(opens);
   expect(body().checkVisibility()).toBe(true);
   on._cardDrawerClose();
+  expect(document.activeElement).toBe(opens);
   expect([body().hidden, card('mast').style.height]).toEqual([true, 'auto']);
 });
 

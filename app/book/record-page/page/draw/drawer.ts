@@ -1,3 +1,4 @@
+import { rememberFocus } from '#core/page/focus-again.ts';
 import { call, on } from '#core/page/handlers.ts';
 import { iconButton } from '#core/page/kit/button.ts';
 import { topmost } from '#core/page/kit/float.ts';
@@ -14,6 +15,7 @@ interface Drawer {
   obs: MutationObserver;
   onKey(press: KeyboardEvent): void;
   bodyOv: string;
+  focusAgain: ReturnType<typeof rememberFocus>;
 }
 export let _zvDrawer: Drawer | null = null;
 
@@ -65,8 +67,9 @@ export function _cardDrawerOpen(btn: HTMLElement): void {
   const obs = new MutationObserver(() => _cardDrawerResync());
   const page = on._entityDetailState?.mountEl;
   const bodyOv = document.body.style.overflow;
+  const focusAgain = rememberFocus();
   topmost().append(wrap);
-  _zvDrawer = { ...lift(card, wrap), wrap, obs, onKey, bodyOv };
+  _zvDrawer = { ...lift(card, wrap), wrap, obs, onKey, bodyOv, focusAgain };
   document.body.style.overflow = 'hidden';
   document.addEventListener('keydown', onKey, { capture: true });
   wrap.addEventListener('click', (press) => press.target === wrap && _cardDrawerClose());
@@ -105,6 +108,7 @@ export function _cardDrawerClose(): void {
     () => putBack(drawer),
     () => drawer.wrap.remove(),
     () => (document.body.style.overflow = drawer.bodyOv),
+    () => drawer.focusAgain(document),
   );
 }
 
