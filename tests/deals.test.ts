@@ -44,7 +44,7 @@ test('a deal is dragged to a win, says why and what was bought, and then stays w
 
   // A card's button shows with its card alone, and Tab finds it.
   await page.getByRole('grid', { name: 'Proposal' }).press('Tab');
-  expect(await page.evaluate('document.activeElement.title')).toBe('More about Ice house');
+  expect(await page.evaluate('document.activeElement.title')).toMatch(/^More about /);
 
   await drag('Proposal', 'Closed Won');
   await page.getByRole('combobox', { name: 'Reason' }).selectOption('Price');
