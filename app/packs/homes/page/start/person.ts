@@ -97,7 +97,7 @@ function takeName(view: PersonView, searched: string): void {
 }
 const finding = typedSearch(
   220,
-  (q) => ask(recordSearch, { type: 'contact', q, mode: on._zvUiMode() }),
+  (q) => ask(recordSearch, { type: 'contact', q, mode: 'work' }),
   (answer, q) => {
     const view = mine();
     if (!view) return;

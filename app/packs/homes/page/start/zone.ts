@@ -292,7 +292,7 @@ export async function newZone(who = ''): Promise<void> {
   if (!who) return void on._zvsFocus('create a rudi zadu for ');
   const said = `create a rudi zadu for ${who}`;
   const place = waiting(said);
-  const answer = await ask(recordSearch, { type: 'contact', q: who, mode: on._zvUiMode() });
+  const answer = await ask(recordSearch, { type: 'contact', q: who, mode: 'work' });
   if (stage().ST.cur !== place) return;
   if (!answer.ok) return failed('The search did not answer', answer.error);
   const hits = answer.results.filter(({ entityType, otherSide }) => entityType === 'contact' && !otherSide);

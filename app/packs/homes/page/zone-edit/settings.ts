@@ -146,7 +146,7 @@ export function _zeTyped({ target }: Event): void {
 
 const finding = typedSearch(
   220,
-  (q) => ask(recordSearch, { type: 'contact', q, mode: on._zvUiMode() }),
+  (q) => ask(recordSearch, { type: 'contact', q, mode: 'work' }),
   (answer) => {
     if (!answer.ok) return say(`The search did not answer: ${answer.error}`, true);
     hits = answer.results.filter(({ entityType, otherSide }) => entityType === 'contact' && !otherSide).slice(0, 8);

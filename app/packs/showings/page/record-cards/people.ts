@@ -35,7 +35,7 @@ export async function _sdPeopleRefresh(dayId: string): Promise<void> {
 
 const found = typedSearch(
   180,
-  (q) => ask(recordSearch, { type: 'contact', q, mode: on._zvUiMode() }),
+  (q) => ask(recordSearch, { type: 'contact', q, mode: 'work' }),
   (answer, q) => {
     const dayId = _sdRec?.id ?? '';
     const hits = answer.ok ? answer.results.filter(({ otherSide }) => !otherSide).slice(0, mostHits) : [];

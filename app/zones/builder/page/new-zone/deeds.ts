@@ -59,7 +59,7 @@ export function openZn(who = ''): void {
 async function findEither(q: string): Promise<RecordHit[] | undefined> {
   const found = await Promise.all(
     (['company', 'contact'] as const).map(async (type) => {
-      const answer = await ask(recordSearch, { type, q, mode: on._zvUiMode() });
+      const answer = await ask(recordSearch, { type, q, mode: 'work' });
       return answer.ok ? answer.results.filter((hit) => hit.entityType === type && !hit.otherSide).slice(0, mostOfType) : undefined;
     }),
   );

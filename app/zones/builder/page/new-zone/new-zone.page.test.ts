@@ -1,0 +1,24 @@
+import { expect, test } from 'vitest';
+import { on } from '#core/page/handlers.ts';
+import { openFrame, serve } from '#core/page/testing.ts';
+
+openFrame();
+const { asked } = serve({
+  '/api/config': {},
+  '/api/entity-types': { ok: true, types: {} },
+  '/api/entity-search': { ok: true, results: [] },
+});
+await import('#features.page.ts');
+await import('#core/page/second-halves.ts');
+const { openZn } = await import('./index.ts');
+
+test('who a page is made for is looked for in work, also while the app shows the user’s own life', async () => {
+  await on.goPanel('summary');
+  on._zvsStartOn();
+  on._zvsHome();
+  localStorage.setItem('zovira_mode', 'life');
+  openZn('Harlow');
+  const modes = (): unknown[] => asked.flatMap(({ path, query }) => (path === '/api/entity-search' ? query.get('mode') : []));
+  await expect.poll(modes).toEqual(['work', 'work']);
+  localStorage.removeItem('zovira_mode');
+});
