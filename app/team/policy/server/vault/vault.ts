@@ -278,14 +278,14 @@ export function makeVault(app: App, tmpDir: string = tmpdir()): Vault {
         return status();
       });
     },
-    async settings({ s3, required, everyHours, localBackups }) {
-      // The policy is sent whole: what another administrator changed of it since the last look stays.
-      await app.use(sso).refreshSoon();
-      const config = app.loadConfig();
-      const stored = normPolicy(config.orgVault);
-      if (!stored) return no('Set up the organization’s backups first.');
-      if (!mayEdit(config)) return no('The hub or an org admin changes this.');
-      return or(async () => {
+    settings: ({ s3, required, everyHours, localBackups }) =>
+      or(async () => {
+        // The policy is sent whole: what another administrator changed of it since the last look stays.
+        await app.use(sso).refresh();
+        const config = app.loadConfig();
+        const stored = normPolicy(config.orgVault);
+        if (!stored) return no('Set up the organization’s backups first.');
+        if (!mayEdit(config)) return no('The hub or an org admin changes this.');
         const sealed = s3?.bucket?.trim() ? (await tried(s3)).s3 : stored.s3;
         const orgVault = await send({
           publicKey: stored.publicKey,
@@ -296,8 +296,7 @@ export function makeVault(app: App, tmpDir: string = tmpdir()): Vault {
         });
         await app.saveConfig({ orgVault });
         return status();
-      });
-    },
+      }),
     importKey: (code) =>
       or(async () => {
         const policy = normPolicy(app.loadConfig().orgVault);
