@@ -42,6 +42,10 @@ test('a deal is dragged to a win, says why and what was bought, and then stays w
   expect(await stored(app, 'opportunity', 'd2')).toMatchObject({ stage: 'Demo planned' });
   expect(await page.locator('.quota.met').count()).toBe(0);
 
+  // A card's button shows with its card alone, and Tab finds it.
+  await page.getByRole('grid', { name: 'Proposal' }).press('Tab');
+  expect(await page.evaluate('document.activeElement.title')).toMatch(/^More about /);
+
   await drag('Proposal', 'Closed Won');
   await page.getByRole('combobox', { name: 'Reason' }).selectOption('Price');
   await button(page, 'Close as won').click();

@@ -158,3 +158,26 @@ test('a row that new ones push under the pointer is not pressed in place of anot
   press();
   expect(opened).toEqual(['n1', 'n3']);
 });
+
+test('a row that is drawn anew while the mouse holds it is opened, and no other that came into its place', async () => {
+  const mails = ['Ann', 'Ben'].map((name) => ({ id: name, isRead: false }));
+  const view = openList(place, {
+    label: 'Mails',
+    rows: rowsOf(mails),
+    write: ({ id, isRead }) => html`${id} ${!isRead && 'new'}`,
+    empty: html`Nothing yet`,
+    open: ({ id }) => opened.push(id),
+  });
+  const point = (type: string): unknown =>
+    place.querySelector('[data-at="0"] [role=gridcell]')?.dispatchEvent(new PointerEvent(type, { bubbles: true }));
+  const hold = async (...after: typeof mails): Promise<void> => {
+    point('pointerdown');
+    view.show(rowsOf(after));
+    point('pointerup');
+    await scrolled();
+  };
+  await hold({ id: 'Ann', isRead: true }, { id: 'Ben', isRead: false });
+  expect(opened).toEqual(['Ann']);
+  await hold({ id: 'Ben', isRead: false });
+  expect(opened).toEqual(['Ann']);
+});

@@ -194,6 +194,22 @@ function click<Row>(view: View<Row>, pressed: MouseEvent): void {
   }
 }
 
+/** Browsers drop the click on a row that is drawn anew while the mouse holds it. The row gets it all the same. */
+function keepPresses<Row>(view: View<Row>): void {
+  const { body } = view.parts;
+  const rowOf = ({ target }: Event): { element: HTMLElement; key: string | undefined } | undefined => {
+    const element = (target as Element).closest<HTMLElement>('[data-at]');
+    return element ? { element, key: keyAt(view.rows, Number(element.dataset['at'])) } : undefined;
+  };
+  let held: ReturnType<typeof rowOf>;
+  body.addEventListener('pointerdown', (pressed) => (held = pressed.button === 0 ? rowOf(pressed) : undefined));
+  body.addEventListener('pointerup', (pressed) => {
+    const [before, now] = [held, rowOf(pressed)];
+    held = undefined;
+    if (before && now && !before.element.isConnected && before.key === now.key) setTimeout(() => click(view, pressed));
+  });
+}
+
 /** Where somebody who was at the row of this key goes on: there, as long as it is in view, else at what took its place. */
 function nextPlace<Row>(view: View<Row>, key: string | undefined): number {
   const { rows, current, parts } = view;
@@ -240,6 +256,7 @@ export function viewRows<Row>(options: RowsOptions<Row>, parts: RowsParts<Row>):
   new ResizeObserver(scrolled).observe(parts.scroller);
   parts.grid.addEventListener('keydown', (pressed) => press(view, pressed));
   parts.body.addEventListener('click', (pressed) => click(view, pressed));
+  keepPresses(view);
   measure(view);
   redraw(view);
   return {
