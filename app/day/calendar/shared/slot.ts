@@ -10,3 +10,15 @@ export function slotOf(day: string, time: string, minutes: number): Slot | null 
   if (!day || !time || Number.isNaN(start.getTime())) return null;
   return { start, end: new Date(start.getTime() + (minutes || usualMinutes) * 60_000) };
 }
+
+const offered = new Intl.DateTimeFormat('en-US', {
+  weekday: 'long',
+  month: 'long',
+  day: 'numeric',
+  hour: 'numeric',
+  minute: '2-digit',
+  timeZoneName: 'short',
+});
+
+/** A time as a mail offers it: in the mail's language, whatever the user's own is, on this computer's clock with its zone. */
+export const offeredTime = (start: string | number): string => offered.format(new Date(start));

@@ -8,6 +8,7 @@ import { localDay } from '#book/records/shared/calendar-day.ts';
 import { firstText, text } from '#book/records/shared/first-text.ts';
 import { localClock } from '#day/calendar/shared/activity-days.ts';
 import { busyTimes } from '#day/calendar/shared/activity-routes.ts';
+import { offeredTime } from '#day/calendar/shared/slot.ts';
 import { momentOf, zoneIn } from '#day/calendar/shared/written-time.ts';
 import { replySubject } from '#day/briefs/shared/reply-triage.ts';
 import { ownOnes } from '#team/sync/server/door.ts';
@@ -118,21 +119,12 @@ function requestIn(read: { [key: string]: unknown }): Request {
   return { minutes: Number(read['minutes']), proposed, from: text(read['from']), to: text(read['to']) };
 }
 
-const slot = new Intl.DateTimeFormat('en-US', {
-  weekday: 'long',
-  month: 'long',
-  day: 'numeric',
-  hour: 'numeric',
-  minute: '2-digit',
-  timeZoneName: 'short',
-});
-
 function answerText({ offers, minutes, theirs }: Plan, sender: string): string {
-  const opening = theirs ? `I can’t make ${slot.format(theirs)}, I’m afraid.` : 'Happy to meet.';
+  const opening = theirs ? `I can’t make ${offeredTime(theirs)}, I’m afraid.` : 'Happy to meet.';
   const times =
-    offers[0] === theirs
-      ? `${slot.format(theirs)} works for me. I’ll send an invite for ${minutes} minutes.`
-      : `${opening} Would one of these work, for ${minutes} minutes?\n\n${offers.map((start) => `- ${slot.format(start)}`).join('\n')}\n\nTell me which suits you and I’ll send an invite.`;
+    theirs && offers[0] === theirs
+      ? `${offeredTime(theirs)} works for me. I’ll send an invite for ${minutes} minutes.`
+      : `${opening} Would one of these work, for ${minutes} minutes?\n\n${offers.map((start) => `- ${offeredTime(start)}`).join('\n')}\n\nTell me which suits you and I’ll send an invite.`;
   return `Hi {{first_name}},\n\n${times}\n\nBest,\n${sender}`.trim();
 }
 
@@ -175,7 +167,7 @@ export const meetingAsks: Job = {
         ...about,
         who: name,
         title: accepts
-          ? `Accept ${name}’s time: ${slot.format(planned.theirs)}`
+          ? `Accept ${name}’s time: ${offeredTime(accepted)}`
           : `Offer ${name} ${counted(planned.offers.length, 'time')} to meet`,
         why: [
           `They asked for a meeting: “${snippet}”`,
@@ -189,7 +181,7 @@ export const meetingAsks: Job = {
           type: actionType,
           ...about,
           job,
-          tasks: accepts ? [{ subject: `Send ${name} the invite for ${slot.format(accepted)}`, date: dayFrom(now) }] : [],
+          tasks: accepts ? [{ subject: `Send ${name} the invite for ${offeredTime(accepted)}`, date: dayFrom(now) }] : [],
         },
       };
     }
@@ -202,7 +194,7 @@ export const meetingAsks: Job = {
     const busy = action.alreadySent ? [] : await busyFrom({ app, now }, 'ran');
     const taken = offers.find((start) => start < now || isTaken(busy, start, start + minutes * 60_000));
     if (action.alreadySent || !taken) return tasksThenSend(action, proposal, env);
-    const note = `You are not free on ${slot.format(taken)} any more: change the time, and send it from the composer`;
+    const note = `You are not free on ${offeredTime(taken)} any more: change the time, and send it from the composer`;
     return { ok: true, handoff: true, draftId: action.draftId ?? '', review: true, note };
   },
 };

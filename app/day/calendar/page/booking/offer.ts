@@ -6,6 +6,7 @@ import { attributes, html, type Html } from '#core/page/html.ts';
 import { button, openDialog, sectionHead } from '#core/page/kit.ts';
 import { _emailHeaderAddrs, type HeaderAddress } from '#core/shared/header-addresses.ts';
 import { bookingConfig, type OpenSlot } from '../../shared/booking.ts';
+import { offeredTime } from '../../shared/slot.ts';
 import { _actDateKeyLocal, dayTitle } from '../panel/days.ts';
 import { closeButton } from '../panel/window.ts';
 
@@ -25,19 +26,8 @@ export function slotLink(page: string, slot: OpenSlot | undefined, [first, ...ot
 
 const time = (iso: string): string => new Date(iso).toLocaleTimeString(undefined, { hour: 'numeric', minute: '2-digit' });
 
-/** In the language of the mail, whatever the user's own is. */
-const slotWords = (iso: string): string =>
-  new Date(iso).toLocaleString('en-US', {
-    weekday: 'long',
-    month: 'long',
-    day: 'numeric',
-    hour: 'numeric',
-    minute: '2-digit',
-    timeZoneName: 'short',
-  });
-
 function offerHtml(page: string, slots: readonly OpenSlot[], people: readonly HeaderAddress[]): Html {
-  const items = slots.map((slot) => html`<li><a href="${slotLink(page, slot, people)}">${slotWords(slot.s)}</a></li>`);
+  const items = slots.map((slot) => html`<li><a href="${slotLink(page, slot, people)}">${offeredTime(slot.s)}</a></li>`);
   return html`<p>Would one of these times suit you? Pick one and it is booked:</p>
     <ul>${items}</ul>
     <p><a href="${slotLink(page, undefined, people)}">See all open times</a></p>`;
