@@ -367,6 +367,47 @@ test('a slot that was booked meanwhile is refused before anything is sent, and a
   expect(await zone.acts('form')).toMatchObject([{}, { fields: { slot: others[0]?.s } }]);
 });
 
+test('an act whose answer got lost, and that is sent again, counts once', async () => {
+  const [zone, times] = [await publish(customerZone()), await publish(bookingPage())];
+  /** The service takes the next act of this kind, and the page never hears of it. */
+  async function loseAnswer(page: Page, kind: string): Promise<void> {
+    let isLost = false;
+    await page.route('**/transport', async (route) => {
+      if (isLost || !route.request().postData()?.includes(`"kind":"${kind}"`)) return route.fallback();
+      isLost = true;
+      await route.fetch();
+      await route.abort('connectionreset');
+    });
+  }
+
+  const page = await visit(`${zone.url}?p=elin`, { viewport: { width: 390, height: 844 } });
+  await press(page, 'Make a request');
+  await page.keyboard.type('The price for twelve rooms');
+  world.smtp.deliveries.length = 0;
+  await loseAnswer(page, 'request');
+  await press(page, 'Send request');
+  await shows(page, 'Could not send — try again.');
+  await press(page, 'Send request');
+  await page.locator('#reqDialog').waitFor({ state: 'hidden' });
+  expect(await zone.acts('request')).toMatchObject([{ text: 'The price for twelve rooms' }]);
+  expect(world.smtp.deliveries).toHaveLength(1);
+
+  const visitor = await visit(times.url, { viewport: { width: 390, height: 844 } });
+  await visitor.locator('[data-bkslot]').first().click();
+  await visitor.locator('#bkName').fill('Tor');
+  await visitor.locator('#bkEmail').fill('tor@marsvik.example');
+  await loseAnswer(visitor, 'form');
+  await visitor.locator('#bkGo').click();
+  await shows(visitor, 'could not submit — try again');
+  // Their own booking has taken the slot off the page since.
+  await times.change({ booking: { ...bookingPage().booking, slots: bookingPage().booking!.slots!.slice(1) } });
+  await visitor.locator('#bkGo').click();
+  await shows(visitor, '✓ Booked');
+  expect(await times.acts('form')).toHaveLength(1);
+  await visitor.reload();
+  await shows(visitor, 'You have a meeting on');
+});
+
 test('on a phone, and by keyboard alone, a Work Zone’s reader adds a to-do, logs a call and drops a file', async () => {
   const zone = await publish(workZone());
   const page = await visit(`${zone.url}?p=ben`, { viewport: { width: 375, height: 740 } });

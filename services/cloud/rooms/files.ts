@@ -10,7 +10,7 @@ import { forAnyone, Refusal, type Cloud, type Endpoint } from '../cloud.ts';
 import { forReaders } from './gate.ts';
 import { forOwners } from './owner.ts';
 import { publishersOf, sharedRoom } from './shared-pages.ts';
-import { noteAct } from './readers.ts';
+import { noteAct, takenAt } from './readers.ts';
 import { cutTo, hour, megabyte, spend } from './room.ts';
 
 type Shelf = 'media' | 'doc' | 'drop';
@@ -109,7 +109,7 @@ export const fileEndpoints: Endpoint[] = [
   forReaders(
     'roomDrop',
     { name: cutTo(160), mime: cutTo(120), b64: z.string(), about: cutTo(120), name_by: cutTo(120) },
-    ({ name, mime, b64, about, name_by }, cloud, reader) => {
+    ({ name, mime, b64, about, name_by, once }, cloud, reader) => {
       const bytes = Buffer.from(b64, 'base64');
       if (bytes.length > largestDrop) throw new Refusal(413, 'That file is over 10 MB.');
       const sniffed = _wzDropSniff(bytes, mime);
@@ -117,8 +117,9 @@ export const fileEndpoints: Endpoint[] = [
       spend(cloud, `drops of ${reader.room.token}`, dropsOfRoom);
       return cloud.db.transaction(() => {
         const handle = keep(cloud, 'drop', reader.room.token, mime, bytes);
-        const { at } = noteAct(cloud, reader, { kind: 'drop', name: name_by, label: name, h: handle, mime, size: bytes.length, about });
-        return { h: handle, at };
+        const file = { label: name, h: handle, mime, size: bytes.length, about };
+        const earlier = takenAt(cloud, reader, once);
+        return { h: handle, at: earlier ?? noteAct(cloud, reader, { kind: 'drop', name: name_by, ...file, once: once || undefined }).at };
       })();
     },
     { maxBytes: 14 * megabyte },

@@ -133,6 +133,7 @@ const envelope = {
   sid: id,
   pk: id,
   idToken: z.string().max(8000).optional(),
+  once: id,
 };
 
 type Sent<Op extends keyof ReaderOperations> = ReaderOperations[Op]['sent'];

@@ -56,6 +56,8 @@ export interface Act {
   done?: boolean;
   requested?: boolean;
   changedKeys?: string[];
+  /** The name of its sending, by which the service knows it again. */
+  once?: string;
   /** Of a file that was left: its handle at the service, its type and its bytes. */
   h?: string;
   mime?: string;

@@ -116,6 +116,8 @@ export interface ReaderEnvelope {
   pk?: string;
   /** Of the account that is signed in. */
   idToken?: string;
+  /** Names one sending of an act: it is sent again under the same name where no answer came, and counts once. */
+  once?: string;
 }
 /** Why a reader was not let in. */
 export interface ReaderRefusal {

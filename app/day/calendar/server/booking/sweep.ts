@@ -287,8 +287,28 @@ export function makeBookingSweep(app: App): BookingSweep {
     return '';
   }
 
-  async function settle(page: Zone, booking: Booking): Promise<Handled> {
+  /** The meeting that an earlier submission got for the same person and time. */
+  async function meetingOf(page: Zone, earlier: Booking | undefined, { note: words }: Booking): Promise<Activity | undefined> {
+    const { activityId = '' } = store.get('prospect_room', page.id)?.bookingLog?.[earlier?.key ?? ''] ?? {};
+    const meeting = store.get('activity', activityId);
+    if (meeting?.status !== 'open' || Date.parse(meeting.meetingStart ?? '') !== earlier?.start) return undefined;
+    const isKnown = !words || meeting.notes?.includes(words);
+    return (
+      (!isKnown && (await store.patch('activity', activityId, { notes: `${words}\n${meeting.notes ?? ''}` }, { actor: 'system' }))) ||
+      meeting
+    );
+  }
+
+  async function settle(page: Zone, booking: Booking, earlier?: Booking): Promise<Handled> {
     const { key, at } = booking;
+    // Whoever got no answer, or opened the mail on another device too, books the same time again: they have it.
+    const held = await meetingOf(page, earlier, booking);
+    if (held) {
+      const { meetingStart: slot = '', id: activityId } = held;
+      const entry: Handled = { at, ref: booking.ref, slot, state: 'booked', activityId, mail: 'sent' };
+      await note(page.id, key, entry);
+      return entry;
+    }
     // A stop between the meeting and its entry must not take the slot from the one who has it.
     const made = store.get('activity', `Act-bk-${key}`);
     const slot = made ? undefined : await slotFor(app, booking);
@@ -326,9 +346,13 @@ export function makeBookingSweep(app: App): BookingSweep {
       const contact = known && store.get('contact', known.id);
       return (contact && displayName('contact', contact)) || _bkDisplayName(email);
     }
+    const earlier = new Map<string, Booking>();
     for (const act of submitted) {
       const booking = bookingOf(act, nameAt, mine);
       if (!booking) continue;
+      const sameAgain = `${booking.email} ${booking.start}`;
+      const before = earlier.get(sameAgain);
+      if (!before) earlier.set(sameAgain, booking);
       const known = store.get('prospect_room', page.id)?.bookingLog?.[booking.key];
       // A lost computer may have settled it after it last left word: nobody needs an apology for a meeting that was.
       const settledUntil = Math.max(Date.parse(page.handedAt ?? '') || 0, store.restoredAt);
@@ -337,7 +361,7 @@ export function makeBookingSweep(app: App): BookingSweep {
         counts.skipped++;
         continue;
       }
-      const entry = known ?? (await settle(page, booking));
+      const entry = known ?? (await settle(page, booking, before));
       if (!known) {
         counts.found++;
         counts[entry.state]++;

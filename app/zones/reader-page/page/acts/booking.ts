@@ -74,20 +74,27 @@ export function renderBookingPage({ title, booking: { host, org, slotMin, locati
   if (booked)
     return html`<main class="zp-screen" role="status">${chip('✓ Booked', 'good')}<h1>${labelOf(booked.slot)}</h1>${noteLine(`The confirmation and a calendar invite go to ${booked.email}.`)}</main>`;
   if (isBookingFromLink) return html`<p class="zp-notice" role="status">Booking…</p>`;
+  const earlier = failure ? undefined : comingBooking();
   return html`<main class="zp-paper">
     <h1>${title || `Book a time with ${host || org || 'us'}`}</h1>
     ${noteLine(dotted(host, slotMin && `${slotMin} minutes`, location && _linkify(location), timeZone && `Times in ${timeZone.replaceAll('_', ' ')}`))}
-    <p class="zp-lines">${_linkify(note)}</p><p class="zp-said" role="alert">${failure}</p>${slotPicker()}${bookingForm()}
+    <p class="zp-lines">${_linkify(note)}</p><p class="zp-said" role="alert">${failure}</p>
+    ${earlier && html`<p class="zp-panel" role="status">${meetingOn(earlier)}</p>`}${slotPicker()}${bookingForm()}
   </main>`;
 }
+
+/** The references of slots that were asked for and not confirmed: where only the answer got lost, they are booked. */
+const unconfirmed = new Map<string, string>();
 
 /** Gives the sentence of a refusal, or nothing once the slot is booked. */
 async function book(slot: Slot, email: string, name: string, more: Record<string, string>, fallback: string): Promise<string | undefined> {
   const further = Object.entries({ ...more, tz: timeZone }).filter(([, value]) => value);
-  const ref = randomId();
+  const ref = unconfirmed.get(slot.s) ?? randomId();
+  unconfirmed.set(slot.s, ref);
   const fields = { slot: slot.s, end: slot.e ?? '', name, email, ref, ...Object.fromEntries(further) };
   const answer = await sendAct({ kind: 'form', formTitle: 'booking', fields, name }, fallback);
   if (!answer.ok) return answer.error;
+  unconfirmed.delete(slot.s);
   inBrowser.set(bookedMarker(slot), ref);
   inBrowser.set(lastBooked, slot.s);
   booking.booked = { slot, email };
@@ -110,6 +117,8 @@ function comingBooking(): Slot | undefined {
   return Date.parse(slot.s) > Date.now() && !wasLost(slot) ? slot : undefined;
 }
 
+const meetingOn = (slot: Slot): string => `You have a meeting on ${labelOf(slot)} already. To move it, reply to its confirmation.`;
+
 /** A link that names a slot books it at once; opened again, it only shows the booking. */
 export async function bookFromLink(): Promise<void> {
   if (!link?.s || !zone.PAYLOAD?.booking || zone.PEEK) return;
@@ -120,7 +129,7 @@ export async function bookFromLink(): Promise<void> {
   else {
     // Whoever taps another of the offered times has mostly changed their mind, and wants no second meeting.
     booking.chosen = link;
-    booking.failure = `You have a meeting on ${labelOf(earlier)} already. To move it, reply to its confirmation. To have this one as well, book it below.`;
+    booking.failure = `${meetingOn(earlier)} To have this one as well, book it below.`;
   }
   redraw();
 }
@@ -136,7 +145,7 @@ export function _bkPick({ dataset }: HTMLElement): void {
 async function bookIfStillOpen(slot: Slot, email: string, name: string): Promise<void> {
   const fresh = await readZone({ have: zone.PAYLOAD?.publishedAt });
   if (fresh.ok && fresh.payload) holdPayload(fresh.payload);
-  if (!isOpen(slot)) {
+  if (!isOpen(slot) && !unconfirmed.has(slot.s)) {
     Object.assign(booking, { chosen: undefined, failure: takenMeanwhile });
     return;
   }

@@ -1,7 +1,7 @@
 import type { ReaderEnvelope, ReaderOperations, ReaderRefusal } from '#zones/hub/shared/operations.ts';
 import { AUTH, authToken } from './account.ts';
 import { notSent, previewRefusal } from './controls.ts';
-import { zone } from './state.ts';
+import { randomId, zone } from './state.ts';
 
 /** Set by the document, as it is served. */
 declare const FN_URL: string;
@@ -35,6 +35,24 @@ export async function send<Name extends Op>(op: Name, sent: Sent<Name>, fallback
   const answer = await api<Name>(Object.assign({ op, room: zone.TOKEN, password: zone.PW }, sent)).catch(() => ({}));
   const { ok, error } = answer as { ok?: boolean; error?: string };
   return (ok ? answer : { ...answer, ok: false, error: error || fallback }) as Answer<Name>;
+}
+
+/** What was sent last and not taken, or not known to be: the service may have it all the same. */
+let unheard: { content: string; act: object } | undefined;
+
+/** Sends an act of the reader. On a poor connection they press again: sent once more as it was, it counts once. */
+export async function sendOnce<Name extends 'roomDelta' | 'roomDrop'>(
+  op: Name,
+  sent: Sent<Name>,
+  fallback?: string,
+): Promise<Answer<Name>> {
+  // Each press makes a key of its own.
+  const content = JSON.stringify(sent, (name, value: unknown) => (name === 'key' ? undefined : value));
+  const act = unheard?.content === content ? (unheard.act as Sent<Name>) : { ...sent, once: randomId() };
+  unheard = undefined;
+  const answer = await send(op, act, fallback);
+  if (!answer.ok) unheard = { content, act };
+  return answer;
 }
 
 /** Reads the zone; the payload is left out where `have` names its build. */

@@ -1,6 +1,6 @@
 // Keeps an open page in step with the service.
 import type { Delta, ReaderEnvelope, RoomState } from '#zones/hub/shared/operations.ts';
-import { readZone, send, type Answer } from './api.ts';
+import { readZone, sendOnce, type Answer } from './api.ts';
 import { holdPayload, redraw, zone } from './state.ts';
 
 /** Polls come sooner for a while after something has happened. */
@@ -68,7 +68,7 @@ export async function keepLive(): Promise<void> {
 
 /** Sends one act of the reader. */
 export async function sendAct(delta: Delta & Pick<ReaderEnvelope, 'ref'>, fallback?: string): Promise<Answer<'roomDelta'>> {
-  const answer = await send('roomDelta', { viewer: zone.REF, ...delta }, fallback);
+  const answer = await sendOnce('roomDelta', { viewer: zone.REF, ...delta }, fallback);
   if (answer.ok) bumpLive();
   return answer;
 }

@@ -4,7 +4,7 @@ import { firstNameOf } from '#book/contacts/shared/person-name.ts';
 import { OPP_STAGES } from '#book/deals/shared/stages.ts';
 import type { Sender, WorkAccount } from '#zones/hub/shared/work.ts';
 import { act, element, event } from '../base/act.ts';
-import { send } from '../base/api.ts';
+import { sendOnce } from '../base/api.ts';
 import { busy, clear, resetSent, submitOf, typedIn } from '../base/controls.ts';
 import { nowText } from '../base/dates.ts';
 import { tell, tellsPreview } from '../base/dialogs.ts';
@@ -201,8 +201,12 @@ const fileTypes = new Map([
   ['xlsx', 'application/vnd.openxmlformats-officedocument.spreadsheetml.sheet'],
 ]);
 
+/** The name of the file that is on its way to each account: on a phone that can take minutes. */
+const leaving = new Map<string, string>();
+
 export function wzDropHtml(account: WorkAccount): Html {
   const rep = repOf(account);
+  const sending = leaving.get(account.cid);
   const dropped = (account.drops ?? [])
     .toReversed()
     .map(({ name, at, saved }) =>
@@ -211,7 +215,7 @@ export function wzDropHtml(account: WorkAccount): Html {
         dotted(wzFmtD(at), saved ? chip('filed on the account', 'good') : chip(`waiting for ${rep}`)),
       ),
     );
-  return html`${dropped}<label class="zp-drop">
+  return html`${dropped}<div role="status">${sending && line(html`${mark('clip')} <b>${sending}</b>`, chip('sending — keep this page open', 'soon'))}</div><label class="zp-drop">
     <span><b>Drop a file for ${rep}</b> — PDF, Word or Excel (.docx / .xlsx), image, text or CSV, up to 10 MB. It stays here until they look at it and file it.</span>
     <input type="file" accept="${[...fileTypes.keys()].map((ending) => `.${ending}`).join()}" onchange="${act('wzDrop', element, account.cid)}">
   </label>`;
@@ -233,7 +237,7 @@ async function upload(file: File, cid: string): Promise<void> {
   const mime = fileTypes.get(name.split('.').at(-1)?.toLowerCase() ?? '') ?? type;
   const b64 = await base64Of(file).catch(() => undefined);
   if (b64 === undefined) return tell(failed);
-  const answer = await send('roomDrop', { viewer: zone.REF, name, mime, b64, about: `account:${cid}`, name_by: readerName() }, failed);
+  const answer = await sendOnce('roomDrop', { viewer: zone.REF, name, mime, b64, about: `account:${cid}`, name_by: readerName() }, failed);
   if (!answer.ok) return tell(answer.error);
   const account = accountOf(cid);
   if (account) (account.drops ??= []).push({ h: answer.h, name, size, at: answer.at || nowText(), saved: false });
@@ -245,7 +249,13 @@ export async function wzDrop(picker: HTMLInputElement, cid: string): Promise<voi
   const file = picker.files?.[0];
   if (!file) return;
   if (file.size > largestDrop) tell('Files up to 10 MB.');
-  else if (!tellsPreview()) await busy(picker, '', upload(file, cid));
+  else if (!tellsPreview()) {
+    leaving.set(cid, file.name);
+    redraw();
+    await busy(picker, '', upload(file, cid));
+    leaving.delete(cid);
+    redraw();
+  }
   picker.value = '';
 }
 
