@@ -12,6 +12,7 @@ test('a form sends what was typed as one message, keeps it when that fails, and 
   let status = 500;
   class Request {
     status = 0;
+    responseText = '{"ok":false,"error":"Enter a valid email address."}';
     onloadend?: () => void;
     open(): void {}
     setRequestHeader(): void {}
@@ -48,10 +49,12 @@ test('a form sends what was typed as one message, keeps it when that fails, and 
   field('[name=message]').value = 'She loves hills';
   expect(press()).toMatch(/did not go through/);
   expect(field('[name=name]').value).toBe('Ada Stone');
+  status = 400;
+  expect(press()).toBe('Enter a valid email address.');
   status = 200;
   expect(press()).toBe('Thanks!');
   expect(field('[name=name]').value).toBe('');
-  expect(Object.fromEntries(sent[1]!)).toMatchObject({
+  expect(Object.fromEntries(sent[2]!)).toMatchObject({
     key: 'lf_1',
     name: 'Ada Stone',
     email: 'ada@example.com',
@@ -62,5 +65,5 @@ test('a form sends what was typed as one message, keeps it when that fails, and 
   field('[name=email]').value = 'r@example.com';
   field('[name=hp]').value = 'x';
   expect(press()).toBe('Thanks!');
-  expect(sent).toHaveLength(2);
+  expect(sent).toHaveLength(3);
 });

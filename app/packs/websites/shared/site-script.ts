@@ -90,8 +90,11 @@ export const siteScript: string = String.raw`(function () {
     status.textContent = 'Sending…';
     request.onloadend = function () {
       submit.disabled = false;
-      if (request.status >= 200 && request.status < 300) done();
-      else status.textContent = 'That did not go through. Please try again in a moment.';
+      if (request.status >= 200 && request.status < 300) return done();
+      // Why it was refused, such as an address that no mail reaches, only the visitor can put right.
+      var answer = {};
+      try { if (request.status >= 400 && request.status < 500) answer = JSON.parse(request.responseText) || {}; } catch (failure) {}
+      status.textContent = answer.error || 'That did not go through. Please try again in a moment.';
     };
     request.open('POST', target);
     request.timeout = 20000;
