@@ -39,6 +39,11 @@ test('a buyer tells in their own words what they look for, by the agent’s link
   await buyer.getByText('Paying cash').click();
   await buyer.getByRole('button', { name: 'Remove Cash' }).waitFor();
   await buyer.getByLabel('First name').fill('Bea');
+  // Nor does a phone that loads the page again, nor its own way back.
+  await buyer.reload();
+  await buyer.goBack();
+  await buyer.getByRole('button', { name: 'Continue' }).click();
+  expect(await buyer.getByLabel('First name').inputValue()).toBe('Bea');
   // A look back at the words loses nothing.
   await buyer.getByRole('button', { name: 'Change my words' }).click();
   await buyer.getByRole('button', { name: 'Continue' }).click();

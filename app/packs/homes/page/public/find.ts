@@ -22,6 +22,44 @@ let answers: SentBuyer['answers'] = {};
 /** What stands in the fields below, which outlives a look back at the words. */
 let filled = new FormData();
 
+/** Kept for a phone that loads the page again, which it may do whenever the page was out of sight. */
+interface Held {
+  /** In the box for the words, which may not have been read yet. */
+  typed: string;
+  words: string;
+  profile: BuyerProfile;
+  questions: Question[];
+  answers: SentBuyer['answers'];
+  filled: [name: string, value: string][];
+}
+const place = `find ${token}`;
+/** Marks the second step in the browser's history, so that its own way back leads to the words and not away. */
+const below = 'below';
+let isSent = false;
+
+function hold(): void {
+  const [said, rest] = [document.querySelector<HTMLTextAreaElement>('#said'), document.querySelector<HTMLFormElement>('#rest')];
+  if (rest) filled = new FormData(rest);
+  const held = { typed: said?.value ?? words, words, profile, questions, answers, filled: [...filled] };
+  try {
+    if (isSent) sessionStorage.removeItem(place);
+    else sessionStorage.setItem(place, JSON.stringify(held));
+  } catch {
+    // A private window keeps nothing.
+  }
+}
+
+function takeUp(): string {
+  try {
+    const held = JSON.parse(sessionStorage.getItem(place) ?? '') as Held;
+    ({ words, profile, questions, answers } = held);
+    for (const [name, value] of held.filled) filled.append(name, value);
+    return held.typed;
+  } catch {
+    return '';
+  }
+}
+
 function header(): Html {
   const ways = [
     agent.phone && html`<a href="${telOf(agent.phone)}">${agent.phone}</a>`,
@@ -34,13 +72,13 @@ function show(content: Html): void {
   root.innerHTML = html`${header()}<main>${content}</main>`.text;
 }
 
-function askForWords(): void {
+function askForWords(typed: string = words): void {
   const served = new Intl.ListFormat('en').format(areas.map(({ name }) => name));
   const example = (text: string): Html => html`<button type="button" data-example="${text}">${text}</button>`;
   show(html`<form id="words">
     <h1>What home are you looking for?</h1>
     <label for="said">Say it in your own words: where, how big, for how much, and what matters to you.</label>
-    <textarea id="said" rows="5" maxlength="4000" required placeholder="3 beds under 450k, a yard for the dog, no highway">${words}</textarea>
+    <textarea id="said" rows="5" maxlength="4000" required placeholder="3 beds under 450k, a yard for the dog, no highway">${typed}</textarea>
     ${examples.length > 0 && html`<p class="examples">${examples.map(example)}</p>`}
     ${served && html`<p class="fh-quiet">${agent.name} works in ${served}.</p>`}
     <button>Continue</button>
@@ -161,6 +199,7 @@ async function send(form: HTMLFormElement): Promise<void> {
     .catch(() => lost);
   button.disabled = false;
   if (!answer.ok) return void (fault.textContent = answer.error ?? lost.error);
+  isSent = true;
   show(
     html`<section role="status" tabindex="-1"><h1>Thank you, ${contact.first}</h1><p>${agent.name} has your search and will write to you. If something changes, open this page again and tell it anew.</p></section>`,
   );
@@ -179,6 +218,7 @@ root.addEventListener('submit', (event) => {
     questions = followUps(profile, { ...options, max: 3 }).filter((one) => one.options.length > 0);
     answers = {};
   }
+  history.pushState(below, '');
   askForTheRest();
   scrollTo(0, 0);
 });
@@ -188,8 +228,7 @@ root.addEventListener('click', ({ target }) => {
   const { example, edit: editId, remove } = pressed.dataset;
   if (example) root.querySelector('textarea')!.value = example;
   else if (pressed.id === 'again') {
-    filled = new FormData(pressed.closest('form')!);
-    askForWords();
+    history.back();
   } else if (remove) {
     removeChip(profile, remove);
     drawUnderstood();
@@ -197,8 +236,19 @@ root.addEventListener('click', ({ target }) => {
 });
 root.addEventListener('change', ({ target }) => target instanceof HTMLInputElement && answered(target));
 
-if (open) askForWords();
-else
+if (open) {
+  const typed = takeUp();
+  if (words && history.state === below) askForTheRest();
+  else askForWords(typed);
+  addEventListener('popstate', ({ state }) => {
+    hold();
+    isSent = false;
+    if (state === below) askForTheRest();
+    else askForWords();
+  });
+  document.addEventListener('visibilitychange', hold);
+  addEventListener('pagehide', hold);
+} else
   show(
     html`<section><h1>Talk to ${agent.name}</h1><p>This page takes no searches at the moment. Call or write, and tell what home you are looking for.</p></section>`,
   );
