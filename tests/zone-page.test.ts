@@ -143,7 +143,7 @@ test('steps and questions that are for one reader show to nobody else, and secti
   expect(await guest.locator('.zp-rail').innerText()).not.toMatch(/Pricing|Customer examples/);
 });
 
-test('every answer of a form arrives, and what is typed outlives a slow send and a section that moves', async () => {
+test('every answer of a form arrives, and what is typed outlives a slow send, a section that moves and a reload', async () => {
   const site = { id: 'site', kind: 'form', title: 'Your site', fields: ['Floor load'] };
   const people = {
     kind: 'form',
@@ -165,6 +165,11 @@ test('every answer of a form arrives, and what is typed outlives a slow send and
   await page.locator('.zp-rail button', { hasText: 'The floor' }).waitFor();
   await page.keyboard.type(' tonnes');
   expect(await page.getByLabel('Floor load').inputValue()).toBe('Two tonnes');
+  // A phone that was put away for a while loads the page anew.
+  await page.reload();
+  await openTab(page, 'The floor');
+  expect(await page.getByLabel('Floor load').inputValue()).toBe('Two tonnes');
+  expect(await page.getByLabel('Name').nth(0).inputValue()).toBe('');
 
   await openTab(page, 'Q&A');
   const sending = Promise.withResolvers<void>();

@@ -5,11 +5,12 @@ import type { ZonePayload } from '#zones/hub/shared/payload.ts';
 import { readBookingLink, type BookingLink } from '../../shared/links.ts';
 import { act, element } from '../base/act.ts';
 import { readZone } from '../base/api.ts';
-import { busy, byId, readsAsAddress, say } from '../base/controls.ts';
+import { busy, byId, formOf, readsAsAddress, say } from '../base/controls.ts';
 import { monthAndDay, timeOfDay, weekDay } from '../base/dates.ts';
 import { sendAct } from '../base/live.ts';
 import { _linkify, button, chip, dotted, errorLine, form, inRow, input, noteLine, submit, textBox } from '../base/markup.ts';
 import { _whoName, holdPayload, inBrowser, query, randomId, redraw, zone } from '../base/state.ts';
+import { noteSent } from '../base/typed.ts';
 
 const link = readBookingLink(query.get('bk') ?? '');
 const timeZone = Intl.DateTimeFormat().resolvedOptions().timeZone;
@@ -163,5 +164,6 @@ export async function _bkSubmit(): Promise<void> {
   if (!readsAsAddress(email)) return say(pressed, 'A valid email — it’s where your confirmation goes.', 'email');
   say(pressed, '');
   await busy(pressed, 'Booking…', bookIfStillOpen(booking.chosen, email, name));
+  if (booking.booked) noteSent(formOf(pressed));
   redraw();
 }

@@ -9,6 +9,7 @@ import { agrees, askFor, tell, tellsPreview } from '../base/dialogs.ts';
 import { sendAct } from '../base/live.ts';
 import { _linkify, button, form, inRow, input, noteLine, submit, type Markup } from '../base/markup.ts';
 import { inBrowser, redraw, whoAmI, zone } from '../base/state.ts';
+import { noteSent } from '../base/typed.ts';
 
 interface FieldList {
   qf: string[];
@@ -91,6 +92,7 @@ export async function formSend(index: number, control: HTMLElement): Promise<voi
   inBrowser.set('zv_room_name', name);
   inBrowser.set(sentMarker(spec.title), '1');
   sentHere.add(spec.title);
+  noteSent(formOf(control));
   redraw();
 }
 
