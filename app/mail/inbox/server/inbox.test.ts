@@ -355,10 +355,16 @@ describe('people', () => {
     ['the account that the user chose', { email: 'tom@marsvik.example', companyId: 'harlow', explicitHint: true }, 'Harlow'],
     ['a new account for a firm that is not on file', { email: 'tom@mail.new-firm.co.uk' }, 'New Firm'],
     ['a new account called as its mail says', { email: 'tom@new-firm.example', company: 'New Firm & Sons' }, 'New Firm & Sons'],
+    ['the account of who else writes from there', { email: 'tom@bakerfoods.example' }, 'Baker'],
+    ['a new account where those are at several', { email: 'tom@agency.example' }, 'Agency'],
     ['the account that is named', { email: 'tom@gmail.com', company: 'Harlow Ltd' }, 'Harlow'],
     ['no account for a free address', { email: 'tom@gmail.com' }, ''],
   ])('a new contact goes under %s', async (_, sent, company) => {
     await app.store.put('company', { id: 'harlow', companyName: 'Harlow' });
+    await app.store.put('company', { id: 'baker', companyName: 'Baker' });
+    await app.store.put('contact', { id: 'ann', email: 'Ann@bakerfoods.example', companyId: 'baker' });
+    await app.store.put('contact', { id: 'bo', email: 'bo@agency.example', companyId: 'baker' });
+    await app.store.put('contact', { id: 'cy', email: 'cy@agency.example', companyId: 'harlow' });
     const add = () => app.api(routes.addContact, { name: 'Whitlock, Tom', ...sent });
     expect(await add()).toMatchObject({ already: false, contact: { name: 'Tom Whitlock', company } });
     expect(await add()).toMatchObject({ already: true });

@@ -15,6 +15,7 @@ import { splitName } from '#book/contacts/shared/person-name.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
 import { personName } from '#book/records/shared/record-name.ts';
 import { nameIndex, type Names } from '#book/search/server/door.ts';
+import { mailFiling } from '#mail/mailbox/server/door.ts';
 import { isFreeMail } from '#mail/mailbox/shared/free-mail.ts';
 import type { AnyMail } from '#mail/mailbox/shared/message.ts';
 import { _ownMailDomains, _ownMailIdentity } from '#mail/mailbox/shared/own-mail.ts';
@@ -76,13 +77,19 @@ async function whoIs(app: App, emails: string[]): Promise<Record<string, PersonI
   return Object.fromEntries(people);
 }
 
-/** The user's own choice counts first, then the address's domain and the firm that is named, then the account in view. A firm that is not on file is made. */
+async function colleaguesOf({ use, loadConfig }: App, domain: string): Promise<string> {
+  const filing = use(mailFiling);
+  return filing.accountOfColleagues(domain, await filing._mailCtxCached(loadConfig()));
+}
+
+/** The user's own choice counts first, then the address's domain, the firm that is named and who else writes from there, then the account in view. A firm that is not on file is made. */
 async function accountFor(app: App, email: string, hint: string, isChosen: boolean, firm: string): Promise<string> {
   const domain = domainOf(email);
   const { dom, brand } = _domainBrand(domain);
   const isOwn = _ownMailDomains(app.loadConfig()).has(dom) && !isFreeMail(dom);
   const byName = firm ? (await app.use(companies).index()).onlyNamed(firm) : '';
-  const known = (isChosen && hint) || accountAt(await filingContext(app), domain) || byName || (isOwn ? '' : hint);
+  const sure = (isChosen && hint) || accountAt(await filingContext(app), domain) || byName;
+  const known = sure || (isOwn ? '' : (await colleaguesOf(app, dom)) || hint);
   if (known || isOwn || isFreeMail(dom)) return known;
   const made = { companyName: firm || brand, companyUrl: dom, ...(!firm && { _namedBySite: true }) };
   return (await app.store.put('company', { id: newId('Comp-', 8), ...made, source: 'inbox' })).id;

@@ -23,6 +23,7 @@ import type { MailFiles } from './files/mail-files.ts';
 import type { Bucket } from './filing/buckets.ts';
 import type { BusyBlock, CalendarEvent } from './gmail/calendar.ts';
 import type { MailContexts } from './filing/context.ts';
+import type { accountOfColleagues } from './filing/colleagues.ts';
 import type { aboutFor, partnerAt, partnerDomains } from './filing/partner-domain.ts';
 import type { ResolveCompany } from './filing/resolve-memo.ts';
 import type { MeetingTime, TeamsMeeting } from './graph/teams-meeting.ts';
@@ -76,6 +77,7 @@ export interface MailFiling extends MailContexts {
   /** The company or partner that a mail belongs to; empty when there is none. Looks at an unchanged mail once. */
   _mailResolveCompanyMemo: ResolveCompany;
   aboutFor: typeof aboutFor;
+  accountOfColleagues: typeof accountOfColleagues;
   partnerAt: typeof partnerAt;
   partnerDomains: typeof partnerDomains;
   /** Every company as it is stored, then every partner in the same shape. */

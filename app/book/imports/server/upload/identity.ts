@@ -45,7 +45,7 @@ function partsOf(record: Fields): { emails: string[]; named: string[] } {
 
 /**
  * A company by its name; without the legal form only where the websites don't say otherwise. One that mail brought in, and
- * that has no name of its own yet, by its website.
+ * that has no name of its own yet, by its website, or by a name that the website writes in one word.
  */
 const company: Identity = {
   fields: ['companyName', 'name', 'companyUrl', 'url', '_namedBySite', '_mergedNames'],
@@ -57,17 +57,21 @@ const company: Identity = {
       `name ${exact}`,
       `name ${canon} (any)`,
       `name ${canon} (${site})`,
-      ...(isNamedBySite(record) ? [`website ${site}`] : []),
+      ...(isNamedBySite(record) ? [`website ${site}`, `name ${inOneWord(canon)} (in one word)`] : []),
       ...before,
     ];
   },
   asked(row) {
     const { exact, canon, site } = namesOf(row);
     if (!exact) return [];
-    const likely = site ? [`name ${canon} (${site})`, `name ${canon} ()`, `website ${site}`] : [`name ${canon} (any)`];
+    const likely = site
+      ? [`name ${canon} (${site})`, `name ${canon} ()`, `website ${site}`]
+      : [`name ${canon} (any)`, `name ${inOneWord(canon)} (in one word)`];
     return [`name ${exact}`, ...likely, `name ${exact} (merged)`];
   },
 };
+
+const inOneWord = (name: string): string => name.replace(/[^\p{L}\p{N}]/gu, '');
 
 function namesOf(record: Fields): { exact: string; canon: string; site: string } {
   const name = firstText(record, 'companyName', 'name');

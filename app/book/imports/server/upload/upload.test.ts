@@ -277,6 +277,16 @@ test('a company that mail made gets its name from the list that knows it, and it
   expect(await upload('company', rows)).toMatchObject({ duplicate: 3 });
 });
 
+test('a company that mail made of bakerfoods.example is “Baker Foods” of a list without websites', async () => {
+  const made = { companyName: 'Bakerfoods', companyUrl: 'bakerfoods.example', _namedBySite: true };
+  await app.store.put('company', { id: 'from-mail', ...made });
+  await app.store.put('company', { id: 'by-hand', companyName: 'Harborlight', companyUrl: 'harborlight.example' });
+  const rows: Fields[] = [{ companyName: 'Baker Foods Ltd.' }, { companyName: 'Harbor Light' }];
+  expect(await upload('company', rows)).toMatchObject({ created: 1, updated: 1 });
+  expect(app.store.get('company', 'from-mail')).toMatchObject({ companyName: 'Baker Foods Ltd.', companyUrl: 'bakerfoods.example' });
+  expect(await upload('company', rows)).toMatchObject({ duplicate: 2 });
+});
+
 test('beside a first name, the name of a person is the last one, unless it is the whole', async () => {
   const people = [
     { name: 'Groß', firstName: 'Uwe', email: 'uwe@parts.example' },

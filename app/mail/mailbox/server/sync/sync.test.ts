@@ -217,6 +217,8 @@ test('a long mail is read without its large files, which are kept beside it', as
 
 test('mail goes where the rules and the mailbox’s own folders say, and strangers are treated as the user chose', async () => {
   await app.saveConfig({ inboxSyncFolders: true, inboxAutoProvision: true, inboxFolders: [{ id: 'fld_1', name: 'harbor' }] });
+  await app.store.put('company', { id: 'orr', companyName: 'Orr & Sons' });
+  await app.store.put('contact', { id: 'ann', email: 'ann@orr.example', companyId: 'orr' });
   await app.store.put('email_rule', { id: 'r1', kind: 'folderRoute', match: 'domain', key: 'news.example', folderId: 'fld_news' });
   await app.store.put('email_rule', { id: 'r2', kind: 'route', match: 'address', key: 'Bo@routed.example', groupId: 'group' });
   mailbox.deliver(letter('a'), 'Projects/Harbor');
@@ -224,7 +226,8 @@ test('mail goes where the rules and the mailbox’s own folders say, and strange
   mailbox.deliver(letter('c', 'x@sub.news.example'), 'Clients');
   mailbox.deliver(letter('d', 'bo@routed.example'));
   mailbox.deliver(letter('e', 'x@private.example'), 'Trash');
-  expect(await sync()).toMatchObject({ added: 4 });
+  mailbox.deliver(letter('z', 'bo@orr.example'));
+  expect(await sync()).toMatchObject({ added: 5 });
 
   const clients = app.loadConfig().inboxFolders?.find(({ name }) => name === 'Clients');
   expect(app.loadConfig().inboxFolders).toEqual([
@@ -232,13 +235,20 @@ test('mail goes where the rules and the mailbox’s own folders say, and strange
     { id: expect.stringMatching(/^fld_/), name: 'Clients', synced: true },
   ]);
   const mails = app.store.getAll('email').sort((a, b) => (a.subject! < b.subject! ? -1 : 1));
-  expect(mails.map(({ inboxFolder, inboxGroup }) => inboxFolder ?? inboxGroup)).toEqual(['fld_1', 'fld_news', clients!.id, 'group']);
+  expect(mails.map(({ inboxFolder, inboxGroup }) => inboxFolder ?? inboxGroup)).toEqual([
+    'fld_1',
+    'fld_news',
+    clients!.id,
+    'group',
+    undefined,
+  ]);
+  expect(mails.at(-1)).toMatchObject({ companyId: 'orr' });
   expect(
     app.store
       .getAll('company')
       .map(({ companyName }) => companyName)
       .sort(),
-  ).toEqual(['Harlow', 'News']);
+  ).toEqual(['Harlow', 'News', 'Orr & Sons']);
 
   await app.saveConfig({ inboxContactsOnly: true });
   mailbox.deliver(letter('f'));
