@@ -59,7 +59,7 @@ const byType: { readonly [type: string]: Headings } = { company: companies, cont
 
 /** What sheets from other countries call these columns. */
 const abroad: readonly (readonly [english: string, words: string])[] = [
-  ['email', 'e-mail-adresse|e-mailadresse|adresse e-?mail|courriel|correo(?: electrónico)?|e-?postadress?e?|mailadresse'],
+  ['email', 'e-mail-adresse|e-mailadresse|adresse e-?mail|courriel|correo(?: electrónico)?|e-?postadress?e?|mail(?:adresse)?'],
   ['first name', 'vorname|prénom|nombre|voornaam|fornavn|förnamn'],
   ['last name', 'nachname|familienname|nom(?: de famille)?|apellidos?|cognome|achternaam|sobrenome|etternavn|efternavn|efternamn'],
   ['job title', 'funktion|stelle|berufsbezeichnung|fonction|poste|cargo|puesto|ruolo|functie|stilling|befattning'],
@@ -85,13 +85,14 @@ const ofPeople = /^(?:primary|associated|mailing|business|organi[sz]ation|contac
 const ofDeals = /^(?:primary|associated|lead|deal|opportunity) /i;
 
 /**
- * What other systems' exports and address books say more closely than is asked here: "Billing City", "State/Region",
- * "E-mail 1 - Value". A lead's status there is none of the person.
+ * What people and other systems' exports say more closely than is asked here: "Phone (direct)", "Billing City",
+ * "State/Region", "E-mail 1 - Value". A lead's status there is none of the person.
  */
 export function plainHeading(header: string, type: string): string {
   const about = type === 'company' ? /^(?:primary|billing|company) /i : type === 'opportunity' ? ofDeals : ofPeople;
   return header
     .trim()
+    .replace(/ *\([^()]*\)$/, '')
     .replace(/ 1 - (?:value|name)$/i, '')
     .replace(/^address 1 - /i, '')
     .replace(about, '')
