@@ -1,9 +1,11 @@
 import type { App } from '#core/server/app.ts';
+import { LargeMap } from '#core/server/large-map.ts';
 import { eachInSteps, pause } from '#core/server/pause.ts';
 import { people } from '#book/contacts/server/door.ts';
 import type { Joined } from '../shared/joined.ts';
 import { accountWith, offPartner } from './account.ts';
 import { companies } from './door.ts';
+import { olderIds } from './hierarchy.ts';
 import { partnerIndex } from './partner-index.ts';
 
 /** Whether the company that the record names is the partner that it belongs to. A deal that a partner brings has a customer beside. */
@@ -18,28 +20,40 @@ async function makeAccountNamed({ store, use }: App): Promise<(name: string) => 
   return (name) => (known.named(name) ? known.onlyNamed(name) : partners.named(name));
 }
 
+/** Tells of any id whether it is an account's, for a pass over many records. */
+async function accountIds({ store }: App): Promise<(id: string) => boolean> {
+  const known = new LargeMap<true>();
+  await eachInSteps(await store.findLiteSoon('company', olderIds), ({ id, companyId, cardId }) => {
+    for (const one of [id, companyId, cardId]) if (one) known.set(String(one), true);
+  });
+  await eachInSteps(await store.findLiteSoon('partner', []), ({ id }) => known.set(id, true));
+  return (id) => known.has(id);
+}
+
 /**
- * Joins people or deals to the account that they name and have no link to: all of them, or some. Where two accounts go
- * by one name nobody can tell, and they stay as they are. Gives the number of those that were joined.
+ * Joins people or deals to the account that they name and have no link to, or one to an account that was deleted: all of
+ * them, or some. Where two accounts go by one name nobody can tell, and they stay as they are. Gives the number of those
+ * that were joined.
  */
 export async function joinNamed(app: App, type: Joined, ids?: readonly string[]): Promise<number> {
-  const { store } = app;
+  const { store, use } = app;
   const fields = ['company', 'companyId', 'partnerId'] as const;
   const found = ids ? store.findLiteIds(type, fields, ids) : await store.findLiteSoon(type, fields);
-  const alone: [id: string, name: string][] = [];
+  const isOnFile = ids ? (id: string) => Boolean(use(companies)._hierFind(id) ?? store.get('partner', id)) : await accountIds(app);
+  const alone: [id: string, name: string, former: unknown][] = [];
   await eachInSteps(found, ({ id, company, companyId, partnerId }) => {
-    const name = companyId ? '' : String(company ?? '').trim();
-    if (name && !namesPartner(store, type, partnerId, name)) alone.push([id, name]);
+    const name = companyId && isOnFile(String(companyId)) ? '' : String(company ?? '').trim();
+    if (name && !namesPartner(store, type, partnerId, name)) alone.push([id, name, companyId]);
   });
   if (!alone.length) return 0;
   const accountNamed = await makeAccountNamed(app);
   let joined = 0;
-  for (const [id, name] of alone) {
+  for (const [id, name, former] of alone) {
     const due = pause();
     if (due) await due;
     const companyId = accountNamed(name);
     const now = store.get(type, id);
-    if (!companyId || now?.companyId || now?.partnerId === companyId) continue;
+    if (!companyId || (now?.companyId && now.companyId !== former) || now?.partnerId === companyId) continue;
     await store.patch(type, id, { companyId });
     joined += 1;
   }

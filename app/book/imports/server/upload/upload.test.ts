@@ -287,6 +287,20 @@ test('a company that mail made of bakerfoods.example is “Baker Foods” of a l
   expect(await upload('company', rows)).toMatchObject({ duplicate: 2 });
 });
 
+test('whoever deletes a wrong list of companies and brings in the right one finds their people and deals there again', async () => {
+  const list = [{ companyName: 'Lindgren Boats' }];
+  await upload('company', list);
+  await upload('contact', [{ firstName: 'Ida', lastName: 'Roos', email: 'ida@lindgren.example', company: 'Lindgren Boats' }]);
+  await upload('opportunity', [{ name: 'Slipway', company: 'Lindgren Boats' }]);
+  const onFile = () => app.store.getAll('company').find(({ companyName }) => companyName === 'Lindgren Boats')!.id;
+  const before = onFile();
+  await app.store.remove('company', before);
+  await upload('company', list);
+  expect(onFile()).not.toBe(before);
+  expect(await app.store.find('contact', { email: 'ida@lindgren.example' })).toMatchObject([{ companyId: onFile() }]);
+  expect(await app.store.find('opportunity', { name: 'Slipway' })).toMatchObject([{ companyId: onFile() }]);
+});
+
 test('beside a first name, the name of a person is the last one, unless it is the whole', async () => {
   const people = [
     { name: 'Groß', firstName: 'Uwe', email: 'uwe@parts.example' },
