@@ -62,6 +62,7 @@ export function fillRecent(index: number): void {
 }
 
 const parts: Readonly<Record<string, string>> = {
+  replies: '✉️ Replies waiting on you',
   meetings: '📅 Meetings',
   today: '✅ Tasks',
   hot: '🔥 Hot people',
@@ -72,11 +73,12 @@ const parts: Readonly<Record<string, string>> = {
 
 /** What the brief holds today, in counts; the page has the rest. */
 export async function fillBrief(index: number): Promise<void> {
-  const answer = await ask(morningBrief, {});
-  if (!answer.ok) return rewriteInto(`dashBrief${index}`, said('Could not load'));
+  const [answer, replies] = await Promise.all([ask(morningBrief, {}), on._replyTriageFetch()]);
+  if (!answer.ok || !replies.ok) return rewriteInto(`dashBrief${index}`, said('Could not load'));
+  const counts: Readonly<Record<string, number>> = { ...answer.summary, replies: replies.total };
   const lines = Object.entries(parts).flatMap(([part, words]) =>
-    answer.summary[part]
-      ? html`<span class="slot-line">${_zvChipIconize(words)}<span class="grow"></span><span class="num">${answer.summary[part]}</span></span>`
+    counts[part]
+      ? html`<span class="slot-line">${_zvChipIconize(words)}<span class="grow"></span><span class="num">${counts[part]}</span></span>`
       : [],
   );
   rewriteInto(`dashBrief${index}`, lines.length ? html`${lines}` : said('Nothing waits this morning.'));

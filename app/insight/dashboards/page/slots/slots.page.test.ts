@@ -34,6 +34,18 @@ test('the brief gets the first free slot once, and a full page keeps its widgets
   expect([held[4], slot(4).classList.contains('free'), slot(8).textContent]).toEqual([null, true, expect.stringContaining('Call')]);
 });
 
+test('the brief’s widget counts the replies that wait, as its page does', async () => {
+  localStorage.setItem('zovira_brief_slot_seeded', '1');
+  held = { 1: { type: 'brief' } };
+  answers['/api/morning-brief'] = { ok: true, summary: { meetings: 0, today: 0 } };
+  answers['/api/reply-triage'] = { ok: true, total: 3, summary: {}, items: [] };
+  await on._dashLoadSlots();
+  await expect.poll(() => slot(1).textContent).toContain('Replies waiting on you3');
+  answers['/api/reply-triage'] = { ok: true, total: 0, summary: {}, items: [] };
+  await on._dashLoadSlots();
+  await expect.poll(() => slot(1).textContent).toContain('Nothing waits this morning.');
+});
+
 test('a slot that can’t be stored keeps what it held, and only what was changed is sent', async () => {
   localStorage.setItem('zovira_brief_slot_seeded', '1');
   held = { 2: note };
