@@ -7,8 +7,12 @@ export interface Preset {
   icon: string;
   description: string;
   fields: readonly string[];
+  fieldTypes?: { [field: string]: string };
   capabilities?: Capability[];
 }
+
+/** Its records stand on the page of the customer that they name. */
+const ofCustomer = { fieldTypes: { company: 'ref:company' } } satisfies Partial<Preset>;
 
 /** Record types that many businesses keep, ready to be switched on. */
 export const _ET_PRESETS: readonly Preset[] = [
@@ -45,7 +49,8 @@ export const _ET_PRESETS: readonly Preset[] = [
     labelSingular: 'Project',
     icon: 'task',
     description: 'Work that follows a sale, from its start to the handover',
-    fields: ['name', 'status', 'owner', 'startDate', 'dueDate', 'budget', 'description'],
+    fields: ['name', 'company', 'status', 'owner', 'startDate', 'dueDate', 'budget', 'description'],
+    ...ofCustomer,
     capabilities: ['contacts', 'related_records', 'activities', 'notes', 'documents'],
   },
   {
@@ -54,7 +59,8 @@ export const _ET_PRESETS: readonly Preset[] = [
     labelSingular: 'Contract',
     icon: 'contract',
     description: 'What was signed, what it is worth and when it ends',
-    fields: ['name', 'status', 'amount', 'startDate', 'renewalDate', 'noticeDays', 'owner'],
+    fields: ['name', 'company', 'status', 'amount', 'startDate', 'endDate', 'renewalDate', 'noticeDays', 'owner'],
+    ...ofCustomer,
     capabilities: ['contacts', 'opportunities', 'related_records', 'notes', 'documents'],
   },
   {
@@ -72,7 +78,8 @@ export const _ET_PRESETS: readonly Preset[] = [
     labelSingular: 'Equipment',
     icon: 'wrench',
     description: 'Machines and devices at your customers, with their serial numbers and next service',
-    fields: ['name', 'model', 'serialNumber', 'location', 'installedDate', 'nextServiceDate', 'status'],
+    fields: ['name', 'company', 'model', 'serialNumber', 'location', 'installedDate', 'nextServiceDate', 'status'],
+    ...ofCustomer,
     capabilities: ['contacts', 'related_records', 'activities', 'notes', 'documents'],
   },
   {
@@ -81,7 +88,8 @@ export const _ET_PRESETS: readonly Preset[] = [
     labelSingular: 'Ticket',
     icon: 'ticket',
     description: 'Questions and faults that customers report',
-    fields: ['name', 'status', 'priority', 'owner', 'openedDate', 'description'],
+    fields: ['name', 'company', 'status', 'priority', 'owner', 'openedDate', 'description'],
+    ...ofCustomer,
     capabilities: ['contacts', 'related_records', 'activities', 'notes'],
   },
   {

@@ -3,10 +3,12 @@ import { startTestApp, type TestApp } from '#core/server/testing.ts';
 import { tableName } from '#core/shared/records.ts';
 import type { TableFile } from '#core/shared/table-file.ts';
 import { features } from '#features.server.ts';
+import { _ET_PRESETS } from '#book/records/shared/type-presets.ts';
 import { dupesMerge } from '#book/records/shared/duplicates.ts';
 import { saveType } from '#book/records/shared/type-routes.ts';
 import { deals } from '#book/deals/server/door.ts';
 import { hasOptedOut } from '#book/contacts/shared/contact-status.ts';
+import { customers } from '#mail/filing/server/door.ts';
 import { importLogs, type ImportSummary } from '../../shared/import-log.ts';
 
 let app: TestApp;
@@ -333,4 +335,13 @@ test('a list that comes again may leave what was corrected since, and fill only 
   const body = JSON.stringify({ ...row, companyPhone: '555 0100' });
   await app.request('/api/save-upload?type=company&source=book.csv&total=1&fill=1', { method: 'POST', body });
   expect(app.store.get('company', tern!.id)).toMatchObject({ companyCity: 'Gary', companyPhone: '555 0100' });
+});
+
+test('a sheet of contracts that names the customers puts each on its account, which is a customer by it', async () => {
+  const { type, fields, ...contracts } = _ET_PRESETS.find((preset) => preset.type === 'contract')!;
+  await app.api(saveType, { ...contracts, type, fields: [...fields] });
+  await app.store.put('company', { id: 'Comp-quay', companyName: 'North Quay Foods' });
+  await upload('contract', [{ name: 'Maintenance', company: 'north quay foods', status: 'Active', endDate: '2999-06-15' }]);
+  expect(stored('contract')).toMatchObject([{ companyId: 'Comp-quay', endDate: '2999-06-15' }]);
+  expect(await app.use(customers).ids()).toEqual(new Set(['Comp-quay']));
 });

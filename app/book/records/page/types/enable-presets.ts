@@ -16,9 +16,10 @@ function enable({
   icon,
   description,
   fields,
+  fieldTypes,
   capabilities = ['ai_insights', 'notes', 'documents'],
 }: Preset): Promise<Done | Refused> {
-  return ask(saveType, { type: tableName(type), label, labelSingular, icon, description, fields: [...fields], capabilities });
+  return ask(saveType, { type: tableName(type), label, labelSingular, icon, description, fields: [...fields], fieldTypes, capabilities });
 }
 
 /** Switches a type on that the menu offers and nobody has used yet, so that its records have fields. */
