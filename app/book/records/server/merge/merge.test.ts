@@ -151,6 +151,27 @@ test('a contact keeps every address of the one merged into it; a dry run only co
   expect(await app.api(oneRecord, { type: 'contact', id: '8' })).toMatchObject({ ok: false, into: '7' });
 });
 
+test('whoever changed companies is reached where they are now, whichever of their records stays', async () => {
+  const left = { name: 'Dana Castell', email: 'dana@marsvik.io', companyId: 'Comp-sea', company: 'Marsvik', jobTitle: 'Buyer' };
+  const now = { name: 'Dana Castell', email: 'dana@quay.io', companyId: 'Comp-quay', company: 'North Quay' };
+  for (const [old, fresh] of [
+    ['Dana-1', 'Dana-2'],
+    ['Dana-4', 'Dana-3'],
+  ] as const) {
+    await put('contact', { id: old, ...left, status: 'inactive', leftCompanyAt: '2026-03-10T09:00:00Z' });
+    await put('contact', { id: fresh, ...now });
+  }
+  for (const [keepId, gone] of [
+    ['Dana-1', 'Dana-2'],
+    ['Dana-3', 'Dana-4'],
+  ] as const) {
+    await app.api(dupesMerge, { type: 'contact', keepId, mergeIds: [gone] });
+    const person = get('contact', keepId);
+    expect(person).toMatchObject({ ...now, altEmail: 'dana@marsvik.io', jobTitle: 'Buyer' });
+    expect([person?.['status'], person?.['leftCompanyAt']].filter(Boolean)).toEqual([]);
+  }
+});
+
 test('what is kept by a record’s id goes to the one that stays: texts, photos, roles, settings and its star', async () => {
   await put('company', { id: keep, companyName: 'Harlow' });
   await put('company', { id: gone, companyName: 'Harlow Inc' });

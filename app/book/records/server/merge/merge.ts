@@ -1,5 +1,6 @@
 import { companies } from '#book/companies/server/door.ts';
 import { joined } from '#book/companies/shared/joined.ts';
+import { asReached } from '#book/contacts/shared/merged-person.ts';
 import { namesAfterMerge } from '#book/companies/shared/merged-names.ts';
 import type { App } from '#core/server/app.ts';
 import type { Write, WriteOptions } from '#core/server/store.ts';
@@ -94,7 +95,9 @@ async function joinThose({ store, use }: App, names: readonly string[]): Promise
 async function foldInto({ store, use, gather }: App, type: Table, keepId: string, record: AnyRecord): Promise<string[]> {
   const keeper = store.get(type, keepId) as AnyRecord | null;
   if (!keeper) throw new Error('The record to keep is not on file.');
-  const { fields, aside } = foldRecord(keeper, record, gather('mergedLists').flat());
+  const [own, other] = type === 'contact' ? asReached(keeper, record) : [keeper, record];
+  const { fields, aside } = foldRecord(own, other, gather('mergedLists').flat());
+  for (const [field, value] of Object.entries(own)) if (value !== (keeper[field] ?? '')) fields[field] ??= value;
   if (type === 'company')
     Object.assign(fields, {
       companyId: keeper['companyId'],
