@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import { _normPersonParts, firstNameOf, splitName } from '../shared/person-name.ts';
-import { _canonicalizeContact, keepOneName } from './canonical.ts';
+import { _canonicalizeContact, dropDeadStatus, keepOneName } from './canonical.ts';
 
 test('a person’s name is first name and last name, whatever wrote it', () => {
   const cases: [first: string, last: string, first: string, last: string][] = [
@@ -87,4 +87,17 @@ test('a contact that is renamed by its whole name keeps the new one', () => {
   for (const name of ['', 'ann@harlow.example'])
     expect(_canonicalizeContact({ ...before, name }, before)).toMatchObject({ name: 'Ann Lee' });
   expect(_canonicalizeContact({ ...before, lastName: 'Marsh', name: 'x' }, before)).toMatchObject({ name: 'Ann Marsh' });
+});
+
+test.each([
+  ['undeliverable', 'ada.lee@marsvik.example', ''],
+  ['inactive', 'ada.lee@marsvik.example', 'inactive'],
+  ['inactive', 'ada@northquay.example', ''],
+  ['inactive', '', 'inactive'],
+  ['opt-out', 'ada@northquay.example', 'opt-out'],
+])('who is %s and gets the address %o is then %o', (status, email, expected) => {
+  const before = { id: 'p1', email: 'ada@marsvik.example', status };
+  const person = { ...before, email };
+  dropDeadStatus(person, before);
+  expect(person.status).toBe(expected);
 });

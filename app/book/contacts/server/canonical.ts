@@ -1,6 +1,7 @@
 import { isPresent, takeOlderNames, type OlderNames } from '#core/server/older-names.ts';
 import type { AnyRecord } from '#core/shared/records.ts';
-import { isOptOutName, isSet, optOutFlags } from '../shared/contact-status.ts';
+import { comparable } from '#book/records/shared/comparable.ts';
+import { isInactive, isOptOutName, isOutOfReach, isSet, optOutFlags } from '../shared/contact-status.ts';
 import { _normPersonParts, splitName, type PersonParts } from '../shared/person-name.ts';
 
 const olderNames: OlderNames = {
@@ -33,6 +34,17 @@ export function takeOptOut(person: AnyRecord, previous?: AnyRecord): void {
   const news = Object.keys(person).filter((field) => isOptOutName(field) && person[field] !== previous?.[field]);
   if (news.some((field) => isSet(person[field]))) person['unsubscribed'] = true;
   for (const field of news) if ((optOutFlags as readonly string[]).includes(field) && !isSet(person[field])) delete person[field];
+}
+
+/**
+ * That mail came back, or that somebody has left, was said of an address: it no longer holds once another is typed. Who left
+ * an account is not there under another address of its either. Changes the record in place.
+ */
+export function dropDeadStatus(person: AnyRecord, previous: AnyRecord): void {
+  const [email, before] = [person, previous].map((one) => comparable(one.email)) as [string, string];
+  if (!email || email === before || person['status'] !== previous['status'] || !isOutOfReach(previous)) return;
+  if (isInactive(previous) && email.split('@')[1] === before.split('@')[1]) return;
+  Object.assign(person, { status: '', leftCompanyAt: undefined });
 }
 
 /** A person's whole name and its parts are one name: what was typed anew changes the other. Changes the record in place. */

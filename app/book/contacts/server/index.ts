@@ -3,7 +3,7 @@ import { linkContactsToAccounts } from './ai-tool.ts';
 import { keepGuessMark } from '../shared/guessed-address.ts';
 import { answerAddresses } from './addresses/answer-addresses.ts';
 import { _buildEmailCandidates, _inferAccountEmailProfile, makeResolveAcctDomain } from './addresses/guesses.ts';
-import { _canonicalizeContact, keepOneName, takeOptOut } from './canonical.ts';
+import { _canonicalizeContact, dropDeadStatus, keepOneName, takeOptOut } from './canonical.ts';
 import { backfill } from './company-name.ts';
 import { answerContacts } from './contact-routes.ts';
 import { answerContactSearch } from './contact-search.ts';
@@ -53,11 +53,12 @@ export const contacts: ServerFeature = {
       if (filled) app.log(`[contacts] ${filled} contact(s) got the name of their account`);
     });
   },
-  beforeWrite({ table, record, previous }) {
+  beforeWrite({ table, record, previous, actor }) {
     if (table === 'contact' || table === 'lead') takeOptOut(record, previous);
     if (table === 'contact') {
       _canonicalizeContact(record, previous);
       if (previous) keepGuessMark(record, previous);
+      if (previous && actor !== 'sync') dropDeadStatus(record, previous);
     } else if (table === 'lead' && previous) keepOneName(record, previous);
   },
 };

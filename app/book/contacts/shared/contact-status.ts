@@ -27,6 +27,12 @@ export function isInactive(person: object): boolean {
 }
 export const noLongerThere = 'No longer there';
 
+/** Whether a status says that nobody is reached at the address in use: mail to it came back, or they have left. */
+export function isOutOfReach(person: object): boolean {
+  const { status } = person as { readonly status?: unknown };
+  return /^(?:inactive|undeliverable|bounced)$/i.test(String(status ?? '').trim());
+}
+
 /** Whether a status says that the person asked not to be written to, in any of the ways it was ever stored. */
 export function isOptedOut(status: string | undefined): boolean {
   return /^(opt(ed)?[^a-z]?out|remove|unsubscribed?|do[^a-z]?not[^a-z]?(contact|e?-?mail))$/i.test(status?.trim() ?? '');

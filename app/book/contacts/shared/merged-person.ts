@@ -1,23 +1,23 @@
 import type { AnyRecord } from '#core/shared/records.ts';
-import { isInactive } from './contact-status.ts';
+import { isInactive, isOutOfReach } from './contact-status.ts';
 
 /** What a record says of the address in use, and what it says of the account where the person works. */
 const ofAddress = ['email', 'emailIsGuess', 'emailGuessed', 'status', 'leftCompanyAt', 'lastBounceAt'];
 const ofAccount = ['companyId', 'company', 'partnerId', 'partnerName'];
-
-/** Whether mail to this address comes back, or is answered by "no longer with us". */
-const isDead = ({ status }: AnyRecord): boolean => /^(?:inactive|undeliverable|bounced)$/i.test(String(status ?? '').trim());
 
 /**
  * Two records of one person before they are merged. Whoever went from one account to another is reached at the new one,
  * whichever record stays: where the keeper's address is dead the two exchange theirs, and a dead one says nothing of the other.
  */
 export function asReached(keeper: AnyRecord, merged: AnyRecord): [keeper: AnyRecord, merged: AnyRecord] {
-  if (isDead(keeper) === isDead(merged)) return [keeper, merged];
+  if (isOutOfReach(keeper) === isOutOfReach(merged)) return [keeper, merged];
   const silent = { status: '', leftCompanyAt: '', lastBounceAt: '' };
-  if (isDead(merged)) return [keeper, { ...merged, ...silent }];
+  if (isOutOfReach(merged)) return [keeper, { ...merged, ...silent }];
   if (!merged.email) return [keeper, merged];
   const moved = [...ofAddress, ...(isInactive(keeper) && (merged.companyId || merged['partnerId']) ? ofAccount : [])];
   const taken = (from: AnyRecord): object => Object.fromEntries(moved.map((field) => [field, from[field] ?? '']));
-  return [{ ...keeper, ...taken(merged) }, { ...merged, ...taken(keeper), ...silent }];
+  return [
+    { ...keeper, ...taken(merged) },
+    { ...merged, ...taken(keeper), ...silent },
+  ];
 }
