@@ -75,6 +75,17 @@ declare module '#core/shared/records.ts' {
   }
 }
 
+/** Every address on file, in lower case: the one in use and the second also where the list lacks them. */
+export function allAddresses({
+  email,
+  altEmail,
+  emailCandidates = [],
+}: Pick<Contact, 'email' | 'altEmail' | 'emailCandidates'>): EmailCandidate[] {
+  const own = [email, altEmail].map((address) => address?.trim().toLowerCase() ?? '');
+  const more = [...new Set(own)].filter((address) => address && !emailCandidates.some((one) => one.address === address));
+  return [...more.map((address) => ({ address, deliverable: 'unknown' })), ...emailCandidates];
+}
+
 /** The fields a column list shows by default and a bulk update may change, in this order. */
 export const contactFields: readonly (keyof Contact)[] = [
   'firstName',

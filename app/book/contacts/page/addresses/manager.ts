@@ -5,16 +5,15 @@ import { button, empty, field, openDialog, pill, row, tryAgain, waitingRows } fr
 import { isFullAddress } from '#core/shared/header-addresses.ts';
 import { oneRecord } from '#book/records/shared/record-routes.ts';
 import { contactAddress, type Deliverable, suggestAddresses } from '../../shared/address-routes.ts';
-import type { Contact, EmailCandidate } from '../../shared/contact.ts';
+import { allAddresses, type Contact, type EmailCandidate } from '../../shared/contact.ts';
 
 const dialogId = 'contactEmails';
 
 /** The addresses on file, the one in use first and those that bounced last. */
-export function addressesOf({ email = '', emailCandidates = [] }: Pick<Contact, 'email' | 'emailCandidates'>): EmailCandidate[] {
-  const own = email.trim().toLowerCase();
-  const all = !own || emailCandidates.some(({ address }) => address === own) ? emailCandidates : [{ address: own }, ...emailCandidates];
+export function addressesOf(contact: Pick<Contact, 'email' | 'altEmail' | 'emailCandidates'>): EmailCandidate[] {
+  const own = contact.email?.trim().toLowerCase();
   const place = ({ address, deliverable }: EmailCandidate): number => (deliverable === 'bounced' ? 2 : Number(address !== own));
-  return all.toSorted((a, b) => place(a) - place(b));
+  return allAddresses(contact).toSorted((a, b) => place(a) - place(b));
 }
 
 function addressRow(contactId: string, own: string, { address, label, deliverable }: EmailCandidate): Html {

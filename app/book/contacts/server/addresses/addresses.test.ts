@@ -73,6 +73,18 @@ test.each<[string, Partial<Contact>, Partial<AddressChange>, Partial<Contact>]>(
     },
   ],
   [
+    'the second address is one of them, and takes the place of one that bounced',
+    { email: 'a@x.io', altEmail: 'B@y.io' },
+    { address: 'a@x.io', deliverable: 'bounced' },
+    {
+      email: 'b@y.io',
+      emailCandidates: [
+        { address: 'a@x.io', deliverable: 'bounced' },
+        { address: 'b@y.io', deliverable: 'unknown' },
+      ],
+    },
+  ],
+  [
     'the last address stays, bounced or not',
     { email: 'a@x.io' },
     { address: 'a@x.io', deliverable: 'bounced' },

@@ -2,15 +2,8 @@ import { z } from 'zod';
 import { answer, type Answered } from '#core/server/feature.ts';
 import { isFullAddress } from '#core/shared/header-addresses.ts';
 import { contactAddress, suggestAddresses, type AddressChange } from '../../shared/address-routes.ts';
-import type { Contact, EmailCandidate } from '../../shared/contact.ts';
+import { allAddresses, type Contact, type EmailCandidate } from '../../shared/contact.ts';
 import { addressGuesses, people } from '../door.ts';
-
-function known({ email, emailCandidates = [] }: Contact): EmailCandidate[] {
-  const own = email?.trim().toLowerCase();
-  return own && !emailCandidates.some(({ address }) => address === own)
-    ? [{ address: own, deliverable: 'unknown' }, ...emailCandidates]
-    : emailCandidates;
-}
 
 /** Mail from a second address is known to be theirs: one that was typed takes that place where it is free. */
 function asSecond(contact: Contact, second = '', instead = ''): Pick<Contact, 'altEmail'> {
@@ -24,7 +17,7 @@ export function changeAddresses(
   contact: Contact,
   { address, add, makePrimary, deliverable }: AddressChange,
 ): Pick<Contact, 'email' | 'altEmail' | 'emailCandidates'> {
-  const list = known(contact);
+  const list = allAddresses(contact);
   const isKnown = list.some((one) => one.address === address);
   const all = isKnown || !(add || makePrimary) ? list : [...list, { address, deliverable: 'unknown' }];
   const own = contact.email?.trim().toLowerCase();
