@@ -36,7 +36,7 @@ import { answerReferences, dropStaleRefs } from './links/references.ts';
 import { placeAllAtAccounts, placeAtAccount } from './links/own-account.ts';
 import { answerRelatedIds } from './links/related-ids.ts';
 import { answerDupesMerge } from './merge/answer-merge.ts';
-import { forgetHeir, makeHeirs, makeMerges } from './merge/merge.ts';
+import { forgetHeir, makeHeirs, makeMerges, writeToHeir } from './merge/merge.ts';
 import { makeReceipts } from './receipts.ts';
 import { answerReads, readNamed } from './read-records.ts';
 import { _zvRecordAddress } from './record-address.ts';
@@ -102,6 +102,7 @@ export const records: ServerFeature = {
   },
   beforeWrite(incoming, app) {
     app.use(fieldFormats)._fieldFmtNormRec(incoming.table, incoming.record);
+    writeToHeir(incoming, app);
     dropStaleRefs(incoming, app.store);
     placeAtAccount(incoming, app);
   },

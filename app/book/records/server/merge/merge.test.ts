@@ -172,6 +172,14 @@ test('whoever changed companies is reached where they are now, whichever of thei
   }
 });
 
+test('a note written where a record stood open while it was merged is on the one that stays', async () => {
+  await put('company', { id: 'Comp-stays', companyName: 'Tolland' });
+  await put('company', { id: 'Comp-goes', companyName: 'Tolland' });
+  await app.api(dupesMerge, { type: 'company', keepId: 'Comp-stays', mergeIds: ['Comp-goes'] });
+  await put('note', { id: 'Note-late', entityType: 'company', entityId: 'Comp-goes', companyId: 'Comp-goes', text: 'Call back' });
+  expect(get('note', 'Note-late')).toMatchObject({ entityId: 'Comp-stays', companyId: 'Comp-stays' });
+});
+
 test('what is kept by a record’s id goes to the one that stays: texts, photos, roles, settings and its star', async () => {
   await put('company', { id: keep, companyName: 'Harlow' });
   await put('company', { id: gone, companyName: 'Harlow Inc' });

@@ -3,7 +3,7 @@ import { joined } from '#book/companies/shared/joined.ts';
 import { asReached } from '#book/contacts/shared/merged-person.ts';
 import { namesAfterMerge } from '#book/companies/shared/merged-names.ts';
 import type { App } from '#core/server/app.ts';
-import type { Write, WriteOptions } from '#core/server/store.ts';
+import type { Incoming, Write, WriteOptions } from '#core/server/store.ts';
 import { tableName, type AnyRecord, type Table } from '#core/shared/records.ts';
 import { notes } from '#book/notes/server/door.ts';
 import { receipts, type Heirs, type Merged, type MergeRequest, type Merges } from '../door.ts';
@@ -134,6 +134,19 @@ export const makeHeirs =
   ({ store }: App): Heirs =>
   (id) =>
     (id && store.get('merged_record', id)?.into) || id;
+
+const namingFields = ['companyId', 'partnerId', 'contactId', 'opportunityId', 'oppId', 'entityId'] as const;
+
+/** In place: what a window writes to a record that was merged while it stood open there goes to the one that stays. */
+export function writeToHeir({ table, record, previous }: Incoming, { store }: App): void {
+  // A company's own older id stands under that name.
+  if (table === 'company') return;
+  for (const field of namingFields) {
+    const named = record[field];
+    if (!named || typeof named !== 'string' || named === previous?.[field]) continue;
+    record[field] = store.get('merged_record', named)?.into ?? named;
+  }
+}
 
 /** A record that a colleague brought back stands for itself again. */
 export async function forgetHeir({ action, record }: Write, { store }: App): Promise<void> {
