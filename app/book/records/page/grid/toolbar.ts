@@ -7,6 +7,7 @@ import { _etRenderRelChip } from '../filters/related-chip.ts';
 import { activeFilters, filterLabel } from '../filters/active.ts';
 import { drawQuickFilters } from '../filters/quick-filters.ts';
 import { isOnMap, selectionActions } from '../bulk/actions.ts';
+import { pullNow } from '../lists/head.ts';
 import { _edtDefByType, wordFor } from '../types.ts';
 import { _etUpdateSelBar, countHidden } from './selection.ts';
 import { _entityRows, type GridOptions } from './state.ts';
@@ -45,7 +46,7 @@ function write(options: GridOptions): Html {
       <span class="tools-own">${tools}</span><span${attributes({ id: idsOf[type]?.count, class: 'muted list-count', role: 'status' })}>${countOf(options)}</span>
       ${button({ label: 'Related to…', icon: 'link', kind: 'quiet', press: call('_etOpenRelFilter', type), more: { 'data-related': '', hidden: !hasOwnTypes() } })}
       ${type === 'company' && button({ label: 'Research', icon: 'sparkle', kind: 'quiet', press: call('_coRuns', element), more: { 'aria-haspopup': 'menu' } })}
-      ${type === 'lead' && button({ label: 'Pull now', icon: 'refresh', kind: 'quiet', press: call('_leadsPull', element), more: { title: 'Brings in what the forms of your website sent' } })}
+      ${type === 'lead' && pullNow()}
       ${isOnMap(type) && button({ label: 'Map these', icon: 'map', kind: 'quiet', press: call('_etMapThese', type) })}
       ${button({ label: 'Duplicates', icon: 'merge', kind: 'quiet', press: call('_dupesOpen', type) })}
       ${button({ label: 'Import', icon: 'import', kind: 'quiet', press: call('_etImportInto', type) })}

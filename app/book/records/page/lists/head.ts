@@ -20,11 +20,21 @@ export function listHead(type: string, title: string, containerId: string): Html
     <div id="${containerId}"></div>`;
 }
 
+/** Leads also come by themselves, from the forms of the user's website. */
+export const pullNow = (): Html =>
+  button({
+    label: 'Pull now',
+    icon: 'refresh',
+    kind: 'quiet',
+    press: call('_leadsPull', element),
+    more: { title: 'Brings in what the forms of your website sent' },
+  });
+
 /** The first row of a list that has none yet: what comes first, and the way there. The team's part offers what colleagues have. */
 export function firstStep(type: string): Html {
   return html`<span><b class="strong">No ${wordFor(type, 2)} yet.</b> Start with the list you already keep.</span>
     ${button({ label: 'Import a spreadsheet', kind: 'primary', press: call('_etImportInto', type) })}
-    <span class="muted">or drop the file on this sheet</span><team-records${attributes({ type })}></team-records>`;
+    <span class="muted">or drop the file on this sheet</span>${type === 'lead' && pullNow()}<team-records${attributes({ type })}></team-records>`;
 }
 
 /** Work and the user's own life have a list each, and all records stand on the one that isn't shown. */

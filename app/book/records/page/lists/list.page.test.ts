@@ -281,3 +281,9 @@ test('a closed deal stands in the list with the day on which it closed', async (
   const days = (): string[] => [...document.querySelectorAll('#oppListBody .body-row')].map(({ textContent }) => textContent);
   await expect.poll(days).toEqual([expect.stringContaining('3/2/2026'), expect.stringContaining('3/31/2026')]);
 });
+
+test('a list without leads leads to those that the website’s forms brought', async () => {
+  served.answers['/api/grid/rows'] = { ok: true, fields: ['name'], rows: [] };
+  await on.goPanel('custom:lead');
+  await expect.poll(() => document.body.innerText).toMatch(/No leads yet[^]*Pull now/);
+});
