@@ -40,7 +40,7 @@ export const CONTRACTING: Pack = makePack({
       description: 'A job for a customer',
       hero: ['phase', 'contractAmount', 'targetCompletion'],
       groups: {
-        Job: { client: '', clientId: 'ref:company', siteContact: 'ref:contact', address: '', status: 'pill', phase: 'pill' },
+        Job: { client: 'ref:company,contact', siteContact: 'ref:contact', address: '', status: 'pill', phase: 'pill' },
         Dates: { startDate: 'date', targetCompletion: 'date', completedDate: 'date', permitNumber: '' },
         Money: { contractAmount: 'currency', changesAmount: 'currency', invoicedAmount: 'currency', paidAmount: 'currency' },
         Scope: { scope: '' },
@@ -101,7 +101,7 @@ export const CONTRACTING: Pack = makePack({
       description: 'Who works for you, and whether their insurance is good',
       hero: ['trade', 'insuranceExpires'],
       groups: {
-        Trade: { company: 'ref:company', trade: 'pill', phone: 'phone', email: 'email', rating: 'number', hourlyRate: 'currency' },
+        Trade: { company: 'ref:company,partner', trade: 'pill', phone: 'phone', email: 'email', rating: 'number', hourlyRate: 'currency' },
         Papers: { licenseNumber: '', insuranceExpires: 'date', taxFormReceived: 'date' },
       },
     },
