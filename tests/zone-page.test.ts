@@ -124,7 +124,7 @@ test('who unticks the notifications of this device gets none any more', async ()
 test('steps and questions that are for one reader show to nobody else, and sections without content to nobody at all', async () => {
   const audIds = [customerZone().viewers?.['elin']?.id ?? ''];
   const blocks = [
-    { kind: 'tasks', audIds, rows: [{ id: 't9', label: 'Sign for the board' }] },
+    { kind: 'tasks', title: 'Waiting on you', audIds, rows: [{ id: 't9', label: 'Sign for the board' }] },
     { kind: 'qa', audIds, rows: [{ q: 'What may it cost?', a: 'A third less' }] },
     { kind: 'pricing', title: 'Pricing', rows: [], quoteFields: [] },
     { kind: 'cases', title: 'Customer examples', rows: [{ label: '', url: '' }] },
@@ -134,7 +134,7 @@ test('steps and questions that are for one reader show to nobody else, and secti
   const { url } = await publish({ ...customerZone(), tasks: [], qa: [], blocks });
   const [elin, guest] = await Promise.all([visit(`${url}?p=elin`), visit(url)]);
   await Promise.all([openTab(elin, 'Q&A'), openTab(guest, 'Q&A')]);
-  for (const words of ['Sign for the board', 'What may it cost?']) {
+  for (const words of ['Waiting on you', 'Sign for the board', 'What may it cost?']) {
     await shows(elin, words);
     expect(await guest.getByText(words).count()).toBe(0);
   }

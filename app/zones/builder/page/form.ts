@@ -49,7 +49,7 @@ function head(): Html {
   const { pf, inline, live: besideForm } = _roomState;
   const live = pf.room !== undefined && isLive(pf.room);
   const up = closesAt(pf.room ?? {}) < Date.now() ? pill('Expired', 'amber') : pill('Live', 'green');
-  return html`<header class="rb-top">${!inline && html`${button({ label: 'Back', press: call('_roomBuilderBack') })}<h1 class="cut">${pf.company?.name}</h1>`}
+  return html`<header class="rb-top">${!inline && html`${button({ label: 'Back', press: call('_roomBuilderBack') })}<h1 class="cut">${pf.about ?? pf.company?.name}</h1>`}
     ${live ? up : pill(pf.room ? 'Unpublished' : 'Not published yet', 'muted')}<span id="rbDraftStatus" role="status"></span><span class="grow"></span>
     ${!inline && button({ label: 'All zones', press: call('_roomBuilderToShares') })}
     ${!besideForm && readerChoice()}

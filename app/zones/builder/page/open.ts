@@ -100,6 +100,7 @@ export async function open(entityId: string, entityType: string, { mount, inline
   syncForm();
   on._rbLiveKick(true);
   await _rbDraftBoot();
+  if (answer.news?.length) tell('info', 'The page follows its record', `New here: ${answer.news.join(', ')}. Publish to show it.`);
 }
 
 export async function _roomBuilderBack(): Promise<void> {

@@ -12,6 +12,7 @@ import { isKeptToTeam } from '#book/notes/shared/note.ts';
 import { noteBehind } from '#book/notes/shared/promise.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
 import { displayName } from '#book/records/shared/record-name.ts';
+import { readRef } from '#book/records/shared/ref-routes.ts';
 import { isUnderReview } from '#book/records/shared/under-review.ts';
 import { components, zoneMaterial } from '#zones/hub/server/door.ts';
 import type { TeamPerson } from '#zones/hub/shared/payload.ts';
@@ -59,7 +60,9 @@ async function openTasksOf({ store }: App, entityType: string, entityId: string)
 
 /** The account that a record is, belongs to or, as a project may, names. */
 async function accountOf(app: App, entityType: string, record: AnyRecord): Promise<Company | null> {
-  const id = entityType === 'company' ? record.id : firstText(record, 'companyId', 'clientId');
+  // Who was picked stands there by name, which another may have, with the reference beside it.
+  const picked = ['clientRef', 'clientIdRef', 'companyRef'].map((field) => readRef(firstText(record, field))).find((ref) => ref);
+  const id = entityType === 'company' ? record.id : (picked?.[1] ?? firstText(record, 'companyId', 'clientId'));
   const name = id || entityType === 'contact' ? '' : firstText(record, 'client', 'company');
   return app.store.get('company', id || (name && (await app.use(companies).index()).named(name)) || '');
 }
@@ -86,16 +89,19 @@ export async function prefill({ entityType = 'company', entityId, variant = '', 
   const config = app.loadConfig();
   const own = zonesLike(zones, { entityType, variant });
   const room = own.find(({ id }) => id === roomId) ?? own[0];
+  const renewed = room && (await Promise.all(app.gather('zoneNews').map((renew) => renew(room, app)))).find(Boolean);
   const starts = room ? [] : app.gather('zoneStart').map((start) => start({ entityType, entityId, variant }, app));
   return {
     ok: true,
     company: account ? { id: account.id, name: displayName('company', account) } : { id: '', name: displayName(entityType, record) },
+    about: app.gather('zoneName').flatMap((name) => name({ entityType, entityId, variant }, app) || [])[0],
     sharedBy: { name: ownName(config), company: firstText(config, 'companyName', 'orgName') },
     contacts: (person && !account ? [person] : people).map(personOf),
     partnerRoster,
     roster: teamOf(account?.accountTeam),
     orgRoster: teamOf(Reflect.get(config, 'localOrgRoster'), store.get(tableName('org'), 'org_main')?.['accountTeam']),
-    room,
+    room: room && renewed ? { ...room, rawBlocks: renewed.blocks } : room,
+    news: renewed?.news,
     start: (await Promise.all(starts)).flat(),
     components: held.filter(({ scope }) => scope !== 'internal' || variant),
     calls,

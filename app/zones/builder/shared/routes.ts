@@ -25,6 +25,8 @@ export interface Person {
 export interface Prefill {
   ok: true;
   company?: { id: string; name: string };
+  /** What the page is named for, where it isn't the account. */
+  about?: string | undefined;
   sharedBy?: { name?: string; company?: string };
   contacts: Person[];
   /** `org` is their firm's name, and `orgId` the partner that it is on file as. */
@@ -32,8 +34,9 @@ export interface Prefill {
   /** The account's team, and the user's whole organization. */
   roster: TeamPerson[];
   orgRoster: TeamPerson[];
-  /** As last published. */
+  /** As last published, but for what its record has new; `news` names that. */
   room?: Zone;
+  news?: string[] | undefined;
   /** What a new zone starts with. */
   start: Block[];
   components: (PublishedComponent & Partial<Pick<Component, 'scope'>>)[];

@@ -3,8 +3,11 @@ import type { Prefill } from './routes.ts';
 const mostPartners = 3;
 
 /** The title that the user typed, else one made of the parties' names. */
-export function _roomDefaultTitle({ company, sharedBy = {}, partnerRoster = [], room }: Partial<Prefill>, variant: string = ''): string {
-  const prospect = company?.name ?? '';
+export function _roomDefaultTitle(
+  { about, company, sharedBy = {}, partnerRoster = [], room }: Partial<Prefill>,
+  variant: string = '',
+): string {
+  const prospect = about ?? company?.name ?? '';
   const mine = sharedBy.company || sharedBy.name || 'zovira';
   const named = ['', mine.toLowerCase(), prospect.toLowerCase()];
   const partners = [...new Set(partnerRoster.map(({ org }) => org.trim()))].filter((org) => !named.includes(org.toLowerCase()));

@@ -116,6 +116,10 @@ export interface Block {
 
   /** Of `tasks`: the automatic steps that the owner unticked. */
   autoOff?: string[];
+  /** Of `tasks`: the ids of the steps that came from the record, so that one that was taken off stays off. */
+  brought?: string[];
+  /** Of a text that was made from the record: which one it is, and a hash that no longer fits once somebody wrote in it. */
+  made?: { as: string; hash: string };
   callIds?: string[];
   calls?: CallLogRow[];
   /** Of `emails`: what the owner picked, and what the server makes of it. */
@@ -189,7 +193,9 @@ export function isShownTo(block: Block, ...ids: (string | undefined)[]): boolean
 
 /** What a block is, whom it is for, and what it only points at; all else is what it says. */
 const besides = new Set(
-  'id cid kind title tab col role party audIds aud showFrom showUntil autoOff oppId threadKeys componentIds callIds'.split(' '),
+  'id cid kind title tab col role party audIds aud showFrom showUntil autoOff brought made oppId threadKeys componentIds callIds'.split(
+    ' ',
+  ),
 );
 function says(value: unknown): boolean {
   return typeof value === 'string' ? value.trim() !== '' : Object.values(Object(value) as object).some(says);

@@ -1,10 +1,12 @@
 import { z } from 'zod';
 import { answer, type ServerFeature } from '#core/server/feature.ts';
+import { tableName } from '#core/shared/records.ts';
+import { firstText } from '#book/records/shared/first-text.ts';
 import type {} from '#zones/builder/server/door.ts';
 import { zoneDesk } from '#zones/hub/server/door.ts';
 import { _roomInternalView, isOwn, viewerOf, type Act } from '#zones/hub/shared/acts.ts';
 import { projectPhotos, type Tick } from '../shared/project.ts';
-import { applyApprovals, customerBlocks, gather, photosFor, projectBlocks } from './project-zone.ts';
+import { applyApprovals, customerBlocks, gather, photosFor, projectBlocks, renewBlocks } from './project-zone.ts';
 
 export const projectZones: ServerFeature = {
   routes: [
@@ -21,6 +23,12 @@ export const projectZones: ServerFeature = {
     }
     const gathered = entityType === 'project' ? await gather(app, entityId) : null;
     return gathered ? projectBlocks(gathered) : [];
+  },
+  zoneName: ({ entityType, entityId }, { store }) =>
+    entityType === 'project' ? firstText(store.get(tableName('project'), entityId) ?? {}, 'name') : undefined,
+  async zoneNews({ entityType, entityId = '', variant, rawBlocks }, app) {
+    const gathered = entityType === 'project' && !variant && rawBlocks ? await gather(app, entityId) : null;
+    return gathered && rawBlocks ? renewBlocks(rawBlocks, gathered) : undefined;
   },
   zones: {
     inviteWords: ({ entityType }) =>

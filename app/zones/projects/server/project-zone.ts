@@ -1,4 +1,5 @@
 // What is on file about a project, for the page of its customer.
+import { createHash } from 'node:crypto';
 import type { App } from '#core/server/app.ts';
 import { tableName, type AnyRecord } from '#core/shared/records.ts';
 import { companies } from '#book/companies/server/door.ts';
@@ -39,9 +40,9 @@ async function recordsOf(
   return store.findLeanIds(tableName(type), ids).filter((record) => !isUnderReview(record));
 }
 
-/** The customer whom a project points at. A client who was picked stands there by name, with the reference beside it. */
+/** The customer whom a project points at, a company or a person. One who was picked stands there by name, with the reference beside it. */
 function clientIdOf(project: object): string {
-  const picked = ['clientIdRef', 'clientRef'].map((field) => readRef(firstText(project, field))).find((ref) => ref?.[0] === 'company');
+  const picked = ['clientIdRef', 'clientRef'].map((field) => readRef(firstText(project, field))).find((ref) => ref);
   return picked?.[1] ?? firstText(project, 'clientId', 'companyId');
 }
 
@@ -139,24 +140,28 @@ function amountOf(record: object): string {
   return amount === undefined ? '' : fullMoney(amount);
 }
 
-/** The page that a project's customer gets at first. */
-export function projectBlocks({
-  project,
-  change_order: orders,
-  bid: bids,
-  daily_log: logs,
-  punch_item: punches,
-  inspection: inspections,
-}: Gathered): Block[] {
-  const block = (kind: string, title: string, more: Partial<Block>): Block => ({ id: _rbId(), kind, title, audIds: [], ...more });
-  const asked = (type: 'change_order' | 'bid', records: AnyRecord[], verb: string): BlockRow[] =>
-    records
+/** Short, so that it gives nothing away of a line that was taken out before the page went to the customer. */
+const hashOf = (text: string): string => createHash('sha256').update(text).digest('hex').slice(0, 8);
+
+const asks = { change_order: 'Approve the change', bid: 'Approve the estimate' } as const;
+
+/** The steps by which the customer approves what is still open. */
+function approvalSteps(gathered: Gathered): BlockRow[] {
+  return (['change_order', 'bid'] as const).flatMap((type) =>
+    gathered[type]
       .filter((record) => isUndecided(type, record))
       .map((record) => {
-        const label = [`${verb}: ${displayName(type, record)}`, amountOf(record)].filter(Boolean).join(' — ');
+        const label = [`${asks[type]}: ${displayName(type, record)}`, amountOf(record)].filter(Boolean).join(' — ');
         return { id: approvalId(type, record.id), label, due: '', done: false };
-      });
-  const approvals = [...asked('change_order', orders, 'Approve the change'), ...asked('bid', bids, 'Approve the estimate')];
+      }),
+  );
+}
+
+/** The page that a project's customer gets at first. A text with nothing to tell yet is not shown until there is something. */
+export function projectBlocks(gathered: Gathered): Block[] {
+  const { project, daily_log: logs, punch_item: punches, inspection: inspections } = gathered;
+  const block = (kind: string, title: string, more: Partial<Block>): Block => ({ id: _rbId(), kind, title, audIds: [], ...more });
+  const text = (kind: string, title: string, body: string): Block => block(kind, title, { body, made: { as: title, hash: hashOf(body) } });
   const list = (lines: string[][]): string => lines.map((parts) => `- ${parts.filter(Boolean).join(' · ')}`).join('\n');
   const permit = firstText(project, 'permitNumber');
   const checks = inspections.map((one) => [
@@ -165,21 +170,61 @@ export function projectBlocks({
     firstText(one, 'status'),
   ]);
   const days = logs
-    .map((log) => ({ day: firstText(log, 'logDate', 'date', 'createdAt'), text: firstText(log, 'workDone', 'notes', 'name') }))
+    .map((log) => ({ day: firstText(log, 'logDate', 'date', 'createdAt'), work: firstText(log, 'workDone', 'notes', 'name') }))
     .toSorted((a, b) => b.day.localeCompare(a.day))
     .slice(0, most.lines)
-    .map(({ day, text }) => `**${shownDay(day)}**\n${text}`);
-  const texts: [string, string][] = [
-    ['Daily log', days.join('\n\n')],
-    ['Punch list', list(punches.map((one) => [displayName('punch_item', one), firstText(one, 'status')]))],
-    ['Permits and inspections', list([...(permit ? [[`Permit ${permit}`]] : []), ...checks])],
-  ];
+    .map(({ day, work }) => `**${shownDay(day)}**\n${work}`);
+  const rows = approvalSteps(gathered);
   return [
-    block('overview', 'Where the job stands', { body: lineOf(project) }),
-    block('tasks', 'Waiting on you', { rows: approvals }),
-    ...texts.filter(([, body]) => body).map(([title, body]) => block('section', title, { body })),
-    block('docs', 'Site photos', { rows: [] }),
+    text('overview', 'Where the job stands', lineOf(project)),
+    block('tasks', 'Waiting on you', { rows, brought: rows.flatMap(({ id }) => id ?? []) }),
+    text('section', 'Daily log', days.join('\n\n')),
+    text('section', 'Punch list', list(punches.map((one) => [displayName('punch_item', one), firstText(one, 'status')]))),
+    text('section', 'Permits and inspections', list([...(permit ? [[`Permit ${permit}`]] : []), ...checks])),
+    block('docs', 'Site photos', { tab: 'Site photos', rows: [] }),
   ];
+}
+
+const agreed = /\b(?:approved|accepted|won|awarded|completed?)\b/i;
+
+/** The steps of an earlier page, with those that came since; one that the contractor took off stays off. */
+function renewSteps(block: Block, gathered: Gathered): { block: Block; news: string[] } {
+  const open = approvalSteps(gathered);
+  const isOpen = (id?: string): boolean => open.some((step) => step.id === id);
+  const decided = new Map(
+    (['change_order', 'bid'] as const).flatMap((type) =>
+      gathered[type].map((record) => [approvalId(type, record.id), firstText(record, 'status', 'outcome')] as const),
+    ),
+  );
+  // What was agreed otherwise is done, and what was declined or deleted asks nobody any more.
+  const rows = (block.rows ?? []).flatMap((row): BlockRow[] => {
+    if (!/^(?:co|bid)_/.test(row.id ?? '') || isOpen(row.id)) return [row];
+    return agreed.test(decided.get(row.id ?? '') ?? '') ? [{ ...row, done: true }] : [];
+  });
+  const known = new Set([...(block.brought ?? []), ...rows.map(({ id }) => id)]);
+  const added = open.filter(({ id }) => !known.has(id));
+  const brought = open.flatMap(({ id }) => id ?? []);
+  return { block: { ...block, rows: [...rows, ...added], brought }, news: added.flatMap(({ label }) => label ?? []) };
+}
+
+/** The blocks of a page that was published earlier, as the job stands now. What the contractor wrote in them stays. */
+export function renewBlocks(blocks: readonly Block[], gathered: Gathered): { blocks: Block[]; news: string[] } {
+  const now = new Map(projectBlocks(gathered).map((block) => [block.made?.as, block]));
+  const steps = blocks.find(({ kind }) => kind === 'tasks');
+  const news: string[] = [];
+  const renewed = blocks.map((block): Block => {
+    if (block === steps) {
+      const more = renewSteps(block, gathered);
+      news.push(...more.news);
+      return more.block;
+    }
+    const { made, body = '', title = '' } = block;
+    const fresh = made && made.hash === hashOf(body) ? now.get(made.as) : undefined;
+    if (!fresh || fresh.body === body) return block;
+    news.push(title);
+    return { ...block, body: fresh.body ?? '', made: fresh.made };
+  });
+  return { blocks: renewed, news };
 }
 
 /** The projects of a customer, for the page of the whole account: those with a page of their own lead there. */
@@ -214,7 +259,7 @@ export async function customerBlocks(
     .slice(0, most.projects)
     .map((project) => `• ${lineOf(project)}`)
     .join('\n');
-  const links: Block = { id: _rbId(), kind: 'links', title: 'Your projects', audIds: [], rows: linkRows };
+  const links: Block = { id: _rbId(), kind: 'links', title: 'Your projects', tab: 'Your projects', audIds: [], rows: linkRows };
   const section: Block = { id: _rbId(), kind: 'section', title: live.length ? 'Also underway' : 'Your projects', audIds: [], body: others };
   return { blocks: [...(live.length ? [links] : []), ...(others ? [section] : [])], projects: found.length, notLive: notLive.length };
 }

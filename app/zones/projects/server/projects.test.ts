@@ -3,7 +3,9 @@ import { startTestApp } from '#core/server/testing.ts';
 import { tableName } from '#core/shared/records.ts';
 import { features } from '#features.server.ts';
 import { setRef } from '#book/records/shared/ref-routes.ts';
-import { readPrefill } from '#zones/builder/shared/routes.ts';
+import { readPrefill, type Prefill } from '#zones/builder/shared/routes.ts';
+import { _roomDefaultTitle } from '#zones/builder/shared/title.ts';
+import type { Block } from '#zones/hub/shared/blocks.ts';
 import type { Zone } from '#zones/hub/shared/zone.ts';
 import { projectPhotos } from '../shared/project.ts';
 import { applyApprovals, customerBlocks, gather } from './project-zone.ts';
@@ -38,8 +40,17 @@ test('a project’s page starts with what waits on the customer, for the people 
   expect(await gather(app, 'none')).toBeNull();
   const prefill = await app.api(readPrefill, { entityType: 'project', entityId: 'p1' });
   expect(prefill).toMatchObject({ company: { id: 'sea' }, contacts: [{ id: 'elin' }] });
+  // A customer with two jobs has two pages.
+  expect(_roomDefaultTitle(prefill as Prefill)).toMatch(/^Cold Room 4 × /);
   const blocks = 'start' in prefill ? prefill.start : [];
-  expect(blocks.map(({ title }) => title)).toEqual(['Where the job stands', 'Waiting on you', 'Daily log', 'Site photos']);
+  expect(blocks.map(({ title }) => title)).toEqual([
+    'Where the job stands',
+    'Waiting on you',
+    'Daily log',
+    'Punch list',
+    'Permits and inspections',
+    'Site photos',
+  ]);
   expect(blocks[1]?.rows).toMatchObject([{ id: 'co_c1', label: 'Approve the change: Thicker door — $900' }, { id: 'bid_b1' }]);
   for (let at = 0; at < 10; at += 1)
     await app.store.put('document', {
@@ -55,6 +66,43 @@ test('a project’s page starts with what waits on the customer, for the people 
   });
 });
 
+test('a page that is opened again has what came since, and keeps what its owner wrote or took off', async () => {
+  const app = await start();
+  const { store } = app;
+  const key = { entityType: 'project', entityId: 'p1' };
+  const open = async (): Promise<{ blocks: Block[]; news: string[] | undefined }> => {
+    const answer = await app.api(readPrefill, key);
+    return 'start' in answer ? { blocks: answer.room?.rawBlocks ?? answer.start, news: answer.news } : { blocks: [], news: [] };
+  };
+  const stepsOf = (blocks: Block[]): unknown[] =>
+    blocks.find(({ kind }) => kind === 'tasks')?.rows?.map(({ id, done }) => [id, done]) ?? [];
+  const { blocks } = await open();
+  const steps = blocks.find(({ kind }) => kind === 'tasks')!;
+  const diary = blocks.find(({ title }) => title === 'Daily log')!;
+  steps.rows = steps.rows?.filter(({ id }) => id !== 'bid_b1');
+  diary.body = 'We started.';
+  await store.put('prospect_room', { id: 'z', ...key, rawBlocks: blocks });
+  expect((await open()).news).toEqual([]);
+
+  await store.put(order, { id: 'c3', name: 'Two outlets', projectId: 'p1', amount: 650, status: 'Waiting for approval' });
+  await store.put(order, { id: 'c4', name: 'A skylight', projectId: 'p1', status: 'Declined' });
+  await store.patch(order, 'c1', { status: 'Approved' });
+  await store.patch(project, 'p1', { phase: 'Finishes' });
+  await store.put(log, { id: 'l3', project: 'p1', logDate: '2026-02-04', workDone: 'Roof on' });
+  const later = await open();
+  expect(later.news).toEqual(['Where the job stands', 'Approve the change: Two outlets — $650']);
+  expect(later.blocks[0]?.body).toContain('Finishes');
+  expect(later.blocks.find(({ title }) => title === 'Daily log')?.body).toBe('We started.');
+  expect(stepsOf(later.blocks)).toEqual([
+    ['co_c1', true],
+    ['co_c3', false],
+  ]);
+  await store.put('prospect_room', { id: 'z', ...key, rawBlocks: later.blocks });
+  await store.patch(order, 'c3', { status: 'Declined' });
+  const last = await open();
+  expect([last.news, stepsOf(last.blocks)]).toEqual([[], [['co_c1', true]]]);
+});
+
 test('a client who was picked is found, and jobs or customers of one name see nothing of each other', async () => {
   const app = await start();
   const { store } = app;
@@ -67,6 +115,10 @@ test('a client who was picked is found, and jobs or customers of one name see no
   expect([first?.client?.id, second?.client?.id]).toEqual(['sea', 'other']);
   expect([first, second].map((job) => job?.change_order.map(({ id }) => id))).toEqual([['c1'], ['c2']]);
   expect((await customerBlocks(app, 'sea', [])).projects).toBe(1);
+  expect(await app.api(readPrefill, { entityType: 'project', entityId: 'p4' })).toMatchObject({ company: { id: 'other' }, contacts: [] });
+  await app.api(setRef, { entityType: project, entityId: 'p4', key: 'client', refType: 'contact', refId: 'elin' });
+  await store.patch(project, 'p4', { clientId: '', clientIdRef: '' });
+  expect(await gather(app, 'p4')).toMatchObject({ client: undefined, contacts: [{ id: 'elin' }] });
 });
 
 test('a tick approves what its page offers and nothing else, once', async () => {

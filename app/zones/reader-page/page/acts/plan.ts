@@ -1,6 +1,7 @@
 // The mutual action plan, which both sides tick off.
 import { attributes, html, type Html } from '#core/page/html.ts';
 import type { PlanStep, TimelineEvent, ZonePayload } from '#zones/hub/shared/payload.ts';
+import { titleOf } from '#zones/hub/shared/tabs.ts';
 import { act, element } from '../base/act.ts';
 import { busy } from '../base/controls.ts';
 import { monthAndDay, nowText } from '../base/dates.ts';
@@ -40,9 +41,10 @@ export function planStrip(payload: ZonePayload, goal: Markup): Markup {
   const noted = new Set(blocksOf(payload).flatMap(({ calls = [], callIds = [] }) => [...calls.map(({ id }) => id), ...callIds]));
   const done = steps.filter((one) => one.done).length;
   if (!steps.length && !events.length && !goal) return '';
+  const title = titleOf(blocksOf(payload).find(({ kind }) => kind === 'tasks') ?? { kind: 'tasks' });
   const progress =
     steps.length > 0 &&
-    html`<div class="zp-progress"><p class="zp-label">Mutual action plan</p><span><b>${done}</b> of ${steps.length} complete</span>${meter((done / steps.length) * 100)}</div>`;
+    html`<div class="zp-progress"><p class="zp-label">${title}</p><span><b>${done}</b> of ${steps.length} complete</span>${meter((done / steps.length) * 100)}</div>`;
   return html`<div class="zp-plan"><div class="zp-title">${progress}${goal}</div><ol class="zp-steps">${events.map((event) => pastEvent(event, noted))}${steps.map(step)}</ol></div>`;
 }
 
