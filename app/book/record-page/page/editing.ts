@@ -92,5 +92,5 @@ export function _cardEditSay(type: string, text: string, failed = false): void {
   if (!line) return;
   line.textContent = text;
   line.title = text;
-  line.className = failed ? 'why cut sm' : 'muted cut sm';
+  line.className = failed ? 'late sm' : 'muted cut sm';
 }
