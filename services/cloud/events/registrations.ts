@@ -88,12 +88,20 @@ interface SignUp {
   ref: string;
 }
 
+/** Who sends the form again has something to add, such as what they can't eat. What they leave empty stays as they said before. */
+function answeredAgain({ db, now }: Cloud, guest: Guest, answers: SignUp['answers']): Guest {
+  const all = JSON.stringify({ ...(JSON.parse(guest.answers) as SignUp['answers']), ...answers });
+  if (all === guest.answers) return guest;
+  const sql = `UPDATE event_registrations SET answers = @all, changedAt = ${nextChange} WHERE token = @token AND id = @id RETURNING *`;
+  return db.prepare(sql).get({ all, token: guest.token, id: guest.id, now: now() }) as Guest;
+}
+
 /** One transaction finds the free seat and takes it, so that the last one goes to one guest. */
 function signUp(cloud: Cloud, page: string, content: PublishedPage, sent: SignUp, onlyWaiting = false): { guest: Guest; isNew: boolean } {
   const { db, now } = cloud;
   return db.transaction(() => {
     const before = guestBy(cloud, page, 'email', sent.email);
-    if (before && before.status !== 'unregistered') return { guest: before, isNew: false };
+    if (before && before.status !== 'unregistered') return { guest: answeredAgain(cloud, before, sent.answers), isNew: false };
     const status = onlyWaiting || isSpokenFor(cloud, page, content) ? 'waitlist' : 'registered';
     const row = {
       ...sent,

@@ -94,6 +94,19 @@ test('guests register through a host’s link; the last seat goes to one of two,
   expect(await ann.api(eventRooms, {})).toMatchObject({ rooms: [{ views: 1, viewsByRef: {}, viewsRaw: 2 }] });
 });
 
+test('a guest who sends the form again adds to what they answered, and what they leave empty stays', async () => {
+  const { world, ann, register } = await start();
+  await using _ = world;
+  const fields = ['diet', 'company_of'].map((key) => ({ key, label: key, type: 'text', required: false }));
+  await ann.store.patch(events, 'dinner', { pageForm: { fields } } as object);
+  await ann.api(publishEvent, { recordId: 'dinner' });
+  await register('Cy', { answers: { company_of: 'Ruth' } });
+  await ann.api(pullRegistrations, {});
+  await register('Cy', { answers: { diet: 'No nuts', company_of: '' } });
+  expect(await ann.api(pullRegistrations, {})).toMatchObject({ imported: 0, total: 1 });
+  expect(await ann.store.find('lead', { email: 'cy@fir.example' })).toMatchObject([{ answers: { diet: 'No nuts', company_of: 'Ruth' } }]);
+});
+
 test('an event that was saved in the older table keeps its page and mails when it moves; who signs in at the door has come', async () => {
   const { world, ann, guest } = await start();
   await using _ = world;
