@@ -390,10 +390,12 @@ test('a card that had nothing to show comes onto the page once it has', async ()
 
 test('what was typed in a card stays when what it shows changes elsewhere', async () => {
   let aboard = 'Ada';
-  const draw = ({ crew = '' }) => html`<input aria-label="Find" /><input aria-label="Captain" value="${crew}" /><p>${crew}</p>`;
+  const ticks = html`<input type="checkbox" value="Ada" /><input type="checkbox" value="Bo" checked />`;
+  const draw = ({ crew = '' }) => html`<input aria-label="Find" /><input aria-label="Captain" value="${crew}" /><p>${crew}</p>${ticks}`;
   section('crew', { loadEntity: async () => ({ crew: aboard }), renderEntity: draw, tables: ['sailor'] });
   await openBoard([at('crew', 1, 1, 6)]);
-  const lines = (): HTMLInputElement[] => [...document.querySelectorAll<HTMLInputElement>('[data-edkey=crew] input')];
+  for (const box of document.querySelectorAll<HTMLElement>('[data-edkey=crew] [type=checkbox][value]')) box.click();
+  const lines = (): HTMLInputElement[] => [...document.querySelectorAll<HTMLInputElement>('[data-edkey=crew] input[aria-label]')];
   for (const line of lines()) line.value = 'Bo';
   const searched: unknown[] = [];
   document.addEventListener('input', ({ target }) => searched.push((target as Element).ariaLabel));
@@ -402,6 +404,8 @@ test('what was typed in a card stays when what it shows changes elsewhere', asyn
   await vi.waitFor(() => expect(document.querySelector('[data-edkey=crew] p')?.textContent).toBe('Cy'));
   await vi.waitFor(() => expect(lines().map(({ value }) => value)).toEqual(['Bo', 'Cy']));
   expect(searched).toEqual(['Find']);
+  const ticked = document.querySelectorAll<HTMLInputElement>('[data-edkey=crew] :checked');
+  expect([...ticked].map(({ value }) => value)).toEqual(['Ada']);
 });
 
 test('a change that comes while the cards still load is shown, whatever they were told before it', async () => {

@@ -112,6 +112,31 @@ test('a full event says so, and seating somebody past its limit takes a yes', as
   form.querySelector<HTMLInputElement>('[name=email]')!.value = 'dee@fir.example';
   await on._evWlAdd(form.querySelector<HTMLButtonElement>('.btn.primary')!, 'e1');
   expect(toast()).toBe('On the waiting list dee@fir.example is number 2, and has an email saying so. Their invites stopped.');
+  expect([form.hidden, form.querySelector<HTMLInputElement>('[name=email]')!.value]).toEqual([true, '']);
+});
+
+test('who is half entered for the waiting list, and the guests that are ticked, stay while registrations are pulled', async () => {
+  const [evRegs, evWait] = [[{ id: 'l1', name: 'Cy Fir' }, { id: 'l2' }], []];
+  const draw = (): HTMLElement => card('event_registered', { evRegs, evWait, evSeats: null });
+  draw();
+  Object.assign(on._entityDetailState!, { mountEl: find('#pages') });
+  find('[value=l2]').click();
+  on._evWlForm(find('.event-waiting .btn'), true);
+  const type = (name: string, value: string): void => {
+    const line = find<HTMLInputElement>(`[data-evwl-form] [name=${name}]`);
+    line.value = value;
+    line.dispatchEvent(new Event('input', { bubbles: true }));
+  };
+  type('name', 'Dee');
+  served.answers['/api/events/pull'] = { ok: true, imported: 0, total: 2 };
+  redrawn.mockImplementationOnce(() => {
+    type('email', 'dee@');
+    draw();
+  });
+  await on._epPull(null);
+  const typed = [...document.querySelectorAll<HTMLInputElement>('[data-evwl-form] .cell input')].map(({ value }) => value);
+  expect([typed, find('[data-evwl-form]').hidden]).toEqual([['Dee', 'dee@', ''], false]);
+  expect([...document.querySelectorAll<HTMLInputElement>('.ep-att-cb:checked')].map(({ value }) => value)).toEqual(['l2']);
 });
 
 test('a partner is made once and put on the event, and hears back though the list can’t be read again', async () => {

@@ -1,3 +1,5 @@
+import { on } from '#core/page/handlers.ts';
+import { rememberTyped } from '#core/page/typed-lines.ts';
 import type { Lead } from '#book/leads/shared/lead.ts';
 import type { EventRoom } from '../../shared/room.ts';
 import { whenLine } from '../../shared/when-line.ts';
@@ -20,4 +22,16 @@ export function toldOf(when: string): string {
 }
 export function guestsShown(guests: Lead[]): void {
   _epRegs = guests;
+}
+
+/** Draws the event's page after a press on one of its cards. What is typed or ticked stays, also what is typed meanwhile. */
+export async function drawAgain(draw: () => unknown = () => on._entityDetailRefresh()): Promise<void> {
+  const page = on._entityDetailState?.mountEl;
+  if (!page) return void (await draw());
+  const noted = [rememberTyped(page)];
+  const note = (): unknown => noted.unshift(rememberTyped(page));
+  page.addEventListener('input', note);
+  await draw();
+  page.removeEventListener('input', note);
+  for (const typeAgain of noted) typeAgain();
 }

@@ -10,6 +10,7 @@ import { linkRecords, saveFieldValue } from '#book/records/shared/record-routes.
 import type { EventRecord } from '../../shared/event.ts';
 import { setTeamRole } from '../../shared/evening/routes.ts';
 import { type Linkable, linkableSearch } from '#book/search/shared/linkable-search.ts';
+import { drawAgain } from './open-page.ts';
 import { eventAttendees, type EventPartner, linkAttendee, type TeamPerson } from '../../shared/routes.ts';
 
 declare module '#core/page/sections.ts' {
@@ -89,7 +90,9 @@ export async function _epAttAdd(at: number, recId: string, _etype: string): Prom
   const answer = await ask(linkAttendee, { recordId: recId, id, kind, name, email });
   if (!answer.ok) return void on.showToast({ kind: 'error', title: 'Link failed', msg: answer.error || 'link failed' });
   on.showToast({ kind: 'success', title: 'Linked', msg: name });
-  await on._entityDetailRefresh();
+  const box = document.querySelector<HTMLInputElement>('#epAttQ');
+  if (box) box.value = '';
+  await drawAgain();
 }
 
 /** The role goes first: left behind, it would keep them among those who get the brief. */
@@ -97,7 +100,7 @@ export async function _epAttUnlink(recId: string, id: string, etype: string): Pr
   await ask(setTeamRole, { recordId: recId, personId: id, role: '' });
   const answer = await ask(linkRecords, { type: etype as Table, action: 'unlink', fromId: recId, toId: id });
   if (!answer.ok) return void on.showToast({ kind: 'error', title: 'Unlink failed', msg: answer.error || 'unlink failed' });
-  await on._entityDetailRefresh();
+  await drawAgain();
 }
 
 /** Whose row takes in the visits that came by nobody's own link. */

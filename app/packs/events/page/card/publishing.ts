@@ -18,7 +18,7 @@ import {
 import { _evtRooms, eventPagesChanged } from '../pages/list.ts';
 import { mailPicture, pendingPictures, settlePictures } from '../look/pictures.ts';
 import { wantNoMail } from './deleting.ts';
-import { _epRoom, toldOf, untoldGuests } from './open-page.ts';
+import { _epRoom, drawAgain, toldOf, untoldGuests } from './open-page.ts';
 import { saveEventCard } from './page-card.ts';
 
 type Button = HTMLButtonElement | null;
@@ -26,7 +26,7 @@ type Button = HTMLButtonElement | null;
 const mostNamed = 8;
 
 const openId = (): string => on._entityDetailState?.id ?? '';
-const redraw = (): unknown => (on._entityDetailState ? on._entityReloadRecord() : undefined);
+const redraw = (): unknown => (on._entityDetailState ? drawAgain(() => on._entityReloadRecord()) : undefined);
 
 /** Says on the button what it does, and in a toast why it failed. */
 async function pressed<Sent, Answer extends { ok: true }>(

@@ -12,7 +12,7 @@ import { _evRollupRating, rlOf, ZV_RATE_LABEL } from '../../shared/evening/ratin
 import type { EventRecord } from '../../shared/event.ts';
 import { alwaysAsked, sentKey } from '../../shared/page-design.ts';
 import { cancelRegistration, eventRegistrants, eventSeats, type SeatsAnswer } from '../../shared/routes.ts';
-import { guestsShown } from './open-page.ts';
+import { drawAgain, guestsShown } from './open-page.ts';
 import { _evWlBlock, _evWlHead } from './waiting-list.ts';
 
 declare module '#core/page/sections.ts' {
@@ -70,7 +70,7 @@ export async function _epCancelReg(pressed: HTMLButtonElement, leadId: string, w
       msg: `${name} was not on the event page; cancelled here and sent a cancellation email from your mailbox.`,
     });
   else on.showToast({ kind: 'success', title, msg: `${name} has been unregistered and sent a cancellation email with a calendar update.` });
-  await on._entityDetailRefresh();
+  await drawAgain();
 }
 
 registerSection({

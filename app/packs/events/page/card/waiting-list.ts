@@ -8,6 +8,7 @@ import type { CardContext } from '#core/page/sections.ts';
 import { counted } from '#core/shared/counted.ts';
 import { displayName } from '#book/records/shared/record-name.ts';
 import { promoteGuest, type SeatsAnswer, waitlistAdd } from '../../shared/routes.ts';
+import { drawAgain } from './open-page.ts';
 
 type Button = HTMLButtonElement;
 const text = (value: unknown): string => String(value ?? '').trim();
@@ -45,7 +46,7 @@ export function _evWlBlock({ id = '', evWait = [] }: Partial<CardContext>): Html
   const add = button({ label: '+ Add someone', small: true, press: call('_evWlForm', element, true) });
   return html`<div class="event-waiting">
     ${sectionHead({ title: 'Waiting list', count: evWait.length, actions: add })}${rows}
-    <div class="form" data-evwl-form hidden>
+    <div class="form" data-evwl-form hidden oninput="${call('_evWlTyped', element)}">
       ${field({ label: 'Name', over: true, name: 'name' })} ${field({ label: 'Email', over: true, name: 'email', type: 'email' })}
       ${field({ label: 'Company', over: true, name: 'company' })}
       ${checkbox({ label: 'Email them that they are on the list', name: 'notify', checked: true })}
@@ -66,8 +67,13 @@ export function _evWlForm(pressed: Element, isOn: boolean): void {
   if (!form.hidden) form.querySelector<HTMLInputElement>('[name=name]')?.focus();
 }
 
+/** What was half typed is put back after a redraw, and shows. */
+export function _evWlTyped(form: Element): void {
+  (form as HTMLElement).hidden = false;
+}
+
 export async function _evWlAdd(pressed: Button, recordId: string): Promise<void> {
-  const form = pressed.closest('[data-evwl-form]');
+  const form = pressed.closest<HTMLElement>('[data-evwl-form]');
   const typed = (name: string): string => text(form?.querySelector<HTMLInputElement>(`[name=${name}]`)?.value);
   const [name, email, company] = [typed('name'), typed('email'), typed('company')];
   const notify = form?.querySelector<HTMLInputElement>('[name=notify]')?.checked ?? false;
@@ -82,7 +88,10 @@ export async function _evWlAdd(pressed: Button, recordId: string): Promise<void>
   const { already, position, mailed, invitesStopped } = answer;
   const told = `${name || email} is number ${position}${mailed ? ', and has an email saying so.' : '.'}${invitesStopped ? ' Their invites stopped.' : ''}`;
   on.showToast({ kind: 'success', title: already ? 'Already on the waiting list' : 'On the waiting list', msg: told });
-  await on._entityDetailRefresh();
+  // The next name can be typed while the page is drawn.
+  for (const line of form?.querySelectorAll<HTMLInputElement>('input:not([type=checkbox])') ?? []) line.value = '';
+  if (form) form.hidden = true;
+  await drawAgain();
 }
 
 export async function _epPromote(pressed: Button, over = false): Promise<void> {
@@ -97,7 +106,7 @@ export async function _epPromote(pressed: Button, over = false): Promise<void> {
     const told = answer.confirmed ? `${who} has their confirmation email.` : `${who} is registered; ${queued}`;
     const past = answer.over ? ' The event is now over its limit, by your choice.' : '';
     on.showToast({ kind: 'success', title: 'Registered', msg: told + past });
-    return void (await on._entityDetailRefresh());
+    return void (await drawAgain());
   }
   const isFull = 'full' in answer && answer.full === true;
   if (!isFull || over) {

@@ -18,6 +18,7 @@ import {
 import { sendKickoff } from '../../shared/kickoff.ts';
 import { summaryTo } from '../../shared/new-event.ts';
 import { eventAttendees, markAttendance } from '../../shared/routes.ts';
+import { drawAgain } from '../card/open-page.ts';
 
 type Button = HTMLButtonElement;
 const openId = (): string => on._entityDetailState?.id ?? '';
@@ -106,7 +107,8 @@ export async function _epAttendMark(pressed: Button, recId: string, mode: 'atten
   const follows = `${enrolled} enrolled in the ${mode === 'noshow' ? 'No-show' : 'Follow-up'} sequence.`;
   const msg = mode === 'clear' ? 'Pending follow-up/no-show emails cancelled.' : follows;
   on.showToast({ kind: 'success', title: `${marked} ${words}`, msg });
-  await on._entityDetailRefresh();
+  for (const box of document.querySelectorAll<HTMLInputElement>('.ep-att-cb')) box.checked = false;
+  await drawAgain();
 }
 
 export async function _epRegsCopy(pressed: Button): Promise<void> {

@@ -5,11 +5,13 @@ import { on } from '#core/page/handlers.ts';
 import { showToast } from '#core/page/toast.ts';
 import { counted } from '#core/shared/counted.ts';
 import type { Refused, Route } from '#core/shared/route.ts';
+import { listMembers } from '#book/lists/shared/member-routes.ts';
 import { linkRecords } from '#book/records/shared/record-routes.ts';
 import type { Table } from '#core/shared/records.ts';
 import { enrollContacts } from '#outreach/sequences/shared/enrolment.ts';
 import { paceWords } from '#outreach/sequences/shared/plan.ts';
 import { changeProspects, type ProspectChange, resetProspects } from '../../shared/prospects.ts';
+import { onlyAccounts } from './only-accounts.ts';
 import { openEvent, prospects } from './state.ts';
 
 type Pressed = HTMLButtonElement | null;
@@ -141,20 +143,24 @@ export async function _epProspectResetRemoved(pressed: HTMLButtonElement): Promi
   await change(pressed, { resetRemoved: true }, 'Reset failed', { title: 'Re-adds allowed', msg }, 'reset failed');
 }
 
-async function link(pressed: Pressed, toId: string, action: 'link' | 'unlink', failed: string, title: string, msg: string): Promise<void> {
+async function link(pressed: Pressed, toId: string, action: 'link' | 'unlink', failed: string): Promise<boolean> {
   const type = (prospects._epProsState?.etype || 'event') as Table;
-  if (!(await tried(pressed, failed, linkRecords, { type, fromId: openEvent(), toId, action }))) return;
-  showToast({ kind: 'success', title, msg });
-  await _epProsRerender();
+  return (await tried(pressed, failed, linkRecords, { type, fromId: openEvent(), toId, action })) !== null;
 }
 
 export async function _epListLink(listId: string, pressed: HTMLButtonElement): Promise<void> {
-  await link(pressed, listId, 'link', 'Link failed', 'List linked', 'Its members sync in as prospects on every load.');
+  if (!(await link(pressed, listId, 'link', 'Link failed'))) return;
+  const list = await ask(listMembers, { recordId: listId });
+  const msg = (list.ok && onlyAccounts(list)) || 'Its members sync in as prospects on every load.';
+  showToast({ kind: 'success', title: 'List linked', msg });
+  await _epProsRerender();
 }
 
 export async function _epListUnlink(listId: string): Promise<void> {
   const msg = 'Already-synced prospects stay — clear them from the list above if needed.';
-  await link(null, listId, 'unlink', 'Unlink failed', 'List unlinked', msg);
+  if (!(await link(null, listId, 'unlink', 'Unlink failed'))) return;
+  showToast({ kind: 'success', title: 'List unlinked', msg });
+  await _epProsRerender();
 }
 
 export async function _epWantedResolve(key: string, contactId: string, pressed: HTMLButtonElement): Promise<void> {

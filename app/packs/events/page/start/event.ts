@@ -12,6 +12,7 @@ import { _zvTodayLocal, localDay } from '#book/records/shared/calendar-day.ts';
 import { type Linkable, linkableSearch } from '#book/search/shared/linkable-search.ts';
 import { eventSetup, evWhenErr, type Format, makeEvent, type TeamMember, type TeamRole } from '../../shared/new-event.ts';
 import { mailPicture } from '../look/pictures.ts';
+import { onlyAccounts } from '../prospects/only-accounts.ts';
 import { type Box, evFields, type EvView, type Options, seatsOf } from './state.ts';
 import { evPlace, evWhen } from './words.ts';
 import { evPrevPaint } from './preview.ts';
@@ -210,7 +211,9 @@ export async function _zvsEvListAdd(listId: string): Promise<void> {
   );
   const others = answer.members.length - fresh.length;
   drawn(view, { lists: undefined });
-  on.showToast({ kind: 'success', title: `${fresh.length} added from the list`, ...(others > 0 && { msg: `${others} already on it` }) });
+  const [title, none] = [`${fresh.length} added from the list`, onlyAccounts(answer)];
+  if (none) return void on.showToast({ kind: 'warning', title, msg: none });
+  on.showToast({ kind: 'success', title, ...(others > 0 && { msg: `${others} already on it` }) });
 }
 
 const [bannerWidth, bannerQuality, bannerMost] = [1600, 0.85, 1_100_000];

@@ -39,6 +39,9 @@ test('an event is checked step by step, shows its page, and a list that can’t 
     [],
     expect.stringContaining('The list could not be read'),
   ]);
+  answers['/api/lists/members'] = { ok: true, members: [], wanted: [], events: [], others: 8 };
+  await on._zvsEvListAdd('L');
+  expect(document.querySelector('#toasts')?.textContent).toContain('No people are on it, only 8 other records.');
   const member = { id: 'A', name: 'Ann', email: 'ann@b.example', jobTitle: 'Chef', company: '' };
   answers['/api/lists/members'] = { ok: true, members: [member, member], wanted: [], events: [] };
   await on._zvsEvListAdd('L');
