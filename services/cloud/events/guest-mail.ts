@@ -40,7 +40,7 @@ function entryOf(cloud: Cloud, page: PublishedPage, { token, email: to, name }: 
     sequence: calendarSequence,
     title,
     fromName,
-    from: senderOf(cloud),
+    from: page.organizer || senderOf(cloud),
     name,
     nowMs: cloud.now(),
     joinUrl: brand.page?.virtual?.joinUrl,

@@ -257,6 +257,7 @@ const published: z.ZodType<PublishedPage> = z.looseObject({
   capacity: number,
   fromName: text,
   replyTo: text,
+  organizer: text.optional(),
   calendarDomain: text,
   brand: z.looseObject({ primary: text, accent: text, font: text, logo: z.string(), footer: text }),
   blocks: z.array(z.looseObject({ id: text, kind: text, on: z.boolean() })).max(40),

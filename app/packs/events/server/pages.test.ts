@@ -286,6 +286,9 @@ test('guests hear once that an event moved or was called off, with what changes 
   await ann.store.put('contact', { id: 'bo', firstName: 'Bo', email: 'bo@quill.example' });
   await ann.store.link('dinner', 'bo');
   await register('Cy');
+  // A calendar takes a change from nobody but who invited.
+  const organizer = (): string | undefined => /^ORGANIZER.*mailto:(.*)/m.exec(mailTo('cy').calendar.replaceAll('\r\n ', ''))?.[1];
+  expect(organizer()).toBe('ann@quill.example');
   expect(await told()).toMatchObject({ ok: false });
   const sender = { fromName: 'Harbor Suppers', replyTo: 'bo@quill.example' };
   await ann.store.patch(events, 'dinner', { time: '6:00 PM ET', location: 'Pier 9', ...sender } as object);
@@ -312,6 +315,7 @@ test('guests hear once that an event moved or was called off, with what changes 
   const [notice] = await ann.store.find('scheduled_email', { contactId: 'bo' });
   expect(notice?.inlineBody).toMatch(/^Hello Bo,[\s\S]*6:00 PM ET\nPier 9/);
   expect(mailTo('cy').calendar).toMatch(/METHOD:REQUEST[\s\S]*SEQUENCE:2\r\nDTSTART:20300310T220000Z/);
+  expect(organizer()).toBe('ann@quill.example');
 
   // Where nobody registers, those who were asked to come by hear of it.
   await ann.store.put('contact', { id: 'gus', firstName: 'Gus', email: 'gus@fir.example' });

@@ -16,6 +16,8 @@ export interface PublishedPage extends PageView {
   /** Whose name the mail to guests bears, and where answers go. */
   fromName: string;
   replyTo: string;
+  /** Invites in the guests' calendars, which take a change from nobody else. */
+  organizer?: string;
   /** Ends the ids of its calendar entries. */
   calendarDomain: string;
   calendarSequence?: number;
