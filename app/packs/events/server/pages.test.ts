@@ -100,11 +100,15 @@ test('a guest who sends the form again adds to what they answered, and what they
   const fields = ['diet', 'company_of'].map((key) => ({ key, label: key, type: 'text', required: false }));
   await ann.store.patch(events, 'dinner', { pageForm: { fields } } as object);
   await ann.api(publishEvent, { recordId: 'dinner' });
-  await register('Cy', { answers: { company_of: 'Ruth' } });
+  await ann.store.put('company', { id: 'fir', companyName: 'Fir & Sons' });
+  await ann.store.put('contact', { id: 'cy', firstName: 'Cy', email: 'cy@fir.example', companyId: 'fir' });
+  await register('Cy', { answers: { company_of: 'Ruth' }, company: '' });
   await ann.api(pullRegistrations, {});
   await register('Cy', { answers: { diet: 'No nuts', company_of: '' } });
   expect(await ann.api(pullRegistrations, {})).toMatchObject({ imported: 0, total: 1 });
-  expect(await ann.store.find('lead', { email: 'cy@fir.example' })).toMatchObject([{ answers: { diet: 'No nuts', company_of: 'Ruth' } }]);
+  expect(await ann.store.find('lead', { email: 'cy@fir.example' })).toMatchObject([
+    { answers: { diet: 'No nuts', company_of: 'Ruth' }, company: 'Fir & Sons' },
+  ]);
 });
 
 test('an event that was saved in the older table keeps its page and mails when it moves; who signs in at the door has come', async () => {
