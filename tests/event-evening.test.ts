@@ -50,14 +50,16 @@ test('two hosts rate a guest at the door on their phones; the card, the notes an
   const mails = world.smtp.deliveries.map(({ source }) => String(source).replaceAll('=\r\n', '').replaceAll('=3D', '='));
   const links = [...new Set(mails.flatMap((mail) => mail.match(/https?:\/\/[^\s"<]+\/checkin\/[^\s"<]+/)?.[0] ?? []))];
   expect(links.length).toBeGreaterThanOrEqual(2);
+  const doors = [await elsewhere(page), await elsewhere(page)];
+  for (const [at, door] of doors.entries()) await door.goto(links[at]!);
   for (const [at, rating] of ['Hot', 'Ice'].entries()) {
-    const door = await elsewhere(page);
-    await door.goto(links[at]!);
+    const door = doors[at]!;
     const row = door.locator('.person', { hasText: 'Cy Fir' });
     if (!at) {
       await row.getByRole('button', { name: 'Check in' }).click();
-      await row.getByRole('button', { name: 'Here' }).waitFor();
     }
+    // The other host's page follows.
+    await row.getByRole('button', { name: 'Here' }).waitFor();
     await row.getByText('Rate or write a note').click();
     await row.getByRole('button', { name: rating, exact: true }).click();
     await row.locator(`[data-rate][aria-pressed=true]`, { hasText: rating }).waitFor();
@@ -66,6 +68,10 @@ test('two hosts rate a guest at the door on their phones; the card, the notes an
     await note.blur();
     await row.locator('summary', { hasText: `Said ${rating}` }).waitFor();
   }
+  await doors[0]!.getByRole('button', { name: 'Add and check in' }).click();
+  const refusal = doors[0]!.getByText('Enter a name.');
+  await refusal.waitFor();
+  expect(await refusal.evaluate((line) => line.getBoundingClientRect().top)).toBeGreaterThanOrEqual(0);
 
   await page.evaluate(`_openEntityPage('marketing_event', '${recordId}')`);
   await page.getByRole('button', { name: 'Pull registrations' }).click();

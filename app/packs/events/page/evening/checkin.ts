@@ -19,6 +19,9 @@ let people: CheckinPerson[] = [];
 let host = '';
 /** What the host is writing about whom, until it is saved. */
 const writing = new Map<string, string>();
+/** Rises with each mark: a list that was asked for before one doesn't know of it. */
+let marks = 0;
+const readAgainMs = 10_000;
 
 async function ask<Op extends Operation>(operation: Op, sent: Omit<GuestOperations[Op][0], 'eventToken' | 'key'>): Promise<Answer<Op>> {
   try {
@@ -73,12 +76,24 @@ function say(fault: string): void {
 }
 
 function take(answer: Answer<'checkinSave'>): boolean {
+  marks += 1;
   say(answer.ok ? '' : answer.error);
   if (!answer.ok) return false;
   const { person } = answer;
   people = people.some(({ id }) => id === person.id) ? people.map((one) => (one.id === person.id ? person : one)) : [...people, person];
   list();
   return true;
+}
+
+/** Other hosts stand at the door too, and guests register on their way. */
+async function readAgain(): Promise<void> {
+  if (document.hidden) return;
+  const before = marks;
+  const page = await ask('checkinGet', {});
+  // A redraw under the host's thumbs would take the word that they are at.
+  if (!page.ok || marks !== before || personOf(document.activeElement) || JSON.stringify(page.people) === JSON.stringify(people)) return;
+  people = page.people;
+  list();
 }
 
 function draw({ title, when, accent, host: own, people: all }: CheckinPage): void {
@@ -138,10 +153,16 @@ function draw({ title, when, accent, host: own, people: all }: CheckinPage): voi
     const of = (name: string): string => String(typed.get(name) ?? '');
     const rating = first.find(({ ariaPressed }) => ariaPressed === 'true')?.dataset['first'] ?? '';
     const sent = { name: of('name'), email: of('email'), company: of('company'), rating, note: of('note') };
-    if (!take(await ask('checkinWalkIn', sent))) return;
+    const button = form.querySelector<HTMLButtonElement>('.main')!;
+    button.disabled = true;
+    const isAdded = take(await ask('checkinWalkIn', sent));
+    button.disabled = false;
+    if (!isAdded) return;
     form.reset();
     rate();
   });
+  setInterval(() => void readAgain(), readAgainMs);
+  document.addEventListener('visibilitychange', () => void readAgain());
 }
 
 void ask('checkinGet', {}).then((page) => {

@@ -98,16 +98,23 @@ export async function _epFeedbackShare(recId: string, pressed: Button): Promise<
 export async function _epAttendMark(pressed: Button, recId: string, mode: 'attended' | 'noshow' | 'clear' = 'attended'): Promise<void> {
   const leadIds = [...document.querySelectorAll<HTMLInputElement>('.ep-att-cb:checked')].map((box) => box.value);
   if (!leadIds.length) return void on.showToast({ kind: 'warning', title: 'Check people first' });
+  // A redraw that comes with what is written keeps the ticks that it finds.
+  const tick = (isOn: boolean): void => {
+    for (const box of document.querySelectorAll<HTMLInputElement>('.ep-att-cb')) if (leadIds.includes(box.value)) box.checked = isOn;
+  };
+  tick(false);
   pressed.disabled = true;
   const answer = await ask(markAttendance, { recordId: recId, leadIds, mode });
   pressed.disabled = false;
-  if (!answer.ok) return fail('Attendance failed', answer);
+  if (!answer.ok) {
+    tick(true);
+    return fail('Attendance failed', answer);
+  }
   const { marked, enrolled } = answer;
   const words = { attended: 'marked attended', noshow: 'marked no-show', clear: 'cleared' }[mode];
   const follows = `${enrolled} enrolled in the ${mode === 'noshow' ? 'No-show' : 'Follow-up'} sequence.`;
   const msg = mode === 'clear' ? 'Pending follow-up/no-show emails cancelled.' : follows;
   on.showToast({ kind: 'success', title: `${marked} ${words}`, msg });
-  for (const box of document.querySelectorAll<HTMLInputElement>('.ep-att-cb')) box.checked = false;
   await drawAgain();
 }
 
