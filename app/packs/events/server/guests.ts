@@ -44,6 +44,11 @@ export function personOnFile({ store, use }: App, email: string, known = ''): Pi
   return { ...(contactId && { contactId }), ...(companyId && { companyId }) };
 }
 
+/** The company of somebody on file, for the lists at the door also where they left it out. */
+export function companyOnFile({ store }: App, companyId = ''): string {
+  return firstText(store.get('company', companyId) ?? {}, 'companyName');
+}
+
 /** All under whom a guest may be queued: the contacts with their address, and their own lead. */
 async function idsOf({ use }: App, email: string, lead?: Lead): Promise<string[]> {
   const known = email.trim() ? (await use(nameIndex)()).withAddress(email) : [];

@@ -4,12 +4,11 @@ import { newId, type BaseRecord } from '#core/shared/records.ts';
 import type { Lead } from '#book/leads/shared/lead.ts';
 import { heirs } from '#book/records/server/door.ts';
 import { comparable } from '#book/records/shared/comparable.ts';
-import { firstText } from '#book/records/shared/first-text.ts';
 import { type EventRecord, registrationState } from '../shared/event.ts';
 import type { Registration } from '../shared/function.ts';
 import { sentKey } from '../shared/page-design.ts';
 import { eventRecords, type FoundEvent } from './door.ts';
-import { dropStep1, guestChanged, personOnFile } from './guests.ts';
+import { companyOnFile, dropStep1, guestChanged, personOnFile } from './guests.ts';
 import { markOne } from './marking.ts';
 import { askEvents } from './service.ts';
 
@@ -69,8 +68,6 @@ function leadFields(app: App, registration: Registration, event: FoundEvent, kno
   const { status, name, email, company, answers, ref } = registration;
   const { contactId, companyId } = personOnFile(app, email, known?.contactId);
   const { phone, jobTitle } = ownFields(event.rec, answers);
-  // The list for the door and the badges names it also where a known guest left it out.
-  const theirs = company || firstText(app.store.get('company', companyId ?? '') ?? {}, 'companyName');
   const isNewStatus = seatOf(known) !== status;
   return {
     eventRegId: regIdOf(registration),
@@ -83,7 +80,7 @@ function leadFields(app: App, registration: Registration, event: FoundEvent, kno
     // Whose link brought them may have been merged since it went out.
     ...(ref && { ref: app.use(heirs)(ref) }),
     ...(!known?.name && { name }),
-    ...(!known?.company && { company: theirs }),
+    ...(!known?.company && { company: company || companyOnFile(app, companyId) }),
     ...(phone && !known?.phone && { phone }),
     ...(jobTitle && !known?.jobTitle && { jobTitle }),
     ...(contactId && !known?.contactId && { contactId }),

@@ -21,7 +21,7 @@ import {
   toneFor,
   ZV_RATE_LABEL,
 } from '../../shared/evening/ratings.ts';
-import { personOnFile } from '../guests.ts';
+import { companyOnFile, personOnFile } from '../guests.ts';
 import { markOne } from '../marking.ts';
 import type { FoundEvent } from '../door.ts';
 
@@ -113,8 +113,10 @@ async function leadOf(app: App, { rec }: FoundEvent, token: string, person: Chec
   // Who waited for a seat, or had given theirs up, and came all the same was a guest.
   const seat = { status: 'registered', registered: true, walkIn: true };
   if (byHand) return onRoster(byHand) ? byHand : ((await store.patch('lead', byHand.id, seat)) ?? byHand);
-  const { name, email, company } = person;
-  const fields = { name, email, company, ...seat, ...personOnFile(app, email), registeredAt: new Date(app.now()).toISOString() };
+  const { name, email } = person;
+  const onFile = personOnFile(app, email);
+  const company = person.company || companyOnFile(app, onFile.companyId);
+  const fields = { name, email, company, ...seat, ...onFile, registeredAt: new Date(app.now()).toISOString() };
   return store.put('lead', { id: newId('Lead-'), source: 'event', eventId: rec.id, eventRegId: regId, ...fields }, { actor: 'system' });
 }
 
