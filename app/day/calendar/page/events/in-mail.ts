@@ -6,6 +6,7 @@ import { button, openMenu } from '#core/page/kit.ts';
 import { counted } from '#core/shared/counted.ts';
 import { localDay } from '#book/records/shared/calendar-day.ts';
 import { nearDay } from '#book/records/shared/near-day.ts';
+import { clockText } from '#book/records/shared/time-of-day.ts';
 import { localClock } from '../../shared/activity-days.ts';
 import { createActivity } from '../../shared/activity-routes.ts';
 import { type EventCandidate, foundInMail, type MailMeeting } from '../../shared/events.ts';
@@ -121,7 +122,7 @@ export async function _meetAddToActivities(): Promise<void> {
   for (const { startsAt, endsAt, ...own } of later) if ((await put({ startsAt, endsAt, when: '' }, '', own)).ok) further += 1;
   const { dueDate, meetingTime: time } = answer.activity;
   const dates = further ? `, and ${counted(further, 'later date')}` : '';
-  const msg = `${nearDay(dueDate)}${time && ` at ${time}`}${dates} — zovira will remind you 15 minutes before it starts.`;
+  const msg = `${nearDay(dueDate)}${time && ` at ${clockText(time)}`}${dates} — zovira will remind you 15 minutes before it starts.`;
   const answerIt = invite && { actionLabel: 'Answer invite', onclickJs: call('_zvRsvpOpen', answer.activity.id) };
   on.showToast({ kind: 'success', title: 'On your Activities calendar', msg, ...answerIt });
 }

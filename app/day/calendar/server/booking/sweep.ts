@@ -234,7 +234,7 @@ function notice(app: App, booking: Booking, meeting: Activity | null): MailToSen
   const words = [
     meeting
       ? `${name} (${email}) booked ${whenIn(meeting.meetingStart ?? '', '')}.`
-      : `${name} (${email}) wanted ${Number.isNaN(start) ? 'a time' : whenIn(start, '')} that was not free any more.`,
+      : `${name} (${email}) wanted ${Number.isNaN(start) ? 'a time' : whenIn(start, '')}, which was not free any more.`,
     guests.length > 0 && `With: ${guests.map((guest) => guest.email).join(', ')}`,
     note,
     meeting ? 'The meeting is on your calendar in zovira.' : 'They were asked to pick another time.',

@@ -118,7 +118,8 @@ test('an imported invitation is a meeting on its account; imported again it keep
   await importWith(calendar(start), 'one');
   expect(app.store.getAll('activity')).toMatchObject([{ status: 'cancelled', notes: 'Too dear', companyId: 'Comp-2' }]);
   await importWith(calendar(stamp(4), 'CANCEL'), 'two');
-  expect(app.store.count('activity')).toBe(1);
+  await importWith(calendar(stamp(4), 'COUNTER').replace('SEQUENCE:1', 'SEQUENCE:2'), 'proposed');
+  expect(app.store.getAll('activity')).toMatchObject([{ meetingStart: meeting!.meetingStart }]);
   await importWith(calendar(stamp(-4)), 'three');
   expect(app.store.getAll('activity')[1]).toMatchObject({ status: 'done', completedAt: expect.any(String) });
 });
@@ -207,8 +208,12 @@ test('a mail shows the meeting or the event that it announces', async () => {
   const atDock = calendar(stamp(3)).replace(/https:\S+/, 'Dock 4');
   const file = { name: 'x.ics', mime: 'text/calendar', size: 1, b64: Buffer.from(atDock).toString('base64') };
   await app.store.put('email', { id: 'visit', dir: 'in', subject: 'Site visit', attachments: [file] });
-  const off = Buffer.from(calendar(stamp(3), 'CANCEL')).toString('base64');
-  await app.store.put('email', { id: 'off', dir: 'in', subject: 'Canceled: Site visit', attachments: [{ ...file, b64: off }] });
+  await app.store.put('activity', { id: 'Act-own', activityType: 'meeting' });
+  const answers = ['CANCEL', 'COUNTER', 'REPLY'].map((method) => calendar(stamp(3), method).replace('u1@marsvik', 'Act-own@zovira'));
+  for (const [at, text] of answers.entries()) {
+    const b64OfAnswer = Buffer.from(text).toString('base64');
+    await app.store.put('email', { id: `answer${at}`, dir: 'in', subject: 'Site visit', attachments: [{ ...file, b64: b64OfAnswer }] });
+  }
   const body = 'Join Zoom Meeting\nhttps://acme.zoom.us/j/1\n\nWhen: Jan 14, 2027 2:00 PM Pacific Time (US and Canada)';
   await app.store.put('email', { id: 'zoom', dir: 'in', subject: 'Demo', body });
   await app.store.put('email', { id: 'fair', dir: 'in', subject: 'Fair', body: 'You are invited\nIce Fair\nMarch 4, 2027\n10:00\nPier 3' });
@@ -218,7 +223,7 @@ test('a mail shows the meeting or the event that it announces', async () => {
   expect(await app.api(foundInMail, { id: 'visit' })).toMatchObject({
     meeting: { kind: 'Meeting at Dock 4', url: '', invite: { icsOrganizer: 'elin@marsvik.example' } },
   });
-  expect(await app.api(foundInMail, { id: 'off' })).toEqual({ ok: true, meeting: null, events: [] });
+  for (const at of answers.keys()) expect(await app.api(foundInMail, { id: `answer${at}` })).toEqual({ ok: true, meeting: null, events: [] });
   expect(await app.api(foundInMail, { id: 'zoom' })).toMatchObject({
     meeting: { kind: 'Zoom meeting', startsAt: '2027-01-14T14:00', timezone: 'America/Los_Angeles', url: 'https://acme.zoom.us/j/1' },
   });

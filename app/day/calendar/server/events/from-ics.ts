@@ -80,9 +80,12 @@ export interface InvitedMeeting {
   attendees: { email: string; name: string }[];
 }
 
+/** What a guest writes back, such as another time that they propose: until the organizer agrees, the meeting stands as it was. */
+export const isAnswer = (text: string): boolean => /^METHOD:(?:REPLY|COUNTER|DECLINECOUNTER|REFRESH)/im.test(text);
+
 /** The meetings that a calendar invites to, those ahead first. An answer or a cancellation invites to nothing. */
 export function invitedMeetings(text: string, now: number): InvitedMeeting[] {
-  if (/^METHOD:(?:REPLY|CANCEL)/im.test(text)) return [];
+  if (isAnswer(text) || /^METHOD:CANCEL/im.test(text)) return [];
   const dates = _calIcsParse(text, now);
   const [ahead, past] = [dates.filter(({ end }) => end > now), dates.filter(({ end }) => end <= now)];
   return [...ahead, ...past.toReversed()].map(({ start, end, seriesStart, allDay, summary, organizer, url, joinUrl, ...facts }) => {

@@ -7,7 +7,7 @@ import { type Activity, isOver } from '#book/notes/shared/activity.ts';
 import { parseCalendar } from '../ics/calendar.ts';
 import { type DateTime, dayOf } from '../ics/date-time.ts';
 import { toEpoch } from '../ics/zones.ts';
-import { _icsLogMeeting, calendarText, type InvitedMeeting, invitedMeetings, inviteKey, type Logged, type MailFile } from './from-ics.ts';
+import { _icsLogMeeting, calendarText, type InvitedMeeting, invitedMeetings, inviteKey, isAnswer, type Logged, type MailFile } from './from-ics.ts';
 
 /** What a calendar file changes of what was announced before. */
 interface Change {
@@ -20,7 +20,7 @@ interface Change {
 }
 
 function changesIn(text: string, now: number): Change[] {
-  if (/^METHOD:REPLY/im.test(text)) return [];
+  if (isAnswer(text)) return [];
   const isOff = /^METHOD:CANCEL/im.test(text);
   const [{ events, zones }, meetings] = [parseCalendar(text), invitedMeetings(text, now)];
   const momentOf = (time: DateTime | undefined): number => (time?.date ? dayOf(time) : toEpoch(time, zones));
@@ -93,6 +93,14 @@ export function isOfOthers(files: readonly MailFile[], { id, icsUid = '', gcalEv
     const isOwn = [icsUid, `${id}@zovira`, `${gcalEventId}@google.com`].includes(uid) || icsUid.startsWith(`ics:${uid}:`);
     return toEpoch(dtstart, zones) === Date.parse(meetingStart) || (isOwn && !recurrenceId);
   });
+}
+
+/** What the calendar file that came with a mail says against a meeting, in whatever language the mail itself is. */
+export function objectionIn(files: readonly MailFile[]): 'declined' | 'off or elsewhen' | '' {
+  const text = files.map(calendarText).find(Boolean) ?? '';
+  if (/^METHOD:(?:CANCEL|COUNTER)/im.test(text)) return 'off or elsewhen';
+  const isDecline = /^METHOD:REPLY/im.test(text) && /^ATTENDEE;.*PARTSTAT=DECLINED/im.test(text.replace(/\r?\n[ \t]/g, ''));
+  return isDecline ? 'declined' : '';
 }
 
 const mostFiles = 3;

@@ -28,6 +28,7 @@ import {
   type InvitedMeeting,
   invitedMeetings,
   inviteKey,
+  isAnswer,
   laterDates,
 } from './from-ics.ts';
 import { followInvitation } from './invitations.ts';
@@ -122,6 +123,13 @@ function shownMeeting(found: MeetingFound, { subject = '', attachments = [] }: E
   return { ...shown, invite, ...(later.length > 0 && { later }) };
 }
 
+/** Neither a meeting that was called off, nor a time that is only proposed, nor the answer to an invitation of the user's own. */
+function isNothingToKeep({ store }: App, calendar: string): boolean {
+  if (/^METHOD:(?:CANCEL|(?:DECLINE)?COUNTER)/im.test(calendar)) return true;
+  const [, own = ''] = /^UID:(.+)@zovira\s*$/im.exec(calendar) ?? [];
+  return isAnswer(calendar) && store.get('activity', own) !== null;
+}
+
 export const eventRoutes: Answered[] = [
   answer(listEvents, {}, async (_, { store }) => {
     const events = (await store.find(table)).filter((event) => !firstText(event, 'archivedAt', 'deletedAt')).map(asKept);
@@ -168,9 +176,7 @@ export const eventRoutes: Answered[] = [
     const words = wordsOf(app, { body, html });
     const meeting = _meetingFromMail(mail, words, app.now()) ?? meetingInPerson(mail, app.now());
     if (meeting) return { ok: true, meeting: shownMeeting(meeting, mail, app.now()), events: [] };
-    // A meeting that was called off is nothing to keep.
-    const isOff = mail.attachments?.some((file) => /^METHOD:CANCEL/im.test(calendarText(file)));
-    if (isOff) return { ok: true, meeting: null, events: [] };
+    if (mail.attachments?.some((file) => isNothingToKeep(app, calendarText(file)))) return { ok: true, meeting: null, events: [] };
     const fromFiles = _eventFromIcsAttachments(mail, app.now());
     const told = fromFiles.length ? null : _eventDetect(body || words, subject, new Date(app.now()));
     const events = [...fromFiles, ...(told ? [told] : [])].map((event) => ({ ...event, sourceEmailId: id }));

@@ -5,7 +5,7 @@ import { domOf } from '#core/shared/domain.ts';
 import { tableName } from '#core/shared/records.ts';
 import { everyAddress, firstAddress } from '#core/shared/header-addresses.ts';
 import type { Activity, RescheduleMail } from '#book/notes/shared/activity.ts';
-import { isOfOthers } from '#day/calendar/server/door.ts';
+import { isOfOthers, objectionIn } from '#day/calendar/server/door.ts';
 import { mailIndex, mailReading } from '#mail/mailbox/server/door.ts';
 import { _domainFromEmail } from '#mail/mailbox/shared/domain-from-email.ts';
 import { _ownMailIdentity } from '#mail/mailbox/shared/own-mail.ts';
@@ -89,6 +89,8 @@ export interface ReceivedMail {
   from: string;
   at: number;
   subject: string;
+  /** Its calendar file says so. */
+  isAgainst?: boolean;
   words(): string;
 }
 
@@ -99,12 +101,12 @@ export async function rescheduleMail(
   since: number,
   until: number,
 ): Promise<RescheduleMail | null> {
-  for (const { id, from, at, subject, words } of mails) {
+  for (const { id, from, at, subject, isAgainst, words } of mails) {
     await pause();
     const domain = _domainFromEmail(from);
     const isTheirs = people.addresses.has(from) || (people.domains.has(domain) && !isFreeMail(domain));
     if (!isTheirs || !(at >= since && at <= until)) continue;
-    const said = CANCEL_SUBJECT.test(subject) ? subject : RESCHED.exec(`${subject}\n${words()}`)?.[0];
+    const said = isAgainst || CANCEL_SUBJECT.test(subject) ? subject : RESCHED.exec(`${subject}\n${words()}`)?.[0];
     if (said)
       return { at, emailId: id, from, subject: subject.slice(0, 160), said: said.trim().slice(0, 80), date: new Date(at).toISOString() };
   }
@@ -137,13 +139,15 @@ export function makeAskedToMove(app: App, lookBack: number): (accountId: string,
     for (const { tbl, id, addr } of mails) {
       const mail = store.get(tbl, id) as AnyMail | null;
       if (!mail || isOfOthers(mail.attachments ?? [], meeting)) continue;
-      if (others.size > 1 && DECLINED.test(mail.subject ?? '')) continue;
+      const objection = objectionIn(mail.attachments ?? []);
+      if (others.size > 1 && (objection === 'declined' || DECLINED.test(mail.subject ?? ''))) continue;
       const written = (mail.bodyText || mail.body || mail.html || mail.snippet || '').slice(0, 20_000);
       yield {
         id: mail.messageId || mail.id,
         from: firstAddress(addr),
         at: Date.parse(timeOf(mail)),
         subject: mail.subject ?? '',
+        isAgainst: objection !== '',
         words: () => ownWords(holdsTags(written) ? use(mailReading).textOfHtml(written) : written),
       };
     }

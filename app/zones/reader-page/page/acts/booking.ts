@@ -14,6 +14,7 @@ import { noteSent } from '../base/typed.ts';
 
 const link = readBookingLink(query.get('bk') ?? '');
 const timeZone = Intl.DateTimeFormat().resolvedOptions().timeZone;
+const timesIn = timeZone && `Times in ${timeZone.replaceAll('_', ' ')}`;
 const takenMeanwhile = 'That time was just taken — pick another.';
 
 const booking: {
@@ -73,12 +74,12 @@ export function renderBookingPage({ title, booking: { host, org, slotMin, locati
   if (booking.booked && wasLost(booking.booked.slot)) Object.assign(booking, { booked: undefined, failure: takenMeanwhile });
   const { booked, isBookingFromLink, failure } = booking;
   if (booked)
-    return html`<main class="zp-screen" role="status">${chip('✓ Booked', 'good')}<h1>${labelOf(booked.slot)}</h1>${noteLine(`The confirmation and a calendar invite go to ${booked.email}.`)}</main>`;
+    return html`<main class="zp-screen" role="status">${chip('✓ Booked', 'good')}<h1>${labelOf(booked.slot)}</h1>${noteLine(timesIn)}${noteLine(`The confirmation and a calendar invite go to ${booked.email}.`)}</main>`;
   if (isBookingFromLink) return html`<p class="zp-notice" role="status">Booking…</p>`;
   const earlier = failure ? undefined : comingBooking();
   return html`<main class="zp-paper">
     <h1>${title || `Book a time with ${host || org || 'us'}`}</h1>
-    ${noteLine(dotted(host, slotMin && `${slotMin} minutes`, location && _linkify(location), timeZone && `Times in ${timeZone.replaceAll('_', ' ')}`))}
+    ${noteLine(dotted(host, slotMin && `${slotMin} minutes`, location && _linkify(location), timesIn))}
     <p class="zp-lines">${_linkify(note)}</p><p class="zp-said" role="alert">${failure}</p>
     ${earlier && html`<p class="zp-panel" role="status">${meetingOn(earlier)}</p>`}${slotPicker()}${bookingForm()}
   </main>`;
