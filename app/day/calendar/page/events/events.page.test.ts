@@ -135,3 +135,21 @@ test('a meeting that is due is shown once, with the way to join', async () => {
   await vi.waitFor(() => expect(bodies('/api/meetings/ack').at(-1)).toEqual({ id: 'm1', action: 'snoozed' }));
   expect(opened).not.toHaveBeenCalled();
 });
+
+test('a reminder that was left open says how long it still is, gives way to the next, and goes with its meeting', async () => {
+  const meeting = (id: string, minutesToStart: number, needRemind = false): object => {
+    return { id, subject: id, kind: 'Call', when: '', url: '', minutesToStart, needRemind };
+  };
+  const poll = async (...meetings: object[]): Promise<string | undefined> => {
+    answers['GET /api/meetings/upcoming'] = { ok: true, meetings };
+    await on._zvMeetRemindPoll();
+    const open = document.querySelector('#zvMeetRemind:not(.out)');
+    return open?.querySelector('.toast-title')?.textContent + ': ' + open?.querySelector('.toast-msg')?.textContent;
+  };
+  expect(await poll(meeting('Prices', 14, true))).toBe('Call in 14 min: Prices');
+  expect(await poll(meeting('Prices', 3), meeting('Tour', 13, true))).toBe('Call in 3 min: Prices');
+  expect(await poll(meeting('Prices', -2), meeting('Tour', 8, true))).toBe('Call in 8 min: Tour');
+  await poll();
+  expect(document.querySelector('#zvMeetRemind:not(.out)')).toBeNull();
+  expect(bodies('/api/meetings/ack')).toEqual(['Prices', 'Tour'].map((id) => ({ id, action: 'reminded' })));
+});

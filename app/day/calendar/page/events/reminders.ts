@@ -8,8 +8,12 @@ const windowId = 'zvMeetRemind';
 const titleOf = ({ kind, minutesToStart }: Upcoming): string =>
   `${kind || 'Meeting'}${minutesToStart > 0 ? ` in ${minutesToStart} min` : ' — starting now'}`;
 
+/** The meeting that the open reminder is about. */
+let shown = '';
+
 export function _zvMeetRemindModal(meeting: Upcoming): void {
   const { id, subject, when, url } = meeting;
+  shown = id;
   const canJoin = /^https?:$/.test(URL.parse(url)?.protocol ?? '');
   // It stands beside what the user is writing, and takes nothing from them.
   on.showToast({
@@ -48,11 +52,20 @@ async function notify(meeting: Upcoming): Promise<void> {
   });
 }
 
+/** One reminder at a time. Whoever went into their meeting without closing it must still hear of the next. */
 export async function _zvMeetRemindPoll(): Promise<void> {
-  if (on._zvUiMode() === 'life' || document.getElementById(windowId)) return;
+  if (on._zvUiMode() === 'life') return;
   const answer = await ask(upcomingMeetings, { withinMin: remindMinutes });
-  const due = answer.ok && answer.meetings.find(({ needRemind }) => needRemind);
-  if (!due || document.getElementById(windowId)) return;
+  if (!answer.ok) return;
+  const due = answer.meetings.find(({ needRemind }) => needRemind);
+  const open = document.getElementById(windowId);
+  const current = open && answer.meetings.find(({ id }) => id === shown);
+  if (current && (current.minutesToStart > 0 || !due)) {
+    const title = open.querySelector('.toast-title');
+    if (title) title.textContent = titleOf(current);
+    return;
+  }
+  if (!due) return on.dismissToast(windowId);
   // Marked first, so that it can't come back every minute.
   void ask(ackMeeting, { id: due.id, action: 'reminded' });
   _zvMeetRemindModal(due);
