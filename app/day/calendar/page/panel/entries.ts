@@ -128,9 +128,9 @@ function onItsDays(entry: Entry): DayEntry[] {
   return keys.map((dateKey, at) => ({ ...entry, dateKey, _spanIdx: at + 1, _spanLen: keys.length, allDay: entry.allDay || at > 0 }));
 }
 
-/** What shows on each day: that without a time first, then by its start. */
+/** What shows on each day: that without a time first, then by its start. What runs over several days comes first on its first, which alone names it. */
 export function _actBucket(): Map<string, DayEntry[]> {
   const all = _actVisible().flatMap(onItsDays);
-  all.sort((a, b) => Number(b.allDay) - Number(a.allDay) || a.startMs - b.startMs);
+  all.sort((a, b) => Number(b.allDay) - Number(a.allDay) || a.startMs - b.startMs || (b._spanLen ?? 1) - (a._spanLen ?? 1));
   return Map.groupBy(all, ({ dateKey }) => dateKey);
 }

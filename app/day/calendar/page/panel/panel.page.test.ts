@@ -13,12 +13,13 @@ const iso = (day: number, time: string): string => new Date(`2025-12-${day}T${ti
 const activities = [
   { id: 'fair', subject: 'Fair', meetingStart: iso(15, '09:00'), meetingEnd: iso(15, '10:30'), endDate: '2025-12-18' },
   ...['a', 'b', 'c'].map((id) => ({ id, subject: id, dueDate: '2025-12-15', status: id === 'c' ? 'done' : 'open' })),
+  { id: 'eve', subject: 'Wrap', dueDate: '2025-12-24', status: 'open' },
 ];
 const work = { id: 'f1', name: 'Work', color: '#0ea5e9', error: '' };
 const holiday = {
   title: 'Holiday',
   start: '2025-12-24T00:00:00.000Z',
-  end: '2025-12-25T00:00:00.000Z',
+  end: '2025-12-26T00:00:00.000Z',
   allDay: true,
   feedId: 'f1',
   calName: 'Work',
@@ -43,10 +44,12 @@ beforeEach(async () => {
 });
 
 test('a month shows runs of days, three chips a day, and what the filters leave', () => {
-  expect([15, 16, 18, 23, 24, 25].map(chips)).toEqual([['a', 'b', 'c', '+1 more'], ['… cont.'], ['… ends'], [], ['Holiday'], []]);
+  expect([15, 16, 18, 23].map(chips)).toEqual([['a', 'b', 'c', '+1 more'], ['… cont.'], ['… ends'], []]);
+  // Its later days don't repeat the name.
+  expect([24, 25, 26].map(chips)).toEqual([['Holiday', 'Wrap'], ['… ends'], []]);
   on._actToggleOpenOnly();
   on._actToggleSource('f1');
-  expect([chips(15), chips(24), texts('#actLegend .num')]).toEqual([['a', 'b', '9:00 AM Fair'], [], ['3 events']]);
+  expect([chips(15), chips(24), texts('#actLegend .num')]).toEqual([['a', 'b', '9:00 AM Fair'], ['Wrap'], ['4 events']]);
   control('[data-day="2025-12-17"] .cal-chip').click();
   expect(texts('dialog[open] h2')).toEqual(['Fair']);
   control('[data-day="2025-12-17"]').click();
