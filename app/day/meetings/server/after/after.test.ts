@@ -122,7 +122,7 @@ test('without an AI the transcript gives the tasks with their days and the thank
   expect(await app.api(followUp, { activityId: 'gone' })).toMatchObject({ ok: false, error: 'That meeting is not on the books any more.' });
 });
 
-test('a meeting that was read before its transcript came is read anew', async () => {
+test('a meeting that was read before its transcript came, or before a note was written, is read anew', async () => {
   const app = await startMeeting();
   const seen = async (transcriptId: string): Promise<unknown> => {
     await app.store.patch('activity', 'a', { transcriptId });
@@ -131,6 +131,10 @@ test('a meeting that was read before its transcript came is read anew', async ()
   await app.store.patch('activity', 'a', { transcriptId: '' });
   await app.api(readMeeting, { activityId: 'a' });
   expect(await seen('')).toMatchObject({ plan: { recap: expect.any(String) } });
+  expect(await seen('t1')).toMatchObject({ plan: null });
+  await app.api(readMeeting, { activityId: 'a' });
+  expect(await seen('t1')).toMatchObject({ plan: { recap: 'They want it.' } });
+  await app.store.put('note', { id: 'n1', activityId: 'a', text: 'I promised a quote.', createdAt: new Date(Date.now() + 1000).toISOString() });
   expect(await seen('t1')).toMatchObject({ plan: null });
 });
 

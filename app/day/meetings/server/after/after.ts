@@ -160,8 +160,9 @@ export function makeAfterMeeting(app: App): AfterMeeting {
     async current(activityId) {
       const context = await gather(app, activityId);
       const { afterPlan } = context.meeting;
-      // What was read before the transcript came knows nothing of it.
-      const isOutdated = afterPlan && !afterPlan.recorded && (context.transcript ?? context.txNote) !== null;
+      // What was read before the transcript came, or before the user wrote a note, knows nothing of it.
+      const isUnheard = afterPlan && !afterPlan.recorded && (context.transcript ?? context.txNote) !== null;
+      const isOutdated = isUnheard || context.notes.some(({ createdAt = '' }) => createdAt > (afterPlan?.at ?? ''));
       return viewOf(context, isOutdated ? undefined : afterPlan);
     },
     async list() {
