@@ -82,6 +82,8 @@ export interface InviteState {
   subject: string;
   start: string;
   over: boolean;
+  /** How many dates ahead the answer is for. */
+  dates: number;
   uid: string;
   fromInvite: boolean;
   organizer: string;
@@ -119,7 +121,8 @@ export interface AnswerResult {
   sendFrom?: string;
   invitedAs?: string;
 }
-export const answerInvite: Route<{ activityId: string; answer: Answer; organizer?: string }, AnswerResult> = route(
+/** Answers the whole invitation, unless it is `onlyDate` of its series. */
+export const answerInvite: Route<{ activityId: string; answer: Answer; organizer?: string; onlyDate?: boolean }, AnswerResult> = route(
   'POST',
   '/api/meeting/rsvp',
 );

@@ -38,7 +38,7 @@ async function tellOrganizer({ id, subject, answer: said }: Accepted): Promise<v
   const isTold = await on.showConfirm('Tell the organizer you can no longer make it?', lines, 'OK').catch(() => false);
   settled.add(id);
   if (!isTold) return;
-  const answer = await ask(answerInvite, { activityId: id, answer: 'decline' });
+  const answer = await ask(answerInvite, { activityId: id, answer: 'decline', onlyDate: true });
   if (answer.ok) return void on.showToast({ kind: 'success', title: 'Declined with the organizer', msg: subject });
   const msg = answer.error || 'The decline could not be sent. Answer in your calendar.';
   on.showToast({ kind: 'warning', title: 'The organizer was not told', msg });

@@ -54,7 +54,7 @@ function content(of: State): Html {
   const { err, data, mustName } = of;
   const wrong = err && html`<p class="why" role="alert">${err}</p>`;
   if (!data) return wrong || html`<p class="muted">Reading the invite...</p>`;
-  const { subject, organizer, over, answer: given, via, can, google } = data;
+  const { subject, organizer, over, dates, answer: given, via, can, google } = data;
   const from = organizer ? `From ${organizer}` : 'The sender of this invite was not kept';
   const sent = via && html`<span class="muted"> · sent ${throughWords(via)}</span>`;
   const buttons = (['accept', 'tentative', 'decline'] as const).map((one) => answerButton(one, of));
@@ -62,6 +62,7 @@ function content(of: State): Html {
     <p class="muted">${from}${over && ' · already over'}</p>
     ${given && html`<p>Your answer: <b>${answerWords[given]}</b>${sent}</p>`}
     ${!organizer && can && (!google || mustName) && organizerFields(data)}
+    ${can && dates > 1 && html`<p>Your answer is for all ${dates} dates.</p>`}
     <p class="muted">${howLine(data)}</p>
     ${isUnconnected(data) && html`<div class="acts">${button({ label: 'Open the settings', kind: 'primary', press: call('_zvRsvpSettings') })}</div>`}
     ${can && html`<div class="acts">${buttons}</div>`}`;

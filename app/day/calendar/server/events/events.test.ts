@@ -223,7 +223,8 @@ test('a mail shows the meeting or the event that it announces', async () => {
   expect(await app.api(foundInMail, { id: 'visit' })).toMatchObject({
     meeting: { kind: 'Meeting at Dock 4', url: '', invite: { icsOrganizer: 'elin@marsvik.example' } },
   });
-  for (const at of answers.keys()) expect(await app.api(foundInMail, { id: `answer${at}` })).toEqual({ ok: true, meeting: null, events: [] });
+  for (const at of answers.keys())
+    expect(await app.api(foundInMail, { id: `answer${at}` })).toEqual({ ok: true, meeting: null, events: [] });
   expect(await app.api(foundInMail, { id: 'zoom' })).toMatchObject({
     meeting: { kind: 'Zoom meeting', startsAt: '2027-01-14T14:00', timezone: 'America/Los_Angeles', url: 'https://acme.zoom.us/j/1' },
   });

@@ -7,7 +7,16 @@ import { type Activity, isOver } from '#book/notes/shared/activity.ts';
 import { parseCalendar } from '../ics/calendar.ts';
 import { type DateTime, dayOf } from '../ics/date-time.ts';
 import { toEpoch } from '../ics/zones.ts';
-import { _icsLogMeeting, calendarText, type InvitedMeeting, invitedMeetings, inviteKey, isAnswer, type Logged, type MailFile } from './from-ics.ts';
+import {
+  _icsLogMeeting,
+  calendarText,
+  type InvitedMeeting,
+  invitedMeetings,
+  inviteKey,
+  isAnswer,
+  type Logged,
+  type MailFile,
+} from './from-ics.ts';
 
 /** What a calendar file changes of what was announced before. */
 interface Change {
@@ -41,7 +50,8 @@ function dateAfter(dates: readonly InvitedMeeting[], moment: number): InvitedMee
   return dates.filter((date) => away(date) < halfWeek).toSorted((a, b) => away(a) - away(b))[0];
 }
 
-function activitiesOf({ store }: App, uid: string): Activity[] {
+/** The dates of an invitation that are on the calendar. */
+export function activitiesOf({ store }: App, uid: string): Activity[] {
   store.ensureTable('activity');
   const key = indexedValue('icsUid');
   // The key of a date is `ics:`, its invitation's UID, a colon and its start.

@@ -37,6 +37,8 @@ export interface GoogleEvent {
   attendees?: GoogleGuest[];
   organizer?: GoogleGuest;
   recurringEventId?: string;
+  /** A series has it, and none of its dates. */
+  recurrence?: string[];
 }
 export interface Guest extends Required<Attendee> {
   /** The user. */

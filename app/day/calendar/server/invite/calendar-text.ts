@@ -88,6 +88,8 @@ export interface ReplyText {
   name?: string | undefined;
   start?: string | undefined;
   end?: string | undefined;
+  /** The one date of a series that is answered, as its organizer knows it; all are when absent. */
+  seriesDate?: string | undefined;
   allDay?: boolean | undefined;
   sequence?: number | undefined;
   subject?: string | undefined;
@@ -97,7 +99,8 @@ export interface ReplyText {
 export function replyText(reply: ReplyText, now: number = Date.now()): string {
   const { partstat, uid, organizer, attendee, name, allDay, sequence = 0, subject } = reply;
   if (!partstat || !uid || !organizer || !attendee) return '';
-  const [start, end] = [Date.parse(reply.start ?? ''), Date.parse(reply.end ?? '')];
+  const [start, end, date] = [reply.start, reply.end, reply.seriesDate].map((time = '') => Date.parse(time)) as [number, number, number];
+  const at = (name: string, time: number): string => (allDay ? `${name};VALUE=DATE:${utc(time).slice(0, 8)}` : `${name}:${utc(time)}`);
   return contentLines([
     'BEGIN:VCALENDAR',
     'PRODID:-//zovira//invite answer//EN',
@@ -106,8 +109,9 @@ export function replyText(reply: ReplyText, now: number = Date.now()): string {
     'BEGIN:VEVENT',
     `UID:${uid.slice(0, 500)}`,
     `DTSTAMP:${utc(now)}`,
-    ...(start ? [allDay ? `DTSTART;VALUE=DATE:${utc(start).slice(0, 8)}` : `DTSTART:${utc(start)}`] : []),
-    ...(end && !allDay ? [`DTEND:${utc(end)}`] : []),
+    ...(date ? [at('RECURRENCE-ID', date)] : []),
+    ...(start ? [at('DTSTART', start)] : []),
+    ...(end && !allDay ? [at('DTEND', end)] : []),
     `SEQUENCE:${Math.max(0, Math.round(sequence) || 0)}`,
     `ORGANIZER:mailto:${organizer.toLowerCase()}`,
     `ATTENDEE;PARTSTAT=${partstat}${name ? `;CN=${nameIn(name)}` : ''}:mailto:${attendee.toLowerCase()}`,

@@ -102,6 +102,44 @@ test('with Google the answer stands on the invited event; one that Google doesnâ
   expect(smtp.deliveries).toHaveLength(1);
 });
 
+test('a series is answered as a whole, and the one date that is deleted by itself', async () => {
+  const start = (week: number): string => new Date(Date.parse(tomorrow) + week * 7 * day).toISOString();
+  const weeks = [0, 1, 2, 3].map((week) => ({
+    id: `week${week}`,
+    meetingStart: start(week),
+    icsUid: `ics:weekly@marsvik.example:${start(week)}`,
+  }));
+  for (const week of weeks) await app.store.put('activity', { ...invitation, meetingEnd: '', ...week });
+  await app.store.patch('activity', 'week3', { status: 'cancelled' });
+  const standing = (): unknown[] =>
+    weeks.map(({ id }) => [app.store.get('activity', id)?.status, app.store.get('activity', id)?.rsvp?.answer]);
+  const give = (activityId: string, answer: 'accept' | 'decline', onlyDate?: true) =>
+    app.api(answerInvite, { activityId, answer, ...(onlyDate && { onlyDate }) });
+  const dateTold = (): unknown => {
+    const event = calendarIn(String(smtp.deliveries.at(-1)?.source)).getFirstSubcomponent('vevent');
+    return (event?.getFirstPropertyValue('recurrence-id') as ICAL.Time | null)?.toJSDate().toISOString();
+  };
+  expect(await app.api(inviteState, { activityId: 'week0' })).toMatchObject({ dates: 3 });
+  await give('week0', 'decline');
+  const off = ['cancelled', 'decline'];
+  expect([dateTold(), standing()]).toEqual([undefined, [off, off, off, ['cancelled', undefined]]]);
+  await give('week1', 'accept');
+  const on = ['open', 'accept'];
+  expect([dateTold(), standing()]).toEqual([undefined, [on, on, on, ['cancelled', undefined]]]);
+  await give('week1', 'decline', true);
+  expect([dateTold(), standing()]).toEqual([start(1), [on, off, on, ['cancelled', undefined]]]);
+
+  await app.saveConfig({ googleOAuth: signIn });
+  const attendees = [{ email: 'ann@quill.example' }];
+  const id = `g2_${start(2).replace(/[-:]|\.\d+/g, '')}`;
+  google.events.push(
+    { id: 'g2', iCalUID: 'weekly@marsvik.example', recurrence: ['RRULE:FREQ=WEEKLY'], attendees },
+    { id, iCalUID: 'weekly@marsvik.example', recurringEventId: 'g2', attendees },
+  );
+  expect(await give('week2', 'decline', true)).toMatchObject({ via: 'google' });
+  expect(google.events.map((event) => event.attendees)).toEqual([attendees, [{ ...attendees[0], responseStatus: 'declined' }]]);
+});
+
 test('without an organizer the user names one; an answer that failed leaves the last', async () => {
   await app.store.put('activity', { id: 'three', ...invitation, icsOrganizer: '', rsvp: { answer: 'accept' } });
   expect(await app.api(answerInvite, { activityId: 'three', answer: 'decline' })).toMatchObject({ needOrganizer: true, answer: 'accept' });

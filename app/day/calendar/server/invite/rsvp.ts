@@ -4,7 +4,7 @@ import { answer, type Answered } from '#core/server/feature.ts';
 import { isFullAddress } from '#core/shared/header-addresses.ts';
 import type { Config } from '#core/shared/config.ts';
 import { ownName } from '#core/shared/self.ts';
-import type { Activity, Rsvp } from '#book/notes/shared/activity.ts';
+import { type Activity, isOver, type Rsvp } from '#book/notes/shared/activity.ts';
 import { sending } from '#mail/mailbox/server/door.ts';
 import { _ownMailIdentity } from '#mail/mailbox/shared/own-mail.ts';
 import {
@@ -19,10 +19,11 @@ import {
 } from '../../shared/invites.ts';
 import { ownOnes } from '#team/sync/server/door.ts';
 import { type Attendee, calendarUid } from '../../shared/meeting.ts';
+import { activitiesOf } from '../events/invitations.ts';
 import { call, googleAccount, tokenOf } from '../google/api.ts';
 import type { GoogleEvent, GoogleGuest } from '../google/events.ts';
 import { eventPath } from '../google/write-events.ts';
-import { replyText } from './calendar-text.ts';
+import { replyText, utc } from './calendar-text.ts';
 
 const partstats = { accept: 'ACCEPTED', tentative: 'TENTATIVE', decline: 'DECLINED' } as const;
 const googleWords = { accept: 'accepted', tentative: 'tentative', decline: 'declined' } as const;
@@ -70,7 +71,16 @@ function whyNot(state: Pick<InviteState, 'fromInvite' | 'mineOrganizer' | 'invit
     : 'No way to send an answer is connected. Connect your mail or Google Calendar in Settings, or answer in your calendar.';
 }
 
-function stateOf(activity: Activity, { config, googleOn, method, sendFrom }: Environment, now: number): InviteState {
+/** The user's own dates of an invitation. */
+const datesOf = (app: App, activity: Activity): Activity[] => activitiesOf(app, uidOf(activity)).filter(ownOnes(app));
+
+/** What an answer to a meeting is for: it and all other dates that are still ahead. One that was moved by itself has an invitation of its own. */
+function datesAhead(app: App, activity: Activity): Activity[] {
+  const dates = uidOf(activity) && !activity.seriesDate ? datesOf(app, activity) : [activity];
+  return dates.filter(({ id, meetingStart = '' }) => id === activity.id || Date.parse(meetingStart) > app.now());
+}
+
+function stateOf(app: App, activity: Activity, { config, googleOn, method, sendFrom }: Environment): InviteState {
   const { id, subject = '', meetingStart, date = '', rsvp = {} } = activity;
   const [mine, attendees, organizer, uid] = [mineOf(config), attendeesOf(activity), lower(activity.icsOrganizer), uidOf(activity)];
   const listed = mine.find((email) => attendees.some((one) => one.email === email));
@@ -90,7 +100,8 @@ function stateOf(activity: Activity, { config, googleOn, method, sendFrom }: Env
     id: id.slice(0, 80),
     subject: subject.slice(0, 200),
     start: start.slice(0, 40),
-    over: Date.parse(start) < now,
+    over: Date.parse(start) < app.now(),
+    dates: datesAhead(app, activity).filter((one) => !isOver(one)).length,
     uid,
     organizer,
     onInvite: Boolean(listed),
@@ -114,13 +125,31 @@ type Outcome = Pick<AnswerResult, 'ok' | 'via' | 'error' | 'tried' | 'needOrgani
   isUnsure?: boolean;
 };
 
+interface Sent {
+  given: Answer;
+  activity: Activity;
+  state: InviteState;
+  organizer: string;
+  /** The one date of a series that is answered, as its organizer knows it; empty for the whole invitation. */
+  date: string;
+}
+
+/** Of the events with an invitation's UID the series, or its one date; Google names that by its start. */
+function eventFor(items: readonly GoogleEvent[], date: string): GoogleEvent | undefined {
+  const standing = items.filter(({ status }) => status !== 'cancelled');
+  const series = standing.find(({ recurringEventId }) => !recurringEventId) ?? standing[0];
+  if (!date || !series?.recurrence) return series;
+  const id = `${series.id}_${utc(Date.parse(date)).slice(0, series.start?.date ? 8 : undefined)}`;
+  return standing.find((one) => one.id === id) ?? { ...series, id };
+}
+
 /** Answers on the user's Google calendar, which tells the organizer. */
-async function answerThroughGoogle(app: App, token: string, uid: string, invitedAs: string, given: Answer): Promise<Outcome> {
+async function answerThroughGoogle(app: App, token: string, { given, state: { uid, invitedAs }, date }: Sent): Promise<Outcome> {
   const failed = (error: string, tried: boolean, isUnsure = false): Outcome => ({ ok: false, error, tried, isUnsure });
   const query = new URLSearchParams({ iCalUID: uid, maxResults: '5' });
   const found = await call<{ items?: GoogleEvent[] }>(app, token, 'GET', `/calendars/primary/events?${query}`);
   if (!found.ok) return failed(found.status ? `Google answered ${found.status}` : found.error.slice(0, 200), true);
-  const event = found.json.items?.find(({ status }) => status !== 'cancelled');
+  const event = eventFor(found.json.items ?? [], date);
   if (!event) return failed('not on the Google calendar', false);
   const isMe = ({ self, email }: GoogleGuest): boolean => self === true || lower(email) === invitedAs;
   if (!event.attendees?.some(isMe)) return failed('you are not a guest on the Google event', false);
@@ -130,14 +159,11 @@ async function answerThroughGoogle(app: App, token: string, uid: string, invited
   return failed(changed.status ? `Google did not take the answer (${changed.status})` : changed.error.slice(0, 200), true, !changed.status);
 }
 
-interface Sent {
-  given: Answer;
-  activity: Activity;
-  state: InviteState;
-  organizer: string;
-}
-
-async function answerByMail(app: App, { config }: Environment, { given, activity, state, organizer }: Sent): Promise<Outcome> {
+async function answerByMail(
+  app: App,
+  { config }: Environment,
+  { given, activity, state, organizer, date: seriesDate }: Sent,
+): Promise<Outcome> {
   if (!organizer)
     return { ok: false, needOrganizer: true, error: 'The invite does not say who sent it. Choose the organizer, then answer again.' };
   const [name, word] = [ownName(config), answerWords[given]];
@@ -150,6 +176,7 @@ async function answerByMail(app: App, { config }: Environment, { given, activity
     attendee: state.invitedAs,
     name,
     subject: state.subject,
+    seriesDate,
     ...when,
   });
   const sent = await app.use(sending)._sendEmailDirect(config, {
@@ -171,16 +198,30 @@ function standingAfter(given: Answer, { status, rsvp }: Partial<Activity>, now: 
   return wasDeclined ? ({ status: 'open', cancelledAt: undefined } as object) : {};
 }
 
-/** The other dates of the invitation, as its mail gave them, go and come back with the answer. */
-async function answerDates({ store }: App, { given, state }: Sent, { cancelledAt }: Partial<Activity>, now: string): Promise<void> {
-  for (const { id, emailId, doneAt = '' } of state.uid ? await store.find('meeting', { uid: state.uid }) : []) {
+/** The other dates that were answered go and come back with this one: those on the calendar, and those that its mail gave. */
+async function answerDates(
+  app: App,
+  { given, state, activity, date }: Sent,
+  { cancelledAt, rsvp }: Partial<Activity>,
+  now: string,
+): Promise<void> {
+  const { store } = app;
+  for (const one of date ? [] : datesAhead(app, activity)) {
+    // One that its organizer called off stays so.
+    const isMeant = !isOver(one) || (given !== 'decline' && one.rsvp?.answer === 'decline');
+    if (one.id === activity.id || !isMeant) continue;
+    await store.patch('activity', one.id, { rsvp: { ...rsvp, error: '' }, ...standingAfter(given, one, now) });
+  }
+  for (const { id, emailId, startsAt = '', doneAt = '' } of state.uid ? await store.find('meeting', { uid: state.uid }) : []) {
+    if (date && Date.parse(startsAt) !== Date.parse(activity.meetingStart ?? '')) continue;
     const changed = given === 'decline' ? !doneAt : doneAt !== '' && doneAt === cancelledAt;
     if (emailId && changed) await store.patch('meeting', id, { doneAt: given === 'decline' ? now : '' }, { actor: 'system' });
   }
 }
 
 /** Whatever happened is kept on the meeting; an earlier answer stands until another has gone out. */
-async function keep(app: App, { given, activity, state, organizer }: Sent, outcome: Outcome, sendFrom: string): Promise<void> {
+async function keep(app: App, sent: Sent, outcome: Outcome, sendFrom: string): Promise<void> {
+  const { given, activity, state, organizer } = sent;
   const fresh = app.store.get('activity', activity.id);
   const now = new Date(app.now()).toISOString();
   const { ok, via = 'email', error = '' } = outcome;
@@ -190,7 +231,7 @@ async function keep(app: App, { given, activity, state, organizer }: Sent, outco
     : { ...fresh?.rsvp, error: error.slice(0, 300), triedAt: now };
   const changes = { icsOrganizer: organizer || (fresh?.icsOrganizer ?? ''), rsvp, ...(ok && standingAfter(given, fresh ?? {}, now)) };
   await app.store.patch('activity', activity.id, changes).catch(() => {});
-  if (ok) await answerDates(app, { given, activity, state, organizer }, fresh ?? {}, now);
+  if (ok) await answerDates(app, sent, { ...fresh, rsvp }, now);
   const title = `"${state.subject.slice(0, 80)}"`;
   app.log(
     ok ? `[rsvp] ${answerWords[given].toLowerCase()} ${title} by ${via}` : `[rsvp] could not answer ${title}: ${error.slice(0, 200)}`,
@@ -199,17 +240,26 @@ async function keep(app: App, { given, activity, state, organizer }: Sent, outco
 
 const missing = 'That meeting is not here any more.';
 
-async function sendAnswer(app: App, activityId: string, given: Answer, named: string): Promise<AnswerResult> {
+interface Wanted {
+  activityId: string;
+  answer: Answer;
+  organizer?: string | undefined;
+  onlyDate?: boolean | undefined;
+}
+
+async function sendAnswer(app: App, { activityId, answer: given, organizer = '', onlyDate = false }: Wanted): Promise<AnswerResult> {
+  const named = organizer.trim();
   const activity = app.store.get('activity', activityId);
   if (!activity) return { ok: false, error: missing, answer: '' };
   const environment = await environmentOf(app);
-  const state = stateOf(activity, environment, app.now());
+  const state = stateOf(app, activity, environment);
   if (!state.can) return { ok: false, error: state.why, answer: state.answer };
   if (named && !isFullAddress(named)) return { ok: false, error: `“${named}” is not an email address.`, answer: state.answer };
 
-  const sent: Sent = { given, activity, state, organizer: lower(named) || state.organizer };
+  const date = activity.seriesDate || (onlyDate && datesOf(app, activity).length > 1 ? (activity.meetingStart ?? '') : '');
+  const sent: Sent = { given, activity, state, organizer: lower(named) || state.organizer, date };
   let outcome: Outcome = { ok: false };
-  if (environment.googleOn) outcome = await answerThroughGoogle(app, environment.googleToken, state.uid, state.invitedAs, given);
+  if (environment.googleOn) outcome = await answerThroughGoogle(app, environment.googleToken, sent);
   if (!outcome.ok && !outcome.isUnsure && state.canMail)
     outcome = { ...(await answerByMail(app, environment, sent)), ...(outcome.tried !== undefined && { tried: outcome.tried }) };
   await keep(app, sent, outcome, state.sendFrom);
@@ -242,11 +292,16 @@ export const rsvpRoutes: Answered[] = [
   })),
   answer(inviteState, { activityId: z.string() }, async ({ activityId }, app) => {
     const activity = app.store.get('activity', activityId);
-    return activity ? stateOf(activity, await environmentOf(app), app.now()) : { ok: false, error: missing };
+    return activity ? stateOf(app, activity, await environmentOf(app)) : { ok: false, error: missing };
   }),
   answer(
     answerInvite,
-    { activityId: z.string(), answer: z.enum(['accept', 'tentative', 'decline']), organizer: z.string().optional() },
-    ({ activityId, answer: given, organizer = '' }, app) => sendAnswer(app, activityId, given, organizer.trim()),
+    {
+      activityId: z.string(),
+      answer: z.enum(['accept', 'tentative', 'decline']),
+      organizer: z.string().optional(),
+      onlyDate: z.boolean().optional(),
+    },
+    (wanted, app) => sendAnswer(app, wanted),
   ),
 ];
