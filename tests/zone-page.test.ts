@@ -357,6 +357,8 @@ test('a slot that was booked meanwhile is refused before anything is sent, and a
     `${zone.url}?bk=${Buffer.from(JSON.stringify({ ...slot, em: 'elin@marsvik.example', nm: 'Elin' })).toString('base64url')}`;
   const early = await visit(offered(first));
   await shows(early, 'Booked');
+  // The mail named the time in the host's zone.
+  await shows(early, 'Times in');
   await early.reload();
   await shows(early, 'Booked');
   await zone.change({ booking: { ...payload.booking, slots: others } });

@@ -134,7 +134,12 @@ test('a meeting that was read before its transcript came, or before a note was w
   expect(await seen('t1')).toMatchObject({ plan: null });
   await app.api(readMeeting, { activityId: 'a' });
   expect(await seen('t1')).toMatchObject({ plan: { recap: 'They want it.' } });
-  await app.store.put('note', { id: 'n1', activityId: 'a', text: 'I promised a quote.', createdAt: new Date(Date.now() + 1000).toISOString() });
+  await app.store.put('note', {
+    id: 'n1',
+    activityId: 'a',
+    text: 'I promised a quote.',
+    createdAt: new Date(Date.now() + 1000).toISOString(),
+  });
   expect(await seen('t1')).toMatchObject({ plan: null });
 });
 

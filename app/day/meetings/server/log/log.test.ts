@@ -70,7 +70,14 @@ test('a meeting that its only guest declined waits for the user; one of several 
   await mail('m1', 'dana@harlow.example', 'Declined: Prices', '');
   // Outlook writes the subject in its user's language.
   await meet('abroad', 5, { attendees: [{ email: 'ole@gmail.com', name: '' }], companyId: 'marsvik' });
-  const lines = ['METHOD:REPLY', 'BEGIN:VEVENT', 'UID:abroad@zovira', 'ATTENDEE;CN=Ole;PARTSTAT=DECL', ' INED:mailto:ole@gmail.com', 'END:VEVENT'];
+  const lines = [
+    'METHOD:REPLY',
+    'BEGIN:VEVENT',
+    'UID:abroad@zovira',
+    'ATTENDEE;CN=Ole;PARTSTAT=DECL',
+    ' INED:mailto:ole@gmail.com',
+    'END:VEVENT',
+  ];
   const reply = ['BEGIN:VCALENDAR', ...lines, 'END:VCALENDAR'].join('\r\n');
   const file = { name: 'x.ics', mime: 'text/calendar', size: 1, b64: Buffer.from(reply).toString('base64') };
   await mail('m2', 'ole@gmail.com', 'Abgelehnt: Preise', '', { attachments: [file] });
