@@ -94,6 +94,18 @@ export function historyOf({ stageHistory }: Pick<Opportunity, 'stageHistory'>): 
   }
 }
 
+/** How often a deal was closed, as far as its moves tell. */
+function closingsOf(deal: Pick<Opportunity, 'stage' | 'stageHistory'>): number {
+  const moves = historyOf(deal);
+  return [moves[0]?.from, ...moves.map(({ stage }) => stage)].filter(isClosing).length || Number(isClosing(deal.stage));
+}
+
+/** Whether a deal is closed, and whoever wrote its other state had not heard of that: nothing leads back, so the closing holds. */
+export function isClosedUnheard(deal: Partial<Opportunity>, other: Partial<Opportunity>): boolean {
+  const [closed, open] = [deal, other].map(({ stage = '', stageHistory }) => ({ stage, stageHistory }));
+  return isClosing(deal.stage) && !isClosing(other.stage) && closingsOf(closed!) > closingsOf(open!);
+}
+
 const ways: readonly (readonly [word: RegExp, share: number])[] = [
   [/won/i, 1],
   [/lost/i, 0],

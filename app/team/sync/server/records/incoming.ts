@@ -4,6 +4,8 @@ import type { App } from '#core/server/app.ts';
 import { reasonOf } from '#core/server/trouble.ts';
 import { isTableName, tableName, type AnyRecord, type TableName } from '#core/shared/records.ts';
 import { anyRecords, heirs, merges } from '#book/records/server/door.ts';
+import type { Opportunity } from '#book/deals/shared/opportunity.ts';
+import { isClosedUnheard } from '#book/deals/shared/stages.ts';
 import { displayName } from '#book/records/shared/record-name.ts';
 import type { Audience, Deletion, FieldsChange, LinkMove, RecordChange } from '../../shared/record-sync.ts';
 import { _rsRootOf } from '../accounts.ts';
@@ -101,6 +103,16 @@ function valuesOf(app: App, f: FieldsChange['f'], taken: readonly string[]): Fie
   return fields;
 }
 
+const ofStage = new Set(['stage', 'stageEnteredAt', 'stageHistory', 'closedDay']);
+
+/** Whose stage of a deal holds whatever the times say: of one who closed it, against a colleague who moved it on without knowing. */
+function closerOf(type: string, record: AnyRecord | null, f: FieldsChange['f']): 'here' | 'there' | undefined {
+  if (type !== 'opportunity' || !record || !('stage' in f)) return undefined;
+  const [here, there]: Partial<Opportunity>[] = [record, { ...record, ...f }];
+  if (isClosedUnheard(here!, there!)) return 'here';
+  return isClosedUnheard(there!, here!) ? 'there' : undefined;
+}
+
 interface Applied {
   /** As it was before, and as it is stored now. */
   record: AnyRecord | null;
@@ -142,7 +154,9 @@ async function applyFields(app: App, given: FieldsChange, sender: string, view: 
     return false;
   }
   const held = record && !clock ? Object.fromEntries(Object.keys(record).map((field) => [field, timeOf(record)])) : (clock?.f ?? {});
+  const closer = closerOf(type, record, f);
   const taken = Object.keys(ft).filter((field) => {
+    if (closer && ofStage.has(field)) return closer === 'there';
     const [now = 0, then = -1] = [ft[field], record ? held[field] : -1];
     return isTaken(view, sender, field) && (now > then || (now === then && wins(f[field], record?.[field])));
   });
