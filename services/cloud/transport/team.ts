@@ -41,6 +41,20 @@ function push(sent: { orgId: string; stream: string; items: z.infer<typeof item>
   return { ok: true, kept: items.length };
 }
 
+/** Removes the caller's own items by their names, and those of a record up to a time: who has read them keeps them, who joins later finds none. */
+function withdraw(sent: { orgId: string; stream: string; names: string[]; before: string }, cloud: Cloud, caller: Caller): object {
+  activeMember(cloud, sent.orgId, caller);
+  const remove = cloud.db.prepare(
+    `DELETE FROM transport_team WHERE orgId = @orgId AND stream = @stream AND installId = @installId
+     AND (id = @name OR (id >= @name || '@2' AND id < @name || '@' || @before))`,
+  );
+  const { names, ...of } = sent;
+  cloud.db.transaction(() => {
+    for (const name of names) remove.run({ ...of, installId: caller.installId, name });
+  })();
+  return { ok: true };
+}
+
 /** A page of what came after a place in the stream, the oldest first; the last one is empty. */
 function pull(sent: { orgId: string; stream: string; after: string }, cloud: Cloud, caller: Caller): object {
   activeMember(cloud, sent.orgId, caller);
@@ -77,6 +91,11 @@ function listStops(sent: { orgId: string; after: string }, cloud: Cloud, caller:
 
 export const team: Endpoint[] = [
   forInstalls(at('orgPush', { maxBytes: largestPush }), { orgId, stream, items: z.array(item).max(mostItems) }, push),
+  forInstalls(
+    at('orgWithdraw'),
+    { orgId, stream, names: z.array(z.string().min(1).max(500)).max(mostItems), before: z.iso.datetime() },
+    withdraw,
+  ),
   forInstalls(at('orgPull'), { orgId, stream, after }, pull),
   forInstalls(at('orgStopSet'), { orgId, k: z.string().regex(/^[\da-f]{64}$/), v: z.string().max(2000) }, setStop),
   forInstalls(at('orgStops'), { orgId, after }, listStops),

@@ -90,7 +90,7 @@ export const teamSync: ServerFeature = {
   tables: {
     unaudited: ['journal', 'corp_journal', 'rec_outbox', 'rec_clock', 'rec_hold', 'rec_offer', 'sync_state', 'sync_log', 'org_stop'],
     indexed: {
-      journal: ['pushedAt', 'about', 't'],
+      journal: ['pushedAt', 'about', 't', 'companyId'],
       corp_journal: ['t', 'account'],
       rec_hold: ['root', 'rk'],
       ...Object.fromEntries(coreTypes.map((type) => [type, ['syncedFromInstall', 'teamSyncOff']])),

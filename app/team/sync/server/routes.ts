@@ -12,12 +12,12 @@ import { _rsMemberLabel, _rsMembers } from './members.ts';
 import { adopt, teamOn } from './on-account.ts';
 import { _tsCallOrgOp, OrgRefusal } from './org-function.ts';
 import { _rsFollowSet, _rsOfferAct, _rsOffers } from './records/offers.ts';
-import { _rsAudOf } from './records/outgoing.ts';
+import { _rsAudOf, noteNarrowed } from './records/outgoing.ts';
 import { recordCycles } from './records/services.ts';
 import { _rsSnapshot, beginSharing } from './records/snapshot.ts';
 import { isSyncable } from './records/types.ts';
 import { _rsStatus, flag } from './records/whole.ts';
-import { _rsCfg, isInstallId } from './view.ts';
+import { _rsCfg, isInstallId, type RecSyncView } from './view.ts';
 
 const recordType = z.string().refine(isTableName, 'is no record type');
 const ids = z.array(z.string()).max(1000);
@@ -35,6 +35,13 @@ async function saveSettings(app: App, { follows, ...sent }: routes.SyncSettings)
       const begins = changed.enabled && !before.enabled && { snapshotAt: '' };
       return { recSync: { ...recSync, ...changed, ...begins, send: { ...recSync.send, ...send }, recv: { ...recSync.recv, ...recv } } };
     });
+  }
+  const now = app.use(_rsCfg)();
+  const isForAll = ({ enabled, defaultAud }: RecSyncView): boolean => enabled && defaultAud === 'org';
+  if (isForAll(before) && !isForAll(now)) {
+    noteNarrowed(app, '*');
+    // Those whom it still reaches may not have read everything yet.
+    if (now.enabled && now.defaultAud === 'circle') app.after('everything for the circle', 0, () => _rsSnapshot(app));
   }
   // What was written while a type stayed here has yet to leave.
   const opened = Object.keys(changed.send ?? {}).filter((type) => changed.send![type] && before.send[type] === false);

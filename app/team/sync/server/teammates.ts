@@ -5,6 +5,7 @@ import type { Organization } from '#team/organization/shared/organization.ts';
 import type { RecSync } from '../shared/record-sync.ts';
 import { transport } from '#team/sharing/server/door.ts';
 import { orgRecords, type Teammates } from './door.ts';
+import { beginSharing } from './records/snapshot.ts';
 import { _orgFnCall, type OrgMember } from './org-function.ts';
 
 const readEveryMs = 300_000;
@@ -41,6 +42,8 @@ export function makeTeammates(app: App): Teammates {
     };
     const isKept = JSON.stringify({ ...recSync, ...rules }) === JSON.stringify(recSync) && Boolean(orgSyncHub) === (hub === installId);
     if (!isKept) await app.saveConfig((now) => ({ orgSyncHub: hub === installId, recSync: { ...now.recSync, ...rules } }));
+    // What was written while this computer took no part has yet to leave.
+    if (recSync?.it && !rules.it) void beginSharing(app);
   }
 
   /** An answer without names leaves those that are known. */

@@ -136,6 +136,8 @@ export interface SyncState extends BaseRecord {
   reason?: string;
   /** The types of which nothing was taken in, or `all`: once that changes, the stream is read again. */
   closed?: string[];
+  /** The records that reach fewer people than they did, and since when. */
+  narrowed?: Record<string, string>;
 }
 
 /** An opt-out that a colleague recorded; its id is the hash of the address. */

@@ -7,6 +7,7 @@ import { decode } from '../open-sealed.ts';
 import { oneAtATime, teamRelay } from '../relay.ts';
 import { _rsCfg } from '../view.ts';
 import { readChange, takeIn } from './incoming.ts';
+import { withdrawNarrowed } from './narrowed.ts';
 import { definitionOf, isKeptBack } from './outgoing.ts';
 import { writeEach } from './write-each.ts';
 
@@ -75,6 +76,7 @@ export function makeRecordCycles(app: App): RecordCycles {
   async function push(): Promise<Cycle<{ pushed: number; waiting: number }>> {
     if (!use(_rsCfg)().on) return notPaired;
     store.ensureTable('rec_outbox');
+    await withdrawNarrowed(app);
     let [pushed, waiting] = [0, 0];
     for (let rows = nextWaiting(0); rows.length; rows = nextWaiting(rows.at(-1)!.n)) {
       const batch = await sealAll(rows.map(({ row }) => row));

@@ -76,7 +76,7 @@ export function _rsAudSame(a: unknown, b: unknown): boolean {
   return plain(a) === plain(b);
 }
 
-const clockId = (type: string, id: string): string => `${type}:${id}`;
+export const clockId = (type: string, id: string): string => `${type}:${id}`;
 export const _rsClockGet = ({ store }: App, type: string, id: string): Clock | null => store.get('rec_clock', clockId(type, id));
 export function _rsClockPut({ store }: App, type: string, id: string, { f, deletedAt, instead, aud }: Omit<Clock, keyof BaseRecord>): void {
   void store.put('rec_clock', {
@@ -164,29 +164,45 @@ export async function under({ store }: App, type: TableName, root: AnyRecord): P
   return [...found.values()];
 }
 
+/** A record, and then everything under it. */
+export async function eachInTree(
+  app: App,
+  type: string,
+  root: AnyRecord,
+  visit: (table: string, record: AnyRecord) => void,
+): Promise<void> {
+  visit(type, root);
+  const contacts = isAccount(type) ? await under(app, tableName('contact'), root) : [];
+  for (const parent of [root, ...contacts]) {
+    for (const table of _rsSyncableTypes(app)) {
+      if (table === type || (parent !== root && table === 'contact')) continue;
+      await eachInSteps(await under(app, table, parent), (record) => visit(table, record));
+    }
+  }
+}
+
 /** A record with everything under it, in full; each goes where it goes by itself. */
 export async function _rsQueueTree(app: App, type: string, id: string): Promise<void> {
   const view = app.use(_rsCfg)();
   const root = app.store.get(tableName(type), id) as AnyRecord | null;
   if (!root || !view.on) return;
   const sent = new Set<string>();
-  const queue = (table: string, record: AnyRecord): void => {
-    const aud = leavesFor(app, table, record, view);
+  await eachInTree(app, type, root, (table, record) => {
+    const aud = view.send[table] === false ? undefined : leavesFor(app, table, record, view);
     if (aud && _rsQueueRecord(app, table, record, aud, { def: definitionOf(app, table) })) sent.add(record.id);
-  };
-  queue(type, root);
-  const types = _rsSyncableTypes(app).filter((table) => view.send[table] !== false);
-  const contacts = isAccount(type) ? await under(app, tableName('contact'), root) : [];
-  for (const parent of [root, ...contacts]) {
-    for (const table of types) {
-      if (table === type || (parent !== root && table === 'contact')) continue;
-      await eachInSteps(await under(app, table, parent), (record) => queue(table, record));
-    }
-  }
+  });
   await eachInSteps([...sent], (a) => {
     // Links stand in both directions; one of them is enough.
     for (const b of app.store.getLinked(a)) if (a < b || !sent.has(b)) _rsLinkHook(app, { action: 'link', a, b });
   });
+}
+
+export const narrowedId = 'recsync_narrowed';
+
+/** From now on a record, or with `*` whatever has no audience of its own, reaches fewer people: the next push takes back what all could read. */
+export function noteNarrowed({ store, now }: App, name: string): void {
+  const [known, at] = [store.get('sync_state', narrowedId)?.narrowed, new Date(now()).toISOString()];
+  void store.put('sync_state', { id: narrowedId, at, narrowed: { ...known, [name]: at } });
 }
 
 type Deleted = Pick<Write, 'table' | 'record' | 'reason' | 'into'>;
@@ -221,12 +237,17 @@ export function _rsFromWrite(app: App, write: Write): void {
   const { action, table, record, previous, actor } = write;
   if (actor === 'sync' || !record.id) return;
   const view = app.use(_rsCfg)();
-  if (!view.on || !isSyncable(app, table) || view.send[table] === false) return;
+  if (!view.paired || !isSyncable(app, table)) return;
   try {
+    // Nothing leaves now. Once it does, what was written meanwhile must count as newer.
+    if (!view.on || view.send[table] === false) return action === 'delete' ? undefined : noteChange(app, write, view, undefined);
     if (action === 'delete') return noteDeletion(app, write, view);
-    if (record.teamSyncOff) return;
     const isMoved =
       !_rsAudSame(previous?.shareWith, record.shareWith) || (previous && isAccount(table) && previous['space'] !== record['space']);
+    const isOther = previous && !record.syncedFromInstall && (isMoved || (record.teamSyncOff && !previous.teamSyncOff));
+    if (isOther && _rsClockGet(app, table, record.id) && leavesFor(app, table, record, view) !== 'org')
+      noteNarrowed(app, clockId(table, record.id));
+    if (record.teamSyncOff) return;
     // What was written under an account while it was kept to oneself goes along.
     if (previous && (isMoved || previous.teamSyncOff))
       app.after('the records of an account', treeAfterMs, () => _rsQueueTree(app, table, record.id));

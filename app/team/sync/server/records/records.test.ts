@@ -3,6 +3,7 @@ import type { TestApp } from '#core/server/testing.ts';
 import { tableName } from '#core/shared/records.ts';
 import type { ListRules } from '#book/lists/shared/list.ts';
 import { customTypes } from '#book/records/server/door.ts';
+import { localDay } from '#book/records/shared/calendar-day.ts';
 import { bulkUpdate } from '#book/records/shared/bulk-routes.ts';
 import { saveCustomColumns } from '#book/records/shared/column-routes.ts';
 import { setRef } from '#book/records/shared/ref-routes.ts';
@@ -10,8 +11,8 @@ import { saveType } from '#book/records/shared/type-routes.ts';
 import { mailIndex } from '#mail/mailbox/server/door.ts';
 import { teamMail } from '#outreach/tracking/server/door.ts';
 import type { World } from '../../../../../services/cloud/testing.ts';
-import { flagRecords, recordReach, saveSyncSettings, sendEverything, settleOffer, syncStatus } from '../../shared/routes.ts';
-import { orgRecords, teammates } from '../door.ts';
+import { flagRecords, recordReach, saveSyncSettings, sendEverything, setReach, settleOffer, syncStatus } from '../../shared/routes.ts';
+import { orgRecords, teamJournal, teammates } from '../door.ts';
 import { teamRelay } from '../relay.ts';
 import { finishLeaving } from './whole.ts';
 import { exchange, notedDown, startTeam } from '../../../../../services/cloud/testing-team.ts';
@@ -46,6 +47,27 @@ test('two installs edit different fields of one record offline, and both edits s
   await exchange(a, b);
   expect(sentItems(team)).toBe(sent);
   expect(team.cloud.db.prepare('SELECT group_concat(ct) FROM transport_team').pluck().get()).not.toMatch(/Harbor|Oslo/);
+});
+
+test('a deal that was won offline stays won, though a colleague moved it on later, and another system may still reopen it', async () => {
+  await using team = await startTeam([ann, ben, cy]);
+  const [a, b, c] = team.installs;
+  const everyone = async (): Promise<void> => {
+    for (let round = 0; round < 3; round += 1) await exchange(a, b, c);
+  };
+  await a.store.put('opportunity', { id: 'Opp-1', name: 'Freezers', stage: 'Proposal', amount: 5000 });
+  await everyone();
+  await b.store.patch('opportunity', 'Opp-1', { stage: 'Closed Won' });
+  await new Promise((passed) => setTimeout(passed, 5));
+  await a.store.patch('opportunity', 'Opp-1', { stage: 'Negotiation', amount: 6000 });
+  await exchange(a, c);
+  await everyone();
+  const deals = (): object[] => team.installs.map(({ store }) => store.get('opportunity', 'Opp-1')!);
+  const won = { stage: 'Closed Won', amount: 6000, closedDay: localDay(new Date()), stageHistory: [{ stage: 'Closed Won', from: 'Proposal' }] };
+  expect(deals()).toMatchObject([won, won, won]);
+  await a.store.patch('opportunity', 'Opp-1', { stage: 'Negotiation' }, { actor: 'import' });
+  await everyone();
+  expect(deals()).toMatchObject(Array(3).fill({ stage: 'Negotiation' }));
 });
 
 test('a field that gets another name has it for colleagues too, and what they write meanwhile doesn’t bring the old one back', async () => {
@@ -215,6 +237,39 @@ test('nothing of a personal account or of one that is kept to oneself leaves; wh
   await a.api(flagRecords, { type: 'company', ids: ['Comp-1'], off: false });
   await exchange(a, b);
   expect(b.store.get('company', 'Comp-1')?.companyCity).toBe('Oslo');
+});
+
+test('who joins later finds nothing that was given to fewer people before, and those who were chosen miss nothing', async () => {
+  await using team = await startTeam([ann, ben, cy]);
+  const [a, b, late] = team.installs;
+  for (const id of ['Comp-all', 'Comp-ben', 'Comp-own']) {
+    await a.store.put('company', { id, companyName: id });
+    await a.store.put('contact', { id: `Contact-${id}`, name: 'Dee', companyId: id });
+    await a.store.put('note', { id: `Note-${id}`, text: 'They buy', entityType: 'contact', entityId: `Contact-${id}` });
+  }
+  await notedDown();
+  await exchange(a);
+  await a.use(teamJournal).push();
+  const reach = { type: 'company', keep: false };
+  await a.api(setReach, { ...reach, id: 'Comp-ben', shareWith: [b.loadConfig().installId!] });
+  await a.api(setReach, { ...reach, id: 'Comp-own', shareWith: '', keep: true });
+  await vi.waitFor(() => expect(a.store.count('rec_outbox')).toBeGreaterThan(2));
+  await exchange(a, b, late);
+  const has = ({ store }: TestApp): string[] =>
+    (['company', 'contact', 'note'] as const).flatMap((type) => store.getAll(type).map(({ id }) => id)).toSorted();
+  const all = ['Comp-all', 'Contact-Comp-all', 'Note-Comp-all'];
+  expect(has(late)).toEqual(all);
+  expect(has(b)).toEqual([...all, 'Comp-ben', 'Contact-Comp-ben', 'Note-Comp-ben'].toSorted());
+  await a.use(teamJournal).push();
+  for (const app of [b, late]) await app.use(teamJournal)._tsCorpCycle();
+  const heardOf = ({ store }: TestApp): unknown[] => [...new Set(store.getAll('corp_journal').map(({ account }) => account))].toSorted();
+  expect([b, late].map(heardOf)).toEqual([['comp-all', 'comp-ben'], ['comp-all']]);
+
+  await a.store.put('company', { id: 'Comp-new', companyName: 'Comp-new' });
+  await exchange(a);
+  await a.api(saveSyncSettings, { defaultAud: 'none' });
+  await exchange(a, late);
+  expect(late.store.get('company', 'Comp-new')).toBeNull();
 });
 
 test('what is at a partner, about a person, or left of a deleted account reaches no more people than that did', async () => {
@@ -398,6 +453,31 @@ test('what comes while the user stops taking records in is there once they take 
     await exchange(b);
     expect(b.store.get('company', 'Comp-1')?.companyName).toBe('Harbor Freight');
   }, 5000);
+});
+
+test('what somebody wrote while they managed the organization reaches the team once they take part in it again', async () => {
+  await using team = await startTeam([ann, ben]);
+  const [a, b] = team.installs;
+  for (const id of ['Comp-1', 'Comp-2']) await a.store.put('company', { id, companyName: 'Harbor', companyPhone: '(503) 555-0199' });
+  await exchange(a, b);
+  const manages = async (it: boolean): Promise<void> => {
+    await team.ask(a, 'setMemberIt', { memberInstallId: b.loadConfig().installId, it });
+    await b.use(teammates).members(true);
+  };
+  await manages(true);
+  await b.store.patch('company', 'Comp-1', { companyPhone: '(503) 555-0111' });
+  await b.store.put('company', { id: 'Comp-b', companyName: 'Quarry Labs' });
+  await exchange(b, a);
+  expect(a.store.get('company', 'Comp-b')).toBeNull();
+  await manages(false);
+  await vi.waitFor(async () => {
+    await exchange(b, a);
+    expect(a.store.getAll('company').map(({ companyName, companyPhone }) => [companyName, companyPhone])).toEqual([
+      ['Harbor', '(503) 555-0111'],
+      ['Harbor', '(503) 555-0199'],
+      ['Quarry Labs', undefined],
+    ]);
+  });
 });
 
 test('a new machine of a customer that is kept to oneself reaches nobody, though it names the customer only at last', async () => {

@@ -10,12 +10,12 @@ import type { SyncStatus } from '../../shared/routes.ts';
 import { orgRecords, orgRules, purgeHold, teammates, type OrgRecords } from '../door.ts';
 import { _rsMembers, _syncLog } from '../members.ts';
 import { _rsCfg } from '../view.ts';
-import { isChosen } from './outgoing.ts';
+import { isChosen, narrowedId } from './outgoing.ts';
 import { recordCycles } from './services.ts';
 import { _RS_MAIL, _rsSyncableTypes, coreTypes } from './types.ts';
 
 const emptied = ['corp_journal', 'rec_hold', 'rec_offer', 'rec_outbox', 'rec_clock', 'org_stop'] as const satisfies RecordType[];
-const cursors = ['recsync_cursor', 'corp_cursor', 'recsync_push', 'stop_cursor'];
+const cursors = ['recsync_cursor', 'corp_cursor', 'recsync_push', 'stop_cursor', narrowedId];
 
 /** The records of a table that a colleague's install gave; with an id, those of that one. */
 function syncedIds({ store }: App, table: TableName, installId?: string): string[] {
