@@ -56,6 +56,12 @@ test('an account has the fields the app shows, whatever wrote it, and what was s
       { accountOwner: 'Idris', accountTeam: 'Elin, Idris' },
       { accountTeam: [{ name: 'Elin' }, { name: 'Idris', isOwner: true }] },
     ],
+    [
+      'an owner who was not on the team',
+      { accountOwner: 'Elin', accountTeam: [{ name: 'Elin', isOwner: true }] },
+      { nam: 'Idris' },
+      { accountOwner: 'Idris', accountTeam: [{ name: 'Elin' }, { name: 'Idris', isOwner: true }] },
+    ],
     ['an owner who is picked', { nam: 'Elin' }, { accountOwner: 'Idris' }, { nam: 'Idris' }],
     ['no state', null, { companyState: 'Tex.' }, { companyState: 'Tex.' }],
   ];

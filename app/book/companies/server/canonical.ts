@@ -61,7 +61,11 @@ function keepOneOwner(company: AnyRecord, previous?: AnyRecord): void {
   if (isText) company['accountTeam'] = ownTeam(company['accountTeam']);
   const isOther = isTyped('accountOwner') && isDeepStrictEqual(company['accountTeam'], previous?.['accountTeam']);
   if (!Array.isArray(company['accountTeam']) || !(isText || isOther)) return;
-  company['accountTeam'] = (company['accountTeam'] as OwnMember[]).map(({ isOwner: _was, ...one }) =>
-    owner && [one.name, one.email].some((name) => name?.toLowerCase() === owner) ? { ...one, isOwner: true } : one,
+  const isTheOwner = ({ name, email }: OwnMember): boolean => owner !== '' && [name, email].some((one) => one?.toLowerCase() === owner);
+  const team = (company['accountTeam'] as OwnMember[]).map(({ isOwner: _was, ...one }) =>
+    isTheOwner(one) ? { ...one, isOwner: true } : one,
   );
+  // Whoever takes over an account works on it, too: lists show its team.
+  const isNew = owner && team.length > 0 && !team.some(isTheOwner);
+  company['accountTeam'] = isNew ? [...team, { name: company['accountOwner'], isOwner: true }] : team;
 }
