@@ -8,6 +8,7 @@ import { firstText, type Fields } from '#book/records/shared/first-text.ts';
 import { displayName } from '#book/records/shared/record-name.ts';
 import { isMine, sendToRoom, type ChatMessage, type Me } from '#ai/chat/shared/conversations.ts';
 import { roomChat, type Participant } from '../../shared/share-routes.ts';
+import { plainAddress } from '../../shared/transport.ts';
 import { box, say } from '../pieces.ts';
 import { markSeen } from './chat-badge.ts';
 
@@ -81,8 +82,9 @@ export function _teamChatRender(roomId: string, messages: ChatMessage[], me: Me,
     (message) =>
       html`<div class="room-bubble ${isMine(message, me) && 'own'}"><small class="muted">${authorOf(message, me)} · ${_teamChatTime(message.createdAt)}</small>${wordsOf(message)}${(message.shared ?? []).map(sharedRecord)}</div>`,
   );
-  list.innerHTML =
-    html`<p class="muted">${participants.map(({ name }) => name).join(', ')}</p>${bubbles.length ? bubbles : noMessages}`.text;
+  const isUser = ({ email }: Participant): boolean => plainAddress(email) === plainAddress(me.email);
+  const people = participants.map((person) => (isUser(person) ? 'You' : person.name)).join(', ');
+  list.innerHTML = html`<p class="muted">${people}</p>${bubbles.length ? bubbles : noMessages}`.text;
   list.dataset['count'] = String(messages.length);
   list.scrollTo(0, list.scrollHeight);
   markSeen(roomId);
