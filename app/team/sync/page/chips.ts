@@ -111,6 +111,12 @@ export async function _rsIsPaired(): Promise<boolean> {
   return Boolean(_rsEnabled);
 }
 
+/** What a question before a deletion has to add in a team: what is deleted here goes from everybody. Elsewhere it is empty. */
+export function _rsDeletionNote(count = 1): string {
+  if (!_rsEnabled) return '';
+  return count === 1 ? 'Colleagues who have it lose it too.' : 'Colleagues who have them lose them too.';
+}
+
 /** How sync stands: for chips, locked fields, and the news that each is told once. */
 export function _rsBootStatus(): Promise<void> {
   return (looked = look());
@@ -174,7 +180,7 @@ const choices = [
 /** The control behind a chip. An audience is its account's, and counts for everything under it. */
 export async function _rsSharePop(chip: HTMLElement): Promise<void> {
   const [type = '', id = ''] = chip.dataset['rsShare']?.split('|') ?? [];
-  const [reach, status] = await Promise.all([ask(recordReach, { type, id }), ask(syncStatus, {})]);
+  const [reach, status] = await Promise.all([ask(recordReach, { type, id }), ask(syncStatus, { fresh: true })]);
   if (!reach.ok) return say('error', 'Shared records', reach.error);
   // Somebody may have joined since this window was opened.
   if (status.ok) members = status.members;

@@ -1,5 +1,6 @@
 export {
   _rsBootStatus,
+  _rsDeletionNote,
   _rsEnabled,
   _rsHubFields,
   _rsIsHub,

@@ -66,6 +66,7 @@ test('a field of the hub can’t be typed in; a purge is told once; an install w
   await on._rsBootStatus();
   const [territory, choice, city] = document.querySelectorAll<HTMLInputElement>('input, select');
   expect([territory?.readOnly, choice?.disabled, city?.readOnly]).toEqual([true, true, false]);
+  expect(on._rsDeletionNote()).toBe('Colleagues who have it lose it too.');
 
   document.body.innerHTML =
     '<label class="condition"><input data-field="territory"></label><p data-field="territory"><input class="cell-edit"></p>';
@@ -77,5 +78,5 @@ test('a field of the hub can’t be typed in; a purge is told once; an install w
   served.answers['/api/recsync/status'] = { ...status, paired: false };
   document.body.innerHTML = on._rsShareChipHtml('company', 'c1').text;
   await on._rsBootStatus();
-  expect([document.querySelector('button'), on._rsShareChipHtml('company', 'c1').text]).toEqual([null, '']);
+  expect([document.querySelector('button'), on._rsShareChipHtml('company', 'c1').text, on._rsDeletionNote()]).toEqual([null, '', '']);
 });

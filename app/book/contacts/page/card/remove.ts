@@ -16,7 +16,8 @@ export async function _entityUnlinkContact(contactId: string): Promise<void> {
 }
 
 export async function _entityDeleteContact(contactId: string, name: string): Promise<void> {
-  if (!contactId || !(await showConfirm(`Delete contact ${name}?`, ['This permanently removes the contact record.'], 'Delete'))) return;
+  const lines = ['This permanently removes the contact record.', on._rsDeletionNote?.()];
+  if (!contactId || !(await showConfirm(`Delete contact ${name}?`, lines, 'Delete'))) return;
   const answer = await ask(removeRecord, { type: 'contact', action: 'delete', id: contactId });
   if (!answer.ok) return void on.showToast({ kind: 'error', title: answer.error || 'Delete failed' });
   on.showToast({ kind: 'success', title: 'Contact deleted' });
@@ -32,8 +33,8 @@ export async function _entityContactsDeleteSelected(): Promise<void> {
   const ids = [...ticked].flatMap(({ dataset }) => dataset['cid'] || []);
   if (!ids.length) return void on.showToast('Select contacts to delete first');
   const many = ids.length === 1 ? '' : 's';
-  if (!(await showConfirm(`Delete ${ids.length} contact${many}?`, [`This permanently removes the contact record${many}.`], 'Delete')))
-    return;
+  const lines = [`This permanently removes the contact record${many}.`, on._rsDeletionNote?.(ids.length)];
+  if (!(await showConfirm(`Delete ${ids.length} contact${many}?`, lines, 'Delete'))) return;
   const deleted: string[] = [];
   let why = '';
   for (const id of ids) {

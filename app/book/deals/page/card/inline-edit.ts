@@ -68,10 +68,11 @@ export async function saveOppInline(oppId: string): Promise<void> {
 }
 
 export async function deleteOppInline(oppId: string): Promise<void> {
-  if ((await showConfirm('Delete this opportunity?', [], 'Delete')) && (await removeDeal(oppId))) await _oppEditInline('');
+  if ((await showConfirm('Delete this opportunity?', [on._rsDeletionNote?.()], 'Delete')) && (await removeDeal(oppId)))
+    await _oppEditInline('');
 }
 
 export async function deleteOpportunity(oppId: string): Promise<void> {
-  if ((await showConfirm('Delete opportunity?', ['This cannot be undone.'], 'Delete')) && (await removeDeal(oppId)))
+  if ((await showConfirm('Delete opportunity?', ['This cannot be undone.', on._rsDeletionNote?.()], 'Delete')) && (await removeDeal(oppId)))
     await loadCompanyOpportunities();
 }

@@ -11,7 +11,9 @@ import { openRecord } from './state.ts';
 /** Removes the open record, after asking. */
 export async function _customEntityDeleteCurrent(): Promise<void> {
   const open = openRecord();
-  if (!open || !isTableName(open.type) || !(await agree(`Delete "${open.record['name'] || open.id}"?`, 'Delete'))) return;
+  if (!open || !isTableName(open.type)) return;
+  const question = `Delete "${open.record['name'] || open.id}"? ${on._rsDeletionNote?.() ?? ''}`;
+  if (!(await agree(question.trim(), 'Delete'))) return;
   await beforeDelete(open.type, [open.id]);
   const answer = await ask(removeRecord, { type: open.type, action: 'delete', id: open.id });
   if (!answer.ok) return void showToast({ kind: 'error', title: 'Could not delete it', msg: answer.error });

@@ -16,7 +16,8 @@ export async function _etDeleteOpen(): Promise<void> {
   if (!open || !isTableName(open.type)) return;
   const { type, id, record } = open;
   const name = displayName(type, record);
-  if (!(await showConfirm(`Delete ${name}?`, [`This will permanently remove ${name} and cannot be undone.`], 'Delete'))) return;
+  const lines = [`This will permanently remove ${name} and cannot be undone.`, on._rsDeletionNote?.()];
+  if (!(await showConfirm(`Delete ${name}?`, lines, 'Delete'))) return;
   await beforeDelete(type, [id]);
   const answer = await ask(deleteRecord, { entityType: type, entityId: id });
   if (!answer.ok) return void showToast({ kind: 'error', title: `Could not delete ${name}`, msg: answer.error });

@@ -29,7 +29,8 @@ export async function _etDeleteSelected(type: string): Promise<void> {
   const { ids, items } = _getSelectionForType(type);
   if (!ids.length || !isTableName(type)) return;
   const what = `${ids.length} ${wordFor(type, ids.length)}`;
-  const lines = [`This will permanently remove ${what} and cannot be undone.`, hiddenAmong(type, ids)];
+  const inTeam = on._rsDeletionNote?.(ids.length);
+  const lines = [`This will permanently remove ${what} and cannot be undone.`, hiddenAmong(type, ids), inTeam];
   if (!(await showConfirm(`Delete ${what}?`, lines, `Delete ${ids.length}`))) return;
   await beforeDelete(type, ids);
   const deleted = new Set<string>();
