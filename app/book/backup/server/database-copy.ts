@@ -63,7 +63,10 @@ function removeShared(db: Database.Database, { syncTables, ownRows }: Shared): R
     note(table, `DELETE FROM "${table}" WHERE ${which}`, id);
   }
   if (hasTable(db, 'sync_state')) {
-    note('sync_state', `DELETE FROM sync_state WHERE id IN ('recsync_cursor', 'corp_cursor', 'recsync_push')`);
+    note(
+      'sync_state',
+      `DELETE FROM sync_state WHERE id IN ('recsync_cursor', 'corp_cursor', 'recsync_push', 'recsync_narrowed', 'org_members')`,
+    );
   }
   if (hasTable(db, 'audit_log')) removeAuditRows(db, note);
   return removed;

@@ -89,7 +89,7 @@ const otherMethods = (['PUT', 'DELETE'] as const).map((method) =>
 );
 
 export const answerSync: Answered[] = [
-  answer(routes.syncStatus, {}, (_, app) => _rsStatus(app)),
+  answer(routes.syncStatus, { fresh: z.stringbool().optional() }, ({ fresh }, app) => _rsStatus(app, fresh)),
   answer(
     routes.saveSyncSettings,
     {

@@ -5,6 +5,7 @@ import { expect, onTestFinished, test } from 'vitest';
 import { startTestApp } from '#core/server/testing.ts';
 import { teammates } from './door.ts';
 import { teamSync } from './index.ts';
+import { makeTeammates } from './teammates.ts';
 
 test('a colleague is named by the organization, else by a company they made', async () => {
   const asked: unknown[] = [];
@@ -27,5 +28,12 @@ test('a colleague is named by the organization, else by a company they made', as
   expect(await Promise.all(['install-ben', 'install-ann', 'install-cat', ''].map(nameOf))).toEqual(['Ben', 'Ann Lee', '', '']);
   expect(await nameOf('install-ann')).toBe('Ann Lee');
   expect(asked).toEqual([expect.objectContaining({ op: 'get', orgId: 'org-1', email: 'me@harlow.example', installId: 'install-me' })]);
+
+  // The next start may be without a network.
+  service.close().closeAllConnections();
+  const offline = makeTeammates(app);
+  expect([offline.colleague('ann lee'), await offline._fcNameOf('install-ann')]).toEqual(['install-ann', 'Ann Lee']);
+  await app.saveConfig({ claimedOrgId: 'org-2' });
+  expect(makeTeammates(app).colleague('ann lee')).toBeUndefined();
   await app.close();
 });

@@ -1,4 +1,5 @@
 import '../shared/config.ts';
+import { setTimeout as pause } from 'node:timers/promises';
 import type { App } from '#core/server/app.ts';
 import { comparable } from '#book/records/shared/comparable.ts';
 import type { Organization } from '#team/organization/shared/organization.ts';
@@ -9,7 +10,9 @@ import { beginSharing } from './records/snapshot.ts';
 import { _orgFnCall, type OrgMember } from './org-function.ts';
 
 const readEveryMs = 300_000;
+const patienceMs = 3000;
 const longest = 90;
+const membersKept = 'org_members';
 
 export function makeTeammates(app: App): Teammates {
   let names = new Map<string, string>();
@@ -46,6 +49,20 @@ export function makeTeammates(app: App): Teammates {
     if (recSync?.it && !rules.it) void beginSharing(app);
   }
 
+  function know(found: typeof members): void {
+    members = found;
+    installsOf = new Map();
+    for (const [id, { name, email, was = [], status, it }] of Object.entries(members))
+      for (const called of status === 'inactive' || it ? [] : new Set([name, email, ...was].map(comparable)))
+        installsOf.set(called, [...(installsOf.get(called) ?? []), id].toSorted());
+    const named = Object.entries(members).flatMap(([id, { name }]) => (shorten(name) ? [[id, shorten(name)] as const] : []));
+    if (named.length) names = new Map(named);
+  }
+  /** A start without a network knows the colleagues of the last time. */
+  function recall(): void {
+    const kept = app.store.get('sync_state', membersKept);
+    if (kept?.members && kept.key === organization()) know(kept.members);
+  }
   /** An answer without names leaves those that are known. */
   async function readMembers(): Promise<void> {
     readOf = organization();
@@ -53,17 +70,13 @@ export function makeTeammates(app: App): Teammates {
     const answer = await _orgFnCall(app, 'Read the names of the members of your organization', 'get', { orgId: readOf });
     if (!answer.ok) return;
     isAdmin = Boolean(answer.isAdmin);
-    members = answer.org?.members ?? {};
-    installsOf = new Map();
-    for (const [id, { name, email, was = [], status, it }] of Object.entries(members))
-      for (const called of status === 'inactive' || it ? [] : new Set([name, email, ...was].map(comparable)))
-        installsOf.set(called, [...(installsOf.get(called) ?? []), id].toSorted());
+    know(answer.org?.members ?? {});
+    const at = new Date(app.now()).toISOString();
+    if (answer.org && JSON.stringify(app.store.get('sync_state', membersKept)?.members) !== JSON.stringify(members))
+      await app.store.put('sync_state', { id: membersKept, key: readOf, at, members });
     if (answer.notMember) await app.use(orgRecords)._rsOnNotMember('the list of members');
     if (answer.org && readOf === app.loadConfig().orgSyncOrgId) await keepRules(answer.org);
-    const read = Object.entries(members).map(([id, { name }]) => [id, shorten(name)] as const);
     if (Object.values(members).some(({ was }) => was)) app.after('the new addresses of colleagues', 0, followAddresses);
-    const named = read.filter(([, name]) => name);
-    if (named.length) names = new Map(named);
   }
   /** Also where they and this user share nothing, their address stands on accounts and pages. */
   async function followAddresses(): Promise<void> {
@@ -92,6 +105,7 @@ export function makeTeammates(app: App): Teammates {
     const own = new Set([...addressesOf(installId), comparable(userEmail)].filter(Boolean));
     return new Set([installId, ...Object.keys(members).filter((id) => addressesOf(id).some((one) => own.has(one)))].filter(Boolean));
   }
+  recall();
   return {
     isAdmin: () => isAdmin,
     knownMembers() {
@@ -123,11 +137,15 @@ export function makeTeammates(app: App): Teammates {
     },
     ownInstalls,
     async members(fresh) {
-      await lately(fresh);
+      const read = lately(fresh);
+      // Those of the last time are better than a long wait for a network that hangs.
+      const isKnown = !fresh && Object.keys(members).length > 0;
+      await (isKnown ? Promise.race([read, pause(patienceMs, undefined, { ref: false })]) : read);
       return members;
     },
     forget() {
       [members, installsOf, isAdmin, readAt] = [{}, new Map(), false, -Infinity];
+      void app.store.remove('sync_state', membersKept);
     },
     async _fcNameOf(installId) {
       if (!installId) return '';

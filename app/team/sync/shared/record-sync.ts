@@ -1,6 +1,7 @@
 // How the records of an organization's installs keep in step: who gets which, and what travels.
 import type { BaseRecord } from '#core/shared/records.ts';
 import type { TypeDefinition } from '#book/records/shared/type-definition.ts';
+import type { Organization } from '#team/organization/shared/organization.ts';
 
 /** The whole organization, or these installs; nothing is nobody. */
 export type Audience = 'org' | string[] | undefined;
@@ -138,6 +139,8 @@ export interface SyncState extends BaseRecord {
   closed?: string[];
   /** The records that reach fewer people than they did, and since when. */
   narrowed?: Record<string, string>;
+  /** The members of the organization that `key` names, as they were last read. */
+  members?: Organization['members'];
 }
 
 /** An opt-out that a colleague recorded; its id is the hash of the address. */

@@ -39,7 +39,8 @@ export interface SyncStatus extends Pick<RecSync, 'defaultAud' | 'circle' | 'hub
   me: string;
   members: Member[];
 }
-export const syncStatus: Route<object, SyncStatus> = route('GET', '/api/recsync/status');
+/** `fresh` asks for the members now: somebody may have joined a moment ago. */
+export const syncStatus: Route<{ fresh?: boolean }, SyncStatus> = route('GET', '/api/recsync/status');
 
 export type Seeded = { ok: true; records: number; links: number } | { ok: false; skipped?: string; error?: string };
 export interface SyncSettings extends Partial<Pick<RecSync, 'enabled' | 'send' | 'recv' | 'defaultAud' | 'circle'>> {

@@ -59,7 +59,12 @@ async function tellAnew(app: App, names: readonly string[], before: string): Pro
   for (const name of names) {
     if (!isAccount(typeIn(name))) continue;
     const told = (await app.store.find('journal', { companyId: idIn(name) })).filter(({ pushedAt }) => pushedAt && pushedAt !== keptHere);
-    await take(app, 'journal', told.map(({ id }) => id), before);
+    await take(
+      app,
+      'journal',
+      told.map(({ id }) => id),
+      before,
+    );
     for (const { id } of told) {
       await pause();
       await app.store.patch('journal', id, { pushedAt: '' });

@@ -63,7 +63,12 @@ test('a deal that was won offline stays won, though a colleague moved it on late
   await exchange(a, c);
   await everyone();
   const deals = (): object[] => team.installs.map(({ store }) => store.get('opportunity', 'Opp-1')!);
-  const won = { stage: 'Closed Won', amount: 6000, closedDay: localDay(new Date()), stageHistory: [{ stage: 'Closed Won', from: 'Proposal' }] };
+  const won = {
+    stage: 'Closed Won',
+    amount: 6000,
+    closedDay: localDay(new Date()),
+    stageHistory: [{ stage: 'Closed Won', from: 'Proposal' }],
+  };
   expect(deals()).toMatchObject([won, won, won]);
   await a.store.patch('opportunity', 'Opp-1', { stage: 'Negotiation' }, { actor: 'import' });
   await everyone();

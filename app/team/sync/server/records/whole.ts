@@ -1,4 +1,5 @@
 // What concerns all records of this install at once: leaving an organization, a repair, and how things stand.
+import { setTimeout as sleep } from 'node:timers/promises';
 import type { App } from '#core/server/app.ts';
 import { pause } from '#core/server/pause.ts';
 import { indexedValue } from '#core/server/store/field-sql.ts';
@@ -14,6 +15,7 @@ import { isChosen, narrowedId } from './outgoing.ts';
 import { recordCycles } from './services.ts';
 import { _RS_MAIL, _rsSyncableTypes, coreTypes } from './types.ts';
 
+const patienceMs = 3000;
 const emptied = ['corp_journal', 'rec_hold', 'rec_offer', 'rec_outbox', 'rec_clock', 'org_stop'] as const satisfies RecordType[];
 const cursors = ['recsync_cursor', 'corp_cursor', 'recsync_push', 'stop_cursor', narrowedId];
 
@@ -163,8 +165,8 @@ export async function _rsRepairSelfSynced(app: App): Promise<void> {
   if (repaired) app.log(`[recsync] ${repaired} record(s) said they came from this install; marked as ours again`);
 }
 
-/** Every window asks when it starts, so all of this is counted by the database. */
-export async function _rsStatus(app: App): Promise<SyncStatus> {
+/** Every window asks when it starts, so all of this is counted by the database. `fresh` asks the organization for its members now. */
+export async function _rsStatus(app: App, fresh = false): Promise<SyncStatus> {
   const { store, use } = app;
   const view = use(_rsCfg)();
   const { claimedOrgId = '', recSync = {} } = app.loadConfig();
@@ -176,9 +178,11 @@ export async function _rsStatus(app: App): Promise<SyncStatus> {
     const [row] = store.rawAll<{ n: number }>(`SELECT count(*) AS n FROM "${type}" WHERE ${indexedValue('teamSyncOff')} = 1`);
     return sum + (row?.n ?? 0);
   }, 0);
+  const renewed = view.paired && fresh && use(teammates).members(true);
+  if (renewed) await Promise.race([renewed, sleep(patienceMs, undefined, { ref: false })]);
   const lately = view.paired ? await _rsMembers(app) : [];
   // Whoever has invited their first colleague looks for them at once.
-  const members = view.paired && lately.every((member) => member.me) ? await _rsMembers(app, true) : lately;
+  const members = view.paired && !fresh && lately.every((member) => member.me) ? await _rsMembers(app, true) : lately;
   const { key: _key, paired, enabled, on, orgId, follows, team, teams, hub, installId: me, send, recv, ...settings } = view;
   return {
     ok: true,
