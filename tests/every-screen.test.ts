@@ -30,13 +30,22 @@ const outOfReach = `(() => {
   return below.find((one) => one.clientWidth && !scrolls(one))?.outerHTML.slice(0, 200);
 })()`;
 
+/** What moves for ever: it keeps a processor busy as long as the page stands. */
+const neverRests = `document.getAnimations().filter((one) => one.effect.getTiming().iterations === Infinity).map(({ animationName }) => animationName)`;
+
 async function faultsOf(page: Page): Promise<string[]> {
   const text = noValue.exec(await page.evaluate('document.body.innerText'));
   const hardToUse: string[] = await page.evaluate(`axe.run(document, { resultTypes: ['violations'] }).then(({ violations }) => violations
     .filter(({ impact }) => impact === 'serious' || impact === 'critical')
     .flatMap(({ id, nodes }) => nodes.slice(0, 3).map(({ target, failureSummary }) => id + ' ' + target + ' ' + failureSummary)))`);
   const cut: string | undefined = await page.evaluate(outOfReach);
-  return [...(text ? [text[0]] : []), ...(cut ? [`can’t be scrolled to: ${cut}`] : []), ...hardToUse];
+  const moving: string[] = await page.evaluate(neverRests);
+  return [
+    ...moving.map((name) => `never rests: ${name}`),
+    ...(text ? [text[0]] : []),
+    ...(cut ? [`can’t be scrolled to: ${cut}`] : []),
+    ...hardToUse,
+  ];
 }
 
 test('every page opens without a fault, shows values alone, and can be read and operated by everyone', async () => {

@@ -5,6 +5,8 @@ import { _zvNotifyColor, _zvNotifyTop, waitingKind } from './kinds.ts';
 
 const quietTitle = 'Ask zovira about this page — or anything else';
 const mostNews = 30;
+/** What the launcher rang for last. */
+let rungFor = 0;
 
 /** Paints what waits onto the launcher: the count, the colour of the leading kind, and the words. */
 export function _zvChatBadgeRender(): void {
@@ -16,7 +18,13 @@ export function _zvChatBadgeRender(): void {
   dot.hidden = !count;
   dot.textContent = count > 9 ? '9+' : String(count);
   launcher.ariaLabel = count ? `Ask zovira, ${dot.textContent} new` : 'Ask zovira';
+  // The glow breathes for a while after each arrival; only an animation that was gone in between begins again.
+  if (count > rungFor) {
+    launcher.classList.remove('ringing');
+    void launcher.offsetWidth;
+  }
   launcher.classList.toggle('ringing', count > 0);
+  rungFor = count;
   if (!count) {
     launcher.title = quietTitle;
     return;
@@ -49,8 +57,9 @@ export function _zvChatNotify(count = 1, news?: NewsItem[]): void {
 export function _zvChatGlowCss(): void {
   if (document.getElementById('zvChatGlowCss')) return;
   const glow = (radius: number): string => `filter: drop-shadow(0 0 ${radius}px var(--zv-nc, #06b6d4))`;
+  // Then it stands still: a glow that breathes all day takes a quarter of a processor.
   const css = `@keyframes zvChatGlow { 0%, 100% { ${glow(5)} } 50% { ${glow(18)} } }
-    #zvChatLaunch.ringing { animation: zvChatGlow 1.9s ease-in-out infinite }
-    @media (prefers-reduced-motion: reduce) { #zvChatLaunch.ringing { animation: none; ${glow(10)} } }`;
+    #zvChatLaunch.ringing { ${glow(10)}; animation: zvChatGlow 1.9s ease-in-out 10 }
+    @media (prefers-reduced-motion: reduce) { #zvChatLaunch.ringing { animation: none } }`;
   document.head.append(Object.assign(document.createElement('style'), { id: 'zvChatGlowCss', textContent: css }));
 }
