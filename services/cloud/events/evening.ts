@@ -145,13 +145,16 @@ function sinceCursor(cloud: Cloud, eventToken: string, since: number): EveningPa
   return [{ eventToken, people, answers: answers.map((one) => JSON.parse(one) as FeedbackAnswer), cursor }];
 }
 
-/** Who is asked for feedback: a guest of the page, or somebody who walked in. */
+/** Who is asked for feedback: whoever signed up on the page, for who waited or had cancelled may have come, or walked in. */
 function askedGuest(cloud: Cloud, page: string, id: string): Signed {
   const walkedIn = (): Signed | undefined =>
     keptOf(cloud, page)
       .filter((kept) => kept.id === id)
       .map(({ person }) => JSON.parse(person) as CheckinPerson)[0];
-  const guest = (findPage(cloud, page) && (signedUp(cloud, page).find((one) => one.id === id) ?? walkedIn())) || undefined;
+  const signed = cloud.db.prepare<[string, string], Signed>(
+    'SELECT id, name, email, company FROM event_registrations WHERE token = ? AND id = ?',
+  );
+  const guest = findPage(cloud, page) && (signed.get(page, id) ?? walkedIn());
   if (!guest) throw new Refusal(404, noLink);
   return guest;
 }

@@ -95,6 +95,8 @@ test('a full event says so, and seating somebody past its limit takes a yes', as
   const waiting = [{ id: 'l1', name: 'Cy Fir' }];
   const shown = card('event_registered', { evRegs: [], evWait: waiting, evSeats: seats }).textContent?.replace(/\s+/g, ' ') ?? '';
   expect(shown).toMatch(/30 of 30 seats taken Full · 1 waiting.*\(2 invites still queued\)\. Move someone up/);
+  const past = card('event_registered', { evRegs: [], evWait: waiting, evSeats: seats, record: { date: '2020-02-03', time: '5:00 PM' } });
+  expect(past.textContent).not.toContain('The page takes names');
   served.answers = {
     '/api/events/promote': ({ over }: { over: boolean }) =>
       over ? { ok: true, confirmed: true, over } : { ok: false, full: true, error: 'The event is full.' },

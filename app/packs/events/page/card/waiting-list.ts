@@ -7,6 +7,7 @@ import { button, checkbox, field, pill, row, sectionHead } from '#core/page/kit.
 import type { CardContext } from '#core/page/sections.ts';
 import { counted } from '#core/shared/counted.ts';
 import { displayName } from '#book/records/shared/record-name.ts';
+import { _evWindowMs } from '#day/calendar/shared/event-clock.ts';
 import { promoteGuest, type SeatsAnswer, waitlistAdd } from '../../shared/routes.ts';
 import { drawAgain } from './open-page.ts';
 
@@ -16,19 +17,21 @@ const text = (value: unknown): string => String(value ?? '').trim();
 /** As the seats line last told them. */
 export let _evWlSeats: SeatsAnswer | null = null;
 
-export function _evWlHead({ evSeats }: Partial<CardContext>): Html | '' {
+export function _evWlHead({ evSeats, record }: Partial<CardContext>): Html | '' {
   _evWlSeats = evSeats?.ok ? evSeats : null;
   if (!_evWlSeats?.cap) return '';
   const { cap, taken, full, waiting, invitesQueued } = _evWlSeats;
   const queued = invitesQueued ? ` (${counted(invitesQueued, 'invite')} still queued)` : '';
   const open = Math.max(0, cap - taken);
   const kept = Math.min(open, waiting);
-  const more = full
+  const { endsAt } = _evWindowMs(record ?? null);
+  const isOver = endsAt > 0 && endsAt < Date.now();
+  const hint = full
     ? `The page takes names for the waiting list now, and every invite that goes out is the waiting-list version until a seat opens${queued}. Move someone up below when a seat frees.`
     : kept > 0 && `The page keeps ${counted(kept, 'free seat')} for those who wait. Move someone up below.`;
   return html`<div class="${full ? 'event-seats soon' : 'event-seats'}">
     <b>${taken} of ${cap}</b> seats taken ${full ? pill('Full', 'amber') : `· ${open} open`}
-    ${waiting > 0 && `· ${waiting} waiting`}${more && html`<p>${more}</p>`}
+    ${waiting > 0 && `· ${waiting} waiting`}${!isOver && hint && html`<p>${hint}</p>`}
   </div>`;
 }
 

@@ -168,7 +168,9 @@ test('what two hosts mark at the door and what a guest says comes into the book,
   expect(await _evFeedbackFor(app, row, cy)).toContain(`r=${id}`);
   expect(await _evFeedbackFor(app, { ...row, sequenceId: made.noShowSeqId }, cy)).toBeNull();
   expect(await ask('feedbackSubmit', { e: eventToken, r: id, rating: 9 })).toMatchObject({ ok: false });
-  await ask('feedbackSubmit', { e: eventToken, r: id, rating: 5, again: 'yes' });
+  // Who stands on the page as waiting may have come all the same.
+  world.cloud.db.prepare("UPDATE event_registrations SET status = 'waitlist' WHERE id = ?").run(id);
+  expect(await ask('feedbackSubmit', { e: eventToken, r: id, rating: 5, again: 'yes' })).toEqual({ ok: true });
   await app.api(pullRegistrations, {});
   expect(await app.store.find('event_feedback')).toMatchObject([{ rating: 5, contactId: 'cy', eventId: 'dinner' }]);
   expect(app.store.get('note', `Note-evfb-${id}`)).toMatchObject({
