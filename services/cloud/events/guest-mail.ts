@@ -2,11 +2,11 @@
 import { reasonOf } from '#core/server/trouble.ts';
 import { cancelIcs, localIcs, type InvitedGuest } from '#packs/events/server/calendar-files.ts';
 import type { PublishedPage } from '#packs/events/shared/function.ts';
-import { cancelMail, noticeBody, type Notice, type NoticeParts } from '#packs/events/shared/notice-mail.ts';
+import { cancelMail, noticeBody, type Notice, type NoticeParts, waitingWords } from '#packs/events/shared/notice-mail.ts';
 import { whenLine } from '#packs/events/shared/when-line.ts';
 import type { Cloud } from '../cloud.ts';
 import { calendarType } from '../system-mail/index.ts';
-import { pageAddress } from './pages.ts';
+import { isFull, pageAddress } from './pages.ts';
 import type { Guest } from './registrations.ts';
 
 const senderOf = ({ sender }: Cloud): string => sender.replace(/^.*<|>$/g, '');
@@ -79,7 +79,7 @@ export function mailConfirmation(cloud: Cloud, page: PublishedPage, guest: Guest
 
 export function mailWaiting(cloud: Cloud, page: PublishedPage, guest: Guest, position: number): Promise<boolean> {
   const lines = [
-    { text: `The event is full, and you are number ${position} on the waiting list. We write to you as soon as a seat is yours.` },
+    { text: waitingWords(position, isFull(cloud, guest.token, page)) },
     ...facts(cloud, page, guest).filter(({ text }) => text !== 'Join online'),
   ];
   const body = noticeBody({ accent: accentOf(page), eyebrow: 'On the waiting list', title: page.title, name: guest.name, lines });

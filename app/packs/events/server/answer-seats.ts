@@ -10,7 +10,7 @@ import { displayName } from '#book/records/shared/record-name.ts';
 import { nameIndex } from '#book/search/server/door.ts';
 import { sending } from '#mail/mailbox/server/door.ts';
 import { registrationState } from '../shared/event.ts';
-import { noticeBody } from '../shared/notice-mail.ts';
+import { noticeBody, waitingWords } from '../shared/notice-mail.ts';
 import { isLive, roomOf } from '../shared/room.ts';
 import {
   type CancelledHere,
@@ -66,9 +66,8 @@ async function addHere(app: App, { rec }: FoundEvent, guests: Map<string, Lead[]
     if (left) await app.store.patch('lead', left.id, fields);
     else await app.store.put('lead', { id: newId('Lead-'), name, email, company, source: 'event', eventId: rec.id, ...fields });
   }
-  const lines = [
-    { text: `The event is full, and you are number ${position} on the waiting list. We write to you as soon as a seat is yours.` },
-  ];
+  const { full } = await app.use(waitingList).seatsOf(rec);
+  const lines = [{ text: waitingWords(position, full) }];
   const when = _evWhenWords(rec);
   const title = displayName('event', rec);
   const body = noticeBody({

@@ -20,6 +20,7 @@ import {
   tellGuests,
   tellOfEnd,
   unpublishEvent,
+  waitlistAdd,
 } from '../shared/routes.ts';
 import { _eventsUnifyMigrate } from './records.ts';
 
@@ -95,7 +96,7 @@ test('guests register through a host’s link; the last seat goes to one of two,
 });
 
 test('a guest who sends the form again adds to what they answered, and what they leave empty stays', async () => {
-  const { world, ann, register } = await start();
+  const { world, ann, register, mailTo } = await start();
   await using _ = world;
   const fields = ['diet', 'company_of'].map((key) => ({ key, label: key, type: 'text', required: false }));
   await ann.store.patch(events, 'dinner', { pageForm: { fields } } as object);
@@ -109,6 +110,9 @@ test('a guest who sends the form again adds to what they answered, and what they
   expect(await ann.store.find('lead', { email: 'cy@fir.example' })).toMatchObject([
     { answers: { diet: 'No nuts', company_of: 'Ruth' }, company: 'Fir & Sons' },
   ]);
+  // Whom the host notes down by phone is not told of a full event while a seat is free.
+  await ann.api(waitlistAdd, { recordId: 'dinner', name: 'Gus', email: 'gus@fir.example', company: '', notify: true });
+  expect(mailTo('gus').words).toMatch(/\nYou are number 1 on the waiting list/);
 });
 
 test('an event that was saved in the older table keeps its page and mails when it moves; who signs in at the door has come', async () => {

@@ -19,6 +19,11 @@ export interface NoticeParts {
   foot?: string | undefined;
 }
 
+/** What somebody on the waiting list is told; their host may have put them there while seats were free. */
+export function waitingWords(position: number, full: boolean): string {
+  return `${full ? 'The event is full, and you' : 'You'} are number ${position} on the waiting list. We write to you as soon as a seat is yours.`;
+}
+
 const accentForm = /^#[0-9a-f]{3,8}$/i;
 
 function paragraph({ text, muted, link }: NoticeParts['lines'][number]): string {
