@@ -6,6 +6,7 @@ const vars = _buildEmailVarMap({
   company: {
     id: 'c1',
     companyName: 'Smith',
+    name: 'Smith Inc.',
     companyIndustry: 'Fish',
     companyUrl: 'fish.example/a?b&c',
     industry: 'old',
@@ -30,6 +31,11 @@ test.each([
   ['Close this, {{LastName}}? Then bye, {{LastName}}', 'Close this? Then bye'],
   ['<p>{{LastName}}, see <b>it</b>{{LastName}}, {{FirstName}}, {{LastName}} now</p>', '<p>see <b>it</b>, Ann,  now</p>'],
   ['{{First Name}} {{first_name}} {{&nbsp;FirstName }} [{{Their dog’s name}}{{no.such-thing here}}]', 'Ann Ann Ann [{{Their dog’s name}}]'],
+  [
+    '{{contact.firstname}} {{contact.first_name}} {{contact.company}} {{company.industry}} [{{contact.name}}]',
+    'Ann Ann Smith & <Sons> Fish []',
+  ],
+  ['We know {{name}}. And {{name}}, {{name}}...', 'We know Smith Inc. And Smith Inc., Smith Inc....'],
   ['To {{Company}}', 'To Smith & <Sons>'],
   ['<p>To {{Company}}</p>', '<p>To Smith &amp; &lt;Sons&gt;</p>'],
   ['<a href="{{Website}}">{{Website}}</a>', '<a href="https://fish.example/a?b&amp;c">fish.example/a?b&amp;c</a>'],

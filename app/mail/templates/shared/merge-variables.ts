@@ -65,6 +65,8 @@ export const tokenPattern: string = String.raw`\{\{(?:\s|&nbsp;)*([A-Za-z_]\w*(?
 const tokens = new RegExp(`${tokenPattern}|INSERTTABLE`, 'g');
 /** What a name is but for how its words are parted. */
 const unparted = (name: string): string => name.replace(/&nbsp;|[\s._-]/g, '').toLowerCase();
+/** Templates of other CRMs say whom a token is about: `{{contact.firstname}}`, `{{company.name}}`. */
+const about = /^(?:(?:contact|lead|recipient)\.(?=first|last|email|job|company)|(?:company|account)\.)/i;
 const aTag = /<[a-z][^>]*>/i;
 
 const withoutTags = (html: string): string => html.replace(/<[^>]*>/g, ' ');
@@ -84,7 +86,8 @@ function merging(counts: (value: MergeVars[string]) => boolean, unknown: (writte
       const key =
         keys.find((one) => one === name) ??
         keys.find((one) => one.toLowerCase() === name.toLowerCase()) ??
-        keys.find((one) => unparted(one) === unparted(name));
+        keys.find((one) => unparted(one) === unparted(name)) ??
+        keys.find((one) => about.test(name) && unparted(one) === unparted(name.replace(about, '')));
       if (key === undefined) return { value: unknown(written, name), isMarkup: false };
       return { value: String(vars[key]), isMarkup: key === 'signature' || markup.includes(key) };
     };
@@ -94,7 +97,9 @@ function merging(counts: (value: MergeVars[string]) => boolean, unknown: (writte
         .some(({ value, isMarkup }) => isMarkup && aTag.test(value));
     const form = into ?? (aTag.test(text) || bringsTags() ? 'html' : 'text');
     return text.replace(tokens, (written: string, name: string | undefined, at: number) => {
-      const { value, isMarkup } = valueOf(written, name);
+      const { value: found, isMarkup } = valueOf(written, name);
+      // "Harlow Ltd." at the end of a sentence brings its full stop along.
+      const value = /[^.]\.$/.test(found) && /^\.(?!\.)/.test(text.slice(at + written.length)) ? found.slice(0, -1) : found;
       if (!value) return empty;
       if (isBareSite.test(value) && opensLink.test(text.slice(0, at).slice(-6))) return `https://${escaped(value)}`;
       if (form === 'subject') return (isMarkup ? withoutTags(value) : value).replace(/\s+/g, ' ').trim();
