@@ -9,7 +9,7 @@ import { counted } from '#core/shared/counted.ts';
 import { ZV_ANCHOR_MAP } from '../../shared/event-times.ts';
 import { previewSequence, waitOf, type PreviewedStep } from '../../shared/plan.ts';
 import { longestText, longestWait, type Step } from '../../shared/sequence.ts';
-import { byId } from '../parts.ts';
+import { byId, sayError } from '../parts.ts';
 import { draft, shelf, templateOf } from '../state.ts';
 import { abRow } from './ab-rows.ts';
 
@@ -140,6 +140,7 @@ function renumber(focus: string): void {
 }
 
 export function _seqStepAdd(): void {
+  sayError('seqError', '');
   renumber(`seqTemplate_${draft.steps.push({ stepNum: 0, followupId: '' }) - 1}`);
 }
 
