@@ -79,7 +79,7 @@ export const pageIntros: Record<string, Intro> = {
     p: [
       'Drop the file on the sheet.',
       'Check which column goes to which field before you upload.',
-      'Who is on file already only gets what was missing.',
+      'Who is on file already is not added twice.',
     ],
   },
   run: {

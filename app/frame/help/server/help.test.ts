@@ -58,6 +58,8 @@ test('the progress of the setup names each step and the next', () => {
 
 test.each([
   ['How do I import?', 'Import: Import a spreadsheet'],
+  ['how do I undo an import', 'Import: Undo a wrong list'],
+  ['How can I remove a pack?', 'Entity types: Add or remove an industry pack'],
   ['how can I connect gmail', 'Inbox: Connect a mailbox'],
   ['Where do I restore a backup?', 'Settings: Back up and restore'],
   ['What is this page?', 'Pipeline: Move a deal to another stage'],

@@ -1,7 +1,7 @@
 import type { KbEntry } from '../shared/support.ts';
 
 /** Raise it with every change below. */
-export const seedVersion = 1;
+export const seedVersion = 2;
 
 export const seed: readonly Pick<KbEntry, 'kind' | 'title' | 'body' | 'tags'>[] = [
   {
@@ -13,7 +13,7 @@ export const seed: readonly Pick<KbEntry, 'kind' | 'title' | 'body' | 'tags'>[] 
   {
     kind: 'faq',
     title: 'Can I import the list I already keep?',
-    body: 'Yes: drop a spreadsheet or a CSV file on the Import page and check which column goes to which field. Who is on file already only gets what was missing.',
+    body: 'Yes: drop a spreadsheet or a CSV file on the Import page and check which column goes to which field. Who is on file already is not added twice: what the file says otherwise changes the record, unless you tick "Keep what is on file".',
     tags: 'csv excel upload migrate',
   },
   {
