@@ -37,6 +37,8 @@ export interface SettingsCard {
   sub?: SettingsSub;
   /** The name by which people find it. */
   label: string;
+  /** Other words under which people look for it. */
+  also?: string;
   icon: IconKey;
   /** Whether there is anything on it for this user. Find leads to no card that would not show. */
   isFor?(config: Config): boolean;

@@ -6,6 +6,7 @@ settingsCard({
   tab: 'integrations',
   sub: 'ai',
   label: 'AI provider',
+  also: 'api key openai anthropic claude chatgpt',
   icon: 'sparkle',
   open: async (place) => (await import('./settings/cards.ts')).openProvider(place),
 });

@@ -11,6 +11,7 @@ expose(handlers);
 settingsCard({
   tab: 'security',
   label: 'App Lock',
+  also: 'change password passcode pin',
   icon: 'lock',
   open: async (place) => (await import('./lock-card/index.ts')).openLock(place),
 });

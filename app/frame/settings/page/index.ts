@@ -26,14 +26,22 @@ panel({ key: 'config', label: 'Settings', icon: 'settings', open: async (place) 
 settingsCard({
   tab: 'me',
   label: 'My Info',
+  also: 'profile account name photo phone title',
   first: true,
   icon: 'user',
   open: async (place) => (await import('./own/card.ts')).openOwn(place),
 });
-settingsCard({ tab: 'backup', label: 'Exports', icon: 'upload', open: async (place) => (await import('./exports.ts')).openExports(place) });
+settingsCard({
+  tab: 'backup',
+  label: 'Exports',
+  also: 'download excel csv data',
+  icon: 'upload',
+  open: async (place) => (await import('./exports.ts')).openExports(place),
+});
 settingsCard({
   tab: 'system',
   label: 'About zovira',
+  also: 'version updates',
   icon: 'info',
   open: async (place) => (await import('./system.ts')).openSystem(place),
 });

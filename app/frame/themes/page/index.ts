@@ -23,6 +23,7 @@ panel({
 settingsCard({
   tab: 'look',
   label: 'Appearance',
+  also: 'theme dark light mode colors colours font text size background look design',
   icon: 'palette',
   first: true,
   open: async (place) => (await import('./theme/card.ts')).openLook(place),

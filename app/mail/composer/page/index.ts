@@ -7,6 +7,7 @@ panel({ key: 'lists', label: 'Lists', icon: 'list', tables: ['list'], open: () =
 settingsCard({
   tab: 'me',
   label: 'Email signature',
+  also: 'footer logo',
   first: true,
   icon: 'pencil',
   open: async (place) => (await import('./signature/card.ts')).openSignature(place),

@@ -17,6 +17,7 @@ settingsCard({
   tab: 'integrations',
   sub: 'email',
   label: 'When sequences send',
+  also: 'hours time zone weekends',
   icon: 'calendar',
   open: async (place) => (await import('./schedule-card.ts'))._loadSendSchedule(place),
 });

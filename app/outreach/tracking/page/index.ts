@@ -4,6 +4,7 @@ settingsCard({
   tab: 'integrations',
   sub: 'email',
   label: 'Tracking and unsubscribing',
+  also: 'opens clicks footer opt out',
   icon: 'eye',
   open: async (place) => (await import('./settings.ts')).openTracking(place),
 });

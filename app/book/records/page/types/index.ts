@@ -56,6 +56,7 @@ settingsCard({
   tab: 'data',
   sub: 'entities',
   label: 'Record types and fields',
+  also: 'industry packs columns custom objects remove add',
   icon: 'layers',
   open: async (place) => (await import('./settings-card.ts')).openTypeSettings(place),
 });

@@ -1,5 +1,6 @@
 import { beforeEach, expect, test, vi } from 'vitest';
 import { userEvent } from 'vitest/browser';
+import { settingsCard } from '#core/page/settings-cards.ts';
 import { on } from '#core/page/handlers.ts';
 import { openMenus, serve } from '../testing.ts';
 
@@ -67,6 +68,14 @@ test('what the server finds joins the rows, unless the user typed on', async () 
     'No destination',
     'This note is not linked to a record.',
   ]);
+});
+
+test('a setting answers to other words that people have for it', async () => {
+  settingsCard({ tab: 'look', label: 'Appearance', also: 'theme dark mode', icon: 'palette', open() {} });
+  type('Dark mo');
+  await vi.waitFor(() => expect(rows()).toEqual(['Appearance', 'Ask zovira: Dark mo']));
+  type('dark sail');
+  await vi.waitFor(() => expect(rows()).toEqual(['Ask zovira: dark sail']));
 });
 
 test('keys choose a row, and the choice stays on it when others come in between', async () => {

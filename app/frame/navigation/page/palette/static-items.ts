@@ -2,6 +2,7 @@ import { on } from '#core/page/handlers.ts';
 import { type IconKey, isIcon } from '#core/page/icons/icon.ts';
 import { shownPanel } from '#core/page/panels.ts';
 import { settingsCards } from '#core/page/settings-cards.ts';
+import { searched } from '#core/shared/searched.ts';
 import { pluralLabel, singularLabel } from '#book/records/shared/type-label.ts';
 import { _cmdkFuzzy } from '../../shared/rank.ts';
 import { known } from '../follow.ts';
@@ -15,9 +16,18 @@ interface Command {
   /** The note in small letters, unless it says more. */
   kind?: string;
   label: string;
+  /** Other words that it answers to. */
+  also?: string | undefined;
   note: string;
   icon: IconKey;
   run(): unknown;
+}
+
+/** Whether each word of the term begins one of these. */
+function isAlso(words: string, term: string): boolean {
+  const known = searched(words).split(' ');
+  const asked = searched(term).split(/\s+/).filter(Boolean);
+  return term.length > 2 && asked.every((one) => known.some((word) => word.startsWith(one)));
 }
 
 /** What can be done with the record whose page is open. */
@@ -65,13 +75,14 @@ export function _cmdkStaticItems(term = ''): Row[] {
     .map(({ id, label, icon }): Command => ({ label, note: 'Page', icon: isIcon(icon) ? icon : 'grid', run: () => on.goPanel(id) }));
   const settings = settingsCards()
     .filter(({ isFor }) => isFor?.(known ?? {}) ?? true)
-    .map(({ tab, sub, label, icon }): Command => ({
+    .map(({ tab, sub, label, also, icon }): Command => ({
       label,
+      also,
       note: 'Settings',
       icon,
       run: () => on._handleCmdNavigation({ page: 'config', tab, ...(sub && { sub }), card: label }),
     }));
   return [...pages, ...settings, ...commands(), ...(term ? viewsOfLists() : [])]
-    .filter(({ label, note }) => _cmdkFuzzy(`${label} ${note}`, term))
+    .filter(({ label, note, also = '' }) => _cmdkFuzzy(`${label} ${note}`, term) || isAlso(also, term))
     .map(({ label, note, icon, run, kind = note.toLowerCase() }) => makeRow(kind, label, icon, marked(label, term), note, run));
 }
