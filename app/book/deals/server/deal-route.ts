@@ -17,7 +17,7 @@ import { renews } from '../shared/money.ts';
 import type { Opportunity } from '../shared/opportunity.ts';
 import { isClosing, isOpen, isWon, OPP_STAGES } from '../shared/stages.ts';
 import { ownerHere } from './own-deals.ts';
-import { endOwnership, wonByHand } from './ownership.ts';
+import { endOwnership, ownNamed, wonByHand } from './ownership.ts';
 
 export const gone: Refused = { ok: false, error: 'That deal is not on file.' };
 
@@ -88,7 +88,10 @@ async function create(app: App, sent: DealFields): Promise<{ ok: true; id: strin
     id,
   });
   await use(companies).joinNamed('opportunity', [id]);
-  return { ok: true, id, opp: store.get('opportunity', id) ?? made };
+  const opp = store.get('opportunity', id) ?? made;
+  // One that is put on file as won was never moved there, which asks what was bought.
+  if (isWon(opp)) await ownNamed(app, opp);
+  return { ok: true, id, opp };
 }
 
 /** The store refuses to move a closed deal, for this route as for every other. */

@@ -99,6 +99,13 @@ test('where nobody can be asked, the account of a won deal owns what the deal na
   await app.update({ product: 'logger; Something else' });
   await app.api(saveField, { entityType: 'opportunity', entityId: 'd1', field: 'stage', value: 'Closed Won' });
   await expect.poll(() => app.store.get('company', 'c1')?.ownedProducts).toMatchObject([{ productId: 'p1', oppId: 'd1' }]);
+  // Nor where a deal is put on file as won.
+  await app.store.put('company', { id: 'c9', companyName: 'Harlow' });
+  await app.api(routes.createDeal, {
+    action: 'create',
+    opp: { name: 'Back again', stage: 'Closed Won', companyId: 'c9', product: 'Logger' },
+  });
+  expect(app.store.get('company', 'c9')?.ownedProducts).toMatchObject([{ productId: 'p1', oppName: 'Back again' }]);
 });
 
 test('an account that leaves is no customer any more, and one that renewed still is', async () => {

@@ -67,9 +67,14 @@ export const wonByHand: Service<Set<string>> = service('the deals that are being
 export async function followWin({ action, table, record, previous, actor }: Write, app: App): Promise<void> {
   const deal = record as Opportunity;
   if (table !== 'opportunity' || action !== 'update' || !previous || isWon(previous as Opportunity) || !isWon(deal)) return;
-  if (actor === 'sync' || actor === 'import' || app.use(wonByHand).has(deal.id) || !deal.companyId) return;
+  if (actor !== 'sync' && actor !== 'import' && !app.use(wonByHand).has(deal.id)) await ownNamed(app, deal);
+}
+
+/** The account of a won deal owns the products that the deal names. */
+export async function ownNamed(app: App, deal: Opportunity): Promise<void> {
   const add = _oppProducts(app.store, deal).map(({ id, name = '' }) => ({ productId: id, name }));
-  if (add.length) await changeOwnership(app, { companyId: deal.companyId, oppId: deal.id, oppName: deal.name ?? '', add, cancel: '' });
+  if (deal.companyId && add.length)
+    await changeOwnership(app, { companyId: deal.companyId, oppId: deal.id, oppName: deal.name ?? '', add, cancel: '' });
 }
 
 export const answerOwnership: Answered[] = [

@@ -39,6 +39,7 @@ const dealHeadings: Headings = [
   ['stage', /^(?:(?:deal|sales) ?)?(?:stage|phase)$/i],
   ['contactName', /^(?:(?:primary|main) )?contact(?: ?name)?$/i],
   ['contactEmail', /^contact(?:'s|’s)? e-?mail(?: ?address)?$/i],
+  ['businessType', /^(?:(?:deal|opportunity|business) ?)?type$/i],
   ['startedAt', /^(?:date )?(?:created?|opened|started)(?: ?(?:date|on|at))?$|^(?:start|opening|creation) ?date$/i],
   ['lostReason', /^(?:closed )?(?:lost|loss) reason$|^reason (?:lost|for loss)$/i],
 ];

@@ -63,6 +63,7 @@ export const UPLOAD_ENTITY_FIELDS: { readonly [Type in BuiltIn]: ImportDefinitio
       'product',
       'contactName',
       'contactEmail',
+      'businessType',
       'owner',
       'nextStep',
       'source',

@@ -4,11 +4,14 @@ import { html, type Html } from '#core/page/html.ts';
 import { empty, iconButton, row, tryAgain } from '#core/page/kit.ts';
 import { firstText } from '../../shared/first-text.ts';
 import { type LinkEntry, recordLinks } from '../../shared/link-routes.ts';
+import { recordOnPage } from './state.ts';
 
 function linkedRow({ entityType, entityId, name, record }: LinkEntry): Html {
+  // On the account's own page its name tells nothing.
+  const isOwn = record['companyId'] === recordOnPage()?.id;
   return row({
     title: html`<span class="cut">${name}</span>`,
-    detail: html`<span class="cut">${firstText(record, 'company', 'email', 'stage', 'status')}</span>`,
+    detail: html`<span class="cut">${firstText(record, ...(isOwn ? [] : ['company']), 'email', 'stage', 'status')}</span>`,
     press: call('_ceOpenLinkedRecord', entityType, entityId, firstText(record, 'email')),
     actions: iconButton({ label: 'Unlink', icon: 'close', small: true, press: call('_customEntityUnlink', entityId) }),
   });
