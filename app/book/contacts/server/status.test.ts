@@ -75,6 +75,10 @@ test('an account’s deals are also those of its people, and those that only nam
     { company: 'Marsvik' },
   ];
   for (const [at, tie] of ties.entries()) await app.store.put('opportunity', { id: `d${at}`, ...tie });
+  // Bo came from another company, whose deals stay there; that of a division counts.
+  await app.store.put('company', { id: 'c2', companyName: 'North Quay' });
+  await app.store.put('company', { id: 'c3', companyName: 'Marsvik Cannery', parentCompanyId: 'c1' });
+  for (const companyId of ['c2', 'c3']) await app.store.put('opportunity', { id: `d-${companyId}`, contactId: 'p2', companyId });
   const answer = await app.api(recordDeals, { id: 'c1', type: 'company' });
-  expect(answer.ok && answer.links.map(({ id }) => id)).toEqual(['d0', 'd1', 'd2', 'd3']);
+  expect(answer.ok && answer.links.map(({ id }) => id).toSorted()).toEqual(['d-c3', 'd0', 'd1', 'd2', 'd3']);
 });

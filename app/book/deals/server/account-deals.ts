@@ -1,12 +1,15 @@
 import type { App } from '#core/server/app.ts';
 import { eachInSteps } from '#core/server/pause.ts';
+import { companies } from '#book/companies/server/door.ts';
 import { people } from '#book/contacts/server/door.ts';
 import { comparable } from '#book/records/shared/comparable.ts';
 import { displayName } from '#book/records/shared/record-name.ts';
+import type { Opportunity } from '../shared/opportunity.ts';
 
 /**
  * Finds an account's deals that don't carry its id: those of its people, and those without any account that name it, an
- * address of its people, or one of them among their links. The latter are few, and are kept by what they name.
+ * address of its people, or one of them among their links. The latter are few, and are kept by what they name. Whoever
+ * changes companies leaves the deals of the former one there; what a division buys is its parent's too.
  */
 export function makeAccountDeals({ store, use }: App): (companyId: string) => Promise<string[]> {
   let kept: { version: number; byTie: Map<string, string[]> } | undefined;
@@ -29,7 +32,10 @@ export function makeAccountDeals({ store, use }: App): (companyId: string) => Pr
 
   return async (companyId) => {
     const [members, byTie] = await Promise.all([use(people).of({ companyId }), loose()]);
-    const theirs = await store.findAny('opportunity', { contactId: members.map(({ id }) => id) });
+    const isElsewhere = ({ companyId: at = '' }: Opportunity): boolean =>
+      Boolean(at !== companyId && store.get('company', at)) && !use(companies).isDescendant(at, companyId);
+    const ofPeople = await store.findAny('opportunity', { contactId: members.map(({ id }) => id) });
+    const theirs = ofPeople.filter((deal) => !isElsewhere(deal));
     const ties = [
       companyId,
       displayName('company', store.get('company', companyId) ?? {}),
