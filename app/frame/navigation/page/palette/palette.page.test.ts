@@ -58,10 +58,15 @@ test('what the server finds joins the rows, unless the user typed on', async () 
   await new Promise((next) => setTimeout(next));
   expect(rows().slice(0, 3)).toEqual(['Dashboard', 'Companies', 'Settings']);
   served.answers['/api/search-all'] = {
-    results: [{ type: 'note', id: 'n1', title: '<i>Bolts</i>', snippet: '', entityType: '', entityId: '' }],
+    results: [
+      { type: 'note', id: 'n1', title: '<i>Bolts</i>', snippet: '', entityType: '', entityId: '' },
+      { type: 'note', id: 'n2', title: 'Note', snippet: 'Wants longer bolts', date: '2023-03-08', entityType: '', entityId: '' },
+    ],
   };
   type('bolt');
-  await vi.waitFor(() => expect(rows()).toEqual(['Bolt Works', 'Blue Bolt', 'Late Bolton', '<i>Bolts</i>', 'Ask zovira: bolt']));
+  const found = ['Bolt Works', 'Blue Bolt', 'Late Bolton', '<i>Bolts</i>', 'Wants longer bolts', 'Ask zovira: bolt'];
+  await vi.waitFor(() => expect(rows()).toEqual(found));
+  expect(document.querySelector('#cmdkList')?.textContent).toContain('note · Mar 8, 2023');
   on._cmdkExec(3);
   const toast = document.querySelector('#toasts > :last-child');
   expect([toast?.querySelector('.toast-title')?.textContent, toast?.querySelector('.toast-msg')?.textContent]).toEqual([

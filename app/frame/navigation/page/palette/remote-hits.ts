@@ -5,6 +5,7 @@ import { panelOf } from '#core/page/panels.ts';
 import { avatar } from '#core/page/kit/portrait.ts';
 import { showToast } from '#core/page/toast.ts';
 import { contactSearch } from '#book/contacts/shared/contact-search.ts';
+import { nearDay } from '#book/records/shared/near-day.ts';
 import { displayName } from '#book/records/shared/record-name.ts';
 import { searchAll, type SearchHit } from '#book/search/shared/search-all.ts';
 import { _zvUiMode } from '../mode.ts';
@@ -32,8 +33,11 @@ async function contentRows(term: string): Promise<Row[]> {
   const answer = await ask(searchAll, { q: term, mode: _zvUiMode() });
   if (!('results' in answer)) return [];
   return answer.results.slice(0, most).map((hit) => {
-    const note = [kindOf(hit), hit.snippet].filter(Boolean).join(' · ').slice(0, 150);
-    return makeRow('content', `${hit.type}:${hit.id}`, hitIcons[hit.type] ?? 'text', marked(hit.title || '(untitled)', term), note, () =>
+    // Most notes have no title: their words and the day tell them apart.
+    const isUntitled = hit.type === 'note' && hit.title === 'Note' && hit.snippet !== '';
+    const [title, more] = isUntitled ? [hit.snippet, nearDay(hit.date)] : [hit.title, hit.snippet];
+    const note = [kindOf(hit), more].filter(Boolean).join(' · ').slice(0, 150);
+    return makeRow('content', `${hit.type}:${hit.id}`, hitIcons[hit.type] ?? 'text', marked(title || '(untitled)', term), note, () =>
       _cmdkOpenContentHit(hit),
     );
   });
