@@ -101,6 +101,15 @@ test('two visitors book one slot: one meeting and its invitation, one apology, a
   expect(await app.api(publishBooking, {})).toMatchObject({ url: before?.url });
 });
 
+test('the third day of a fair can’t be booked', async () => {
+  const app = await startTestApp(features);
+  const fair = { meetingStart: '2027-03-01T09:00:00.000Z', meetingEnd: '2027-03-03T17:00:00.000Z' };
+  await app.store.put('activity', { id: 'fair', ...fair });
+  const taken = await _bookingBusy(app, app.loadConfig(), Date.parse('2027-03-03T10:00Z'), Date.parse('2027-03-10'));
+  expect(taken).toEqual([Object.values(fair).map((time) => Date.parse(time))]);
+  await app.close();
+});
+
 test('no date of a weekly series in Outlook can be booked, wherever it was moved', async () => {
   const series = [
     'UID:w',

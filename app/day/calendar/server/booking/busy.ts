@@ -30,8 +30,8 @@ export async function readBusy(app: App, config: Config, from: number, to: numbe
   let isPartial = false;
 
   const isOwn = ownOnes(app);
-  // What began within the last day may still run.
-  const began = from - 24 * hour;
+  // What began within the last week, such as a fair, may still run.
+  const began = from - 7 * 24 * hour;
   async function ownMeetings(): Promise<void> {
     await eachInSteps(await startingBetween(store, 'activity', began, to), (meeting) => {
       const { meetingStart, meetingEnd, meetingDurationMin = 30, status, allDay } = meeting;
