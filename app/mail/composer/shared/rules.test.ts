@@ -3,7 +3,7 @@ import { signatureHtml } from '#mail/mailbox/shared/signature.ts';
 import { _oppFieldLabel, _oppInsStale, cellOf, dealInsertOf, dealsIn } from './deal-table.ts';
 import type { OpenDeal } from './inserts.ts';
 import { _mailCutSignoff, _mailStripMeetingBoiler, _zvHtmlIsRich, _zvQuoteNameOf } from './quoting.ts';
-import { _mdInline, _zvMailtoParse, completeAddress, recipientLine } from './text.ts';
+import { _inboxTextToHtml, _mdInline, _zvMailtoParse, completeAddress, recipientLine } from './text.ts';
 import { unfilledTokens } from './variables.ts';
 
 test.each([
@@ -27,6 +27,14 @@ test('a typed address is completed, and can’t run code or leave its attribute'
     '{{Url}}',
     'https://javascript:alert(1)',
   ]);
+});
+
+test('a web address in typed text can be followed', () => {
+  const link = (address: string): string => `<a href="${address}">${address}</a>`;
+  const typed = 'Your page (https://r.example/a?b=1&c=2).\n<http://c.example/> "https://d.example/x" http:// & more';
+  expect(_inboxTextToHtml(typed)).toBe(
+    `Your page (${link('https://r.example/a?b=1&amp;c=2')}).<br>&lt;${link('http://c.example/')}&gt; "${link('https://d.example/x')}" http:// &amp; more`,
+  );
 });
 
 test('a line of a chat answer gets its marks and links, and no markup of its own', () => {

@@ -2,9 +2,14 @@ const marks: Record<string, string> = { '&': '&amp;', '<': '&lt;', '>': '&gt;' }
 
 export const escapeText = (text: string): string => text.replace(/[&<>]/g, (mark) => marks[mark] ?? mark);
 
-/** Typed text as HTML that reads the same. */
+/** A web address within escaped text, without the marks that end its sentence or bracket. */
+const webAddress = /\bhttps?:\/\/(?:(?!&[gl]t;)[^\s"])+?(?=[!'),.:;?\]]*(?:[\s"]|&[gl]t;|$))/gi;
+
+/** Typed text as HTML that reads the same; its web addresses can be followed, for not every mail program makes links of them. */
 export function _inboxTextToHtml(text: string): string {
-  return escapeText(text).replace(/\r?\n/g, '<br>');
+  return escapeText(text)
+    .replace(webAddress, (address) => `<a href="${address}">${address}</a>`)
+    .replace(/\r?\n/g, '<br>');
 }
 
 const linkTo = (address: string, label: string): string =>

@@ -8,7 +8,10 @@ import { homePrice } from './home-price.ts';
 export interface Criteria
   extends
     Record<'priceMin' | 'priceMax' | 'bedsMin' | 'bathsMin' | 'sqftMin', number>,
-    Record<'areas' | 'types' | 'must' | 'breakers', string[]> {}
+    Record<'areas' | 'types' | 'must' | 'breakers', string[]> {
+  /** Who looks, as `contact:` and their id: what they sell is no home for them. */
+  buyer?: string;
+}
 
 export const BN_NUM = (value: unknown): number => readAmount(value) ?? _toNumber(value) ?? 0;
 /** What people answer who have no wish. */
@@ -42,5 +45,6 @@ export function _bnCriteria(need: object | null): Criteria {
     types: eachOf(list('propertyTypes', 'propertyType')),
     must: list('mustHaves', 'mustHave'),
     breakers: list('dealBreakers', 'dealBreaker'),
+    ...(text(wishes['buyerRef']) && { buyer: text(wishes['buyerRef']) }),
   };
 }

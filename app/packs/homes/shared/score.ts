@@ -160,7 +160,9 @@ function wishFound(wish: string, { hay, has }: HomeText, weight: number): Found 
 
 export function _bnScore(criteria: Criteria, listing: object, property: object | null): Score {
   const fact = (field: string): number => BN_NUM(firstText(property ?? {}, field) || firstText(listing, field));
-  const { must, breakers } = criteria;
+  const { must, breakers, buyer } = criteria;
+  if (buyer && [firstText(listing, 'sellerRef'), firstText(property ?? {}, 'ownerRef')].includes(buyer))
+    return { fit: 'out', score: 0, why: ['not for them: their own home'] };
   const price = priceFound(criteria, BN_NUM(firstText(listing, 'listPrice', 'price')));
   const beds = roomsFound(criteria.bedsMin, fact('beds'), 16, 'bed');
   // Most homes of a large market are out of the question at once.

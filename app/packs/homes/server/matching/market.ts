@@ -18,6 +18,7 @@ const listingFields = [
   'listPrice',
   'price',
   'mlsNumber',
+  'sellerRef',
   'description',
   'propertyType',
   'beds',
@@ -46,6 +47,7 @@ const propertyFields = [
   'features',
   'description',
   'neighborhood',
+  'ownerRef',
 ] as const;
 
 const same = (a: Fields | null, b: Fields | null): boolean =>

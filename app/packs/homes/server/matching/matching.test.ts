@@ -4,6 +4,7 @@ import { features } from '#features.server.ts';
 import { installPack } from '#packs/registry/shared/pack.ts';
 import { _bnCriteria } from '../../shared/criteria.ts';
 import type { BuyerNeed } from '../../shared/home-records.ts';
+import { propertyIdOf } from '../../shared/listing.ts';
 import { createNeed } from '../../shared/matches-routes.ts';
 import { _bnPhraseHit, _bnTypeHit } from '../../shared/phrases.ts';
 import { _bnScore } from '../../shared/score.ts';
@@ -103,6 +104,19 @@ test('a search keeps what fits it, and an edit made meanwhile stands', async () 
   const [pressed, again] = await Promise.all([app.api(createNeed, { contactId }), app.api(createNeed, { contactId })]);
   expect(pressed).toMatchObject({ ok: true });
   expect(again).toEqual(pressed);
+  await app.close();
+});
+
+test('what somebody sells or owns is no home for them', async () => {
+  const app = await start();
+  const need = await only(app, 'Ana Whitfield — search');
+  const fitting = async (): Promise<string[]> => (await app.use(searches)._bnMatches(need)).rows.map(({ address }) => address);
+  const [first, second] = await fitting();
+  const listingAt = async (property?: string) => (await app.store.find('on_market', { property }))[0]!;
+  await app.store.patch('on_market', (await listingAt(first)).id, { sellerRef: need.buyerRef });
+  await app.store.patch('property', propertyIdOf(await listingAt(second)), { ownerRef: need.buyerRef });
+  const left = await fitting();
+  expect([left.includes(first!), left.includes(second!)]).toEqual([false, false]);
   await app.close();
 });
 

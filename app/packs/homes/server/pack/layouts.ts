@@ -86,7 +86,7 @@ export const pageLayouts: { [type: string]: LayoutEntry[] } = {
   transaction: lanes([['transaction_timeline', 3], notes, activities, documents], [details(8), people, related]),
 };
 
-/** What a buyer looks for and where it stands, on a page of its own beside those that every contact has. */
+/** What a buyer looks for and where it stands, and what a seller sells, on a page of its own beside those that every contact has. */
 export const addedPages: { [type: string]: ShippedPage } = {
   contact: {
     id: 'pg_homes',
@@ -95,6 +95,7 @@ export const addedPages: { [type: string]: ShippedPage } = {
       buyer_profile: [1, 1, 7, 9],
       contact_zone_questions: [1, 10, 7, 4],
       listing_showings: [1, 14, 7, 5],
+      related_records: [1, 19, 7, 5],
       home_inspections: [8, 1, 5, 4],
       contact_favorites: [8, 5, 5, 5],
       sd_feedback: [8, 10, 5, 7],

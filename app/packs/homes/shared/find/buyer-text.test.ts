@@ -50,6 +50,7 @@ test.each([
   ['Can’t live without a garage, without an HOA', { 'Must-haves': ['Garage'], 'Deal-breakers': ['HOA'] }],
   ['A condo, pre-approved for 95000', { 'Kind of home': ['Condo'], Money: ['Pre-approved for $95K'] }],
   ['4 beds with a walk-in closet, in 6 weeks', { Size: ['4+ beds'], When: ['Within 3 months'] }],
+  ['3 beds, 2 1/2 baths, on ½ acre', { Size: ['3+ beds', '2.5+ baths', '0.5 acres+'] }],
   ['Pre approved for 525,000', { Money: ['Pre-approved for $525K'] }],
 ])('%s', (words, read) => {
   expect(shown(parse(words, { areas }))).toEqual(read);

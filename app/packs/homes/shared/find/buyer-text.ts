@@ -26,6 +26,8 @@ export function normalize(text: string): string {
   let plain = text.toLowerCase().replace(/[‘’ʼ]/g, "'").replace(/[“”]/g, '"').replace(/[–—]/g, '-').replaceAll('\u00A0', ' ');
   for (let turn = 0; turn < 3; turn += 1) plain = plain.replace(/(\d),(\d{3})(?!\d)/g, '$1$2');
   return plain
+    .replace(/\b(\d{1,2})(?: ?½| 1\/2(?![\d/]))/g, '$1.5')
+    .replace(/½|\b1\/2(?![\d/])/g, '0.5')
     .replace(new RegExp(`\\b(${numberWord}) and a half\\b`, 'g'), (_, whole: string) => String((NUMWORDS[whole] ?? Number(whole)) + 0.5))
     .replace(/\bhalf(?:\s+an?)?\s+acre/g, '0.5 acre')
     .replace(/\ba\s+quarter(?:\s+of)?(?:\s+an?)?\s+acre/g, '0.25 acre')
