@@ -17,6 +17,7 @@ import type { BuyerNeed, BuyerZone } from '../../shared/home-records.ts';
 import { _bzNameFor } from '../../shared/zone-content.ts';
 import { contactIndex } from '../contact-index.ts';
 import { isSearching, searches } from '../matching/searches.ts';
+import { ownContact } from '../own-contact.ts';
 import { _bzZonesForContact } from '../zones/zone-records.ts';
 
 export const SOURCE = 'Find my home link';
@@ -153,6 +154,7 @@ async function zoneFor(app: App, contact: Contact): Promise<{ zone: BuyerZone; m
   const [known] = _bzZonesForContact(app, contact.id);
   if (known) return { zone: known, made: false };
   const made = { id: newId('Bzn-', 5), name: _bzNameFor([contact]), stage: 'search', status: 'Active', source: SOURCE };
+  await ownContact(app);
   const zone = await app.store.put('buyer_zone', made);
   await app.store.link(zone.id, contact.id).catch(() => {});
   return { zone, made: true };

@@ -60,8 +60,11 @@ test('who writes by the agent’s link becomes a contact with a search and a pag
     expect.stringMatching(/^From your Find my home link \(updated 1x\)\.[^]*Earlier, they wrote:\n“3 beds/),
   ]);
 
+  // Homes that fitted when they wrote may be sold by now.
+  await ida.store.patch('find_inbox', first!.id, { matches: 99 });
   const sent = await ida.api(sendFind, { id: first!.id });
   expect(sent).toMatchObject({ ok: true, note: 'emailed to Dana@Mail.example' });
+  expect(String(world.smtp.deliveries.at(-1)?.source)).not.toContain('99 homes');
   expect(await ida.api(sendFind, { id: first!.id })).toMatchObject({ ok: true, note: 'it had been sent already' });
   const rows = await link.rows(0);
   expect(rows.map(({ name, sentAt, count }) => [name, sentAt !== '', count])).toEqual([

@@ -22,6 +22,7 @@ import type { BuyerAnswer, FindAgent, FindLink, FindPage, FindRow } from '../../
 import { findLink, findRows, publishFind, rotateFind, sendFind } from '../../shared/find/find.ts';
 import { createBuyerZone, publishBuyerZone } from '../../shared/buyer-zone.ts';
 import { listings } from '../door.ts';
+import { searches } from '../matching/searches.ts';
 import { _bzZonesForContact, _sdAgentCard } from '../zones/zone-records.ts';
 import { fileRow, SOURCE } from './filing.ts';
 
@@ -300,9 +301,11 @@ async function send(app: App, id: string): Promise<Sent> {
   const url = published.links[contact.id] || published.url;
   const draftId = row.draftId || newId('FindDraft-', 5);
   const first = text(contact.firstName) || 'there';
-  const found = row.matches
-    ? ` It begins with ${counted(row.matches, 'home')} that ${row.matches === 1 ? 'fits' : 'fit'} what you told me.`
-    : '';
+  // Homes may have come and gone since they wrote.
+  const need = store.get('buyer_need', row.needId);
+  const { high = 0, mid = 0 } = need ? (await app.use(searches)._bnMatches(need)).counts : {};
+  const fitting = high + mid;
+  const found = fitting ? ` It begins with ${counted(fitting, 'home')} that ${fitting === 1 ? 'fits' : 'fit'} what you told me.` : '';
   const body = `Hi ${first},\n\nThank you for telling me what you are looking for. I made you a page of your own, and it follows the market by itself.${found}\n\n${url}\n\nStar what you like, and ask me anything right there.`;
   const mail = { id: draftId, to: contact.email, contactEmail: contact.email, contactId: contact.id, subject: 'Your home search', body };
   await store.put('email_send', { ...mail, kind: 'qvl', source: SOURCE, status: 'generated' }, { actor: 'system' });

@@ -15,8 +15,8 @@ import { mailButton, mailPage } from '#zones/mails/shared/markup.ts';
 import { addPerson, intakeEmail, intakeSent, type AddPerson } from '../../shared/intake.ts';
 import { isOnMarket } from '../../shared/listing.ts';
 import { contactIndex } from '../contact-index.ts';
-import { listings } from '../door.ts';
 import { searches } from '../matching/searches.ts';
+import { ownContact } from '../own-contact.ts';
 import { makeIntake, sellersHome, valueOf } from './forms.ts';
 
 /** Somebody with this address or number is on file already more often than not. */
@@ -48,7 +48,7 @@ async function addHome(app: App, seller: Contact, { property, listing }: AddPers
   if (!address) return;
   const home = await sellersHome(app, seller, facts);
   if (!listing) return;
-  const me = await app.use(listings)._bzMe();
+  const me = await ownContact(app);
   const isOurs = (one: object): boolean => ['', `contact:${me?.id}`].includes(firstText(one, 'listingAgentRef', 'listingAgent'));
   // A home that the user offers already is not offered twice.
   const offered = (await store.find('on_market', { propertyRef: `property:${home.id}` })).find((one) => isOnMarket(one) && isOurs(one));

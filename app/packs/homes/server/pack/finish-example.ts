@@ -2,32 +2,13 @@ import type { App } from '#core/server/app.ts';
 import { newId, type AnyRecord } from '#core/shared/records.ts';
 import { customTypes } from '#book/records/server/door.ts';
 import { localDay } from '#book/records/shared/calendar-day.ts';
-import { splitName } from '#book/contacts/shared/person-name.ts';
 import type { HomeQuestion, Listing } from '../../shared/home-records.ts';
 import { propertyIdOf } from '../../shared/listing.ts';
-import { listings } from '../door.ts';
+import { ownContact } from '../own-contact.ts';
 import { drawPhotos } from './example-photos.ts';
 import { REAL_ESTATE } from './real-estate.ts';
 
 const dayMs = 86_400_000;
-
-/** The user as an agent, for whom listings and days are kept; made of the configuration where no contact has their address. */
-async function ownContact(app: App): Promise<string> {
-  const known = await app.use(listings)._bzMe();
-  const { userEmail = '', userName = '' } = app.loadConfig();
-  if (known || !(userEmail || userName)) return known?.id ?? '';
-  const { first, last } = splitName(userName);
-  const { id } = await app.store.put('contact', {
-    id: newId('Contact-'),
-    ...(first && { firstName: first }),
-    ...(last && { lastName: last }),
-    ...(userEmail && { email: userEmail }),
-    jobTitle: 'Real estate agent',
-  });
-  // Without an address nothing but this says who it is.
-  if (!userEmail) await app.saveConfig({ agentContactId: id });
-  return id;
-}
 
 const faq: HomeQuestion[] = [
   { key: 'howoldistheroof', q: 'How old is the roof?', a: 'It was replaced in 2019.', public: true, source: 'agent' },
@@ -44,12 +25,11 @@ export async function finishExample(packId: string, app: App): Promise<void> {
   const couple = (await store.find('contact', ofExample)).filter(({ lastName }) => lastName === 'Whitfield');
   if (!homes.length || !couple.length) return;
 
-  const me = await ownContact(app);
-  const agent = me && store.get('contact', me);
+  const agent = await ownContact(app);
   if (agent) {
     const listingAgent = [agent.firstName, agent.lastName].filter(Boolean).join(' ') || agent.email || '';
     for (const { id, listingAgentRef } of homes)
-      if (!listingAgentRef) await store.patch('on_market', id, { listingAgent, listingAgentRef: `contact:${me}` });
+      if (!listingAgentRef) await store.patch('on_market', id, { listingAgent, listingAgentRef: `contact:${agent.id}` });
   }
   for (const [at, { id }] of homes.entries()) await drawPhotos(app, 'on_market', id, at);
   const river = homes.find(({ property }) => property === '402 River Road');
@@ -65,7 +45,7 @@ export async function finishExample(packId: string, app: App): Promise<void> {
     const date = localDay(new Date(app.now() + 3 * dayMs));
     const stops = homes.slice(0, 3).map((home, at) => stopOf(home, at, store.get('property', propertyIdOf(home))));
     const planned = { id: dayId, name: 'Ana + Marcus — Cedar Bend', date, time: stops[0]?.at, status: 'Planned', stops, ...kept };
-    await store.put('showing_day', { ...planned, ...(me && { agentContactId: me }) });
+    await store.put('showing_day', { ...planned, ...(agent && { agentContactId: agent.id }) });
   }
   for (const { id } of couple) for (const record of [zoneId, dayId]) await store.link(record, id);
 }

@@ -33,6 +33,7 @@ import { _bzBuyers } from '../buyers.ts';
 import { contactIndex } from '../contact-index.ts';
 import { listings } from '../door.ts';
 import { inspectionsOn } from '../inspections/filing.ts';
+import { ownContact } from '../own-contact.ts';
 import { _bzFits, _bzListings } from './fits.ts';
 import { _zoneInterest } from './interest.ts';
 import { _bzZonesForContact } from './zone-records.ts';
@@ -69,6 +70,8 @@ async function create(app: App, contactIds: readonly string[]): Promise<BuyerZon
   if (!people.length) return undefined;
   const shared = _bzZonesForContact(app, people[0]!.id).find(({ id }) => people.every((one) => app.store.getLinked(id).includes(one.id)));
   if (shared) return shared;
+  // The page shows the user's own listings, which are kept under their contact.
+  await ownContact(app);
   const zone = await app.store.put('buyer_zone', { id: newId('Bzn-', 5), name: _bzNameFor(people), stage: 'search', status: 'Active' });
   for (const { id } of people) await app.store.link(zone.id, id);
   return zone;
@@ -99,6 +102,7 @@ export async function publishPage(app: App, zone: BuyerZone): Promise<Published>
   return app.use(turns)(`publish rudi zadu ${zone.id}`, () => publishBuyer(app, zone));
 }
 async function publishBuyer(app: App, zone: BuyerZone): Promise<Published> {
+  await ownContact(app);
   const config = app.loadConfig();
   const stored = await roomOf(app, zone.id);
   const people = _bzBuyers(app, zone.id);

@@ -67,6 +67,22 @@ test('a page shows the agent’s own homes and those that fit, each once, and wh
   await app.close();
 });
 
+test('an agent who is not among their contacts becomes one with their first buyer’s page, which shows the listings that name them', async () => {
+  const app = await startTestApp(features);
+  await app.saveConfig({ userName: 'Ida Berg', userEmail: 'ida@homes.example' });
+  await app.api(installPack, { id: 'real_estate', sample: false });
+  await app.store.put('on_market', { id: 'mine', property: '1 Elm Street', listingStatus: 'Active', listingAgent: 'Ida Berg' });
+  await app.store.put('on_market', { id: 'other', property: '2 Elm Street', listingStatus: 'Active', listingAgent: 'Dana Kessler' });
+  for (const id of ['kim', 'tom']) {
+    await app.store.put('contact', { id, firstName: id });
+    await app.api(createBuyerZone, { contactIds: [id] });
+  }
+  const me = await app.use(listings)._bzMe();
+  expect([me?.email, app.store.count('contact')]).toEqual(['ida@homes.example', 3]);
+  expect((await _bzListings(app, app.loadConfig(), me)).map(({ id }) => id)).toEqual(['mine']);
+  await app.close();
+});
+
 test('of a listing’s files, buyers see only what is meant for them', () => {
   const names = [
     'Seller disclosure.pdf',

@@ -278,7 +278,7 @@ export function homesSection(block: Block): Content | undefined {
   const payload = zone.PAYLOAD ?? {};
   switch (block.kind) {
     case 'bz_listings':
-      return payload.listings?.length ? [grid(payload.listings), areasHtml(payload)] : '';
+      return [payload.listings?.length ? grid(payload.listings) : noteLine('No listings at the moment.'), areasHtml(payload)];
     case 'bz_fits':
       return [fitsHtml(payload, block['count']), !payload.blocks?.some(({ kind }) => kind === 'bz_listings') && areasHtml(payload)];
     case 'bz_steps':
