@@ -177,10 +177,15 @@ function homeTile(home: HomeCard, isFits: boolean): Html {
 const grid = (homes: readonly HomeCard[], isFits = false): Html =>
   html`<div class="zp-homes">${homes.map((home) => homeTile(home, isFits))}</div>`;
 
-function fitsHtml({ fits = [], stage }: ZonePayload, count: unknown): Content {
+function fitsHtml({ fits: others = [], listings = [], blocks, stage }: ZonePayload, count: unknown): Content {
+  // The agent's own homes are judged like any other, and each shows once: among the listings, where the page has them.
+  const own = listings.filter(({ fit }) => fit === 'high' || fit === 'mid');
+  const showsListings = blocks?.some(({ kind }) => kind === 'bz_listings');
+  const fits = showsListings ? others : [...others, ...own].toSorted((a, b) => (b.score ?? 0) - (a.score ?? 0));
   const shown = fits.filter(({ id }) => !marksOf(id).iHid);
   const hidden = fits.filter(({ id }) => marksOf(id).iHid);
   if (!fits.length && stage === 'closing') return noteLine('You have found your home.');
+  if (!fits.length && own.length) return noteLine(`What fits is among the listings on this page: ${own.map(({ label }) => label).join(', ')}.`);
   if (!fits.length) return noteLine('No home fits yet. The next one that does appears here by itself.');
   const me = firstName(zone.VIEWER?.name).toLowerCase();
   const isMine = ({ forWho = [] }: HomeCard): boolean => !me || forWho.some((name) => name.toLowerCase() === me);
