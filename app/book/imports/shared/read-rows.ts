@@ -70,8 +70,10 @@ const asText = (value: string | number): string =>
 export function rowReader(rows: readonly Row[], destination: Destination): (row: Row) => ReadRow {
   const { type, matchKey } = destination;
   const columns = columnsOf(rows, destination);
-  return (given) => {
-    const isNamed = displayName(type, given) || given[matchKey] || (type === 'company' && given['companyUrl']);
+  return (said) => {
+    const isCalled = displayName(type, said) || said[matchKey];
+    const given = !isCalled && matchKey === 'name' && said['address'] ? { ...said, name: said['address'] } : said;
+    const isNamed = isCalled || given['name'] || (type === 'company' && given['companyUrl']);
     if (!isNamed) return { doubts: [{ kind: 'nameless', sentence: 'it has no name, and is left out' }] };
     const row = { ...given };
     const doubts: Doubt[] = [];

@@ -100,5 +100,8 @@ export function nameColumn(
     .toSorted((a, b) => Number(partOfName.test(a.header)) - Number(partOfName.test(b.header)));
   const distinct = columns.filter(({ values }) => new Set(values).size === values.length);
   const inWords = distinct.find(({ values }) => values.some((value) => /\p{L}{2}/u.test(value)));
-  return (columns.find(({ header }) => /name$/i.test(header)) ?? inWords ?? distinct[0] ?? columns[0])?.header;
+  const called = columns.find(({ header }) => /name$/i.test(header));
+  // A place without a name of its own is called by its address.
+  if (Object.values(taken).includes('address')) return called?.header;
+  return (called ?? inWords ?? distinct[0] ?? columns[0])?.header;
 }

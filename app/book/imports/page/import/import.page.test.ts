@@ -92,6 +92,14 @@ test('the map says what a save will do with it', async () => {
   expect(upload._headerMapping).toEqual({ Account: 'company', Web: 'url', 'Email Opt-Out': '__KEEP__Email Opt-Out' });
 });
 
+test('a place is called by its address rather than by whatever else its list says', () => {
+  upload._uploadCustomDefs['home'] = { type: 'home', fields: ['name', 'address', 'city'] };
+  const rows = [['77 Fern Way', 'Cedar', 'A fenced yard']];
+  expect(propose(['Address', 'City', 'Description'], rows, 'home')).toEqual({ Address: 'address', City: 'city' });
+  expect(propose(['Address', 'Building name', 'Description'], rows, 'home')).toEqual({ Address: 'address', 'Building name': 'name' });
+  delete upload._uploadCustomDefs['home'];
+});
+
 test.each([
   ['contact', { a: 'first name' }, [['Ann']], [{ firstName: 'Ann' }]],
   ['company', { a: 'State' }, [['NY']], [{ companyState: 'NY' }]],

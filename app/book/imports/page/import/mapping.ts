@@ -97,7 +97,9 @@ function issuesOf(fields: readonly string[]): string[] {
   const { matchKey } = definitionOf(upload._uploadEntity);
   const repeated = [...new Set(fields.filter((field, at) => fields.indexOf(field) !== at))];
   return [
-    ...(fields.includes(matchKey) ? [] : [`⚠ No column mapped to match key "${matchKey}" — records may not deduplicate correctly`]),
+    ...(fields.includes(matchKey) || (matchKey === 'name' && fields.includes('address'))
+      ? []
+      : [`⚠ No column mapped to match key "${matchKey}" — records may not deduplicate correctly`]),
     ...(repeated.length ? [`⚠ Multiple source columns mapped to: ${repeated.join(', ')} — only last value wins`] : []),
   ];
 }

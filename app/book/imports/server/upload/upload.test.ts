@@ -96,6 +96,14 @@ test('records of one name are known by the field that their type says, such as a
   expect(stored(type)).toMatchObject([{ serial: 'S-1', status: 'Stopped' }, { serial: 'S-2' }, { serial: 'S-3' }]);
 });
 
+test('a place without a name is called by its address, and known by it when its list comes again', async () => {
+  await app.api(saveType, { type: 'home', label: 'Homes', fields: ['name', 'address', 'beds'] });
+  const homes = ['77 Fern Way', '5 Orchard Row'].map((address) => ({ address, beds: '3' }));
+  expect(await upload('home', homes)).toMatchObject({ created: 2 });
+  expect(stored('home')).toMatchObject([{ name: '77 Fern Way', address: '77 Fern Way' }, { name: '5 Orchard Row' }]);
+  expect(await upload('home', homes)).toMatchObject({ created: 0, duplicate: 2 });
+});
+
 test('people are known by their e-mail, and by name and company where one side has none', async () => {
   await upload('contact', [
     { firstName: 'Ann', lastName: 'Lee', company: 'Harlow Inc' },

@@ -4,6 +4,7 @@ import { attributes, html, type Html } from '#core/page/html.ts';
 import { showToast } from '#core/page/toast.ts';
 import { closesDeal, OPP_STAGES } from '#book/deals/shared/stages.ts';
 import { isTableName } from '#core/shared/records.ts';
+import { labelOf } from '../../shared/columns.ts';
 import { saveField } from '../../shared/record-routes.ts';
 import { isRefType } from '../../shared/ref-routes.ts';
 import { rawText } from '../cells/cell.ts';
@@ -34,11 +35,11 @@ export function choicesOf({ type, field }: Pick<CellEdit, 'type' | 'field'>): re
 /** A word that the list doesn't know stays a choice, so that looking at it changes nothing. */
 function choiceEditor(field: string, raw: string, known: readonly string[]): Html {
   const choices = known.includes(raw) ? known : [raw, ...known];
-  return html`<select class="cell-edit" aria-label="${field}">${choices.map((value) => html`<option${attributes({ value, selected: value === raw })}>${value || '(none)'}</option>`)}</select>`;
+  return html`<select class="cell-edit" aria-label="${labelOf(field)}">${choices.map((value) => html`<option${attributes({ value, selected: value === raw })}>${value || '(none)'}</option>`)}</select>`;
 }
 
 function textEditor(field: string, raw: string): Html {
-  const own = { class: 'cell-edit', 'aria-label': field, autocomplete: 'off' };
+  const own = { class: 'cell-edit', 'aria-label': labelOf(field), autocomplete: 'off' };
   // An input would drop the breaks of a text, and save it so when it is left.
   return raw.includes('\n') ? html`<textarea${attributes(own)}>${raw}</textarea>` : html`<input${attributes({ ...own, value: raw })} />`;
 }

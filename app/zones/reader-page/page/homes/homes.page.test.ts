@@ -6,7 +6,17 @@ import { zone } from '../base/state.ts';
 import { homesSection } from './homes.ts';
 
 const home = (id: string, fit: 'high' | 'low'): HomeCard =>
-  ({ id, label: `${id} Street`, price: '$400,000', status: 'Active', town: 'Cedar', state: 'OR', sub: '', facts: [], fit }) as unknown as HomeCard;
+  ({
+    id,
+    label: `${id} Street`,
+    price: '$400,000',
+    status: 'Active',
+    town: 'Cedar',
+    state: 'OR',
+    sub: '',
+    facts: [],
+    fit,
+  }) as unknown as HomeCard;
 function shown(kind: 'bz_fits' | 'bz_listings', payload: Partial<ZonePayload>, kinds = ['bz_fits', 'bz_listings']): string {
   zone.PAYLOAD = { ...payload, blocks: kinds.map((each) => ({ id: each, kind: each })) } as ZonePayload;
   const place = document.createElement('div');

@@ -185,7 +185,8 @@ function fitsHtml({ fits: others = [], listings = [], blocks, stage }: ZonePaylo
   const shown = fits.filter(({ id }) => !marksOf(id).iHid);
   const hidden = fits.filter(({ id }) => marksOf(id).iHid);
   if (!fits.length && stage === 'closing') return noteLine('You have found your home.');
-  if (!fits.length && own.length) return noteLine(`What fits is among the listings on this page: ${own.map(({ label }) => label).join(', ')}.`);
+  if (!fits.length && own.length)
+    return noteLine(`What fits is among the listings on this page: ${own.map(({ label }) => label).join(', ')}.`);
   if (!fits.length) return noteLine('No home fits yet. The next one that does appears here by itself.');
   const me = firstName(zone.VIEWER?.name).toLowerCase();
   const isMine = ({ forWho = [] }: HomeCard): boolean => !me || forWho.some((name) => name.toLowerCase() === me);
