@@ -154,7 +154,10 @@ test('each reader is mailed their own link, and a mail to several holds the link
   document.querySelector<HTMLTextAreaElement>('#ztBody')!.setSelectionRange(5, 5);
   on._ztLink('Z');
   await on._ztFull('Z');
-  expect(compose.mock.lastCall?.[0]).toMatchObject({ to: 'ana@w.example, ben@w.example', bodyHtml: `Look: ${zone.url} ` });
+  expect(compose.mock.lastCall?.[0]).toMatchObject({
+    to: 'ana@w.example, ben@w.example',
+    bodyHtml: `Look: <a href="${zone.url}">${zone.url}</a> `,
+  });
   await on._ztSend('Z', pressed());
   const sent = asked.filter(({ path }) => path === '/api/email/send').map(({ body }) => body);
   expect(sent).toMatchObject([

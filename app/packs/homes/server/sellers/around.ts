@@ -40,6 +40,8 @@ export function makeAround(app: App): Around {
           if (!/sold|closed/i.test(firstText(listing, 'listingStatus', 'status'))) return;
           const property = store.get('property', propertyIdOf(listing));
           const [price, at] = [_sdMoney(firstText(listing, 'soldPrice')), firstText(listing, 'closeDate', 'soldDate').slice(0, 10)];
+          // "Sold" alone tells a seller nothing.
+          if (!price && !at) return;
           const town = firstText(property ?? {}, 'city') || firstText(listing, 'city');
           sold.push({ id: listing.id, address: homeLabel(listing, property), town, price, sub: at, at });
         });

@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest';
 import { startWorld } from '../../../../../services/cloud/testing.ts';
 import { address } from '#core/shared/addresses.ts';
+import { startTestApp } from '#core/server/testing.ts';
 import { tableName } from '#core/shared/records.ts';
 import { documentFiling } from '#book/documents/server/door.ts';
 import { customTypes } from '#book/records/server/door.ts';
@@ -23,6 +24,7 @@ import {
 import { propertyIdOf } from '../../shared/listing.ts';
 import type { Milestone } from '../../shared/transaction.ts';
 import { _bzFaqUpsert } from '../zones/questions.ts';
+import { around } from './around.ts';
 import { followSellers } from './publish.ts';
 import { saleSteps } from './sale.ts';
 import { _szTakeDownSweep, _szUnpublishCore } from './take-down.ts';
@@ -172,6 +174,15 @@ test('the week’s mail says when it was quiet, and escapes what buyers wrote', 
   expect(busy.html).toContain('Is it &lt;2 miles &amp; flat?');
   expect(busy.text).toMatch(/Where the deal stands\n- Sale price \$400,000/);
   expect(busy.text).not.toMatch(/quiet/);
+});
+
+test('of what sold nearby a seller reads what has a price or a day', async () => {
+  const app = await startTestApp(features);
+  await app.api(installPack, { id: 'real_estate', sample: false });
+  for (const [id, sale] of Object.entries({ bare: {}, priced: { soldPrice: 499_000 }, dated: { closeDate: '2026-03-02' } }))
+    await app.store.put('on_market', { id, property: id, listingStatus: 'Sold', ...sale });
+  expect((await app.use(around).sold()).map(({ id }) => id)).toEqual(['dated', 'priced']);
+  await app.close();
 });
 
 test('a seller page comes down by its rule', async () => {
