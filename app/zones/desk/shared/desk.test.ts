@@ -2,7 +2,7 @@ import { expect, test } from 'vitest';
 import type { ZoneEvent } from '#zones/hub/shared/room-inbox.ts';
 import { _zvRiDigest } from './act-digest.ts';
 import { persons, sectionMap, stack, stat, tally, windowOf } from './board.ts';
-import { needOf } from './needs.ts';
+import { needOf, needs } from './needs.ts';
 
 test.for<[Partial<ZoneEvent>, string | undefined]>([
   [{ kind: 'question' }, 'question'],
@@ -17,6 +17,13 @@ test.for<[Partial<ZoneEvent>, string | undefined]>([
   [{ kind: 'comment', isNew: true, text: 'Ask @Ann' }, 'mention'],
   [{ kind: 'note', isNew: true, text: 'Mail ann@quill.example' }, 'note'],
 ])('%j needs: %s', ([item, type]) => expect(needOf({ kind: '', at: '', ...item })).toBe(type));
+
+test('a step that was unticked again waits for nobody, until it is ticked once more', () => {
+  const tick = (at: string, taskId: string, done: boolean): ZoneEvent => ({ kind: 'task', roomId: 'r', at, taskId, done, isNew: true });
+  const acts = [tick('2', 'floor', false), tick('1', 'floor', true), tick('1', 'window', true)];
+  expect(needs(acts).length).toBe(1);
+  expect(needs([tick('3', 'floor', true), ...acts]).map(({ at }) => at)).toEqual(['3', '1']);
+});
 
 const on = (day: number): string => new Date(2026, 5, day, 23, 30).toISOString();
 const acts: ZoneEvent[] = [

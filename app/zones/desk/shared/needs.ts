@@ -41,11 +41,21 @@ export const cut = (text: string | undefined, most: number): string => (text ?? 
 export const subjectOf = ({ taskLabel, formTitle, label, acctName }: ZoneEvent): string =>
   taskLabel || formTitle || label || acctName || '';
 
+/** The step that an act ticked, whoever did; or the home that one reader asked to see. */
+const undoneKey = ({ roomId, kind, taskId, about, ref, name }: ZoneEvent): string =>
+  JSON.stringify([roomId, kind, taskId ?? [about, ref || name]]);
+
 /** The newest first. */
 export function needs(items: ZoneEvent[]): Need[] {
+  const takenBack = new Map<string, string>();
+  for (const item of items) {
+    if (!canBeUndone.has(item.kind) || item.done) continue;
+    const key = undoneKey(item);
+    if (item.at > (takenBack.get(key) ?? '')) takenBack.set(key, item.at);
+  }
   const found = items.flatMap((item): Need | [] => {
     const type = needOf(item);
-    if (!type) return [];
+    if (!type || (canBeUndone.has(item.kind) && item.at <= (takenBack.get(undoneKey(item)) ?? ''))) return [];
     return {
       type,
       roomId: cut(item.roomId, 80),
