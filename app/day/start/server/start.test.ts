@@ -4,6 +4,7 @@ import { startTestApp, type TestApp } from '#core/server/testing.ts';
 import { type AnyRecord, tableName } from '#core/shared/records.ts';
 import { customTypes } from '#book/records/server/door.ts';
 import { packs } from '#packs/registry/server/door.ts';
+import { installPack } from '#packs/registry/shared/pack.ts';
 import { localDay } from '#book/records/shared/calendar-day.ts';
 import { saveFieldValue } from '#book/records/shared/record-routes.ts';
 import { slotsId } from '#insight/dashboards/shared/slots.ts';
@@ -274,6 +275,16 @@ test('homes for sale are found by their words, and a new price is planned, store
     priceHistory: [{ from: '1100000', to: '1040000', source: 'start' }],
   });
   expect(await app.api(afterUpdate, { type: 'contact', id: 'dana', changes: plan.changes })).toEqual({ ok: true, history: false });
+});
+
+test('open bids are those that nobody has decided on', async () => {
+  const app = await start();
+  const type = tableName('bid');
+  await app.api(installPack, { id: 'contracting' });
+  const bids = { kitchen: 'Accepted', floor: 'Sent', roof: 'Incomplete', shed: 'Declined' };
+  for (const [id, status] of Object.entries(bids)) await app.store.put(type, { id, name: id, status, amount: 64_000 });
+  const list = await app.api(startList, { type, state: 'open' });
+  expect(list.ok && list.rows.map(({ id }) => id).toSorted()).toEqual(['floor', 'roof']);
 });
 
 test('a list holds what its words, state and limits ask for, the largest first, and a summary tells where a record stands', async () => {

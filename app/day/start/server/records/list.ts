@@ -56,7 +56,9 @@ function columnsOf({ use }: App, type: Table): Columns {
   };
 }
 
-const over = /closed|done|complete|cancel|won|lost|settled|sold|paid|resolved|declined|rejected|withdrawn|expired|archived|funded/i;
+/** In whole words: what is unpaid or incomplete is not over. */
+const over =
+  /(?<![a-z])(?:closed|done|completed?|cancell?ed|won|lost|settled|sold|paid|resolved|accepted|awarded|declined|rejected|withdrawn|expired|archived|funded)(?![a-z])/i;
 
 function isIn(row: Row, type: Table, words: string, state: string): boolean {
   if (state === 'hot') return row['hot'] === 1 || row['hot'] === 'true' || /\bhot\b/i.test(words);
