@@ -6,7 +6,7 @@ import type {} from '#zones/builder/server/door.ts';
 import { zoneDesk } from '#zones/hub/server/door.ts';
 import { _roomInternalView, isOwn, viewerOf, type Act } from '#zones/hub/shared/acts.ts';
 import { projectPhotos, type Tick } from '../shared/project.ts';
-import { applyApprovals, customerBlocks, gather, photosFor, projectBlocks, renewBlocks } from './project-zone.ts';
+import { applyApprovals, customerBlocks, gather, photosFor, projectBlocks, renewBlocks, renewCustomerBlocks } from './project-zone.ts';
 
 export const projectZones: ServerFeature = {
   routes: [
@@ -26,9 +26,11 @@ export const projectZones: ServerFeature = {
   },
   zoneName: ({ entityType, entityId }, { store }) =>
     entityType === 'project' ? firstText(store.get(tableName('project'), entityId) ?? {}, 'name') : undefined,
-  async zoneNews({ entityType, entityId = '', variant, rawBlocks }, app) {
-    const gathered = entityType === 'project' && !variant && rawBlocks ? await gather(app, entityId) : null;
-    return gathered && rawBlocks ? renewBlocks(rawBlocks, gathered) : undefined;
+  async zoneNews({ entityType = 'company', entityId = '', variant, rawBlocks }, app) {
+    if (variant || !rawBlocks) return undefined;
+    if (entityType === 'company') return renewCustomerBlocks(app, entityId, rawBlocks);
+    const gathered = entityType === 'project' ? await gather(app, entityId) : null;
+    return gathered ? renewBlocks(rawBlocks, gathered) : undefined;
   },
   zones: {
     inviteWords: ({ entityType }) =>

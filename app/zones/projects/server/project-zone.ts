@@ -227,6 +227,10 @@ export function renewBlocks(blocks: readonly Block[], gathered: Gathered): { blo
   return { blocks: renewed, news };
 }
 
+/** What a reader finds in a list of projects, however its links are dressed up. */
+const saidIn = ({ title, body = '', rows = [] }: Block): string =>
+  JSON.stringify([title, body, rows.map(({ label, url }) => [label, url])]);
+
 /** The projects of a customer, for the page of the whole account: those with a page of their own lead there. */
 export async function customerBlocks(
   app: App,
@@ -259,7 +263,33 @@ export async function customerBlocks(
     .slice(0, most.projects)
     .map((project) => `• ${lineOf(project)}`)
     .join('\n');
-  const links: Block = { id: _rbId(), kind: 'links', title: 'Your projects', tab: 'Your projects', audIds: [], rows: linkRows };
-  const section: Block = { id: _rbId(), kind: 'section', title: live.length ? 'Also underway' : 'Your projects', audIds: [], body: others };
+  const listed = (block: Block): Block => ({ id: _rbId(), audIds: [], ...block, made: { as: 'projects', hash: hashOf(saidIn(block)) } });
+  const links = listed({ kind: 'links', title: 'Your projects', tab: 'Your projects', rows: linkRows });
+  const section = listed({ kind: 'section', title: live.length ? 'Also underway' : 'Your projects', body: others });
   return { blocks: [...(live.length ? [links] : []), ...(others ? [section] : [])], projects: found.length, notLive: notLive.length };
+}
+
+/** The blocks of a customer's page with their projects as these stand now, unless its owner wrote in that list or took it off. */
+export async function renewCustomerBlocks(
+  app: App,
+  companyId: string,
+  blocks: readonly Block[],
+): Promise<{ blocks: Block[]; news: string[] } | undefined> {
+  const old = blocks.filter(({ made }) => made?.as === 'projects');
+  const [first] = old;
+  if (!first || old.some((block) => block.made?.hash !== hashOf(saidIn(block)))) return undefined;
+  const pages = await app.store.find('prospect_room', { entityType: 'project' });
+  const { blocks: fresh } = await customerBlocks(app, companyId, pages);
+  if (fresh.map(saidIn).join() === old.map(saidIn).join()) return undefined;
+  // What its owner chose for the list holds on: where it stands, who sees it, and the pictures of its links.
+  const dressed = fresh.map((block): Block => {
+    const { title, body, rows, made } = block;
+    const before = old.find(({ kind }) => kind === block.kind);
+    const links = rows?.map((row) => ({ ...before?.rows?.find(({ id }) => id === row.id), ...row }));
+    return before
+      ? { ...before, title, made, ...(body !== undefined && { body }), ...(links && { rows: links }) }
+      : { ...block, audIds: first.audIds };
+  });
+  const renewed = blocks.flatMap((block) => (block === first ? dressed : old.includes(block) ? [] : block));
+  return { blocks: renewed, news: ['Your projects'] };
 }

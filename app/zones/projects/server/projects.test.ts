@@ -8,7 +8,7 @@ import { _roomDefaultTitle } from '#zones/builder/shared/title.ts';
 import type { Block } from '#zones/hub/shared/blocks.ts';
 import type { Zone } from '#zones/hub/shared/zone.ts';
 import { projectPhotos } from '../shared/project.ts';
-import { applyApprovals, customerBlocks, gather } from './project-zone.ts';
+import { applyApprovals, customerBlocks, gather, renewCustomerBlocks } from './project-zone.ts';
 
 const [project, log, order, bid] = [tableName('project'), tableName('daily_log'), tableName('change_order'), tableName('bid')];
 
@@ -146,6 +146,20 @@ test('a customer’s own page names their projects, and leads to those with a pa
     ['Your projects', 'Also underway'],
     [{ id: 'pj_p1', label: 'Cold Room 4 · Framing · finish May 1, 2026', url: room.url }],
   ]);
+  const held = [{ id: 'o', kind: 'overview', body: 'Hello' }, ...blocks.map((block) => ({ ...block, audIds: ['elin'] }))];
+  expect(await renewCustomerBlocks(app, 'sea', held)).toMatchObject({ news: ['Your projects'] });
+  await app.store.put('prospect_room', room);
+  expect(await renewCustomerBlocks(app, 'sea', held)).toBeUndefined();
+  await app.store.put('prospect_room', { ...room, id: 'r2', entityId: 'p2', url: 'https://zones.example/r/2' });
+  await app.store.patch(project, 'p1', { phase: 'Roof' });
+  const renewed = (await renewCustomerBlocks(app, 'sea', held))?.blocks ?? [];
+  expect(renewed.map(({ title, body, rows, audIds }) => [title, body ?? rows?.map(({ label }) => label), audIds])).toEqual([
+    [undefined, 'Hello', undefined],
+    ['Your projects', ['Cold Room 4 · Roof · finish May 1, 2026', 'p2'], ['elin']],
+    ['Also underway', '• p3', ['elin']],
+  ]);
+  const written = held.map((block) => (block.kind === 'section' ? { ...block, body: 'Soon: p3' } : block));
+  expect(await renewCustomerBlocks(app, 'sea', written)).toBeUndefined();
   expect((await customerBlocks(app, 'sea', [{ ...room, unpublishedAt: '2026-01-01' }])).blocks).toMatchObject([
     { kind: 'section', title: 'Your projects' },
   ]);
