@@ -35,6 +35,7 @@ test('an event is published from its page; a guest registers on a phone, comes i
   const guest = watched(await phone.newPage());
   await guest.goto(`${url}?ref=contact-1`);
   await guest.getByRole('heading', { name: 'Sensor breakfast' }).waitFor();
+  await guest.locator('h1').evaluate((title) => (title.textContent += ' am Donaudampfschifffahrtselektrizitätenhauptbetriebswerk'));
   expect(await guest.evaluate('document.documentElement.scrollWidth')).toBe(390);
   await guest.getByLabel('Name').fill('Cy Fir');
   await guest.getByLabel('Email').fill('cy@fir.example');

@@ -40,6 +40,13 @@ test('a buyer rates a home on a phone, also while the connection is away', async
   expect(await first.getByLabel('Anything else?').inputValue()).toBe('Bright rooms');
   expect(await first.getByRole('radio', { name: 'Want it' }).isChecked()).toBe(true);
 
+  // Whoever has a long address is still read without pushing the page about.
+  await page
+    .locator('footer a')
+    .last()
+    .evaluate((link) => (link.textContent = 'bartholomew.featherstonehaugh@montgomery-homes.example'));
+  expect(await page.evaluate('document.documentElement.scrollWidth')).toBe(390);
+
   // Left open, it tells the new hours once it is looked at again.
   await ida.store.patch('showing_day', day!.id, { time: '16:10' });
   await ida.api(publishDay, { recordId: day!.id });
