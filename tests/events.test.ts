@@ -40,6 +40,9 @@ test('an event is published from its page; a guest registers on a phone, comes i
   await guest.getByLabel('Name').fill('Cy Fir');
   await guest.getByLabel('Email').fill('cy@fir.example');
   await guest.getByLabel('Diet').fill('Vegan');
+  // A phone that was put away for a while loads the page anew.
+  await guest.reload();
+  expect(await guest.getByLabel('Diet').inputValue()).toBe('Vegan');
   await guest.getByRole('button', { name: 'Register' }).click();
   await guest.getByRole('heading', { name: 'You’re registered' }).waitFor();
 
@@ -62,7 +65,9 @@ test('an event is published from its page; a guest registers on a phone, comes i
     .waitFor();
 
   await guest.goto(url + cancelling.replaceAll('=3D', '='));
-  await guest.getByRole('button', { name: 'Cancel my registration' }).click();
+  const cancel = guest.getByRole('button', { name: 'Cancel my registration' });
+  await expect.poll(async () => (await cancel.boundingBox())?.y).toBeLessThan(844);
+  await cancel.click();
   await guest.getByRole('heading', { name: 'Your registration is cancelled' }).waitFor();
   await page.getByRole('button', { name: 'Pull registrations' }).click();
   await page.getByText('1 unregistered').first().waitFor();

@@ -1,6 +1,7 @@
 // How it was: four questions to a guest who came, under a link of their own.
 import { html } from '#core/page/html.ts';
 import { againWords, type FeedbackAnswer } from '../../shared/evening/feedback.ts';
+import { keepTyped } from '../public/kept-form.ts';
 import './outside.css';
 
 type Said = Pick<FeedbackAnswer, 'rating' | 'again' | 'question' | 'comment'>;
@@ -48,10 +49,12 @@ function draw({ title, when, name, rating, again, question, comment }: Page): vo
     const wasOn = pressed?.ariaPressed === 'true';
     for (const one of pressed?.parentElement?.querySelectorAll('button') ?? []) one.ariaPressed = String(one === pressed && !wasOn);
   });
-  root.querySelector('form')!.addEventListener('submit', (event) => {
+  const form = root.querySelector('form')!;
+  form.addEventListener('submit', (event) => {
     event.preventDefault();
-    void send(event.currentTarget as HTMLFormElement);
+    void send(form);
   });
+  keepTyped(form, `feedback ${e} ${r}`);
 }
 
 async function send(form: HTMLFormElement): Promise<void> {

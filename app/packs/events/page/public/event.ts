@@ -4,6 +4,7 @@ import type { GuestOperations, GuestPage } from '../../shared/function.ts';
 import { pageLook, pageMain } from '../blocks/page.ts';
 import { registrationForm } from '../blocks/form.ts';
 import { joinButton, richText, tick } from '../blocks/render.ts';
+import { keepTyped } from './kept-form.ts';
 import './event.css';
 
 const root = document.getElementById('event')!;
@@ -78,6 +79,8 @@ function offerToCancel({ eventToken }: GuestPage, id: string, key: string): void
     <p class="fault" role="alert"></p>
     <button>Cancel my registration</button>
   </form>`.text;
+  // On a phone it stands far below the event's own words.
+  card.scrollIntoView({ block: 'center' });
   card.addEventListener('submit', async (event) => {
     event.preventDefault();
     const answer = await ask('cancel', { eventToken, id, key });
@@ -99,9 +102,12 @@ if (page) {
   draw(page);
   const [cancelled, key] = [query.get('cancel'), query.get('key')];
   if (cancelled && key) offerToCancel(page, cancelled, key);
-  document.getElementById('register')?.addEventListener('submit', (event) => {
+  const form = document.querySelector<HTMLFormElement>('#register');
+  form?.addEventListener('submit', (event) => {
     event.preventDefault();
-    void register(event.currentTarget as HTMLFormElement, page);
+    void register(form, page);
   });
+  // At the door one visitor follows another.
+  if (form && !page.walkIn) keepTyped(form, `event ${page.eventToken}`);
   void ask('view', { eventToken: page.eventToken, ref: query.get('ref') ?? '' });
 }
