@@ -6,6 +6,7 @@ import { button, empty, figure, pageHead, pill, row, sectionHead, tryAgain } fro
 import { counted } from '#core/shared/counted.ts';
 import { isLive, type EventRoom } from '../../shared/room.ts';
 import { eventRooms } from '../../shared/routes.ts';
+import { whenLine } from '../../shared/when-line.ts';
 
 /** Leads to the setup of an event, from any page. */
 export async function _evtZoneNew(): Promise<void> {
@@ -16,9 +17,11 @@ export async function _evtZoneNew(): Promise<void> {
 export let _evtRooms: EventRoom[] = [];
 
 function pageRow(room: EventRoom): Html {
-  const { id, title = '', url = '', eventType = 'marketing_event', eventId = '', views = 0, regCount = 0 } = room;
+  const { id, title = '', when = '', url = '', eventType = 'marketing_event', eventId = '', views = 0, regCount = 0 } = room;
   const live = isLive(room);
-  const detail = live ? html`<span class="cut">${url.replace(/^https?:\/\//, '')}</span>` : 'The public link does not work';
+  const link = live ? url.replace(/^https?:\/\//, '') : 'The public link does not work';
+  // An event that comes back each year has its name on several pages.
+  const detail = html`<span class="cut">${[when && whenLine(when), link].filter(Boolean).join(' · ')}</span>`;
   return row({
     title: title || 'Event page',
     detail,
