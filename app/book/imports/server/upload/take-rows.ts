@@ -7,6 +7,7 @@ import type { App } from '#core/server/app.ts';
 import { eachInSteps, pause } from '#core/server/pause.ts';
 import { stageOf } from '#book/crm-sync/shared/plan.ts';
 import { newId, type AnyRecord, type Table, type TableName } from '#core/shared/records.ts';
+import { comparable } from '#book/records/shared/comparable.ts';
 import { text } from '#book/records/shared/first-text.ts';
 import type { Fields } from '#book/records/shared/first-text.ts';
 import { displayName } from '#book/records/shared/record-name.ts';
@@ -34,9 +35,13 @@ export async function takeRows(app: App, sent: GivenRows, wrote: (rows: number) 
   const items: ImportItem[] = [];
   const summary: ImportSummary = { created: 0, updated: 0, duplicate: 0, failed: 0, total: rows.length };
   const { ids, records } = await gather(app, given);
+  const companyOf = (id: string): string => comparable((app.store.get(type, id) as Fields | null)?.['company']);
+  const moved: string[] = [];
   let done = 0;
   for (const gathered of records) {
+    const before = isJoined(type) && gathered.match && companyOf(gathered.id);
     const item = await write(app, given, gathered);
+    if (typeof before === 'string' && before !== companyOf(gathered.id)) moved.push(gathered.id);
     const others = gathered.rows - 1;
     items.push(item);
     summary[item.outcome] += 1;
@@ -54,6 +59,7 @@ export async function takeRows(app: App, sent: GivenRows, wrote: (rows: number) 
     const due = pause();
     if (due) await due;
   }
+  if (isJoined(type) && moved.length) await app.use(companies).moveToNamed(type, moved);
   await joinOthers(app, type, ids);
   return { summary, items, ids };
 }

@@ -297,6 +297,22 @@ test('a company that mail made of bakerfoods.example is “Baker Foods” of a l
   expect(await upload('company', rows)).toMatchObject({ duplicate: 2 });
 });
 
+test('whom a newer list has at another company is found there', async () => {
+  await upload('company', [{ companyName: 'Alder Mills' }, { companyName: 'Birch Yard' }]);
+  const person = { firstName: 'Nils', lastName: 'Aas', email: 'nils@alder.example' };
+  const at = async (company: string): Promise<string | undefined> => {
+    await upload('contact', [{ ...person, company }]);
+    const [{ companyId } = {}] = await app.store.find('contact', { email: person.email });
+    return app.store.get('company', companyId ?? '')?.companyName;
+  };
+  expect([await at('Alder Mills'), await at('Birch Yard'), await at('BIRCH YARD Ltd'), await at('Nowhere')]).toEqual([
+    'Alder Mills',
+    'Birch Yard',
+    'Birch Yard',
+    'Birch Yard',
+  ]);
+});
+
 test('whoever deletes a wrong list of companies and brings in the right one finds their people and deals there again', async () => {
   const list = [{ companyName: 'Lindgren Boats' }];
   await upload('company', list);
