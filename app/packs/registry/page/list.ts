@@ -1,5 +1,6 @@
 import { ask } from '#core/page/ask.ts';
-import { call, on } from '#core/page/handlers.ts';
+import { atWork } from '#core/page/at-work.ts';
+import { call, element, on } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
 import { _entityIconHtml } from '#core/page/icons/stored.ts';
 import { button, checkbox, empty, openDialog, row, partHead, tryAgain } from '#core/page/kit.ts';
@@ -69,7 +70,7 @@ export async function _vpOpen(id: string): Promise<void> {
       button({
         label: pack.installed && !toAdd(pack) && !feature ? 'Install again' : 'Install',
         kind: 'primary',
-        press: call('_vpInstall', id),
+        press: call('_vpInstall', id, element),
       }),
     ],
   });
@@ -99,7 +100,7 @@ export async function _packInstall(
   return { ok: true, label: answer.label || pack.label, text };
 }
 
-export async function _vpInstall(id: string): Promise<void> {
+export async function _vpInstall(id: string, pressed?: HTMLButtonElement): Promise<void> {
   const dialog = document.querySelector<HTMLDialogElement>(`dialog[data-pack="${CSS.escape(id)}"]`);
   const pack = shown.find((one) => one.id === id);
   if (!dialog || !pack) return;
@@ -109,7 +110,9 @@ export async function _vpInstall(id: string): Promise<void> {
   const isAll = pack.plan.add.every((type) => chosen.includes(type));
   const types = [...chosen, ...pack.plan.extend.map(({ type }) => type)];
   if (!isAll && !types.length) return void showToast({ kind: 'warning', title: 'Tick what you want from this pack' });
+  const rest = atWork(pressed, 'Installing…');
   const answer = await _packInstall(pack, { sample: given.has('sample'), ...(!isAll && { types }) });
+  rest();
   if (!answer.ok) return void showToast({ kind: 'error', title: 'Could not install', msg: answer.error || 'unknown error' });
   dialog.close();
   showToast({ kind: 'success', title: `Installed ${answer.label}`, msg: answer.text });
