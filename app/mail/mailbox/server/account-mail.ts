@@ -2,7 +2,7 @@ import type { App } from '#core/server/app.ts';
 import type { Contact } from '#book/contacts/shared/contact.ts';
 import { eachInSteps } from '#core/server/pause.ts';
 import { _cAddrs, type IndexedMail } from '../shared/inbox-lists.ts';
-import type { MailTable } from '../shared/message.ts';
+import type { AnyMail, MailTable } from '../shared/message.ts';
 import type { AccountMail } from './door.ts';
 import { recipientsOf } from './mail-index/describe.ts';
 import { indexKeeper } from './mail-index/keeper.ts';
@@ -17,6 +17,9 @@ export function makeAccountMail({ store, use }: App) {
       store.findAny('email_send', { ...place, email: addresses }),
       use(indexKeeper)._mxReadSet(companyId, addresses, contactId),
     ]);
+    // What somebody wrote while they were with another account is that one's: it may hold its prices.
+    const isTheirs = ({ companyId: at = '' }: Pick<AnyMail, 'companyId'>): boolean =>
+      at === companyId || ![at, companyId].every((id) => store.get('company', id));
     const isOfAccount = ({ acct }: IndexedMail): boolean => companyId !== '' && acct === companyId;
     // To have got a copy is not to have been written to, unless the mail is to nobody else, as one to a list.
     const wasWrittenTo = ({ tbl, id, dir }: IndexedMail): boolean => {
@@ -31,8 +34,8 @@ export function makeAccountMail({ store, use }: App) {
       if (mail.bok && !known.has(mail.id) && (isOfAccount(mail) || wasWrittenTo(mail))) others[mail.tbl].push(mail.id);
     });
     return {
-      email: [...synced, ...store.findLeanIds('email', others.email)],
-      email_send: [...sent, ...store.findLeanIds('email_send', others.email_send)],
+      email: [...synced.filter(isTheirs), ...store.findLeanIds('email', others.email)],
+      email_send: [...sent.filter(isTheirs), ...store.findLeanIds('email_send', others.email_send)],
     };
   };
 }

@@ -5,7 +5,7 @@ import { startTestApp, type TestApp } from '#core/server/testing.ts';
 import { tableName } from '#core/shared/records.ts';
 import { features } from '#features.server.ts';
 import { emailDetail, mailTexts, recordMail } from '../shared/record-mail.ts';
-import { mailIndex } from './door.ts';
+import { accountMail, mailIndex } from './door.ts';
 
 let app: TestApp;
 beforeAll(async () => {
@@ -130,4 +130,16 @@ test('a mail names the person on the other side; its words are read when they ar
     ],
   });
   expect(await app.api(mailTexts, { ids: 'in,sent,gone' })).toEqual({ texts: { in: 'Please.', sent: 'Here.' } });
+});
+
+test('what somebody wrote while they were at another account is that one’s', async () => {
+  await app.store.put('company', { id: 'Comp-quay', companyName: 'North Quay' });
+  const contact = { id: 'Cont-quay', name: 'Ida', email: 'ida@quay.example', altEmail: 'ida@marsvik.example', companyId: 'Comp-quay' };
+  const person = await app.store.put('contact', contact);
+  const mail = { dir: 'in' as const, contactId: 'Cont-quay', date: '2026-01-19' };
+  await app.store.put('email', { ...mail, id: 'prices', companyId: 'Comp-1', addr: 'ida@marsvik.example' });
+  await app.store.put('email', { ...mail, id: 'hello', companyId: 'Comp-quay', addr: 'ida@quay.example' });
+  const idsOf = async (companyId: string): Promise<string[]> =>
+    (await app.use(accountMail)(companyId, [person])).email.flatMap(({ id }) => (['prices', 'hello'].includes(id) ? id : []));
+  expect([await idsOf('Comp-quay'), (await idsOf('')).toSorted()]).toEqual([['hello'], ['hello', 'prices']]);
 });
