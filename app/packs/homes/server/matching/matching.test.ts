@@ -140,6 +140,14 @@ test('listings carry how many searches fit them, and are written only when that 
   expect((await _bnFitBake()).wrote).toBe(1);
   expect(app.store.get('on_market', juniper!.id)).toMatchObject({ buyerFits: 0, favorited: 2, askedToSee: 1 });
 
+  // One that is withdrawn fits nobody any more.
+  await app.store.patch('on_market', juniper!.id, { listPrice: 438_000 });
+  await _bnFitBake();
+  expect(app.store.get('on_market', juniper!.id)).toMatchObject({ buyerFits: 1 });
+  await app.store.patch('on_market', juniper!.id, { listingStatus: 'Withdrawn' });
+  await _bnFitBake();
+  expect(app.store.get('on_market', juniper!.id)).toMatchObject({ buyerFits: 0, favorited: 2 });
+
   await app.store.patch('buyer_need', (await only(app, 'Ana Whitfield — search')).id, { searchStatus: 'Closed' });
   const [priya] = await app.store.find('contact', { lastName: 'Raman' });
   await app.store.patch('contact', priya!.id, { jobTitle: 'Realtor' });

@@ -212,14 +212,13 @@ export function makeSearches(app: App): Searches {
     const { at, searches: count, byListing } = await _bnFitCounts(force);
     const stars = app.use(zoneStars)._zoneStarTally();
     let wrote = 0;
-    const types = new Map<TableName, string[]>();
-    for (const [id, { type }] of byListing) types.set(type, [...(types.get(type) ?? []), id]);
-    for (const type of types.keys()) {
+    const counted = new Set([...byListing.values()].map(({ type }) => type));
+    for (const { type } of app.use(listings).onOffer()) {
       const stored = await store.findLiteSoon(type, ['buyerFits', 'buyerFitsHigh', 'favorited', 'askedToSee']);
       const stale: { id: string; next: Partial<Listing> }[] = [];
       await eachInSteps(stored, (row) => {
-        const fits = byListing.get(row.id);
-        if (!fits) return;
+        // A home that left the market fits nobody any more.
+        const fits = byListing.get(row.id) ?? { high: 0, mid: 0 };
         const { fav = 0, req = 0 } = stars.get(row.id) ?? {};
         const next = { buyerFits: fits.high + fits.mid, buyerFitsHigh: fits.high, favorited: fav, askedToSee: req };
         if (Object.entries(next).some(([field, value]) => (Number(row[field as keyof typeof next]) || 0) !== value))
@@ -236,6 +235,7 @@ export function makeSearches(app: App): Searches {
         );
       });
       wrote += (await Promise.all(writes)).filter(Boolean).length;
+      if (!counted.has(type)) continue;
       const has = app.use(customTypes).all().get(type)?.fields ?? [];
       for (const field of ['buyerFits', 'favorited', 'askedToSee'].filter((one) => !has.includes(one)))
         await app.api(addTypeField, { type, field }).catch(() => undefined);
