@@ -51,7 +51,7 @@ export const projectZones: ServerFeature = {
         ...(zone.content?.tasks ?? []),
         ...(zone.content?.blocks ?? []).flatMap(({ kind, rows = [] }) => (kind === 'tasks' ? rows : [])),
       ];
-      const changed = await applyApprovals(app, taskState, new Set(steps.flatMap(({ id }) => id || [])));
+      const changed = await applyApprovals(app, taskState, new Map(steps.map(({ id = '', label = '' }) => [id, label])));
       if (changed.length) app.log(`[zones] approved on a project’s page: ${changed.join(', ')}`);
     },
   },

@@ -97,11 +97,11 @@ export function isUndecided(type: 'change_order' | 'bid', record: object): boole
   return !decided[type].test(state.slice(0, 40));
 }
 
-/** Carries out what readers approved; `offered` are the steps of their page. Gives the records that it changed. */
+/** Carries out what readers approved; `offered` are the steps of their page, by id, as they read there. Gives the records that it changed. */
 export async function applyApprovals(
   { store, now }: App,
   taskState: Readonly<Record<string, Tick>>,
-  offered: ReadonlySet<string>,
+  offered: ReadonlyMap<string, string>,
 ): Promise<string[]> {
   const approvals = approvalsFrom(Object.fromEntries(Object.entries(taskState).filter(([taskId]) => offered.has(taskId))));
   const why = { actor: 'zone', reason: 'project-zone-approval' };
@@ -111,7 +111,10 @@ export async function applyApprovals(
       const record = store.get(tableName(type), id);
       if (!record || !isUndecided(type, record)) continue;
       const day = _cfDayOf(at) || localDay(new Date(now()));
-      const signedBy = firstText(record, 'signedBy') || (name ? `${name} (Project Zone)` : 'Approved in the Project Zone');
+      const signer = name ? `${name} (Project Zone)` : 'Approved in the Project Zone';
+      // The price may have changed since the page was published.
+      const price = / — (\$[\d,.]+)$/.exec(offered.get(approvalId(type, id)) ?? '')?.[1];
+      const signedBy = firstText(record, 'signedBy') || (price && price !== amountOf(record) ? `${signer}, for ${price}` : signer);
       const fields =
         type === 'bid'
           ? { status: 'Accepted', outcome: firstText(record, 'outcome') || 'Won', decisionDate: day }
@@ -152,7 +155,7 @@ function approvalSteps(gathered: Gathered): BlockRow[] {
       .filter((record) => isUndecided(type, record))
       .map((record) => {
         const label = [`${asks[type]}: ${displayName(type, record)}`, amountOf(record)].filter(Boolean).join(' — ');
-        return { id: approvalId(type, record.id), label, due: '', done: false };
+        return { id: approvalId(type, record.id), label, made: hashOf(label), due: '', done: false };
       }),
   );
 }
@@ -190,21 +193,27 @@ const agreed = /\b(?:approved|accepted|won|awarded|completed?)\b/i;
 /** The steps of an earlier page, with those that came since; one that the contractor took off stays off. */
 function renewSteps(block: Block, gathered: Gathered): { block: Block; news: string[] } {
   const open = approvalSteps(gathered);
-  const isOpen = (id?: string): boolean => open.some((step) => step.id === id);
   const decided = new Map(
     (['change_order', 'bid'] as const).flatMap((type) =>
       gathered[type].map((record) => [approvalId(type, record.id), firstText(record, 'status', 'outcome')] as const),
     ),
   );
   // What was agreed otherwise is done, and what was declined or deleted asks nobody any more.
+  const news: string[] = [];
   const rows = (block.rows ?? []).flatMap((row): BlockRow[] => {
-    if (!/^(?:co|bid)_/.test(row.id ?? '') || isOpen(row.id)) return [row];
+    const now = open.find(({ id }) => id === row.id);
+    // A new price, say, unless the contractor worded the step.
+    if (now && now.label !== row.label && row['made'] === hashOf(row.label ?? '')) {
+      news.push(now.label ?? '');
+      return [{ ...row, label: now.label, made: now['made'] }];
+    }
+    if (now || !/^(?:co|bid)_/.test(row.id ?? '')) return [row];
     return agreed.test(decided.get(row.id ?? '') ?? '') ? [{ ...row, done: true }] : [];
   });
   const known = new Set([...(block.brought ?? []), ...rows.map(({ id }) => id)]);
   const added = open.filter(({ id }) => !known.has(id));
   const brought = open.flatMap(({ id }) => id ?? []);
-  return { block: { ...block, rows: [...rows, ...added], brought }, news: added.flatMap(({ label }) => label ?? []) };
+  return { block: { ...block, rows: [...rows, ...added], brought }, news: [...news, ...added.flatMap(({ label }) => label ?? [])] };
 }
 
 /** The blocks of a page that was published earlier, as the job stands now. What the contractor wrote in them stays. */

@@ -98,6 +98,8 @@ test('a page that is opened again has what came since, and keeps what its owner 
     ['co_c3', false],
   ]);
   await store.put('prospect_room', { id: 'z', ...key, rawBlocks: later.blocks });
+  await store.patch(order, 'c3', { amount: 700 });
+  expect((await open()).news).toEqual(['Approve the change: Two outlets — $700']);
   await store.patch(order, 'c3', { status: 'Declined' });
   const last = await open();
   expect([last.news, stepsOf(last.blocks)]).toEqual([[], [['co_c1', true]]]);
@@ -129,10 +131,16 @@ test('a tick approves what its page offers and nothing else, once', async () => 
     bid_b1: { done: true, at: '2026-02-05T12:00:00Z' },
     t1: { done: true },
   };
-  expect(await applyApprovals(app, ticks, new Set(['co_c1', 'co_c2', 't1']))).toEqual(['change_order:c1']);
-  expect(app.store.get(order, 'c1')).toMatchObject({ status: 'Approved', approvedDate: '2026-02-04', signedBy: 'Elin (Project Zone)' });
+  // It was $800 when the page was published, and is $900 now.
+  const shown = (...ids: string[]): Map<string, string> => new Map(ids.map((id) => [id, 'Approve the change: Thicker door — $800']));
+  expect(await applyApprovals(app, ticks, shown('co_c1', 'co_c2', 't1'))).toEqual(['change_order:c1']);
+  expect(app.store.get(order, 'c1')).toMatchObject({
+    status: 'Approved',
+    approvedDate: '2026-02-04',
+    signedBy: 'Elin (Project Zone), for $800',
+  });
   expect(app.store.get(order, 'c2')).toMatchObject({ approvedDate: '2026-01-01' });
-  expect(await applyApprovals(app, ticks, new Set(['co_c1', 'bid_b1']))).toEqual(['bid:b1']);
+  expect(await applyApprovals(app, ticks, shown('co_c1', 'bid_b1'))).toEqual(['bid:b1']);
   expect(app.store.get(bid, 'b1')).toMatchObject({ status: 'Accepted', outcome: 'Won', decisionDate: '2026-02-05' });
 });
 
