@@ -365,6 +365,7 @@ test('a slot that was booked meanwhile is refused before anything is sent, and a
   await late.keyboard.press('Enter');
   await shows(late, 'That time was just taken');
   expect(await late.locator('[data-bkslot]').count()).toBe(2);
+  await shows(await visit(offered(first)), 'If it was you who booked it');
   // Another of the offered times is no second meeting before that is asked for.
   await early.goto(offered(others[0]));
   await shows(early, 'You have a meeting on');
