@@ -28,7 +28,11 @@ export function peopleOn(store: Store, { id, contactId, people }: Opportunity): 
 }
 
 function listed(store: Store, deal: Opportunity): DealPeople {
-  const people = peopleOn(store, deal).map((contact) => ({ ...personOf(contact), main: contact.id === deal.contactId }));
+  const people = peopleOn(store, deal).map((contact) => ({
+    ...personOf(contact),
+    main: contact.id === deal.contactId,
+    ...(deal.companyId && contact.companyId && contact.companyId !== deal.companyId && { elsewhere: true as const }),
+  }));
   return { ok: true, people, set: people.length > 1 };
 }
 

@@ -163,6 +163,10 @@ test('the people of a deal: the main one is its contact, and who is taken off is
   await app.use(deals).setMember('d1', 'p1', false);
   expect(await app.api(routes.dealPeople, { id: 'd1' })).toMatchObject({ set: false, people: [{ contactId: 'p2', main: true }] });
   expect(await app.api(routes.findDealPeople, { id: 'd1', q: 'ada' })).toMatchObject({ found: [{ contactId: 'p1' }] });
+  // Who changed companies is told apart, before the deal's prices go to their new address.
+  await app.store.put('company', { id: 'c8', companyName: 'North Quay' });
+  await app.store.patch('contact', 'p2', { companyId: 'c8', company: 'North Quay' });
+  expect(await app.api(routes.dealPeople, { id: 'd1' })).toMatchObject({ people: [{ contactId: 'p2', elsewhere: true }] });
 });
 
 test('a deal whose account is gone finds the only one of its name', async () => {

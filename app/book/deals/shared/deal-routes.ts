@@ -47,6 +47,8 @@ export interface DealPerson {
   main?: boolean;
   /** Has left, or asked for no mail. */
   noMail?: true;
+  /** Is on file at another account than the deal. */
+  elsewhere?: true;
 }
 export interface DealPeople {
   ok: true;

@@ -54,10 +54,12 @@ function emailIt(): Promise<void> {
       bodyHtml: body,
       ...about,
     });
+    // Whoever has changed companies since would read a price that isn't theirs.
+    const who = `${to?.name || to?.email}${to?.elsewhere ? `, who is at ${to.company}` : ''}`;
     const msg = to
-      ? `To ${to.name || to.email}. This is v${version} on the deal. Nothing is sent until you press Send.`
+      ? `To ${who}. This is v${version} on the deal. Nothing is sent until you press Send.`
       : `Nobody on this deal has an email address, so To is empty. This is v${version} on the deal.`;
-    showToast({ kind: to ? 'success' : 'info', title: 'Quote in a new email', msg });
+    showToast({ kind: to?.elsewhere ? 'warning' : to ? 'success' : 'info', title: 'Quote in a new email', msg });
   });
 }
 
