@@ -11,6 +11,7 @@ import { recipientsFor, seal } from './seal.ts';
 import { _rsCfg } from './view.ts';
 
 const keysKeptMs = 10 * 60_000;
+const askedAgainMs = 30_000;
 
 export interface TeamRelay {
   push(stream: TeamStream, items: Omit<TeamItem, 'key' | 'installId'>[]): Promise<void>;
@@ -23,19 +24,25 @@ export interface TeamRelay {
 export const teamRelay: Service<TeamRelay> = service('the streams of the organization');
 
 export function makeTeamRelay(app: App): TeamRelay {
-  let keys = new Map<string, Promise<RecipientKey[]>>();
-  let keysReadAt = 0;
+  const keys = new Map<string, { at: number; found: Promise<RecipientKey[]> }>();
 
-  function keysOf(email: string): Promise<RecipientKey[]> {
-    if (app.now() - keysReadAt > keysKeptMs) [keys, keysReadAt] = [new Map(), app.now()];
-    const known = keys.get(email) ?? app.use(shareKeys)._e2eFetchPubKeys(email);
-    keys.set(email, known);
+  function readKeys(email: string): Promise<RecipientKey[]> {
+    const found = app.use(shareKeys)._e2eFetchPubKeys(email);
+    keys.set(email, { at: app.now(), found });
     // One that has none yet is asked for again at the next try.
-    known.then(
-      (found) => found.length || keys.delete(email),
+    found.then(
+      (some) => some.length || keys.delete(email),
       () => keys.delete(email),
     );
-    return known;
+    return found;
+  }
+  async function keyOf(email: string, installId: string): Promise<RecipientKey | undefined> {
+    const isTheirs = (key: RecipientKey): boolean => key.installId === installId;
+    const known = keys.get(email);
+    const age = known ? app.now() - known.at : Infinity;
+    const own = known && age < keysKeptMs ? (await known.found).find(isTheirs) : undefined;
+    // Somebody may have a new computer since.
+    return own ?? (age < askedAgainMs ? undefined : (await readKeys(email)).find(isTheirs));
   }
 
   async function ask<Answer extends object>(purpose: string, op: string, sent: object): Promise<Answer> {
@@ -66,7 +73,7 @@ export function makeTeamRelay(app: App): TeamRelay {
         const member = members[id];
         // Whoever left gets nothing more.
         if (!member || member.status === 'inactive') continue;
-        const own = (await keysOf(member.email)).find((each) => each.installId === id);
+        const own = await keyOf(member.email, id);
         if (!own) return undefined;
         recipients.push(own);
       }

@@ -121,6 +121,10 @@ test('a colleague may carry on for a lost computer: both have their links, and o
   await cy.use(recordSync).pullCycle();
   expect(['Of-ben', 'Shared', 'Private', 'To-do'].map((id) => cy.use(anyRecords).find([id]).has(id))).toEqual([true, true, false, false]);
   expect(cy.store.get('company', 'Shared')).toMatchObject({ syncedFromInstall: idOf(ann) });
+  // Whom an account was given to goes on getting it there.
+  await ann.store.patch('company', 'Shared', { companyCity: 'Oslo' });
+  await exchange(ann, cy);
+  expect(cy.store.get('company', 'Shared')).toMatchObject({ companyCity: 'Oslo' });
 
   expect(await cy.use(_lostDevice).handOverNow('test')).toEqual({ ok: true, took: 2, waiting: 0 });
   expect([keyOf(cy, 'Of-ben'), keyOf(cy, 'Of-cy')]).toEqual(before);

@@ -53,7 +53,7 @@ export function makeRestoring(app: App): Restoring {
     /** What another colleague made comes from their own computer, which alone knows whom it reaches. */
     const reaches = (type: string, record: AnyRecord): boolean => {
       const aud = record.syncedFromInstall ? undefined : sync.audOf(type, record);
-      return aud === 'org' || Boolean(aud?.includes(lost));
+      return aud === 'org' || [lost, handTo].some((id) => aud?.includes(id));
     };
     const queue = (type: string, record: AnyRecord): void => {
       const isOwn = belongsTo(lost, record);

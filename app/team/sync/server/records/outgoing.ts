@@ -36,6 +36,17 @@ function keeperOf(app: App, installId: string, passed: readonly string[] = []): 
   return next && !passed.includes(next) ? keeperOf(app, next, [...passed, installId]) : installId;
 }
 
+/** Whom a choice reaches now: who was chosen at a computer that was lost has another one. */
+function reachedBy(app: App, choice: unknown, view: RecSyncView): Audience {
+  const chosen = _rsAudResolve(choice, view);
+  return Array.isArray(chosen)
+    ? _rsAudResolve(
+        chosen.map((id) => keeperOf(app, id)),
+        view,
+      )
+    : chosen;
+}
+
 /** Whether an install is known to have left the organization. */
 function isGone(app: App, installId: string): boolean {
   const members = app.use(teammates).knownMembers();
@@ -47,21 +58,21 @@ export function _rsAudOf(app: App, table: string, record: AnyRecord, view: RecSy
   const root = _rsRootOf(app, table, record);
   const { rec } = root;
   if (isKept(app, table, record, root)) return undefined;
-  if (isChosen(rec.shareWith)) return _rsAudResolve(rec.shareWith, view);
+  if (isChosen(rec.shareWith)) return reachedBy(app, rec.shareWith, view);
   if (rec.syncedFromInstall) {
     const keeper = keeperOf(app, rec.syncedFromInstall);
     // Nobody is left to pass changes on, so each goes straight to those who had the account.
     const had = isGone(app, keeper) && _rsClockGet(app, root.type, rec.id)?.aud;
     return _rsAudResolve(had || [keeper], view);
   }
-  return view.enabled ? _rsAudResolve(view.defaultAud, view) : undefined;
+  return view.enabled ? reachedBy(app, view.defaultAud, view) : undefined;
 }
 
 /** Who may hear of work on an account: whoever has it, or else the user's usual colleagues. The hub and the managers do in any case, unless it is nobody. */
 export function newsFor(app: App, { type, record }: Account): Audience {
   const view = app.use(_rsCfg)();
-  if (isChosen(record.shareWith)) return _rsAudResolve(record.shareWith, view);
-  if (!record.syncedFromInstall) return _rsAudResolve(view.defaultAud, view) ?? [];
+  if (isChosen(record.shareWith)) return reachedBy(app, record.shareWith, view);
+  if (!record.syncedFromInstall) return reachedBy(app, view.defaultAud, view) ?? [];
   const aud = _rsClockGet(app, type, record.id)?.aud;
   return aud === 'org' ? aud : [keeperOf(app, record.syncedFromInstall), ...(aud ?? [])];
 }
