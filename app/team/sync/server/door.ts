@@ -89,7 +89,7 @@ export interface RecordSync {
   sideMap(): Promise<SideOf>;
   syncableTypes(): TableName[];
   MAIL: readonly TableName[];
-  /** Nobody for what is still to be done, which is its owner's alone. */
+  /** Nobody for what is its maker's alone, such as what is still to be done. */
   audOf(type: string, record: AnyRecord): Audience;
   sideOk(type: string, record: AnyRecord, sideOf?: SideOf): boolean;
   clockGet(type: string, id: string): Clock | null;

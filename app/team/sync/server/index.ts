@@ -14,11 +14,11 @@ import { _rsFieldOk } from './records/fields.ts';
 import { isTakingIn } from './records/incoming.ts';
 import { keepReach } from './records/left-behind.ts';
 import { handOver } from './records/left-tasks.ts';
-import { _rsAudOf, _rsClockGet, _rsFromWrite, _rsLinkHook, _rsQueue } from './records/outgoing.ts';
+import { _rsAudOf, _rsClockGet, _rsFromWrite, _rsLinkHook, _rsQueue, isStillOwn } from './records/outgoing.ts';
 import { _rsQueueMailAfterSend } from './records/sent-mail.ts';
 import { recordCycles } from './records/services.ts';
 import { finishBeginning } from './records/snapshot.ts';
-import { _RS_MAIL, _rsSyncableTypes, coreTypes, isOwnTask } from './records/types.ts';
+import { _RS_MAIL, _rsSyncableTypes, coreTypes } from './records/types.ts';
 import { _rsRepairSelfSynced, finishLeaving, makeOrgRecords } from './records/whole.ts';
 import { makeTeamRelay, teamRelay } from './relay.ts';
 import { followAccountName } from './on-account.ts';
@@ -46,7 +46,7 @@ function makeRecordSync(app: App): RecordSync {
     sideMap: () => use(wall)._wallSideMap(),
     syncableTypes: () => _rsSyncableTypes(app),
     MAIL: _RS_MAIL,
-    audOf: (type, record) => (isOwnTask(type, record) ? undefined : _rsAudOf(app, type, record, use(_rsCfg)())),
+    audOf: (type, record) => (isStillOwn(type, record) ? undefined : _rsAudOf(app, type, record, use(_rsCfg)())),
     sideOk: (type, record, sideOf) => _rsSideOk(app, type, record, sideOf),
     clockGet: (type, id) => _rsClockGet(app, type, id),
     fieldOk: (field, value) => _rsFieldOk(use(_rsCfg)(), field, value),

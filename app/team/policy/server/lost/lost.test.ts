@@ -104,6 +104,7 @@ test('a colleague may carry on for a lost computer: both have their links, and o
   await ann.store.put('company', { id: 'Shared', companyName: 'Shared', shareWith: [idOf(ben)] });
   await ann.store.put('company', { id: 'Private', companyName: 'Private', shareWith: 'none' });
   await ann.store.put('activity', { id: 'To-do', subject: 'Ann’s own', status: 'open' });
+  await ann.store.put('note', { id: 'Unfiled', text: 'From the phone', mobileUnfiled: true });
 
   // Somebody else's page stays theirs until an administrator names who carries on.
   const taking = { op: 'roomTakeOver', room: bens.zone.roomToken! } as const;
@@ -119,7 +120,10 @@ test('a colleague may carry on for a lost computer: both have their links, and o
   await ann.api(markLost, { ...lost, handTo: idOf(cy) });
   await expect.poll(() => ann.use(_lostDevice).state().lastRestore?.done.length).toBe(1);
   await cy.use(recordSync).pullCycle();
-  expect(['Of-ben', 'Shared', 'Private', 'To-do'].map((id) => cy.use(anyRecords).find([id]).has(id))).toEqual([true, true, false, false]);
+  expect(['Of-ben', 'Shared', 'Private', 'To-do', 'Unfiled'].filter((id) => cy.use(anyRecords).find([id]).has(id))).toEqual([
+    'Of-ben',
+    'Shared',
+  ]);
   expect(cy.store.get('company', 'Shared')).toMatchObject({ syncedFromInstall: idOf(ann) });
   // Whom an account was given to goes on getting it there.
   await ann.store.patch('company', 'Shared', { companyCity: 'Oslo' });

@@ -150,11 +150,13 @@ export function _rsQueueRecord(
   return true;
 }
 
+/** What is its maker's alone for now: a note from the phone that waits to be filed may be about anything, their own life too, and what an AI put up for review may never be. */
+export const isStillOwn = (type: string, record: AnyRecord): boolean =>
+  (type === 'note' && record['mobileUnfiled'] === true) || isUnderReview(record) || isOwnTask(type, record);
+
 /** Whom a record of a type that is kept in step goes to now; nobody when it stays here. Throws when its side can't be told. */
 export function leavesFor(app: App, type: string, record: AnyRecord, view: RecSyncView, sideOf?: SideOf): Audience {
-  // A note from the phone that waits to be filed may be about anything, the user's own life too; what an AI put up for review may never be.
-  const isWaiting = (type === 'note' && record['mobileUnfiled'] === true) || isUnderReview(record);
-  if (isWaiting || isOwnTask(type, record) || !_rsSideOk(app, type, record, sideOf)) return undefined;
+  if (isStillOwn(type, record) || !_rsSideOk(app, type, record, sideOf)) return undefined;
   return _rsAudOf(app, type, record, view);
 }
 
