@@ -232,7 +232,9 @@ test('a buyer’s page that a colleague published is not published a second time
     },
   });
   await b.api(runRule, { op: 'run', id: saved.ok ? saved.rule.id : '' });
-  expect(b.store.getAll('activity').map(({ contactId }) => contactId)).toEqual(['Contact-2']);
+  // Each agent is a contact of their own, too.
+  const called = b.store.getAll('activity').map(({ contactId = '' }) => b.store.get('contact', contactId)!);
+  expect(called.map(({ name }) => name).toSorted()).toEqual(['Ben', 'Cy Oak']);
 });
 
 test('what is handed to a colleague is looked after by their app alone, and whoever looks at a colleague’s deal gets no task', async () => {
