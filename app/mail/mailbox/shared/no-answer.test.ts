@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { noAnswerAddress } from './no-answer.ts';
+import { noAnswerAddress, nobodyAnswers } from './no-answer.ts';
 
 test.each([
   ['Shop <no-reply@shop.io>', true],
@@ -12,3 +12,14 @@ test.each([
   ['ilsa@postmaster.io', false],
   ['postmaster', false],
 ])('%s: %s', (address, isMachine) => expect(noAnswerAddress(address)).toBe(isMachine));
+
+test.each([
+  ['receipts@shop.io', 'Nordic Hosting, February', true],
+  ['Shop <billing@shop.io>', 'Your receipt from Shop #2201', true],
+  ['orders@shop.io', 'Order confirmation 4711', true],
+  ['invoices+eu@shop.io', 'Your March invoice is available', true],
+  ['billing@buyer.io', 'Your invoice 4711 lacks our order number', false],
+  ['orders@buyer.io', 'Order 4711: can you deliver in May?', false],
+  ['receipts@shop.io', 'Re: The wrong VAT number', false],
+  ['dana@buyer.io', 'Your receipt from Shop', false],
+])('a receipt waits for no answer: %s, %s', (from, subject, isReceipt) => expect(nobodyAnswers({ from, subject })).toBe(isReceipt));

@@ -20,6 +20,16 @@ export function noAnswerMail({ mailClass, from, addr, fromAddr }: Pick<AnyMail, 
 const NOREPLY_SUBJ =
   /^\s*(?:(?:accepted|declined|tentative|canceled|cancelled|updated invitation|invitation|automatic reply|auto(?:matic)?[ -]?response|autoreply|out of (?:the )?office)\s*(?::|$)|undeliver|delivery (?:status notification|has failed|failure)|mail delivery (?:failed|subsystem)|returned mail)/i;
 
+/** People answer at billing@ and orders@ too, so there only a subject that programs write makes a mail a receipt. */
+const RECEIPT_FROM = /^(?:receipts?|billing|invoices?|invoicing|orders?)(?:$|[._+-])/;
+const RECEIPT_SUBJ =
+  /^\s*(?:(?:your|payment) .{0,60}\breceipt\b|receipt (?:for|from|#)|(?:your )?order (?:confirm|.{0,40}\b(?:confirmed|shipped|delivered|on its way))|payment (?:received|confirm|successful)|thank(?:s| you) for your (?:order|payment|purchase)|your .{0,40}\binvoice (?:from|is (?:ready|available)))/i;
+
+function isReceipt({ from, addr, subject = '' }: Pick<AnyMail, 'from' | 'addr' | 'subject'>): boolean {
+  const local = firstAddress(from || addr || '').replace(/@.*/, '');
+  return RECEIPT_FROM.test(local) && (RECEIPT_SUBJ.test(subject) || (/^receipt/.test(local) && !/^\s*re:/i.test(subject)));
+}
+
 interface Readable extends Pick<AnyMail, 'mailClass' | 'from' | 'addr' | 'subject' | 'body'> {
   attachments?: readonly { name?: string; mime?: string }[] | undefined;
   attMeta?: readonly { name?: string; mime?: string }[] | undefined;
@@ -27,7 +37,7 @@ interface Readable extends Pick<AnyMail, 'mailClass' | 'from' | 'addr' | 'subjec
 
 /** Whether nobody answers a mail: what `noAnswerMail` tells, and what its subject and its files tell beside that. */
 export function nobodyAnswers(mail: Readable): boolean {
-  if (/^(?:bulk|event|notification)$/i.test(mail.mailClass ?? '') || NOREPLY_SUBJ.test(mail.subject ?? '') || noAnswerMail(mail))
+  if (/^(?:bulk|event|notification)$/i.test(mail.mailClass ?? '') || NOREPLY_SUBJ.test(mail.subject ?? '') || noAnswerMail(mail) || isReceipt(mail))
     return true;
   const files = mail.attachments?.length ? mail.attachments : (mail.attMeta ?? []);
   return !mail.body?.trim() && files.some(({ name = '', mime = '' }) => /\.ics$/i.test(name) || /calendar/i.test(mime));

@@ -113,20 +113,24 @@ test('for several people the tokens are named before the mail goes, and its foll
   for (const { id } of rows.slice(0, 2)) on._engFuLoadTpl(id, 'f1');
   (rows[1]!.querySelector('.eng-fu-body') as HTMLInputElement).value = 'One\n\nTwo';
   await on._entityEngageSend();
-  get('inbCmpTo2').value = 'ann@x.example, new@z.example';
+  get('inbCmpTo2').value = 'ann@x.example, new@z.example, Cleo@y.example';
+  // Whom this window has not shown, the book knows.
+  served.answers['/api/people/enrich'] = { ok: true, people: { 'cleo@y.example': { contactId: 'p-Cleo' }, 'new@z.example': null } };
   const sending = on._mailComposeSend();
   await vi.waitFor(() => expect(get('confirmTitle')?.textContent).toMatch(/^Not filled in: \{\{FirstName\}\}/));
   expect([rows.length, sent('/api/scheduled-emails')]).toEqual([3, []]);
   get('confirmOkBtn').click();
   await sending;
 
-  await vi.waitFor(() => expect(get('toasts').textContent).toContain('✓ Scheduled 2 follow-ups (1 contact missing an id, skipped)'));
+  await vi.waitFor(() => expect(get('toasts').textContent).toContain('✓ Scheduled 4 follow-ups (1 contact missing an id, skipped)'));
   const queued = sent('/api/scheduled-emails');
   expect(queued).toMatchObject([
     { contactId: 'p-Ann', followupId: 'f1' },
     { contactId: 'p-Ann', followupName: 'Hello', inlineBody: '<p>One</p><p>Two</p>' },
+    { contactId: 'p-Cleo', followupId: 'f1' },
+    { contactId: 'p-Cleo', followupName: 'Hello' },
   ]);
-  expect(queued.map(({ dueAt }) => Math.round((Date.parse(String(dueAt)) - Date.now()) / 86_400_000))).toEqual([3, 6]);
+  expect(queued.map(({ dueAt }) => Math.round((Date.parse(String(dueAt)) - Date.now()) / 86_400_000))).toEqual([3, 6, 3, 6]);
 });
 
 test('one of three takes goes into the mail, and the others away', async () => {

@@ -78,11 +78,15 @@ export async function _inboxAddNoteGo(companyId: string): Promise<void> {
 /** The conversation that the open picker is for. */
 export let _inboxLinkThreadIds: string[] = [];
 
+/** Links what one person wrote and what was written to them; the others in the conversation keep their own mail. */
 export async function _inboxLinkThread(hash: string): Promise<void> {
-  const ids = messagesOf(hash).flatMap(({ id }) => id || []);
+  const all = messagesOf(hash).filter(({ id }) => id);
+  const shown = all.find(({ id }) => id === inbox._inboxOpenMsgObj?.id) ?? all[0];
+  const person = shown && _zvMsgPersonOf(shown).email;
+  const ids = all.filter((one) => one === shown || _zvMsgPersonOf(one).email === person).map(({ id }) => id);
   if (!ids[0]) return void on.showToast({ kind: 'warning', title: 'No messages in this thread' });
   _inboxLinkThreadIds = ids;
-  await _inboxLinkContact(ids[0]);
+  await _inboxLinkContact(shown?.id ?? ids[0]);
 }
 
 /** Asks for the contact; when the link fails it asks again, for the same messages. */

@@ -8,6 +8,7 @@ import { showToast } from '#core/page/toast.ts';
 import { counted } from '#core/shared/counted.ts';
 import { _emailHeaderAddrs } from '#core/shared/header-addresses.ts';
 import type { FollowingMails, PlannedMail } from '#mail/composer/shared/compose.ts';
+import { enrichPeople } from '#mail/inbox/shared/routes.ts';
 import { scheduleEmail } from '#outreach/sequences/shared/enrolment.ts';
 import { _engPlainToHtml } from '../../shared/template.ts';
 import { byId } from '../forms.ts';
@@ -40,12 +41,18 @@ export async function schedule(contactIds: readonly string[], planned: readonly 
   return { ok: !failures.length, said: said.filter(Boolean).join('') };
 }
 
+/** The contact of each address; this window holds only the people whom it has shown, the book knows the others. */
+async function contactIdsOf(emails: readonly string[], held: (email: string) => string | undefined): Promise<string[]> {
+  const missing = emails.filter((email) => !held(email));
+  const answer = missing.length ? await ask(enrichPeople, { emails: missing }) : undefined;
+  const people = answer?.ok ? answer.people : {};
+  return emails.map((email) => held(email) || people[email.toLowerCase()]?.contactId || '');
+}
+
 /** Schedules what was planned with a mail that has gone to these people now. */
 export async function _engFollowUp(to: string, { planned, contacts }: FollowingMails): Promise<void> {
-  const { ok, said } = await schedule(
-    _emailHeaderAddrs(to).map(({ email }) => contacts[email] ?? ''),
-    planned,
-  );
+  const emails = _emailHeaderAddrs(to).map(({ email }) => email);
+  const { ok, said } = await schedule(await contactIdsOf(emails, (email) => contacts[email]), planned);
   showToast({ kind: ok ? 'success' : 'error', title: said, persistent: !ok });
 }
 
@@ -115,7 +122,7 @@ export function plannedFollowUps(): PlannedMail[] {
 export async function _engScheduleFollowups(emails: readonly string[], status: HTMLElement | null): Promise<void> {
   const planned = plannedFollowUps();
   if (!planned.length) return;
-  const ids = emails.map((email) => on._entityContactObjs[email]?.id ?? '');
+  const ids = await contactIdsOf(emails, (email) => on._entityContactObjs[email]?.id);
   const { ok, said } = await schedule(ids, planned);
   status?.insertAdjacentHTML('beforeend', html`<span class="${ok ? 'ok' : 'late'}" style="display:block;margin:0">${said}</span>`.text);
 }
