@@ -334,6 +334,22 @@ test('who reads back in a conversation stays there until something new is said',
   served.answers['/api/chat/thread'] = before;
 });
 
+test('a question of several lines leaves the end of the answer in view', async () => {
+  served.answers['/api/chat/ask'] = { ok: true, text: 'Line\n\n'.repeat(60) };
+  on._zvChatOpen();
+  await say('What is new?');
+  const list = document.getElementById('dashMessages')!;
+  const box = document.querySelector<HTMLTextAreaElement>('#dashInput')!;
+  const below = (): number => Math.round(list.scrollHeight - list.clientHeight - list.scrollTop);
+  await vi.waitFor(() => expect(list.scrollHeight).toBeGreaterThan(list.clientHeight + 100));
+  list.scrollTop = list.scrollHeight;
+  const height = list.clientHeight;
+  box.value = 'One\nTwo\nThree';
+  await vi.waitFor(() => expect(list.clientHeight).toBeLessThan(height));
+  await vi.waitFor(() => expect(below()).toBeLessThan(2));
+  box.value = '';
+});
+
 test('an answer on the setup follows it until the conversation goes on', async () => {
   const next = { title: 'Connect your mailbox', why: 'Your mail is filed.', ask: '', open: 'connect_mail' };
   const { text: told, actions } = setupAnswer({ done: 1, total: 9, next });

@@ -51,5 +51,6 @@ export const answerRunPrompt: Answered = answer(runPrompt, sent, async (run, app
   if (run.saveAsNote && entityId && !(await keep(app, run, said.text)))
     return { ok: false, error: 'The answer could not be kept on the record.' };
   const webSearchUsed = said.searched === true;
-  return { ok: true, text: said.text, webSearchUsed, searchUnavailable: webSearch && !webSearchUsed && !said.canSearch };
+  const searchUnavailable = webSearch && !webSearchUsed && !said.canSearch;
+  return { ok: true, text: said.text, ...(said.cut && { cut: true }), webSearchUsed, searchUnavailable };
 });

@@ -20,6 +20,8 @@ export interface PromptRun {
 export interface PromptAnswer {
   ok: true;
   text: string;
+  /** The answer broke off before its end. */
+  cut?: boolean;
   webSearchUsed: boolean;
   /** The web was to be searched and this AI can't: the answer rests on what it knows. */
   searchUnavailable: boolean;

@@ -227,6 +227,14 @@ test('a mail that can’t be saved is neither closed nor replaced, and says so',
   ]);
 });
 
+test('a notice that stays leaves the buttons of the mail free', async () => {
+  await on._mailCompose({ mode: 'new' });
+  on.showToast({ id: 'back', title: '6 closed accounts are active again', persistent: true, actionLabel: 'Review' });
+  const [notice, buttons] = [get('back'), document.querySelector('.composer-acts')!].map((one) => one.getBoundingClientRect());
+  const isApart = notice!.right <= buttons!.left || notice!.bottom <= buttons!.top || notice!.top >= buttons!.bottom;
+  expect([isApart, notice!.left >= 0, notice!.top >= 0]).toEqual([true, true, true]);
+});
+
 test('a quote alone is no draft; the signature stands once, above it', async () => {
   await on._mailCompose({ mode: 'reply', msgs: [message()] });
   await Promise.all([on._mailAutoSignature(), on._mailInsertSignature(), on._mailInsertSignature()]);

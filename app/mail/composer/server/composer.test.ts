@@ -110,6 +110,22 @@ test('the folder browser shows the user’s own files, and nothing hidden or out
     expect(await app.api(readLocalFile, { path }), path).toMatchObject({ ok: false });
 });
 
+test('half a mail or a refusal is no mail, so none waits among the drafts', async () => {
+  const to = 'ann@harlow.example';
+  const half = { text: 'Subject: The price\n\nHi Ann, it is', cut: true };
+  const model = await scriptAi(app, half, 'Subject: The price\n\nHi Ann, it is 40.');
+  expect(await app.api(mailVariants, { to })).toMatchObject({ ok: true, variants: [{ body: 'Hi Ann, it is 40.' }] });
+  model.say(half, half);
+  expect(await app.api(mailVariants, { to })).toEqual({ ok: false, error: 'The AI broke off before the mail was complete. Try again.' });
+  for (const refusal of ['Sorry, as a language model I cannot write this.', 'Subject: Re: Price\n\nI’m sorry, but I can’t help with that.']) {
+    model.say(refusal);
+    expect(await app.api(mailVariants, { to }), refusal).toMatchObject({ ok: false, error: expect.stringContaining('wrote no mail') });
+  }
+  const apology = 'Hi Ann,\n\nI am sorry that I cannot come on Friday.';
+  model.say(apology);
+  expect(await app.api(mailVariants, { to })).toMatchObject({ variants: [{ body: apology }] });
+});
+
 test('the AI writes from the dated conversation, without unsent drafts; the recipient’s values come from their record', async () => {
   await app.store.put('company', { id: 'c1', companyName: 'Harlow', companyUrl: 'harlow.example' });
   await app.store.put('contact', { id: 'p1', firstName: 'Ann', lastName: 'Lee', email: 'Ann@harlow.example', companyId: 'c1' });

@@ -53,7 +53,11 @@ async function conversationWith({ store }: App, addresses: string[]): Promise<st
   return lines.join('\n');
 }
 
-/** Has the AI write one mail in the user's name. */
+/** What a model says in place of a mail that it won't write. */
+const declines =
+  /^(?:(?:i['’]?m|i am)\s+(?:very\s+|so\s+)?)?(?:sorry|afraid|unable)\b[^.!?\n]*\b(?:can(?:['’]t|not)|unable|won['’]t)\b|^i (?:can(?:['’]t|not)|won['’]t|am unable to) (?:help|assist|write|draft|comply|create|fulfil)|\bas an? (?:large )?(?:ai|language model)\b/i;
+
+/** Has the AI write one mail in the user's name. Drafts are sent many at once, so half a mail or a refusal is none. */
 async function write(app: App, task: (string | undefined)[]): Promise<({ ok: true } & WrittenMail) | Refused> {
   const config = app.loadConfig();
   const sender = [ownName(config) || 'the user', _deriveOrg(config).orgName].filter(Boolean).join(' of ');
@@ -64,9 +68,13 @@ async function write(app: App, task: (string | undefined)[]): Promise<({ ok: tru
     'Answer with a first line "Subject: " and the subject, an empty line, then the body, and nothing else.',
   ].join(' ');
   const prompt = task.filter(Boolean).join('\n\n');
-  const said = await app.use(ai)._aiGen({ task: 'draft', toOthers: true, system, prompt, maxTokens: 700 });
+  const written = (maxTokens: number) => app.use(ai)._aiGen({ task: 'draft', toOthers: true, system, prompt, maxTokens });
+  const first = await written(700);
+  const said = first.ok && first.cut ? await written(4000) : first;
   if (!said.ok) return said;
+  if (said.cut) return { ok: false, error: 'The AI broke off before the mail was complete. Try again.' };
   const [, subject = '', body = said.text] = /^[\s*]*subject:\**(.*)\n([^]*)$/i.exec(said.text) ?? [];
+  if (declines.test(body.trim().slice(0, 200))) return { ok: false, error: `The AI wrote no mail, but: “${body.trim().slice(0, 160)}”` };
   return body.trim() ? { ok: true, subject: subject.trim(), body: body.trim() } : { ok: false, error: 'The AI wrote nothing. Try again.' };
 }
 

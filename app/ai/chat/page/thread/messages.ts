@@ -21,9 +21,22 @@ export function scrollToEnd(): void {
   if (above > 0) list.scrollTop -= above;
 }
 
+const heights = new WeakMap<Element, number>();
+
+/** A list that gives up room, as to a question of several lines, keeps its last line in view and not its first. */
+const sizes = new ResizeObserver((changes) => {
+  for (const { target } of changes) {
+    const [before = 0, now] = [heights.get(target), target.clientHeight];
+    heights.set(target, now);
+    if (before && now) target.scrollTop += before - now;
+  }
+});
+
 export function showThread(isShown: boolean): void {
   const thread = document.getElementById('dashThread');
   if (thread) thread.hidden = !isShown;
+  const list = messageList();
+  if (list && isShown) sizes.observe(list);
 }
 
 /** Changes the assistant's conversation, which is held as text while the list shows something else. */

@@ -93,20 +93,22 @@ export async function draftOvernight(app: App): Promise<void> {
     app.store.put('brief_mark', { id: 'overnight', ...fields }, { actor: 'system' });
   const hot = await app.api(hotList, {});
   let written = 0;
+  let failed = 0;
   for (const one of hot.ok ? hot.hot : []) {
     const person = personOf(app, one);
     if (!person || !mayGetDraft(person) || (await waitingTo(app, person.record))) continue;
     if (written === overnightMost) break;
     try {
       await followUpDraft(app, person);
+      written += 1;
+      failed = 0;
     } catch (error) {
-      // What stops one draft, such as a refused key or a computer that is offline, stops them all.
-      app.log(`[brief] no drafts overnight: ${reasonOf(error)}`);
-      return void (await mark({ day: day ?? '', at: now.toISOString() }));
+      app.log(`[brief] no draft overnight: ${reasonOf(error)}`);
+      // The AI may decline one mail; a refused key or a computer that is offline stops them all.
+      if (++failed === 2) break;
     }
-    written += 1;
   }
-  await mark({ day: today });
+  await mark(failed === 2 || (failed && !written) ? { day: day ?? '', at: now.toISOString() } : { day: today });
 }
 
 export const nobodyKnown = (): Refusal => new Refusal('Add the recipient as a contact first: the AI writes from what is known of them.');

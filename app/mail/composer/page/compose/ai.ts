@@ -78,10 +78,20 @@ function historyLine(message: InboxMessage): string {
   return `[${message.at.slice(0, 10) || '?'}] ${who}: ${words.replace(/\s+/g, ' ').trim().slice(0, 600)}`;
 }
 
+interface Drafted {
+  text: string;
+  /** The AI stopped before the end. */
+  cut?: boolean | undefined;
+}
+
 /** A reply to a thread; empty when none came back. Throws with the reason when the AI can't be asked. */
 export async function _zvAiReplyText(hash: string): Promise<string> {
+  return (await replyTo(hash)).text;
+}
+
+async function replyTo(hash: string): Promise<Drafted> {
   const thread = on._inboxThreadData[hash];
-  if (!thread?.msgs.length) return '';
+  if (!thread?.msgs.length) return { text: '' };
   const newest = thread.msgs.toSorted((a, b) => b.at.localeCompare(a.at));
   const messageIds = thread.ids?.length ? thread.ids : newest.map(({ id }) => id);
   const stored = await ask(threadSummary, { messageIds, threadKey: thread.key, generate: false });
@@ -92,17 +102,18 @@ export async function _zvAiReplyText(hash: string): Promise<string> {
   const about = { entityType: 'company', entityId, promptName: 'Quick reply' };
   const answer = await ask(runPrompt, { ...about, userPrompt, maxTokens: 500, toOthers: true });
   if (!answer.ok) throw new Error(answer.error);
-  return answer.text.trim();
+  return { text: answer.text.trim(), cut: answer.cut };
 }
 
 /** Drafts a reply and tells the status line how it went. One that comes after the user moved on is dropped. */
 async function draftReply(hash: string, line: string, isWanted: () => boolean, write: (text: string) => void): Promise<void> {
   say(line, 'Drafting…', 'soon');
-  const drafted = await _zvAiReplyText(hash).catch((error: Error) => error);
+  const drafted = await replyTo(hash).catch((error: Error) => error);
   if (!isWanted()) return;
   if (drafted instanceof Error) return say(line, `Draft failed: ${drafted.message}`, 'late');
-  if (!drafted) return say(line, 'No draft came back — try again.', 'late');
-  write(drafted);
+  if (!drafted.text) return say(line, 'No draft came back — try again.', 'late');
+  write(drafted.text);
+  if (drafted.cut) return say(line, 'The AI broke off before the end: finish it before you send.', 'soon');
   say(line, 'Drafted — edit as you like, then Send.');
 }
 
