@@ -89,6 +89,22 @@ test('a draft that is open in two windows goes from one of them', async () => {
   expect([await again(), smtp.deliveries.length]).toMatchObject([{ ok: true }, 2]);
 });
 
+test('a draft that another window wrote on since doesn’t go unasked in its older words, and stays', async () => {
+  const smtp = await startSmtp();
+  onTestFinished(() => smtp.close());
+  await app.saveConfig(smtp.settings);
+  const draft = { id: 'Draft-4', to: 'ann@a.example', subject: 'Prices' };
+  await app.api(saveDraft, { ...draft, body: 'As agreed', edition: 'one.1' });
+  await app.api(saveDraft, { ...draft, body: 'As agreed, less 5%', edition: 'two.1', after: 'one.1' });
+  const send = (draftId: string, writer: string, edition: string) =>
+    app.api(sendEmail, { purpose: 'personal', to: draft.to, text: 'As agreed', draftId, draftSeen: { writer, edition } });
+  expect(await send('Draft-4', 'one', 'one.1')).toMatchObject({ ok: false, draftGone: true, error: expect.stringContaining('under Drafts') });
+  expect(await send('', 'one', 'one.1')).toMatchObject({ ok: true });
+  expect(app.store.get('email_send', 'Draft-4')).toMatchObject({ body: 'As agreed, less 5%' });
+  // The answer to its last save was lost on the way.
+  expect(await send('Draft-4', 'two', 'one.1')).toMatchObject({ ok: true });
+});
+
 test('the folder browser shows the user’s own files, and nothing hidden or outside', async () => {
   const home = mkdtempSync(join(tmpdir(), 'zovira-home-'));
   vi.stubEnv('HOME', home);

@@ -26,6 +26,8 @@ export interface SendRequest {
   fromAccount?: string | undefined;
   /** The draft that the mail was written in; it leaves the drafts once the mail has gone. */
   draftId?: string | undefined;
+  /** Who writes in the window that sends, and the last save of the draft that it knows of. */
+  draftSeen?: { writer: string; edition?: string | undefined } | undefined;
   method?: string | undefined;
   /** False where neither opens nor clicks are to be reported. */
   track?: boolean | undefined;

@@ -155,15 +155,19 @@ export function hearOfLeft({ key, newValue }: StorageEvent): void {
   void (key === leftKey && newValue ? tellOfLeftDraft() : saveLeftDrafts());
 }
 
-/** Saves what closed windows left, one window at a time. */
-export async function saveLeftDrafts(): Promise<void> {
+/** Saves what closed windows left, one window at a time. Gives the ids under which it is kept now, by those that it had. */
+export async function saveLeftDrafts(): Promise<Map<string, string>> {
+  const ids = new Map<string, string>();
   for (const key of Object.keys(localStorage).filter((one) => one.startsWith(unsavedKey))) {
     await navigator.locks.request(key, async () => {
       const left = kept(key);
-      const isSaved = left && (await ask(saveDraft, JSON.parse(left) as WrittenDraft)).ok;
-      if (isSaved && kept(key) === left) localStorage.removeItem(key);
+      const answer = left ? await ask(saveDraft, JSON.parse(left) as WrittenDraft) : undefined;
+      if (!answer?.ok) return;
+      ids.set(key.slice(unsavedKey.length), answer.id);
+      if (kept(key) === left) localStorage.removeItem(key);
     });
   }
+  return ids;
 }
 
 /**
@@ -172,12 +176,13 @@ export async function saveLeftDrafts(): Promise<void> {
  */
 export async function tellOfLeftDraft(): Promise<void> {
   const left = kept(leftKey, 'sessionStorage');
-  const id = left || new URLSearchParams(location.search).get(heldKey);
-  if (!id) return saveLeftDrafts();
-  keep(leftKey, '', 'sessionStorage');
-  await saveLeftDrafts();
-  // It may have been sent or discarded since.
-  if (!(await ask(readDraft, { id })).ok) return;
+  const held = left || new URLSearchParams(location.search).get(heldKey);
+  if (held) keep(leftKey, '', 'sessionStorage');
+  const saved = await saveLeftDrafts();
+  if (!held) return;
+  // It may have been sent or discarded since, and what was written on then is a draft of its own.
+  const id = saved.get(held) ?? held;
+  if (!saved.has(held) && !(await ask(readDraft, { id })).ok) return;
   const title = 'The mail you were writing is under Drafts';
   // Nobody may be looking while the app starts.
   showToast({ kind: 'info', title, persistent: !left, duration: 10_000, actionLabel: 'Open it', onclickJs: call('_inboxOpenDraft', id) });

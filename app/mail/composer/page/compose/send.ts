@@ -92,7 +92,8 @@ async function sendWriting(writing: Writing): Promise<SendOutcome> {
   const html = await outgoingHtml(writing);
   const request = { ...envelopeOf(writing), html, text: _zvHtmlToPlain(html), companyId, kind, source, attachments: on._mailAtts };
   const onSending = (): void => say(statusLine, 'Sending…', 'soon');
-  const outcome = await _mailSend({ ...request, draftId: on._mailDraftId }, { answers: writing.answers, onSending });
+  const draft = { draftId: on._mailDraftId, draftSeen: { writer: writing.newId, edition: writing.edition } };
+  const outcome = await _mailSend({ ...request, ...draft }, { answers: writing.answers, onSending });
   if (outcome.ok && composer.writing === writing) on._mailJustSent = true;
   // It is a mail of its own from now on.
   if ('draftGone' in outcome && composer.writing === writing) on._mailDraftId = '';

@@ -66,6 +66,18 @@ test('each part is decoded in its own charset and encoding, and files keep their
 });
 
 test.each([
+  ['../../etc/rooms.csv', 'rooms.csv'],
+  [String.raw`C:\\Users\\Ann\\Offer.pdf`, 'Offer.pdf'],
+  ['/', 'attachment'],
+  ['Offer 12/2026.pdf', 'Offer 12/2026.pdf'],
+])('a file that is sent as %s is called %s', (sent, name) => {
+  const { attachments } = _imapParseMessage(
+    message('Content-Type: multipart/mixed; boundary=b', '', '--b', `Content-Disposition: attachment; filename="${sent}"`, '', 'x', '--b--'),
+  );
+  expect(attachments).toMatchObject([{ name }]);
+});
+
+test.each([
   ['iso-2022-jp', Buffer.from('\x1b$B$3$s\x1b(B', 'latin1'), 'こん'],
   ['iso-2022-jp-ms', Buffer.from('\x1b$B$3$s\x1b(B', 'latin1'), 'こん'],
   ['gb2312', iconv.encode('报价', 'gbk'), '报价'],

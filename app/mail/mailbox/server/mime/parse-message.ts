@@ -142,8 +142,11 @@ function storedFile(part: MimePart, html: string, bytes?: Buffer): StoredFile {
   };
 }
 
+/** Of a path only its end names the file. A date with slashes is none. */
+const isPath = /^(?:[a-z]:)?[\\/]|(?:^|[\\/])\.\.?[\\/]/i;
+
 function fileName({ name, cid, type }: MimePart): string {
-  if (name) return shortName(name, 200);
+  if (name) return shortName(isPath.test(name) ? name.replace(/^.*[\\/]/s, '') || 'attachment' : name, 200);
   if (type === 'text/calendar') return 'invite.ics';
   if (type === 'message/rfc822') return 'message.eml';
   return cid ? `inline-${cid.split('@')[0]}` : 'attachment';

@@ -37,6 +37,7 @@ const request = z.object({
   references: text,
   fromAccount: text,
   draftId: text,
+  draftSeen: z.object({ writer: z.string(), edition: text }).optional(),
   method: text,
   track: z.boolean().optional(),
   test: z.boolean().optional(),
@@ -62,7 +63,14 @@ function wouldSend(app: App, { method: asked }: SendRequest): SendResult {
 
 const draftsLeaving = new WeakMap<App, Set<string>>();
 const goneElsewhere = 'This email was sent or discarded in another place. Press Send again to send it from here too.';
+const writtenElsewhere =
+  'This email was written on in another window since, and stays under Drafts as it stands there. Press Send again to send it as it stands here.';
 const notWaiting = new Set(['superseded', 'discarded', 'queued']);
+
+/** Whether another window has saved the draft since; its words would go with the draft. */
+function isBehind(last: string | undefined, seen: SendRequest['draftSeen']): boolean {
+  return Boolean(last && seen) && last !== seen?.edition && last?.split('.')[0] !== seen?.writer;
+}
 
 /** A draft may be open in two windows: it goes from one of them, and from the other only once its user knows. */
 async function sendOnce(app: App, asked: SendRequest): Promise<SendResult | { ok: false; error: string }> {
@@ -77,6 +85,7 @@ async function sendOnce(app: App, asked: SendRequest): Promise<SendResult | { ok
     await app.store.patch('email_send', draftId, { wentElsewhere: undefined });
     throw new Refusal(goneElsewhere);
   }
+  if (isBehind(draft.edition, asked.draftSeen)) throw new Refusal(writtenElsewhere, { draftGone: true });
   leaving.add(draftId);
   return send(app, asked).finally(() => leaving.delete(draftId));
 }
