@@ -27,7 +27,7 @@ const RECEIPT_SUBJ =
 
 function isReceipt({ from, addr, subject = '' }: Pick<AnyMail, 'from' | 'addr' | 'subject'>): boolean {
   const local = firstAddress(from || addr || '').replace(/@.*/, '');
-  return RECEIPT_FROM.test(local) && (RECEIPT_SUBJ.test(subject) || (/^receipt/.test(local) && !/^\s*re:/i.test(subject)));
+  return RECEIPT_FROM.test(local) && (RECEIPT_SUBJ.test(subject) || (local.startsWith('receipt') && !/^\s*re:/i.test(subject)));
 }
 
 interface Readable extends Pick<AnyMail, 'mailClass' | 'from' | 'addr' | 'subject' | 'body'> {
