@@ -43,8 +43,8 @@ export function collect(app: App, mail: AnyMail, table: MailTable, filed: readon
     const document = filed.find((one) => isFiledFrom(one, file, idx));
     if (document) return [{ ...documentEntry(app, document), ...told, idx, filed: true, hasFile: !cleared }];
     if (removed || !name || (inline && mime.startsWith('image/'))) return [];
-    // An invitation comes twice in its mail: for the mail program, and as a file.
-    if (/\.ics$/i.test(name) && (mail.attMeta ?? []).findIndex((one) => one.name === name) < idx) return [];
+    // Each invitation and each answer to it brings a calendar file, which the calendar has read.
+    if (/\.ics$/i.test(name)) return [];
     const docCategory = _docCategoryOf(name);
     // A mail knows the length of the base64 text.
     const bytes = cleared ? size : Math.floor(size * 0.75);

@@ -14,7 +14,7 @@ import { aboutFor } from '../filing/partner-domain.ts';
 import { _mailResolveCompany } from '../filing/resolve.ts';
 import type { ParsedMessage } from '../mime/parse-message.ts';
 import { _mailFolderRules, _mailRouteRules } from './filing-rules.ts';
-import { accountForSender } from './new-account.ts';
+import { senderAccounts } from './new-account.ts';
 import { bareMessageId, contentOf, storedMail, type Arrival } from './stored-mail.ts';
 
 export type Taken = 'added' | 'filled' | 'known' | 'skipped';
@@ -55,6 +55,8 @@ export function makeIntake(app: App, config: Config): Intake {
   // Read when the first message comes: most syncs bring none.
   let ids: Promise<LargeMap<string>> | undefined;
 
+  const accountOfSender = senderAccounts(store, config.inboxAutoProvision === true);
+
   async function add(mail: Email, mailboxFolder = ''): Promise<Taken> {
     const isReceived = mail.dir === 'in';
     // Taken for each mail: an account that was made for the one before has to be known.
@@ -66,7 +68,7 @@ export function makeIntake(app: App, config: Config): Intake {
     const companyId =
       aboutFor(mail, context) ||
       _mailResolveCompany(mail, mail.dir ?? 'in', context) ||
-      (isReceived && config.inboxAutoProvision && !group ? await accountForSender(store, mail, context) : '');
+      (isReceived && !group ? await accountOfSender(mail, context) : '');
     const folder = (isReceived && folderRules(mail.addr ?? '')) || mailboxFolder;
     await store.put(
       'email',

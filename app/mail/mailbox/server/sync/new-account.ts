@@ -9,14 +9,28 @@ import { zvSystemDomain } from '../../shared/system-mail.ts';
 import { accountOfColleagues } from '../filing/colleagues.ts';
 import type { MailContext } from '../filing/context.ts';
 
-/** The account of the firm of a person who wrote for the first time, which is made where there is none; empty for mail that no firm's person wrote. */
-export async function accountForSender(store: Store, mail: Email, context: MailContext): Promise<string> {
-  const { dom, brand } = _domainBrand(_domainFromEmail(mail.addr));
-  const isPerson = !mail.mailClass && !noAnswerAddress(mail.addr ?? '');
-  if (!dom.includes('.') || !isPerson || context.ownDoms.has(dom) || isFreeMail(dom) || zvSystemDomain(dom)) return '';
-  const known = await accountOfColleagues(dom, context);
-  if (known) return known;
-  const id = newId('Comp-', 8);
-  await store.put('company', { id, companyName: brand, companyUrl: dom, _namedBySite: true, source: 'inbox_auto' }, { actor: 'import' });
-  return id;
+/**
+ * Finds the account of the firm of a person who wrote for the first time, which is made where there is none and `mayMake` says
+ * so; empty for mail that no firm's person wrote.
+ */
+export function senderAccounts(store: Store, mayMake: boolean): (mail: Email, context: MailContext) => Promise<string> {
+  // To look for colleagues goes through all people, so each domain is looked up once while the book stays as it is.
+  const known = { as: '', accounts: new Map<string, string>() };
+  async function colleaguesAt(domain: string, context: MailContext): Promise<string> {
+    if (known.as !== context._rsig) Object.assign(known, { as: context._rsig, accounts: new Map() });
+    const { accounts } = known;
+    const account = accounts.get(domain) ?? (await accountOfColleagues(domain, context));
+    accounts.set(domain, account);
+    return account;
+  }
+  return async (mail, context) => {
+    const { dom, brand } = _domainBrand(_domainFromEmail(mail.addr));
+    const isPerson = !mail.mailClass && !noAnswerAddress(mail.addr ?? '');
+    if (!dom.includes('.') || !isPerson || context.ownDoms.has(dom) || isFreeMail(dom) || zvSystemDomain(dom)) return '';
+    const account = await colleaguesAt(dom, context);
+    if (account || !mayMake) return account;
+    const id = newId('Comp-', 8);
+    await store.put('company', { id, companyName: brand, companyUrl: dom, _namedBySite: true, source: 'inbox_auto' }, { actor: 'import' });
+    return id;
+  };
 }

@@ -255,6 +255,16 @@ test('mail goes where the rules and the mailbox’s own folders say, and strange
   expect(await sync()).toMatchObject({ added: 0, skipped: 1 });
 });
 
+test('a new person at a firm whose people are on file writes to their account, though it has no website', async () => {
+  await app.store.put('company', { id: 'orr', companyName: 'Orr & Sons' });
+  await app.store.put('contact', { id: 'ann', email: 'ann@orr.example', companyId: 'orr' });
+  mailbox.deliver(letter('a', 'bo@orr.example'));
+  mailbox.deliver(letter('b', 'cy@elsewhere.example'));
+  await sync();
+  expect(app.store.getAll('email').map(({ companyId }) => companyId).toSorted()).toEqual(['orr', undefined]);
+  expect(app.store.getAll('company')).toHaveLength(1);
+});
+
 test('what a stranger wrote is read once they are a contact, or once everybody’s mail is taken', async () => {
   await app.saveConfig({ inboxContactsOnly: true });
   for (const [name, from] of Object.entries({ one: 'ann@harlow.example', two: 'bo@harlow.example', three: 'bo@harlow.example' }))
