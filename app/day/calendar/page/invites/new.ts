@@ -254,6 +254,9 @@ export async function _zvInviteSend(): Promise<void> {
   if (built.error !== undefined) return say(built.error);
   const invite: InviteRequest = built.invite;
   if (document.getElementById('zvInvMeet') && !isTicked('zvInvMeet')) invite.meet = false;
+  const isPast = Date.parse(invite.start) < Date.now();
+  const line = 'The guests would be invited to a meeting that has begun already. Send it anyway?';
+  if (isPast && !(await on.showConfirm('This time has passed', [line], 'Send anyway'))) return;
 
   own.busy = true;
   const send = document.querySelector<HTMLButtonElement>('#zvInvSend');

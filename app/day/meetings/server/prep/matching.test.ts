@@ -1,4 +1,4 @@
-import { expect, test } from 'vitest';
+import { expect, test, vi } from 'vitest';
 import { indexBook, inferOwn, matchMeeting, meetingBlock, whenWords } from './matching.ts';
 
 const companies = [
@@ -66,6 +66,11 @@ test('the prompt is told of the meeting', () => {
     whenWords('2026-03-12T15:05', now),
     whenWords('soon', now),
   ]).toEqual(['today at 3:05 PM', 'tomorrow at 9:00 AM', 'Thursday, Mar 12 at 3:05 PM', 'soon']);
+  // Of the day before the clocks go forward, the last hour is less than a day from the day after next.
+  vi.stubEnv('TZ', 'Europe/Berlin');
+  const late = Date.parse('2026-03-28T23:30:00+01:00');
+  expect(whenWords('2026-03-29T09:00', late)).toMatch(/^tomorrow at/);
+  vi.unstubAllEnvs();
   const away = { email: 'away@x.example', name: 'Away', response: 'declined' };
   const coming = Array.from({ length: 14 }, (_, at) => ({ ...matchMeeting(meeting('', `p${at}@x.example`), book).external[0]! }));
   const external = [...matchMeeting({ attendees: [away] }, book).external, ...coming];

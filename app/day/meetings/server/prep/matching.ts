@@ -211,7 +211,9 @@ export function whenWords(iso: string, now: number): string {
   const at = new Date(instantOf(iso));
   if (Number.isNaN(at.getTime())) return iso;
   const day = localDay(at);
-  const near = day === localDay(new Date(now)) ? 'today' : day === localDay(new Date(now + 86_400_000)) ? 'tomorrow' : '';
+  const tomorrow = new Date(now);
+  tomorrow.setDate(tomorrow.getDate() + 1);
+  const near = day === localDay(new Date(now)) ? 'today' : day === localDay(tomorrow) ? 'tomorrow' : '';
   return `${near || weekday.format(at)}${day === iso ? '' : ` at ${clockOf(at)}`}`;
 }
 
