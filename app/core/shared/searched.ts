@@ -35,6 +35,13 @@ export function searched(text: string): string {
 /** How people write letters that their keyboard lacks: "Mueller", "Soerensen", "Aarhus". */
 const long: { readonly [letter: string]: string } = { ä: 'ae', ö: 'oe', ü: 'ue', ø: 'oe', å: 'aa' };
 
+/** A text in small letters, with those written out that some keyboards lack: "Müller" is "mueller". */
+export const writtenOut = (text: string): string =>
+  text
+    .toLowerCase()
+    .normalize()
+    .replace(/[äöüøå]/g, (letter) => long[letter]!);
+
 const apostrophes = /['‘’ʼ]/g;
 
 /** A text in its other spellings, as searches compare them, such as "mueller" and "obrien"; empty where it has none. */
@@ -42,7 +49,7 @@ export function spelledOut(text: string): string {
   // Of ASCII, only an apostrophe may be left out.
   if (!/[^\0-&(-\x7f]/.test(text)) return '';
   const small = text.toLowerCase().normalize();
-  const other = small.replace(/[äöüøå]/g, (letter) => long[letter]!);
+  const other = writtenOut(text);
   const others = new Set([other, other.replace(apostrophes, ''), small.replace(apostrophes, '')]);
   others.delete(small);
   return [...others].map(searched).join('\n');

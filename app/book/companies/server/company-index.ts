@@ -3,6 +3,7 @@ import { LargeMap } from '#core/server/large-map.ts';
 import { eachInSteps } from '#core/server/pause.ts';
 import { memGuard } from '#core/server/perf/mem-guard.ts';
 import type { Lite } from '#core/server/store.ts';
+import { writtenOut } from '#core/shared/searched.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
 import { websiteOf } from '#book/records/shared/website.ts';
 import { _coNameCanon } from '../shared/company-name.ts';
@@ -41,12 +42,14 @@ class Firsts {
 class Accounts {
   readonly byName = new Firsts();
   readonly bySite = new Firsts();
-  /** Counts only where no account has the name now. */
-  readonly byMergedName = new Firsts();
+  /** By former names, and by their own as keyboards without its letters write it: "Mueller". Counts only where no account has the name now. */
+  readonly byOtherName = new Firsts();
 
   add(company: { id: string }): void {
-    for (const name of new Set(mergedNames(company).map(_coNameCanon))) this.byMergedName.add(name, company.id);
-    this.byName.add(_coNameCanon(firstText(company, 'companyName', 'name')), company.id);
+    const name = firstText(company, 'companyName', 'name');
+    const [own, other] = [name, writtenOut(name)].map(_coNameCanon) as [string, string];
+    for (const key of new Set([...mergedNames(company).map(_coNameCanon), other])) if (key !== own) this.byOtherName.add(key, company.id);
+    this.byName.add(own, company.id);
     this.bySite.add(websiteOf(company), company.id);
   }
 }
@@ -55,13 +58,14 @@ class Accounts {
 function viewOf(known: Accounts): CompanyIndex {
   const added = new Accounts();
   const allNamed = (name: string): string[] => {
-    const [key, { byName, byMergedName }] = [_coNameCanon(name), known];
-    return (byName.ids.has(key) ? byName : byMergedName).all(key);
+    const { byName, byOtherName } = known;
+    const [key, other] = [name, writtenOut(name)].map(_coNameCanon) as [string, string];
+    return [byName.all(key), byOtherName.all(key), byName.all(other)].find(({ length }) => length) ?? [];
   };
   const first = (by: 'byName' | 'bySite', key: string): string | undefined => known[by].ids.get(key) ?? added[by].ids.get(key);
   return {
     add: (company) => added.add(company),
-    named: (name) => first('byName', _coNameCanon(name)) ?? known.byMergedName.ids.get(_coNameCanon(name)),
+    named: (name) => first('byName', _coNameCanon(name)) ?? allNamed(name)[0],
     onlyNamed(name) {
       const [id, another] = allNamed(name);
       return another ? undefined : id;

@@ -4,6 +4,7 @@ import type { App } from '#core/server/app.ts';
 import { pause } from '#core/server/pause.ts';
 import { reasonOf } from '#core/server/trouble.ts';
 import { newId, tableName, type AnyRecord, type TableName } from '#core/shared/records.ts';
+import { type PartnerIndex, partnerIndex } from '#book/companies/server/door.ts';
 import { isNamedBySite } from '#book/companies/shared/named-by-site.ts';
 import { fieldFormats } from '#book/records/server/door.ts';
 import { dayFromOutside } from '#book/records/shared/calendar-day.ts';
@@ -64,19 +65,20 @@ export class Pass {
   private async readObject(name: string, { ztype }: ObjectMap): Promise<void> {
     const isFree = (id: string): boolean => !linksOf(this.app, ztype, id).some(({ system }) => system === this.adapter.id);
     const match = await matcher(this.app.store, tableName(ztype), isFree);
+    const partners = ztype === 'company' ? await partnerIndex(this.app.store) : undefined;
     let cursor: string | null = null;
     do {
       const page: Awaited<ReturnType<Adapter['list']>> = await this.adapter.list(this.app.loadConfig(), name, { cursor });
       for (const row of page.rows) {
         await pause();
-        await this.take(name, row, match).catch((error: unknown) => this.note(`${name} ${row.id}`, error));
+        await this.take(name, row, match, partners).catch((error: unknown) => this.note(`${name} ${row.id}`, error));
       }
       cursor = page.next;
     } while (cursor);
   }
 
   /** Brings one record in step. Between reading the book and writing to it nothing is awaited. */
-  async take(name: string, row: SourceRow, match?: Match): Promise<void> {
+  async take(name: string, row: SourceRow, match?: Match, partners?: PartnerIndex): Promise<void> {
     const { store } = this.app;
     const object = this.map.objects[name];
     if (!object) return;
@@ -88,6 +90,8 @@ export class Pass {
     const found = linked ?? store.get(type, match?.(theirs) ?? '');
     // What the user deleted here does not come back.
     if (link && !found) return;
+    // A partner stays one, and is no customer beside that.
+    if (!found && (partners?.named(firstText(theirs, 'companyName', 'name')) ?? partners?.at(firstText(theirs, 'companyUrl', 'url')))) return;
     const pair = { ...place, ztype: object.ztype, zid: found?.id ?? newId(idPrefixes[type] ?? `${type}-`, 6) };
     if (!found) await this.create(pair, type, theirs);
     else await this.reconcile(pair, type, object, found, linked ? link : null, theirs);

@@ -153,6 +153,15 @@ test('a company that mail brought in gets its name from the CRM; one that the us
   expect(another.store.get('company', 'by-mail')).toMatchObject({ companyName: 'Harlow Timber', companyPhone: expect.any(String) });
 });
 
+test('an account there that is a partner here becomes no company beside that', async () => {
+  const { config } = await salesforceOrg();
+  const app = await started(config);
+  await app.store.put('partner', { id: 'p', name: 'Harlow and Sons' });
+  await bringOver(app, 'salesforce');
+  expect(app.store.getAll('company').map(({ companyName }) => companyName)).not.toContain('Harlow & Sons');
+  expect(first(app, 'contact')).toMatchObject({ lastName: 'Lee' });
+});
+
 test.for(['pull', 'push'])(
   'changed on both sides, the source keeps the amount and the app the phone, when the %s comes first',
   async (pass) => {

@@ -91,13 +91,14 @@ test('deals that come in a run of their own find the accounts and people of an e
 
 test('an account that is a partner here makes no company, and its people come in under the partner', async () => {
   const { app } = await connect({
-    companies: [{ id: '1', properties: { name: 'Kaya Freight' } }],
+    companies: ['1', '2'].map((id) => ({ id, properties: { name: 'Kaya Freight' } })),
     contacts: [{ id: '5', properties: { firstname: 'Idris', email: 'idris@kaya.example' }, associations: link('companies', '1') }],
   });
   await app.store.put('partner', { id: 'k', name: 'Kaya Freight' });
   const what = { companies: true, contacts: true };
-  expect(await app.api(hubspotImport, { what })).toMatchObject({ report: { companies: { created: 0, matched: 1 } } });
+  expect(await app.api(hubspotImport, { what })).toMatchObject({ report: { companies: { created: 0, matched: 2 } } });
   expect(app.store.getAll('company')).toEqual([]);
+  expect(app.store.get('partner', 'k')).toMatchObject({ hubspotId: '1' });
   expect(app.store.getAll('contact')).toMatchObject([{ company: 'Kaya Freight', partnerId: 'k' }]);
 });
 

@@ -125,7 +125,8 @@ async function butPartners({ store, use }: App, objects: readonly HubspotObject[
     const partner = isCompany ? undefined : (before ?? accountWith(store, partners.named(name) ?? partners.at(domain)));
     if (partner) {
       known.set(`companies ${hubspotId}`, partner);
-      await store.patch(tableName('partner'), partner.id, { hubspotId }, { reason: 'import', onlyChanges: true });
+      // HubSpot may have the partner twice: the first stays theirs.
+      if (!firstText(partner.record, 'hubspotId')) await store.patch(tableName('partner'), partner.id, { hubspotId }, { reason: 'import' });
     } else others.push(object);
   }
   return others;

@@ -1,3 +1,4 @@
+import { writtenOut } from '#core/shared/searched.ts';
 import { _coNameCanon } from '#book/companies/shared/company-name.ts';
 import { mergedNames } from '#book/companies/shared/merged-names.ts';
 import { isNamedBySite } from '#book/companies/shared/named-by-site.ts';
@@ -53,11 +54,14 @@ const company: Identity = {
     const { exact, canon, site } = namesOf(record);
     if (!exact) return [];
     const before = mergedNames(record).map((name) => `name ${comparableName(name)} (merged)`);
+    const other = otherSpelling(record);
     return [
       `name ${exact}`,
       `name ${canon} (any)`,
       `name ${canon} (${site})`,
       ...(isNamedBySite(record) ? [`website ${site}`, `name ${inOneWord(canon)} (in one word)`] : []),
+      `name ${other} (written out, any)`,
+      `name ${other} (written out, ${site})`,
       ...before,
     ];
   },
@@ -67,11 +71,16 @@ const company: Identity = {
     const likely = site
       ? [`name ${canon} (${site})`, `name ${canon} ()`, `website ${site}`]
       : [`name ${canon} (any)`, `name ${inOneWord(canon)} (in one word)`];
-    return [`name ${exact}`, ...likely, `name ${exact} (merged)`];
+    const other = otherSpelling(row);
+    const alike = site ? [`name ${other} (written out, ${site})`, `name ${other} (written out, )`] : [`name ${other} (written out, any)`];
+    return [`name ${exact}`, ...likely, `name ${exact} (merged)`, ...alike];
   },
 };
 
 const inOneWord = (name: string): string => name.replace(/[^\p{L}\p{N}]/gu, '');
+
+/** "Müller" as "Mueller", which is also how it stands in lists of other programs. */
+const otherSpelling = (record: Fields): string => _coNameCanon(writtenOut(firstText(record, 'companyName', 'name')));
 
 function namesOf(record: Fields): { exact: string; canon: string; site: string } {
   const name = firstText(record, 'companyName', 'name');

@@ -351,6 +351,26 @@ test('a company that was merged into another does not come back with the list th
   expect((await app.store.find('contact', { lastName: 'Tolle' })).map(({ companyId }) => companyId)).toEqual(['plant']);
 });
 
+test('a partner that was merged into another does not come back either', async () => {
+  const list = [{ companyName: 'Tarn Logistics' }];
+  await upload('partner', list);
+  const merged = app.store.getAll('partner').find(({ companyName, name }) => [companyName, name].includes('Tarn Logistics'))!;
+  await app.store.put('partner', { id: 'tarn', companyName: 'Tarn Freight' });
+  await app.api(dupesMerge, { type: 'partner', keepId: 'tarn', mergeIds: [merged.id] });
+  expect(await upload('partner', list)).toMatchObject({ created: 0, total: 1 });
+});
+
+test.each([
+  ['Müller Pumpen GmbH', 'Mueller Pumpen'],
+  ['Soerensen Shipping', 'Sørensen Shipping'],
+])('%s is the %s of a keyboard without its letters, for accounts and for their people', async (name, other) => {
+  await upload('company', [{ companyName: name }]);
+  expect(await upload('company', [{ companyName: other }])).toMatchObject({ created: 0, total: 1 });
+  await upload('contact', [{ firstName: 'Ida', lastName: name, company: other }]);
+  const account = app.store.getAll('company').find(({ companyName }) => companyName === name)!;
+  expect((await app.store.find('contact', { lastName: name })).map(({ companyId }) => companyId)).toEqual([account.id]);
+});
+
 test('a list that comes again may leave what was corrected since, and fill only what is empty', async () => {
   const row = { companyName: 'Tern Cold', companyCity: 'Toledo', companyUrl: 'tern-cold.example' };
   await upload('company', [row]);

@@ -9,6 +9,7 @@ import { notes } from '#book/notes/server/door.ts';
 import { receipts, type Heirs, type Merged, type MergeRequest, type Merges } from '../door.ts';
 import { firstText } from '../../shared/first-text.ts';
 import { labelOf } from '../../shared/columns.ts';
+import { isAccount } from '../../shared/entity-type.ts';
 import { displayName } from '../../shared/record-name.ts';
 import { copiesOf } from '../follow-names.ts';
 import { foldRecord, foldRow } from './fold.ts';
@@ -99,11 +100,8 @@ async function foldInto({ store, use, gather }: App, type: Table, keepId: string
   const { fields, aside } = foldRecord(own, other, gather('mergedLists').flat());
   for (const [field, value] of Object.entries(own)) if (value !== (keeper[field] ?? '')) fields[field] ??= value;
   if (type === 'company')
-    Object.assign(fields, {
-      companyId: keeper['companyId'],
-      parentCompanyId: use(companies).parentAfterMerge(keeper, record),
-      _mergedNames: namesAfterMerge(keeper, record),
-    });
+    Object.assign(fields, { companyId: keeper['companyId'], parentCompanyId: use(companies).parentAfterMerge(keeper, record) });
+  if (isAccount(type)) fields['_mergedNames'] = namesAfterMerge(keeper, record);
   await store.patch(type, keepId, fields, byMerge);
   return Object.entries(aside).map(([field, text]) => `${labelOf(field)}: ${text}`);
 }
