@@ -20,7 +20,9 @@ export const ai: Service<Ai> = service('AI');
 
 export type Asked = Pick<Question, 'text' | 'history' | 'context' | 'webSearch'> &
   Pick<AiCall, 'task' | 'kind' | 'tier' | 'toOthers' | 'maxTokens' | 'entityType' | 'entityId'>;
-export type Said = (AssistantAnswer & { ok: true; cut?: boolean; searched?: boolean; canSearch?: boolean }) | (AssistantAnswer & { ok: false });
+export type Said =
+  | (AssistantAnswer & { ok: true; cut?: boolean; searched?: boolean; canSearch?: boolean })
+  | (AssistantAnswer & { ok: false });
 
 /** `_aiGen` for a question that comes with what was said before and with something to read. */
 export interface Assistant {

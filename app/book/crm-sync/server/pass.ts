@@ -91,7 +91,8 @@ export class Pass {
     // What the user deleted here does not come back.
     if (link && !found) return;
     // A partner stays one, and is no customer beside that.
-    if (!found && (partners?.named(firstText(theirs, 'companyName', 'name')) ?? partners?.at(firstText(theirs, 'companyUrl', 'url')))) return;
+    if (!found && (partners?.named(firstText(theirs, 'companyName', 'name')) ?? partners?.at(firstText(theirs, 'companyUrl', 'url'))))
+      return;
     const pair = { ...place, ztype: object.ztype, zid: found?.id ?? newId(idPrefixes[type] ?? `${type}-`, 6) };
     if (!found) await this.create(pair, type, theirs);
     else await this.reconcile(pair, type, object, found, linked ? link : null, theirs);

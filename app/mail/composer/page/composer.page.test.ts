@@ -203,7 +203,10 @@ test('a mail whose pane was closed, or whose window came back after a restart, i
   // It was sent elsewhere while it was written on here: the words that came since have an id of their own.
   get('toasts').replaceChildren();
   localStorage.setItem('zovira_unsaved_draft_Draft-7', JSON.stringify({ id: 'Draft-7', body: 'More' }));
-  Object.assign(served.answers, { '/api/drafts/read': { ok: false, error: 'It was sent.' }, '/api/drafts/save': { ok: true, id: 'Draft-9' } });
+  Object.assign(served.answers, {
+    '/api/drafts/read': { ok: false, error: 'It was sent.' },
+    '/api/drafts/save': { ok: true, id: 'Draft-9' },
+  });
   closePane();
   await vi.waitFor(() => expect(get('toasts').innerHTML).toContain('Draft-9'));
   served.answers['/api/drafts/read'] = { ok: true, draft: {} };

@@ -98,7 +98,11 @@ test('a draft that another window wrote on since doesn’t go unasked in its old
   await app.api(saveDraft, { ...draft, body: 'As agreed, less 5%', edition: 'two.1', after: 'one.1' });
   const send = (draftId: string, writer: string, edition: string) =>
     app.api(sendEmail, { purpose: 'personal', to: draft.to, text: 'As agreed', draftId, draftSeen: { writer, edition } });
-  expect(await send('Draft-4', 'one', 'one.1')).toMatchObject({ ok: false, draftGone: true, error: expect.stringContaining('under Drafts') });
+  expect(await send('Draft-4', 'one', 'one.1')).toMatchObject({
+    ok: false,
+    draftGone: true,
+    error: expect.stringContaining('under Drafts'),
+  });
   expect(await send('', 'one', 'one.1')).toMatchObject({ ok: true });
   expect(app.store.get('email_send', 'Draft-4')).toMatchObject({ body: 'As agreed, less 5%' });
   // The answer to its last save was lost on the way.
@@ -133,7 +137,10 @@ test('half a mail or a refusal is no mail, so none waits among the drafts', asyn
   expect(await app.api(mailVariants, { to })).toMatchObject({ ok: true, variants: [{ body: 'Hi Ann, it is 40.' }] });
   model.say(half, half);
   expect(await app.api(mailVariants, { to })).toEqual({ ok: false, error: 'The AI broke off before the mail was complete. Try again.' });
-  for (const refusal of ['Sorry, as a language model I cannot write this.', 'Subject: Re: Price\n\nI’m sorry, but I can’t help with that.']) {
+  for (const refusal of [
+    'Sorry, as a language model I cannot write this.',
+    'Subject: Re: Price\n\nI’m sorry, but I can’t help with that.',
+  ]) {
     model.say(refusal);
     expect(await app.api(mailVariants, { to }), refusal).toMatchObject({ ok: false, error: expect.stringContaining('wrote no mail') });
   }

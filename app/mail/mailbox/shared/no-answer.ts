@@ -37,7 +37,12 @@ interface Readable extends Pick<AnyMail, 'mailClass' | 'from' | 'addr' | 'subjec
 
 /** Whether nobody answers a mail: what `noAnswerMail` tells, and what its subject and its files tell beside that. */
 export function nobodyAnswers(mail: Readable): boolean {
-  if (/^(?:bulk|event|notification)$/i.test(mail.mailClass ?? '') || NOREPLY_SUBJ.test(mail.subject ?? '') || noAnswerMail(mail) || isReceipt(mail))
+  if (
+    /^(?:bulk|event|notification)$/i.test(mail.mailClass ?? '') ||
+    NOREPLY_SUBJ.test(mail.subject ?? '') ||
+    noAnswerMail(mail) ||
+    isReceipt(mail)
+  )
     return true;
   const files = mail.attachments?.length ? mail.attachments : (mail.attMeta ?? []);
   return !mail.body?.trim() && files.some(({ name = '', mime = '' }) => /\.ics$/i.test(name) || /calendar/i.test(mime));

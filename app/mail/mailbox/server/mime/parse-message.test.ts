@@ -72,7 +72,15 @@ test.each([
   ['Offer 12/2026.pdf', 'Offer 12/2026.pdf'],
 ])('a file that is sent as %s is called %s', (sent, name) => {
   const { attachments } = _imapParseMessage(
-    message('Content-Type: multipart/mixed; boundary=b', '', '--b', `Content-Disposition: attachment; filename="${sent}"`, '', 'x', '--b--'),
+    message(
+      'Content-Type: multipart/mixed; boundary=b',
+      '',
+      '--b',
+      `Content-Disposition: attachment; filename="${sent}"`,
+      '',
+      'x',
+      '--b--',
+    ),
   );
   expect(attachments).toMatchObject([{ name }]);
 });

@@ -261,7 +261,12 @@ test('a new person at a firm whose people are on file writes to their account, t
   mailbox.deliver(letter('a', 'bo@orr.example'));
   mailbox.deliver(letter('b', 'cy@elsewhere.example'));
   await sync();
-  expect(app.store.getAll('email').map(({ companyId }) => companyId).toSorted()).toEqual(['orr', undefined]);
+  expect(
+    app.store
+      .getAll('email')
+      .map(({ companyId }) => companyId)
+      .toSorted(),
+  ).toEqual(['orr', undefined]);
   expect(app.store.getAll('company')).toHaveLength(1);
 });
 
