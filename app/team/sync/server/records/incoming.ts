@@ -156,9 +156,11 @@ async function applyFields(app: App, given: FieldsChange, sender: string, view: 
   const held = record && !clock ? Object.fromEntries(Object.keys(record).map((field) => [field, timeOf(record)])) : (clock?.f ?? {});
   const closer = closerOf(type, record, f);
   const taken = Object.keys(ft).filter((field) => {
-    if (closer && ofStage.has(field)) return closer === 'there';
+    if (!isTaken(view, sender, field)) return false;
+    // What the hub sets holds as it does there.
+    if (closer && ofStage.has(field) && !view.hubFields.includes('stage')) return closer === 'there';
     const [now = 0, then = -1] = [ft[field], record ? held[field] : -1];
-    return isTaken(view, sender, field) && (now > then || (now === then && wins(f[field], record?.[field])));
+    return now > then || (now === then && wins(f[field], record?.[field]));
   });
   const isOwn = own === true && rf === view.installId;
   const isHandedOver = isOwn && Boolean(record?.syncedFromInstall);

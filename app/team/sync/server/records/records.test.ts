@@ -73,6 +73,12 @@ test('a deal that was won offline stays won, though a colleague moved it on late
   await a.store.patch('opportunity', 'Opp-1', { stage: 'Negotiation' }, { actor: 'import' });
   await everyone();
   expect(deals()).toMatchObject(Array(3).fill({ stage: 'Negotiation' }));
+
+  // Where the organization's hub alone sets the stage, a colleague's older app closes nothing.
+  await a.saveConfig(({ recSync }) => ({ recSync: { ...recSync, hubFields: ['stage'] } }));
+  await b.store.patch('opportunity', 'Opp-1', { stage: 'Closed Lost' });
+  await exchange(b, a);
+  expect(a.store.get('opportunity', 'Opp-1')).toMatchObject({ stage: 'Negotiation' });
 });
 
 test('a field that gets another name has it for colleagues too, and what they write meanwhile doesn’t bring the old one back', async () => {
