@@ -38,11 +38,10 @@ async function saveSettings(app: App, { follows, ...sent }: routes.SyncSettings)
   }
   const now = app.use(_rsCfg)();
   const isForAll = ({ enabled, defaultAud }: RecSyncView): boolean => enabled && defaultAud === 'org';
-  if (isForAll(before) && !isForAll(now)) {
-    noteNarrowed(app, '*');
-    // Those whom it still reaches may not have read everything yet.
-    if (now.enabled && now.defaultAud === 'circle') app.after('everything for the circle', 0, () => _rsSnapshot(app));
-  }
+  if (isForAll(before) && !isForAll(now)) noteNarrowed(app, '*');
+  // Those whom records reach by themselves now may lack what was written, or taken back, before.
+  if (before.enabled && now.enabled && now.defaultAud !== before.defaultAud && now.defaultAud !== 'none')
+    app.after('everything for those whom it reaches now', 0, () => _rsSnapshot(app));
   // What was written while a type stayed here has yet to leave.
   const opened = Object.keys(changed.send ?? {}).filter((type) => changed.send![type] && before.send[type] === false);
   if (opened.length) app.after('the records of a type that is sent again', 0, () => _rsSnapshot(app, opened));

@@ -8,7 +8,7 @@ import { oneAtATime, teamRelay } from '../relay.ts';
 import { _rsCfg } from '../view.ts';
 import { readChange, takeIn } from './incoming.ts';
 import { withdrawNarrowed } from './narrowed.ts';
-import { definitionOf, isKeptBack } from './outgoing.ts';
+import { definitionOf, reachedNow } from './outgoing.ts';
 import { writeEach } from './write-each.ts';
 
 const changesAtOnce = 200;
@@ -46,12 +46,13 @@ export function makeRecordCycles(app: App): RecordCycles {
       await pause();
       const { change } = row;
       // It may have waited for hours without a network. Once it is shared again, all of it goes.
-      if (change.k === 'rec' && isKeptBack(app, change)) {
+      const aud = reachedNow(app, change);
+      if (!aud) {
         await store.remove('rec_outbox', row.id);
         continue;
       }
       const def = change.k === 'rec' ? (change.def ?? definitionOf(app, change.type)) : undefined;
-      const ct = await use(teamRelay).sealFor(change.aud, { ...change, ...(def && { def }) });
+      const ct = await use(teamRelay).sealFor(aud, { ...change, aud, ...(def && { def }) });
       if (!ct) continue;
       // A push whose answer was lost is repeated under the same name.
       items.push({ id: `${row.id}@${row.updatedAt}`, t: change.t, ct });

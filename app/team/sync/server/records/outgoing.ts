@@ -160,11 +160,13 @@ export function leavesFor(app: App, type: string, record: AnyRecord, view: RecSy
   return _rsAudOf(app, type, record, view);
 }
 
-/** Whether a change that waits is by now of something that the user keeps to themselves, or of their own life. */
-export function isKeptBack(app: App, { type, rid }: FieldsChange): boolean {
-  const record = app.store.get(tableName(type), rid) as AnyRecord | null;
-  if (!record) return false;
-  return isKept(app, type, record) || !_rsSideOk(app, type, record);
+/** Whom a change that waits goes to by now: what it is about may be kept to oneself, of the user's own life, or for fewer people since. */
+export function reachedNow(app: App, change: RecordChange): Audience {
+  const record = change.k === 'rec' ? (app.store.get(tableName(change.type), change.rid) as AnyRecord | null) : null;
+  if (!record || change.k !== 'rec') return change.aud;
+  const { type, aud } = change;
+  if (isKept(app, type, record) || !_rsSideOk(app, type, record)) return undefined;
+  return aud === 'org' && isSyncable(app, type) ? _rsAudOf(app, type, record, app.use(_rsCfg)()) : aud;
 }
 
 const atPartner: ReadonlySet<string> = new Set(['contact', 'opportunity']);

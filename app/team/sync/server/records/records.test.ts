@@ -278,9 +278,17 @@ test('who joins later finds nothing that was given to fewer people before, and t
 
   await a.store.put('company', { id: 'Comp-new', companyName: 'Comp-new' });
   await exchange(a);
+  // Written without a network, this has yet to leave.
+  await a.store.put('company', { id: 'Comp-late', companyName: 'Comp-late' });
   await a.api(saveSyncSettings, { defaultAud: 'none' });
   await exchange(a, late);
-  expect(late.store.get('company', 'Comp-new')).toBeNull();
+  expect(has(late)).toEqual(all);
+
+  await a.api(saveSyncSettings, { defaultAud: 'org' });
+  await vi.waitFor(async () => {
+    await exchange(a, late);
+    expect(has(late)).toEqual([...all, 'Comp-late', 'Comp-new'].toSorted());
+  }, 5000);
 });
 
 test('what is at a partner, about a person, or left of a deleted account reaches no more people than that did', async () => {
@@ -436,13 +444,14 @@ test('sharing begins with all that is on file; where everyone shares, new record
 
   await a.saveConfig({ recSync: { orgShare: 'org' } });
   await a.store.put('company', { id: 'Comp-2', companyName: 'Quill' });
-  await notedDown();
-  await a.saveConfig({ recSync: { orgShare: 'org', enabled: false } });
-  await a.store.put('company', { id: 'Comp-3', companyName: 'Kept here' });
   await vi.waitFor(async () => {
     await exchange(a, b);
-    expect(['Comp-2', 'Comp-3'].map((id) => b.store.get('company', id)?.companyName)).toEqual(['Quill', undefined]);
+    expect(b.store.get('company', 'Comp-2')?.companyName).toBe('Quill');
   }, 10_000);
+  await a.saveConfig({ recSync: { orgShare: 'org', enabled: false } });
+  await a.store.put('company', { id: 'Comp-3', companyName: 'Kept here' });
+  await exchange(a, b);
+  expect(b.store.get('company', 'Comp-3')).toBeNull();
 });
 
 test('what comes while the user stops taking records in is there once they take them in again', async () => {
