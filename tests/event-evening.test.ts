@@ -118,6 +118,20 @@ test('two hosts rate a guest at the door on their phones; the card, the notes an
   const { records } = (await (await app.request(`/api/entity/note?about=${recordId}`)).json()) as Notes;
   expect(records.some(({ text }) => text.includes('1 of 5 registered guests came'))).toBe(true);
   await page.locator('.card[data-edkey=event_performance]', { hasText: '1 of 5 guests' }).waitFor();
+
+  // What the other host marks while a finger is down takes no press.
+  const [other, door] = doors as [Page, Page];
+  const [first, second] = await door.locator('.person', { hasText: 'Check in' }).locator('.who').allTextContents();
+  await door.locator('.person', { hasText: second }).getByRole('button', { name: 'Check in' }).hover();
+  await door.mouse.down();
+  await other.locator('.person', { hasText: first }).getByRole('button', { name: 'Check in' }).click();
+  await other.locator('.person', { hasText: first }).getByRole('button', { name: 'Here' }).waitFor();
+  const read = door.waitForResponse((answer) => answer.url().endsWith('/checkinGet'));
+  await door.evaluate(`document.dispatchEvent(new Event('visibilitychange'))`);
+  await (await read).finished();
+  await door.waitForTimeout(100);
+  await door.mouse.up();
+  for (const name of [first, second]) await door.locator('.person', { hasText: name }).getByRole('button', { name: 'Here' }).waitFor();
 });
 
 test('a form on a plain web page brings a graded lead, until its key is rotated', async () => {

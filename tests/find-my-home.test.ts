@@ -54,5 +54,11 @@ test('a buyer tells in their own words what they look for, by the agent’s link
   await buyer.getByLabel('Email').fill('bea@mail.example');
   await buyer.getByRole('button', { name: /^Send to/ }).click();
   await buyer.getByText('Thank you, Bea').waitFor();
+  // Loaded again it begins anew, and one press still leads back to the words.
+  await buyer.reload();
+  await buyer.locator('textarea').fill('A condo');
+  await buyer.getByRole('button', { name: 'Continue' }).click();
+  await buyer.getByRole('button', { name: 'Change my words' }).click();
+  await buyer.locator('textarea').waitFor();
   expect(faults).toEqual([]);
 });

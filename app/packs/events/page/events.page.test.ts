@@ -139,6 +139,16 @@ test('who is half entered for the waiting list, and the guests that are ticked, 
   const typed = [...document.querySelectorAll<HTMLInputElement>('[data-evwl-form] .cell input')].map(({ value }) => value);
   expect([typed, find('[data-evwl-form]').hidden]).toEqual([['Dee', 'dee@', ''], false]);
   expect([...document.querySelectorAll<HTMLInputElement>('.ep-att-cb:checked')].map(({ value }) => value)).toEqual(['l2']);
+
+  // Whoever went on to another event meanwhile finds nothing of it there.
+  const state = on._entityDetailState!;
+  redrawn.mockImplementationOnce(() => {
+    Object.assign(window, { _entityDetailState: { ...state, id: 'e2' } });
+    draw();
+  });
+  await on._epPull(null);
+  expect([find<HTMLInputElement>('[data-evwl-form] [name=name]').value, document.querySelector('.ep-att-cb:checked')]).toEqual(['', null]);
+  Object.assign(window, { _entityDetailState: state });
 });
 
 test('a partner is made once and put on the event, and hears back though the list can’t be read again', async () => {

@@ -26,12 +26,12 @@ export function guestsShown(guests: Lead[]): void {
 
 /** Draws the event's page after a press on one of its cards. What is typed or ticked stays, also what is typed meanwhile. */
 export async function drawAgain(draw: () => unknown = () => on._entityDetailRefresh()): Promise<void> {
-  const page = on._entityDetailState?.mountEl;
+  const { id, mountEl: page } = on._entityDetailState ?? {};
   if (!page) return void (await draw());
   const noted = [rememberTyped(page)];
   const note = (): unknown => noted.unshift(rememberTyped(page));
   page.addEventListener('input', note);
   await draw();
   page.removeEventListener('input', note);
-  for (const typeAgain of noted) typeAgain();
+  if (on._entityDetailState?.id === id) for (const typeAgain of noted) typeAgain();
 }

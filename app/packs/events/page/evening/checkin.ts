@@ -22,6 +22,11 @@ const writing = new Map<string, string>();
 /** Rises with each mark: a list that was asked for before one doesn't know of it. */
 let marks = 0;
 const readAgainMs = 10_000;
+/** A button that is drawn anew under a finger loses the press: the list waits until it is lifted. */
+let isPressed = false;
+let isDue = false;
+/** A phone tells of the press shortly after the finger. */
+const liftedMs = 100;
 
 async function ask<Op extends Operation>(operation: Op, sent: Omit<GuestOperations[Op][0], 'eventToken' | 'key'>): Promise<Answer<Op>> {
   try {
@@ -56,6 +61,8 @@ const personOf = (place: EventTarget | null): string | undefined =>
   place instanceof HTMLTextAreaElement ? place.closest<HTMLElement>('.person')?.dataset['id'] : undefined;
 
 function list(): void {
+  isDue = isPressed;
+  if (isDue) return;
   const writes = personOf(document.activeElement);
   const { selectionStart = 0, selectionEnd = 0 } = noteOf(writes) ?? {};
   const wanted = root.querySelector<HTMLInputElement>('[type=search]')?.value.trim().toLowerCase() ?? '';
@@ -161,6 +168,12 @@ function draw({ title, when, accent, host: own, people: all }: CheckinPage): voi
     form.reset();
     rate();
   });
+  root.addEventListener('pointerdown', () => (isPressed = true));
+  const lifted = (): void => {
+    isPressed = false;
+    if (isDue) list();
+  };
+  for (const end of ['pointerup', 'pointercancel']) addEventListener(end, () => setTimeout(lifted, liftedMs));
   setInterval(() => void readAgain(), readAgainMs);
   document.addEventListener('visibilitychange', () => void readAgain());
 }

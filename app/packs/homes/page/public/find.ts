@@ -239,7 +239,11 @@ root.addEventListener('change', ({ target }) => target instanceof HTMLInputEleme
 if (open) {
   const typed = takeUp();
   if (words && history.state === below) askForTheRest();
-  else askForWords(typed);
+  else {
+    // After a search was sent, this place in the history is the first step again.
+    history.replaceState(null, '');
+    askForWords(typed);
+  }
   addEventListener('popstate', ({ state }) => {
     hold();
     isSent = false;

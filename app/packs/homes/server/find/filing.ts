@@ -151,10 +151,10 @@ async function matchesFor(app: App, need: BuyerNeed): Promise<number> {
 }
 
 async function zoneFor(app: App, contact: Contact): Promise<{ zone: BuyerZone; made: boolean }> {
+  await ownContact(app);
   const [known] = _bzZonesForContact(app, contact.id);
   if (known) return { zone: known, made: false };
   const made = { id: newId('Bzn-', 5), name: _bzNameFor([contact]), stage: 'search', status: 'Active', source: SOURCE };
-  await ownContact(app);
   const zone = await app.store.put('buyer_zone', made);
   await app.store.link(zone.id, contact.id).catch(() => {});
   return { zone, made: true };
