@@ -94,6 +94,8 @@ test('a reminder goes on the event’s own clock, and one that the cloud holds f
   expect(mailsTo('cy')).toHaveLength(1);
 
   at('2030-03-12T08:00-07:00');
+  // Guests' calendars take a change from nobody but who confirmed their seat, and that is the mailbox.
+  await app.saveConfig({ gmailEmail: 'events@quill.example' });
   await pass();
   // Words that are mended while the cloud holds the mail leave with it.
   await app.store.patch('followup', week!.followupId!, { subject: 'Bring a coat' });
@@ -105,6 +107,8 @@ test('a reminder goes on the event’s own clock, and one that the cloud holds f
   expect(app.store.get('scheduled_email', week!.id)?.status).toBe('sent');
   expect(mailsTo('cy')).toHaveLength(2);
   expect(mailsTo('cy')[1]).toMatch(/From: Ann Events <[\s\S]*Subject: Bring a coat[\s\S]*name=invite\.ics/);
+  const [, calendar = ''] = /name=invite\.ics[^]*?\r\n\r\n([\w+/=\r\n]+)/.exec(mailsTo('cy')[1]!) ?? [];
+  expect(Buffer.from(calendar, 'base64').toString().replaceAll('\r\n ', '')).toMatch(/^ORGANIZER.*mailto:events@quill\.example/m);
   await app.store.put('lead', { id: 'guest', eventId: 'dinner', status: 'registered', email: 'cy@home.example', contactId: 'cy' });
   const log = { counts: { sent: 2, delivered: 2 }, recipients: 1, registered: 1 };
   expect(await app.api(mailLog, { type, id: 'dinner' })).toMatchObject(log);

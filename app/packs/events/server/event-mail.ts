@@ -5,7 +5,6 @@ import { reasonOf } from '#core/server/trouble.ts';
 import { addressesHeld } from '#book/contacts/shared/other-addresses.ts';
 import { comparable } from '#book/records/shared/comparable.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
-import { sending } from '#mail/mailbox/server/door.ts';
 import type { OutgoingFile } from '#mail/mailbox/shared/outgoing.ts';
 import { sendQueue, type EventMail, type RenderedMail } from '#outreach/sequences/server/door.ts';
 import type { ScheduledEmail } from '#outreach/sequences/shared/scheduled-email.ts';
@@ -19,7 +18,7 @@ import { eventRecords, waitingList } from './door.ts';
 import { _evFeedbackFor } from './evening/feedback.ts';
 import { registrantsOf } from './guests.ts';
 import { eventOfTrack } from './team-engagement.ts';
-import { _evFromNameFor, _evReplyToListFor, eventSender } from './page-payload.ts';
+import { _evFromNameFor, _evReplyToListFor, eventSender, organizerOf } from './page-payload.ts';
 import { roomOf } from '../shared/room.ts';
 import { _evVirtualOf } from '../shared/virtual.ts';
 
@@ -59,8 +58,7 @@ function entryOf(app: App, event: EventRecord, personId: string, to: string, fro
 
 /** What takes an event off a guest's calendar that will be on file no more when the mail leaves. */
 export function cancelText(app: App, event: EventRecord, personId: string, to: string): string {
-  const config = app.loadConfig();
-  return cancelIcs(entryOf(app, event, personId, to, app.use(sending).leavesFrom(config, {}) || (config.userEmail ?? '')));
+  return cancelIcs(entryOf(app, event, personId, to, organizerOf(app, app.loadConfig())));
 }
 
 /** What still waits to tell guests that a deleted event is off keeps the file for their calendars; what tells of its new time goes. */
@@ -96,7 +94,7 @@ function itemFor(app: App, row: ScheduledEmail, mail: RenderedMail, sendAt: numb
     ...mail,
     fromName: event ? _evFromNameFor(event, config) : '',
     replyTo: event ? _evReplyToListFor(event, config) : from,
-    files: inviteFor(app, row, mail.to, from),
+    files: inviteFor(app, row, mail.to, organizerOf(app, config)),
   };
 }
 

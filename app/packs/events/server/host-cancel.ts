@@ -13,7 +13,7 @@ import { cancelIcs } from './calendar-files.ts';
 import type { FoundEvent } from './door.ts';
 import { guestIds, leaveSequences } from './guests.ts';
 import { _evWhenWords } from './mail-body.ts';
-import { _evBrandFor, _evFromNameFor, _evReplyToListFor, eventSender } from './page-payload.ts';
+import { _evBrandFor, _evFromNameFor, _evReplyToListFor, eventSender, organizerOf } from './page-payload.ts';
 
 export interface Cancelled {
   mailed: boolean;
@@ -30,7 +30,7 @@ async function tellGuest(app: App, lead: Lead, event: EventRecord | undefined): 
   const { startsAt, meetMins } = _evWindowMs(event ?? null);
   const [title, name] = [firstText(event ?? {}, 'name', 'title'), displayName('lead', lead)];
   const fromName = event ? _evFromNameFor(event, config) : '';
-  const from = app.use(sending).leavesFrom(config, {}) || config.userEmail || '';
+  const from = organizerOf(app, config);
   const domain = config.eventCalendarDomain;
   const calendar = cancelIcs({
     startMs: startsAt,

@@ -9,6 +9,7 @@ import { comparable } from '#book/records/shared/comparable.ts';
 import { firstText, text } from '#book/records/shared/first-text.ts';
 import { displayName } from '#book/records/shared/record-name.ts';
 import { wholeAddress } from '#book/records/shared/web-address.ts';
+import { sending } from '#mail/mailbox/server/door.ts';
 import { isFreeMail } from '#mail/mailbox/shared/free-mail.ts';
 import type { MailToWrite } from '#mail/mailbox/shared/outgoing.ts';
 import { usualKit } from '#insight/reports/shared/brand-kit.ts';
@@ -180,6 +181,11 @@ export function _evFromName(config: Config): string {
 
 export function _evFromNameFor(event: EventRecord, config: Config): string {
   return text(event.fromName).slice(0, 120) || _evFromName(config);
+}
+
+/** Who invites in guests' calendars, which take a change from nobody else: the mailbox, whoever carries the mail. */
+export function organizerOf({ use }: App, config: Config): string {
+  return use(sending).leavesFrom(config, {}) || (config.userEmail ?? '');
 }
 
 /** How an event's mail leaves from the user's own mailbox: under the event's name, and answered to whom it names. */

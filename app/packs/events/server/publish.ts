@@ -9,7 +9,6 @@ import { counted } from '#core/shared/counted.ts';
 import { notes } from '#book/notes/server/door.ts';
 import { firstText, text } from '#book/records/shared/first-text.ts';
 import { wholeAddress } from '#book/records/shared/web-address.ts';
-import { sending } from '#mail/mailbox/server/door.ts';
 import { sendQueue } from '#outreach/sequences/server/door.ts';
 import { _doNotContact } from '#outreach/sequences/shared/do-not-contact.ts';
 import { teammates } from '#team/sync/server/door.ts';
@@ -33,6 +32,7 @@ import {
   _evPartnersFor,
   _evReplyToFor,
   _evReplyToListFor,
+  organizerOf,
   orgLogo,
   pageHostsOf,
 } from './page-payload.ts';
@@ -81,7 +81,7 @@ async function pageOf(app: App, event: EventRecord): Promise<PublishedPage> {
     form: _evFormFieldsClean(event.pageForm?.fields),
     fromName: _evFromNameFor(event, config),
     replyTo: _evReplyToListFor(event, config),
-    organizer: app.use(sending).leavesFrom(config, {}) || (config.userEmail ?? ''),
+    organizer: organizerOf(app, config),
     calendarDomain: config.eventCalendarDomain || usualDomain,
     brand: {
       ...brand,
