@@ -1,7 +1,6 @@
 import { isPresent, takeOlderNames, type OlderNames } from '#core/server/older-names.ts';
 import type { AnyRecord } from '#core/shared/records.ts';
-import { comparable } from '#book/records/shared/comparable.ts';
-import { isInactive, isOptOutName, isOutOfReach, isSet, optOutFlags } from '../shared/contact-status.ts';
+import { isOptOutName, isOutOfReach, isOutOfReachAt, isSet, optOutFlags } from '../shared/contact-status.ts';
 import { _normPersonParts, splitName, type PersonParts } from '../shared/person-name.ts';
 
 const olderNames: OlderNames = {
@@ -36,14 +35,9 @@ export function takeOptOut(person: AnyRecord, previous?: AnyRecord): void {
   for (const field of news) if ((optOutFlags as readonly string[]).includes(field) && !isSet(person[field])) delete person[field];
 }
 
-/**
- * That mail came back, or that somebody has left, was said of an address: it no longer holds once another is typed. Who left
- * an account is not there under another address of its either. Changes the record in place.
- */
+/** That mail came back, or that somebody has left, was said of an address: it no longer holds once another is typed. Changes the record in place. */
 export function dropDeadStatus(person: AnyRecord, previous: AnyRecord): void {
-  const [email, before] = [person, previous].map((one) => comparable(one.email)) as [string, string];
-  if (!email || email === before || person['status'] !== previous['status'] || !isOutOfReach(previous)) return;
-  if (isInactive(previous) && email.split('@')[1] === before.split('@')[1]) return;
+  if (person['status'] !== previous['status'] || !isOutOfReach(previous) || isOutOfReachAt(previous, person.email)) return;
   Object.assign(person, { status: '', leftCompanyAt: undefined });
 }
 

@@ -1,3 +1,5 @@
+import { comparable } from '#book/records/shared/comparable.ts';
+
 /** What a contact's status may be; empty for none. Other values come from imports and are kept as they are. */
 export const contactStatuses = [
   '',
@@ -31,6 +33,16 @@ export const noLongerThere = 'No longer there';
 export function isOutOfReach(person: object): boolean {
   const { status } = person as { readonly status?: unknown };
   return /^(?:inactive|undeliverable|bounced)$/i.test(String(status ?? '').trim());
+}
+
+/**
+ * Whether what is said of somebody who is out of reach also holds at another address: it does at the same one, and who left an
+ * account is not there under another address of its either.
+ */
+export function isOutOfReachAt(person: object, address: unknown): boolean {
+  const { email } = person as { readonly email?: unknown };
+  const [other, own] = [comparable(address), comparable(email)];
+  return !other || other === own || (isInactive(person) && other.split('@')[1] === own.split('@')[1]);
 }
 
 /** Whether a status says that the person asked not to be written to, in any of the ways it was ever stored. */

@@ -135,6 +135,8 @@ test('a contact keeps every address of the one merged into it; a dry run only co
     tags: ['Fair', 'vip'],
   });
   await put('note', { id: 'Note-1', contactId: '8', entityType: 'contact', entityId: '8', companyId: '8', text: '8' });
+  // An import numbered a company alike.
+  await put('company', { id: '8', companyName: 'Varn Works' });
   await put('activity', { id: 'Act-1', contactIds: ['7', '8'] });
   await put('opportunity', { id: 'Opp-1', contactId: 8, amount: 8 });
 
@@ -148,6 +150,8 @@ test('a contact keeps every address of the one merged into it; a dry run only co
   expect(get('activity', 'Act-1')).toMatchObject({ contactIds: ['7'] });
   expect(get('opportunity', 'Opp-1')).toMatchObject({ contactId: '7', amount: 8 });
   expect(await app.api(contactMerge, { fromId: '8', intoId: '7' })).toMatchObject({ ok: false });
+  await put('note', { id: 'Note-2', contactId: '8', entityType: 'company', entityId: '8', companyId: '8', text: 'Call back' });
+  expect(get('note', 'Note-2')).toMatchObject({ contactId: '7', entityId: '8', companyId: '8' });
   expect(await app.api(oneRecord, { type: 'contact', id: '8' })).toMatchObject({ ok: false, into: '7' });
 });
 
@@ -169,6 +173,23 @@ test('whoever changed companies is reached where they are now, whichever of thei
     const person = get('contact', keepId);
     expect(person).toMatchObject({ ...now, altEmail: 'dana@marsvik.io', jobTitle: 'Buyer' });
     expect([person?.['status'], person?.['leftCompanyAt']].filter(Boolean)).toEqual([]);
+  }
+});
+
+test('what is said of an address holds after a merge, unless the person has another', async () => {
+  const cases: [kept: object, merged: object, after: object][] = [
+    [{ email: 'a@x.io', status: 'undeliverable' }, { email: 'A@x.io' }, { email: 'a@x.io', status: 'undeliverable' }],
+    [{ email: 'a@x.io' }, { email: 'a@x.io', status: 'undeliverable' }, { email: 'a@x.io', status: 'undeliverable' }],
+    [{ email: 'a@x.io', status: 'inactive' }, { email: 'a.b@x.io' }, { email: 'a@x.io', status: 'inactive' }],
+    [{ phone: '1' }, { email: 'a@x.io', status: 'inactive' }, { email: 'a@x.io', status: 'inactive' }],
+    [{ email: 'a@x.io', status: 'undeliverable' }, { email: 'a.b@x.io' }, { email: 'a.b@x.io', status: '' }],
+  ];
+  for (const [at, [kept, merged, after]] of cases.entries()) {
+    const [keepId, other] = [`Stay-${at}`, `Goes-${at}`];
+    await put('contact', { id: keepId, name: `Abe ${at}`, ...kept });
+    await put('contact', { id: other, name: `Abe ${at}`, ...merged });
+    await app.api(dupesMerge, { type: 'contact', keepId, mergeIds: [other] });
+    expect(get('contact', keepId), JSON.stringify([kept, merged])).toMatchObject(after);
   }
 });
 

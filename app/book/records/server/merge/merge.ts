@@ -4,7 +4,7 @@ import { asReached } from '#book/contacts/shared/merged-person.ts';
 import { namesAfterMerge } from '#book/companies/shared/merged-names.ts';
 import type { App } from '#core/server/app.ts';
 import type { Incoming, Write, WriteOptions } from '#core/server/store.ts';
-import { tableName, type AnyRecord, type Table } from '#core/shared/records.ts';
+import { isTableName, tableName, type AnyRecord, type Table } from '#core/shared/records.ts';
 import { notes } from '#book/notes/server/door.ts';
 import { receipts, type Heirs, type Merged, type MergeRequest, type Merges } from '../door.ts';
 import { firstText } from '../../shared/first-text.ts';
@@ -133,16 +133,29 @@ export const makeHeirs =
   (id) =>
     (id && store.get('merged_record', id)?.into) || id;
 
-const namingFields = ['companyId', 'partnerId', 'contactId', 'opportunityId', 'oppId', 'entityId'] as const;
+/** The fields that name a record, with the types that it may have; `entityId` has its type beside it. */
+const namingFields: { readonly [field: string]: readonly Table[] } = {
+  companyId: ['company', 'partner'],
+  partnerId: ['partner'],
+  contactId: ['contact'],
+  opportunityId: ['opportunity'],
+  oppId: ['opportunity'],
+  entityId: [],
+};
 
 /** In place: what a window writes to a record that was merged while it stood open there goes to the one that stays. */
 export function writeToHeir({ table, record, previous }: Incoming, { store }: App): void {
   // A company's own older id stands under that name.
   if (table === 'company') return;
-  for (const field of namingFields) {
+  for (const [field, own] of Object.entries(namingFields)) {
     const named = record[field];
     if (!named || typeof named !== 'string' || named === previous?.[field]) continue;
-    record[field] = store.get('merged_record', named)?.into ?? named;
+    const heir = store.get('merged_record', named)?.into;
+    if (!heir) continue;
+    // Imports numbered records of several types alike: one that is on file is meant itself.
+    const typed = String(record['entityType'] ?? '');
+    const types = field === 'entityId' && isTableName(typed) ? [typed] : own;
+    if (!types.some((type) => store.get(type, named))) record[field] = heir;
   }
 }
 
