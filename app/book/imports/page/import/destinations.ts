@@ -88,6 +88,9 @@ export function betterType(): string | undefined {
 /** Half of a person's name, which is nothing's whole name. */
 const partOfName = /^(?:first|last|given|family|middle|fore|sur|nick|user)[ _-]?name$/i;
 
+/** A number such as "MLS1234" has none. */
+const aWord = /(?<!\S)\p{L}{2,}(?!\S)/u;
+
 /** The column that tells the rows from one another best: one called a name, else one of words that never repeat. */
 export function nameColumn(
   headers: readonly string[],
@@ -101,7 +104,8 @@ export function nameColumn(
   const distinct = columns.filter(({ values }) => new Set(values).size === values.length);
   const inWords = distinct.find(({ values }) => values.some((value) => /\p{L}{2}/u.test(value)));
   const called = columns.find(({ header }) => /name$/i.test(header));
-  // A place without a name of its own is called by its address.
-  if (Object.values(taken).includes('address')) return called?.header;
+  // A place without a name of its own is called by its address, unless the list begins with what it lists, such as "Warehouse".
+  const first = distinct.find(({ header, values }) => header === headers[0] && values.some((value) => aWord.test(value)));
+  if (Object.values(taken).includes('address')) return (called ?? first)?.header;
   return (called ?? inWords ?? distinct[0] ?? columns[0])?.header;
 }

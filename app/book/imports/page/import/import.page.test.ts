@@ -97,6 +97,13 @@ test('a place is called by its address rather than by whatever else its list say
   const rows = [['77 Fern Way', 'Cedar', 'A fenced yard']];
   expect(propose(['Address', 'City', 'Description'], rows, 'home')).toEqual({ Address: 'address', City: 'city' });
   expect(propose(['Address', 'Building name', 'Description'], rows, 'home')).toEqual({ Address: 'address', 'Building name': 'name' });
+  // What a list begins with is what it lists, but for a number.
+  const depots = [
+    ['Harbour depot', '4 Quay St', 'Cedar'],
+    ['Depot 2', '9 Mill Rd', 'Cedar'],
+  ];
+  expect(propose(['Warehouse', 'Address', 'City'], depots, 'home')).toEqual({ Warehouse: 'name', Address: 'address', City: 'city' });
+  expect(propose(['Listing', 'Address'], [['NWM1234567', '4 Quay St']], 'home')).toEqual({ Address: 'address' });
   delete upload._uploadCustomDefs['home'];
 });
 

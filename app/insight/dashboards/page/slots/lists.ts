@@ -74,14 +74,14 @@ const parts: Readonly<Record<string, string>> = {
 /** What the brief holds today, in counts; the page has the rest. */
 export async function fillBrief(index: number): Promise<void> {
   const [answer, replies] = await Promise.all([ask(morningBrief, {}), on._replyTriageFetch()]);
-  if (!answer.ok || !replies.ok) return rewriteInto(`dashBrief${index}`, said('Could not load'));
-  const counts: Readonly<Record<string, number>> = { ...answer.summary, replies: replies.total };
+  if (!answer.ok) return rewriteInto(`dashBrief${index}`, said('Could not load'));
+  const counts: Readonly<Record<string, number>> = { ...answer.summary, replies: replies.ok ? replies.total : 0 };
   const lines = Object.entries(parts).flatMap(([part, words]) =>
     counts[part]
       ? html`<span class="slot-line">${_zvChipIconize(words)}<span class="grow"></span><span class="num">${counts[part]}</span></span>`
       : [],
   );
-  rewriteInto(`dashBrief${index}`, lines.length ? html`${lines}` : said('Nothing waits this morning.'));
+  rewriteInto(`dashBrief${index}`, lines.length ? html`${lines}` : said(replies.ok ? 'Nothing waits this morning.' : 'Could not load'));
 }
 
 const mutedKey = 'zvSuggestDismissed';

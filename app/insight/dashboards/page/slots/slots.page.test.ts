@@ -44,6 +44,11 @@ test('the brief’s widget counts the replies that wait, as its page does', asyn
   answers['/api/reply-triage'] = { ok: true, total: 0, summary: {}, items: [] };
   await on._dashLoadSlots();
   await expect.poll(() => slot(1).textContent).toContain('Nothing waits this morning.');
+  // Replies that can't be read hide nothing of the rest.
+  answers['/api/morning-brief'] = { ok: true, summary: { meetings: 2 } };
+  answers['/api/reply-triage'] = { ok: false, error: 'busy' };
+  await on._dashLoadSlots();
+  await expect.poll(() => slot(1).textContent).toContain('Meetings2');
 });
 
 test('a slot that can’t be stored keeps what it held, and only what was changed is sent', async () => {
