@@ -237,7 +237,7 @@ test('decks, calls, requests, subscriptions and the export work, and the owner l
   await press(page, 'Export ▾');
   const exported = await saved('Download the page (HTML)');
   expect(exported).toContain('Fitted and tested');
-  expect(exported).not.toMatch(/onclick|<form|<script/);
+  expect(exported).not.toMatch(/onclick|<form|<script|start (?:a|the) thread/);
 
   expect(await zone.acts('form', 'request')).toMatchObject([{ fields: { 'Floor load': '2 t' } }, { to: ['ann@quill.example'] }]);
   const read = (await zone.acts('tab', 'doc')).map(({ label }) => label);

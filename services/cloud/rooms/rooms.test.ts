@@ -21,6 +21,7 @@ const readerOps = [
   'roomSubscribe',
   'roomEmailMe',
   'roomPushSubscribe',
+  'roomPushLeave',
 ];
 
 function mailsOf({ installs, smtp }: World<readonly string[]>): { to: string[]; text: string }[] {
@@ -62,7 +63,17 @@ test('a zone outlives a restart, and a wrong password, a wrong token and another
   expect(JSON.stringify(world.cloud.db.prepare('SELECT * FROM rooms').all())).not.toContain('herring');
 
   const sub = { endpoint: 'https://push.example/1', keys: { p256dh: 'a', auth: 'b' } };
-  const wellFormed = { password: 'cod', kind: 'comment', text: 'Hi', email: ben, code: '123456', b64: '', h: '0'.repeat(64), sub };
+  const wellFormed = {
+    password: 'cod',
+    kind: 'comment',
+    text: 'Hi',
+    email: ben,
+    code: '123456',
+    b64: '',
+    h: '0'.repeat(64),
+    sub,
+    endpoint: sub.endpoint,
+  };
   for (const op of readerOps) expect(await ask(op, wellFormed), op).toEqual({ ok: false, needPassword: true, error: expect.any(String) });
 
   const asOwner = { room, payload: {}, at: 'x', ref: 'x', toEmail: ben, address: ben, h: '0'.repeat(64) };
@@ -209,6 +220,14 @@ test('a subscriber hears of a new build until they leave, and a mailed zone hold
   expect(await ask('roomPushSubscribe', { sub: { endpoint: 'https://127.0.0.1/push', keys: { p256dh: 'a', auth: 'b' } } })).toMatchObject({
     ok: false,
   });
+
+  // A browser has one address for all zones that its reader follows.
+  await app.store.put('company', { id: 'Comp-2', companyName: 'Harlow' });
+  const second = await publishTestZone(app, { entityId: 'Comp-2' });
+  const sub = { endpoint: 'https://push.example/1', keys: { p256dh: 'a', auth: 'b' } };
+  for (const zone of [ask, second.ask]) expect(await zone('roomPushSubscribe', { sub })).toMatchObject({ ok: true });
+  expect(await ask('roomPushLeave', { endpoint: sub.endpoint })).toEqual({ ok: true });
+  expect(world.cloud.db.prepare('SELECT room FROM room_devices').pluck().all()).toEqual([second.room]);
 
   await ask('roomSubscribe', { ref, email: 'bo@marsvik.example' });
   expect(lastMail(world).text).not.toContain(ref);

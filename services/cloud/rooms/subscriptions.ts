@@ -74,6 +74,10 @@ export const subscriptionEndpoints: Endpoint[] = [
       .run(reader.room.token, endpoint, reader.ref, JSON.stringify(keys));
     return {};
   }),
+  forReaders('roomPushLeave', { endpoint: z.string().max(2000) }, ({ endpoint }, { db }, { room }) => {
+    db.prepare('DELETE FROM room_devices WHERE room = ? AND endpoint = ?').run(room.token, endpoint);
+    return {};
+  }),
   // The page sends no password with this, and the key is public: a zone that is up is enough.
   forAnyone(operation(functionPath, 'roomPushKey'), { room: z.string() }, ({ room }, cloud) => {
     liveRoom(cloud, room);

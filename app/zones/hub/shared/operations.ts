@@ -168,4 +168,6 @@ export interface ReaderOperations {
   roomEmailMe: Operation<{ email: string; scope?: string }>;
   roomPushKey: Operation<object, { enabled: boolean; key: string }>;
   roomPushSubscribe: Operation<{ sub: { endpoint: string; keys: { p256dh: string; auth: string } } }>;
+  /** Ends the notifications of this zone alone. */
+  roomPushLeave: Operation<{ endpoint: string }>;
 }

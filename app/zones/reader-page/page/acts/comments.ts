@@ -10,7 +10,7 @@ import { rememberName, whoAmI, zone } from '../base/state.ts';
 import { identity } from './identity.ts';
 
 export function renderComments(comments: RoomState['comments']): Html {
-  if (!comments.length) return html`${noteLine('No comments yet — start the thread below.')}`;
+  if (!comments.length) return html`<div data-hint>${noteLine('No comments yet — start the thread below.')}</div>`;
   const host = zone.PAYLOAD?.sharedBy?.name?.trim().toLowerCase();
   return html`${comments.map(({ name = '', text, at, owner }) => {
     const isHost = owner || (Boolean(host) && name.trim().toLowerCase() === host);
@@ -21,7 +21,7 @@ export function renderComments(comments: RoomState['comments']): Html {
 export function commentsCard(): Html {
   const buttons = [button('Send as a question', act('sendQuestion'), { id: 'cAsk' }), submit('Post comment', { id: 'cSend' })];
   return html`<section class="zp-card" id="commentsCard"><h3>Discussion</h3>
-    ${noteLine(html`Comments start a thread here. Have a question? Use <b>Ask a question</b> in the Q&amp;A card above — answers land there.`)}
+    <div data-hint>${noteLine(html`Comments start a thread here. Have a question? Use <b>Ask a question</b> in the Q&amp;A card above — answers land there.`)}</div>
     <div>${renderComments(zone.comments)}</div>
     ${form(act('sendComment'), [textBox('text', 'Write a comment…', { maxlength: 2000 }), inRow(identity(), buttons), errorLine()])}
   </section>`;

@@ -105,7 +105,8 @@ function shownContent(): Html {
   });
   for (const video of content.querySelectorAll<HTMLIFrameElement>('.zp-player iframe'))
     video.replaceWith(Object.assign(document.createElement('a'), { href: video.src, textContent: video.src }));
-  const controls = '.zp-panel:has(> form), form, iframe, .zp-tools, .zp-arrow, button.zp-button';
+  const controls =
+    '.zp-panel:has(> form), #commentsCard:not(:has(.zp-line)), [data-hint], form, iframe, .zp-tools, .zp-arrow, button.zp-button';
   for (const control of content.querySelectorAll(controls)) control.remove();
   for (const pane of content.querySelectorAll('.zp-pane:not(:has(.zp-pane-body .zp-card > :not(h3)))')) pane.remove();
   for (const one of content.querySelectorAll('*')) {

@@ -14,6 +14,8 @@ let pushKey: Promise<string> | undefined;
 /** What this browser gets its notifications by, as the dialog last found it. */
 let onDevice: PushSubscription | null | undefined;
 const subscribedMarker = subscribedMark + zone.TOKEN;
+/** Set where the reader wants none here; the browser has one subscription for all zones. */
+const quietMarker = `zv_room_quiet_${zone.TOKEN}`;
 
 export function takeHomeButtons(): Html {
   const subscribe = inBrowser.get(subscribedMarker)
@@ -105,8 +107,15 @@ export async function confirmSubscribe(): Promise<void> {
   if (!(await sendAddress(byId('subEmail'), 'Subscribing…', subscribe))) return;
   _markSubscribed();
   if (byId('subPush').checked) await _pushSubscribe();
+  else if (onDevice) await leaveDevice(onDevice);
+}
+
+/** Ends what this zone sends to the device; the reader's other zones go on. */
+async function leaveDevice(subscription: PushSubscription): Promise<void> {
+  inBrowser.set(quietMarker, '1');
+  const answer = await send('roomPushLeave', { endpoint: subscription.endpoint });
   // The service forgets a device that takes no more.
-  else await onDevice?.unsubscribe().catch(() => false);
+  if (!answer.ok) await subscription.unsubscribe().catch(() => false);
 }
 
 export function _markSubscribed(): void {
@@ -122,7 +131,7 @@ export async function _pushCheckAvailable(): Promise<void> {
     byId('subPushRow').hidden = false;
     const worker = await navigator.serviceWorker.getRegistration('/');
     onDevice = await worker?.pushManager.getSubscription();
-    if (onDevice) byId('subPush').checked = true;
+    if (onDevice) byId('subPush').checked = !inBrowser.get(quietMarker);
   } catch {
     // A sandboxed frame may not even ask for workers: the row stays hidden.
   }
@@ -138,6 +147,7 @@ export async function _pushSubscribe(): Promise<void> {
       (await pushManager.getSubscription()) ?? (await pushManager.subscribe({ userVisibleOnly: true, applicationServerKey: key }));
     const { p256dh = '', auth = '' } = subscription.toJSON().keys ?? {};
     await send('roomPushSubscribe', { sub: { endpoint: subscription.endpoint, keys: { p256dh, auth } } });
+    inBrowser.set(quietMarker, '');
   } catch {
     // The mail is the subscription; the device is an extra.
   }

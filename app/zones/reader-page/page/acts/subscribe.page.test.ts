@@ -1,0 +1,48 @@
+import { expect, onTestFinished, test, vi } from 'vitest';
+import { zone } from '../base/state.ts';
+import { confirmSubscribe, openSubscribe, takeHomeDialogs } from './subscribe.ts';
+
+test('a reader who wants no more notifications of one zone keeps those of their others', async () => {
+  const sent: { op: string; endpoint?: string }[] = [];
+  let isLeaveTaken = true;
+  vi.stubGlobal('FN_URL', '/api');
+  vi.stubGlobal('fetch', async (_: string, { body }: { body: string }) => {
+    const asked = JSON.parse(body) as { op: string };
+    sent.push(asked);
+    return Response.json({ ok: isLeaveTaken || asked.op !== 'roomPushLeave', enabled: true, key: 'key' });
+  });
+  const unsubscribe = vi.fn(async () => true);
+  const subscription = { endpoint: 'https://push.example/1', unsubscribe };
+  const worker = { pushManager: { getSubscription: async () => subscription } } as unknown as ServiceWorkerRegistration;
+  vi.spyOn(navigator.serviceWorker, 'getRegistration').mockResolvedValue(worker);
+  onTestFinished(() => {
+    vi.unstubAllGlobals();
+    vi.restoreAllMocks();
+    localStorage.clear();
+  });
+  zone.PAYLOAD = {} as typeof zone.PAYLOAD;
+  document.body.innerHTML = takeHomeDialogs().text;
+  const [box, email] = ['subPush', 'subEmail'].map((id) => document.getElementById(id) as HTMLInputElement);
+  const leave = async (): Promise<void> => {
+    openSubscribe();
+    await vi.waitFor(() => expect(document.getElementById('subPushRow')?.hidden).toBe(false));
+    await new Promise((done) => setTimeout(done, 20));
+    email!.value = 'bo@marsvik.example';
+    box!.checked = false;
+    await confirmSubscribe();
+  };
+  await leave();
+  expect(sent.at(-1)).toMatchObject({ op: 'roomPushLeave', endpoint: subscription.endpoint });
+  expect(unsubscribe).not.toHaveBeenCalled();
+
+  // The browser still has its subscription, and the box says how it stands here.
+  box!.checked = true;
+  openSubscribe();
+  await vi.waitFor(() => expect(box!.checked).toBe(false));
+  (document.getElementById('subDialog') as HTMLDialogElement).close();
+
+  // Where the service doesn't hear of it, none come at all.
+  isLeaveTaken = false;
+  await leave();
+  expect(unsubscribe).toHaveBeenCalledOnce();
+});
