@@ -46,6 +46,7 @@ export const contacts: ServerFeature = {
     ...answerAddresses,
   ],
   tables: { indexed: { contact: ['companyId', 'company'] } },
+  wiping: { along: { contact: ['contact_photo'] } },
   rowsByRecord: { contact_photo: (id) => id },
   start(app) {
     app.after('the names of accounts on their contacts', 30_000, async () => {

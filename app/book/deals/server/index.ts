@@ -115,6 +115,7 @@ export const deals: ServerFeature = {
       followWin(write, app),
       followAccountOwner(write, app),
     ]),
+  wiping: { along: { opportunity: ['close_review'] } },
   tables: {
     unaudited: ['close_review'],
     indexed: { opportunity: ['companyId', 'partnerId', 'contactId'], activity: ['_staleOpp'] },

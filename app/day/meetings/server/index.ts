@@ -14,7 +14,7 @@ import { aheadOf, makeAhead } from './prep/candidates.ts';
 import { makeMeetingPrep, _meetingPrep } from './prep/prep.ts';
 import { prepRoutes } from './prep/routes.ts';
 import { calendarSync, followCalendars, makeCalendarSync } from './prep/sync.ts';
-import { callQueue, callRoutes, makeCallQueue } from './speech/calls.ts';
+import { callQueue, callRoutes, eraseRecordings, makeCallQueue } from './speech/calls.ts';
 
 const minute = 60_000;
 
@@ -47,6 +47,10 @@ export const meetings: ServerFeature = {
       note: ['activityId', 'transcriptId', 'date', 'createdAt'],
       activity: ['completedAt', 'createdAt', 'dueDate'],
     },
+  },
+  wiping: {
+    along: { activity: ['transcript', 'meeting_prep'] },
+    after: (app, tables) => tables.includes('transcript') && eraseRecordings(app),
   },
   calls: { _txFileTranscriptNote },
   start(app) {

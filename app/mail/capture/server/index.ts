@@ -27,6 +27,7 @@ export const capture: ServerFeature = {
     answerInstall,
   ],
   tables: { heavy: { clip: ['text'] } },
+  wiping: { along: { company: ['clip'] } },
   config: { secrets: ['clipToken', 'captureToken'], mintedOnce: ['clipToken', 'captureToken'] },
   start(app) {
     app.config.whenOpen(() => mintedKey(app.config, 'clipToken', 24));

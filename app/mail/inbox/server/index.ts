@@ -42,6 +42,7 @@ export const inbox: ServerFeature = {
     ...enrichmentRoutes,
   ],
   afterErase: forgetSender,
+  wiping: { along: { email: ['thread_summary', 'qa_draft'] } },
   mail: { onInbound: (mail, app) => app.use(newMail)(mail) },
   onWrite(write, app) {
     app.use(conversations).noteWrite(write);

@@ -11,6 +11,7 @@ import { makeDuplicateSweeps, sweepTick } from './duplicate-sweeps.ts';
 import { _engResolveEntity, _engRuleMatches, _engRulesEval, _engScopeOk, guardOf } from './engagement-rules.ts';
 import { _autoEvalEvent, lines, raiseFor } from './engine.ts';
 import { backfill, scanBackfill } from './own-side.ts';
+import { waitingApprovals } from './pending-views.ts';
 import { followFieldNames } from './renamed.ts';
 import { bySystem, makeRulesFor, rulesFor, seedRules } from './rule-book.ts';
 import { tryUnsent } from './unsent.ts';
@@ -45,6 +46,8 @@ export const automations: ServerFeature = {
     for (const rule of store.getAll('automation'))
       if (rule.enabled && recordTypeOf(rule) === type) await store.patch('automation', rule.id, { enabled: false }, bySystem);
   },
+  // What waited for a yes on a record that is gone is counted no more.
+  wiping: { after: (app) => waitingApprovals(app) },
   onFieldsRenamed: (type, names, app) => followFieldNames(app, type, names),
   tables: {
     unaudited: ['automation_run', 'automation_state', 'automation_mark', 'automation_unsent'],

@@ -5,6 +5,7 @@ import { comparable } from '#book/records/shared/comparable.ts';
 import { sortInSteps } from '#core/server/sort-in-steps.ts';
 import { wall } from '#mail/filing/server/door.ts';
 import { workAccounts } from '#mail/mailbox/shared/mailbox-side.ts';
+import { _trackClickBase } from '../shared/hosted.ts';
 import { trackingList, trackingMint, trackingSync } from '../shared/tracking.ts';
 import { makeAskReader } from './asks.ts';
 import { makeCloudQueue } from './cloud-queue.ts';
@@ -70,6 +71,7 @@ export const tracking: ServerFeature = {
   routes,
   mail: { ...sendHooks, onInbound },
   tables: { unaudited: ['tracking_mark'], indexed: { email_track: ['contactId', 'toKey'], engagement_signal: ['contactId'] } },
+  wiping: { along: { email_send: ['email_track', 'engagement_signal'] } },
   config: {
     secrets: ['trackLinkKey', 'trackSecret', 'handedTracking[].secret', 'handedTracking[].key'],
     mintedOnce: ['trackLinkKey', 'trackSecret'],
@@ -79,7 +81,11 @@ export const tracking: ServerFeature = {
     const { _trackKeyRegisterSoon } = makeKeyRegistration(app);
     app.config.whenOpen(async () => _trackKeyRegisterSoon(await _trackLinkKeyEnsure(app)));
     // Also while tracking is off: the unsubscribe links of earlier mail go on working.
-    const hasSent = (): boolean => app.store.count('email_track') > 0 || Boolean(app.loadConfig().handedTracking?.length);
+    const hasSent = (): boolean => {
+      const config = app.loadConfig();
+      const wasRead = app.store.get('tracking_mark', _trackClickBase(config));
+      return app.store.count('email_track') > 0 || Boolean(wasRead || config.handedTracking?.length);
+    };
     app.every('the sync of opens and clicks', syncEveryMs, () => hasSent() && app.use(trackingFigures).sync());
     app.every('the bounces at the relay', relayEveryMs, () => pollRelay(app));
   },

@@ -155,12 +155,16 @@ async function follow(app: App, changed: readonly EmailTrack[]): Promise<void> {
   await dismissSignals(app, { scanned, rows });
 }
 
-async function take(app: App, figures: PulledFigures['figures']): Promise<number> {
+async function take(app: App, figures: PulledFigures['figures'], since: number): Promise<number> {
   const [pulled, changed]: [EmailTrack[], EmailTrack[]] = [[], []];
+  const forgotten: PulledFigures['figures'] = {};
   for (const [token, counts] of Object.entries(figures)) {
     await pause();
     const row = app.store.get('email_track', token);
-    if (!row) continue;
+    if (!row) {
+      forgotten[token] = counts;
+      continue;
+    }
     const isNews = counts.openCount !== row.openCount || counts.clickCount !== row.clickCount;
     // Somebody may have come on file since the mail went to them.
     const contactId = row.contactId || (isNews && (await contactAt(app, row.toKey ?? ''))) || '';
@@ -170,6 +174,7 @@ async function take(app: App, figures: PulledFigures['figures']): Promise<number
   }
   // Of all, and not of the changed alone: a sync that was cut short must lose no opt-out.
   await takeOptOuts(app, pulled);
+  await takeLateOptOuts(app, since, forgotten);
   await follow(app, changed);
   return changed.length;
 }
@@ -195,7 +200,7 @@ async function pullOf(app: App, base: string, { secret, key, mark, since: first 
   return { ok: true, updated };
 }
 
-/** Of a lost computer's mails one thing matters here, who asked for no more of them. Their links say whose they are. */
+/** Of a lost computer's mails, and of those wiped here, one thing matters: who asked for no more of them. Their links say whose they are. */
 async function takeLateOptOuts(app: App, since: number, figures: PulledFigures['figures']): Promise<number> {
   let count = 0;
   for (const [id, counts] of Object.entries(figures)) {
@@ -220,7 +225,12 @@ async function pull(app: App): Promise<Synced> {
       mark: `${base} ${_trackPid(left.secret)}`,
       take: (figures) => takeLateOptOuts(app, left.since, figures),
     });
-  return pullOf(app, base, { secret, key, mark: base, take: (figures) => take(app, figures) });
+  return pullOf(app, base, {
+    secret,
+    key,
+    mark: base,
+    take: (figures) => take(app, figures, app.store.get('tracking_mark', base)?.at ?? 0),
+  });
 }
 
 /** Who unsubscribes from a mail that a lost computer sent must be heard at the one that replaces it. */

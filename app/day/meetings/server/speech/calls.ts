@@ -37,6 +37,7 @@ import { toolsOf } from './tools.ts';
 const mostJson = 500 * 1024 ** 2;
 const gone = (): Reply => refuse(404, 'This call is not there any more.');
 const recordingsOf = ({ dataDir }: App): string => join(dataDir, 'calls');
+export const eraseRecordings = (app: App): Promise<void> => rm(recordingsOf(app), { recursive: true, force: true });
 
 export interface CallQueue {
   /** Has a call turned into words once those before it are. */

@@ -6,6 +6,7 @@ import { tableName } from '#core/shared/records.ts';
 import { documentFiling } from '#book/documents/server/door.ts';
 import { recordSearch } from '#book/search/shared/record-search.ts';
 import { searchAll } from '#book/search/shared/search-all.ts';
+import { waitingCount } from '#outreach/automations/shared/routes.ts';
 import { features } from '#features.server.ts';
 import { cleanupPlurals, migrateStorage, moveLegacyData, scrubFieldNames, storageReset, wipeAll } from '../../shared/storage.ts';
 
@@ -28,6 +29,23 @@ test('a wipe needs its word, leaves sequences and settings of columns, and nothi
   await app.store.put(receipt, { id: 'photo', source: 'upload' });
   for (const table of ['psi_audit', 'account_brief', 'account_report'] as const)
     await app.store.put(tableName(table), { id: `${table}-1`, companyId: 'c1', companyName: 'Harlow' });
+  const beside = [
+    'transcript',
+    'meeting_prep',
+    'clip',
+    'email_track',
+    'engagement_signal',
+    'thread_summary',
+    'contact_photo',
+    'close_review',
+  ];
+  for (const table of beside) await app.store.put(tableName(table), { id: `${table}-1`, title: 'Harlow' });
+  const recording = join(app.dataDir, 'calls', 'transcript-1.webm');
+  mkdirSync(join(app.dataDir, 'calls'), { recursive: true });
+  writeFileSync(recording, 'What was said');
+  const asked = { entityType: 'company', entityId: 'c1', status: 'pending' };
+  await app.store.put(tableName('automation_pending'), { id: 'asked', ...asked });
+  expect(await app.api(waitingCount, {})).toMatchObject({ pending: 1 });
   const offer = { entityType: 'company', entityId: 'c1', filename: 'Offer.txt', mimeType: 'text/plain' };
   const path = await app.use(documentFiling).pathOf((await app.use(documentFiling).file(offer, Buffer.from('To Harlow'))).id);
   expect(existsSync(path ?? '')).toBe(true);
@@ -44,7 +62,8 @@ test('a wipe needs its word, leaves sequences and settings of columns, and nothi
     'columns',
     [],
   ]);
-  expect(existsSync(path ?? '')).toBe(false);
+  expect([path ?? '', recording].filter((file) => existsSync(file))).toEqual([]);
+  expect(await app.api(waitingCount, {})).toMatchObject({ pending: 0 });
   expect(inMail.flatMap((table) => app.store.getAll(table).map(({ id }) => id))).toEqual(['photo']);
   const tables = app.store.rawAll<{ name: string }>("SELECT name FROM sqlite_master WHERE type = 'table'");
   expect(tables.filter(({ name }) => /Harlow|cold room/.test(JSON.stringify(app.store.rawAll(`SELECT * FROM "${name}"`))))).toEqual([]);
