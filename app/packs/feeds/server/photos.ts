@@ -21,10 +21,27 @@ const plainName = (name: string): string =>
     .replaceAll(/[^A-Za-z0-9._-]/g, '')
     .slice(-90)
     .replaceAll(/^\.+|\.+$/g, '');
-/** Sites name each photo differently; services may call every one `large.jpg` in a folder of its own, with a key in the query. */
-function nameOf(address: string, source: PhotoSource): string {
-  if (source === 'site') return plainName(address.split('/').at(-1) ?? '');
-  return (URL.parse(address)?.pathname ?? '').split('/').filter(Boolean).slice(-2).map(plainName).filter(Boolean).join('-');
+const lastOf = (address: string): string => plainName(address.split('/').at(-1) ?? '');
+const endOfPath = (address: string, folders: number): string =>
+  (URL.parse(address)?.pathname ?? '').split('/').filter(Boolean).slice(-folders).map(plainName).filter(Boolean).join('-');
+
+/**
+ * What each photo is filed as. Services may call every one `large.jpg` in a folder of its own, with a key in the query that
+ * changes; sites mostly name each differently, and some tell them apart by the query alone.
+ */
+function namesOf(photos: readonly string[], source: PhotoSource, isKnown: (name: string) => boolean): string[] {
+  if (source === 'mls') return photos.map((photo) => endOfPath(photo, 2));
+  const ways = [(photo: string) => endOfPath(photo, 1), (photo: string) => endOfPath(photo, 2), (photo: string) => endOfPath(photo, 9)];
+  const count = new Set(photos).size;
+  const way = ways.find((name) => new Set(photos.map(name)).size === count) ?? lastOf;
+  // One that came before, when fewer were there to be told apart, keeps its name.
+  const claimed = new Set<string>();
+  return photos.map((photo) => {
+    const earlier = [way(photo), lastOf(photo), endOfPath(photo, 1)].find((name) => isKnown(name) && !claimed.has(name));
+    const name = earlier ?? way(photo);
+    claimed.add(name);
+    return name;
+  });
 }
 
 async function read(app: App, address: string, source: PhotoSource): Promise<Buffer> {
@@ -76,8 +93,10 @@ export async function _sitePullPhotos(
   const taken = new Set(recordOf(app, entityType, listing.id).photosTaken);
   const names: string[] = [];
   let added = 0;
-  for (const photo of photos.slice(0, SITE_PHOTOS_MAX)) {
-    const filename = nameOf(photo, source) || `photo-${added + 1}.jpeg`;
+  const wanted = photos.slice(0, SITE_PHOTOS_MAX);
+  const own = namesOf(wanted, source, (name) => known.has(name) || taken.has(name));
+  for (const [at, photo] of wanted.entries()) {
+    const filename = own[at] || `photo-${added + 1}.jpeg`;
     names.push(filename);
     if (known.has(filename) || taken.has(filename)) continue;
     try {

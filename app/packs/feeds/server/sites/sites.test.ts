@@ -1,9 +1,14 @@
+import { once } from 'node:events';
+import { createServer } from 'node:http';
+import type { AddressInfo } from 'node:net';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { startTestApp, type TestApp } from '#core/server/testing.ts';
 import { features } from '#features.server.ts';
 import { installPack } from '#packs/registry/shared/pack.ts';
 import { startAgentSite, type AgentSite } from '../../../../../services/stand-ins/agent-site.ts';
+import { photo } from '../../../../../services/stand-ins/listing-feeds.ts';
 import { findDoubles, mergeDoubles, pullSite, runSource, sitePullStatus, updateSource, type SitePullStatus } from '../../shared/sites.ts';
+import { _sitePullPhotos } from '../photos.ts';
 import { _siteListingLinks } from './links.ts';
 import { sitePulls } from './pull-site.ts';
 
@@ -117,6 +122,26 @@ test('a site is read into listings with their photos, again without doubles, and
   expect(await app.api(pullSite, { url: 'HTTPS://3.example' })).toEqual({ ok: true });
   await ended();
   expect(await app.api(updateSource, { id: 's3', remove: true })).toEqual({ ok: true });
+});
+
+test('photos of one name in folders of their own all arrive, and a key that changes brings none again', async () => {
+  const service = createServer((_, reply) => reply.end(photo)).listen(0);
+  await once(service, 'listening');
+  const base = `http://127.0.0.1:${(service.address() as AddressInfo).port}`;
+  await app.store.put('on_market', { id: 'in-folders' });
+  const pull = (...photos: string[]): Promise<number> =>
+    _sitePullPhotos(
+      app,
+      { id: 'in-folders' },
+      photos.map((path) => base + path),
+      () => {},
+    );
+  expect(await pull('/1/large.jpg?key=a')).toBe(1);
+  expect(await pull('/1/large.jpg?key=b', '/2/large.jpg?key=b', '/3/large.jpg?key=b')).toBe(2);
+  expect(await pull('/3/large.jpg?key=c', '/2/large.jpg?key=c', '/1/large.jpg?key=c')).toBe(0);
+  expect(await pull('/photo?id=1', '/photo?id=2')).toBe(2);
+  service.close();
+  await app.store.remove('on_market', 'in-folders');
 });
 
 test('what looks like one home twice is told, and a merge keeps homes of two towns apart', async () => {
