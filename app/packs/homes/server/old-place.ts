@@ -12,8 +12,8 @@ const hasMoved = (before: Fields, now: Fields): boolean =>
 
 /** A home whose address was corrected stands no more where a county or a feed placed the old one. */
 export function leaveOldPlace({ table, record, previous, actor }: Incoming): void {
-  // What the app writes comes from a source that knows both.
-  if (table !== 'property' || actor === 'system' || !previous || !hasMoved(previous, record)) return;
+  // What the app writes comes from a source that knows both, and a colleague's install has gone by this rule itself.
+  if (table !== 'property' || actor === 'system' || actor === 'sync' || !previous || !hasMoved(previous, record)) return;
   if (coordinates.some((field) => record[field] !== previous[field])) return;
   for (const field of coordinates) delete record[field];
 }

@@ -52,6 +52,9 @@ test('a home leaves the place on the map that was its old address’s', async ()
   await app.store.put('property', { id: 'p', address: '12 Main St', city: 'Astoria', lat: 46.1, lon: -123.8 });
   const placeAt = async (address: string): Promise<unknown> => (await app.store.patch('property', 'p', { address }))?.lat;
   expect([await placeAt('12 Main Street'), await placeAt('21 Main Street')]).toEqual([46.1, undefined]);
+  // A colleague's install has looked already whether the place still holds.
+  await app.store.patch('property', 'p', { lat: 46.2, lon: -123.9 });
+  expect(await app.store.patch('property', 'p', { address: '23 Main Street' }, { actor: 'sync' })).toMatchObject({ lat: 46.2 });
   await app.close();
 });
 

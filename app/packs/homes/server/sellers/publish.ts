@@ -17,8 +17,11 @@ import { _szPayload } from './content.ts';
 import { answerForm, noteForm, sellerBlocks } from './page.ts';
 import { _szThreadAdd } from './thread.ts';
 
-export const _szRoomFor = async ({ store }: App, listingId: string): Promise<Zone | undefined> =>
-  (await store.find('prospect_room', { entityId: listingId })).find((room) => room.entityType === 'seller_zone' && !room.teamZone);
+/** The page of a listing's seller; of two, which a merge may leave, the one that is live. */
+export async function _szRoomFor({ store }: App, listingId: string): Promise<Zone | undefined> {
+  const own = (await store.find('prospect_room', { entityId: listingId, entityType: 'seller_zone' })).filter(({ teamZone }) => !teamZone);
+  return own.find(isLive) ?? own[0];
+}
 
 export function listingOn(app: App, id: string): FoundListing {
   const listing = app.use(listings)._bzFindListing(id);

@@ -9,6 +9,7 @@ import type { TypeDefinition } from '#book/records/shared/type-definition.ts';
 import { features } from '#features.server.ts';
 import { installPack } from '#packs/registry/shared/pack.ts';
 import { publishing, zoneActivity } from '#zones/hub/server/door.ts';
+import { isLive } from '#zones/hub/shared/zone.ts';
 import type { SellerContent } from '../../shared/seller-content.ts';
 import {
   noteToSeller,
@@ -25,7 +26,7 @@ import { propertyIdOf } from '../../shared/listing.ts';
 import type { Milestone } from '../../shared/transaction.ts';
 import { _bzFaqUpsert } from '../zones/questions.ts';
 import { around } from './around.ts';
-import { followSellers } from './publish.ts';
+import { _szRoomFor, followSellers } from './publish.ts';
 import { saleSteps } from './sale.ts';
 import { _szTakeDownSweep, _szUnpublishCore } from './take-down.ts';
 import { _szThreadAdd } from './thread.ts';
@@ -210,6 +211,12 @@ test('a seller page comes down by its rule', async () => {
     expect(app.store.get('prospect_room', `z${n}`)?.unpublishReason).toBe(why && `${why}, as set when the page was made`);
   expect(await _szUnpublishCore(app, 'h1')).toEqual({ ok: true, already: true });
   expect(await app.store.find('note', { entityId: 'h1' })).toHaveLength(1);
+  // A merge of two listings may leave it a second page.
+  for (const id of ['twin', 'other twin'])
+    await app.use(publishing).publish({ payload: {}, fields: { id, entityType: 'seller_zone', entityId: 'h1' } });
+  expect(await _szRoomFor(app, 'h1')).toMatchObject({ id: expect.stringContaining('twin') });
+  expect(await _szUnpublishCore(app, 'h1')).toMatchObject({ unpublishedAt: expect.any(String) });
+  expect((await app.store.find('prospect_room', { entityId: 'h1' })).filter(isLive)).toEqual([]);
 
   expect(app.store.get('prospect_room', 'z5')?.offMarketSeenAt).toBe('2026-03-31');
   await app.store.patch(homes, 'h5', { status: 'Active' });

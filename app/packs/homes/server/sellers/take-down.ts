@@ -44,8 +44,11 @@ interface TakenDown {
 
 export async function _szUnpublishCore(app: App, listingId: string, why = ''): Promise<TakenDown> {
   const pages = app.use(publishing);
-  const [zone] = await app.store.find('prospect_room', { entityId: listingId, entityType: 'seller_zone' });
-  if (!zone?.roomToken) return { ok: true, none: true };
+  const own = (await app.store.find('prospect_room', { entityId: listingId, entityType: 'seller_zone' })).filter((one) => one.roomToken);
+  // Two listings that were merged may each have brought a page.
+  const [zone, ...others] = [...own.filter(isLive), ...own.filter((one) => !isLive(one))];
+  if (!zone) return { ok: true, none: true };
+  for (const other of others) if (isLive(other) && !other.teamZone) await pages.unpublish(other.id, why);
   if (zone.unpublishedAt) {
     if (!(await pages.stillOpen()).has(zone.roomToken)) return { ok: true, already: true };
     const { error } = await pages.unpublish(zone.id, zone.unpublishReason);
