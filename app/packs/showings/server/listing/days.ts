@@ -4,6 +4,7 @@ import type { Lite } from '#core/server/store.ts';
 import { eachInSteps } from '#core/server/pause.ts';
 import { addressesHeld } from '#book/contacts/shared/other-addresses.ts';
 import { firstText, text } from '#book/records/shared/first-text.ts';
+import { displayName } from '#book/records/shared/record-name.ts';
 import type { Showing } from '#packs/homes/shared/home-records.ts';
 import { isCalledOff } from '#packs/events/shared/event.ts';
 import { listings } from '#packs/homes/server/door.ts';
@@ -98,12 +99,16 @@ export async function showingsOf(app: App, { listingId, agentContactId, companyI
   const agent = agentContactId ? store.get('contact', agentContactId) : null;
   const agency = companyId ? store.get('company', companyId) : null;
   const addresses = agent ? addressesHeld(agent) : [];
+  const name = plain(agent && displayName('contact', agent));
   const firm = plain(firstText(agency ?? {}, 'companyName', 'name'));
+  // A booking may hold no more than a name.
+  const isBrought = ({ agentEmail, agentName }: Hosted): boolean =>
+    plain(agentEmail) ? addresses.includes(plain(agentEmail)) : name !== '' && plain(agentName) === name;
   const isAsked = (day: Lite<(typeof known)[number]>): boolean => {
     if (listingId) return day.hostedListingId === listingId || text(day.listingIds).includes(`"${listingId}"`);
     // An object comes as JSON.
     const hosted = day.hosted ? (JSON.parse(text(day.hosted)) as Hosted) : undefined;
-    if (agentContactId) return hosted ? addresses.includes(plain(hosted.agentEmail)) : day.agentContactId === agentContactId;
+    if (agentContactId) return hosted ? isBrought(hosted) : day.agentContactId === agentContactId;
     return companyId ? (hosted ? firm !== '' && plain(hosted.brokerage) === firm : day.agencyId === companyId) : false;
   };
   const found: { id: string; date: string }[] = [];

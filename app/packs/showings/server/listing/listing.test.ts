@@ -49,11 +49,14 @@ test('a home is found by what is typed of its address, and made once where none 
 test('the showings of a home, an agent and an agency come with what was said', async () => {
   expect([_lsWhen('2025-10-04', ' 11:00 AM '), _lsWhen('soon', ''), _lsWhen('', '')]).toEqual(['Sat, Oct 4 · 11:00 AM', 'soon', '']);
   const app = await startTestApp(features);
-  await app.store.put('contact', { id: 'vi', email: 'Vi@firm.example' });
+  await app.store.put('contact', { id: 'vi', firstName: 'Vi', lastName: 'Lund', email: 'Vi@firm.example' });
   const stops = ['L', 'b', 'c', 'd', 'e'].map((id) => ({ id, listingId: id, address: `${id} Street` }));
   await app.store.put('showing_day', { id: 'own', date: '2030-01-02', agentContactId: 'me', agencyId: 'firm', stops });
   const hosted = { agentName: 'Vi', agentEmail: 'vi@firm.example' };
   await app.store.put('showing_day', { id: 'theirs', date: '2030-01-03', time: '11:00', hosted, hostedListingId: 'L' });
+  await app.store.put('showing_day', { id: 'by-name', date: '2030-01-01', hosted: { agentName: ' vi lund' }, hostedListingId: 'M' });
+  const namesake = { agentName: 'Vi Lund', agentEmail: 'vi@other.example' };
+  await app.store.put('showing_day', { id: 'namesake', date: '2030-01-01', hosted: namesake, hostedListingId: 'M' });
   for (const buyerKey of ['host', 'a', 'b'])
     await app.store.put('showing', { id: buyerKey, showingDayId: 'theirs', buyerKey, buyer: buyerKey, feedback: 'x'.repeat(400) });
   // What was said of another home of the same day is not about this one.
@@ -67,7 +70,10 @@ test('the showings of a home, an agent and an agency come with what was said', a
     ['theirs', '', 3, 2],
     ['own', '', 0, 0],
   ]);
-  expect(await of({ agentContactId: 'vi' })).toEqual([['theirs', '', 3, 2]]);
+  expect(await of({ agentContactId: 'vi' })).toEqual([
+    ['theirs', '', 3, 2],
+    ['by-name', '', 0, 0],
+  ]);
   expect(await of({ companyId: 'firm' })).toEqual([['own', 'L Street, b Street, c Street +2', 1, 1]]);
   expect(await of({})).toEqual([]);
   await app.close();
