@@ -48,6 +48,10 @@ test('an administrator sets backups, rules and people up in one walk, and no fil
   await picture();
   await press('Save and continue');
   await walk.getByText('The issuer address and the client ID are both needed.').waitFor();
+  await walk.getByLabel('Client ID').fill('zovira-at-quill');
+  await press('Leave this for later ›');
+  await press('Back');
+  expect(await walk.getByLabel('Client ID').inputValue()).toBe('zovira-at-quill');
   await press('Leave this for later ›');
   await press('Make the recovery key');
   const groups = await walk.locator('.vault-key span').allTextContents();

@@ -17,7 +17,7 @@ const served = serve({
   },
 });
 const { _obSaveTpl, _obTab, _renderOwnerOnboard } = await import('./console/onboarding.ts');
-const { _renderKeyRequests } = await import('./console/platform.ts');
+const { _renderKeyRequests, _savePlatformConfig, platformCard } = await import('./console/platform.ts');
 
 test('a mail to sign-ups that is being written waits while another is saved', async () => {
   openFrame();
@@ -44,4 +44,28 @@ test('what one install asks for is settled at once, so it stands in one row', as
   const place = document.getElementById('ownerKeyRequests')!;
   expect(place.textContent).toContain('Ann: OpenAI key and PageSpeed (Lighthouse) key');
   expect(place.querySelectorAll('button')).toHaveLength(1);
+});
+
+test('a form of the platform’s addresses that stands open puts back none that another window changed', async () => {
+  openFrame();
+  const stored = {
+    aiProxyUrl: 'https://ai.example',
+    systemEmailUrl: '',
+    transportProxyUrl: 'https://old.example',
+    transportProxyUrlAlt: '',
+  };
+  Object.assign(served.answers, {
+    'GET /api/owner/platform-config': { ok: true, ...stored, ownerReportId: '' },
+    'POST /api/owner/platform-config': { ok: true },
+  });
+  document.body.insertAdjacentHTML('beforeend', platformCard().text);
+  await _renderKeyRequests('');
+  const proxy = document.getElementById('pcAiProxy') as HTMLInputElement;
+  await vi.waitFor(() => expect(proxy.value).toBe(stored.aiProxyUrl));
+  proxy.value = 'https://new.example';
+  await _savePlatformConfig();
+  expect(served.asked.findLast(({ body }) => body && 'aiProxyUrl' in (body as object))?.body).toMatchObject({
+    aiProxyUrl: 'https://new.example',
+    transportProxyUrl: '',
+  });
 });

@@ -48,6 +48,16 @@ test('settings that were refused are not published', async () => {
   expect([byId('bookingStatus').textContent, pressed.disabled, bodies('/api/booking/publish')]).toEqual(['The disk is full.', false, []]);
 });
 
+test('taking the page down leaves what was typed and not saved', async () => {
+  answers['POST /api/booking/publish'] = { ok: true };
+  byId('bkLocation').value = 'Pier 3';
+  await on._bkAddWin();
+  await on._bkPublish(document.createElement('button'), true);
+  expect([on._bkS.bk.windows.length, byId('bkLocation').value, bodies('/api/booking/config')]).toEqual([3, 'Pier 3', []]);
+  await on._bkSave(document.createElement('button'));
+  expect(bodies('/api/booking/config')).toMatchObject([{ booking: { location: 'Pier 3', windows: [{}, {}, hours(3)] } }]);
+});
+
 test('hours that end before they begin are named, and nothing is saved without them', async () => {
   on._bkS.bk.windows = [{ dow: 2, start: '14:00', end: '05:00' }];
   await on._bkSave(document.createElement('button'));

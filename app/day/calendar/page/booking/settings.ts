@@ -198,5 +198,10 @@ export async function _bkPublish(button: HTMLButtonElement, off: boolean): Promi
       ? 'Publish again anytime — the same link comes back.'
       : `${url} — ${openSlots} open slot(s). Use Offer times in the composer to drop slots into an email.`,
   });
+  // Taking the page down saved nothing of the form.
+  const unsaved = off && changedSince(shown, { ...collected(), enabled: Boolean(shown?.enabled) });
   await _bkSettingsLoad();
+  if (!unsaved) return;
+  Object.assign(_bkS.bk, unsaved);
+  draw();
 }

@@ -1,3 +1,4 @@
+import { changedSince } from '#core/page/changed-fields.ts';
 import { drawInto, say, sayBriefly, setValue, typed } from '#core/page/form-lines.ts';
 import { call } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
@@ -29,9 +30,20 @@ export function platformCard(): Html {
   </div>`;
 }
 
+/** What the fields said when they were last read or saved: another window may have changed one since. */
+let shown: Partial<PlatformConfig> = {};
+
 export async function _savePlatformConfig(): Promise<void> {
   const entries = Object.entries(fields).map(([key, [id]]) => [key, typed(id)]);
-  const sent = Object.fromEntries(entries) as PlatformConfig;
+  const form = Object.fromEntries(entries) as PlatformConfig;
+  const unchanged: PlatformConfig = {
+    aiProxyUrl: '',
+    systemEmailUrl: '',
+    transportProxyUrl: '',
+    transportProxyUrlAlt: '',
+    ownerReportId: '',
+  };
+  const sent = { ...unchanged, ...changedSince(shown, form) };
   const { ownerReportId: target } = sent;
   if (target && !/^inst_[0-9a-f]{16}$/.test(target)) {
     const given = `${target.length} characters given, 21 needed`;
@@ -39,14 +51,20 @@ export async function _savePlatformConfig(): Promise<void> {
     return say('pcStatus', words, 'late');
   }
   const answer = await ownerAsk(savePlatformConfig, sent);
-  if (answer.ok) sayBriefly('pcStatus', '✓ Saved', 2500);
-  else say('pcStatus', answer.error || 'Save failed', 'late');
+  if (answer.ok) {
+    shown = form;
+    sayBriefly('pcStatus', '✓ Saved', 2500);
+  } else say('pcStatus', answer.error || 'Save failed', 'late');
 }
 
 async function showPlatform(secret: string): Promise<void> {
   const answer = await ownerAsk(platformConfig, {}, secret);
   if (!answer.ok) return;
-  for (const [key, [id]] of Object.entries(fields)) if (!typed(id)) setValue(id, answer[key as keyof PlatformConfig]);
+  for (const [key, [id]] of Object.entries(fields) as [keyof PlatformConfig, [string, string]][]) {
+    if (typed(id)) continue;
+    setValue(id, answer[key]);
+    shown[key] = typed(id);
+  }
 }
 
 const kinds: Record<KeyRequest['kind'], string> = { openai: 'OpenAI key', lighthouse: 'PageSpeed (Lighthouse) key' };

@@ -55,6 +55,8 @@ interface State extends Standing {
   key?: RecoveryKey & { group: string };
   invite?: Invite | undefined;
   isReading?: boolean;
+  /** What was typed into steps that were left without saving, by step and field. */
+  unsaved: Map<string, Map<string, string | boolean>>;
 }
 let state: State | undefined;
 
@@ -150,6 +152,21 @@ function stepHtml(now: State): Html {
   return now.step === summary ? summaryHtml(now) : openingHtml(now);
 }
 
+const placeOf = ({ step, sub }: State): string => `${step} ${sub}`;
+const fields = (): HTMLInputElement[] => [...document.querySelectorAll<HTMLInputElement>(`#${bodyId} :is(input, select, textarea)[id]`)];
+const isBox = ({ type }: HTMLInputElement): boolean => type === 'checkbox' || type === 'radio';
+
+/** Puts what was typed before the step was left back into its form. */
+function takeUp(now: State): void {
+  const before = now.unsaved.get(placeOf(now));
+  now.unsaved.delete(placeOf(now));
+  for (const one of fields()) {
+    const value = before?.get(one.id);
+    if (typeof value === 'boolean') one.checked = value;
+    else if (value !== undefined) one.value = value;
+  }
+}
+
 function draw(): void {
   if (!state) return;
   const { step } = state;
@@ -160,6 +177,7 @@ function draw(): void {
     step < summary &&
     tabs({ look: 'caps', label: 'Steps', tabs: names, on: String(step), press: (key) => call('_zvOrgSetupGo', Number(key)) });
   drawInto(bodyId, html`${strip}<div class="policy-form">${stepHtml(state)}</div>`);
+  takeUp(state);
   document.querySelector<HTMLElement>(`#${bodyId} :is(input:not([type=checkbox]), .btn.primary)`)?.focus();
 }
 /** What came back; nothing is drawn once the setup was closed. */
@@ -171,7 +189,7 @@ function keep(change: Partial<State>): void {
 
 async function _zvOrgSetup(step?: number): Promise<void> {
   if (state) return;
-  const own: State = (state = { step: opening, sub: '', isReading: true });
+  const own: State = (state = { step: opening, sub: '', isReading: true, unsaved: new Map() });
   openDialog({ id: dialogId, title: 'Set up your organization', width: 640, body: html`<div id="${bodyId}"></div>`, closed: closed });
   draw();
   const standing = await readStanding();
@@ -340,6 +358,9 @@ function _zvOrgSetupInviteSend(pressed: HTMLButtonElement): void {
 }
 
 function _zvOrgSetupGo(step: number): void {
+  if (!state) return;
+  const changed = fields().filter((one) => (isBox(one) ? one.checked !== one.defaultChecked : one.value !== one.defaultValue));
+  state.unsaved.set(placeOf(state), new Map(changed.map((one) => [one.id, isBox(one) ? one.checked : one.value])));
   keep({ step });
 }
 function _zvOrgSetupClose(): void {
