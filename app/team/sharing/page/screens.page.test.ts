@@ -73,6 +73,7 @@ test('an item goes in silence only into a linked room with a rule; a guess is al
     '/api/shared/rooms': { ok: true, rooms },
     '/api/entity/company/c1': { ok: true, record: { id: 'c1', companyName: 'Marsvik' } },
     '/api/shared/room/push-item': { ok: true },
+    '/api/shared/room/share-settings': { ok: true },
   });
   const item = { accountId: 'c1', kind: 'notes', entityType: 'note', record: { id: 'n' }, label: 'Hi' };
   await on._maybeShare({ ...item, auto: true });
@@ -87,6 +88,14 @@ test('an item goes in silence only into a linked room with a rule; a guess is al
   await on._shareConfirmGo();
   expect(sentTo('/api/shared/room/share-settings')).toEqual([{ roomId: 'guess', shareSettings: { ...shareSettings, accountWide: true } }]);
   expect(sentTo('/api/shared/room/push-item')).toHaveLength(2);
+
+  await on._maybeShare(item);
+  on._shareConfirmById('guess');
+  box('scAlwaysAll').checked = true;
+  served.answers['/api/shared/rooms'] = { ok: false, error: 'Locked.' };
+  await on._shareConfirmGo();
+  expect(toasts).toContainEqual(expect.objectContaining({ title: '“Always share” was not saved' }));
+  expect(sentTo('/api/shared/room/share-settings')).toHaveLength(1);
 });
 
 test('what belongs to a partner or its people goes into the partner’s shared view', async () => {

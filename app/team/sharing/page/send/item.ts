@@ -156,7 +156,13 @@ export async function _shareConfirmGo(): Promise<void> {
     const rule = await standingRule(room.id);
     const cards = thisKind && { cards: { ...rule?.cards, [item.kind]: true } };
     const shareSettings = { ...rule, ...(all && { accountWide: true }), ...cards };
-    if (rule) await ask(saveShareSettings, { roomId: room.id, shareSettings });
+    const saved = rule && (await ask(saveShareSettings, { roomId: room.id, shareSettings }));
+    if (!saved?.ok)
+      say(
+        'error',
+        '“Always share” was not saved',
+        saved?.error ?? 'Your shared views could not be read. Tick it again when you share the next item.',
+      );
   }
   await _pushShare(room.id, item);
 }
