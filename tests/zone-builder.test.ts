@@ -70,6 +70,7 @@ test('a zone is written, left, restored and published, and opens again with its 
   await press('Full screen');
   await page.frameLocator('#roomPvFrame').getByRole('button', { name: 'Subscribe' }).first().waitFor();
   await press('Close ✕');
+  expect(await page.evaluate(() => document.activeElement?.textContent)).toBe('Full screen');
 
   // The new block comes into view; the head of the page stays there.
   await add('Pricing');

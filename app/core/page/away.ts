@@ -5,6 +5,7 @@ const notice = 'awayNotice';
 /** Most breaks of the event stream are over sooner. */
 const graceMs = 800;
 let timer: ReturnType<typeof setTimeout> | undefined;
+let wasStopped = false;
 
 async function tellIfAway(): Promise<void> {
   const answers = await fetch(version.path).then(
@@ -12,7 +13,7 @@ async function tellIfAway(): Promise<void> {
     () => false,
   );
   if (answers) timer = undefined;
-  if (!timer) return;
+  if (!timer || wasStopped) return;
   const title = 'zovira can’t read or save anything right now';
   showToast({
     id: notice,
@@ -28,6 +29,11 @@ export function serverLost(): void {
   timer ??= setTimeout(tellIfAway, graceMs);
 }
 
+/** The user ended the server from this page, which says so itself. */
+export function serverStopped(): void {
+  wasStopped = true;
+}
+
 /**
  * The server is there again: what the page in view could not show without it, also behind its tabs, is read now as if the
  * user had pressed "Try again". Other pages are drawn when they come into view.
@@ -35,6 +41,7 @@ export function serverLost(): void {
 export function serverFound(): void {
   clearTimeout(timer);
   timer = undefined;
+  wasStopped = false;
   dismissToast(notice);
   for (const again of document.querySelectorAll<HTMLElement>('[data-again]'))
     if ((again.closest('.panel') ?? again).checkVisibility()) again.click();

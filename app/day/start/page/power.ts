@@ -1,5 +1,6 @@
 /** The question before the app is shut down, and the two ways to ask the desktop shell for it. */
 import { ask, noServer } from '#core/page/ask.ts';
+import { serverStopped } from '#core/page/away.ts';
 import { call } from '#core/page/handlers.ts';
 import { html } from '#core/page/html.ts';
 import { button, openDialog } from '#core/page/kit.ts';
@@ -51,6 +52,7 @@ function isStuck(why = `zovira did not quit. Quit it from the ${onMac ? 'menu ba
 async function stopServer(): Promise<void> {
   const answer = await ask(shutdown, {});
   if (!answer.ok && answer.error !== noServer) return isStuck(answer.error);
+  serverStopped();
   setTimeout(() => window.close(), closesAfterMs);
   // A browser leaves a page open that the user opened.
   setTimeout(() => {

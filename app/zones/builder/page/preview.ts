@@ -168,7 +168,10 @@ export function _rbEditByTitle(title: string): void {
 }
 
 export function _roomPvClose(): void {
-  byId('roomPvOverlay')?.remove();
+  const overlay = byId<HTMLDialogElement>('roomPvOverlay');
+  // Only a dialog that is closed gives the focus back.
+  overlay?.close();
+  overlay?.remove();
 }
 
 export async function _roomPreview(asRef: string = ''): Promise<void> {
@@ -178,7 +181,8 @@ export async function _roomPreview(asRef: string = ''): Promise<void> {
   if (!originOf()) return sayNoAddress();
   const choices = readers(' · ');
   const ref = choices.some((one) => one.value === asRef) ? asRef : '';
-  const overlay = Object.assign(document.createElement('dialog'), { id: 'roomPvOverlay', ariaLabel: 'Preview', onclose: _roomPvClose });
+  const overlay = Object.assign(document.createElement('dialog'), { id: 'roomPvOverlay', ariaLabel: 'Preview' });
+  overlay.addEventListener('close', () => overlay.remove());
   overlay.innerHTML = html`<header class="rb-top"><b class="grow">PREVIEW — the live page, nothing published</b>
     ${choices.length > 1 && select({ label: 'Viewing as', choices, value: ref, change: call('_roomPreview', value) })}
     ${button({ label: 'Close ✕', press: call('_roomPvClose') })}</header><iframe id="roomPvFrame" title="Preview" src="${addressFor(ref, false)}"></iframe>`.text;

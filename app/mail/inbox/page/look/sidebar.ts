@@ -76,6 +76,8 @@ function row(key: string, glyph: IconKey, label: string, count: number | null, p
   const own = {
     class: ['zvA-row nav', more, isOn && 'on'].filter(Boolean).join(' '),
     title: more ? 'Replies waiting on you' : label,
+    // Where only the icon shows, the count alone would name it.
+    'aria-label': count ? `${label}, ${count}` : label,
     'aria-current': isOn ? 'page' : undefined,
     onclick: press,
   };
