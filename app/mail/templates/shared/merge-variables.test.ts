@@ -55,3 +55,13 @@ test('a preview and a draft keep unknown tokens in sight', () => {
   expect(_sub('{{FirstName}} {{ who }}', some)).toBe('Ann {{ who }}');
   expect(sub('{{FirstName}} {{ who }}', some)).toBe(' {{who}}');
 });
+
+test.each([
+  ['FINN', 'HARLOW', 'Finn'],
+  ['ANNE-MARIE', 'ÅS', 'Anne-Marie'],
+  ['JP', 'HARLOW', 'JP'],
+  ['ANN', 'Lee', 'ANN'],
+  ['太郎', '山田', '太郎'],
+])('%s %s is greeted as %s', (firstName, lastName, greeted) =>
+  expect(_buildEmailVarMap({ contact: { firstName, lastName } })['FirstName']).toBe(greeted),
+);

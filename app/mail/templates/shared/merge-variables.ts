@@ -22,6 +22,13 @@ const bookkeeping: ReadonlySet<string> = new Set(
   'id cardId type createdAt updatedAt installId ownerInstallId instanceId primaryContactId accountTeam starred'.split(' '),
 );
 
+/** Some lists have every name in capitals, and a letter doesn't shout: "FINN" is greeted as "Finn". Two letters may be initials. */
+function greetedAs(contact: object): string {
+  const [first, last] = [firstText(contact, 'firstName'), firstText(contact, 'lastName')];
+  const isShouted = /^\p{Lu}[\p{Lu}\s'’-]*\p{Lu}$/u.test(first) && first.length > 2 && last === last.toUpperCase();
+  return isShouted ? first.replace(/(?<=\p{L})\p{L}+/gu, (rest) => rest.toLowerCase()) : first;
+}
+
 /** The fixed tokens, then every plain field of the company under its own key, so a field that a user adds is a token too. */
 export function _buildEmailVarMap(sources: MergeSources = {}): MergeVars {
   const [contact, company] = [sources.contact ?? {}, sources.company ?? {}];
@@ -29,7 +36,7 @@ export function _buildEmailVarMap(sources: MergeSources = {}): MergeVars {
   const site = firstText(contact, 'url') || firstText(company, 'companyUrl', 'url');
   const vars = new Map<string, MergeVars[string]>(
     Object.entries({
-      FirstName: firstText(contact, 'firstName'),
+      FirstName: greetedAs(contact),
       LastName: firstText(contact, 'lastName'),
       Email: firstText(contact, 'email'),
       Company: account,

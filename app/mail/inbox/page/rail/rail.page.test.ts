@@ -132,6 +132,19 @@ test('a conversation is linked in one request, and a bounce says so', async () =
   expect(posted(served, '/api/emails/link-contact')).toEqual([{ emailIds: ['a1', 'a2'], contactId: 'p1' }]);
 });
 
+test('of a conversation with others, only the mail of the person in view is linked', async () => {
+  const tomas = { from: 'tomas.whitlock@marsvik.example' };
+  layOut(served, [mail('c', 1), mail('c', 2, tomas), mail('c', 3)]);
+  on._inboxWorkColFill('sea');
+  await openThread('c1');
+  answers['/api/entity-search'] = { ok: true, results: [{ id: 'p1', name: 'Robert Lind' }] };
+  answers['/api/emails/link-contact'] = { ok: true, contactName: 'Robert Lind', linkedCount: 2 };
+  press('.rail-btn', 'Link to a contact');
+  await expect.poll(() => texts('[role=option]')).toHaveLength(1);
+  press('[role=option]');
+  await expect.poll(() => posted(served, '/api/emails/link-contact')).toEqual([{ emailIds: ['c1', 'c3'], contactId: 'p1' }]);
+});
+
 test('a review applies what is ticked, and leaves what would replace a value to the user', async () => {
   const proposal = (field: string, current: string): object => ({ field, value: 'New', shown: 'New', label: field, current });
   const person = { firstName: 'Ann', lastName: 'Lee' };
