@@ -118,8 +118,8 @@ export interface Block {
   autoOff?: string[];
   /** Of `tasks`: the ids of the steps that came from the record, so that one that was taken off stays off. */
   brought?: string[];
-  /** Of a text that was made from the record: which one it is, and a hash that no longer fits once somebody wrote in it. */
-  made?: { as: string; hash: string };
+  /** Of a text that was made from the record: which one it is, a hash that no longer fits once somebody wrote in it, and how many blocks it was made as. */
+  made?: { as: string; hash: string; of?: number };
   callIds?: string[];
   calls?: CallLogRow[];
   /** Of `emails`: what the owner picked, and what the server makes of it. */

@@ -272,10 +272,12 @@ export async function customerBlocks(
     .slice(0, most.projects)
     .map((project) => `• ${lineOf(project)}`)
     .join('\n');
-  const listed = (block: Block): Block => ({ id: _rbId(), audIds: [], ...block, made: { as: 'projects', hash: hashOf(saidIn(block)) } });
-  const links = listed({ kind: 'links', title: 'Your projects', tab: 'Your projects', rows: linkRows });
-  const section = listed({ kind: 'section', title: live.length ? 'Also underway' : 'Your projects', body: others });
-  return { blocks: [...(live.length ? [links] : []), ...(others ? [section] : [])], projects: found.length, notLive: notLive.length };
+  const links: Block = { kind: 'links', title: 'Your projects', tab: 'Your projects', rows: linkRows };
+  const section: Block = { kind: 'section', title: live.length ? 'Also underway' : 'Your projects', body: others };
+  const blocks = [...(live.length ? [links] : []), ...(others ? [section] : [])].map((block, _, { length: of }): Block => {
+    return { id: _rbId(), audIds: [], ...block, made: { as: 'projects', hash: hashOf(saidIn(block)), of } };
+  });
+  return { blocks, projects: found.length, notLive: notLive.length };
 }
 
 /** The blocks of a customer's page with their projects as these stand now, unless its owner wrote in that list or took it off. */
@@ -288,7 +290,10 @@ export async function renewCustomerBlocks(
   const [first] = old;
   if (!first || old.some((block) => block.made?.hash !== hashOf(saidIn(block)))) return undefined;
   const pages = await app.store.find('prospect_room', { entityType: 'project' });
-  const { blocks: fresh } = await customerBlocks(app, companyId, pages);
+  const { blocks: all } = await customerBlocks(app, companyId, pages);
+  // Of a list in two parts, one may have been taken off.
+  const isWhole = old.length >= (first.made?.of ?? 0);
+  const fresh = all.filter(({ kind }) => isWhole || old.some((block) => block.kind === kind));
   if (fresh.map(saidIn).join() === old.map(saidIn).join()) return undefined;
   // What its owner chose for the list holds on: where it stands, who sees it, and the pictures of its links.
   const dressed = fresh.map((block): Block => {

@@ -168,6 +168,14 @@ test('a customer’s own page names their projects, and leads to those with a pa
   ]);
   const written = held.map((block) => (block.kind === 'section' ? { ...block, body: 'Soon: p3' } : block));
   expect(await renewCustomerBlocks(app, 'sea', written)).toBeUndefined();
+  // Whoever took the jobs without a page off doesn't get them back with the next change.
+  const fewer = await renewCustomerBlocks(
+    app,
+    'sea',
+    held.filter(({ kind }) => kind !== 'section'),
+  );
+  expect(fewer?.blocks.map(({ title }) => title)).toEqual([undefined, 'Your projects']);
+  expect(await renewCustomerBlocks(app, 'sea', fewer?.blocks ?? [])).toBeUndefined();
   expect((await customerBlocks(app, 'sea', [{ ...room, unpublishedAt: '2026-01-01' }])).blocks).toMatchObject([
     { kind: 'section', title: 'Your projects' },
   ]);
