@@ -2,6 +2,7 @@ import { beforeAll, beforeEach, expect, test, vi } from 'vitest';
 import { expose, on } from '#core/page/handlers.ts';
 import type { CardContext } from '#core/page/sections.ts';
 import { openFrame, serve, type Served } from '#core/page/testing.ts';
+import { rememberTyped } from '#core/page/typed-lines.ts';
 import type { EventMailLog } from '../shared/mail-log.ts';
 
 let served: Served;
@@ -115,6 +116,22 @@ test('a full event says so, and seating somebody past its limit takes a yes', as
   await on._evWlAdd(form.querySelector<HTMLButtonElement>('.btn.primary')!, 'e1');
   expect(toast()).toBe('On the waiting list dee@fir.example is number 2, and has an email saying so. Their invites stopped.');
   expect([form.hidden, form.querySelector<HTMLInputElement>('[name=email]')!.value]).toEqual([true, '']);
+
+  // The card is drawn anew with the new guest while their mail still leaves.
+  const add = async (answer: object): Promise<unknown[]> => {
+    served.answers['/api/events/waitlist-add'] = () => {
+      const typeAgain = rememberTyped(find('#pages'));
+      card('event_registered', { evRegs: [], evWait: waiting, evSeats: seats });
+      typeAgain();
+      return answer;
+    };
+    on._evWlForm(find('.event-waiting .btn'), true);
+    find<HTMLInputElement>('[data-evwl-form] [name=email]').value = 'eve@fir.example';
+    await on._evWlAdd(find('[data-evwl-form] .btn.primary'), 'e1');
+    return [find('[data-evwl-form]').hidden, find<HTMLInputElement>('[data-evwl-form] [name=email]').value];
+  };
+  expect(await add({ ok: true, already: false, position: 3, mailed: true })).toEqual([true, '']);
+  expect(await add({ ok: false, error: 'The service is away.' })).toEqual([false, 'eve@fir.example']);
 });
 
 test('who is half entered for the waiting list, and the guests that are ticked, stay while registrations are pulled', async () => {

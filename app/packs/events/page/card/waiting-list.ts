@@ -75,25 +75,38 @@ export function _evWlTyped(form: Element): void {
   (form as HTMLElement).hidden = false;
 }
 
+/** The lines of the form as it stands now: it is drawn anew with every guest that comes. */
+const formLines = (): HTMLInputElement[] => [
+  ...document.querySelectorAll<HTMLInputElement>('[data-evwl-form] :is([name=name], [name=email], [name=company])'),
+];
+
+function fillForm(values: readonly string[]): void {
+  for (const [at, line] of formLines().entries()) line.value = values[at] ?? '';
+}
+
 export async function _evWlAdd(pressed: Button, recordId: string): Promise<void> {
   const form = pressed.closest<HTMLElement>('[data-evwl-form]');
   const typed = (name: string): string => text(form?.querySelector<HTMLInputElement>(`[name=${name}]`)?.value);
-  const [name, email, company] = [typed('name'), typed('email'), typed('company')];
+  const given = [typed('name'), typed('email'), typed('company')] as const;
+  const [name, email, company] = given;
   const notify = form?.querySelector<HTMLInputElement>('[name=notify]')?.checked ?? false;
   if (!/^[^\s@]+@[^\s@]+\.[^\s@]+$/.test(email)) return void on.showToast({ kind: 'error', title: 'An email address is needed' });
   const rest = atWork(pressed, 'Adding...');
+  // A redraw that comes with what is written puts back whatever it finds typed. The next name can be typed meanwhile.
+  fillForm([]);
   const answer = await ask(waitlistAdd, { recordId, name, email, company, notify });
   rest();
+  const isTyped = formLines().some(({ value }) => value);
+  const now = on._entityDetailState?.id === recordId && document.querySelector<HTMLElement>('[data-evwl-form]');
+  if (now) now.hidden = answer.ok && !isTyped;
   if (!answer.ok) {
+    if (now && !isTyped) fillForm(given);
     const title = 'registered' in answer && answer.registered ? 'Already registered' : 'Could not add them';
     return void on.showToast({ kind: 'error', title, msg: answer.error || 'try again' });
   }
   const { already, position, mailed, invitesStopped } = answer;
   const told = `${name || email} is number ${position}${mailed ? ', and has an email saying so.' : '.'}${invitesStopped ? ' Their invites stopped.' : ''}`;
   on.showToast({ kind: 'success', title: already ? 'Already on the waiting list' : 'On the waiting list', msg: told });
-  // The next name can be typed while the page is drawn.
-  for (const line of form?.querySelectorAll<HTMLInputElement>('input:not([type=checkbox])') ?? []) line.value = '';
-  if (form) form.hidden = true;
   await drawAgain();
 }
 
