@@ -37,6 +37,8 @@ export class Pass {
   readonly summary: RunSummary = { created: 0, matched: 0, updated: 0, linked: 0, fieldsMade: 0, typesMade: [], conflicts: 0, errors: [] };
   /** References to records that had not come yet. */
   private readonly waiting: { id: string; references: Values }[] = [];
+  /** The accounts there that are partners here, by the id that their link would have. */
+  private readonly partners = new Map<string, string>();
   private readonly app: App;
   private readonly adapter: Adapter;
   private readonly map: SyncMap;
@@ -90,9 +92,11 @@ export class Pass {
     const found = linked ?? store.get(type, match?.(theirs) ?? '');
     // What the user deleted here does not come back.
     if (link && !found) return;
-    // A partner stays one, and is no customer beside that.
-    if (!found && (partners?.named(firstText(theirs, 'companyName', 'name')) ?? partners?.at(firstText(theirs, 'companyUrl', 'url'))))
-      return;
+    // A partner stays one, and is no customer beside that; its people and deals come in under it.
+    const partner = found
+      ? undefined
+      : (partners?.named(firstText(theirs, 'companyName', 'name')) ?? partners?.at(firstText(theirs, 'companyUrl', 'url')));
+    if (partner) return void this.partners.set(linkId(place), partner);
     const pair = { ...place, ztype: object.ztype, zid: found?.id ?? newId(idPrefixes[type] ?? `${type}-`, 6) };
     if (!found) await this.create(pair, type, theirs);
     else await this.reconcile(pair, type, object, found, linked ? link : null, theirs);
@@ -101,19 +105,26 @@ export class Pass {
   }
 
   private recordOf(object: string, extId: unknown): SyncLink | null {
-    return extId ? this.app.store.get('sync_link', linkId({ system: this.adapter.id, object, extId: String(extId) })) : null;
+    return extId ? this.app.store.get('sync_link', this.placeOf(object, extId)) : null;
+  }
+
+  private placeOf(object: string, extId: unknown): string {
+    return linkId({ system: this.adapter.id, object, extId: String(extId) });
   }
 
   /** A row under the app's keys; its first reference to an account is its company. */
   private valuesOf(object: ObjectMap, { fields }: SourceRow): Values {
     const carried = Object.entries(object.fields).filter(([source]) => source in fields);
     const values = Object.fromEntries(carried.map(([source, key]) => [key, ownValue(this.app, object, source, fields[source])]));
-    const accounts = Object.entries(object.references).flatMap(([source, refTo]) => this.recordOf(refTo, fields[source]) ?? []);
-    const account =
-      object.ztype !== 'company' && this.app.store.get('company', accounts.find(({ ztype }) => ztype === 'company')?.zid ?? '');
-    if (!account) return values;
+    if (object.ztype === 'company') return values;
+    const references = Object.entries(object.references);
+    const accounts = references.flatMap(([source, refTo]) => this.recordOf(refTo, fields[source]) ?? []);
+    const account = this.app.store.get('company', accounts.find(({ ztype }) => ztype === 'company')?.zid ?? '');
+    const partners = references.map(([source, refTo]) => this.partners.get(this.placeOf(refTo, fields[source])));
+    const companyId = account?.id ?? partners.find(Boolean);
+    if (!companyId) return values;
     delete values['company'];
-    return { ...values, companyId: account.id };
+    return { ...values, companyId };
   }
 
   private write(type: TableName, record: AnyRecord, change: Values): Promise<AnyRecord> {

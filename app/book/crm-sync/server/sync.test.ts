@@ -153,13 +153,15 @@ test('a company that mail brought in gets its name from the CRM; one that the us
   expect(another.store.get('company', 'by-mail')).toMatchObject({ companyName: 'Harlow Timber', companyPhone: expect.any(String) });
 });
 
-test('an account there that is a partner here becomes no company beside that', async () => {
+test('an account there that is a partner here becomes no company beside that, and its people and deals come in under it', async () => {
   const { config } = await salesforceOrg();
   const app = await started(config);
   await app.store.put('partner', { id: 'p', name: 'Harlow and Sons' });
   await bringOver(app, 'salesforce');
   expect(app.store.getAll('company').map(({ companyName }) => companyName)).not.toContain('Harlow & Sons');
-  expect(first(app, 'contact')).toMatchObject({ lastName: 'Lee' });
+  expect(first(app, 'contact')).toMatchObject({ lastName: 'Lee', partnerId: 'p', company: 'Harlow and Sons' });
+  expect(first(app, 'opportunity')).toMatchObject({ name: 'Loggers', partnerId: 'p' });
+  expect(await bringOver(app, 'salesforce')).toEqual(nothing);
 });
 
 test.for(['pull', 'push'])(
