@@ -163,6 +163,8 @@ export async function wipeAllData(): Promise<void> {
       'All activities',
       'All email history (email_send)',
       'All received mail on this computer',
+      'All recorded calls, web clips and photos of contacts',
+      'All tracking of sent mail',
     ),
     ...bullets('All scheduled emails', 'All PSI audits', 'All documents', 'The contactmasterlog.xlsx file (moved to .bak)'),
     '\nWill be KEPT:',
