@@ -132,6 +132,17 @@ test('the unsubscribe link cancels the rest, even of a step that is due before t
   expect([await statusesOf(app, 'ann'), app.store.get('contact', 'ann')?.status]).toEqual([['sent', 'cancelled', 'cancelled'], 'opt-out']);
 });
 
+test('who unsubscribes from a mail whose tracking was wiped is heard all the same', async () => {
+  await app.store.put('contact', { id: 'una', firstName: 'Una', email: 'una@marsvik.example' });
+  await startSequence(app, ['una']);
+  await sendStep(app, 1);
+  await app.api(trackingSync, {});
+  for (const { id } of await app.store.find('email_track', { toKey: 'una@marsvik.example' })) await app.store.remove('email_track', id);
+  await fetch(linksTo('una')[1]!);
+  await app.api(trackingSync, {});
+  expect(app.store.get('contact', 'una')?.status).toBe('opt-out');
+});
+
 test('a lead in a sequence is heard too: an answer holds the rest, the unsubscribe link cancels it', async () => {
   for (const id of ['lea', 'max']) await app.store.put('lead', { id, name: id, email: `${id}@other.example` });
   const sequence = await startSequence(app, []);
