@@ -35,7 +35,14 @@ test('a web address in typed text can be followed', () => {
   expect(_inboxTextToHtml(typed)).toBe(
     `Your page (${link('https://r.example/a?b=1&amp;c=2')}).<br>&lt;${link('http://c.example/')}&gt; "${link('https://d.example/x')}" http:// &amp; more`,
   );
-});
+  const token = 'https://cal.example/{{First Name}}';
+  expect(_inboxTextToHtml(`${token}, (https://w.example/Pier_(harbor)) https://c.example/?a&`)).toBe(
+    `${link(token)}, (${link('https://w.example/Pier_(harbor)')}) ${link('https://c.example/?a&amp;')}`,
+  );
+  // A mail that is quoted may hold anything, and must not hold up the window.
+  const dots = `https://a${'.'.repeat(300_000)}b`;
+  expect(_inboxTextToHtml(dots)).toBe(link(dots));
+}, 2000);
 
 test('a line of a chat answer gets its marks and links, and no markup of its own', () => {
   const shown = _mdInline('**a** *b* <i> [https://c.example](https://c.example) [d](javascript:x) https://e.example/"onclick="x');

@@ -2,14 +2,24 @@ const marks: Record<string, string> = { '&': '&amp;', '<': '&lt;', '>': '&gt;' }
 
 export const escapeText = (text: string): string => text.replace(/[&<>]/g, (mark) => marks[mark] ?? mark);
 
-/** A web address within escaped text, without the marks that end its sentence or bracket. */
-const webAddress = /\bhttps?:\/\/(?:(?!&[gl]t;)[^\s"])+?(?=[!'),.:;?\]]*(?:[\s"]|&[gl]t;|$))/gi;
+/** A web address in typed text; a token such as `{{First Name}}` in it may hold blanks. */
+const webAddress = /(\bhttps?:\/\/(?:\{\{[^{}\n]*\}\}|[^\s"<>])+)/i;
+/** The marks that end a sentence or a bracket, and no address. */
+const closingMarks = /(?<![!'),.:;?\]])[!'),.:;?\]]+$/;
+
+function linked(found: string): string {
+  const end = found.search(closingMarks);
+  if (end < 0) return `<a href="${escapeText(found)}">${escapeText(found)}</a>`;
+  // "…/Pier_(harbor)" has a bracket of its own.
+  const isOpen = found[end] === ')' && found.lastIndexOf('(', end) > found.lastIndexOf(')', end - 1);
+  const address = escapeText(found.slice(0, end + Number(isOpen)));
+  return `<a href="${address}">${address}</a>${found.slice(end + Number(isOpen))}`;
+}
 
 /** Typed text as HTML that reads the same; its web addresses can be followed, for not every mail program makes links of them. */
 export function _inboxTextToHtml(text: string): string {
-  return escapeText(text)
-    .replace(webAddress, (address) => `<a href="${address}">${address}</a>`)
-    .replace(/\r?\n/g, '<br>');
+  const pieces = text.split(webAddress).map((piece, at) => (at % 2 ? linked(piece) : escapeText(piece)));
+  return pieces.join('').replace(/\r?\n/g, '<br>');
 }
 
 const linkTo = (address: string, label: string): string =>
