@@ -38,8 +38,8 @@ test('two visitors book one slot: one meeting and its invitation, one apology, a
   const dueAt = new Date(Date.now() + 3_600_000).toISOString();
   await app.store.put('scheduled_email', { id: 'step', contactId: 'elin', sequenceId: 's', status: 'pending', dueAt });
   await book('Elin Moe', 'elin@marsvik.example', { guests: 'jon.berg@marsvik.example, ANN@quill.example, x\r\nBcc: all@evil.example' });
-  // Her phone heard no answer: the same time again is the same meeting.
-  await book('Elin Moe', 'elin@marsvik.example', { note: 'Please ring twice' });
+  // Her phone heard no answer: the same time again is the same meeting, and whom she names now is invited too.
+  await book('Elin Moe', 'elin@marsvik.example', { note: 'Please ring twice', guests: 'kim@marsvik.example' });
   await book('Ben', 'ben@harlow.example', { ref: 'bens', note: 'About the cold room' });
   await book('Eve', 'eve@evil.example', { slot: new Date(Date.parse(second) + 1_800_000).toISOString() });
   await app.use(bookingSweep).run();
@@ -49,6 +49,7 @@ test('two visitors book one slot: one meeting and its invitation, one apology, a
   const meetings = app.store.getAll('activity');
   expect(meetings).toMatchObject([{ subject: 'Meeting with Elin Moe', meetingStart: slot, meetingDurationMin: 60, companyId: 'Comp-1' }]);
   expect(meetings[0]?.notes).toContain('Please ring twice');
+  expect(meetings[0]?.attendees).toMatchObject(['elin', 'jon.berg', 'kim'].map((name) => ({ email: `${name}@marsvik.example` })));
   // The user joins by the link that visitors were given, who know the meeting by another title.
   expect(meetings[0]).toMatchObject({ meetingUrl: 'https://rooms.example/ann', invitation: { subject: 'Ann and Elin Moe' } });
   expect(app.store.getAll('contact')).toMatchObject([{ email: 'elin@marsvik.example', firstName: 'Elin', companyId: 'Comp-1' }]);
@@ -56,13 +57,15 @@ test('two visitors book one slot: one meeting and its invitation, one apology, a
   expect(mails.map(({ to }) => to)).toEqual([
     ['elin@marsvik.example', 'jon.berg@marsvik.example'],
     ['ann@quill.example'],
+    ['elin@marsvik.example', 'kim@marsvik.example'],
+    ['ann@quill.example'],
     ['ben@harlow.example'],
     ['ann@quill.example'],
     ['eve@evil.example'],
     ['ann@quill.example'],
   ]);
   // The user hears who came too late, and that visitor's browser no longer calls it booked.
-  expect(mails[3]!.source).toMatch(/Subject: Came too late: Ben[^]*About the cold room/);
+  expect(mails[5]!.source).toMatch(/Subject: Came too late: Ben[^]*About the cold room/);
   expect(page().content?.booking?.lost).toEqual(['bens']);
   const [, coded = ''] = /method=REQUEST\r\nContent-Transfer-Encoding: base64\r\n\r\n([\w+/=\r\n]+)/i.exec(mails[0]!.source) ?? [];
   const event = new ICAL.Event(ICAL.Component.fromString(Buffer.from(coded, 'base64').toString()).getFirstSubcomponent('vevent')!);
@@ -75,14 +78,14 @@ test('two visitors book one slot: one meeting and its invitation, one apology, a
   expect([slots().includes(slot), slots().includes(second)]).toEqual([false, true]);
 
   await app.use(bookingSweep).run();
-  expect([app.use(bookingSweep).state()?.skipped, world.smtp.deliveries.length]).toEqual([4, 6]);
+  expect([app.use(bookingSweep).state()?.skipped, world.smtp.deliveries.length]).toEqual([4, 8]);
 
   // A backup from before is put back: the meeting returns, and nobody is mailed again.
   await app.store.remove('activity', meetings[0]!.id, { reason: 'restored' });
   await app.store.patch('prospect_room', page().id, { bookingLog: {}, activity: [], pulledUntil: '2020-01-01T00:00:00.000Z' });
   Object.assign(app.store, { restoredAt: Date.now() });
   await app.use(bookingSweep).run();
-  expect([app.use(bookingSweep).state()?.booked, app.store.count('activity'), world.smtp.deliveries.length]).toEqual([2, 1, 6]);
+  expect([app.use(bookingSweep).state()?.booked, app.store.count('activity'), world.smtp.deliveries.length]).toEqual([2, 1, 8]);
 
   // What the user puts on the calendar leaves the page at the next look.
   await app.store.put('activity', { id: 'own', meetingStart: second });

@@ -288,25 +288,29 @@ export function makeBookingSweep(app: App): BookingSweep {
   }
 
   /** The meeting that an earlier submission got for the same person and time. */
-  async function meetingOf(page: Zone, earlier: Booking | undefined, { note: words }: Booking): Promise<Activity | undefined> {
+  function meetingOf(page: Zone, earlier: Booking | undefined): Activity | undefined {
     const { activityId = '' } = store.get('prospect_room', page.id)?.bookingLog?.[earlier?.key ?? ''] ?? {};
     const meeting = store.get('activity', activityId);
-    if (meeting?.status !== 'open' || Date.parse(meeting.meetingStart ?? '') !== earlier?.start) return undefined;
-    const isKnown = !words || meeting.notes?.includes(words);
-    return (
-      (!isKnown && (await store.patch('activity', activityId, { notes: `${words}\n${meeting.notes ?? ''}` }, { actor: 'system' }))) ||
-      meeting
-    );
+    return meeting?.status === 'open' && Date.parse(meeting.meetingStart ?? '') === earlier?.start ? meeting : undefined;
   }
 
   async function settle(page: Zone, booking: Booking, earlier?: Booking): Promise<Handled> {
-    const { key, at } = booking;
+    const { key, at, ref } = booking;
+    // Whoever booked before a backup was put back has had their mail.
+    const wasTold = Date.parse(at) < store.restoredAt;
     // Whoever got no answer, or opened the mail on another device too, books the same time again: they have it.
-    const held = await meetingOf(page, earlier, booking);
+    const held = meetingOf(page, earlier);
     if (held) {
-      const { meetingStart: slot = '', id: activityId } = held;
-      const entry: Handled = { at, ref: booking.ref, slot, state: 'booked', activityId, mail: 'sent' };
+      const { meetingStart: slot = '', id: activityId, notes: known = '' } = held;
+      const invited = (Array.isArray(held.attendees) ? held.attendees : []) as Person[];
+      const further = booking.guests.filter(({ email }) => !invited.some((one) => one.email === email));
+      const entry: Handled = { at, ref, slot, state: 'booked', activityId, mail: further.length && !wasTold ? 'due' : 'sent' };
       await note(page.id, key, entry);
+      const changes = {
+        ...(!known.includes(booking.note) && { notes: `${booking.note}\n${known}` }),
+        ...(further.length > 0 && { attendees: [...invited, ...further] }),
+      };
+      if (Object.keys(changes).length) await store.patch('activity', activityId, changes, { actor: 'system' });
       return entry;
     }
     // A stop between the meeting and its entry must not take the slot from the one who has it.
@@ -314,9 +318,7 @@ export function makeBookingSweep(app: App): BookingSweep {
     const slot = made ? undefined : await slotFor(app, booking);
     const meeting = made ?? (slot && (await storeMeeting(app, booking, slot)));
     if (meeting) await holdSequences(app, booking);
-    // Whoever booked before a backup was put back has had their mail.
-    const wasTold = Date.parse(at) < store.restoredAt;
-    const about = { at, ref: booking.ref, slot: new Date(booking.start || 0).toISOString(), mail: wasTold ? 'sent' : 'due' } as const;
+    const about = { at, ref, slot: new Date(booking.start || 0).toISOString(), mail: wasTold ? 'sent' : 'due' } as const;
     const entry: Handled = meeting ? { ...about, state: 'booked', activityId: meeting.id } : { ...about, state: 'lost' };
     await note(page.id, key, entry);
     return entry;
@@ -352,7 +354,7 @@ export function makeBookingSweep(app: App): BookingSweep {
       if (!booking) continue;
       const sameAgain = `${booking.email} ${booking.start}`;
       const before = earlier.get(sameAgain);
-      if (!before) earlier.set(sameAgain, booking);
+      earlier.set(sameAgain, booking);
       const known = store.get('prospect_room', page.id)?.bookingLog?.[booking.key];
       // A lost computer may have settled it after it last left word: nobody needs an apology for a meeting that was.
       const settledUntil = Math.max(Date.parse(page.handedAt ?? '') || 0, store.restoredAt);
