@@ -18,8 +18,10 @@ export function makeAccountMail({ store, use }: App) {
       use(indexKeeper)._mxReadSet(companyId, addresses, contactId),
     ]);
     // What somebody wrote while they were with another account is that one's: it may hold its prices.
-    const isTheirs = ({ companyId: at = '' }: Pick<AnyMail, 'companyId'>): boolean =>
-      at === companyId || ![at, companyId].every((id) => store.get('company', id));
+    const stamps = new Set([...synced, ...sent].flatMap(({ companyId: at }) => (at && at !== companyId ? [at] : [])));
+    const isOnFile = stamps.size > 0 && store.get('company', companyId) !== null;
+    const former = new Set(isOnFile ? store.findLiteIds('company', [], [...stamps]).map(({ id }) => id) : []);
+    const isTheirs = ({ companyId: at = '' }: Pick<AnyMail, 'companyId'>): boolean => !former.has(at);
     const isOfAccount = ({ acct }: IndexedMail): boolean => companyId !== '' && acct === companyId;
     // To have got a copy is not to have been written to, unless the mail is to nobody else, as one to a list.
     const wasWrittenTo = ({ tbl, id, dir }: IndexedMail): boolean => {
