@@ -144,9 +144,10 @@ test('half a mail or a refusal is no mail, so none waits among the drafts', asyn
     model.say(refusal);
     expect(await app.api(mailVariants, { to }), refusal).toMatchObject({ ok: false, error: expect.stringContaining('wrote no mail') });
   }
-  const apology = 'Hi Ann,\n\nI am sorry that I cannot come on Friday.';
-  model.say(apology);
-  expect(await app.api(mailVariants, { to })).toMatchObject({ variants: [{ body: apology }] });
+  for (const body of ['Hi Ann,\n\nI am sorry that I cannot come on Friday.', 'Hi Ann,\n\nAs an AI company you know what chips cost.']) {
+    model.say(body);
+    expect(await app.api(mailVariants, { to }), body).toMatchObject({ variants: [{ body }] });
+  }
 });
 
 test('the AI writes from the dated conversation, without unsent drafts; the recipient’s values come from their record', async () => {

@@ -55,7 +55,7 @@ async function conversationWith({ store }: App, addresses: string[]): Promise<st
 
 /** What a model says in place of a mail that it won't write. */
 const declines =
-  /^(?:(?:i['’]?m|i am)\s+(?:very\s+|so\s+)?)?(?:sorry|afraid|unable)\b[^.!?\n]*\b(?:can(?:['’]t|not)|unable|won['’]t)\b|^i (?:can(?:['’]t|not)|won['’]t|am unable to) (?:help|assist|write|draft|comply|create|fulfil)|\bas an? (?:large )?(?:ai|language model)\b/i;
+  /^(?:(?:i['’]?m|i am)\s+(?:very\s+|so\s+)?)?(?:sorry|afraid|unable)\b[^.!?\n]*\b(?:can(?:['’]t|not)|unable|won['’]t)\b|^i (?:can(?:['’]t|not)|won['’]t|am unable to) (?:help|assist|write|draft|comply|create|fulfil)|\bas an? (?:(?:large )?language model|ai(?: language)?(?: model| assistant)?),? i\b/i;
 
 /** Has the AI write one mail in the user's name. Drafts are sent many at once, so half a mail or a refusal is none. */
 async function write(app: App, task: (string | undefined)[]): Promise<({ ok: true } & WrittenMail) | Refused> {

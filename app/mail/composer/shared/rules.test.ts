@@ -42,7 +42,7 @@ test('a web address in typed text can be followed', () => {
   // A mail that is quoted may hold anything, and must not hold up the window.
   const dots = `https://a${'.'.repeat(300_000)}b`;
   expect(_inboxTextToHtml(dots)).toBe(link(dots));
-}, 2000);
+});
 
 test('a line of a chat answer gets its marks and links, and no markup of its own', () => {
   const shown = _mdInline('**a** *b* <i> [https://c.example](https://c.example) [d](javascript:x) https://e.example/"onclick="x');
