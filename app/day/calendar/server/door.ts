@@ -10,7 +10,7 @@ export { BLOCK_RE, isPrivate, keyOf } from './google/events.ts';
 export { _tzNormalize } from '../shared/time-zones.ts';
 export { calendarMeetingsOn, peopleOf } from './on-day.ts';
 export { startingBetween } from './starting.ts';
-export { isOfOthers, objectionIn } from './events/invitations.ts';
+export { answerIn, isOfOthers } from './events/invitations.ts';
 export { agendaOf } from './ics/agenda.ts';
 export { parseFeed } from './ics/calendar.ts';
 export { meetingsFromIcs, meetingsOf, type Occurrence } from './ics/occurrences.ts';

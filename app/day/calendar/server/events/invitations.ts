@@ -105,12 +105,18 @@ export function isOfOthers(files: readonly MailFile[], { id, icsUid = '', gcalEv
   });
 }
 
-/** What the calendar file that came with a mail says against a meeting, in whatever language the mail itself is. */
-export function objectionIn(files: readonly MailFile[]): 'declined' | 'off or elsewhen' | '' {
+/** What the calendar file that came with a mail says of a meeting, in whatever language the mail itself is. */
+export function answerIn(files: readonly MailFile[], { meetingStart = '' }: Activity): 'coming' | 'declined' | 'off or elsewhen' | '' {
   const text = files.map(calendarText).find(Boolean) ?? '';
-  if (/^METHOD:(?:CANCEL|COUNTER)/im.test(text)) return 'off or elsewhen';
-  const isDecline = /^METHOD:REPLY/im.test(text) && /^ATTENDEE;.*PARTSTAT=DECLINED/im.test(text.replace(/\r?\n[ \t]/g, ''));
-  return isDecline ? 'declined' : '';
+  if (/^METHOD:COUNTER/im.test(text)) {
+    const { events, zones } = parseCalendar(text);
+    // The meeting was moved to the time that they proposed.
+    return events.some(({ dtstart }) => toEpoch(dtstart, zones) === Date.parse(meetingStart)) ? 'coming' : 'off or elsewhen';
+  }
+  if (/^METHOD:CANCEL/im.test(text)) return 'off or elsewhen';
+  if (!/^METHOD:REPLY/im.test(text)) return '';
+  const [, said = ''] = /^ATTENDEE;.*PARTSTAT=(ACCEPTED|DECLINED)/im.exec(text.replace(/\r?\n[ \t]/g, '')) ?? [];
+  return said && (said.toUpperCase() === 'ACCEPTED' ? 'coming' : 'declined');
 }
 
 const mostFiles = 3;

@@ -5,7 +5,7 @@ import { domOf } from '#core/shared/domain.ts';
 import { tableName } from '#core/shared/records.ts';
 import { everyAddress, firstAddress } from '#core/shared/header-addresses.ts';
 import type { Activity, RescheduleMail } from '#book/notes/shared/activity.ts';
-import { isOfOthers, objectionIn } from '#day/calendar/server/door.ts';
+import { answerIn, isOfOthers } from '#day/calendar/server/door.ts';
 import { mailIndex, mailReading } from '#mail/mailbox/server/door.ts';
 import { _domainFromEmail } from '#mail/mailbox/shared/domain-from-email.ts';
 import { _ownMailIdentity } from '#mail/mailbox/shared/own-mail.ts';
@@ -136,18 +136,24 @@ export function makeAskedToMove(app: App, lookBack: number): (accountId: string,
     const own = _ownMailIdentity(app.loadConfig());
     const guests = (JSON.stringify(meeting.attendees ?? []).match(everyAddress) ?? []).map((address) => address.toLowerCase());
     const others = new Set(guests.filter((one) => !own.emails.includes(one) && !own.domains.includes(_domainFromEmail(one))));
+    // Whoever said at last that they come is held to nothing that they wrote before.
+    const coming = new Set<string>();
     for (const { tbl, id, addr } of mails) {
-      const mail = store.get(tbl, id) as AnyMail | null;
+      const mail = coming.has(addr) ? null : (store.get(tbl, id) as AnyMail | null);
       if (!mail || isOfOthers(mail.attachments ?? [], meeting)) continue;
-      const objection = objectionIn(mail.attachments ?? []);
-      if (others.size > 1 && (objection === 'declined' || DECLINED.test(mail.subject ?? ''))) continue;
+      const said = answerIn(mail.attachments ?? [], meeting);
+      if (said === 'coming') {
+        coming.add(addr);
+        continue;
+      }
+      if (others.size > 1 && (said === 'declined' || DECLINED.test(mail.subject ?? ''))) continue;
       const written = (mail.bodyText || mail.body || mail.html || mail.snippet || '').slice(0, 20_000);
       yield {
         id: mail.messageId || mail.id,
         from: firstAddress(addr),
         at: Date.parse(timeOf(mail)),
         subject: mail.subject ?? '',
-        isAgainst: objection !== '',
+        isAgainst: said !== '',
         words: () => ownWords(holdsTags(written) ? use(mailReading).textOfHtml(written) : written),
       };
     }

@@ -70,23 +70,28 @@ test('a meeting that its only guest declined waits for the user; one of several 
   await mail('m1', 'dana@harlow.example', 'Declined: Prices', '');
   // Outlook writes the subject in its user's language.
   await meet('abroad', 5, { attendees: [{ email: 'ole@gmail.com', name: '' }], companyId: 'marsvik' });
-  const lines = [
-    'METHOD:REPLY',
-    'BEGIN:VEVENT',
-    'UID:abroad@zovira',
-    'ATTENDEE;CN=Ole;PARTSTAT=DECL',
-    ' INED:mailto:ole@gmail.com',
-    'END:VEVENT',
-  ];
-  const reply = ['BEGIN:VCALENDAR', ...lines, 'END:VCALENDAR'].join('\r\n');
-  const file = { name: 'x.ics', mime: 'text/calendar', size: 1, b64: Buffer.from(reply).toString('base64') };
-  await mail('m2', 'ole@gmail.com', 'Abgelehnt: Preise', '', { attachments: [file] });
+  const answered = (id: string, ...lines: string[]): object => {
+    const text = ['BEGIN:VCALENDAR', 'BEGIN:VEVENT', `UID:${id}@zovira`, ...lines, 'END:VEVENT', 'END:VCALENDAR'].join('\r\n');
+    return { attachments: [{ name: 'x.ics', mime: 'text/calendar', size: 1, b64: Buffer.from(text).toString('base64') }] };
+  };
+  const no = answered('abroad', 'METHOD:REPLY', 'ATTENDEE;CN=Ole;PARTSTAT=DECL', ' INED:mailto:ole@gmail.com');
+  await mail('m2', 'ole@gmail.com', 'Abgelehnt: Preise', '', no);
+  // Whoever came after all, or was given the time that they had proposed, was there.
+  const meetingStart = ago(5).replace(/\.\d+/, '');
+  for (const name of ['kim', 'eva'])
+    await meet(name, 5, { meetingStart, attendees: [{ email: `${name}@gmail.com`, name: '' }], companyId: 'marsvik' });
+  await mail('m3', 'kim@gmail.com', 'Declined: Prices', '', answered('kim', 'METHOD:REPLY', 'ATTENDEE;PARTSTAT=DECLINED:mailto:kim@gmail.com'));
+  const yes = answered('kim', 'METHOD:REPLY', 'ATTENDEE;PARTSTAT=ACCEPTED:mailto:kim@gmail.com');
+  await mail('m4', 'kim@gmail.com', 'Accepted: Prices', '', { ...yes, date: ago(5.5) });
+  const proposed = `DTSTART:${meetingStart.replace(/[-:]/g, '')}`;
+  await mail('m5', 'eva@gmail.com', 'New Time Proposed: Prices', '', answered('eva', 'METHOD:COUNTER', proposed));
   await sweep();
   expect([get('alone'), get('together'), get('abroad')]).toMatchObject([
     { status: 'open', rescheduleMail: { said: 'Declined: Prices' } },
     { status: 'done' },
     { status: 'open', rescheduleMail: { said: 'Abgelehnt: Preise' } },
   ]);
+  expect([get('kim'), get('eva')]).toMatchObject([{ status: 'done' }, { status: 'done' }]);
 });
 
 test('a colleague’s meeting is settled by their own app, and takes no entry of the user’s', async () => {
