@@ -80,7 +80,13 @@ test('a meeting that its only guest declined waits for the user; one of several 
   const meetingStart = ago(5).replace(/\.\d+/, '');
   for (const name of ['kim', 'eva'])
     await meet(name, 5, { meetingStart, attendees: [{ email: `${name}@gmail.com`, name: '' }], companyId: 'marsvik' });
-  await mail('m3', 'kim@gmail.com', 'Declined: Prices', '', answered('kim', 'METHOD:REPLY', 'ATTENDEE;PARTSTAT=DECLINED:mailto:kim@gmail.com'));
+  await mail(
+    'm3',
+    'kim@gmail.com',
+    'Declined: Prices',
+    '',
+    answered('kim', 'METHOD:REPLY', 'ATTENDEE;PARTSTAT=DECLINED:mailto:kim@gmail.com'),
+  );
   const yes = answered('kim', 'METHOD:REPLY', 'ATTENDEE;PARTSTAT=ACCEPTED:mailto:kim@gmail.com');
   await mail('m4', 'kim@gmail.com', 'Accepted: Prices', '', { ...yes, date: ago(5.5) });
   const proposed = `DTSTART:${meetingStart.replace(/[-:]/g, '')}`;
