@@ -211,12 +211,14 @@ test('a seller page comes down by its rule', async () => {
     expect(app.store.get('prospect_room', `z${n}`)?.unpublishReason).toBe(why && `${why}, as set when the page was made`);
   expect(await _szUnpublishCore(app, 'h1')).toEqual({ ok: true, already: true });
   expect(await app.store.find('note', { entityId: 'h1' })).toHaveLength(1);
-  // A merge of two listings may leave it a second page.
+  // A merge of two listings may leave it a second page; a colleague's is theirs to take down.
+  const shared = { id: 'a colleague’s', entityType: 'seller_zone', entityId: 'h1', teamZone: true, roomToken: 'theirs' };
+  await app.store.put('prospect_room', { ...shared, publishedAt: '2026-03-01T08:00:00.000Z' } as never);
   for (const id of ['twin', 'other twin'])
     await app.use(publishing).publish({ payload: {}, fields: { id, entityType: 'seller_zone', entityId: 'h1' } });
   expect(await _szRoomFor(app, 'h1')).toMatchObject({ id: expect.stringContaining('twin') });
   expect(await _szUnpublishCore(app, 'h1')).toMatchObject({ unpublishedAt: expect.any(String) });
-  expect((await app.store.find('prospect_room', { entityId: 'h1' })).filter(isLive)).toEqual([]);
+  expect((await app.store.find('prospect_room', { entityId: 'h1' })).filter(isLive).map(({ id }) => id)).toEqual([shared.id]);
 
   expect(app.store.get('prospect_room', 'z5')?.offMarketSeenAt).toBe('2026-03-31');
   await app.store.patch(homes, 'h5', { status: 'Active' });

@@ -46,7 +46,8 @@ export async function _szUnpublishCore(app: App, listingId: string, why = ''): P
   const pages = app.use(publishing);
   const own = (await app.store.find('prospect_room', { entityId: listingId, entityType: 'seller_zone' })).filter((one) => one.roomToken);
   // Two listings that were merged may each have brought a page.
-  const [zone, ...others] = [...own.filter(isLive), ...own.filter((one) => !isLive(one))];
+  const rank = (one: Zone): number => (one.teamZone ? 2 : isLive(one) ? 0 : 1);
+  const [zone, ...others] = own.toSorted((a, b) => rank(a) - rank(b));
   if (!zone) return { ok: true, none: true };
   for (const other of others) if (isLive(other) && !other.teamZone) await pages.unpublish(other.id, why);
   if (zone.unpublishedAt) {
