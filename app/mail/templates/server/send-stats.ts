@@ -5,17 +5,20 @@ import { keptBy } from '#core/server/perf/table-watch.ts';
 import { sendOutcomes, type SendOutcome } from '#insight/reports/server/door.ts';
 import { bare } from '#mail/inbox/shared/turns/threads.ts';
 import { mailIndex } from '#mail/mailbox/server/door.ts';
-import { wentOut } from '#mail/mailbox/shared/message.ts';
+import { type Email, wentOut } from '#mail/mailbox/shared/message.ts';
+import { isWritten } from '#outreach/tracking/shared/replies.ts';
 import { type AllSendStats, type SendStats, sendStats } from '../shared/template.ts';
 
+const answerFields = ['subject', 'mailClass', 'isBounce', 'inReplyTo'] as const;
 const sendFields = ['status', 'followupId', 'sequenceId', 'trackId', 'sentAt', 'syncedFromInstall'] as const;
 
-/** The ids of the app's own sends that a received mail answers. */
-async function answeredSends({ use }: App): Promise<Set<string>> {
-  const mails = await use(mailIndex).mails();
-  const [asked, answered] = [new Set<string>(), new Set<string>()];
-  await eachInSteps(mails, ({ dir, irt, gone }) => {
-    if (dir === 'in' && irt && !gone) asked.add(bare(irt));
+/** The ids of the app's own sends that somebody answered; an absence note and a failure report name the mail they are about too. */
+async function answeredSends({ store, use }: App): Promise<Set<string>> {
+  const [mails, received] = await Promise.all([use(mailIndex).mails(), store.findLiteSoon('email', answerFields)]);
+  const [automatic, asked, answered] = [new Set<string>(), new Set<string>(), new Set<string>()];
+  await eachInSteps(received, (mail) => void ((mail as Email).inReplyTo && !isWritten(mail as Email) && automatic.add(mail.id)));
+  await eachInSteps(mails, ({ id, dir, irt, gone }) => {
+    if (dir === 'in' && irt && !gone && !automatic.has(id)) asked.add(bare(irt));
   });
   await eachInSteps(mails, ({ tbl, id, msgid }) => {
     if (tbl === 'email_send' && asked.has(bare(msgid))) answered.add(id);

@@ -109,6 +109,15 @@ test('a template’s figures count what went out, what people opened and what th
   expect(await app.api(sendStats, {})).toMatchObject({
     templates: { f1: { sent: 2, opened: 1, clicked: 0, replied: 1, lastSentAt: sentAt } },
   });
+
+  // Of a mail that was not tracked only an answer tells, and an absence note is none.
+  const subjects = ['Re: Hello', 'Automatic reply: Hello'];
+  for (const [at, subject] of subjects.entries()) {
+    await app.store.put('email_send', { id: `u${at}`, status: 'sent', followupId: 'f2', sentAt, messageId: `<u${at}@quill.example>` });
+    const mail = { addr: `u${at}@harlow.example`, date: '2026-03-02T09:00:00Z', inReplyTo: `<u${at}@quill.example>` };
+    await app.store.put('email', { id: `ru${at}`, dir: 'in', subject, ...mail });
+  }
+  expect(await app.api(sendStats, {})).toMatchObject({ templates: { f2: { sent: 2, replied: 1 } } });
 });
 
 test('Outlook is given an address as an argument, and a subject without what could end its string', async () => {
