@@ -30,13 +30,13 @@ import { keepDistance } from './keep-distance.ts';
 import { pendingRows } from './pending.ts';
 import { isBarred, personOf } from './person.ts';
 import { resuming } from './resume.ts';
-import { isTooLate } from './worker/late.ts';
+import { isTooLate, pastWeekend } from './worker/late.ts';
 import { leaveWhenDone } from './worker/file-sent.ts';
 import { asHtml, composeLetter, workingFolder } from './worker/letter.ts';
 
 const iso = (ms: number): string => new Date(ms).toISOString();
 /** At the same hour, also where the clocks change in between. */
-const daysOn = (ms: number, days: number): string => iso(new Date(ms).setDate(new Date(ms).getDate() + days));
+const daysOn = (ms: number, days: number): number => new Date(ms).setDate(new Date(ms).getDate() + days);
 const goneWords = 'This email is not in the queue any more.';
 
 /** The rows that an index finds for a query; not all of them match it. */
@@ -105,13 +105,16 @@ function actionsOf(app: App, addDays: number, ids: readonly string[]): Record<Bu
       return result;
     },
     async reschedule(row) {
-      const dueAt = daysOn(Date.parse(row.dueAt ?? '') || app.now(), addDays);
+      const dueAt = iso(pastWeekend(app, row, daysOn(Date.parse(row.dueAt ?? '') || app.now(), addDays)));
       if (isTooLate(app, row, Date.parse(dueAt))) return { ok: false, error: 'This email would come too late for its event.' };
       const result = await change(row, activeStatuses, () => ({ dueAt }));
       if (result.newDueAt) await keepDistance(app, row, Date.parse(result.newDueAt), ids);
       return result;
     },
-    resume: (row) => change(row, ['paused'], () => resumed(row)),
+    async resume(row) {
+      const fields = hasStatus(row, ['paused']) ? await resumed(row) : {};
+      return change(row, ['paused'], () => fields);
+    },
     async requeue(row) {
       const check = eligible(row, app.store.get('email_send', row.sendId ?? ''));
       if (!check.ok) return { ok: false, error: check.why };

@@ -1,21 +1,26 @@
 import type { App } from '#core/server/app.ts';
 import { _anchorSpreadMs, applySendSchedule, dayMs } from '../shared/schedule.ts';
 import type { ScheduledEmail } from '../shared/scheduled-email.ts';
+import { keepDistance } from './keep-distance.ts';
 
-/** What puts held mails back in the queue, one after another: of one person's overdue steps the first goes now, each further one a day later. */
-export function resuming(app: App): (row: ScheduledEmail) => Partial<ScheduledEmail> {
+/**
+ * What puts held mails back in the queue, one after another and the earliest first: an overdue step goes now, and what waits
+ * behind it for the same person, held or not, keeps its distance. Of those that were due on one day, each further one goes a day later.
+ */
+export function resuming(app: App): (row: ScheduledEmail) => Promise<Partial<ScheduledEmail>> {
   const resumedAt = new Map<string, number>();
-  function timeOf({ contactId = '', sequenceId }: ScheduledEmail): string {
+  function timeOf({ contactId = '', sequenceId }: ScheduledEmail): number {
     const key = `${contactId} ${sequenceId}`;
     const before = resumedAt.get(key);
     const at = before ? Date.parse(applySendSchedule(before, dayMs, app.loadConfig().sendSchedule)) : app.now();
     resumedAt.set(key, at);
-    return new Date(at + _anchorSpreadMs(contactId)).toISOString();
+    return at + _anchorSpreadMs(contactId);
   }
-  return (row) => ({
-    status: 'pending',
-    pausedAt: undefined,
-    pauseReason: undefined,
-    ...(!(Date.parse(row.dueAt ?? '') > app.now()) && { dueAt: timeOf(row) }),
-  });
+  return async (row) => {
+    const fields = { status: 'pending', pausedAt: undefined, pauseReason: undefined };
+    if (Date.parse(row.dueAt ?? '') > app.now()) return fields;
+    const at = timeOf(row);
+    await keepDistance(app, row, at);
+    return { ...fields, dueAt: new Date(at).toISOString() };
+  };
 }

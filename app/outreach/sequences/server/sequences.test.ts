@@ -253,6 +253,35 @@ test('the queue’s actions change what they may, and say why not of the rest', 
   expect(app.store.get('contact', 'ann')?.currentSequence).toBe('');
 });
 
+test('today’s steps that are pushed out by some days pass a weekend on which the user sends nothing', async () => {
+  await app.saveConfig({ sendSchedule: { tz: 'Europe/Oslo', sendHour: 9, skipWeekends: true } });
+  await startSequence(app, ['ann']);
+  const [{ id } = { id: '' }] = await rowsOf(app, 'ann');
+  // A Tuesday.
+  await app.api(editScheduled, { id, dueAt: '2027-01-26T08:10:00Z' });
+  const push = async (addDays: number): Promise<unknown> =>
+    (await askSelf(app, bulkScheduled, { ids: [id], action: 'reschedule', addDays })).results[0]?.newDueAt;
+  expect([await push(4), await push(2)]).toEqual(['2027-02-01T08:10:00.000Z', '2027-02-03T08:10:00.000Z']);
+});
+
+test.each(['person', 'mail'])('who goes on after a hold, by %s, gets their steps as far apart as they were planned', async (by) => {
+  app.now = () => Date.parse('2027-01-04T09:00Z');
+  const steps = [1, 2, 7, 5].map((waitDays, at) => ({ stepNum: at + 1, followupId: 'Fu-1', waitDays }));
+  await startSequence(app, ['ann'], { steps });
+  await sendStep(app, 1);
+  const daysOf = async (): Promise<string[]> => (await rowsOf(app, 'ann')).map(({ dueAt = '' }) => dueAt.slice(8, 10));
+  expect(await daysOf()).toEqual(['04', '06', '13', '18']);
+  const holdThem = (status: string): Promise<unknown> => app.api(updateStatus, { email: '', contactId: 'ann', status });
+  await holdThem('paused');
+  app.now = () => Date.parse('2027-01-14T09:00Z');
+  if (by === 'person') await holdThem('active');
+  else for (const { id } of (await rowsOf(app, 'ann')).slice(1)) await app.api(bulkScheduled, { ids: [id], action: 'resume' });
+  expect([await daysOf(), await statusesOf(app, 'ann')]).toEqual([
+    ['04', '14', '21', '26'],
+    ['sent', 'pending', 'pending', 'pending'],
+  ]);
+});
+
 test('whoever holds the queue gets it again only once a mail or a name in it has changed', async () => {
   await startSequence(app, ['ann']);
   const read = async (tag = ''): Promise<[status: number, tag: string]> => {

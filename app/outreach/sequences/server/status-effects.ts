@@ -63,8 +63,11 @@ export function makeStatusEffects(app: App): StatusWatch {
 /** What was held with the person goes on with them; what a reply holds stays. */
 async function resumePaused(app: App, contactId: string): Promise<Effects> {
   const [held, resumed] = [await app.store.find('scheduled_email', { contactId, status: 'paused' }), resuming(app)];
-  for (const row of held.toSorted((a, b) => (a.dueAt ?? '').localeCompare(b.dueAt ?? '')))
-    if (row.pauseReason === 'paused') await app.use(sendQueue).change(row.id, ['paused'], resumed(row));
+  for (const { id } of held.toSorted((a, b) => (a.dueAt ?? '').localeCompare(b.dueAt ?? ''))) {
+    // The one before it may have moved it.
+    const row = app.store.get('scheduled_email', id);
+    if (row?.pauseReason === 'paused') await app.use(sendQueue).change(id, ['paused'], await resumed(row));
+  }
   return none;
 }
 
