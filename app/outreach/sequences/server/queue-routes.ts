@@ -37,6 +37,8 @@ import { asHtml, composeLetter, workingFolder } from './worker/letter.ts';
 const iso = (ms: number): string => new Date(ms).toISOString();
 /** At the same hour, also where the clocks change in between. */
 const daysOn = (ms: number, days: number): number => new Date(ms).setDate(new Date(ms).getDate() + days);
+const putOff = ({ dueAt = '' }: ScheduledEmail, to = dueAt): Partial<ScheduledEmail> =>
+  to === dueAt ? {} : { putOff: to > dueAt || undefined };
 const goneWords = 'This email is not in the queue any more.';
 
 /** The rows that an index finds for a query; not all of them match it. */
@@ -107,7 +109,7 @@ function actionsOf(app: App, addDays: number, ids: readonly string[]): Record<Bu
     async reschedule(row) {
       const dueAt = iso(pastWeekend(app, row, daysOn(Date.parse(row.dueAt ?? '') || app.now(), addDays)));
       if (isTooLate(app, row, Date.parse(dueAt))) return { ok: false, error: 'This email would come too late for its event.' };
-      const result = await change(row, activeStatuses, () => ({ dueAt }));
+      const result = await change(row, activeStatuses, () => ({ dueAt, ...putOff(row, dueAt) }));
       if (result.newDueAt) await keepDistance(app, row, Date.parse(result.newDueAt), ids);
       return result;
     },
@@ -234,7 +236,7 @@ export const queueRoutes: Answered[] = [
       const row = store.get('scheduled_email', sent.id);
       if (!row) return refuse(404, goneWords);
       const { id: _, ...given } = sent;
-      const edit = { ...given, ...(given.inlineSubject !== undefined && { subjectOverride: '' }) };
+      const edit = { ...given, ...putOff(row, given.dueAt), ...(given.inlineSubject !== undefined && { subjectOverride: '' }) };
       const changed = await use(sendQueue).change(row.id, activeStatuses, edit);
       if (!changed) return refuse(409, 'This email has left the queue, so it can’t be changed any more.');
       if (sent.dueAt) await keepDistance(app, row, Date.parse(sent.dueAt));

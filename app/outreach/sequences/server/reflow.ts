@@ -7,6 +7,7 @@ import { activeStatuses, hasStatus, type ScheduledEmail } from '../shared/schedu
 import type { Sequence, Step } from '../shared/sequence.ts';
 import { sendQueue } from './door.ts';
 import { _seqTimingDeps, stepFields } from './enrolment.ts';
+import { keepDistance } from './keep-distance.ts';
 
 const isActive = (row: ScheduledEmail): boolean => hasStatus(row, activeStatuses);
 /** A step that failed, a text that was skipped, and what the user called off are behind the person too. */
@@ -96,6 +97,7 @@ export async function reflow(app: App, sequence: Sequence): Promise<Reflowed> {
     const placed = place(sequence, timing, contactId, rows, app.now());
     const { status = 'pending', pausedAt, pauseReason, fromAccount, enrolledAt } = model;
 
+    const kept: { row: ScheduledEmail; atMs: number }[] = [];
     const writes = placed.map(({ step, row, dueAt, isCut }) => {
       const fields = stepFields(app, sequence, step);
       if (isCut) counts.cut += 1;
@@ -104,8 +106,9 @@ export async function reflow(app: App, sequence: Sequence): Promise<Reflowed> {
         counts.added += 1;
         return queue.add({ ...fields, contactId, dueAt, status, pausedAt, pauseReason, fromAccount, enrolledAt });
       }
-      // An absence still holds.
-      const due = row.oooShifted && row.dueAt && row.dueAt > dueAt ? row.dueAt : dueAt;
+      // An absence still holds, and what the user put off stays put off.
+      const due = (row.oooShifted || row.putOff) && row.dueAt && row.dueAt > dueAt ? row.dueAt : dueAt;
+      if (due !== dueAt) kept.push({ row: { ...row, dueAt }, atMs: Date.parse(due) });
       if (due !== row.dueAt) counts.moved += 1;
       const other = fields.followupId !== row.followupId && { subjectOverride: undefined, ab: undefined, arm: undefined };
       return queue.change(row.id, activeStatuses, { ...fields, ...other, dueAt: due });
@@ -113,6 +116,7 @@ export async function reflow(app: App, sequence: Sequence): Promise<Reflowed> {
     const leftOver = rows.filter((row) => isActive(row) && !placed.some((one) => one.row === row));
     const [cancelled] = await Promise.all([queue.cancel(leftOver, edited), ...writes]);
     counts.cancelled += cancelled;
+    for (const { row, atMs } of kept) await keepDistance(app, row, atMs);
   }
   return counts;
 }

@@ -1,7 +1,7 @@
 import type { App } from '#core/server/app.ts';
 import { _anchorSpreadMs, applySendSchedule, dayMs } from '../shared/schedule.ts';
 import type { ScheduledEmail } from '../shared/scheduled-email.ts';
-import { keepDistance } from './keep-distance.ts';
+import { distance } from './door.ts';
 
 /**
  * What puts held mails back in the queue, one after another and the earliest first: an overdue step goes now, and what waits
@@ -20,7 +20,7 @@ export function resuming(app: App): (row: ScheduledEmail) => Promise<Partial<Sch
     const fields = { status: 'pending', pausedAt: undefined, pauseReason: undefined };
     if (Date.parse(row.dueAt ?? '') > app.now()) return fields;
     const at = timeOf(row);
-    await keepDistance(app, row, at);
+    await app.use(distance)(row, at);
     return { ...fields, dueAt: new Date(at).toISOString() };
   };
 }

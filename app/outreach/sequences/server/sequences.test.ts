@@ -264,6 +264,20 @@ test('today’s steps that are pushed out by some days pass a weekend on which t
   expect([await push(4), await push(2)]).toEqual(['2027-02-01T08:10:00.000Z', '2027-02-03T08:10:00.000Z']);
 });
 
+test('an edit of a sequence brings back no step that the user put off, and what follows it stays behind it', async () => {
+  app.now = () => Date.parse('2027-01-04T09:00Z');
+  const id = await startSequence(app, ['ann']);
+  await sendStep(app, 1);
+  const [, second] = await rowsOf(app, 'ann');
+  await app.api(bulkScheduled, { ids: [second!.id], action: 'reschedule', addDays: 7 });
+  const daysOf = async (): Promise<string[]> => (await rowsOf(app, 'ann')).map(({ dueAt = '' }) => dueAt.slice(8, 10));
+  expect(await daysOf()).toEqual(['04', '14', '17']);
+  const steps = [1, 3, 2].map((n, at) => ({ stepNum: at + 1, followupId: `Fu-${n}` }));
+  await app.api(storeSequence, { id, steps });
+  await app.api(reflowSequence, { id });
+  expect(await daysOf()).toEqual(['04', '14', '17']);
+});
+
 test.each(['person', 'mail'])('who goes on after a hold, by %s, gets their steps as far apart as they were planned', async (by) => {
   app.now = () => Date.parse('2027-01-04T09:00Z');
   const steps = [1, 2, 7, 5].map((waitDays, at) => ({ stepNum: at + 1, followupId: 'Fu-1', waitDays }));

@@ -92,6 +92,8 @@ export interface ScheduledEmail extends BaseRecord {
   cancelReason?: string;
   /** Moved past the person's absence. */
   oooShifted?: boolean;
+  /** The user gave it a later time, which an edit of its sequence leaves as it is. */
+  putOff?: boolean | undefined;
   /** The mail that came back and is sent again. */
   resendOfSendId?: string;
   resendReason?: string;
