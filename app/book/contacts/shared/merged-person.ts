@@ -1,4 +1,5 @@
 import type { AnyRecord } from '#core/shared/records.ts';
+import type { EmailCandidate } from './contact.ts';
 import { isInactive, isOutOfReach, isOutOfReachAt } from './contact-status.ts';
 
 /** What a record says of the address in use, and what it says of the account where the person works. */
@@ -14,11 +15,13 @@ export function asReached(keeper: AnyRecord, merged: AnyRecord): [keeper: AnyRec
   const [dead, other] = isOutOfReach(merged) ? [merged, keeper] : [keeper, merged];
   if (isOutOfReachAt(dead, other.email)) return [keeper, merged];
   const silent = { status: '', leftCompanyAt: '', lastBounceAt: '' };
-  if (dead === merged) return [keeper, { ...merged, ...silent }];
+  const cameBack = isInactive(dead) || !dead.email ? [] : [{ address: dead.email, deliverable: 'bounced' }];
+  const emailCandidates = [...((merged['emailCandidates'] as EmailCandidate[] | undefined) ?? []), ...cameBack];
+  if (dead === merged) return [keeper, { ...merged, ...silent, emailCandidates }];
   const moved = [...ofAddress, ...(isInactive(keeper) && (merged.companyId || merged['partnerId']) ? ofAccount : [])];
   const taken = (from: AnyRecord): object => Object.fromEntries(moved.map((field) => [field, from[field] ?? '']));
   return [
     { ...keeper, ...taken(merged) },
-    { ...merged, ...taken(keeper), ...silent },
+    { ...merged, ...taken(keeper), ...silent, emailCandidates },
   ];
 }

@@ -72,9 +72,13 @@ const sameText = (a: unknown, b: unknown): boolean => String(a).toLowerCase().tr
 
 interface Candidate {
   address: string;
+  deliverable?: string;
 }
 
-/** Every address of both stays one of the keeper's, so that mail to any of them is still this person's. */
+/**
+ * Every address of both stays one of the keeper's, so that mail to any of them is still this person's. One from which mail came
+ * back stays known as such.
+ */
 function foldAddresses(keeper: AnyRecord, merged: AnyRecord): Folded['fields'] {
   const candidatesOf = (record: AnyRecord): Candidate[] => (record['emailCandidates'] as Candidate[] | undefined) ?? [];
   const addressesOf = (record: AnyRecord): string[] =>
@@ -83,8 +87,12 @@ function foldAddresses(keeper: AnyRecord, merged: AnyRecord): Folded['fields'] {
       .filter(Boolean);
   const known = new Set(addressesOf(keeper).map((address) => address.toLowerCase()));
   const more = addressesOf(merged).filter((address) => !known.has(address.toLowerCase()) && known.add(address.toLowerCase()));
+  const bounced = new Set(candidatesOf(merged).flatMap((one) => (one.deliverable === 'bounced' ? one.address.trim().toLowerCase() : [])));
+  const isDead = (address: string): boolean => bounced.has(address.toLowerCase());
+  const dead = more.filter(isDead);
   const fields: Folded['fields'] = {};
   for (const field of ['email', 'altEmail']) if (more.length && !isFilled(keeper[field])) fields[field] = more.shift();
-  if (more.length) fields['emailCandidates'] = [...candidatesOf(keeper), ...more.map((address) => ({ address, deliverable: 'unknown' }))];
+  const listed = [...new Set([...dead, ...more])].map((address) => ({ address, deliverable: isDead(address) ? 'bounced' : 'unknown' }));
+  if (listed.length) fields['emailCandidates'] = [...candidatesOf(keeper), ...listed];
   return fields;
 }

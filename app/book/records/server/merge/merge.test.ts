@@ -177,12 +177,16 @@ test('whoever changed companies is reached where they are now, whichever of thei
 });
 
 test('what is said of an address holds after a merge, unless the person has another', async () => {
+  // Mail that comes back from another address is not sent to this one again.
+  const cameBack = { emailCandidates: [{ address: 'a@x.io', deliverable: 'bounced' }] };
   const cases: [kept: object, merged: object, after: object][] = [
     [{ email: 'a@x.io', status: 'undeliverable' }, { email: 'A@x.io' }, { email: 'a@x.io', status: 'undeliverable' }],
     [{ email: 'a@x.io' }, { email: 'a@x.io', status: 'undeliverable' }, { email: 'a@x.io', status: 'undeliverable' }],
     [{ email: 'a@x.io', status: 'inactive' }, { email: 'a.b@x.io' }, { email: 'a@x.io', status: 'inactive' }],
     [{ phone: '1' }, { email: 'a@x.io', status: 'inactive' }, { email: 'a@x.io', status: 'inactive' }],
-    [{ email: 'a@x.io', status: 'undeliverable' }, { email: 'a.b@x.io' }, { email: 'a.b@x.io', status: '' }],
+    [{ email: 'a@x.io', status: 'undeliverable' }, { email: 'a.b@x.io' }, { email: 'a.b@x.io', status: '', ...cameBack }],
+    [{ email: 'a.b@x.io' }, { email: 'a@x.io', status: 'undeliverable' }, { email: 'a.b@x.io', ...cameBack }],
+    [{ email: 'a.b@x.io' }, { email: 'c@x.io', ...cameBack }, { email: 'a.b@x.io', altEmail: 'c@x.io', ...cameBack }],
   ];
   for (const [at, [kept, merged, after]] of cases.entries()) {
     const [keepId, other] = [`Stay-${at}`, `Goes-${at}`];
