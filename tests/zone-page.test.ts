@@ -467,4 +467,21 @@ test('on a phone, and by keyboard alone, a Work Zone’s reader adds a to-do, lo
   expect(await page.getByLabel('Done').count()).toBe(3);
   await page.locator('[data-key="Comp-1"] .zp-covering').click();
   expect(await page.getByPlaceholder('Write a note…').inputValue()).toBe('Half a thought');
+
+  // What left while another page was open doesn't wait there again.
+  const sending = Promise.withResolvers<void>();
+  await page.route('**/transport', async (route) => {
+    if (route.request().postData()?.includes('Does he want ice')) await sending.promise;
+    await route.fallback();
+  });
+  const question = page.getByPlaceholder(/^Ask the rep/);
+  await question.fill('Does he want ice?');
+  await page.locator('form[onsubmit^="wzAsk"] button').click();
+  await openTab(page, 'Home');
+  const taken = page.waitForResponse((response) => Boolean(response.request().postData()?.includes('Does he want ice')));
+  sending.resolve();
+  await (await taken).finished();
+  await page.locator('[data-key="Comp-1"] .zp-covering').click();
+  await shows(page, 'Does he want ice?');
+  expect(await question.inputValue()).toBe('');
 });

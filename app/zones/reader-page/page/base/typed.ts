@@ -4,15 +4,17 @@ import { inTab, zone } from './state.ts';
 type Box = HTMLInputElement | HTMLTextAreaElement;
 const inputs = 'input:not([type="checkbox"], [type="file"], [type="hidden"], [type="password"], [name="code"])';
 const kept = `zv_typed_${zone.TOKEN}`;
-/** By place. Some of these boxes may stand on a page of the zone that is not in view. */
-const typed = new Map<string, string>();
+/** The boxes by their place. Some may stand on a page of the zone that is not in view. */
+const known = new Map<string, Box>();
+/** What was typed before the reload, until its box comes. */
+const waiting = new Map<string, string>();
 
 const boxes = (): NodeListOf<Box> => document.querySelectorAll<Box>(`#zone form :is(${inputs}, textarea)`);
 const placeOf = (box: Box): string =>
   JSON.stringify([
     ...['data-pane', 'data-key', 'data-qid'].map((name) => box.closest(`[${name}]`)?.getAttribute(name)),
     box.closest('.zp-card')?.getAttribute('data-key'),
-    box.form?.id,
+    box.id || box.form?.id,
     box.name,
   ]);
 
@@ -23,30 +25,31 @@ export function noteSent(form: HTMLFormElement): void {
   for (const box of form.querySelectorAll<Box>(`${inputs}, textarea`)) sent.set(box, box.value);
 }
 
-/** Notes what stands in the boxes, and forgets what was sent. */
-export function noteTyped(): void {
-  for (const box of boxes()) {
-    if (box.value === box.defaultValue || box.value === sent.get(box)) typed.delete(placeOf(box));
-    else typed.set(placeOf(box), box.value);
-  }
+/** Notes which boxes there are, before some are put by. */
+export function noteBoxes(): void {
+  for (const box of boxes()) known.set(placeOf(box), box);
 }
 
 export function giveBackTyped(): void {
-  for (const box of typed.size ? boxes() : []) {
-    const text = typed.get(placeOf(box));
-    // A box that nobody typed into follows the page.
-    if (text && box.value === box.defaultValue) box.value = text;
+  for (const box of waiting.size ? boxes() : []) {
+    const text = waiting.get(placeOf(box));
+    if (!text) continue;
+    waiting.delete(placeOf(box));
+    // A box that somebody has typed into by now is theirs.
+    if (box.value === box.defaultValue) box.value = text;
   }
 }
 
 function keepTyped(): void {
-  noteTyped();
-  inTab.set(kept, typed.size ? JSON.stringify([...typed]) : '');
+  noteBoxes();
+  const typed = [...known].filter(([, box]) => box.value !== box.defaultValue && box.value !== sent.get(box));
+  const texts = [...waiting, ...typed.map(([place, { value }]) => [place, value])];
+  inTab.set(kept, texts.length ? JSON.stringify(texts) : '');
 }
 
 export function watchTyping(): void {
   if (zone.PREVIEW) return;
-  for (const [place, text] of JSON.parse(inTab.get(kept) || '[]') as [string, string][]) typed.set(place, text);
+  for (const [place, text] of JSON.parse(inTab.get(kept) || '[]') as [string, string][]) waiting.set(place, text);
   document.addEventListener('visibilitychange', keepTyped);
   addEventListener('pagehide', keepTyped);
 }
