@@ -51,9 +51,9 @@ export function _triageClassify(subject: string, body: string): Intent {
 
 const wish =
   /^\W*(?:(?:please|bitte|merci de|por favor),? )?(?:unsubscribe|remove me|take me off|opt me out|(?:mich )?(?:abmelden|abbestellen|austragen)|me d[ée]s(?:inscrire|abonner)|(?:darme de )?baja|uitschrijven|afmelden)(?: me)?(?: (?:from )?(?:this|your|the)(?: \w+)? list)?(?:,? (?:please|thanks|bitte|danke|merci|gracias))?\W*$/i;
-/** What can mean nothing else, also between a greeting and a name. */
+/** What can mean nothing else, also between a greeting and a name, in a hurry or with a threat. */
 const plainWish =
-  /^\W*(?:please |kindly )?(?:unsubscribe me|stop (?:e-?mailing|contacting|writing(?: to)?) me|(?:remove me|take me off|opt me out)(?: from| of)? (?:this|your|the)(?: \w+)? (?:list|e-?mails?))(?: please| thanks)?\W*$/i;
+  /^\W*(?:please |kindly )?(?:unsubscribe me|stop (?:e-?mailing|contacting|spamming|writing(?: to)?) me|(?:remove me|take me off|opt me out)(?: from| of)? (?:this|your|the)(?: \w+)? (?:list|e-?mails?))(?: (?:now|today|immediately|at once|right away|asap|please|thanks))*(?: or (?:else|i|i.ll|we|we.ll)\b.*)?\W*$/i;
 
 /** Whether a reply says nothing but that its sender wants no more mail, as the footer asks them to. */
 export function asksToUnsubscribe(subject: string, body: string): boolean {

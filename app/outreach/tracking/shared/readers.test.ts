@@ -23,10 +23,12 @@ test('only a reply that says nothing else opts out by itself', () => {
     'Bitte abmelden.',
     'Hi Elin,\nplease take me off your list.\nThanks\nEva Holm',
     'Not interested, stop emailing me!',
+    'How did you get my address? Take me off your list or I will report you.',
+    'Remove me from this list immediately',
     'Please remove me from the cc of that thread',
     quote,
   ];
-  expect(bodies.map((body) => asksToUnsubscribe('Re: Hello', body))).toEqual([true, true, true, true, true, false, false]);
+  expect(bodies.map((body) => asksToUnsubscribe('Re: Hello', body))).toEqual([true, true, true, true, true, true, true, false, false]);
 });
 
 test('imported replies wait until the user has written again', () => {
