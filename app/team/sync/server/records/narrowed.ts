@@ -72,11 +72,11 @@ async function tellAnew(app: App, names: readonly string[], before: string): Pro
   }
 }
 
+const ask = (app: App, stream: TeamStream, names: readonly string[], before: string): Promise<object> =>
+  app.use(teamRelay).ask('Take back what your team no longer gets', 'orgWithdraw', { stream, names, before });
+
 async function take(app: App, stream: TeamStream, names: readonly string[], before: string): Promise<void> {
-  for (let from = 0; from < names.length; from += namesAtOnce) {
-    const some = names.slice(from, from + namesAtOnce);
-    await app.use(teamRelay).ask('Take back what your team no longer gets', 'orgWithdraw', { stream, names: some, before });
-  }
+  for (let from = 0; from < names.length; from += namesAtOnce) await ask(app, stream, names.slice(from, from + namesAtOnce), before);
 }
 
 /** Takes out of the stream what everybody could read of such records, up to when they were given to fewer. Asked again with the next push where it fails. */
@@ -85,6 +85,8 @@ export async function withdrawNarrowed(app: App): Promise<void> {
   const waiting = (): Record<string, string> => store.get('sync_state', narrowedId)?.narrowed ?? {};
   try {
     for (const [name, before] of Object.entries(waiting())) {
+      // The whole book is read only for a service that answers.
+      if (name === '*') await ask(app, 'records', [], before);
       const names = await (name === '*' ? allNarrowed(app) : treeOf(app, name));
       await take(app, 'records', names, before);
       await tellAnew(app, names, before);

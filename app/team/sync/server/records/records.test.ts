@@ -14,6 +14,7 @@ import type { World } from '../../../../../services/cloud/testing.ts';
 import { flagRecords, recordReach, saveSyncSettings, sendEverything, setReach, settleOffer, syncStatus } from '../../shared/routes.ts';
 import { orgRecords, teamJournal, teammates } from '../door.ts';
 import { teamRelay } from '../relay.ts';
+import { withdrawNarrowed } from './narrowed.ts';
 import { finishLeaving } from './whole.ts';
 import { exchange, notedDown, startTeam } from '../../../../../services/cloud/testing-team.ts';
 
@@ -281,6 +282,11 @@ test('who joins later finds nothing that was given to fewer people before, and t
   // Written without a network, this has yet to leave.
   await a.store.put('company', { id: 'Comp-late', companyName: 'Comp-late' });
   await a.api(saveSyncSettings, { defaultAud: 'none' });
+  // Without a network, each push would read the whole book for nothing.
+  const [relay, read] = [vi.spyOn(a.use(teamRelay), 'ask').mockRejectedValue(new Error('offline')), vi.spyOn(a.store, 'findLiteSoon')];
+  await withdrawNarrowed(a);
+  expect(read).not.toHaveBeenCalled();
+  for (const spy of [relay, read]) spy.mockRestore();
   await exchange(a, late);
   expect(has(late)).toEqual(all);
 
