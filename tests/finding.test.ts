@@ -19,20 +19,17 @@ test('whoever and whatever was written is found from any page, by keyboard alone
   // a new book's texts are taken in while the app is used already
   const texts = rows.filter({ hasText: /email|note|activity/ });
   await expect
-    .poll(
-      async () => {
-        await find.fill('');
-        await find.fill('marsvik');
-        return texts
-          .first()
-          .waitFor({ timeout: 1000 })
-          .then(
-            () => true,
-            () => false,
-          );
-      },
-      { timeout: 20_000 },
-    )
+    .poll(async () => {
+      await find.fill('');
+      await find.fill('marsvik');
+      return texts
+        .first()
+        .waitFor({ timeout: 1000 })
+        .then(
+          () => true,
+          () => false,
+        );
+    })
     .toBe(true);
 
   await find.fill('dana castell');

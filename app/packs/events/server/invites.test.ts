@@ -61,7 +61,7 @@ test('a guest who is marked as not coming in a list gets no more of the event’
   await app.store.put('lead', { id: 'g2', email: 'New@Marsvik.example', eventId: 'e1', status: 'registered' });
   await app.api(saveField, { entityType: 'lead', entityId: 'g1', field: 'status', value: 'unregistered' });
   const statuses = () => ['r1', 'i2'].map((id) => app.store.get('scheduled_email', id)?.status);
-  await expect.poll(statuses, { timeout: 20_000 }).toEqual(['cancelled', 'cancelled']);
+  await expect.poll(statuses).toEqual(['cancelled', 'cancelled']);
 
   // The same person by two addresses: one registration that goes leaves the mails of the other.
   for (const id of ['g3', 'g4'])

@@ -182,7 +182,7 @@ test('a seat that is given up in a list goes to those who wait, before whoever r
     return ann.loadConfig().eventRooms?.[0]?.regCount;
   };
   expect(await figures()).toBe(3);
-  await expect.poll(figures, { timeout: 10_000 }).toBe(2);
+  await expect.poll(figures).toBe(2);
   expect(world.smtp.deliveries).toHaveLength(mails);
   expect(await register('Fay')).toMatchObject({ status: 'waitlist', position: 2 });
   const [eli] = await ann.store.find('lead', { email: next.email });

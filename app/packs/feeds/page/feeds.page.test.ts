@@ -78,5 +78,5 @@ test('a pull that runs already is followed to its end', async () => {
   await openFeeds(place);
   expect(place.textContent).toContain('Pulling Coast');
   answers['/api/mls/feeds'] = { ok: true, providers, feeds, job: { ...job, running: false } };
-  await expect.poll(() => place.textContent, { timeout: 4000 }).toContain('The last pull read 3 listings');
+  await expect.poll(() => place.textContent).toContain('The last pull read 3 listings');
 });

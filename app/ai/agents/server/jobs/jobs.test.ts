@@ -64,7 +64,7 @@ test('an accepted hour waits no longer once its person wants no mail', async () 
   const found = await app.runFor('meeting_reply');
   expect(found).toMatchObject([{ title: expect.stringMatching(/^Accept /), payload: { offers: [ten] }, action: { tasks: [{}] } }]);
   await app.store.patch('contact', 'ann', { status: 'Do not contact' });
-  await expect.poll(() => app.use(proposals).pending(), { timeout: 10_000 }).toEqual([]);
+  await expect.poll(() => app.use(proposals).pending()).toEqual([]);
 });
 
 test('what the user settles elsewhere stops waiting by itself', async () => {

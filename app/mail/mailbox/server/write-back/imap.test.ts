@@ -29,7 +29,7 @@ afterEach(async () => {
   rmSync(dataDir, { recursive: true, force: true });
 });
 
-const within = { timeout: 10_000, interval: 50 };
+const often = { interval: 50 };
 const mails = (): Email[] => app.store.getAll('email').sort((a, b) => (a.subject! < b.subject! ? -1 : 1));
 const act = (subject: string, action: MailAction): void =>
   app.use(writeBack).queue(
@@ -52,21 +52,21 @@ async function onServer(folder = 'INBOX'): Promise<string[]> {
 test('the mailbox and the app follow each other within seconds', async () => {
   deliver('one');
   deliver('two');
-  await expect.poll(() => mails().length, within).toBe(2);
+  await expect.poll(() => mails().length, often).toBe(2);
 
   // They go in this order: once the last is there, no earlier one follows.
   act('two', 'read');
   act('two', 'unread');
   act('one', 'read');
   act('one', 'flag');
-  await expect.poll(() => onServer(), within).toEqual(['one \\Flagged \\Seen', 'two']);
+  await expect.poll(() => onServer(), often).toEqual(['one \\Flagged \\Seen', 'two']);
 
   await phone.mailboxOpen('INBOX');
   await phone.messageFlagsAdd('2', ['\\Seen']);
-  await expect.poll(() => mails()[1]!.inboxUnread, within).toBe(false);
+  await expect.poll(() => mails()[1]!.inboxUnread, often).toBe(false);
 
   deliver('zero');
-  await expect.poll(() => mails().length, within).toBe(3);
+  await expect.poll(() => mails().length, often).toBe(3);
 });
 
 test('a deleted mail lies in the trash, from where it comes back to its place', async () => {
@@ -75,31 +75,31 @@ test('a deleted mail lies in the trash, from where it comes back to its place', 
   deliver('filed', 'Clients');
   deliver('sent', 'Sent');
   deliver('one');
-  await expect.poll(() => mails().length, within).toBe(3);
+  await expect.poll(() => mails().length, often).toBe(3);
   for (const subject of subjects) act(subject, 'delete');
-  await expect.poll(() => onServer('Trash'), within).toEqual(subjects);
-  await expect.poll(() => mails().map(({ imapMailbox }) => imapMailbox), within).toEqual(['Trash', 'Trash', 'Trash']);
+  await expect.poll(() => onServer('Trash'), often).toEqual(subjects);
+  await expect.poll(() => mails().map(({ imapMailbox }) => imapMailbox), often).toEqual(['Trash', 'Trash', 'Trash']);
   for (const subject of subjects) act(subject, 'undelete');
-  await expect.poll(() => onServer('Sent'), within).toEqual(['sent']);
-  await expect.poll(() => onServer('Clients'), within).toEqual(['filed']);
-  await expect.poll(() => onServer(), within).toEqual(['one']);
+  await expect.poll(() => onServer('Sent'), often).toEqual(['sent']);
+  await expect.poll(() => onServer('Clients'), often).toEqual(['filed']);
+  await expect.poll(() => onServer(), often).toEqual(['one']);
 });
 
 test('a mailbox without a folder for archived mail or for spam gets one', async () => {
   for (const subject of ['one', 'two']) deliver(subject);
-  await expect.poll(() => mails().length, within).toBe(2);
+  await expect.poll(() => mails().length, often).toBe(2);
   act('one', 'archive');
   act('two', 'spam');
-  await expect.poll(() => onServer(), within).toEqual([]);
+  await expect.poll(() => onServer(), often).toEqual([]);
   expect([await onServer('Archive'), await onServer('Junk')]).toEqual([['one'], ['two']]);
   act('one', 'unarchive');
   act('two', 'unspam');
-  await expect.poll(() => onServer(), within).toEqual(['one', 'two']);
+  await expect.poll(() => onServer(), often).toEqual(['one', 'two']);
 });
 
 test('what the mailbox did not hear of before the app was closed is done later, also to a mail that was moved meanwhile', async () => {
   for (const subject of ['one', 'two']) deliver(subject);
-  await expect.poll(() => mails().length, within).toBe(2);
+  await expect.poll(() => mails().length, often).toBe(2);
   await app.saveConfig({ gmailAppPassword: 'wrong' });
   act('one', 'delete');
   act('two', 'read');
@@ -109,18 +109,18 @@ test('what the mailbox did not hear of before the app was closed is done later, 
   await phone.messageMove('1:2', 'Clients');
   app = await startTestApp([mail], { dataDir });
   await app.saveConfig({ gmailAppPassword: 'right' });
-  await expect.poll(() => onServer('Clients'), within).toEqual(['two \\Seen']);
+  await expect.poll(() => onServer('Clients'), often).toEqual(['two \\Seen']);
   expect(await onServer('Trash')).toEqual(['one']);
 });
 
 test('where a mailbox has numbered its messages anew, no other message is hit', async () => {
   deliver('one');
   deliver('two');
-  await expect.poll(() => mails().length, within).toBe(2);
+  await expect.poll(() => mails().length, often).toBe(2);
   const [one, two] = mails() as [Email, Email];
   await app.store.put('email', { ...one, imapUid: two.imapUid!, imapValidity: 'another numbering' });
   act('one', 'delete');
   act('two', 'read');
-  await expect.poll(() => onServer(), within).toEqual(['two \\Seen']);
+  await expect.poll(() => onServer(), often).toEqual(['two \\Seen']);
   expect(await onServer('Trash')).toEqual(['one']);
 });

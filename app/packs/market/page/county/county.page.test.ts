@@ -91,7 +91,7 @@ test('a read that is watched no more leaves its button free, and a look for owne
   await on._reCtyOwnersFill('S', look!);
   expect([go(), look!.disabled]).toEqual([false, true]);
   answers['/api/county/owners/status'] = { ok: true, running: false, log: [], report: null, error: '' };
-  await expect.poll(() => look!.disabled, { timeout: 8000 }).toBe(false);
+  await expect.poll(() => look!.disabled).toBe(false);
   answers['/api/county/owners/status'] = { ok: true, running: true, log: ['1 Elm: Vi Oak'], report: null, error: '' };
   await on._reCtyOwnersFill('S', look!);
   expect(look!.disabled).toBe(true);
