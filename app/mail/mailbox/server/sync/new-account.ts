@@ -6,7 +6,7 @@ import { isFreeMail } from '../../shared/free-mail.ts';
 import type { Email } from '../../shared/message.ts';
 import { noAnswerAddress } from '../../shared/no-answer.ts';
 import { zvSystemDomain } from '../../shared/system-mail.ts';
-import { accountOfColleagues } from '../filing/colleagues.ts';
+import { accountOfColleagues, peopleByEnding } from '../filing/colleagues.ts';
 import type { MailContext } from '../filing/context.ts';
 
 /**
@@ -14,20 +14,14 @@ import type { MailContext } from '../filing/context.ts';
  * so; empty for mail that no firm's person wrote.
  */
 export function senderAccounts(store: Store, mayMake: boolean): (mail: Email, context: MailContext) => Promise<string> {
-  // To look for colleagues goes through all people, so each domain is looked up once while the book stays as it is.
-  const known = { as: '', accounts: new Map<string, string>() };
-  async function colleaguesAt(domain: string, context: MailContext): Promise<string> {
-    if (known.as !== context._rsig) Object.assign(known, { as: context._rsig, accounts: new Map() });
-    const { accounts } = known;
-    const account = accounts.get(domain) ?? (await accountOfColleagues(domain, context));
-    accounts.set(domain, account);
-    return account;
-  }
+  // Put in order once a sync: a first one may bring thousands of new firms.
+  let people: ReturnType<typeof peopleByEnding> | undefined;
   return async (mail, context) => {
     const { dom, brand } = _domainBrand(_domainFromEmail(mail.addr));
     const isPerson = !mail.mailClass && !noAnswerAddress(mail.addr ?? '');
     if (!dom.includes('.') || !isPerson || context.ownDoms.has(dom) || isFreeMail(dom) || zvSystemDomain(dom)) return '';
-    const account = await colleaguesAt(dom, context);
+    const peopleNear = await (people ??= peopleByEnding(context.ctByEmail));
+    const account = await accountOfColleagues(dom, { ...context, ctByEmail: peopleNear(dom) });
     if (account || !mayMake) return account;
     const id = newId('Comp-', 8);
     await store.put('company', { id, companyName: brand, companyUrl: dom, _namedBySite: true, source: 'inbox_auto' }, { actor: 'import' });

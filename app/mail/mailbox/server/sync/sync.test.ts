@@ -218,7 +218,7 @@ test('a long mail is read without its large files, which are kept beside it', as
 test('mail goes where the rules and the mailbox’s own folders say, and strangers are treated as the user chose', async () => {
   await app.saveConfig({ inboxSyncFolders: true, inboxAutoProvision: true, inboxFolders: [{ id: 'fld_1', name: 'harbor' }] });
   await app.store.put('company', { id: 'orr', companyName: 'Orr & Sons' });
-  await app.store.put('contact', { id: 'ann', email: 'ann@orr.example', companyId: 'orr' });
+  await app.store.put('contact', { id: 'ann', email: 'ann@post.orr.example', companyId: 'orr' });
   await app.store.put('email_rule', { id: 'r1', kind: 'folderRoute', match: 'domain', key: 'news.example', folderId: 'fld_news' });
   await app.store.put('email_rule', { id: 'r2', kind: 'route', match: 'address', key: 'Bo@routed.example', groupId: 'group' });
   mailbox.deliver(letter('a'), 'Projects/Harbor');
@@ -257,7 +257,7 @@ test('mail goes where the rules and the mailbox’s own folders say, and strange
 
 test('a new person at a firm whose people are on file writes to their account, though it has no website', async () => {
   await app.store.put('company', { id: 'orr', companyName: 'Orr & Sons' });
-  await app.store.put('contact', { id: 'ann', email: 'ann@orr.example', companyId: 'orr' });
+  await app.store.put('contact', { id: 'ann', email: 'ann@post.orr.example', companyId: 'orr' });
   mailbox.deliver(letter('a', 'bo@orr.example'));
   mailbox.deliver(letter('b', 'cy@elsewhere.example'));
   await sync();
