@@ -127,6 +127,13 @@ async function fillAccount({ store }: TestApp): Promise<void> {
   });
   const mail = { id: 'Mail-1', messageId: 'm1', companyId: 'Comp-1', contactId: 'Cont-1', from: 'elin@marsvik.example', date: ago(20) };
   await put('email', { ...mail, addr: mail.from, to: 'ann@quill.example', direction: 'in', subject: 'MAIL-subject', body: 'MAIL-words' });
+  // Elin is a friend, too.
+  const friend = 'elin@home.example';
+  await put('contact', { ...store.get('contact', 'Cont-1')!, altEmail: friend });
+  const own = { companyId: 'Comp-1', contactId: 'Cont-1', accountEmail: 'ann@gmail.com', addr: friend, body: 'OWN-words' };
+  await put('email', { ...own, id: 'Own-1', messageId: 'o1', from: friend, direction: 'in', subject: 'OWN-subject', date: ago(3) });
+  await put('email_send', { ...own, id: 'Own-2', to: friend, subject: 'OWN-answer', status: 'sent', sentAt: ago(2) });
+  await put('thread_summary', { id: 'thsum-Own-1', threadKey: 'th|Own-1', summary: 'OWN-lead' });
   await put('thread_summary', { id: 'thsum-Mail-1', threadKey: 'th|Mail-1', summary: 'MAIL-lead\n[ ] TEAM-margin (internal)' });
 }
 
@@ -134,6 +141,7 @@ test('what is kept to the team is on no page, and what is kept to oneself reache
   await using team = await startTeam(['ann@quill.example', 'ben@quill.example']);
   const [ann, ben] = team.installs;
   const sent = listen(team.cloud);
+  await ann.saveConfig({ extraInboxes: [{ email: 'ann@gmail.com' }] });
   await fillAccount(ann);
   const docs = ['Doc-1'];
   await ann.store.put('partner', { id: 'Part-1', name: 'Corvane' });

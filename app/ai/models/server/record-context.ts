@@ -18,7 +18,8 @@ import { isUnderReview } from '#book/records/shared/under-review.ts';
 import { _shareStripInternal } from '#mail/inbox/shared/summary-rules.ts';
 import { wall } from '#mail/filing/server/door.ts';
 import { accountMail } from '#mail/mailbox/server/door.ts';
-import { _mailHappened, wasSent } from '#mail/mailbox/shared/message.ts';
+import { isPrivateMail } from '#mail/mailbox/shared/mailbox-side.ts';
+import { _mailHappened, wasSent, type AnyMail } from '#mail/mailbox/shared/message.ts';
 import { _doNotContact } from '#outreach/sequences/shared/do-not-contact.ts';
 import { _computeEngagement, addressesOf } from '#outreach/tracking/shared/engagement.ts';
 import { cardContext, type RecordContext } from './door.ts';
@@ -79,19 +80,26 @@ async function dealSection({ api }: App, type: string, id: string, toOthers: boo
   return section(`DEALS (${deals.length})`, deals.slice(0, most.deals).map(dealLine));
 }
 
+type MailTest = (mail: AnyMail, direction: 'in' | 'out') => boolean;
+
+/** A friend on file may also write to the user's private mailbox: no AI reads that for work, and for others none that is filed here either. */
+async function readableMail({ use, loadConfig }: App, account: string, toOthers: boolean): Promise<MailTest> {
+  if (use(wall)._sideOf(account) === 'life') return () => true;
+  const [isOfWork, config] = [await use(wall).mailOf('work'), loadConfig()];
+  return (mail, direction) => isOfWork(mail, direction) && !(toOthers && isPrivateMail(mail, direction, config));
+}
+
 /** How the record's people answer mail, and the latest that went back and forth. */
-async function mailLines({ store, use }: App, companyId: string, people: readonly Contact[], ofLife: boolean): Promise<string[]> {
+async function mailLines({ store, use }: App, companyId: string, people: readonly Contact[], isReadable: MailTest): Promise<string[]> {
   const [ids, addresses] = [people.map(({ id }) => id), people.flatMap(addressesOf)];
   const tracked = await store.findAny(tableName('email_track'), { contactId: ids, toKey: addresses });
   const mail = await use(accountMail)(companyId, people);
-  // A friend on file may also write to the user's private mailbox, which no AI reads for work.
-  const isOfWork = await use(wall).mailOf('work');
-  const own = mail.email_send.filter((one) => _mailHappened(one) && (ofLife || isOfWork(one, one.status === 'received' ? 'in' : 'out')));
+  const own = mail.email_send.filter((one) => _mailHappened(one) && isReadable(one, one.status === 'received' ? 'in' : 'out'));
   const known = new Set(own.flatMap(({ messageId }) => messageId || []));
   // What the user deleted is not read out to anybody.
   const synced = mail.email
     .filter(({ messageId = '', inboxHidden, deletedAt }) => !known.has(messageId) && !inboxHidden && !deletedAt)
-    .filter((one) => ofLife || isOfWork(one, wasSent(one) ? 'out' : 'in'));
+    .filter((one) => isReadable(one, wasSent(one) ? 'out' : 'in'));
   const history = [
     ...own.map(({ status, subject, snippet, sentAt, createdAt }) => ({
       status,
@@ -127,8 +135,8 @@ export function makeRecordContext(app: App): RecordContext {
     const isAccount = type === 'company' || type === 'partner';
     // What an event or a list gathers is more than its own people, and their mail is about other things.
     const isTheirs = isAccount || people.length <= most.people;
-    const ofLife = app.use(wall)._sideOf(isAccount ? id : String(record.companyId ?? '')) === 'life';
-    const mail = isTheirs ? await mailLines(app, isAccount ? id : '', people, ofLife) : [];
+    const isReadable = await readableMail(app, isAccount ? id : String(record.companyId ?? ''), toOthers);
+    const mail = isTheirs ? await mailLines(app, isAccount ? id : '', people, isReadable) : [];
     const cards = await app.use(cardContext).buildCardAIContext(type, id, toOthers ? ['accountTeam'] : []);
     const sections = [
       `=== ${type.toUpperCase()}: ${displayName(type, record) || id} ===\n${ownFacts(app, type, record, toOthers).join('\n')}`.trim(),

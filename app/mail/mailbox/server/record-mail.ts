@@ -3,6 +3,7 @@ import type { App } from '#core/server/app.ts';
 import { answer, type Answered } from '#core/server/feature.ts';
 import { eachInSteps, pause } from '#core/server/pause.ts';
 import type { Store } from '#core/server/store.ts';
+import type { Config } from '#core/shared/config.ts';
 import { _emailHeaderAddrs } from '#core/shared/header-addresses.ts';
 import { tableName, type AnyRecord } from '#core/shared/records.ts';
 import type { Contact } from '#book/contacts/shared/contact.ts';
@@ -10,6 +11,7 @@ import { firstText } from '#book/records/shared/first-text.ts';
 import { displayName } from '#book/records/shared/record-name.ts';
 import { _trackOpenSuspect, type TrackedOpens } from '#outreach/tracking/shared/open-suspect.ts';
 import { _cAddrs } from '../shared/inbox-lists.ts';
+import { isPrivateMail } from '../shared/mailbox-side.ts';
 import { directionOf, timeOf, type AnyMail, type Email, type EmailSend, type MailTable } from '../shared/message.ts';
 import { mailTexts, noSubject, recordMail, type HistoryMail, type RecordMail } from '../shared/record-mail.ts';
 import { _zvAttMetaOf } from '../shared/slim-files.ts';
@@ -63,7 +65,7 @@ function marksOf(track: AnyRecord): Pick<HistoryMail, 'opened' | 'openSuspect' |
 const asStored = ['messageId', 'inReplyTo', 'references', 'cc', 'snippet', 'mailClass', 'sequenceName', 'stepNum', 'totalSteps'] as const;
 
 /** What is empty is left out: a page is sent hundreds of these. */
-function shown(row: AnyMail, table: MailTable, contactFor: ReturnType<typeof contactFinder>): HistoryMail {
+function shown(row: AnyMail, table: MailTable, contactFor: ReturnType<typeof contactFinder>, config: Config): HistoryMail {
   const { id, subject } = row;
   const dir = directionOf(row, table);
   const address = counterpartOf(row, dir);
@@ -84,6 +86,7 @@ function shown(row: AnyMail, table: MailTable, contactFor: ReturnType<typeof con
     to: [row.to || contactEmail || []].flat().join(', '),
     archived: row.inboxArchived,
     files: filesOf(row),
+    isPrivate: isPrivateMail(row, dir, config),
   };
   const known = Object.fromEntries(Object.entries(given).filter(([, value]) => value));
   return { id, subject: subject || noSubject, sentAt: timeOf(row), dir, direction: dir === 'in' ? 'inbound' : 'outbound', ...known };
@@ -112,9 +115,10 @@ async function mailOf(app: App, type: string, id: string): Promise<Pick<RecordMa
   const sends = new Set(latest.flatMap(({ row, table }) => (directionOf(row, table) === 'out' ? row : [])));
   const [contactFor, trackFor] = [contactFinder(scope.contacts), await trackFinder(app.store, [...sends])];
   const emails: HistoryMail[] = [];
+  const config = app.loadConfig();
   await eachInSteps(latest, ({ row, table }) => {
     const track = sends.has(row) && trackFor(row);
-    emails.push({ ...shown(row, table, contactFor), ...(track && marksOf(track)) });
+    emails.push({ ...shown(row, table, contactFor, config), ...(track && marksOf(track)) });
   });
   return { emails, total: (ofEvent ?? inScope).length };
 }

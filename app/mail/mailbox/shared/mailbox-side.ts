@@ -63,7 +63,8 @@ export function workAccounts(config: Config): string {
   return hasWorkMailbox(config) ? accountsListedOn('work', config) : '';
 }
 
-/** Whether a sent mail left the user's private mailbox, beside which they have one for work. */
-export function isPrivateSend(mail: Partial<MailRow>, config: Config): boolean {
-  return _modeTagOf(mailboxOf(mail, 'out', config), config.modeAccounts) === 'life' && hasWorkMailbox(config);
+/** Whether a mail came to or left the user's private mailbox, beside which they have one for work. */
+export function isPrivateMail(mail: Partial<MailRow>, direction: 'in' | 'out', config: Config): boolean {
+  return _mailAcctSide(mail, direction, config) === 'life' && hasWorkMailbox(config);
 }
+export const isPrivateSend = (mail: Partial<MailRow>, config: Config): boolean => isPrivateMail(mail, 'out', config);

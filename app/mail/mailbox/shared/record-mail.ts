@@ -44,6 +44,8 @@ export interface HistoryMail {
   files?: { idx: number; name: string; mime: string }[];
   /** Nobody wrote it to the user alone: a newsletter, a notice. */
   mailClass?: string;
+  /** It came to or left the user's private mailbox: nobody else is shown it. */
+  isPrivate?: boolean;
 }
 /** The mails of one conversation, oldest first. */
 export interface MailThread {

@@ -128,7 +128,9 @@ export function makeZoneMaterial(app: App): ZoneMaterial {
     const type = entityType || 'company';
     const { emails } = await askSelf(app, recordMail, { id, type });
     const sideOf = await makeSideOf(app, type, id);
-    const sided = emails.map((mail) => ({ ...mail, at: mail.sentAt, side: sideOf(mail) })).filter(({ side }) => side !== 'ours');
+    // A friend at the account may also write to the user's private mailbox.
+    const told = emails.filter(({ isPrivate }) => !isPrivate);
+    const sided = told.map((mail) => ({ ...mail, at: mail.sentAt, side: sideOf(mail) })).filter(({ side }) => side !== 'ours');
     const grouped = _mailGroupThreads(sided)
       .slice(0, mostThreads)
       .map(({ title, msgs }) => {
