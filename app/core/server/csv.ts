@@ -23,18 +23,25 @@ function codePageOf(bytes: Uint8Array): string {
     .replace(/([\x80-\xff])\1+/g, '$1');
   const letters = text.match(/[\x80-\xff]/g) ?? [];
   const isMost = (found: readonly string[] | null, share: number): boolean => (found ?? []).join('').length > letters.length * share;
-  // No Western word has a ³, ¹ or ¿ inside, where Polish ones have ł, ą and ż.
-  if (!isMost(text.match(/[\x80-\xff]{4,}/g), 0.5)) return /[a-z][\xb3\xb9\xbf][a-z]/i.test(text) ? 'windows-1250' : 'windows-1252';
+  if (!isMost(text.match(/[\x80-\xff]{4,}/g), 0.5)) {
+    // No Western word has a ³, ¹ or ¿ inside, where Polish ones have ł, ą and ż.
+    if (/[a-z][\xb3\xb9\xbf][a-z]/i.test(text)) return 'windows-1250';
+    // Spreadsheets on a Mac write é and ü where Windows has Ž and Ÿ, which never follow a small letter.
+    const isMac = /[a-z](?:[\x8a\x8c-\x8f\x9f]|[\x87\x88][a-z])/.test(text) && !/[a-z][\xe0-\xff]/.test(text);
+    return isMac ? 'macintosh' : 'windows-1252';
+  }
   if (isMost(text.match(/[\x81-\x9f]/g), 0.15)) return 'shift_jis';
   if (isMost(text.match(/[\xc0-\xff]/g), 0.85)) return 'windows-1251';
   const korean = new TextDecoder('euc-kr').decode(start).match(/[\uac00-\ud7a3]/g) ?? [];
   return korean.length > letters.length * 0.4 ? 'euc-kr' : 'gb18030';
 }
 
-/** Text in whichever way spreadsheets write it: UTF-8, UTF-16 with its mark, else the code page of a country. */
+/** Text in whichever way spreadsheets write it: UTF-8, UTF-16, else the code page of a country. */
 export function decodeText(bytes: Uint8Array): string {
-  if (bytes[0] === 0xff && bytes[1] === 0xfe) return new TextDecoder('utf-16le').decode(bytes);
-  if (bytes[0] === 0xfe && bytes[1] === 0xff) return new TextDecoder('utf-16be').decode(bytes);
+  const [first = 0, second = 0, third, fourth] = bytes;
+  // Without its mark, UTF-16 shows by the empty half of each plain letter.
+  if ((first === 0xff && second === 0xfe) || (first && !second && third && fourth === 0)) return new TextDecoder('utf-16le').decode(bytes);
+  if ((first === 0xfe && second === 0xff) || (!first && second && third === 0 && fourth)) return new TextDecoder('utf-16be').decode(bytes);
   try {
     return new TextDecoder('utf-8', { fatal: true }).decode(bytes);
   } catch {
