@@ -139,6 +139,8 @@ export interface EmailSend extends MailRow {
   unsigned?: boolean | undefined;
   /** Of a draft: it was written on after it had been sent or discarded elsewhere, and the user was not told yet. */
   wentElsewhere?: boolean | undefined;
+  /** The app stopped while this draft was leaving. */
+  mayHaveGone?: boolean | undefined;
   /** The message file that it was written to, within the data folder. */
   emlPath?: string;
   /** The step of a sequence that it was sent for. */

@@ -18,13 +18,6 @@ import { _doNotContact } from '#outreach/sequences/shared/do-not-contact.ts';
 import { discardDraft, isWaitingDraft, sendDraft, type DraftSent } from '../../shared/send-draft.ts';
 import { namedIn } from './waiting.ts';
 
-declare module '#mail/mailbox/shared/message.ts' {
-  interface EmailSend {
-    /** The app stopped while this draft was leaving. */
-    mayHaveGone?: boolean;
-  }
-}
-
 const gone = 'That draft is not waiting any more.';
 const mayHaveGone =
   'zovira stopped while this was being sent, so it may have gone. Look into your Sent folder; Send again sends it anyway.';

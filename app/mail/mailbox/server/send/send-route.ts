@@ -65,11 +65,21 @@ const draftsLeaving = new WeakMap<App, Set<string>>();
 const goneElsewhere = 'This email was sent or discarded in another place. Press Send again to send it from here too.';
 const writtenElsewhere =
   'This email was written on in another window since, and stays under Drafts as it stands there. Press Send again to send it as it stands here.';
+const stoppedLeaving =
+  'zovira stopped just as this email was leaving, so it has probably arrived. Press Send again to send it once more.';
 const notWaiting = new Set(['superseded', 'discarded', 'queued']);
 
 /** Whether another window has saved the draft since; its words would go with the draft. */
 function isBehind(last: string | undefined, seen: SendRequest['draftSeen']): boolean {
   return Boolean(last && seen) && last !== seen?.edition && last?.split('.')[0] !== seen?.writer;
+}
+
+/** Stands on a draft while its mail leaves, so that it is known after the app was stopped. A full disk holds no mail up. */
+async function noteLeaving({ store, log }: App, id: string | undefined, isLeaving: boolean): Promise<void> {
+  if (!id || !store.get('email_send', id)) return;
+  await store
+    .patch('email_send', id, { mayHaveGone: isLeaving || undefined })
+    .catch((error: Error) => log(`[mail] a draft that leaves could not be marked: ${error.message}`));
 }
 
 /** A draft may be open in two windows: it goes from one of them, and from the other only once its user knows. */
@@ -86,6 +96,10 @@ async function sendOnce(app: App, asked: SendRequest): Promise<SendResult | { ok
     throw new Refusal(goneElsewhere);
   }
   if (isBehind(draft.edition, asked.draftSeen)) throw new Refusal(writtenElsewhere, { draftGone: true });
+  if (draft.mayHaveGone) {
+    await app.store.patch('email_send', draftId, { mayHaveGone: undefined });
+    throw new Refusal(stoppedLeaving);
+  }
   leaving.add(draftId);
   return send(app, asked).finally(() => leaving.delete(draftId));
 }
@@ -107,8 +121,12 @@ async function send(app: App, asked: SendRequest): Promise<SendResult | { ok: fa
   const message = messageOf({ ...asked, fromAccount, ...withSignature(asked, config) });
   const [nobody] = [message.to, message.cc, message.bcc].flatMap((lines = []) => lines.flatMap(withoutAddress));
   if (nobody) return { ok: false, error: `“${nobody}” is not an email address. Nothing was sent.` };
-  const sent = await _sendEmailDirect(app, config, { ...message, about: { contactId: asked.contactId } });
-  if (!sent.ok) return { ok: false, error: sent.outcome === 'unknown' ? `${sent.error}. ${mayHaveGone}` : sent.error };
+  const onLeaving = (): Promise<void> => noteLeaving(app, asked.draftId, true);
+  const sent = await _sendEmailDirect(app, config, { ...message, about: { contactId: asked.contactId }, onLeaving });
+  if (!sent.ok) {
+    await noteLeaving(app, asked.draftId, false);
+    return { ok: false, error: sent.outcome === 'unknown' ? `${sent.error}. ${mayHaveGone}` : sent.error };
+  }
   // The mail has gone: whatever happens now must not make the user send it again.
   const [filed] = await Promise.all([
     recordSent(app, asked, message, sent).catch((error: Error) => app.log(`[mail] a sent mail could not be put on file: ${error.message}`)),
