@@ -65,8 +65,7 @@ const draftsLeaving = new WeakMap<App, Set<string>>();
 const goneElsewhere = 'This email was sent or discarded in another place. Press Send again to send it from here too.';
 const writtenElsewhere =
   'This email was written on in another window since, and stays under Drafts as it stands there. Press Send again to send it as it stands here.';
-const stoppedLeaving =
-  'zovira stopped just as this email was leaving, so it has probably arrived. Press Send again to send it once more.';
+const stoppedLeaving = 'zovira stopped just as this email was leaving, so it has probably arrived. Press Send again to send it once more.';
 const notWaiting = new Set(['superseded', 'discarded', 'queued']);
 
 /** Whether another window has saved the draft since; its words would go with the draft. */
