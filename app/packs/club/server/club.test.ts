@@ -109,6 +109,35 @@ test('a new member owes at once, and both parents lead to their child', async ()
   await expect.poll(() => app.store.get('club_member', id)?.duesStatus).toBe('Unpaid');
 });
 
+test('a parent who is written down after the child leads to it, by name or by address', async () => {
+  const app = await start();
+  await member(app, 'Mara', { contact: 'Dana Okafor' });
+  await member(app, 'Theo', { contact: 'dana@okafor.example' });
+  await member(app, 'Ines', { contact: 'Dana Halloran' });
+  await app.store.put('contact', { id: 'dana', firstName: 'Dana', lastName: 'Okafor', email: 'dana@okafor.example' });
+  await expect.poll(() => app.store.getLinked('dana').toSorted()).toEqual(['Mara', 'Theo']);
+  await app.store.patch('club_member', 'Mara', { contact: 'Dana Halloran' });
+  await expect.poll(() => app.store.getLinked('dana')).toEqual(['Theo']);
+});
+
+test('whoever joined on the website owes once the club has taken them in', async () => {
+  const app = await start();
+  await member(app, 'Mara', { status: 'Interested' });
+  await app.store.patch('club_member', 'Mara', { status: 'Active' });
+  await expect.poll(() => app.store.get('club_member', 'Mara')?.duesStatus).toBe('Unpaid');
+});
+
+test('a practice that is moved to another day is named after that day, unless it has a name of its own', async () => {
+  const app = await start();
+  await app.store.put('practice_series', { id: 'p', name: 'Devo', days: 'Tue', startDate: '2999-01-01', endDate: '2999-01-09' });
+  await ask(app, club.makePractices, { id: 'p' });
+  const [practice] = app.store.getAll('practice');
+  const moved = await app.store.patch('practice', practice!.id, { practiceDate: '2999-01-02' });
+  expect([practice!.name, moved?.name]).toEqual(['Devo · Tue, Jan 1', 'Devo · Wed, Jan 2']);
+  await app.store.patch('practice', practice!.id, { name: 'Relay night' });
+  expect(await app.store.patch('practice', practice!.id, { practiceDate: '2999-01-03' })).toMatchObject({ name: 'Relay night' });
+});
+
 test('days are read as people write them, and a long season is finished by pressing again', async () => {
   const rows: [string, number[]][] = [
     ['Tue, Thu', [2, 4]],

@@ -82,7 +82,8 @@ const duesFields = ['duesWaived', 'duesAmount', 'season', 'duesStatus', 'duesPai
 function changesDues({ table, action, actor, record, previous }: Write): boolean {
   if (table !== 'club_member' || action === 'delete' || actor === 'system') return false;
   const [now, before] = [record, previous ?? {}] as { [field: string]: unknown }[];
-  return previous ? duesFields.some((field) => str(now![field]) !== str(before![field])) : isActive(record);
+  const isBack = isActive(record) && !(previous && isActive(previous));
+  return isBack || (previous !== undefined && duesFields.some((field) => str(now![field]) !== str(before![field])));
 }
 
 /** What tells which season it is, and what is owed for it. */

@@ -20,7 +20,7 @@ import { CLUB } from './club-pack-def.ts';
 import { followDues, followMember, readBoard, readMemberDues, recordPayment, scanVenmo, settlePayment } from './dues.ts';
 import { syncGroupLists, readGroups } from './groups.ts';
 import { followFamily } from './records.ts';
-import { enterRacers, seriesGenerate, rollCallSave, entryPatch, planSeries, readRacers, readRollCall } from './practices.ts';
+import { enterRacers, followDay, seriesGenerate, rollCallSave, entryPatch, planSeries, readRacers, readRollCall } from './practices.ts';
 
 const id = z.string();
 const text = z.string().optional();
@@ -29,7 +29,10 @@ const ids = z.array(z.string()).optional();
 export const club: ServerFeature = {
   verticalPacks: [CLUB],
   tables: { indexed: { practice: ['series'], race_entry: ['race'], dues_payment: ['memberId'] } },
-  beforeWrite: (incoming, { store }) => followMember(incoming, store),
+  beforeWrite(incoming, { store }) {
+    followMember(incoming, store);
+    followDay(incoming);
+  },
   onWrite: (write, app) => Promise.all([followDues(app, write), followFamily(app, write)]),
   routes: [
     answer(memberDues, { id }, (sent, app) => readMemberDues(app, sent.id)),

@@ -1,5 +1,6 @@
 import type { App } from '#core/server/app.ts';
 import { refuse, type Reply } from '#core/server/reply.ts';
+import type { Incoming } from '#core/server/store.ts';
 import { capital } from '#core/shared/capital.ts';
 import { newId, type RecordOf } from '#core/shared/records.ts';
 import { dayKey, dayLabel, normal } from '#packs/registry/shared/fields.ts';
@@ -99,11 +100,22 @@ export async function seriesGenerate(app: App, id: string): Promise<{ ok: true; 
   const { name = '', startTime, endTime, location, group, coach, capacity } = series;
   const copied = { startTime, endTime, location, group, coach, capacity: str(capacity), series: name, vertical: 'club' };
   for (const practiceDate of dates) {
-    const own = { name: `${name} · ${dayLabel(practiceDate)}`, status: 'Scheduled', practiceDate };
+    const own = { name: titled(name, practiceDate), status: 'Scheduled', practiceDate };
     const practice = await store.put('practice', { id: newId('Practice-'), ...copied, ...own });
     await store.link(practice.id, id);
   }
   return { ok: true, made: dates.length, dates };
+}
+
+const titled = (series: unknown, day: unknown): string => `${str(series)} · ${dayLabel(dayKey(day))}`;
+
+/** A practice that is moved to another day says so in its name, unless somebody gave it one. */
+export function followDay({ table, record, previous }: Incoming): void {
+  if (table !== 'practice' || !previous) return;
+  const [now, before] = [record, previous] as [Practice, Practice];
+  const isMoved = dayKey(now.practiceDate) !== dayKey(before.practiceDate) && dayKey(now.practiceDate) !== '';
+  if (isMoved && now.name === before.name && now.name === titled(before.series, before.practiceDate))
+    now.name = titled(now.series, now.practiceDate);
 }
 
 /** A practice without a group is everybody's, and a member without one comes to all. */

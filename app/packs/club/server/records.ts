@@ -1,7 +1,6 @@
 import type { App } from '#core/server/app.ts';
 import { eachInSteps } from '#core/server/pause.ts';
 import type { Write } from '#core/server/store.ts';
-import type { AnyRecord } from '#core/shared/records.ts';
 import type { Contact } from '#book/contacts/shared/contact.ts';
 import { displayName } from '#book/records/shared/record-name.ts';
 import { readRef } from '#book/records/shared/ref-routes.ts';
@@ -63,8 +62,8 @@ export async function contactIndex({ store }: App, members: readonly ClubMember[
   };
 }
 
-function namedContacts(member: ClubMember): string[] {
-  const reference = readRef((member as AnyRecord & { contactRef?: string }).contactRef)?.[1];
+function namedContacts(member: { contact?: unknown; contactRef?: unknown }): string[] {
+  const reference = readRef(member.contactRef)?.[1];
   return [
     ...(reference ? [reference] : []),
     ...str(member.contact)
@@ -85,17 +84,34 @@ export function contactsOf(member: ClubMember, { byId, byName, byEmail }: Contac
   return [...found];
 }
 
-const areSeveral = ({ contact }: ClubMember): boolean => /[,;\n]/.test(str(contact));
-
-/** Both parents lead to their child: a field that names one person is linked to them already, one that names several is not. */
-export async function followFamily(app: App, { table, action, record, previous }: Write): Promise<void> {
-  if (table !== 'club_member' || action === 'delete') return;
-  const [now, before] = [record, previous ?? { id: record.id }] as [ClubMember, ClubMember];
-  if (str(now.contact) === str(before.contact) || !(areSeveral(now) || areSeveral(before))) return;
+async function linkFamily(app: App, now: ClubMember, before: ClubMember): Promise<void> {
   const index = await contactIndex(app, [now, before]);
   const family = contactsOf(now, index);
   for (const { id } of family) await app.store.link(now.id, id);
   for (const gone of contactsOf(before, index)) if (!family.includes(gone)) await app.store.unlink(now.id, gone.id);
+}
+
+/** Both parents lead to their child, also one who is written down after the child. */
+export async function followFamily(app: App, { table, action, record, previous }: Write): Promise<void> {
+  if (action === 'delete') return;
+  if (table === 'contact') return followParent(app, record as Contact, previous as Contact | undefined);
+  if (table !== 'club_member') return;
+  const [now, before] = [record, previous ?? { id: record.id }] as [ClubMember, ClubMember];
+  // Whoever makes a member links the one person whom its field names.
+  const isLinked = !previous && !/[,;\n@]/.test(str(now.contact));
+  if (str(now.contact) !== str(before.contact) && !isLinked) await linkFamily(app, now, before);
+}
+
+async function followParent(app: App, contact: Contact, previous: Contact | undefined): Promise<void> {
+  const namesOf = (one: Contact): string[] => [normal(displayName('contact', one)), str(one.email).toLowerCase()].filter(Boolean);
+  const known = new Set(previous && namesOf(previous));
+  const news = new Set(namesOf(contact).filter((name) => !known.has(name)));
+  if (!news.size) return;
+  for (const { id, ...named } of await app.store.findLiteSoon('club_member', ['contact', 'contactRef'])) {
+    const isChild = namedContacts(named).some((name) => news.has(normal(name)) || news.has(name.toLowerCase()));
+    const member = isChild && app.store.get('club_member', id);
+    if (member) await linkFamily(app, member, member);
+  }
 }
 
 export const personOf = (contact: Contact): Person => ({

@@ -123,7 +123,7 @@ test('a company that is on file becomes the partner, rather than a second record
   expect(converted).toHaveLength(2);
 });
 
-test('a field that names another record points at the one that was offered; a name that two have stays a text', async () => {
+test('a field that names another record points at that one, also when it is saved before any was offered; a name that two have stays a text', async () => {
   const [dana, ...ivans] = [
     { id: 'c1', name: 'Dana Castell' },
     { id: 'c2', name: 'Ivan Koch' },
@@ -139,8 +139,10 @@ test('a field that names another record points at the one that was offered; a na
     await on._etNewRecord('boat');
     type('cef_name', 'Tern');
     type('cef_skipper', skipper);
-    await on._ceFindRef('skipper', 'ref:contact', skipper);
-    await vi.waitFor(() => expect(document.querySelectorAll('#cefl_skipper option')).toHaveLength(3));
+    if (!pointed) {
+      await on._ceFindRef('skipper', 'ref:contact', skipper);
+      await vi.waitFor(() => expect(document.querySelectorAll('#cefl_skipper option')).toHaveLength(3));
+    }
     await on._customEntitySave();
     expect(sent('/api/entity/ref-set')).toEqual(pointed);
     await vi.waitFor(() => expect(document.querySelector('#customEntityModal') === null).toBe(true));

@@ -13,7 +13,7 @@ import { fields as _ceUniqueFields, type TypeDefinition } from '../../shared/typ
 import { singularLabel } from '../../shared/type-label.ts';
 import { valueKindOf } from '../../shared/typed-field.ts';
 import { pressOnEnter } from '../press-on-enter.ts';
-import { forgetOffers, refField } from './ref-field.ts';
+import { refField } from './ref-field.ts';
 import { customDefinition, customType, editRecord } from './state.ts';
 
 /** The fields of the form as it was opened. */
@@ -55,7 +55,6 @@ export function _customEntityModalOpen(record: Partial<AnyRecord> | null = null)
   const [type, def] = [customType(), customDefinition()];
   drawn = undefined;
   editRecord(record?.id ?? '');
-  forgetOffers();
   const isEvent = def?.capabilities?.includes('event');
   _ceModalFieldList = isEvent ? _ceEventFieldList(def?.fields, record) : _ceUniqueFields(def?.fields);
   _ceModalTimeKey = isEvent ? _evFieldKeysOf(record).time : '';

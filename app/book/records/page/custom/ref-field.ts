@@ -4,10 +4,9 @@ import { attributes, html, type Html } from '#core/page/html.ts';
 import { field } from '#core/page/kit.ts';
 import { typedSearch } from '#core/page/typing-pause.ts';
 import type { AnyRecord, Table } from '#core/shared/records.ts';
-import { _refTypesOf, type RefHit, refSearch, setRef } from '../../shared/ref-routes.ts';
+import { comparableName } from '../../shared/comparable.ts';
+import { _refTypesOf, isRefType, refSearch, setRef } from '../../shared/ref-routes.ts';
 
-/** The records that were offered for each field of the open form, while their names were typed. */
-const offered = new Map<string, RefHit[]>();
 let asked = { key: '', types: '' };
 
 const listOf = (key: string): string => `cefl_${key}`;
@@ -18,7 +17,6 @@ const records = typedSearch(
   ({ key, answer }) => {
     const list = document.getElementById(listOf(key));
     if (!answer.ok || !list) return;
-    offered.set(key, answer.results);
     list.innerHTML = html`${answer.results.map(({ name, sub }) => html`<option value="${name}">${sub}</option>`)}`.text;
   },
 );
@@ -29,11 +27,6 @@ export function _ceFindRef(key: string, kind: string, typed: string): void {
   const text = typed.trim();
   if (text.length < 2) records.cancel();
   else records.search(text);
-}
-
-export function forgetOffers(): void {
-  records.cancel();
-  offered.clear();
 }
 
 /** A field that names another record: a new record takes it by its name; in a stored one it is chosen and linked at once. */
@@ -53,10 +46,16 @@ export function refField(type: string, key: string, kind: string, label: string,
   return html`${input}<datalist id="${listOf(key)}"></datalist>`;
 }
 
-/** Points the fields of a new record at the records that were offered; a name that none or several have stays a text. */
-export async function pointRefs(entityType: Table, record: AnyRecord): Promise<void> {
-  for (const [key, hits] of offered) {
-    const [hit, ...others] = hits.filter(({ name }) => name === record[key]);
+/**
+ * Points the fields of a new record at the records that they name; a name that none or several have stays a text. Who types
+ * fast saves before anything was offered, so each name is looked up now.
+ */
+export async function pointRefs(entityType: Table, record: AnyRecord, kinds: { [field: string]: string } = {}): Promise<void> {
+  for (const [key, kind] of Object.entries(kinds).filter(([, one]) => isRefType(one))) {
+    const name = String(record[key] ?? '').trim();
+    if (name.length < 2) continue;
+    const found = await ask(refSearch, { types: _refTypesOf(kind).join(','), q: name });
+    const [hit, ...others] = found.ok ? found.results.filter((one) => comparableName(one.name) === comparableName(name)) : [];
     if (hit && !others.length) await ask(setRef, { entityType, entityId: record.id, key, refType: hit.type, refId: hit.id });
   }
 }

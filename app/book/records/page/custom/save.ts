@@ -50,7 +50,7 @@ async function store(record: Partial<AnyRecord>): Promise<void> {
   const answer = await ask(saveRecord, { type, record, existing: record.id ? true : undefined });
   if (!answer.ok) return void showToast({ kind: 'error', title: `Save failed: ${answer.error || 'unknown'}` });
   const isOpen = openRecord() !== null;
-  if (!record.id) await pointRefs(type, answer.record);
+  if (!record.id) await pointRefs(type, answer.record, customDefinition()?.fieldTypes);
   _customEntityModalClose();
   const open = !record.id && { actionLabel: 'Open', onclickJs: call('_openEntityPage', type, answer.id) };
   showToast({ kind: 'success', title: 'Saved', ...open });
