@@ -81,7 +81,7 @@ async function change(action: 'link' | 'unlink', type: TableName, id: string): P
   const dealId = on._currentOppDetail?.id;
   if (!dealId) return false;
   const answer = await ask(linkDeals, { type, id, oppIds: [dealId], unlink: action === 'unlink' });
-  if (answer.ok) await on._zvCardRefresh([section]);
+  if (answer.ok) await on._zvCardRefresh([section, 'opp_linked']);
   else showToast({ kind: 'error', title: `Could not ${action}`, msg: answer.error });
   return answer.ok;
 }

@@ -2,6 +2,7 @@ import { z } from 'zod';
 import type { App } from '#core/server/app.ts';
 import { answer, service, type Answered, type Service } from '#core/server/feature.ts';
 import { eachInSteps } from '#core/server/pause.ts';
+import type { LinkChange } from '#core/server/store.ts';
 import type { TableName } from '#core/shared/records.ts';
 import { _oppCompetitionText } from '#book/deals/shared/competition.ts';
 import type { Opportunity } from '#book/deals/shared/opportunity.ts';
@@ -13,8 +14,13 @@ import { _compRecount, dealRows } from './deals.ts';
 import type { BattleCard } from './door.ts';
 import { _compTypes, names } from './known.ts';
 
-/** The deals whose competitors are still to be counted anew. */
-export const uncounted: Service<{ deals: Opportunity[]; isCounting: boolean }> = service('deals with competitors to count');
+/** What is still to be counted anew: the competitors of some deals, and some by their ids. */
+export interface Uncounted {
+  deals: Opportunity[];
+  competitors: Map<string, TableName>;
+  isCounting: boolean;
+}
+export const uncounted: Service<Uncounted> = service('competitors to count');
 
 type Found = Pick<Faced, 'type' | 'record'>;
 
@@ -30,25 +36,44 @@ function facedIn(app: App, deal: Opportunity, among: readonly Found[] = competit
     .filter(({ record, isLinked }) => isLinked || names(record.name ?? '')(named));
 }
 
-/**
- * Counts anew the wins and losses against every competitor of a deal, those that it named before a change among them. Each
- * count reads all deals, so what is asked for meanwhile is counted together after it.
- */
+/** Counts anew the wins and losses against every competitor of a deal, those that it named before a change among them. */
 export async function _compRecountForOpp(app: App, oppId: string, before?: Opportunity): Promise<void> {
+  app.use(uncounted).deals.push(...[app.store.get('opportunity', oppId), before].filter((deal) => deal !== null && deal !== undefined));
+  await recountAll(app);
+}
+
+/** Counts a competitor anew that was linked to a deal or taken off one, wherever that was done. */
+export async function recountLinked(app: App, { a, b }: LinkChange): Promise<void> {
+  const { store } = app;
+  const types = _compTypes(app);
+  for (const [id, dealId] of [
+    [a, b],
+    [b, a],
+  ] as const) {
+    const type = types.find((one) => store.get(one, id));
+    if (type && store.get('opportunity', dealId)) app.use(uncounted).competitors.set(id, type);
+  }
+  await recountAll(app);
+}
+
+/** Each count reads all deals, so what is asked for meanwhile is counted together after it. */
+async function recountAll(app: App): Promise<void> {
   const state = app.use(uncounted);
-  state.deals.push(...[app.store.get('opportunity', oppId), before].filter((deal) => deal !== null && deal !== undefined));
   if (state.isCounting) return;
   state.isCounting = true;
   try {
-    while (state.deals.length) await recountFor(app, state.deals.splice(0));
+    while (state.deals.length || state.competitors.size) {
+      const linked = new Map(state.competitors);
+      state.competitors.clear();
+      await recountFor(app, state.deals.splice(0), linked);
+    }
   } finally {
     state.isCounting = false;
   }
 }
 
-async function recountFor(app: App, deals: readonly Opportunity[]): Promise<void> {
-  const among = competitorsIn(app, _compTypes(app));
-  const faced = new Map<string, TableName>();
+async function recountFor(app: App, deals: readonly Opportunity[], faced: Map<string, TableName>): Promise<void> {
+  const among = deals.length ? competitorsIn(app, _compTypes(app)) : [];
   await eachInSteps(deals, (deal) => {
     for (const { type, record } of facedIn(app, deal, among)) faced.set(record.id, type as TableName);
   });

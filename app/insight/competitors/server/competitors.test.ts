@@ -1,4 +1,4 @@
-import { expect, test } from 'vitest';
+import { expect, onTestFinished, test } from 'vitest';
 import { type Asked, assistant, type Said } from '#ai/models/server/door.ts';
 import { provide } from '#core/server/feature.ts';
 import { startTestApp } from '#core/server/testing.ts';
@@ -81,4 +81,21 @@ test('the deals that mention a competitor are linked to it, and its profile is f
   expect(await app.api(findDeals, { type: tableName('company'), id: 'nord' })).toMatchObject({ ok: false });
   expect(await app.api(linkDeals, { type, id: 'nord', oppIds: ['lost'], unlink: true })).toMatchObject({ counts: { faced: 1, lost: 0 } });
   await app.close();
+});
+
+test('a competitor is counted anew wherever it was linked to a deal or taken off it', async () => {
+  const type = tableName('competitor');
+  const services = [
+    provide(customTypes, () => ({ all: () => new Map([['competitor', {}]]) }) as unknown as CustomTypes),
+    provide(wall, () => ({ errands: async () => () => false }) as never),
+  ];
+  const app = await startTestApp([{ services }, competitors]);
+  onTestFinished(() => app.close());
+  const { store } = app;
+  await store.put(type, { id: 'nord', name: 'Nordlight' });
+  for (const id of ['one', 'two']) await store.put('opportunity', { id, name: id, stage: 'Closed Lost' });
+  await Promise.all([store.link('one', 'nord'), store.link('nord', 'two')]);
+  await expect.poll(() => store.get(type, 'nord')).toMatchObject({ dealsFaced: 2, dealsLost: 2 });
+  await store.unlink('nord', 'one');
+  await expect.poll(() => store.get(type, 'nord')).toMatchObject({ dealsFaced: 1, dealsLost: 1 });
 });

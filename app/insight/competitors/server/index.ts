@@ -8,7 +8,7 @@ import { isClosing } from '#book/deals/shared/stages.ts';
 import { textOf, type Note } from '#book/notes/shared/note.ts';
 import { customTypes } from '#book/records/server/door.ts';
 import { type Competitor, findDeals, isCompetitorType, linkDeals, researchCompetitor } from '../shared/competitor.ts';
-import { _compRecountForOpp, _wzBattlecards, answerBattleCards, uncounted } from './battle-cards.ts';
+import { _compRecountForOpp, _wzBattlecards, answerBattleCards, recountLinked, uncounted } from './battle-cards.ts';
 import { _compRecount, dealsNaming } from './deals.ts';
 import { battlecards } from './door.ts';
 import { _compNoteScan, addApproved } from './mentions.ts';
@@ -27,7 +27,10 @@ function saysSomethingNew(note: Note, previous: Partial<Note> | undefined): bool
 }
 
 export const competitors: ServerFeature = {
-  services: [provide(battlecards, (app) => () => _wzBattlecards(app)), provide(uncounted, () => ({ deals: [], isCounting: false }))],
+  services: [
+    provide(battlecards, (app) => () => _wzBattlecards(app)),
+    provide(uncounted, () => ({ deals: [], competitors: new Map(), isCounting: false })),
+  ],
   proposedActions: { add_competitor: addApproved },
   routes: [
     answer(findDeals, which, async ({ type, id }, app) => {
@@ -61,4 +64,5 @@ export const competitors: ServerFeature = {
     const namesOthers = _oppCompetitionText(record) !== _oppCompetitionText(previous);
     if (hasClosed || namesOthers) await _compRecountForOpp(app, record.id, previous);
   },
+  onLink: (change, app) => recountLinked(app, change),
 };

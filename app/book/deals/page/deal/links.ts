@@ -33,7 +33,7 @@ export async function _oppLinkToRecord(): Promise<void> {
     const answer = await ask(linkRecords, { type: tableName(type), action: 'link', fromId: deal.id, toId: id });
     if (!answer.ok) return void showToast({ kind: 'error', title: 'Could not link', msg: answer.error });
     showToast({ kind: 'success', title: `Linked to ${label}` });
-    await _oppLoadLinks(deal.id);
+    if (openDeal()?.id === deal.id) await on._zvCardRefresh([section, 'battle_cards']);
   });
 }
 

@@ -3,6 +3,8 @@ import { startTestApp, type TestApp } from '#core/server/testing.ts';
 import { features } from '#features.server.ts';
 import { tableName } from '#core/shared/records.ts';
 import { saveSummary } from '#book/deals/shared/rating-routes.ts';
+import { localDay } from '#book/records/shared/calendar-day.ts';
+import { linkDeals } from '#insight/competitors/shared/competitor.ts';
 import { deliverability, leadFunnel, pipelineAnalytics, sendAnalytics } from '../../shared/analysis.ts';
 import { openingWord, series } from './analytics.ts';
 import { lintOne, readDns } from './deliverability.ts';
@@ -163,5 +165,20 @@ test('a slip of the pen joins the right competitor, and a lead is followed to it
     totals: { won: 1, wonValue: 1200, winRate: 100 },
     competition: { contested: { deals: 1 }, byCompetitor: [{ name: 'Nordlihgt' }] },
     sources: [{ source: 'Fair', won: 1 }],
+  });
+});
+
+test('a deal counts once against a competitor that it names and that was linked to it', async () => {
+  const app = await start();
+  await app.store.put('entity_def', { id: 'custom-entity-registry', types: { competitor: { label: 'Competitors' } } });
+  await app.store.put(tableName('competitor'), { id: 'frost', name: 'Frostline' });
+  const lost = { stage: 'Closed Lost', closeDate: localDay(new Date()) };
+  await app.store.put('opportunity', { id: 'linked', name: 'Docks', ...lost });
+  await app.store.put('opportunity', { id: 'both', name: 'Piers', ...lost, competitor: 'Frostlin' });
+  await app.store.put('opportunity', { id: 'neither', name: 'Gates', ...lost });
+  await app.api(pipelineAnalytics, { days: 90 });
+  await app.api(linkDeals, { type: tableName('competitor'), id: 'frost', oppIds: ['linked', 'both'] });
+  expect(await app.api(pipelineAnalytics, { days: 90 })).toMatchObject({
+    competition: { contested: { deals: 2, lost: 2 }, uncontested: { deals: 1 }, byCompetitor: [{ name: 'Frostline', deals: 2, lost: 2 }] },
   });
 });

@@ -54,9 +54,14 @@ export interface Competition {
   count(deal: Opportunity): void;
   result(): PipelineAnalytics['competition'];
 }
-/** Counts deals; `listed` are the names of the competitors on file. */
-export function openCompetition(listed: readonly string[]): Competition {
-  const known = new Map(listed.filter(Boolean).map((name) => [keyOf(name), name]));
+/** Counts deals. Of a competitor on file, `dealIds` are those that it was linked to. */
+export function openCompetition(listed: readonly { name: string; dealIds: readonly string[] }[]): Competition {
+  const onFile = listed.filter(({ name }) => name);
+  const known = new Map(onFile.map(({ name }) => [keyOf(name), name]));
+  const linked = Map.groupBy(
+    onFile.flatMap(({ name, dealIds }) => dealIds.map((dealId) => ({ name, dealId }))),
+    ({ dealId }) => dealId,
+  );
   const buckets = new Map<string, Bucket>();
   /** By the name as it was typed: most deals name the same few. */
   const bucketOf = new Map<string, Bucket>();
@@ -64,7 +69,7 @@ export function openCompetition(listed: readonly string[]): Competition {
   return {
     count(deal) {
       const outcome = outcomeOf(deal);
-      const rivals = rivalsOf(deal);
+      const rivals = [...rivalsOf(deal), ...(linked.get(deal.id) ?? []).map(({ name }) => name)];
       const met = rivals.map((name) => {
         const bucket = bucketOf.get(name) ?? _paCompBucket(buckets, known, name);
         bucketOf.set(name, bucket);

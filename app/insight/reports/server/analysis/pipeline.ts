@@ -75,7 +75,9 @@ class StagePaths {
 async function analysePipeline(app: App, days: number): Promise<PipelineAnalytics> {
   const { store, now } = app;
   const since = startOfLast(days, now());
-  const listed = competitorTables(app).flatMap((table) => store.findLite(table, ['name']).map(({ name }) => text(name)));
+  const listed = competitorTables(app).flatMap((table) =>
+    store.findLite(table, ['name']).map(({ id, name }) => ({ name: text(name), dealIds: store.getLinked(id) })),
+  );
   const [paths, competition] = [new StagePaths(), openCompetition(listed)];
   const deals: Opportunity[] = [];
   const count = { open: 0, won: 0, lost: 0 };
