@@ -3,10 +3,13 @@ import type { App } from '#core/server/app.ts';
 import { answer, service, type Answered, type Service } from '#core/server/feature.ts';
 import { eachInSteps } from '#core/server/pause.ts';
 import type { LinkChange } from '#core/server/store.ts';
+import { phrase } from '#core/shared/phrase.ts';
 import type { TableName } from '#core/shared/records.ts';
+import type { CardContract } from '#ai/models/server/door.ts';
 import { _oppCompetitionText } from '#book/deals/shared/competition.ts';
 import type { Opportunity } from '#book/deals/shared/opportunity.ts';
 import { customTypes } from '#book/records/server/door.ts';
+import { labelOf } from '#book/records/shared/columns.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
 import { displayName } from '#book/records/shared/record-name.ts';
 import { battleCards, type Competitor, competitorChoices, type Faced, isResearchable } from '../shared/competitor.ts';
@@ -21,6 +24,8 @@ export interface Uncounted {
   isCounting: boolean;
 }
 export const uncounted: Service<Uncounted> = service('competitors to count');
+
+const longestFact = 400;
 
 type Found = Pick<Faced, 'type' | 'record'>;
 
@@ -108,6 +113,21 @@ export function _wzBattlecards(app: App): (deals: readonly Pick<Opportunity, 'id
     });
   };
 }
+
+/** Whom a deal is up against, for what an AI writes of it; none of that is for the customer. */
+export const competitorsForAI: CardContract = {
+  aiContext(type, id, app) {
+    const deal = type === 'opportunity' ? app.store.get('opportunity', id) : null;
+    const lines = (deal ? facedIn(app, deal) : []).map((faced) => {
+      const { name, dealsWon, dealsLost, ...card } = cardOf(faced, '');
+      const known = cardFields.flatMap(
+        (field) => phrase(`${labelOf(field)}: `, card[field].replaceAll(/\s+/g, ' ').slice(0, longestFact)) || [],
+      );
+      return [`${name} (deals against it: ${dealsWon} won, ${dealsLost} lost)`, ...known].join('; ');
+    });
+    return lines.length ? `=== COMPETITORS ON THIS DEAL ===\n${lines.map((line) => `${line} (internal)`).join('\n')}` : '';
+  },
+};
 
 export const answerBattleCards: Answered[] = [
   answer(battleCards, { oppId: z.string() }, ({ oppId }, app) => {

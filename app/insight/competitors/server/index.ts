@@ -8,7 +8,7 @@ import { isClosing } from '#book/deals/shared/stages.ts';
 import { textOf, type Note } from '#book/notes/shared/note.ts';
 import { customTypes } from '#book/records/server/door.ts';
 import { type Competitor, findDeals, isCompetitorType, linkDeals, researchCompetitor } from '../shared/competitor.ts';
-import { _compRecountForOpp, _wzBattlecards, answerBattleCards, recountLinked, uncounted } from './battle-cards.ts';
+import { _compRecountForOpp, _wzBattlecards, answerBattleCards, competitorsForAI, recountLinked, uncounted } from './battle-cards.ts';
 import { _compRecount, dealsNaming } from './deals.ts';
 import { battlecards } from './door.ts';
 import { _compNoteScan, addApproved } from './mentions.ts';
@@ -32,6 +32,7 @@ export const competitors: ServerFeature = {
     provide(uncounted, () => ({ deals: [], competitors: new Map(), isCounting: false })),
   ],
   proposedActions: { add_competitor: addApproved },
+  cardContracts: { battle_cards: competitorsForAI },
   routes: [
     answer(findDeals, which, async ({ type, id }, app) => {
       const competitor = competitorOf(app, type, id);

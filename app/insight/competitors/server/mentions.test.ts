@@ -4,6 +4,7 @@ import { startTestApp, type TestApp } from '#core/server/testing.ts';
 import { tableName } from '#core/shared/records.ts';
 import { features } from '#features.server.ts';
 import { actOnProposal } from '#ai/agents/shared/queue-routes.ts';
+import { recordContext } from '#ai/models/server/door.ts';
 import { webReader } from '#book/documents/server/door.ts';
 import { updateDeal } from '#book/deals/shared/deal-routes.ts';
 import { closeTo, nameLike } from '../shared/company-name.ts';
@@ -86,6 +87,11 @@ test('a note links who is on file, an unknown name waits for a yes, and a lost d
   await expect.poll(() => app.store.get(type, 'nord')).toMatchObject({ dealsFaced: 0, dealsLost: 0 });
   const cards = app.use(battlecards)()([{ id: 'deal' }, { id: 'deal' }]);
   expect(cards.map(({ name }) => name)).toEqual(['Nordlight Plus', 'Frostek']);
+  // Who writes of the deal reads whom it was lost to, and what goes to the customer doesn't tell.
+  await app.store.patch(type, 'plus', { strengths: 'Cheap\nprobes' });
+  const read = app.use(recordContext);
+  expect(await read('opportunity', 'deal')).toContain('Nordlight Plus (deals against it: 0 won, 1 lost); Strengths: Cheap probes');
+  expect(await read('opportunity', 'deal', 'toOthers')).not.toContain('deals against it');
 });
 
 test('many deals that name a competitor at once are counted together', async () => {
