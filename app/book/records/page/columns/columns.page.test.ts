@@ -77,6 +77,14 @@ test('columns that can’t be read are not replaced by none', async () => {
   served.answers['/api/entity-columns'] = read;
 });
 
+test('a type without fields has columns as soon as its first record has given it some', async () => {
+  const read = served.answers['/api/entity-columns'];
+  served.answers['/api/entity-columns'] = { ok: true, columns: [], availableFields: [] };
+  expect(await on._getColumnConfig('partner')).toMatchObject({ columns: [] });
+  served.answers['/api/entity-columns'] = read;
+  expect(await on._getColumnConfig('partner')).toMatchObject({ columns });
+});
+
 test('a column keeps the width it is dragged to, no less than 56 pixels', () => {
   const edge = find('th[data-column=companyCity] .edge');
   edge.setPointerCapture = vi.fn();
