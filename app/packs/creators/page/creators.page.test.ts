@@ -1,17 +1,26 @@
-import { expect, test } from 'vitest';
+import { expect, test, vi } from 'vitest';
 import { openFrame, serve } from '#core/page/testing.ts';
 import { dealMoneyOf, type BrandDeal } from '../shared/creator.ts';
 
 const deal = { id: 'd1', status: 'Paid', rate: 900.5, deliverables: 'Reel\nStory\nPost', paymentDue: '2026-03-01' };
 const { answers, asked } = serve({});
 const { drawDeal } = await import('./cards.ts');
-const { _crCuts, _crDeliv } = await import('./handlers.ts');
+const { _crCuts, _crDeliv, _crKitCopy } = await import('./handlers.ts');
 
 test('a double click on a piece’s cuts plans them once', async () => {
   answers['/api/creators/repurpose'] = { ok: true, made: [], existing: [] };
   answers['/api/creators/cuts'] = { ok: true, cuts: [], parent: null };
   for (const detail of [1, 2]) await _crCuts('p1', new MouseEvent('click', { detail }));
   expect(asked.filter(({ path }) => path === '/api/creators/repurpose')).toHaveLength(1);
+});
+
+test('the copied media kit is without the app’s own buttons, which stay on the card', async () => {
+  openFrame();
+  document.body.insertAdjacentHTML('beforeend', '<div data-crkit="c1"><h2>Larch</h2><button>Copy as a page</button></div>');
+  const copied = vi.spyOn(navigator.clipboard, 'writeText').mockResolvedValue();
+  await _crKitCopy('c1');
+  expect(copied.mock.calls[0]?.[0]).toMatch(/<h2>Larch<\/h2><\/div>/);
+  expect(document.querySelector('[data-crkit] button')).not.toBeNull();
 });
 
 test('ticks made faster than they are saved are all kept; what is paid is not late', async () => {

@@ -60,14 +60,16 @@ const paper = { border: '#e5e7eb', dim: '#6a7285', muted: '#6a7285', text: '#1a1
 
 /** The drawn kit as a page of its own, which looks the same outside the app. */
 function kitPage(channelId: string): string {
-  const kit = card('crkit', channelId);
+  const kit = card('crkit', channelId)?.cloneNode(true) as HTMLElement | undefined;
   if (!kit) return '';
+  // A mail that it is pasted into drops the styles, and would show the app's own buttons to a brand.
+  for (const one of kit.querySelectorAll('button')) one.remove();
   const colours = Object.entries(paper)
     .map(([name, colour]) => `--${name}:${colour}`)
     .join(';');
   return `<!doctype html><html><head><meta charset="utf-8"><title>Media kit</title><style>
 :root{${colours}}body{margin:0;padding:32px;background:#fff;color:#1a1f2b;font:15px/1.5 system-ui,sans-serif}
-.kit{max-width:720px;margin:0 auto}button{display:none}small{display:block;color:#6a7285}
+.kit{max-width:720px;margin:0 auto}small{display:block;color:#6a7285}
 .creator-figures{display:flex;gap:32px}.creator-figures b{font-size:24px}
 </style></head><body><div class="kit">${kit.outerHTML}</div></body></html>`;
 }
