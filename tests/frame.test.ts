@@ -114,6 +114,31 @@ test('the personal side shows its places in place of the lists of work, and the 
   expect(await pane.isVisible()).toBe(true);
 });
 
+test('who is added on the personal side is kept from colleagues, and so is a place that is named with them', async () => {
+  await using app = await startApp();
+  const page = await app.open();
+  await page.locator('#zvModeToggle').click();
+  const add = async (name: string, company = ''): Promise<void> => {
+    await button(page, 'Contacts').click();
+    await button(page, 'New contact').click();
+    const form = page.getByRole('dialog', { name: 'New Contact' });
+    await form.getByLabel('First name').fill(name);
+    await form.getByLabel('Company').fill(company);
+    await form.getByRole('button', { name: 'Create' }).click();
+    await page.getByRole('heading', { name, level: 1 }).waitFor();
+  };
+  await add('Jonas');
+  await add('Mika', 'Yoga Loft');
+  await button(page, 'Contacts').click();
+  await page.getByRole('grid').getByText('Mika').waitFor();
+  const read = async (type: string): Promise<unknown> =>
+    ((await (await app.request(`/api/entity/${type}`)).json()) as { records: [] }).records;
+  expect(await read('contact')).toEqual(
+    expect.arrayContaining(['Jonas', 'Mika'].map((firstName) => expect.objectContaining({ firstName, teamSyncOff: true }) as unknown)),
+  );
+  expect(await read('company')).toMatchObject([{ companyName: 'Yoga Loft', space: 'life' }]);
+});
+
 test('what floats over the page stays within the window at the largest font size', async () => {
   await using app = await startApp({ companies: 3 });
   const page = await app.open({ viewport: { width: 1280, height: 800 } });

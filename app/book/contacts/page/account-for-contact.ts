@@ -1,5 +1,6 @@
 import { ask } from '#core/page/ask.ts';
 import { on } from '#core/page/handlers.ts';
+import { madeIn } from '#book/records/shared/own-life.ts';
 import { saveRecord } from '#book/records/shared/record-routes.ts';
 import { moveContact } from '../shared/people-routes.ts';
 
@@ -22,7 +23,7 @@ export async function _edCoCreateGo(): Promise<void> {
   on._edCoCreatePend = null;
   const wanted = name.trim();
   if (!wanted) return;
-  const answer = await ask(saveRecord, { type: 'company', record: { name: wanted } });
+  const answer = await ask(saveRecord, { type: 'company', record: { name: wanted, ...madeIn(on._zvUiMode(), 'company') } });
   const id = answer.ok ? (answer.id ?? answer.record?.id) : undefined;
   if (!id)
     return void on.showToast({

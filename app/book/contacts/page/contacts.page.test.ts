@@ -18,6 +18,7 @@ expose({
   _isMirror: () => false,
   openCompanyById: redraw,
   _pruneRecentlyViewed: () => {},
+  _zvUiMode: () => 'work',
 });
 await import('./second-half.ts');
 

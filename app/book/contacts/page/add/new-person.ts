@@ -7,6 +7,7 @@ import { field, textArea } from '#core/page/kit.ts';
 import { isFullAddress } from '#core/shared/header-addresses.ts';
 import { ownName } from '#core/shared/self.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
+import { madeIn } from '#book/records/shared/own-life.ts';
 import { oneRecord, saveRecord } from '#book/records/shared/record-routes.ts';
 import { matchCompany } from '#mail/inbox/shared/routes.ts';
 import { moveContact } from '../../shared/people-routes.ts';
@@ -104,7 +105,7 @@ async function employer(
 
 /** The account is made after the person, so that a refused person leaves none behind. */
 async function makeAccount(name: string, contactId: string): Promise<void> {
-  const made = await ask(saveRecord, { type: 'company', record: { companyName: name } });
+  const made = await ask(saveRecord, { type: 'company', record: { companyName: name, ...madeIn(on._zvUiMode(), 'company') } });
   const toCompanyId = made.ok ? made.id : 'dupe' in made ? made.dupe.id : '';
   const moved = toCompanyId ? await ask(moveContact, { contactId, toCompanyId }) : made;
   if (!moved.ok) on.showToast({ kind: 'warning', title: `The contact is not linked to ${name}`, msg: moved.error });

@@ -5,6 +5,7 @@ import { call, element, on } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
 import { button, empty, field, icon, onPressBeside, openDialog, pill, row, sectionHead, tryAgain, type IconKey } from '#core/page/kit.ts';
 import { typedSearch } from '#core/page/typing-pause.ts';
+import { madeIn } from '#book/records/shared/own-life.ts';
 import { saveRecord } from '#book/records/shared/record-routes.ts';
 import { recordSearch, type RecordHit } from '#book/search/shared/record-search.ts';
 import { orgShelf, suggestByName, type Owner } from '../../shared/document.ts';
@@ -141,7 +142,7 @@ export async function _dropCreateCompany(inside: HTMLElement): Promise<void> {
   const [name, own] = [line?.dataset['newco']?.trim(), choose];
   if (!line || !name) return;
   line.inert = true;
-  const answer = await ask(saveRecord, { type: 'company', record: { name } });
+  const answer = await ask(saveRecord, { type: 'company', record: { name, ...madeIn(on._zvUiMode(), 'company') } });
   line.inert = false;
   if (!answer.ok) return tell.failed('Could not create company', answer.error);
   tell.done('Company created', name);

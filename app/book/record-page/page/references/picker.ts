@@ -9,6 +9,7 @@ import { empty } from '#core/page/kit/waiting.ts';
 import { shownPanel } from '#core/page/panels.ts';
 import { typedSearch } from '#core/page/typing-pause.ts';
 import type { AnyRecord, TableName } from '#core/shared/records.ts';
+import { madeIn } from '#book/records/shared/own-life.ts';
 import { saveRecord } from '#book/records/shared/record-routes.ts';
 import { _refTypesOf, type RefChange, type RefHit, refSearch, setRef } from '#book/records/shared/ref-routes.ts';
 import { singularLabel } from '#book/records/shared/type-label.ts';
@@ -150,7 +151,7 @@ function named(type: string, text: string): Partial<AnyRecord> {
 /** Makes a record named by the search text and points the field at it; one that is on file already is taken instead. */
 export async function _refCreate(type: string): Promise<void> {
   if (!_REF_CTX || !typedText) return;
-  const answer = await ask(saveRecord, { type: type as TableName, record: named(type, typedText) });
+  const answer = await ask(saveRecord, { type: type as TableName, record: { ...named(type, typedText), ...madeIn(on._zvUiMode(), type) } });
   const id = answer.ok ? answer.id : 'dupe' in answer ? answer.dupe.id : '';
   if (!id) return void on.showToast({ kind: 'error', title: 'Could not link that', msg: answer.ok ? 'no id came back' : answer.error });
   await _refPost({ refType: type, refId: id });

@@ -10,6 +10,7 @@ import { showToast } from '#core/page/toast.ts';
 import { capital } from '#core/shared/capital.ts';
 import type { AnyRecord, Table } from '#core/shared/records.ts';
 import type { Refused } from '#core/shared/route.ts';
+import { madeIn } from '../../shared/own-life.ts';
 import { type Repeated, type Saved, saveRecord } from '../../shared/record-routes.ts';
 import { displayName } from '../../shared/record-name.ts';
 import { type RefHit, refSearch } from '../../shared/ref-routes.ts';
@@ -149,7 +150,7 @@ export async function _newEntitySave(
 ): Promise<Saved | Refused | Repeated | Likely> {
   const filled = Object.entries(inputs).flatMap(([key, id]) => (typed(id) ? [[key, typed(id)] as const] : []));
   const text = typed(noteInput);
-  const record = { ...Object.fromEntries(filled), ...more };
+  const record = { ...Object.fromEntries(filled), ...more, ...madeIn(on._zvUiMode(), type, more) };
   const repeated = await likely(type, record);
   if (repeated) return repeated;
   const answer = await ask(saveRecord, { type, record });

@@ -6,6 +6,7 @@ import type { AnyRecord, RecordType } from '#core/shared/records.ts';
 import { contactSearch } from '#book/contacts/shared/contact-search.ts';
 import { localDay } from '#book/records/shared/calendar-day.ts';
 import { readAmount } from '#book/records/shared/field-format.ts';
+import { madeIn } from '#book/records/shared/own-life.ts';
 import { saveRecord } from '#book/records/shared/record-routes.ts';
 import { whyUnread } from '#book/records/shared/typed-field.ts';
 import { followupTemplates } from '#mail/templates/shared/template.ts';
@@ -37,7 +38,7 @@ function done(line: string): void {
 }
 
 async function save(type: RecordType, record: Partial<AnyRecord>, line: string): Promise<void> {
-  const answer = await ask(saveRecord, { type, record });
+  const answer = await ask(saveRecord, { type, record: { ...record, ...madeIn(on._zvUiMode(), type, record) } });
   if (answer.ok) done(line);
   else said(answer.error, true);
 }

@@ -6,6 +6,7 @@ import { button, field } from '#core/page/kit.ts';
 import { showConfirm } from '#core/page/questions.ts';
 import { showToast } from '#core/page/toast.ts';
 import { type AnyRecord, newId } from '#core/shared/records.ts';
+import { madeIn } from '#book/records/shared/own-life.ts';
 import { saveRecord } from '#book/records/shared/record-routes.ts';
 import { resolveAccount, type NewCompany } from '../../shared/selection.ts';
 import { _zvSelCapAcct, _zvSelCapPerson, _zvSelCapSugg, find, setAccount, setPerson, setSuggestion, shown, valueOf } from './state.ts';
@@ -88,7 +89,10 @@ export async function _zvSelCapCreateCompany({ name, url, phone, address, domain
   inMaking.add(companyName);
   const used = { companyUrl: url, companyPhone: phone, companyAddress: address };
   const told = Object.fromEntries(Object.entries(used).filter(([, value]) => value));
-  const answer = await ask(saveRecord, { type: 'company', record: { id: newId('Comp-'), companyName, ...told } as AnyRecord });
+  const answer = await ask(saveRecord, {
+    type: 'company',
+    record: { id: newId('Comp-'), companyName, ...told, ...madeIn(on._zvUiMode(), 'company') } as AnyRecord,
+  });
   inMaking.delete(companyName);
   const id = answer.ok ? answer.id : '';
   if (!id) {

@@ -39,6 +39,7 @@ beforeAll(async () => {
     _activityTypes: [],
     _inboxOpenMsgObj: null,
     _entityDetailState: null,
+    _zvUiMode: () => 'work',
   });
   await import('../second-half.ts');
 });

@@ -4,6 +4,7 @@ import { call, on } from '#core/page/handlers.ts';
 import { showToast } from '#core/page/toast.ts';
 import { type AnyRecord, newId, tableName } from '#core/shared/records.ts';
 import { splitName } from '#book/contacts/shared/person-name.ts';
+import { madeIn } from '#book/records/shared/own-life.ts';
 import { oneRecord, saveFieldValue, saveRecord } from '#book/records/shared/record-routes.ts';
 import { addContact } from '#mail/inbox/shared/routes.ts';
 import type { AccountRef, PendingCapture } from '../../shared/selection.ts';
@@ -74,7 +75,7 @@ async function fileProfile(): Promise<boolean> {
     lastName,
     linkedIn: profileUrl,
     jobTitle: headline,
-    ...(account && { companyId: account.id, company: account.name }),
+    ...(account ? { companyId: account.id, company: account.name } : madeIn(on._zvUiMode(), 'contact')),
   };
   const saved = await ask(saveRecord, { type: 'contact', record: record as AnyRecord });
   if (!saved.ok) return failed(saved.error);

@@ -8,6 +8,7 @@ import { showToast } from '#core/page/toast.ts';
 import { tableName } from '#core/shared/records.ts';
 import { _domainBrand } from '#core/shared/domain.ts';
 import { counted } from '#core/shared/counted.ts';
+import { madeIn } from '#book/records/shared/own-life.ts';
 import { saveRecord } from '#book/records/shared/record-routes.ts';
 import { refSearch } from '#book/records/shared/ref-routes.ts';
 import { tagDomain } from '../../shared/to-file.ts';
@@ -68,7 +69,14 @@ async function make(domain: string): Promise<string> {
   if (same) return alreadyThere(same.name);
   const saved = await ask(saveRecord, {
     type,
-    record: { name, companyName: name, companyUrl: url, url, ...(name === brand && { _namedBySite: true }) },
+    record: {
+      name,
+      companyName: name,
+      companyUrl: url,
+      url,
+      ...(name === brand && { _namedBySite: true }),
+      ...madeIn(on._zvUiMode(), type),
+    },
   });
   if (!saved.ok && 'dupe' in saved && saved.dupe) return alreadyThere(saved.dupe.name || name);
   if (!saved.ok) {
