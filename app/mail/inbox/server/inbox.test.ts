@@ -370,6 +370,14 @@ describe('people', () => {
     expect(await add()).toMatchObject({ already: true });
   });
 
+  test('who is added on the personal side takes no place to work, and reaches no colleague', async () => {
+    await app.store.put('company', { id: 'gym', companyName: 'Gym', companyUrl: 'gym.example', source: 'inbox_auto' });
+    for (const email of ['mum@gmail.com', 'bo@gym.example', 'hello@dentist.example'])
+      expect(await app.api(routes.addContact, { email, name: '', mode: 'life' })).toMatchObject({ ok: true });
+    expect((await app.store.find('company', { space: 'life' })).map(({ companyName }) => companyName)).toEqual(['Gym', 'Dentist']);
+    expect((await app.store.find('contact', { email: 'mum@gmail.com' }))[0]).toMatchObject({ teamSyncOff: true });
+  });
+
   test('an address that one of its records opted out of says so, and a bounce is told when it is linked', async () => {
     await app.store.put('contact', {
       id: 'one',

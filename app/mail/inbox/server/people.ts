@@ -13,8 +13,10 @@ import type { Contact } from '#book/contacts/shared/contact.ts';
 import { hasOptedOut } from '#book/contacts/shared/contact-status.ts';
 import { splitName } from '#book/contacts/shared/person-name.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
+import { madeIn } from '#book/records/shared/own-life.ts';
 import { personName } from '#book/records/shared/record-name.ts';
 import { nameIndex, type Names } from '#book/search/server/door.ts';
+import { wall } from '#mail/filing/server/door.ts';
 import { mailFiling } from '#mail/mailbox/server/door.ts';
 import { isFreeMail } from '#mail/mailbox/shared/free-mail.ts';
 import type { AnyMail } from '#mail/mailbox/shared/message.ts';
@@ -83,7 +85,7 @@ async function colleaguesOf({ use, loadConfig }: App, domain: string): Promise<s
 }
 
 /** The user's own choice counts first, then the address's domain, the firm that is named and who else writes from there, then the account in view. A firm that is not on file is made. */
-async function accountFor(app: App, email: string, hint: string, isChosen: boolean, firm: string): Promise<string> {
+async function accountFor(app: App, email: string, hint: string, isChosen: boolean, firm: string, mode: string): Promise<string> {
   const domain = domainOf(email);
   const { dom, brand } = _domainBrand(domain);
   const isOwn = _ownMailDomains(app.loadConfig()).has(dom) && !isFreeMail(dom);
@@ -91,7 +93,7 @@ async function accountFor(app: App, email: string, hint: string, isChosen: boole
   const sure = (isChosen && hint) || accountAt(await filingContext(app), domain) || byName;
   const known = sure || (isOwn ? '' : (await colleaguesOf(app, dom)) || hint);
   if (known || isOwn || isFreeMail(dom)) return known;
-  const made = { companyName: firm || brand, companyUrl: dom, ...(!firm && { _namedBySite: true }) };
+  const made = { companyName: firm || brand, companyUrl: dom, ...(!firm && { _namedBySite: true }), ...madeIn(mode, 'company') };
   return (await app.store.put('company', { id: newId('Comp-', 8), ...made, source: 'inbox' })).id;
 }
 
@@ -114,6 +116,7 @@ const newContact = {
   phone: z.string().optional(),
   company: z.string().optional(),
   explicitHint: z.boolean().optional(),
+  mode: z.string().optional(),
 };
 const linked = z.union([z.object({ emailIds: messageIds }), z.object({ emailId: z.string() })]).and(z.object({ contactId: z.string() }));
 
@@ -125,6 +128,7 @@ export const peopleRoutes: Answered[] = [
   }),
   answer(addContact, newContact, async (sent, app) => {
     const { store } = app;
+    const { mode = 'work' } = sent;
     const email = firstAddress(sent.email);
     if (!email) return refuse(400, `“${sent.email}” is no email address.`);
     if (zvSystemAddress(email)) return refuse(400, `${email} belongs to zovira’s own services, and to no person.`);
@@ -132,12 +136,17 @@ export const peopleRoutes: Answered[] = [
     if (sent.explicitHint && sent.companyId && !hint) return noAccount();
     const existing = async (): Promise<Contact | null> =>
       store.get('contact', (await app.use(nameIndex)()).withAddress(email).find(({ type }) => type === 'contact')?.id ?? '');
-    const accountId = (await existing()) ? '' : await accountFor(app, email, hint, sent.explicitHint === true, sent.company?.trim() ?? '');
+    const accountId = (await existing())
+      ? ''
+      : await accountFor(app, email, hint, sent.explicitHint === true, sent.company?.trim() ?? '', mode);
     // Asked again: a second press may have made the contact meanwhile.
     const before = await existing();
     if (before) return { ok: true, already: true, contact: summaryOf(app, before) };
     const { first, last } = splitName((sent.name.includes('@') ? '' : sent.name.trim()) || nameFromLocal(email));
     const account = accountWith(store, accountId);
+    // A place that mail alone told of would count as a customer once it has people.
+    if (mode === 'life' && account?.type === 'company' && app.use(wall)._sideOf(accountId) === 'life')
+      await store.patch('company', accountId, { space: 'life' });
     const contact = await store.put('contact', {
       id: newId('Cont-', 8),
       firstName: first,
@@ -146,7 +155,7 @@ export const peopleRoutes: Answered[] = [
       jobTitle: sent.jobTitle ?? '',
       ...(sent.phone && { phone: sent.phone }),
       source: 'inbox',
-      ...(account && worksAt(account)),
+      ...(account ? worksAt(account) : madeIn(mode, 'contact')),
     });
     if (account) await store.link(accountId, contact.id);
     return { ok: true, already: false, contact: summaryOf(app, contact) };

@@ -176,7 +176,16 @@ export const fileDocuments: Route<
 > = route('POST', '/api/inbox/file-docs');
 
 export const addContact: Route<
-  { email: string; name: string; companyId?: string; jobTitle?: string; phone?: string; company?: string; explicitHint?: boolean },
+  {
+    email: string;
+    name: string;
+    companyId?: string;
+    jobTitle?: string;
+    phone?: string;
+    company?: string;
+    explicitHint?: boolean;
+    mode?: string;
+  },
   { ok: true; already: boolean; contact: { id: string; name: string; companyId: string; company: string } }
 > = route('POST', '/api/inbox/add-contact');
 export const linkContact: Route<

@@ -134,7 +134,7 @@ export async function _inboxAddContact(
   jobTitle = '',
 ): Promise<boolean> {
   if (pressed) pressed.disabled = true;
-  const answer = await ask(addContact, { email, name, companyId, jobTitle });
+  const answer = await ask(addContact, { email, name, companyId, jobTitle, mode: on._zvUiMode() });
   if (!answer.ok) {
     if (pressed) pressed.disabled = false;
     on.showToast({ kind: 'error', title: 'Could not add the contact', msg: answer.error });
