@@ -41,6 +41,35 @@ test('what is typed outlives Escape, a click in the menu and Done', async () => 
   await page.getByText('Ysolde was added').first().waitFor();
 });
 
+test('a window asks before it closes over typed work, and locks without asking', async () => {
+  await using app = await startApp({ companies: 10 });
+  const page = await app.open();
+  let asked = 0;
+  page.on('dialog', (question) => void (asked++, question.dismiss()));
+  const close = async (): Promise<number> => {
+    const before = asked;
+    await page.close({ runBeforeUnload: true });
+    await expect.poll(() => asked).toBe(before + 1);
+    return asked;
+  };
+  await page.evaluate(`goPanel('followup-library')`);
+  await button(page, 'New template').click();
+  await page.getByLabel('Subject', { exact: true }).fill('Half a sen');
+  expect(await close()).toBe(1);
+  expect(await page.getByLabel('Subject', { exact: true }).inputValue()).toBe('Half a sen');
+  await page.keyboard.press('Escape');
+  await button(page, 'Discard').click();
+
+  await openFromList(page, 'Companies', 'Marsvik Seafood');
+  await button(page, 'Edit fields').click();
+  await page.getByRole('textbox', { name: 'City' }).fill('Berg');
+  expect(await close()).toBe(2);
+
+  await page.evaluate(`onEvent({ type: 'app_lock' })`);
+  await page.getByRole('textbox', { name: 'City' }).waitFor({ state: 'detached' });
+  expect(asked).toBe(2);
+});
+
 test('a restore that waits is told in every window, also in one that opens later', async () => {
   await using app = await startApp();
   const page = await app.open();

@@ -5,6 +5,7 @@ import { button } from './kit/button.ts';
 import { openDialog } from './kit/dialog.ts';
 import { field, textArea } from './kit/field.ts';
 import { topmost } from './kit/float.ts';
+import { asksBeforeLeaving } from './leaving.ts';
 
 export interface Question {
   /** The name under which the typed text comes back. */
@@ -73,7 +74,7 @@ export async function closeOrAsk(dialog: HTMLDialogElement, isTyped: boolean): P
   if (!isTyped || (await showConfirm('Discard what you typed?', ['It is not saved yet.'], 'Discard'))) dialog.close();
 }
 
-/** Lets Escape, and the cross at the top, ask before they throw away what is typed in a dialog. */
+/** Lets Escape, the cross at the top and the window's own close ask before they throw away what is typed in a dialog. */
 export function keepsTyped(dialog: HTMLDialogElement, isTyped: () => boolean = () => isTypedIn(dialog)): void {
   const cross = dialog.querySelector(':scope > form > header > button');
   const askFirst = (press: Event): void => {
@@ -92,7 +93,11 @@ export function keepsTyped(dialog: HTMLDialogElement, isTyped: () => boolean = (
     void closeOrAsk(dialog, true);
   };
   document.addEventListener('keydown', askOnEscape);
-  dialog.addEventListener('close', () => document.removeEventListener('keydown', askOnEscape));
+  const leaveUnasked = asksBeforeLeaving(() => dialog.open && dialog.isConnected && isTyped());
+  dialog.addEventListener('close', () => {
+    document.removeEventListener('keydown', askOnEscape);
+    leaveUnasked();
+  });
 }
 
 function fieldOf(question: Question, title: string): Html {

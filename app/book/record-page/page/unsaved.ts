@@ -1,5 +1,6 @@
 import { changedFields } from '#core/page/changed-fields.ts';
 import { call, on } from '#core/page/handlers.ts';
+import { asksBeforeLeaving } from '#core/page/leaving.ts';
 import { dismissToast, showToast } from '#core/page/toast.ts';
 import { displayName } from '#book/records/shared/record-name.ts';
 import type { PageState } from './page-state.ts';
@@ -10,6 +11,11 @@ const notice = 'unsavedFields';
 
 const keyOf = ({ type, id }: PageState): string => `${type}/${id}`;
 const formOf = ({ mountEl }: PageState): Element | null | undefined => mountEl?.querySelector('.card.editing[data-edkey$=_details] .form');
+
+asksBeforeLeaving(() => {
+  const form = on._entityDetailState && formOf(on._entityDetailState);
+  return unsaved.size > 0 || (form ? changedFields(form).size > 0 : false);
+});
 
 /** Keeps what is typed in the open record's form until the record is opened again, and says so once. */
 export function keepUnsaved(): void {

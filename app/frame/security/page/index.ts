@@ -1,5 +1,6 @@
 import '#core/page/shared-reads.ts';
 import { expose, on, wrap } from '#core/page/handlers.ts';
+import { reloadAtOnce } from '#core/page/leaving.ts';
 import { settingsCard } from '#core/page/settings-cards.ts';
 import * as handlers from './handlers.ts';
 
@@ -29,7 +30,7 @@ async function noticeLock(answer: Response): Promise<void> {
 }
 
 /** The page is loaded anew and meets the lock, with nothing behind it that could be uncovered. */
-wrap('onEvent', 'app lock', (before) => (event) => (event.type === 'app_lock' ? location.reload() : before(event)));
+wrap('onEvent', 'app lock', (before) => (event) => (event.type === 'app_lock' ? reloadAtOnce() : before(event)));
 
 wrap('fetch', 'app lock', (before) => async (input, init) => {
   const answer = await before(input, init);

@@ -3,6 +3,7 @@ import { say } from '#core/page/form-lines.ts';
 import { call, element, on } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
 import { button, field, iconButton } from '#core/page/kit.ts';
+import { reloadAtOnce } from '#core/page/leaving.ts';
 import { showToast } from '#core/page/toast.ts';
 import { lockNow, lockState, removePassphrase, setPassphrase } from '../../shared/lock.ts';
 import { touchId } from '../touch-id.ts';
@@ -85,7 +86,7 @@ export async function _lockRemove(): Promise<void> {
 
 export async function _lockNow(): Promise<void> {
   const answer = await ask(lockNow, {});
-  if (answer.ok) location.reload();
+  if (answer.ok) reloadAtOnce();
   else showToast({ kind: 'error', title: 'Lock', msg: answer.error || 'Could not lock' });
 }
 

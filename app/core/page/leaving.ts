@@ -1,0 +1,16 @@
+let isAtOnce = false;
+
+/** While something is typed, the window asks before it closes or loads anew. Gives the way to end that. */
+export function asksBeforeLeaving(isTyped: () => boolean): () => void {
+  const keep = (event: Event): void => {
+    if (!isAtOnce && isTyped()) event.preventDefault();
+  };
+  addEventListener('beforeunload', keep);
+  return () => removeEventListener('beforeunload', keep);
+}
+
+/** Loads the page anew whatever is typed: nothing may keep a locked app in sight. */
+export function reloadAtOnce(): void {
+  isAtOnce = true;
+  location.reload();
+}
