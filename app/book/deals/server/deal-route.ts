@@ -9,6 +9,7 @@ import { accountWith, companies } from '#book/companies/server/door.ts';
 import { readDay } from '#book/records/shared/calendar-day.ts';
 import { comparable } from '#book/records/shared/comparable.ts';
 import { readAmount } from '#book/records/shared/field-format.ts';
+import { displayName } from '#book/records/shared/record-name.ts';
 import { dayAndTime } from '#book/records/shared/typed-field.ts';
 import { wall } from '#mail/filing/server/door.ts';
 import { clean } from '../shared/close-reason.ts';
@@ -75,6 +76,9 @@ async function create(app: App, sent: DealFields): Promise<{ ok: true; id: strin
     delete fields.companyId;
     delete fields.company;
   }
+  // Whoever names its person by the id may not know their address, or bring along that of somebody else.
+  const person = store.get('contact', fields.contactId ?? '');
+  if (person) Object.assign(fields, { contactName: displayName('contact', person), contactEmail: person.email ?? '' });
   const owner = fields.owner || (await ownerHere(app));
   const id = newId('Opp-', 8);
   const made = await store.put('opportunity', {

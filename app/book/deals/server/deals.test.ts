@@ -35,13 +35,18 @@ test('a new deal finds the account that it names, and what can’t be read is re
     opp: { name: 'New Opportunity', stage: 'Prospecting', amount: 1_200_000, companyId: 'c1', stageHistory: [{ stage: 'Prospecting' }] },
   });
   expect(await app.api(routes.dealList, { contactId: 'p1' })).toMatchObject({ opps: [{ amount: 1_200_000 }] });
+  // Begun on the page of one person, and meant for another.
+  await app.store.put('contact', { id: 'p1', firstName: 'Ada', lastName: 'Berg', email: 'ada@marsvik.example' });
+  expect(await create({ name: 'Pumps', contactId: 'p1', contactEmail: 'somebody@else.example' })).toMatchObject({
+    opp: { contactName: 'Ada Berg', contactEmail: 'ada@marsvik.example' },
+  });
   await app.store.put('partner', { id: 'agency', name: 'Agency' });
   const ofPartner = await create({ name: 'Fitting', companyId: 'agency', company: 'Agency' });
   expect(ofPartner).toMatchObject({ opp: { partnerId: 'agency', partnerName: 'Agency' } });
   expect(ofPartner).not.toHaveProperty('opp.companyId');
   for (const wrong of [{ amount: 'lots' }, { closeDate: 'soon' }, { closeReason: 'Weather' }])
     expect(await create(wrong)).toMatchObject({ ok: false });
-  expect(app.store.count('opportunity')).toBe(3);
+  expect(app.store.count('opportunity')).toBe(4);
 });
 
 test('a closed deal keeps its stage by every route, and takes other edits', async () => {
