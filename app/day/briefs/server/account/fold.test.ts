@@ -76,10 +76,13 @@ test('neither mail to the private mailbox nor a deal that an AI only proposed is
   const mail = { from: 'Dana <dana@gmail.com>', addr: 'dana@gmail.com', contactId: 'p1', dir: 'in', date: ago(0) } as const;
   await app.store.put('email', { id: 'm1', subject: 'The second site', accountEmail: 'elin@quill.example', ...mail });
   await app.store.put('email', { id: 'm2', subject: 'My divorce', accountEmail: 'elin@gmail.com', ...mail });
+  await app.store.put('email', { id: 'm3', subject: 'My new flat', accountEmail: 'elin@gmail.com', companyId, ...mail });
   await app.store.put('opportunity', { id: 'd1', name: 'Guessed', companyId, stage: 'Proposal', _pendingConfirm: true } as never);
   await app.api(refreshBrief, { companyId });
   const prompt = ai.asked[0]?.prompt ?? '';
-  expect(['The second site', 'My divorce', 'Guessed'].map((words) => prompt.includes(words))).toEqual([true, false, false]);
+  expect(['The second site', 'My divorce', 'My new flat', 'Guessed'].filter((words) => prompt.includes(words))).toEqual([
+    'The second site',
+  ]);
 });
 
 test('a rebuild that is asked for in two windows at once reads everything once', async () => {

@@ -13,6 +13,7 @@ import { firstText } from '#book/records/shared/first-text.ts';
 import { displayName, personName } from '#book/records/shared/record-name.ts';
 import { wall } from '#mail/filing/server/door.ts';
 import { mailIndex } from '#mail/mailbox/server/door.ts';
+import { isPrivateMail } from '#mail/mailbox/shared/mailbox-side.ts';
 import { type AnyMail, timeOf } from '#mail/mailbox/shared/message.ts';
 import { calendarAnswer } from '#outreach/tracking/shared/intent.ts';
 import { messages } from '#outreach/texts/server/door.ts';
@@ -78,19 +79,20 @@ async function notesOf(app: App, type: string, recordId: string): Promise<BriefI
 /** So many mails of an account are looked at, the newest. */
 const mostMails = 400;
 
-async function mailsOf({ store, use }: App, accountId: string): Promise<BriefItem[]> {
+async function mailsOf({ store, use, loadConfig }: App, accountId: string): Promise<BriefItem[]> {
   const found: { tbl: 'email' | 'email_send'; id: string }[] = [];
   await eachInSteps(await use(mailIndex).mails(), ({ tbl, id, acct, dir, gone }) => {
     if (acct === accountId && dir === 'in' && !gone) found.push({ tbl, id });
     return found.length < mostMails;
   });
   const items: BriefItem[] = [];
-  // A friend on file may also write to the user's private mailbox, which no AI reads for work.
-  const isOfWork = use(wall)._sideOf(accountId) === 'life' ? () => true : await use(wall).mailOf('work');
+  // A friend on file may also write to the user's private mailbox. Colleagues read the brief, so that mail is left out, filed here or not.
+  const [isOfLife, config] = [use(wall)._sideOf(accountId) === 'life', loadConfig()];
   for (const table of ['email', 'email_send'] as const) {
     const ids = found.flatMap(({ tbl, id }) => (tbl === table ? id : []));
     await eachInSteps(store.findLeanIds(table, ids) as AnyMail[], (mail) => {
-      if (mailCounts(mail) && isOfWork(mail, 'in')) items.push({ kind: 'mail', at: timeOf(mail), rec: recOf(mail) });
+      if (mailCounts(mail) && (isOfLife || !isPrivateMail(mail, 'in', config)))
+        items.push({ kind: 'mail', at: timeOf(mail), rec: recOf(mail) });
     });
   }
   return items;
