@@ -307,12 +307,21 @@ test('who reads back in a conversation stays there until something new is said',
     Array.from({ length: count }, (_, at) => ({ id: `m${at}`, roomId: 'r1', text: 'Line\n'.repeat(9), authorName: 'Ben' }));
   const before = served.answers['/api/chat/thread'];
   served.answers['/api/chat/thread'] = { ...Object(before), messages: said(40) };
+  const drawn = (): Promise<unknown> => new Promise((done) => requestAnimationFrame(() => requestAnimationFrame(done)));
+  const list = document.getElementById('dashMessages')!;
+  let end = 0;
+  // Asked as soon as the messages stand there: a quick reader scrolls before the window has drawn them.
+  served.answers['/api/chat/read'] = () => {
+    end ||= list.scrollTop;
+    list.scrollTop = 120;
+    return { ok: true };
+  };
   on._zvChatOpen();
   await on._zvChatOpenThread('r1');
-  const list = document.getElementById('dashMessages')!;
-  const end = list.scrollTop;
+  await drawn();
   expect(end).toBeGreaterThan(200);
-  const drawn = (): Promise<unknown> => new Promise((done) => requestAnimationFrame(() => requestAnimationFrame(done)));
+  expect(list.scrollTop).toBe(120);
+  served.answers['/api/chat/read'] = { ok: true };
   for (const place of [120, 0]) {
     list.scrollTop = place;
     await drawn();

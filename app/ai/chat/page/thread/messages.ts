@@ -12,6 +12,9 @@ export function messageList(): HTMLElement | null {
   return document.getElementById('dashMessages');
 }
 
+/** How high each list was when its place was last set right. */
+const heights = new WeakMap<Element, number>();
+
 /** Brings the last message into view without moving the page; of one that is longer than the view, its beginning. */
 export function scrollToEnd(): void {
   const list = messageList();
@@ -19,9 +22,8 @@ export function scrollToEnd(): void {
   list.scrollTop = list.scrollHeight;
   const above = list.getBoundingClientRect().top - (list.lastElementChild?.getBoundingClientRect().top ?? 0);
   if (above > 0) list.scrollTop -= above;
+  heights.set(list, list.clientHeight);
 }
-
-const heights = new WeakMap<Element, number>();
 
 /** A list that gives up room, as to a question of several lines, keeps its last line in view and not its first. */
 const sizes = new ResizeObserver((changes) => {
