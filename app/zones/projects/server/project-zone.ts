@@ -113,11 +113,12 @@ export async function applyApprovals(
       const day = _cfDayOf(at) || localDay(new Date(now()));
       const signer = name ? `${name} (Project Zone)` : 'Approved in the Project Zone';
       // The price may have changed since the page was published.
-      const price = / — (\$[\d,.]+)$/.exec(offered.get(approvalId(type, id)) ?? '')?.[1];
-      const signedBy = firstText(record, 'signedBy') || (price && price !== amountOf(record) ? `${signer}, for ${price}` : signer);
+      const price = / — (-?\$[\d,.]+)$/.exec(offered.get(approvalId(type, id)) ?? '')?.[1];
+      const otherPrice = price && price !== amountOf(record) ? `, for ${price}` : '';
+      const signedBy = firstText(record, 'signedBy') || signer + otherPrice;
       const fields =
         type === 'bid'
-          ? { status: 'Accepted', outcome: firstText(record, 'outcome') || 'Won', decisionDate: day }
+          ? { status: 'Accepted', outcome: firstText(record, 'outcome') || 'Won', decisionDate: day, ...(otherPrice && { signedBy }) }
           : { status: 'Approved', approvedDate: day, signedBy };
       await store.patch(tableName(type), id, fields, why);
       changed.push(`${type}:${id}`);

@@ -141,7 +141,13 @@ test('a tick approves what its page offers and nothing else, once', async () => 
   });
   expect(app.store.get(order, 'c2')).toMatchObject({ approvedDate: '2026-01-01' });
   expect(await applyApprovals(app, ticks, shown('co_c1', 'bid_b1'))).toEqual(['bid:b1']);
-  expect(app.store.get(bid, 'b1')).toMatchObject({ status: 'Accepted', outcome: 'Won', decisionDate: '2026-02-05' });
+  // The estimate had no price of its own when it was published.
+  expect(app.store.get(bid, 'b1')).toMatchObject({
+    status: 'Accepted',
+    outcome: 'Won',
+    decisionDate: '2026-02-05',
+    signedBy: 'Approved in the Project Zone, for $800',
+  });
 });
 
 test('a customer’s own page names their projects, and leads to those with a page', async () => {
