@@ -3,6 +3,7 @@ import type { App } from '#core/server/app.ts';
 import { answer, type Answered } from '#core/server/feature.ts';
 import type { Store } from '#core/server/store.ts';
 import type { Refused, Route } from '#core/shared/route.ts';
+import { companies } from '#book/companies/server/door.ts';
 import { people as accountPeople } from '#book/contacts/server/door.ts';
 import type { Contact } from '#book/contacts/shared/contact.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
@@ -27,11 +28,17 @@ export function peopleOn(store: Store, { id, contactId, people }: Opportunity): 
   return [...ids].flatMap((one) => store.get('contact', one) ?? []);
 }
 
-function listed(store: Store, deal: Opportunity): DealPeople {
-  const people = peopleOn(store, deal).map((contact) => ({
+/** Whether somebody works for another company than the one that a deal is with; one above or below that is no other. */
+export function isElsewhere({ use }: App, { companyId: of }: Partial<Opportunity>, { companyId: at }: Partial<Contact>): boolean {
+  const { isDescendant } = use(companies);
+  return Boolean(of && at && of !== at && !isDescendant(at, of) && !isDescendant(of, at));
+}
+
+function listed(app: App, deal: Opportunity): DealPeople {
+  const people = peopleOn(app.store, deal).map((contact) => ({
     ...personOf(contact),
     main: contact.id === deal.contactId,
-    ...(deal.companyId && contact.companyId && contact.companyId !== deal.companyId && { elsewhere: true as const }),
+    ...(isElsewhere(app, deal, contact) && { elsewhere: true as const }),
   }));
   return { ok: true, people, set: people.length > 1 };
 }
@@ -85,14 +92,15 @@ export const answerDealPeople: Answered[] = [
   answer(read, { id: z.string(), q: z.string().trim().optional() }, async ({ id, q }, app) => {
     const deal = app.store.get('opportunity', id);
     if (!deal) return gone;
-    return q === undefined ? listed(app.store, deal) : { ok: true, found: q ? await search(app, deal, q) : [] };
+    return q === undefined ? listed(app, deal) : { ok: true, found: q ? await search(app, deal, q) : [] };
   }),
-  answer(saveDealPeople, { id: z.string(), people: z.array(person) }, async ({ id, people }, { store }) => {
+  answer(saveDealPeople, { id: z.string(), people: z.array(person) }, async ({ id, people }, app) => {
+    const { store } = app;
     const deal = store.get('opportunity', id);
     if (!deal) return gone;
     const contacts = [...new Set(people.map(({ contactId }) => contactId))].flatMap((one) => store.get('contact', one) ?? []);
     const mainId = people.find(({ main }) => main)?.contactId;
     const fields = await setPeople(store, deal, contacts, contacts.find((contact) => contact.id === mainId) ?? contacts[0]);
-    return { ...listed(store, { ...deal, ...fields }), deal: fields };
+    return { ...listed(app, { ...deal, ...fields }), deal: fields };
   }),
 ];

@@ -172,6 +172,9 @@ test('the people of a deal: the main one is its contact, and who is taken off is
   await app.store.put('company', { id: 'c8', companyName: 'North Quay' });
   await app.store.patch('contact', 'p2', { companyId: 'c8', company: 'North Quay' });
   expect(await app.api(routes.dealPeople, { id: 'd1' })).toMatchObject({ people: [{ contactId: 'p2', elsewhere: true }] });
+  // A division is no other customer.
+  await app.store.patch('company', 'c8', { parentCompanyId: 'c1' });
+  expect(await app.api(routes.dealPeople, { id: 'd1' })).toMatchObject({ people: [expect.not.objectContaining({ elsewhere: true })] });
 });
 
 test('a deal whose account is gone finds the only one of its name', async () => {

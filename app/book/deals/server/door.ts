@@ -62,6 +62,8 @@ export interface Deals {
   setCloseReason(oppId: string, reason: string): Promise<{ ok: true; reason: string } | Refused>;
   /** Who takes part in a deal, its main person first. */
   peopleOn(deal: Opportunity): Contact[];
+  /** Whether somebody works for another company than the one that a deal is with; one above or below that is no other. */
+  isElsewhere(deal: Partial<Opportunity>, person: Partial<Contact>): boolean;
   /** Puts the people on deals whom these only name: on all deals, or on some. */
   joinPeople(ids?: readonly string[]): Promise<void>;
   /** Puts a contact on a deal, or takes them off it. */

@@ -10,7 +10,7 @@ import { makeClosingSoon } from './closing-soon.ts';
 import type { ReviewRun } from './closed/close-auto.ts';
 import { makeReviewRun, rebuild, set } from './closed/review.ts';
 import { heal } from './deal-account-heal.ts';
-import { answerDealPeople, peopleOn, setMember } from './deal-people.ts';
+import { answerDealPeople, isElsewhere, peopleOn, setMember } from './deal-people.ts';
 import { answerDeals } from './deal-route.ts';
 import { dealProducts, dealReports, deals as dealsService } from './door.ts';
 import { followProduct } from './follow-product.ts';
@@ -71,6 +71,7 @@ export const deals: ServerFeature = {
       _computeOppRating: (deal) => rateForScreen(app, deal),
       setCloseReason: (...given) => set(app.store, ...given),
       peopleOn: (deal) => peopleOn(app.store, deal),
+      isElsewhere: (...given) => isElsewhere(app, ...given),
       joinPeople: (ids) => joinPeople(app, ids),
       setMember: (...given) => setMember(app.store, ...given),
     })),

@@ -11,6 +11,7 @@ import { _cfDayOf } from '#book/records/shared/calendar-day.ts';
 import { readAmount } from '#book/records/shared/field-format.ts';
 import { firstText, text } from '#book/records/shared/first-text.ts';
 import { nearDay } from '#book/records/shared/near-day.ts';
+import { displayName } from '#book/records/shared/record-name.ts';
 import { fullMoney } from '#book/records/shared/short-money.ts';
 import { isFreeMail } from '#mail/mailbox/shared/free-mail.ts';
 import { _ownMailIdentity } from '#mail/mailbox/shared/own-mail.ts';
@@ -53,8 +54,10 @@ interface Slip {
   /** The close date, where it has passed. */
   missed: string;
   quietDays: number;
-  /** The deal's contact, then the account's people, whoever was mailed last first. */
+  /** The deal's contact, unless they are with another company now, then the account's people, whoever was mailed last first. */
   addresses: string[];
+  /** Says where the deal's contact is, if with another company. */
+  leftFor: string;
   hasStaleTask: boolean;
 }
 
@@ -103,32 +106,42 @@ async function slipping(ctx: JobContext, deals: readonly Deal[]): Promise<Slip[]
   await eachInSteps(deals, (deal) => {
     const [accountId, contactId, closes] = [accountIn(deal), text(deal.contactId), _cfDayOf(text(deal.closeDate))];
     const people = staff.get(accountId) ?? [];
-    const main = text(app.store.findLiteIds('contact', ['email'], [contactId])[0]?.email) || text(deal.contactEmail);
+    const [contact] = app.store.findLiteIds('contact', ['email', 'companyId', 'company', 'name'], [contactId]);
+    const main = text(contact?.email) || text(deal.contactEmail);
+    const isGone = app.use(dealBook).isElsewhere({ companyId: text(deal.companyId) }, { companyId: text(contact?.companyId) });
     const others = people.flatMap(addressesHeld).filter((address) => mail.lastWith(address));
-    const addresses = [main, ...others.toSorted((a, b) => mail.lastWith(b) - mail.lastWith(a))].filter(
+    const addresses = [isGone ? '' : main, ...others.toSorted((a, b) => mail.lastWith(b) - mail.lastWith(a))].filter(
       (address) => address && !own.emails.includes(address.toLowerCase()),
     );
     const sites = ['companyUrl', 'url', 'website', 'domain'];
     const [account = {}] = (['company', 'partner'] as const).flatMap((type) => app.store.findLiteIds(type, sites, [accountId]));
     const site = domOf(firstText(account, ...sites)).replace(/:.*/, '');
-    const domains = [isFreeMail(site) ? '' : site, ...[main, ...people.map(({ email }) => text(email))].map(workDomain)];
+    const domains = [isFreeMail(site) ? '' : site, ...[isGone ? '' : main, ...people.map(({ email }) => text(email))].map(workDomain)];
     const touched = Math.max(
       Date.parse(text(deal.createdAt)) || 0,
       ...[deal.id, accountId, contactId, ...people.map(({ id }) => id)].map((id) => last.get(id) ?? 0),
-      ...addresses.map((address) => mail.lastWith(address)),
+      ...[main, ...addresses].map((address) => mail.lastWith(address)),
       ...domains.filter((domain) => !own.domains.includes(domain)).map((domain) => mail.lastAtDomain(domain)),
     );
     const quietDays = Math.floor((now - touched) / DAY);
     const missed = closes < dayFrom(now) ? closes : '';
     if (missed || (quietDays >= QUIET_DAYS && closes <= dayFrom(now, FAR_DAYS)))
-      found.push({ deal, amount: readAmount(deal.amount) ?? 0, missed, quietDays, addresses, hasStaleTask: withStaleTask.has(deal.id) });
+      found.push({
+        deal,
+        amount: readAmount(deal.amount) ?? 0,
+        missed,
+        quietDays,
+        addresses,
+        leftFor: isGone ? `${displayName('contact', contact ?? {})} is at ${text(contact?.company) || 'another company'} now` : '',
+        hasStaleTask: withStaleTask.has(deal.id),
+      });
   });
   return found.toSorted((a, b) => b.amount - a.amount);
 }
 
 async function wishFor(
   ctx: JobContext,
-  { deal, amount, missed, quietDays, addresses, hasStaleTask }: Slip,
+  { deal, amount, missed, quietDays, addresses, leftFor, hasStaleTask }: Slip,
   unansweredFrom: readonly string[],
 ): Promise<Wish | undefined> {
   const about = { entityType: 'opportunity', entityId: deal.id };
@@ -147,6 +160,7 @@ async function wishFor(
     quietDays >= QUIET_DAYS && `No mail, meeting or note for ${quietDays} days`,
     amount > 0 && `${fullMoney(amount)} in ${text(deal.stage) || 'the pipeline'}`,
     nextStep && `The agreed next step: ${nextStep}`,
+    leftFor,
   ];
   return {
     kind,

@@ -208,6 +208,20 @@ test('five slipping deals a run, the most money first, each once a fortnight', a
   expect(await app.runFor('deal_slip')).toMatchObject([{ entityId: 'quiet1' }]);
 });
 
+test('a check-in goes to nobody who has left the account for another customer', async () => {
+  const app = await startAgentApp();
+  await scriptAi(app, written);
+  await app.store.put('company', { id: 'quay', companyName: 'North Quay' });
+  await app.store.put('contact', { id: 'bo', name: 'Bo Ek', email: 'bo@quay.example', companyId: 'quay', company: 'North Quay' });
+  await app.store.put('opportunity', { id: 'late', name: 'Sensors', companyId: 'harlow', contactId: 'bo', closeDate: '2020-01-01' });
+  expect(await app.runFor('deal_slip')).toMatchObject([
+    { preview: { kind: 'text' }, why: expect.arrayContaining(['Bo Ek is at North Quay now']) },
+  ]);
+  await app.store.put('opportunity', { id: 'also', name: 'Gates', companyId: 'harlow', contactId: 'bo', closeDate: '2020-01-01' });
+  await app.receive('m1', 300, { dir: 'out', from: 'elin@quill.example', to: 'ann@harlow.example', addr: 'ann@harlow.example' });
+  expect(await app.runFor('deal_slip')).toMatchObject([{ entityId: 'also', preview: { to: 'ann@harlow.example' } }]);
+});
+
 test('whoever waits for an answer is not asked where their late deal stands', async () => {
   const app = await startAgentApp();
   await scriptAi(app, written);

@@ -5,6 +5,7 @@ import { counted } from '#core/shared/counted.ts';
 import type { Activity } from '#book/notes/shared/activity.ts';
 import { localDay } from '#book/records/shared/calendar-day.ts';
 import { displayName } from '#book/records/shared/record-name.ts';
+import { deals } from '../door.ts';
 import { accountOf, type Opportunity } from '../../shared/opportunity.ts';
 
 declare module '#book/notes/shared/activity.ts' {
@@ -37,7 +38,7 @@ const isOpen = ({ status }: Activity): boolean => status !== 'done' && status !=
 const settledAt = ({ completedAt, cancelledAt, updatedAt }: Activity): number =>
   Date.parse(completedAt || cancelledAt || updatedAt || '') || 0;
 
-export function makeStaleTasks({ store, now, log }: App): StaleTasks {
+export function makeStaleTasks({ store, use, now, log }: App): StaleTasks {
   const tasksFor = (oppId: string): Promise<Activity[]> => store.find('activity', { _staleOpp: oppId });
   /** Several screens rate a deal at once: the task is written by the first of them alone. */
   const writing = new Map<string, Promise<void>>();
@@ -49,6 +50,7 @@ export function makeStaleTasks({ store, now, log }: App): StaleTasks {
     if ((await tasksFor(deal.id)).some((task) => isOpen(task) || settledAt(task) > since)) return;
     const id = newId('Act-', 8);
     const name = displayName('opportunity', deal);
+    const contact = store.get('contact', deal.contactId ?? '');
     await store.put('activity', {
       id,
       cardId: `Card-${id}`,
@@ -59,7 +61,8 @@ export function makeStaleTasks({ store, now, log }: App): StaleTasks {
       notes: `No stage movement on ${name ? `"${name}"` : 'this deal'} for ${counted(days, 'day')}. Advance the stage, or log why it is parked.`,
       dueDate: localDay(new Date(now())),
       companyId: accountOf(deal),
-      contactId: deal.contactId ?? '',
+      // Whoever has changed companies since has the task on no page of theirs.
+      contactId: contact && use(deals).isElsewhere(deal, contact) ? '' : (deal.contactId ?? ''),
       opportunityId: deal.id,
       _staleOpp: deal.id,
       _derivedKind: 'stale_opp',
