@@ -1,5 +1,5 @@
 import { hasOptedOut } from '#book/contacts/shared/contact-status.ts';
-import type { Contact } from '#book/contacts/shared/contact.ts';
+import { allAddresses, type Contact, type EmailCandidate } from '#book/contacts/shared/contact.ts';
 import type { App } from '#core/server/app.ts';
 import { newId } from '#core/shared/records.ts';
 import { _mailHappened, directionOf, timeOf, type EmailSend } from '#mail/mailbox/shared/message.ts';
@@ -78,7 +78,7 @@ export function makeBounces(app: App): Bounces {
       const { candidates, next } = withoutAddress(contact, address);
       // An earlier bounce may have moved the person on already.
       const isInUse = [address, ''].includes(comparable(contact.email));
-      const wasGuess = candidates.some((one) => comparable(one.address) === address);
+      const wasGuess = contact.emailCandidates?.some((one) => comparable(one.address) === address);
       const exhausted = isInUse && !next;
       // A status that says more, such as an opt-out, stays.
       const change = exhausted ? !_doNotContact(contact) && { status: 'undeliverable' } : isInUse && { email: next };
@@ -88,7 +88,7 @@ export function makeBounces(app: App): Bounces {
         { emailCandidates: candidates, lastBounceAt: now(), ...change },
         { actor: 'system' },
       );
-      const retargeted = !exhausted && (isInUse || wasGuess) && !_doNotContact(contact);
+      const retargeted = !exhausted && (isInUse || wasGuess === true) && !_doNotContact(contact);
       if (retargeted) await _requeueBouncedStep(contact, send);
       // Nobody has heard of the homes in it.
       const step = send && (await stepOf(send));
@@ -129,10 +129,7 @@ function writtenAs({ id, sequenceId, accountEmail, inReplyTo, references, attach
 }
 
 /** The contact's addresses once this one is given up, and the first that is left. */
-function withoutAddress(
-  { emailCandidates = [] }: Contact,
-  dead: string,
-): { candidates: NonNullable<Contact['emailCandidates']>; next: string } {
-  const candidates = emailCandidates.map((one) => (comparable(one.address) === dead ? { ...one, deliverable: 'bounced' } : one));
+function withoutAddress(contact: Contact, dead: string): { candidates: EmailCandidate[]; next: string } {
+  const candidates = allAddresses(contact).map((one) => (comparable(one.address) === dead ? { ...one, deliverable: 'bounced' } : one));
   return { candidates, next: candidates.find(({ address, deliverable }) => address && deliverable !== 'bounced')?.address ?? '' };
 }

@@ -7,7 +7,7 @@ import { mailHtml } from '#mail/mailbox/shared/mail-html.ts';
 import { sendEmail } from '#mail/mailbox/shared/sending.ts';
 import { syncRoute } from '#mail/mailbox/shared/sync.ts';
 import { rules, type EngagementRow, type Rules } from '#outreach/automations/server/door.ts';
-import { enrolment, queueWorker, sendQueue } from '#outreach/sequences/server/door.ts';
+import { bounces, enrolment, queueWorker, sendQueue } from '#outreach/sequences/server/door.ts';
 import type { ScheduledEmail } from '#outreach/sequences/shared/scheduled-email.ts';
 import { rowsOf, sendStep, startSequence, statusesOf } from '../../../../tests/kit/outreach.ts';
 import { startWorld, type World } from '../../../../services/cloud/testing.ts';
@@ -241,6 +241,8 @@ test('a colleague who answers for somebody holds the series, and has neither rep
 test('a bounce moves on to the next guess and sends that step again; a delay or a stranger changes nothing', async () => {
   const [first, next] = ['ann@marsvik.example', 'a.holm@marsvik.example'];
   await app.store.put('contact', { id: 'ann', email: first, emailCandidates: [{ address: first }, { address: next }] });
+  // One whose second address stands in no list.
+  await app.store.put('contact', { id: 'ben', email: 'ben@marsvik.example', altEmail: 'ben@home.example' });
   await startSequence(app, ['ann']);
   await sendStep(app, 1);
   const receive = await connectMailbox();
@@ -252,6 +254,9 @@ test('a bounce moves on to the next guess and sends that step again; a delay or 
   await app.use(queueWorker).processScheduledEmails();
   expect(world.smtp.deliveries.flatMap(({ to }) => to)).toEqual([first, next]);
   expect((await app.store.find('email', { isBounce: true })).length).toBe(3);
+  expect(await app.use(bounces).handleBounce('ben', 'ben@marsvik.example', null)).toMatchObject({ retargeted: true });
+  expect(app.store.get('contact', 'ben')).toMatchObject({ email: 'ben@home.example' });
+  expect(await app.use(bounces).handleBounce('ben', 'ben@home.example', null)).toMatchObject({ exhausted: true });
 
   await receive(...report(next, 'failed', '5.1.1'));
   expect([app.store.get('contact', 'ann')?.status, await statusesOf(app, 'ann')]).toEqual([
