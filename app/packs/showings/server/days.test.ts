@@ -90,6 +90,11 @@ test('a day is created with its page, and what its buyers say there comes back o
   const found = await app.api(dayHomes, { q: 'cedar bend' });
   const homes = (found.ok ? found.homes : []).slice(0, 2);
   expect(homes).toHaveLength(2);
+  // Nobody asks themselves about a listing of their own.
+  await store.put('contact', { id: 'vi', firstName: 'Vi', email: 'vi@other.example' });
+  await store.patch('on_market', homes[1]!.id, { listingAgentRef: 'contact:vi' });
+  const shown = await app.api(dayHomes, { ids: homes.map(({ id }) => id), q: '' });
+  expect(shown.ok && shown.homes.slice(0, 2).map(({ asksAgent }) => asksAgent)).toEqual([false, true]);
 
   const picked = homes.map(({ id, type }, at) => ({ id, type, note: at ? '' : 'Lockbox 4411', confirm: true }));
   const date = '2999-05-04';
@@ -100,6 +105,7 @@ test('a day is created with its page, and what its buyers say there comes back o
     who: together,
     homes: 2,
     breaks: 1,
+    confirmAsked: 1,
     zevir: { ok: true, people: 2 },
     zone: { id: buyer!.zoneId },
   });
@@ -116,6 +122,9 @@ test('a day is created with its page, and what its buyers say there comes back o
   await store.patch('on_market', first!, { listPrice: 401_000 });
   await store.patch('on_market', second!, { listingStatus: 'Sold' });
   expect(onPage()).toMatch(/"price":"\$401,000"[^]*"price":"Sold"/);
+  // So does the one on which they rate the homes.
+  const ratingPage = async () => (await fetch(day.zevirPreviewUrl!)).text();
+  await expect.poll(ratingPage).toMatch(/\$401,000[^]*Sold/);
   await store.patch('on_market', second!, { listingStatus: 'Active' });
   const stopId = day.stops![0]!.id;
   expect(await app.api(confirmStop, { id: dayId, stopId: 'other', status: '' })).toMatchObject({ ok: false, error: 'No such stop.' });

@@ -17,7 +17,7 @@ import { answerListing } from './listing/answer-listing.ts';
 import { makeShowingNotices, showingNotices } from './notices/filing.ts';
 import { pullQuietly } from './ratings/answers.ts';
 import { makeShowingFeedback } from './ratings/day-feedback.ts';
-import { closePage, closing, followDay, forgetErased, forgetting, publishPage, removing } from './ratings/publish.ts';
+import { closePage, closing, followDay, followHome, forgetErased, forgetting, publishPage, removing, renewing } from './ratings/publish.ts';
 import { handOver } from './ratings/take-over.ts';
 import { answerZevirs } from './ratings/zevir-list.ts';
 
@@ -54,8 +54,10 @@ export const showings: ServerFeature = {
   beforeWrite({ table, record, previous }) {
     if (table === 'showing_day') shapeDay(record as ShowingDay, previous as ShowingDay | undefined);
   },
-  retried: [removing, closing, forgetting],
-  async onWrite({ action, table, record, previous, actor }, app) {
+  retried: [removing, closing, forgetting, renewing],
+  async onWrite(write, app) {
+    const { action, table, record, previous, actor } = write;
+    await followHome(app, write);
     if (table !== 'showing_day') return;
     const { zevirToken: zevir } = record as ShowingDay;
     if (action === 'update' && previous) await followDay(app, record as ShowingDay, previous as ShowingDay);

@@ -30,6 +30,8 @@ export interface DayHome {
   lat: number | null;
   lon: number | null;
   agentContactId: string;
+  /** Of another agent, who may be asked to confirm. */
+  asksAgent: boolean;
   thumb: string;
   _photo: string;
 }

@@ -149,7 +149,7 @@ function stopCard(flow: Flow, id: string, n: number): Html {
       ${field({ label: 'From', type: 'time', value: stop.at, change: call('_sdfStart', id, value), more: { id: `sdfAt-${id}` } })}
       ${field({ label: 'To', type: 'time', value: end, change: call('_sdfEnd', id, value), more: { id: `sdfEnd-${id}` } })}
       ${field({ label: 'Private note', value: note, input: call('_sdfNote', id, value), more: { id: `sdfNote-${id}`, placeholder: 'Lockbox, parking, what to look at' } })}
-      ${home.agentContactId && checkbox({ label: 'Ask the listing agent to confirm', checked: confirm, change: call('_sdfAsk', id, checked) })}
+      ${home.asksAgent && checkbox({ label: 'Ask the listing agent to confirm', checked: confirm, change: call('_sdfAsk', id, checked) })}
     </div>
   </div>`;
 }
@@ -179,7 +179,7 @@ function whenStep(flow: Flow): Html {
 }
 
 function reviewStep({ buyer, picked, meta, plan, date }: Flow): Html {
-  const asked = picked.filter(({ id, agentContactId }) => agentContactId && meta[id]?.confirm !== false).length;
+  const asked = picked.filter(({ id, asksAgent }) => asksAgent && meta[id]?.confirm !== false).length;
   const notes = picked.filter(({ id }) => meta[id]?.note?.trim()).length;
   const name = buyer?.name ?? '';
   const lines: [when: string, what: string, detail: string][] = [

@@ -1,6 +1,8 @@
 import { z } from 'zod';
 import type { App } from '#core/server/app.ts';
 import { answer, type Answered } from '#core/server/feature.ts';
+import { refuse } from '#core/server/reply.ts';
+import { localDay } from '#book/records/shared/calendar-day.ts';
 import { sending } from '#mail/mailbox/server/door.ts';
 import { forDays, listings } from '#packs/homes/server/door.ts';
 import { isOnMarket } from '#packs/homes/shared/listing.ts';
@@ -62,6 +64,8 @@ export const answerDayMails: Answered[] = [
   answer(summaryOut, asked, ({ recordId, preview }, app) =>
     app.use(turns)(`mails of ${recordId}`, async () => {
       const rated = seenOn(app, await readDay(app, recordId));
+      // Whoever tried the page out before the day has seen no home yet.
+      if ((rated.day.date?.slice(0, 10) ?? '') > localDay(new Date(app.now()))) return refuse(409, 'This day is still to come.');
       const { name: from } = await app.use(forDays).agentCard();
       const isRated = rated.stops.some(({ said }) => said.length);
       const words = preview || !isRated ? { from } : await wordsOf(app, rated, from);

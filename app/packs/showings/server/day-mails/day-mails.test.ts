@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest';
 import { startWorld } from '../../../../../services/cloud/testing.ts';
 import { features } from '#features.server.ts';
+import { localDay } from '#book/records/shared/calendar-day.ts';
 import { installPack } from '#packs/registry/shared/pack.ts';
 import { feedbackOut, feedbackPreview, summaryOut, summaryPreview } from '../../shared/showing-day.ts';
 import type { OfferRead } from '#packs/values/shared/home-reads.ts';
@@ -21,8 +22,9 @@ test('agents read what was said of their own homes and no name, buyers their own
   await Promise.all([person('vi', 'Vi'), person('ana', 'Ana'), person('ben', 'Ben'), person('me', 'Ida')]);
   await ida.saveConfig({ agentContactId: 'me' });
   const stop = (id: string, agentContactId: string) => ({ id, address: `${id} Street`, agentContactId });
+  const today = localDay(new Date());
   const stops = [stop('One', 'vi'), stop('Two', 'me'), stop('Three', 'vi'), stop('Four', 'vi')];
-  await ida.store.put('showing_day', { id: 'day', date: '2030-01-04', stops, confirm: { Four: { status: 'declined', at: '' } } });
+  await ida.store.put('showing_day', { id: 'day', date: today, stops, confirm: { Four: { status: 'declined', at: '' } } });
   for (const id of ['ana', 'ben']) await ida.store.link('day', id);
   const say = (who: string, stopId: string, like: string, feedback = '') => {
     const said = {
@@ -56,6 +58,10 @@ test('agents read what was said of their own homes and no name, buyers their own
     rated: true,
     people: [{ fresh: true }, { fresh: true }],
   });
+  const { now } = ida;
+  ida.now = () => now() - 2 * 86_400_000;
+  expect(await ida.api(summaryOut, { recordId })).toMatchObject({ ok: false, error: 'This day is still to come.' });
+  ida.now = now;
   expect(await ida.api(summaryOut, { recordId })).toMatchObject({ sent: 2, failed: [] });
   expect(
     world.smtp.deliveries

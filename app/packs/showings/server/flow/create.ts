@@ -1,7 +1,7 @@
 import type { App } from '#core/server/app.ts';
 import { reasonOf } from '#core/server/trouble.ts';
 import { newId } from '#core/shared/records.ts';
-import { buyers } from '#packs/homes/server/door.ts';
+import { buyers, listings } from '#packs/homes/server/door.ts';
 import { zoneForDay } from '#packs/homes/shared/buyer-zone.ts';
 import { namesTogether, type DayHome, type DayPlan, type DayProof } from '../../shared/day-flow.ts';
 import { dayRows, planDay, settleBreaks, type PlannedStop } from '../../shared/plan.ts';
@@ -42,12 +42,13 @@ export async function create(app: App, sent: DayPlan & { contactIds: string[]; d
   const breaks = settleBreaks(sent.breaks, planned.stops.length);
   const [stopNotes, confirm]: [NonNullable<ShowingDay['stopNotes']>, NonNullable<ShowingDay['confirm']>] = [{}, {}];
   const now = new Date(app.now()).toISOString();
+  const me = (await app.use(listings)._bzMe())?.id;
   const stops = planned.stops.map(({ id: listingId, at, mins }): Stop => {
     const home = planned.found.get(listingId)!;
     const picked = homes.find((one) => one.id === listingId)!;
     const id = newId('stop-');
     if (picked.note.trim()) stopNotes[id] = picked.note.trim();
-    if (picked.confirm && home.agentContactId) confirm[id] = { status: 'to-ask', at: now };
+    if (picked.confirm && home.agentContactId && home.agentContactId !== me) confirm[id] = { status: 'to-ask', at: now };
     const { type: listingType, addr: address, town, priceRaw: price, beds, baths, agentContactId } = home;
     return { id, at, mins, listingId, listingType, address, town, price, beds, baths, agentContactId };
   });

@@ -29,8 +29,8 @@ export function _sdReadFieldSrv(record: object, wanted: string): string {
   return found ? text(found[1]) : '';
 }
 
-/** One listing as a home to see; undefined when there is none of this id. */
-export function homeOf({ store, use }: App, id: string): DayHome | undefined {
+/** One listing as a home to see; undefined when there is none of this id. `me` is the user's own contact. */
+export function homeOf({ store, use }: App, id: string, me = ''): DayHome | undefined {
   const listing = use(listings)._bzFindListing(id);
   if (!listing) return undefined;
   const home = store.get('property', propertyIdOf(listing)) ?? ({} as AnyRecord);
@@ -42,6 +42,7 @@ export function homeOf({ store, use }: App, id: string): DayHome | undefined {
   const sqft = readAmount(firstText(home, 'sqft'));
   const place = (...fields: string[]): number | null => Number(firstText(home, ...fields)) || null;
   const type = listing._type || 'on_market';
+  const agentContactId = contactIdOf(listing.listingAgentRef);
   const photo = [listing.zoneHero?.url, firstText(listing, 'photo', 'coverPhoto'), firstText(home, 'photo')].find(Boolean) ?? '';
   return {
     id,
@@ -59,7 +60,8 @@ export function homeOf({ store, use }: App, id: string): DayHome | undefined {
     status: firstText(listing, 'listingStatus', 'status'),
     lat: place('lat', 'latitude'),
     lon: place('lon', 'lng', 'longitude'),
-    agentContactId: contactIdOf(listing.listingAgentRef),
+    agentContactId,
+    asksAgent: agentContactId !== '' && agentContactId !== me,
     thumb: thumbAddress(type, id),
     _photo: /^https:\/\//i.test(photo) ? photo.slice(0, longestPhoto) : '',
   };
@@ -143,5 +145,6 @@ export async function listHomes(app: App, { q = '', zoneId = '', contactIds = []
   const wanted = q.trim()
     ? await app.use(forDays).search(q, mostFound)
     : [...ids, ...(zone ? likedHomes(zone).filter(isOffered) : []), ...(need ? await app.use(forDays).fits(need, contactIds) : [])];
-  return [...new Set(wanted)].slice(0, mostFound).flatMap((id) => homeOf(app, id) ?? []);
+  const me = (await app.use(listings)._bzMe())?.id;
+  return [...new Set(wanted)].slice(0, mostFound).flatMap((id) => homeOf(app, id, me) ?? []);
 }

@@ -1,8 +1,10 @@
 import type { App } from '#core/server/app.ts';
-import { Refusal, refuse, type Reply } from '#core/server/reply.ts';
+import { Refusal, refuse, Reply } from '#core/server/reply.ts';
 import { retries, type Retried } from '#core/server/retries.ts';
+import type { Write } from '#core/server/store.ts';
 import { tableName } from '#core/shared/records.ts';
 import { proposals } from '#ai/agents/server/door.ts';
+import { localDay } from '#book/records/shared/calendar-day.ts';
 import { text } from '#book/records/shared/first-text.ts';
 import { isCalledOff } from '#packs/events/shared/event.ts';
 import { buyers, forDays, listingAgents, listings, personKeys } from '#packs/homes/server/door.ts';
@@ -12,7 +14,7 @@ import { turns } from '#zones/hub/server/door.ts';
 import { _sdBankFor } from '../../shared/questions.ts';
 import { previewKey, type DayOperations, type PublishedDay, type PublishedStop, type RatingPerson } from '../../shared/rating-page.ts';
 import type { PublishedLinks, ShowingDay, Stop } from '../../shared/showing-day.ts';
-import { askedOnPage, toldOnPage, usualMins } from '../../shared/stops.ts';
+import { askedOnPage, isPageBehind, toldOnPage, usualMins } from '../../shared/stops.ts';
 import { _sdOwnDay } from '../day-records.ts';
 import { factsOf, priceOn } from '../flow/summary.ts';
 import { _lsHostAgentCard } from '../listing/days.ts';
@@ -137,6 +139,28 @@ export const closing: Retried<{ id: string }> = {
     if (day?.zevirToken && !day.zevirClosedAt && isCalledOff(day)) await closeDay(app, day);
   },
 };
+
+/** The page of a day that is still to come tells what its homes cost now; what else changed on the day goes up with the agent's own press. */
+export const renewing: Retried<{ id: string }> = {
+  kind: 'rating-page-renew',
+  async attempt({ id }, app) {
+    const day = app.store.get(type, id);
+    if (!day || !isComing(app, day) || isPageBehind(day, app.use(buyers)._bzBuyers(id))) return;
+    const answer = await publishPage(app, id);
+    if (answer instanceof Reply) throw new Error('the page was not renewed');
+  },
+};
+/** Whether a day has a page and is not behind us. */
+const isComing = ({ now }: App, day: { zevirToken?: unknown; zevirClosedAt?: unknown; date?: unknown }): boolean =>
+  Boolean(day.zevirToken && !day.zevirClosedAt) && text(day.date) >= localDay(new Date(now()));
+const toldOfHome = ['listPrice', 'price', 'listingStatus', 'status'];
+export async function followHome(app: App, { table, record, previous }: Write): Promise<void> {
+  const isNews = previous && toldOfHome.some((field) => record[field] !== previous[field]);
+  if (!isNews || !app.use(listings).isOffered(table)) return;
+  for (const day of await app.store.findLiteSoon(type, ['date', 'zevirToken', 'zevirClosedAt', 'listingIds']))
+    if (isComing(app, day) && text(day.listingIds).includes(`"${record.id}"`))
+      await app.use(retries).ensure(renewing, day.id, { id: day.id });
+}
 
 /** What waits for a yes about a day as it was, such as its itinerary, goes when the day moves or is called off. */
 export async function followDay(app: App, day: ShowingDay, before: ShowingDay): Promise<void> {
