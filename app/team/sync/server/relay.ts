@@ -18,8 +18,8 @@ export interface TeamRelay {
   /** What came after a place in the stream, a page at a time. */
   pull(stream: TeamStream, after: string): AsyncIterable<TeamItem[]>;
   ask<Answer extends object>(purpose: string, op: string, sent: object): Promise<Answer>;
-  /** Seals for an audience, its author, the hub and their managers; nothing while one of them has no key yet. */
-  sealFor(audience: 'org' | string[], content: object): Promise<string | undefined>;
+  /** Seals for an audience, its author, the hub and their managers; nothing while one of them has no key yet. What is private is for the audience and its author alone. */
+  sealFor(audience: 'org' | string[], content: object, isPrivate?: boolean): Promise<string | undefined>;
 }
 export const teamRelay: Service<TeamRelay> = service('the streams of the organization');
 
@@ -64,12 +64,12 @@ export function makeTeamRelay(app: App): TeamRelay {
         last = items.at(-1)!.key;
       }
     },
-    async sealFor(audience, content) {
+    async sealFor(audience, content, isPrivate) {
       const { key, installId, hubInst, teams } = app.use(_rsCfg)();
       if (audience === 'org') return _tsEncrypt(content, key);
       const members = await app.use(teammates).members();
       const recipients: RecipientKey[] = [];
-      for (const id of recipientsFor(audience, { author: installId, hub: hubInst, teams }) ?? []) {
+      for (const id of recipientsFor(audience, isPrivate ? { author: installId } : { author: installId, hub: hubInst, teams }) ?? []) {
         const member = members[id];
         // Whoever left gets nothing more.
         if (!member || member.status === 'inactive') continue;

@@ -8,7 +8,7 @@ import { oneAtATime, teamRelay } from '../relay.ts';
 import { _rsCfg } from '../view.ts';
 import { readChange, takeIn } from './incoming.ts';
 import { withdrawNarrowed } from './narrowed.ts';
-import { definitionOf, reachedNow } from './outgoing.ts';
+import { definitionOf, isPrivate, reachedNow } from './outgoing.ts';
 import { writeEach } from './write-each.ts';
 
 const changesAtOnce = 200;
@@ -52,7 +52,7 @@ export function makeRecordCycles(app: App): RecordCycles {
         continue;
       }
       const def = change.k === 'rec' ? (change.def ?? definitionOf(app, change.type)) : undefined;
-      const ct = await use(teamRelay).sealFor(aud, { ...change, aud, ...(def && { def }) });
+      const ct = await use(teamRelay).sealFor(aud, { ...change, aud, ...(def && { def }) }, isPrivate(app, change));
       if (!ct) continue;
       // A push whose answer was lost is repeated under the same name.
       items.push({ id: `${row.id}@${row.updatedAt}`, t: change.t, ct });

@@ -7,7 +7,7 @@ import { comparable } from '#book/records/shared/comparable.ts';
 import { packed, unpacked, type HandOver } from '#team/policy/server/door.ts';
 import { recordSync } from '../door.ts';
 import { _rsCfg } from '../view.ts';
-import { _rsAudOf } from './outgoing.ts';
+import { _rsAudOf, isAboutNothing } from './outgoing.ts';
 
 /** What a computer may leave is limited; the latest matter most. */
 const mostTasks = 1000;
@@ -34,7 +34,7 @@ async function openTasks(app: App): Promise<Activity[]> {
     const task = store.get('activity', id) as (Activity & AnyRecord) | null;
     // What an AI put up for review is nobody's task yet.
     const isTheirs = task && !task['_pendingConfirm'] && sync.sideOk('activity', task, sides);
-    if (isTheirs && _rsAudOf(app, 'activity', task, view)) tasks.push(task);
+    if (isTheirs && (isAboutNothing('activity', task) ? view.enabled : _rsAudOf(app, 'activity', task, view))) tasks.push(task);
   }
   return tasks;
 }

@@ -53,6 +53,14 @@ function isGone(app: App, installId: string): boolean {
   return Object.keys(members).length > 0 && (members[installId]?.status ?? 'inactive') === 'inactive';
 }
 
+const subjects = ['companyId', 'partnerId', 'contactId', 'entityId', 'opportunityId', 'oppId', 'eventId', 'activityId'];
+
+/** A note or meeting of the user's that is about no record, such as a talk with one of the team, is theirs alone, on all their computers. */
+export function isAboutNothing(type: string, record: AnyRecord): boolean {
+  const isWritten = (type === 'note' || type === 'activity') && !record.syncedFromInstall;
+  return isWritten && !isChosen(record.shareWith) && !subjects.some((field) => record[field]);
+}
+
 /** Whom a record reaches, by its account. What belongs to an account that is kept to oneself reaches nobody. */
 export function _rsAudOf(app: App, table: string, record: AnyRecord, view: RecSyncView): Audience {
   const root = _rsRootOf(app, table, record);
@@ -65,7 +73,8 @@ export function _rsAudOf(app: App, table: string, record: AnyRecord, view: RecSy
     const had = isGone(app, keeper) && _rsClockGet(app, root.type, rec.id)?.aud;
     return _rsAudResolve(had || [keeper], view);
   }
-  return view.enabled ? reachedBy(app, view.defaultAud, view) : undefined;
+  if (!view.enabled) return undefined;
+  return isAboutNothing(table, record) ? _rsAudResolve([...app.use(teammates).ownInstalls()], view) : reachedBy(app, view.defaultAud, view);
 }
 
 /** Who may hear of work on an account: whoever has it, or else the user's usual colleagues. The hub and the managers do in any case, unless it is nobody. */
@@ -169,6 +178,12 @@ export function reachedNow(app: App, change: RecordChange): Audience {
   return aud === 'org' && isSyncable(app, type) ? _rsAudOf(app, type, record, app.use(_rsCfg)()) : aud;
 }
 
+/** Whether a change that waits is for the user's own computers, and for no manager of theirs either. */
+export function isPrivate(app: App, change: RecordChange): boolean {
+  const record = change.k === 'rec' ? (app.store.get(tableName(change.type), change.rid) as AnyRecord | null) : null;
+  return Boolean(record && change.k === 'rec' && isAboutNothing(change.type, record));
+}
+
 const atPartner: ReadonlySet<string> = new Set(['contact', 'opportunity']);
 
 /** What hangs off a record, of one type. */
@@ -228,8 +243,8 @@ type Deleted = Pick<Write, 'table' | 'record' | 'reason' | 'into'>;
  */
 export function noteDeletion(app: App, { table, record, reason, into }: Deleted, view: RecSyncView): void {
   const clock = _rsClockGet(app, table, record.id);
-  // What never left is nowhere else.
-  const aud = clock && leavesFor(app, table, record, view);
+  // What never left is nowhere else. What is about nothing may have been about an account before, and then others have it.
+  const aud = clock && (isAboutNothing(table, record) ? 'org' : leavesFor(app, table, record, view));
   if (!aud) return;
   const t = Math.max(app.now(), ...Object.values(clock.f).map((time) => time + 1));
   _rsClockPut(app, table, record.id, { f: clock.f, deletedAt: t, aud: clock.aud });
@@ -270,10 +285,10 @@ export function _rsFromWrite(app: App, write: Write): void {
     if (previous?.teamSyncOff)
       void app.store.put('sync_state', { id: 'recsync_cursor', key: '', at: new Date(app.now()).toISOString(), reason: 'shared again' });
     if (previous && isMoved) return noteChange(app, write, view, undefined);
-    const isReopened = previous && isOwnTask(table, record) && !isOwnTask(table, previous);
-    if (isReopened && !record.syncedFromInstall) return noteDeletion(app, { table, record: previous }, view);
+    const isOwnAgain = [isOwnTask, isAboutNothing].some((isOwn) => previous && isOwn(table, record) && !isOwn(table, previous));
+    if (previous && isOwnAgain && !record.syncedFromInstall) return noteDeletion(app, { table, record: previous }, view);
     // Whose it is gets it back as their own.
-    const aud = isReopened ? _rsAudOf(app, table, record, view) : leavesFor(app, table, record, view);
+    const aud = isOwnAgain ? _rsAudOf(app, table, record, view) : leavesFor(app, table, record, view);
     if (!aud && previous) callOff(app, table, record.id);
     noteChange(app, write, view, aud);
   } catch (error) {

@@ -43,6 +43,20 @@ test('colleagues see what an AI put up for review once the user said yes, and he
   expect(a.store.getAll('journal')).toMatchObject([{ kind: 'contact_new' }]);
 });
 
+test('what a manager notes of a talk with one of the team reaches nobody until it is about an account', async () => {
+  await using team = await startTeam(people);
+  const [a, b] = team.installs;
+  await a.store.put('company', { id: 'Comp-1', companyName: 'Harbor' });
+  await a.store.put('activity', { id: 'Act-1', activityType: 'internal_meeting', subject: 'Coaching with Ben', status: 'open' });
+  await a.api(settleActivity, { action: 'complete', activityId: 'Act-1' });
+  await a.store.put('note', { id: 'Note-1', text: 'Ben wants more pay' });
+  await exchange(a, b);
+  expect([b.store.get('company', 'Comp-1')?.companyName, b.store.getAll('activity'), b.store.getAll('note')]).toEqual(['Harbor', [], []]);
+  await a.store.patch('note', 'Note-1', { text: 'They want a second hall', companyId: 'Comp-1' });
+  await exchange(a, b);
+  expect(b.store.getAll('note')).toMatchObject([{ text: 'They want a second hall', companyId: 'Comp-1' }]);
+});
+
 test('what is taken off a record, done again, or written while it was kept to oneself stands alike on both installs', async () => {
   await using team = await startTeam(people);
   const [a, b] = team.installs;
@@ -343,13 +357,16 @@ test('what another computer of one’s own did counts as one’s own, and a coll
   const [desk, ben, laptop] = team.installs;
   const now = new Date(desk.now()).toISOString();
   const today = localDay(new Date(now));
+  await ben.store.put('company', { id: 'Comp-1', companyName: 'Harbor' });
   for (const [app, subject] of [
     [laptop, 'Mine'],
     [ben, 'His'],
   ] as const) {
-    const held = { activityType: 'meeting', subject, meetingStart: now, dueDate: today, status: 'done', completedAt: now };
+    const about = app === ben && { companyId: 'Comp-1' };
+    const held = { ...about, activityType: 'meeting', subject, meetingStart: now, dueDate: today, status: 'done', completedAt: now };
     await app.store.put('activity', { id: `Meeting-${subject}`, ...held });
     await app.store.put('activity', {
+      ...about,
       id: `Task-${subject}`,
       activityType: 'task',
       subject,
