@@ -108,6 +108,14 @@ test('a rep narrows the tabs without another look; a view of the activity is rea
   await vi.waitFor(() => expect(asked('/activity')).toBe(2));
 });
 
+test('pulling brings the records too, as a deal on file counts as its record says', async () => {
+  const before = served.asked.length;
+  await on._tdPullNow();
+  const pulled = served.asked.slice(before).map(({ path }) => path);
+  expect(pulled.indexOf('/api/teamsync/manager')).toBeGreaterThan(pulled.indexOf('/api/recsync/now'));
+  expect(pulled).toContain('/api/recsync/now');
+});
+
 test('a timeframe of one’s own needs a start, and an end that is not before it', () => {
   const fill = (from: string, to: string): string => {
     on._tdCustomOpen();

@@ -23,7 +23,7 @@ import { counted } from '#core/shared/counted.ts';
 import { _zvTodayLocal, localDay } from '#book/records/shared/calendar-day.ts';
 import { toCsv } from '#book/records/shared/sheet-files.ts';
 import { claimHub, pullJournal } from '#team/organization/shared/routes.ts';
-import { pullFeed } from '#team/sync/shared/routes.ts';
+import { pullFeed, syncNow } from '#team/sync/shared/routes.ts';
 import type { CallRow } from '../shared/calls.ts';
 import { counters, type Counter, type RepRow } from '../shared/reps.ts';
 import { managerNumbers, type ManagerAnswer, type MonthPoint, type View } from '../shared/routes.ts';
@@ -280,6 +280,8 @@ export async function _tdClaimHub(): Promise<void> {
 
 export async function _tdPullNow(): Promise<void> {
   tell('info', 'Pulling the org journal…');
+  // A deal that is on file here counts as its record says.
+  await ask(syncNow, {});
   await ask(pullJournal, { force: true });
   await ask(pullFeed, { force: true });
   await _tdLoad();

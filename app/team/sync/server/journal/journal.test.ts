@@ -60,6 +60,24 @@ test('what happens on a work account is journalled once, with what its readers n
   expect([7, 1_234_567].map((seq) => eidOf('inst_a', seq))).toEqual(['inst_a:000007', 'inst_a:1234567']);
 });
 
+test('a deal that was begun before its account was chosen is told once, when it has one', async () => {
+  const app = await start();
+  const { store } = app;
+  const before = (await written(app)).length;
+  await store.put('opportunity', { id: 'Opp-1', name: 'New Opportunity', stage: 'Prospecting' });
+  await store.patch('opportunity', 'Opp-1', { name: 'Vaccine room', stage: 'Negotiation', amount: 40_000 });
+  await store.patch('opportunity', 'Opp-1', { companyId: 'Comp-1' });
+  await written(app);
+  await store.patch('opportunity', 'Opp-1', { companyId: '' });
+  await store.patch('opportunity', 'Opp-1', { companyId: 'Comp-1' });
+  const told = {
+    kind: 'opp_new',
+    entityRef: { name: 'Vaccine room', company: 'Harbor' },
+    payload: { stage: 'Negotiation', amount: 40_000 },
+  };
+  expect((await written(app)).slice(before)).toMatchObject([told]);
+});
+
 test('nothing of a personal account, of one kept to oneself or of a colleague’s work is journalled', async () => {
   const app = await start();
   const { store } = app;

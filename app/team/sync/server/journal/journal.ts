@@ -211,17 +211,30 @@ async function countKept(app: App, events: readonly Pick<Told, 'kind'>[], compan
     if (kind === 'call_booked' || kind === 'stop_signal') await app.use(journal).countHere(kind, companyId, about);
 }
 
+const accountOf = (app: App, table: string, record: AnyRecord): string =>
+  _rsCompanyOf(table, record) || _tsCompanyFor(app, record['contactId'], record['entityType'], record['entityId']);
+
+const begunWithinMs = 24 * 3_600_000;
+const begun: ReadonlySet<string> = new Set(['contact', 'lead', 'opportunity']);
+
+/** A deal or a person is often begun before the account is chosen, and is new to the team once it is. */
+async function isNewToTeam(app: App, { table, record, previous }: Write): Promise<boolean> {
+  const isFresh = begun.has(table) && app.now() - Date.parse(String(record.createdAt)) < begunWithinMs;
+  if (!isFresh || !previous || accountOf(app, table, previous) || !accountOf(app, table, record)) return false;
+  return !(await app.store.find('journal', { about: record.id })).length;
+}
+
 /** Never fails the write. What a colleague's change did here is their install's to tell; what is done here with their record, this one's. */
 export async function _tsJournalFromWrite(app: App, written: Write): Promise<void> {
   const write = told.has(written.table) && afterReview(written);
   if (!write) return;
   const { action, table, record, previous, actor } = write;
   if (actor === 'privacy' || write.reason === 'left-organization' || (actor === 'sync' && action !== 'delete')) return;
-  const companyId = _rsCompanyOf(table, record) || _tsCompanyFor(app, record['contactId'], record['entityType'], record['entityId']);
+  const companyId = accountOf(app, table, record);
   // Nobody is told of a deal that was made by mistake.
   if (action === 'delete') return void (await withdraw(app, table, record.id, companyId, 0, table !== 'note'));
   const isRead = table === 'note' && previous && record['aiEvaluation'] && !previous['aiEvaluation'];
-  const events = isRead ? [noteEntry(record)] : eventsOf(write);
+  const events = isRead ? [noteEntry(record)] : eventsOf((await isNewToTeam(app, write)) ? { ...write, previous: undefined } : write);
   if (!events.length) return;
   if (!isTold(app, companyId)) return countKept(app, events, companyId, record.id);
   // What was done again after it was reopened counts once.
