@@ -9,6 +9,8 @@ import { _rsCfg } from '../view.ts';
 import { readChange, takeIn } from './incoming.ts';
 import { withdrawNarrowed } from './narrowed.ts';
 import { definitionOf, isPrivate, reachedNow } from './outgoing.ts';
+import { isPutBack, notePutBack, takeBackOwn } from './put-back.ts';
+import { _rsSnapshot } from './snapshot.ts';
 import { writeEach } from './write-each.ts';
 
 const changesAtOnce = 200;
@@ -102,6 +104,9 @@ export function makeRecordCycles(app: App): RecordCycles {
   async function pull(): Promise<Cycle<{ applied: number }>> {
     if (!use(_rsCfg)().on) return notPaired;
     let applied = 0;
+    const wasPutBack = isPutBack(app);
+    // First, for a colleague's change to one of these tells only a part of it.
+    if (wasPutBack) await takeBackOwn(app);
     const closedNow = (): string[] => {
       const { enabled, hub, recv } = use(_rsCfg)();
       return [...(enabled || hub ? [] : ['all']), ...Object.keys(recv).filter((type) => recv[type] === false)];
@@ -125,6 +130,11 @@ export function makeRecordCycles(app: App): RecordCycles {
       await keep(last);
     }
     await keep(store.get('sync_state', 'recsync_cursor')?.key);
+    if (wasPutBack) {
+      // What was written between the restore and now was noted down nowhere.
+      if (use(_rsCfg)().enabled) await _rsSnapshot(app);
+      await notePutBack(app);
+    }
     done.applied += applied;
     return { ok: true, applied };
   }

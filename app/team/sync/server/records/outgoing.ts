@@ -126,7 +126,8 @@ export function _rsQueue(app: App, change: RecordChange): void {
   void app.store.put('rec_outbox', { id, change: change.k === 'rec' && before?.k === 'rec' ? merged(before, change) : change });
 }
 
-function merged(before: FieldsChange, change: FieldsChange): FieldsChange {
+/** Two changes to one record as one. */
+export function merged(before: FieldsChange, change: FieldsChange): FieldsChange {
   // What the later change says of a field holds, also that it is gone.
   const f = Object.fromEntries(Object.entries(before.f).filter(([field]) => !(field in change.ft)));
   const of = before.of === change.of ? change.of : undefined;

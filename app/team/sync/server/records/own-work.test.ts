@@ -381,3 +381,42 @@ test('what another computer of one’s own did counts as one’s own, and a coll
   expect(shown.ok && shown.activities.map(({ subject }) => subject)).toEqual(['Mine', 'Mine']);
   expect(await desk.api(eveningWrap, {})).toMatchObject({ tasksDone: 2 });
 });
+
+test('after a backup was put back, what was made since returns from the team, and what was written meanwhile reaches it', async () => {
+  await using team = await startTeam(people);
+  const [a, b] = team.installs;
+  await a.store.put('company', { id: 'Old', companyName: 'Harbor Freight' });
+  await a.store.put('company', { id: 'Dropped', companyName: 'Marsvik Seafood' });
+  await exchange(a, b);
+  const [old, dropped] = [a.store.get('company', 'Old')!, a.store.get('company', 'Dropped')!];
+  await a.store.put('company', { id: 'New', companyName: 'Nordlight' });
+  await a.store.put('contact', { id: 'Dee', name: 'Dee', companyId: 'New' });
+  await a.store.link('New', 'Dee');
+  await a.store.remove('company', 'Dropped');
+  await exchange(a, b);
+  expect(b.store.get('company', 'Dropped')).toBeNull();
+
+  // A member's backup holds none of what keeps the team in step.
+  for (const id of ['New', 'Dropped']) a.store.rawRun('DELETE FROM company WHERE id = ?', [id]);
+  a.store.rawRun("DELETE FROM contact WHERE id = 'Dee'", []);
+  a.store.rawRun("DELETE FROM _links WHERE 'Dee' IN (from_id, to_id)", []);
+  for (const table of ['rec_clock', 'rec_outbox', 'sync_state']) a.store.rawRun(`DELETE FROM ${table}`, []);
+  for (const record of [old, dropped]) await a.store.put('company', record, { actor: 'sync' });
+  a.store.restoredAt = Date.now();
+  const { orgSyncKey = '' } = a.loadConfig();
+  await a.saveConfig({ orgSyncKey: '' });
+  await new Promise((passed) => setTimeout(passed, 5));
+  await a.store.patch('company', 'Old', { companyCity: 'Oslo' });
+  await b.store.patch('company', 'New', { companyPhone: '555 1234' });
+  await exchange(b);
+  await a.saveConfig({ orgSyncKey });
+  for (let round = 0; round < 2; round += 1) await exchange(a, b);
+
+  for (const { store } of [a, b]) {
+    expect(store.get('company', 'New')).toMatchObject({ companyName: 'Nordlight', companyPhone: '555 1234' });
+    expect(store.get('company', 'Old')).toMatchObject({ companyCity: 'Oslo' });
+    expect(store.get('company', 'Dropped')).toMatchObject({ companyName: 'Marsvik Seafood' });
+    expect(store.getLinked('Dee')).toEqual(['New']);
+  }
+  expect(a.store.get('company', 'New')?.syncedFromInstall).toBeUndefined();
+});
