@@ -52,3 +52,23 @@ test('a popover that grows after it opened stays inside the window', async () =>
     })
     .toBe(true);
 });
+
+test('a name typed in a menu leads to it, as a letter leads to each that begins with it', async () => {
+  const labels = ['First name', 'Signature', 'Image…', 'Sensor breakfast', 'Tasting'];
+  for (const [keys, expected] of [
+    ['first', 'First name'],
+    ['FirstName', 'First name'],
+    ['sensor b', 'Sensor breakfast'],
+    ['ss', 'Sensor breakfast'],
+    ['sss', 'Signature'],
+    ['t', 'Tasting'],
+  ] as const) {
+    const menu = openMenu(
+      { clientX: 20, clientY: 20 },
+      labels.map((label) => ({ label })),
+    );
+    await userEvent.keyboard(keys);
+    expect([keys, document.activeElement?.textContent]).toEqual([keys, expected]);
+    menu.hidePopover();
+  }
+});

@@ -42,7 +42,31 @@ function entryHtml(entry: MenuEntry, at: number): Html {
   return html`<button${attributes(own)}>${icon && draw(icon)}${words}<span class="grow"></span>${on && draw('check', 's')}${hint && keyHint(hint)}${items && draw('right', 's')}</button>`;
 }
 
-function follow(menu: HTMLElement, key: string): boolean {
+/** So soon after a letter, the next one goes on with its word. */
+const typingMs = 1000;
+
+interface Typed {
+  word: string;
+  at: number;
+}
+
+const nameOf = (item: HTMLElement | undefined): string => item?.textContent.trim().toLowerCase() ?? '';
+
+/** The item whose name begins with what is being typed, with its blanks or without; the same letter again leads to the next one. */
+function named(items: HTMLElement[], now: number, key: string, typed: Typed): HTMLElement | undefined {
+  const goesOn = typed.word && performance.now() - typed.at < typingMs;
+  // Else the space bar chooses.
+  if (key.length !== 1 || (key === ' ' && !(goesOn && nameOf(items[now]).startsWith(`${typed.word} `)))) return undefined;
+  const letter = key.toLowerCase();
+  Object.assign(typed, { word: goesOn ? typed.word + letter : letter, at: performance.now() });
+  const begins = (word: string, from: number): HTMLElement | undefined =>
+    [...items.slice(from), ...items].find((item) => [nameOf(item), nameOf(item).replaceAll(' ', '')].some((name) => name.startsWith(word)));
+  const { word } = typed;
+  if (word.length === 1) return begins(word, now + 1);
+  return begins(word, Math.max(0, now)) ?? (word === letter.repeat(word.length) ? begins(letter, now + 1) : undefined);
+}
+
+function follow(menu: HTMLElement, key: string, typed: Typed): boolean {
   const items = [...menu.querySelectorAll<HTMLElement>(':scope > button:not([disabled])')];
   const now = items.indexOf(document.activeElement as HTMLElement);
   const steps: Record<string, number> = {
@@ -51,16 +75,12 @@ function follow(menu: HTMLElement, key: string): boolean {
     Home: 0,
     End: items.length - 1,
   };
-  const named =
-    key.length === 1
-      ? [...items.slice(now + 1), ...items].find((item) => item.textContent.trim().toLowerCase().startsWith(key.toLowerCase()))
-      : undefined;
-  const next = named ?? (key in steps ? items[(steps[key] ?? 0) % items.length] : undefined);
+  const next = named(items, now, key, typed) ?? (key in steps ? items[(steps[key] ?? 0) % items.length] : undefined);
   next?.focus();
   return next !== undefined;
 }
 
-/** Opens a menu at an element or at the pointer. Arrows, Home, End and first letters move; Enter runs. */
+/** Opens a menu at an element or at the pointer. Arrows, Home, End and the letters of a name move; Enter runs. */
 export function openMenu(anchor: Anchor, entries: MenuEntry[], label = 'Menu', side: Side = 'below', id?: string): HTMLElement {
   const menu = openFloat(anchor, { content: html`${entries.map(entryHtml)}`, label, id, look: 'menu', side });
   const choose = (button: HTMLElement): void => {
@@ -74,12 +94,13 @@ export function openMenu(anchor: Anchor, entries: MenuEntry[], label = 'Menu', s
     const button = (press.target as Element).closest<HTMLElement>('button[data-at]');
     if (button?.parentElement === menu) choose(button);
   });
+  const typed: Typed = { word: '', at: 0 };
   menu.addEventListener('keydown', (press) => {
     if ((press.target as Element).parentElement !== menu) return;
     const inner = press.key === 'ArrowRight' && (press.target as Element).ariaHasPopup;
     if (inner) choose(press.target as HTMLElement);
     else if (press.key === 'ArrowLeft' && side === 'beside') menu.hidePopover();
-    else if (press.ctrlKey || press.metaKey || !follow(menu, press.key)) return;
+    else if (press.ctrlKey || press.metaKey || !follow(menu, press.key, typed)) return;
     press.preventDefault();
   });
   return menu;

@@ -361,6 +361,12 @@ test('two braces open the insert menu, whose value lands where they stood; peopl
   await vi.waitFor(() => expect(get('zvEvtInsPop')).not.toBeNull());
   await userEvent.keyboard('{Enter}');
   await vi.waitFor(() => expect(on._zvHtmlToPlain(get('inbCmpBody2').innerHTML)).toBe('Hi Anna'));
+  // Who types on doesn't wait for the menu.
+  served.answers['/api/events/varctx'] = { lastName: 'Lund' };
+  await userEvent.keyboard(' {{{{lastname');
+  await vi.waitFor(() => expect(document.activeElement?.textContent).toBe('Last name'));
+  await userEvent.keyboard('{Enter}');
+  await vi.waitFor(() => expect(on._zvHtmlToPlain(get('inbCmpBody2').innerHTML)).toBe('Hi Anna Lund'));
 });
 
 test('who sells homes is offered what each buyer’s matches say, and nobody else', () => {

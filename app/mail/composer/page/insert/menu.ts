@@ -151,6 +151,20 @@ export async function _evtInsertMenuAt(press: MouseEvent, editorId: string): Pro
   await _evtInsertPopShow(press.clientX, press.clientY);
 }
 
+/** Who types on while the entries are read means the menu, which goes to the one that the letters begin. */
+async function openForTyping(editor: HTMLElement, x: number, y: number): Promise<void> {
+  let letters = '';
+  const take = (typing: InputEvent): void => {
+    if (typing.inputType !== 'insertText' || !typing.data) return;
+    typing.preventDefault();
+    letters += typing.data;
+  };
+  editor.addEventListener('beforeinput', take);
+  await _evtInsertPopShow(x, y).finally(() => editor.removeEventListener('beforeinput', take));
+  if (!byId(insertMenu)) return run('insertText', letters);
+  for (const key of letters) document.activeElement?.dispatchEvent(new KeyboardEvent('keydown', { key, bubbles: true }));
+}
+
 /** Two opening braces before the caret go, and the menu opens in their place. */
 export function openOnBraces(editor: HTMLElement): void {
   const caret = currentRange();
@@ -162,5 +176,5 @@ export function openOnBraces(editor: HTMLElement): void {
   select(caret);
   run('delete');
   aimAt(editor);
-  void (bottom ? _evtInsertPopShow(left, bottom + 4) : _evtInsertPopShow(320, 320));
+  void (bottom ? openForTyping(editor, left, bottom + 4) : openForTyping(editor, 320, 320));
 }
