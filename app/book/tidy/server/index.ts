@@ -16,7 +16,7 @@ import {
   type ArmReport,
   type NewRule,
 } from '../shared/tidy.ts';
-import { fileByRules, followFolder } from './rules.ts';
+import { fileByRules, followFolder, newcomers } from './rules.ts';
 import { apply, newestRuns, putBack, scan, undo } from './runs.ts';
 import { _watchResolve, folderOf, folderWatches, makeFolderWatches, rulesOf } from './watches.ts';
 
@@ -39,7 +39,7 @@ const text = z.string().default('');
 const optional = z.string().optional();
 
 export const tidy: ServerFeature = {
-  services: [provide(folderWatches, makeFolderWatches), provide(putBack, () => new Map())],
+  services: [provide(folderWatches, makeFolderWatches), provide(putBack, () => new Map()), provide(newcomers, () => new Map())],
   routes: [
     answer(scanFolder, { path: z.string() }, async ({ path }, app) => {
       const folder = _watchResolve(app, path);

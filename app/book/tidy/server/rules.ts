@@ -1,10 +1,11 @@
 import { lstat } from 'node:fs/promises';
 import { basename, dirname, extname, resolve } from 'node:path';
 import type { App } from '#core/server/app.ts';
+import { service, type Service } from '#core/server/feature.ts';
 import { fromHome } from '#core/server/home-folder.ts';
 import type { Write } from '#core/server/store.ts';
 import { comparable } from '#book/records/shared/comparable.ts';
-import type { TidyRule } from '../shared/tidy.ts';
+import type { Move, TidyRule, Unmoved } from '../shared/tidy.ts';
 import { makeAccountFinder } from './accounts.ts';
 import { apply, putBack } from './runs.ts';
 import { folderOf, rulesOf } from './watches.ts';
@@ -36,6 +37,36 @@ async function destOf(app: App, { action, targetId, targetName = '' }: TidyRule,
   return account && `account:${account.id}`;
 }
 
+interface Batch {
+  moves: Move[];
+  failed: Promise<Unmoved[]>;
+}
+/** By folder, the files that the rules are about to file. */
+export const newcomers: Service<Map<string, Batch>> = service('new files that the rules file');
+const togetherMs = 500;
+
+/** Files that came into a folder together are one run, so that one undo puts all of them back. */
+function fileTogether(app: App, dir: string, move: Move): Promise<Unmoved[]> {
+  const batches = app.use(newcomers);
+  const open = batches.get(dir);
+  if (open) {
+    open.moves.push(move);
+    return open.failed;
+  }
+  const moves = [move];
+  const failed = new Promise<Unmoved[]>((done, broke) => {
+    const waitFrom = (seen: number): void =>
+      app.after('files that came in together', togetherMs, () => {
+        if (moves.length > seen) return waitFrom(moves.length);
+        batches.delete(dir);
+        return apply(app, dir, moves, true).then((run) => done(run.failed), broke);
+      });
+    waitFrom(moves.length);
+  });
+  batches.set(dir, { moves, failed });
+  return failed;
+}
+
 /** Files a new file by the oldest rule that has a place for it. */
 export async function fileByRules(app: App, given: string): Promise<boolean> {
   const path = resolve(fromHome(app, given));
@@ -44,9 +75,9 @@ export async function fileByRules(app: App, given: string): Promise<boolean> {
   for (const rule of rulesOf(app).filter((one) => one.enabled !== false && _tidyRuleMatch(app, one, path))) {
     const dest = await destOf(app, rule, name);
     if (!dest) continue;
-    const { failed } = await apply(app, dirname(path), [{ name, dest }], true);
-    if (failed[0]) app.log(`[tidy] ${name} was not filed: ${failed[0].error}`);
-    return !failed.length;
+    const failure = (await fileTogether(app, dirname(path), { name, dest })).find((one) => one.name === name);
+    if (failure) app.log(`[tidy] ${name} was not filed: ${failure.error}`);
+    return !failure;
   }
   return false;
 }

@@ -109,6 +109,17 @@ test('a file saved into a watched folder is filed by its rule, and stays where a
   await expect.poll(async () => (await askSelf(app, tidyRules, {})).rules[0]?.targetName).toBe('Bills 2026');
 });
 
+test('files that come in together are filed as one run, which one undo puts back', async () => {
+  folderWith('Fair');
+  await askSelf(app, saveRule, { dir: '~/Fair', match: '', exts: 'zip', action: 'folder', targetName: 'Fair', enabled: true });
+  const names = Array.from({ length: 60 }, (_, at) => `Card ${at}.zip`);
+  folderWith('Fair', ...names);
+  await expect.poll(() => readdirSync(home('Fair'))).toEqual([]);
+  await expect.poll(async () => (await askSelf(app, tidyLog, {})).runs[0]).toMatchObject({ auto: true, moved: names.length });
+  await app.api(undoRun, { id: (await askSelf(app, tidyLog, {})).runs[0]!.id });
+  expect(readdirSync(home('Fair'))).toHaveLength(names.length);
+});
+
 test('a rule files on a partner as on a company', async () => {
   folderWith('Inbox');
   await app.store.put('partner', { id: 'partner-1', name: 'Orr Trading' });
