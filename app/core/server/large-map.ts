@@ -1,10 +1,10 @@
 const pageCount = 64;
 
-/** Spreads keys evenly, also those that begin or end alike, as ids and addresses do. */
-function pageOf(key: string): number {
+/** Spreads keys evenly over so many places, a power of two; also those that begin or end alike, as ids and addresses do. */
+export function placeOf(key: string, places: number): number {
   let sum = 0;
   for (let at = 0; at < key.length; at += 1) sum = (sum * 31 + key.charCodeAt(at)) | 0;
-  return (sum ^ (sum >>> 16)) & (pageCount - 1);
+  return (sum ^ (sum >>> 16)) & (places - 1);
 }
 
 /**
@@ -33,6 +33,6 @@ export class LargeMap<Value> {
     for (const page of this.pages) yield* page.values();
   }
   private page(key: string): Map<string, Value> {
-    return this.pages[pageOf(key)] as Map<string, Value>;
+    return this.pages[placeOf(key, pageCount)] as Map<string, Value>;
   }
 }

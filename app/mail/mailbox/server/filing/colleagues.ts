@@ -1,4 +1,6 @@
+import { placeOf } from '#core/server/large-map.ts';
 import { eachInSteps } from '#core/server/pause.ts';
+import { plainAddress } from '../../shared/account-query.ts';
 import { comesFrom } from '../../shared/domain-from-email.ts';
 import { isFirms } from '../../shared/free-mail.ts';
 import type { ContactEntry, MailContext } from './context.ts';
@@ -23,16 +25,30 @@ export async function accountOfColleagues(
   return accounts.size === 1 && !maps.byId.get(id)?.url ? id : '';
 }
 
-const endingOf = (address: string): string => /[^@.]+\.[^@.]+$/.exec(address)?.[0] ?? '';
+/** A firm's domain has two parts, or three: `harlow.example`, `harlow.co.uk`. */
+const firmsDomain = /[^@.]+\.([^@.]+\.[^@.]+)$|[^@.]+\.[^@.]+$/;
+const places = 2 ** 16;
 
-/** Gives the people among whom those of a firm's domain are: few, where many domains are looked up in a row. */
-export async function peopleByEnding(people: Iterable<Person>): Promise<(domain: string) => Person[]> {
-  const groups = new Map<string, Person[]>();
-  await eachInSteps(people, (person) => {
-    const ending = endingOf(person[0]);
-    const group = groups.get(ending);
-    if (group) group.push(person);
-    else groups.set(ending, [person]);
+/**
+ * Gives those among many people whose mail may be at a domain: few, where thousands are looked up in a row. A list for each
+ * domain of a large book would hold the server while memory is cleaned up, so these are chains in two rows of numbers.
+ */
+export async function peopleByDomain(people: Iterable<Person>): Promise<(domain: string) => Iterable<Person>> {
+  const lasts = new Int32Array(places);
+  const befores: number[] = [];
+  const held: ContactEntry[] = [];
+  await eachInSteps(people, ([address, contact]) => {
+    for (const domain of firmsDomain.exec(address) ?? []) {
+      if (!domain) continue;
+      const place = placeOf(domain, places);
+      befores.push(lasts[place]!);
+      lasts[place] = held.push(contact);
+    }
   });
-  return (domain) => groups.get(endingOf(domain)) ?? [];
+  return function* (domain) {
+    for (let at = lasts[placeOf(domain, places)]!; at; at = befores[at - 1]!) {
+      const contact = held[at - 1]!;
+      yield [plainAddress(contact.email), contact];
+    }
+  };
 }

@@ -6,7 +6,7 @@ import { isFreeMail } from '../../shared/free-mail.ts';
 import type { Email } from '../../shared/message.ts';
 import { noAnswerAddress } from '../../shared/no-answer.ts';
 import { zvSystemDomain } from '../../shared/system-mail.ts';
-import { accountOfColleagues, peopleByEnding } from '../filing/colleagues.ts';
+import { accountOfColleagues, peopleByDomain } from '../filing/colleagues.ts';
 import type { MailContext } from '../filing/context.ts';
 
 /**
@@ -14,14 +14,14 @@ import type { MailContext } from '../filing/context.ts';
  * so; empty for mail that no firm's person wrote.
  */
 export function senderAccounts(store: Store, mayMake: boolean): (mail: Email, context: MailContext) => Promise<string> {
-  // Put in order once a sync: a first one may bring thousands of new firms.
-  let people: ReturnType<typeof peopleByEnding> | undefined;
+  // Gathered once a sync: a first one may bring thousands of new firms.
+  let people: ReturnType<typeof peopleByDomain> | undefined;
   return async (mail, context) => {
     const { dom, brand } = _domainBrand(_domainFromEmail(mail.addr));
     const isPerson = !mail.mailClass && !noAnswerAddress(mail.addr ?? '');
     if (!dom.includes('.') || !isPerson || context.ownDoms.has(dom) || isFreeMail(dom) || zvSystemDomain(dom)) return '';
-    const peopleNear = await (people ??= peopleByEnding(context.ctByEmail));
-    const account = await accountOfColleagues(dom, { ...context, ctByEmail: peopleNear(dom) });
+    const peopleAt = await (people ??= peopleByDomain(context.ctByEmail));
+    const account = await accountOfColleagues(dom, { ...context, ctByEmail: peopleAt(dom) });
     if (account || !mayMake) return account;
     const id = newId('Comp-', 8);
     await store.put('company', { id, companyName: brand, companyUrl: dom, _namedBySite: true, source: 'inbox_auto' }, { actor: 'import' });
