@@ -14,6 +14,7 @@ import { isOpen } from '#book/deals/shared/stages.ts';
 import { lists } from '#book/lists/server/door.ts';
 import { notes } from '#book/notes/server/door.ts';
 import { localDay } from '#book/records/shared/calendar-day.ts';
+import { labelOf } from '#book/records/shared/columns.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
 import { placeOn } from '#day/calendar/shared/activity-routes.ts';
 import { enrolment, sendQueue } from '#outreach/sequences/server/door.ts';
@@ -141,8 +142,8 @@ const addToList: RuleAction = async ({ listId = '' }, { app, rec }) => {
 
 const setField: RuleAction = async (action, { app, type, rec }) => {
   const change = await changeFor(app, action, type, rec);
-  if (!change || !(await writeChanges(app, [change]))) return `nothing to change in ${action.field}`;
-  return `${change.field} set to ${change.to || '(empty)'}`;
+  if (!change || !(await writeChanges(app, [change]))) return `nothing to change in ${labelOf(action.field ?? '')}`;
+  return `${labelOf(change.field)} set to ${change.to || '(empty)'}`;
 };
 
 const moveStage: RuleAction = async ({ stage }, firing) => {

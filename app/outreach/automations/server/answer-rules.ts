@@ -161,7 +161,8 @@ async function save(app: App, rule: UnsavedRule): Promise<{ ok: true; rule: Rule
 async function remove({ store }: App, id: string): Promise<{ ok: true }> {
   await store.remove('automation', id);
   for (const row of await store.find('automation_pending', { status: 'pending', ruleId: id }))
-    if (!row.kind) await store.patch('automation_pending', row.id, { status: 'expired' }, bySystem);
+    // Two records that are one stay so, whichever rule found them.
+    if (row.kind !== 'merge') await store.patch('automation_pending', row.id, { status: 'expired' }, bySystem);
   await eachInSteps(await store.find('automation_mark', { ruleId: id }), (mark) => store.remove('automation_mark', mark.id, bySystem));
   return { ok: true };
 }

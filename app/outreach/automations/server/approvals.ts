@@ -11,6 +11,7 @@ import { duplicateSweeps } from './door.ts';
 import { runAndLog } from './engine.ts';
 import { _fieldSweepApply } from './field-sweep.ts';
 import { bySystem, nowOf, ruleById } from './rule-book.ts';
+import { stillSo, type StillSo } from './still-so.ts';
 
 const refused = (error: string): Refused => ({ ok: false, error });
 
@@ -21,7 +22,7 @@ function _dismissStamp(app: App, { reason, dismissReason, reasonNote }: Settling
   return { dismissedAt: nowOf(app), dismissReason: key, ...(note && { dismissNote: note }) };
 }
 
-async function carryOut(app: App, row: Approval): Promise<Settled | Refused> {
+async function carryOut(app: App, row: Approval, isStillSo: StillSo): Promise<Settled | Refused> {
   const { kind, ruleId = '', ruleName = '', entityType = '', entityId = '', event = '', changes = [], details } = row;
   if (kind === 'merge') return app.use(duplicateSweeps).approvePending(row, true);
   if (kind === 'field_sweep') {
@@ -33,11 +34,12 @@ async function carryOut(app: App, row: Approval): Promise<Settled | Refused> {
   const rec = isTableName(entityType) ? app.store.get(entityType, entityId) : null;
   if (!rule) return refused('The automation behind this was deleted.');
   if (!rec) return refused('The record it was about was deleted.');
+  if (!(await isStillSo(row))) return refused('What it asked about is no longer so.');
   return { ok: true, results: await runAndLog(app, rule, { type: entityType, rec }, event, details, 'approved') };
 }
 
 /** Approves or dismisses one waiting row. It leaves the queue before anything is done, and comes back when nothing could be. */
-export async function settle(app: App, asked: Settling): Promise<Settled | Refused> {
+export async function settle(app: App, asked: Settling, isStillSo: StillSo = stillSo(app)): Promise<Settled | Refused> {
   const { id, dismiss } = asked;
   const change = (fields: Partial<Approval>): Promise<unknown> => app.store.patch('automation_pending', id, fields, bySystem);
   const row = app.store.get('automation_pending', id);
@@ -56,16 +58,16 @@ export async function settle(app: App, asked: Settling): Promise<Settled | Refus
     return { ok: true };
   }
   await change({ status: 'ran', resolvedAt: nowOf(app) });
-  const outcome = await carryOut(app, row).catch((failure) => refused(reasonOf(failure)));
+  const outcome = await carryOut(app, row, isStillSo).catch((failure) => refused(reasonOf(failure)));
   if (!outcome.ok) await change({ status: 'pending', resolvedAt: undefined });
   return outcome;
 }
 
 /** What a rule asks of many records, with one answer. */
 export async function settleAll(app: App, { ids, ...asked }: Omit<Settling, 'id'> & { ids: readonly string[] }): Promise<SettledAll> {
-  const failed: string[] = [];
+  const [failed, isStillSo]: [string[], StillSo] = [[], stillSo(app)];
   for (const id of ids) {
-    const settled = await settle(app, { ...asked, id });
+    const settled = await settle(app, { ...asked, id }, isStillSo);
     const unable = settled.ok ? settled.results?.find(({ ok }) => !ok) : undefined;
     if (!settled.ok) failed.push(settled.error);
     else if (unable) failed.push(unable.note || unable.type);

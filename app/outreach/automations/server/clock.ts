@@ -1,9 +1,10 @@
 /** The rules that time sets off: sweeps, silence, and tasks that are late. */
 import type { App } from '#core/server/app.ts';
-import { service, type Service } from '#core/server/feature.ts';
+import { provide, service, type Provided, type Service } from '#core/server/feature.ts';
 import { eachInSteps, pause } from '#core/server/pause.ts';
+import { keptBy } from '#core/server/perf/table-watch.ts';
 import { Refusal } from '#core/server/reply.ts';
-import { isTableName } from '#core/shared/records.ts';
+import { isTableName, type BaseRecord } from '#core/shared/records.ts';
 import type { Approval } from '#ai/agents/shared/proposal.ts';
 import { addressFields, addressesHeld } from '#book/contacts/shared/other-addresses.ts';
 import { localDay } from '#book/records/shared/calendar-day.ts';
@@ -130,24 +131,38 @@ async function lastTouches({ store }: App): Promise<Map<string, number>> {
   return latest;
 }
 
+/** Kept, for the waiting approvals of rules on silence are looked at again and again. */
+export const touchBook: Service<() => Promise<ReadonlyMap<string, number>>> = service('when somebody was last in touch');
+
+export const touchService: Provided = provide(touchBook, (app: App) => {
+  const version = (): string => (['email', 'email_send', 'activity'] as const).map((table) => app.store.tableVersion(table)).join(' ');
+  return keptBy(app, 'when somebody was last in touch', version, () => lastTouches(app));
+});
+
+/** Who writes about a deal writes to its people. */
+const peopleOfDeal = ['contactId', 'companyId'];
+
+/** When a record was last in touch; 0 for never. */
+export function latestOf(touches: ReadonlyMap<string, number>, type: string, row: BaseRecord): number {
+  const keys = [row.id, ...(type === 'opportunity' ? peopleOfDeal.map((field) => firstText(row, field)) : addressesHeld(row))];
+  return Math.max(...keys.map((key) => touches.get(key) ?? 0), Date.parse(firstText(row, 'lastContactedAt')) || 0);
+}
+
 async function silences(app: App, rule: Rule, touches: ReadonlyMap<string, number>): Promise<Lapse[]> {
   const [type, found] = [recordTypeOf(rule), [] as Lapse[]];
   if (!isTableName(type)) return found;
-  // Who writes about a deal writes to its people.
-  const about = type === 'opportunity' ? ['contactId', 'companyId'] : addressFields;
+  const about = type === 'opportunity' ? peopleOfDeal : addressFields;
   const own = ['createdAt', 'lastContactedAt', 'syncedFromInstall', 'owner', 'companyId', 'converted', '_pendingConfirm'] as const;
   const fields = [...new Set([...own, ...about])];
   const isOurs = await actedOnHere(app, type);
   // A shop or a clinic of the user's own life is nobody to win back.
   const rows = await app.use(wall)._wallFilter(type, await app.store.findLiteSoon(type, fields));
   await eachInSteps(rows, (row) => {
-    const { id, createdAt, lastContactedAt } = row;
+    const { id, createdAt } = row;
     // The mails of colleagues are on their installs, so silence towards their people can't be told here.
     // A lead that became a contact is met as that, and what an AI proposed is nobody yet.
     if (!isOurs(row) || row.converted || row._pendingConfirm) return;
-    const keys = [id, ...(type === 'opportunity' ? about.map((field) => firstText(row, field)) : addressesHeld(row))];
-    const known = keys.map((key) => touches.get(key) ?? 0);
-    const last = Math.max(...known, Date.parse(String(lastContactedAt)) || 0) || Date.parse(String(createdAt));
+    const last = latestOf(touches, type, row) || Date.parse(String(createdAt));
     const days = Math.floor((app.now() - last) / day);
     const subject = (): Subject | null => {
       const rec = app.store.get(type, id);
@@ -158,33 +173,42 @@ async function silences(app: App, rule: Rule, touches: ReadonlyMap<string, numbe
   return found;
 }
 
-/** Not those that rules made: a rule that answers a late task with a task would never end. Nor the errands of the user's own life. */
-async function lateTasks({ store, now, use }: App): Promise<Lapse[]> {
-  const isErrand = await use(wall).errands();
-  const [today, found] = [Date.parse(localDay(new Date(now()))), [] as Lapse[]];
+type Task = { [Field in 'activityType' | 'status' | 'dueDate' | 'source']?: unknown };
+
+/** For how many days a task has been late, if it is one. Not those that rules made: a rule that answers a late task with a task would never end. */
+function daysLate({ now }: App, { activityType, status, dueDate, source }: Task): number {
+  const isTask = /task|follow/i.test(String(activityType)) && source !== 'automation' && (status || 'open') === 'open';
+  return isTask ? (Date.parse(localDay(new Date(now()))) - Date.parse(String(dueDate).slice(0, 10))) / day || 0 : 0;
+}
+
+export async function hasLateTask(app: App, contactId: string): Promise<boolean> {
+  return (await app.store.find('activity', { contactId })).some((task) => daysLate(app, task) > 0);
+}
+
+/** Without the errands of the user's own life. */
+async function lateTasks(app: App): Promise<Lapse[]> {
+  const { store, use } = app;
+  const [isErrand, found] = [await use(wall).errands(), [] as Lapse[]];
   const fields = ['activityType', 'status', 'dueDate', 'contactId', 'source'] as const;
-  await eachInSteps(await store.findLiteSoon('activity', fields), ({ id, activityType, status, dueDate, contactId, source }) => {
-    const stamp = String(dueDate).slice(0, 10);
-    const days = (today - Date.parse(stamp)) / day;
+  await eachInSteps(await store.findLiteSoon('activity', fields), (task) => {
+    const { id, dueDate, contactId } = task;
+    const days = daysLate(app, task);
     const subject = (): Subject | null => {
       const rec = store.get('contact', String(contactId));
       return rec && { type: 'contact', rec };
     };
-    const isTask = /task|follow/i.test(String(activityType)) && source !== 'automation';
-    if (isTask && (status || 'open') === 'open' && contactId && !isErrand({ contactId }) && days > 0)
-      found.push({ id, stamp, days, subject });
+    if (days > 0 && contactId && !isErrand({ contactId })) found.push({ id, stamp: String(dueDate).slice(0, 10), days, subject });
   });
   return found;
 }
 
 /** Gives what has lasted long enough for a rule on silence or on late tasks, the latest first. */
 export function lapseReader(app: App): (rule: Rule) => Promise<Lapse[]> {
-  let touches: ReturnType<typeof lastTouches> | undefined;
   let tasks: ReturnType<typeof lateTasks> | undefined;
   return async (rule) => {
     const found =
       rule.trigger?.type === 'inactive'
-        ? await silences(app, rule, await (touches ??= lastTouches(app)))
+        ? await silences(app, rule, await app.use(touchBook)())
         : (await (tasks ??= lateTasks(app))).filter(({ days }) => days >= (rule.trigger?.days ?? 0));
     return found.toSorted((a, b) => a.days - b.days);
   };

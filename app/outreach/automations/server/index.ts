@@ -4,7 +4,7 @@ import { _doNotContact } from '#outreach/sequences/shared/do-not-contact.ts';
 import { asksForNoMore, dropFollowUps, ownActions } from './actions.ts';
 import { answerRules, hotService } from './answer-rules.ts';
 import { outreachBehaviours } from './behaviours.ts';
-import { _fieldSweepTick, sweeping, watchLapses } from './clock.ts';
+import { _fieldSweepTick, sweeping, watchLapses, touchService } from './clock.ts';
 import { duplicateSweeps, engagementJudge, firstRules, rules } from './door.ts';
 import { answerDrafts, answering, autoRespond } from './drafts.ts';
 import { makeDuplicateSweeps, sweepTick } from './duplicate-sweeps.ts';
@@ -21,6 +21,7 @@ const minute = 60_000;
 export const automations: ServerFeature = {
   services: [
     hotService,
+    touchService,
     provide(rulesFor, makeRulesFor),
     provide(duplicateSweeps, makeDuplicateSweeps),
     provide(firstRules, (app) => () => seedRules(app)),

@@ -14,6 +14,7 @@ import { _fieldSweepWords } from '../shared/field-changes.ts';
 import { mergeView, refsOf, tellOf } from '../shared/pending-stale.ts';
 import { actionsOf, describe, type Action, type Rule } from '../shared/rule.ts';
 import { bySystem, filled, nowOf, ruleById } from './rule-book.ts';
+import { stillSo, type StillSo } from './still-so.ts';
 import { contactOf } from './whom.ts';
 
 const toPeople = ['enroll_sequence', 'send_template', 'add_to_event', 'draft'];
@@ -70,14 +71,14 @@ function viewed(app: App, row: Approval): Approval | null {
   return { ...row, view: { head, sub, why: tellOf(refs.type, record, app.now()), warn: '', open } };
 }
 
-/** All that waits, the rules' own with their views. An approval that nothing is left of is retired on the way. */
+/** All that waits, the rules' own with their views. An approval that nothing is left of, or that no longer applies, is retired on the way. */
 export async function waitingApprovals(app: App): Promise<Approval[]> {
-  const kept: Approval[] = [];
+  const [kept, isStillSo]: [Approval[], StillSo] = [[], stillSo(app)];
   for (const row of await app.store.find('automation_pending', { status: 'pending' })) {
     await pause();
     if (app.store.get('automation_pending', row.id)?.status !== 'pending') continue;
     const shown = viewed(app, row);
-    if (shown) kept.push(shown);
+    if (shown && (await isStillSo(row))) kept.push(shown);
     else await app.store.patch('automation_pending', row.id, { status: 'expired', resolvedAt: nowOf(app) }, bySystem);
   }
   return kept;

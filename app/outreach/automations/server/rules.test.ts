@@ -13,6 +13,7 @@ import type { EmailTrack } from '#outreach/tracking/shared/track.ts';
 import {
   automations,
   clearHot,
+  deleteRule,
   discardDrafts,
   editDraft,
   engagementSignals,
@@ -249,6 +250,47 @@ test('what a rule asks of many records has one answer, and names what it could n
     failed: ['The record it was about was deleted.'],
   });
   expect(await app.api(settleApprovals, { op: 'pendingAll', ids: ids.slice(0, 1) })).toMatchObject({ done: 0 });
+});
+
+test('what a rule asked about is no question any more once it was undone, answered or left out of the rule', async () => {
+  const task = (subject: string): UnsavedRule => ({ approve: true, trigger: { type: '' }, actions: [{ type: 'task', subject }] });
+  const shown = async (): Promise<(string | undefined)[]> => {
+    const listed = await app.api(automations, {});
+    return listed.ok ? listed.pending.map(({ who }) => who).toSorted() : [];
+  };
+  const stage = await add({ ...task('Ring'), trigger: { type: 'opp.stage', stage: 'Proposal' } });
+  for (const name of ['back', 'lost', 'on', 'stays']) {
+    await app.store.put('opportunity', { id: name, name, stage: 'Qualified', companyId: 'sea' });
+    await app.store.patch('opportunity', name, { stage: 'Proposal' });
+  }
+  await expect.poll(waiting).toHaveLength(4);
+  const ids = await waiting();
+  await app.store.patch('opportunity', 'back', { stage: 'Qualified' });
+  await app.store.patch('opportunity', 'lost', { stage: 'Closed Lost' });
+  await app.store.patch('opportunity', 'on', { stage: 'Negotiation' });
+  // A list that was drawn before acts on no other.
+  expect(await app.api(settleApprovals, { op: 'pendingAll', ids: ids.slice(0, 1) })).toMatchObject({ done: 0 });
+  expect(await shown()).toEqual(['on', 'stays']);
+  const only = { match: 'all', rules: [{ field: 'name', op: 'eq', value: 'stays' }] };
+  await add({ ...task('Ring'), id: stage, trigger: { type: 'opp.stage', stage: 'Proposal' }, conditions: only });
+  expect(await shown()).toEqual(['stays']);
+  await app.api(deleteRule, { op: 'delete', id: stage });
+
+  const long = new Date(app.now() - 40 * day).toISOString();
+  for (const id of ['kai', 'lena']) await app.store.put('lead', { id, name: id, email: `${id}@fair.example`, createdAt: long });
+  await add({ ...task('Still there?'), trigger: { type: 'inactive', entity: 'lead', days: 30 } });
+  await watchLapses(app);
+  expect(await shown()).toEqual(['kai', 'lena']);
+  const answered = { addr: 'kai@fair.example', direction: 'in', date: new Date(app.now() + 1000).toISOString() };
+  await app.store.put('email', { id: 'answer', subject: 'Yes', ...answered });
+  expect(await shown()).toEqual(['lena']);
+
+  const sweep = { trigger: { type: 'schedule' }, entityTypes: ['lead'], actions: [{ type: 'set_field', field: 'source', value: 'Fair' }] };
+  const id = await add(sweep);
+  await app.api(runRule, { op: 'run', id });
+  expect(await shown()).toHaveLength(2);
+  await app.api(deleteRule, { op: 'delete', id });
+  expect(await shown()).toEqual(['lena']);
 });
 
 test('a dry run names the record that it was tried on', async () => {
