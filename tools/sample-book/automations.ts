@@ -40,7 +40,8 @@ export function* makeAutomations(clients: Client[], calendar: Calendar): Generat
     table: 'automation_run',
     record: { id: 'run-1', ruleId: 'rule_clicked', event: 'clicked', ...clicked, results, mode: 'auto', at },
   };
-  const asking = { ruleId: 'rule-call', ruleName: rules[0]?.name, event: 'sequence.finished', ...about(second) };
+  const director = clients.flatMap(({ people }) => people).find(({ jobTitle }) => /director/i.test(jobTitle ?? '')) ?? second;
+  const asking = { ruleId: 'rule-call', ruleName: rules[0]?.name, event: 'sequence.finished', ...about(director) };
   yield { table: 'automation_pending', record: { id: 'approval-1', ...asking, status: 'pending', at } };
   const body = `Hello ${first.firstName},\n\nDid the quote answer everything? I am glad to go through it with you on Thursday.`;
   const whose = { entityType: 'contact', entityId: first.id, contactId: first.id, companyId: first.companyId, contactEmail: first.email };
