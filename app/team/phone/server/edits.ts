@@ -6,6 +6,7 @@ import { isJoined } from '#book/companies/shared/joined.ts';
 import type { Opportunity } from '#book/deals/shared/opportunity.ts';
 import { notes } from '#book/notes/server/door.ts';
 import { heirs } from '#book/records/server/door.ts';
+import { readAmount } from '#book/records/shared/field-format.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
 import type { App } from '#core/server/app.ts';
 import { tokenHash } from '#core/server/http/secret.ts';
@@ -61,9 +62,10 @@ export async function _deviceApplyEdit({ store, now, use }: App, edit: FieldEdit
   return { id, applied: [...changes.keys()], conflicts, refused };
 }
 
+/** An amount with words around it is read by its digits, unless its points and commas may mean either. */
 function amountIn(value: unknown): number {
-  const digits = String(value ?? '').replace(/[^\d.-]/g, '');
-  return digits ? Number(digits) : NaN;
+  const text = String(value ?? '');
+  return readAmount(text) ?? (/\d/.test(text) && !/[.,]/.test(text) ? Number(text.replace(/[^\d-]/g, '')) : NaN);
 }
 
 /** What does not read as a number or a day is passed over. */

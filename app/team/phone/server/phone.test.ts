@@ -226,6 +226,8 @@ test('an edit lands only where nothing moved underneath, and a deal takes only w
   const update = (payload: object): Promise<unknown> => app.api(nearOperation, { op: 'oppUpdate', payload: { id: 'deal', ...payload } });
   for (const idle of [{ amount: '$1,200.0' }, { amount: '-5' }, { amount: 'lots' }, { closeDate: 'next week' }, { stage: ' ' }])
     expect(await update(idle)).toMatchObject({ unchanged: true });
+  expect(await update({ amount: '12.500,00 €' })).toMatchObject({ changed: ['amount'] });
+  expect(app.store.get('opportunity', 'deal')?.amount).toBe(12_500);
   expect(await update({ stage: 'closed-won', amount: '$2,500' })).toMatchObject({ changed: ['stage', 'amount'] });
   expect(app.store.get('opportunity', 'deal')).toMatchObject({
     wonAt: expect.any(String),
