@@ -98,6 +98,9 @@ test('what a phone sends again after a lost answer is one note and one edit, als
   });
   const answers = [await app.api(nearNote, note), await app.api(nearNote, note)];
   expect(answers[1]).toEqual(answers[0]);
+  const [carried] = (await buildBundle(app, ['harbor'])).accounts;
+  const texts = carried?.notes.map(({ text }) => text);
+  expect([texts?.at(0), texts?.at(-1)]).toEqual(['Wants a quote.', 'Met.']);
   expect(await app.api(nearRecord, { type: 'contact', id: 'dana-2' })).toMatchObject({
     rec: { id: 'dana' },
     notes: [{ text: note.text }, { system: true }, { at: new Date('2026-11-05T00:00').toISOString() }],

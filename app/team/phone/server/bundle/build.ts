@@ -35,6 +35,10 @@ const lineOf = (record: object, fields: string, more: Line = {}): Line => ({
   ...more,
 });
 
+/** By the first of these fields that a row has. */
+const latestFirst = (rows: readonly AnyRecord[], ...times: string[]): AnyRecord[] =>
+  rows.toSorted((a, b) => (Date.parse(firstText(b, ...times)) || 0) - (Date.parse(firstText(a, ...times)) || 0));
+
 /** `accountOf` tells the account of the contacts that were read. */
 function _acctOfRow(row: object, accountOf: ReadonlyMap<string, string>): string | undefined {
   const named = (type: string): string =>
@@ -76,10 +80,12 @@ async function bundleAccount(app: App, company: AnyRecord): Promise<BundledAccou
     }),
     contacts: contacts.map((contact) => lineOf(contact, 'email phone mobile jobTitle', { name: personName(contact) })),
     deals: (await rowsOf('opportunity', false)).map((deal) => lineOf(deal, 'name stage amount closeDate nextStep')),
-    notes: (await rowsOf('note')).map((note) =>
+    notes: latestFirst(await rowsOf('note'), 'date', 'createdAt').map((note) =>
       lineOf(note, 'date title contactId', { text: firstText(note, 'text', 'content', 'body').slice(0, 6000) }),
     ),
-    activities: (await rowsOf('activity')).map((activity) => lineOf(activity, 'activityType subject status dueDate date contactId')),
+    activities: latestFirst(await rowsOf('activity'), 'dueDate', 'date', 'createdAt').map((activity) =>
+      lineOf(activity, 'activityType subject status dueDate date contactId'),
+    ),
     mail: mail.sort((a, b) => firstText(b, 'sentAt').localeCompare(firstText(a, 'sentAt'))),
     zones: (await store.find('prospect_room', { entityId: id })).map(zoneEntry),
   };
