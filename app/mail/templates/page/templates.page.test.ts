@@ -43,6 +43,16 @@ afterEach(async () => {
   vi.restoreAllMocks();
 });
 
+test('who deletes a template is told which planned emails that stops', async () => {
+  const planned = ['f1', 'f1', 'f2'].map((followupId, at) => ({ id: `s${at}`, followupId, status: 'pending' }));
+  served.answers['/api/scheduled-emails'] = { ok: true, scheduled: planned, names: {}, leads: [] };
+  const deleting = on.deleteFollowupTemplate('f1');
+  await vi.waitFor(() => expect(get('confirmModal')?.textContent).toContain('2 emails waiting to go out with it will not be sent.'));
+  get<HTMLDialogElement>('confirmModal').close();
+  await deleting;
+  expect(sent('/api/followup-template')).toEqual([]);
+});
+
 test('the editor previews with samples, completes a link, and takes a token where the user types', async () => {
   on.editFollowupTemplate('f1');
   expect(get('fuPreview').textContent).toContain('Hello Alex, {{ FirstName }}');

@@ -24,6 +24,7 @@ export {
 } from './follow-ups.ts';
 export {
   _fuBulkDelete,
+  _fuDeleteWarnings,
   _seqBulkDelete,
   _shareSequence,
   _zvArchBadge,

@@ -189,7 +189,7 @@ export async function deleteFollowupTemplate(given?: string): Promise<void> {
   const id = given || _followupEditingId;
   if (!id) return;
   const question = `Delete template "${libraryTemplate(id)?.name ?? id}"?`;
-  if (!(await showConfirm(question, ['Sequence steps using it will lose their template.'], 'Delete'))) return;
+  if (!(await showConfirm(question, await on._fuDeleteWarnings([id]), 'Delete'))) return;
   const answer = await ask(deleteFollowup, { id });
   if (!answer.ok) return void showToast({ kind: 'error', title: 'Delete failed', msg: answer.error });
   if (_followupEditingId === id) closeFollowupEditor();

@@ -9,6 +9,7 @@ import { showToast } from '#core/page/toast.ts';
 import { counted } from '#core/shared/counted.ts';
 import type { Route } from '#core/shared/route.ts';
 import { deleteFollowup, followupTemplates } from '#mail/templates/shared/template.ts';
+import { scheduledEmails } from '../../shared/queue-routes.ts';
 import { archiveRecord, removeSequence, type Archivable, type Sequence } from '../../shared/sequence.ts';
 import { failed } from '../parts.ts';
 import { shelf } from '../state.ts';
@@ -65,9 +66,14 @@ export function tickedIds(boxes: string): string[] {
 }
 
 /** One after another; one that fails stops none of the others. */
-async function deleteTicked(boxes: string, noun: string, warning: string, remove: Route<{ id: string }, { ok: true }>): Promise<void> {
+async function deleteTicked(
+  boxes: string,
+  noun: string,
+  warnings: (ids: readonly string[]) => string[] | Promise<string[]>,
+  remove: Route<{ id: string }, { ok: true }>,
+): Promise<void> {
   const ids = tickedIds(boxes);
-  if (!ids.length || !(await showConfirm(`Delete ${counted(ids.length, noun)}?`, [warning], 'Delete'))) return;
+  if (!ids.length || !(await showConfirm(`Delete ${counted(ids.length, noun)}?`, await warnings(ids), 'Delete'))) return;
   const errors: string[] = [];
   for (const id of ids) {
     const answer = await ask(remove, { id });
@@ -80,9 +86,20 @@ async function deleteTicked(boxes: string, noun: string, warning: string, remove
 }
 
 export function _seqBulkDelete(): Promise<void> {
-  return deleteTicked('seq-bulk-cb', 'sequence', 'All pending scheduled steps in them will be cancelled.', removeSequence);
+  return deleteTicked('seq-bulk-cb', 'sequence', () => ['All pending scheduled steps in them will be cancelled.'], removeSequence);
+}
+
+/** What goes with these templates: the steps that use them, and the emails that are planned already. */
+export async function _fuDeleteWarnings(ids: readonly string[]): Promise<string[]> {
+  const them = ids.length > 1 ? 'them' : 'it';
+  const planned = await ask(scheduledEmails, { status: 'pending' });
+  const waiting = planned.ok ? planned.scheduled.filter(({ followupId = '' }) => ids.includes(followupId)).length : 0;
+  return [
+    `Sequence steps using ${them} will lose their template.`,
+    ...(waiting ? [`${counted(waiting, 'email')} waiting to go out with ${them} will not be sent.`] : []),
+  ];
 }
 
 export function _fuBulkDelete(): Promise<void> {
-  return deleteTicked('fu-bulk-cb', 'template', 'Sequence steps using them will lose their template.', deleteFollowup);
+  return deleteTicked('fu-bulk-cb', 'template', _fuDeleteWarnings, deleteFollowup);
 }
