@@ -7,6 +7,7 @@ import { make } from '#core/server/platform/os-open.ts';
 import { xmlText } from '#core/shared/xml-text.ts';
 import { mailReading, messageFiles } from '#mail/mailbox/server/door.ts';
 import { _mailHappened, wentAsFile, type EmailSend } from '#mail/mailbox/shared/message.ts';
+import { recordMail } from '#mail/mailbox/shared/record-mail.ts';
 import { type ListedSend, openEml, readEml, type Sends, sendsForCompany, sendsForContact } from '../shared/routes.ts';
 import { mailProgram } from './door.ts';
 import { answerTemplates, messageFileIn } from './templates.ts';
@@ -68,7 +69,11 @@ export const messageFileRoutes: ServerFeature = {
     ),
     answer(sendsForContact, { contactId: text, email: text }, async ({ contactId, email }, app) => {
       const whose = contactId ? { contactId: [contactId] } : { email: email ? [email, email.toLowerCase()] : [] };
-      return sendsOf(app, await app.store.findAny('email_send', whose));
+      const own = await app.store.findAny('email_send', whose);
+      // A mail to several people names only the first of them as its contact.
+      const mail = contactId ? await app.api(recordMail, { type: 'contact', id: contactId }) : undefined;
+      const shared = mail && !('error' in mail) ? mail.emails.flatMap(({ id }) => app.store.get('email_send', id) ?? []) : [];
+      return sendsOf(app, [...new Map([...own, ...shared].map((send) => [send.id, send])).values()]);
     }),
     answer(sendsForCompany, { companyId: z.string().min(1) }, async ({ companyId }, app) =>
       sendsOf(app, await app.store.find('email_send', { companyId })),

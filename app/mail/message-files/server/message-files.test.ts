@@ -51,6 +51,23 @@ test('a stored message is previewed decoded, and only such a file is opened', as
   expect(opened).toEqual([realpathSync(join(app.dataDir, 'out/a.eml'))]);
 });
 
+test('a mail to several people stands among the sends of each', async () => {
+  const app = await start();
+  for (const id of ['ann', 'bo']) await app.store.put('contact', { id, firstName: id, email: `${id}@harlow.example` });
+  const to = 'ann@harlow.example, bo@harlow.example';
+  const sent = {
+    contactId: 'ann',
+    email: 'ann@harlow.example',
+    to,
+    subject: 'For both',
+    status: 'sent',
+    sentAt: '2026-03-01T09:00:00.000Z',
+  };
+  await app.store.put('email_send', { id: 'e1', kind: 'oneoff', ...sent });
+  for (const contactId of ['ann', 'bo'])
+    expect(await app.api(routes.sendsForContact, { contactId })).toMatchObject({ sends: [{ id: 'e1', subject: 'For both' }] });
+});
+
 test('sends stand among the notes by their date, and are no events', async () => {
   const app = await start();
   await app.store.put('sequence', { id: 's1', name: 'Spring' });
