@@ -78,3 +78,14 @@ test('a backup made by hand is one, however often it is pressed, and the last th
     expect.stringMatching(/^Last backup: .*2026.* · keeping 10 → \/b$/),
   ]);
 });
+
+test('the notice of a restore that waits goes with the restart that completes it', async () => {
+  answers['/api/backup/restore-pending'] = { ok: true, staged: true };
+  await import('./second-half.ts');
+  const notice = (): Element | undefined =>
+    [...document.querySelectorAll('.toast')].find((one) => one.textContent.includes('A restore is waiting'));
+  await expect.poll(notice).toBeTruthy();
+  answers['/api/backup/restore-pending'] = { ok: true, staged: false };
+  on._zvDataChanged({ '*': 1 });
+  await expect.poll(notice).toBeUndefined();
+});

@@ -164,7 +164,7 @@ const minute = 60_000;
 export function keepScored(app: App): void {
   let last = { at: 0, version: NaN };
   app.every('scoring the leads', minute, async () => {
-    if (app.store.tableVersion('lead') === last.version && app.now() - last.at < 15 * minute) return;
+    if (app.store.tableVersion('lead') === last.version && Math.abs(app.now() - last.at) < 15 * minute) return;
     await storeScores(app);
     last = { at: app.now(), version: app.store.tableVersion('lead') };
   });

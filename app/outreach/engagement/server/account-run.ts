@@ -152,7 +152,7 @@ export function makeAccountEngagement(app: App): AccountEngagement {
   const afresh = (id: string): Promise<AccountReading | null> => one(app, id, app.loadConfig().engagementBaselines);
 
   function all({ force = false } = {}): Promise<NamedReading[]> {
-    if (last && !force && app.now() - last.at < REUSE_MS) return last.readings;
+    if (last && !force && Math.abs(app.now() - last.at) < REUSE_MS) return last.readings;
     // It takes minutes on a large book, and whoever opens a page meanwhile comes first.
     const run: typeof last = { at: app.now(), readings: behindTheScenes(() => scoreAll(app)) };
     run.readings.then(

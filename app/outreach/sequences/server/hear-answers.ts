@@ -1,4 +1,5 @@
 import type { App } from '#core/server/app.ts';
+import { isClockAhead } from '#core/server/true-time.ts';
 import { mailSync } from '#mail/mailbox/server/door.ts';
 import { trackingFigures } from '#outreach/tracking/server/door.ts';
 import { minuteMs } from '../shared/schedule.ts';
@@ -8,21 +9,21 @@ const freshMs = 5 * minuteMs;
 /** A computer that wakes is back on the line within this time; a mailbox that can't be read for longer holds nothing up. */
 const patienceMs = 3 * minuteMs;
 
-/** Somebody may have answered or unsubscribed while the computer slept, and what sends wakes before the mailboxes do. */
+/** Somebody may have answered or unsubscribed while the computer slept, and what sends wakes before the mailboxes do. By a clock that is ahead, all of it may be due too early. */
 export function makeHearAnswers(app: App): () => Promise<boolean> {
   let lookedAt = 0;
   let deafSince = 0;
 
   async function readMailboxes(): Promise<boolean> {
-    if (app.now() - lookedAt < freshMs) return true;
+    if (Math.abs(app.now() - lookedAt) < freshMs) return true;
     const { inbox } = await app.use(mailSync).syncNow(app.loadConfig());
     deafSince = inbox.ok ? 0 : deafSince || app.now();
-    if (deafSince && app.now() - deafSince < patienceMs) return false;
+    if (deafSince && Math.abs(app.now() - deafSince) < patienceMs) return false;
     lookedAt = app.now();
     return true;
   }
   return async () => {
-    if (!(await readMailboxes())) return false;
+    if ((await isClockAhead(app)) || !(await readMailboxes())) return false;
     if (app.store.count('email_track')) await app.use(trackingFigures).sync();
     return true;
   };

@@ -42,7 +42,7 @@ export const lastRecent: Service<{ at: number; texts: RecentText[] }> = service(
 
 export async function _smsRecent(app: App): Promise<RecentText[]> {
   const [db, kept] = [app.use(messagesDb), app.use(lastRecent)];
-  if (app.now() - kept.at < CACHE_MS) return kept.texts;
+  if (Math.abs(app.now() - kept.at) < CACHE_MS) return kept.texts;
   if (!(await db._smsDbProbe())) return [];
   const withNumber = await contactsByNumber(app);
   const known: number[] = [];

@@ -45,7 +45,7 @@ export function makeEventWaitlist(app: App): EventWaitlist {
   };
 
   const pull: EventWaitlist['pull'] = async (force = false) => {
-    if (!force && app.now() - pulledAt < pullEveryMs) return false;
+    if (!force && Math.abs(app.now() - pulledAt) < pullEveryMs) return false;
     pulledAt = app.now();
     return (await app.api(pullRegistrations, {}).catch(() => ({ ok: false }))).ok;
   };

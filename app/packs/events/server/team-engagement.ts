@@ -42,7 +42,7 @@ async function readTeam(app: App, eventId: string): Promise<Team | null> {
 function teamOf(app: App, eventId: string): Promise<Team | null> {
   const [teams, now] = [app.use(kept), app.now()];
   const known = teams.get(eventId);
-  if (known && now - known.at < keptMs) return known.team;
+  if (known && Math.abs(now - known.at) < keptMs) return known.team;
   const team = readTeam(app, eventId);
   teams.set(eventId, { at: now, team });
   return team;

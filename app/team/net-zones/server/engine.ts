@@ -135,7 +135,7 @@ export function createNetZone(app: App): Engine {
       }
     },
     wake() {
-      if (app.now() - wokeAt < wakeEveryMs) return;
+      if (Math.abs(app.now() - wokeAt) < wakeEveryMs) return;
       wokeAt = app.now();
       app.use(transport)._hubPullWake();
     },

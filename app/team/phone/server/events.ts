@@ -28,7 +28,7 @@ export const rosters: Service<Map<string, Roster>> = service('the rosters of eve
 
 export async function _devEventRosters(app: App, recordId: string, force = false): Promise<Roster> {
   const kept = app.use(rosters).get(recordId);
-  if (kept && !force && app.now() - kept.at < rosterMs) return kept;
+  if (kept && !force && Math.abs(app.now() - kept.at) < rosterMs) return kept;
   const read = async <Answer>(asked: Route<{ recordId: string }, Answer>): Promise<Partial<Answer>> =>
     (app.answers(asked) ? await app.api(asked, { recordId }).catch(() => ({})) : {}) as Partial<Answer>;
   const [{ prospects = [] }, { companies = [] }] = [await read(prospectsOf), await read(attendingOf)];

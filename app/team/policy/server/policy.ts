@@ -127,7 +127,7 @@ export function makePolicy(app: App): PolicyKeeper {
 
   /** The files decide at each request, and are read when they have changed. */
   function look(): Managed | undefined {
-    if (app.now() - lookedAt < lookMs) return managed;
+    if (Math.abs(app.now() - lookedAt) < lookMs) return managed;
     lookedAt = app.now();
     const stamp = stampOf(paths);
     if (stamp !== seen) [seen, managed] = [stamp, readManaged(paths, log)];
@@ -157,7 +157,7 @@ export function makePolicy(app: App): PolicyKeeper {
 
   /** The newest answer of the operating system; it is asked again behind whoever reads an old one. */
   function diskEncryption(force = false): Promise<DiskState> {
-    if (!force && app.now() - diskAt < diskMs) return Promise.resolve(disk);
+    if (!force && Math.abs(app.now() - diskAt) < diskMs) return Promise.resolve(disk);
     asking ??= askDisk(app)
       .then((state) => {
         diskAt = app.now();
@@ -201,7 +201,7 @@ export function makePolicy(app: App): PolicyKeeper {
   /** What every request asks: worked out anew once a second, and when the configuration or the disk's state has changed. */
   function reasonsNow(): Reason[] {
     const changes = app.config.changes();
-    if (known?.changes === changes && known.disk === disk && app.now() - known.at < lookMs) return known.reasons;
+    if (known?.changes === changes && known.disk === disk && Math.abs(app.now() - known.at) < lookMs) return known.reasons;
     const rules = loadAll();
     // Asked behind this request, so that none waits for a program.
     if (rules.requireDiskEncryption) void diskEncryption();

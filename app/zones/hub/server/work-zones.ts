@@ -35,7 +35,7 @@ export function makeWorkZoneHelpers(app: App): WorkZoneHelpers {
     if (!id) return undefined;
     const sig = `${updatedAt}|${stage}`;
     const kept = ratings.get(id);
-    if (kept?.sig === sig && app.now() - kept.at < ratingKeptMs) return kept.v;
+    if (kept?.sig === sig && Math.abs(app.now() - kept.at) < ratingKeptMs) return kept.v;
     const v = await askSelf(app, dealRating, { oppId: id }).catch(() => undefined);
     ratings.set(id, { sig, at: app.now(), v });
     return v;

@@ -68,7 +68,7 @@ export function makeFactsReader(app: App): FactsReader {
 
   async function mailsOf(cid: string, fresh?: boolean): Promise<Mails> {
     const before = kept.get(cid);
-    if (!fresh && before && app.now() - before.at < mailKeptMs) return before.mails;
+    if (!fresh && before && Math.abs(app.now() - before.at) < mailKeptMs) return before.mails;
     const conversations = await app.use(zoneMaterial)._roomEntityEmails('company', cid);
     const { digestOf } = app.use(workZoneHelpers);
     const mails: Mails = {

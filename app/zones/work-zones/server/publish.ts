@@ -179,7 +179,8 @@ export function makePublish(
   return {
     publish: ({ id }, why, force = false) => inTurn(id, why, force),
     async refresh(why = 'sweep') {
-      if (sweepingSince && app.now() - sweepingSince < stuckMs) return { looked: 0, refreshed: 0, mailed: 0, zones: [], busy: true };
+      if (sweepingSince && Math.abs(app.now() - sweepingSince) < stuckMs)
+        return { looked: 0, refreshed: 0, mailed: 0, zones: [], busy: true };
       const since = (sweepingSince = app.now());
       try {
         return await sweep(why);

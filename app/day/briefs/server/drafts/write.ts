@@ -88,7 +88,8 @@ export async function draftOvernight(app: App): Promise<void> {
   const today = localDay(now);
   const isEarly = now.getHours() * 60 + now.getMinutes() < (hour - hoursAhead) * 60 + minute;
   const { day, at = '' } = app.store.get('brief_mark', 'overnight') ?? {};
-  if (briefAutoDraft === false || isEarly || day === today || app.now() - Date.parse(at) < againMs || !app.use(ai)._aiReady()) return;
+  if (briefAutoDraft === false || isEarly || day === today || Math.abs(app.now() - Date.parse(at)) < againMs || !app.use(ai)._aiReady())
+    return;
   const mark = (fields: { day: string; at?: string }): Promise<unknown> =>
     app.store.put('brief_mark', { id: 'overnight', ...fields }, { actor: 'system' });
   const hot = await app.api(hotList, {});

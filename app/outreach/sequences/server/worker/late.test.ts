@@ -1,4 +1,7 @@
-import { expect, onTestFinished, test } from 'vitest';
+import { once } from 'node:events';
+import { createServer } from 'node:http';
+import type { AddressInfo } from 'node:net';
+import { expect, onTestFinished, test, vi } from 'vitest';
 import { startTestApp, type TestApp } from '#core/server/testing.ts';
 import { tableName } from '#core/shared/records.ts';
 import { features } from '#features.server.ts';
@@ -8,7 +11,7 @@ import { rowsOf, startSequence, statusesOf } from '../../../../../tests/kit/outr
 import { scheduleEmail } from '../../shared/enrolment.ts';
 import { bulkScheduled } from '../../shared/queue-routes.ts';
 import { dayMs } from '../../shared/schedule.ts';
-import { enrolment, queueWorker } from '../door.ts';
+import { enrolment, hearAnswers, queueWorker } from '../door.ts';
 
 async function start(): Promise<TestApp> {
   const app = await startTestApp(features);
@@ -130,4 +133,33 @@ test('of two records with one address one is in a sequence, and an opt-out of ei
     blocked: 2,
     reasons: { anna: 'ann has the same address and is in it already', ben: 'do not contact' },
   });
+});
+
+test('by a clock that is a year ahead nothing leaves by itself; once it is right, answers are looked for again', async () => {
+  const app = await start();
+  const yearMs = 365 * dayMs;
+  let cloudIsBehindMs = yearMs;
+  const cloud = createServer((_, answer) => {
+    answer.setHeader('date', new Date(Date.now() - cloudIsBehindMs).toUTCString()).end();
+  }).listen(0, '127.0.0.1');
+  onTestFinished(() => void cloud.close());
+  await once(cloud, 'listening');
+  await app.saveConfig({ transportProxyUrl: `http://127.0.0.1:${(cloud.address() as AddressInfo).port}/transport` });
+  await startSequence(app, ['ann']);
+  const tomorrow = Date.now() + dayMs;
+  app.now = () => tomorrow;
+  const looks = vi.spyOn(app.use(mailSync), 'syncNow');
+  await pass(app);
+  expect([(await statusesOf(app, 'ann'))[0], app.lines.filter((line) => line.includes('365 days ahead')).length]).toEqual(['pending', 1]);
+
+  // The clock is set.
+  const ticks = performance.now.bind(performance);
+  vi.spyOn(performance, 'now').mockImplementation(() => ticks() + yearMs);
+  onTestFinished(() => void vi.restoreAllMocks());
+  cloudIsBehindMs = 0;
+  app.now = () => tomorrow + yearMs;
+  await app.use(hearAnswers)();
+  app.now = () => tomorrow;
+  await pass(app);
+  expect([(await statusesOf(app, 'ann'))[0], looks.mock.calls.length]).toEqual(['sent', 2]);
 });

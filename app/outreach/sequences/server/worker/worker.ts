@@ -39,9 +39,9 @@ export function makeQueueWorker(app: App): QueueWorker {
   const { store } = app;
   const queue = app.use(sendQueue);
   const now = (): string => new Date(app.now()).toISOString();
-  /** Until when a mailbox that refused the sign-in is left alone. A change of the settings may have mended it. */
-  const shutUntil = new Map<string, number>();
-  app.config.onSave(() => shutUntil.clear());
+  /** When a mailbox refused the sign-in: for a while it is left alone. A change of the settings may have mended it. */
+  const shutAt = new Map<string, number>();
+  app.config.onSave(() => shutAt.clear());
 
   const settle = ({ id }: ScheduledEmail, fields: Partial<ScheduledEmail>): Promise<unknown> =>
     queue.change(id, ['pending', 'processing'], { claim: undefined, error: undefined, ...fields });
@@ -88,7 +88,7 @@ export function makeQueueWorker(app: App): QueueWorker {
     const held = await whyHeld(app, { purpose: purposeOf(row), to });
     if (held) return drop(row, held);
     const sender = relayFor(app, row) ? 'the relay' : senderOf(app, row);
-    if (offline.has(sender) || (shutUntil.get(sender) ?? 0) > app.now()) return;
+    if (offline.has(sender) || Math.abs(app.now() - (shutAt.get(sender) ?? -Infinity)) < shutMs) return;
     const letter = await composeLetter(app, row, contact, insights);
     if (!(await claim(row, contact))) return;
     const failed = await deliver(app, { row, to, letter });
@@ -106,7 +106,7 @@ export function makeQueueWorker(app: App): QueueWorker {
       return goesOn && queue.change(row.id, ['error'], { status: 'pending', error: undefined, processedAt: undefined });
     }
     if (failed.isOffline) offline.add(sender);
-    if (failed.isShut) shutUntil.set(sender, app.now() + shutMs);
+    if (failed.isShut) shutAt.set(sender, app.now());
     return settle(row, { status: 'pending', error: failed.error || undefined });
   }
 

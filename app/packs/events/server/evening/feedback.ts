@@ -57,7 +57,7 @@ const memos = new WeakMap<object, { at: number; live: boolean }>();
 /** No link is mailed to a page that would not take the answer. */
 export async function _evFeedbackLive(app: App, force = false): Promise<boolean> {
   const memo = memos.get(app.store);
-  if (!force && memo && app.now() - memo.at < reuseMs) return memo.live;
+  if (!force && memo && Math.abs(app.now() - memo.at) < reuseMs) return memo.live;
   const config = app.loadConfig();
   const [site, base] = [address(config, 'siteBaseUrl'), eventsBase(config)];
   const ask = (url: string): Promise<Response> => app.fetch(purpose, url, { signal: AbortSignal.timeout(8000) });

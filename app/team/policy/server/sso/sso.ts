@@ -67,7 +67,7 @@ export function makeSso(app: App): Sso {
 
   async function discovery(issuer: string): Promise<Provider> {
     const known = providers.get(issuer);
-    if (known && app.now() - known.readAt < hourMs) return known;
+    if (known && Math.abs(app.now() - known.readAt) < hourMs) return known;
     const response = await app.fetch('Read where your company signs in', `${issuer}/.well-known/openid-configuration`, {
       headers: { accept: 'application/json' },
       signal: AbortSignal.timeout(15_000),

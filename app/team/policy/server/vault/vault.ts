@@ -236,7 +236,7 @@ export function makeVault(app: App, tmpDir: string = tmpdir()): Vault {
       if (!isInOrg(config) || !standing(config, app.now()).due || running) return undefined;
       const failedAt = Date.parse(config.vaultLast?.errorAt ?? '') || 0;
       // A failing bucket is tried once an hour.
-      if (app.now() - failedAt < hourMs) return undefined;
+      if (Math.abs(app.now() - failedAt) < hourMs) return undefined;
       return await run('on the clock');
     } catch (error) {
       log(`[vault] tick: ${reasonOf(error)}`);

@@ -14,7 +14,7 @@ export class Pace {
 
   /** Whether a pull may begin now; if so, it counts as begun. */
   admits(now: number, config: Config): boolean {
-    if (now - this.#lastPullAt < Math.min(this.#waitMs, this._hubPullCeiling(now, config))) return false;
+    if (Math.abs(now - this.#lastPullAt) < Math.min(this.#waitMs, this._hubPullCeiling(now, config))) return false;
     this.#lastPullAt = now;
     return true;
   }

@@ -10,7 +10,7 @@ export function makePlatformConfig(app: App): (force?: boolean) => Promise<void>
   let triedAt = -Infinity;
   return async (force = false) => {
     const config = app.loadConfig();
-    if ((!force && _transportProxyUrl(config)) || app.now() - triedAt < gapMs) return;
+    if ((!force && _transportProxyUrl(config)) || Math.abs(app.now() - triedAt) < gapMs) return;
     triedAt = app.now();
     const base = builtInDatabase(config) || _tdef(config, 'firebaseDbUrl');
     if (!base) return;

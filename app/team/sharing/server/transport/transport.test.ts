@@ -230,4 +230,6 @@ test('pulls slow down while nothing comes, and more when nobody uses the app', (
   }
   expect([...new Set(waits)]).toEqual([0, 2 * floorMs, 4 * floorMs, 20_000, 40_000, 80_000, 160_000, 300_000]);
   expect(pace.admits(31 * 60_000, { statClicks: 1 })).toBe(true);
+  // The clock was ahead, and is right again.
+  expect(pace.admits(0, { statClicks: 1 })).toBe(true);
 });

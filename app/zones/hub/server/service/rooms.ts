@@ -65,7 +65,7 @@ export function makeRooms(app: App): Rooms {
     async _agentConsoleEnsure() {
       const config = app.loadConfig();
       if (config.agentConsoleUrl?.startsWith('https://')) return config.agentConsoleUrl;
-      if (app.now() - consoleAskedAt < consoleRetryMs) return '';
+      if (Math.abs(app.now() - consoleAskedAt) < consoleRetryMs) return '';
       consoleAskedAt = app.now();
       try {
         const { url } = await _roomFnCall(config, { op: 'agentLink' });

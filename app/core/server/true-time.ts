@@ -1,0 +1,35 @@
+import { address } from '../shared/addresses.ts';
+import type { App } from './app.ts';
+
+const minute = 60_000;
+const farMs = 12 * 60 * minute;
+const patienceMs = 5000;
+
+/** What the cloud said of this computer's clock. Only a leap of it, or a sleep, makes that old: beside `performance.now()` it runs evenly. */
+const heard = new WeakMap<App, { offset: number; aheadMs: number }>();
+
+/**
+ * Whether this computer's clock runs half a day or more ahead of the world's, as with a wrong year: what is due by it is not due
+ * yet. Without a network nobody knows, and the clock counts as right.
+ */
+export async function isClockAhead(app: App): Promise<boolean> {
+  const relay = address(app.loadConfig(), 'transportProxyUrl');
+  const offset = Date.now() - performance.now();
+  let known = heard.get(app);
+  if (relay && !(known && Math.abs(offset - known.offset) < minute)) {
+    const signal = AbortSignal.timeout(patienceMs);
+    const answer = await app
+      .fetch('Compare this computer’s clock (nothing sent)', relay, { method: 'HEAD', signal })
+      .catch(() => undefined);
+    const then = Date.parse(answer?.headers.get('date') ?? '');
+    known = then ? { offset, aheadMs: Date.now() - then } : undefined;
+    if (known) heard.set(app, known);
+    if (known && known.aheadMs > farMs) {
+      const days = Math.max(1, Math.round(known.aheadMs / (24 * 60 * minute)));
+      const text = `This computer’s clock is ${days} day${days > 1 ? 's' : ''} ahead. What leaves by itself waits until it is right.`;
+      app.log(`[clock] ${text}`);
+      app.broadcast({ type: 'log', text, level: 'error' });
+    }
+  }
+  return known !== undefined && known.aheadMs > farMs;
+}
