@@ -3,6 +3,8 @@ import { startTestApp } from '#core/server/testing.ts';
 import { quickFilters } from '#book/records/shared/quick-filters.ts';
 import { features } from '#features.server.ts';
 import { memberMail } from '#insight/reports/shared/activity.ts';
+import { teammates } from '#team/sync/server/door.ts';
+import { startTeam } from '../../../../services/cloud/testing-team.ts';
 import { renameSelf } from './account-team.ts';
 import { addTeamMember, changeAccountTeam, membersFromLog, teamNames } from '../shared/account-team.ts';
 
@@ -46,6 +48,19 @@ test('an account’s team keeps the names it had as a text, has nobody twice and
     totals: { sent: 1, received: 1 },
   });
   await app.close();
+});
+
+test('a colleague who takes over an account by name is on its team with their address', async () => {
+  await using team = await startTeam(['ann@quill.example', 'ben@quill.example']);
+  const [{ store, use }] = team.installs;
+  await use(teammates).members(true);
+  const accountTeam = [{ name: 'Cleo', email: 'cleo@quill.example', isOwner: true }];
+  await store.put('company', { id: 'Comp-1', companyName: 'Marsvik', accountOwner: 'Cleo', accountTeam });
+  await store.patch('company', 'Comp-1', { nam: 'Ben' });
+  expect(store.get('company', 'Comp-1')?.accountTeam).toMatchObject([
+    { name: 'Cleo' },
+    { name: 'Ben', email: 'ben@quill.example', isOwner: true },
+  ]);
 });
 
 test('whoever has another name owns their accounts under it', async () => {

@@ -4,11 +4,13 @@ import type { App } from '#core/server/app.ts';
 import { answer, type Answered } from '#core/server/feature.ts';
 import { eachInSteps, pause } from '#core/server/pause.ts';
 import { Refusal } from '#core/server/reply.ts';
+import type { Incoming } from '#core/server/store.ts';
 import { isTableName, newId } from '#core/shared/records.ts';
 import { ownName } from '#core/shared/self.ts';
 import { meantType } from '#book/companies/server/door.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
 import { nameKey } from '#book/contacts/shared/name-key.ts';
+import { teammates } from '#team/sync/server/door.ts';
 import {
   addTeamMember,
   changeAccountTeam,
@@ -61,6 +63,18 @@ export async function changeTeam({ store }: App, given: string, id: string, chan
   const owned = type === 'company' && (owner !== was || ('op' in change && change.op === 'clear-owner')) ? { accountOwner: owner } : {};
   await (record ? store.patch(type, id, { accountTeam, ...owned }) : store.put(type, { id, accountTeam }));
   return accountTeam;
+}
+
+/** Whoever takes over accounts by name alone, as in a bulk edit, is on their teams with their address: their pages and mail go by it. */
+export function nameAddresses(app: App, { table, record, actor }: Incoming): void {
+  const team = table === 'company' && actor !== 'sync' && record['accountTeam'];
+  const owner = Array.isArray(team) && (team as (Partial<TeamMember> | null)[]).find((one) => one?.isOwner && one.name && !one.email);
+  if (!owner) return;
+  const called = Object.values(app.use(teammates).knownMembers()).filter(
+    ({ name, status }) => status !== 'inactive' && nameKey(name) === nameKey(owner.name!),
+  );
+  const [email, another] = new Set(called.map((member) => member.email));
+  if (email && !another) record['accountTeam'] = team.map((one) => (one === owner ? { ...one, email } : one));
 }
 
 const plain = (address = ''): string => address.trim().toLowerCase();

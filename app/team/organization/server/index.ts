@@ -1,5 +1,5 @@
 import { provide, type ServerFeature } from '#core/server/feature.ts';
-import { accountTeamRoutes, readdressMember, renameSelf } from './account-team.ts';
+import { accountTeamRoutes, nameAddresses, readdressMember, renameSelf } from './account-team.ts';
 import { organizationRoutes } from './answer-organization.ts';
 import { pairingRoutes } from './answer-pairing.ts';
 import { companyDirectory, makeDirectory } from './directory.ts';
@@ -20,6 +20,7 @@ export const organization: ServerFeature = {
   routes: [...organizationRoutes, ...pairingRoutes, ...accountTeamRoutes],
   // What was pasted holds the organization's key.
   config: { withheld: ['tsPendingJoin'] },
+  beforeWrite: (incoming, app) => nameAddresses(app, incoming),
   // What a colleague made they mend themselves, once they hear of it.
   addressMoved: (moved, app) => readdressMember(app, moved, !moved.isOwn),
   start(app) {
