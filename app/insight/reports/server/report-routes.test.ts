@@ -165,6 +165,8 @@ test('who was written to stands under the account, with what came of it, in the 
   };
   expect(await names({ groupBy: 'account_team' })).toEqual(['Ana', 'No account team', 'ben@x.example']);
   expect(await names({ groupBy: 'account_owner', days: 7 })).toEqual(['Ana']);
+  // Whoever names no account manager has the owner of their account.
+  expect(await names({})).toEqual(['Ana', 'Kit / Co']);
   expect(await names({ filterValue: 'Kit / Co' })).toEqual(['Kit / Co']);
 
   const mail = { nam: 'Kit / Co', recipient: '', subject: 'Weekly', htmlBody: '<p>Söme</p>', textBody: 'Söme', attachPdf: true };

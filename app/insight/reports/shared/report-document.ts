@@ -4,6 +4,8 @@ import type { AnyRecord } from '#core/shared/records.ts';
 import { xmlText } from '#core/shared/xml-text.ts';
 import { cellText } from '#book/records/shared/cell-value.ts';
 import { labelOf } from '#book/records/shared/columns.ts';
+import { guessFormat, readAmount } from '#book/records/shared/field-format.ts';
+import { fullMoney } from '#book/records/shared/short-money.ts';
 import type { ActivityCompany, ActivityContact } from './activity.ts';
 import { usualKit, type BrandKit } from './brand-kit.ts';
 
@@ -18,6 +20,12 @@ const written = (value: unknown): string => xmlText(cellText(value));
 export function headingOfField(field: string): string {
   const [, of = '', inner = ''] = /^(\w+)\.(\S.*)$/.exec(field) ?? [];
   return inner ? `${labelOf(inner)} (${labelOf(of).toLowerCase()})` : labelOf(field);
+}
+
+/** A value as people read it; files for a spreadsheet keep the plain number. */
+export function shownValue(field: string, value: unknown): string {
+  const amount = guessFormat(field) === 'currency' ? readAmount(value) : undefined;
+  return amount === undefined ? cellText(value) : fullMoney(amount);
 }
 
 /** A complete page around the body, with the kit's logo, fonts, colours and footer. */
@@ -54,7 +62,7 @@ export function dataReportPage(report: DataReportShown): string {
   const counts = groups.length
     ? `<p>${groups.map(({ key, count }) => `${written(key)}: <b>${count}</b>`).join(' &#183; ')}</p>`
     : `<p>${counted(records.length, 'row')}</p>`;
-  const rows = records.map((record) => fields.map((field) => written(record[field])));
+  const rows = records.map((record) => fields.map((field) => xmlText(shownValue(field, record[field]))));
   return asPage(report, counts + table(fields.map(headingOfField), rows));
 }
 

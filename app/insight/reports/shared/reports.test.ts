@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest';
+import { dataReportPage } from './report-document.ts';
 import { _rptMarkdown } from './report-markdown.ts';
 import { _keysOf, filterTest, onTheClock, type ReportFilter } from './report-values.ts';
 
@@ -26,6 +27,19 @@ test('a list puts its row in the group of each member, a time in that of its day
   const evening = new Date(2026, 11, 31, 23, 30).toISOString();
   expect([_keysOf(evening), onTheClock(evening), onTheClock('2026-12-31')]).toEqual([['2026-12-31'], '2026-12-31 23:30', '2026-12-31']);
   expect(_keysOf(['Ana', { name: 'Ana' }])).toEqual(['Ana']);
+});
+
+test('an amount reads as money on a page and on paper, whatever else as it is stored', () => {
+  const record = {
+    id: 'Opp-1',
+    amount: 48_600,
+    'company.companyRevenue': '7301000',
+    companyEmployees: 1200,
+    year: 2027,
+    price: 'on request',
+  };
+  const page = dataReportPage({ title: 'Deals', fields: Object.keys(record).slice(1), records: [record] });
+  expect([...page.matchAll(/<td[^>]*>([^<]*)/g)].map(([, text]) => text)).toEqual(['$48,600', '$7,301,000', '1200', '2027', 'on request']);
 });
 
 test('the chat shows the filled columns and says how many rows are left out', () => {

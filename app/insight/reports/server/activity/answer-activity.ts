@@ -32,15 +32,16 @@ const groupings = Object.keys(accountGroupings) as AccountGrouping[];
 /** The groups that a contact counts in: with an account team of three, each of them. */
 export function groupKeys({ account, contact }: WrittenTo, groupBy: AccountGrouping): string[] {
   const team = ownTeam(account?.['accountTeam']);
-  if (groupBy === 'account_owner') {
-    const owner = team.find(({ isOwner }) => isOwner);
-    return [(owner?.name || owner?.email || String(account?.['accountOwner'] ?? '')).trim() || 'No account owner'];
-  }
+  const member = team.find(({ isOwner }) => isOwner);
+  const owner = (member?.name || member?.email || String(account?.['accountOwner'] ?? '')).trim();
+  if (groupBy === 'account_owner') return [owner || 'No account owner'];
   if (groupBy === 'account_team') {
     const names = team.map(({ name, email }) => (name || email || '').trim()).filter(Boolean);
     return names.length ? [...new Set(names)] : ['No account team'];
   }
-  return [String(contact[groupBy] ?? '').trim() || `No ${accountGroupings[groupBy].toLowerCase()}`];
+  // Few people name a manager of their own: theirs is their account's.
+  const manager = groupBy === 'nam' ? owner : '';
+  return [String(contact[groupBy] ?? '').trim() || manager || `No ${accountGroupings[groupBy].toLowerCase()}`];
 }
 
 async function grouped(app: App, days: number, groupBy: AccountGrouping): Promise<Map<string, WrittenTo[]>> {
