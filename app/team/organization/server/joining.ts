@@ -6,7 +6,7 @@ import type { Config } from '#core/shared/config.ts';
 import { ownName } from '#core/shared/self.ts';
 import { _domainBrand } from '#core/shared/domain.ts';
 import { _deriveOrg } from '#mail/mailbox/shared/own-mail.ts';
-import { orgRecords } from '#team/sync/server/door.ts';
+import { orgRecords, orgRules } from '#team/sync/server/door.ts';
 import type { JoinAnswer } from '../shared/organization.ts';
 import type { PendingJoin } from '../shared/config.ts';
 import type { Joined } from '../shared/routes.ts';
@@ -60,6 +60,8 @@ async function pair(app: App, { orgId, keyB64 }: Pairing, isMember: boolean): Pr
     tsPendingJoin: undefined,
     ...(isMember && { claimedOrgId: orgId }),
   }));
+  // They hold before the first record arrives.
+  await app.use(orgRules).refresh();
 }
 
 /** The one-paste join: a team invite makes this install a member and brings the key; a pairing string brings the key alone. */

@@ -39,3 +39,12 @@ test('a check that changes nothing says so', async () => {
   document.querySelector<HTMLElement>('#zvPolicyGate [data-check]')!.click();
   await expect.poll(() => document.querySelector('#zvPolicyGate .says')?.textContent).toBe('Not met yet.');
 });
+
+test('the setup that raised the notice goes on once its rule is met', () => {
+  const told: unknown[] = [];
+  on.showToast = (toast) => String(told.push(toast));
+  document.body.insertAdjacentHTML('beforeend', '<dialog id="zvOrgSetup"><input value="ben@quill.example"></dialog>');
+  paintNotice({ blocked: false, reasons: [] } as unknown as PolicyStatus, true);
+  expect(document.querySelector('#zvPolicyGate')).toBeNull();
+  expect(told).toMatchObject([{ title: 'Security policy met' }]);
+});

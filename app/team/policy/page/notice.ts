@@ -5,7 +5,7 @@ import { button, field } from '#core/page/kit.ts';
 import { setPassphrase } from '#frame/security/shared/lock.ts';
 import { askedBy, type PolicyStatus, type Reason, unreadRules } from '../shared/policy.ts';
 import { setSsoPolicy, ssoMembers, ssoPolicy } from '../shared/sso.ts';
-import { metFlag } from './met.ts';
+import { metFlag, setupId, tellMet } from './met.ts';
 import './policy.css';
 
 const id = 'zvPolicyGate';
@@ -80,8 +80,10 @@ export function paintNotice(status: PolicyStatus, wasBlocked: boolean): void {
   if (!blocked) {
     lift();
     if (!wasBlocked) return;
-    // Nothing behind the notice could be read, so all of it comes anew.
     sessionStorage.setItem(metFlag, '1');
+    // An administrator's own setup raised it, and goes on where it stands.
+    if (document.getElementById(setupId)) return tellMet();
+    // Nothing behind the notice could be read, so all of it comes anew.
     return location.reload();
   }
   const hasLeft = reasons.some(({ code }) => code === 'offboard');

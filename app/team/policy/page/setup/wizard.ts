@@ -16,6 +16,7 @@ import { downloads } from '#team/organization/shared/downloads.ts';
 import { teamInvite } from '#team/organization/shared/routes.ts';
 import { setSsoPolicy, type SsoStatus } from '../../shared/sso.ts';
 import { vaultSettings, vaultSetupBegin, vaultSetupConfirm } from '../../shared/vault.ts';
+import { setupId } from '../met.ts';
 import { controlsHtml, controlsOf, signInHtml, signInOf } from '../rules-form.ts';
 import { dateOf, whenSignedIn } from '../sign-in.ts';
 import {
@@ -34,7 +35,6 @@ import '../sso.css';
 import { connect } from './connect.ts';
 import { done, maySetUp, readStanding, STEPS, type Standing } from './standing.ts';
 
-const dialogId = 'zvOrgSetup';
 const bodyId = 'zvOrgSetupBody';
 const errorId = 'zvOrgSetupError';
 const prefix = 'zvOrg';
@@ -190,7 +190,7 @@ function keep(change: Partial<State>): void {
 async function _zvOrgSetup(step?: number): Promise<void> {
   if (state) return;
   const own: State = (state = { step: opening, sub: '', isReading: true, unsaved: new Map() });
-  openDialog({ id: dialogId, title: 'Set up your organization', width: 640, body: html`<div id="${bodyId}"></div>`, closed: closed });
+  openDialog({ id: setupId, title: 'Set up your organization', width: 640, body: html`<div id="${bodyId}"></div>`, closed: closed });
   draw();
   const standing = await readStanding();
   if (state !== own) return;
@@ -364,7 +364,7 @@ function _zvOrgSetupGo(step: number): void {
   keep({ step });
 }
 function _zvOrgSetupClose(): void {
-  document.querySelector<HTMLDialogElement>(`#${dialogId}`)?.close();
+  document.querySelector<HTMLDialogElement>(`#${setupId}`)?.close();
 }
 /** Escape closes it as well. */
 function closed(): void {

@@ -4,6 +4,7 @@ import { features } from '#features.server.ts';
 import { joinTeam, mintKey, teamInvite } from '#team/organization/shared/routes.ts';
 import { startWorld } from '../../../../../services/cloud/testing.ts';
 import { startIdentity } from '../../../../../services/stand-ins/identity.ts';
+import { exportsState } from '../../shared/exports.ts';
 import { policyStatus } from '../../shared/policy.ts';
 import { setSsoPolicy, ssoMembers, ssoStart, ssoStatus } from '../../shared/sso.ts';
 import { keepGoogle } from './google.ts';
@@ -96,4 +97,14 @@ test('the mailbox address that a sign-in filled in follows the account, and one 
   await app.saveConfig({ gmailEmail: 'sales@quill.example' });
   expect(await signIn('ann@quill.example')).toEqual(['connected', 'sales@quill.example']);
   expect(await signIn('ann@quill.example', calendar)).toEqual(['not granted', 'sales@quill.example']);
+});
+
+test('the rules hold on a new colleague’s computer as soon as it has joined', async () => {
+  await using world = await startWorld(features, ['ann@quill.example', 'ben@quill.example']);
+  const [ann, ben] = world.installs;
+  await ann.api(mintKey, {});
+  await ann.api(setSsoPolicy, { security: { blockExports: true } });
+  const invite = await ann.api(teamInvite, { email: 'ben@quill.example' });
+  expect(await ben.api(joinTeam, { invite: invite.ok ? invite.invite : '' })).toMatchObject({ ok: true });
+  expect(await ben.api(exportsState, {})).toMatchObject({ off: expect.stringContaining('turned off exports') });
 });
