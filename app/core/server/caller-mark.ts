@@ -13,17 +13,25 @@ export function callerMark(): string {
 /** Names the window that asks, so that it can tell its own writes from what others change. */
 export const windowHeader = 'x-zv-window';
 
-const windows = new AsyncLocalStorage<{ name: string }>();
+/** Says in which mode the window is, where that is not the usual one. */
+export const modeHeader = 'x-zv-mode';
+
+const windows = new AsyncLocalStorage<{ name: string; mode: string }>();
 
 /** The window whose request the running work belongs to; empty for the app's own work, and once the request was answered. */
 export function callerWindow(): string {
   return windows.getStore()?.name ?? '';
 }
 
+/** The mode of that window; empty for the usual one. */
+export function callerMode(): string {
+  return windows.getStore()?.mode ?? '';
+}
+
 /** Runs `work` for this window; the function that it is given ends that. */
-export function withCallerWindow(name: string, work: (end: () => void) => void): void {
-  const caller = { name };
-  windows.run(caller, work, () => (caller.name = ''));
+export function withCallerWindow(name: string, mode: string, work: (end: () => void) => void): void {
+  const caller = { name, mode };
+  windows.run(caller, work, () => void Object.assign(caller, { name: '', mode: '' }));
 }
 
 /** Runs `work`, and all that it starts, on behalf of this caller. An empty mark makes it the app's own again. */

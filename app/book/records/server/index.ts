@@ -37,6 +37,7 @@ import { placeAllAtAccounts, placeAtAccount } from './links/own-account.ts';
 import { answerRelatedIds } from './links/related-ids.ts';
 import { answerDupesMerge } from './merge/answer-merge.ts';
 import { forgetHeir, makeHeirs, makeMerges, writeToHeir } from './merge/merge.ts';
+import { keepOwnLife } from './own-life.ts';
 import { makeReceipts } from './receipts.ts';
 import { answerReads, readNamed } from './read-records.ts';
 import { _zvRecordAddress } from './record-address.ts';
@@ -105,6 +106,7 @@ export const records: ServerFeature = {
     writeToHeir(incoming, app);
     dropStaleRefs(incoming, app.store);
     placeAtAccount(incoming, app);
+    keepOwnLife(incoming, app);
   },
   onWrite: (write, app) =>
     Promise.all([

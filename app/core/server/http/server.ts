@@ -2,7 +2,7 @@ import type { IncomingMessage, ServerResponse } from 'node:http';
 import type { Duplex } from 'node:stream';
 import type { z } from 'zod';
 import type { App } from '../app.ts';
-import { markHeader, windowHeader, withCallerMark, withCallerWindow } from '../caller-mark.ts';
+import { markHeader, modeHeader, windowHeader, withCallerMark, withCallerWindow } from '../caller-mark.ts';
 import type { Guest, ServerFeature } from '../feature.ts';
 import { isLoopback } from '../outbound/address.ts';
 import { inOrderOfArrival } from '../pause.ts';
@@ -98,7 +98,7 @@ export function makeHandleRequest(features: ServerFeature[], app: App, guard: Gu
     const work = (): void => (typeof mark === 'string' ? withCallerMark(mark, () => handle(req, res, guest)) : handle(req, res, guest));
     const window = req.headers[windowHeader];
     if (typeof window !== 'string') return work();
-    withCallerWindow(window, (end) => {
+    withCallerWindow(window, String(req.headers[modeHeader] ?? ''), (end) => {
       res.on('close', end);
       work();
     });

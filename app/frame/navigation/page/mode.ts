@@ -1,4 +1,4 @@
-import { on } from '#core/page/handlers.ts';
+import { on, wrap } from '#core/page/handlers.ts';
 import { keep, kept } from '#core/page/kept.ts';
 import { panelOf, shownPanel } from '#core/page/panels.ts';
 import type { Mode } from '../shared/nav-item.ts';
@@ -45,6 +45,14 @@ Object.assign(window, { _zvPanelHostSwitch: 0 } satisfies Flags);
 export function _zvUiMode(): Mode {
   return kept(storedUnder) === 'life' ? 'life' : 'work';
 }
+
+/** The server keeps from colleagues what is made in life mode. */
+wrap('fetch', 'mode of writes', (before) => (input, init) => {
+  if ((init?.method ?? 'GET') === 'GET' || _zvUiMode() !== 'life') return before(input, init);
+  const headers = new Headers(init?.headers);
+  headers.set('x-zv-mode', 'life');
+  return before(input, { ...init, headers });
+});
 
 /** Every window follows: the others hear of it from the storage. */
 export function _zvModeSet(next: Mode): void {

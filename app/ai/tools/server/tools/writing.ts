@@ -1,6 +1,6 @@
 import type { App } from '#core/server/app.ts';
 import { askSelf } from '#core/server/own-route.ts';
-import { callerMark } from '#core/server/caller-mark.ts';
+import { callerMark, callerMode } from '#core/server/caller-mark.ts';
 import { phrase } from '#core/shared/phrase.ts';
 import { newId, type AnyRecord, type TableName } from '#core/shared/records.ts';
 import { isFromOutside, keptFromOutside } from '#ai/mcp/server/door.ts';
@@ -18,6 +18,7 @@ import { duplicates, fieldFormats } from '#book/records/server/door.ts';
 import { _rowVal, cellText } from '#book/records/shared/cell-value.ts';
 import { isAccount } from '#book/records/shared/entity-type.ts';
 import { firstText, text, type Fields } from '#book/records/shared/first-text.ts';
+import { madeIn } from '#book/records/shared/own-life.ts';
 import { displayName, personName } from '#book/records/shared/record-name.ts';
 import { deleteRecord, linkRecords, saveField } from '#book/records/shared/record-routes.ts';
 import { createActivity, placeOn } from '#day/calendar/shared/activity-routes.ts';
@@ -119,7 +120,7 @@ const createRecord: AiTool = {
       throw new ToolRefusal(
         `Nothing was added: ${label} may be on file already: ${known}. Ask the user, then change that one or give anyway.`,
       );
-    const row = staged ? { ...fields, id, _pendingConfirm: true } : { ...fields, id };
+    const row = { ...fields, ...madeIn(callerMode(), type, fields), id, ...(staged && { _pendingConfirm: true }) };
     await app.store.put(type, row, { reason: `${staged ? 'staged' : 'added'} by the AI` });
     // A partner may be meant.
     if (isJoined(type)) await app.use(companies).joinNamed(type, [id]);

@@ -9,8 +9,8 @@ import { pressOnEnter } from '../press-on-enter.ts';
 import { _edtDef } from '../types.ts';
 import { _ccmDone, _ccmQueue, _ccmState, review, type Staged } from './state.ts';
 
-/** What the app keeps for itself. */
-export const ownFields: ReadonlySet<string> = new Set(['id', 'cardId', 'createdAt', 'updatedAt', '_pendingConfirm']);
+/** What the app keeps for itself; the last two tell the side on which it was made. */
+export const ownFields: ReadonlySet<string> = new Set('id cardId createdAt updatedAt _pendingConfirm space teamSyncOff'.split(' '));
 const long = 80;
 
 function inputFor([key, value]: [string, unknown]): Html {

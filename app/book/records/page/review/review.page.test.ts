@@ -11,7 +11,16 @@ expose({
 });
 const { answers, asked } = await openLists({ '/api/entity/reject': { ok: true } });
 
-const dana = { id: 'c1', firstName: 'Dana', company: 'Marsvik', partnerId: 'p1', tags: ['a'], _pendingConfirm: true, createdAt: 'now' };
+const dana = {
+  id: 'c1',
+  teamSyncOff: true,
+  firstName: 'Dana',
+  company: 'Marsvik',
+  partnerId: 'p1',
+  tags: ['a'],
+  _pendingConfirm: true,
+  createdAt: 'now',
+};
 const sent = (path: string): unknown => asked.findLast((one) => one.path === path)?.body;
 
 beforeEach(() => {

@@ -57,6 +57,23 @@ test('what a manager notes of a talk with one of the team reaches nobody until i
   expect(b.store.getAll('note')).toMatchObject([{ text: 'They want a second hall', companyId: 'Comp-1' }]);
 });
 
+test('what is made in life mode and is about no account stays with its maker', async () => {
+  await using team = await startTeam(people);
+  const [a, b] = team.installs;
+  await a.api(saveType, { type: 'boat', label: 'Boats', labelSingular: 'Boat', fields: ['Length'] });
+  const inMode = async (mode: string, path: string, sent: object): Promise<void> => {
+    const headers = { 'content-type': 'application/json', 'x-zv-window': 'one', 'x-zv-mode': mode };
+    expect(await (await a.request(path, { method: 'POST', headers, body: JSON.stringify(sent) })).json()).toMatchObject({ ok: true });
+  };
+  for (const mode of ['life', '']) {
+    await inMode(mode, '/api/entity/boat', { record: { name: `Boat of ${mode || 'work'}` } });
+    await inMode(mode, '/api/entity/contact', { record: { name: `Friend of ${mode || 'work'}` } });
+  }
+  await exchange(a, b);
+  expect(b.store.getAll(tableName('boat'))).toMatchObject([{ name: 'Boat of work' }]);
+  expect(b.store.getAll('contact')).toMatchObject([{ name: 'Friend of work' }]);
+});
+
 test('what is taken off a record, done again, or written while it was kept to oneself stands alike on both installs', async () => {
   await using team = await startTeam(people);
   const [a, b] = team.installs;
