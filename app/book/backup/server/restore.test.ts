@@ -99,6 +99,20 @@ test('after a restore the App Lock opens with the passphrase of today, not with 
   expect(next.loadConfig().gmailAppPassword).toBe('four secret words');
 });
 
+test('a computer that gets its own settings back keeps the organization’s key, which no member’s snapshot holds', async () => {
+  const settings = { dataDir: folder() };
+  const app = await startTestApp(features, settings);
+  const paired = { orgSyncOrgId: 'org-1', orgSyncKey: 'the one key' };
+  await app.saveConfig({ ...paired, installId: 'inst_1', backupDir: folder(), gmailAppPassword: 'four secret words' });
+  const { name } = await snapshotOf(app);
+  await app.saveConfig({ gmailAppPassword: 'another' });
+  expect(await app.api(restoreFile, { name })).toMatchObject({ configRestored: true });
+  await app.close();
+  const next = await startTestApp(features, settings);
+  expect(next.loadConfig()).toMatchObject({ ...paired, gmailAppPassword: 'four secret words' });
+  await next.close();
+});
+
 test('a restore can leave the settings and the key as they are', async () => {
   const app = await startTestApp(features);
   const { name } = await snapshotOf(app);

@@ -3,6 +3,7 @@ import type { App } from '#core/server/app.ts';
 import { keepEarlierCopy, replaceFile } from '#core/server/files.ts';
 import type { Config } from '#core/shared/config.ts';
 import type { Staged } from '../shared/routes.ts';
+import type { OrgSettings } from './shared-data.ts';
 import { openZip, type ZipReader } from '#core/server/zip-reader.ts';
 
 /** The install that a snapshot is put back into. */
@@ -61,22 +62,27 @@ async function restoreConfig(zip: ZipReader, { config, log }: Install): Promise<
   }
   keepEarlierCopy(`${config.path}.pre-restore`);
   await copyFile(config.path, `${config.path}.pre-restore`).catch(() => {});
-  replaceFile(config.path, await arrived(text, config.path));
+  replaceFile(config.path, await arrived(text, config));
   return true;
 }
 
 /**
  * A computer that gets another one's settings gets its install id as well, and notes when: an order that was given to the other
- * before, such as to erase itself, is not for this one.
+ * before, such as to erase itself, is not for this one. One that gets its own back keeps its organization's key, which a snapshot
+ * may lack: an administrator may be the only one who holds it.
  */
-async function arrived(text: string, path: string): Promise<string> {
+async function arrived(text: string, { path, opensSealedIn }: Install['config']): Promise<string> {
   const brought = JSON.parse(text) as Config;
   const here = await readFile(path, 'utf8').then(
     (now) => JSON.parse(now) as Config,
     (): Config => ({}),
   );
-  const restoredAt = brought.installId === here.installId ? here.restoredAt : new Date().toISOString();
-  return restoredAt === brought.restoredAt ? text : JSON.stringify({ ...brought, restoredAt }, null, 2);
+  const isOwn = brought.installId === here.installId;
+  const restoredAt = isOwn ? here.restoredAt : new Date().toISOString();
+  const { orgSyncKey, orgSyncOrgId } = here as OrgSettings;
+  const staysPaired = isOwn && orgSyncKey && orgSyncOrgId === (brought as OrgSettings).orgSyncOrgId && opensSealedIn(text);
+  if (restoredAt === brought.restoredAt && !staysPaired) return text;
+  return JSON.stringify({ ...brought, restoredAt, ...(staysPaired && { orgSyncKey }) }, null, 2);
 }
 
 function faultOfConfig(text: string): string | undefined {

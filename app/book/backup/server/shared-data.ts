@@ -2,7 +2,7 @@ import type { Config } from '#core/shared/config.ts';
 import type { SyncedInBackup } from '../shared/routes.ts';
 
 /** What the organization's features keep in the configuration, as far as backups look at it. */
-interface OrgSettings {
+export interface OrgSettings {
   orgSyncKey?: string;
   orgSyncOrgId?: string;
   orgSyncHub?: boolean;

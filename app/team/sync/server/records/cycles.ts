@@ -6,7 +6,7 @@ import type { Cycle } from '../door.ts';
 import { decode } from '../open-sealed.ts';
 import { oneAtATime, teamRelay } from '../relay.ts';
 import { _rsCfg } from '../view.ts';
-import { readChange, takeIn } from './incoming.ts';
+import { _rsApply, isRestored, readChange, takeIn } from './incoming.ts';
 import { withdrawNarrowed } from './narrowed.ts';
 import { definitionOf, isPrivate, reachedNow } from './outgoing.ts';
 import { isPutBack, notePutBack, takeBackOwn } from './put-back.ts';
@@ -93,9 +93,13 @@ export function makeRecordCycles(app: App): RecordCycles {
   }
 
   async function takeItem({ key, installId, ct }: TeamItem): Promise<boolean> {
-    if (installId === use(_rsCfg)().installId) return false;
+    const view = use(_rsCfg)();
+    const isOwn = installId === view.installId;
+    if (isOwn && !store.restoredAt) return false;
     const opened = decode(app.loadConfig(), ct, installId);
     const change = opened.ok ? readChange(opened.obj) : undefined;
+    // What this install had deleted before a backup was put back is there for colleagues again, too.
+    if (isOwn) return change?.k === 'del' && isRestored(app, change) && _rsApply(app, change, installId, view);
     if (change) return takeIn(app, change, installId, key);
     if (!('notMine' in opened)) done.unreadable += 1;
     return false;

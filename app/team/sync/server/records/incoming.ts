@@ -181,7 +181,14 @@ async function applyFields(app: App, given: FieldsChange, sender: string, view: 
   return true;
 }
 
-async function applyDeletion(app: App, { type, rid, into: named, t }: Deletion, sender: string, view: RecSyncView): Promise<boolean> {
+/** Whether a backup has brought back a record of the user's own since it was deleted. */
+export function isRestored({ store }: App, { type, rid, into, t }: Deletion): boolean {
+  const record = store.get(tableName(type), rid) as AnyRecord | null;
+  return t <= store.restoredAt && into === undefined && record !== null && !record.syncedFromInstall;
+}
+
+async function applyDeletion(app: App, deletion: Deletion, sender: string, view: RecSyncView): Promise<boolean> {
+  const { type, rid, into: named, t } = deletion;
   if (!isTaking(app, type, view)) return false;
   const record = app.store.get(type, rid) as AnyRecord | null;
   const clock = _rsClockGet(app, type, rid);
@@ -204,8 +211,10 @@ async function applyDeletion(app: App, { type, rid, into: named, t }: Deletion, 
   const isLast = into !== undefined && !app.store.get(type, into) && Boolean(_rsClockGet(app, type, into)?.deletedAt);
   // A merge holds, also for whoever worked on the record meanwhile: back beside its heir, it would be a duplicate again.
   const isMerged = into !== undefined && app.store.get(type, into) !== null;
-  if ((latest >= t && !isMerged) || isLast) {
-    if (isLast && latest <= t) _rsClockPut(app, type, rid, { f: Object.fromEntries(Object.keys(record).map((field) => [field, t + 1])) });
+  const staysAnyway = isLast || isRestored(app, deletion);
+  if ((latest >= t && !isMerged) || staysAnyway) {
+    if (staysAnyway && latest <= t)
+      _rsClockPut(app, type, rid, { f: Object.fromEntries(Object.keys(record).map((field) => [field, t + 1])) });
     // It stays, or was changed since: whoever deleted it gets it back, whole, and as their own where it was.
     const aud = _rsAudOf(app, type, record, view);
     const own = record.syncedFromInstall === sender && { own: true, rf: sender };

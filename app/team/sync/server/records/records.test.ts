@@ -345,6 +345,34 @@ test('of a deletion and an edit the later one holds, however often the stream is
   expect(cities()).toEqual([undefined, 'Oslo', undefined, 'Oslo']);
 });
 
+test('a backup that was put back brings back for everybody what was deleted since', async () => {
+  await using team = await startTeam([ann, ben]);
+  const [a, b] = team.installs;
+  for (const id of ['Comp-1', 'Comp-2']) await a.store.put('company', { id, companyName: `Harbor ${id}`, companyCity: 'Oslo' });
+  await exchange(a, b);
+  const backup = a.store.getAll('company');
+  await b.store.remove('company', 'Comp-1');
+  await a.store.remove('company', 'Comp-2');
+  await exchange(a, b);
+  await exchange(b, a);
+  for (const app of [a, b]) expect(app.store.getAll('company')).toEqual([]);
+  // As the book and its place in the stream were when the backup was made.
+  for (const record of backup) await a.store.put('company', record, { actor: 'sync' });
+  for (const table of ['rec_clock', 'rec_outbox', 'sync_state'] as const)
+    for (const { id } of a.store.getAll(table)) await a.store.remove(table, id);
+  a.store.restoredAt = Date.now();
+  await exchange(b, a);
+  await exchange(a, b);
+  for (const app of [a, b])
+    expect(
+      app.store
+        .getAll('company')
+        .map(({ id }) => id)
+        .toSorted(),
+    ).toEqual(['Comp-1', 'Comp-2']);
+  expect(b.store.get('company', 'Comp-2')).toMatchObject({ companyCity: 'Oslo' });
+});
+
 test('a colleague whom one does not follow offers an account, which comes whole once it is accepted', async () => {
   await using team = await startTeam([ann, ben], { enabled: true, follows: [] });
   const [a, b] = team.installs;
