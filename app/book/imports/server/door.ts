@@ -1,8 +1,16 @@
+import type { App } from '#core/server/app.ts';
 import { service, type Service } from '#core/server/feature.ts';
 import type { Company } from '#book/companies/shared/company.ts';
 import type { Table } from '#core/shared/records.ts';
 import type { ImportEntry, ImportItem, ImportLog, ImportSummary } from '../shared/import-log.ts';
 import type { Progress } from '../shared/import-progress.ts';
+
+declare module '#core/server/feature.ts' {
+  interface ServerFeature {
+    /** Records came in from a sheet, and what they name by its name was found. */
+    afterImport?(type: Table, ids: readonly string[], app: App): Promise<void>;
+  }
+}
 
 /** How far the running import is, for the bar that the page shows meanwhile. One runs at a time. */
 export interface ImportProgress {

@@ -51,6 +51,9 @@ export const DERIVED: FieldsByType = {
   ],
 };
 
+/** Counted by the app and stored on the record: nobody types them. */
+export const COUNTED: FieldsByType = { on_market: ['buyerFits', 'favorited', 'askedToSee'] };
+
 /** The store writes these itself: one that was typed would not stay. */
 export const STAMPS: readonly string[] = ['createdAt', 'createdBy', 'updatedAt'];
 

@@ -19,6 +19,7 @@ import { findBuyer } from './jobs/find-buyer.ts';
 import { quietBuyers, searchOf } from './jobs/quiet-buyers.ts';
 import { sellerUpdate } from './jobs/seller-update.ts';
 import { answerManaged, makeListingAgents } from './listing-agents.ts';
+import { joinImported } from './join-imported.ts';
 import { makeListings } from './listings.ts';
 import { answerIntake } from './intake/answer-intake.ts';
 import { answerPhotos } from './home-photos.ts';
@@ -116,6 +117,7 @@ export const homes: ServerFeature = {
   ],
   // Stars, requests and ratings are kept by the key in a buyer's links.
   otherNames: (type, id, app) => (type === 'contact' && app.loadConfig().personKeySeed ? [app.use(personKeys)._zevirPersonKey(id)] : []),
+  afterImport: joinImported,
   mergedLists: ['faq', 'inspections', 'photoOrder', 'sellerThread', 'sellerDocs'],
   zones: zoneHooks,
   pageLinks: { buyer_zone: ['zoneUrl', 'zoneLinks'] },

@@ -71,3 +71,18 @@ test('a home is found by its address in its own town only', async () => {
   expect(await book.home({ address: '500 North Main Street' }, 'test')).toMatchObject({ created: false });
   await app.close();
 });
+
+test('listings of a sheet are joined to the homes at their addresses, and to none in another town', async () => {
+  const app = await startTestApp(features);
+  await app.api(installPack, { id: 'real_estate', sample: false });
+  await app.store.put('property', { id: 'elm', name: '12 Elm Street', address: '12 Elm Street', city: 'Astoria' });
+  await app.store.put('property', { id: 'oak', address: '4 Oak Ave', city: 'Astoria' });
+  const rows = [{ name: '12 Elm St', listPrice: '410000' }, { name: '4 Oak Ave, Salem, OR 97301' }];
+  const body = rows.map((row) => JSON.stringify(row)).join('\n');
+  await app.request('/api/save-upload?type=on_market&source=mls.csv&total=2', { method: 'POST', body });
+  const [first, second] = (await app.store.find('on_market', {})).toSorted((a, b) => String(a.name).localeCompare(String(b.name)));
+  expect(first).toMatchObject({ property: '12 Elm Street', propertyRef: 'property:elm' });
+  expect(app.store.getLinked('elm')).toEqual([first?.id]);
+  expect(second?.propertyRef).toBeUndefined();
+  await app.close();
+});

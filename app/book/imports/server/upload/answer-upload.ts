@@ -76,6 +76,7 @@ async function save(app: App, { type, source, fill }: Upload, sent: Row[]): Prom
     app.use(importProgress).importTick,
   );
   await app.use(refsByName)(type, ids);
+  for (const follow of app.gather('afterImport')) await follow(type, ids, app);
   const reason = items[0]?.error;
   if (reason && summary.failed === items.length) return refuse(500, reason);
   const logId = await app.use(importLog)._recordImportLog({

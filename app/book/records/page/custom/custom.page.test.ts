@@ -18,6 +18,7 @@ const boat = {
   capabilities: ['event'],
   relatedCards: [{ id: 'rc-1', label: 'Owners', targetType: 'contact' }],
 };
+const listing = { type: 'on_market', label: 'Listings', labelSingular: 'Listing', fields: ['name', 'listPrice', 'buyerFits'] };
 const partner = { type: 'partner', label: 'Partners', labelSingular: 'Partner', fields: ['name'] };
 const alma: AnyRecord = { id: 'b1', name: 'Alma', berth: 'A 4', time: '7:00 PM ET' };
 const links = [
@@ -36,7 +37,7 @@ expose({
   ],
 });
 const { answers, asked } = await openLists({
-  '/api/entity-types': { ok: true, types: { boat, partner } },
+  '/api/entity-types': { ok: true, types: { boat, partner, on_market: listing } },
   '/api/entity/pre-check': { ok: true, duplicates: [] },
   'POST /api/entity/boat': ({ record }: { record: AnyRecord }) => ({
     ok: true,
@@ -100,6 +101,11 @@ test('a new record needs a name, and is not stored beside one that it repeats be
     'Saved',
   ]);
   await vi.waitFor(() => expect(document.querySelector('#customEntityModal') === null).toBe(true));
+});
+
+test('nobody is asked for what the app counts itself', async () => {
+  await on._etNewRecord('on_market');
+  expect([...document.querySelectorAll('[id^=cef_]')].map(({ id }) => id)).toEqual(['cef_name', 'cef_listPrice']);
 });
 
 test('a company that is on file becomes the partner, rather than a second record of its name', async () => {

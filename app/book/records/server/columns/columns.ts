@@ -1,5 +1,6 @@
 import type { App } from '#core/server/app.ts';
 import { isTableName } from '#core/shared/records.ts';
+import { COUNTED, fieldsOf } from '../../shared/columns.ts';
 import type { Columns } from '../door.ts';
 import { derivedFields, getEntityAvailableFields } from './available-fields.ts';
 import { _defaultColumnConfig, loadEntityColumnConfig, saveEntityColumnConfig } from './config.ts';
@@ -16,7 +17,7 @@ export function makeColumns(app: App): Columns {
       if (known?.key !== key) kept.set(type, (known = { key, fields: getEntityAvailableFields(app, type) }));
       return [...known.fields];
     },
-    readonlyFields: (type) => derivedFields(app, type),
+    readonlyFields: (type) => [...derivedFields(app, type), ...(fieldsOf(COUNTED, type) ?? [])],
     loadEntityColumnConfig: (type) => loadEntityColumnConfig(app, type),
     _defaultColumnConfig: (type) => _defaultColumnConfig(app, type),
     saveEntityColumnConfig: (...given) => saveEntityColumnConfig(app, ...given),

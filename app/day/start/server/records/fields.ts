@@ -11,7 +11,7 @@ import { contactStatuses } from '#book/contacts/shared/contact-status.ts';
 import { _oppStageOf, OPP_STAGES } from '#book/deals/shared/stages.ts';
 import { customTypes, fieldFormats } from '#book/records/server/door.ts';
 import { _cfDayOf, localDay, readDay, shownForm } from '#book/records/shared/calendar-day.ts';
-import { labelOf, STAMPS } from '#book/records/shared/columns.ts';
+import { COUNTED, labelOf, STAMPS } from '#book/records/shared/columns.ts';
 import { readAmount } from '#book/records/shared/field-format.ts';
 import { type Fields, firstText, text } from '#book/records/shared/first-text.ts';
 import { displayName } from '#book/records/shared/record-name.ts';
@@ -86,9 +86,7 @@ const never = new Set([
   'hot',
   'hotAt',
   'hotReason',
-  'buyerFits',
-  'favorited',
-  'askedToSee',
+  ...Object.values(COUNTED).flat(),
 ]);
 
 /** What people call a field, and the fields that may be meant; the first that the record has is. */

@@ -1,0 +1,24 @@
+import type { App } from '#core/server/app.ts';
+import { pause } from '#core/server/pause.ts';
+import type { Table } from '#core/shared/records.ts';
+import { firstText } from '#book/records/shared/first-text.ts';
+import { setRef } from '#book/records/shared/ref-routes.ts';
+import { partsOf } from '../shared/address-key.ts';
+import { propertyIdOf } from '../shared/listing.ts';
+import { openAddressBook } from './address-book.ts';
+import { listings } from './door.ts';
+
+/** A sheet of listings says where they are and no more: each is joined to the home at its address, where that is on file. */
+export async function joinImported(type: Table, ids: readonly string[], app: App): Promise<void> {
+  const { store, use } = app;
+  if (!use(listings).isOffered(type) || !store.count('property')) return;
+  const alone = store.findLeanIds(type, [...new Set(ids)]).filter((listing) => !propertyIdOf(listing));
+  const book = alone.length ? await openAddressBook(app) : undefined;
+  for (const listing of alone) {
+    const { street, city, zip } = partsOf(firstText(listing, 'address', 'property', 'name'));
+    const refId = book?.find(street, { city: firstText(listing, 'city') || city, zip: firstText(listing, 'zip') || zip });
+    if (refId) await app.api(setRef, { entityType: type, entityId: listing.id, key: 'property', refType: 'property', refId });
+    const due = pause();
+    if (due) await due;
+  }
+}
