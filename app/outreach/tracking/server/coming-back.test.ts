@@ -354,6 +354,11 @@ test('the relay sends for verified installs alone, and what comes back to it is 
     `Auto-reply from ${ben}: no longer with the company — “Ben is no longer with Marsvik.” — marked inactive, 3 scheduled emails cancelled`,
   ]);
   expect(await app.store.find('activity', { source: 'bounce' })).toHaveLength(2);
+  await app.store.patch('contact', 'ben', { email: 'ben@new.example' });
+  const open = async (): Promise<unknown[]> =>
+    (await app.store.find('activity', { source: 'bounce', status: 'open' })).map((one) => one.contactId);
+  await expect.poll(open).toEqual(['ann']);
+  expect(app.store.getAll('relay_bounce').flatMap((one) => (one.fixedAt ? one.contactId : []))).toEqual(['ben']);
   expect(world.smtp.deliveries.at(-1)?.to).toEqual(['me@quill.example']);
 });
 

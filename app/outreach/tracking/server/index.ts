@@ -13,7 +13,7 @@ import { _seqCloud, askReader, deadAddresses, systemMail, trackedSends, tracking
 import { onInbound } from './inbound.ts';
 import { makeKeyRegistration } from './register-key.ts';
 import { pollRelay } from './relay-bounces.ts';
-import { giveUpAddress } from './reply-effects.ts';
+import { giveUpAddress, settleAddress } from './reply-effects.ts';
 import { _trackLinkKeyEnsure, makeTrackedSends, sendHooks } from './sends.ts';
 import { answerTrackingSummary, tracksOf } from './summary.ts';
 import { handOver, makeTrackingFigures } from './sync.ts';
@@ -77,6 +77,7 @@ export const tracking: ServerFeature = {
     mintedOnce: ['trackLinkKey', 'trackSecret'],
   },
   handOver: [handOver],
+  onWrite: (write, app) => settleAddress(app, write),
   start(app) {
     const { _trackKeyRegisterSoon } = makeKeyRegistration(app);
     app.config.whenOpen(async () => _trackKeyRegisterSoon(await _trackLinkKeyEnsure(app)));

@@ -1,4 +1,4 @@
-import { isOptedOut } from '#book/contacts/shared/contact-status.ts';
+import { isOptedOut, isOutOfReach } from '#book/contacts/shared/contact-status.ts';
 import type { Contact } from '#book/contacts/shared/contact.ts';
 import { nameKey } from '#book/contacts/shared/name-key.ts';
 import { notes } from '#book/notes/server/door.ts';
@@ -6,6 +6,7 @@ import { comparable } from '#book/records/shared/comparable.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
 import { displayName, personName } from '#book/records/shared/record-name.ts';
 import type { App } from '#core/server/app.ts';
+import type { Write } from '#core/server/store.ts';
 import { firstAddress } from '#core/shared/header-addresses.ts';
 import { newId } from '#core/shared/records.ts';
 import type { Email, EmailSend } from '#mail/mailbox/shared/message.ts';
@@ -123,6 +124,17 @@ async function openFollowUp({ store, now }: App, contact: Contact, { to, reason 
   const fresh = { activityType: 'follow_up', status: 'open', source: 'bounce', contactId: contact.id, companyId: contact.companyId ?? '' };
   if (open) await store.patch('activity', open.id, fields, bySystem);
   else await store.put('activity', { id: newId(`act_${now().toString(36)}`, 2), ...fresh, ...fields }, bySystem);
+}
+
+/** Whoever is reached at another address now leaves nothing to do about the one that was dead. */
+export async function settleAddress({ store, now }: App, { action, table, record, previous }: Write): Promise<void> {
+  if (table !== 'contact' || action !== 'update' || !previous || !isOutOfReach(previous) || isOutOfReach(record)) return;
+  if (!record['email'] || comparable(record['email']) === comparable(previous['email'])) return;
+  const at = new Date(now()).toISOString();
+  for (const { id } of await store.find('activity', { contactId: record.id, source: 'bounce', status: 'open' }))
+    await store.patch('activity', id, { status: 'done', completedAt: at }, bySystem);
+  for (const { id, contactId, fixedAt } of store.getAll('relay_bounce'))
+    if (contactId === record.id && !fixedAt) await store.patch('relay_bounce', id, { fixedAt: at, fixedVia: 'another address' }, bySystem);
 }
 
 export const needsUser = ({ exhausted, kind }: RelayOutcome): boolean => exhausted || kind === 'left';
