@@ -42,7 +42,8 @@ test('the morning brief holds what the day asks for, each thing once', async () 
   };
   for (const [id, deal] of Object.entries(deals)) await app.store.put('opportunity', { id, name: id, ...deal });
   await app.store.put('company', { id: 'c1', companyName: 'Marsvik Seafood' });
-  await app.store.put('contact', { id: 'p1', firstName: 'Dana', lastName: 'Cole', companyId: 'c1', hot: true, hotReason: 'Clicked twice' });
+  const hot = { hot: true, hotReason: 'Clicked twice', hotAt: '2020-04-03T12:00:00Z' };
+  await app.store.put('contact', { id: 'p1', firstName: 'Dana', lastName: 'Cole', companyId: 'c1', ...hot });
   await app.store.put('lead', { id: 'l1', name: 'Cold', hot: false });
   const now = new Date().toISOString();
   await app.store.put('activity', { id: 'visit', meetingStart: now, companyId: 'c1', notes: 'https://zoom.us/j/1 with Dana Cole' });
@@ -57,6 +58,7 @@ test('the morning brief holds what the day asks for, each thing once', async () 
   const ids = (['today', 'closing', 'stalling', 'hot', 'linkedin'] as const).map((part) => brief[part].map(({ id }) => id));
   expect(ids).toEqual([['task', 'li'], ['passed', 'soon'], ['waits'], ['p1'], ['li']]);
   expect(brief.summary).toEqual({ today: 2, meetings: 1, closing: 2, stalling: 1, hot: 1, drafts: 0, linkedin: 1 });
+  expect(brief.hot[0]?.why).toBe('Clicked twice · Apr 3, 2020');
   expect(brief.stalling[0]).toMatchObject({ why: 'nothing for 30 days (since the stage change)' });
   expect(brief.today[0]).toMatchObject({
     linkedName: 'Dana Cole',

@@ -8,6 +8,7 @@ import { deals as dealBook } from '#book/deals/server/door.ts';
 import { isTableName } from '#core/shared/records.ts';
 import { accountWith } from '#book/companies/server/door.ts';
 import { localDay } from '#book/records/shared/calendar-day.ts';
+import { nearDay } from '#book/records/shared/near-day.ts';
 import { displayName } from '#book/records/shared/record-name.ts';
 import { nameIndex, type Names } from '#book/search/server/door.ts';
 import { calendarMeetingsOn, peopleOf } from '#day/calendar/server/door.ts';
@@ -167,14 +168,18 @@ async function todayFor(app: App, hidden: Hidden): Promise<TodayTask[]> {
   });
 }
 
+const newsMs = 7 * 86_400_000;
 async function hotFor(app: App, hidden: Hidden): Promise<HotRow[]> {
   const answered = await app.api(hotList, {});
   const rows: HotRow[] = [];
-  for (const { type, id, name, email, company, hotReason } of answered.ok ? answered.hot : []) {
+  for (const { type, id, name, email, company, hotReason, hotAt } of answered.ok ? answered.hot : []) {
     if (hidden.isSnoozed('hot', id)) continue;
     const engagement = await engFor(app, app.store.get(type, id) ?? { id, email });
     if (await hidden._isDismissed(type, id, async () => engagement.lastOut)) continue;
-    rows.push({ type, id, name: name || email, company, why: hotReason || 'Engaged', ...engagement });
+    // Somebody stays hot until the user says otherwise: what made them so may be long past.
+    const since = app.now() - Date.parse(hotAt) > newsMs ? nearDay(hotAt, new Date(app.now())) : '';
+    const why = [hotReason || 'Engaged', since].filter(Boolean).join(' · ');
+    rows.push({ type, id, name: name || email, company, why, ...engagement });
   }
   return rows;
 }
