@@ -1,10 +1,11 @@
 import type { App } from '#core/server/app.ts';
 import { isFullAddress } from '#core/shared/header-addresses.ts';
-import { readDay } from '../shared/calendar-day.ts';
+import { _cfDayOf, readDay } from '../shared/calendar-day.ts';
 import type { FieldDef } from '../shared/column-registry.ts';
 import { isProtected, labelOf } from '../shared/columns.ts';
 import { _fieldFmtNormValue, guessFormat, isFieldFormat, type FieldFormat } from '../shared/field-format.ts';
-import type { Fields } from '../shared/first-text.ts';
+import { firstText, type Fields } from '../shared/first-text.ts';
+import { nearDay } from '../shared/near-day.ts';
 import { displayName } from '../shared/record-name.ts';
 import type { TypeDefinition } from '../shared/type-definition.ts';
 import { readValue, valueKindOf, whyUnread, type ValueKind } from '../shared/typed-field.ts';
@@ -85,6 +86,8 @@ export function makeFieldFormats(app: App): FieldFormats {
       if (value === undefined) return `${labelOf(field)}: ${whyUnread(kind, text)}`;
       Object.assign(read, { [field]: value });
     }
+    const early = endsEarly(read, stored);
+    if (early) return early;
     const emptied = Object.keys(typed).find((field) => isBlank((read as Fields)[field]) && displayName(type, { [field]: field }));
     const isNamed = stored && emptied && _ffRegistry().types.has(type) && displayName(type, stored);
     return isNamed && isNameless(type, stored, read) ? `${labelOf(emptied)} can’t be left empty.` : read;
@@ -98,6 +101,14 @@ export function makeFieldFormats(app: App): FieldFormats {
     _fieldFmtNormRec,
     _fieldFmtMigrate: () => sweepFormats(app, _ffRegistry().types, _fieldFmtNormRec),
   };
+}
+
+/** Why a last day that is typed can't be: it is before the first. Whoever moves both begins with either. */
+function endsEarly(typed: object, before: object | null | undefined): string {
+  const [read, stored] = [typed as Fields, before as Fields | null | undefined];
+  if (!read['endDate'] || read['endDate'] === stored?.['endDate']) return '';
+  const [start, end] = [firstText({ ...stored, ...read }, 'startDate', 'date'), String(read['endDate'])].map(_cfDayOf);
+  return start && end && end < start ? `${labelOf('endDate')}: ${nearDay(end)} is before it starts, on ${nearDay(start)}.` : '';
 }
 
 const isBlank = (value: unknown): boolean => typeof value === 'string' && !value.trim();

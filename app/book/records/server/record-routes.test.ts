@@ -80,6 +80,24 @@ test('a typed text never takes the place of what it can not say', async () => {
   expect(app.store.get('company', 'c1')).toMatchObject({ accountTeam: [{ name: 'Ana' }], tech_stack: ['sql', 'rust'] });
 });
 
+test('a contract ends no earlier than it starts', async () => {
+  const app = await startApp();
+  const contract = tableName('contract');
+  const save = (record: object): Promise<object> => app.api(saveRecord, { type: contract, record });
+  const refused = { ok: false, error: 'End date: Mar 4, 2020 is before it starts, on Jan 5, 2021.' };
+  expect(await save({ name: 'Service', startDate: '1/5/2021', endDate: '3/4/2020' })).toMatchObject(refused);
+  const { id } = (await save({ name: 'Service', startDate: '2021-01-05', endDate: '2021-12-31' })) as Saved;
+  for (const route of [
+    () => save({ id, endDate: '2020-03-04' }),
+    () => app.api(saveField, { entityType: contract, entityId: id, field: 'endDate', value: '3/4/2020' }),
+    () => app.api(saveFieldValue, { entityType: contract, entityId: id, key: 'endDate', value: '2020-03-04' }),
+  ])
+    expect(await route()).toMatchObject(refused);
+  // Whoever moves it by a year may begin with either day.
+  expect(await save({ id, startDate: '2022-01-05' })).toMatchObject({ ok: true });
+  expect(await save({ id, endDate: '2022-12-31' })).toMatchObject({ ok: true });
+});
+
 test('a person without an address is not made twice', async () => {
   const app = await startApp();
   const record = { firstName: 'Ana', lastName: 'Berg', company: 'Harlow' };
