@@ -93,6 +93,15 @@ test('a summary that was pulled fills the form, and overrides neither the chosen
   on._oppDealClose();
 });
 
+test('who deletes a deal reads which one', async () => {
+  void on.deleteOpportunity('o1', 'Loggers');
+  await expect.poll(() => document.querySelector('#confirmModal')?.textContent).toContain('Loggers');
+  Object.assign(window, { _entityDetailState: { type: 'opportunity', id: 'o2', record: { id: 'o2', name: 'Sensors' } } });
+  void on.deleteOppDetail();
+  await expect.poll(() => document.querySelector('#confirmModal')?.textContent).toContain('Sensors');
+  document.querySelector<HTMLDialogElement>('#confirmModal')!.close();
+});
+
 test('an ended contract tells of the renewal that was closed with it', async () => {
   served.answers['POST /api/opportunities'] = { ok: true, renewalClosed: true };
   const ending = on._oppEndContract('o1', 'Pilot');

@@ -68,11 +68,12 @@ export async function saveOppInline(oppId: string): Promise<void> {
 }
 
 export async function deleteOppInline(oppId: string): Promise<void> {
-  if ((await showConfirm('Delete this opportunity?', [on._rsDeletionNote?.()], 'Delete')) && (await removeDeal(oppId)))
+  const name = openForm()?.querySelector<HTMLInputElement>('[name=name]')?.defaultValue;
+  if ((await showConfirm('Delete this opportunity?', [name, on._rsDeletionNote?.()], 'Delete')) && (await removeDeal(oppId)))
     await _oppEditInline('');
 }
 
-export async function deleteOpportunity(oppId: string): Promise<void> {
-  if ((await showConfirm('Delete opportunity?', ['This cannot be undone.', on._rsDeletionNote?.()], 'Delete')) && (await removeDeal(oppId)))
-    await loadCompanyOpportunities();
+export async function deleteOpportunity(oppId: string, name = ''): Promise<void> {
+  const lines = [name, 'This cannot be undone.', on._rsDeletionNote?.()];
+  if ((await showConfirm('Delete opportunity?', lines, 'Delete')) && (await removeDeal(oppId))) await loadCompanyOpportunities();
 }

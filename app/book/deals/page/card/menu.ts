@@ -53,7 +53,7 @@ export async function _entityOppMenu(button: Element, dealId: string): Promise<v
         icon: 'unlink',
         run: () => takeOff(page.type, page.id, dealId),
       },
-      { label: 'Delete', icon: 'trash', danger: true, run: () => on.deleteOpportunity(dealId) },
+      { label: 'Delete', icon: 'trash', danger: true, run: () => on.deleteOpportunity(dealId, name) },
     ],
     name,
   );

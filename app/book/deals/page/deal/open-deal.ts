@@ -70,6 +70,6 @@ export async function oppBackToCompany(deal: Pick<Opportunity, 'companyId' | 'pa
 
 export async function deleteOppDetail(): Promise<void> {
   const deal = openDeal();
-  const lines = [on._rsDeletionNote?.()];
+  const lines = [deal?.name, on._rsDeletionNote?.()];
   if (deal && (await showConfirm('Delete this opportunity?', lines, 'Delete')) && (await removeDeal(deal.id))) await oppBackToCompany(deal);
 }
