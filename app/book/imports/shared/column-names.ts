@@ -46,7 +46,7 @@ const dealHeadings: Headings = [
 
 /** On a person the site of their company goes by another name. */
 const people: Headings = [
-  ['mobile', /^(?:mobile|cell)(?: ?phone)?(?: ?(?:number|no\.?))?$/i],
+  ['mobile', /^(?:(?:tele)?phone|tel\.?)\W+(?:mobile|cell)\W*$|^(?:mobile|cell)(?: ?phone)?(?: ?(?:number|no\.?))?$/i],
   ...listHeadings.map(([field, heading]) => [field === 'companyUrl' ? 'url' : field, heading] as const),
   ['personCity', /^(?:city|town)$/i],
   ['name', /^lead$/i],

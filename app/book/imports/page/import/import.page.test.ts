@@ -132,6 +132,8 @@ const profile = 'https://www.linkedin.com/in/ann';
 test.each([
   ['contact', 'First Name|Last Name|URL|Position|Connected On', 'firstName|lastName|linkedIn|jobTitle|'],
   ['contact', 'Title|Company|Job Title|Business Phone|Home Phone|Mobile Phone|Web Page', '|company|jobTitle|phone||mobile|url'],
+  ['contact', 'Name|Phone (mobile)|Phone (work)', 'name|mobile|phone'],
+  ['lead', 'Name|Phone (mobile)', 'name|phone'],
   ['contact', 'Firm|Who|Mail|Tel. (direct)|Remarks (2)', 'company|name|email|phone|'],
   ['contact', 'Organization Title|E-mail 1 - Label|E-mail 1 - Value|Phone 1 - Value|Address 1 - City', 'jobTitle||email|phone|personCity'],
   ['contact', 'Contact owner|Associated Company|Lead Status|State/Region', 'nam|company||personState'],
