@@ -130,7 +130,7 @@ export const crmSync: ServerFeature = {
     ),
   ],
   tables: {
-    unaudited: ['sync_plan', 'sync_link', 'sync_outbox', 'sync_conflict', 'sync_run', 'sync_map'],
+    unaudited: ['sync_plan', 'sync_link', 'sync_partner', 'sync_outbox', 'sync_conflict', 'sync_run', 'sync_map'],
     indexed: { sync_link: ['zid', 'system'], sync_outbox: ['status'] },
   },
   config: { fromPage: (sent) => Object.fromEntries(Object.entries(sent).filter(([key]) => key !== 'dynOrgUrl')) },

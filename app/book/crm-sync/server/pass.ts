@@ -93,10 +93,15 @@ export class Pass {
     // What the user deleted here does not come back.
     if (link && !found) return;
     // A partner stays one, and is no customer beside that; its people and deals come in under it.
+    const known = store.get('partner', store.get('sync_partner', linkId(place))?.partnerId ?? '')?.id;
     const partner = found
       ? undefined
-      : (partners?.named(firstText(theirs, 'companyName', 'name')) ?? partners?.at(firstText(theirs, 'companyUrl', 'url')));
-    if (partner) return void this.partners.set(linkId(place), partner);
+      : (known ?? partners?.named(firstText(theirs, 'companyName', 'name')) ?? partners?.at(firstText(theirs, 'companyUrl', 'url')));
+    if (partner) {
+      this.partners.set(linkId(place), partner);
+      if (partner !== known) await store.put('sync_partner', { id: linkId(place), partnerId: partner });
+      return;
+    }
     const pair = { ...place, ztype: object.ztype, zid: found?.id ?? newId(idPrefixes[type] ?? `${type}-`, 6) };
     if (!found) await this.create(pair, type, theirs);
     else await this.reconcile(pair, type, object, found, linked ? link : null, theirs);

@@ -162,6 +162,9 @@ test('an account there that is a partner here becomes no company beside that, an
   expect(first(app, 'contact')).toMatchObject({ lastName: 'Lee', partnerId: 'p', company: 'Harlow and Sons' });
   expect(first(app, 'opportunity')).toMatchObject({ name: 'Loggers', partnerId: 'p' });
   expect(await bringOver(app, 'salesforce')).toEqual(nothing);
+  // It has no website here, and goes by another name by now.
+  await app.store.patch('partner', 'p', { name: 'Our friends in Harlow' });
+  expect(await bringOver(app, 'salesforce')).toMatchObject({ created: 0 });
 });
 
 test.for(['pull', 'push'])(

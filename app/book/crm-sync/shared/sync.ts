@@ -60,6 +60,11 @@ export interface SyncMap extends BaseRecord {
   pulledAt?: number;
 }
 
+/** An account there that is a partner here, whatever either is called by now. Its id is that of the link that it would have. */
+export interface SyncPartner extends BaseRecord {
+  partnerId: string;
+}
+
 export interface Conflict extends BaseRecord {
   at: string;
   ztype: string;
@@ -95,6 +100,7 @@ declare module '#core/shared/records.ts' {
   interface RecordTypes {
     sync_plan: BaseRecord & Plan;
     sync_link: SyncLink;
+    sync_partner: SyncPartner;
     sync_outbox: OutboxRow;
     sync_conflict: Conflict;
     sync_run: SyncRun;
