@@ -91,7 +91,7 @@ function partsStep(state: Walk): Html {
     );
     return html`<p class="strong">${name}</p><div class="pz-parts">${parts}</div>`;
   });
-  return html`<p class="hint">They never see amounts of money, nor a word of your mail.</p>${page}
+  return html`<p class="hint">They never see amounts of money, nor a word of your mail. They do read your notes and calls on these accounts, except what is marked “Among ourselves” or names another partner of the account.</p>${page}
     ${sectionHead({ title: 'From the customers’ own zones' })}${zones.length ? html`<div class="pz-list">${zones}</div>` : empty({ text: 'None of these accounts has a zone with parts to share.' })}`;
 }
 

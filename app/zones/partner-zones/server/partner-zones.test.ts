@@ -189,6 +189,41 @@ test('what was changed on one colleague’s page stays there when the walk is go
   expect([await winsOf(pia), await winsOf(olu)]).toEqual([['Isfjord'], []]);
 });
 
+test('two partners on one account learn nothing of each other', async () => {
+  await using world = await startWorld(features, ['ann@quill.example']);
+  const [app] = world.installs;
+  const { store } = app;
+  await fill(app);
+  await store.put('partner', { id: 'Part-2', name: 'Tilbourne Warehousing' });
+  await store.put('contact', { id: 'Cont-3', name: 'Clara Strand', email: 'clara@tilbourne.example', partnerId: 'Part-2' });
+  await store.link('Part-1', 'Comp-1');
+  const deal = { companyId: 'Comp-1', partnerId: 'Part-2', partnerName: 'Tilbourne Warehousing' };
+  await store.put('opportunity', { id: 'Opp-3', name: 'Ice store', stage: 'Closed Won', closeDate: '2026-01-02', ...deal });
+  await store.patch('opportunity', 'Opp-1', { nextStep: 'Beat what Tilbourne asks' });
+  await store.put('account_brief', {
+    id: 'brief_Comp-1',
+    summary: 'They grow. Tilbourne runs their trucks.',
+    risks: ['Clara Strand knows them', 'Slow'],
+  });
+  const filed = { companyId: 'Comp-1', entityId: 'Comp-1', createdAt: new Date().toISOString() };
+  await store.put('note', { id: 'n1', ...filed, text: 'For the install\nTilbourne asks 12% less' });
+  await store.put('note', { id: 'n2', ...filed, text: 'Corvane has the better crew' });
+  const held = { activityType: 'meeting', status: 'done', date: filed.createdAt };
+  await store.put('activity', { id: 'a1', ...filed, ...held, subject: 'Site walk with Clara Strand' });
+  await store.put('activity', { id: 'a2', ...filed, ...held, subject: 'Walk through the hall' });
+  await app.api(setUpPartner, choices);
+  await app.api(setUpPartner, { ...choices, partnerId: 'Part-2', people: [{ email: 'clara@tilbourne.example', name: 'Clara Strand' }] });
+
+  const { payload } = await openPage(app, pia).ask('roomGet');
+  const ofPia = JSON.stringify(payload);
+  for (const told of ['They grow.', 'Slow', 'Corvane has the better crew', 'Walk through the hall']) expect(ofPia).toContain(told);
+  expect(ofPia).not.toMatch(/Tilbourne|Clara/);
+  expect(payload?.work?.partner?.wins?.map(({ title }) => title)).not.toContain('Ice store');
+  const ofClara = JSON.stringify((await openPage(app, 'clara@tilbourne.example').ask('roomGet')).payload);
+  expect(ofClara).toContain('Tilbourne asks 12% less');
+  expect(ofClara).not.toMatch(/Corvane|Pia Lund/i);
+});
+
 test('whoever joins a page has a link of their own, which ends when they are taken off; what they add is the partner’s', async () => {
   await using world = await startWorld(features, ['ann@quill.example']);
   const [app] = world.installs;

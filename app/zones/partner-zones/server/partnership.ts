@@ -91,8 +91,12 @@ export function wonTogether(
   deals: readonly Opportunity[],
 ): Win[] {
   const [links, named, accounts] = [new Set(linked), partnerName(partner).toLowerCase(), new Map(companies.map((one) => [one.id, one]))];
-  const isTogether = ({ id, companyId = '', partnerId, partnerName: name = '' }: Opportunity): boolean =>
-    links.has(id) || links.has(companyId) || partnerId === partner.id || (named !== '' && name.trim().toLowerCase() === named);
+  // On an account of several partners, a deal that names another was won with that one.
+  const isTogether = ({ id, companyId = '', partnerId = '', partnerName: name = '' }: Opportunity): boolean =>
+    links.has(id) ||
+    (links.has(companyId) && !partnerId && !name.trim()) ||
+    partnerId === partner.id ||
+    (named !== '' && name.trim().toLowerCase() === named);
   return deals
     .flatMap((deal): Win | [] => {
       const company = accounts.get(deal.companyId ?? '');

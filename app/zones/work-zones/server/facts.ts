@@ -1,6 +1,7 @@
 // What the book holds on an account, read once for all the pages that show it.
 import type { App } from '#core/server/app.ts';
 import { service, type Service } from '#core/server/feature.ts';
+import { _acctPartners } from '#book/companies/server/door.ts';
 import { isAmongUs } from '#book/notes/shared/activity.ts';
 import { isInternalMeeting } from '#book/notes/shared/scope.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
@@ -11,6 +12,7 @@ import { workZoneHelpers, zoneMaterial } from '#zones/hub/server/door.ts';
 import type { WorkZone } from '#zones/hub/shared/work-zone.ts';
 import { isOfPage } from '../shared/from-reader.ts';
 import { meetingRows } from '../shared/meetings.ts';
+import { othersThan, tells, without } from '../shared/other-partners.ts';
 import { isForPartner } from '../shared/rules.ts';
 import type { AccountFacts } from './door.ts';
 
@@ -46,8 +48,8 @@ function keptToSelf({ opps, contacts, notes, activities }: AccountFacts): string
   ];
 }
 
-export function factsFor(facts: AccountFacts, zone: WorkZone, now: number): AccountFacts {
-  const left = new Set([...keptToSelf(facts), ...(isForPartner(zone) ? ofOtherPages(facts, zone) : [])]);
+/** The account without these notes, activities, calls, deals and people. */
+export function leaveOut(facts: AccountFacts, left: ReadonlySet<string>, now: number): AccountFacts {
   if (!left.size) return facts;
   const stays = ({ id }: { id: string }): boolean => !left.has(id);
   const activities = facts.activities.filter(stays);
@@ -60,6 +62,33 @@ export function factsFor(facts: AccountFacts, zone: WorkZone, now: number): Acco
     notes: facts.notes.filter(stays),
     calls: facts.calls.filter(({ id, txId }) => !left.has(id) && !left.has(txId)),
   };
+}
+
+/** What tells of another partner; a call's words themselves are not on the page. */
+function ofOthers({ notes, activities, calls }: AccountFacts, others: RegExp): string[] {
+  const told = calls.map(({ id, subject, summary, text }) => ({ id, subject, summary, text }));
+  return [...notes, ...activities, ...told].flatMap((one) => (tells(one, others) ? one.id : []));
+}
+
+/** The account as this page may tell of it. */
+export async function factsFor(known: AccountFacts, zone: WorkZone, { use, now }: App): Promise<AccountFacts> {
+  const { company } = known;
+  const isPartners = isForPartner(zone);
+  const others = isPartners && othersThan(zone, await use(_acctPartners).forAccount(company.id), firstText(company, 'companyName', 'name'));
+  const facts = others
+    ? {
+        ...known,
+        company: { ...company, accountTeam: without(company.accountTeam, others) },
+        brief: without(known.brief, others),
+        opps: known.opps.map((deal) => without(deal, others)),
+      }
+    : known;
+  const left = new Set([
+    ...keptToSelf(facts),
+    ...(isPartners ? ofOtherPages(facts, zone) : []),
+    ...(others ? ofOthers(facts, others) : []),
+  ]);
+  return leaveOut(facts, left, now());
 }
 
 export function makeFactsReader(app: App): FactsReader {

@@ -161,6 +161,13 @@ test('a new build holds what its readers did just before; a partner gets nothing
   expect(await ask('roomGet')).toMatchObject({
     payload: { work: { todos: [{ text: 'Call Elin' }], accounts: [{}, { notes: [{ text: 'Nord is too slow for them' }] }] } },
   });
+  // What they did themselves is no news to them.
+  expect(
+    app
+      .use(workZones)
+      .find(ben)
+      ?.updates?.map(({ text }) => text),
+  ).toEqual(['Cold room moved from Proposal to Negotiation']);
 
   await app.api(routes.shareWorkZone, { person: { email: ola, name: 'Ola Vik', outside: true }, accountId: 'Comp-1' });
   const partner = openPage(app, ola);

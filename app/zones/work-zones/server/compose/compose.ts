@@ -39,13 +39,13 @@ import {
 import { momentOf } from '../../shared/meetings.ts';
 import { mostAhead, mostHeld, noteChanges } from '../../shared/differences.ts';
 import { forPartner, withoutMoneyIn } from '../../shared/partner-rules.ts';
-import { amountOf, isForPartner, kpisOf, personKey, recentWin, statusOf, type ResolvedAccount } from '../../shared/rules.ts';
+import { amountOf, isForPartner, kpisOf, personKey, readersOf, recentWin, statusOf, type ResolvedAccount } from '../../shared/rules.ts';
 import { cleanDeal, dealOf, withRecord } from '../../shared/sections/deal-card.ts';
 import * as timeline from '../../shared/sections/timeline.ts';
 import { slackOf } from '../../shared/slack.ts';
 import { isOfPage } from '../../shared/from-reader.ts';
 import type { AccountFacts, Composed, Composing, PageAccount, Pass, WorkZones } from '../door.ts';
-import { factsFor, factsReader } from '../facts.ts';
+import { factsFor, factsReader, leaveOut } from '../facts.ts';
 import { offersOf, stepsOfCalls } from './offers.ts';
 import { isWritten, notesFor, opening, type TeamBlocks } from './sections.ts';
 
@@ -117,6 +117,16 @@ function meetingsOf({ meetings }: AccountFacts, now: number): Partial<WorkAccoun
       .slice(0, mostHeld)
       .map(shown),
   };
+}
+
+/** The row as its changes are told: what the one reader of the page did there themself is no news to them. */
+function newsOf({ facts, row }: PageAccount, zone: WorkZone, now: number): WorkAccount {
+  const own = readersOf(zone).length ? [] : [...facts.notes, ...facts.activities].filter((one) => isOfPage(one, zone));
+  if (!own.length) return row;
+  const times = new Set(own.map(({ date, createdAt }) => date || createdAt));
+  const isNews = ({ at }: { at?: string }): boolean => !times.has(at);
+  const counts = countsOf(leaveOut(facts, new Set(own.map(({ id }) => id)), now));
+  return { ...row, counts, held: row.held?.filter(isNews), noteTop: row.noteTop?.filter(isNews) };
 }
 
 export function makeCompose(app: App, zones: Pick<WorkZones, 'all' | 'accountsOf'>, blocks: TeamBlocks): WorkZones['compose'] {
@@ -246,7 +256,7 @@ export function makeCompose(app: App, zones: Pick<WorkZones, 'all' | 'accountsOf
       await pause();
       const known = await app.use(factsReader).of(account.cid, pass.known, pass.fresh);
       if (!known) continue;
-      const facts = factsFor(known, zone, app.now());
+      const facts = await factsFor(known, zone, app);
       const standing = statusOf(account, facts, zone.archived, app.now());
       const { company } = facts;
       const row: WorkAccount = {
@@ -355,7 +365,9 @@ export function makeCompose(app: App, zones: Pick<WorkZones, 'all' | 'accountsOf
     page.blocks = page.blocks.flatMap((block) => hidePrompts(block, hidden) ?? []);
     page.blocks = await withinBudget(page);
     // The days of the demonstration page move with the calendar, which is no news.
-    const { fields, shown } = zone.demo ? { fields: {}, shown: [] } : noteChanges(zone, work, now);
+    const { fields, shown } = zone.demo
+      ? { fields: {}, shown: [] }
+      : noteChanges(zone, { ...work, accounts: accounts.map((one) => newsOf(one, zone, now)) }, now);
     work.updates = shown;
     return { ...page, changes: fields, hash: await hashOf(page) } satisfies Composed;
   };

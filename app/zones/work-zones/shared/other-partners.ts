@@ -1,0 +1,42 @@
+/** Two partners on one account learn nothing of each other from their pages. */
+import type { AccountPartner } from '#book/companies/shared/account-partners.ts';
+import type { WorkZone } from '#zones/hub/shared/work-zone.ts';
+import { personKey, readersOf } from './rules.ts';
+
+const wordsOf = (text: string): string[] => text.match(/[\p{L}\p{N}]+/gu) ?? [];
+
+/**
+ * Finds what tells of the account's other partners: their names, by which people call them for short too, and those who work
+ * there. A first word that also begins another name says nothing.
+ */
+export function othersThan(zone: WorkZone, partners: readonly AccountPartner[], account: string): RegExp | undefined {
+  const readers = new Set([zone, ...readersOf(zone)].map(({ email }) => personKey(email)));
+  const ownNames = [zone.partnerName, zone.org].map(personKey).filter(Boolean);
+  const isOwn = ({ id, name, people }: AccountPartner): boolean =>
+    (id !== '' && id === zone.partnerId) || ownNames.includes(personKey(name)) || people.some(({ email }) => readers.has(personKey(email)));
+  const others = partners.filter((one) => !isOwn(one));
+  if (!others.length) return undefined;
+  const taken = new Set(wordsOf([account, ...ownNames, ...partners.filter(isOwn).map(({ name }) => name)].join(' ').toLowerCase()));
+  const short = others.flatMap(({ name }) => wordsOf(name)[0] ?? []).filter((word) => word.length > 3 && !taken.has(word.toLowerCase()));
+  const whole = others.flatMap(({ id, name, people }) => [
+    id,
+    name,
+    ...people.flatMap((one) => [one.email, one.name.includes(' ') ? one.name : '']),
+  ]);
+  const either = (words: readonly string[]): string => words.filter(Boolean).map(RegExp.escape).join('|');
+  return new RegExp(`(?<![\\p{L}\\p{N}])(?:(?i:${either(whole)})${short.length ? `|${either(short)}` : ''})(?![\\p{L}\\p{N}])`, 'u');
+}
+
+/** The value without what tells of them: of a text its sentences, of a list its entries. */
+export function without<Value>(value: Value, others: RegExp): Value {
+  if (typeof value === 'string')
+    return (others.test(value) ? value.replace(/[^.!?\n]+[.!?]*/g, (one) => (others.test(one) ? '' : one)).trim() : value) as Value;
+  if (Array.isArray(value)) return value.filter((one) => !tells(one, others)) as Value;
+  if (value === null || typeof value !== 'object') return value;
+  return Object.fromEntries(Object.entries(value).map(([key, inner]) => [key, without(inner as unknown, others)])) as Value;
+}
+
+export function tells(value: unknown, others: RegExp): boolean {
+  if (typeof value === 'string') return others.test(value);
+  return value !== null && typeof value === 'object' && Object.values(value).some((inner) => tells(inner, others));
+}
