@@ -104,3 +104,21 @@ test('a form is filled and saved by keys alone; Escape leaves it while nothing w
   await vi.waitFor(() => expect(on._edtEdit).toBe(false));
   expect(sent('/api/entity/boat')).toEqual({ record: { id: 'b-1', name: 'Argo' }, existing: true });
 });
+
+test('what a partner that was an account holds under two names is asked for once', async () => {
+  const { _edtDetailsForm } = await import('./form.ts');
+  const [site, phone] = ['https://corvane.example', '(860) 555-0156'];
+  const names = { name: 'Corvane', companyName: 'Corvane', website: site, url: site, companyUrl: site, phone, companyPhone: phone };
+  const box = document.createElement('div');
+  const fields = ['name', 'website', 'partnerType', 'phone'];
+  Object.assign(on, { _edtDef: () => ({ type: 'partner', labelSingular: 'Partner', fields }) });
+  box.innerHTML = _edtDetailsForm({
+    mode: 'entity',
+    scope: 'partner',
+    docs: [],
+    type: 'partner',
+    id: 'p-1',
+    record: { id: 'p-1', ...names, companyCity: 'Hartford' },
+  }).text;
+  expect([...box.querySelectorAll('input')].map(({ name }) => name)).toEqual([...fields, 'companyCity']);
+});

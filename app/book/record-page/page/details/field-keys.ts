@@ -1,4 +1,5 @@
 import { on } from '#core/page/handlers.ts';
+import { fieldsOf, SUPERSEDED } from '#book/records/shared/columns.ts';
 import type { Fields } from '#book/records/shared/first-text.ts';
 import type { TypeDefinition } from '#book/records/shared/type-definition.ts';
 import { _zvFieldLocked, isSystemField } from '../core/system-field.ts';
@@ -19,6 +20,15 @@ const ownKeys: ReadonlySet<string> = new Set([
 /** What is known of a type; a lead has a definition also before the registry knows one. */
 export function definitionOf(type: string): TypeDefinition | undefined {
   return on._edtDef(type) ?? on._builtinEntityDef(type) ?? undefined;
+}
+
+/** In lower case: what the user hid, and what stands under another name too. */
+export function leftOut(type: string): ReadonlySet<string> {
+  const { fields = [], hiddenFields = [] } = definitionOf(type) ?? {};
+  // A partner's site stands under both names.
+  const site = type === 'partner' && fields.includes('website') ? ['url'] : [];
+  const copies = [...(fieldsOf(SUPERSEDED, type) ?? []), ...site].filter((key) => !fields.includes(key));
+  return new Set([...hiddenFields, ...copies].map((key) => key.toLowerCase()));
 }
 
 /** The fields that a type declares, or that the user added to it, and its cards show. */

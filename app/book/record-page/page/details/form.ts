@@ -11,7 +11,7 @@ import { fieldLabel } from '../core/core-types.ts';
 import { isSystemField } from '../core/system-field.ts';
 import { _edtFieldType } from '../fields/field-type.ts';
 import { keptRows } from './extra-rows.ts';
-import { _edtFieldKeys, _edtGroupKeys, definitionOf, isFile, keptApart } from './field-keys.ts';
+import { _edtFieldKeys, _edtGroupKeys, isFile, keptApart, leftOut } from './field-keys.ts';
 import { eyeLooks, willHide } from './hide.ts';
 
 /** What the card of an event's public page edits, while the record has that card. */
@@ -80,9 +80,9 @@ function row(key: string, context: CardContext): Html {
 /** The fields of a record to type in: the declared ones, what else it holds, and what the app keeps. */
 export function _edtDetailsForm(context: CardContext): Html {
   const { type, record } = context;
-  const hidden = new Set((definitionOf(type)?.hiddenFields ?? []).map((key) => key.toLowerCase()));
+  const left = leftOut(type);
   const own = Object.keys(record).filter(
-    (key) => !key.startsWith('_') && !/^(id|name|links)$/i.test(key) && !isCompanion(key, record[key]) && !hidden.has(key.toLowerCase()),
+    (key) => !key.startsWith('_') && !/^(id|name|links)$/i.test(key) && !isCompanion(key, record[key]) && !left.has(key.toLowerCase()),
   );
   const declared = _edtFieldKeys(type);
   const known = new Set(own.map((key) => key.toLowerCase()));

@@ -4,7 +4,6 @@ import { button } from '#core/page/kit/button.ts';
 import { empty } from '#core/page/kit/waiting.ts';
 import type { CardContext } from '#core/page/sections.ts';
 import type { CardDesign } from '#book/records/shared/card-design.ts';
-import { fieldsOf, SUPERSEDED } from '#book/records/shared/columns.ts';
 import type { TypeDefinition } from '#book/records/shared/type-definition.ts';
 import type { Fields } from '#book/records/shared/first-text.ts';
 import { isCompanion } from '#book/records/shared/ref-routes.ts';
@@ -12,15 +11,11 @@ import { designOf } from '../band/design.ts';
 import { _cardFieldHidden } from '../core/extra-fields.ts';
 import { _edtRefWith } from '../ref-context.ts';
 import { type Drawn, keptFields, placedFields, plainFields } from './body.ts';
-import { _edtFieldKeys, _edtGroupKeys, definitionOf, type FieldGroups, isFile, keptApart } from './field-keys.ts';
+import { _edtFieldKeys, _edtGroupKeys, definitionOf, type FieldGroups, isFile, keptApart, leftOut } from './field-keys.ts';
 
 /** What the card shows of a record: the fields of its type, filled or not, and what else the record holds. */
 export function groupsOf(type: string, record: Fields): FieldGroups {
-  const { fields = [], hiddenFields = [] } = definitionOf(type) ?? {};
-  // A partner's site stands under both names.
-  const site = type === 'partner' && fields.includes('website') ? ['url'] : [];
-  const copies = [...(fieldsOf(SUPERSEDED, type) ?? []), ...site].filter((key) => !fields.includes(key));
-  const left = new Set([...hiddenFields, ...copies].map((key) => key.toLowerCase()));
+  const left = leftOut(type);
   const seen = new Set(['id', 'name', 'links']);
   const take = (key: string): boolean => !seen.has(key.toLowerCase()) && Boolean(seen.add(key.toLowerCase()));
   const held = Object.keys(record).filter((key) => {
