@@ -89,11 +89,14 @@ test('a new record needs a name, and is not stored beside one that it repeats be
   type('cef_name', ' Birch Lane ');
   type('cef_time_t', '19:00');
   find('#cef_berth').remove();
-  answers['/api/entity/pre-check'] = { ok: true, duplicates: [{ name: 'birch lane', score: 92 }] };
+  answers['/api/entity/pre-check'] = {
+    ok: true,
+    duplicates: [{ name: 'birch lane', score: 92, record: { id: 'b-2', name: 'Birch Lane' } }],
+  };
   await on._customEntitySave();
   await on._customEntitySave();
   expect(document.querySelectorAll('#_ceSaveDupWarn')).toHaveLength(1);
-  expect(find('#_ceSaveDupWarn').textContent).toContain('Possible duplicates: birch lane (92%)');
+  expect(find('#_ceSaveDupWarn').textContent).toContain('Possible duplicates: Birch Lane (92%)');
   expect(sent('/api/entity/boat')).toBeUndefined();
   await on._customEntitySaveForce();
   expect([sent('/api/entity/boat'), toast()]).toMatchObject([

@@ -34,7 +34,9 @@ function companyLine({ id, record }: Duplicate): Html {
 
 function warn(found: readonly Duplicate[], companies: readonly Duplicate[]): void {
   document.getElementById('_ceSaveDupWarn')?.remove();
-  const names = [...found, ...companies].map(({ name, score }) => `${name} (${score}%)`).join(', ');
+  const type = customType();
+  const named = (one: Duplicate, of: string): string => `${displayName(of, one.record)} (${one.score}%)`;
+  const names = [...found.map((one) => named(one, type)), ...companies.map((one) => named(one, 'company'))].join(', ');
   const anyway = button({ label: 'Save anyway', small: true, press: call('_customEntitySaveForce') });
   const warning = html`<p id="_ceSaveDupWarn" role="alert">${icon('warning', 's')}<span><b>Possible duplicates:</b> ${names} — ${anyway}${companies.map(companyLine)}</span></p>`;
   document.getElementById('customEntityModalFields')?.insertAdjacentHTML('beforebegin', warning.text);

@@ -252,6 +252,19 @@ test('the deals and events that two partners told of on their pages all stay, al
   expect(get('on_market', 'List-aaaa1111')).toMatchObject({ sellerDocs: ['deed', 'plan', 'survey'] });
 });
 
+test('the record that stays keeps its name, site and phone, whatever older copies of theirs the other has', async () => {
+  const [own, theirs] = ['https://a.example', 'https://b.example'];
+  const given = { companyUrl: theirs, website: theirs, url: theirs, phone: '2', companyPhone: '2' };
+  await put('company', { id: 'Comp-1', companyName: 'Nord', companyUrl: own, companyPhone: '1' });
+  await put('company', { id: 'Comp-2', companyName: 'Nord AS', ...given });
+  await put('partner', { id: 'Part-1', name: 'Corvane Inc.', url: own, phone: '1' });
+  await put('partner', { id: 'Part-2', name: 'Corvane', companyName: 'Corvane', ...given, companyCity: 'Hartford' });
+  await app.api(dupesMerge, { type: 'company', keepId: 'Comp-1', mergeIds: ['Comp-2'] });
+  await app.api(dupesMerge, { type: 'partner', keepId: 'Part-1', mergeIds: ['Part-2'] });
+  expect(get('company', 'Comp-1')).toMatchObject({ companyName: 'Nord', companyUrl: own, companyPhone: '1' });
+  expect(get('partner', 'Part-1')).toMatchObject({ name: 'Corvane Inc.', url: own, phone: '1', companyCity: 'Hartford' });
+});
+
 test('a record that only names its customer is not given to another one with a merge', async () => {
   const fieldTypes = { customer: 'ref:company' };
   await app.api(saveType, { type: tableName('machine'), fields: ['customer', 'serial'], fieldTypes });

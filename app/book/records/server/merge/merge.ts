@@ -8,7 +8,7 @@ import { isTableName, tableName, type AnyRecord, type Table } from '#core/shared
 import { notes } from '#book/notes/server/door.ts';
 import { receipts, type Heirs, type Merged, type MergeRequest, type Merges } from '../door.ts';
 import { firstText } from '../../shared/first-text.ts';
-import { labelOf } from '../../shared/columns.ts';
+import { fieldsOf, labelOf, SUPERSEDED } from '../../shared/columns.ts';
 import { isAccount } from '../../shared/entity-type.ts';
 import { displayName } from '../../shared/record-name.ts';
 import { copiesOf } from '../follow-names.ts';
@@ -97,7 +97,10 @@ async function foldInto({ store, use, gather }: App, type: Table, keepId: string
   const keeper = store.get(type, keepId) as AnyRecord | null;
   if (!keeper) throw new Error('The record to keep is not on file.');
   const [own, other] = type === 'contact' ? asReached(keeper, record) : [keeper, record];
-  const { fields, aside } = foldRecord(own, other, gather('mergedLists').flat());
+  // An older copy of what the keeper has under its present name would count as typed anew, and take its place.
+  const copies = new Set(fieldsOf(SUPERSEDED, type));
+  const filed = Object.fromEntries(Object.entries(other).filter(([field]) => !copies.has(field))) as AnyRecord;
+  const { fields, aside } = foldRecord(own, filed, gather('mergedLists').flat());
   for (const [field, value] of Object.entries(own)) if (value !== (keeper[field] ?? '')) fields[field] ??= value;
   if (type === 'company')
     Object.assign(fields, { companyId: keeper['companyId'], parentCompanyId: use(companies).parentAfterMerge(keeper, record) });
