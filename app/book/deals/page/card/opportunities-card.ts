@@ -1,7 +1,7 @@
 import { ask } from '#core/page/ask.ts';
 import { call, on } from '#core/page/handlers.ts';
 import { attributes, type Call, html, type Html } from '#core/page/html.ts';
-import { button, empty, iconButton, row } from '#core/page/kit.ts';
+import { button, empty, iconButton } from '#core/page/kit.ts';
 import { lateRows } from '#core/page/late-rows.ts';
 import { type CardContext, registerSection } from '#core/page/sections.ts';
 import { unread } from '#core/page/unread-card.ts';
@@ -44,9 +44,10 @@ function addButton(press: Call): Html {
 
 function sharedDeals({ room, shared }: RoomView, none: string): Html {
   const deals = shared.filter(({ entityType }) => entityType === 'opportunity');
-  const rows = deals.map(({ payload = {}, label }) =>
-    row({ title: firstText(payload, 'name') || label || 'Opportunity', figure: firstText(payload, 'value', 'amount') }),
-  );
+  const rows = deals.map(({ payload = {}, label }) => {
+    const [name, amount] = [firstText(payload, 'name') || label, payload['value'] || payload['amount']];
+    return dealRow({ id: '', ...payload, name, amount } as Opportunity, undefined, true);
+  });
   const add = addButton(call('_roomOppAdd', room.id));
   return rows.length ? html`${rows}<div class="card-foot">${add}</div>` : empty({ text: none, action: add });
 }

@@ -2,7 +2,9 @@ import { call, on } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
 import { avatar, button, empty, row } from '#core/page/kit.ts';
 import { type CardContext, SECTION_REGISTRY } from '#core/page/sections.ts';
+import { _fmtApply } from '#book/records/shared/card-field.ts';
 import { labelOf } from '#book/records/shared/columns.ts';
+import { guessFormat } from '#book/records/shared/field-format.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
 import { personName } from '#book/records/shared/record-name.ts';
 import type { SharedNode } from '../../shared/room-view.ts';
@@ -41,7 +43,9 @@ function facts(context: RoomContext): Html {
     ([key, value]) =>
       value && typeof value !== 'object' && !/id$|^_|At$|InstallId$/i.test(key) && !(key === 'name' && isNamedTwice(record)),
   );
-  const named = new Map(fields.map(([key, value]) => [labelOf(key), value]));
+  const named = new Map(
+    fields.map(([key, value]) => [labelOf(key), guessFormat(key) === 'currency' ? _fmtApply('currency', value) : value]),
+  );
   const lines = [...named].map(([name, value]) => html`<div><dt>${name}</dt><dd>${value}</dd></div>`);
   return lines.length ? html`<dl class="facts shared-facts">${lines}</dl>` : empty({ text: `Nothing else is known of this ${type}.` });
 }

@@ -17,9 +17,15 @@ const room = {
   rootOriginId: 'theirs',
   ownerEmail: 'ann@quill.example',
   nodes: [
-    { share: 'shared', entityType: 'company', label: 'Marsvik', originRef: { id: 'theirs' }, payload: { id: 'theirs', industry: 'Fish' } },
+    {
+      share: 'shared',
+      entityType: 'company',
+      label: 'Marsvik',
+      originRef: { id: 'theirs' },
+      payload: { id: 'theirs', industry: 'Fish', companyRevenue: 55_500_000 },
+    },
     { share: 'shared', entityType: 'contact', payload: { firstName: 'Dana', lastName: 'Castell' } },
-    { share: 'shared', entityType: 'opportunity', payload: { name: 'Renewal' } },
+    { share: 'shared', entityType: 'opportunity', payload: { name: 'Renewal', stage: 'Proposal', amount: 9000 } },
     { share: 'context', entityType: 'note', payload: { text: 'Only for reference' } },
   ],
 } as unknown as SharedRoom;
@@ -81,8 +87,8 @@ test('a shared view draws the cards that it can, its pages one below the other',
     textContent.replace(/\s+/g, ' ').trim(),
   ]);
   expect(cards).toEqual([
-    ['company_details', expect.stringContaining('Fish')],
-    ['opportunities', expect.stringContaining('Renewal')],
+    ['company_details', expect.stringMatching(/Fish.*\$55,500,000/)],
+    ['opportunities', expect.stringMatching(/Renewal.*\$9,000.*Proposal/)],
     ['contacts', expect.stringContaining('Dana Castell')],
   ]);
   expect(on._entityDetailState).toMatchObject({ scope: 'room', roomId: 'r1', type: 'company' });
