@@ -82,10 +82,13 @@ export function line(what: Content, side?: Content, below?: Content): Html {
   return html`<div class="zp-line"><div>${what}${below && html`<div class="zp-below">${below}</div>`}</div><span class="zp-side">${side}</span></div>`;
 }
 
+/** A column in which no row has anything is left out, such as the amounts on a partner's page. */
 export function table(headings: readonly string[], rows: readonly (readonly Content[])[]): Markup {
   if (!rows.length) return '';
-  const body = rows.map((cells) => html`<tr>${cells.map((cell) => html`<td>${cell}</td>`)}</tr>`);
-  return html`<div class="zp-table"><table><thead><tr>${headings.map((heading) => html`<th>${heading}</th>`)}</tr></thead><tbody>${body}</tbody></table></div>`;
+  const isFilled = (_: unknown, at: number): boolean => rows.some((cells) => cells[at] === 0 || Boolean(cells[at]));
+  const body = rows.map((cells) => html`<tr>${cells.filter(isFilled).map((cell) => html`<td>${cell}</td>`)}</tr>`);
+  const head = headings.filter(isFilled).map((heading) => html`<th>${heading}</th>`);
+  return html`<div class="zp-table"><table><thead><tr>${head}</tr></thead><tbody>${body}</tbody></table></div>`;
 }
 
 export function figures(all: readonly (readonly [value: Content, caption: string])[]): Html {
