@@ -4,14 +4,14 @@ import { _doNotContact } from '#outreach/sequences/shared/do-not-contact.ts';
 import { asksForNoMore, dropFollowUps, ownActions } from './actions.ts';
 import { answerRules, hotService } from './answer-rules.ts';
 import { outreachBehaviours } from './behaviours.ts';
-import { _fieldSweepTick, sweeping, watchLapses, touchService } from './clock.ts';
+import { _fieldSweepTick, sweeping, touchService, watchLapses } from './clock.ts';
 import { duplicateSweeps, engagementJudge, firstRules, rules } from './door.ts';
 import { answerDrafts, answering, autoRespond } from './drafts.ts';
 import { makeDuplicateSweeps, sweepTick } from './duplicate-sweeps.ts';
 import { _engResolveEntity, _engRuleMatches, _engRulesEval, _engScopeOk, guardOf } from './engagement-rules.ts';
 import { _autoEvalEvent, lines, raiseFor } from './engine.ts';
 import { backfill, scanBackfill } from './own-side.ts';
-import { waitingApprovals } from './pending-views.ts';
+import { askedAbout, followWaiting, makeAskedAbout, waitingApprovals } from './pending-views.ts';
 import { followFieldNames } from './renamed.ts';
 import { bySystem, makeRulesFor, rulesFor, seedRules } from './rule-book.ts';
 import { tryUnsent } from './unsent.ts';
@@ -32,6 +32,7 @@ export const automations: ServerFeature = {
       guard: () => guardOf(app),
     })),
     provide(lines, () => new Map()),
+    provide(askedAbout, makeAskedAbout),
     provide(sweeping, () => new Set<string>()),
     provide(answering, () => new Set<string>()),
     provide(rules, (app) => ({
@@ -55,6 +56,7 @@ export const automations: ServerFeature = {
     indexed: { automation_mark: ['ruleId'] },
   },
   onWrite(write, app) {
+    followWaiting(write, app);
     const raised = raiseFor(write, app);
     return asksForNoMore(write) ? Promise.all([raised, dropFollowUps(app, write.record.id)]) : raised;
   },

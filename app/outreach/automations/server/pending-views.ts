@@ -1,5 +1,7 @@
 import type { App } from '#core/server/app.ts';
-import { pause } from '#core/server/pause.ts';
+import { service, type Service } from '#core/server/feature.ts';
+import { behindTheScenes, pause } from '#core/server/pause.ts';
+import type { Write } from '#core/server/store.ts';
 import { counted } from '#core/shared/counted.ts';
 import { phrase } from '#core/shared/phrase.ts';
 import { isTableName, tableName, type AnyRecord } from '#core/shared/records.ts';
@@ -82,4 +84,35 @@ export async function waitingApprovals(app: App): Promise<Approval[]> {
     else await app.store.patch('automation_pending', row.id, { status: 'expired', resolvedAt: nowOf(app) }, bySystem);
   }
   return kept;
+}
+
+/** What the agents ask is looked after by them. */
+const agents = 'qvl';
+
+/** The ids of the records that rules have asked about. */
+export const askedAbout: Service<Set<string>> = service('the records that rules ask about');
+
+export function makeAskedAbout({ store }: App): Set<string> {
+  const rows = store.findLite('automation_pending', ['status', 'entityId', 'ruleId']);
+  return new Set(rows.flatMap(({ status, entityId, ruleId }) => (status === 'pending' && ruleId !== agents ? String(entityId ?? '') : [])));
+}
+
+/** Several fields of a record, or several mails, are often written at once. */
+const afterWrites = 3000;
+const due = new WeakSet<App>();
+
+/** Looks again at what waits, shortly after something was written of a record that it is about: the counts elsewhere go by the stored rows. */
+export function followWaiting({ table, record }: Write, app: App): void {
+  const asked = app.use(askedAbout);
+  if (table === 'automation_pending') {
+    if (record['status'] === 'pending' && record['ruleId'] !== agents) asked.add(firstText(record, 'entityId'));
+    return;
+  }
+  const about = [record.id, ...['contactId', 'companyId', 'entityId'].map((field) => firstText(record, field))];
+  if (due.has(app) || table.startsWith('automation') || !about.some((id) => id && asked.has(id))) return;
+  due.add(app);
+  app.after('ending what rules need not ask any more', afterWrites, () => {
+    due.delete(app);
+    return behindTheScenes(() => waitingApprovals(app));
+  });
 }

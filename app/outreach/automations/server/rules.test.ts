@@ -38,12 +38,14 @@ const deleting: ServerFeature = {
   ruleActions: { vanish: (_, { app, rec }) => app.store.remove('contact', rec.id).then(() => 'gone') },
 };
 let isOnline = true;
+let held = Promise.resolve();
 const posting: ServerFeature = {
   ruleActions: {
     post() {
       if (!isOnline) throw new TypeError('fetch failed', { cause: { code: 'ENOTFOUND', hostname: 'hooks.example' } });
       return 'posted';
     },
+    wait: () => held.then(() => 'waited'),
   },
 };
 let app: TestApp;
@@ -238,6 +240,21 @@ test('a rule that asks first acts once on its approval, for the visitor of a zon
   expect(app.store.get('automation_pending', second)).not.toHaveProperty('dismissNote');
 });
 
+test('a rule that is switched off or deleted does no more of what stands in line', async () => {
+  const { promise, resolve } = Promise.withResolvers<void>();
+  held = promise;
+  const onNew = (entity: string): Promise<string> => add({ trigger: { type: 'record.created', entity }, actions: ['wait'] });
+  const [off, gone] = [await onNew('lead'), await onNew('contact')];
+  for (const id of ['kai', 'lena', 'mio'])
+    for (const type of ['lead', 'contact'] as const) void app.store.put(type, { id: `${type} ${id}`, name: id });
+  await expect.poll(() => [...app.use(lines).keys()]).toEqual([off, gone]);
+  await app.api(toggleRule, { op: 'toggle', id: off, enabled: false });
+  await app.api(deleteRule, { op: 'delete', id: gone });
+  resolve();
+  await settled();
+  expect(runs()).toEqual(['auto: waited', 'auto: waited']);
+});
+
 test('what a rule asks of many records has one answer, and names what it could not do', async () => {
   await add({ trigger: { type: 'record.created', entity: 'lead' }, approve: true, actions: [{ type: 'task', subject: 'Call {name}' }] });
   for (const id of ['kai', 'lena', 'mio']) await app.store.put('lead', { id, name: id });
@@ -270,6 +287,8 @@ test('what a rule asked about is no question any more once it was undone, answer
   await app.store.patch('opportunity', 'on', { stage: 'Negotiation' });
   // A list that was drawn before acts on no other.
   expect(await app.api(settleApprovals, { op: 'pendingAll', ids: ids.slice(0, 1) })).toMatchObject({ done: 0 });
+  // The counts elsewhere go by what is stored.
+  await expect.poll(waiting, { timeout: 20_000 }).toHaveLength(2);
   expect(await shown()).toEqual(['on', 'stays']);
   const only = { match: 'all', rules: [{ field: 'name', op: 'eq', value: 'stays' }] };
   await add({ ...task('Ring'), id: stage, trigger: { type: 'opp.stage', stage: 'Proposal' }, conditions: only });
