@@ -6,7 +6,12 @@ import { countsOf, groupRooms } from './accounts/groups.ts';
 const served = serve({});
 await import('./second-half.ts');
 const toasts: { title: string; msg?: string }[] = [];
-Object.assign(window, { showToast: (toast: { title: string }) => toasts.push(toast), _footerLogoSignal() {}, _zvSharesTidy() {} });
+Object.assign(window, {
+  showToast: (toast: { title: string }) => toasts.push(toast),
+  _footerLogoSignal() {},
+  _zvSharesTidy() {},
+  _edtDef() {},
+});
 const sentTo = (path: string): unknown[] => served.asked.filter((asked) => asked.path === path).map(({ body }) => body);
 const box = (id: string): HTMLInputElement => document.getElementById(id) as HTMLInputElement;
 
@@ -149,12 +154,12 @@ test('a record that is added by a double click is added once, and no failure is 
   let isWaiting = true;
   vi.stubGlobal('refreshSharedUpdateCount', () => {});
   served.answers['/api/share/accept-item'] = () => {
-    const answer = isWaiting ? { ok: true, createdNew: true, entityType: 'company' } : { ok: false, error: 'It is not waiting any more.' };
+    const answer = isWaiting ? { ok: true, createdNew: true, entityType: 'followup' } : { ok: false, error: 'It is not waiting any more.' };
     isWaiting = false;
     return answer;
   };
   await Promise.all([on._shareItemAccept('s1'), on._shareItemAccept('s1')]);
-  expect(toasts).toMatchObject([{ title: 'Added', msg: 'Added to your CRM (company).' }]);
+  expect(toasts).toMatchObject([{ title: 'Added', msg: 'Added to your CRM (template).' }]);
 });
 
 test('a refused accept is told as such', async () => {

@@ -31,12 +31,11 @@ export function sharedByChip(item?: { fromName?: string | undefined; fromEmail?:
   return html`<span class="shared-glow" title="${words}">${words}</span>`;
 }
 
+const kindOf = (type: string): string => (type === 'followup' ? 'Template' : singularLabel(type, on._edtDef(type)));
+
 function itemRow(item: ReceivedShare): Html {
   const { id, entityType, entityLabel, fromEmail, createdAt } = item;
-  const [name, kind] = [
-    entityLabel || 'Untitled',
-    entityType === 'followup' ? 'Template' : singularLabel(entityType, on._edtDef(entityType)),
-  ];
+  const [name, kind] = [entityLabel || 'Untitled', kindOf(entityType)];
   return row({
     mark: ['contact', 'lead'].includes(entityType) ? avatar({ name }) : logoTile({ name }),
     title: name,
@@ -122,7 +121,13 @@ export function _shareItemAccept(id: string): Promise<void> {
       say('error', 'Add failed', answer.error || 'Failed');
       return false;
     }
-    say('success', 'Added', answer.createdNew ? `Added to your CRM (${answer.entityType || 'record'}).` : 'Already in your CRM — linked.');
+    say(
+      'success',
+      'Added',
+      answer.createdNew
+        ? `Added to your CRM (${answer.entityType ? kindOf(answer.entityType).toLowerCase() : 'record'}).`
+        : 'Already in your CRM — linked.',
+    );
     return afterwards();
   });
 }

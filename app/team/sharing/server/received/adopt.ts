@@ -1,4 +1,5 @@
 // How what somebody shared becomes a record of the user's own.
+import { isDeepStrictEqual } from 'node:util';
 import type { App } from '#core/server/app.ts';
 import { eachInSteps } from '#core/server/pause.ts';
 import { Refusal } from '#core/server/reply.ts';
@@ -64,6 +65,9 @@ const compared = [
   'subject',
 ] as const;
 
+/** What a mail's text says: one of the same name may say something else. */
+const wordsOf = (text: Fields = {}): string => ['name', 'subject', 'body', 'htmlBody'].map((field) => firstText(text, field)).join('\n');
+
 /** People are the same by their address; what belongs to an account, by its name there; anything else by its name or its host. */
 async function matchOf(app: App, type: TableName, shared: Fields): Promise<string | undefined> {
   const [name, site, email] = [displayName(type, shared), websiteOf(shared), plainAddress(shared['email'])];
@@ -73,6 +77,8 @@ async function matchOf(app: App, type: TableName, shared: Fields): Promise<strin
   }
   if (type === 'contact' && email) return app.use(notes).getContactIdByEmail(email) ?? undefined;
   if (type === 'note' || type === 'activity') return undefined;
+  if (type === 'followup' || type === 'oneoff_template')
+    return app.store.getAll(type).find((own) => wordsOf({ ...own }) === wordsOf(shared))?.id;
 
   const ofAnAccount = ['contact', 'lead', 'opportunity'].includes(type);
   const isSame = (row: Fields): boolean => {
@@ -129,13 +135,26 @@ export async function _materializeAccount(
 const isFields = (value: unknown): value is Fields => typeof value === 'object' && value !== null && !Array.isArray(value);
 const rowsOf = (value: unknown): Fields[] => (Array.isArray(value) ? value.filter(isFields) : []);
 
+/** What a sequence does, with the words of its templates in the place of their ids. */
+const stepsSaid = (steps: Fields[], template: (id: string) => Fields | undefined): Fields[] =>
+  steps.map(({ followupId, ab: _ab, anchor: _anchor, tunedFrom: _from, tunedAt: _at, ...step }) => ({
+    ...step,
+    says: wordsOf(template(String(followupId ?? ''))),
+  }));
+
 /** Its templates come first, and its steps name the user's copies. Tests and events stay behind. */
 async function adoptSequence(app: App, payload: Fields, accepting: Accepting): Promise<Materialized> {
   const { steps, source: _, ...sequence } = ownFields(isFields(payload['sequence']) ? payload['sequence'] : payload);
-  const knownId = await matchOf(app, tableName('sequence'), sequence);
-  if (knownId) return { id: knownId, outcome: 'existing' };
+  const templates = rowsOf(payload['templates']);
+  const said = stepsSaid(rowsOf(steps), (id) => templates.find((one) => one['id'] === id));
+  const ownTemplate = (id: string): Fields => ({ ...app.store.get('followup', id) });
+  const known = app.store
+    .getAll('sequence')
+    .filter(({ name = '' }) => plainName(name) === plainName(firstText(sequence, 'name')))
+    .find((own) => isDeepStrictEqual(stepsSaid(rowsOf(own.steps), ownTemplate), said));
+  if (known) return { id: known.id, outcome: 'existing' };
   const copies = new Map<string, string>();
-  for (const template of rowsOf(payload['templates'])) {
+  for (const template of templates) {
     // A template of the same name may say something else, so each is copied.
     const { id } = await _materializeAccount(app, 'followup', ownFields(template), { ...accepting, knownId: '' });
     copies.set(firstText(template, 'id'), id);

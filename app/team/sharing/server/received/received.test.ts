@@ -85,6 +85,30 @@ test('a shared record lights the signal, is added once, and what was dismissed s
   expect([await ben.api(shareInbox, {}), ben.store.count('shared_update')]).toMatchObject([{ items: [] }, 0]);
 });
 
+test('a template or a sequence that says something new is added beside the one of its name', async () => {
+  await using world = await startWorld(features, [annAt, benAt]);
+  const [ann, ben] = world.installs;
+  await takeIn(ann, ben);
+  await ben.store.put('followup', { id: 'own', name: 'First', subject: 'Ours', body: 'Hello' });
+  const first = { id: 'f1', name: 'First', subject: 'Theirs', body: 'Hello' };
+  const thaw = { id: 's', name: 'Thaw', steps: [{ stepNum: 1, followupId: 'f1' }] };
+  const shares: [string, object][] = [
+    ['followup', first],
+    ['followup', first],
+    ['followup', { ...first, body: 'Hello again' }],
+    ['sequence', { sequence: thaw, templates: [first] }],
+    ['sequence', { sequence: thaw, templates: [first] }],
+    ['sequence', { sequence: thaw, templates: [{ ...first, subject: 'Better' }] }],
+  ];
+  const isNew: unknown[] = [];
+  for (const [type, payload] of shares) {
+    const answer = await askSelf(ben, acceptItem, { id: await send(ann, ben, type, payload) });
+    isNew.push(answer.createdNew);
+  }
+  expect(isNew).toEqual([true, false, true, true, false, true]);
+  expect(ben.store.get('followup', 'own')).toMatchObject({ subject: 'Ours' });
+});
+
 test('a record that goes by its id is whole, but for what its owner’s side thinks of it', async () => {
   await using world = await startWorld(features, [annAt, benAt]);
   const [ann, ben] = world.installs;
