@@ -44,16 +44,18 @@ async function tellOrganizer({ id, subject, answer: said }: Accepted): Promise<v
   on.showToast({ kind: 'warning', title: 'The organizer was not told', msg });
 }
 
-async function tellGuests(activityId: string): Promise<void> {
+/** Why the meeting has to stay: once it is gone, nobody could tell its guests any more. Empty where it may go. */
+async function tellGuests(activityId: string): Promise<string> {
   const ahead = await ask(guestsAhead, { activityId });
-  if (!ahead.ok || !ahead.guests) return;
+  if (!ahead.ok || !ahead.guests) return '';
   const who = counted(ahead.guests, 'guest');
   const lines = [`"${ahead.subject}" is on their calendars.`];
   const title = `Email ${who} that it is called off?`;
-  if (!(await on.showConfirm(title, lines, 'Email them and delete', 'Only delete').catch(() => false))) return;
+  if (!(await on.showConfirm(title, lines, 'Email them and delete', 'Only delete').catch(() => false))) return '';
   const answer = await ask(callOffMeeting, { activityId });
-  if (answer.ok) on.showToast({ kind: 'success', title: `${who} told`, msg: ahead.subject });
-  else on.showToast({ kind: 'warning', title: 'The guests were not told', msg: answer.error });
+  if (!answer.ok) return `The guests could not be told, so the meeting stays. ${answer.error}`;
+  on.showToast({ kind: 'success', title: `${who} told`, msg: ahead.subject });
+  return '';
 }
 
 /** Every way to delete a meeting passes here. */
@@ -62,8 +64,8 @@ export function guardDeletes(): void {
     const id = deletedBy(input, init);
     const meeting = id && (await acceptedMeeting(id));
     if (meeting) await tellOrganizer(meeting);
-    else if (id) await tellGuests(id);
-    return before(input, init);
+    const error = id && !meeting ? await tellGuests(id) : '';
+    return error ? Response.json({ ok: false, error }, { status: 409 }) : before(input, init);
   });
 }
 

@@ -199,4 +199,8 @@ test('the guests of a deleted meeting are told only after a yes', async () => {
   expect(await answer('')).toEqual(['/api/activities']);
   expect(await answer('ok')).toEqual(['/api/calendar/ics/call-off', '/api/activities']);
   expect(toasts()).toContain('2 guests told');
+  // Without a network the meeting stays: once it is gone, nobody could tell them any more.
+  served.answers['/api/calendar/ics/call-off'] = { ok: false, error: 'No connection' };
+  expect(await answer('ok')).toEqual(['/api/calendar/ics/call-off']);
+  expect(toasts()).toContain('The guests could not be told, so the meeting stays. No connection');
 });
