@@ -20,11 +20,16 @@ test('a zone is written, left, restored and published, and opens again with its 
     await page.locator('#rbAddPop').getByText(kind, { exact: true }).click();
   }
 
+  // The network is away as the builder opens.
+  const zones = `${world.cloud.address}/r/**`;
+  await page.route(zones, (route) => route.abort());
   await open();
+  await page.getByText('The preview comes back by itself').waitFor();
+  await page.unroute(zones);
   await add('Section');
   await page.locator('#rbCanvas textarea').fill('Our floor price');
   const preview = page.frameLocator('#rbLive');
-  await preview.getByText('Our floor price').waitFor({ state: 'attached' });
+  await preview.getByText('Our floor price').waitFor();
   await press('Hide');
   await preview.getByText('Our floor price').waitFor({ state: 'detached' });
   await add('Schedule');

@@ -9,7 +9,7 @@ import { previewZone } from '#zones/hub/shared/zone.ts';
 import { _roomCollectBody } from './form.ts';
 import { _roomBlocks, _roomState, byId, cardOf, openEditor, tell, writeLine, type RoomState } from './state.ts';
 
-const [soonMs, pauseMs, ringMs] = [60, 700, 1600];
+const [soonMs, pauseMs, ringMs, patienceMs] = [60, 700, 1600, 5000];
 
 let _roomPvPayload: ZonePayload | undefined;
 /** Kept while an answer names none. */
@@ -20,6 +20,9 @@ let _rbLiveTimer: ReturnType<typeof setTimeout> | undefined;
 let _rbLiveBusy: Promise<string> | undefined;
 let _rbLiveAgain = false;
 let _rbPopWin: Window | null = null;
+/** The page beside the form has asked for its payload. */
+let isThere = false;
+let watch: ReturnType<typeof setTimeout> | undefined;
 
 const frameOf = (id: string): HTMLIFrameElement | null => byId<HTMLIFrameElement>(id);
 const chosenReader = (): string => byId('rbPvAs')?.value ?? '';
@@ -61,7 +64,13 @@ type Said = MessageEvent<{ type?: string; title?: unknown } | null>;
 
 function hearLive({ source, origin, data }: Said): void {
   if (origin !== originOf() || !livePages().some((page) => page === source)) return;
-  if (data?.type === 'zv-room-preview-ready') _rbLiveSend();
+  if (data?.type === 'zv-room-preview-ready') {
+    if (source === frameOf('rbLive')?.contentWindow) {
+      isThere = true;
+      showLive('');
+    }
+    _rbLiveSend();
+  }
   if (data?.type !== 'zv-room-edit' || typeof data.title !== 'string') return;
   _rbEditByTitle(data.title);
   window.focus();
@@ -81,6 +90,29 @@ export function _roomPvArm(): void {
   addEventListener('message', hearFullScreen);
 }
 
+/** The page beside the form, or why there is none. */
+function showLive(note: string): void {
+  clearTimeout(watch);
+  writeLine('rbLiveNote', note);
+  const frame = frameOf('rbLive');
+  if (frame) frame.hidden = note !== '';
+}
+
+/** Without a network the browser puts an error of its own into the frame, and never tries again. */
+function loadLive(frame: HTMLIFrameElement): void {
+  isThere = false;
+  frame.onload = () => {
+    _rbLiveSend();
+    clearTimeout(watch);
+    watch = setTimeout(() => {
+      if (isThere || !frame.isConnected) return;
+      showLive('Their page can’t be reached right now. The preview comes back by itself.');
+      loadLive(frame);
+    }, patienceMs);
+  };
+  frame.src = addressFor(chosenReader());
+}
+
 /** Gives what went wrong, or an empty text. */
 async function build(): Promise<string> {
   const of = _roomState;
@@ -93,12 +125,11 @@ async function build(): Promise<string> {
   byId('rbPvAs')?.replaceChildren(...choices.map((one) => new Option(one.label, one.value, false, one.value === before)));
   const frame = frameOf('rbLive');
   const hasAddress = URL.canParse(_roomPvUrl);
-  writeLine('rbLiveNote', hasAddress ? '' : 'The preview shows here once the address of the zones service is in the settings.');
-  if (frame) frame.hidden = !hasAddress;
-  if (frame && hasAddress && frame.dataset['ref'] !== chosenReader()) {
+  if (!hasAddress) showLive('The preview shows here once the address of the zones service is in the settings.');
+  else if (frame && frame.dataset['ref'] !== chosenReader()) {
     frame.dataset['ref'] = chosenReader();
-    frame.onload = _rbLiveSend;
-    frame.src = addressFor(chosenReader());
+    showLive('');
+    loadLive(frame);
   }
   _rbLiveSend();
   return '';
