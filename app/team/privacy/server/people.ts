@@ -41,6 +41,7 @@ const fields = [
   'erasedAllowed',
   'retentionKeep',
   'syncedFromInstall',
+  'teamSyncOff',
 ] as const;
 
 export function parsed(json: unknown): unknown {

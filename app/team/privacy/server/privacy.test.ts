@@ -209,6 +209,9 @@ test('who is past the retention period is due, unless something about any of the
   await add('kept', {});
   await add('twin', {});
   await add('theirs', { syncedFromInstall: 'inst_b' });
+  await store.put('company', { id: 'Comp-life', companyName: 'Dr. Bones', space: 'life' });
+  await add('dentist', { companyId: 'Comp-life' });
+  await add('friend', { teamSyncOff: true });
   await store.put('lead', { id: 'lead', email: 'twin@old.com', companyId: 'Comp-1', ...old });
   expect(await app.api(duePeople, {})).toMatchObject({ total: 0 });
   expect(await app.api(saveRetention, { months: 24, mode: 'auto' })).toEqual({ ok: true, due: 2, months: 24 });

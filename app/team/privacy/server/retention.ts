@@ -3,7 +3,8 @@ import { service, type Service } from '#core/server/feature.ts';
 import { eachInSteps, pause } from '#core/server/pause.ts';
 import { reasonOf } from '#core/server/trouble.ts';
 import type { Table } from '#core/shared/records.ts';
-import type { Fields } from '#book/records/shared/first-text.ts';
+import { firstText, type Fields } from '#book/records/shared/first-text.ts';
+import { wall } from '#mail/filing/server/door.ts';
 import { _domainFromEmail } from '#mail/mailbox/shared/domain-from-email.ts';
 import { _ownMailIdentity } from '#mail/mailbox/shared/own-mail.ts';
 import type { AutoErase, DuePerson, RetentionSettings } from '../shared/privacy.ts';
@@ -99,6 +100,10 @@ export function makeRetention(app: App): Retention {
     const [ownEmails, ownDomains] = [new Set(own.emails), new Set(own.domains)];
     const before = new Date(app.now() - months * 30.44 * dayMs).toISOString().slice(0, 10);
     const [seen, deals, all] = [await lastSeen(), await dealt(), await app.use(_privacy).people.all()];
+    const isErrand = await app.use(wall).errands();
+    /** Family, friends and whom the user's own places brought are no business of the company's, however long one heard nothing of them. */
+    const isOwnLife = ({ id, row }: Person): boolean =>
+      isErrand({ ...row, id }) || Boolean(row['teamSyncOff'] && !firstText(row, 'companyId', 'partnerId'));
     let undated = 0;
     /** An erase takes every record with one of the addresses, so whoever shares one with a person who stays, stays too. */
     const staying = new Set<string>();
@@ -111,6 +116,7 @@ export function makeRetention(app: App): Retention {
       if (
         row['syncedFromInstall'] ||
         isKept(person) ||
+        isOwnLife(person) ||
         emails.some((address) => ownEmails.has(address) || ownDomains.has(_domainFromEmail(address)))
       )
         return '';

@@ -107,6 +107,11 @@ test('a new task is for whoever was picked; a refused one stays in its form', as
   expect(sent()[1]).toMatchObject({ activity: { companyId: 'co', contactId: 'dana', status: 'open', meetingEnd: iso(20, '10:15') } });
   expect(sent()[1]).not.toHaveProperty('activity.endDate');
   expect(on._actTaskCtx).toEqual({});
+
+  on._actAddTask();
+  control('#actTaskSubj').value = 'Rang them';
+  await on._actAddTaskSave();
+  expect(texts('.toast').join()).toContain('It has no day, so it counts as done.');
 });
 
 test('deleting several says how many failed', async () => {

@@ -126,7 +126,8 @@ export async function _actAddTaskSave(): Promise<void> {
   };
   const request = ask(createActivity, { action: 'create', activity });
   void request.then(({ ok }) => ok && _actTaskForClear());
-  await write(request, 'Task added', 'Could not add');
+  const asDone: ToastOptions = { kind: 'success', title: 'Task added', msg: 'It has no day, so it counts as done.' };
+  await write(request, day ? 'Task added' : () => asDone, 'Could not add');
 }
 
 /** One that was opened from another page, while the calendar has not read its day. */

@@ -52,6 +52,7 @@ function ownHtml({ lastAt, lastBytes, lastError, required, everyHours, localBloc
     ['Rule', rule],
     ...(localBlocked ? [['Own snapshots', 'Off: backups are kept in the organization’s storage only'] as [string, string]] : []),
   ])}
+    <p class="hint">Each backup holds all that zovira keeps on this computer, your own life too. Whoever has your organization’s recovery key can open it.</p>
     ${lastError && html`<p class="late">The last backup did not go through. ${lastError}</p>`}
     <div class="acts">${button({ label: 'Back up now', kind: 'line', press: call('_zvVaultRun', element) })}</div>`;
 }
