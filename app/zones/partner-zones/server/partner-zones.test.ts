@@ -196,7 +196,9 @@ test('two partners on one account learn nothing of each other', async () => {
   await fill(app);
   await store.put('partner', { id: 'Part-2', name: 'Tilbourne Warehousing' });
   await store.put('contact', { id: 'Cont-3', name: 'Clara Strand', email: 'clara@tilbourne.example', partnerId: 'Part-2' });
-  await store.link('Part-1', 'Comp-1');
+  await store.put('partner', { id: 'Part-3', name: 'Cold Chain Alliance' });
+  for (const id of ['Part-1', 'Part-3']) await store.link(id, 'Comp-1');
+  await store.patch('company', 'Comp-1', { companyDescription: 'Keeps fish cold' });
   const deal = { companyId: 'Comp-1', partnerId: 'Part-2', partnerName: 'Tilbourne Warehousing' };
   await store.put('opportunity', { id: 'Opp-3', name: 'Ice store', stage: 'Closed Won', closeDate: '2026-01-02', ...deal });
   await store.patch('opportunity', 'Opp-1', { nextStep: 'Beat what Tilbourne asks' });
@@ -216,7 +218,8 @@ test('two partners on one account learn nothing of each other', async () => {
 
   const { payload } = await openPage(app, pia).ask('roomGet');
   const ofPia = JSON.stringify(payload);
-  for (const told of ['They grow.', 'Slow', 'Corvane has the better crew', 'Walk through the hall']) expect(ofPia).toContain(told);
+  for (const told of ['Cold room for', 'They grow.', 'Slow', 'Corvane has the better crew', 'Walk through the hall'])
+    expect(ofPia).toContain(told);
   expect(ofPia).not.toMatch(/Tilbourne|Clara/);
   expect(payload?.work?.partner?.wins?.map(({ title }) => title)).not.toContain('Ice store');
   const ofClara = JSON.stringify((await openPage(app, 'clara@tilbourne.example').ask('roomGet')).payload);

@@ -70,11 +70,17 @@ function ofOthers({ notes, activities, calls }: AccountFacts, others: RegExp): s
   return [...notes, ...activities, ...told].flatMap((one) => (tells(one, others) ? one.id : []));
 }
 
+/** An account's name, and the words in which its business is told. */
+function namesOf({ company, opps }: AccountFacts): [name: string, about: string] {
+  const texts = [company.companyDescription, company.companyIndustry, ...opps.flatMap(({ name, product }) => [name, product])];
+  return [firstText(company, 'companyName', 'name'), texts.filter(Boolean).join(' ')];
+}
+
 /** The account as this page may tell of it. */
 export async function factsFor(known: AccountFacts, zone: WorkZone, { use, now }: App): Promise<AccountFacts> {
   const { company } = known;
   const isPartners = isForPartner(zone);
-  const others = isPartners && othersThan(zone, await use(_acctPartners).forAccount(company.id), firstText(company, 'companyName', 'name'));
+  const others = isPartners && othersThan(zone, await use(_acctPartners).forAccount(company.id), ...namesOf(known));
   const facts = others
     ? {
         ...known,

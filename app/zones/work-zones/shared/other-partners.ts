@@ -7,16 +7,18 @@ const wordsOf = (text: string): string[] => text.match(/[\p{L}\p{N}]+/gu) ?? [];
 
 /**
  * Finds what tells of the account's other partners: their names, by which people call them for short too, and those who work
- * there. A first word that also begins another name says nothing.
+ * there. A first word that stands in another name says nothing, nor does one that `about`, what is known of the account, has in
+ * lower case: `Cold` may begin any sentence.
  */
-export function othersThan(zone: WorkZone, partners: readonly AccountPartner[], account: string): RegExp | undefined {
+export function othersThan(zone: WorkZone, partners: readonly AccountPartner[], account: string, about: string = ''): RegExp | undefined {
   const readers = new Set([zone, ...readersOf(zone)].map(({ email }) => personKey(email)));
   const ownNames = [zone.partnerName, zone.org].map(personKey).filter(Boolean);
   const isOwn = ({ id, name, people }: AccountPartner): boolean =>
     (id !== '' && id === zone.partnerId) || ownNames.includes(personKey(name)) || people.some(({ email }) => readers.has(personKey(email)));
   const others = partners.filter((one) => !isOwn(one));
   if (!others.length) return undefined;
-  const taken = new Set(wordsOf([account, ...ownNames, ...partners.filter(isOwn).map(({ name }) => name)].join(' ').toLowerCase()));
+  const names = [account, ...ownNames, ...partners.filter(isOwn).map(({ name }) => name)].join(' ').toLowerCase();
+  const taken = new Set(wordsOf(`${names} ${about}`));
   const short = others.flatMap(({ name }) => wordsOf(name)[0] ?? []).filter((word) => word.length > 3 && !taken.has(word.toLowerCase()));
   const whole = others.flatMap(({ id, name, people }) => [
     id,
