@@ -29,6 +29,11 @@ test('two reps publish for one manager: one page, a row for each, with their qua
       closeReason: 'Price',
       ...deal,
     });
+    // One phone call, and a deal that stands still though the app has just rated it.
+    const [date, stageEnteredAt] = [20, 40].map((days) => `${ago(days)}T09:00:00.000Z`);
+    const call = { activityType: 'call', subject: 'Check-in', status: 'done', date, companyId: `Comp-${at}` };
+    await app.store.put('activity', { id: `Call-${at}`, ...call });
+    await app.store.put('opportunity', { id: `Quiet-${at}`, name: 'Quiet', stage: 'Proposal', ...deal, amount: 0, stageEnteredAt });
     await app.store.put('opportunity', { id: `Kept-${at}`, name: 'Kept', stage: 'Proposal', ...deal, teamSyncOff: true });
     await app.store.put('partner', { id: `Ally-${at}`, name: 'Ally', teamSyncOff: true });
     await app.store.put('opportunity', { id: `Resale-${at}`, name: 'Kept', stage: 'Proposal', amount: 50_000, partnerId: `Ally-${at}` });
@@ -44,13 +49,17 @@ test('two reps publish for one manager: one page, a row for each, with their qua
   const senders = payload?.work?.senders ?? [];
   expect(senders.map(({ name }) => name).sort()).toEqual(['Ann', 'Ben']);
   for (const { record, forecast, kpis } of senders) {
-    expect(kpis).toMatchObject({ pipeline: 50_000, openDeals: 1, movedWeek: 1, won: 1, wonAmount: 50_000, lost: 0 });
+    expect(kpis).toMatchObject({ pipeline: 50_000, openDeals: 2, movedWeek: 1, idle: 1, won: 1, wonAmount: 50_000, lost: 0 });
     expect(record).toMatchObject({
       quarters: [{ won: 1, wonAmount: 50_000, quota: 300_000, current: true }, {}, {}, {}],
       deals: [{ name: 'Won', reason: 'Price', picked: true }],
     });
     expect(record?.deals?.[0]).not.toHaveProperty('id');
-    expect(forecast).toMatchObject([{ label: 'Pipeline', deals: 1 }]);
+    expect([record?.acts?.map(([, ...counts]) => counts), record?.talks]).toMatchObject([
+      [[0, 1, 0, 0]],
+      [{ title: 'Check-in', kind: 'call' }],
+    ]);
+    expect(forecast).toMatchObject([{ label: 'Pipeline', deals: 2 }]);
   }
   expect(await ben.api(refreshWorkZones, { why: 'sweep' })).toMatchObject({ refreshed: 0 });
   expect(await ben.api(readsStatus, {})).toMatchObject({ on: true, why: '' });

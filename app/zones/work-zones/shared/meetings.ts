@@ -32,14 +32,24 @@ function rowOf(activity: Activity, now: number, runningMs: number): MeetingRow |
   return { at, label: cut(label, 160), done: isOver || time < now - runningMs, url: cut(url, 500) };
 }
 
+const keyOf = (at: string, label: string): string => `${localDay(new Date(momentOf(at)))} ${label.trim().toLowerCase()}`;
+
 /** The calls that no row of a held meeting tells of already. */
 export function besideMeetings<Call extends { at: string; subject: string }>(
   calls: readonly Call[],
   meetings: readonly MeetingRow[],
 ): Call[] {
-  const keyOf = (at: string, label: string): string => `${localDay(new Date(momentOf(at)))} ${label.trim().toLowerCase()}`;
   const held = new Set(meetings.filter(({ done }) => done).map(({ at, label }) => keyOf(at, label)));
   return calls.filter(({ at, subject }) => !held.has(keyOf(at, subject)));
+}
+
+/** The meetings without the phone calls, which the calls tell of. */
+export function withoutPhoneCalls(
+  meetings: readonly MeetingRow[],
+  calls: readonly { at: string; subject: string; meeting: boolean }[],
+): MeetingRow[] {
+  const phoned = new Set(calls.filter(({ meeting }) => !meeting).map(({ at, subject }) => keyOf(at, subject)));
+  return meetings.filter(({ at, label }) => !phoned.has(keyOf(at, label)));
 }
 
 /** The oldest first. One that began up to `runningMs` ago may still be on. */

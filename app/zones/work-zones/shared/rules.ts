@@ -136,6 +136,9 @@ export function kpisOf(
   const [won, lost] = [closed.filter(isWon), closed.filter((deal) => !isWon(deal))];
   const sum = (list: readonly Partial<Opportunity>[]): number => list.reduce((total, deal) => total + amountOf(deal), 0);
   const within = (time: string | undefined, days: number): boolean => now - Date.parse(time ?? '') < days * day;
+  // The app writes to a deal by itself, its score for one: that moves nothing.
+  const movedAt = ({ stageEnteredAt, createdAt, updatedAt }: Partial<Opportunity>): string | undefined =>
+    stageEnteredAt || createdAt || updatedAt;
   const current = accounts.filter(({ status }) => status === 'current').length;
   return {
     accounts: accounts.length,
@@ -148,8 +151,8 @@ export function kpisOf(
     lost: lost.length,
     lostAmount: sum(lost),
     meetingsWeek: held.flatMap(({ meetings }) => meetings).filter((meeting) => isThisWeek(meeting, now)).length,
-    movedWeek: open.filter(({ deal }) => within(deal.updatedAt, 7)).length,
-    idle: open.filter(({ deal, lastAt }) => !within(deal.updatedAt, 14) && !within(lastAt, 14)).length,
+    movedWeek: open.filter(({ deal }) => within(movedAt(deal), 7)).length,
+    idle: open.filter(({ deal, lastAt }) => !within(movedAt(deal), 14) && !within(lastAt, 14)).length,
   };
 }
 
