@@ -62,6 +62,12 @@ test('an account has the fields the app shows, whatever wrote it, and what was s
       { nam: 'Idris' },
       { accountOwner: 'Idris', accountTeam: [{ name: 'Elin' }, { name: 'Idris', isOwner: true }] },
     ],
+    [
+      'an owner who is typed in small letters',
+      { accountOwner: 'Elin', accountTeam: [{ name: 'Elin', isOwner: true }, { name: 'Idris' }] },
+      { nam: 'idris' },
+      { nam: 'Idris', accountOwner: 'Idris', accountTeam: [{ name: 'Elin' }, { name: 'Idris', isOwner: true }] },
+    ],
     ['an owner who is picked', { nam: 'Elin' }, { accountOwner: 'Idris' }, { nam: 'Idris' }],
     ['no state', null, { companyState: 'Tex.' }, { companyState: 'Tex.' }],
   ];

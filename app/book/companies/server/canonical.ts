@@ -66,6 +66,9 @@ function keepOneOwner(company: AnyRecord, previous?: AnyRecord): void {
     isTheOwner(one) ? { ...one, isOwner: true } : one,
   );
   // Whoever takes over an account works on it, too: lists show its team.
-  const isNew = owner && team.length > 0 && !team.some(isTheOwner);
+  const known = team.find(isTheOwner)?.name;
+  // Typed in small letters or as an address, it is still the person on the team.
+  for (const field of ['accountOwner', 'nam']) if (known && String(company[field] ?? '').toLowerCase() === owner) company[field] = known;
+  const isNew = owner && team.length > 0 && !known && !team.some(isTheOwner);
   company['accountTeam'] = isNew ? [...team, { name: company['accountOwner'], isOwner: true }] : team;
 }

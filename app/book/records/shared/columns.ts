@@ -11,6 +11,7 @@ export const FM_PROTECTED: ReadonlySet<string> = new Set([
   'syncedFromInstall',
   'pageInstallId',
   'teamSyncOff',
+  'shareWith',
   // The pack that brought the record.
   'vertical',
   'extra',

@@ -111,6 +111,12 @@ test('only the changed fields of a record are saved; a refusal keeps what was ty
   expect([on._ddState.companyId, document.querySelector('#ddHeader h1')?.textContent]).toEqual(['c2', 'Harlow Vets']);
 });
 
+test('a colleague’s account shows its details, and none of what the app keeps of its way here', () => {
+  const shown = on._ddDetailsView({ companyName: 'Harlow', territory: 'North', syncedFromInstall: 'inst_1', shareWith: 'org' }).text;
+  expect(shown).toContain('North');
+  expect(shown).not.toMatch(/inst_1|Share with/);
+});
+
 test('while the next record is read, nothing can be written for the one before; a note goes where it was written, once', async () => {
   await on._ddSelectCompany('c1');
   const record = Promise.withResolvers<unknown>();

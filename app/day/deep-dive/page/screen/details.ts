@@ -6,7 +6,7 @@ import { html, type Html } from '#core/page/html.ts';
 import { button, empty, facts, field, partHead, select, textArea } from '#core/page/kit.ts';
 import { showToast } from '#core/page/toast.ts';
 import type { AnyRecord } from '#core/shared/records.ts';
-import { labelOf } from '#book/records/shared/columns.ts';
+import { isProtected, labelOf } from '#book/records/shared/columns.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
 import { fullMoney } from '#book/records/shared/short-money.ts';
 import { describeCompany } from '../../shared/describe.ts';
@@ -28,7 +28,7 @@ const never = new Set(
 
 /** Whether a field is none of a record's details. */
 export function _ddNeverField(key: string): boolean {
-  return never.has(key.toLowerCase());
+  return isProtected(key) || never.has(key.toLowerCase());
 }
 
 const labelled = [
