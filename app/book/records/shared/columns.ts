@@ -24,6 +24,12 @@ export const FM_PROTECTED: ReadonlySet<string> = new Set([
   // Where its mail stands in the inbox.
   'inboxGroup',
   'customerBucketAuto',
+  // What was tried with a closed deal, or let rest with a stale one.
+  'dealReportAutoAt',
+  'staleTaskDroppedAt',
+  // Which group of a club a mail list is of.
+  'clubGroup',
+  'clubSeasonId',
 ]);
 
 export function isProtected(field: string): boolean {

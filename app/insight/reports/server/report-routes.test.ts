@@ -52,7 +52,7 @@ test('a described report filters, groups and names what quotes ask for', async (
     amount: '$1,200' as never,
     pricingValues: { Seats: '40', 'No. of rooms': '9' },
   });
-  await app.store.put('opportunity', { id: 'd2', name: 'Small', amount: 900 });
+  await app.store.put('opportunity', { id: 'd2', name: 'Small', amount: 900, dealReportAutoAt: '2026-01-02' });
   // Mail can be filed under a partner before anybody switches partners on.
   await app.store.put(tableName('partner'), { id: 'Part-1', companyName: 'Harbor' } as { id: string });
   const { types } = (await app.api(reportFields, {})) as { types: { [type: string]: string[] } };
@@ -60,6 +60,7 @@ test('a described report filters, groups and names what quotes ask for', async (
   expect(types).not.toHaveProperty('vendor');
   expect(types['opportunity']).toEqual(expect.arrayContaining(['Seats', 'No. of rooms']));
   expect(types['opportunity']).not.toContain('seats');
+  expect(types['opportunity']).not.toContain('dealReportAutoAt');
 
   const filters = [{ field: 'amount', op: 'gt', value: '1,000' }];
   const agg = { op: 'sum', field: 'amount' };

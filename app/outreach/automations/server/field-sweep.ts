@@ -10,9 +10,11 @@ import { liftsOptOut } from '#book/contacts/shared/contact-status.ts';
 import { isGuessed } from '#book/contacts/shared/guessed-address.ts';
 import { customTypes, fieldFormats } from '#book/records/server/door.ts';
 import { _recKey, _rowVal } from '#book/records/shared/cell-value.ts';
+import { comparable } from '#book/records/shared/comparable.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
 import { nameIndex } from '#book/search/server/door.ts';
 import { wall } from '#mail/filing/server/door.ts';
+import { _ownMailIdentity } from '#mail/mailbox/shared/own-mail.ts';
 import { teammates } from '#team/sync/server/door.ts';
 import { displayText } from '../shared/conditions.ts';
 import { _fieldSweepWords, transformed, type Change } from '../shared/field-changes.ts';
@@ -111,11 +113,13 @@ export async function* matching(app: App, rule: Rule, last: string = ''): AsyncG
     // A lead that became a contact is met as that.
     if (isForAll || (isOurs(row) && !row.converted)) ids.push(row.id);
   });
+  const own = new Set(isForAll ? [] : _ownMailIdentity(app.loadConfig()).emails);
   const [passes, next] = [await gatesOf(app, rule, type), ids.indexOf(last) + 1];
   for (const id of [...ids.slice(next), ...ids.slice(0, next)]) {
     await pause();
     const rec = app.store.get(type, id);
-    if (rec && passes({ type, rec })) yield { type, rec };
+    // Nobody is followed up, or written to, by themselves.
+    if (rec && !own.has(comparable(rec['email'])) && passes({ type, rec })) yield { type, rec };
   }
 }
 

@@ -399,6 +399,8 @@ test('a rule finds fields by what their columns are headed with, counted ones to
 test('a scheduled rule comes to everybody in turn, leads too, and sends nobody the same mail twice', async () => {
   await app.store.put('followup', { id: 'hello', name: 'Hello', subject: 'Hello', body: 'Hello' });
   for (const id of ['ann', 'bo', 'cy']) await app.store.put('lead', { id, name: id, email: `${id}@harlow.example` });
+  // The user is on file, too.
+  await app.store.put('lead', { id: 'elin', name: 'Elin', email: 'elin@quorvel.example' });
   const actions = [{ type: 'send_template', followupId: 'hello' }];
   const id = await add({ trigger: { type: 'schedule' }, entityTypes: ['lead'], approve: false, maxPerRun: 2, actions });
   for (let pass = 0; pass < 3; pass++) await app.api(runRule, { op: 'run', id });

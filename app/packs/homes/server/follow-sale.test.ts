@@ -20,6 +20,14 @@ test('a listing and the searches of a household follow the contract on the home 
     ...[search!.id, 'his'].map((one) => store.get('buyer_need', one)?.searchStatus),
   ];
 
+  // Nobody on a page is offered the home of somebody else on it.
+  const couple = [store.get('contact', search!.buyerRef!.replace('contact:', ''))!, marcus!];
+  const fits = async () => (await _bzFitRows(app, couple)).map((row) => row.id);
+  const [best = ''] = await fits();
+  await store.patch('on_market', best, { sellerRef: `contact:${marcus!.id}` });
+  expect([best !== '', (await fits()).includes(best)]).toEqual([true, false]);
+  await store.patch('on_market', best, { sellerRef: '' });
+
   const { id, propertyRef = '' } = await listing();
   await store.put('offer', { id: 'hers', listingRef: `on_market:${id}`, buyerRef: search!.buyerRef!, offerStatus: 'Accepted' });
   const openHouse = tableName('open_house');

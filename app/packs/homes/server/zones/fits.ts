@@ -7,7 +7,7 @@ import type { Question } from '#packs/showings/shared/showing-day.ts';
 import { _sdBankFor } from '#packs/showings/shared/questions.ts';
 import type { HomeCard } from '../../shared/home-card.ts';
 import type { Fit } from '../../shared/home-records.ts';
-import { contactIdOf, isOnMarket } from '../../shared/listing.ts';
+import { contactIdOf, isOnMarket, propertyIdOf } from '../../shared/listing.ts';
 import { _bzBandFor } from '../../shared/score.ts';
 import { listings, personKeys } from '../door.ts';
 import { isSearching, searches } from '../matching/searches.ts';
@@ -58,9 +58,17 @@ export async function _bzListings(
   return cards;
 }
 
+/** Whether somebody on a page sells a home or owns it: the search of whom they live with doesn't know that. */
+function isTheirs({ store, use }: App, id: string, buyers: ReadonlySet<string>): boolean {
+  const listing = use(listings)._bzFindListing(id);
+  const home = listing && store.get('property', propertyIdOf(listing));
+  return [listing?.sellerRef, home?.ownerRef].some((person) => buyers.has(contactIdOf(person)));
+}
+
 /** The homes that fit the buyers on a page, the best first; each once, with the reasons of whom it fits best. */
 export async function _bzFitRows(app: App, buyers: readonly ZoneBuyer[]): Promise<FitRow[]> {
   const rows = new Map<string, FitRow>();
+  const people = new Set(buyers.map(({ id }) => id));
   for (const { id, name } of buyers) {
     const { _bnNeedsForContact, _bnMatches } = app.use(searches);
     const needs = await _bnNeedsForContact(id).catch(() => []);
@@ -70,6 +78,7 @@ export async function _bzFitRows(app: App, buyers: readonly ZoneBuyer[]): Promis
     const matches = need && (await _bnMatches(need).catch(() => undefined));
     const tag = firstNameOf(text(name)) || text(name);
     for (const { id: home, type, address, score, fit, why } of matches?.rows ?? []) {
+      if (isTheirs(app, home, people)) continue;
       const known = rows.get(home);
       const forWho = [...new Set([...(known?.forWho ?? []), tag])].filter(Boolean);
       rows.set(
