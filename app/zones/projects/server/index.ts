@@ -26,9 +26,9 @@ export const projectZones: ServerFeature = {
   },
   zoneName: ({ entityType, entityId }, { store }) =>
     entityType === 'project' ? firstText(store.get(tableName('project'), entityId) ?? {}, 'name') : undefined,
-  async zoneNews({ entityType = 'company', entityId = '', variant, rawBlocks }, app) {
+  async zoneNews({ entityType = 'company', entityId = '', variant, rawBlocks, publishedAt }, app) {
     if (variant || !rawBlocks) return undefined;
-    if (entityType === 'company') return renewCustomerBlocks(app, entityId, rawBlocks);
+    if (entityType === 'company') return renewCustomerBlocks(app, entityId, rawBlocks, publishedAt);
     const gathered = entityType === 'project' ? await gather(app, entityId) : null;
     return gathered ? renewBlocks(rawBlocks, gathered) : undefined;
   },

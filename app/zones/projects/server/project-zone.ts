@@ -246,7 +246,7 @@ export async function customerBlocks(
   app: App,
   companyId: string,
   rooms: readonly Zone[],
-): Promise<{ blocks: Block[]; projects: number; notLive: number }> {
+): Promise<{ blocks: Block[]; projects: number; notLive: number; firstAt?: string }> {
   const { store } = app;
   const company = store.get('company', companyId);
   if (!company) return { blocks: [], projects: 0, notLive: 0 };
@@ -278,7 +278,8 @@ export async function customerBlocks(
   const blocks = [...(live.length ? [links] : []), ...(others ? [section] : [])].map((block, _, { length: of }): Block => {
     return { id: _rbId(), audIds: [], ...block, made: { as: 'projects', hash: hashOf(saidIn(block)), of } };
   });
-  return { blocks, projects: found.length, notLive: notLive.length };
+  const [firstAt = ''] = found.map(({ createdAt = '' }) => createdAt).toSorted();
+  return { blocks, projects: found.length, notLive: notLive.length, firstAt };
 }
 
 /** The blocks of a customer's page with their projects as these stand now, unless its owner wrote in that list or took it off. */
@@ -286,12 +287,15 @@ export async function renewCustomerBlocks(
   app: App,
   companyId: string,
   blocks: readonly Block[],
+  publishedAt: string = '',
 ): Promise<{ blocks: Block[]; news: string[] } | undefined> {
   const old = blocks.filter(({ made }) => made?.as === 'projects');
   const [first] = old;
-  if (!first || old.some((block) => block.made?.hash !== hashOf(saidIn(block)))) return undefined;
+  if (old.some((block) => block.made?.hash !== hashOf(saidIn(block)))) return undefined;
   const pages = await app.store.find('prospect_room', { entityType: 'project' });
-  const { blocks: all } = await customerBlocks(app, companyId, pages);
+  const { blocks: all, firstAt = '' } = await customerBlocks(app, companyId, pages);
+  // Whoever published before the first project came can't have taken the list off.
+  if (!first) return publishedAt && firstAt > publishedAt ? { blocks: [...blocks, ...all], news: ['Your projects'] } : undefined;
   // Of a list in two parts, one may have been taken off.
   const isWhole = old.length >= (first.made?.of ?? 0);
   const fresh = all.filter(({ kind }) => isWhole || old.some((block) => block.kind === kind));

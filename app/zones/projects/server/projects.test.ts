@@ -172,6 +172,10 @@ test('a customer’s own page names their projects, and leads to those with a pa
     ['Your projects', ['Cold Room 4 · Roof · finish May 1, 2026', 'p2'], ['elin']],
     ['Also underway', '• p3', ['elin']],
   ]);
+  // A page from before the first project gets the list; one that was published since has lost it by its owner's hand.
+  const hello = held.slice(0, 1);
+  expect(await renewCustomerBlocks(app, 'sea', hello, '2020-01-01T00:00:00Z')).toMatchObject({ blocks: [{ id: 'o' }, {}, {}] });
+  expect(await renewCustomerBlocks(app, 'sea', hello, '2999-01-01T00:00:00Z')).toBeUndefined();
   const written = held.map((block) => (block.kind === 'section' ? { ...block, body: 'Soon: p3' } : block));
   expect(await renewCustomerBlocks(app, 'sea', written)).toBeUndefined();
   // Whoever took the jobs without a page off doesn't get them back with the next change.
