@@ -85,6 +85,7 @@ export const privacy: ServerFeature = {
       return erased instanceof Reply ? erased : { ...erased, people: erased.receipt.people };
     }),
   ],
+  beforeWrite: (incoming, app) => app.use(_privacy).markAgain(incoming),
   start(app) {
     app.every('people added again after an erase', 10 * minute, () => app.use(_privacy).check());
     app.after('the retention sweep', 5 * minute, () => app.use(retention).sweep());

@@ -5,15 +5,18 @@ import { eachInSteps } from '#core/server/pause.ts';
 import { refuse, type Reply } from '#core/server/reply.ts';
 import { sortInSteps } from '#core/server/sort-in-steps.ts';
 import { reasonOf } from '#core/server/trouble.ts';
+import type { Incoming } from '#core/server/store.ts';
 import type { Config } from '#core/shared/config.ts';
-import { newId } from '#core/shared/records.ts';
+import { type AnyRecord, newId } from '#core/shared/records.ts';
 import { counted } from '#core/shared/counted.ts';
+import { findable, searched } from '#core/shared/searched.ts';
 import { _ownMailIdentity } from '#mail/mailbox/shared/own-mail.ts';
-import type { AddedAgain, Asked, Erased, FullReport, ListedRequest, PersonHit, Receipt, Report } from '../shared/privacy.ts';
+import type { AddedAgain, Asked, Erased, FullReport, ListedRequest, PersonHit, Receipt, Report, Verdict } from '../shared/privacy.ts';
 import { sampleOf, trim } from './areas.ts';
 import { clearFreePages } from './free-pages.ts';
 import { passOver, type Pass } from './pass.ts';
-import { makePeople, type People, type Person } from './people.ts';
+import { emailsOf, isPersonTable, makePeople, type People, type Person } from './people.ts';
+import { withoutOthers } from './scrub.ts';
 import { type Subject, subjectOf } from './subject.ts';
 
 const mostHits = 25;
@@ -40,12 +43,17 @@ export interface Privacy {
   /** With whole rows; the request is noted as handled. */
   fullReport(key: Key): Promise<FullReport | Reply>;
   erase(key: Key, by?: ByWhom): Promise<Erased | Reply>;
-  /** Marks who was added again after an erase as not to be contacted, and lists them. */
+  /** Marks whoever is written with an erased address as not to be contacted, before anything can be sent to them. */
+  markAgain(incoming: Incoming): void;
+  /** Does the same for those who came by another way, and lists all that were added again. */
   check(): Promise<AddedAgain[]>;
   allow(id: string): Promise<{ ok: true } | Reply>;
   requests(): ListedRequest[];
 }
 export const _privacy: Service<Privacy> = service('privacy requests');
+
+/** These tell what several people wrote or said to one another, the person among them. */
+const exchanges = new Set(['email', 'email_send', 'activity', 'transcript']);
 
 /** The key of an address, from which it can't be read back. */
 const hashOf = (address: string): string => createHash('sha256').update(`zovira erased ${address}`).digest('hex');
@@ -70,6 +78,14 @@ function elsewhere({ orgSyncOrgId }: Config, { live, recordings, changed, totals
 export function _makePrivacy(app: App): Privacy {
   const { store } = app;
   const people = makePeople(app);
+  let erasedKeys = { version: -1, at: new Map<string, string>() };
+  /** When each erased address was erased, by its key. */
+  function erasedAt(): ReadonlyMap<string, string> {
+    const version = store.tableVersion('privacy_erased');
+    if (erasedKeys.version !== version)
+      erasedKeys = { version, at: new Map(store.findLite('privacy_erased', ['at']).map(({ id, at }) => [id, String(at ?? '')])) };
+    return erasedKeys.at;
+  }
   const isOwn = ({ emails }: Subject): boolean => _ownMailIdentity(app.loadConfig()).emails.some((address) => emails.has(address));
 
   async function resolve({ id, ids = [], email = '' }: Key): Promise<Subject | null> {
@@ -86,10 +102,10 @@ export function _makePrivacy(app: App): Privacy {
     return subjectOf(found, wanted);
   }
 
-  async function look<Row>(key: Key, most: number, keep: Parameters<typeof passOver<Row>>[2]['keep']) {
+  async function look<Row>(key: Key, most: number, keep: (table: string, row: AnyRecord, verdict: Verdict, subject: Subject) => Row) {
     const subject = await resolve(key);
     if (!subject) return refuse(200, 'No person or address to look for.');
-    const pass = await passOver<Row>(app, subject, { most, keep });
+    const pass = await passOver<Row>(app, subject, { most, keep: (...row) => keep(...row, subject) });
     const report: Report<Row> = {
       ok: true,
       generatedAt: new Date(app.now()).toISOString(),
@@ -139,11 +155,12 @@ export function _makePrivacy(app: App): Privacy {
     resolve,
     async find(query) {
       const lower = query.trim().toLowerCase();
-      const words = lower.split(/\s+/).filter(Boolean);
+      const words = searched(lower).split(/\s+/).filter(Boolean);
       if (!words.length) return { ok: true, hits: [], more: 0 };
       const found: Person[] = [];
       await eachInSteps(await people.all(), (person) => {
-        const haystack = `${person.name.toLowerCase()} ${person.emails.join(' ')} ${person.company.toLowerCase()}`;
+        // They may sign as Jurgen or Juergen who are on file as Jürgen.
+        const haystack = findable(`${person.name} ${person.emails.join(' ')} ${person.company}`);
         if (words.every((word) => haystack.includes(word))) found.push(person);
       });
       const order = new Intl.Collator();
@@ -164,7 +181,9 @@ export function _makePrivacy(app: App): Privacy {
       return 'report' in found ? found.report : found;
     },
     async fullReport(key) {
-      const found = await look(key, mostRows, (_, row, verdict) => trim(row, verdict));
+      const found = await look(key, mostRows, (table, row, verdict, subject) =>
+        trim(verdict === 'scrub' && !exchanges.has(table) ? withoutOthers(row, subject) : row, verdict),
+      );
       if (!('report' in found)) return found;
       await note('export', 'user', found.subject, found.pass.counts);
       return { ...found.report, what: explained };
@@ -192,8 +211,18 @@ export function _makePrivacy(app: App): Privacy {
       app.log(`[privacy] erased ${counted(subject.people.length, 'person', 'people')}: ${counted(pass.changed.length, 'row')} changed`);
       return { ok: true, receipt, areas: pass.areas, elsewhere: elsewhere(app.loadConfig(), pass) };
     },
+    markAgain({ table, record, previous }) {
+      const erased = isPersonTable(table) && !record['erasedAllowed'] ? erasedAt() : undefined;
+      if (!erased?.size) return;
+      const known = previous ? emailsOf(previous) : [];
+      const key = emailsOf(record)
+        .filter((address) => !known.includes(address))
+        .map(hashOf)
+        .find((one) => erased.has(one));
+      if (key) Object.assign(record, { doNotContact: true, erasedBefore: record['erasedBefore'] || erased.get(key) });
+    },
     async check() {
-      const erased = new Map(store.findLite('privacy_erased', ['at']).map(({ id, at }) => [id, String(at ?? '')]));
+      const erased = erasedAt();
       const again: AddedAgain[] = [];
       if (!erased.size) return again;
       const back: [Person, string][] = [];

@@ -7,6 +7,7 @@ import { features } from '#features.server.ts';
 import { aiAudit } from '#ai/models/server/door.ts';
 import { deals } from '#book/deals/server/door.ts';
 import { documentFiling } from '#book/documents/server/door.ts';
+import type { ImportItem } from '#book/imports/shared/import-log.ts';
 import {
   allowPerson,
   duePeople,
@@ -130,13 +131,13 @@ test('an erased person leaves no byte in the database, and a colleague with a lo
   expect(app.loadConfig()).toMatchObject({ trustedSenders: ['joann@acme.com'], mutedSenders: [] });
   expect(readFileSync(join(app.dataDir, 'ai-audit.log'), 'utf8')).toMatch(/What does \[removed\] want.*\n.*What does Joann Reed want.*\n$/);
 
-  // Imported again, she is marked; allowed by the user, she is a contact like others.
+  // Imported again, she is marked before anybody can enroll her; allowed by the user, she is a contact like others.
   await store.put('contact', { id: 'Cont-new', firstName: 'Ann', email: address });
+  expect(store.get('contact', 'Cont-new')).toMatchObject({ doNotContact: true, erasedBefore: /^20/ });
   expect(await app.api(privacyStatus, {})).toMatchObject({
     readded: [{ id: 'Cont-new' }],
     requests: [{ kind: 'erase' }, { kind: 'export' }],
   });
-  expect(store.get('contact', 'Cont-new')).toMatchObject({ doNotContact: true });
   await app.api(allowPerson, { id: 'Cont-new' });
   expect(store.get('contact', 'Cont-new')).not.toHaveProperty('doNotContact');
   expect(await app.api(privacyStatus, {})).toMatchObject({ readded: [] });
@@ -146,6 +147,26 @@ test('an erased person leaves no byte in the database, and a colleague with a lo
   // A table that can't be read is told, never passed over.
   store.rawExec('CREATE TABLE broken (data TEXT)');
   expect(await app.api(reportPerson, { email: address })).toMatchObject({ ok: true, errors: 1 });
+});
+
+test('who asks is found however they spell themselves, and their copy names nobody who came with them', async () => {
+  const { store, ...app } = await book();
+  await store.put('contact', { id: 'Cont-j', name: 'Jürgen Großmann', email: 'jg@kaese.example' });
+  await store.put('contact', { id: 'Cont-w', name: 'Änne Weiß', email: 'aw@kaese.example' });
+  const items: ImportItem[] = [
+    { id: 'Cont-j', name: 'Jürgen Großmann', outcome: 'created' },
+    { id: 'Cont-w', name: 'Änne Weiß', outcome: 'created' },
+  ];
+  await store.put('import_log', { id: 'imp', at: '2026-01-02', label: 'people.csv', items });
+  await store.put('email', { id: 'm', dir: 'in', from: 'aw@kaese.example', to: 'me@seller.com, jg@kaese.example', subject: 'To both' });
+  for (const q of ['Jurgen Grossmann', 'juergen', 'GROẞMANN JÜ'])
+    expect(await app.api(findPerson, { q })).toMatchObject({ hits: [{ id: 'Cont-j' }], more: 0 });
+  const copy = await app.api(exportPerson, { id: 'Cont-j' });
+  const told = JSON.stringify(copy);
+  expect(told).toContain('people.csv');
+  expect(told).not.toContain('Weiß');
+  // Whom a mail went to stands on it, as they got it.
+  expect(told).toContain('aw@kaese.example');
 });
 
 test('records that name a person by reference lose them, and colleagues still hear of the erase', async () => {

@@ -60,6 +60,26 @@ export function scrubDeep(row: AnyRecord, subject: Subject): AnyRecord {
   return scrubObject(row, subject, 0) as AnyRecord;
 }
 
+/** Whether an entry of a list, or what stands under a key, is the person's. */
+const isTheirs = (entry: unknown, subject: Subject): boolean =>
+  holds(subject.ids, entry) || isAddress(subject, entry) || isPerson(entry, subject);
+
+function alone(value: unknown, subject: Subject, depth: number): unknown {
+  if (!value || typeof value !== 'object' || depth >= deepest) return value;
+  if (Array.isArray(value)) {
+    const theirs = value.filter((one) => isTheirs(one, subject));
+    return (theirs.length ? theirs : value).map((one) => alone(one, subject, depth + 1));
+  }
+  const entries = Object.entries(value);
+  const theirs = entries.filter(([key]) => subject.ids.has(key) || subject.emails.has(key.toLowerCase()));
+  return Object.fromEntries((theirs.length ? theirs : entries).map(([key, one]) => [key, alone(one, subject, depth + 1)]));
+}
+
+/** The row with the person alone on its lists: who was imported or enrolled with them is not theirs to read. */
+export function withoutOthers(row: AnyRecord, subject: Subject): AnyRecord {
+  return alone(row, subject, 0) as AnyRecord;
+}
+
 /** What an emptied row keeps: its place in time, and the marks by which its mailbox knows the message, so that it is not fetched again. */
 const skeleton = new Set(
   (
