@@ -33,6 +33,13 @@ test.each([
   expect(decodeText(encode(text, page))).toBe(text);
 });
 
+test('a text that was kept from being worked out comes back as it was', () => {
+  expect(_parseCsvBuffer(Buffer.from(`Name,Note\n't Hooft,'=1+1\n'24,"'=A1(""x"")"`)).rows).toEqual([
+    ["'t Hooft", '=1+1'],
+    ["'24", '=A1("x")'],
+  ]);
+});
+
 test('semicolons and tabs part the fields too', () => {
   expect(_parseCsvBuffer(Buffer.from('"Name, full";Revenue\nHarlow;12,5\n'))).toEqual({
     headers: ['Name, full', 'Revenue'],

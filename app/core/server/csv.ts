@@ -77,6 +77,9 @@ function separatorOf(text: string): string {
   return best?.mark ?? ',';
 }
 
+/** Stands before what a spreadsheet would otherwise work out, and is no part of the text. */
+const guard = /^'(?=\s*[=+\-@])/;
+
 /** A field in quotes may hold commas, line breaks and doubled quotes. */
 function readCsv(file: string, most: number): string[][] {
   const [before = '', named] = /^[\r\n]*(?:"?sep=([,;\t|])"?[\r\n]+)?/i.exec(file) ?? [];
@@ -88,7 +91,7 @@ function readCsv(file: string, most: number): string[][] {
   let end: string | undefined;
   while (field.lastIndex < text.length && rows.length < most) {
     const [, quoted = '', plain = '', after] = field.exec(text) ?? [];
-    row.push(quoted.replaceAll('""', '"') + plain);
+    row.push((quoted.replaceAll('""', '"') + plain).replace(guard, ''));
     end = after;
     if (!end || end === mark) continue;
     rows.push(row);

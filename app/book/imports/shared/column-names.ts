@@ -70,6 +70,14 @@ const abroad: readonly (readonly [english: string, words: string])[] = [
   ['phone', 'telefon(?:nummer|e)?|téléphone|teléfono|telefono|telefone|telefoon(?:nummer)?|rufnummer'],
   ['city', 'ort|stadt|ville|ciudad|città|cidade|plaats|woonplaats'],
   ['industry', 'branche|secteur|sector|settore|bransch|bransje'],
+  ['address', 'adresse|anschrift|straße|strasse|rue|dirección|indirizzo|adres|adress'],
+  ['zip', 'plz|postleitzahl|code postal|código postal|postnummer|postnr\\.?'],
+  ['state', 'bundesland|kanton'],
+  ['country', 'land|pays|país|paese'],
+  ['revenue', '(?:jahres)?umsatz|chiffre d[’\']affaires|facturación|fatturato|omzet|omsætning|omsetning|omsättning'],
+  ['employees', 'mitarbeiter(?:zahl)?|beschäftigte|effectifs?|empleados|dipendenti|medewerkers|ansatte|anställda'],
+  ['amount', '(?:auftrags)?wert|betrag|montant|importe|importo|bedrag|beløp|belopp'],
+  ['close date', 'abschluss(?:datum)?|date de clôture|fecha de cierre'],
 ];
 const foreign = abroad.map(([english, words]) => [english, new RegExp(`^(?:${words})$`, 'iu')] as const);
 

@@ -32,6 +32,16 @@ export function _cfDayIn(typed: string): string {
   return readDay(text) || localDay(new Date(text));
 }
 
+/** Whether a value is a time as records store it. */
+export const isTime = (value: unknown): value is string =>
+  typeof value === 'string' && /^\d{4}-\d\d-\d\dT\d\d:\d\d[\d:.]*(?:Z|[+-]\d\d:\d\d)$/.test(value);
+
+/** A stored time as this computer's clock showed it, to the minute; any other value as it is. */
+export function onTheClock(value: unknown): unknown {
+  const at = isTime(value) && new Date(value);
+  return at ? `${localDay(at)} ${at.toTimeString().slice(0, 5)}` : value;
+}
+
 /** A day as grids show it: `8/5/2026`. */
 export function shownForm(day: string): string {
   const [year, month, date] = day.split('-');

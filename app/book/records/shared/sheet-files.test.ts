@@ -7,6 +7,8 @@ test.each([
   ["\t-2+3+cmd|' /C calc'!A0", "'\t-2+3+cmd|' /C calc'!A0"],
   ['+1 (503) 555-0142', '+1 (503) 555-0142'],
   ['@ann', '@ann'],
+  ['+ГИПЕРССЫЛКА("http://x.example")', `"'+ГИПЕРССЫЛКА(""http://x.example"")"`],
+  ['=1+1', "'=1+1"],
   [-5, '-5'],
   ['Harlow, "Sons"', '"Harlow, ""Sons"""'],
 ])('%j leaves the app as %j: no spreadsheet takes a record for a formula', (value, cell) => expect(csvCell(value)).toBe(cell));

@@ -1,4 +1,5 @@
 import { xmlText } from '#core/shared/xml-text.ts';
+import { onTheClock } from './calendar-day.ts';
 import { cellText } from './cell-value.ts';
 
 /** One list of records as it leaves the app. */
@@ -8,11 +9,17 @@ export interface Sheet {
   rows: unknown[][];
 }
 
-/** What a spreadsheet would work out, and so ask other programs and addresses for: a telephone number or a handle is none. */
-const formula = /^\s*[=+\-@].*(?:[a-z]\s*\(|[|!])/is;
+/**
+ * What a spreadsheet would work out, and so ask other programs and addresses for, whatever the language of its functions: a
+ * telephone number or a handle is none.
+ */
+const formula = /^\s*(?:=|[+\-@].*(?:\p{L}\s*\(|[|!]))/isu;
+
+/** What a value says outside the app. */
+const written = (value: unknown): string => cellText(onTheClock(value));
 
 export function csvCell(value: unknown): string {
-  const shown = cellText(value);
+  const shown = written(value);
   const text = formula.test(shown) ? `'${shown}` : shown;
   return /[",\n\r]/.test(text) ? `"${text.replaceAll('"', '""')}"` : text;
 }
@@ -25,7 +32,7 @@ export function toCsv({ headings, rows }: Sheet): string {
 export function toMarkdown(sheets: Sheet[]): string {
   const line = (cells: string[]): string => `| ${cells.join(' | ')} |`;
   const cell = (value: unknown): string =>
-    cellText(value)
+    written(value)
       .replaceAll('|', '\\|')
       .replace(/\s*\n\s*/g, ' ');
   return sheets
@@ -39,9 +46,20 @@ export function toMarkdown(sheets: Sheet[]): string {
 
 const longestCell = 32_767;
 
+/** A day or time as workbooks count them, in days since 1899-12-30, with its style. Those before March 1900 they count differently. */
+function dayCell(text: string): string {
+  const [, day = '', time] = /^(\d{4}-\d\d-\d\d)(?: (\d\d:\d\d))?$/.exec(text) ?? [];
+  const at = day < '1900-03-01' ? NaN : Date.parse(`${day}T${time ?? '00:00'}Z`);
+  // 30 February is read as a day in March.
+  if (Number.isNaN(at) || !new Date(at).toISOString().startsWith(day)) return '';
+  return `<c s="${time ? 2 : 1}"><v>${at / 86_400_000 + 25_569}</v></c>`;
+}
+
 function xlsxCell(value: unknown): string {
   if (typeof value === 'number' && Number.isFinite(value)) return `<c><v>${value}</v></c>`;
-  const text = cellText(value).slice(0, longestCell);
+  const text = written(value).slice(0, longestCell);
+  const day = dayCell(text);
+  if (day) return day;
   return text ? `<c t="inlineStr"><is><t xml:space="preserve">${xmlText(text)}</t></is></c>` : '<c/>';
 }
 
@@ -53,8 +71,13 @@ const format = 'application/vnd.openxmlformats-officedocument.spreadsheetml';
 
 function sheetXml({ headings, rows }: Sheet): string {
   const lines = [headings, ...rows].map((row) => `<row>${row.map(xlsxCell).join('')}</row>`);
-  return `${head}<worksheet xmlns="${main}"><sheetData>${lines.join('')}</sheetData></worksheet>`;
+  // A time is wider than a column usually is, and would show as a row of #.
+  const widths = headings.length ? `<cols><col min="1" max="${headings.length}" width="18" customWidth="1"/></cols>` : '';
+  return `${head}<worksheet xmlns="${main}">${widths}<sheetData>${lines.join('')}</sheetData></worksheet>`;
 }
+
+/** A cell is plain, a day or a time; the last two are shown as the reader's country writes them. */
+const styles = `${head}<styleSheet xmlns="${main}"><fonts count="1"><font/></fonts><fills count="2"><fill><patternFill patternType="none"/></fill><fill><patternFill patternType="gray125"/></fill></fills><borders count="1"><border/></borders><cellStyleXfs count="1"><xf/></cellStyleXfs><cellXfs count="3"><xf/><xf numFmtId="14" applyNumberFormat="1"/><xf numFmtId="22" applyNumberFormat="1"/></cellXfs></styleSheet>`;
 
 /** At most 31 characters, without those that the format keeps for itself, and each once. */
 function sheetNames(sheets: Sheet[]): string[] {
@@ -78,10 +101,11 @@ export function workbookFiles(sheets: Sheet[]): { [path: string]: string } {
     .map((_, at) => `<Override PartName="/xl/worksheets/sheet${at + 1}.xml" ContentType="${format}.worksheet+xml"/>`)
     .join('');
   const files: { [path: string]: string } = {
-    '[Content_Types].xml': `${head}<Types xmlns="${packages}/content-types"><Default Extension="rels" ContentType="application/vnd.openxmlformats-package.relationships+xml"/><Override PartName="/xl/workbook.xml" ContentType="${format}.sheet.main+xml"/>${types}</Types>`,
+    '[Content_Types].xml': `${head}<Types xmlns="${packages}/content-types"><Default Extension="rels" ContentType="application/vnd.openxmlformats-package.relationships+xml"/><Override PartName="/xl/workbook.xml" ContentType="${format}.sheet.main+xml"/><Override PartName="/xl/styles.xml" ContentType="${format}.styles+xml"/>${types}</Types>`,
     '_rels/.rels': `${head}<Relationships xmlns="${packages}/relationships"><Relationship Id="rId1" Type="${relations}/officeDocument" Target="xl/workbook.xml"/></Relationships>`,
     'xl/workbook.xml': `${head}<workbook xmlns="${main}" xmlns:r="${relations}"><sheets>${list}</sheets></workbook>`,
-    'xl/_rels/workbook.xml.rels': `${head}<Relationships xmlns="${packages}/relationships">${links}</Relationships>`,
+    'xl/_rels/workbook.xml.rels': `${head}<Relationships xmlns="${packages}/relationships">${links}<Relationship Id="rId${sheets.length + 1}" Type="${relations}/styles" Target="styles.xml"/></Relationships>`,
+    'xl/styles.xml': styles,
   };
   for (const [at, sheet] of sheets.entries()) files[`xl/worksheets/sheet${at + 1}.xml`] = sheetXml(sheet);
   return files;

@@ -1,4 +1,4 @@
-import { _cfDayOf, localDay } from '#book/records/shared/calendar-day.ts';
+import { _cfDayOf, isTime } from '#book/records/shared/calendar-day.ts';
 import { cellText, namesOf } from '#book/records/shared/cell-value.ts';
 import { isOrder, isSame, passesOrder } from '#book/records/shared/order.ts';
 
@@ -20,15 +20,6 @@ export function filterTest(filter: ReportFilter): (value: unknown) => boolean {
   if (isOrder(op)) return (value) => passesOrder(op, cellText(value), target);
   const test = Object.hasOwn(tests, op) ? tests[op] : undefined;
   return (value) => !test || test(cellText(value).toLowerCase(), target);
-}
-
-const isTime = (value: unknown): value is string =>
-  typeof value === 'string' && /^\d{4}-\d\d-\d\dT\d\d:\d\d[\d:.]*(?:Z|[+-]\d\d:\d\d)$/.test(value);
-
-/** A stored time as this computer's clock showed it, to the minute; any other value as it is. */
-export function onTheClock(value: unknown): unknown {
-  const at = isTime(value) && new Date(value);
-  return at ? `${localDay(at)} ${at.toTimeString().slice(0, 5)}` : value;
 }
 
 /** What rows are grouped by: a time by its day, any other value as it is. */

@@ -1,7 +1,8 @@
 import { expect, test } from 'vitest';
 import { dataReportPage } from './report-document.ts';
+import { onTheClock } from '#book/records/shared/calendar-day.ts';
 import { _rptMarkdown } from './report-markdown.ts';
-import { _keysOf, filterTest, onTheClock, type ReportFilter } from './report-values.ts';
+import { _keysOf, filterTest, type ReportFilter } from './report-values.ts';
 
 test('a row passes a filter by its text, its day or its number', () => {
   const cases: [value: unknown, filter: ReportFilter, passes: boolean][] = [

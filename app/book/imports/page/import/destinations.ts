@@ -3,18 +3,29 @@ import { normalizeFieldName } from '../../shared/field-names.ts';
 import { ask } from '#core/page/ask.ts';
 import { isOptOutName } from '#book/contacts/shared/contact-status.ts';
 import { CUSTOM_LISTS, type ColumnRegistry } from '#book/records/shared/column-registry.ts';
-import { customColumns } from '#book/records/shared/column-routes.ts';
+import { columnConfig, customColumns } from '#book/records/shared/column-routes.ts';
 import { fieldForHeading, plainHeading } from '../../shared/column-names.ts';
 import { importDefinition, isBuiltIn, type ImportDefinition } from '../../shared/import-definition.ts';
 import { KEEP, upload } from './state.ts';
 
+const usualTypes = ['contact', 'company', 'opportunity'] as const;
+
 let registry: Partial<ColumnRegistry & { columns: string[] }> = {};
+/** What the records of a type carry, also from columns that earlier lists brought. */
+const carried = new Map<string, readonly string[]>();
 
 /** Reads the fields that users added to the built-in types. */
 export async function readCustomFields(): Promise<void> {
-  const answer = await ask(customColumns, {});
+  const reads = usualTypes.map(async (type) => {
+    const config = await ask(columnConfig, { type });
+    if (config.ok) carried.set(type, config.availableFields);
+  });
+  const [answer] = await Promise.all([ask(customColumns, {}), ...reads]);
   if (!('error' in answer)) registry = answer;
 }
+
+/** Whether a column was kept under its own name before. The app's own fields are named like `icpGrade`. */
+const wasKept = (header: string, type: string): boolean => !/^[a-z][A-Za-z]*$/.test(header) && carried.get(type)?.includes(header) === true;
 
 /** The fields that the user added to a type, as the Field Manager holds them. */
 export function customFields(type: string): readonly string[] {
@@ -61,12 +72,12 @@ export function propose(headers: readonly string[], rows: readonly unknown[][], 
   // Who wants no mail must not get any because nobody looked at that column.
   if (type === 'contact' || type === 'lead')
     for (const header of headers) if (isOptOutName(header) && !Object.hasOwn(mapping, header)) mapping[header] = KEEP + header;
+  // A list that was taken out, edited and brought back has these columns too.
+  for (const header of headers) if (!Object.hasOwn(mapping, header) && wasKept(header, type)) mapping[header] = KEEP + header;
   const named = Object.hasOwn(upload._uploadCustomDefs, type) && nameColumn(headers, rows, mapping);
   if (named) take(named, 'name');
   return mapping;
 }
-
-const usualTypes = ['contact', 'company', 'opportunity'];
 
 /** How many columns have a field in records of a type. A list that names no person holds none, though people have a company and a city too. */
 function fitting(headers: readonly string[], type: string): number {

@@ -23,6 +23,8 @@ beforeEach(async () => {
       types: { partner_firm: { type: 'partner_firm', label: 'Partner', fields: ['name', 'city', 'State'] } },
     },
     '/api/custom-columns': { ok: true, companyColumns: ['state'], customColumns: ['Region'], columns: ['Tier'] },
+    // The second stands on no form: an earlier list brought it.
+    '/api/entity-columns': { ok: true, availableFields: ['companyName', 'Notiz', 'icpGrade'] },
     '/api/table-file': table,
     '/api/save-upload': { ok: true, summary: { created: 1, updated: 0, duplicate: 0, failed: 0, total: 1 }, logId: 'imp1' },
   });
@@ -141,6 +143,11 @@ test.each([
     'company',
     'Account Name|Billing Street|Billing Zip/Postal Code|Company Domain Name',
     'companyName|companyAddress|companyZip|companyUrl',
+  ],
+  [
+    'company',
+    'Firma|Straße|PLZ|Ort|Land|Jahresumsatz|Mitarbeiter|Notiz|icpGrade',
+    'companyName|companyAddress|companyZip|companyCity|companyCountry|companyRevenue|companyEmployees|__KEEP__Notiz|',
   ],
   ['opportunity', 'Opportunity Name|Opportunity Owner|Associated Contact|Lead Source', 'name|owner|contactName|source'],
   ['lead', 'Lead|Company / Account|Lead Source|Lead Status', 'name|company|source|'],

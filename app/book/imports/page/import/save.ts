@@ -10,6 +10,7 @@ import { startWorker } from '../../shared/run.ts';
 import { resolveSheet } from '../../shared/sheet-offer.ts';
 import { saveUpload, type Uploaded } from '../../shared/upload.ts';
 import { run } from '../run/state.ts';
+import { readCustomFields } from './destinations.ts';
 import { setUploadEntity } from './entity.ts';
 import { clearUpload, wholeFile } from './file.ts';
 import { _applyHeaderMapping, mappedColumns } from './mapping.ts';
@@ -90,6 +91,7 @@ async function send(file: File, type: string): Promise<string> {
   if (!answer.ok) return answer.error;
   if (offer) void ask(resolveSheet, { id: offer, status: 'imported' });
   tellOutcome(file, type, answer);
+  void readCustomFields();
   return '';
 }
 

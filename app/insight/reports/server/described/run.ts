@@ -1,10 +1,10 @@
 import { eachInSteps } from '#core/server/pause.ts';
 import { sortInSteps } from '#core/server/sort-in-steps.ts';
 import type { AnyRecord } from '#core/shared/records.ts';
+import { onTheClock } from '#book/records/shared/calendar-day.ts';
 import { comparePlaces, placeOf, type Place } from '#book/records/shared/cell-order.ts';
 import { readAmount } from '#book/records/shared/field-format.ts';
 import { _repDisplay, _repFilterPass, _repGroupKeys, _repResolve, type ReportSpec, type SpecReport } from '../../shared/report-spec.ts';
-import { onTheClock } from '../../shared/report-values.ts';
 
 interface Group {
   count: number;

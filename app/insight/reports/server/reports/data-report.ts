@@ -2,14 +2,14 @@ import type { App } from '#core/server/app.ts';
 import { eachInSteps } from '#core/server/pause.ts';
 import { sortInSteps } from '#core/server/sort-in-steps.ts';
 import { tableName, type AnyRecord } from '#core/shared/records.ts';
-import { _cfDayOf, localDay } from '#book/records/shared/calendar-day.ts';
+import { _cfDayOf, localDay, onTheClock } from '#book/records/shared/calendar-day.ts';
 import { comparePlaces, placeOf, type Place } from '#book/records/shared/cell-order.ts';
 import { _rowVal } from '#book/records/shared/cell-value.ts';
 import { fieldsOf } from '#book/records/shared/columns.ts';
 import { customTypes, rows as recordRows } from '#book/records/server/door.ts';
 import { wall } from '#mail/filing/server/door.ts';
 import type { DataReport, DataReportSpec } from '../../shared/data-report.ts';
-import { _keysOf, filterTest, onTheClock } from '../../shared/report-values.ts';
+import { _keysOf, filterTest } from '../../shared/report-values.ts';
 import { _rptJoin, joinRecords } from './join.ts';
 import { addMeasures, measured, usedToMeasure } from './measures.ts';
 
