@@ -1,7 +1,18 @@
 import { expect, test } from 'vitest';
 import { _ccFormulaEval, _ccKeyFor, _ccTableParse, relabel, type Table } from './formula.ts';
 
-const row = { qty: '3', price: '$12.50', word: 'abc', kilos: '12kg', owed: '-$5', long: '1,500', big: '1e3' };
+const row = {
+  qty: '3',
+  price: '$12.50',
+  word: 'abc',
+  kilos: '12kg',
+  owed: '-$5',
+  long: '1,500',
+  big: '1e3',
+  euro: '1.250,50 €',
+  half: '2,5',
+  room: '5m',
+};
 
 test.each([
   ['qty * price', 37.5],
@@ -23,6 +34,7 @@ test.each([
   ['word + none + constructor', 0],
   ['kilos + owed', 7],
   ['long + big', 2500],
+  ['euro * half + room', 3131.25],
   ['('.repeat(100_000), 0],
 ])('%s', (formula, value) => expect(_ccFormulaEval(formula, row)).toBe(value));
 

@@ -1,3 +1,5 @@
+import { readAmount } from '#book/records/shared/field-format.ts';
+
 /** One row of a computed table: the text of each cell, by its column's key. */
 export type Row = { [key: string]: string };
 export interface Column {
@@ -11,10 +13,12 @@ export interface Table {
   rows: Row[];
 }
 
-/** The number that a cell begins with, whatever currency signs and commas stand in it. */
+/** The number that a cell is, or begins with, whatever currency signs and commas stand in it: `1.250,50 €` is 1250.5. */
 export function leadingNumber(cell: unknown): number | undefined {
-  const text = String(cell ?? '').replace(/[\p{Sc},]/gu, '');
-  const number = parseFloat(text);
+  const text = String(cell ?? '');
+  // `5m` is a length here, and no five million.
+  const amount = /\p{L}/u.test(text) ? undefined : readAmount(text);
+  const number = amount ?? parseFloat(text.replace(/[\p{Sc},]/gu, ''));
   return Number.isFinite(number) ? number : undefined;
 }
 

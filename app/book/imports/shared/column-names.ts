@@ -74,7 +74,7 @@ const abroad: readonly (readonly [english: string, words: string])[] = [
   ['zip', 'plz|postleitzahl|code postal|código postal|postnummer|postnr\\.?'],
   ['state', 'bundesland|kanton'],
   ['country', 'land|pays|país|paese'],
-  ['revenue', '(?:jahres)?umsatz|chiffre d[’\']affaires|facturación|fatturato|omzet|omsætning|omsetning|omsättning'],
+  ['revenue', "(?:jahres)?umsatz|chiffre d[’']affaires|facturación|fatturato|omzet|omsætning|omsetning|omsättning"],
   ['employees', 'mitarbeiter(?:zahl)?|beschäftigte|effectifs?|empleados|dipendenti|medewerkers|ansatte|anställda'],
   ['amount', '(?:auftrags)?wert|betrag|montant|importe|importo|bedrag|beløp|belopp'],
   ['close date', 'abschluss(?:datum)?|date de clôture|fecha de cierre'],

@@ -28,13 +28,30 @@ export function shownValue(field: string, value: unknown): string {
   return amount === undefined ? cellText(value) : fullMoney(amount);
 }
 
+const rowsLookedAt = 200;
+/** Whether a column holds figures alone, which stand at its end. */
+export function holdsFigures(field: string, records: readonly AnyRecord[]): boolean {
+  const filled = records
+    .slice(0, rowsLookedAt)
+    .map((record) => record[field])
+    .filter((value) => cellText(value));
+  return filled.length > 0 && filled.every((value) => typeof value === 'number' || shownValue(field, value) !== cellText(value));
+}
+
+/** So many columns are read on an upright sheet; for more it lies, and grows with them: what is wider than its paper is cut off. */
+const mostUpright = 6;
+function paperFor(columns: number): string {
+  const width = Math.max(297, 30 + 32 * columns);
+  return columns > mostUpright ? `@page{size:${width}mm ${Math.round(width / Math.SQRT2)}mm;margin:15mm}` : '';
+}
+
 /** A complete page around the body, with the kit's logo, fonts, colours and footer. */
-function asPage({ title, brand }: Looks, body: string): string {
+function asPage({ title, brand }: Looks, body: string, columns = 0): string {
   const { primaryColor, fontFamily, footerText, logoBase64 } = { ...usualKit, ...brand };
   const logo = logoBase64 && `<img src="${xmlText(logoBase64)}" alt="" style="max-height:48px;max-width:220px" />`;
   return `<!doctype html><html lang="en"><head><meta charset="utf-8" /><meta name="viewport" content="width=device-width" />
 <title>${written(title)}</title>
-<style>body{margin:24px;background:#fff;color:#222;font:13px/1.45 ${fontFamily.replace(/[<>{};]/g, '')}}tr{break-inside:avoid}thead{display:table-header-group}</style></head>
+<style>body{margin:24px;background:#fff;color:#222;font:13px/1.45 ${fontFamily.replace(/[<>{};]/g, '')}}tr{break-inside:avoid}thead{display:table-header-group}@media print{td,th{overflow-wrap:anywhere}}${paperFor(columns)}</style></head>
 <body><header style="display:flex;align-items:center;gap:16px;border-bottom:2px solid ${xmlText(primaryColor)};padding-bottom:12px;margin-bottom:16px">
 ${logo}<h1 style="margin:0;font-size:22px;color:${xmlText(primaryColor)}">${written(title)}</h1></header>
 ${body}${footerText && `<footer style="margin-top:24px;color:#666;font-size:11px">${written(footerText)}</footer>`}</body></html>`;
@@ -42,11 +59,12 @@ ${body}${footerText && `<footer style="margin-top:24px;color:#666;font-size:11px
 
 const cell = 'padding:5px 8px;text-align:left;vertical-align:top;border-bottom:1px solid #e4e4e4';
 
-function table(headings: readonly string[], rows: readonly (readonly string[])[]): string {
-  const head = headings.map((heading) => `<th style="${cell};color:#555">${written(heading)}</th>`).join('');
+function table(headings: readonly string[], rows: readonly (readonly string[])[], atEnd: readonly boolean[] = []): string {
+  const looks = headings.map((_, at) => (atEnd[at] ? `${cell};text-align:right;white-space:nowrap` : cell));
+  const head = headings.map((heading, at) => `<th style="${looks[at]};color:#555">${written(heading)}</th>`).join('');
   const lines = rows.map(
     (cells, at) =>
-      `<tr${at % 2 ? ' style="background:#f7f7f7"' : ''}>${cells.map((inner) => `<td style="${cell}">${inner}</td>`).join('')}</tr>`,
+      `<tr${at % 2 ? ' style="background:#f7f7f7"' : ''}>${cells.map((inner, column) => `<td style="${looks[column]}">${inner}</td>`).join('')}</tr>`,
   );
   return `<table style="width:100%;border-collapse:collapse"><thead><tr>${head}</tr></thead><tbody>${lines.join('')}</tbody></table>`;
 }
@@ -63,7 +81,8 @@ export function dataReportPage(report: DataReportShown): string {
     ? `<p>${groups.map(({ key, count }) => `${written(key)}: <b>${count}</b>`).join(' &#183; ')}</p>`
     : `<p>${counted(records.length, 'row')}</p>`;
   const rows = records.map((record) => fields.map((field) => xmlText(shownValue(field, record[field]))));
-  return asPage(report, counts + table(fields.map(headingOfField), rows));
+  const atEnd = fields.map((field) => holdsFigures(field, records));
+  return asPage(report, counts + table(fields.map(headingOfField), rows, atEnd), fields.length);
 }
 
 export interface ActivityShown extends Looks {

@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest';
 import { dataReportPage } from './report-document.ts';
 import { onTheClock } from '#book/records/shared/calendar-day.ts';
+import { dataReportPage } from './report-document.ts';
 import { _rptMarkdown } from './report-markdown.ts';
 import { _keysOf, filterTest, type ReportFilter } from './report-values.ts';
 
@@ -50,4 +51,23 @@ test('the chat shows the filled columns and says how many rows are left out', ()
   expect(lines).toHaveLength(43);
   expect(lines.at(-1)).toBe('… 5 more rows in the Reports page.');
   expect(_rptMarkdown({ records: [], fields: ['name'] })).toBe('(no rows)');
+});
+
+test('a report that is handed on has its figures at the end of their columns, and paper for all of its columns', () => {
+  const records = [
+    { id: 'c1', companyRevenue: 1_250_000.5, Rooms: 1200, companyZip: '01067', founded: 'in 1998' },
+    { id: 'c2', companyRevenue: '', Rooms: 3, companyZip: '8001', founded: '' },
+  ];
+  const fields = ['companyRevenue', 'Rooms', 'companyZip', 'founded'];
+  const page = dataReportPage({ title: 'Kunden', fields, records });
+  expect(
+    [...page.matchAll(/<td style="([^"]*)">([^<]*)/g)].slice(0, 4).map(([, look = '', text]) => [text, look.includes('right')]),
+  ).toEqual([
+    ['$1,250,000.50', true],
+    ['1200', true],
+    ['01067', false],
+    ['in 1998', false],
+  ]);
+  expect(page).not.toContain('@page');
+  expect(dataReportPage({ title: 'Wide', fields: Array.from({ length: 20 }, (_, at) => `f${at}`), records })).toContain('@page{size:670mm');
 });

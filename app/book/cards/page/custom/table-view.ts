@@ -1,4 +1,5 @@
 import { html, type Html } from '#core/page/html.ts';
+import { readAmount } from '#book/records/shared/field-format.ts';
 import { _ccFormulaEval, leadingNumber, type Table } from '../../shared/formula.ts';
 
 export function _ccFmtNum(number: number): string {
@@ -6,7 +7,7 @@ export function _ccFmtNum(number: number): string {
 }
 
 /** A day, a time or a phone number begins with a number too, but none of them adds up. */
-const isNoAmount = (text: string): boolean => /^\s*(?:[\d.]+[-/:]|\d+\.\d+\.)\d/.test(text);
+const isNoAmount = (text: string): boolean => readAmount(text) === undefined && /^\s*(?:[\d.]+[-/:]|\d+\.\d+\.)\d/.test(text);
 
 /** A computed table as it is read: formulas worked out, and a total under each column of numbers. */
 export function _ccTableViewHtml({ cols, rows }: Table): Html {

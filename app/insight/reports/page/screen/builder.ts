@@ -23,7 +23,7 @@ import {
   type ReportForm,
   type ReportType,
 } from '../../shared/data-report.ts';
-import { dataReportPage, headingOfField, shownValue } from '../../shared/report-document.ts';
+import { dataReportPage, headingOfField, holdsFigures, shownValue } from '../../shared/report-document.ts';
 import type { ReportFilter } from '../../shared/report-values.ts';
 import { exportActivityReport, isActivityShown, loadActivityReport, shareActivityReport } from './activity.ts';
 import { fileName, saveFile, shareIn } from './files.ts';
@@ -289,6 +289,7 @@ async function load(): Promise<void> {
     label: headingOfField(name),
     width: 140,
     most: 280,
+    end: holdsFigures(name, records),
     write: (row: (typeof records)[number]) => shownValue(name, row[name]),
   }));
   const place = document.querySelector<HTMLElement>('#drPreview .rp-rows');

@@ -9,7 +9,7 @@ import { showToast } from '#core/page/toast.ts';
 import { counted } from '#core/shared/counted.ts';
 import type { AnyRecord } from '#core/shared/records.ts';
 import { labelOf } from '#book/records/shared/columns.ts';
-import { headingOfField } from '../../shared/report-document.ts';
+import { headingOfField, holdsFigures, shownValue } from '../../shared/report-document.ts';
 import {
   aggregates,
   deleteReport,
@@ -241,7 +241,8 @@ export async function _rbRun(): Promise<void> {
     label: headingOfField(name),
     width: 140,
     most: 280,
-    write: (row: AnyRecord) => row[name],
+    end: holdsFigures(name, rows),
+    write: (row: AnyRecord) => shownValue(name, row[name]),
   }));
   if (place) openTable(place, { label: 'The report', columns, rows: rowsOf(rows), empty: html`No record passes these filters.` });
 }
