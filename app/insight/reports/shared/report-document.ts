@@ -41,7 +41,7 @@ export function holdsFigures(field: string, records: readonly AnyRecord[]): bool
 /** So many columns are read on an upright sheet; for more it lies, and grows with them: what is wider than its paper is cut off. */
 const mostUpright = 6;
 function paperFor(columns: number): string {
-  const width = Math.max(297, 30 + 32 * columns);
+  const width = Math.max(297, 30 + 36 * columns);
   return columns > mostUpright ? `@page{size:${width}mm ${Math.round(width / Math.SQRT2)}mm;margin:15mm}` : '';
 }
 
@@ -51,7 +51,7 @@ function asPage({ title, brand }: Looks, body: string, columns = 0): string {
   const logo = logoBase64 && `<img src="${xmlText(logoBase64)}" alt="" style="max-height:48px;max-width:220px" />`;
   return `<!doctype html><html lang="en"><head><meta charset="utf-8" /><meta name="viewport" content="width=device-width" />
 <title>${written(title)}</title>
-<style>body{margin:24px;background:#fff;color:#222;font:13px/1.45 ${fontFamily.replace(/[<>{};]/g, '')}}tr{break-inside:avoid}thead{display:table-header-group}@media print{td,th{overflow-wrap:anywhere}}${paperFor(columns)}</style></head>
+<style>body{margin:24px;background:#fff;color:#222;font:13px/1.45 ${fontFamily.replace(/[<>{};]/g, '')}}tr{break-inside:avoid}thead{display:table-header-group}@media print{.long{overflow-wrap:anywhere}}${paperFor(columns)}</style></head>
 <body><header style="display:flex;align-items:center;gap:16px;border-bottom:2px solid ${xmlText(primaryColor)};padding-bottom:12px;margin-bottom:16px">
 ${logo}<h1 style="margin:0;font-size:22px;color:${xmlText(primaryColor)}">${written(title)}</h1></header>
 ${body}${footerText && `<footer style="margin-top:24px;color:#666;font-size:11px">${written(footerText)}</footer>`}</body></html>`;
@@ -59,12 +59,15 @@ ${body}${footerText && `<footer style="margin-top:24px;color:#666;font-size:11px
 
 const cell = 'padding:5px 8px;text-align:left;vertical-align:top;border-bottom:1px solid #e4e4e4';
 
+/** Web addresses and the like are broken on paper, where they would widen their column; other words stay whole. */
+const longWord = /\S{21}/;
+
 function table(headings: readonly string[], rows: readonly (readonly string[])[], atEnd: readonly boolean[] = []): string {
   const looks = headings.map((_, at) => (atEnd[at] ? `${cell};text-align:right;white-space:nowrap` : cell));
   const head = headings.map((heading, at) => `<th style="${looks[at]};color:#555">${written(heading)}</th>`).join('');
   const lines = rows.map(
     (cells, at) =>
-      `<tr${at % 2 ? ' style="background:#f7f7f7"' : ''}>${cells.map((inner, column) => `<td style="${looks[column]}">${inner}</td>`).join('')}</tr>`,
+      `<tr${at % 2 ? ' style="background:#f7f7f7"' : ''}>${cells.map((inner, column) => `<td${longWord.test(inner) ? ' class="long"' : ''} style="${looks[column]}">${inner}</td>`).join('')}</tr>`,
   );
   return `<table style="width:100%;border-collapse:collapse"><thead><tr>${head}</tr></thead><tbody>${lines.join('')}</tbody></table>`;
 }

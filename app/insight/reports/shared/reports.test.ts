@@ -69,5 +69,5 @@ test('a report that is handed on has its figures at the end of their columns, an
     ['in 1998', false],
   ]);
   expect(page).not.toContain('@page');
-  expect(dataReportPage({ title: 'Wide', fields: Array.from({ length: 20 }, (_, at) => `f${at}`), records })).toContain('@page{size:670mm');
+  expect(dataReportPage({ title: 'Wide', fields: Array.from({ length: 20 }, (_, at) => `f${at}`), records })).toContain('@page{size:750mm');
 });
