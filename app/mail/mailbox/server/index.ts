@@ -141,6 +141,8 @@ export const mailbox: ServerFeature = {
     for (const { table, id, verdict } of rows)
       if (verdict === 'blank' && (table === 'email' || table === 'email_send')) use(mailFiles).forget(id);
     await use(indexKeeper)._mxTick();
+    // The first may have been under way already, and have read them as they were.
+    await use(indexKeeper)._mxTick();
   },
   wiping: {
     after({ store }, tables) {
