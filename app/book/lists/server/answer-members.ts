@@ -9,6 +9,7 @@ import { displayName } from '#book/records/shared/record-name.ts';
 import { whyNoMail } from '#outreach/sequences/server/door.ts';
 import { changeMembers, listMembers, listRecipients, type Member, type MemberChange, type Wanted } from '../shared/member-routes.ts';
 import { findList, noSuchList, type StoredList } from './answer-lists.ts';
+import { filteredIds } from './members.ts';
 
 const memberTypes = new Set(['contact', 'company', 'opportunity', 'lead']);
 
@@ -22,6 +23,14 @@ export function memberOf(contact: Fields & { id: string }): Member {
   return { id: contact.id, name, email, jobTitle, company };
 }
 
+/** What the saved view that a list was made from shows now, beside what is linked to the list. */
+async function byView(app: App, { record }: StoredList): Promise<{ people: Member[]; others: number }> {
+  const linked = new Set(app.store.getLinked(record.id));
+  const ids = (await filteredIds(app, record)).filter((id) => !linked.has(id));
+  if (record.entityType?.trim() !== 'contact') return { people: [], others: ids.length };
+  return { people: app.store.findLeanIds('contact', ids).map((contact) => ({ ...memberOf({ ...contact }), byView: true })), others: 0 };
+}
+
 /** People to be found stand on the list itself, in a field that no grid shows. */
 export function wantedOf({ record }: StoredList): Wanted[] {
   return Array.isArray(record['_wanted']) ? (record['_wanted'] as Wanted[]) : [];
@@ -31,30 +40,32 @@ const ids = z.array(z.string()).optional();
 const flag = z.boolean().optional();
 
 export const answerMembers: Answered[] = [
-  answer(listMembers, { recordId: z.string() }, ({ recordId }, app) => {
+  answer(listMembers, { recordId: z.string() }, async ({ recordId }, app) => {
     const list = findList(app, recordId);
     if (!list) return noSuchList();
     const linked = linkedTo(app, recordId);
+    const { people, others } = await byView(app, list);
     const types = app.use(customTypes).all();
     const isEvent = (type: string): boolean =>
       type === 'marketing_event' || type === 'event' || Boolean(types.get(type)?.capabilities?.includes('event'));
     return {
       ok: true,
-      members: linked.flatMap(({ type, record }) => (type === 'contact' ? [memberOf(record)] : [])),
+      members: [...linked.flatMap(({ type, record }) => (type === 'contact' ? [memberOf(record)] : [])), ...people],
       wanted: wantedOf(list),
       events: linked
         .filter(({ type }) => isEvent(type))
         .map(({ type, record }) => ({ id: record.id, name: firstText(record, 'name', 'title', 'id'), entityType: type })),
       others: linked.filter(({ type }) => type !== 'contact' && memberTypes.has(type)).length,
+      othersByView: others,
     };
   }),
   answer(listRecipients, { recordId: z.string() }, async ({ recordId }, app) => {
-    if (!findList(app, recordId)) return noSuchList();
+    const list = findList(app, recordId);
+    if (!list) return noSuchList();
+    const linked = linkedTo(app, recordId).flatMap(({ type, record }) => (type === 'contact' ? [memberOf(record)] : []));
     const addresses = new Set<string>();
     const leftOut: { name: string; why: string }[] = [];
-    for (const { type, record } of linkedTo(app, recordId)) {
-      if (type !== 'contact') continue;
-      const { name, email } = memberOf(record);
+    for (const { name, email } of [...linked, ...(await byView(app, list)).people]) {
       const why = email ? await whyNoMail(app, email) : 'no email address';
       if (why) leftOut.push({ name, why });
       else addresses.add(comparable(email));

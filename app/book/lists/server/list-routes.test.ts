@@ -69,6 +69,7 @@ test('clearing a list leaves its people and its events', async () => {
     wanted: [],
     events: [{ id: 'e1', name: 'Fair', entityType: 'marketing_event' }],
     others: 0,
+    othersByView: 0,
   });
   expect(app.store.count('contact')).toBe(2);
 });
@@ -89,6 +90,27 @@ test('a mail to a list goes to each address once, and to nobody who opted out', 
     { name: 'dia', why: 'no email address' },
   ]);
   expect(await app.api(listRecipients, { recordId: 'l1' })).toEqual({ ok: true, addresses: ['home@okafor.example'], leftOut });
+});
+
+test('whom the saved view of a list shows are on its page and get its mails', async () => {
+  const app = await startApp();
+  const colFilters = { jobTitle: { op: 'contains', val: 'buyer' } };
+  await app.store.put(list, { id: 'l1', kind: 'rules', entityType: 'contact', colFilters });
+  await app.store.put(list, { id: 'l2', kind: 'rules', entityType: 'company', colFilters: { companyCity: { op: 'eq', val: 'Bath' } } });
+  for (const [id, jobTitle] of [
+    ['ada', 'Buyer'],
+    ['ben', 'Head buyer'],
+    ['cem', 'Cook'],
+  ] as const)
+    await app.store.put('contact', { id, firstName: id, email: `${id}@x.example`, jobTitle });
+  await app.store.put('company', { id: 'c1', companyName: 'Harlow', companyCity: 'Bath' });
+  await app.store.link('l1', 'ada');
+  expect(await app.api(listMembers, { recordId: 'l1' })).toMatchObject({
+    members: [{ id: 'ada' }, { id: 'ben', byView: true }],
+    othersByView: 0,
+  });
+  expect(await app.api(listRecipients, { recordId: 'l1' })).toMatchObject({ addresses: ['ada@x.example', 'ben@x.example'] });
+  expect(await app.api(listMembers, { recordId: 'l2' })).toMatchObject({ members: [], others: 0, othersByView: 1 });
 });
 
 test('people near a place are found by their own city or by that of their company', async () => {

@@ -7,6 +7,8 @@ export interface Member {
   email: string;
   jobTitle: string;
   company: string;
+  /** On the list by the saved view that it was made from, and so not to be taken off by hand. */
+  byView?: true;
 }
 /** Somebody who belongs on a list but is not on file yet. */
 export interface Wanted {
@@ -23,6 +25,8 @@ export interface ListMembers extends Done {
   events: { id: string; name: string; entityType: string }[];
   /** How many of its records are no people, such as accounts. */
   others: number;
+  /** How many more of these the saved view that it was made from shows now. */
+  othersByView: number;
 }
 export const listMembers: Route<{ recordId: string }, ListMembers> = route('GET', '/api/lists/members');
 

@@ -1,5 +1,4 @@
 import { expect, test } from 'vitest';
-import { dataReportPage } from './report-document.ts';
 import { onTheClock } from '#book/records/shared/calendar-day.ts';
 import { dataReportPage } from './report-document.ts';
 import { _rptMarkdown } from './report-markdown.ts';

@@ -8,13 +8,15 @@ import type { Member, Wanted } from '../../shared/member-routes.ts';
 
 const second = (...parts: (string | undefined)[]): Html => html`<span class="cut">${parts.filter(Boolean).join(' · ')}</span>`;
 
-function memberRow({ id, name, email, jobTitle, company }: Member): Html {
+function memberRow({ id, name, email, jobTitle, company, byView }: Member): Html {
   return row({
     mark: avatar({ name }),
     title: html`<span class="cut">${name}</span>`,
     detail: second(jobTitle, company || email),
     press: call('_entityOpenLinked', 'contact', id),
-    actions: iconButton({ label: `Take ${name} off the list`, icon: 'close', small: true, press: call('_lmRemove', id, element) }),
+    actions: byView
+      ? html`<span class="muted sm">by its saved view</span>`
+      : iconButton({ label: `Take ${name} off the list`, icon: 'close', small: true, press: call('_lmRemove', id, element) }),
   });
 }
 
@@ -58,19 +60,21 @@ export function membersHead({ lmMembers = [] }: CardContext): Html {
     ${lmMembers.length > 0 && button({ label: 'Clear', small: true, press: call('_lmClearAll', element) })}`;
 }
 
-const nobody = (others: number): string =>
-  others
-    ? `No people are on this list. Its ${counted(others, 'other record')} ${others === 1 ? 'stands' : 'stand'} under Related records.`
-    : 'Nobody is on this list yet. Find people above, or import a file.';
+function nobody(others: number, byView: number): string {
+  if (!others && !byView) return 'Nobody is on this list yet. Find people above, or import a file.';
+  const linked = others > 0 && `Its ${counted(others, 'other record')} ${others === 1 ? 'stands' : 'stand'} under Related records.`;
+  const shown = byView > 0 && `${counted(byView, 'record')} ${byView === 1 ? 'is' : 'are'} on it by the saved view that it was made from.`;
+  return ['No people are on this list.', linked, shown].filter(Boolean).join(' ');
+}
 
-export function drawMembers({ lmMembers = [], lmWanted = [], lmEvents = [], lmOthers = 0 }: CardContext): Html {
+export function drawMembers({ lmMembers = [], lmWanted = [], lmEvents = [], lmOthers = 0, lmOthersByView = 0 }: CardContext): Html {
   const clear = button({ label: 'Clear', small: true, press: call('_lmWantedClearAll', element) });
   return html`<div class="list-members">
     <div class="searches">
       ${searchLine({ id: 'lmSearch', label: 'Find people to add', go: button({ label: 'Search', small: true, press: call('_lmSearch') }) })}
       ${searchLine({ id: 'lmNear', label: 'City, state: who is nearby?', go: button({ label: 'Look around', small: true, press: call('_lmNearby') }) })}
     </div>
-    ${lmMembers.length ? lmMembers.map(memberRow) : empty({ text: nobody(lmOthers) })}
+    ${lmMembers.length ? lmMembers.map(memberRow) : empty({ text: nobody(lmOthers, lmOthersByView) })}
     ${lmWanted.length > 0 && html`${sectionHead({ title: 'To find', count: lmWanted.length, actions: clear })}${lmWanted.map(wantedRow)}`}
     ${lmEvents.length > 0 && html`${sectionHead({ title: 'Invited to' })}${lmEvents.map(({ id, name, entityType }) => row({ title: name, press: call('_entityOpenLinked', entityType, id) }))}`}
   </div>`;

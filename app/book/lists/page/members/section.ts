@@ -9,6 +9,7 @@ declare module '#core/page/sections.ts' {
     lmWanted?: ListMembers['wanted'];
     lmEvents?: ListMembers['events'];
     lmOthers?: number;
+    lmOthersByView?: number;
   }
 }
 
@@ -26,11 +27,12 @@ registerSection({
   tables: ['contact'],
   async loadEntity({ id }) {
     const [answer] = await Promise.all([ask(listMembers, { recordId: id }), membersCode()]);
-    const { members, wanted, events, others } = answer.ok ? answer : { members: [], wanted: [], events: [], others: 0 };
-    return { lmMembers: members, lmWanted: wanted, lmEvents: events, lmOthers: others };
+    const none = { members: [], wanted: [], events: [], others: 0, othersByView: 0 };
+    const { members, wanted, events, others, othersByView } = answer.ok ? answer : none;
+    return { lmMembers: members, lmWanted: wanted, lmEvents: events, lmOthers: others, lmOthersByView: othersByView };
   },
   // A list of accounts is not empty.
-  count: ({ lmMembers, lmOthers }) => lmMembers?.length || (lmOthers ? undefined : lmMembers?.length),
+  count: ({ lmMembers, lmOthers, lmOthersByView }) => lmMembers?.length || (lmOthers || lmOthersByView ? undefined : lmMembers?.length),
   headerActions: (context) => membersCode.loaded?.membersHead(context) ?? '',
   renderEntity(context) {
     membersCode.loaded?.showMembersOf(context.id);

@@ -46,7 +46,8 @@ export const _spOpOptsHtml = (op: string = 'eq'): Html => options(choices(operat
 /** The fields of the draft's records, and those that it names although the first records don't hold them: a save keeps these too. */
 function fieldsWith(named: readonly string[]): Choice[] {
   const { type = '' } = _spDraft?.query ?? {};
-  const known = (_spMeta.fields[type] ?? []).map(({ key, label }) => ({ value: key, label }));
+  // The app keeps marks of its own under names like `_seen`.
+  const known = (_spMeta.fields[type] ?? []).flatMap(({ key, label }) => (key.startsWith('_') ? [] : { value: key, label }));
   const others = named.filter((key) => key && !known.some(({ value }) => value === key));
   return [...known, ...others.map((key) => ({ value: key, label: _spColLabel(type, key) }))];
 }
