@@ -123,8 +123,10 @@ async function settleMany(ids: readonly string[], dismiss: boolean, reason = '')
   const answer = await ask(settleApprovals, { op: 'pendingAll', ids: [...ids], dismiss, reason });
   if (!answer.ok && answer.error !== noServer) showToast({ kind: 'error', title: answer.error || 'Could not run' });
   if (answer.ok && (!dismiss || answer.failed.length)) {
-    const { done, failed } = answer;
-    const msg = failed.length ? `${failed.length} could not be: ${[...new Set(failed)].slice(0, 3).join('; ')}` : '';
+    const { done, failed, idle = [] } = answer;
+    const why = (said: string, reasons: readonly string[]): string =>
+      reasons.length ? `${said}: ${[...new Set(reasons)].slice(0, 3).join('; ')}` : '';
+    const msg = [why(`${failed.length} could not be`, failed), why(`Nothing was done for ${idle.length}`, idle)].filter(Boolean).join('. ');
     showToast({
       kind: failed.length ? 'warning' : 'success',
       title: `${dismiss ? 'Dismissed' : 'Approved'} ${done} of ${ids.length}`,

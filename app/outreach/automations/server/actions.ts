@@ -57,7 +57,7 @@ const addTask: RuleAction = async ({ subject: wanted, assignee }, firing) => {
   const { app, type, rec, event } = firing;
   const subject = filled(wanted || DEFAULT_TASK_SUBJECT, firing);
   const task = { activityType: 'task', subject, status: 'open', source: 'automation' };
-  if ((await app.store.find('activity', { entityId: rec.id, ...task })).length) return `the task “${subject}” is open already`;
+  if ((await app.store.find('activity', { entityId: rec.id, ...task })).length) return { idle: `the task “${subject}” is open already` };
   const more = { ruleEvent: event, dueDate: localDay(new Date(app.now())), ...(assignee && { assignee }) };
   await app.store.put(
     'activity',
@@ -101,16 +101,16 @@ const enrollInSequence: RuleAction = async ({ sequenceId = '' }, firing) => {
   const { id } = needPerson(firing);
   const queued = await store.find('scheduled_email', { contactId: id });
   const current = queued.find((row) => row.sequenceId && hasStatus(row, activeStatuses));
-  if (current) return `already enrolled in “${current.sequenceName || store.get('sequence', current.sequenceId ?? '')?.name}”`;
+  if (current) return { idle: `already enrolled in “${current.sequenceName || store.get('sequence', current.sequenceId ?? '')?.name}”` };
   if (comesRound(firing) && queued.some((row) => row.sequenceId === sequenceId && row.status === 'sent'))
-    return `has been through “${store.get('sequence', sequenceId)?.name}” already`;
+    return { idle: `has been through “${store.get('sequence', sequenceId)?.name}” already` };
   const { enrolled, reasons } = await use(enrolment).enroll([id], sequenceId);
-  return enrolled ? `enrolled in “${store.get('sequence', sequenceId)?.name}”` : `not enrolled: ${reasons[id] ?? 'held back'}`;
+  return enrolled ? `enrolled in “${store.get('sequence', sequenceId)?.name}”` : { idle: `not enrolled: ${reasons[id] ?? 'held back'}` };
 };
 
 const draftFollowUp: RuleAction = async (_, firing) => {
   const person = firing.type === 'lead' ? firing : { type: 'contact', rec: needContact(firing) };
-  if (_doNotContact(person.rec)) return 'no draft: they must not be contacted';
+  if (_doNotContact(person.rec)) return { idle: 'no draft: they must not be contacted' };
   const draft = await draftFollowup(firing.app, person, { subject: firstText(firing.details, 'subject') });
   if (!draft) throw new Error('no follow-up could be written');
   return `follow-up drafted: ${draft.subject}`;
@@ -123,10 +123,10 @@ const sendTemplate: RuleAction = async ({ followupId = '' }, firing) => {
   const email = firstText(person, 'email');
   if (!template) throw new Error('the template is not on file any more');
   if (!email) throw new Error('they have no email address');
-  if (_doNotContact(person)) return 'not sent: they must not be contacted';
+  if (_doNotContact(person)) return { idle: 'not sent: they must not be contacted' };
   const queued = comesRound(firing) ? await app.store.find('scheduled_email', { contactId }) : [];
   if (queued.some((row) => row.followupId === followupId && !hasStatus(row, ['cancelled', 'error'])))
-    return `“${template.name}” went to ${email} before`;
+    return { idle: `“${template.name}” went to ${email} before` };
   await app.use(sendQueue).add({ contactId, dueAt: nowOf(app), followupId, followupName: template.name ?? '' });
   return `“${template.name}” goes to ${email}`;
 };
@@ -135,21 +135,21 @@ const addToList: RuleAction = async ({ listId = '' }, { app, rec }) => {
   const { _listTypes, _listFindRec } = app.use(lists);
   const list = _listTypes().flatMap((type) => _listFindRec(tableName(type), listId) ?? [])[0];
   if (!list) throw new Error('the list is not on file any more');
-  if (app.store.getLinked(rec.id).includes(listId)) return `already on “${firstText(list, 'name')}”`;
+  if (app.store.getLinked(rec.id).includes(listId)) return { idle: `already on “${firstText(list, 'name')}”` };
   await app.store.link(listId, rec.id);
   return `added to “${firstText(list, 'name')}”`;
 };
 
 const setField: RuleAction = async (action, { app, type, rec }) => {
   const change = await changeFor(app, action, type, rec);
-  if (!change || !(await writeChanges(app, [change]))) return `nothing to change in ${labelOf(action.field ?? '')}`;
+  if (!change || !(await writeChanges(app, [change]))) return { idle: `nothing to change in ${labelOf(action.field ?? '')}` };
   return `${labelOf(change.field)} set to ${change.to || '(empty)'}`;
 };
 
 const moveStage: RuleAction = async ({ stage }, firing) => {
   const { app, type, rec } = firing;
   if (type !== 'opportunity') throw new Error(`${whoIs(firing)} is not an opportunity`);
-  if (rec['stage'] === stage) return `already at ${stage}`;
+  if (rec['stage'] === stage) return { idle: `already at ${stage}` };
   await app.store.patch('opportunity', rec.id, { stage }, bySystem);
   return `moved to ${stage}`;
 };
@@ -163,7 +163,7 @@ const createOpportunity: RuleAction = async ({ stage }, firing) => {
   const source = `Automation: ${rule.name ?? rule.id}`;
   const made =
     company || contact ? await app.store.find('opportunity', company ? { companyId: company.id } : { contactId: contact?.id }) : [];
-  if (made.some((deal) => deal.source === source && isOpen(deal))) return 'the opportunity from this rule is still open';
+  if (made.some((deal) => deal.source === source && isOpen(deal))) return { idle: 'the opportunity from this rule is still open' };
   const name = account.company || firstText(rec, 'company') || whoIs(firing);
   const depth = { _autoDepth: (Number(rec['_autoDepth']) || 0) + 1 };
   const deal = { id: newId('Opp-'), name, stage: stage || DEFAULT_STAGE, source, ...account, ...person, ...depth };
@@ -209,7 +209,7 @@ const enrich: RuleAction = async (_, firing) => {
 
 const auditWebsite: RuleAction = async (_, firing) => {
   const { companyId, url } = needCompany(firing);
-  if (!url) return 'no website to audit';
+  if (!url) return { idle: 'no website to audit' };
   if (!firing.app.answers(auditSite)) throw new Error('this install has no website audit');
   await askSelf(firing.app, auditSite, { entityType: 'company', entityId: companyId, url });
   return 'website audited';

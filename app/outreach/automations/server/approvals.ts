@@ -65,13 +65,14 @@ export async function settle(app: App, asked: Settling, isStillSo: StillSo = sti
 
 /** What a rule asks of many records, with one answer. */
 export async function settleAll(app: App, { ids, ...asked }: Omit<Settling, 'id'> & { ids: readonly string[] }): Promise<SettledAll> {
-  const [failed, isStillSo]: [string[], StillSo] = [[], stillSo(app)];
+  const [failed, idle, isStillSo]: [string[], string[], StillSo] = [[], [], stillSo(app)];
   for (const id of ids) {
     const settled = await settle(app, { ...asked, id }, isStillSo);
     const unable = settled.ok ? settled.results?.find(({ ok }) => !ok) : undefined;
     if (!settled.ok) failed.push(settled.error);
     else if (unable) failed.push(unable.note || unable.type);
+    else if (settled.results?.length && settled.results.every(({ isIdle }) => isIdle)) idle.push(settled.results[0]!.note);
     await pause();
   }
-  return { ok: true, done: ids.length - failed.length, failed };
+  return { ok: true, done: ids.length - failed.length, failed, ...(idle.length && { idle }) };
 }

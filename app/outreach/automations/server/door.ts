@@ -52,8 +52,12 @@ export interface Firing {
   type: string;
   rec: AnyRecord;
 }
+/** Why an action had nothing to do. */
+export interface Idle {
+  idle: string;
+}
 /** Gives one line on what it did, or on why there was nothing to do. A failure is thrown, with a sentence. */
-export type RuleAction = (action: Action, firing: Firing) => string | Promise<string>;
+export type RuleAction = (action: Action, firing: Firing) => string | Idle | Promise<string | Idle>;
 
 /** Why somebody's opens and clicks are no sign of interest. */
 export interface NotProspect {

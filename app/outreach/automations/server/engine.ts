@@ -45,7 +45,8 @@ async function runOne(action: Action, firing: Firing): Promise<ActionResult> {
   const fault = carryOut ? missingIn(action) : `nothing here can ${type.replaceAll('_', ' ')}`;
   if (!carryOut || fault) return { type, ok: false, note: fault };
   try {
-    return { type, ok: true, note: await carryOut(action, firing) };
+    const did = await carryOut(action, firing);
+    return typeof did === 'string' ? { type, ok: true, note: did } : { type, ok: true, note: did.idle, isIdle: true };
   } catch (failure) {
     return { type, ok: false, note: reasonOf(failure) };
   }

@@ -267,6 +267,13 @@ test('what a rule asks of many records has one answer, and names what it could n
     failed: ['The record it was about was deleted.'],
   });
   expect(await app.api(settleApprovals, { op: 'pendingAll', ids: ids.slice(0, 1) })).toMatchObject({ done: 0 });
+
+  await app.store.put('followup', { id: 'hello', name: 'Hello', subject: 'Hello', body: 'Hello' });
+  await add({ trigger: { type: 'email.bounced' }, approve: true, actions: [{ type: 'send_template', followupId: 'hello' }] });
+  await app.use(rules)._autoEvalEvent('email.bounced', { type: 'contact', rec: app.store.get('contact', 'dana')! });
+  await app.store.patch('contact', 'dana', { status: 'Do not contact' });
+  const idle = ['not sent: they must not be contacted'];
+  expect(await app.api(settleApprovals, { op: 'pendingAll', ids: await waiting() })).toMatchObject({ done: 1, idle });
 });
 
 test('what a rule asked about is no question any more once it was undone, answered or left out of the rule', async () => {

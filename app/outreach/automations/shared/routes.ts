@@ -105,11 +105,12 @@ export const testRule: Route<{ op: 'test'; id: string }, DryRun> = route('POST',
 /** Runs a scheduled rule ahead of its clock. */
 export const runRule: Route<{ op: 'run'; id: string }, RanNow> = route('POST', path);
 export const settleApproval: Route<{ op: 'pending' } & Settling, Settled> = route('POST', path);
-/** One answer for many that wait, each settled in turn; `failed` says why of those that were not. */
+/** One answer for many that wait, each settled in turn; `failed` says why of those that were not, and `idle` of those that had nothing to be done. */
 export interface SettledAll {
   ok: true;
   done: number;
   failed: string[];
+  idle?: string[];
 }
 export const settleApprovals: Route<{ op: 'pendingAll'; ids: string[] } & Omit<Settling, 'id'>, SettledAll> = route('POST', path);
 /** Fires the engagement rules for a mail that was never sent; `fired` are their ids. */

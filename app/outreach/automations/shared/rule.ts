@@ -78,6 +78,8 @@ export interface ActionResult {
   ok: boolean;
   /** What it did, or why it did nothing. */
   note: string;
+  /** There was nothing to do, or it may not be done. */
+  isIdle?: boolean;
 }
 
 export interface Run extends BaseRecord {
