@@ -216,7 +216,14 @@ test('two partners on one account learn nothing of each other', async () => {
   await app.api(setUpPartner, choices);
   await app.api(setUpPartner, { ...choices, partnerId: 'Part-2', people: [{ email: 'clara@tilbourne.example', name: 'Clara Strand' }] });
 
+  // Told before there was a second partner.
+  const { id } = app.use(workZones).find(pia)!;
+  const told = { at: filed.createdAt, cid: 'Comp-1', account: 'Marsvik Seafood', by: 'Ann', kind: 'meeting_held' };
+  const updates = ['Meeting held: Tilbourne comes by', 'Meeting held: Plan'].map((text, at) => ({ id: `up-${at}`, text, ...told }));
+  await app.use(workZones).change({ id }, () => ({ updates }));
+  await app.use(workZones).publish({ id }, 'test', true);
   const { payload } = await openPage(app, pia).ask('roomGet');
+  expect(payload?.work?.updates).toMatchObject([{ text: 'Meeting held: Plan' }]);
   const ofPia = JSON.stringify(payload);
   for (const told of ['Cold room for', 'They grow.', 'Slow', 'Corvane has the better crew', 'Walk through the hall'])
     expect(ofPia).toContain(told);

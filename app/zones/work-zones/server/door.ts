@@ -83,6 +83,8 @@ export interface AccountFacts {
   mails: ThreadDigest[];
   /** The last touch. */
   lastAt: string;
+  /** Finds what tells of the account's other partners, on the page of one of them. */
+  others?: RegExp;
 }
 
 export interface PageAccount extends ResolvedAccount, Standing {

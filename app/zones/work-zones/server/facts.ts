@@ -87,6 +87,7 @@ export async function factsFor(known: AccountFacts, zone: WorkZone, { use, now }
         company: { ...company, accountTeam: without(company.accountTeam, others) },
         brief: without(known.brief, others),
         opps: known.opps.map((deal) => without(deal, others)),
+        others,
       }
     : known;
   const left = new Set([

@@ -38,7 +38,8 @@ export function without<Value>(value: Value, others: RegExp): Value {
   return Object.fromEntries(Object.entries(value).map(([key, inner]) => [key, without(inner as unknown, others)])) as Value;
 }
 
-export function tells(value: unknown, others: RegExp): boolean {
+export function tells(value: unknown, others: RegExp | undefined): boolean {
+  if (!others) return false;
   if (typeof value === 'string') return others.test(value);
   return value !== null && typeof value === 'object' && Object.values(value).some((inner) => tells(inner, others));
 }

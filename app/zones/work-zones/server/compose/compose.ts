@@ -44,6 +44,7 @@ import { cleanDeal, dealOf, withRecord } from '../../shared/sections/deal-card.t
 import * as timeline from '../../shared/sections/timeline.ts';
 import { slackOf } from '../../shared/slack.ts';
 import { isOfPage } from '../../shared/from-reader.ts';
+import { tells } from '../../shared/other-partners.ts';
 import type { AccountFacts, Composed, Composing, PageAccount, Pass, WorkZones } from '../door.ts';
 import { factsFor, factsReader, leaveOut } from '../facts.ts';
 import { offersOf, stepsOfCalls } from './offers.ts';
@@ -368,7 +369,8 @@ export function makeCompose(app: App, zones: Pick<WorkZones, 'all' | 'accountsOf
     const { fields, shown } = zone.demo
       ? { fields: {}, shown: [] }
       : noteChanges(zone, { ...work, accounts: accounts.map((one) => newsOf(one, zone, now)) }, now);
-    work.updates = shown;
+    // What was told before an account had a second partner may name that one.
+    work.updates = shown.filter((one) => !tells(one, facts.get(one.cid ?? '')?.others));
     return { ...page, changes: fields, hash: await hashOf(page) } satisfies Composed;
   };
 }
