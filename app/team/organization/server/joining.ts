@@ -1,12 +1,13 @@
 // How this install comes into an organization: by a pasted invite, by a short code, or as its founder; and how it leaves.
 import { createHash, randomBytes } from 'node:crypto';
+import { setTimeout as sleep } from 'node:timers/promises';
 import type { App } from '#core/server/app.ts';
 import { Refusal } from '#core/server/reply.ts';
 import type { Config } from '#core/shared/config.ts';
 import { ownName } from '#core/shared/self.ts';
 import { _domainBrand } from '#core/shared/domain.ts';
 import { _deriveOrg } from '#mail/mailbox/shared/own-mail.ts';
-import { orgRecords, orgRules } from '#team/sync/server/door.ts';
+import { orgRecords, orgRules, recordSync } from '#team/sync/server/door.ts';
 import type { JoinAnswer } from '../shared/organization.ts';
 import type { PendingJoin } from '../shared/config.ts';
 import type { Joined } from '../shared/routes.ts';
@@ -44,6 +45,12 @@ interface Joining {
   again?: boolean;
 }
 
+/** Gives colleagues what was written on their accounts until now, which is erased here with the membership. */
+async function handIn(app: App): Promise<void> {
+  // One that is under way began before the last change.
+  for (let tries = 0; tries < 20 && (await app.use(recordSync).pushCycle()).busy; tries += 1) await sleep(250);
+}
+
 /** Takes the key in, and turns the sync on. */
 async function pair(app: App, { orgId, keyB64 }: Pairing, isMember: boolean): Promise<void> {
   const { orgSyncOrgId: last, recSync } = app.loadConfig();
@@ -72,6 +79,7 @@ export async function joinByInvite(app: App, invite: string, { force, again }: J
   if (held && held.orgId !== read.orgId && !force)
     throw new Refusal('This computer holds the key of another organization. Replace that key if you want to sync with this one instead.');
 
+  if (held) await handIn(app);
   const answer = read.code
     ? await heard<JoinAnswer>(app, joining, 'join', { code: read.code, orgId: read.orgId, again })
     : await heard<JoinAnswer>(app, joining, 'addComputer', { orgId: read.orgId });
@@ -90,6 +98,7 @@ export async function joinByInvite(app: App, invite: string, { force, again }: J
 /** A short code makes this install a member; the key comes later, with a pairing string. */
 export async function joinByCode(app: App, code: string, asked?: PendingJoin): Promise<Joined> {
   const again = asked !== undefined;
+  if (!again) await handIn(app);
   const answer = await heard<JoinAnswer>(app, joining, 'join', { code, again, ...(asked?.orgId && { orgId: asked.orgId }) });
   const { orgId = '', orgName = '' } = answer;
   if (!answer.ok) throw new Refusal(answer.error || 'Could not join.', { declined: answer.declined === true });
@@ -162,6 +171,7 @@ export async function claimTheHub(app: App): Promise<void> {
 /** Ends the membership, and with it what the organization shared with this install; what was made here stays. */
 export async function leaveTheOrganization(app: App): Promise<void> {
   const orgId = organizationOf(app.loadConfig());
+  await handIn(app);
   const answer = await heard(app, 'Leave your organization', 'leave', { orgId });
   // One that is gone needs no leave.
   if (!answer.ok && answer._status !== 404) throw new Refusal(answer.error || 'Could not leave.');

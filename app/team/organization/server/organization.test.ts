@@ -2,7 +2,7 @@ import { expect, test, vi } from 'vitest';
 import { startWorld } from '../../../../services/cloud/testing.ts';
 import { features } from '#features.server.ts';
 import { saveSyncSettings, sendEverything } from '#team/sync/shared/routes.ts';
-import { exchange, notedDown } from '../../../../services/cloud/testing-team.ts';
+import { exchange, notedDown, startTeam } from '../../../../services/cloud/testing-team.ts';
 import * as routes from '../shared/routes.ts';
 import { pairingOf } from './joining.ts';
 
@@ -81,6 +81,18 @@ test('whoever moves to another organization takes along what they made, and noth
   const reached = (['company', 'contact', 'note'] as const).flatMap((type) => cleo.store.getAll(type).map(({ id }) => id));
   expect(reached).toEqual(['Comp-ben']);
   expect(ben.store.count('note')).toBe(1);
+});
+
+test('what somebody wrote on a colleague’s account right before they left is there for the others', async () => {
+  await using team = await startTeam(['ann@quill.example', 'ben@quill.example']);
+  const [ann, ben] = team.installs;
+  await ann.store.put('company', { id: 'Comp-1', companyName: 'Harbor Freight' });
+  await exchange(ann, ben);
+  await ben.store.patch('company', 'Comp-1', { companyCity: 'Oslo' });
+  expect(await ben.api(routes.leaveOrg, {})).toMatchObject({ ok: true });
+  expect(ben.store.count('company')).toBe(0);
+  await exchange(ann);
+  expect(ann.store.get('company', 'Comp-1')).toMatchObject({ companyCity: 'Oslo' });
 });
 
 test('a join that waits keeps its invite sealed and from the page, and goes on once an administrator has approved', async () => {
