@@ -53,7 +53,7 @@ function isGone(app: App, installId: string): boolean {
   return Object.keys(members).length > 0 && (members[installId]?.status ?? 'inactive') === 'inactive';
 }
 
-const subjects = ['companyId', 'partnerId', 'contactId', 'entityId', 'opportunityId', 'oppId', 'eventId', 'activityId'];
+const subjects = ['companyId', 'partnerId', 'contactId', 'entityId', 'opportunityId', 'oppId', 'eventId'];
 
 /** A note or meeting of the user's that is about no record, such as a talk with one of the team, is theirs alone, on all their computers. */
 export function isAboutNothing(type: string, record: AnyRecord): boolean {

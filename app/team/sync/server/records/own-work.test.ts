@@ -7,6 +7,7 @@ import { quotaRoute } from '#book/deals/shared/quota.ts';
 import { dealRating } from '#book/deals/shared/rating-routes.ts';
 import { leadNews } from '#book/leads/shared/news.ts';
 import { eveningWrap } from '#day/briefs/shared/morning-brief.ts';
+import { noteOnMeeting } from '#day/meetings/shared/log.ts';
 import { activityList, settleActivity } from '#day/calendar/shared/activity-routes.ts';
 import { aiTools } from '#ai/tools/server/door.ts';
 import type { PendingCreate } from '#ai/tools/shared/tool.ts';
@@ -49,6 +50,7 @@ test('what a manager notes of a talk with one of the team reaches nobody until i
   await a.store.put('company', { id: 'Comp-1', companyName: 'Harbor' });
   await a.store.put('activity', { id: 'Act-1', activityType: 'internal_meeting', subject: 'Coaching with Ben', status: 'open' });
   await a.api(settleActivity, { action: 'complete', activityId: 'Act-1' });
+  await a.api(noteOnMeeting, { activityId: 'Act-1', text: 'He talks too much' });
   await a.store.put('note', { id: 'Note-1', text: 'Ben wants more pay' });
   await exchange(a, b);
   expect([b.store.get('company', 'Comp-1')?.companyName, b.store.getAll('activity'), b.store.getAll('note')]).toEqual(['Harbor', [], []]);
