@@ -265,9 +265,9 @@ test('a buyer’s page that a colleague published is not published a second time
     },
   });
   await b.api(runRule, { op: 'run', id: saved.ok ? saved.rule.id : '' });
-  // Each agent is a contact of their own, too.
+  // Each agent is a contact of their own, too, and nobody calls themselves.
   const called = b.store.getAll('activity').map(({ contactId = '' }) => b.store.get('contact', contactId)!);
-  expect(called.map(({ name }) => name).toSorted()).toEqual(['Ben', 'Cy Oak']);
+  expect(called.map(({ name }) => name).toSorted()).toEqual(['Cy Oak']);
 });
 
 test('what is handed to a colleague is looked after by their app alone, and whoever looks at a colleague’s deal gets no task', async () => {
