@@ -57,7 +57,7 @@ export function membersHead({ lmMembers = [] }: CardContext): Html {
     more: { title: 'One email to everybody on the list; nobody sees the others' },
   };
   return html`${lmMembers.length > 0 && button(write)}<label class="btn small" title="A CSV or a spreadsheet with people">Import a file<input${attributes(file)} /></label>
-    ${lmMembers.length > 0 && button({ label: 'Clear', small: true, press: call('_lmClearAll', element) })}`;
+    ${lmMembers.some(({ byView }) => !byView) && button({ label: 'Clear', small: true, press: call('_lmClearAll', element) })}`;
 }
 
 function nobody(others: number, byView: number): string {

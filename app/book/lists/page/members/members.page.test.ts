@@ -1,7 +1,9 @@
 import { beforeEach, expect, test, vi } from 'vitest';
 import { expose, on } from '#core/page/handlers.ts';
+import type { CardContext } from '#core/page/sections.ts';
 import type { Member, MemberChange } from '../../shared/member-routes.ts';
 import { choose, find, openCard, toast } from '../testing.ts';
+import { drawMembers, membersHead } from './card.ts';
 
 const person = (id: string, name: string): Member => ({ id, name, email: `${id}@quill.example`, jobTitle: 'Buyer', company: 'Quill' });
 const members = [person('c1', 'Dana Castell')];
@@ -37,6 +39,17 @@ test('a contact that was found is added, and the search stays as it was', async 
     { recordId: 'l1', add: ['c2'], remove: [] },
     'to',
     expect.stringContaining('New c2'),
+  ]);
+});
+
+test('who is on a list by its saved view can be written to, and not taken off by hand', () => {
+  const context = { lmMembers: [{ ...person('c9', 'Vera Holm'), byView: true }] } as CardContext;
+  const [head, body] = [membersHead(context).text, drawMembers(context).text];
+  expect([head.includes('Email'), head.includes('Clear'), body.includes('by its saved view'), body.includes('Take Vera')]).toEqual([
+    true,
+    false,
+    true,
+    false,
   ]);
 });
 
