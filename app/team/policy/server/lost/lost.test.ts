@@ -98,6 +98,8 @@ test('a colleague may carry on for a lost computer: both have their links, and o
   const publish = (app: TestApp, title: string): Promise<{ zone: Zone }> =>
     app.use(publishing).publish({ payload: { title, viewers: { r1: { name: 'Ana' } } }, fields: { entityType: 'team', title } });
   const [bens, cys] = [await publish(ben, 'From Ben'), await publish(cy, 'From Cy')];
+  await ben.store.put('activity', { id: 'Call-ana', subject: 'Call Ana', status: 'open', contactId: 'Of-ben' });
+  await ben.store.put('activity', { id: 'Own-day', subject: 'See the doctor', status: 'open' });
   const before = [keyOf(ben, 'Of-ben'), keyOf(cy, 'Of-cy')];
   await ben.use(_lostDevice).handOverNow('test');
   await exchange(ben, ann);
@@ -130,7 +132,8 @@ test('a colleague may carry on for a lost computer: both have their links, and o
   await exchange(ann, cy);
   expect(cy.store.get('company', 'Shared')).toMatchObject({ companyCity: 'Oslo' });
 
-  expect(await cy.use(_lostDevice).handOverNow('test')).toEqual({ ok: true, took: 2, waiting: 0 });
+  expect(await cy.use(_lostDevice).handOverNow('test')).toEqual({ ok: true, took: 3, waiting: 0 });
+  expect(cy.store.getAll('activity').map(({ id }) => id)).toEqual(['Call-ana']);
   expect([keyOf(cy, 'Of-ben'), keyOf(cy, 'Of-cy')]).toEqual(before);
   await cy.use(publishing).republish(bens.zone.id, (content) => ({ ...content, title: 'Now from Cy' }));
   expect(cy.store.get('prospect_room', cys.zone.id)).toMatchObject({ title: 'From Cy' });

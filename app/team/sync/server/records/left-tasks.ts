@@ -57,7 +57,9 @@ export const handOver: HandOver = {
   async take({ store, loadConfig }, kept) {
     const { email, tasks } = await unpacked<LeftTasks>(kept);
     const isSameUser = email === comparable(loadConfig().userEmail);
-    const missing = tasks.filter(({ id }) => !store.get('activity', id));
+    // What is about no record may be of the other's own life.
+    const theirs = isSameUser ? tasks : tasks.filter((task) => !isAboutNothing('activity', task as AnyRecord));
+    const missing = theirs.filter(({ id }) => !store.get('activity', id));
     for (const task of missing) await store.put('activity', isSameUser ? task : withoutEvent(task), { actor: 'sync' });
     return missing.length ? 'took' : 'have';
   },
