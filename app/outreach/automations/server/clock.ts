@@ -17,7 +17,7 @@ import { periodOf, recordTypeOf, triggerDefaults } from '../shared/triggers.ts';
 import { duplicateSweeps, type Subject } from './door.ts';
 import { _autoExecute, gatesOf } from './engine.ts';
 import { actedOnHere, hasWaitingBatch, matching, mostPerRun, sweepFields } from './field-sweep.ts';
-import { bySystem, countRun, orLog, rulesFor } from './rule-book.ts';
+import { bySystem, countRun, orLog, rulesFor, wasStopped } from './rule-book.ts';
 
 const hour = 3_600_000;
 const day = 24 * hour;
@@ -35,6 +35,7 @@ async function actOnEach(app: App, rule: Rule, declined: readonly Approval[]): P
   // A pass goes on after the record at which the last one stopped, or those behind it would never have their turn.
   for await (const subject of matching(app, rule, app.store.get('automation_mark', mark.id)?.stamp)) {
     if (waiting.has(subject.rec.id)) continue;
+    if (wasStopped(app, rule)) break;
     await _autoExecute(app, rule, subject, 'schedule');
     if (++fired < mostPerRun(rule)) continue;
     await app.store.put('automation_mark', { ...mark, stamp: subject.rec.id }, bySystem);
@@ -99,7 +100,8 @@ async function fireOnce(app: App, rule: Rule, lapses: readonly Lapse[]): Promise
   let left = (rule.maxPerRun || mostADay) - marks.filter(({ at = 0 }) => app.now() - at < day).length;
   for (const { id, stamp, days, subject } of lapses) {
     await pause();
-    if (left <= 0) return;
+    // Whom a rule had not come to when it was switched off has their turn once it is on again.
+    if (left <= 0 || wasStopped(app, rule)) return;
     const mark = { id: `${rule.id}:${id}`, ruleId: rule.id, stamp, at: app.now() };
     const about = app.store.get('automation_mark', mark.id)?.stamp === stamp ? null : subject();
     if (!about || !passes(about)) continue;

@@ -15,7 +15,7 @@ import { _autoCondPass, _autoDomainOk, conditionsIn } from '../shared/conditions
 import { actionsOf, asksFirst, missingIn, type Action, type ActionResult, type Details, type Rule, type Run } from '../shared/rule.ts';
 import { triggerMatches } from '../shared/triggers.ts';
 import type { Firing, RuleAction, Subject } from './door.ts';
-import { _autoLogRun, bySystem, countRun, nowOf, orLog, ruleById, rulesFor, whoIs } from './rule-book.ts';
+import { _autoLogRun, bySystem, countRun, nowOf, orLog, rulesFor, wasStopped, whoIs } from './rule-book.ts';
 
 /** What an action writes may fire rules in turn; the third generation ends such a chain. */
 const deepest = 3;
@@ -117,8 +117,7 @@ export async function _autoExecute(app: App, rule: Rule, subject: Subject, event
   const wasStored = Boolean(reread(app, subject));
   async function fire(): Promise<void> {
     if (wasStored && reread(app, subject) === null) return;
-    // Whoever switches a rule off also means the firings that still stand in line; one that is off runs by hand alone.
-    if (rule.enabled && !ruleById(app, rule.id)?.enabled) return;
+    if (wasStopped(app, rule)) return;
     await runAndLog(app, rule, subject, event, details);
     // A scheduled rule counts its passes.
     if (event !== 'schedule') await countRun(app, rule);

@@ -73,6 +73,11 @@ export function ruleById(app: App, id: string): Rule | undefined {
   return app.store.get('automation', id) ?? (isSeeded(app) ? undefined : configuredRules(app).find((rule) => rule.id === id));
 }
 
+/** Whoever switches a rule off also means what it has begun; one that was off already runs by hand alone. */
+export function wasStopped(app: App, { id, enabled }: Rule): boolean {
+  return enabled === true && !ruleById(app, id)?.enabled;
+}
+
 export async function countRun(app: App, { id }: Rule): Promise<void> {
   const runs = (app.store.get('automation', id)?.runs ?? 0) + 1;
   await orLog(app, 'a run was not counted', () => app.store.patch('automation', id, { runs, lastRunAt: nowOf(app) }, bySystem));

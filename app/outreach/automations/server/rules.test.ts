@@ -255,6 +255,24 @@ test('a rule that is switched off or deleted does no more of what stands in line
   expect(runs()).toEqual(['auto: waited', 'auto: waited']);
 });
 
+test('whom a rule on silence had not come to when it was switched off has their turn once it is on again', async () => {
+  const { promise, resolve } = Promise.withResolvers<void>();
+  held = promise;
+  const createdAt = new Date(app.now() - 40 * day).toISOString();
+  for (const id of ['kai', 'lena', 'mio']) await app.store.put('lead', { id, name: id, createdAt });
+  const id = await add({ trigger: { type: 'inactive', entity: 'lead', days: 30 }, actions: ['wait'] });
+  const switched = (enabled: boolean): Promise<unknown> => app.api(toggleRule, { op: 'toggle', id, enabled });
+  const watching = watchLapses(app);
+  await expect.poll(() => [...app.use(lines).keys()]).toEqual([id]);
+  await switched(false);
+  resolve();
+  await watching;
+  expect(runs()).toEqual(['auto: waited']);
+  await switched(true);
+  await watchLapses(app);
+  expect(runs()).toHaveLength(3);
+});
+
 test('what a rule asks of many records has one answer, and names what it could not do', async () => {
   await add({ trigger: { type: 'record.created', entity: 'lead' }, approve: true, actions: [{ type: 'task', subject: 'Call {name}' }] });
   for (const id of ['kai', 'lena', 'mio']) await app.store.put('lead', { id, name: id });
