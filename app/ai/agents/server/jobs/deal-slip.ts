@@ -110,7 +110,7 @@ async function slipping(ctx: JobContext, deals: readonly Deal[]): Promise<Slip[]
     const main = text(contact?.email) || text(deal.contactEmail);
     const isGone = app.use(dealBook).isElsewhere({ companyId: text(deal.companyId) }, { companyId: text(contact?.companyId) });
     const others = people.flatMap(addressesHeld).filter((address) => mail.lastWith(address));
-    const addresses = [isGone ? '' : main, ...others.toSorted((a, b) => mail.lastWith(b) - mail.lastWith(a))].filter(
+    const known = [main, ...others.toSorted((a, b) => mail.lastWith(b) - mail.lastWith(a))].filter(
       (address) => address && !own.emails.includes(address.toLowerCase()),
     );
     const sites = ['companyUrl', 'url', 'website', 'domain'];
@@ -120,7 +120,7 @@ async function slipping(ctx: JobContext, deals: readonly Deal[]): Promise<Slip[]
     const touched = Math.max(
       Date.parse(text(deal.createdAt)) || 0,
       ...[deal.id, accountId, contactId, ...people.map(({ id }) => id)].map((id) => last.get(id) ?? 0),
-      ...[main, ...addresses].map((address) => mail.lastWith(address)),
+      ...known.map((address) => mail.lastWith(address)),
       ...domains.filter((domain) => !own.domains.includes(domain)).map((domain) => mail.lastAtDomain(domain)),
     );
     const quietDays = Math.floor((now - touched) / DAY);
@@ -131,7 +131,7 @@ async function slipping(ctx: JobContext, deals: readonly Deal[]): Promise<Slip[]
         amount: readAmount(deal.amount) ?? 0,
         missed,
         quietDays,
-        addresses,
+        addresses: isGone ? known.filter((address) => address !== main) : known,
         leftFor: isGone ? `${displayName('contact', contact ?? {})} is at ${text(contact?.company) || 'another company'} now` : '',
         hasStaleTask: withStaleTask.has(deal.id),
       });

@@ -222,6 +222,17 @@ test('a check-in goes to nobody who has left the account for another customer', 
   expect(await app.runFor('deal_slip')).toMatchObject([{ entityId: 'also', preview: { to: 'ann@harlow.example' } }]);
 });
 
+test('a deal whose contact is the user goes quiet as others do, whoever else writes to them', async () => {
+  const app = await startAgentApp();
+  await scriptAi(app, written);
+  const later = Date.now() + 30 * DAY;
+  await app.store.put('contact', { id: 'elin', firstName: 'Elin', email: 'elin@quill.example' });
+  await app.store.put('opportunity', { id: 'quiet', name: 'Sensors', companyId: 'harlow', contactId: 'elin' });
+  await app.receive('m1', -29 * 24, { from: 'cy@cy.example', addr: 'cy@cy.example' });
+  app.now = () => later;
+  expect(await app.runFor('deal_slip')).toMatchObject([{ entityId: 'quiet' }]);
+});
+
 test('whoever waits for an answer is not asked where their late deal stands', async () => {
   const app = await startAgentApp();
   await scriptAi(app, written);
