@@ -4,9 +4,13 @@ import type { App } from './app.ts';
 const minute = 60_000;
 const farMs = 12 * 60 * minute;
 const patienceMs = 5000;
+const againMs = 10 * minute;
 
-/** What the cloud said of this computer's clock. Only a leap of it, or a sleep, makes that old: beside `performance.now()` it runs evenly. */
-const heard = new WeakMap<App, { offset: number; aheadMs: number }>();
+/**
+ * What the cloud said of this computer's clock. Only a leap of it, or a sleep, makes that old: beside `performance.now()` it runs
+ * evenly. That it is wrong is asked again now and then, for it may have been the cloud's that was.
+ */
+const heard = new WeakMap<App, { offset: number; aheadMs: number; at: number }>();
 
 /**
  * Whether this computer's clock runs half a day or more ahead of the world's, as with a wrong year: what is due by it is not due
@@ -14,15 +18,17 @@ const heard = new WeakMap<App, { offset: number; aheadMs: number }>();
  */
 export async function isClockAhead(app: App): Promise<boolean> {
   const relay = address(app.loadConfig(), 'transportProxyUrl');
-  const offset = Date.now() - performance.now();
+  const at = performance.now();
+  const offset = Date.now() - at;
   let known = heard.get(app);
-  if (relay && !(known && Math.abs(offset - known.offset) < minute)) {
+  const holds = known && Math.abs(offset - known.offset) < minute && (known.aheadMs <= farMs || at - known.at < againMs);
+  if (relay && !holds) {
     const signal = AbortSignal.timeout(patienceMs);
     const answer = await app
       .fetch('Compare this computer’s clock (nothing sent)', relay, { method: 'HEAD', signal })
       .catch(() => undefined);
     const then = Date.parse(answer?.headers.get('date') ?? '');
-    known = then ? { offset, aheadMs: Date.now() - then } : undefined;
+    known = then ? { offset, aheadMs: Date.now() - then, at } : undefined;
     if (known) heard.set(app, known);
     if (known && known.aheadMs > farMs) {
       const days = Math.max(1, Math.round(known.aheadMs / (24 * 60 * minute)));

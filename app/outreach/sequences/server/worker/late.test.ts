@@ -135,16 +135,22 @@ test('of two records with one address one is in a sequence, and an opt-out of ei
   });
 });
 
-test('by a clock that is a year ahead nothing leaves by itself; once it is right, answers are looked for again', async () => {
-  const app = await start();
-  const yearMs = 365 * dayMs;
-  let cloudIsBehindMs = yearMs;
+/** A cloud by whose clock it is earlier than by this computer's. */
+async function startCloud(app: TestApp, behindMs: number): Promise<{ behindMs: number }> {
+  const clock = { behindMs };
   const cloud = createServer((_, answer) => {
-    answer.setHeader('date', new Date(Date.now() - cloudIsBehindMs).toUTCString()).end();
+    answer.setHeader('date', new Date(Date.now() - clock.behindMs).toUTCString()).end();
   }).listen(0, '127.0.0.1');
   onTestFinished(() => void cloud.close());
   await once(cloud, 'listening');
   await app.saveConfig({ transportProxyUrl: `http://127.0.0.1:${(cloud.address() as AddressInfo).port}/transport` });
+  return clock;
+}
+
+test('by a clock that is a year ahead nothing leaves by itself; once it is right, answers are looked for again', async () => {
+  const app = await start();
+  const yearMs = 365 * dayMs;
+  const cloud = await startCloud(app, yearMs);
   await startSequence(app, ['ann']);
   const tomorrow = Date.now() + dayMs;
   app.now = () => tomorrow;
@@ -156,10 +162,26 @@ test('by a clock that is a year ahead nothing leaves by itself; once it is right
   const ticks = performance.now.bind(performance);
   vi.spyOn(performance, 'now').mockImplementation(() => ticks() + yearMs);
   onTestFinished(() => void vi.restoreAllMocks());
-  cloudIsBehindMs = 0;
+  cloud.behindMs = 0;
   app.now = () => tomorrow + yearMs;
   await app.use(hearAnswers)();
   app.now = () => tomorrow;
   await pass(app);
   expect([(await statusesOf(app, 'ann'))[0], looks.mock.calls.length]).toEqual(['sent', 2]);
+});
+
+test('a cloud whose own clock was wrong holds mail up only until it is right', async () => {
+  const app = await start();
+  const cloud = await startCloud(app, 2 * dayMs);
+  await startSequence(app, ['ann']);
+  const tomorrow = Date.now() + dayMs;
+  app.now = () => tomorrow;
+  await pass(app);
+  cloud.behindMs = 0;
+  const [ticks, clock] = [performance.now.bind(performance), Date.now.bind(Date)];
+  onTestFinished(() => void vi.restoreAllMocks());
+  vi.spyOn(performance, 'now').mockImplementation(() => ticks() + 20 * 60_000);
+  vi.spyOn(Date, 'now').mockImplementation(() => clock() + 20 * 60_000);
+  await pass(app);
+  expect((await statusesOf(app, 'ann'))[0]).toBe('sent');
 });
