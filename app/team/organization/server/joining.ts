@@ -3,6 +3,7 @@ import { createHash, randomBytes } from 'node:crypto';
 import { setTimeout as sleep } from 'node:timers/promises';
 import type { App } from '#core/server/app.ts';
 import { Refusal } from '#core/server/reply.ts';
+import { reasonOf } from '#core/server/trouble.ts';
 import type { Config } from '#core/shared/config.ts';
 import { ownName } from '#core/shared/self.ts';
 import { _domainBrand } from '#core/shared/domain.ts';
@@ -67,8 +68,11 @@ async function pair(app: App, { orgId, keyB64 }: Pairing, isMember: boolean): Pr
     tsPendingJoin: undefined,
     ...(isMember && { claimedOrgId: orgId }),
   }));
-  // They hold before the first record arrives.
-  await app.use(orgRules).refresh();
+  // They hold before the first record arrives. This computer has joined all the same where they can't be read yet.
+  await app
+    .use(orgRules)
+    .refresh()
+    .catch((error: unknown) => app.log(`[teamsync] the organization’s rules could not be read yet: ${reasonOf(error)}`));
 }
 
 /** The one-paste join: a team invite makes this install a member and brings the key; a pairing string brings the key alone. */

@@ -1,6 +1,7 @@
 import { expect, test, vi } from 'vitest';
 import { startWorld } from '../../../../services/cloud/testing.ts';
 import { features } from '#features.server.ts';
+import { orgRules } from '#team/sync/server/door.ts';
 import { saveSyncSettings, sendEverything } from '#team/sync/shared/routes.ts';
 import { exchange, notedDown, startTeam } from '../../../../services/cloud/testing-team.ts';
 import * as routes from '../shared/routes.ts';
@@ -93,6 +94,15 @@ test('what somebody wrote on a colleague’s account right before they left is t
   expect(ben.store.count('company')).toBe(0);
   await exchange(ann);
   expect(ann.store.get('company', 'Comp-1')).toMatchObject({ companyCity: 'Oslo' });
+});
+
+test('who has joined is told so, also where the organization’s rules can’t be read at once', async () => {
+  await using world = await startWorld(features, ['ann@quill.example', 'ben@quill.example']);
+  const [ann, ben] = world.installs;
+  for (const { use } of [ann, ben]) vi.spyOn(use(orgRules), 'refresh').mockRejectedValue(new Error('fetch failed'));
+  expect(await ann.api(routes.mintKey, {})).toMatchObject({ ok: true });
+  const invite = await ann.api(routes.teamInvite, { email: 'ben@quill.example' });
+  expect(await ben.api(routes.joinTeam, { invite: invite.ok ? invite.invite : '' })).toMatchObject({ ok: true });
 });
 
 test('a join that waits keeps its invite sealed and from the page, and goes on once an administrator has approved', async () => {
