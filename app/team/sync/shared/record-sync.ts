@@ -71,6 +71,8 @@ export interface Deletion extends Sent {
   rid: string;
   /** The record that it was merged into. */
   into?: string | undefined;
+  /** Somebody asked for it to be erased: no backup brings it back. */
+  erased?: boolean | undefined;
 }
 export interface LinkMove extends Sent {
   k: 'link' | 'unlink';

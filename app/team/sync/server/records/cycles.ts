@@ -10,7 +10,7 @@ import { _rsApply, isRestored, readChange, takeIn } from './incoming.ts';
 import { withdrawNarrowed } from './narrowed.ts';
 import { definitionOf, isPrivate, reachedNow } from './outgoing.ts';
 import { isPutBack, notePutBack, takeBackOwn } from './put-back.ts';
-import { _rsSnapshot } from './snapshot.ts';
+import { _rsSnapshot, fillNewComputer } from './snapshot.ts';
 import { writeEach } from './write-each.ts';
 
 const changesAtOnce = 200;
@@ -80,6 +80,7 @@ export function makeRecordCycles(app: App): RecordCycles {
     if (!use(_rsCfg)().on) return notPaired;
     store.ensureTable('rec_outbox');
     await withdrawNarrowed(app);
+    await fillNewComputer(app);
     let [pushed, waiting] = [0, 0];
     for (let rows = nextWaiting(0); rows.length; rows = nextWaiting(rows.at(-1)!.n)) {
       const batch = await sealAll(rows.map(({ row }) => row));
@@ -98,8 +99,8 @@ export function makeRecordCycles(app: App): RecordCycles {
     if (isOwn && !store.restoredAt) return false;
     const opened = decode(app.loadConfig(), ct, installId);
     const change = opened.ok ? readChange(opened.obj) : undefined;
-    // What this install had deleted before a backup was put back is there for colleagues again, too.
-    if (isOwn) return change?.k === 'del' && isRestored(app, change) && _rsApply(app, change, installId, view);
+    // What this install had deleted before a backup was put back is there for colleagues again, too; who was erased is gone here as well.
+    if (isOwn) return change?.k === 'del' && (change.erased || isRestored(app, change)) && _rsApply(app, change, installId, view);
     if (change) return takeIn(app, change, installId, key);
     if (!('notMine' in opened)) done.unreadable += 1;
     return false;

@@ -12,7 +12,19 @@ import { _rsRootOf } from '../accounts.ts';
 import { teammates } from '../door.ts';
 import { _rsCfg, isFollowed, isInstallId, type RecSyncView } from '../view.ts';
 import { isTaken } from './fields.ts';
-import { _rsAudOf, both, _rsClockGet, _rsClockPut, _rsQueue, _rsQueueRecord, definitionOf, noteDeletion, timeOf } from './outgoing.ts';
+import {
+  _rsAudOf,
+  both,
+  _rsClockGet,
+  _rsClockPut,
+  _rsQueue,
+  _rsQueueRecord,
+  definitionOf,
+  isAboutNothing,
+  noteDeletion,
+  takeBack,
+  timeOf,
+} from './outgoing.ts';
 import { _RS_MAIL, _rsEnsureType, inNewNames, isOwnTask, isSyncable } from './types.ts';
 
 const name = z.string().min(1).max(200);
@@ -34,7 +46,7 @@ const change = z.discriminatedUnion('k', [
     by: name.optional(),
     ...sent,
   }),
-  z.object({ k: z.literal('del'), type: name, rid: name, into: name.optional(), ...sent }),
+  z.object({ k: z.literal('del'), type: name, rid: name, into: name.optional(), erased: z.boolean().optional(), ...sent }),
   z.object({ k: z.enum(['link', 'unlink']), a: name, b: name, ...sent }),
 ]);
 export function readChange(given: unknown): RecordChange | undefined {
@@ -129,7 +141,9 @@ function tellOthers(app: App, incoming: FieldsChange, applied: Applied, sender: 
   const { record, stored, fields, times, isHandedOver, isBack } = applied;
   if (isOwnTask(type, stored)) {
     if (record && !record.syncedFromInstall && !isOwnTask(type, record)) noteDeletion(app, { table: type, record }, view);
-  } else if (stored.syncedFromInstall) {
+  } else if (record && isAboutNothing(type, stored) && !isAboutNothing(type, record)) {
+    takeBack(app, { action: 'update', table: type, record: stored, previous: record, actor: 'sync' }, view);
+  } else if (stored.syncedFromInstall || (record && isAboutNothing(type, record) && !isAboutNothing(type, stored))) {
     // Some may lack it, so all of it goes.
     const whole = { def: definitionOf(app, type), of: sender };
     passOn(app, type, stored, sender, view, (aud) => void _rsQueueRecord(app, type, stored, aud, whole, view));
@@ -182,9 +196,9 @@ async function applyFields(app: App, given: FieldsChange, sender: string, view: 
 }
 
 /** Whether a backup has brought back a record of the user's own since it was deleted. */
-export function isRestored({ store }: App, { type, rid, into, t }: Deletion): boolean {
+export function isRestored({ store }: App, { type, rid, into, t, erased }: Deletion): boolean {
   const record = store.get(tableName(type), rid) as AnyRecord | null;
-  return t <= store.restoredAt && into === undefined && record !== null && !record.syncedFromInstall;
+  return t <= store.restoredAt && into === undefined && !erased && record !== null && !record.syncedFromInstall;
 }
 
 async function applyDeletion(app: App, deletion: Deletion, sender: string, view: RecSyncView): Promise<boolean> {

@@ -9,7 +9,7 @@ import { anyRecords, customTypes } from '#book/records/server/door.ts';
 import { isUnderReview } from '#book/records/shared/under-review.ts';
 import type { Audience, Clock, FieldsChange, RecordChange } from '../../shared/record-sync.ts';
 import { _rsRootOf, _rsSideOk, isAccount, isKept, type SideOf } from '../accounts.ts';
-import { teammates } from '../door.ts';
+import { ownOnes, teammates } from '../door.ts';
 import { _rsCfg, isInstallId, type RecSyncView } from '../view.ts';
 import { _rsFieldOk } from './fields.ts';
 import { _rsDefOf, _rsSyncableTypes, coreTypes, isOwnTask, isSyncable } from './types.ts';
@@ -53,13 +53,16 @@ function isGone(app: App, installId: string): boolean {
   return Object.keys(members).length > 0 && (members[installId]?.status ?? 'inactive') === 'inactive';
 }
 
-const subjects = ['companyId', 'partnerId', 'contactId', 'entityId', 'opportunityId', 'oppId', 'eventId'];
+export const subjects = ['companyId', 'partnerId', 'contactId', 'entityId', 'opportunityId', 'oppId', 'eventId'] as const;
+
+const namesNothing = (type: string, record: AnyRecord): boolean =>
+  (type === 'note' || type === 'activity') && !isChosen(record.shareWith) && !subjects.some((field) => record[field]);
 
 /** A note or meeting of the user's that is about no record, such as a talk with one of the team, is theirs alone, on all their computers. */
-export function isAboutNothing(type: string, record: AnyRecord): boolean {
-  const isWritten = (type === 'note' || type === 'activity') && !record.syncedFromInstall;
-  return isWritten && !isChosen(record.shareWith) && !subjects.some((field) => record[field]);
-}
+export const isAboutNothing = (type: string, record: AnyRecord): boolean => !record.syncedFromInstall && namesNothing(type, record);
+
+/** The same on each of these computers, whichever it was written on. */
+const isOwnAlone = (app: App, type: string, record: AnyRecord): boolean => namesNothing(type, record) && ownOnes(app)(record);
 
 /** Whom a record reaches, by its account. What belongs to an account that is kept to oneself reaches nobody. */
 export function _rsAudOf(app: App, table: string, record: AnyRecord, view: RecSyncView): Audience {
@@ -182,7 +185,7 @@ export function reachedNow(app: App, change: RecordChange): Audience {
 /** Whether a change that waits is for the user's own computers, and for no manager of theirs either. */
 export function isPrivate(app: App, change: RecordChange): boolean {
   const record = change.k === 'rec' ? (app.store.get(tableName(change.type), change.rid) as AnyRecord | null) : null;
-  return Boolean(record && change.k === 'rec' && isAboutNothing(change.type, record));
+  return Boolean(record && change.k === 'rec' && isOwnAlone(app, change.type, record));
 }
 
 const atPartner: ReadonlySet<string> = new Set(['contact', 'opportunity']);
@@ -229,6 +232,8 @@ export async function _rsQueueTree(app: App, type: string, id: string): Promise<
 }
 
 export const narrowedId = 'recsync_narrowed';
+/** Those of the user's computers that have what is theirs alone. */
+export const ownKnownId = 'recsync_own';
 
 /** From now on a record, or with `*` whatever has no audience of its own, reaches fewer people: the next push takes back what all could read. */
 export function noteNarrowed({ store, now }: App, name: string): void {
@@ -236,13 +241,13 @@ export function noteNarrowed({ store, now }: App, name: string): void {
   void store.put('sync_state', { id: narrowedId, at, narrowed: { ...known, [name]: at } });
 }
 
-type Deleted = Pick<Write, 'table' | 'record' | 'reason' | 'into'>;
+type Deleted = Pick<Write, 'table' | 'record' | 'reason' | 'into'> & Partial<Pick<Write, 'actor'>>;
 
 /**
  * What was deleted here goes from colleagues too; so does what is to be done again, as it was before that. Whoever does
  * without a whole type of records gives up their own: what colleagues made is gone from this install alone.
  */
-export function noteDeletion(app: App, { table, record, reason, into }: Deleted, view: RecSyncView): void {
+export function noteDeletion(app: App, { table, record, reason, into, actor }: Deleted, view: RecSyncView, qid?: string): void {
   const clock = _rsClockGet(app, table, record.id);
   // What never left is nowhere else. What is about nothing may have been about an account before, and then others have it.
   const aud = clock && (isAboutNothing(table, record) ? 'org' : leavesFor(app, table, record, view));
@@ -250,7 +255,25 @@ export function noteDeletion(app: App, { table, record, reason, into }: Deleted,
   const t = Math.max(app.now(), ...Object.values(clock.f).map((time) => time + 1));
   _rsClockPut(app, table, record.id, { f: clock.f, deletedAt: t, aud: clock.aud });
   if (reason !== 'type-deleted' || !record.syncedFromInstall)
-    _rsQueue(app, { k: 'del', type: table, rid: record.id, t, aud, ...(into && { into }) });
+    _rsQueue(app, {
+      k: 'del',
+      type: table,
+      rid: record.id,
+      t,
+      aud,
+      ...(qid && { qid }),
+      ...(into && { into }),
+      ...(actor === 'privacy' && { erased: true }),
+    });
+}
+
+/** What is to be done again, or about nothing any more, goes from colleagues; the latter stays on the user's other computers. */
+export function takeBack(app: App, write: Write & { previous: AnyRecord }, view: RecSyncView): void {
+  const { table, record, previous } = write;
+  const aud = leavesFor(app, table, record, view);
+  // Beside what those computers get, the deletion waits under a name of its own.
+  noteDeletion(app, { table, record: previous }, view, aud && `back:${clockId(table, record.id)}`);
+  if (aud) noteChange(app, write, view, aud);
 }
 
 /** What waits to leave of a record that reaches nobody any more: a new one may name its account only with its second write. */
@@ -287,7 +310,7 @@ export function _rsFromWrite(app: App, write: Write): void {
       void app.store.put('sync_state', { id: 'recsync_cursor', key: '', at: new Date(app.now()).toISOString(), reason: 'shared again' });
     if (previous && isMoved) return noteChange(app, write, view, undefined);
     const isOwnAgain = [isOwnTask, isAboutNothing].some((isOwn) => previous && isOwn(table, record) && !isOwn(table, previous));
-    if (previous && isOwnAgain && !record.syncedFromInstall) return noteDeletion(app, { table, record: previous }, view);
+    if (previous && isOwnAgain && !record.syncedFromInstall) return takeBack(app, { ...write, previous }, view);
     // Whose it is gets it back as their own.
     const aud = isOwnAgain ? _rsAudOf(app, table, record, view) : leavesFor(app, table, record, view);
     if (!aud && previous) callOff(app, table, record.id);
@@ -331,7 +354,8 @@ function noteChange(app: App, { table, record, previous }: Write, view: RecSyncV
   if (!aud) return;
   // Some colleagues may lack what another one made on the user’s account.
   const isPassedOn = record.syncedFromInstall && !_rsRootOf(app, table, record).rec.syncedFromInstall;
-  if (isPassedOn) _rsQueueRecord(app, table, record, aud, { def: definitionOf(app, table) }, view);
+  const isFirstTold = previous && isOwnAlone(app, table, previous) && !isOwnAlone(app, table, record);
+  if (isPassedOn || isFirstTold) _rsQueueRecord(app, table, record, aud, { def: definitionOf(app, table) }, view);
   else _rsQueue(app, { k: 'rec', type: table, rid: record.id, f, ft, t: app.now(), aud, by: record.syncedFromInstall });
 }
 

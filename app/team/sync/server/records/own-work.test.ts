@@ -18,15 +18,19 @@ import { _ET_PRESETS } from '#book/records/shared/type-presets.ts';
 import { saveType, saveTypeFields, typeList } from '#book/records/shared/type-routes.ts';
 import { automations, runRule, saveRule } from '#outreach/automations/shared/routes.ts';
 import { exchange, startTeam } from '../../../../../services/cloud/testing-team.ts';
+import { startWorld } from '../../../../../services/cloud/testing.ts';
 import { startHubspot } from '../../../../../services/stand-ins/hubspot.ts';
 import { tableName } from '#core/shared/records.ts';
 import { publishEvent, unpublishEvent } from '#packs/events/shared/routes.ts';
 import { createBuyerZone, publishBuyerZone } from '#packs/homes/shared/buyer-zone.ts';
 import { installPack } from '#packs/registry/shared/pack.ts';
-import { flagRecords, teamOnAccount } from '../../shared/routes.ts';
+import { joinTeam, mintKey, teamInvite } from '#team/organization/shared/routes.ts';
+import { features } from '#features.server.ts';
+import { flagRecords, saveSyncSettings, teamOnAccount } from '../../shared/routes.ts';
 import { computeScorecard } from '#team/dashboard/server/door.ts';
 import { managerNumbers } from '#team/dashboard/shared/routes.ts';
-import { teamJournal } from '../door.ts';
+import { transport } from '#team/sharing/server/door.ts';
+import { teamJournal, teammates } from '../door.ts';
 
 const people = ['ann@quill.example', 'ben@quill.example'] as const;
 
@@ -57,6 +61,53 @@ test('what a manager notes of a talk with one of the team reaches nobody until i
   await a.store.patch('note', 'Note-1', { text: 'They want a second hall', companyId: 'Comp-1' });
   await exchange(a, b);
   expect(b.store.getAll('note')).toMatchObject([{ text: 'They want a second hall', companyId: 'Comp-1' }]);
+});
+
+test('what is about no record is on all computers of its writer and on no manager’s, wherever it is edited, and goes whole once it is filed', async () => {
+  await using team = await startTeam([people[0], people[0], 'boss@quill.example']);
+  const [desk, laptop, boss] = team.installs;
+  const own = [desk, laptop];
+  const everyone = (): Promise<void> => exchange(laptop, desk, boss).then(() => exchange(laptop, desk, boss));
+  const textsOf = ({ store }: TestApp): unknown[] =>
+    store
+      .getAll('note')
+      .map(({ id, text }) => [id, text])
+      .toSorted();
+  for (const { saveConfig } of own) await saveConfig(({ recSync }) => ({ recSync: { ...recSync, hubInst: boss.loadConfig().installId! } }));
+  await desk.store.put('company', { id: 'Comp-1', companyName: 'Harbor' });
+  for (const id of ['a', 'b']) await desk.store.put('note', { id, text: 'Ben wants more pay' });
+  await everyone();
+  for (const id of ['a', 'b']) await laptop.store.patch('note', id, { text: 'They want a hall' });
+  await everyone();
+  const both = ['a', 'b'].map((id) => [id, 'They want a hall']);
+  expect([laptop, desk, boss].map(textsOf)).toEqual([both, both, []]);
+  const file = async (companyId: string): Promise<void> => {
+    await desk.store.patch('note', 'a', { companyId });
+    await laptop.store.patch('note', 'b', { companyId });
+    await everyone();
+  };
+  for (const _ of [1, 2]) {
+    await file('Comp-1');
+    expect([laptop, desk, boss].map(textsOf)).toEqual([both, both, both]);
+    await file('');
+    expect([laptop, desk, boss].map(textsOf)).toEqual([both, both, []]);
+  }
+});
+
+test('a computer that its user adds later has what they wrote about no record', async () => {
+  await using world = await startWorld(features, [people[0], people[0]]);
+  const [desk, late] = world.installs;
+  await desk.api(mintKey, {});
+  await desk.api(saveSyncSettings, { enabled: true });
+  await desk.store.put('note', { id: 'Note-1', text: 'Ben wants more pay' });
+  await exchange(desk);
+  const invite = await desk.api(teamInvite, { email: people[0] });
+  expect(await late.api(joinTeam, { invite: invite.ok ? invite.invite : '' })).toMatchObject({ ok: true });
+  await late.api(saveSyncSettings, { enabled: true });
+  for (const { use } of world.installs) await use(transport).takeIn({ fresh: true });
+  await desk.use(teammates).members(true);
+  await exchange(desk, late);
+  expect(late.store.getAll('note')).toMatchObject([{ text: 'Ben wants more pay' }]);
 });
 
 test('what is made in life mode and is about no account stays with its maker', async () => {

@@ -8,6 +8,7 @@ import { bulkUpdate } from '#book/records/shared/bulk-routes.ts';
 import { saveCustomColumns } from '#book/records/shared/column-routes.ts';
 import { setRef } from '#book/records/shared/ref-routes.ts';
 import { saveType } from '#book/records/shared/type-routes.ts';
+import { erasePerson } from '#team/privacy/shared/privacy.ts';
 import { mailIndex } from '#mail/mailbox/server/door.ts';
 import { teamMail } from '#outreach/tracking/server/door.ts';
 import type { World } from '../../../../../services/cloud/testing.ts';
@@ -371,6 +372,23 @@ test('a backup that was put back brings back for everybody what was deleted sinc
         .toSorted(),
     ).toEqual(['Comp-1', 'Comp-2']);
   expect(b.store.get('company', 'Comp-2')).toMatchObject({ companyCity: 'Oslo' });
+});
+
+test('who was erased since a backup was made is not brought back by it', async () => {
+  await using team = await startTeam([ann, ben]);
+  const [a, b] = team.installs;
+  for (const id of ['by-ann', 'by-ben']) await a.store.put('contact', { id, name: 'Dee', email: `${id}@harbor.example` });
+  await exchange(a, b);
+  const backup = a.store.rawAll<{ id: string; data: string }>('SELECT id, data FROM contact');
+  expect(await a.api(erasePerson, { id: 'by-ann', confirm: 'ERASE' })).toMatchObject({ ok: true });
+  expect(await b.api(erasePerson, { id: 'by-ben', confirm: 'ERASE' })).toMatchObject({ ok: true });
+  await exchange(a, b);
+  for (const { id, data } of backup) a.store.rawRun('INSERT INTO contact (id, data) VALUES (?, ?)', [id, data]);
+  for (const table of ['rec_clock', 'rec_outbox', 'sync_state'] as const)
+    for (const { id } of a.store.getAll(table)) await a.store.remove(table, id);
+  a.store.restoredAt = Date.now();
+  for (const _ of [1, 2]) await exchange(a, b);
+  for (const { store } of [a, b]) expect(store.getAll('contact')).toEqual([]);
 });
 
 test('a colleague whom one does not follow offers an account, which comes whole once it is accepted', async () => {

@@ -3,8 +3,9 @@ import type { App } from '#core/server/app.ts';
 import type { AnyRecord, Table } from '#core/shared/records.ts';
 import { wall } from '#mail/filing/server/door.ts';
 import type { Seeded } from '../../shared/routes.ts';
+import { teammates } from '../door.ts';
 import { _rsCfg } from '../view.ts';
-import { _rsQueue, _rsQueueRecord, both, definitionOf, leavesFor, type Reach } from './outgoing.ts';
+import { _rsQueue, _rsQueueRecord, both, definitionOf, isAboutNothing, leavesFor, ownKnownId, type Reach, subjects } from './outgoing.ts';
 import { recordCycles } from './services.ts';
 import { _rsSyncableTypes } from './types.ts';
 import { writeEach } from './write-each.ts';
@@ -34,6 +35,25 @@ export async function _rsSnapshot(app: App, only?: readonly string[]): Promise<S
   if (!only) await app.saveConfig(({ recSync }) => ({ recSync: { ...recSync, snapshotAt: new Date(app.now()).toISOString() } }));
   app.log(`[recsync] queued everything: ${reached.size} record(s), ${links} link(s)`);
   return { ok: true, records: reached.size, links };
+}
+
+/** What is about nothing stands in nobody's stream but that of the user's computers, so another one of theirs gets it from here. */
+export async function fillNewComputer(app: App): Promise<void> {
+  const { store, use } = app;
+  const view = use(_rsCfg)();
+  const own = [...use(teammates).ownInstalls()];
+  const known = [view.installId, ...(store.get('sync_state', ownKnownId)?.key ?? '').split(',')];
+  if (!view.enabled || own.every((id) => known.includes(id))) return;
+  for (const type of (['note', 'activity'] as const).filter((one) => view.send[one] !== false)) {
+    const rows = await store.findLiteSoon(type, [...subjects, 'shareWith', 'syncedFromInstall']);
+    const ids = rows.filter((row) => isAboutNothing(type, row as AnyRecord)).map(({ id }) => id);
+    for (let from = 0; from < ids.length; from += idsAtOnce)
+      await writeEach(app, store.findLeanIds(type, ids.slice(from, from + idsAtOnce)) as AnyRecord[], (record) => {
+        const aud = leavesFor(app, type, record, view);
+        if (aud) _rsQueueRecord(app, type, record, aud, {}, view);
+      });
+  }
+  await store.put('sync_state', { id: ownKnownId, key: own.join(), at: new Date(app.now()).toISOString() });
 }
 
 /** Links stand in both directions; one of them is enough. */

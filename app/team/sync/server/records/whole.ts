@@ -11,13 +11,13 @@ import type { SyncStatus } from '../../shared/routes.ts';
 import { orgRecords, orgRules, purgeHold, teammates, type OrgRecords } from '../door.ts';
 import { _rsMembers, _syncLog } from '../members.ts';
 import { _rsCfg } from '../view.ts';
-import { isChosen, narrowedId } from './outgoing.ts';
+import { isChosen, narrowedId, ownKnownId } from './outgoing.ts';
 import { recordCycles } from './services.ts';
 import { _RS_MAIL, _rsSyncableTypes, coreTypes } from './types.ts';
 
 const patienceMs = 3000;
 const emptied = ['corp_journal', 'rec_hold', 'rec_offer', 'rec_outbox', 'rec_clock', 'org_stop'] as const satisfies RecordType[];
-const cursors = ['recsync_cursor', 'corp_cursor', 'recsync_push', 'stop_cursor', narrowedId];
+const cursors = ['recsync_cursor', 'corp_cursor', 'recsync_push', 'stop_cursor', narrowedId, ownKnownId];
 
 /** The records of a table that a colleague's install gave; with an id, those of that one. */
 function syncedIds({ store }: App, table: TableName, installId?: string): string[] {
