@@ -37,8 +37,6 @@ export class Pass {
   readonly summary: RunSummary = { created: 0, matched: 0, updated: 0, linked: 0, fieldsMade: 0, typesMade: [], conflicts: 0, errors: [] };
   /** References to records that had not come yet. */
   private readonly waiting: { id: string; references: Values }[] = [];
-  /** The accounts there that are partners here, by the id that their link would have. */
-  private readonly partners = new Map<string, string>();
   private readonly app: App;
   private readonly adapter: Adapter;
   private readonly map: SyncMap;
@@ -89,16 +87,17 @@ export class Pass {
     const link = store.get('sync_link', linkId(place));
     const theirs = this.valuesOf(object, row);
     const linked = link && store.get(type, link.zid);
-    const found = linked ?? store.get(type, match?.(theirs) ?? '');
+    // A company that becomes a partner, or a partner a company, keeps its id.
+    const partnerId = store.get('sync_partner', linkId(place))?.partnerId ?? '';
+    const found = linked ?? store.get(type, match?.(theirs) ?? partnerId);
     // What the user deleted here does not come back.
     if (link && !found) return;
     // A partner stays one, and is no customer beside that; its people and deals come in under it.
-    const known = store.get('partner', store.get('sync_partner', linkId(place))?.partnerId ?? '')?.id;
+    const known = store.get('partner', partnerId)?.id;
     const partner = found
       ? undefined
       : (known ?? partners?.named(firstText(theirs, 'companyName', 'name')) ?? partners?.at(firstText(theirs, 'companyUrl', 'url')));
     if (partner) {
-      this.partners.set(linkId(place), partner);
       if (partner !== known) await store.put('sync_partner', { id: linkId(place), partnerId: partner });
       return;
     }
@@ -122,14 +121,15 @@ export class Pass {
     const carried = Object.entries(object.fields).filter(([source]) => source in fields);
     const values = Object.fromEntries(carried.map(([source, key]) => [key, ownValue(this.app, object, source, fields[source])]));
     if (object.ztype === 'company') return values;
+    const { store } = this.app;
     const references = Object.entries(object.references);
     const accounts = references.flatMap(([source, refTo]) => this.recordOf(refTo, fields[source]) ?? []);
-    const account = this.app.store.get('company', accounts.find(({ ztype }) => ztype === 'company')?.zid ?? '');
-    const partners = references.map(([source, refTo]) => this.partners.get(this.placeOf(refTo, fields[source])));
-    const companyId = account?.id ?? partners.find(Boolean);
-    if (!companyId) return values;
+    const partners = references.map(([source, refTo]) => store.get('sync_partner', this.placeOf(refTo, fields[source]))?.partnerId);
+    const named = [accounts.find(({ ztype }) => ztype === 'company')?.zid, ...partners];
+    const account = named.map((id = '') => store.get('company', id) ?? store.get('partner', id)).find(Boolean);
+    if (!account) return values;
     delete values['company'];
-    return { ...values, companyId };
+    return { ...values, companyId: account.id };
   }
 
   private write(type: TableName, record: AnyRecord, change: Values): Promise<AnyRecord> {

@@ -5,6 +5,7 @@ import { expect, onTestFinished, test } from 'vitest';
 import { startTestApp, type TestApp } from '#core/server/testing.ts';
 import type { Config } from '#core/shared/config.ts';
 import { tableName, type AnyRecord } from '#core/shared/records.ts';
+import { convertRecord } from '#book/records/shared/convert.ts';
 import { wipeAll } from '#frame/settings/shared/storage.ts';
 import { features } from '#features.server.ts';
 import { startDataverse } from '../../../../services/stand-ins/dataverse.ts';
@@ -51,6 +52,7 @@ async function salesforceOrg() {
     Secret__c: 'x',
     ParentId: 'A3',
   };
+  const people = [{ Id: 'C1', FirstName: 'Ann', LastName: 'Lee', Email: 'Ann@harlow.example', AccountId: 'A1' }];
   const deal = { Id: 'O1', Name: 'Loggers', Amount: 5000 as number | null, StageName: 'PRICE QUOTE', AccountId: 'A1' };
   const org = await startSalesforce({
     Account: object(
@@ -69,7 +71,7 @@ async function salesforceOrg() {
     Contact: object(
       'Contact',
       [text('FirstName'), text('LastName'), text('Email'), lookup('AccountId', 'Account')],
-      [{ Id: 'C1', FirstName: 'Ann', LastName: 'Lee', Email: 'Ann@harlow.example', AccountId: 'A1' }],
+      people,
     ),
     Opportunity: object(
       'Opportunity',
@@ -96,7 +98,7 @@ async function salesforceOrg() {
   });
   onTestFinished(() => org.close());
   const config = { sfLoginHost: org.url, sfOAuth: { refreshToken: 'refresh', accessToken: 'access-1', instanceUrl: org.url } };
-  return { org, config, harlow, deal };
+  return { org, config, harlow, deal, people };
 }
 
 test('an org comes over with its custom object and links; the dry run and a second run write nothing', async () => {
@@ -165,6 +167,21 @@ test('an account there that is a partner here becomes no company beside that, an
   // It has no website here, and goes by another name by now.
   await app.store.patch('partner', 'p', { name: 'Our friends in Harlow' });
   expect(await bringOver(app, 'salesforce')).toMatchObject({ created: 0 });
+});
+
+test('a company that was made a partner here gets who is new at its account there', async () => {
+  const { config, people } = await salesforceOrg();
+  const app = await started(config);
+  await bringOver(app, 'salesforce');
+  const { id } = app.store.getAll('company').find(({ companyName }) => companyName === 'Harlow & Sons')!;
+  await app.api(convertRecord, { fromType: 'company', id, toType: 'partner' });
+  people.push({ Id: 'C2', FirstName: 'Bo', LastName: 'Ray', Email: 'bo@harlow.example', AccountId: 'A1' });
+  expect(await bringOver(app, 'salesforce')).toMatchObject({ created: 1, updated: 0, conflicts: 0 });
+  expect(app.store.getAll('contact')).toMatchObject([
+    { lastName: 'Lee', partnerId: id },
+    { lastName: 'Ray', partnerId: id },
+  ]);
+  expect(app.store.get('company', id)).toBeNull();
 });
 
 test.for(['pull', 'push'])(
