@@ -23,12 +23,21 @@ export function memberOf(contact: Fields & { id: string }): Member {
   return { id: contact.id, name, email, jobTitle, company };
 }
 
+/** A view may show most of a large book. */
+const atOnce = 100;
+
 /** What the saved view that a list was made from shows now, beside what is linked to the list. */
 async function byView(app: App, { record }: StoredList): Promise<{ people: Member[]; others: number }> {
   const linked = new Set(app.store.getLinked(record.id));
   const ids = (await filteredIds(app, record)).filter((id) => !linked.has(id));
   if (record.entityType?.trim() !== 'contact') return { people: [], others: ids.length };
-  return { people: app.store.findLeanIds('contact', ids).map((contact) => ({ ...memberOf({ ...contact }), byView: true })), others: 0 };
+  const people: Member[] = [];
+  for (let at = 0; at < ids.length; at += atOnce) {
+    await pause();
+    for (const contact of app.store.findLeanIds('contact', ids.slice(at, at + atOnce)))
+      people.push({ ...memberOf({ ...contact }), byView: true });
+  }
+  return { people, others: 0 };
 }
 
 /** People to be found stand on the list itself, in a field that no grid shows. */

@@ -1,6 +1,7 @@
 import { call, element } from '#core/page/handlers.ts';
 import { attributes, html, type Html } from '#core/page/html.ts';
 import { avatar, button, empty, iconButton, row, sectionHead } from '#core/page/kit.ts';
+import { lateRows } from '#core/page/late-rows.ts';
 import type { CardContext } from '#core/page/sections.ts';
 import { counted } from '#core/shared/counted.ts';
 import { tableFileEndings } from '#core/shared/table-file.ts';
@@ -74,7 +75,7 @@ export function drawMembers({ lmMembers = [], lmWanted = [], lmEvents = [], lmOt
       ${searchLine({ id: 'lmSearch', label: 'Find people to add', go: button({ label: 'Search', small: true, press: call('_lmSearch') }) })}
       ${searchLine({ id: 'lmNear', label: 'City, state: who is nearby?', go: button({ label: 'Look around', small: true, press: call('_lmNearby') }) })}
     </div>
-    ${lmMembers.length ? lmMembers.map(memberRow) : empty({ text: nobody(lmOthers, lmOthersByView) })}
+    ${lmMembers.length ? lateRows(lmMembers, memberRow, 20) : empty({ text: nobody(lmOthers, lmOthersByView) })}
     ${lmWanted.length > 0 && html`${sectionHead({ title: 'To find', count: lmWanted.length, actions: clear })}${lmWanted.map(wantedRow)}`}
     ${lmEvents.length > 0 && html`${sectionHead({ title: 'Invited to' })}${lmEvents.map(({ id, name, entityType }) => row({ title: name, press: call('_entityOpenLinked', entityType, id) }))}`}
   </div>`;

@@ -53,6 +53,13 @@ test('who is on a list by its saved view can be written to, and not taken off by
   ]);
 });
 
+test('of thousands on a list only those in view are drawn', () => {
+  const box = document.createElement('div');
+  const lmMembers = Array.from({ length: 5000 }, (_, at) => person(`m${at}`, `Member ${at}`));
+  box.innerHTML = drawMembers({ lmMembers } as CardContext).text;
+  expect(box.querySelectorAll('.li').length).toBeLessThan(100);
+});
+
 test('who was added to one list can be added to the next', async () => {
   const open = on._entityDetailState!;
   Object.assign(open, { id: 'l2' });
