@@ -122,3 +122,14 @@ test('what a partner that was an account holds under two names is asked for once
   }).text;
   expect([...box.querySelectorAll('input')].map(({ name }) => name)).toEqual([...fields, 'companyCity']);
 });
+
+test('what the app counts itself is shown, and not to be typed', async () => {
+  const { _edtDetailsForm } = await import('./form.ts');
+  const fields = ['name', 'listPrice', 'buyerFits'];
+  Object.assign(on, { _edtDef: () => ({ type: 'on_market', labelSingular: 'Listing', fields }) });
+  const record = { id: 'l-1', name: '4 Elm St', listPrice: 1, buyerFits: 3 };
+  const box = document.createElement('div');
+  box.innerHTML = _edtDetailsForm({ mode: 'entity', scope: 'on_market', docs: [], type: 'on_market', id: 'l-1', record }).text;
+  expect([...box.querySelectorAll('input')].map(({ name }) => name)).toEqual(['name', 'listPrice']);
+  expect(box.querySelector('.locked')?.textContent).toContain('Buyer fits');
+});

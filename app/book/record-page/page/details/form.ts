@@ -4,6 +4,7 @@ import { icon } from '#core/page/icons/icon.ts';
 import { button } from '#core/page/kit/button.ts';
 import { field, select, textArea } from '#core/page/kit/field.ts';
 import { type CardContext, SECTION_REGISTRY } from '#core/page/sections.ts';
+import { isCounted } from '#book/records/shared/columns.ts';
 import { _edtIsMulti } from '#book/records/shared/long-text.ts';
 import { fmtPhoneUS } from '#book/records/shared/phone-number.ts';
 import { isCompanion, isRefType } from '#book/records/shared/ref-routes.ts';
@@ -48,7 +49,8 @@ function row(key: string, context: CardContext): Html {
   const multi = _edtIsMulti(key, String(value ?? ''));
   const fieldType = _edtFieldType(key, value, type);
   if (isRefType(fieldType)) return refCell(key, fieldType, context);
-  if (isSystemField(type, key, record) || isFile(value)) return on._zvLockedRow(label, value, multi ? 'grid-column:1/-1' : '');
+  if (isSystemField(type, key, record) || isCounted(type, key) || isFile(value))
+    return on._zvLockedRow(label, value, multi ? 'grid-column:1/-1' : '');
   if (isPageOwned(key)) return pageOwnedRow(label, value);
   const describe =
     /description/i.test(key) &&

@@ -4,7 +4,7 @@ import { iconButton } from '#core/page/kit/button.ts';
 import { figure, pill } from '#core/page/kit/marks.ts';
 import { capital } from '#core/shared/capital.ts';
 import { cellText } from '#book/records/shared/cell-value.ts';
-import { labelOf } from '#book/records/shared/columns.ts';
+import { isCounted, labelOf } from '#book/records/shared/columns.ts';
 import { isRefType, readRef, refBeside } from '#book/records/shared/ref-routes.ts';
 import { fmtPhoneUS, telOf } from '#book/records/shared/phone-number.ts';
 import { clockText } from '#book/records/shared/time-of-day.ts';
@@ -57,7 +57,8 @@ function writeValue(key: string, value: unknown, type: string): Html {
 function isEditable(key: string, value: unknown): boolean {
   const here = _detCellCtx();
   // How an event is held is chosen on its page card, beside the link to join by.
-  return here !== null && key !== 'eventFormat' && typeof value !== 'object' && !isSystemField(here.t, key, on._edtRefCtx ?? {});
+  if (here === null || key === 'eventFormat' || typeof value === 'object') return false;
+  return !isSystemField(here.t, key, on._edtRefCtx ?? {}) && !isCounted(here.t, key);
 }
 
 /** The marks by which a value is changed where it stands, for the element that holds it. */

@@ -6,7 +6,7 @@ import { button, field, openDialog, select, textArea } from '#core/page/kit.ts';
 import { keepsTyped } from '#core/page/questions.ts';
 import type { AnyRecord } from '#core/shared/records.ts';
 import { cellText } from '../../shared/cell-value.ts';
-import { COUNTED, fieldsOf, labelOf } from '../../shared/columns.ts';
+import { isCounted, labelOf } from '../../shared/columns.ts';
 import { _edtIsMulti } from '../../shared/long-text.ts';
 import { isRefType } from '../../shared/ref-routes.ts';
 import { fields as _ceUniqueFields, type TypeDefinition } from '../../shared/type-definition.ts';
@@ -57,7 +57,7 @@ export function _customEntityModalOpen(record: Partial<AnyRecord> | null = null)
   editRecord(record?.id ?? '');
   const isEvent = def?.capabilities?.includes('event');
   const fields = isEvent ? _ceEventFieldList(def?.fields, record) : _ceUniqueFields(def?.fields);
-  _ceModalFieldList = fields.filter((key) => !fieldsOf(COUNTED, type)?.includes(key));
+  _ceModalFieldList = fields.filter((key) => !isCounted(type, key));
   _ceModalTimeKey = isEvent ? _evFieldKeysOf(record).time : '';
   writtenTime = cellText(record?.[_ceModalTimeKey]);
   const dialog = openDialog({
