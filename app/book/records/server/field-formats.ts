@@ -103,7 +103,7 @@ export function makeFieldFormats(app: App): FieldFormats {
   };
 }
 
-/** Why a last day that is typed can't be: it is before the first. Whoever moves both begins with either. */
+/** Why a last day that is typed can't be: it is before the first. A first day is taken as it is, for who moves both on may begin with it. */
 function endsEarly(typed: object, before: object | null | undefined): string {
   const [read, stored] = [typed as Fields, before as Fields | null | undefined];
   if (!read['endDate'] || read['endDate'] === stored?.['endDate']) return '';
