@@ -68,11 +68,7 @@ async function salesforceOrg() {
       ],
       [harlow, { Id: 'A2', Name: 'Orme' }, { Id: 'A3', Name: 'ORME' }],
     ),
-    Contact: object(
-      'Contact',
-      [text('FirstName'), text('LastName'), text('Email'), lookup('AccountId', 'Account')],
-      people,
-    ),
+    Contact: object('Contact', [text('FirstName'), text('LastName'), text('Email'), lookup('AccountId', 'Account')], people),
     Opportunity: object(
       'Opportunity',
       [
