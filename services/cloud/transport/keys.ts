@@ -3,6 +3,7 @@ import { cloudPaths } from '#core/shared/addresses.ts';
 import { _e2eEmailKey, isRsaKey } from '#team/sharing/server/door.ts';
 import { plainAddress, type KeyNode, type RecipientKey } from '#team/sharing/shared/transport.ts';
 import { forInstalls, operation, type Cloud, type Endpoint, type Readdressed } from '../cloud.ts';
+import { ownerReportId } from './settings.ts';
 
 const path = cloudPaths.transportProxyUrl;
 
@@ -49,7 +50,7 @@ export const keys: Endpoint[] = [
     return { ok: true };
   }),
   forInstalls(operation(path, 'pubKeys'), { address: z.string().transform(plainAddress) }, ({ address }, cloud) => {
-    const isOwner = address === plainAddress(cloud.setting('OWNER_REPORT_ID'));
+    const isOwner = address === plainAddress(ownerReportId(cloud));
     return { ok: true, keys: [], ...keyNode(cloud, _e2eEmailKey(isOwner ? (cloud.setting('OWNER_EMAIL') ?? '') : address)) };
   }),
 ];

@@ -15,14 +15,14 @@ const dayMs = 86_400_000;
 
 /** Two installs, and the owner's with its console open. */
 async function start(): Promise<World<typeof people>> {
-  const more: Record<string, string> = { OWNER_EMAIL: people[2], OWNER_SECRET: secret };
-  const world = await startWorld(features, people, { more });
+  const world = await startWorld(features, people, { more: { OWNER_EMAIL: people[2], OWNER_SECRET: secret } });
   const owner = world.installs[2];
-  more['OWNER_REPORT_ID'] = owner.loadConfig().installId!;
   await owner.use(transport).takeIn({ fresh: true });
   await owner.saveConfig({ ownerCapable: true });
   await owner.api(routes.setUpOwner, { newSecret: secret });
   await owner.api(routes.keepOwnerSecret, { secret });
+  const unchanged = { aiProxyUrl: '', systemEmailUrl: '', transportProxyUrl: '', transportProxyUrlAlt: '' };
+  expect(await owner.api(routes.savePlatformConfig, { ...unchanged, ownerReportId: idOf(owner) })).toEqual({ ok: true });
   return world;
 }
 const beat = (app: TestApp): Promise<unknown> => app.api(usageHeartbeat, { bootErrors: [] });

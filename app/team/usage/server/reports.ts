@@ -61,8 +61,9 @@ export function makeUsageReports(app: App): UsageReports {
     const via = _transportProxyUrl(config) ? 'platform proxy' : _transportMode(config) || 'hub';
     try {
       const record = { kind: 'usage_report', id: `usage_${installId}`, toEmail: target, installId, payload: report };
-      await app.use(transport).shareHubPush(record);
-      return { ok: true, via, target };
+      const { waiting } = await app.use(transport).shareHubPush(record);
+      const keyless = 'the install that it goes to has no key on the cloud yet, so it waits here';
+      return waiting ? { ok: false, via, target, skipped: keyless } : { ok: true, via, target };
     } catch (error) {
       app.log(`[usage] push FAILED: ${reasonOf(error)}`);
       return { ok: false, via, target, error: reasonOf(error).slice(0, 300) };
