@@ -1,3 +1,4 @@
+import { copyFileSync } from 'node:fs';
 import { expect, test } from 'vitest';
 import { z } from 'zod';
 import { forAnyone, forInstalls, operation, type CloudService } from './cloud.ts';
@@ -29,4 +30,26 @@ test('the cloud answers only an address with its own token, checks what is sent,
   expect(await put({})).toMatchObject({ ok: false });
   expect(await world.post('/notes', { op: 'all' })).toEqual({ notes: [{ email: 'ann@quill.example', text: 'Hello' }] });
   expect(world.smtp.deliveries.map(({ to }) => to)).toEqual([['ann@quill.example']]);
+});
+
+test('once a backup was put back, installs hear of all that comes in from then on', async () => {
+  await using world = await startWorld([], ['ann@quill.example']);
+  const { userEmail: email, appToken: token } = world.installs[0].loadConfig();
+  const key = `lf_${'a'.repeat(24)}`;
+  const ask = (op: string, sent: object): Promise<Record<string, unknown>> => world.post(`/leads/${op}`, { email, token, ...sent });
+  const send = (name: string): Promise<Response> =>
+    fetch(`${world.cloud.address}/leads/submit`, {
+      method: 'POST',
+      body: new URLSearchParams({ key, name, email: `${name}@fir.example` }),
+    });
+  await ask('register', { key, kind: 'form' });
+  const backup = `${world.cloud.db.name}.copy`;
+  await world.cloud.db.backup(backup);
+  for (const name of ['cy', 'dot']) await send(name);
+  const { leads, cursor } = await ask('pull', { since: 0 });
+  expect(leads).toHaveLength(2);
+  const file = world.cloud.db.name;
+  await world.restartCloud(() => copyFileSync(backup, file));
+  await send('eve');
+  expect(await ask('pull', { since: cursor })).toMatchObject({ leads: [{ name: 'eve' }] });
 });

@@ -30,6 +30,19 @@ export interface CloudSettings {
 
 const pages = join(import.meta.dirname, '../../dist/pages');
 
+/**
+ * Installs ask for what came after the last number that they saw. Once a backup was put back, numbers that they know would
+ * be given again and pass them by, so each start goes on from the clock: a hundred for each second, in twelve digits.
+ */
+function numberOnFromClock(db: Database.Database): void {
+  const last = Math.floor(Date.now() / 10);
+  const numbered = db.prepare("SELECT name FROM sqlite_schema WHERE type = 'table' AND sql LIKE '%AUTOINCREMENT%'").pluck().all();
+  for (const name of numbered) {
+    const raised = db.prepare('UPDATE sqlite_sequence SET seq = max(seq, ?) WHERE name = ?').run(last, name);
+    if (!raised.changes) db.prepare('INSERT INTO sqlite_sequence (name, seq) VALUES (?, ?)').run(name, last);
+  }
+}
+
 export async function startCloud(services: CloudService[], settings: CloudSettings): Promise<Cloud> {
   const { file, port, host = '127.0.0.1', from: sender = 'zovira <zovira@localhost>', log = (line) => console.log(line) } = settings;
   const server = createServer({ keepAliveTimeout }).on('clientError', refuseBroken).listen(port, host);
@@ -38,6 +51,7 @@ export async function startCloud(services: CloudService[], settings: CloudSettin
   const db = new Database(file);
   db.pragma('journal_mode = WAL');
   for (const { tables } of services) db.exec(tables ?? '');
+  numberOnFromClock(db);
   const address = (settings.address ?? `http://127.0.0.1:${(server.address() as AddressInfo).port}`).replace(/\/+$/, '');
   const jobs = makeJobs(log);
   const cloud: Cloud = {
