@@ -39,7 +39,7 @@ test('an event is checked step by step, shows its page, and a list that can’t 
     [],
     expect.stringContaining('The list could not be read'),
   ]);
-  answers['/api/lists/members'] = { ok: true, members: [], wanted: [], events: [], others: 8 };
+  answers['/api/lists/members'] = { ok: true, members: [], wanted: [], events: [], others: 1, othersByView: 7 };
   await on._zvsEvListAdd('L');
   expect(document.querySelector('#toasts')?.textContent).toContain('No people are on it, only 8 other records.');
   const member = { id: 'A', name: 'Ann', email: 'ann@b.example', jobTitle: 'Chef', company: '' };
