@@ -30,7 +30,9 @@ export function _canonicalizeContact(contact: AnyRecord, previous?: AnyRecord): 
  * there, sets the app's own. The user may lift that afterwards. Changes the record in place.
  */
 export function takeOptOut(person: AnyRecord, previous?: AnyRecord): void {
-  const news = Object.keys(person).filter((field) => isOptOutName(field) && person[field] !== previous?.[field]);
+  const told = Object.keys(person).filter((field) => isOptOutName(field) && person[field] !== previous?.[field]);
+  // The app's own mark on who was erased and came back is all that their "Allow" lifts.
+  const news = person['erasedBefore'] ? told.filter((field) => field !== 'doNotContact') : told;
   if (news.some((field) => isSet(person[field]))) person['unsubscribed'] = true;
   for (const field of news) if ((optOutFlags as readonly string[]).includes(field) && !isSet(person[field])) delete person[field];
 }

@@ -86,6 +86,7 @@ export const privacy: ServerFeature = {
     }),
   ],
   beforeWrite: (incoming, app) => app.use(_privacy).markAgain(incoming),
+  onWrite: (write, app) => app.use(_privacy).tellAgain(write),
   start(app) {
     app.every('people added again after an erase', 10 * minute, () => app.use(_privacy).check());
     app.after('the retention sweep', 5 * minute, () => app.use(retention).sweep());

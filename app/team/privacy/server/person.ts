@@ -5,7 +5,7 @@ import { eachInSteps } from '#core/server/pause.ts';
 import { refuse, type Reply } from '#core/server/reply.ts';
 import { sortInSteps } from '#core/server/sort-in-steps.ts';
 import { reasonOf } from '#core/server/trouble.ts';
-import type { Incoming } from '#core/server/store.ts';
+import type { Incoming, Write } from '#core/server/store.ts';
 import type { Config } from '#core/shared/config.ts';
 import { type AnyRecord, newId } from '#core/shared/records.ts';
 import { counted } from '#core/shared/counted.ts';
@@ -45,6 +45,8 @@ export interface Privacy {
   erase(key: Key, by?: ByWhom): Promise<Erased | Reply>;
   /** Marks whoever is written with an erased address as not to be contacted, before anything can be sent to them. */
   markAgain(incoming: Incoming): void;
+  /** The same for whoever a colleague's computer sends, as a change of this user's: that one hears of it, too. */
+  tellAgain(write: Write): void;
   /** Does the same for those who came by another way, and lists all that were added again. */
   check(): Promise<AddedAgain[]>;
   allow(id: string): Promise<{ ok: true } | Reply>;
@@ -54,6 +56,8 @@ export const _privacy: Service<Privacy> = service('privacy requests');
 
 /** These tell what several people wrote or said to one another, the person among them. */
 const exchanges = new Set(['email', 'email_send', 'activity', 'transcript']);
+
+const addedAgain = { actor: 'privacy', reason: 'added again after an erase' };
 
 /** The key of an address, from which it can't be read back. */
 const hashOf = (address: string): string => createHash('sha256').update(`zovira erased ${address}`).digest('hex');
@@ -85,6 +89,17 @@ export function _makePrivacy(app: App): Privacy {
     if (erasedKeys.version !== version)
       erasedKeys = { version, at: new Map(store.findLite('privacy_erased', ['at']).map(({ id, at }) => [id, String(at ?? '')])) };
     return erasedKeys.at;
+  }
+  /** What tells of a person whose address is new on them, and was erased. */
+  function marksOf({ table, record, previous }: Pick<Write, 'table' | 'record' | 'previous'>): Partial<AnyRecord> | undefined {
+    const erased = isPersonTable(table) && !record['erasedAllowed'] ? erasedAt() : undefined;
+    if (!erased?.size) return undefined;
+    const known = previous ? emailsOf(previous) : [];
+    const key = emailsOf(record)
+      .filter((address) => !known.includes(address))
+      .map(hashOf)
+      .find((one) => erased.has(one));
+    return key ? { doNotContact: true, erasedBefore: record['erasedBefore'] || erased.get(key) } : undefined;
   }
   const isOwn = ({ emails }: Subject): boolean => _ownMailIdentity(app.loadConfig()).emails.some((address) => emails.has(address));
 
@@ -211,15 +226,14 @@ export function _makePrivacy(app: App): Privacy {
       app.log(`[privacy] erased ${counted(subject.people.length, 'person', 'people')}: ${counted(pass.changed.length, 'row')} changed`);
       return { ok: true, receipt, areas: pass.areas, elsewhere: elsewhere(app.loadConfig(), pass) };
     },
-    markAgain({ table, record, previous }) {
-      const erased = isPersonTable(table) && !record['erasedAllowed'] ? erasedAt() : undefined;
-      if (!erased?.size) return;
-      const known = previous ? emailsOf(previous) : [];
-      const key = emailsOf(record)
-        .filter((address) => !known.includes(address))
-        .map(hashOf)
-        .find((one) => erased.has(one));
-      if (key) Object.assign(record, { doNotContact: true, erasedBefore: record['erasedBefore'] || erased.get(key) });
+    markAgain(incoming) {
+      if (incoming.actor !== 'sync') Object.assign(incoming.record, marksOf(incoming));
+    },
+    tellAgain(write) {
+      const { action, table, record, actor } = write;
+      const marks = actor === 'sync' && action !== 'delete' && marksOf(write);
+      if (marks && isPersonTable(table))
+        app.after('a person added again after an erase', 0, () => store.patch(table, record.id, marks, addedAgain));
     },
     async check() {
       const erased = erasedAt();
@@ -235,7 +249,7 @@ export function _makePrivacy(app: App): Privacy {
         if (!row['doNotContact'] || !row['erasedBefore']) {
           const marks = { doNotContact: true, erasedBefore: since };
           await tried('a person added again could not be marked', async () => {
-            await store.patch(type, id, marks, { actor: 'privacy', reason: 'added again after an erase' });
+            await store.patch(type, id, marks, addedAgain);
           });
         }
         again.push({ type, id, name, email: emails[0] ?? '', erasedAt: since.slice(0, 10) });

@@ -7,6 +7,7 @@ import { features } from '#features.server.ts';
 import { aiAudit } from '#ai/models/server/door.ts';
 import { deals } from '#book/deals/server/door.ts';
 import { documentFiling } from '#book/documents/server/door.ts';
+import { hasOptedOut } from '#book/contacts/shared/contact-status.ts';
 import type { ImportItem } from '#book/imports/shared/import-log.ts';
 import {
   allowPerson,
@@ -20,6 +21,7 @@ import {
   reportPerson,
   saveRetention,
 } from '../shared/privacy.ts';
+import { exchange, startTeam } from '../../../../services/cloud/testing-team.ts';
 import { makeRetention, retention } from './retention.ts';
 
 const address = 'ann@acme.com';
@@ -147,6 +149,21 @@ test('an erased person leaves no byte in the database, and a colleague with a lo
   // A table that can't be read is told, never passed over.
   store.rawExec('CREATE TABLE broken (data TEXT)');
   expect(await app.api(reportPerson, { email: address })).toMatchObject({ ok: true, errors: 1 });
+});
+
+test('a colleague who adds somebody again whom the user has erased hears of it, and so of their "Allow"', async () => {
+  await using team = await startTeam(['ann@quill.example', 'ben@quill.example']);
+  const [ann, ben] = team.installs;
+  await ben.store.put('contact', { id: 'first', name: 'Dee Ash', email: 'dee@harbor.example' });
+  expect(await ben.api(erasePerson, { id: 'first', confirm: 'ERASE' })).toMatchObject({ ok: true });
+  await ann.store.put('contact', { id: 'again', name: 'Dee Ash', email: 'dee@harbor.example' });
+  await exchange(ann, ben);
+  await expect.poll(() => ben.store.get('contact', 'again')).toMatchObject({ doNotContact: true });
+  await exchange(ben, ann);
+  expect(ann.store.get('contact', 'again')).toMatchObject({ doNotContact: true, erasedBefore: /^20/ });
+  expect(await ben.api(allowPerson, { id: 'again' })).toMatchObject({ ok: true });
+  await exchange(ben, ann);
+  for (const { store } of [ann, ben]) expect(hasOptedOut(store.get('contact', 'again')!)).toBe(false);
 });
 
 test('who asks is found however they spell themselves, and their copy names nobody who came with them', async () => {
