@@ -4,8 +4,8 @@ import { quickFilters } from '#book/records/shared/quick-filters.ts';
 import { features } from '#features.server.ts';
 import { memberMail } from '#insight/reports/shared/activity.ts';
 import { teammates } from '#team/sync/server/door.ts';
-import { startTeam } from '../../../../services/cloud/testing-team.ts';
-import { renameSelf } from './account-team.ts';
+import { exchange, startTeam } from '../../../../services/cloud/testing-team.ts';
+import { changeTeam, renameSelf } from './account-team.ts';
 import { addTeamMember, changeAccountTeam, membersFromLog, teamNames } from '../shared/account-team.ts';
 
 test('an account’s team keeps the names it had as a text, has nobody twice and at most one owner', async () => {
@@ -61,6 +61,22 @@ test('a colleague who takes over an account by name is on its team with their ad
     { name: 'Cleo' },
     { name: 'Ben', email: 'ben@quill.example', isOwner: true },
   ]);
+});
+
+test('an edit of an account leaves its team to a colleague who changed that meanwhile', async () => {
+  await using team = await startTeam(['ann@quill.example', 'ben@quill.example']);
+  const [ann, ben] = team.installs;
+  await ann.store.put('company', { id: 'Comp-1', companyName: 'Marsvik' });
+  await exchange(ann, ben);
+  // As it stood before owners had an address there.
+  const older = JSON.stringify([{ name: 'Ben', isOwner: true }]);
+  for (const { store } of [ann, ben])
+    store.rawRun(`UPDATE company SET data = json_set(data, '$.accountTeam', json(?), '$.accountOwner', 'Ben')`, [older]);
+  await changeTeam(ben, 'company', 'Comp-1', { op: 'add', member: { name: 'Cy' } });
+  await ann.store.patch('company', 'Comp-1', { companyPhone: '555 1234' });
+  for (const _ of [1, 2]) await exchange(ann, ben);
+  for (const { store } of [ann, ben])
+    expect(store.get('company', 'Comp-1')).toMatchObject({ accountTeam: [{ name: 'Ben' }, { name: 'Cy' }] });
 });
 
 test('whoever has another name owns their accounts under it', async () => {

@@ -66,10 +66,13 @@ export async function changeTeam({ store }: App, given: string, id: string, chan
 }
 
 /** Whoever takes over accounts by name alone, as in a bulk edit, is on their teams with their address: their pages and mail go by it. */
-export function nameAddresses(app: App, { table, record, actor }: Incoming): void {
-  const team = table === 'company' && actor !== 'sync' && record['accountTeam'];
-  const owner = Array.isArray(team) && (team as (Partial<TeamMember> | null)[]).find((one) => one?.isOwner && one.name && !one.email);
-  if (!owner) return;
+export function nameAddresses(app: App, { table, record, previous, actor }: Incoming): void {
+  if (table !== 'company' || actor === 'sync') return;
+  const ownerOf = (team: unknown): Partial<TeamMember> | null | undefined =>
+    Array.isArray(team) ? (team as (Partial<TeamMember> | null)[]).find((one) => one?.isOwner) : undefined;
+  const [team, owner] = [record['accountTeam'] as TeamMember[], ownerOf(record['accountTeam'])];
+  // An edit of something else is none of the team, and must not win over a colleague's.
+  if (!owner?.name || owner.email || owner.name === ownerOf(previous?.['accountTeam'])?.name) return;
   const called = Object.values(app.use(teammates).knownMembers()).filter(
     ({ name, status }) => status !== 'inactive' && nameKey(name) === nameKey(owner.name!),
   );
