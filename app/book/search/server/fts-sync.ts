@@ -31,6 +31,8 @@ export interface FtsSync {
   forget(source: string, id: string): void;
   /** The same for all that a table held. */
   forgetAll(source: string): void;
+  /** Leaves no trace of what was taken out of the index. */
+  clear(): Promise<void>;
 }
 
 /** Records are taken in the order they were written, so one pair tells how far a source has come. */
@@ -179,8 +181,21 @@ export function _makeFtsSync({ sql, name, side, sources, fieldsOf, docFor, dates
   }
 
   /** Joins a few pages of the index's many parts. Left to itself it would do so now and then, many at once. */
-  function tidy(): void {
-    sql.rawRun(`INSERT INTO ${name} (${name}, rank) VALUES ('merge', 64)`);
+  function tidy(pages = 64): void {
+    sql.rawRun(`INSERT INTO ${name} (${name}, rank) VALUES ('merge', ?)`, [pages]);
+  }
+
+  /** What was taken out stays in a part of the index until that is joined with the others. */
+  async function clear(): Promise<void> {
+    const changes = (): number => sql.rawAll<{ made: number }>('SELECT total_changes() AS made')[0]!.made;
+    // Below zero it begins to join all parts into one; what follows goes on with that, until there is nothing to do.
+    for (let [step, before] = [0, -Infinity]; changes() - before > 1; step += 1) {
+      // Else the log would be long at the end, and moving all of it at once would hold everybody up.
+      if (step % 16 === 0) sql.rawAll('PRAGMA wal_checkpoint(PASSIVE)');
+      await breathe();
+      before = changes();
+      tidy(step ? 64 : -64);
+    }
   }
 
   async function pass(force: boolean): Promise<number> {
@@ -211,6 +226,7 @@ export function _makeFtsSync({ sql, name, side, sources, fieldsOf, docFor, dates
   return {
     forget,
     forgetAll,
+    clear,
     sync: (force = false) => (running ??= pass(force).finally(() => (running = undefined))),
   };
 }

@@ -44,7 +44,11 @@ export const search: ServerFeature = {
   },
   async afterErase({ use }) {
     // A pass that runs already may be past the changed rows: the second one begins after them.
-    for (const index of [use(searches), use(recordSearches)]) await index._ftsSync().then(() => index._ftsSync());
+    for (const index of [use(searches), use(recordSearches)]) {
+      await index._ftsSync();
+      await index._ftsSync();
+      await index.clear();
+    }
   },
   wiping: {
     after({ use }, tables) {

@@ -23,6 +23,8 @@ export interface TextIndex {
   idsHolding(words: readonly string[], tables: readonly string[], most: number): Promise<string[]>;
   forget(table: string, id: string): void;
   forgetAll(table: string): void;
+  /** Leaves no trace of what was taken out. */
+  clear(): Promise<void>;
 }
 
 /** Letters and digits only: whatever else is typed can't be taken for a query. */
@@ -151,6 +153,7 @@ export function makeTextIndex(app: App, indexed: Indexed): TextIndex {
       );
       return found.map(({ id }) => id);
     },
+    clear: async () => (_ftsEnsure() ? theSyncer().clear() : undefined),
     forgetAll(table) {
       if (_ftsEnsure()) theSyncer().forgetAll(table);
     },

@@ -74,11 +74,14 @@ async function* rowsOf({ store }: App, table: TableName, after = 0): AsyncGenera
   }
 }
 
+/** Whose change a row of the history tells, without reading all of it. */
+const entityIdOf = ({ data }: Stored): string => /"entityId":"([^"]*)"/.exec(data)?.[1] ?? '';
+
 const lastRow = ({ store }: App): number => store.rawAll<{ last: number | null }>('SELECT max(rowid) AS last FROM audit_log')[0]?.last ?? 0;
 
-/** Takes the person out of the history, whose rows no other write may change. */
-function clearHistory({ store }: App, row: AnyRecord, subject: Subject): void {
-  const isAbout = subject.ids.has(String(row['entityId'] ?? ''));
+/** Takes the person out of the history, whose rows no other write may change. Of what went with them it keeps no value. */
+function clearHistory({ store }: App, row: AnyRecord, subject: Subject, removed: ReadonlySet<string>): void {
+  const isAbout = subject.ids.has(String(row['entityId'] ?? '')) || removed.has(String(row['entityId'] ?? ''));
   const cleared = scrubDeep({ ...row, ...(isAbout && { entityName: '', changes: [] }) }, subject);
   store.rawRun('UPDATE audit_log SET data = ? WHERE id = ?', [JSON.stringify(cleared), row.id]);
 }
@@ -101,6 +104,8 @@ export async function passOver<Row>(app: App, subject: Subject, options: PassOpt
     changed: [],
   };
   const historyEnds = lastRow(app);
+  const removed = new Set<string>();
+  const isOfRemoved = (stored: Stored): boolean => removed.has(entityIdOf(stored));
 
   /** A message file that the app wrote, and nothing else that the row may name. */
   async function dropMessageFile(row: AnyRecord): Promise<void> {
@@ -119,7 +124,7 @@ export async function passOver<Row>(app: App, subject: Subject, options: PassOpt
     else if (path || row['absPath']) done.filesLeft += 1;
   }
   async function change(table: TableName, row: AnyRecord, verdict: Verdict): Promise<void> {
-    if (table === historyTable) return clearHistory(app, row, subject);
+    if (table === historyTable) return clearHistory(app, row, subject, removed);
     if (verdict === 'scrub') await store.put(table, scrubDeep(row, subject), actor);
     if (verdict === 'blank') await store.put(table, emptied(table, row, subject), actor);
     // A mail that the cloud holds comes back once it is cancelled; a row that is gone would let it leave.
@@ -129,10 +134,11 @@ export async function passOver<Row>(app: App, subject: Subject, options: PassOpt
   }
 
   async function judge(table: TableName, stored: Stored): Promise<void> {
-    if (!subject.mayMention(stored.data, NAME_TABLES.has(table) || table === historyTable)) return;
+    const isHistory = table === historyTable;
+    if (!subject.mayMention(stored.data, NAME_TABLES.has(table) || isHistory) && !(isHistory && isOfRemoved(stored))) return;
     // What was written since the page was read must not be lost.
-    const row = apply && table !== historyTable ? store.get(table, stored.id) : parse(stored);
-    const verdict = row && verdictOn(table, row, subject, own);
+    const row = apply && !isHistory ? store.get(table, stored.id) : parse(stored);
+    const verdict = row && (verdictOn(table, row, subject, own) ?? (isHistory && isOfRemoved(stored) ? 'scrub' : undefined));
     if (!row || !verdict) return;
     const shows = areas.hasRoom(table) && (!apply || verdict === 'review');
     const kept = shows ? keep(table, row, verdict) : undefined;
@@ -141,6 +147,7 @@ export async function passOver<Row>(app: App, subject: Subject, options: PassOpt
       try {
         await change(table, row, verdict);
         done.changed.push({ table, id: row.id, verdict });
+        if (verdict === 'delete') removed.add(row.id);
       } catch (error) {
         done.errors += 1;
         app.log(`[privacy] a row of ${table} could not be changed: ${reasonOf(error)}`);
@@ -161,7 +168,8 @@ export async function passOver<Row>(app: App, subject: Subject, options: PassOpt
     for (const title of await pagesNaming(names, app)) done.live.push(subject.without(title));
   }
   const names = store.rawAll<{ name: string }>(recordTablesSql).map(({ name }) => name);
-  for (const table of names.filter(isTableName)) {
+  // The history comes last: by then it is known what has gone.
+  for (const table of names.filter(isTableName).toSorted((a, b) => Number(a === historyTable) - Number(b === historyTable))) {
     if (ownTables.has(table)) continue;
     try {
       for await (const stored of rowsOf(app, table)) if (table !== historyTable || stored.at <= historyEnds) await judge(table, stored);
@@ -170,12 +178,18 @@ export async function passOver<Row>(app: App, subject: Subject, options: PassOpt
       app.log(`[privacy] ${table} could not be read: ${reasonOf(error)}`);
     }
   }
-  if (apply) await forgetTraces(app, subject, done.changed, historyEnds);
+  if (apply) await forgetTraces(app, subject, done.changed, historyEnds, removed);
   return { areas: areas.list(), ...done };
 }
 
 /** What was derived from the rows, and what the erase itself left in the history. */
-async function forgetTraces(app: App, subject: Subject, changed: ChangedRow[], historyEnds: number): Promise<void> {
+async function forgetTraces(
+  app: App,
+  subject: Subject,
+  changed: ChangedRow[],
+  historyEnds: number,
+  removed: ReadonlySet<string>,
+): Promise<void> {
   for (const id of subject.ids) {
     for (const other of app.store.getLinked(id)) {
       await app.store.unlink(id, other);
@@ -190,7 +204,7 @@ async function forgetTraces(app: App, subject: Subject, changed: ChangedRow[], h
     }
   }
   for await (const stored of rowsOf(app, 'audit_log' as TableName, historyEnds)) {
-    const row = subject.mayMention(stored.data, true) && parse(stored);
-    if (row) clearHistory(app, row, subject);
+    const row = (removed.has(entityIdOf(stored)) || subject.mayMention(stored.data, true)) && parse(stored);
+    if (row) clearHistory(app, row, subject, removed);
   }
 }

@@ -9,6 +9,8 @@ import { deals } from '#book/deals/server/door.ts';
 import { documentFiling } from '#book/documents/server/door.ts';
 import { hasOptedOut } from '#book/contacts/shared/contact-status.ts';
 import type { ImportItem } from '#book/imports/shared/import-log.ts';
+import { recordSearch } from '#book/search/shared/record-search.ts';
+import { searchAll } from '#book/search/shared/search-all.ts';
 import {
   allowPerson,
   duePeople,
@@ -109,6 +111,7 @@ test('an erased person leaves no byte in the database, and a colleague with a lo
   expect(JSON.stringify(full)).toContain('wants red tiles');
   expect(await app.api(erasePerson, { id: 'Cont-ann', confirm: 'erase' })).toMatchObject({ ok: false });
 
+  await Promise.all([app.api(searchAll, { q: 'marlowe' }), app.api(recordSearch, { q: 'marlowe' })]);
   const erased = await app.api(erasePerson, { id: 'Cont-ann', confirm: 'ERASE', ref: `Mail of ${address}` });
   expect(store.get('clip', 'profile')).toBeNull();
   expect(erased).toMatchObject({
@@ -127,7 +130,8 @@ test('an erased person leaves no byte in the database, and a colleague with a lo
     .join('');
   expect(bytes.match(/.{0,40}(?<!jo)ann@acme\.com.{0,40}/gis)).toBeNull();
   expect(bytes).not.toContain(third);
-  expect(bytes.match(/.{0,40}Marlowe.{0,40}/gs)).toBeNull();
+  // An index leaves out the letters that a word begins with like the one before it.
+  expect(bytes.match(/.{0,40}arlowe.{0,40}/gis)).toBeNull();
 
   expect(store.get('email_rule', 'rule')).toBeNull();
   expect(app.loadConfig()).toMatchObject({ trustedSenders: ['joann@acme.com'], mutedSenders: [] });
