@@ -22,6 +22,8 @@ export interface TestMailbox {
   cutAfter: number;
   /** Commands as the server was given them. */
   commands: string[];
+  /** Commands with this word are refused for now. */
+  refuses?: string;
   /** Gives every message a new number, as a restored or moved mailbox does. */
   renumber(): void;
   close(): void;
@@ -159,8 +161,10 @@ function serve(socket: TLSSocket, folder: string, mailbox: TestMailbox): void {
     socket.write(allowed, () => sent > mailbox.cutAfter && socket.destroy());
   });
   socket.on('data', (data: Buffer) => {
-    mailbox.commands.push(...data.toString('latin1').split('\r\n').filter(Boolean));
-    program.stdin.write(data);
+    const text = data.toString('latin1');
+    mailbox.commands.push(...text.split('\r\n').filter(Boolean));
+    if (mailbox.refuses && text.includes(mailbox.refuses)) return void socket.write(`${text.split(' ')[0]} NO [INUSE] Try again later\r\n`);
+    return void program.stdin.write(data);
   });
   program.stdin.on('error', () => {});
   program.on('exit', () => socket.end());

@@ -124,3 +124,19 @@ test('where a mailbox has numbered its messages anew, no other message is hit', 
   await expect.poll(() => onServer(), often).toEqual(['two \\Seen']);
   expect(await onServer('Trash')).toEqual(['one']);
 });
+
+test('what the mail server refuses for a moment is done later, in the order of the clicks', async () => {
+  for (const subject of ['one', 'two']) deliver(subject);
+  await expect.poll(() => mails().length, often).toBe(2);
+  mailbox.refuses = 'MOVE';
+  act('one', 'delete');
+  act('one', 'undelete');
+  act('two', 'delete');
+  act('one', 'read');
+  act('two', 'read');
+  await expect.poll(() => mailbox.commands.some((command) => command.includes('MOVE')), often).toBe(true);
+  delete mailbox.refuses;
+  app.use(writeBack).retry();
+  await expect.poll(() => onServer(), often).toEqual(['one \\Seen']);
+  expect(await onServer('Trash')).toEqual(['two \\Seen']);
+});

@@ -16,6 +16,10 @@ const flags: Marks = {
 };
 const labels: Marks = { archive: ['remove', '\\Inbox'], unarchive: ['add', '\\Inbox'] };
 
+/** A folder in use or a limit of the server passes; what it still refuses after this long, it won't do. */
+const refusedForMs = 3_600_000;
+const refusal = 'The mail server refused';
+
 const handleFields = ['accountEmail', 'imapUid', 'imapMailbox', 'imapValidity', 'imapBefore', 'dir'] as const;
 
 /** Does in an IMAP mailbox what the user did here. */
@@ -47,21 +51,29 @@ async function _gmailFlushWrites(app: App, entries: Entry[], done: (written: Ent
   }
 }
 
-/** In the order of the clicks; what is done alike to neighbours is one command. What a broken line leaves is not done. */
+/**
+ * In the order of the clicks; what is done alike to neighbours is one command. What a broken line leaves is not done, nor
+ * what the server refuses for now: it waits, and with it what was done to the same mails later.
+ */
 async function _imapWriteBatch(app: App, client: ImapFlow, entries: Entry[], done: (written: Entry[]) => void): Promise<void> {
+  const refused = new Set<string>();
   for (let rest = entries; rest.length;) {
     const { action } = rest[0]!;
     const end = rest.findIndex((entry) => entry.action !== action);
     const alike = end < 0 ? rest : rest.slice(0, end);
-    const ids = alike.map(({ id }) => id);
+    rest = rest.slice(alike.length);
+    const open = alike.filter(({ id }) => !refused.has(id));
+    const ids = open.map(({ id }) => id);
     try {
       const lost = await writeAlike(app, client, action, ids);
       if (lost.length) await writeAlike(app, client, action, await findAgain(app, client, lost));
+      done(open);
     } catch (error) {
       if (!client.usable) throw error;
+      const [waiting = [], givenUp = []] = [true, false].map((isNew) => open.filter(({ at }) => app.now() - at < refusedForMs === isNew));
+      for (const { id } of waiting) refused.add(id);
+      done(givenUp);
     }
-    done(alike);
-    rest = rest.slice(alike.length);
   }
 }
 
@@ -80,7 +92,8 @@ async function writeAlike(app: App, client: ImapFlow, action: MailAction, ids: s
       // A folder that was numbered anew would lose another message.
       const same = messages.filter(({ imapUid, imapValidity }) => Number(imapUid) && (!imapValidity || imapValidity === validity));
       const range = same.map(({ imapUid }) => imapUid).join();
-      const found = (range && (await client.search({ uid: range }, { uid: true }))) || [];
+      const found = range ? await client.search({ uid: range }, { uid: true }) : [];
+      if (!found) throw new Error(refusal);
       const own = same.filter(({ imapUid }) => found.includes(Number(imapUid)));
       for (const { id } of own) there.add(id);
       for (const [home, alike] of Map.groupBy(own, ({ imapBefore, dir }) => String(imapBefore || (dir === 'out' ? '\\Sent' : 'INBOX')))) {
@@ -107,9 +120,10 @@ async function writeTo(
   // On Gmail a message in a folder of the user's own may be in the inbox too.
   const useLabels = folder !== 'INBOX' && action in labels && client.capabilities.has('X-GM-EXT-1');
   const [change, flag] = (useLabels ? labels[action] : flags[action]) ?? [];
-  if (change === 'add') await client.messageFlagsAdd(range, [flag!], { uid: true, useLabels });
-  else if (change === 'remove') await client.messageFlagsRemove(range, [flag!], { uid: true, useLabels });
-  else
+  if (change) {
+    const isDone = await client[change === 'add' ? 'messageFlagsAdd' : 'messageFlagsRemove'](range, [flag!], { uid: true, useLabels });
+    if (!isDone) throw new Error(refusal);
+  } else
     await moveTo(
       app,
       client,
@@ -147,8 +161,9 @@ async function moveTo(
   uids: Map<number, string>,
   more: { imapBefore?: string },
 ): Promise<void> {
-  const moved = to && (await client.messageMove([...uids.keys()].join(), to, { uid: true }));
-  if (!moved) return;
+  if (!to) return;
+  const moved = await client.messageMove([...uids.keys()].join(), to, { uid: true });
+  if (!moved) throw new Error(refusal);
   const validity = moved.uidValidity ? { imapValidity: String(moved.uidValidity) } : {};
   for (const [before, id] of uids) {
     const handle = { imapUid: moved.uidMap?.get(before) ?? '', imapMailbox: to, ...validity, ...more };

@@ -6,6 +6,8 @@ import { recentWrites, type MailAction } from '../door.ts';
 export interface Entry {
   id: string;
   action: MailAction;
+  /** When it was done here. */
+  at: number;
 }
 /** Does in the mailboxes what they can be reached for, in the order of the entries, and names what needs no other try. */
 type Flush = (entries: Entry[], done: (written: Entry[]) => void) => Promise<void>;
@@ -18,7 +20,7 @@ export interface WriteWay {
 }
 
 export interface WriteQueue {
-  add(entry: Entry): void;
+  add(entry: Omit<Entry, 'at'>): void;
   /** The line may be back: what waits goes now. */
   retry(): void;
 }
@@ -36,7 +38,7 @@ const table = `CREATE TABLE IF NOT EXISTS _mail_writes (turn INTEGER PRIMARY KEY
 export function makeQueue({ store, use, now, after }: App, way: string, flush: Flush): WriteQueue {
   store.rawExec(table);
   const waiting = (): (Entry & { turn: number })[] =>
-    store.rawAll('SELECT turn, id, action FROM _mail_writes WHERE way = ? ORDER BY turn', [way]);
+    store.rawAll('SELECT turn, id, action, at FROM _mail_writes WHERE way = ? ORDER BY turn', [way]);
   let lastAt = 0;
   let dueAt = Infinity;
   let isFlushing = false;
@@ -87,7 +89,7 @@ export function makeQueue({ store, use, now, after }: App, way: string, flush: F
   };
 }
 
-const passing = new Set([undefined, 401, 429, 503]);
+const passing = new Set([undefined, 401, 429, 502, 503, 504]);
 
 /** Passes over what a service won't do, such as a change to a message that it has no more. What may work later fails. */
 export function unlessPassing(error: Error & { status?: number }): undefined {
