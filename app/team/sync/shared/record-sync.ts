@@ -1,5 +1,6 @@
 // How the records of an organization's installs keep in step: who gets which, and what travels.
 import type { BaseRecord } from '#core/shared/records.ts';
+import type { FieldDef } from '#book/records/shared/column-registry.ts';
 import type { TypeDefinition } from '#book/records/shared/type-definition.ts';
 import type { Organization } from '#team/organization/shared/organization.ts';
 
@@ -62,6 +63,8 @@ export interface FieldsChange extends Sent {
   ft: Record<string, number>;
   /** What another install needs to know of a type that it may not have. */
   def?: Partial<TypeDefinition> | undefined;
+  /** What is known of the fields in `f` that the user added to a built-in type. */
+  fieldDefs?: { [field: string]: FieldDef } | undefined;
   /** Whose record it is, where another install passes it on. */
   by?: string | undefined;
 }

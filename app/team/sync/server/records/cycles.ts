@@ -9,6 +9,7 @@ import { _rsCfg } from '../view.ts';
 import { _rsApply, isRestored, readChange, takeIn } from './incoming.ts';
 import { withdrawNarrowed } from './narrowed.ts';
 import { definitionOf, isPrivate, reachedNow } from './outgoing.ts';
+import { ownFieldsOf } from './types.ts';
 import { isPutBack, notePutBack, takeBackOwn } from './put-back.ts';
 import { _rsSnapshot, fillNewComputer } from './snapshot.ts';
 import { writeEach } from './write-each.ts';
@@ -53,8 +54,8 @@ export function makeRecordCycles(app: App): RecordCycles {
         await store.remove('rec_outbox', row.id);
         continue;
       }
-      const def = change.k === 'rec' ? (change.def ?? definitionOf(app, change.type)) : undefined;
-      const ct = await use(teamRelay).sealFor(aud, { ...change, aud, ...(def && { def }) }, isPrivate(app, change));
+      const known = change.k === 'rec' && { def: change.def ?? definitionOf(app, change.type), fieldDefs: ownFieldsOf(app, change) };
+      const ct = await use(teamRelay).sealFor(aud, { ...change, aud, ...known }, isPrivate(app, change));
       if (!ct) continue;
       // A push whose answer was lost is repeated under the same name.
       items.push({ id: `${row.id}@${row.updatedAt}`, t: change.t, ct });

@@ -25,7 +25,7 @@ import {
   takeBack,
   timeOf,
 } from './outgoing.ts';
-import { _RS_MAIL, _rsEnsureType, inNewNames, isOwnTask, isSyncable } from './types.ts';
+import { _RS_MAIL, _rsEnsureType, inNewNames, isOwnTask, isSyncable, takeOwnFields } from './types.ts';
 
 const name = z.string().min(1).max(200);
 const sent = {
@@ -35,6 +35,10 @@ const sent = {
   own: z.boolean().optional(),
   of: name.optional(),
 };
+const word = z.string().max(200).optional();
+const ownFields = z
+  .record(name, z.object({ label: word, dataType: word, input: word, options: z.array(z.string().max(200)).max(200).optional() }))
+  .optional();
 const change = z.discriminatedUnion('k', [
   z.object({
     k: z.literal('rec'),
@@ -43,6 +47,7 @@ const change = z.discriminatedUnion('k', [
     f: z.record(z.string(), z.unknown()),
     ft: z.record(z.string(), z.number()),
     def: z.looseObject({}).optional(),
+    fieldDefs: ownFields.catch(undefined),
     by: name.optional(),
     ...sent,
   }),
@@ -153,6 +158,7 @@ function tellOthers(app: App, incoming: FieldsChange, applied: Applied, sender: 
 
 async function applyFields(app: App, given: FieldsChange, sender: string, view: RecSyncView): Promise<boolean> {
   await _rsEnsureType(app, given.type, given.def);
+  await takeOwnFields(app, given);
   const incoming = inNewNames(app, given);
   const { type, rid, f, ft, rf, own, by } = incoming;
   if (!isTaking(app, type, view)) return false;
@@ -375,7 +381,7 @@ const stopFlags = ['unsubscribed', 'optOut', 'optedOut', 'doNotContact', 'dnc', 
 
 export function _rsStopOnly(incoming: RecordChange): FieldsChange | undefined {
   if (incoming.k !== 'rec') return undefined;
-  const { def: _, ...others } = incoming;
+  const { def: _, fieldDefs: _own, ...others } = incoming;
   const kept = Object.entries(incoming.f).filter(([field, value]) =>
     field === 'status' ? stopWords.test(String(value ?? '').trim()) : stopFlags.includes(field) && Boolean(value),
   );

@@ -14,6 +14,7 @@ import type { PendingCreate } from '#ai/tools/shared/tool.ts';
 import { confirmRecord } from '#book/records/shared/review-routes.ts';
 import { dupesMerge } from '#book/records/shared/duplicates.ts';
 import { saveList } from '#book/lists/shared/list-routes.ts';
+import { customColumns, fieldDefs, saveFieldDefs } from '#book/records/shared/column-routes.ts';
 import { _ET_PRESETS } from '#book/records/shared/type-presets.ts';
 import { saveType, saveTypeFields, typeList } from '#book/records/shared/type-routes.ts';
 import { automations, runRule, saveRule } from '#outreach/automations/shared/routes.ts';
@@ -145,6 +146,12 @@ test('what is taken off a record, done again, or written while it was kept to on
   await everyone();
   const types = await b.api(typeList, {});
   expect(types.ok && types.types['list']).toMatchObject({ fields, fieldTypes: { heldOn: 'date' } });
+  // A field that was added to companies is one for days there, too.
+  await a.api(saveFieldDefs, { set: { 'company:renewal': { label: 'Renewal', dataType: 'date', input: 'date' } } });
+  await a.store.patch('company', 'Comp-1', { renewal: '2027-05-06' } as object);
+  await everyone();
+  expect(await b.api(fieldDefs, {})).toMatchObject({ fieldDefs: { 'company:renewal': { label: 'Renewal', dataType: 'date' } } });
+  expect(await b.api(customColumns, {})).toMatchObject({ companyColumns: ['renewal'] });
   await a.store.patch('contact', 'Contact-1', { companyId: undefined, company: undefined, phone: '555 1234' } as object);
   await everyone();
   expect(b.store.get('contact', 'Contact-1')).not.toHaveProperty('companyId');

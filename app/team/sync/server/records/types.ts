@@ -4,8 +4,10 @@ import type { App } from '#core/server/app.ts';
 import { recordTablesSql } from '#core/server/store/record-tables.ts';
 import { reasonOf } from '#core/server/trouble.ts';
 import { isTableName, newId, tableName, type AnyRecord, type TableName } from '#core/shared/records.ts';
-import { customTypes, fieldRenames } from '#book/records/server/door.ts';
+import { columns, customTypes, fieldRenames } from '#book/records/server/door.ts';
 import { packs } from '#packs/registry/server/door.ts';
+import { CUSTOM_LISTS, type FieldDef } from '#book/records/shared/column-registry.ts';
+import { isProtected } from '#book/records/shared/columns.ts';
 import { isBuiltIn } from '#book/records/shared/built-in-types.ts';
 import { _ET_PRESETS } from '#book/records/shared/type-presets.ts';
 import { withNewKeys } from '#book/records/shared/new-names.ts';
@@ -147,4 +149,32 @@ export async function _rsEnsureType(app: App, type: string, brought: Partial<Typ
   } catch (error) {
     app.log(`[recsync] a teammate’s type could not be added: ${reasonOf(error)}`);
   }
+}
+
+/** What colleagues need to know of the fields that the user added to a built-in type: one for days is no plain text there. */
+export function ownFieldsOf({ use }: App, { type, f }: FieldsChange): FieldsChange['fieldDefs'] {
+  if (!Object.hasOwn(CUSTOM_LISTS, type)) return undefined;
+  const defs = use(columns).loadCustomColumnRegistry().fieldDefs;
+  const known = Object.keys(f).flatMap((field): [string, FieldDef][] => {
+    const { label, dataType, input, options } = defs[`${type}:${field}`] ?? {};
+    return dataType || input ? [[field, { label, dataType, input, options }]] : [];
+  });
+  return known.length ? Object.fromEntries(known) : undefined;
+}
+
+/** Adds the fields that a colleague added to a built-in type, each once: what the user says of one, or removed, stays. */
+export async function takeOwnFields({ use }: App, { type, fieldDefs = {} }: FieldsChange): Promise<void> {
+  if (!Object.hasOwn(CUSTOM_LISTS, type)) return;
+  const { added, removed } = CUSTOM_LISTS[type as keyof typeof CUSTOM_LISTS];
+  const { loadCustomColumnRegistry, saveCustomColumnRegistry } = use(columns);
+  const now = loadCustomColumnRegistry();
+  const lacking = Object.entries(fieldDefs).filter(
+    ([key]) => !now.fieldDefs[`${type}:${key}`] && !now[removed].includes(key) && !isProtected(key),
+  );
+  if (!lacking.length) return;
+  const defs = Object.fromEntries(lacking.map(([key, known]) => [`${type}:${key}`, { ...known, key, entityType: type }]));
+  await saveCustomColumnRegistry({
+    fieldDefs: { ...now.fieldDefs, ...defs },
+    [added]: [...new Set([...now[added], ...lacking.map(([key]) => key)])],
+  });
 }
