@@ -1,5 +1,6 @@
 import { inflateRawSync } from 'node:zlib';
 import { expect, test } from 'vitest';
+import { withCallerWindow } from '#core/server/caller-mark.ts';
 import { makeLanDoor } from '#core/server/lan/door.ts';
 import type { Asked } from '#core/server/reply.ts';
 import { startTestApp, type TestApp } from '#core/server/testing.ts';
@@ -277,6 +278,12 @@ test('a note that names strangers proposes them once, and one run files it under
   for (const day of ['Monday', 'Friday']) await captureNote(app, { text: `Met Ola Berg, buyer at Fjord Fisk on ${day}.` });
   for (const { id } of await app.store.find('mobile_action', { status: 'proposed' })) await app.api(settleAction, { id, do: 'run' });
   expect((await app.store.find('contact')).filter(({ lastName }) => lastName === 'Berg')).toHaveLength(1);
+
+  // What is taken over in life mode is the user's own.
+  await captureNote(app, { text: 'Met Tove Lind, coach at Vika Rowing Club.' });
+  const [own] = await app.store.find('mobile_action', { status: 'proposed' });
+  await new Promise((done) => withCallerWindow('one', 'life', () => void app.api(settleAction, { id: own!.id, do: 'run' }).then(done)));
+  expect(await app.store.find('company', { name: 'Vika Rowing Club' })).toMatchObject([{ space: 'life' }]);
 });
 
 test('a note that asks for a deal proposes it, on the account where the note is filed', async () => {

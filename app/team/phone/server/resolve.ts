@@ -2,8 +2,10 @@
 import { companies } from '#book/companies/server/door.ts';
 import type { Company } from '#book/companies/shared/company.ts';
 import type { Contact } from '#book/contacts/shared/contact.ts';
+import { madeIn } from '#book/records/shared/own-life.ts';
 import { nameIndex } from '#book/search/server/door.ts';
 import type { App } from '#core/server/app.ts';
+import { callerMode } from '#core/server/caller-mark.ts';
 import { newId } from '#core/shared/records.ts';
 import { isFreeMail } from '#mail/mailbox/shared/free-mail.ts';
 import type { Target } from '../shared/near.ts';
@@ -51,7 +53,15 @@ export async function _mkCompany(app: App, given: string, fields: Partial<Compan
   const known = name && (await _mobileResolveCompany(app, name));
   if (known !== undefined) return known;
   const id = newId('Comp-');
-  const made = { companyName: name, name, createdByDevice: 'mobile', ...fields, id, cardId: `Card-${id}` };
+  const made = {
+    companyName: name,
+    name,
+    createdByDevice: 'mobile',
+    ...madeIn(callerMode(), 'company'),
+    ...fields,
+    id,
+    cardId: `Card-${id}`,
+  };
   return (await app.store.put('company', made)).id;
 }
 
