@@ -6,7 +6,7 @@ import type { AnyRecord, TableName } from '#core/shared/records.ts';
 import { _coSideOf, type WorkEvidence } from '#mail/filing/shared/wall.ts';
 import { _rsRootOf, isAccount } from '../accounts.ts';
 import { _rsCfg } from '../view.ts';
-import { _rsClockGet, isChosen, under } from './outgoing.ts';
+import { _rsClockGet, _rsQueueTree, isChosen, under } from './outgoing.ts';
 import { _rsSyncableTypes } from './types.ts';
 
 const reason = 'its account was deleted';
@@ -24,18 +24,22 @@ function reachOf(app: App, { table, record }: Write, evidence?: WorkEvidence): A
 /** Lets what hung off a deleted record reach nobody new. Its account’s own choice holds again once that is back. */
 export async function keepReach(app: App, write: Write): Promise<void> {
   const { action, table, record, into } = write;
-  if (action !== 'delete' || into || table === 'note' || table === 'activity' || !reachOf(app, write)) return;
+  if (action !== 'delete' || into || table === 'note' || table === 'activity') return;
+  const isColleagues = isAccount(table) && Boolean(record.syncedFromInstall) && app.use(_rsCfg)().on;
+  if (!isColleagues && !reachOf(app, write)) return;
   const left = new Map<TableName, AnyRecord[]>();
   for (const type of _rsSyncableTypes(app)) left.set(type, await under(app, type, record));
   const has = (type: string): boolean => Boolean(left.get(type as TableName)?.length);
   const choice = reachOf(app, write, { contacts: has('contact'), opps: has('opportunity'), leads: has('lead') });
-  if (!choice) return;
+  if (!choice && !isColleagues) return;
   for (const [type, rows] of left) {
     for (const row of rows) {
       await pause();
       if (row.teamSyncOff || row.syncedFromInstall || isChosen(row.shareWith)) continue;
       const isAlone = _rsRootOf(app, type, row).rec.id === row.id;
-      if (isAlone) await app.store.patch(type, row.id, { shareWith: choice }, { actor: 'system', reason });
+      // It went to the account's owner alone, who passed it on, unless the account was gone there by then.
+      if (isAlone && !choice) await _rsQueueTree(app, type, row.id);
+      else if (isAlone) await app.store.patch(type, row.id, { shareWith: choice }, { actor: 'system', reason });
       else if (choice === 'none') await app.store.patch(type, row.id, { teamSyncOff: true }, { actor: 'system', reason });
     }
   }

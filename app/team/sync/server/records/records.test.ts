@@ -326,6 +326,21 @@ test('what is at a partner, about a person, or left of a deleted account reaches
   expect(arrived.map(({ id }) => id)).toEqual(['Comp-1']);
 });
 
+test('a note that was written while a colleague deleted its account stands alike with everybody', async () => {
+  await using team = await startTeam([ann, ben, cy]);
+  const installs = team.installs;
+  const [a, b] = installs;
+  const account = { entityType: 'company', entityId: 'Comp-1', companyId: 'Comp-1' };
+  await a.store.put('company', { id: 'Comp-1', companyName: 'Harbor' });
+  await exchange(...installs);
+  await b.store.put('note', { id: 'Note-1', text: 'They moved', ...account });
+  await a.store.remove('company', 'Comp-1');
+  await vi.waitFor(async () => {
+    await exchange(...installs);
+    expect(installs.map(({ store }) => store.getAll('note').map(({ text }) => text))).toEqual(installs.map(() => ['They moved']));
+  }, 5000);
+});
+
 test('of a deletion and an edit the later one holds, however often the stream is read', async () => {
   await using team = await startTeam([ann, ben]);
   const [a, b] = team.installs;
