@@ -1,4 +1,5 @@
 // The evening itself and the days after it: the page with which the hosts check guests in, and the guests' feedback.
+import { createHash } from 'node:crypto';
 import { z } from 'zod';
 import { Reply } from '#core/server/reply.ts';
 import { cloudPaths } from '#core/shared/addresses.ts';
@@ -193,12 +194,16 @@ export const eveningEndpoints: Endpoint[] = [
       findPage(cloud, page)?.owner === email ? sinceCursor(cloud, page, since) : [],
     ),
   })),
-  forGuests('checkinGet', { eventToken: token, key }, ({ eventToken, key: secret }, cloud) => {
+  forGuests('checkinGet', { eventToken: token, key, known: key.optional() }, ({ eventToken, key: secret, known }, cloud) => {
     const { id, name: who } = hostOf(cloud, eventToken, secret);
     const page = findPage(cloud, eventToken);
     if (!page) throw new Refusal(404, noLink);
     const { title, when, brand } = contentOf(page);
-    return { title, when: whenLine(when), accent: brand.accent, host: { id, name: who }, people: peopleOf(cloud, eventToken) };
+    const people = peopleOf(cloud, eventToken);
+    const version = createHash('sha256').update(JSON.stringify(people)).digest('hex').slice(0, 16);
+    const head = { title, when: whenLine(when), accent: brand.accent, host: { id, name: who }, version };
+    // Phones at the door ask every few seconds.
+    return version === known ? head : { ...head, people };
   }),
   forGuests(
     'checkinSave',
@@ -226,19 +231,23 @@ export const eveningEndpoints: Endpoint[] = [
     {
       eventToken: token,
       key,
+      entry: place.optional(),
       name,
       email: z.union([z.literal(''), mailAddress]),
       company: name,
       rating: rating.default(''),
       note: note.default(''),
     },
-    ({ eventToken, key: secret, rating: rated, note: said, ...given }, cloud) => {
+    ({ eventToken, key: secret, entry, rating: rated, note: said, ...given }, cloud) => {
       const host = hostOf(cloud, eventToken, secret);
       if (!given.name && !given.email) throw new Refusal(400, 'Enter a name.');
       spend(cloud, `walk-ins of ${eventToken}`, mostWalkIns);
       // Who registered after all is checked in, and no second guest.
-      const known = given.email ? peopleOf(cloud, eventToken).find(({ email }) => email.toLowerCase() === given.email) : undefined;
-      const person = marked(known ?? { ...unmarked({ id: `walk-${randomHex(8)}`, ...given }), walkIn: true }, host, {
+      const all = peopleOf(cloud, eventToken);
+      const known = given.email ? all.find(({ email }) => email.toLowerCase() === given.email) : undefined;
+      const id = `walk-${entry ?? randomHex(8)}`;
+      const before = all.find((one) => one.id === id) ?? unmarked({ id, ...given });
+      const person = marked(known ?? { ...before, ...given, walkIn: true }, host, {
         attended: true,
         ...(rated && { rating: rated }),
         ...(said.trim() && { note: said }),

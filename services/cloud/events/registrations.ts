@@ -53,6 +53,8 @@ export interface Guest {
 const atOnce = 500;
 /** Anybody can name any address, so nobody can be flooded. */
 const mailsToOne = { most: 6, perMs: hour };
+/** A form that comes again so soon, with nothing new in it, is one whose answer got lost on the way. */
+const repeatMs = 10 * 60_000;
 const signUpsOfPage = { most: 600, perMs: hour };
 
 /** Rises with each change and never falls behind the clock, so an install's cursor outlives even a lost database. */
@@ -96,12 +98,21 @@ function answeredAgain({ db, now }: Cloud, guest: Guest, answers: SignUp['answer
   return db.prepare(sql).get({ all, token: guest.token, id: guest.id, now: now() }) as Guest;
 }
 
+interface SignedUp {
+  guest: Guest;
+  isNew: boolean;
+  /** They said nothing that was not known. */
+  isSame?: boolean;
+}
 /** One transaction finds the free seat and takes it, so that the last one goes to one guest. */
-function signUp(cloud: Cloud, page: string, content: PublishedPage, sent: SignUp, onlyWaiting = false): { guest: Guest; isNew: boolean } {
+function signUp(cloud: Cloud, page: string, content: PublishedPage, sent: SignUp, onlyWaiting = false): SignedUp {
   const { db, now } = cloud;
   return db.transaction(() => {
     const before = guestBy(cloud, page, 'email', sent.email);
-    if (before && before.status !== 'unregistered') return { guest: answeredAgain(cloud, before, sent.answers), isNew: false };
+    if (before && before.status !== 'unregistered') {
+      const guest = answeredAgain(cloud, before, sent.answers);
+      return { guest, isNew: false, isSame: guest === before };
+    }
     const status = onlyWaiting || isSpokenFor(cloud, page, content) ? 'waitlist' : 'registered';
     const row = {
       ...sent,
@@ -153,9 +164,11 @@ async function register(sent: GuestOperations['register'][0], cloud: Cloud): Pro
   const answers = checkedAnswers(content, sent.answers);
   spend(cloud, `sign-ups of ${sent.eventToken}`, signUpsOfPage);
   spend(cloud, `mail to ${sent.email}`, mailsToOne);
-  const { guest } = signUp(cloud, sent.eventToken, content, { ...sent, answers });
+  const { guest, isSame } = signUp(cloud, sent.eventToken, content, { ...sent, answers });
   const joinUrl = (guest.status === 'registered' && content.brand.page?.virtual?.joinUrl) || '';
-  return { status: guest.status, position: positionOf(cloud, guest), mailed: await tell(cloud, content, guest), joinUrl };
+  const isTold = isSame && guest.confirmed === 1 && cloud.now() - guest.at < repeatMs;
+  const mailed = isTold ? !content.walkIn : await tell(cloud, content, guest);
+  return { status: guest.status, position: positionOf(cloud, guest), mailed, joinUrl };
 }
 
 async function cancel({ eventToken, id, key }: GuestOperations['cancel'][0], cloud: Cloud): Promise<object> {

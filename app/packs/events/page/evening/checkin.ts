@@ -1,5 +1,6 @@
 // The hosts' page for the door: who is expected, who came, and what a host thinks of them. The link says whose marks these are.
 import { html, type Html } from '#core/page/html.ts';
+import { newId } from '#core/shared/records.ts';
 import { holds } from '#core/shared/searched.ts';
 import type { CheckinPage, CheckinPerson } from '../../shared/evening/hosted.ts';
 import { ratingValues, ZV_RATE_LABEL } from '../../shared/evening/ratings.ts';
@@ -16,7 +17,11 @@ const link = {
   key: new URLSearchParams(location.search).get('key') ?? '',
 };
 let people: CheckinPerson[] = [];
+/** Of the list as the service last gave it. */
+let version = '';
 let host = '';
+/** One form, also when it is sent again. */
+let entry = newId('', 8);
 /** What the host is writing about whom, until it is saved. */
 const writing = new Map<string, string>();
 /** Rises with each mark: a list that was asked for before one doesn't know of it. */
@@ -96,15 +101,17 @@ function take(answer: Answer<'checkinSave'>): boolean {
 async function readAgain(): Promise<void> {
   if (document.hidden) return;
   const before = marks;
-  const page = await ask('checkinGet', {});
+  const page = await ask('checkinGet', { known: version });
   // A redraw under the host's thumbs would take the word that they are at.
-  if (!page.ok || marks !== before || personOf(document.activeElement) || JSON.stringify(page.people) === JSON.stringify(people)) return;
+  if (!page.ok || !page.people || marks !== before || personOf(document.activeElement)) return;
+  version = page.version;
+  if (JSON.stringify(page.people) === JSON.stringify(people)) return;
   people = page.people;
   list();
 }
 
-function draw({ title, when, accent, host: own, people: all }: CheckinPage): void {
-  [people, host] = [all, own.name];
+function draw({ title, when, accent, host: own, people: all = [], version: asRead }: CheckinPage): void {
+  [people, host, version] = [all, own.name, asRead];
   document.title = `Check-in: ${title}`;
   document.documentElement.style.setProperty('--accent', accent);
   root.innerHTML = html`<h1>${title}</h1>
@@ -159,12 +166,13 @@ function draw({ title, when, accent, host: own, people: all }: CheckinPage): voi
     const typed = new FormData(form);
     const of = (name: string): string => String(typed.get(name) ?? '');
     const rating = first.find(({ ariaPressed }) => ariaPressed === 'true')?.dataset['first'] ?? '';
-    const sent = { name: of('name'), email: of('email'), company: of('company'), rating, note: of('note') };
+    const sent = { entry, name: of('name'), email: of('email'), company: of('company'), rating, note: of('note') };
     const button = form.querySelector<HTMLButtonElement>('.main')!;
     button.disabled = true;
     const isAdded = take(await ask('checkinWalkIn', sent));
     button.disabled = false;
     if (!isAdded) return;
+    entry = newId('', 8);
     form.reset();
     rate();
   });

@@ -135,6 +135,12 @@ test('what two hosts mark at the door and what a guest says comes into the book,
     error: 'Enter a valid email address.',
   });
   await ask('checkinWalkIn', { ...bo, name: 'Di Elm', email: 'di@elm.example', company: '', rating: 'warm', note: 'Asked for a sample' });
+  // A form whose answer was lost comes again; the list is sent only where it has changed.
+  for (const name of ['Gil', 'Gil Oak']) await ask('checkinWalkIn', { ...bo, entry: 'one-form', name, email: '', company: '' });
+  const list = (await ask('checkinGet', bo!)) as { people: object[]; version?: string };
+  expect(list.people).toMatchObject([{ name: 'Cy Fir' }, { name: 'Di Elm' }, { name: 'Gil Oak' }]);
+  expect(await ask('checkinGet', { ...bo, known: list.version })).not.toHaveProperty('people');
+  world.cloud.db.prepare("DELETE FROM event_checkins WHERE id = 'walk-one-form'").run();
   await app.api(pullRegistrations, {});
 
   const [lead] = await app.store.find('lead', { email: 'cy@fir.example' });

@@ -23,7 +23,10 @@ export interface CheckinPage {
   accent: string;
   /** Whose link this is. */
   host: { id: string; name: string };
-  people: CheckinPerson[];
+  /** Absent where the caller has the list as it is. */
+  people?: CheckinPerson[];
+  /** Differs when the list does. */
+  version: string;
 }
 /** Everybody whom a host has marked, rated or written about, of a page on which something changed. */
 export interface EveningPage {
@@ -49,7 +52,7 @@ declare module '../function.ts' {
   }
   interface GuestOperations {
     /** For whoever has a host's link; the key in it says who that is. */
-    checkinGet: [{ eventToken: string; key: string }, CheckinPage];
+    checkinGet: [{ eventToken: string; key: string; known?: string | undefined }, CheckinPage];
     /** What is absent stays as it is. */
     checkinSave: [
       {
@@ -62,8 +65,18 @@ declare module '../function.ts' {
       },
       { person: CheckinPerson },
     ];
+    /** `entry` stays the same while one form is sent again: its first answer may have been lost. */
     checkinWalkIn: [
-      { eventToken: string; key: string; name: string; email: string; company: string; rating: string; note: string },
+      {
+        eventToken: string;
+        key: string;
+        entry?: string | undefined;
+        name: string;
+        email: string;
+        company: string;
+        rating: string;
+        note: string;
+      },
       { person: CheckinPerson },
     ];
     feedbackSubmit: [{ e: string; r: string } & Pick<FeedbackAnswer, 'rating' | 'again' | 'question' | 'comment'>, object];
