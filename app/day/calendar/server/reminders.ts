@@ -2,18 +2,20 @@
 import { z } from 'zod';
 import type { App } from '#core/server/app.ts';
 import { answer, type Answered } from '#core/server/feature.ts';
+import { firstAddress } from '#core/shared/header-addresses.ts';
 import { eachInSteps, pause } from '#core/server/pause.ts';
 import { refuse } from '#core/server/reply.ts';
 import { sortInSteps } from '#core/server/sort-in-steps.ts';
 import { isOver } from '#book/notes/shared/activity.ts';
 import type { Lite } from '#core/server/store.ts';
+import { timeOf } from '#mail/mailbox/shared/message.ts';
 import { ownOnes } from '#team/sync/server/door.ts';
 import { typesFrom, wordsOf as typeWords } from '../shared/activity-types.ts';
 import { namesOfActivity, namesOfMeeting } from '../shared/meeting.ts';
 import { ackMeeting, type MeetingAck, remindMinutes, type Upcoming, upcomingMeetings } from '../shared/reminders.ts';
 import { complete } from './activities.ts';
 import { calendarText, laterDates } from './events/from-ics.ts';
-import { followInvitation } from './events/invitations.ts';
+import { followInvitation, noteGuestAnswer } from './events/invitations.ts';
 import { _meetingFromMail, wordsOf } from './events/meeting-in-mail.ts';
 import { startingBetween } from './starting.ts';
 
@@ -38,7 +40,10 @@ export function makeMeetingSweep(app: App): () => Promise<void> {
     if (!mail) return false;
     const { subject = '', from, addr, body = '', html = '', attachments = [] } = mail;
     const calendar = attachments.map(calendarText).find(Boolean);
-    if (calendar) await followInvitation(app, calendar, subject || 'invite');
+    if (calendar) {
+      await followInvitation(app, calendar, subject || 'invite');
+      await noteGuestAnswer(app, calendar, firstAddress(addr || from || ''), timeOf(mail));
+    }
     const found = _meetingFromMail(mail, wordsOf(app, { body, html }), now());
     if (!found?.startsAt || Date.parse(found.startsAt) < now() - graceMs) return false;
     const { kind, url, when, startsAt, endsAt, invited } = found;

@@ -49,10 +49,21 @@ function guestRow({ name, email, response, organizer }: EntryGuest): Html {
   });
 }
 
+/** The guests of a meeting with their answers, from Google or by mail; none while nobody was heard of. */
+export function answeredBy({ guests, ref }: Entry): EntryGuest[] {
+  if (guests?.length || ref?.gcalResponses?.length) return guests?.length ? guests : (ref?.gcalResponses ?? []);
+  const invited = (Array.isArray(ref?.attendees) ? ref.attendees : []) as (Partial<EntryGuest> | string)[];
+  if (!invited.some((guest) => typeof guest !== 'string' && guest.response)) return [];
+  return invited.map((guest) =>
+    typeof guest === 'string' ? { email: guest, name: '' } : { ...guest, email: guest.email ?? '', name: guest.name ?? '' },
+  );
+}
+
 /** The video link, the guests with their answers, and the way to Google's own page. */
-export function _zvCalDetailHtml({ kind, ref, meetUrl, url, source, onGoogle, guests, description }: Entry): Html | '' {
+export function _zvCalDetailHtml(entry: Entry): Html | '' {
+  const { kind, ref, meetUrl, url, source, onGoogle, description } = entry;
   const link = webAddress(ref?.meetingUrl) || webAddress(meetUrl);
-  const invited: EntryGuest[] = (guests?.length ? guests : ref?.gcalResponses) ?? [];
+  const invited = answeredBy(entry);
   const page = webAddress(ref?.gcalLink) || (source === 'google-api' ? webAddress(url) : '');
   const isSent = Boolean(onGoogle || ref?.gcalEventId);
   const text = kind === 'activity' ? '' : (description ?? '').slice(0, 1200);

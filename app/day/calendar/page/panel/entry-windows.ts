@@ -6,6 +6,7 @@ import { firstText } from '#book/records/shared/first-text.ts';
 import { wordsOf } from '../../shared/activity-types.ts';
 import { labelOfType } from '../activities/card.ts';
 import { dayTitle } from './days.ts';
+import { answeredBy } from '../google/entries.ts';
 import { _actBucket, _actState, type Entry, notesOf, typeOf } from './entries.ts';
 import { entryRow, timesOf } from './views.ts';
 import { closeButton, closeWindow, openWindow } from './window.ts';
@@ -35,7 +36,7 @@ function invitedTo({ guests, ref }: Entry): string[] {
 }
 
 function detailsOf(entry: Entry): Html {
-  const { ref, dateKey, endKey, calName, sub, guests } = entry;
+  const { ref, dateKey, endKey, calName, sub } = entry;
   const block = on._zvCalDetailHtml(entry);
   const lines: [string, unknown][] = [
     ['When', `${dayTitle(dateKey)}${endKey && ` – ${dayTitle(endKey)}`} · ${timesOf(entry)}`],
@@ -45,7 +46,7 @@ function detailsOf(entry: Entry): Html {
     [ref ? 'For' : 'Where', sub],
     ['Join', !block && link(ref?.meetingUrl || ref?.joinUrl || entry.meetUrl)],
     ['Link', !block && link(entry.url)],
-    ['Guests', !(block && (guests?.length || ref?.gcalResponses?.length)) && invitedTo(entry).join(', ')],
+    ['Guests', !(block && answeredBy(entry).length) && invitedTo(entry).join(', ')],
   ];
   const notes = ref ? notesOf(ref) : !block && entry.description;
   return html`${facts(lines.filter(([, value]) => value))}${notes && html`<p class="cal-notes">${notes}</p>`}${block}${ref && withOthers(ref)}`;

@@ -163,6 +163,27 @@ test('a meeting follows its organizer, who moves it and then calls it off', asyn
   expect(await standing()).toEqual([[], [['cancelled', dayOf(second)]]]);
 });
 
+test('what a guest answers by mail stands on the meeting, the last word for good, and nobody answers for another', async () => {
+  const guests = ['elin', 'jon'].map((name) => ({ email: `${name}@marsvik.example`, name }));
+  await app.store.put('activity', { id: 'Act-own', subject: 'Prices', attendees: guests, inviteSequence: 1 });
+  const answers = [
+    ['elin', 'elin', 'ACCEPTED', 1],
+    ['elin', 'elin', 'DECLINED', 1],
+    ['elin', 'elin', 'ACCEPTED', 0],
+    ['jon', 'elin', 'ACCEPTED', 1],
+  ] as const;
+  for (const [minute, [who, sender, said, sequence]] of answers.entries()) {
+    const text = `BEGIN:VCALENDAR\r\nMETHOD:REPLY\r\nBEGIN:VEVENT\r\nUID:Act-own@zovira\r\nSEQUENCE:${sequence}\r\nATTENDEE;PARTSTAT=${said}:mailto:${who}@marsvik.example\r\nEND:VEVENT\r\nEND:VCALENDAR`;
+    const file = { name: 'reply.ics', mime: 'text/calendar', size: 1, b64: Buffer.from(text).toString('base64') };
+    const date = new Date(Date.now() + minute * 60_000).toISOString();
+    await app.store.put('email', { id: `said-${minute}`, dir: 'in', addr: `${sender}@marsvik.example`, date, attachments: [file] });
+  }
+  // A restart reads all of it again.
+  for (const _again of [1, 2]) await makeMeetingSweep(app)();
+  expect(app.store.get('activity', 'Act-own')?.attendees).toMatchObject([{ response: 'declined' }, guests[1]]);
+  expect(app.store.get('activity', 'Act-own')?.attendees).not.toMatchObject([{}, { response: 'accepted' }]);
+});
+
 test('a date of a series is followed however often it moves, and the series when it moves as a whole', async () => {
   const of = (text: string): string => text.replace('u1@', 'series@');
   const read = (text: string): Promise<unknown> => app.api(importCalendar, { name: 'x.ics', text: of(text) });

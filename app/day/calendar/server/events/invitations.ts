@@ -4,6 +4,7 @@ import { pause } from '#core/server/pause.ts';
 import { indexedValue } from '#core/server/store/field-sql.ts';
 import { reasonOf } from '#core/server/trouble.ts';
 import { type Activity, isOver } from '#book/notes/shared/activity.ts';
+import type { Attendee } from '../../shared/meeting.ts';
 import { parseCalendar } from '../ics/calendar.ts';
 import { type DateTime, dayOf } from '../ics/date-time.ts';
 import { toEpoch } from '../ics/zones.ts';
@@ -117,6 +118,29 @@ export function answerIn(files: readonly MailFile[], { meetingStart = '' }: Acti
   if (!/^METHOD:REPLY/im.test(text)) return '';
   const [, said = ''] = /^ATTENDEE;.*PARTSTAT=(ACCEPTED|DECLINED)/im.exec(text.replace(/\r?\n[ \t]/g, '')) ?? [];
   return said && (said.toUpperCase() === 'ACCEPTED' ? 'coming' : 'declined');
+}
+
+interface Guest extends Partial<Attendee> {
+  /** When they said so. */
+  answeredAt?: string;
+}
+
+/** A guest who answers by mail has answered on the meeting too; a mail speaks for its sender alone. */
+export async function noteGuestAnswer({ store }: App, text: string, sender: string, at: string): Promise<void> {
+  if (!/^METHOD:REPLY/im.test(text)) return;
+  for (const { uid, sequence, recurrenceId, attendees } of parseCalendar(text).events) {
+    const activity = uid.endsWith('@zovira') ? store.get('activity', uid.slice(0, -'@zovira'.length)) : null;
+    const response = attendees.find(({ email }) => email === sender)?.response ?? '';
+    const isOfNow = !recurrenceId && sequence >= (activity?.inviteSequence ?? 0) && /^(?:accepted|declined|tentative)$/.test(response);
+    if (!activity || !isOfNow || !Array.isArray(activity.attendees)) continue;
+    const guests = activity.attendees as (Guest | string)[];
+    const isTheirs = (guest: Guest | string): guest is Guest =>
+      typeof guest !== 'string' && guest.email?.toLowerCase() === sender && (guest.answeredAt ?? '') < at;
+    if (guests.some(isTheirs))
+      await store.patch('activity', activity.id, {
+        attendees: guests.map((guest) => (isTheirs(guest) ? { ...guest, response, answeredAt: at } : guest)),
+      });
+  }
 }
 
 const mostFiles = 3;

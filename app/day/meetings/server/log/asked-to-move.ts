@@ -106,7 +106,8 @@ export async function rescheduleMail(
     const domain = _domainFromEmail(from);
     const isTheirs = people.addresses.has(from) || (people.domains.has(domain) && !isFreeMail(domain));
     if (!isTheirs || !(at >= since && at <= until)) continue;
-    const said = isAgainst || CANCEL_SUBJECT.test(subject) ? subject : RESCHED.exec(`${subject}\n${words()}`)?.[0];
+    const said =
+      isAgainst || CANCEL_SUBJECT.test(subject) ? subject.trim() || 'Not at this time' : RESCHED.exec(`${subject}\n${words()}`)?.[0];
     if (said)
       return { at, emailId: id, from, subject: subject.slice(0, 160), said: said.trim().slice(0, 80), date: new Date(at).toISOString() };
   }
