@@ -32,8 +32,8 @@ async function openTasks(app: App): Promise<Activity[]> {
     if (tasks.length === mostTasks) break;
     await pause();
     const task = store.get('activity', id) as (Activity & AnyRecord) | null;
-    // What an AI put up for review is nobody's task yet.
-    const isTheirs = task && !task['_pendingConfirm'] && sync.sideOk('activity', task, sides);
+    // What an AI put up for review is nobody's task yet; what is kept to oneself leaves no computer.
+    const isTheirs = task && !task['_pendingConfirm'] && !task.teamSyncOff && sync.sideOk('activity', task, sides);
     if (isTheirs && (isAboutNothing('activity', task) ? view.enabled : _rsAudOf(app, 'activity', task, view))) tasks.push(task);
   }
   return tasks;
