@@ -54,6 +54,19 @@ function calendarIn(source: string): ICAL.Component {
 
 test('an invitation from mail is accepted without Google: its organizer gets a calendar reply', async () => {
   await app.store.put('activity', { id: 'one', ...invitation });
+  for (const uid of ['abc:1@marsvik.example', 'another@marsvik.example']) {
+    const text = `BEGIN:VCALENDAR\r\nMETHOD:REQUEST\r\nBEGIN:VEVENT\r\nUID:${uid}\r\nEND:VEVENT\r\nEND:VCALENDAR`;
+    const attachments = [{ name: 'invite.ics', mime: 'text/calendar', size: 1, b64: Buffer.from(text).toString('base64') }];
+    const date = new Date().toISOString();
+    await app.store.put('email', {
+      id: uid,
+      dir: 'in',
+      from: 'Elin <elin@marsvik.example>',
+      addr: 'elin@marsvik.example',
+      date,
+      attachments,
+    });
+  }
   expect(await app.api(inviteState, { activityId: 'one' })).toMatchObject({
     can: true,
     uid: 'abc:1@marsvik.example',
@@ -62,6 +75,8 @@ test('an invitation from mail is accepted without Google: its organizer gets a c
     fromOther: true,
   });
   expect(await app.api(answerInvite, { activityId: 'one', answer: 'accept' })).toMatchObject({ ok: true, via: 'email', fromOther: true });
+  // Its mail waits for no other reply.
+  expect(app.store.getAll('email').map(({ replied }) => replied)).toEqual([true, undefined]);
   const [sent] = smtp.deliveries;
   expect(sent?.to).toEqual(['elin@marsvik.example']);
   const calendar = calendarIn(String(sent?.source));

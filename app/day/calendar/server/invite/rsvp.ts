@@ -1,11 +1,15 @@
 import { z } from 'zod';
 import type { App } from '#core/server/app.ts';
 import { answer, type Answered } from '#core/server/feature.ts';
+import { eachInSteps, pause } from '#core/server/pause.ts';
+import { reasonOf } from '#core/server/trouble.ts';
 import { isFullAddress } from '#core/shared/header-addresses.ts';
 import type { Config } from '#core/shared/config.ts';
 import { ownName } from '#core/shared/self.ts';
 import { type Activity, isOver, type Rsvp } from '#book/notes/shared/activity.ts';
-import { sending } from '#mail/mailbox/server/door.ts';
+import { mailIndex, sending } from '#mail/mailbox/server/door.ts';
+import type { IndexedMail } from '#mail/mailbox/shared/inbox-lists.ts';
+import type { AnyMail } from '#mail/mailbox/shared/message.ts';
 import { _ownMailIdentity } from '#mail/mailbox/shared/own-mail.ts';
 import {
   type Accepted,
@@ -19,10 +23,12 @@ import {
 } from '../../shared/invites.ts';
 import { ownOnes } from '#team/sync/server/door.ts';
 import { type Attendee, calendarUid } from '../../shared/meeting.ts';
+import { calendarText } from '../events/from-ics.ts';
 import { activitiesOf } from '../events/invitations.ts';
 import { call, googleAccount, tokenOf } from '../google/api.ts';
 import type { GoogleEvent, GoogleGuest } from '../google/events.ts';
 import { eventPath } from '../google/write-events.ts';
+import { parseCalendar } from '../ics/calendar.ts';
 import { replyText, utc } from './calendar-text.ts';
 
 const partstats = { accept: 'ACCEPTED', tentative: 'TENTATIVE', decline: 'DECLINED' } as const;
@@ -219,6 +225,24 @@ async function answerDates(
   }
 }
 
+const mailKeptMs = 60 * 86_400_000;
+
+/** An invitation that was answered waits for no other reply: through Google no mail went out, and one that did is read from the Sent folder later. */
+async function settleMail({ store, use, now }: App, { state: { uid }, organizer }: Sent): Promise<void> {
+  const since = new Date(now() - mailKeptMs).toISOString();
+  const theirs: IndexedMail[] = [];
+  await eachInSteps(await use(mailIndex).mails(), (mail) => {
+    if (mail.at >= since && mail.dir === 'in' && mail.addr === organizer) theirs.push(mail);
+    return mail.at >= since;
+  });
+  for (const { tbl, id } of theirs) {
+    await pause();
+    const mail = store.get(tbl, id) as AnyMail | null;
+    const isIts = (mail?.attachments ?? []).some((file) => parseCalendar(calendarText(file)).events.some((event) => event.uid === uid));
+    if (isIts && !mail?.replied) await store.patch(tbl, id, { replied: true });
+  }
+}
+
 /** Whatever happened is kept on the meeting; an earlier answer stands until another has gone out. */
 async function keep(app: App, sent: Sent, outcome: Outcome, sendFrom: string): Promise<void> {
   const { given, activity, state, organizer } = sent;
@@ -232,6 +256,7 @@ async function keep(app: App, sent: Sent, outcome: Outcome, sendFrom: string): P
   const changes = { icsOrganizer: organizer || (fresh?.icsOrganizer ?? ''), rsvp, ...(ok && standingAfter(given, fresh ?? {}, now)) };
   await app.store.patch('activity', activity.id, changes).catch(() => {});
   if (ok) await answerDates(app, sent, { ...fresh, rsvp }, now);
+  if (ok && state.uid) await settleMail(app, sent).catch((error: unknown) => app.log(`[rsvp] ${reasonOf(error)}`));
   const title = `"${state.subject.slice(0, 80)}"`;
   app.log(
     ok ? `[rsvp] ${answerWords[given].toLowerCase()} ${title} by ${via}` : `[rsvp] could not answer ${title}: ${error.slice(0, 200)}`,
