@@ -17,23 +17,26 @@ export function newSlot(): Slot | null {
 const clock = (time: string): string => localClock(new Date(time));
 
 /** What the user has on a day in the app itself: a visitor may have booked it, and no other calendar know of it. */
-async function ownMeetings(day: string): Promise<BusyEvent[]> {
+async function ownMeetings(day: string, except: string): Promise<BusyEvent[]> {
   const answer = await ask(activityList, { from: day, to: day });
   return (answer.ok ? answer.activities : []).flatMap((activity) => {
-    const { subject = '', meetingStart = '', meetingEnd, allDay = false } = activity;
+    const { id, subject = '', meetingStart = '', meetingEnd, allDay = false } = activity;
     const start = Date.parse(meetingStart);
     const end = new Date(Date.parse(meetingEnd ?? '') || start + 30 * 60_000);
-    return start && !isOver(activity) ? { summary: subject, start: meetingStart, end: end.toISOString(), free: false, allDay } : [];
+    return start && id !== except && !isOver(activity)
+      ? { summary: subject, start: meetingStart, end: end.toISOString(), free: false, allDay }
+      : [];
   });
 }
 
-/** Says beside the form whether the time is free; without a connected calendar only what it clashes with. */
-export async function _actCalConflictCheck(): Promise<void> {
-  const line = document.getElementById('actCalConflict');
-  if (!line) return;
-  const slot = newSlot();
-  const day = valueOf('actNewDue');
-  const [answer, own] = slot ? await Promise.all([ask(busyTimes, { from: day, to: day }), ownMeetings(day)]) : [];
+/** The last time that was asked about on each line. */
+const asked = new WeakMap<HTMLElement, Slot | null>();
+
+/** Says on a line of a form whether a time is free; without a connected calendar only what it clashes with. The meeting `except` is the form's own. */
+export async function showConflicts(line: HTMLElement, day: string, slot: Slot | null, except = ''): Promise<void> {
+  asked.set(line, slot);
+  const [answer, own] = slot ? await Promise.all([ask(busyTimes, { from: day, to: day }), ownMeetings(day, except)]) : [];
+  if (asked.get(line) !== slot) return;
   line.hidden = true;
   if (!slot || !answer?.ok || !own) return;
   const overlaps = ({ free, allDay, start, end }: BusyEvent): boolean =>
@@ -44,8 +47,13 @@ export async function _actCalConflictCheck(): Promise<void> {
   const named = clashes
     .slice(0, 2)
     .map(({ summary, start, end }, at) => html`${at > 0 && ', '}<b>${summary}</b> (${clock(start)}–${clock(end)})`);
-  line.className = clashes.length ? 'full soon' : 'full free';
+  line.className = `full time-check ${clashes.length ? 'soon' : 'free'}`;
   line.innerHTML = clashes.length
     ? html`⚠ Conflicts with ${named}${clashes.length > 2 && ` +${clashes.length - 2} more`}`.text
     : '✓ No conflicts on your calendar';
+}
+
+export async function _actCalConflictCheck(): Promise<void> {
+  const line = document.getElementById('actCalConflict');
+  if (line) await showConflicts(line, valueOf('actNewDue'), newSlot());
 }

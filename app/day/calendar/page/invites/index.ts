@@ -7,6 +7,7 @@ const invite: Loader<typeof import('./new.ts')> = loader(() => import('./new.ts'
 const ofInvite = [
   '_inboxCreateInvite',
   '_zvInviteFor',
+  '_zvInviteFree',
   '_zvInviteGuestOff',
   '_zvInviteGuestPick',
   '_zvInviteGuestType',

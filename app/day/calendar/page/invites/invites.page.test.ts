@@ -71,6 +71,19 @@ test('guests are typed or found, and the invitation is mailed with its calendar 
   await vi.waitFor(() => expect(document.getElementById('zvInviteWin')).toBeNull());
 });
 
+test('the window says when the time is taken already', async () => {
+  served.answers['/api/calendar/busy'] = { ok: true, configured: false, events: [] };
+  await on._zvInviteNew({ subject: 'Prices', guests: ['a@x.example'] });
+  const [start, end] = ['10:00', '11:00'].map((time) => new Date(`2031-03-04T${time}`).toISOString());
+  served.answers['GET /api/activities'] = { ok: true, activities: [{ id: 'a9', subject: 'Elin', meetingStart: start, meetingEnd: end }] };
+  byId('zvInvDate').value = '2031-03-04';
+  byId('zvInvTime').value = '10:45';
+  byId('zvInvTime').dispatchEvent(new Event('change', { bubbles: true }));
+  await vi.waitFor(() => expect(byId('zvInvFree').textContent).toMatch(/^⚠ Conflicts with Elin/));
+  expect(byId('zvInvFree').hidden).toBe(false);
+  delete served.answers['GET /api/activities'];
+});
+
 test('beside an Outlook, Google sends no invitation: the mailbox does', async () => {
   served.answers['/api/gcal/status'] = { ok: true, connected: true, invites: false, email: 'me@gmail.com' };
   await on._zvInviteNew({ subject: 'Prices', guests: ['a@x.example'] });

@@ -15,6 +15,8 @@ import { sendReady } from '#mail/mailbox/shared/sending.ts';
 import { createActivity, updateActivity } from '../../shared/activity-routes.ts';
 import { googleStatus } from '../../shared/google.ts';
 import { type InviteRequest, makeInvite } from '../../shared/invites.ts';
+import { slotOf } from '../../shared/slot.ts';
+import { showConflicts } from '../activities/conflicts.ts';
 import { _actDateKeyLocal } from '../panel/days.ts';
 import { buildInvite, type InviteGuest } from './build.ts';
 import { deliver } from './deliver.ts';
@@ -182,17 +184,26 @@ function usualStart(): { day: string; time: string } {
 function fields(subject: string): Html[] {
   const { day, time } = usualStart();
   const lengths = [15, 30, 45, 60, 90, 120].map((minutes) => ({ value: String(minutes), label: `${minutes} minutes` }));
+  const change = call('_zvInviteFree');
   const guest = { id: 'zvInvGuest', placeholder: 'A name or an email address', autofocus: Boolean(subject) };
   return [
     field({ label: 'Title', value: subject, more: { id: 'zvInvSubj', autofocus: !subject } }),
-    field({ label: 'Day', type: 'date', value: day, more: { id: 'zvInvDate' } }),
-    field({ label: 'Time', type: 'time', value: time, more: { id: 'zvInvTime' } }),
-    select({ label: 'Length', value: '30', choices: lengths, more: { id: 'zvInvDur' } }),
+    field({ label: 'Day', type: 'date', value: day, change, more: { id: 'zvInvDate' } }),
+    field({ label: 'Time', type: 'time', value: time, change, more: { id: 'zvInvTime' } }),
+    select({ label: 'Length', value: '30', choices: lengths, change, more: { id: 'zvInvDur' } }),
+    html`<p id="zvInvFree" class="num" role="status" hidden></p>`,
     field({ label: 'Guests', input: call('_zvInviteGuestTyped', element), more: guest }),
     html`<div id="zvInvList" hidden></div><div id="zvInvChips" class="row wrap" hidden></div>`,
     textArea({ label: 'Notes', more: { id: 'zvInvNotes' } }),
     html`<div id="zvInvMeetLine"></div><p id="zvInvHow" class="muted"></p><p id="zvInvError" class="why" role="alert"></p>`,
   ];
+}
+
+/** Says whether the user is free then. */
+export async function _zvInviteFree(): Promise<void> {
+  const line = document.getElementById('zvInvFree');
+  const [day, slot] = [typed('zvInvDate'), slotOf(typed('zvInvDate'), typed('zvInvTime'), Number(typed('zvInvDur')))];
+  if (line) await showConflicts(line, day, slot, state.activityId);
 }
 
 export function _zvInviteGuestTyped({ value }: HTMLInputElement): void {
@@ -227,6 +238,7 @@ export function _zvInviteNew({ subject = '', guests = [] }: { subject?: string; 
   drawGuests();
   keepsTyped(opened, () => Boolean(typed('zvInvNotes') || typed('zvInvGuest') || typed('zvInvSubj') !== subject));
   void chooseWay(own);
+  void _zvInviteFree();
 }
 
 /** Stores the meeting on the user's own calendar: once, however often the invitation is tried. */
