@@ -42,6 +42,24 @@ test.each([12, 23.75])(
   },
 );
 
+test('after days with the computer off the late steps of many leave one after another, each person’s next at its distance', async () => {
+  const app = await start();
+  const began = Date.UTC(2030, 2, 6, 12);
+  app.now = () => began;
+  const people = Array.from({ length: 14 }, (_, at) => `p${at}`);
+  await startSequence(app, people);
+  const back = began + 30 * dayMs;
+  const firsts = async (): Promise<number> =>
+    (await Promise.all(people.map((id) => statusesOf(app, id)))).filter(([one]) => one === 'sent').length;
+  app.now = () => back;
+  await pass(app);
+  expect(await firsts()).toBe(10);
+  app.now = () => back + 5 * 60_000;
+  await pass(app);
+  expect(await firsts()).toBe(14);
+  for (const id of people) expect(await daysOf(app, id, back)).toEqual(['sent', 3, 6]);
+});
+
 test('a step that waited for the computer spares the weekend, where the user sends nothing on one', async () => {
   const app = await start();
   await app.saveConfig({ sendSchedule: { tz: 'UTC', sendHour: 9, skipWeekends: true } });

@@ -12,6 +12,7 @@ import { textSteps } from '#outreach/texts/server/door.ts';
 import { deadAddresses } from '#outreach/tracking/server/door.ts';
 import { isShutOut } from '#team/policy/shared/leaving.ts';
 import { _doNotContact } from '../../shared/do-not-contact.ts';
+import { enrolStagger } from '../../shared/plan.ts';
 import { minuteMs } from '../../shared/schedule.ts';
 import { beforeRestore, hasStatus, type ScheduledEmail } from '../../shared/scheduled-email.ts';
 import { armFor } from '../ab-tests.ts';
@@ -23,7 +24,7 @@ import { isBarred, personOf, whyHeld } from '../person.ts';
 import { settleClaims } from './claims.ts';
 import { deliver, purposeOf, relayFor, senderOf } from './deliver.ts';
 import { leaveWhenDone, noteFinish } from './file-sent.ts';
-import { afterWeekend, isTooLate, tooLate } from './late.ts';
+import { afterWeekend, isOverdue, isTooLate, tooLate } from './late.ts';
 import { composeLetter, type Insights } from './letter.ts';
 import { linkedinTask } from './linkedin.ts';
 
@@ -31,7 +32,12 @@ interface Pass {
   insights: Insights;
   /** The senders that could not be reached: their other mails wait for the next pass. */
   offline: Set<string>;
+  /** How many mails of it were to go long ago. */
+  overdue: number;
 }
+
+/** Of mails that are long overdue so many go at once. The others follow at the pace of an enrolment: hundreds within minutes look like spam. */
+const overdueAtOnce = 10;
 
 const shutMs = 10 * minuteMs;
 
@@ -137,7 +143,11 @@ export function makeQueueWorker(app: App): QueueWorker {
     if (await isBarred(app, contact)) return drop(row, 'do not contact');
     if (await giveWay(app, row)) return leaveWhenDone(app, row);
     if (isTooLate(app, row)) await drop(row, tooLate);
-    else if (row.channel === 'text') await sendText(row, contact);
+    else if (isOverdue(app, row) && ++pass.overdue > overdueAtOnce) {
+      const turn = app.now() + enrolStagger(pass.overdue - overdueAtOnce);
+      await queue.change(row.id, ['pending'], { dueAt: new Date(turn).toISOString() });
+      return keepDistance(app, row, turn);
+    } else if (row.channel === 'text') await sendText(row, contact);
     else if (row.channel === 'linkedin') await makeTask(row, contact);
     else await sendMail(row, contact, pass);
     if (hasStatus(store.get('scheduled_email', row.id) ?? row, ['sent', 'processing'])) await keepDistance(app, row, app.now());
@@ -162,7 +172,7 @@ export function makeQueueWorker(app: App): QueueWorker {
     if (!(await dueRows()).length || !(await app.use(hearAnswers)())) return;
     const due = await dueRows();
     await app.use(eventMail).prePull(due);
-    const pass: Pass = { insights: {}, offline: new Set() };
+    const pass: Pass = { insights: {}, offline: new Set(), overdue: 0 };
     for (const row of due) {
       await pause();
       if (app.config.isLocked()) return;
