@@ -90,10 +90,10 @@ export class Pass {
     // A company that becomes a partner, or a partner a company, keeps its id.
     const partnerId = store.get('sync_partner', linkId(place))?.partnerId ?? '';
     const found = linked ?? store.get(type, match?.(theirs) ?? partnerId);
-    // What the user deleted here does not come back.
-    if (link && !found) return;
-    // A partner stays one, and is no customer beside that; its people and deals come in under it.
     const known = store.get('partner', partnerId)?.id;
+    // What the user deleted here does not come back.
+    if ((link || partnerId) && !found && !known) return;
+    // A partner stays one, and is no customer beside that; its people and deals come in under it.
     const partner = found
       ? undefined
       : (known ?? partners?.named(firstText(theirs, 'companyName', 'name')) ?? partners?.at(firstText(theirs, 'companyUrl', 'url')));

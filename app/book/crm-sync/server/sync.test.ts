@@ -5,6 +5,7 @@ import { expect, onTestFinished, test } from 'vitest';
 import { startTestApp, type TestApp } from '#core/server/testing.ts';
 import type { Config } from '#core/shared/config.ts';
 import { tableName, type AnyRecord } from '#core/shared/records.ts';
+import { dupesMerge } from '#book/records/shared/duplicates.ts';
 import { convertRecord } from '#book/records/shared/convert.ts';
 import { wipeAll } from '#frame/settings/shared/storage.ts';
 import { features } from '#features.server.ts';
@@ -152,7 +153,7 @@ test('a company that mail brought in gets its name from the CRM; one that the us
 });
 
 test('an account there that is a partner here becomes no company beside that, and its people and deals come in under it', async () => {
-  const { config } = await salesforceOrg();
+  const { config, people } = await salesforceOrg();
   const app = await started(config);
   await app.store.put('partner', { id: 'p', name: 'Harlow and Sons' });
   await bringOver(app, 'salesforce');
@@ -162,6 +163,13 @@ test('an account there that is a partner here becomes no company beside that, an
   expect(await bringOver(app, 'salesforce')).toEqual(nothing);
   // It has no website here, and goes by another name by now.
   await app.store.patch('partner', 'p', { name: 'Our friends in Harlow' });
+  expect(await bringOver(app, 'salesforce')).toMatchObject({ created: 0 });
+  await app.store.put('partner', { id: 'q', name: 'Timber Friends' });
+  await app.api(dupesMerge, { type: 'partner', keepId: 'q', mergeIds: ['p'] });
+  people.push({ Id: 'C2', FirstName: 'Bo', LastName: 'Ray', Email: 'bo@harlow.example', AccountId: 'A1' });
+  expect(await bringOver(app, 'salesforce')).toMatchObject({ created: 1 });
+  expect(app.store.getAll('contact')).toMatchObject([{ partnerId: 'q' }, { lastName: 'Ray', partnerId: 'q' }]);
+  await app.store.remove('partner', 'q');
   expect(await bringOver(app, 'salesforce')).toMatchObject({ created: 0 });
 });
 
