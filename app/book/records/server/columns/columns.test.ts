@@ -117,3 +117,12 @@ test('a saved configuration is cleaned, and fields that come later stand hidden 
   await app.store.patch('entity_def', 'column-config:product', { customColsV: undefined });
   expect(shown()).toEqual(['price', 'sku', 'shelf']);
 });
+
+test('columns that were saved when the app still offered a field of its own leave that one out', async () => {
+  const app = await startApp();
+  const { loadEntityColumnConfig, saveEntityColumnConfig } = app.use(columns);
+  const saved = await saveEntityColumnConfig('company', [{ key: 'companyName' }]);
+  await app.store.put('entity_def', { ...saved, columns: [...saved.columns, { ...saved.columns[0], key: 'shareWith' }] });
+  const keys = loadEntityColumnConfig('company').columns.map(({ key }) => key);
+  expect([keys[0], keys.includes('shareWith')]).toEqual(['companyName', false]);
+});

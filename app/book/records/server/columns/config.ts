@@ -24,7 +24,9 @@ export function loadEntityColumnConfig(app: App, type: string): ColumnConfig {
   if (stored?.colSchemaV !== 2 || !Array.isArray(stored.columns)) return _defaultColumnConfig(app, type);
   const shown = new Set(stored.customColsV === 1 ? [] : addedFields(app, type));
   const known = new Set(stored.columns.map(({ key }) => key));
-  const columns = stored.columns.map((column) => (shown.has(column.key) ? { ...column, visible: true } : column));
+  // An older version may have offered what the app keeps for itself.
+  const offered = stored.columns.filter(({ key }) => !isProtected(key));
+  const columns = offered.map((column) => (shown.has(column.key) ? { ...column, visible: true } : column));
   for (const field of app.use(columnsService).getEntityAvailableFields(type))
     if (!known.has(field)) columns.push(columnOf(field, shown.has(field), columns.length));
   return { ...stored, columns };
