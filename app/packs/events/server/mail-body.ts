@@ -82,6 +82,8 @@ export interface MailKind {
   isOver?: boolean;
   /** Offers to put the day on the guest's calendar. */
   calendar?: boolean;
+  /** What it says where nobody registers, such as of an open house. */
+  walkIn?: Pick<MailKind, 'words' | 'button'>;
 }
 
 /** What the mails of one event share. */
@@ -119,8 +121,9 @@ export async function mailLookOf(app: App, event: EventRecord): Promise<MailLook
   return { brand, logo: _evMailLogo(brand, config), groups, event, when: _evWhenWords(event), place: placeOf(event), joinUrl, picture };
 }
 
-export function mailOf(look: MailLook, kind: MailKind): { subject: string; body: string } {
+export function mailOf(look: MailLook, given: MailKind): { subject: string; body: string } {
   const { brand, logo, groups, event, when, place, joinUrl, picture } = look;
+  const kind = event.walkIn ? { ...given, ...given.walkIn } : given;
   const name = firstText(event, 'name', 'title');
   const url = firstText(event, 'eventUrl', 'registrationUrl');
   if (kind.tells && lookOf(event) === 'invitation') {

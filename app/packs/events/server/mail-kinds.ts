@@ -11,12 +11,17 @@ export const kinds: Readonly<Record<string, MailKind>> = {
     words: (name) => `${hi}I would love to have you at ${name}. Seats are limited, so please let me know by the page below.`,
     button: 'Save my seat',
     tells: true,
+    walkIn: { words: (name) => `${hi}I would love to have you at ${name}. Come by any time while it is open.`, button: 'See its page' },
   },
   inviteAgain: {
     tail: 'Invite (second note)',
     subject: (name) => `Will you join us? ${name}`,
     words: (name) => `${hi}A short note in case my invitation to ${name} went under. There is still a seat for you.`,
     button: 'Save my seat',
+    walkIn: {
+      words: (name) => `${hi}A short note in case my invitation to ${name} went under. Come by any time while it is open.`,
+      button: 'See its page',
+    },
   },
   waitlist: {
     tail: 'Invite (waitlist)',

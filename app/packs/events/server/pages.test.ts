@@ -123,6 +123,12 @@ test('an event that was saved in the older table keeps its page and mails when i
   await ann.store.put(events, { ...dinner, id: 'open', walkIn: true });
   const published = await ann.api(publishEvent, { recordId: 'open' });
   if (!published.ok) throw new Error(published.error);
+  // Nobody is asked to save a seat where none is given out.
+  const invites = (await ann.store.find('followup', { eventId: 'open' })).filter(({ name = '' }) => name.includes('Invite'));
+  expect(invites.map(({ body = '' }) => [body.includes('Come by any time'), /\bseats?\b/i.test(body)])).toEqual([
+    [true, false],
+    [true, false],
+  ]);
   await ann.store.put(tableName('event'), ann.store.get(events, 'open')!);
   await ann.store.remove(events, 'open');
   await _eventsUnifyMigrate(ann);

@@ -36,13 +36,15 @@ export function registrationForm({ form: fields, full, closed, calledOff, contac
   // A host who lists them too means these three, and may want the company in any case.
   const company = fields.find(({ key }) => key === 'company');
   const deed = full ? 'Join the waiting list' : walkIn ? 'Sign in' : 'Register';
-  return html`<form id="register">
+  // On the host's tablet, nobody is offered what earlier visitors typed.
+  const known = (what: string): string => (walkIn ? 'off' : what);
+  return html`<form id="register" autocomplete="${known('on')}">
     ${!walkIn && html`<p class="state">${full ? '● Waiting list open' : '● Open registration'}</p>`}
     <h2>${deed}</h2>
     ${full ? html`<p>All seats are taken. Leave your name, and your host writes to you when one is free.</p>` : ''}
-    <label>Name<input name="name" autocomplete="name" required /></label>
-    <label>Email<input name="email" type="email" autocomplete="email" required /></label>
-    <label>Company${!company?.required && html` <small>optional</small>`}<input name="company" autocomplete="organization"${company?.required && trusted(' required')} /></label>
+    <label>Name<input name="name" autocomplete="${known('name')}" required /></label>
+    <label>Email<input name="email" type="email" autocomplete="${known('email')}" required /></label>
+    <label>Company${!company?.required && html` <small>optional</small>`}<input name="company" autocomplete="${known('organization')}"${company?.required && trusted(' required')} /></label>
     ${fields.filter(({ key }) => !alwaysAsked.includes(key)).map(question)}
     <p class="fault" role="alert"></p>
     <button>${deed}</button>

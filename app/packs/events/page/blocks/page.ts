@@ -17,10 +17,10 @@ export function pageLook({ accent, font }: Pick<EventBrand, 'accent' | 'font'>):
 
 /** `card` is what stands beside the blocks: the form, or what followed on it. */
 export function pageMain(event: ShownPage, card: Html, options: RenderOptions = {}): Html {
-  const { title, headerImage, brand, blocks } = event;
+  const { title, headerImage, brand, blocks, walkIn } = event;
   return html`<main>
     ${headerImage ? html`<img class="banner" src="${headerImage}" alt="" />` : ''}
-    <header>${logoStrip(brand, options.preview ? 'Your logo' : '')}<h1>${title}</h1><a class="button jump" href="#card">Register</a></header>
+    <header>${logoStrip(brand, options.preview ? 'Your logo' : '')}<h1>${title}</h1><a class="button jump" href="#card">${walkIn ? 'Sign in' : 'Register'}</a></header>
     <article id="blocks">${render(blocks, event, options)}</article>
     <aside id="card">${card}</aside>
     ${brand.footer ? html`<footer>${brand.footer}</footer>` : ''}
