@@ -12,5 +12,5 @@ export interface InvitableEvent {
   /** The sequence that sends them; empty until the event was published. */
   inviteSeqId: string;
 }
-/** Given a contact, those that mean to invite them already are left out. */
+/** Given a contact, those to which they were asked, or are coming, are left out. */
 export const invitableEvents: Route<{ contactId?: string }, { ok: true; events: InvitableEvent[] }> = route('GET', '/api/events/invitable');

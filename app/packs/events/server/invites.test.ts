@@ -39,8 +39,18 @@ test('people are put on the list of any event that is still ahead', async () => 
   await app.api(changeProspects, { recordId: 'planned', add: ['a', 'b'] });
   expect(app.store.get(house, 'planned')).toMatchObject({ eventProspects: ['a', 'b'] });
   expect(await app.api(changeProspects, { recordId: 'none', add: ['a'] })).toMatchObject({ ok: false });
-  const offered = await app.api(invitableEvents, { contactId: 'a' });
-  expect(offered.ok && offered.events.map(({ id }) => id)).not.toContain('planned');
+  await app.store.put('lead', { id: 'guest', eventId: 'runs', contactId: 'c', status: 'registered' });
+  await app.store.put(house, { id: 'open', name: 'Open', date: day(3), _invited: ['d'] } as EventRecord);
+  const offered = async (contactId: string): Promise<string[]> => {
+    const answer = await app.api(invitableEvents, { contactId });
+    return answer.ok ? answer.events.map(({ id }) => id) : [];
+  };
+  // Who is on the list, registered or was written to has been asked.
+  expect(await Promise.all(['a', 'c', 'd'].map(offered))).toEqual([
+    ['runs', 'open'],
+    ['open', 'planned'],
+    ['runs', 'planned'],
+  ]);
   await app.close();
 });
 

@@ -31,8 +31,11 @@ export const answerInvites: Answered[] = [
   answer(invitableEvents, { contactId: z.string().optional() }, async ({ contactId = '' }, app) => {
     const tables = await Promise.all(eventTypes(app).map((type) => app.store.find(type)));
     const today = _cfDayOf(new Date(app.now()).toISOString());
+    const registered = new Set((contactId ? await app.store.find('lead', { contactId }) : []).map(({ eventId }) => eventId));
+    const isAsked = ({ id, eventProspects = [], _invited = [] }: EventRecord): boolean =>
+      registered.has(id) || eventProspects.includes(contactId) || _invited.includes(contactId);
     const ahead = (tables.flat() as EventRecord[])
-      .filter((event) => isAhead(event, today) && !event.eventProspects?.includes(contactId))
+      .filter((event) => isAhead(event, today) && !isAsked(event))
       .map(asInvitable);
     return { ok: true, events: ahead.toSorted((a, b) => (a.date || '9').localeCompare(b.date || '9')) };
   }),

@@ -46,6 +46,10 @@ test.each([
   expect(isSystemField('opportunity', key, { tierWhy: 'it fits', [key]: value })).toBe(own);
 });
 
+test('the host by whose link a lead came is kept folded; a reference of the user’s own is not', () => {
+  expect(['Contact-7a1121b1', 'Spring fair'].map((ref) => isSystemField('lead', 'ref', { ref }))).toEqual([true, false]);
+});
+
 test('a deal shows its other fields plainly, also those that wait to be filled in', () => {
   on._fmFields.opportunity = ['Region', 'poNumber', 'stage'];
   const { body, heroStrip } = on._zvCoreDesign('opportunity', {
