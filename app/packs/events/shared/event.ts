@@ -28,6 +28,8 @@ export interface EventRecord extends AnyRecord {
   _invited?: string[];
   /** Those of them who were written to before the page was up, and lack its link. */
   _withoutLink?: string[];
+  /** Its status before it was called off because its home left the market. */
+  _stoodAs?: string;
   /** Those on its team who were sent a link of their own. */
   _haveLink?: string[];
   inviteLook?: string;

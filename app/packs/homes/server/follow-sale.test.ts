@@ -79,6 +79,22 @@ test('a listing and the searches of a household follow the contract on the home 
   await app.close();
 });
 
+test('an open house that went with its expired listing takes place once the listing is back; one called off by hand does not', async () => {
+  const app = await startTestApp(features);
+  const { store } = app;
+  await app.api(installPack, { id: 'real_estate', sample: true });
+  const [listing] = await store.find('on_market', { property: '18 Juniper Lane' });
+  const openHouse = tableName('open_house');
+  for (const [id, status] of Object.entries({ coming: 'Scheduled', off: 'Cancelled' }))
+    await store.put(openHouse, { id, listingRef: `on_market:${listing!.id}`, openHouseDate: '2039-01-01', status } as { id: string });
+  const houses = () => ['coming', 'off'].map((id) => firstText(store.get(openHouse, id)!, 'status'));
+  for (const [listingStatus, coming] of Object.entries({ Expired: 'Cancelled', Active: 'Scheduled', Withdrawn: 'Cancelled' })) {
+    await store.patch('on_market', listing!.id, { listingStatus });
+    await expect.poll(houses).toEqual([coming, 'Cancelled']);
+  }
+  await app.close();
+});
+
 test('an accepted offer goes on as one contract, with its people, its price and what was waived', async () => {
   const app = await startTestApp(features);
   const { store } = app;

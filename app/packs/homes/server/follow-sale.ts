@@ -5,7 +5,7 @@ import { tableName } from '#core/shared/records.ts';
 import { localDay } from '#book/records/shared/calendar-day.ts';
 import { firstText, text } from '#book/records/shared/first-text.ts';
 import { _evWindowMs } from '#day/calendar/shared/event-clock.ts';
-import { isCalledOff } from '#packs/events/shared/event.ts';
+import { type EventRecord, isCalledOff } from '#packs/events/shared/event.ts';
 import type { BuyerZone } from '../shared/home-records.ts';
 import { _siteLive, contactIdOf, idOf, isOnMarket, listingStatus, propertyIdOf } from '../shared/listing.ts';
 import { _bzProcessFor } from '../shared/zone-content.ts';
@@ -59,13 +59,16 @@ async function followOnOffer({ store }: App, { listingRef, buyerRef }: Transacti
       await store.patch('offer', offer.id, { offerStatus: 'Fell through' }, { actor: 'system', reason: 'contract' });
 }
 
-/** Nobody comes to see a home that is no longer for sale. */
-export async function callOffOpenHouses({ store, use, now }: App, { action, table, record, previous }: Write): Promise<void> {
-  if (action !== 'update' || isOnMarket(record) || !isOnMarket(previous ?? {}) || !use(listings).isOffered(table)) return;
-  for (const house of await store.find(openHouses, { listingRef: `${table}:${record.id}` })) {
+/** Nobody comes to see a home that is no longer for sale. Once it is again, what was called off for that alone takes place. */
+export async function followOpenHouses({ store, use, now }: App, { action, table, record, previous }: Write): Promise<void> {
+  const isFor = isOnMarket(record);
+  if (action !== 'update' || isFor === isOnMarket(previous ?? {}) || !use(listings).isOffered(table)) return;
+  for (const house of (await store.find(openHouses, { listingRef: `${table}:${record.id}` })) as EventRecord[]) {
     const { startsAt } = _evWindowMs({ ...house, date: firstText(house, 'openHouseDate', 'date') });
-    if (startsAt > now() && !isCalledOff(house))
-      await store.patch(openHouses, house.id, { status: 'Cancelled' } as object, { actor: 'system', reason: 'off the market' });
+    const { _stoodAs } = house;
+    if (startsAt <= now() || isCalledOff(house) !== isFor || (isFor && _stoodAs === undefined)) continue;
+    const next = isFor ? { status: _stoodAs, _stoodAs: undefined } : { status: 'Cancelled', _stoodAs: text(house.status) };
+    await store.patch(openHouses, house.id, next as object, { actor: 'system', reason: isFor ? 'on the market again' : 'off the market' });
   }
 }
 

@@ -14,7 +14,7 @@ import { contactIndex, makeContactIndex } from './contact-index.ts';
 import { buyerPages, buyers, forDays, homeAreas, listingAgents, listings, market, personKeys, places, sales } from './door.ts';
 import { makeForDays } from './for-days.ts';
 import { makeHomesForSale } from './for-sale.ts';
-import { callOffOpenHouses, followSale } from './follow-sale.ts';
+import { followOpenHouses, followSale } from './follow-sale.ts';
 import { findBuyer } from './jobs/find-buyer.ts';
 import { quietBuyers, searchOf } from './jobs/quiet-buyers.ts';
 import { sellerUpdate } from './jobs/seller-update.ts';
@@ -135,7 +135,7 @@ export const homes: ServerFeature = {
   onWrite(write, app) {
     app.use(buyerPages)._bpOnWrite(write);
     void followSale(app, write).catch((error: unknown) => app.log(`[homes] a contract was not followed: ${reasonOf(error)}`));
-    void callOffOpenHouses(app, write).catch((error: unknown) => app.log(`[homes] an open house was not called off: ${reasonOf(error)}`));
+    void followOpenHouses(app, write).catch((error: unknown) => app.log(`[homes] an open house did not follow its listing: ${reasonOf(error)}`));
     void noteOnHome(app, write).catch((error: unknown) => app.log(`[homes] a sale was not noted on its home: ${reasonOf(error)}`));
   },
   // Who comes along on a day or is on a page decides what that page shows.
