@@ -110,6 +110,14 @@ test('steps that were left for a record are still there after something was done
   expect(find('#half')).not.toBeNull();
 });
 
+test('a mail that is begun on somebody’s page is to them, and leaves its subject to the user', async () => {
+  on._zvsGlance['n1'] = { type: 'lead', id: 'n1', name: 'Nora Falk', email: 'nora@falk.example', actions: [] } as never;
+  await on._zvsGlanceDo('n1', 'email');
+  const field = (id: string): string => (find(id) as HTMLInputElement).value;
+  await expect.poll(() => find('#inbCmpTo2')).not.toBeNull();
+  expect([field('#inbCmpTo2'), field('#inbCmpSubj2')]).toEqual(['nora@falk.example', '']);
+});
+
 test('a short name opens its record with Enter; another text goes to the chat, also one that was found too late', async () => {
   const hit = (name: string): object => ({ id: 'c1', entityType: 'company', entityLabel: 'Company', name, label: name, sub: '' });
   answers['/api/entity-search'] = { ok: true, results: [hit('Marsvik Seafood'), hit('Marsvik Ice')] };

@@ -34,9 +34,7 @@ export const answerInvites: Answered[] = [
     const registered = new Set((contactId ? await app.store.find('lead', { contactId }) : []).map(({ eventId }) => eventId));
     const isAsked = ({ id, eventProspects = [], _invited = [] }: EventRecord): boolean =>
       registered.has(id) || eventProspects.includes(contactId) || _invited.includes(contactId);
-    const ahead = (tables.flat() as EventRecord[])
-      .filter((event) => isAhead(event, today) && !isAsked(event))
-      .map(asInvitable);
+    const ahead = (tables.flat() as EventRecord[]).filter((event) => isAhead(event, today) && !isAsked(event)).map(asInvitable);
     return { ok: true, events: ahead.toSorted((a, b) => (a.date || '9').localeCompare(b.date || '9')) };
   }),
 ];

@@ -135,7 +135,9 @@ export const homes: ServerFeature = {
   onWrite(write, app) {
     app.use(buyerPages)._bpOnWrite(write);
     void followSale(app, write).catch((error: unknown) => app.log(`[homes] a contract was not followed: ${reasonOf(error)}`));
-    void followOpenHouses(app, write).catch((error: unknown) => app.log(`[homes] an open house did not follow its listing: ${reasonOf(error)}`));
+    void followOpenHouses(app, write).catch((error: unknown) =>
+      app.log(`[homes] an open house did not follow its listing: ${reasonOf(error)}`),
+    );
     void noteOnHome(app, write).catch((error: unknown) => app.log(`[homes] a sale was not noted on its home: ${reasonOf(error)}`));
   },
   // Who comes along on a day or is on a page decides what that page shows.

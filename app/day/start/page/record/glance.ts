@@ -69,7 +69,7 @@ interface RecordView extends ViewState, RecordRef {
 
 function atOnce(key: string, { type, id, name, email, companyId }: RecordSummary): boolean {
   if (key === 'note') on._zvNoteOpen({ type, id, record: {}, label: name });
-  else if (key === 'email') void on._mailCompose({ mode: 'new', to: email, title: name, companyId });
+  else if (key === 'email') void on._mailCompose({ mode: 'new', to: email, title: name, subject: '', companyId });
   else return false;
   return true;
 }
