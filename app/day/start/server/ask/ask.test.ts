@@ -48,6 +48,8 @@ describe('a typed request', () => {
     ['update company Marsvik', { view: 'search', term: 'Marsvik', type: 'company', update: {} }],
     ['create a rudi zadu for Dana Castell', { view: 'act', act: 'home_zone', who: 'Dana Castell' }],
     ['Add a buyer Dana Castell', { view: 'act', act: 'add_buyer', who: 'Dana Castell' }],
+    ['set my targets', { view: 'act', act: 'targets', who: '' }],
+    ['Prepare for a meeting', { view: 'act', act: 'meeting_prep', who: '' }],
     ['back up my data', { view: 'act', act: 'backup', who: '' }],
     ['my meetings', { view: 'act', act: 'day_items', who: 'meetings' }],
     ['meetings tomorrow', { view: 'day', date: addDays(today, 1) }],
@@ -107,12 +109,14 @@ test('what the start page offers each line of work opens what its words say', as
     if (pack) await app.use(packs).install(pack);
     const home = await app.api(startHome, {});
     if (!home.ok || !home.pack) throw new Error(`the home page of ${id} can't be read`);
-    const { basics, samples, hints } = home.pack;
+    const { basics, samples, hints, howto } = home.pack;
     const asked = [...basics.flatMap(({ ask = [] }) => ask), ...samples.filter((sample) => !sample.endsWith(' '))];
     for (const q of asked) {
       const understood = await app.api(startAsk, { q });
       expect(understood, `${id}: ${q}`).toMatchObject({ ok: true, view: expect.stringMatching(/^(?:day|list|listings)$/) });
     }
+    for (const { id: walkthrough, title } of howto)
+      expect(await app.api(startAsk, { q: title }), `${id}: ${title}`).toMatchObject({ view: 'act', act: walkthrough });
     for (const [noun, type] of Object.entries(hints))
       expect(await app.api(startAsk, { q: `bring up ${noun} Marsvik` }), `${id}: ${noun}`).toMatchObject({ term: 'Marsvik', type });
     await app.close();

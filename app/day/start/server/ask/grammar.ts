@@ -1,5 +1,6 @@
 /** What a typed request asks for, by its words alone. */
 import type { ListFilter, Understood, UpdateHint } from '../../shared/ask.ts';
+import type { HowTo } from '../../shared/home.ts';
 import { _oppStageOf } from '#book/deals/shared/stages.ts';
 import { findDay } from './dates.ts';
 import { findAmounts } from './listing-filter.ts';
@@ -11,6 +12,8 @@ export interface Speech {
   types: readonly TypeWords[];
   /** The record types that nouns of the user's line of work name. */
   hints: { readonly [noun: string]: string };
+  /** The walkthroughs that the start page offers. */
+  howto: readonly Pick<HowTo, 'id' | 'title'>[];
   /** This install has homes that somebody sells. */
   listings: boolean;
   /** Names of fields that an update may change, in lower case. */
@@ -48,7 +51,7 @@ const day: Reader = (text, { today }) => {
 
 // Something to be done
 
-const make = '(?:create|make|add|start|set up|setup|plan|build|run|host|schedule|publish|new) +';
+const make = '(?:create|make|add|start|set up|setup|plan|build|run|host|hold|schedule|publish|new) +';
 const article = '(?:(?:a|an|the|my|our|new|another) +)*';
 const forWhom = '(?:(?: +(?:for|with|at|of|named|called)|:) +(.+))?';
 /** Each names an action or a walkthrough; the name that follows is whom or what it is for. */
@@ -86,7 +89,8 @@ const sayings: readonly (readonly [act: string, words: RegExp])[] = [
   ['find_execs', /^find (?:me )?(?:new |more )?(?:executives|execs|decision makers)$/],
   ['target_list', /^find (?:me )?new (?:companies|accounts|prospects)$/],
   ['competitors', /^(?:set up|build|research) (?:my |our )?(?:competitors?|competitive info)$/],
-  ['meeting_prep', /^(?:meeting prep|prep(?:are)?(?: me)?(?: for)? (?:my |the )?(?:next )?meetings?)$/],
+  ['meeting_prep', /^(?:meeting prep|prep(?:are)?(?: me)?(?: for)? (?:my |the |a )?(?:next )?meetings?)$/],
+  ['targets', /^set (?:my |our |the |a )?(?:sales )?(?:targets?|quota)$/],
   ['after_meeting', /^(?:after|follow up(?: on| after)?) (?:my |the )?(?:last )?meeting$/],
   ['after_event', /^(?:after|follow up(?: on| after)?) (?:my |the )?(?:last )?event$/],
   ['close_week', /^(?:close|wrap up|finish) (?:my |the )?week$/],
@@ -106,9 +110,11 @@ const asTyped = (typed: string, words: string): string => {
   return at < 0 ? words : typed.slice(at, at + words.length);
 };
 
-const act: Reader = (text, _, typed) => {
-  const said = sayings.find(([, words]) => words.test(text));
-  if (said) return { view: 'act', act: said[0], who: '' };
+const act: Reader = (text, { howto }, typed) => {
+  // As its title says it, or as the user says it of themselves: "Set your targets", "set my targets".
+  const mine = (words: string): string => words.replace(/\byour\b/g, 'my');
+  const said = howto.find(({ title }) => mine(plain(title)) === mine(text))?.id ?? sayings.find(([, words]) => words.test(text))?.[0];
+  if (said) return { view: 'act', act: said, who: '' };
   const kind = ofToday.find(([, words]) => words.test(text))?.[0];
   if (kind) return { view: 'act', act: 'day_items', who: kind };
   for (const [name, words] of orders) {

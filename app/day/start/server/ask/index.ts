@@ -38,10 +38,12 @@ export const answerAsk: Answered = answer(
   startAsk,
   { q: z.string(), talk: z.literal('1').optional() },
   async ({ q, talk: inTalk }, app) => {
+    const { hints, howto } = packOf(app);
     const understood = understand(q, {
       today: localDay(new Date(app.now())),
       types: types(app),
-      hints: packOf(app).hints,
+      hints,
+      howto,
       listings: hasListings(app),
       fields: fieldWords(app),
     });
