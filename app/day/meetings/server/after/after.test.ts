@@ -176,6 +176,8 @@ test('a thank-you goes to a lead, and to nobody who had declined', async () => {
     to: [{ email: 'kim@ode.example' }],
     plan: { email: { greeting: 'Hi Kim,' } },
   });
+  await app.store.patch('activity', 'b', { meetingStart: ago(50) });
+  expect(await app.api(readMeeting, { activityId: 'b' })).toMatchObject({ plan: { email: { thanks: 'Thank you for your time.' } } });
   await app.api(followUp, { activityId: 'b', tasks: [{ subject: 'Send the quote' }] });
   expect(await app.store.find('activity', { subject: 'Send the quote' })).toMatchObject([{ entityType: 'lead', entityId: 'lead' }]);
 });

@@ -1,5 +1,6 @@
 /** What came of a meeting as its transcript tells it, without an AI. */
 import type { Note } from '#book/notes/shared/note.ts';
+import { localDay } from '#book/records/shared/calendar-day.ts';
 import { greetingTo, type Plan } from '../../shared/after.ts';
 import type { Context } from './context.ts';
 import { clean, normalizePlan } from './plan.ts';
@@ -35,6 +36,7 @@ export function fallbackPlan({ meeting, transcript, txNote, company, to, now }: 
   const highlights = steps(note.aiHighlights).slice(0, 4);
 
   const name = company?.name ?? '';
+  const isToday = localDay(new Date(meeting.meetingStart ?? now)) === localDay(new Date(now));
   const plan = {
     recap,
     plan: ours.slice(0, 5),
@@ -44,7 +46,7 @@ export function fallbackPlan({ meeting, transcript, txNote, company, to, now }: 
     email: {
       subject: ['Thank you, and next steps', name || (meeting.subject ?? '').slice(0, 60)].filter(Boolean).join(' — '),
       greeting: greetingTo(to),
-      thanks: `Thank you for your time today${name && ` and for walking us through where ${name} is headed`}.`,
+      thanks: `Thank you for your time${isToday ? ' today' : ''}${name && ` and for walking us through where ${name} is headed`}.`,
       recap: highlights.length ? highlights : [recap],
       nextSteps: [
         ...ours.slice(0, 4).map((what) => ({ what, who: 'Us' })),
