@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { fromSections, mergeGaps, mergePeople, normalize, splitBlocks } from './body.ts';
+import { fromSections, mergeGaps, mergePeople, normalize, pointsOf, splitBlocks } from './body.ts';
 
 const said = `**Goal:** Agree on the pilot.
 
@@ -91,5 +91,17 @@ test('people of the page are those on file, with what was said of them', () => {
     { name: 'Dana Lee', role: 'Buyer', angle: 'signs' },
     { name: 'Bob', role: 'Chef', angle: '' },
     { name: 'Ada', role: '', angle: 'new' },
+  ]);
+});
+
+test('what was said before is told in the words of those who said it', () => {
+  const passage = { title: 'Demo', date: '2026-03-02T09:30:00.000Z', kind: 'activity', text: 'activity Type: meeting\nics Uid: x@y' };
+  const mail = { ...passage, title: 'Roof', kind: 'email', text: 'Roof\nFrom: Ann <a@x.example>\nTo: b@y.example\n\nWe need four.' };
+  const later = { ...mail, date: '2026-03-04' };
+  const noted = { ...passage, text: 'activity Type: call\nnotes: They wait for the board.' };
+  expect(pointsOf([later, mail, passage, noted], '2026-03-04T08:00:00.000Z')).toEqual([
+    { point: 'Roof: We need four.', source: 2 },
+    { point: 'Demo', source: 3 },
+    { point: 'Demo: They wait for the board.', source: 4 },
   ]);
 });

@@ -1,6 +1,6 @@
 /** The body of a prep document: brought into its form from what an AI answered, or read out of the prompts' free texts. */
 import { firstText } from '#book/records/shared/first-text.ts';
-import type { PersonOnFile, PrepBody } from '../../../shared/prep-doc.ts';
+import type { PersonOnFile, PrepBody, PrepFacts } from '../../../shared/prep-doc.ts';
 import type { PrepSection } from '../../../shared/prep.ts';
 
 const most = {
@@ -14,6 +14,8 @@ const most = {
   objections: 5,
   nextSteps: 5,
   history: 5,
+  points: 4,
+  passage: 180,
 };
 const mostOnPage = 12;
 
@@ -246,6 +248,28 @@ export function mergeGaps(ai: PrepBody, parsed: PrepBody): PrepBody {
     nextSteps: either(ai.nextSteps, parsed.nextSteps),
     history: ai.history,
   };
+}
+
+const prose: ReadonlySet<string> = new Set(['note', 'transcript', 'clip', 'document']);
+type Passage = PrepFacts['history']['similar'][number];
+
+/** What somebody wrote or said in a passage: a mail without its head, and of a record's fields only its notes. */
+function wordsIn({ kind, text }: Passage): string {
+  if (kind === 'email' || kind === 'email_send') return text.replace(/^(?:.*\n)?(?:(?:From|To): .*\n)+/, '').trim();
+  if (prose.has(kind)) return text;
+  return /^(?:notes|description): (.+)$/m.exec(text)?.[1] ?? '';
+}
+
+/** Where nobody made points of them, passages speak for themselves; what comes with the meeting or after it was not said before. */
+export function pointsOf(passages: readonly Passage[], startsAt: string): PrepBody['history'] {
+  return passages
+    .map((passage, at) => {
+      const words = wordsIn(passage);
+      const said = `${words.slice(0, most.passage)}${words.length > most.passage ? '…' : ''}`;
+      return { point: [passage.title, said].filter(Boolean).join(': '), source: at + 1 };
+    })
+    .filter(({ point, source }) => point && !(startsAt && (passages[source - 1]?.date ?? '') >= startsAt.slice(0, 10)))
+    .slice(0, most.points);
 }
 
 const keyOf = (name: string): string =>

@@ -10,7 +10,7 @@ import { _cfDayOf } from '#book/records/shared/calendar-day.ts';
 import type { PrepBody, PrepDoc, PrepFacts } from '../../../shared/prep-doc.ts';
 import type { MeetingCandidate, MeetingPrep, PrepSection } from '../../../shared/prep.ts';
 import { meetingNow } from '../candidates.ts';
-import { fromSections, mergeGaps, normalize } from './body.ts';
+import { fromSections, mergeGaps, normalize, pointsOf } from './body.ts';
 import { gather } from './facts.ts';
 import { pageHtml, titleOf, toText } from './render.ts';
 
@@ -22,7 +22,7 @@ declare module '#book/documents/shared/document.ts' {
   }
 }
 
-const most = { run: 12_000, passage: 180, history: 4, tokens: 2200 };
+const most = { run: 12_000, tokens: 2200 };
 
 const system = `You write the one page that a seller reads before a meeting. You are given what is on file, and what several prompts said about the meeting. Answer with one JSON object and nothing else:
 {"goal": "what to get out of this meeting, in one sentence", "summary": "two or three sentences",
@@ -53,16 +53,6 @@ async function unify(app: App, facts: PrepFacts, sections: readonly PrepSection[
   if (!said.ok) throw new Error(said.error);
   const found = answerObject(said.text);
   return found ? normalize(found) : null;
-}
-
-/** Passages speak for themselves where nobody made points of them. */
-function pointsOf(facts: PrepFacts): PrepBody['history'] {
-  return allPassages(facts)
-    .slice(0, most.history)
-    .map(({ title, text }, at) => ({
-      point: `${title && `${title}: `}${text.slice(0, most.passage)}${text.length > most.passage ? '…' : ''}`,
-      source: at + 1,
-    }));
 }
 
 /** Keeps the page among the documents of the record, in the place of its earlier version. Gives the document's id. */
@@ -115,7 +105,7 @@ export async function build(app: App, meetingId: string, candidate?: MeetingCand
     return null;
   });
   const body = own ? mergeGaps(own, parsed) : parsed;
-  if (!body.history.length) body.history = pointsOf(facts);
+  if (!body.history.length) body.history = pointsOf(allPassages(facts), facts.meeting.startsAt);
   const document: PrepDoc = {
     facts,
     body,
