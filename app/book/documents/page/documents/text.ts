@@ -6,6 +6,7 @@ import { typed } from '#core/page/form-lines.ts';
 import { call, element, on } from '#core/page/handlers.ts';
 import { attributes, html, type Html } from '#core/page/html.ts';
 import { button, checkbox, facts, field, onPressBeside, openDialog, select } from '#core/page/kit.ts';
+import { onMac } from '#core/page/on-mac.ts';
 import { capital } from '#core/shared/capital.ts';
 import { quickNote } from '#book/notes/shared/note-routes.ts';
 import { _zvTodayLocal } from '#book/records/shared/calendar-day.ts';
@@ -41,7 +42,7 @@ export function textOf({ docId, emailId = '', idx = 0 }: Pick<FileEntry, 'docId'
 /** Says that it is done on the button that was pressed, else in a toast. */
 export async function copy(text: string, control?: HTMLElement): Promise<void> {
   if (!text.trim()) return tell.failed('Nothing to copy', 'No readable text has been extracted from this file.');
-  if (!(await copyText(text))) return tell.failed('Could not copy', 'Select the text and press ⌘C.');
+  if (!(await copyText(text))) return tell.failed('Could not copy', `Select the text and press ${onMac ? '⌘C' : 'Ctrl+C'}.`);
   if (!control) return tell.done('Copied', `${text.length.toLocaleString()} characters`);
   sayDone(control, '✓ Copied');
 }

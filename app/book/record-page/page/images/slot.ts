@@ -1,5 +1,6 @@
 import { call, element, event } from '#core/page/handlers.ts';
 import { attributes, type Call, html, type Html } from '#core/page/html.ts';
+import { onMac } from '#core/page/on-mac.ts';
 
 /** The picture of a record as a place to set it: pressed to choose a file, or dropped upon. */
 function slot(mark: Html, title: string, onclick: Call, more: Record<string, unknown>): Html {
@@ -29,8 +30,7 @@ export function faceSlot(mark: Html, type: string, id: string, hasFace: boolean)
 
 /** A contact's picture stands apart from the record, with those who look after it. */
 export function photoSlot(mark: Html, contactId: string, name: string): Html {
-  const hint =
-    'Picture — click to choose one, paste one you copied (⌘V), or drop a picture file on the circle. Zones that list this person show it.';
+  const hint = `Picture — click to choose one, paste one you copied (${onMac ? '⌘V' : 'Ctrl+V'}), or drop a picture file on the circle. Zones that list this person show it.`;
   return slot(mark, hint, call('_zvContactPhoto', contactId), {
     id: 'contactAvatar',
     'data-photo-cid': contactId,
