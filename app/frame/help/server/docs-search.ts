@@ -11,14 +11,14 @@ export const _DOCS_RECORD_PAGE: ReadonlyMap<string, string> = new Map([
 ]);
 
 const commonWords = new Set(
-  `about and any are can could does for from get has have here how into its not our out should that the their them then there
-  this was way what when where which who why will with would you your zovira`.split(/\s+/),
+  `about and any are can change could does for from get has have here how into its later make new not our out set should that the
+  their them then there this use using want was way what when where which who why will with would you your zovira`.split(/\s+/),
 );
 
-/** The words that tell one question from another. A plural goes by its stem, which the text holds in either form. */
+/** The words that tell one question from another. A plural goes by its stem, which the text holds in either form, and so does an email by "mail". */
 export function _docsTerms(question: string): string[] {
   const words = question.toLowerCase().match(/[\p{L}\p{N}]{3,}|\bai\b/gu) ?? [];
-  const telling = words.filter((word) => !commonWords.has(word));
+  const telling = words.filter((word) => !commonWords.has(word)).map((word) => word.replace(/^email/, 'mail'));
   return [...new Set(telling.map((word) => word.replace(/(?<=.{3}[^s])(ies|s|y)$/, '').replace(/(?<=.{4})ie$/, '')))];
 }
 
