@@ -106,3 +106,12 @@ test('a press beside a dialog leaves it; one in its margin does not, nor a selec
   dialog.close();
   document.body.style.zoom = '';
 });
+
+test('a text under its label has room for as many lines as it was given', () => {
+  const dialog = openDialog({ title: 'Draft', body: html`${[3, 12].map((rows) => textArea({ label: 'Text', over: true, rows }))}` });
+  const heights = [...dialog.querySelectorAll('textarea')].map(({ clientHeight }) => clientHeight);
+  expect(heights[1]! - heights[0]!).toBe(9 * 18);
+  const cells = [...dialog.querySelectorAll('.cell')].map((cell) => cell.getBoundingClientRect());
+  expect(cells[1]!.bottom).toBeGreaterThan(dialog.querySelectorAll('textarea')[1]!.getBoundingClientRect().bottom - 1);
+  dialog.close();
+});

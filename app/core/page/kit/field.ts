@@ -44,7 +44,7 @@ function controlAttributes({ name, disabled, error, hint, change, input, more }:
   };
 }
 
-function framed(options: FieldOptions, draw: (given: Record<string, unknown>) => Html, classes = ''): Html {
+function framed(options: FieldOptions, draw: (given: Record<string, unknown>) => Html, classes = '', style?: string): Html {
   const { over, full, bare, hint, error, disabled, end, more } = options;
   const id = String(more?.['id'] ?? `field-${++made}`);
   const names = [over ? 'cell' : 'field', classes || (full && 'full'), error && 'bad', disabled && 'locked'].filter(Boolean).join(' ');
@@ -53,7 +53,7 @@ function framed(options: FieldOptions, draw: (given: Record<string, unknown>) =>
   const control = draw(controlAttributes(options, id));
   const below = hint && html`<p class="hint" id="${id}-hint">${hint}</p>`;
   if (over)
-    return html`<div class="${names}"><div class="over">${label}${disabled && icon('lock', 'xs')}${why}${end}</div>${control}</div>${below}`;
+    return html`<div${attributes({ class: names, style })}><div class="over">${label}${disabled && icon('lock', 'xs')}${why}${end}</div>${control}</div>${below}`;
   return html`<div class="${names}">${label}${control}${why}${end}</div>${below}`;
 }
 
@@ -66,10 +66,13 @@ export function field(options: FieldOptions & { type?: string }): Html {
   return framed(options, (given) => html`<input${attributes({ type, value, class: figures, autocomplete: 'off', ...given })} />`);
 }
 
+/** Under a label that stands over it, a text has room for three lines, and grows by those that are asked for beyond. */
 export function textArea(options: FieldOptions & { rows?: number }): Html {
+  const { rows = 3, over, value } = options;
+  const taller = (than: number): string | undefined => (over && rows > 3 ? `height: ${than + 18 * (rows - 3)}px` : undefined);
   const draw = (given: Record<string, unknown>): Html =>
-    html`<textarea${attributes({ rows: options.rows ?? 3, ...given })}>${options.value}</textarea>`;
-  return framed(options, draw, 'full tall');
+    html`<textarea${attributes({ rows, style: taller(62), ...given })}>${value}</textarea>`;
+  return framed(options, draw, 'full tall', taller(88));
 }
 
 export function select(options: FieldOptions & { choices: (Choice | string)[] }): Html {
