@@ -22,3 +22,22 @@ test('an obsolete fact leaves every list of the brief, whatever its source, unti
   expect(await app.api(accountBrief, { companyId: 'co-1' })).toMatchObject({ brief: { suppressed: ['Old'] } });
   expect(await app.api(pruneBrief, { companyId: 'none', fact: 'x' })).toMatchObject({ ok: false });
 });
+
+test('a brief tells of people as their contacts have it by now, and not of who left', async () => {
+  const app = await startTestApp(features);
+  onTestFinished(() => app.close());
+  const at = { companyId: (await app.store.put('company', { id: 'co-1', companyName: 'Marsvik' })).id };
+  await app.store.put('contact', { id: 'dana', firstName: 'Dana', lastName: 'Castell', jobTitle: 'Plant director', ...at });
+  await app.store.put('contact', { id: 'ruth', firstName: 'Ruth', lastName: 'Solheim', leftCompanyAt: '2026-12-01T10:00:00.000Z', ...at });
+  const title = 'Purchasing';
+  const people = ['Dana castell', 'Ruth Solheim', 'Ivo Lund'].map((name) => ({ name, title }));
+  await app.store.put('account_brief', { id: 'brief_co-1', people });
+  expect(await app.api(accountBrief, at)).toMatchObject({
+    brief: {
+      people: [
+        { name: 'Dana Castell', title: 'Plant director' },
+        { name: 'Ivo Lund', title },
+      ],
+    },
+  });
+});

@@ -1,6 +1,10 @@
 import { z } from 'zod';
+import type { App } from '#core/server/app.ts';
 import { answer, type Answered } from '#core/server/feature.ts';
 import { refuse } from '#core/server/reply.ts';
+import { people as peopleOfAccounts } from '#book/contacts/server/door.ts';
+import { comparableName } from '#book/records/shared/comparable.ts';
+import { displayName } from '#book/records/shared/record-name.ts';
 import {
   _briefFactKey,
   accountBrief,
@@ -24,8 +28,22 @@ export function without(brief: AccountBrief, keys: ReadonlySet<string>): Partial
   return Object.fromEntries(kept);
 }
 
+/** The people of a brief as their contacts have them by now; a model read of them in what was written earlier. */
+async function peopleNow({ use }: App, companyId: string, people: AccountBrief['people'] = []): Promise<AccountBrief['people']> {
+  const members = people.length ? await use(peopleOfAccounts).of({ companyId }) : [];
+  const onFile = new Map(members.map(({ record }) => [comparableName(displayName('contact', record)), record]));
+  return people.flatMap((person) => {
+    const contact = onFile.get(comparableName(person.name));
+    if (!contact) return person;
+    return contact.leftCompanyAt ? [] : { name: displayName('contact', contact), title: contact.jobTitle || person.title };
+  });
+}
+
 export const answerAccountBrief: Answered[] = [
-  answer(accountBrief, about, ({ companyId }, { store }) => ({ ok: true, brief: store.get('account_brief', briefIdOf(companyId)) })),
+  answer(accountBrief, about, async ({ companyId }, app) => {
+    const brief = app.store.get('account_brief', briefIdOf(companyId));
+    return { ok: true, brief: brief?.people ? { ...brief, people: await peopleNow(app, companyId, brief.people) } : brief };
+  }),
   answer(pruneBrief, { ...about, fact: z.string().min(1) }, async ({ companyId, fact }, { store }) => {
     const brief = store.get('account_brief', briefIdOf(companyId));
     if (!brief) return refuse(404, noBrief);
