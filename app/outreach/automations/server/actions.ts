@@ -216,7 +216,10 @@ const auditWebsite: RuleAction = async (_, firing) => {
 };
 
 const rateFit: RuleAction = async (_, firing) => {
-  const { icpGrade, icpScore } = await askSelf(firing.app, analyzeCompany, needCompany(firing));
+  const company = needCompany(firing);
+  // Whoever made a company may have had it rated since: a second reading would cost again, and change what they were told.
+  const known = firing.event === 'record.created' ? firing.app.store.get('company', company.companyId) : null;
+  const { icpGrade, icpScore } = known?.icpAnalyzedAt ? known : await askSelf(firing.app, analyzeCompany, company);
   return `ICP fit ${icpGrade} (${icpScore})`;
 };
 

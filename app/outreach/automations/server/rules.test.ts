@@ -536,3 +536,17 @@ test('two mails that come at once from somebody with Auto-Respond get one drafte
   await expect.poll(() => app.use(answering).size).toBe(0);
   expect(app.store.getAll('email_send').map(({ subject }) => subject)).toEqual(['Re: Pricing']);
 });
+
+test('a new company that was rated before its rule came to it keeps that rating', async () => {
+  await app.saveConfig({ aiPersona: { targetCustomer: 'Dairies' } });
+  const model = await scriptAi(app, { json: { grade: 'D', score: 30, findings: [] } });
+  // Brings the rules that every install begins with.
+  await app.api(automations, {});
+  const rated = { icpGrade: 'B', icpScore: 71, icpAnalyzedAt: new Date(app.now()).toISOString() };
+  await app.store.put('company', { id: 'polar', companyName: 'Polar', ...rated });
+  await settled();
+  await app.store.put('company', { id: 'fjord', companyName: 'Fjord' });
+  await settled();
+  expect(runs().filter((line) => line.includes('ICP'))).toEqual(['auto: ICP fit B (71)', 'auto: ICP fit D (30)']);
+  expect(model.asked.filter(({ prompt }) => prompt.includes('Dairies'))).toHaveLength(1);
+});

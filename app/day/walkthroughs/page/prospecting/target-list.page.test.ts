@@ -7,7 +7,7 @@ const company = (name: string): object => ({ name, domain: `${name}.example`, ex
 const people = { waits: Promise.withResolvers<void>(), titles: [] as string[][] };
 const companies = Promise.withResolvers<object>();
 openFrame();
-serve({
+const { answers, asked } = serve({
   '/api/config': {},
   '/api/entity-types': { ok: true, types: {} },
   '/api/start/target-list': {
@@ -53,4 +53,25 @@ test('a search goes on while the user is elsewhere, and finds for what they ask 
   people.waits.resolve();
   await vi.waitFor(() => expect(stage()).toContain('Ida, buyer'));
   expect(people.titles).toEqual([['owner'], ['buyer']]);
+});
+
+test('a new company that a rule has rated by now is not rated again', async () => {
+  const rated: string[] = [];
+  const found = ['polar', 'harlow'].map(company);
+  Object.assign(answers, {
+    '/api/start/target-list': { ...Object(answers['/api/start/target-list']), ai: true },
+    '/api/start/target-list/companies': { ok: true, companies: found, error: '' },
+    '/api/start/target-list/run': { ok: true, parts: [], listId: 'l', companyIds: ['polar', 'harlow'], newCompanyIds: ['polar', 'harlow'] },
+    'GET /api/company-analysis': () => ({ ok: true, ...(asked.at(-1)?.query.get('companyId') === 'polar' && { icpGrade: 'B' }) }),
+    'POST /api/company-analysis': ({ companyId }: { companyId: string }) => {
+      rated.push(companyId);
+      return { ok: true, icpGrade: 'B' };
+    },
+  });
+  await on._zvsWizOpen('target_list');
+  on._zvsTl('titles', 'owner');
+  await on._zvsTlStep(2);
+  await on._zvsTlGo();
+  expect(stage()).toContain('ICP fit scored for 2 companies');
+  expect(rated).toEqual(['harlow']);
 });

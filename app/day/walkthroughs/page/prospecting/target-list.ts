@@ -5,7 +5,7 @@ import { html, type Html } from '#core/page/html.ts';
 import { checkbox, field, select } from '#core/page/kit.ts';
 import { lateRows } from '#core/page/late-rows.ts';
 import { capital } from '#core/shared/capital.ts';
-import { analyzeCompany } from '#book/companies/shared/analysis.ts';
+import { analyzeCompany, companyAnalysis } from '#book/companies/shared/analysis.ts';
 import { shortMoney } from '#book/records/shared/short-money.ts';
 import { askForTargets, cleanList, saveTargetList, searchPeople, searchTargets, targetSetup } from '../../shared/target-list.ts';
 import { _zvsWizFlow, type Walkthrough, whatHappens } from '../flow.ts';
@@ -277,8 +277,10 @@ async function scoreIcp(state: TargetState, ids: readonly string[]): Promise<voi
   let why = '';
   say(`Scoring ICP fit: 0 of ${ids.length}…`);
   for (const [at, companyId] of ids.entries()) {
-    const answer = await ask(analyzeCompany, { companyId });
-    if (answer.ok) grades.push(answer.icpGrade);
+    // A rule for new companies may have been faster.
+    const known = await ask(companyAnalysis, { companyId });
+    const answer = known.ok && known.icpGrade ? known : await ask(analyzeCompany, { companyId });
+    if (answer.ok) grades.push(answer.icpGrade ?? '');
     else why ||= kit.err(answer);
     if (flow.mine() !== state) return;
     say(`Scoring ICP fit: ${at + 1} of ${ids.length}…`);
