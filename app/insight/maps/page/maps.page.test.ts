@@ -102,6 +102,10 @@ test('a move shows exactly its accounts, and only sequences for people are offer
   on._geoGridTickAll(true);
   await vi.waitFor(() => expect(document.querySelector('#geoSeqPick')?.textContent).not.toContain('Event'));
   expect(document.querySelector('#geoSeqPick')?.textContent).toContain('Spring');
+  const note = 'Only contacts can be enrolled.';
+  answers['/api/geo/bulk'] = { ok: true, done: 0, skipped: 2, results: [note, note].map((one) => ({ ok: false, note: one })) };
+  await on._geoBulk('enroll');
+  expect(document.querySelector('.toast')?.textContent?.split(note)).toHaveLength(2);
 
   // One made since is offered as soon as the map is opened again, and stays chosen while more rows are ticked.
   answers['/api/sequences'] = {

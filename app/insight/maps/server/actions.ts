@@ -61,7 +61,9 @@ export async function findFits(
   const answer = await model._aiGen({ task: 'analyze', feature: 'Mapper', prompt: prompt.filter(Boolean).join('\n'), maxTokens: 1500 });
   if (!answer.ok) return { ok: false, error: answer.error };
   const index = await app.use(companies).index();
-  const candidates = listIn(answer.text).flatMap((one): IcpCandidate[] => {
+  const named = listIn(answer.text);
+  if (!named) return { ok: false, error: 'The AI’s answer could not be read. Try again.' };
+  const candidates = named.flatMap((one): IcpCandidate[] => {
     const said = (key: string): string => (typeof one[key] === 'string' ? one[key].trim().slice(0, 300) : '');
     const domain = said('domain')
       .toLowerCase()
@@ -77,12 +79,12 @@ export async function findFits(
   return { ok: true, candidates: candidates.slice(0, mostCandidates) };
 }
 
-function listIn(text: string): { [key: string]: unknown }[] {
+function listIn(text: string): { [key: string]: unknown }[] | undefined {
   try {
     const found: unknown = JSON.parse(text.slice(text.indexOf('['), text.lastIndexOf(']') + 1));
-    return Array.isArray(found) ? found.filter((one) => one && typeof one === 'object') : [];
+    return Array.isArray(found) ? found.filter((one) => one && typeof one === 'object') : undefined;
   } catch {
-    return [];
+    return undefined;
   }
 }
 

@@ -3,8 +3,9 @@ import { startTestApp, type TestApp } from '#core/server/testing.ts';
 import { tableName } from '#core/shared/records.ts';
 import { localDay } from '#book/records/shared/calendar-day.ts';
 import { features } from '#features.server.ts';
+import { scriptAi } from '../../../../services/stand-ins/ai.ts';
 import { moveIn, nextMoves } from '../shared/moves.ts';
-import { enrichDomains, geoBulk, geoMap, type MapData } from '../shared/territory.ts';
+import { enrichDomains, geoBulk, geoMap, icpFind, type MapData } from '../shared/territory.ts';
 
 async function start(): Promise<TestApp> {
   const app = await startTestApp(features);
@@ -145,4 +146,13 @@ test('next moves name the accounts that each is about', async () => {
     won: ['won'],
     unscored: ['new'],
   });
+});
+
+test('companies that an AI names are told from an answer that names none, and from one that can’t be read', async () => {
+  const app = await start();
+  await scriptAi(app, { json: [{ name: 'Juniper Ice', city: 'Bend' }] }, { json: [{ name: 'Marsvik' }] }, 'Sorry, I know of none.');
+  const asked = () => app.api(icpFind, { state: 'OR' });
+  expect(await asked()).toMatchObject({ ok: true, candidates: [{ name: 'Juniper Ice', state: 'OR' }] });
+  expect(await asked()).toMatchObject({ ok: false, error: expect.stringContaining('on file already') });
+  expect(await asked()).toMatchObject({ ok: false, error: expect.stringContaining('could not be read') });
 });

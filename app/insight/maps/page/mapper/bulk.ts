@@ -15,11 +15,11 @@ export async function _geoBulk(action: BulkAction, extra: { sequenceId?: string;
   const answer = await ask(geoBulk, { action, items, ...extra });
   if (answer.ok) {
     const { done, skipped, results } = answer;
-    const notes = results.flatMap(({ ok, note }) => (!ok && note ? note : [])).slice(0, 3);
+    const notes = new Set(results.flatMap(({ ok, note }) => (!ok && note ? note : [])));
     showToast({
       kind: done ? 'success' : 'warning',
       title: `${done} done${skipped ? `, ${skipped} skipped` : ''}`,
-      msg: notes.join(' · '),
+      msg: [...notes].slice(0, 3).join(' · '),
     });
   } else showToast({ kind: 'error', title: answer.error || 'Bulk action failed' });
   _geoGridRepaint();
