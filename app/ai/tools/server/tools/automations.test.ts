@@ -90,3 +90,14 @@ test('by no tool can an outside assistant approve the mail that it drafted', asy
   expect(await app.read('list_pending_approvals')).toContain(id);
   expect(await withCallerMark('mcp', () => app.read('zovira_qvl_act', { id, verb: 'skip' }))).toBe('✓ Declined: Email Claude drafted: Hi');
 });
+
+test('the assistant is told what came of an approval', async () => {
+  await using app = await startToolApp();
+  await app.store.put('contact', { id: 'ann', firstName: 'Ann', email: 'ann@harlow.test', status: 'Do not contact' });
+  const actions = [{ type: 'send_template', followupId: 'hello' }];
+  await app.store.put('followup', { id: 'hello', name: 'Hello', subject: 'Hello', body: 'Hello' });
+  await app.store.put('automation', { id: 'r1', name: 'Greet', enabled: true, approve: true, trigger: { type: 'email.bounced' }, actions });
+  const about = { ruleId: 'r1', ruleName: 'Greet', event: 'email.bounced', entityType: 'contact', entityId: 'ann', who: 'Ann' };
+  await app.store.put('automation_pending', { id: 'p1', status: 'pending', ...about });
+  expect(await app.read('resolve_approval', { id: 'p1' })).toBe('✓ Approved: Greet on Ann. not sent: they must not be contacted');
+});

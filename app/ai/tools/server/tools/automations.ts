@@ -68,10 +68,12 @@ const saveRule: Route<{ op: 'save'; rule: Rule }, { ok: true; rule: Rule }> = ro
 const testRule: Route<{ op: 'test'; id: string }, Tried> = route('POST', path);
 /** Runs a rule that goes over all records now, ahead of its clock; a field sweep answers what it applied and what it proposed. */
 const runRule: Route<{ op: 'run'; id: string }, { ok: true; applied?: number; proposed?: number } & Swept> = route('POST', path);
-const settleApproval: Route<{ op: 'pending'; id: string; dismiss: boolean; reason: string }, { ok: true; said?: string }> = route(
-  'POST',
-  path,
-);
+interface Settled {
+  ok: true;
+  said?: string;
+  results?: { type: string; ok: boolean; note: string }[];
+}
+const settleApproval: Route<{ op: 'pending'; id: string; dismiss: boolean; reason: string }, Settled> = route('POST', path);
 
 const plainTriggers: ReadonlyMap<string, string> = new Map(
   Object.entries({
@@ -294,8 +296,12 @@ async function settle(app: App, id: string, dismiss: boolean, reason = ''): Prom
   if (row?.status !== 'pending')
     throw new ToolRefusal(`Not found: nothing with id ${id || '(none)'} is waiting. Call list_pending_approvals.`);
   const done = dismiss ? '✓ Declined' : '✓ Approved';
-  if (!isProposal(row))
-    return `${done}: ${_pendLabel(row)}${phrase('. ', (await askSelf(app, settleApproval, { op: 'pending', id, dismiss, reason })).said)}`;
+  if (!isProposal(row)) {
+    const { said, results = [] } = await askSelf(app, settleApproval, { op: 'pending', id, dismiss, reason });
+    // A yes is not yet a deed: there may have been nothing to do, or it failed.
+    const did = results.map(({ type, ok, note }) => `${note || type}${ok ? '' : ' (failed)'}`).join(', ');
+    return `${done}: ${_pendLabel(row)}${phrase('. ', said || did)}`;
+  }
   const acted = await app.api(actOnProposal, { verb: dismiss ? 'skip' : 'approve', id });
   if (!acted.ok) throw new ToolRefusal(`Refused: ${acted.error}`);
   if (acted.handoff) throw new ToolRefusal(`Not sent: ${acted.note}. It still waits in Waiting on you.`);
