@@ -15,7 +15,7 @@ import { displayText } from '../shared/conditions.ts';
 import { _fieldSweepWords } from '../shared/field-changes.ts';
 import { mergeView, refsOf, tellOf } from '../shared/pending-stale.ts';
 import { actionsOf, describe, type Action, type Rule } from '../shared/rule.ts';
-import { bySystem, filled, nowOf, ruleById } from './rule-book.ts';
+import { bySystem, filled, nowOf, orLog, ruleById } from './rule-book.ts';
 import { stillSo, type StillSo } from './still-so.ts';
 import { contactOf } from './whom.ts';
 
@@ -90,11 +90,19 @@ export async function waitingApprovals(app: App): Promise<Approval[]> {
 const agents = 'qvl';
 
 /** The ids of the records that rules have asked about. */
-export const askedAbout: Service<Set<string>> = service('the records that rules ask about');
+export const askedAbout: Service<Pick<Set<string>, 'add' | 'has'>> = service('the records that rules ask about');
 
-export function makeAskedAbout({ store }: App): Set<string> {
-  const rows = store.findLite('automation_pending', ['status', 'entityId', 'ruleId']);
-  return new Set(rows.flatMap(({ status, entityId, ruleId }) => (status === 'pending' && ruleId !== agents ? String(entityId ?? '') : [])));
+export function makeAskedAbout(app: App): Pick<Set<string>, 'add' | 'has'> {
+  const ids = new Set<string>();
+  let isRead = false;
+  // In steps, for the first write of the day waits for this: the table also keeps what agents ever proposed.
+  void orLog(app, 'what rules ask about could not be read', async () => {
+    for (const { entityId = '', ruleId } of await app.store.find('automation_pending', { status: 'pending' }))
+      if (ruleId !== agents) ids.add(entityId);
+    isRead = true;
+  });
+  // Until then it may be any record.
+  return { add: (id) => ids.add(id), has: (id) => !isRead || ids.has(id) };
 }
 
 /** Several fields of a record, or several mails, are often written at once. */
