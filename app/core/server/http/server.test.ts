@@ -3,6 +3,7 @@ import { text } from 'node:stream/consumers';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { z } from 'zod';
 import { route, type Route } from '#core/shared/route.ts';
+import { callerMode } from '../caller-mark.ts';
 import { answer } from '../feature.ts';
 import { Reply } from '../reply.ts';
 import { startTestApp, type TestApp } from '../testing.ts';
@@ -12,7 +13,9 @@ const keep: Route<{ name: string; words: string }, { ok: true }> = route('POST',
 const unlock: Route<object, { ok: true }> = route('POST', '/api/lock/unlock');
 const breaks: Route<object, { ok: true }> = route('GET', '/api/breaks');
 const upload: Route<{ name: string }, { ok: true; text: string }> = route('POST', '/api/upload');
+const think: Route<object, { ok: true }> = route('GET', '/api/think');
 const kept: string[] = [];
+const thinking = { begun: Promise.withResolvers<void>(), ends: Promise.withResolvers<void>() };
 let app: TestApp;
 
 beforeAll(async () => {
@@ -39,6 +42,12 @@ beforeAll(async () => {
           },
           { rawBody: true },
         ),
+        answer(think, {}, async () => {
+          thinking.begun.resolve();
+          await thinking.ends.promise;
+          kept.push(`thought in ${callerMode()} mode`);
+          return { ok: true };
+        }),
         answer(breaks, {}, () => {
           throw new Error('the shelf is empty');
         }),
@@ -144,4 +153,16 @@ test('while the App Lock is engaged only what is marked for it answers', async (
   expect(await app.api(unlock, {})).toEqual({ ok: true });
   app.config.isLocked = () => false;
   expect(await statuses('/api/version', '/api/hooked')).toEqual([200, 200]);
+});
+
+test('what a window asked for goes on in its mode after the window was closed', async () => {
+  const closing = new AbortController();
+  const headers = { 'x-zv-window': 'one', 'x-zv-mode': 'life' };
+  const asked = app.request(think.path, { headers, signal: closing.signal }).catch(() => 'closed');
+  await thinking.begun.promise;
+  closing.abort();
+  expect(await asked).toBe('closed');
+  await new Promise((resolve) => setTimeout(resolve, 50));
+  thinking.ends.resolve();
+  await expect.poll(() => kept.at(-1)).toBe('thought in life mode');
 });

@@ -72,7 +72,7 @@ export function makeHandleRequest(features: ServerFeature[], app: App, guard: Gu
     return said;
   }
 
-  function handle(req: IncomingMessage, res: ServerResponse, guest?: Guest): void {
+  function handle(req: IncomingMessage, res: ServerResponse, guest?: Guest): void | Promise<void> {
     const url = addressOf(req.url ?? '');
     const fail = (error: unknown): void => {
       if (res.destroyed) return;
@@ -86,7 +86,7 @@ export function makeHandleRequest(features: ServerFeature[], app: App, guard: Gu
         ? answer({ req, res, url, fromLan: !isLoopback(req.socket.remoteAddress ?? '') }, guest)
         : refuse(400, 'This address can’t be read.');
       const written = follow(said, (ready) => (res.headersSent ? undefined : write(res, ready)));
-      if (written instanceof Promise) written.catch(fail);
+      if (written instanceof Promise) return written.catch(fail);
     } catch (error) {
       fail(error);
     }
@@ -95,12 +95,14 @@ export function makeHandleRequest(features: ServerFeature[], app: App, guard: Gu
   return function handleRequest(req, res) {
     const guest = guests.find(({ key }) => sameSecret(String(req.headers['x-zv-key'] ?? ''), key(app)));
     const mark = guest?.mark ?? req.headers[markHeader];
-    const work = (): void => (typeof mark === 'string' ? withCallerMark(mark, () => handle(req, res, guest)) : handle(req, res, guest));
+    const work = (): void | Promise<void> =>
+      typeof mark === 'string' ? withCallerMark(mark, () => handle(req, res, guest)) : handle(req, res, guest);
     const window = req.headers[windowHeader];
-    if (typeof window !== 'string') return work();
+    if (typeof window !== 'string') return void work();
     withCallerWindow(window, String(req.headers[modeHeader] ?? ''), (end) => {
-      res.on('close', end);
-      work();
+      const worked = work();
+      // What takes long goes on for a window that was closed meanwhile.
+      res.on('close', () => (worked ? void worked.finally(end) : end()));
     });
   };
 }
