@@ -179,12 +179,15 @@ test('who asks is found however they spell themselves, and their copy names nobo
     { id: 'Cont-w', name: 'Änne Weiß', outcome: 'created' },
   ];
   await store.put('import_log', { id: 'imp', at: '2026-01-02', label: 'people.csv', items });
+  const viewers = { r1: { name: 'Jürgen', email: 'jg@kaese.example' }, r2: { name: 'Änne Weiß' } };
+  await store.put('prospect_room', { id: 'z', title: 'Cheese for all', content: { viewers } } as never);
   await store.put('email', { id: 'm', dir: 'in', from: 'aw@kaese.example', to: 'me@seller.com, jg@kaese.example', subject: 'To both' });
   for (const q of ['Jurgen Grossmann', 'juergen', 'GROẞMANN JÜ'])
     expect(await app.api(findPerson, { q })).toMatchObject({ hits: [{ id: 'Cont-j' }], more: 0 });
   const copy = await app.api(exportPerson, { id: 'Cont-j' });
   const told = JSON.stringify(copy);
   expect(told).toContain('people.csv');
+  expect(told).toContain('Cheese for all');
   expect(told).not.toContain('Weiß');
   // Whom a mail went to stands on it, as they got it.
   expect(told).toContain('aw@kaese.example');

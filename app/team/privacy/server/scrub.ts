@@ -64,14 +64,28 @@ export function scrubDeep(row: AnyRecord, subject: Subject): AnyRecord {
 const isTheirs = (entry: unknown, subject: Subject): boolean =>
   holds(subject.ids, entry) || isAddress(subject, entry) || isPerson(entry, subject);
 
+/** The history of changes keeps a list as its JSON text, a long one cut short. */
+function aloneInText(text: string, subject: Subject, depth: number): string {
+  try {
+    return JSON.stringify(alone(JSON.parse(text), subject, depth));
+  } catch {
+    return '';
+  }
+}
+
 function alone(value: unknown, subject: Subject, depth: number): unknown {
+  if (typeof value === 'string' && /^(?:\{"|\[[{"])/.test(value)) return aloneInText(value, subject, depth + 1);
   if (!value || typeof value !== 'object' || depth >= deepest) return value;
   if (Array.isArray(value)) {
     const theirs = value.filter((one) => isTheirs(one, subject));
     return (theirs.length ? theirs : value).map((one) => alone(one, subject, depth + 1));
   }
   const entries = Object.entries(value);
-  const theirs = entries.filter(([key]) => subject.ids.has(key) || subject.emails.has(key.toLowerCase()));
+  // Such as the readers of a page, each under a key of the page's own.
+  const isByKey = depth > 0 && entries.every(([, one]) => one && typeof one === 'object');
+  const theirs = entries.filter(
+    ([key, one]) => subject.ids.has(key) || subject.emails.has(key.toLowerCase()) || (isByKey && isPerson(one, subject)),
+  );
   return Object.fromEntries((theirs.length ? theirs : entries).map(([key, one]) => [key, alone(one, subject, depth + 1)]));
 }
 
