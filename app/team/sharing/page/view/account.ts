@@ -14,6 +14,7 @@ import { updateRoot } from '../../shared/share-routes.ts';
 import { say } from '../pieces.ts';
 import { _ensureMyIdentity, _roomIsMine } from './identity.ts';
 import { _roomCloseMini, _roomMiniModal, whileMini } from './mini-modal.ts';
+import { isOwn } from './section-body.ts';
 import { _roomFetch, agreed, changed, pushNote } from './push.ts';
 
 const insightPrompt =
@@ -23,7 +24,8 @@ export let _roomLastInsight: { roomId: string; txt: string } | undefined;
 export async function _roomEditAccount(roomId: string): Promise<void> {
   const read = await _roomFetch(roomId);
   if (!read) return;
-  const fields = editableFields(rootNodeOf({ ...read.room, nodes: read.nodes })?.payload ?? {});
+  const { entityType = '', payload = {} } = rootNodeOf({ ...read.room, nodes: read.nodes }) ?? {};
+  const fields = editableFields(payload).filter(([key]) => !isOwn(entityType, payload, key));
   const inputs = fields.map(([key, value]) => field({ label: labelOf(key), value, more: { 'data-k': key } }));
   _roomMiniModal('Edit account info', html`<div class="room-fields">${inputs}</div>`, 'Save', call('_roomEditAccountGo', roomId));
   for (const input of document.querySelectorAll<HTMLInputElement>('#roomMiniModal [data-k]')) {

@@ -18,7 +18,11 @@ await import('#features.page.ts');
 await import('#core/page/second-halves.ts');
 
 const nodes = [
-  { share: 'shared', entityType: 'company', payload: { id: 'c', city: 'Bodø', about: 'Two\nlines', staff: 40, tags: [] } },
+  {
+    share: 'shared',
+    entityType: 'company',
+    payload: { id: 'c', city: 'Bodø', about: 'Two\nlines', staff: 40, tags: [], ownerRef: 'contact:Contact-7a11' },
+  },
   { id: 'm1', share: 'shared', entityType: 'material', payload: { name: 'Deck', url: 'javascript:alert(1)' } },
 ];
 const mount = document.body.appendChild(document.createElement('div'));

@@ -2,11 +2,13 @@ import { call, on } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
 import { avatar, button, empty, row } from '#core/page/kit.ts';
 import { type CardContext, SECTION_REGISTRY } from '#core/page/sections.ts';
+import { shownForm } from '#book/records/shared/calendar-day.ts';
 import { _fmtApply } from '#book/records/shared/card-field.ts';
 import { labelOf } from '#book/records/shared/columns.ts';
 import { guessFormat } from '#book/records/shared/field-format.ts';
-import { firstText } from '#book/records/shared/first-text.ts';
+import { type Fields, firstText } from '#book/records/shared/first-text.ts';
 import { personName } from '#book/records/shared/record-name.ts';
+import { isCompanion } from '#book/records/shared/ref-routes.ts';
 import type { SharedNode } from '../../shared/room-view.ts';
 import { isNamedTwice } from '../../shared/room-words.ts';
 import { _roomEntityCtx, cardContext, type RoomContext } from './context.ts';
@@ -36,16 +38,26 @@ function people({ room, shared }: RoomContext): Html {
   return html`${contacts.map((node) => person(room.id, node))}<div class="card-foot">${add}</div>`;
 }
 
+/** What the app keeps for itself on a record, and ids of the sender's records: they say nothing to whoever it is shared with. */
+export const isOwn = (type: string, record: Fields, key: string): boolean =>
+  on.isSystemField(type, key, record) || isCompanion(key, record[key]);
+
 /** The plain fields of the record, as they were shared. */
 function facts(context: RoomContext): Html {
   const { type, record } = _roomEntityCtx(context);
   const fields = Object.entries(record).filter(
     ([key, value]) =>
-      value && typeof value !== 'object' && !/id$|^_|At$|InstallId$/i.test(key) && !(key === 'name' && isNamedTwice(record)),
+      value &&
+      typeof value !== 'object' &&
+      !/id$|^_|At$|InstallId$/i.test(key) &&
+      !isOwn(type, record, key) &&
+      !(key === 'name' && isNamedTwice(record)),
   );
-  const named = new Map(
-    fields.map(([key, value]) => [labelOf(key), guessFormat(key) === 'currency' ? _fmtApply('currency', value) : value]),
-  );
+  const shown = (key: string, value: unknown): unknown => {
+    if (guessFormat(key) === 'currency') return _fmtApply('currency', value);
+    return /^\d{4}-\d\d-\d\d$/.test(String(value)) ? shownForm(String(value)) : value;
+  };
+  const named = new Map(fields.map(([key, value]) => [labelOf(key), shown(key, value)]));
   const lines = [...named].map(([name, value]) => html`<div><dt>${name}</dt><dd>${value}</dd></div>`);
   return lines.length ? html`<dl class="facts shared-facts">${lines}</dl>` : empty({ text: `Nothing else is known of this ${type}.` });
 }

@@ -22,7 +22,15 @@ const room = {
       entityType: 'company',
       label: 'Marsvik',
       originRef: { id: 'theirs' },
-      payload: { id: 'theirs', industry: 'Fish', companyRevenue: 55_500_000 },
+      payload: {
+        id: 'theirs',
+        industry: 'Fish',
+        companyRevenue: 55_500_000,
+        founded: '1999-05-03',
+        buyer: 'Dana',
+        buyerRef: 'contact:Contact-7a11',
+        teamSyncOff: true,
+      },
     },
     { share: 'shared', entityType: 'contact', payload: { firstName: 'Dana', lastName: 'Castell' } },
     { share: 'shared', entityType: 'opportunity', payload: { name: 'Renewal', stage: 'Proposal', amount: 9000 } },
@@ -87,7 +95,7 @@ test('a shared view draws the cards that it can, its pages one below the other',
     textContent.replace(/\s+/g, ' ').trim(),
   ]);
   expect(cards).toEqual([
-    ['company_details', expect.stringMatching(/Fish.*\$55,500,000/)],
+    ['company_details', expect.stringMatching(/Fish.*\$55,500,000.*5\/3\/1999BuyerDanaName/)],
     ['opportunities', expect.stringMatching(/Renewal.*\$9,000.*Proposal/)],
     ['contacts', expect.stringContaining('Dana Castell')],
   ]);
