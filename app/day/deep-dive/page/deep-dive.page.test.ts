@@ -115,6 +115,8 @@ test('a colleague’s account shows its details, and none of what the app keeps 
   const shown = on._ddDetailsView({ companyName: 'Harlow', territory: 'North', syncedFromInstall: 'inst_1', shareWith: 'org' }).text;
   expect(shown).toContain('North');
   expect(shown).not.toMatch(/inst_1|Share with/);
+  const owned = on._ddDetailsView({ companyName: 'Harlow', nam: 'Ana Berg', accountOwner: 'Ana Berg' }).text;
+  expect(owned.split('Ana Berg')).toHaveLength(2);
 });
 
 test('while the next record is read, nothing can be written for the one before; a note goes where it was written, once', async () => {

@@ -145,6 +145,13 @@ test('one press leaves the own records, or those of a status', async () => {
       { label: 'Prospects', n: 1 },
     ],
   });
+  // One account's owner was written as its manager, and both are the same.
+  for (const [id, field] of [
+    ['harlow', 'accountOwner'],
+    ['marsvik', 'nam'],
+  ] as const)
+    await app.store.put('company', { id, companyName: id, [field]: 'Ana Berg' });
+  expect(await app.api(quickFilters, { type: 'company' })).toMatchObject({ chips: [{ label: 'Mine', n: 2 }, {}, {}] });
 });
 
 test('a shared account leads to the records that came through it', async () => {

@@ -12,8 +12,8 @@ import { quickFilters, type QuickFilter, type QuickFilters } from '../../shared/
 import { columns, customTypes, rows } from '../door.ts';
 import { recordType } from '../record-type.ts';
 
-/** Who carries a record. */
-const carriers = ['agent', 'owner', 'nam', 'accountOwner', 'assignedTo', 'rep'];
+/** Who carries a record. Only some accounts have a `nam`, and theirs is their owner. */
+const carriers = ['agent', 'owner', 'accountOwner', 'nam', 'assignedTo', 'rep'];
 const icons: { readonly [type: string]: string } = { company: 'building', contact: 'users', opportunity: 'target', lead: 'users' };
 const mostStatuses = 5;
 

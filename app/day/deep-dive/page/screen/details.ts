@@ -49,7 +49,9 @@ const labelledKeys = new Set<string>(labelled.flatMap(([key, , other]) => [key, 
 /** The record's other fields that say something, under their keys. */
 function othersOf(record: Partial<AnyRecord>): [key: string, value: string][] {
   return Object.entries(record).flatMap(([key, value]): [string, string][] => {
-    const isOwn = labelledKeys.has(key) || _ddNeverField(key) || /^(?:_|company)/i.test(key);
+    // An account's manager is its owner under an older name.
+    const isTwice = key === 'nam' && value === record['accountOwner'];
+    const isOwn = isTwice || labelledKeys.has(key) || _ddNeverField(key) || /^(?:_|company)/i.test(key);
     const text = typeof value === 'object' ? '' : String(value ?? '');
     return isOwn || !text.trim() || text.startsWith('data:') ? [] : [[key, text]];
   });
