@@ -78,7 +78,7 @@ function personLine(accountId: string, person: FoundPerson, isOn: boolean): Html
   })}<span class="muted cut">${about}</span></div>`;
 }
 
-function foundAt({ id, name }: ThinAccount, { found, status, tick }: Options): Html {
+function foundAt({ id, name }: ThinAccount, { found, status, tick, running }: Options): Html {
   const here = found[id];
   const told = [
     here?.unavailable && 'Your AI could not search the web, and without it a name would be a guess.',
@@ -87,10 +87,12 @@ function foundAt({ id, name }: ThinAccount, { found, status, tick }: Options): H
       `${kit.plural(here.skipped, 'person', 'people')} found who ${here.skipped === 1 ? 'is' : 'are'} on file already.`,
   ].filter(Boolean);
   const people = here?.staged.map((person) => personLine(id, person, tick.has(keyOf(id, person))));
+  const failed = here && (here.error || here.unavailable) && !running;
   const state = status[id] === 'searching' ? 'Searching…' : here ? '' : 'Waits for its turn';
   return html`<section class="wiz-block">${kit.lbl(name)}${state && html`<p class="muted" role="status">${state}</p>`}
     ${here?.error && html`<p class="soon" role="alert">${here.error}</p>`}${people}
-    ${here && !here.error && !here.unavailable && !here.staged.length && kit.help('Nobody new was found.')}${told.length > 0 && kit.help(told.join(' '))}</section>`;
+    ${here && !here.error && !here.unavailable && !here.staged.length && kit.help('Nobody new was found.')}${told.length > 0 && kit.help(told.join(' '))}
+    ${failed && html`<p class="wiz-beside">${kit.chip('Search again', call('_zvsFxAgain', id))}</p>`}</section>`;
 }
 
 const flow = _zvsWizFlow<State>({
@@ -171,6 +173,15 @@ export async function _zvsFxStep(to: number): Promise<void> {
   if (!state || state.o.running) return;
   flow.step(to);
   if (state.step === 2 && !state.error) await search(state);
+}
+
+/** Searches an account again whose search failed. */
+export async function _zvsFxAgain(id: string): Promise<void> {
+  const state = flow.mine();
+  if (!state || state.o.running) return;
+  delete state.o.found[id];
+  delete state.o.status[id];
+  await search(state);
 }
 
 export function _zvsFxFilter(typed: string): void {

@@ -1,4 +1,4 @@
-export { _zvsFxFilter, _zvsFxGo, _zvsFxPick, _zvsFxStep, _zvsFxTick } from './find-execs.ts';
+export { _zvsFxAgain, _zvsFxFilter, _zvsFxGo, _zvsFxPick, _zvsFxStep, _zvsFxTick } from './find-execs.ts';
 export { _zvsMlk, _zvsMlkFilter, _zvsMlkGo, _zvsMlkKind, _zvsMlkStep } from './make-list.ts';
 export {
   _zvsTl,

@@ -75,3 +75,20 @@ test('a new company that a rule has rated by now is not rated again', async () =
   expect(stage()).toContain('ICP fit scored for 2 companies');
   expect(rated).toEqual(['harlow']);
 });
+
+test('a search for executives that failed can be made again', async () => {
+  const account = { id: 'polar', name: 'Polar', domain: 'polar.example', industry: '', contacts: 0, hot: false, deals: 0 };
+  const people = [{ entityId: 'liv', record: { firstName: 'Liv', lastName: 'Moe' }, duplicates: [] }];
+  const error = 'The AI’s answer could not be read. Try again.';
+  Object.assign(answers, {
+    '/api/start/find-execs': { ok: true, companies: [account], empty: 1 },
+    '/api/company/find-executives': { ok: false, error },
+  });
+  await on._zvsWizOpen('find_execs', { companyId: 'polar' });
+  await on._zvsFxStep(2);
+  expect(stage()).toContain(error);
+  answers['/api/company/find-executives'] = { ok: true, staged: people, webSearchUsed: true, searchUnavailable: false, skipped: 0 };
+  [...document.querySelectorAll<HTMLElement>('#zvStartStage button')].find(({ textContent }) => textContent === 'Search again')?.click();
+  await vi.waitFor(() => expect(stage()).toContain('Liv Moe'));
+  expect(stage()).not.toContain(error);
+});
