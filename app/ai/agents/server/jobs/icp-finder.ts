@@ -100,7 +100,7 @@ export const icpFinder: Job = {
       why: [
         `Modelled on ${counted(ids.length, 'account')} (${basis})`,
         `Searched for: ${criteria.keywords.join(', ')}`,
-        'No people are looked up and no credits are spent',
+        'No people are looked up, so no credits are spent on them',
       ],
       preview: { kind: 'companies', companies },
       action: { type: 'icp_list', listName, criteria, companies },

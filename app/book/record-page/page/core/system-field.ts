@@ -28,6 +28,7 @@ const DERIVED: { readonly [type: string]: readonly string[] } = {
   partner: ofAccount,
   contact: ['currentsequence', 'insequence', 'openopp', 'leadscore', 'leadcreatedat', 'convertedat'],
   lead: ['converted', 'convertedat', 'convertedto', 'leadcreatedat', 'leadletter', 'eventregid', 'checkinmark', 'registered'],
+  list: ['listkind', 'source'],
   opportunity: ['dealscore', 'dealgrade', 'forecastcategory', 'closereason', 'closedday', 'oppcreated', 'lossreason'],
 };
 /** Names as only the app's own code writes them: a field of the user's is a `member_id`, or a "Reason why". */
