@@ -106,7 +106,8 @@ export async function tellOfChange(app: App, recordId: string): Promise<({ ok: t
   const room = roomOf(app.loadConfig().eventRooms ?? [], event);
   const { guestsBehindAt: since } = room ?? {};
   if (!room || !since) return refuse(409, 'Your guests have been told already.');
-  await saveRoom(app, room.id, (now = room) => ({ ...now, guestsBehindAt: undefined, guestsKnow: undefined }));
+  const known = { guestsBehindAt: undefined, guestsKnow: undefined, guestsToldOff: isCalledOff(event) || undefined };
+  await saveRoom(app, room.id, (now = room) => ({ ...now, ...known }));
   return { ok: true, ...(await write(app, event, since)) };
 }
 

@@ -333,6 +333,13 @@ test('guests hear once that an event moved or was called off, with what changes 
   expect(mailTo('cy').calendar).toMatch(/METHOD:REQUEST[\s\S]*SEQUENCE:2\r\nDTSTART:20300310T220000Z/);
   expect(organizer()).toBe('ann@quill.example');
 
+  // Called off by a slip: nobody heard of it, and nobody has to.
+  const isBehind = (): boolean => Boolean(ann.loadConfig().eventRooms?.[0]?.guestsBehindAt);
+  for (const [status, behind] of Object.entries({ Cancelled: true, Planned: false })) {
+    await ann.store.patch(events, 'dinner', { status } as object);
+    await expect.poll(isBehind).toBe(behind);
+  }
+
   // Where nobody registers, those who were asked to come by hear of it.
   await ann.store.put('contact', { id: 'gus', firstName: 'Gus', email: 'gus@fir.example' });
   await ann.store.patch(events, 'dinner', { status: 'Cancelled', walkIn: true, _invited: ['gus'] } as object);
@@ -340,10 +347,12 @@ test('guests hear once that an event moved or was called off, with what changes 
   expect(await register('Eli')).toEqual({ ok: false, error: 'This event was called off.' });
   expect(await told()).toBe(3);
   expect(mailTo('gus').words).toMatch(/Subject: Called off: Harbor dinner/);
-  expect(mailTo('dee').calendar).toMatch(/METHOD:CANCEL[\s\S]*SEQUENCE:5/);
+  expect(mailTo('dee').calendar).toMatch(/METHOD:CANCEL[\s\S]*SEQUENCE:9/);
   expect(await told()).toMatchObject({ ok: false });
   await ann.store.patch(events, 'dinner', { status: 'Planned' } as object);
   await expect.poll(() => register('Eli')).toMatchObject({ ok: true });
+  // Whoever was told that it is off has to hear that it is on.
+  expect(isBehind()).toBe(true);
 });
 
 test('the guests of a deleted event can be told, and it goes off their calendars though it is on file no more', async () => {

@@ -192,8 +192,13 @@ export async function followOnPage(app: App, event: EventRecord): Promise<void> 
   const room = roomOf(app.loadConfig().eventRooms ?? [], event);
   if (!room?.token) return;
   const calendarSequence = (room.calendarSequence ?? 0) + 2;
-  await saveRoom(app, room.id, (now = room) => ({ ...now, calendarSequence, guestsBehindAt: new Date(app.now()).toISOString() }));
-  await app.use(retries).ensure(callingOff, room.token, { eventToken: room.token, calledOff: isCalledOff(event), calendarSequence });
+  const calledOff = isCalledOff(event);
+  await saveRoom(app, room.id, (now = room) => {
+    // Guests who never heard that it was off have nothing to hear once it is on again.
+    const isBehind = calledOff !== Boolean(now.guestsToldOff) || now.guestsKnow !== undefined;
+    return { ...now, calendarSequence, guestsBehindAt: isBehind ? new Date(app.now()).toISOString() : undefined };
+  });
+  await app.use(retries).ensure(callingOff, room.token, { eventToken: room.token, calledOff, calendarSequence });
 }
 
 const notConfirmed = (error: string): string =>

@@ -28,6 +28,8 @@ export interface RoomCounters {
   guestsBehindAt?: string | undefined;
   /** The day and hour for which those guests registered. */
   guestsKnow?: string | undefined;
+  /** What they heard last is that it was called off. */
+  guestsToldOff?: boolean | undefined;
 }
 export const ROOM_COUNTER_KEYS: readonly (keyof RoomCounters)[] = [
   'views',
@@ -45,6 +47,7 @@ export const ROOM_COUNTER_KEYS: readonly (keyof RoomCounters)[] = [
   'calendarSequence',
   'guestsBehindAt',
   'guestsKnow',
+  'guestsToldOff',
 ];
 
 declare module '#zones/links/shared/named.ts' {

@@ -130,9 +130,13 @@ function fields(event: EventRecord, type: string, evFromDefault: string): Html {
 
 function state(event: EventRecord, room: EventRoom | null | undefined, regs: readonly Lead[]): Html {
   if (!room) return html`<p class="muted">Publish the page to get its link. Guests register there, and come into your book.</p>`;
-  const { id, url = '', views = 0, when, guestsKnow } = room;
+  const { id, url = '', views = 0, when, guestsKnow, guestsToldOff } = room;
   const isOff = isCalledOff(event);
-  const known = guestsKnow && guestsKnow !== when ? toldOf(guestsKnow) : 'They know the old date or place.';
+  const known = guestsToldOff
+    ? 'They were told that it is called off.'
+    : guestsKnow && guestsKnow !== when
+      ? toldOf(guestsKnow)
+      : 'They know the old date or place.';
   const untold =
     untoldGuests.length > 0 &&
     html`<p class="event-state">
