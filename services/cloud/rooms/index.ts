@@ -9,7 +9,7 @@ import { forgetEndpoints } from './forget.ts';
 import { ownerEndpoints } from './owner.ts';
 import { pageEndpoints } from './pages.ts';
 import { readerEndpoints } from './readers.ts';
-import { hour } from './room.ts';
+import { hour, previewKeyOf } from './room.ts';
 import { signInEndpoints } from './sign-in.ts';
 import { subscriptionEndpoints } from './subscriptions.ts';
 import { tables } from './tables.ts';
@@ -45,5 +45,9 @@ export const rooms: CloudService = {
     pageEndpoints,
     consoleEndpoints,
   ].flat(),
-  start: (cloud) => cloud.every('what the rooms no longer need', hour, () => forgetOld(cloud)),
+  start(cloud) {
+    // A backup must hold the secret by which pages are known again.
+    previewKeyOf(cloud, '');
+    cloud.every('what the rooms no longer need', hour, () => forgetOld(cloud));
+  },
 };

@@ -6,6 +6,7 @@ import type { LocalRecord, OwnerOp, OwnerOperations } from '#zones/hub/shared/op
 import { referenceForm, type ZonePayload } from '#zones/hub/shared/payload.ts';
 import { closesAt } from '#zones/hub/shared/zone.ts';
 import type { Caller } from '../callers.ts';
+import { sameSecret } from '#core/server/http/secret.ts';
 import { forInstalls, operation, Refusal, type Cloud, type Endpoint, type Limits } from '../cloud.ts';
 import { isHeirOf } from '../organization/index.ts';
 import { sinceMoved } from '../transport/records.ts';
@@ -13,7 +14,19 @@ import { sealPassword } from './gate.ts';
 import { tellSubscribers } from './notices.ts';
 import { approvedFor } from './approvals.ts';
 import { colleaguesAnswers, leavePage, managersRoom, sharedRoom, takePart } from './shared-pages.ts';
-import { addAct, cutTo, findRoom, functionPath, isoNow, mailAddress, megabyte, payloadOf, randomHex, type Room } from './room.ts';
+import {
+  addAct,
+  cutTo,
+  findRoom,
+  functionPath,
+  isoNow,
+  mailAddress,
+  megabyte,
+  payloadOf,
+  previewKeyOf,
+  randomHex,
+  type Room,
+} from './room.ts';
 
 type Sent<Op extends OwnerOp> = OwnerOperations[Op]['sent'];
 type Answer<Op extends OwnerOp> = OwnerOperations[Op]['answer'];
@@ -83,10 +96,19 @@ function closeLinks({ db }: Cloud, { token, viewers }: Room, { zoneKind, viewers
   for (const ref of Object.keys(now)) db.prepare('DELETE FROM room_removed WHERE room = ? AND ref = ?').run(token, ref);
 }
 
-function newRoom(cloud: Cloud, { email }: Caller): Room {
+function newRoom(cloud: Cloud, { email }: Caller, token = randomHex(16)): Room {
   const sql =
     "INSERT INTO rooms (token, owner, previewKey, build, viewers, createdAt, updatedAt) VALUES (?, ?, ?, '', '{}', ?, '') RETURNING *";
-  return cloud.db.prepare(sql).get(randomHex(16), email, randomHex(16), isoNow(cloud)) as Room;
+  return cloud.db.prepare(sql).get(token, email, previewKeyOf(cloud, token), isoNow(cloud)) as Room;
+}
+
+/** A page that was published after the backup which was put back here. */
+function lostRoom(cloud: Cloud, caller: Caller, { room, lost, passwordHash }: Sent<'roomPublish'>): Room | undefined {
+  if (!lost || findRoom(cloud, room) || !sameSecret(lost.previewKey, previewKeyOf(cloud, room))) return undefined;
+  if (cloud.db.prepare('SELECT 1 FROM room_erased WHERE token = ?').get(room)) return undefined;
+  if (lost.passwordSet && passwordHash === undefined)
+    throw new Refusal(409, 'The service has lost this page and its password. Enter a password again, then publish.');
+  return newRoom(cloud, caller, room);
 }
 
 /** The page that an install published first and heard no answer of: it asks for a new one, from the same record. */
@@ -96,11 +118,13 @@ function unheardRoom({ db }: Cloud, { email }: Caller, local?: LocalRecord): Roo
 
 async function publish(sent: Sent<'roomPublish'>, cloud: Cloud, caller: Caller): Promise<Answer<'roomPublish'>> {
   const { db } = cloud;
-  const { payload, passwordHash, expiresAt, local, notice, quiet, told } = sent;
+  const { payload, passwordHash, lost, local, notice, quiet, told } = sent;
   const password = passwordHash && (await sealPassword(passwordHash));
   const before = db.transaction(() => {
+    const back = lostRoom(cloud, caller, sent);
+    const expiresAt = sent.expiresAt ?? (back && lost?.expiresAt);
     const room = sent.room
-      ? sharedRoom(cloud, caller, sent.room)
+      ? (back ?? sharedRoom(cloud, caller, sent.room))
       : (managersRoom(cloud, caller, payload) ?? unheardRoom(cloud, caller, local) ?? newRoom(cloud, caller));
     const page = takePart(cloud, room, caller, { payload, ask: sent.ask });
     closeLinks(cloud, room, page.payload);
@@ -146,6 +170,7 @@ function erase({ room }: Sent<'roomErase'>, cloud: Cloud, caller: Caller): objec
     db.prepare("DELETE FROM room_files WHERE shelf = 'drop' AND holder = ?").run(token);
     db.prepare("DELETE FROM room_names WHERE kind = 'zone' AND target = ?").run(token);
     db.prepare('DELETE FROM rooms WHERE token = ?').run(token);
+    db.prepare('INSERT OR IGNORE INTO room_erased VALUES (?)').run(token);
   })();
   return {};
 }
@@ -196,6 +221,7 @@ function activity({ room, since = '' }: Sent<'roomActivity'>, cloud: Cloud, call
   return {
     items: [...colleaguesAnswers(cloud, caller, room), ...texts.slice(0, actsAtOnce).map((text) => JSON.parse(text) as Act)],
     more: texts.length > actsAtOnce,
+    build: findRoom(cloud, room)?.build,
     ...marksOf(cloud, room),
     oks: approvedFor(cloud, { token: room }),
   };
@@ -253,6 +279,7 @@ export const ownerEndpoints: Endpoint[] = [
       notice: z.object({ title: cutTo(120), body: cutTo(1000) }).optional(),
       quiet: z.boolean().optional(),
       told: z.array(z.string().toLowerCase()).optional(),
+      lost: z.object({ previewKey: z.string(), passwordSet: z.boolean(), expiresAt: z.string() }).optional(),
     },
     publish,
     { maxBytes: 12 * megabyte },

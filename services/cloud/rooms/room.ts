@@ -1,4 +1,4 @@
-import { randomBytes } from 'node:crypto';
+import { createHmac, randomBytes } from 'node:crypto';
 import { z } from 'zod';
 import { isMailAddress } from '#core/shared/mail-address.ts';
 import { cloudPaths } from '#core/shared/addresses.ts';
@@ -109,4 +109,10 @@ export function spend(cloud: Cloud, name: string, { most, perMs }: Allowance, co
 export function keptSecret({ db }: Cloud, name: string, make: () => string): string {
   const kept = db.prepare('SELECT value FROM room_secrets WHERE name = ?').pluck().get(name) as string | undefined;
   return kept ?? (db.prepare('INSERT INTO room_secrets VALUES (?, ?) RETURNING value').pluck().get(name, make()) as string);
+}
+
+/** Opens a room to its owner without any password. It follows from the room's token, so it is known again where the room was lost. */
+export function previewKeyOf(cloud: Cloud, token: string): string {
+  const secret = keptSecret(cloud, 'previews', () => randomHex(32));
+  return createHmac('sha256', secret).update(token).digest('hex').slice(0, 32);
 }

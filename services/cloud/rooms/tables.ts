@@ -44,5 +44,7 @@ export const tables = `
   -- Names that a page had before: links that went out lead there until its owner gives the name to another page.
   CREATE TABLE IF NOT EXISTS room_earlier_names (name TEXT PRIMARY KEY);
   CREATE TABLE IF NOT EXISTS room_consoles (owner TEXT PRIMARY KEY, keyHash TEXT NOT NULL UNIQUE, salt TEXT NOT NULL);
+  -- Rooms that their owner has erased, and no other computer of theirs brings back.
+  CREATE TABLE IF NOT EXISTS room_erased (token TEXT PRIMARY KEY);
   CREATE TABLE IF NOT EXISTS room_counters (name TEXT PRIMARY KEY, count INTEGER NOT NULL, untilMs INTEGER NOT NULL);
   CREATE TABLE IF NOT EXISTS room_secrets (name TEXT PRIMARY KEY, value TEXT NOT NULL);`;

@@ -1,4 +1,5 @@
 import { randomBytes } from 'node:crypto';
+import { copyFileSync } from 'node:fs';
 import { expect, test } from 'vitest';
 import { startWorld } from '../../../../services/cloud/testing.ts';
 import { retries } from '#core/server/retries.ts';
@@ -25,7 +26,7 @@ import {
 } from '../shared/zone.ts';
 import { components, publishing, zoneActivity, zoneMaterial } from './door.ts';
 import { _zmCanon, _zmSweepTick } from './service/media.ts';
-import { publishTestZone } from './testing.ts';
+import { publishTestZone, type TestZone } from './testing.ts';
 
 const people = ['ann@quill.example'] as const;
 const hour = 3_600_000;
@@ -334,4 +335,41 @@ test('a zone tells when its owner last wrote it, which a form opened afterwards 
   expect(app.store.get('prospect_room', id)).toMatchObject({ writtenAt, content: { title: 'Refreshed' } });
   await publishTestZone(app);
   expect((app.store.get('prospect_room', id)?.writtenAt ?? '') > published).toBe(true);
+});
+
+test('pages that the service lost with its last hours return on their links, an erased one does not', async () => {
+  await using world = await startWorld(features, people);
+  const [app] = world.installs;
+  const first = await publishTestZone(app);
+  const backup = `${world.cloud.db.name}.copy`;
+  await world.cloud.db.backup(backup);
+  await publishTestZone(app, { title: 'The new cold room' });
+  const made: TestZone[] = [];
+  for (const entityId of ['Comp-2', 'Comp-3', 'Comp-4']) {
+    await app.store.put('company', { id: entityId, companyName: entityId });
+    made.push(await publishTestZone(app, { entityId, title: entityId, ...(entityId === 'Comp-3' && { password: 'sesame' }) }));
+  }
+  const [open, locked, erased] = made as [TestZone, TestZone, TestZone];
+  const file = world.cloud.db.name;
+  await world.restartCloud(() => copyFileSync(backup, file));
+  expect(await open.ask('roomGet')).toMatchObject({ ok: false, gone: true });
+
+  await app.api(zoneList, { sync: '1' });
+  await expect.poll(() => open.ask('roomGet')).toMatchObject({ ok: true, payload: { title: 'Comp-2' } });
+  await expect.poll(() => first.ask('roomGet')).toMatchObject({ payload: { title: 'The new cold room' } });
+  // Without its password it would be open to anybody.
+  expect(await locked.ask('roomGet')).toMatchObject({ gone: true });
+  const again = { entityId: 'Comp-3', roomId: locked.id, title: 'Comp-3' };
+  expect(await app.api(publishZone, { ...again, keepPassword: true })).toMatchObject({
+    ok: false,
+    error: expect.stringContaining('password'),
+  });
+  expect(await app.api(publishZone, { ...again, password: 'sesame' })).toMatchObject({ ok: true, url: locked.url });
+  expect(await locked.ask('roomGet')).toMatchObject({ ok: false });
+
+  const kept = app.store.get('prospect_room', erased.id)!;
+  await app.api(deleteZone, { id: erased.id });
+  await app.store.put('prospect_room', kept);
+  await app.api(pullZone, { id: erased.id });
+  expect(await app.api(publishZone, { entityId: 'Comp-4', roomId: erased.id, title: 'Comp-4' })).toMatchObject({ ok: false });
 });

@@ -8,7 +8,8 @@ import { keep } from '#zones/links/shared/named.ts';
 import { viewerOf } from '../shared/acts.ts';
 import { _roomUrl } from '../shared/addresses.ts';
 import type { QaEntry, ZonePayload } from '../shared/payload.ts';
-import { isLive, type Zone } from '../shared/zone.ts';
+import type { LostPage } from '../shared/operations.ts';
+import { closesAt, isLive, type Zone } from '../shared/zone.ts';
 import { withFreshMaterial } from './build/payload.ts';
 import { rooms, type Publication, type Publishing } from './door.ts';
 import { nextBuild } from './next-build.ts';
@@ -50,6 +51,11 @@ export function ownZone(app: App, id: string): Zone & { roomToken: string } {
   return zone as Zone & { roomToken: string };
 }
 
+function asLost({ previewKey, passwordSet = false, ...zone }: Partial<Zone>): LostPage | undefined {
+  const closes = closesAt(zone);
+  return previewKey ? { previewKey, passwordSet, expiresAt: closes ? new Date(closes).toISOString() : '' } : undefined;
+}
+
 /** An answer to a reader outlives a publish that knows nothing of it; the owner withdraws it at its question. */
 function withAnswers(payload: ZonePayload, stored: QaEntry[] = []): ZonePayload {
   const answers = stored.filter(({ at }) => at);
@@ -71,7 +77,8 @@ export function makePublishing(app: App): Publishing {
     const named = { ...before, ...fields, id };
     const content = structuredClone(withAnswers(payload, before?.content?.qa));
     content.publishedAt = nextBuild(app, before?.content);
-    const sent = { op: 'roomPublish', room: named.roomToken ?? '', payload: content, local: localOf(named), ...options } as const;
+    const of = { room: named.roomToken ?? '', local: localOf(named), lost: asLost(named) };
+    const sent = { op: 'roomPublish', payload: content, ...of, ...options } as const;
     const { room, previewKey, passwordSet, notified = 0 } = await service._roomFnCall(config, sent);
     if (!room) throw new Error('function returned no room token');
 
@@ -105,7 +112,8 @@ export function makePublishing(app: App): Publishing {
     payload: ZonePayload,
     { fields, ...options }: Parameters<Publishing['republish']>[2] = {},
   ): ReturnType<Publishing['republish']> {
-    const sent = { op: 'roomPublish', room: zone.roomToken, payload, local: localOf(zone), ...options } as const;
+    const of = { room: zone.roomToken, local: localOf(zone), lost: asLost(zone) };
+    const sent = { op: 'roomPublish', payload, ...of, ...options } as const;
     const { notified = 0 } = await service._roomFnCall(app.loadConfig(), sent);
     const publishedAt = payload.publishedAt ?? zone.publishedAt;
     const stored = await store.patch('prospect_room', zone.id, { ...fields, content: payload, publishedAt });

@@ -20,6 +20,12 @@ export interface LocalRecord {
   entityType: string;
   entityId: string;
 }
+/** Proves that a page was the sender's, where the service was put back to a time before it; the page then returns on its link. */
+export interface LostPage {
+  previewKey: string;
+  passwordSet: boolean;
+  expiresAt: string;
+}
 /** What rides with a payload. An absent `passwordHash`, `expiresAt` or `ask` keeps what is stored; empty or null takes it away. */
 export interface PublishOptions {
   local?: LocalRecord;
@@ -47,6 +53,8 @@ export interface Pulled extends ReaderMarks {
   items?: Act[];
   /** There are later ones than these. */
   more?: boolean;
+  /** When the page that readers see was published. */
+  build?: string;
   /** Set by the app: acts up to this time raise no alert. */
   quietBefore?: string;
 }
@@ -65,7 +73,7 @@ export interface MediaPass {
 export interface OwnerOperations {
   /** An empty `room` asks for a new one. */
   roomPublish: OfRoom<
-    PublishOptions & { payload: ZonePayload },
+    PublishOptions & { payload: ZonePayload; lost?: LostPage | undefined },
     { room?: string; previewKey?: string; passwordSet?: boolean; notified?: number }
   >;
   /** Takes the page down and keeps its token; `roomErase` leaves nothing. */

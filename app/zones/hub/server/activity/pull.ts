@@ -8,7 +8,7 @@ import { _transportProxyUrl } from '#team/sharing/shared/transport-settings.ts';
 import { hideOwn, isHousekeeping, type Act } from '../../shared/acts.ts';
 import type { Pulled } from '../../shared/operations.ts';
 import { isLive, type Zone } from '../../shared/zone.ts';
-import { rooms, workZoneHelpers, zoneDesk, type Arrival, type Merged, type ZoneActivity } from '../door.ts';
+import { publishing, rooms, workZoneHelpers, zoneDesk, type Arrival, type Merged, type ZoneActivity } from '../door.ts';
 import { zoneOn } from '../publishing.ts';
 import { turns } from '../turns.ts';
 
@@ -77,11 +77,23 @@ export function makeZoneActivity(app: App): ZoneActivity {
     return { zone: (hasChanged && (await store.patch('prospect_room', id, change, { actor: 'zone' }))) || zone, added, news, fileTask };
   }
 
+  /** The service lost a page, or the latest of it, when it was put back from a backup. */
+  function bringBack(id: string): void {
+    app.after('a page that the service lost', 0, () => app.use(publishing).republish(id, (content) => content, { quiet: true }));
+  }
+
   async function pull(config: Config, id: string): Promise<Arrival> {
-    const { roomToken, reread1120, pulledUntil = '', lastPulledAt = '' } = zoneOn(app, id);
+    const zone = zoneOn(app, id);
+    const { roomToken, reread1120, pulledUntil = '', lastPulledAt = '' } = zone;
     if (!roomToken) throw new Error('Publish the zone first.');
+    const isOwn = isLive(zone) && !zone.teamZone && Boolean(zone.content && zone.previewKey);
     // The service's clock is not this computer's: ask from the newest act that it gave.
-    const pulled = await fetchSince(config, roomToken, (reread1120 && pulledUntil && isoAt(Date.parse(pulledUntil) - overlapMs)) || '');
+    const since = (reread1120 && pulledUntil && isoAt(Date.parse(pulledUntil) - overlapMs)) || '';
+    const pulled = await fetchSince(config, roomToken, since).catch((error: unknown) => {
+      if (isOwn && reasonOf(error) === 'room not found') bringBack(id);
+      throw error;
+    });
+    if (isOwn && pulled.build !== undefined && pulled.build < (zone.publishedAt ?? '')) bringBack(id);
     const { oks = [] } = pulled;
     if (oks.length) app.after('approved colleagues', 0, () => app.use(workZoneHelpers)._teammateOkRun(id, oks));
     const cursor = { pulledUntil: newestAt(pulled.items, pulledUntil) };
