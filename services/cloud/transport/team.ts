@@ -55,6 +55,15 @@ function withdraw(sent: { orgId: string; stream: string; names: string[]; before
   return { ok: true };
 }
 
+/** Whether an item of the caller's is here: one that is not went with a backup that was put back. */
+function holds(sent: { orgId: string; stream: string; id: string }, cloud: Cloud, caller: Caller): object {
+  activeMember(cloud, sent.orgId, caller);
+  const found = cloud.db.prepare(
+    'SELECT 1 FROM transport_team WHERE orgId = @orgId AND stream = @stream AND installId = @installId AND id = @id',
+  );
+  return { ok: true, holds: Boolean(found.get({ ...sent, installId: caller.installId })) };
+}
+
 /** A page of what came after a place in the stream, the oldest first; the last one is empty. */
 function pull(sent: { orgId: string; stream: string; after: string }, cloud: Cloud, caller: Caller): object {
   activeMember(cloud, sent.orgId, caller);
@@ -96,6 +105,7 @@ export const team: Endpoint[] = [
     { orgId, stream, names: z.array(z.string().min(1).max(500)).max(mostItems), before: z.iso.datetime() },
     withdraw,
   ),
+  forInstalls(at('orgHolds'), { orgId, stream, id: z.string().max(500) }, holds),
   forInstalls(at('orgPull'), { orgId, stream, after }, pull),
   forInstalls(at('orgStopSet'), { orgId, k: z.string().regex(/^[\da-f]{64}$/), v: z.string().max(2000) }, setStop),
   forInstalls(at('orgStops'), { orgId, after }, listStops),

@@ -8,7 +8,8 @@ import { oneAtATime, teamRelay } from '../relay.ts';
 import { _rsCfg } from '../view.ts';
 import { _rsApply, isRestored, readChange, takeIn } from './incoming.ts';
 import { withdrawNarrowed } from './narrowed.ts';
-import { definitionOf, isPrivate, reachedNow } from './outgoing.ts';
+import { makeSendLost } from './lost-stream.ts';
+import { definitionOf, isPrivate, narrowedId, reachedNow } from './outgoing.ts';
 import { ownFieldsOf } from './types.ts';
 import { isPutBack, notePutBack, takeBackOwn } from './put-back.ts';
 import { _rsSnapshot, fillNewComputer } from './snapshot.ts';
@@ -31,6 +32,7 @@ const notPaired = { ok: false, skipped: 'pair this install with your team first'
 export function makeRecordCycles(app: App): RecordCycles {
   const { store, use } = app;
   const done = { pushed: 0, applied: 0, unreadable: 0 };
+  const sendLost = makeSendLost(app);
   const now = (): string => new Date(app.now()).toISOString();
 
   function nextWaiting(after: number): { n: number; row: Waiting }[] {
@@ -80,16 +82,19 @@ export function makeRecordCycles(app: App): RecordCycles {
   async function push(): Promise<Cycle<{ pushed: number; waiting: number }>> {
     if (!use(_rsCfg)().on) return notPaired;
     store.ensureTable('rec_outbox');
+    // What is withdrawn may be the last that was sent.
+    let last = store.get('sync_state', narrowedId) ? '' : store.get('sync_state', 'recsync_push')?.key;
     await withdrawNarrowed(app);
     await fillNewComputer(app);
     let [pushed, waiting] = [0, 0];
     for (let rows = nextWaiting(0); rows.length; rows = nextWaiting(rows.at(-1)!.n)) {
       const batch = await sealAll(rows.map(({ row }) => row));
       await send(batch);
+      last = batch.items.at(-1)?.id ?? last;
       pushed += batch.items.length;
       waiting += rows.length - batch.items.length;
     }
-    await store.put('sync_state', { id: 'recsync_push', at: now() });
+    await store.put('sync_state', { id: 'recsync_push', key: last, at: now() });
     done.pushed += pushed;
     return { ok: true, pushed, waiting };
   }
@@ -109,6 +114,7 @@ export function makeRecordCycles(app: App): RecordCycles {
 
   async function pull(): Promise<Cycle<{ applied: number }>> {
     if (!use(_rsCfg)().on) return notPaired;
+    await sendLost();
     let applied = 0;
     const wasPutBack = isPutBack(app);
     // First, for a colleague's change to one of these tells only a part of it.

@@ -1,3 +1,4 @@
+import { copyFileSync } from 'node:fs';
 import { expect, test, vi } from 'vitest';
 import type { TestApp } from '#core/server/testing.ts';
 import { tableName } from '#core/shared/records.ts';
@@ -584,4 +585,27 @@ test('a new machine of a customer that is kept to oneself reaches nobody, though
   await point('Comp-2');
   await exchange(a, b);
   expect(b.store.get(machine, 'm1')).toMatchObject({ name: 'Chiller', customer: 'Marsvik', companyId: 'Comp-2' });
+});
+
+test('what was sent after the backup that the cloud was put back from reaches colleagues all the same', async () => {
+  await using team = await startTeam([ann, ben]);
+  const [a, b] = team.installs;
+  await a.store.put('company', { id: 'Comp-1', companyName: 'Harbor Freight' });
+  await exchange(a, b);
+  const file = team.cloud.db.name;
+  await team.cloud.db.backup(`${file}.copy`);
+  await a.store.put('company', { id: 'Comp-2', companyName: 'Marsvik' });
+  await a.store.patch('company', 'Comp-1', { companyCity: 'Oslo' });
+  await notedDown();
+  await exchange(a);
+  await team.restartCloud(() => copyFileSync(`${file}.copy`, file));
+  await b.store.patch('company', 'Comp-1', { companyPhone: '555 1234' });
+  const later = Date.now() + 3_600_000;
+  for (const app of [a, b]) app.now = () => later;
+  for (let round = 0; round < 2; round += 1) await exchange(a, b);
+  expect(b.store.get('company', 'Comp-2')).toMatchObject({ companyName: 'Marsvik' });
+  for (const app of [a, b]) expect(app.store.get('company', 'Comp-1')).toMatchObject({ companyCity: 'Oslo', companyPhone: '555 1234' });
+  const sent = sentItems(team);
+  await exchange(a, b);
+  expect(sentItems(team)).toBe(sent);
 });
