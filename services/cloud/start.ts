@@ -1,5 +1,5 @@
 import { once } from 'node:events';
-import { mkdirSync, readFileSync } from 'node:fs';
+import { existsSync, mkdirSync, readdirSync, readFileSync } from 'node:fs';
 import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { dirname, join } from 'node:path';
@@ -30,6 +30,12 @@ export interface CloudSettings {
 
 const pages = join(import.meta.dirname, '../../dist/pages');
 
+/** The pages as they are now: the next build, which empties their folder first, is for the next start. */
+function readPages(): ReadonlyMap<string, string> {
+  const files = existsSync(pages) ? readdirSync(pages) : [];
+  return new Map(files.map((file) => [file, readFileSync(join(pages, file), 'utf8')]));
+}
+
 /**
  * Installs ask for what came after the last number that they saw. Once a backup was put back, numbers that they know would
  * be given again and pass them by, so each start goes on from the clock: a hundred for each second, in twelve digits.
@@ -54,6 +60,7 @@ export async function startCloud(services: CloudService[], settings: CloudSettin
   numberOnFromClock(db);
   const address = (settings.address ?? `http://127.0.0.1:${(server.address() as AddressInfo).port}`).replace(/\/+$/, '');
   const jobs = makeJobs(log);
+  const built = readPages();
   const cloud: Cloud = {
     db,
     address,
@@ -64,7 +71,7 @@ export async function startCloud(services: CloudService[], settings: CloudSettin
     }),
     sender,
     sendMail: makeSendMail(settings.smtp, sender),
-    page: (name) => readFileSync(join(pages, `${name}.html`), 'utf8'),
+    page: (name) => built.get(`${name}.html`) ?? readFileSync(join(pages, `${name}.html`), 'utf8'),
     setting: (name) => settings.more?.[name] || undefined,
     now: () => Date.now(),
     every: jobs.every,
