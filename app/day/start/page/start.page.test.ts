@@ -248,7 +248,7 @@ test('the dashboard’s widgets stand on the stage as they are, and go back with
 });
 
 test('the messages of colleagues, opened from the box of the home page, stand on the stage', async () => {
-  on._zvDockShow('messages');
+  on._zvDockPill('messages');
   expect(find('#zvsAiBox #dashThread')).not.toBeNull();
   on._zvsBack();
   expect([find('.zvh') !== null, on._ZV_DOCK.view]).toEqual([true, 'chat']);

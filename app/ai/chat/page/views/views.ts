@@ -58,14 +58,15 @@ export function _zvDockShow(view: DockView = 'chat'): void {
   else if (view === 'automations') void on._zvDockRenderAutomations();
   else if (view === 'support') on._zvDockRenderSupport();
   on.renderQuickActions();
-  _zvChatSetInputMode();
+  on._zvChatSetInputMode();
   on._zvChatEmptyRender();
   on._zvChatRenderStrip();
   showThread(view !== 'chat' || list.childElementCount > 0);
 }
 
 export function _zvDockPill(view: DockView): void {
-  _zvDockShow(view);
+  // By name: the start page brings the conversation into view.
+  on._zvDockShow(view);
 }
 
 /** Goes back to what the dock showed last. */
@@ -77,5 +78,5 @@ export function _zvDockReturn(): void {
   if (last.view === 'thread' && last.roomId) return void on._zvChatOpenThread(last.roomId);
   const view = last.view && last.view in _ZV_DOCK_BLURB ? (last.view as DockView) : 'chat';
   if (view !== (on._ZV_DOCK.view ?? 'chat')) _zvDockShow(view);
-  else _zvChatSetInputMode();
+  else on._zvChatSetInputMode();
 }
