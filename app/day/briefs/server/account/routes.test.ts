@@ -27,8 +27,10 @@ test('a brief tells of people as their contacts have it by now, and not of who l
   const app = await startTestApp(features);
   onTestFinished(() => app.close());
   const at = { companyId: (await app.store.put('company', { id: 'co-1', companyName: 'Marsvik' })).id };
-  await app.store.put('contact', { id: 'dana', firstName: 'Dana', lastName: 'Castell', jobTitle: 'Plant director', ...at });
-  await app.store.put('contact', { id: 'ruth', firstName: 'Ruth', lastName: 'Solheim', leftCompanyAt: '2026-12-01T10:00:00.000Z', ...at });
+  const leftCompanyAt = '2026-12-01T10:00:00.000Z';
+  // Dana was reactivated: a mail had said of somebody else that they left.
+  await app.store.put('contact', { id: 'dana', firstName: 'Dana', lastName: 'Castell', jobTitle: 'Plant director', leftCompanyAt, ...at });
+  await app.store.put('contact', { id: 'ruth', firstName: 'Ruth', lastName: 'Solheim', status: 'inactive', ...at });
   const title = 'Purchasing';
   const people = ['Dana castell', 'Ruth Solheim', 'Ivo Lund'].map((name) => ({ name, title }));
   await app.store.put('account_brief', { id: 'brief_co-1', people });

@@ -3,6 +3,7 @@ import type { App } from '#core/server/app.ts';
 import { answer, type Answered } from '#core/server/feature.ts';
 import { refuse } from '#core/server/reply.ts';
 import { people as peopleOfAccounts } from '#book/contacts/server/door.ts';
+import { hasOptedOut, isInactive } from '#book/contacts/shared/contact-status.ts';
 import { comparableName } from '#book/records/shared/comparable.ts';
 import { displayName } from '#book/records/shared/record-name.ts';
 import {
@@ -35,7 +36,9 @@ async function peopleNow({ use }: App, companyId: string, people: AccountBrief['
   return people.flatMap((person) => {
     const contact = onFile.get(comparableName(person.name));
     if (!contact) return person;
-    return contact.leftCompanyAt ? [] : { name: displayName('contact', contact), title: contact.jobTitle || person.title };
+    // Of who wants no mail, the status says that; and somebody who is reactivated has not left.
+    const hasLeft = isInactive(contact) || (hasOptedOut(contact) && contact.leftCompanyAt);
+    return hasLeft ? [] : { name: displayName('contact', contact), title: contact.jobTitle || person.title };
   });
 }
 

@@ -60,6 +60,24 @@ test('after days with the computer off the late steps of many leave one after an
   for (const id of people) expect(await daysOf(app, id, back)).toEqual(['sent', 3, 6]);
 });
 
+test('late steps that find no line keep their place, and leave one after another once there is one', async () => {
+  const app = await start();
+  const smtp = await startSmtp('me@quill.example');
+  onTestFinished(() => smtp.close());
+  await app.saveConfig({ ...smtp.settings, smtpPort: 1 });
+  await startSequence(
+    app,
+    Array.from({ length: 14 }, (_, at) => `p${at}`),
+  );
+  for (const minutes of [0, 30]) {
+    const woke = Date.now() + dayMs + minutes * 60_000;
+    app.now = () => woke;
+    if (minutes) await app.saveConfig(smtp.settings);
+    await pass(app);
+  }
+  expect(smtp.deliveries).toHaveLength(10);
+});
+
 test('a step that waited for the computer spares the weekend, where the user sends nothing on one', async () => {
   const app = await start();
   await app.saveConfig({ sendSchedule: { tz: 'UTC', sendHour: 9, skipWeekends: true } });

@@ -88,13 +88,19 @@ export function makeQueueWorker(app: App): QueueWorker {
     await done(row, { taskId: task.id });
   }
 
-  async function sendMail(row: ScheduledEmail, contact: Contact, { insights, offline }: Pass): Promise<unknown> {
+  async function sendMail(row: ScheduledEmail, contact: Contact, pass: Pass): Promise<unknown> {
+    const { insights, offline } = pass;
     const to = firstAddress(contact.email || contact.emailCandidates?.find(({ deliverable }) => deliverable !== 'bounced')?.address || '');
     if (!to) return fail(row, 'This contact has no email address.');
     const held = await whyHeld(app, { purpose: purposeOf(row), to });
     if (held) return drop(row, held);
     const sender = relayFor(app, row) ? 'the relay' : senderOf(app, row);
     if (offline.has(sender) || Math.abs(app.now() - (shutAt.get(sender) ?? -Infinity)) < shutMs) return;
+    if (isOverdue(app, row) && ++pass.overdue > overdueAtOnce) {
+      const turn = app.now() + enrolStagger(pass.overdue - overdueAtOnce);
+      await queue.change(row.id, ['pending'], { dueAt: new Date(turn).toISOString() });
+      return keepDistance(app, row, turn);
+    }
     const letter = await composeLetter(app, row, contact, insights);
     if (!(await claim(row, contact))) return;
     const failed = await deliver(app, { row, to, letter });
@@ -143,11 +149,7 @@ export function makeQueueWorker(app: App): QueueWorker {
     if (await isBarred(app, contact)) return drop(row, 'do not contact');
     if (await giveWay(app, row)) return leaveWhenDone(app, row);
     if (isTooLate(app, row)) await drop(row, tooLate);
-    else if (isOverdue(app, row) && ++pass.overdue > overdueAtOnce) {
-      const turn = app.now() + enrolStagger(pass.overdue - overdueAtOnce);
-      await queue.change(row.id, ['pending'], { dueAt: new Date(turn).toISOString() });
-      return keepDistance(app, row, turn);
-    } else if (row.channel === 'text') await sendText(row, contact);
+    else if (row.channel === 'text') await sendText(row, contact);
     else if (row.channel === 'linkedin') await makeTask(row, contact);
     else await sendMail(row, contact, pass);
     if (hasStatus(store.get('scheduled_email', row.id) ?? row, ['sent', 'processing'])) await keepDistance(app, row, app.now());
