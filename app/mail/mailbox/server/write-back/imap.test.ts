@@ -134,7 +134,12 @@ test('what the mail server refuses for a moment is done later, in the order of t
   act('two', 'delete');
   act('one', 'read');
   act('two', 'read');
-  await expect.poll(() => mailbox.commands.some((command) => command.includes('MOVE')), often).toBe(true);
+  const refusals = (): number => mailbox.commands.filter((command) => command.includes('MOVE')).length;
+  await expect.poll(refusals, often).toBe(2);
+  // Also what was done hours ago, on a train.
+  app.store.rawRun('UPDATE _mail_writes SET at = at - 3 * 3600000');
+  app.use(writeBack).retry();
+  await expect.poll(refusals, often).toBe(4);
   delete mailbox.refuses;
   app.use(writeBack).retry();
   await expect.poll(() => onServer(), often).toEqual(['one \\Seen']);

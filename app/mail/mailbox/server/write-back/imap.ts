@@ -19,12 +19,16 @@ const labels: Marks = { archive: ['remove', '\\Inbox'], unarchive: ['add', '\\In
 /** A folder in use or a limit of the server passes; what it still refuses after this long, it won't do. */
 const refusedForMs = 3_600_000;
 const refusal = 'The mail server refused';
+/** When the server first refused what waits, by when it was done here: that may have been hours ago, on a train. */
+type RefusedSince = Map<string, number>;
+const keyOf = ({ id, action, at }: Entry): string => `${id} ${action} ${at}`;
 
 const handleFields = ['accountEmail', 'imapUid', 'imapMailbox', 'imapValidity', 'imapBefore', 'dir'] as const;
 
 /** Does in an IMAP mailbox what the user did here. */
 export function makeImapWriteBack(app: App): WriteWay {
-  const queue = makeQueue(app, 'IMAP mailboxes', (entries, done) => _gmailFlushWrites(app, entries, done));
+  const refusedSince: RefusedSince = new Map();
+  const queue = makeQueue(app, 'IMAP mailboxes', (entries, done) => _gmailFlushWrites(app, entries, done, refusedSince));
   return {
     retry: queue.retry,
     write: function _gmailQueueWrite(mail, action) {
@@ -33,7 +37,7 @@ export function makeImapWriteBack(app: App): WriteWay {
   };
 }
 
-async function _gmailFlushWrites(app: App, entries: Entry[], done: (written: Entry[]) => void): Promise<void> {
+async function _gmailFlushWrites(app: App, entries: Entry[], done: (written: Entry[]) => void, refusedSince: RefusedSince): Promise<void> {
   if (app.config.isLocked()) return;
   const accounts = imapAccounts(app.loadConfig());
   const primary = accounts.find(({ isPrimary }) => isPrimary)?.email;
@@ -47,7 +51,7 @@ async function _gmailFlushWrites(app: App, entries: Entry[], done: (written: Ent
   done(entries.filter(({ id }) => !accounts.some(({ email }) => email === accountOf.get(id))));
   for (const { email, options } of accounts) {
     const own = entries.filter(({ id }) => accountOf.get(id) === email);
-    if (own.length) await withConnection(options, (client) => _imapWriteBatch(app, client, own, done)).catch(() => {});
+    if (own.length) await withConnection(options, (client) => _imapWriteBatch(app, client, own, done, refusedSince)).catch(() => {});
   }
 }
 
@@ -55,7 +59,13 @@ async function _gmailFlushWrites(app: App, entries: Entry[], done: (written: Ent
  * In the order of the clicks; what is done alike to neighbours is one command. What a broken line leaves is not done, nor
  * what the server refuses for now: it waits, and with it what was done to the same mails later.
  */
-async function _imapWriteBatch(app: App, client: ImapFlow, entries: Entry[], done: (written: Entry[]) => void): Promise<void> {
+async function _imapWriteBatch(
+  app: App,
+  client: ImapFlow,
+  entries: Entry[],
+  done: (written: Entry[]) => void,
+  refusedSince: RefusedSince,
+): Promise<void> {
   const refused = new Set<string>();
   for (let rest = entries; rest.length;) {
     const { action } = rest[0]!;
@@ -70,8 +80,14 @@ async function _imapWriteBatch(app: App, client: ImapFlow, entries: Entry[], don
       done(open);
     } catch (error) {
       if (!client.usable) throw error;
-      const [waiting = [], givenUp = []] = [true, false].map((isNew) => open.filter(({ at }) => app.now() - at < refusedForMs === isNew));
-      for (const { id } of waiting) refused.add(id);
+      const now = app.now();
+      const givenUp: Entry[] = [];
+      for (const entry of open) {
+        const since = refusedSince.get(keyOf(entry)) ?? now;
+        refusedSince.set(keyOf(entry), since);
+        if (now - since >= refusedForMs) givenUp.push(entry);
+        else refused.add(entry.id);
+      }
       done(givenUp);
     }
   }
