@@ -1,5 +1,8 @@
 import { route, type Route } from '#core/shared/route.ts';
 
+/** The source of contacts who were taken from a county's roll: owners whom the agent has yet to meet. */
+export const countyRecord = 'County record';
+
 /** What a field of a county's parcel roll holds. */
 export const countyRoles = [
   'parcel',

@@ -14,7 +14,7 @@ import { displayName } from '#book/records/shared/record-name.ts';
 import { mayBeSameTown } from '#packs/homes/shared/address-key.ts';
 import { contactIdOf } from '#packs/homes/shared/listing.ts';
 import { contactIndex } from '#packs/homes/server/door.ts';
-import type { County, CountySource, OwnersState } from '../../shared/county.ts';
+import { type County, countyRecord, type CountySource, type OwnersState } from '../../shared/county.ts';
 import { _ctyArcgis, askJson, roleFields, type Attributes } from '../rolls/layer.ts';
 import { _ctyPerson, _ctyTitle, _mlrOwnerKind, _mlrStripTags, oneLine, ownerLabel } from '../rolls/owner-names.ts';
 import { _mlrLayerFields, _mlrPlan, _mlrPlanFields } from '../rolls/post.ts';
@@ -191,7 +191,7 @@ export function makeCountyOwners(app: App): CountyOwners {
       const namesakes = (await app.use(contactIndex)()).byName(name);
       // Of two people with one name nobody can say which it is.
       const known = namesakes.length === 1 ? store.get('contact', namesakes[0]!) : null;
-      const contact = known ?? (await store.put('contact', { id: newId('Cont-', 8), firstName, lastName, source: 'County record' }));
+      const contact = known ?? (await store.put('contact', { id: newId('Cont-', 8), firstName, lastName, source: countyRecord }));
       await store.patch('property', propertyId, { owner: displayName('contact', contact), ownerRef: `contact:${contact.id}` });
       await store.link(contact.id, propertyId);
       const post = text(home.ownerMail);

@@ -3,13 +3,18 @@ import type { App } from '#core/server/app.ts';
 import { service, type Service } from '#core/server/feature.ts';
 import { eachInSteps } from '#core/server/pause.ts';
 import { keptBy } from '#core/server/perf/table-watch.ts';
+import type { Contact } from '#book/contacts/shared/contact.ts';
 import { firstText, text, type Fields } from '#book/records/shared/first-text.ts';
 import { contactIndex } from '#packs/homes/server/door.ts';
 import { BN_NUM } from '#packs/homes/shared/criteria.ts';
 import type { Offer } from '#packs/homes/shared/home-records.ts';
 import { isClosed, type Transaction } from '#packs/homes/shared/transaction.ts';
+import { countyRecord } from '#packs/market/shared/county.ts';
 import type { HomeValueRow, UnusedTransaction } from '../../shared/home-value.ts';
 import { _hvDay } from '../../shared/loan.ts';
+
+/** Who made somebody a past client, where it was not the agent. */
+export const byApp = 'zovira';
 
 /** Sides that name the seller, and the buyer. */
 const HV_SELL_ONLY = /\b(?:sell\w*|list\w*)\b/i;
@@ -46,6 +51,10 @@ function hasSold({ contactId, source, date }: Omit<Candidate, 'key' | 'hasSold'>
       (seller === contactId && day >= date) || (source === 'transaction' && date !== '' && day > date && buyer !== contactId),
   );
 }
+
+/** An owner from a county's roll, whom the agent hasn't called a client. */
+const isStranger = (owner: Contact | null): boolean =>
+  owner?.source === countyRecord && (!text(owner.clientStatus) || owner.pastClientBy === byApp);
 
 export function makeCandidates(app: App): () => Promise<Candidates> {
   const { store } = app;
@@ -109,7 +118,7 @@ export function makeCandidates(app: App): () => Promise<Candidates> {
     });
     await eachInSteps(homes, ([propertyId, home]) => {
       const contactId = firstText(home, 'owner', 'ownerRef') && _hvRef(home, 'owner', 'contact');
-      if (!contactId) return;
+      if (!contactId || isStranger(store.get('contact', contactId))) return;
       add({
         contactId,
         propertyId,

@@ -172,6 +172,17 @@ test('a home’s value is mailed once a month, held for the agent, and says so w
     ]),
   });
 
+  // An owner from a county's roll was never a client, until the agent says so.
+  const isPast = async (): Promise<unknown> => (
+    await app.use(clientMarks)._hvMarkClients(),
+    app.store.get('contact', 'peter')?.pastClientHome
+  );
+  await app.store.put('contact', { id: 'peter', firstName: 'Peter', lastName: 'Lind', source: 'County record' });
+  await app.store.put('property', { id: 'river', address: '100 River Rd', ownerRef: 'contact:peter' });
+  await expect.poll(isPast).toBeFalsy();
+  await app.store.patch('contact', 'peter', { clientStatus: 'Past client' });
+  await expect.poll(isPast).toBe('100 River Rd');
+
   // Who no longer has the home is no past client any more, as far as the app said so.
   await app.store.remove('transaction', 'sale');
   await app.store.patch('property', 'juniper', { owner: '', ownerRef: '' });

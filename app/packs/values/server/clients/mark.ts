@@ -4,10 +4,9 @@ import { eachInSteps, pause } from '#core/server/pause.ts';
 import { reasonOf } from '#core/server/trouble.ts';
 import { firstText, text } from '#book/records/shared/first-text.ts';
 import type { Contact } from '#book/contacts/shared/contact.ts';
-import { candidates, type Candidate } from './candidates.ts';
+import { byApp, candidates, type Candidate } from './candidates.ts';
 
 const HV_PAST = 'Past client';
-const byApp = 'zovira';
 const soonMs = 2000;
 
 export interface ClientMarks {
