@@ -12,8 +12,8 @@ export function otherAddresses(emailCandidates: unknown): string[] {
   return candidates.flatMap(({ address, convention }) => (address && !convention ? [address] : []));
 }
 
-/** All addresses that somebody really has, in lower case, the one in use first. */
+/** All addresses that somebody really has, in lower case, the one in use first. Lists also say "n/a" or "none" in their place, which many share. */
 export function addressesHeld(person: object): string[] {
   const { email, altEmail, emailCandidates } = person as { [Field in (typeof addressFields)[number]]?: unknown };
-  return [...new Set([email, altEmail, ...otherAddresses(emailCandidates)].map(comparable))].filter(Boolean);
+  return [...new Set([email, altEmail, ...otherAddresses(emailCandidates)].map(comparable))].filter((held) => held.includes('@'));
 }

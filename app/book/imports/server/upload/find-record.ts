@@ -21,7 +21,9 @@ export interface Finder {
 /** A record as a row leaves it: the row counts, but the record keeps the key that it is known by, unless that is only its website's name. */
 export function withRow<Record extends Fields>(record: Record, row: Fields, matchKey: string): Record {
   if (row[matchKey] && isNamedBySite(record)) return { ...record, ...row, name: row[matchKey], _namedBySite: undefined };
-  return { ...record, ...row, ...(text(record[matchKey]) && { [matchKey]: record[matchKey] }) };
+  const known = text(record[matchKey]);
+  const isKey = known && (matchKey !== 'email' || known.includes('@'));
+  return { ...record, ...row, ...(isKey && { [matchKey]: record[matchKey] }) };
 }
 
 interface KeyIndex {

@@ -79,7 +79,18 @@ function withDealWords(row: Row): Row {
   return { ...row, ...(row['stage'] && { stage: stageOf(row['stage']) }), ...(contactEmail && { contactName, contactEmail }) };
 }
 
-const shapes: { readonly [type: string]: (row: Row) => Row } = { contact: withNameParts, opportunity: withDealWords };
+/** Lists say "n/a" or "none" of whoever has no address; mail can't go there. */
+function withAddresses(row: Row): Row {
+  return Object.fromEntries(
+    Object.entries(row).filter(([field, value]) => !['email', 'altEmail'].includes(field) || !value || value.includes('@')),
+  );
+}
+
+const shapes: { readonly [type: string]: (row: Row) => Row } = {
+  contact: (row) => withNameParts(withAddresses(row)),
+  lead: withAddresses,
+  opportunity: withDealWords,
+};
 
 /** Lists have the whole name of a person in one column; here first and last name are two. Beside a first name, a "Name" may be the last one alone. */
 function withNameParts(row: Row): Row {

@@ -125,6 +125,19 @@ test('people are known by their e-mail, and by name and company where one side h
   expect(stored('contact')[0]).toMatchObject({ phone: '2' });
 });
 
+test('people without an address stay themselves, whatever their list says in its place', async () => {
+  const company = 'Polar Dairy';
+  const rows = ['Arne Vik', 'Berit Sund'].map((name) => ({ name, company, email: 'n/a' }));
+  expect(await upload('contact', rows)).toMatchObject({ created: 2, duplicate: 0 });
+  expect(await upload('lead', rows)).toMatchObject({ created: 2 });
+  const people = (): object[] => app.store.getAll('contact').filter((one) => one.company === company);
+  expect(people().map((one) => Reflect.get(one, 'email') ?? '')).toEqual(['', '']);
+  // One who came in before such words were told from addresses.
+  await app.store.put('contact', { id: 'carl', firstName: 'Carl', lastName: 'Dahl', company, email: 'none' });
+  expect(await upload('contact', [{ name: 'Carl Dahl', company, email: 'carl@polar.example' }])).toMatchObject({ updated: 1 });
+  expect(app.store.get('contact', 'carl')?.email).toBe('carl@polar.example');
+});
+
 test('whom an AI proposed is on file once the user’s own list has them', async () => {
   await app.store.put('contact', { id: 'Cont-ai', email: 'ida@marsh.example', _pendingConfirm: true } as { id: string });
   expect(await upload('contact', [{ email: 'ida@marsh.example' }])).toMatchObject({ updated: 1 });
