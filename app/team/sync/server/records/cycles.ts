@@ -11,7 +11,7 @@ import { withdrawNarrowed } from './narrowed.ts';
 import { makeSendLost } from './lost-stream.ts';
 import { definitionOf, isPrivate, narrowedId, reachedNow } from './outgoing.ts';
 import { ownFieldsOf } from './types.ts';
-import { isPutBack, notePutBack, takeBackOwn } from './put-back.ts';
+import { isPutBack, notePutBack, ownChanges, takeBackEdits, takeBackOwn } from './put-back.ts';
 import { _rsSnapshot, fillNewComputer } from './snapshot.ts';
 import { writeEach } from './write-each.ts';
 
@@ -117,8 +117,10 @@ export function makeRecordCycles(app: App): RecordCycles {
     await sendLost();
     let applied = 0;
     const wasPutBack = isPutBack(app);
+    const own = wasPutBack ? await ownChanges(app) : [];
     // First, for a colleague's change to one of these tells only a part of it.
-    if (wasPutBack) await takeBackOwn(app);
+    await takeBackOwn(app, own);
+    await takeBackEdits(app, own);
     const closedNow = (): string[] => {
       const { enabled, hub, recv } = use(_rsCfg)();
       return [...(enabled || hub ? [] : ['all']), ...Object.keys(recv).filter((type) => recv[type] === false)];
@@ -143,6 +145,8 @@ export function makeRecordCycles(app: App): RecordCycles {
     }
     await keep(store.get('sync_state', 'recsync_cursor')?.key);
     if (wasPutBack) {
+      // The backup may lack what colleagues made, and then it has only now come.
+      await takeBackEdits(app, own);
       // What was written between the restore and now was noted down nowhere.
       if (use(_rsCfg)().enabled) await _rsSnapshot(app);
       await notePutBack(app);

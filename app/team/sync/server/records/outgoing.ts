@@ -337,18 +337,23 @@ function noteChange(app: App, { table, record, previous }: Write, view: RecSyncV
   const clock = _rsClockGet(app, table, record.id);
   if (!aud && !clock) return;
   const isWhole = !previous || !clock || Boolean(clock.deletedAt || previous.teamSyncOff) || isOwnTask(table, previous);
-  const before = isWhole ? [] : [previous, inForm(app, table, previous)];
+  const before = previous && (!isWhole || !clock) ? [previous, inForm(app, table, previous)] : [];
   // A value in a new form is no edit: it would win over what a colleague has really written.
   const isChanged = (field: string): boolean => before.every((one) => JSON.stringify(record[field]) !== JSON.stringify(one[field]));
-  const f = Object.fromEntries(Object.entries(record).filter(([field, value]) => _rsFieldOk(view, field, value) && isChanged(field)));
+  const goes = (field: string): boolean => isWhole || isChanged(field);
+  const f = Object.fromEntries(Object.entries(record).filter(([field, value]) => _rsFieldOk(view, field, value) && goes(field)));
   const gone = Object.keys(before[0] ?? {}).filter(
     (field) => record[field] === undefined && _rsFieldOk(view, field, '') && isChanged(field),
   );
   const fields = [...Object.keys(f), ...gone];
   if (!fields.length) return;
-  // A colleague's clock may run ahead: what is written after a change must also count as later.
+  // A colleague's clock may run ahead: what is written after a change must also count as later. What this write left alone is no
+  // newer by it: after a backup was put back, the team knows later values.
   const ft = Object.fromEntries(
-    fields.map((field) => [field, Math.max(app.now(), (clock?.f[field] ?? 0) + 1, (clock?.deletedAt ?? 0) + 1)]),
+    fields.map((field) => [
+      field,
+      previous && !isChanged(field) ? timeOf(previous) : Math.max(app.now(), (clock?.f[field] ?? 0) + 1, (clock?.deletedAt ?? 0) + 1),
+    ]),
   );
   _rsClockPut(app, table, record.id, { f: { ...clock?.f, ...ft }, aud: clock?.aud, ...(!aud && { deletedAt: clock?.deletedAt }) });
   if (!aud) return;

@@ -497,3 +497,46 @@ test('after a backup was put back, what was made since returns from the team, an
   }
   expect(a.store.get('company', 'New')?.syncedFromInstall).toBeUndefined();
 });
+
+test.each([false, true])(
+  'after a backup was put back, each field has the newest value that the team knows, here and with colleagues (edited before the first exchange: %s)',
+  async (isEditedFirst) => {
+    await using team = await startTeam(people);
+    const [a, b] = team.installs;
+    const later = (): Promise<void> => new Promise((passed) => setTimeout(passed, 5));
+    await a.store.put('company', {
+      id: 'Mine',
+      companyName: 'Harbor Freight',
+      companyCity: 'Oslo',
+      companyPhone: '1',
+      companyIndustry: 'Retail',
+    });
+    await a.store.put('contact', { id: 'Dee', name: 'Dee' });
+    await b.store.put('company', { id: 'Theirs', companyName: 'Marsvik', companyCity: 'Oslo' });
+    await exchange(a, b);
+    const backup = [a.store.get('company', 'Mine')!, a.store.get('contact', 'Dee')!] as const;
+    await later();
+    await a.store.patch('company', 'Mine', { companyCity: 'Bergen', companyIndustry: undefined });
+    await b.store.patch('company', 'Mine', { companyPhone: '2' });
+    await a.store.patch('company', 'Theirs', { companyCity: 'Bergen' });
+    await a.store.link('Mine', 'Dee');
+    for (const _ of [1, 2]) await exchange(a, b);
+
+    // A member's backup holds neither colleagues' records nor what keeps the team in step.
+    for (const table of ['company', 'contact', 'rec_clock', 'rec_outbox', 'sync_state', '_links'])
+      a.store.rawRun(`DELETE FROM ${table}`, []);
+    a.store.rawRun('INSERT INTO company (id, data) VALUES (?, ?)', [backup[0].id, JSON.stringify(backup[0])]);
+    a.store.rawRun('INSERT INTO contact (id, data) VALUES (?, ?)', [backup[1].id, JSON.stringify(backup[1])]);
+    a.store.restoredAt = Date.now();
+    await later();
+    if (isEditedFirst) await a.store.patch('company', 'Mine', { companyState: 'Oregon' });
+    for (const _ of [1, 2]) await exchange(a, b);
+    for (const { store } of [a, b]) {
+      const mine = store.get('company', 'Mine');
+      expect(mine).toMatchObject({ companyCity: 'Bergen', companyPhone: '2', ...(isEditedFirst && { companyState: 'Oregon' }) });
+      expect(mine?.companyIndustry).toBeFalsy();
+      expect(store.get('company', 'Theirs')).toMatchObject({ companyCity: 'Bergen' });
+      expect(store.getLinked('Dee')).toEqual(['Mine']);
+    }
+  },
+);
