@@ -1,6 +1,6 @@
 import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
-import type { Page } from 'playwright-core';
+import type { Page, Route } from 'playwright-core';
 import { expect, test } from 'vitest';
 import { startWorld } from '../services/cloud/testing.ts';
 import { startApp, type RunningApp } from './kit/app.ts';
@@ -132,6 +132,23 @@ test('two hosts rate a guest at the door on their phones; the card, the notes an
   await door.waitForTimeout(100);
   await door.mouse.up();
   for (const name of [first, second]) await door.locator('.person', { hasText: name }).getByRole('button', { name: 'Here' }).waitFor();
+
+  // Whose answer was lost is on the list all the same, and stays there when the next guest is typed over them.
+  const lose = async (route: Route): Promise<void> => {
+    await route.fetch();
+    await route.abort();
+  };
+  await door.route('**/checkinWalkIn', lose, { times: 1 });
+  const add = async (name: string): Promise<void> => {
+    await door.getByLabel('Name').fill(name);
+    await door.getByRole('button', { name: 'Add and check in' }).click();
+  };
+  await add('Gil Oak');
+  await door.getByText('there is no connection right now').waitFor();
+  await add('Hana Elm');
+  await door.locator('.person', { hasText: 'Hana Elm' }).waitFor();
+  await door.evaluate(`document.dispatchEvent(new Event('visibilitychange'))`);
+  await door.locator('.person', { hasText: 'Gil Oak' }).waitFor({ timeout: 15_000 });
 });
 
 test('a form on a plain web page brings a graded lead, until its key is rotated', async () => {

@@ -20,8 +20,8 @@ let people: CheckinPerson[] = [];
 /** Of the list as the service last gave it. */
 let version = '';
 let host = '';
-/** One form, also when it is sent again. */
-let entry = newId('', 8);
+/** The guest in the form, also when it is sent again because its answer was lost. */
+let entry = { id: newId('', 8), name: '' };
 /** What the host is writing about whom, until it is saved. */
 const writing = new Map<string, string>();
 /** Rises with each mark: a list that was asked for before one doesn't know of it. */
@@ -166,13 +166,17 @@ function draw({ title, when, accent, host: own, people: all = [], version: asRea
     const typed = new FormData(form);
     const of = (name: string): string => String(typed.get(name) ?? '');
     const rating = first.find(({ ariaPressed }) => ariaPressed === 'true')?.dataset['first'] ?? '';
-    const sent = { entry, name: of('name'), email: of('email'), company: of('company'), rating, note: of('note') };
+    const name = of('name').trim();
+    // The first may have arrived after all: a name typed over it is another guest, unless it only adds a word.
+    if (!`${name} `.startsWith(entry.name && `${entry.name} `)) entry = { id: newId('', 8), name };
+    entry.name = name;
+    const sent = { entry: entry.id, name, email: of('email'), company: of('company'), rating, note: of('note') };
     const button = form.querySelector<HTMLButtonElement>('.main')!;
     button.disabled = true;
     const isAdded = take(await ask('checkinWalkIn', sent));
     button.disabled = false;
     if (!isAdded) return;
-    entry = newId('', 8);
+    entry = { id: newId('', 8), name: '' };
     form.reset();
     rate();
   });
