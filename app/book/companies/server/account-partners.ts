@@ -4,11 +4,16 @@ import { isUnderReview } from '#book/records/shared/under-review.ts';
 import { pick, type AccountPartner } from '../shared/account-partners.ts';
 import type { Partner } from '../shared/company.ts';
 
-/** Colleagues are not told by `toOthers` whom a deal that the user keeps to themselves names. */
+export interface PartnersAsked {
+  toOthers?: boolean;
+  all?: boolean;
+}
+
+/** Colleagues are not told by `toOthers` whom a deal that the user keeps to themselves names. With `all`, none is one too many. */
 export async function forAccount(
   { store }: App,
   accountId: string,
-  { toOthers = false }: { toOthers?: boolean } = {},
+  { toOthers = false, all = false }: PartnersAsked = {},
 ): Promise<AccountPartner[]> {
   const cid = accountId.slice(0, 80);
   if (!cid) return [];
@@ -23,5 +28,5 @@ export async function forAccount(
       .map((partner) => [partner.id, partner]),
   );
   const contacts = records.size ? await store.findAny('contact', { partnerId: [...records.keys()] }) : [];
-  return pick({ cid, opps, linkedTo, partnerOf: (id) => records.get(id), contacts });
+  return pick({ cid, opps, linkedTo, partnerOf: (id) => records.get(id), contacts, all });
 }

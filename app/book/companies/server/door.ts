@@ -5,6 +5,7 @@ import type { AnyRecord } from '#core/shared/records.ts';
 import type { Fields } from '#book/records/shared/first-text.ts';
 import type { Company } from '../shared/company.ts';
 import type { EnrichProvider } from '../shared/enrich-provider.ts';
+import type { PartnersAsked } from './account-partners.ts';
 import type { Joined } from '../shared/joined.ts';
 
 export { type Account, accountIdOf, accountWith, meantType, offPartner, worksAt } from './account.ts';
@@ -78,5 +79,5 @@ export interface Enrichment {
 }
 export const enrichment: Service<Enrichment> = service('enrichment from outside');
 
-export const _acctPartners: Service<{ forAccount(cid: string, options?: { toOthers?: boolean }): Promise<AccountPartner[]> }> =
+export const _acctPartners: Service<{ forAccount(cid: string, options?: PartnersAsked): Promise<AccountPartner[]> }> =
   service('the partners on accounts');

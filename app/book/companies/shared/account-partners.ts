@@ -38,9 +38,9 @@ function logoOf(value: unknown): string {
   return logo.length <= longest ? logo : '';
 }
 
-/** A list of partners from anywhere, within the bounds of what a published page may carry. */
-export function clean(partners: unknown): AccountPartner[] {
-  const bounded = listOf(partners, MAX_PARTNERS).map((partner) => {
+/** A list of partners from anywhere, within the bounds of what a published page may carry; with `all`, each of them and their people. */
+export function clean(partners: unknown, all: boolean = false): AccountPartner[] {
+  const bounded = listOf(partners, all ? Infinity : MAX_PARTNERS).map((partner) => {
     const { id, name, url, type, logo, deals, people } = Object(partner);
     return {
       id: cut(id, 80),
@@ -51,7 +51,7 @@ export function clean(partners: unknown): AccountPartner[] {
       deals: listOf(deals, mostDeals)
         .map((deal) => cut(deal, 100))
         .filter(Boolean),
-      people: listOf(people, MAX_PEOPLE)
+      people: listOf(people, all ? Infinity : MAX_PEOPLE)
         .map(Object)
         .map((person) => ({ name: cut(person.name, 80), title: cut(person.title, 80), email: cut(person.email, 120).toLowerCase() }))
         .filter((person) => person.name || person.email),
@@ -66,9 +66,10 @@ export interface Sources {
   linkedTo: ReadonlyMap<string, readonly string[]>;
   partnerOf(id: string): Partner | null | undefined;
   contacts: readonly Contact[];
+  all?: boolean;
 }
 
-export function pick({ cid, opps, linkedTo, partnerOf, contacts }: Sources): AccountPartner[] {
+export function pick({ cid, opps, linkedTo, partnerOf, contacts, all }: Sources): AccountPartner[] {
   const found = new Map<string, { name: string; record?: Partner | null | undefined; deals: Set<string> }>();
   function take(id: string, named = '', deal = ''): void {
     const record = id ? partnerOf(id) : null;
@@ -102,7 +103,7 @@ export function pick({ cid, opps, linkedTo, partnerOf, contacts }: Sources): Acc
       })),
     };
   });
-  return clean(partners);
+  return clean(partners, all);
 }
 
 /** The partners in one line, for a prompt or a page of text. */

@@ -196,8 +196,10 @@ test('two partners on one account learn nothing of each other', async () => {
   await fill(app);
   await store.put('partner', { id: 'Part-2', name: 'Tilbourne Warehousing' });
   await store.put('contact', { id: 'Cont-3', name: 'Clara Strand', email: 'clara@tilbourne.example', partnerId: 'Part-2' });
-  await store.put('partner', { id: 'Part-3', name: 'Cold Chain Alliance' });
-  for (const id of ['Part-1', 'Part-3']) await store.link(id, 'Comp-1');
+  // More than a card of the account's partners has room for.
+  const more = { 'Part-3': 'Cold Chain Alliance', 'Part-4': 'Fen Freight', 'Part-5': 'Dune Doors' };
+  for (const [id, name] of Object.entries(more)) await store.put('partner', { id, name });
+  for (const id of ['Part-1', ...Object.keys(more)]) await store.link(id, 'Comp-1');
   await store.patch('company', 'Comp-1', { companyDescription: 'Keeps fish cold' });
   const deal = { companyId: 'Comp-1', partnerId: 'Part-2', partnerName: 'Tilbourne Warehousing' };
   await store.put('opportunity', { id: 'Opp-3', name: 'Ice store', stage: 'Closed Won', closeDate: '2026-01-02', ...deal });

@@ -80,7 +80,7 @@ function namesOf({ company, opps }: AccountFacts): [name: string, about: string]
 export async function factsFor(known: AccountFacts, zone: WorkZone, { use, now }: App): Promise<AccountFacts> {
   const { company } = known;
   const isPartners = isForPartner(zone);
-  const others = isPartners && othersThan(zone, await use(_acctPartners).forAccount(company.id), ...namesOf(known));
+  const others = isPartners && othersThan(zone, await use(_acctPartners).forAccount(company.id, { all: true }), ...namesOf(known));
   const facts = others
     ? {
         ...known,

@@ -169,6 +169,10 @@ test('a new build holds what its readers did just before; a partner gets nothing
       ?.updates?.map(({ text }) => text),
   ).toEqual(['Cold room moved from Proposal to Negotiation']);
 
+  // They work at one of the account's partners, though nobody has filed them there.
+  await app.store.put('partner', { id: 'Part-1', name: 'Nord Haulage', companyUrl: 'https://www.nord.example' });
+  await app.store.link('Part-1', 'Comp-1');
+  await app.store.put('note', { id: 'own', companyId: 'Comp-1', entityId: 'Comp-1', text: 'Nord brings a truck' });
   await app.api(routes.shareWorkZone, { person: { email: ola, name: 'Ola Vik', outside: true }, accountId: 'Comp-1' });
   const partner = openPage(app, ola);
   await partner.send('wz_note', { text: 'We have a crew in May', accountId: 'Comp-1', key: 'n2' });
@@ -176,7 +180,7 @@ test('a new build holds what its readers did just before; a partner gets nothing
   await app.store.patch('opportunity', 'Opp-1', { stage: 'Proposal' });
   await app.api(routes.refreshWorkZones, {});
   const sent = JSON.stringify(await partner.ask('roomGet'));
-  expect(sent).toContain('We have a crew in May');
+  for (const told of ['We have a crew in May', 'Nord brings a truck']) expect(sent).toContain(told);
   expect(sent).not.toMatch(/too slow|rather not/);
 });
 

@@ -1,5 +1,8 @@
 /** Two partners on one account learn nothing of each other from their pages. */
+import { domOf } from '#core/shared/domain.ts';
 import type { AccountPartner } from '#book/companies/shared/account-partners.ts';
+import { _domainFromEmail } from '#mail/mailbox/shared/domain-from-email.ts';
+import { isFreeMail } from '#mail/mailbox/shared/free-mail.ts';
 import type { WorkZone } from '#zones/hub/shared/work-zone.ts';
 import { personKey, readersOf } from './rules.ts';
 
@@ -13,8 +16,13 @@ const wordsOf = (text: string): string[] => text.match(/[\p{L}\p{N}]+/gu) ?? [];
 export function othersThan(zone: WorkZone, partners: readonly AccountPartner[], account: string, about: string = ''): RegExp | undefined {
   const readers = new Set([zone, ...readersOf(zone)].map(({ email }) => personKey(email)));
   const ownNames = [zone.partnerName, zone.org].map(personKey).filter(Boolean);
-  const isOwn = ({ id, name, people }: AccountPartner): boolean =>
-    (id !== '' && id === zone.partnerId) || ownNames.includes(personKey(name)) || people.some(({ email }) => readers.has(personKey(email)));
+  // Not everybody who works at a partner is on file there.
+  const domains = new Set([...readers].map(_domainFromEmail).filter((domain) => domain && !isFreeMail(domain)));
+  const isOwn = ({ id, name, url, people }: AccountPartner): boolean =>
+    (id !== '' && id === zone.partnerId) ||
+    ownNames.includes(personKey(name)) ||
+    domains.has(domOf(url)) ||
+    people.some(({ email }) => readers.has(personKey(email)) || domains.has(_domainFromEmail(email)));
   const others = partners.filter((one) => !isOwn(one));
   if (!others.length) return undefined;
   const names = [account, ...ownNames, ...partners.filter(isOwn).map(({ name }) => name)].join(' ').toLowerCase();
