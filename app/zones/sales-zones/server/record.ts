@@ -133,14 +133,15 @@ export async function recordOf(app: App, page: Composing): Promise<Pick<Sender, 
 
   const facts = accounts.map((account) => {
     const meetings = withoutPhoneCalls(account.facts.meetings, account.facts.calls);
-    return { ...account.facts, meetings, calls: besideMeetings(account.facts.calls, meetings), name: account.name, cid: account.cid };
+    return { ...account.facts, meetings, name: account.name, cid: account.cid };
   });
-  record.acts = monthsOf(facts);
+  record.acts = monthsOf(facts.map((one) => ({ ...one, calls: besideMeetings(one.calls, one.meetings) })));
   record.reads = readsOf(store.getAll('ai_read') as readonly StoredRead[], from);
   const evaluations = byAccount(
     facts.flatMap(({ notes }) => notes.filter((note) => zone.includeInternal || !isKeptToTeam(note))),
     facts.flatMap(({ contacts }) => contacts),
   );
+  // What was said in a meeting stands in its call.
   record.talks = talksOf(
     facts.map(({ cid, name, calls, meetings }) => ({ name, evals: evaluations.get(cid) ?? [], calls, meetings })),
     now,

@@ -33,6 +33,10 @@ test('two reps publish for one manager: one page, a row for each, with their qua
     const [date, stageEnteredAt] = [20, 40].map((days) => `${ago(days)}T09:00:00.000Z`);
     const call = { activityType: 'call', subject: 'Check-in', status: 'done', date, companyId: `Comp-${at}` };
     await app.store.put('activity', { id: `Call-${at}`, ...call });
+    // And a meeting, with what was said there.
+    const held = { companyId: `Comp-${at}`, entityId: `Comp-${at}`, date };
+    await app.store.put('activity', { ...held, id: `Tour-${at}`, activityType: 'meeting', subject: 'Tour', status: 'done' });
+    await app.store.put('note', { ...held, id: `Said-${at}`, activityId: `Tour-${at}`, noteType: 'meeting', text: 'They want two docks.' });
     await app.store.put('opportunity', { id: `Quiet-${at}`, name: 'Quiet', stage: 'Proposal', ...deal, amount: 0, stageEnteredAt });
     await app.store.put('opportunity', { id: `Kept-${at}`, name: 'Kept', stage: 'Proposal', ...deal, teamSyncOff: true });
     await app.store.put('partner', { id: `Ally-${at}`, name: 'Ally', teamSyncOff: true });
@@ -56,9 +60,13 @@ test('two reps publish for one manager: one page, a row for each, with their qua
     });
     expect(record?.deals?.[0]).not.toHaveProperty('id');
     expect([record?.acts?.map(([, ...counts]) => counts), record?.talks]).toMatchObject([
-      [[0, 1, 0, 0]],
-      [{ title: 'Check-in', kind: 'call' }],
+      [[1, 1, 0, 1]],
+      expect.arrayContaining([
+        expect.objectContaining({ title: 'Check-in', kind: 'call' }),
+        expect.objectContaining({ title: 'Tour', kind: 'meeting', sum: 'They want two docks.' }),
+      ]),
     ]);
+    expect(record?.talks).toHaveLength(2);
     expect(forecast).toMatchObject([{ label: 'Pipeline', deals: 2 }]);
   }
   expect(await ben.api(refreshWorkZones, { why: 'sweep' })).toMatchObject({ refreshed: 0 });
