@@ -60,7 +60,7 @@ test('an event is published from its page; a guest registers on a phone, comes i
   await card.getByRole('button', { name: /^Tell \d+ guests…$/ }).click();
   await page.getByRole('button', { name: 'Email them' }).click();
   await page
-    .getByText(/^\d+ guests told$/)
+    .getByText(/^Emailing \d+ guests$/)
     .first()
     .waitFor();
 

@@ -67,8 +67,8 @@ async function write(app: App, event: EventRecord, until?: string): Promise<Told
   for (const [state, people = []] of Object.entries(toTell))
     for (const lead of people) {
       const changesCalendar = state === 'registered' && startsAt > 0;
-      if (!lead.email || (until && (lead.registeredAt ?? '') > until)) continue;
-      if (_doNotContact(app.store.get('contact', lead.contactId ?? '') ?? lead)) {
+      if (until && (lead.registeredAt ?? '') > until) continue;
+      if (!lead.email || _doNotContact(app.store.get('contact', lead.contactId ?? '') ?? lead)) {
         untold.push(displayName('lead', lead));
         continue;
       }

@@ -312,7 +312,7 @@ test('guests hear once that an event moved or was called off, with what changes 
   expect(ann.loadConfig().eventRooms).toMatchObject([{ guestsKnow: '2030-03-10 · 5:00 PM ET' }]);
   await register('Dee');
   expect(mailTo('dee').calendar).toMatch(/SEQUENCE:2\r\nDTSTART:20300310T220000Z/);
-  // Who unsubscribed gets no mail, and the host hears of it.
+  // Who unsubscribed or has no address gets no mail, and the host hears of it.
   await ann.store.put('lead', {
     id: 'flo',
     name: 'Flo',
@@ -321,7 +321,7 @@ test('guests hear once that an event moved or was called off, with what changes 
     status: 'registered',
     unsubscribed: true,
   } as never);
-  expect(await ann.api(tellGuests, { recordId: 'dinner' })).toEqual({ ok: true, told: 1, untold: ['Flo'] });
+  expect(await ann.api(tellGuests, { recordId: 'dinner' })).toEqual({ ok: true, told: 1, untold: ['Bo', 'Flo'] });
   await ann.use(queueWorker).processScheduledEmails();
   await ann.store.remove('lead', 'flo');
   expect(mailTo('cy').words).toMatch(/Subject: New day, time or place: Harbor dinner[\s\S]*Pier 9/);
@@ -365,7 +365,7 @@ test('the guests of a deleted event can be told, and it goes off their calendars
   expect(await expected('marketing_event')).toEqual({ ok: true, events: [{ recordId: 'dinner', name: 'Harbor dinner', guests: 1 }] });
   // Two windows may ask at once.
   const told = await Promise.all([1, 2].map(() => ann.api(tellOfEnd, { recordId: 'dinner' })));
-  expect(told).toEqual([1, 2].map(() => ({ ok: true, told: 1 })));
+  expect(told).toEqual([1, 2].map(() => ({ ok: true, told: 1, untold: ['Bo'] })));
   expect(await ann.store.find('scheduled_email', { eventId: 'dinner', kind: 'event_notice' })).toHaveLength(1);
   await ann.store.remove(events, 'dinner');
   await expect.poll(() => ann.api(eventRooms, {})).toEqual({ ok: true, rooms: [] });

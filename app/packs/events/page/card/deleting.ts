@@ -3,7 +3,9 @@ import { on } from '#core/page/handlers.ts';
 import { counted } from '#core/shared/counted.ts';
 import { expectedEvents, tellOfEnd } from '../../shared/routes.ts';
 
-export const wantNoMail = (names: readonly string[]): string => `No email may go to ${names.join(', ')}. Tell them another way.`;
+export const wantNoMail = (names: readonly string[]): string =>
+  `${names.join(', ')} can’t be emailed: they want no mail, or have no address. Tell them another way.`;
+export const emailing = (count: number): string => (count ? `Emailing ${counted(count, 'guest')}` : 'No guest was emailed');
 
 /** Asks whether the guests of events that are about to be deleted should hear of it. */
 export async function offerToTell(type: string, ids: readonly string[]): Promise<void> {
@@ -25,7 +27,6 @@ export async function offerToTell(type: string, ids: readonly string[]): Promise
       untold.push(...(done.untold ?? []));
     } else on.showToast({ kind: 'warning', title: 'The guests were not told', msg: done.error });
   }
-  if (untold.length) on.showToast({ kind: 'warning', title: `${counted(told, 'guest')} told`, msg: wantNoMail(untold) });
-  else if (told)
-    on.showToast({ kind: 'success', title: `${counted(told, 'guest')} told`, msg: 'The emails leave with the next scheduled ones.' });
+  if (untold.length) on.showToast({ kind: 'warning', title: emailing(told), msg: wantNoMail(untold) });
+  else if (told) on.showToast({ kind: 'success', title: emailing(told), msg: 'The emails leave with the next scheduled ones.' });
 }

@@ -17,7 +17,7 @@ import {
 } from '../../shared/routes.ts';
 import { _evtRooms, eventPagesChanged } from '../pages/list.ts';
 import { mailPicture, pendingPictures, settlePictures } from '../look/pictures.ts';
-import { wantNoMail } from './deleting.ts';
+import { emailing, wantNoMail } from './deleting.ts';
 import { _epRoom, drawAgain, toldOf, untoldGuests } from './open-page.ts';
 import { saveEventCard } from './page-card.ts';
 
@@ -154,7 +154,7 @@ export async function _epTellGuests(recordId: string, button: Button): Promise<v
   if (!answer) return;
   const { told, untold = [] } = answer;
   const msg = told ? 'The emails leave with the next scheduled ones.' : 'Nobody had registered before the change.';
-  const title = `${counted(told, 'guest')} told`;
+  const title = emailing(told);
   if (untold.length) on.showToast({ kind: 'warning', title, msg: wantNoMail(untold) });
   else on.showToast({ kind: 'success', title, msg });
   void redraw();
