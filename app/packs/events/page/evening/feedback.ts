@@ -21,7 +21,9 @@ async function ask<Answer>(url: string, init?: RequestInit): Promise<Answer | { 
 }
 
 function choices(name: string, given: readonly [value: string, words: string][], chosen: string): ReturnType<typeof html> {
+  // The form holds the choice as it holds what is typed.
   return html`<div class="choices" data-choice="${name}">
+    <input type="hidden" name="${name}" value="${chosen}" />
     ${given.map(([value, words]) => html`<button type="button" value="${value}" aria-pressed="${String(value === chosen)}">${words}</button>`)}
   </div>`;
 }
@@ -33,7 +35,7 @@ function draw({ title, when, name, rating, again, question, comment }: Page): vo
     <p class="event-soft">${[name, when].filter(Boolean).join(' · ')}</p>
     <fieldset>
       <legend>Your rating, from 1 to 5</legend>
-      ${choices('rating', stars, String(rating))}
+      ${choices('rating', stars, rating ? String(rating) : '')}
     </fieldset>
     <fieldset>
       <legend>Would you come again?</legend>
@@ -45,9 +47,11 @@ function draw({ title, when, name, rating, again, question, comment }: Page): vo
     <button class="main">Send</button>
   </form>`.text;
   root.addEventListener('click', ({ target }) => {
-    const pressed = target instanceof HTMLButtonElement && target.closest('[data-choice]') ? target : null;
-    const wasOn = pressed?.ariaPressed === 'true';
-    for (const one of pressed?.parentElement?.querySelectorAll('button') ?? []) one.ariaPressed = String(one === pressed && !wasOn);
+    const pressed = target instanceof HTMLButtonElement ? target : null;
+    const held = pressed?.closest('[data-choice]')?.querySelector('input');
+    if (!pressed || !held) return;
+    held.value = held.value === pressed.value ? '' : pressed.value;
+    showChosen();
   });
   const form = root.querySelector('form')!;
   form.addEventListener('submit', (event) => {
@@ -55,12 +59,17 @@ function draw({ title, when, name, rating, again, question, comment }: Page): vo
     void send(form);
   });
   keepTyped(form, `feedback ${e} ${r}`);
+  showChosen();
+}
+
+function showChosen(): void {
+  for (const held of root.querySelectorAll<HTMLInputElement>('[data-choice] > input'))
+    for (const one of held.parentElement!.querySelectorAll('button')) one.ariaPressed = String(one.value === held.value);
 }
 
 async function send(form: HTMLFormElement): Promise<void> {
-  const chosen = (name: string): string => form.querySelector<HTMLButtonElement>(`[data-choice=${name}] [aria-pressed=true]`)?.value ?? '';
-  const typed = new FormData(form);
-  const said = { rating: Number(chosen('rating')), again: chosen('again'), question: typed.get('question'), comment: typed.get('comment') };
+  const typed = Object.fromEntries(new FormData(form));
+  const said = { ...typed, rating: Number(typed['rating']) };
   const button = form.querySelector<HTMLButtonElement>('.main')!;
   button.disabled = true;
   const answer = await ask<{ ok: true }>(metaOf('zv-submit'), { method: 'POST', body: JSON.stringify({ e, r, ...said }) });
