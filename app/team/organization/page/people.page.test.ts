@@ -39,4 +39,10 @@ test('after Enter a department that was refused gives way to the one that holds'
   expect(await type('Sales')).toEqual(['Sales', true]);
   answers['/api/org/roster/dept'] = { ok: false, error: 'No' };
   expect(await type('Service')).toEqual(['Sales', true]);
+  // Also where the next one is typed already.
+  ofAnn!.value = 'Service';
+  const saving = on._orgSetDept('Ann', 'Service');
+  document.querySelectorAll('input')[1]!.focus();
+  await saving;
+  expect(ofAnn!.value).toBe('Sales');
 });

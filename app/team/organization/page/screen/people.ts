@@ -79,7 +79,7 @@ function personRow(person: routes.RosterPerson, people: readonly routes.RosterPe
         bare: true,
         value: dept,
         change: call('_orgSetDept', key, value),
-        more: { list: 'orgDeptList', placeholder: 'Department' },
+        more: { list: 'orgDeptList', placeholder: 'Department', 'data-dept': key },
       });
   return row({
     mark: avatar({ name: nameOf(person), size: 28 }),
@@ -174,10 +174,11 @@ export async function _orgSetReportsTo(installId: string, managerInstallId: stri
 export async function _orgSetDept(key: string, dept: string): Promise<void> {
   const answer = await ask(routes.setDept, { key, dept });
   if (!answer.ok) on.showToast({ kind: 'error', title: 'Department not saved', msg: answer.error });
-  // Who goes from one to the next keeps their place. After Enter the field still has the focus: it shows what holds now.
-  const input = typing();
-  if (!input) return _orgRenderTeam();
-  if (input.value !== dept) return;
-  if (answer.ok) input.defaultValue = dept;
-  else input.value = input.defaultValue;
+  // Who goes from one to the next keeps their place. The field shows what holds now, also after Enter, when it still has the focus.
+  const input = document.querySelector<HTMLInputElement>(`#orgRosterMount [data-dept="${CSS.escape(key)}"]`);
+  if (input?.value === dept) {
+    if (answer.ok) input.defaultValue = dept;
+    else input.value = input.defaultValue;
+  }
+  if (!typing()) await _orgRenderTeam();
 }
