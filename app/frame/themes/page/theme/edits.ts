@@ -99,8 +99,12 @@ function hasUnreadable(): boolean {
 /** Puts the edits on the page and keeps them. */
 export async function applyThemeEdits(): Promise<void> {
   if (hasUnreadable()) return;
-  const edits = themeFields().flatMap((field) => (field.value.trim() ? [[field.dataset['varText'] ?? '', field.value.trim()]] : []));
-  for (const [property = '', value = ''] of edits) document.documentElement.style.setProperty(property, value);
+  const worn = getComputedStyle(document.documentElement);
+  // An empty field changes nothing: the theme keeps what is worn, which after a restart would be another core theme's.
+  const edits = themeFields().map(
+    ({ dataset: { varText = '' }, value }) => [varText, value.trim() || worn.getPropertyValue(varText).trim()] as const,
+  );
+  for (const [property, value] of edits) document.documentElement.style.setProperty(property, value);
   surfaceChanged();
   say('✓ Applied & saved', 2500);
   await change(() => {

@@ -46,8 +46,7 @@ test('edits of a core theme or a preset become a theme of the user’s own, and 
   field('--text').value = ' ';
   await on.applyThemeEdits();
   expect([root.style.getPropertyValue('--bg'), root.style.getPropertyValue('--text')]).toEqual(['#102030', '#e9f5f9']);
-  expect(config.themeTemplates?.['Ocean-custom']).toMatchObject({ '--bg': '#102030' });
-  expect(config.themeTemplates?.['Ocean-custom']).not.toHaveProperty('--text');
+  expect(config.themeTemplates?.['Ocean-custom']).toMatchObject({ '--bg': '#102030', '--text': '#e9f5f9' });
   expect(stored()).toEqual(['Ocean-custom', 'Ocean-custom', 'Ocean-custom']);
   field('--bg').value = '#203040';
   await on.applyThemeEdits();
