@@ -125,13 +125,17 @@ export function _zvChatSetUp(): void {
   on._cfgSub('integrations', 'ai');
 }
 
+/** What the help pages say of it; that needs no AI. */
+export function _zvChatAskSupport(text: string): void {
+  on._zvChatOpen();
+  on._zvDockShow('support');
+  void on._zvSupAsk(text);
+}
+
 function offerOf(answer: AssistantAnswer, { text, about = [], isOther = false }: Question): Html | false {
+  if (!answer.ok && answer.needsSetup !== true) return false;
   if (!answer.ok)
-    return (
-      answer.needsSetup === true &&
-      hasSettings('ai') &&
-      button({ label: 'Open Settings', small: true, kind: 'line', press: call('_zvChatSetUp') })
-    );
+    return html`${hasSettings('ai') && button({ label: 'Open Settings', small: true, kind: 'line', press: call('_zvChatSetUp') })}${button({ label: 'Look in the help', small: true, press: call('_zvChatAskSupport', text) })}`;
   const account = isOther ? undefined : about.find(({ type }) => isAccount(type));
   const isResearch = answer.webSearchUsed === true || (/\bresearch\b/i.test(text) && answer.text.length >= leastIntel);
   if (!account || !isResearch) return false;

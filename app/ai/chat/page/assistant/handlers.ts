@@ -6,6 +6,7 @@ export {
   _dashOpenSearchHit,
   _dashOpenSearchHitByIdx,
   _dashRenderSearchHits,
+  _zvChatAskSupport,
   _zvChatSetUp,
 } from './answer.ts';
 export { _dashLocalAddContact, _nlApplyPanelFilter } from './commands.ts';

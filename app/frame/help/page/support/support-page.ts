@@ -42,9 +42,10 @@ export async function _supportSwitchTab(tab: string): Promise<void> {
   _supportTab = tab;
   const all = Object.entries(tabLabels).map(([key, label]) => ({ key, label }));
   const bar = tabs({ label: 'Support', tabs: all, on: tab, press: (key) => call('_supportSwitchTab', key) });
+  const news = button({ label: 'What’s new', press: call('_zvWhatsNewShow', true) });
   const mount = document.getElementById('supportMount');
   const hadFocus = mount?.contains(document.activeElement);
-  if (mount) rewrite(mount, html`${pageHead({ title: 'Support' })}${bar}<div id="supportBody"></div>`);
+  if (mount) rewrite(mount, html`${pageHead({ title: 'Support', actions: news })}${bar}<div id="supportBody"></div>`);
   if (hadFocus) mount?.querySelector<HTMLElement>('[aria-selected=true]')?.focus();
   const body = document.getElementById('supportBody');
   if (!body) return;

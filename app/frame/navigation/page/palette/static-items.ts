@@ -64,6 +64,7 @@ function commands(): Command[] {
     { label: 'Write a note', note: 'Action', icon: 'note', run: () => on._zvNoteOpen() },
     { label: 'Capture text', note: 'Action', icon: 'addlist', run: () => on._captureOpen() },
     { label: 'Type a command', note: 'Action', icon: 'right', run: () => on._cmdBarShow() },
+    { label: 'What’s new', note: 'Action', icon: 'sparkle', run: () => on._zvWhatsNewShow(true) },
     { label: _zvUiMode() === 'life' ? 'Switch to work' : 'Switch to life', note: 'Action', icon: 'refresh', run: () => on._zvModeToggle() },
   ];
 }
