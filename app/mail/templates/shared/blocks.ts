@@ -84,7 +84,7 @@ export const presetNames = {
 export type Preset = keyof typeof presetNames;
 
 const words = {
-  invite: ['You’re invited', 'We would be glad to see you there. Everything you need is below.', 'Save my place'],
+  invite: ['You’re invited', 'We would be glad to see you there.', 'Save my place'],
   confirm: ['You’re on the list', 'Your place is saved. Keep this email for the details.', 'See the details'],
   reminder: ['Coming up soon', 'A short reminder, so that the day doesn’t slip past.', 'See the details'],
   thanks: ['Thank you for coming', 'It was good to have you with us. If a question stayed open, just reply to this email.', ''],
@@ -93,7 +93,8 @@ const words = {
 export function presetBlocks(preset: Preset, brand: Brand, { title, when, where, pageUrl, kind }: Occasion): Block[] {
   if (preset === 'blank') return [];
   if (preset === 'letter') return [newBlock('text', brand), newBlock('signature', brand)];
-  const [heading, line, action] = words[preset];
+  const [heading, first, action] = words[preset];
+  const line = preset === 'invite' && (title || when || where) ? `${first} Everything you need is below.` : first;
   const rows = [
     { l: 'When', v: when },
     { l: 'Where', v: where },

@@ -2,6 +2,8 @@ import { call } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
 import { button, figure, iconButton, pill, type Column } from '#core/page/kit.ts';
 import { counted } from '#core/shared/counted.ts';
+import { splitName } from '#book/contacts/shared/person-name.ts';
+import { _buildEmailVarMap, _sub } from '#mail/templates/shared/merge-variables.ts';
 import type { ScheduledEmail } from '../../shared/scheduled-email.ts';
 
 export type QueueRow = ScheduledEmail & { who: string; isLead: boolean };
@@ -45,6 +47,12 @@ export function wordsOf({ channel, liKind, textBody, subjectOverride, followupNa
   if (channel === 'text') return `Text: ${textBody}`;
   if (channel === 'linkedin') return `LinkedIn: ${liKind === 'message' ? 'message' : 'connect request'}`;
   return subjectOverride || inlineSubject || followupName || '';
+}
+
+/** The same as its person will read it, as far as the list knows them. */
+function wordsFor(row: QueueRow): string {
+  const { first: firstName, last: lastName } = splitName(row.who);
+  return _sub(wordsOf(row), _buildEmailVarMap({ contact: { firstName, lastName } }), '', { into: 'subject' });
 }
 
 function noteCell({ error, status, cancelReason, pauseReason, emlPath, oooShifted, resendReason }: ScheduledEmail): Html {
@@ -91,7 +99,7 @@ export const queueColumns: Column<QueueRow>[] = [
       html`<button type="button" class="link cut" onclick="${call('_openEntityPage', isLead ? 'lead' : 'contact', contactId)}">${who}</button>`,
   },
   { key: 'kind', label: 'Kind', width: 190, most: 300, write: kindCell },
-  { key: 'followupName', label: 'Message', width: 190, most: 300, write: (row) => html`<span class="cut">${wordsOf(row)}</span>` },
+  { key: 'followupName', label: 'Message', width: 190, most: 300, write: (row) => html`<span class="cut">${wordsFor(row)}</span>` },
   { key: 'dueAt', label: 'Due', width: 240, write: dueCell },
   {
     key: 'status',
