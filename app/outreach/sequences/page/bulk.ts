@@ -6,7 +6,7 @@ import { html, type Html } from '#core/page/html.ts';
 import { button, select } from '#core/page/kit.ts';
 import { showToast } from '#core/page/toast.ts';
 import { counted } from '#core/shared/counted.ts';
-import { enrollContacts, unenrollContact } from '../shared/enrolment.ts';
+import { emptyTokens, enrollContacts, unenrollContact } from '../shared/enrolment.ts';
 import { paceWords } from '../shared/plan.ts';
 import { sequenceList } from '../shared/sequence.ts';
 import { enable, openForm, options } from './parts.ts';
@@ -29,7 +29,7 @@ export async function openBulkEnrollModal(): Promise<void> {
     more: { id: 'bulkEnrollSeq' },
   });
   const go = button({ label: 'Enroll', kind: 'primary', disabled: true, press: call('_bulkEnrollGo'), more: { id: 'bulkEnrollGoBtn' } });
-  const content = html`${picker}<p class="muted">${paceWords(selected().length)}</p>`;
+  const content = html`${picker}<p class="muted">${paceWords(selected().length)}</p><p id="bulkEnrollEmpty" class="soon" role="status"></p>`;
   if (!openBulk('bulkEnroll', 'Enroll in a sequence', content, go)) return;
   const answer = await ask(sequenceList, {});
   const sequences = answer.ok ? answer.sequences : [];
@@ -43,6 +43,18 @@ export async function openBulkEnrollModal(): Promise<void> {
 
 export function _bulkEnrollPicked(): void {
   enable('bulkEnrollGoBtn', typed('bulkEnrollSeq') !== '');
+  void tellOfEmpty(typed('bulkEnrollSeq'));
+}
+
+/** A hole in a sentence should be seen before many read it. */
+async function tellOfEmpty(sequenceId: string): Promise<void> {
+  say('bulkEnrollEmpty', '');
+  const answer = sequenceId && (await ask(emptyTokens, { sequenceId, contactIds: selected() }));
+  if (!answer || !answer.ok || !answer.tokens.length || typed('bulkEnrollSeq') !== sequenceId) return;
+  const named = answer.tokens.map(
+    ({ token, people }) => `${token} for ${people === answer.people ? 'all of them' : counted(people, 'person', 'people')}`,
+  );
+  say('bulkEnrollEmpty', `Nothing on file stands for ${named.join(', ')}: these emails leave it out.`, 'soon');
 }
 
 export async function _bulkEnrollGo(): Promise<void> {

@@ -110,6 +110,19 @@ test('with nobody selected no dialog opens, and the page says why', async () => 
   ]);
 });
 
+test('before many are enrolled it is said what their mails would leave out', async () => {
+  Object.assign(window, { _getSelectionForType: () => ({ ids: ['a', 'b'], items: [{ id: 'a' }, { id: 'b' }] }) });
+  served.answers['/api/sequences'] = { ok: true, sequences: [{ id: 's', name: 'Renewals' }] };
+  served.answers['/api/sequence/empty-tokens'] = { ok: true, people: 2, tokens: [{ token: '{{Renewal Date}}', people: 2 }] };
+  await on.openBulkEnrollModal();
+  control('bulkEnrollSeq').value = 's';
+  on._bulkEnrollPicked();
+  await expect
+    .poll(() => control('bulkEnrollEmpty').textContent)
+    .toBe('Nothing on file stands for {{Renewal Date}} for all of them: these emails leave it out.');
+  document.querySelector('dialog')?.close();
+});
+
 test('the consent chip changes only once the server has', async () => {
   document.body.innerHTML += `<p id="chip">${on._ctTextConsentChip({ id: 'c' })}</p>`;
   const press = (): Promise<void> => on._ctTextConsentToggle('c', 'none', control('chip').firstElementChild!);

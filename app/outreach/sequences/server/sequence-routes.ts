@@ -6,12 +6,13 @@ import { answer, type Answered } from '#core/server/feature.ts';
 import { pause } from '#core/server/pause.ts';
 import { refuse, type Reply } from '#core/server/reply.ts';
 import { newId } from '#core/shared/records.ts';
-import { enrollAddress, enrollContacts, unenrollContact } from '../shared/enrolment.ts';
+import { emptyTokens, enrollAddress, enrollContacts, unenrollContact } from '../shared/enrolment.ts';
 import { previewPlan, previewSequence, reflowSequence } from '../shared/plan.ts';
 import { activeStatuses } from '../shared/scheduled-email.ts';
 import { archiveRecord, heldPeople, longestText, longestWait, removeSequence, sequenceList, storeSequence } from '../shared/sequence.ts';
 import type { AbTest, Sequence, Step } from '../shared/sequence.ts';
 import { enrolment, sendQueue } from './door.ts';
+import { emptyTokensFor } from './empty-tokens.ts';
 import { _seqTimingDeps, checkContactBlocked } from './enrolment.ts';
 import { peopleOnHold } from './held.ts';
 import { reflow } from './reflow.ts';
@@ -98,6 +99,10 @@ export const sequenceRoutes: Answered[] = [
   })),
 
   answer(heldPeople, {}, async (_, app) => ({ ok: true, contactIds: [...(await peopleOnHold(app))] })),
+
+  answer(emptyTokens, { sequenceId: z.string(), contactIds: z.array(z.string()) }, ({ sequenceId, contactIds }, app) =>
+    emptyTokensFor(app, sequenceId, contactIds),
+  ),
 
   answer(
     storeSequence,

@@ -8,7 +8,7 @@ import { startTestApp, type TestApp } from '#core/server/testing.ts';
 import { dupesMerge } from '#book/records/shared/duplicates.ts';
 import { features } from '#features.server.ts';
 import { callAbTest, emailAnalytics, startAbTest } from '../shared/ab-test.ts';
-import { enrollAddress, enrollContacts, scheduleEmail, unenrollContact } from '../shared/enrolment.ts';
+import { emptyTokens, enrollAddress, enrollContacts, scheduleEmail, unenrollContact } from '../shared/enrolment.ts';
 import { reflowSequence } from '../shared/plan.ts';
 import { bulkScheduled, dueFollowUps, editScheduled, queueCounts, scheduledEmails, testFollowUp } from '../shared/queue-routes.ts';
 import { _anchorSpreadMs, dayMs } from '../shared/schedule.ts';
@@ -30,6 +30,19 @@ test('a step that falls on a Saturday goes on Monday at the user’s hour, with 
   await app.api(enrollContacts, { contactIds: ['ann'], sequenceId: other, force: true });
   const monday = new Date(Date.parse('2027-01-11T08:00Z') + _anchorSpreadMs('ann')).toISOString();
   expect((await app.store.find('scheduled_email', { stepNum: 2 })).map(({ dueAt }) => dueAt)).toEqual([monday, monday]);
+});
+
+test('what a sequence’s mails would leave out is known before anybody is enrolled', async () => {
+  const sequenceId = await startSequence(app, []);
+  await app.store.patch('followup', 'Fu-2', { body: '<p>{{FirstName}}, your offer: {{Renewal Date}} at {{Company}}.{{signature}}</p>' });
+  await app.store.put('company', { id: 'oak', companyName: 'Oak' });
+  await app.store.put('contact', { id: 'ann', email: 'ann@oak.example', companyId: 'oak', company: 'Oak' });
+  await app.store.put('contact', { id: 'ben', email: 'ben@x.io' });
+  const ask = () => app.api(emptyTokens, { sequenceId, contactIds: ['ann', 'ben'] });
+  const renewal = { token: '{{Renewal Date}}', people: 2 };
+  expect(await ask()).toEqual({ ok: true, people: 2, tokens: [renewal, { token: '{{Company}}', people: 1 }] });
+  await app.store.patch('company', 'oak', { renewalDate: '2027-03-01' } as object);
+  expect(await ask()).toMatchObject({ tokens: [{ ...renewal, people: 1 }, {}] });
 });
 
 test('nobody is enrolled twice, or against their wish', async () => {

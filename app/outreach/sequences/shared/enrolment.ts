@@ -6,6 +6,12 @@ export const enrollContacts: Route<
   { ok?: true; enrolled?: number; blocked?: number; reasons?: string[] }
 > = route('POST', '/api/sequence/enroll');
 
+/** What the sequence's mails would leave out, as nothing on file stands for it: each token, and at how many of these people. */
+export const emptyTokens: Route<
+  { sequenceId: string; contactIds: string[] },
+  { ok: true; people: number; tokens: { token: string; people: number }[] }
+> = route('POST', '/api/sequence/empty-tokens');
+
 /** The same for one person, by their address; `contactId` tells which of those who share it. */
 export const enrollAddress: Route<
   { email: string; contactId?: string | undefined; sequence: string; fromAccount?: string | undefined },
