@@ -66,3 +66,16 @@ test('a deleted file leaves the record and its bytes leave the mail, whose other
   expect(await app.api(recordFiles, { type: 'company', id: 'Comp-1' })).toMatchObject({ files: [{ docId: 'd1' }] });
   expect((await app.request('/api/mail-file/m1/1')).status).toBe(404);
 });
+
+test('a list of holidays that came by mail is a document, an invitation is none', async () => {
+  await app.store.put('company', { id: 'co', companyName: 'Harbor' });
+  const files = { 'invite.ics': 'METHOD:REQUEST', 'holidays.ics': 'METHOD:PUBLISH' };
+  const attMeta = Object.keys(files).map((name) => ({ name, mime: 'text/calendar', size: 40, inline: false }));
+  const attachments = Object.entries(files).map(([name, method], at) => ({
+    ...attMeta[at]!,
+    name,
+    b64: btoa(`BEGIN:VCALENDAR\r\n${method}\r\n`),
+  }));
+  await app.store.put('email', { id: 'm', from: 'bo@harbor.example', companyId: 'co', date: '2026-03-02', attMeta, attachments });
+  expect(await app.api(recordFiles, { type: 'company', id: 'co' })).toMatchObject({ files: [{ name: 'holidays.ics' }] });
+});

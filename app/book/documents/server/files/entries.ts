@@ -24,6 +24,12 @@ export function documentEntry(app: App, document: ListedDocument): FileEntry {
   };
 }
 
+/** Each invitation and each answer to it brings a calendar file, which the calendar has read. A list of days, such as holidays, is a document. */
+function isOfMeeting({ store }: App, id: string, table: MailTable, idx: number): boolean {
+  const text = Buffer.from((store.get(table, id) as AnyMail | null)?.attachments?.[idx]?.b64 ?? '', 'base64').toString('latin1');
+  return !text || /^METHOD:(?!PUBLISH\b)/im.test(text);
+}
+
 /**
  * What a mail brought along, but for the pictures in its text. An attachment that became one of the `filed` documents is
  * that document, with what the mail tells of it.
@@ -43,8 +49,7 @@ export function collect(app: App, mail: AnyMail, table: MailTable, filed: readon
     const document = filed.find((one) => isFiledFrom(one, file, idx));
     if (document) return [{ ...documentEntry(app, document), ...told, idx, filed: true, hasFile: !cleared }];
     if (removed || !name || (inline && mime.startsWith('image/'))) return [];
-    // Each invitation and each answer to it brings a calendar file, which the calendar has read.
-    if (/\.ics$/i.test(name)) return [];
+    if (/\.ics$/i.test(name) && isOfMeeting(app, mail.id, table, idx)) return [];
     const docCategory = _docCategoryOf(name);
     // A mail knows the length of the base64 text.
     const bytes = cleared ? size : Math.floor(size * 0.75);
