@@ -115,11 +115,31 @@ async function drawLog(): Promise<void> {
   );
 }
 
+const standing = ({ state, pending, keptOff }: SyncStatus): Html =>
+  facts([
+    ['Last sent', when(state.lastPush)],
+    ['Last taken in', when(state.lastPull)],
+    ['Waiting to leave', counted(pending, 'change')],
+    ['Kept to yourself', counted(keptOff, 'record')],
+  ]);
+
+const standingMs = 20_000;
+let readingAgain: ReturnType<typeof setInterval> | undefined;
+
+/** The exchange goes on by itself while the page is open. */
+async function readStanding(): Promise<void> {
+  const place = document.getElementById('rsStanding');
+  if (!place) return clearInterval(readingAgain);
+  if (document.hidden || !place.checkVisibility()) return;
+  const status = await ask(syncStatus, {});
+  if (status.ok) drawInto('rsStanding', standing(status));
+}
+
 export async function _rsPanelRender(): Promise<void> {
   if (!document.getElementById('rsPanelMount')) return;
   const [status, standard] = await Promise.all([ask(syncStatus, {}), ask(shareDefault, {})]);
   if (!status.ok) return drawInto('rsPanelMount', empty({ text: status.error, action: tryAgain(call('_rsPanelRender')), alert: true }));
-  const { paired, enabled, pending, keptOff, state, offers, orgMismatch, seatOrg } = status;
+  const { paired, enabled, offers, orgMismatch, seatOrg } = status;
   _rsTeams = status.teams;
   if (!paired)
     return drawInto(
@@ -128,17 +148,11 @@ export async function _rsPanelRender(): Promise<void> {
         text: `${seatOrg ? 'Paste your team invite at Dave Ridu' : 'Join your organization'}, and the accounts that you share stay in step with your team’s.`,
       }),
     );
-  const standing: [string, unknown][] = [
-    ['Last sent', when(state.lastPush)],
-    ['Last taken in', when(state.lastPull)],
-    ['Waiting to leave', counted(pending, 'change')],
-    ['Kept to yourself', counted(keptOff, 'record')],
-  ];
   drawInto(
     'rsPanelMount',
     html`${orgMismatch && html`<p class="soon">This install holds the key of another organization than the one it is a member of. Join again with an invite of yours.</p>`}
       ${toggle({ label: 'Share my records with my team', checked: enabled, change: call('_rsSetEnabled', checked) })}
-      ${facts(standing)}${offers > 0 && html`<p>${button({ label: `${counted(offers, 'account')} offered to you`, small: true, press: call('_saBackToList') })}</p>`}
+      <div id="rsStanding">${standing(status)}</div>${offers > 0 && html`<p>${button({ label: `${counted(offers, 'account')} offered to you`, small: true, press: call('_saBackToList') })}</p>`}
       <div class="acts">${button({ label: 'Sync now', kind: 'line', press: call('_rsNow', element) })}
         ${button({ label: 'Sync everything', kind: 'line', press: call('_syncAllNow', element) })}
         ${button({ label: 'Send everything again', press: call('_rsResend', element) })}</div>
@@ -146,6 +160,8 @@ export async function _rsPanelRender(): Promise<void> {
       ${audience(status)}${typeRows(status)}${rules(status, standard.ok ? standard.share : 'own')}<div id="rsLog"></div>`,
   );
   await drawLog();
+  clearInterval(readingAgain);
+  readingAgain = setInterval(() => void readStanding(), standingMs);
 }
 
 /** All four ways in which this install and its team exchange news, one after the other. */
