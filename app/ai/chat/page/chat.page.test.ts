@@ -97,7 +97,7 @@ test('the dock borrows the one chat and hands it back; with nowhere to go it is 
     'You’re on Companies. "How do I…" is answered from this page’s help.',
   ]);
   await say('What did we promise?');
-  expect(messages()).toEqual(['What did we promise?', expect.stringMatching(/^No AI is set up yet\.\s*Open Settings$/)]);
+  expect(messages()).toEqual(['What did we promise?', expect.stringMatching(/^No AI is set up yet\.\s*Open Settings\s*Look in the help$/)]);
   on._zvChatClose();
   expect([home?.contains(document.getElementById('dashMessages')), document.getElementById('zvChatDock')]).toEqual([true, null]);
 
