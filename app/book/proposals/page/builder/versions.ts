@@ -62,7 +62,8 @@ export async function _ppSaveVersion(how: Omit<Saving, 'version'> = {}): Promise
 /** Saves, and then does what the version was saved for; one such action at a time. A failure shows in the status line. */
 export async function saveThen(how: Omit<Saving, 'version'>, then: (saved: SavedVersion, builder: Builder) => unknown): Promise<void> {
   const builder = _PP;
-  if (!builder || builder.isBusy) return;
+  if (!builder) return;
+  if (builder.isBusy) return tell('One moment: what you pressed before is still under way.');
   builder.isBusy = true;
   tell('Saving…');
   try {
