@@ -58,6 +58,29 @@ test('a refused save posts nothing; a new wait re-plans the queue, and a new nam
   expect(control('toasts').textContent).toContain('12 people in the sequence — 9 re-dated, 3 cancelled. What they already received stays.');
 });
 
+test('whoever waits only for a step that is taken out is told of before the save', async () => {
+  await showPanel('sequences');
+  await on.editSequence('s');
+  const queue = served.answers['/api/scheduled-emails'];
+  served.answers['/api/scheduled-emails'] = {
+    ok: true,
+    scheduled: [
+      { id: '1', contactId: 'a', sequenceId: 's', stepNum: 2 },
+      { id: '2', contactId: 'b', sequenceId: 's', stepNum: 1 },
+      { id: '3', contactId: 'b', sequenceId: 's', stepNum: 2 },
+    ],
+    names: {},
+    leads: [],
+  };
+  on._seqStepRemove(1);
+  const saving = on.saveSequence();
+  await expect.poll(() => document.body.textContent).toContain('1 person waits for a step that you took out');
+  [...document.querySelectorAll<HTMLButtonElement>('dialog button')].findLast(({ textContent }) => textContent === 'Cancel')?.click();
+  await saving;
+  served.answers['/api/scheduled-emails'] = queue;
+  expect(sentTo('/api/sequence')).toEqual([]);
+});
+
 test('a template that is made from a step lands on that step', async () => {
   await showPanel('sequences');
   await on.editSequence('s');

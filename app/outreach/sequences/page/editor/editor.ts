@@ -12,6 +12,7 @@ import { counted } from '#core/shared/counted.ts';
 import { readConfig } from '#frame/settings/shared/config-routes.ts';
 import { otherSenders } from '#mail/mailbox/shared/senders.ts';
 import { reflowSequence, timingChanged } from '../../shared/plan.ts';
+import { scheduledEmails } from '../../shared/queue-routes.ts';
 import { removeSequence, storeSequence, type Sequence, type SequenceForm, type StopRules } from '../../shared/sequence.ts';
 import { loadSequencesPanel, readShelf } from '../list/panel.ts';
 import { byId, closeForm, errorLine, failed, openForm, options, sayError } from '../parts.ts';
@@ -145,10 +146,23 @@ async function replan(id: string): Promise<void> {
   showToast({ kind: 'success', title: 'The queue follows the new timing', msg });
 }
 
+/** Who waits for nothing but steps that are taken out is through with the sequence, and stays so when they are added again. */
+async function mayEnd(stored: Sequence | null, { steps }: SequenceForm): Promise<boolean> {
+  if (!stored || steps.length >= (stored.steps?.length ?? 0)) return true;
+  const answer = await ask(scheduledEmails, { status: 'pending', type: 'sequence' });
+  const waiting = answer.ok ? answer.scheduled.filter(({ sequenceId }) => sequenceId === stored.id) : [];
+  const goOn = new Set(waiting.flatMap(({ contactId, stepNum = 0 }) => (stepNum <= steps.length ? [contactId] : [])));
+  const through = new Set(waiting.flatMap(({ contactId }) => (goOn.has(contactId) ? [] : [contactId])));
+  const line = 'Nothing else waits for them, and adding the step again later does not bring it back.';
+  const title = `${counted(through.size, 'person waits', 'people wait')} for a step that you took out`;
+  return !through.size || showConfirm(title, [line], 'Save, and cancel it');
+}
+
 export async function saveSequence(pressed?: HTMLButtonElement): Promise<void> {
   const [form, { stored }] = [formNow(), draft];
   sayError('seqError', whyNot(form));
   if (whyNot(form)) return;
+  if (!(await mayEnd(stored, form))) return;
   const rest = atWork(pressed, 'Saving…');
   // Another window may have given it another sender since, or called a test.
   const changed = stored ? changedSince(before(), form) : form;
