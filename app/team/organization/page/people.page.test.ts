@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { on } from '#core/page/handlers.ts';
+import { expose, on } from '#core/page/handlers.ts';
 import { serve } from '#core/page/testing.ts';
 import type { RosterPerson } from '../shared/routes.ts';
 
@@ -12,6 +12,7 @@ const { answers } = serve({
   'GET /api/org/roster': { ok: true, orgId: 'org', people },
   '/api/org/roster/dept': { ok: true },
 });
+expose({ _ldRenderLost: async () => {} });
 await import('./second-half.ts');
 
 test('the next department can be typed while the last one is saved', async () => {
@@ -45,4 +46,26 @@ test('after Enter a department that was refused gives way to the one that holds'
   document.querySelectorAll('input')[1]!.focus();
   await saving;
   expect(ofAnn!.value).toBe('Sales');
+});
+
+test('who lets somebody in again hears what their app may need, and they read it too', async () => {
+  document.body.innerHTML = '<div id="orgJoinMount"></div><div id="orgAdminMount"></div>';
+  const member = { name: 'Ben', email: 'ben@quill.example', status: 'active' };
+  const admin = {
+    ok: true,
+    orgId: 'org',
+    selfInstallId: 'inst_b',
+    paired: false,
+    org: { name: 'Quill', members: { inst_b: member }, invites: {}, teams: {} },
+  };
+  Object.assign(answers, { 'GET /api/org/admin': admin, '/api/org/admin/set-member-status': { ok: true } });
+  await on._orgAdminSetStatus('inst_a', 'active');
+  expect(document.querySelector('.toast')?.textContent).toContain('send them a new invite');
+  const { drawJoinBox } = await import('./screen/membership.ts');
+  drawJoinBox();
+  expect(document.getElementById('orgJoinMount')?.textContent).toContain('Ask an administrator for the whole team invite.');
+  answers['GET /api/org/admin'] = { ...admin, paired: true };
+  await on._orgAdminSetStatus('inst_a', 'active');
+  drawJoinBox();
+  expect(document.getElementById('orgJoinMount')?.textContent).not.toContain('Ask an administrator');
 });

@@ -194,11 +194,15 @@ const ofTheirWork = [
   'Their live pages and open tasks stay with them. “Lost…” beside their name hands these to a colleague, and erases that computer.',
 ];
 
+const backAgain = 'If their app removed your organization’s data meanwhile, send them a new invite, which brings it back.';
+
 export async function _orgAdminSetStatus(installId: string, status: 'active' | 'inactive'): Promise<void> {
   const asks = async (): Promise<boolean> =>
     showConfirm('Deactivate this member?', [await ofTheirComputer(), ...ofTheirWork], 'Deactivate');
   if (status === 'inactive' && !(await asks())) return;
-  await settle(ask(routes.setMemberStatus, { installId, status }), 'Failed');
+  await settle(ask(routes.setMemberStatus, { installId, status }), 'Failed', () => {
+    if (status === 'active') tell('info', 'Active again', backAgain);
+  });
   await _orgRenderTeam();
 }
 

@@ -15,7 +15,7 @@ import { _orgAdminData, _orgData } from './state.ts';
 export function drawJoinBox(): void {
   // Nobody knows yet whether this computer belongs to an organization.
   if (!_orgAdminData) return drawInto('orgJoinMount', html``);
-  const { orgId, org, notMember } = _orgAdminData;
+  const { orgId, org, notMember, paired, isAdmin } = _orgAdminData;
   const name = org?.name || _orgData?.name || 'an organization';
   const place = orgId && !notMember;
   const code = field({
@@ -34,6 +34,7 @@ export function drawJoinBox(): void {
   drawInto(
     'orgJoinMount',
     html`${place && html`<p class="org-place">You are in <b>${name}</b> ${button({ label: 'Leave', small: true, press: call('_orgLeave') })}</p>`}
+      ${place && !paired && !isAdmin && html`<p class="soon">This computer doesn’t hold your organization’s key, so no accounts of your team come here. Ask an administrator for the whole team invite.</p>`}
       ${notMember && html`<p class="soon">You are no longer a member of your organization.</p>`}
       ${code}<p id="orgClaimMsg" class="says" role="status"></p>
       <p class="hint">${place ? 'Another code moves this computer to that organization. What you made yourself stays.' : 'A whole team invite is pasted under Settings, at Dave Ridu.'}

@@ -14,6 +14,7 @@ import { turns } from '../turns.ts';
 
 const mostOfSweep = 40;
 const overlapMs = 60_000;
+const bringBackMs = 60 * 60_000;
 /** How far back a full read brings back what was said. */
 const rereadMs = 30 * 86_400_000;
 const spoken = new Set(['question', 'answer', 'comment']);
@@ -77,8 +78,11 @@ export function makeZoneActivity(app: App): ZoneActivity {
     return { zone: (hasChanged && (await store.patch('prospect_room', id, change, { actor: 'zone' }))) || zone, added, news, fileTask };
   }
 
-  /** The service lost a page, or the latest of it, when it was put back from a backup. */
+  const broughtBack = new Map<string, number>();
+  /** The service lost a page, or the latest of it, when it was put back from a backup. One that it refuses waits an hour. */
   function bringBack(id: string): void {
+    if (Math.abs(app.now() - (broughtBack.get(id) ?? -Infinity)) < bringBackMs) return;
+    broughtBack.set(id, app.now());
     app.after('a page that the service lost', 0, () => app.use(publishing).republish(id, (content) => content, { quiet: true }));
   }
 
