@@ -32,6 +32,7 @@ test.each([
     { name: 'ice' },
     'Marsvik | Bend',
   ],
+  ['not the app’s own word for a list of a view', { kind: 'rules', colFilters: {}, city: 'Bend' }, {}, 'Bend'],
   ['what is a stat already', { company: 'Marsvik', industry: 'Ice' }, { hero: ['INDUSTRY'] }, 'Marsvik'],
   ['rooms before the city', { beds: 4, baths: '3', sqft: 2450, city: 'Bend' }, {}, '4 bd · 3 ba · 2,450 sq ft | Bend'],
   ['no rooms beside three other facts', { company: 'A', industry: 'B', category: 'C', beds: 4 }, {}, 'A | B | C'],

@@ -1,5 +1,6 @@
 import { _recKey, _rowVal, cellText } from '#book/records/shared/cell-value.ts';
 import type { Fields } from '#book/records/shared/first-text.ts';
+import { isListMark } from '../core/system-field.ts';
 import { _grp, _num } from './figures.ts';
 
 /** One thing that a record's line of facts says; with `opens` it leads to that record. */
@@ -78,7 +79,7 @@ export function factsOf(record: Fields, { sub = [], hero = [], name = '' }: Wish
   };
   const sayField = (wanted: string): void => {
     const key = _recKey(record, wanted);
-    if (key && !isStat(key)) say(cellText(_rowVal(record, key)).trim(), referenceOf(record, key));
+    if (key && !isStat(key) && !isListMark(key, record)) say(cellText(_rowVal(record, key)).trim(), referenceOf(record, key));
   };
   if (sub.length) {
     sub.forEach(sayField);

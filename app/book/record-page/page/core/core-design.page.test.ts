@@ -46,8 +46,9 @@ test.each([
   expect(isSystemField('opportunity', key, { tierWhy: 'it fits', [key]: value })).toBe(own);
 });
 
-test('the host by whose link a lead came is kept folded; a reference of the user’s own is not', () => {
+test('the host by whose link a lead came is kept folded; a reference of the user’s own is not; nor does a list show how it was made', () => {
   expect(['Contact-7a1121b1', 'Spring fair'].map((ref) => isSystemField('lead', 'ref', { ref }))).toEqual([true, false]);
+  expect([{ colFilters: {} }, {}].map((more) => isSystemField('list', 'kind', { kind: 'rules', ...more }))).toEqual([true, false]);
 });
 
 test('a deal shows its other fields plainly, also those that wait to be filled in', () => {

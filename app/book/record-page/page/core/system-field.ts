@@ -39,12 +39,17 @@ const ID_VAL = /^[a-z]+[-_](?=[a-z-]*\d)[\da-z-]+$|^[\da-f]{8,}([-:][\da-f]{4,})
 const stamps = /(tried|rated|entered|synced|analyzed|checked|seen|fetched|hot)at$/;
 const verdicts = ['Why', 'Confidence', 'Auto'];
 
+/** A list that was made from a view bears that in its kind, in a word that is for the app alone. */
+export const isListMark = (key: string, { kind, colFilters: filters }: Fields): boolean =>
+  key === 'kind' && kind === 'rules' && filters !== undefined;
+
 /** Whether the app keeps a field for itself; the others are there for a person to read. */
 export function isSystemField(type: string, key: string, record: Fields): boolean {
   const name = key.toLowerCase();
   const value = String(record[key] ?? '');
   return (
     _zvFieldLocked(key) ||
+    isListMark(key, record) ||
     /^(created|updated|modified|deleted)by|installid$|^(teamsyncoff|evbaked|lighthouse(score|summary)?)$/.test(name) ||
     /^(company|contact)id$|token$/.test(name) ||
     ((ownId.test(key) || (type === 'lead' && key === 'ref')) && ID_VAL.test(value)) ||
