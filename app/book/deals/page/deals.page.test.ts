@@ -116,6 +116,8 @@ test('a product that a won deal names, and the book does not have, is owned by a
     'POST /api/products': { ok: true, product: { id: 'p1', name: 'Alarm' } },
     'POST /api/ownership': { ok: true },
   });
+  await on._productLinkModal({ companyId: '', opp: { id: 'o2', partnerId: 'p1' } });
+  expect(document.body.textContent).not.toContain('on no account');
   await on._productLinkModal({ companyId: 'c1', companyName: 'Marsvik', opp: { id: 'o1', product: 'Alarm' } });
   await on._productLinkSave();
   expect(served.asked.at(-1)).toMatchObject({ path: '/api/ownership', body: { add: [{ productId: 'p1', name: 'Alarm' }] } });

@@ -28,6 +28,8 @@ function productBox({ id, name = '' }: Product, checked: boolean): Html {
 /** After a win: asks which products the account owns now. Those that the deal names are ticked. */
 export async function _productLinkModal(won: Partial<Win> & { opp?: Opportunity }): Promise<void> {
   const { companyId = '', companyName = '', oppId = '', oppName = '', opp } = won;
+  // A partner may buy for itself; products are noted on companies alone.
+  if (!companyId && opp?.partnerId) return;
   if (!companyId) return void showToast({ kind: 'info', title: 'This deal is on no account', msg: 'So nobody becomes a customer by it.' });
   const answer = await ask(recordList, { type: 'product' });
   const catalog = 'records' in answer ? (answer.records as Product[]).filter(({ name, deleted }) => name && !deleted) : undefined;
