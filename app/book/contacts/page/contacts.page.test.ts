@@ -7,6 +7,7 @@ const redraw = vi.fn(async () => {});
 const page = { type: 'company', id: 'c1', record: { id: 'c1', primaryContactId: 'p1' } as Record<string, unknown> };
 const served = serve({});
 const reviewed: string[] = [];
+let mode = 'work';
 const queued: { entityId: string }[] = [];
 expose({
   _ccStatusBadge: () => '',
@@ -18,7 +19,7 @@ expose({
   _isMirror: () => false,
   openCompanyById: redraw,
   _pruneRecentlyViewed: () => {},
-  _zvUiMode: () => 'work',
+  _zvUiMode: () => mode,
 });
 await import('./second-half.ts');
 
@@ -253,4 +254,12 @@ test('an account is found by its id, else by its name, be it a company or a part
   expect(await on._resolveCompanyRef({ companyId: 'fitter' })).toMatchObject({ name: 'Fitter' });
   expect(await on._resolveCompanyRef({ name: 'fitter' })).toMatchObject({ id: 'fitter' });
   expect(served.asked.at(-1)?.query.get('types')).toBe('company,partner');
+});
+
+test('a new person without an account is kept from colleagues in life mode, and the form says so', async () => {
+  document.body.insertAdjacentHTML('beforeend', '<input id="newContactCompany" />');
+  const hints: string[] = [];
+  expose({ _newEntitySuggest: (_: string, hint: string) => void hints.push(hint) });
+  for (mode of ['life', 'work']) await on._newContactCompanyAutocomplete();
+  expect(hints).toEqual([expect.stringContaining('only you'), '']);
 });

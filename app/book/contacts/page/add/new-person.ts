@@ -60,12 +60,15 @@ function whyNobody(form: string): string {
   return email && !isFullAddress(email) ? 'That is no full email address.' : '';
 }
 
+/** Someone of the user's own life is kept from colleagues, unless they are at an account of work. */
+const withoutAccount = (): string => (on._zvUiMode() === 'life' ? 'You are in Life: without a company, only you will see them' : '');
+
 const linksTo = (name: string): string => `✓ Will link to existing company "${name}"`;
 
 export async function _newContactCompanyAutocomplete(): Promise<void> {
   _newContactInferRec = undefined;
   const name = typed(account);
-  if (!name) return on._newEntitySuggest(account, '');
+  if (!name) return on._newEntitySuggest(account, withoutAccount());
   // A person may work for a partner, too; saving finds either by the name.
   const { matches, exact } = await on._newEntityAccounts(name, 'company,partner');
   if (typed(account) !== name) return;
@@ -89,7 +92,7 @@ export async function _newContactInfer(): Promise<void> {
   if (typed('newContactEmail') !== from || (typed(account) && !_newContactInferRec)) return;
   _newContactInferRec = answer?.ok && answer.companyName ? { id: answer.companyId, name: answer.companyName } : undefined;
   write(account, _newContactInferRec?.name ?? '');
-  on._newEntitySuggest(account, _newContactInferRec ? linksTo(_newContactInferRec.name) : '');
+  on._newEntitySuggest(account, _newContactInferRec ? linksTo(_newContactInferRec.name) : withoutAccount());
 }
 
 /** Whom the person works for, as far as that is on file. */
