@@ -69,3 +69,11 @@ test('who lets somebody in again hears what their app may need, and they read it
   drawJoinBox();
   expect(document.getElementById('orgJoinMount')?.textContent).not.toContain('Ask an administrator');
 });
+
+test('while the organization has yet to answer, the roster says that it waits', async () => {
+  const { openOrganization } = await import('./screen/open.ts');
+  const place = document.body.appendChild(document.createElement('div'));
+  answers['/api/org'] = answers['/api/org/admin'] = () => new Promise(() => {});
+  void openOrganization(place).catch(() => {});
+  expect(place.querySelector('#orgRosterMount [role=status]')?.textContent).toContain('Asking your organization');
+});

@@ -3,7 +3,7 @@ import { ask } from '#core/page/ask.ts';
 import { drawInto, setValue, typed } from '#core/page/form-lines.ts';
 import { call, element, event, on, value } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
-import { avatar, button, card, empty, field, iconButton, pill, row, select, tryAgain } from '#core/page/kit.ts';
+import { avatar, button, card, empty, field, iconButton, pill, row, select, tryAgain, waitingRows } from '#core/page/kit.ts';
 import { showConfirm } from '#core/page/questions.ts';
 import { expandTeam } from '#team/sync/shared/teams.ts';
 import { changeAccountTeam } from '../../shared/account-team.ts';
@@ -124,7 +124,7 @@ export function rosterCard(): Html {
   return card({
     title: 'Team roster',
     actions: button({ label: 'Email report', small: true, press: call('_teamReportOpen', event) }),
-    body: html`<div id="orgRosterMount"></div>
+    body: html`<div id="orgRosterMount">${waitingRows({ title: 'Asking your organization…', rows: 3 })}</div>
       <details class="org-add" data-enter><summary>Add somebody without the app</summary>${inputs}
         <div class="acts">${button({ label: 'Add', kind: 'line', press: call('_orgRosterAdd') })}</div></details>`,
   });
