@@ -196,8 +196,8 @@ export interface Arrival {
   /** All that are new to the record, and those of them that are news to the owner. */
   added: Act[];
   news: Act[];
-  /** Files a follow-up on the account `cid`. */
-  fileTask(task: { cid: string; at: string; subject: string; notes: string }): Promise<void>;
+  /** Files a follow-up on the account `cid`, and gives its id. */
+  fileTask(task: { cid: string; at: string; subject: string; notes: string }): Promise<string>;
 }
 
 /** What other features add to the life of zones. */

@@ -45,7 +45,9 @@ export interface Proposal {
   note: string;
   by: string;
   at: string;
-  status: 'open' | 'accepted';
+  /** The task that asks the owner to apply it, or to pass. */
+  taskId?: string;
+  status: 'open' | 'accepted' | 'passed';
 }
 /** A file that the reader left on the page. */
 export interface Drop {

@@ -73,7 +73,7 @@ export interface WorkProposal {
   note?: string;
   by?: string;
   at?: string;
-  status?: 'open' | 'accepted';
+  status?: 'open' | 'accepted' | 'passed';
 }
 export interface WorkDrop {
   h: string;

@@ -42,7 +42,7 @@ export interface WorkZones {
   acceptTask(zone: Ref, taskId: string, by: string, on: boolean): Promise<void>;
   addProposal(
     zone: Ref,
-    proposal: Partial<Record<'key' | 'cid' | 'oppId' | 'deal' | 'stage' | 'closeDate' | 'note' | 'by', string>>,
+    proposal: Partial<Record<'key' | 'cid' | 'oppId' | 'deal' | 'stage' | 'closeDate' | 'note' | 'by' | 'taskId', string>>,
   ): Promise<string>;
   setNotify(zone: Ref, mode: string): Promise<Notify>;
   /** Reads the record and writes what `make` gives of it, with nothing between. */

@@ -110,15 +110,15 @@ async function propose({ fields, by, at }: ReaderForm, { zone, zones, fileTask }
   const { accountId: cid = '', stage = '', closeDate = '', note = '' } = fields;
   const day = dayOf(closeDate);
   if (!stage && !day) return;
-  await zones.addProposal(zone, { ...fields, cid, by });
   const change = [stage && `stage → ${cut(stage, 40)}`, day && `close ${dayText(day)}`].filter(Boolean).join(', ');
   const subject = `${by} proposes for ${cut(fields['deal'], 120) || 'a deal'}: ${change}`;
-  await fileTask({
+  const taskId = await fileTask({
     cid,
     at,
     subject,
     notes: [cut(note, 300), 'Apply it on the deal, or pass and close this task.'].filter(Boolean).join('\n'),
   });
+  await zones.addProposal(zone, { ...fields, cid, by, taskId });
 }
 
 /** Those of the records and accounts themselves; other features bring theirs. */

@@ -12,6 +12,7 @@ import type { WorkZone } from '#zones/hub/shared/work-zone.ts';
 import { settled } from '../shared/account-rows.ts';
 import { isForPartner, personKey, readersOf } from '../shared/rules.ts';
 import type { Published, Swept } from '../shared/routes.ts';
+import { isClosedTask } from './closed-task.ts';
 import type { Composed, Pass, WorkZones } from './door.ts';
 import { touched } from './touched.ts';
 
@@ -109,7 +110,9 @@ export function makePublish(
     const zone = await change(before, ({ proposals }) => ({
       ...sent,
       ...page.changes,
-      proposals: proposals?.map((one) => settled(one, page.accounts.find(({ cid }) => cid === one.cid)?.facts.opps ?? [])),
+      proposals: proposals?.map((one) =>
+        settled(one, page.accounts.find(({ cid }) => cid === one.cid)?.facts.opps ?? [], isClosedTask(app)),
+      ),
     }));
     const { accounts, blocks } = asItIs();
     app.log(`[work-zone] published for ${zone.email} (${why}): ${accounts} accounts, ${blocks} blocks`);

@@ -131,7 +131,7 @@ export function makeRecord(app: App): Operations {
           : { accepted: taken, declined: { ...refused, [id]: markBy(by) } };
       });
     },
-    async addProposal(zone, { key, cid, oppId, deal, stage, closeDate, note, by }) {
+    async addProposal(zone, { key, cid, oppId, deal, stage, closeDate, note, by, taskId }) {
       const id = stampedId('pr-', app.now());
       const proposal = {
         id,
@@ -144,6 +144,7 @@ export function makeRecord(app: App): Operations {
         note: cut(note, 300),
         by: cut(by, 90),
         at: isoNow(),
+        ...(taskId && { taskId }),
         status: 'open' as const,
       };
       await change(zone, ({ proposals = [] }) => ({ proposals: [...proposals, proposal].slice(-mostProposals) }));

@@ -221,6 +221,11 @@ test('what the reader does comes back once: to-dos, notes, a contact, a proposed
     { activityType: 'follow_up', source: 'work_zone', subject: 'Ben Ash proposes for Cold room: stage → Closed Won' },
   ]);
 
+  // Its task was closed, and the deal stayed as it was.
+  await app.store.patch('activity', tasks[0]!.id, { status: 'done' });
+  await app.api(routes.refreshWorkZones, {});
+  expect(zone().proposals).toMatchObject([{ status: 'passed' }]);
+
   // The next build shows it, and the deal that was closed as proposed settles the proposal.
   await app.store.patch('opportunity', 'Opp-1', { stage: 'Closed Won' });
   await app.api(routes.refreshWorkZones, {});

@@ -91,14 +91,15 @@ export function callStepsLive<Call extends { at?: string; steps?: readonly unkno
   return calls.filter((other) => other !== call && other.steps?.length && Date.parse(other.at ?? '') > at).length < CALL_STEP_LATER;
 }
 
-/** A proposal is accepted once the deal is as it asks. */
-export function settled(proposal: Proposal, deals: readonly Deal[]): Proposal {
-  const deal = deals.find(({ id }) => id === proposal.oppId);
-  const isDone =
-    deal &&
-    (!proposal.stage || deal.stage === proposal.stage) &&
-    (!proposal.closeDate || deal.closeDate?.slice(0, 10) === proposal.closeDate);
-  return isDone ? { ...proposal, status: 'accepted' } : proposal;
+/** A proposal is accepted once the deal is as it asks. Whoever closed its task without any of that has passed. */
+export function settled(proposal: Proposal, deals: readonly Deal[], isClosed: (taskId: string) => boolean): Proposal {
+  const { oppId, stage, closeDate, status, taskId } = proposal;
+  const deal = deals.find(({ id }) => id === oppId);
+  const asked = [stage && deal?.stage === stage, closeDate && deal?.closeDate?.slice(0, 10) === closeDate].filter((one) => one !== '');
+  if (deal && asked.every(Boolean)) return { ...proposal, status: 'accepted' };
+  if (status === 'accepted' || !taskId) return proposal;
+  if (!isClosed(taskId)) return { ...proposal, status: 'open' };
+  return { ...proposal, status: asked.some(Boolean) ? 'accepted' : 'passed' };
 }
 
 export interface ListedZone extends Pick<WorkZone, 'id' | 'email' | 'name' | 'lens' | 'outside' | 'roomId'> {

@@ -55,13 +55,15 @@ export function makeZoneActivity(app: App): ZoneActivity {
     return { ...later, items: [...items, ...(later.items ?? [])] };
   }
 
-  async function fileTask({ cid, at, subject, notes }: Parameters<Arrival['fileTask']>[0]): Promise<void> {
+  async function fileTask({ cid, at, subject, notes }: Parameters<Arrival['fileTask']>[0]): Promise<string> {
+    const id = newId('act');
     const on = { entityType: 'company', entityId: cid, companyId: cid };
     await store.put(
       'activity',
-      { id: newId('act'), activityType: 'follow_up', subject, status: 'open', date: at, source: 'work_zone', ...on, notes },
+      { id, activityType: 'follow_up', subject, status: 'open', date: at, source: 'work_zone', ...on, notes },
       { actor: 'zone' },
     );
+    return id;
   }
 
   async function merge(id: string, pulled: Pulled, cursors: Partial<Zone> = {}): Promise<Arrival> {

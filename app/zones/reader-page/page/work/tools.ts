@@ -155,7 +155,7 @@ export function wzProposeHtml(account: WorkAccount): Markup {
     const change = [stage && `stage → ${stage}`, closeDate && `close ${wzFmtD(closeDate)}`].filter(Boolean).join(', ');
     return line(
       html`<b>${deal || 'Deal'}</b> — ${change}`,
-      status === 'accepted' ? chip('accepted', 'good') : chip(`waiting on ${repOf(account)}`),
+      status === 'accepted' ? chip('accepted', 'good') : chip(status === 'passed' ? 'not taken up' : `waiting on ${repOf(account)}`),
       note,
     );
   });

@@ -48,6 +48,7 @@ import { tells } from '../../shared/other-partners.ts';
 import type { AccountFacts, Composed, Composing, PageAccount, Pass, WorkZones } from '../door.ts';
 import { factsFor, factsReader, leaveOut } from '../facts.ts';
 import { offersOf, stepsOfCalls } from './offers.ts';
+import { isClosedTask } from '../closed-task.ts';
 import { isWritten, notesFor, opening, type TeamBlocks } from './sections.ts';
 
 const mostOpps = 6;
@@ -201,7 +202,7 @@ export function makeCompose(app: App, zones: Pick<WorkZones, 'all' | 'accountsOf
       proposals: proposals
         .filter((one) => one.cid === cid)
         .slice(-12)
-        .map((one) => settled(one, facts.opps))
+        .map((one) => settled(one, facts.opps, isClosedTask(app)))
         .map(({ id, oppId, deal, stage, closeDate, note, by, at, status }) => ({
           id,
           oppId,
