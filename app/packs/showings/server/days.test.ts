@@ -154,7 +154,8 @@ test('a day is created with its page, and what its buyers say there comes back o
   });
   expect(await app.use(showingFeedback)._sdDayFeedback(dayId)).toMatchObject({ live: true, score: 75 });
 
-  // Taken off the list, its page takes no answers; a day that is gone is told apart.
+  // Taken off the list, its page takes no answers, also where a new price was on its way there; a day that is gone is told apart.
+  await store.patch('on_market', first!, { listPrice: 402_000 });
   expect(await app.api(clearZevirs, { ids: [dayId, 'gone'] })).toMatchObject({ done: [dayId], failed: [{ id: 'gone' }] });
   expect(await rate(keyOf(anaId), {})).toMatchObject({ ok: false });
   const at = expect.stringMatching(/^\d{4}-/) as string;

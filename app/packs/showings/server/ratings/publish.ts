@@ -97,9 +97,12 @@ async function publish(app: App, recordId: string): Promise<({ ok: true } & Publ
   return { ok: true, stops: stops.length, people: people.length, zevir, links, agentUrl, preview };
 }
 
-/** One at a time for a day: two first publishes would make two pages. */
+/** One at a time for a day: two first publishes would make two pages, and one that was under way would open a closed page again. */
+const inTurn = <Result>(app: App, dayId: string, work: () => Promise<Result>): Promise<Result> =>
+  app.use(turns)(`rating page ${dayId}`, work);
+
 export function publishPage(app: App, recordId: string): Promise<({ ok: true } & PublishedLinks) | Reply> {
-  return app.use(turns)(`rating page ${recordId}`, () =>
+  return inTurn(app, recordId, () =>
     publish(app, recordId).catch((error: unknown) => {
       if (error instanceof Refusal) return refuse(502, error.message);
       throw error;
@@ -126,9 +129,11 @@ export async function forgetErased(app: App, { zevirToken: zevir, zevirLinks: le
 }
 
 /** Throws the service's sentence when it refuses. */
-export async function closeDay(app: App, { id, zevirToken = '' }: ShowingDay): Promise<void> {
-  const { closedAt } = await askService(app, 'close', { zevir: zevirToken });
-  await app.store.patch(type, id, { zevirClosedAt: closedAt });
+export function closeDay(app: App, { id, zevirToken = '' }: ShowingDay): Promise<void> {
+  return inTurn(app, id, async () => {
+    const { closedAt } = await askService(app, 'close', { zevir: zevirToken });
+    await app.store.patch(type, id, { zevirClosedAt: closedAt });
+  });
 }
 
 /** The page of a day that is called off takes no more answers. */
@@ -143,12 +148,12 @@ export const closing: Retried<{ id: string }> = {
 /** The page of a day that is still to come tells what its homes cost now; what else changed on the day goes up with the agent's own press. */
 export const renewing: Retried<{ id: string }> = {
   kind: 'rating-page-renew',
-  async attempt({ id }, app) {
-    const day = app.store.get(type, id);
-    if (!day || !isComing(app, day) || isPageBehind(day, app.use(buyers)._bzBuyers(id))) return;
-    const answer = await publishPage(app, id);
-    if (answer instanceof Reply) throw new Error('the page was not renewed');
-  },
+  attempt: ({ id }, app) =>
+    inTurn(app, id, async () => {
+      const day = app.store.get(type, id);
+      if (!day || !isComing(app, day) || isPageBehind(day, app.use(buyers)._bzBuyers(id))) return;
+      if ((await publish(app, id)) instanceof Reply) throw new Error('the page was not renewed');
+    }),
 };
 /** Whether a day has a page and is not behind us. */
 const isComing = ({ now }: App, day: { zevirToken?: unknown; zevirClosedAt?: unknown; date?: unknown }): boolean =>
