@@ -10,6 +10,8 @@ export interface Hubspot extends StandIn {
   /** By standard object, its properties; and the schemas of the custom ones. */
   properties: Record<string, object[]>;
   schemas: object[];
+  /** Of its first pipeline. */
+  stages: object[];
   /** Off for a private app without the write scopes. */
   mayWrite: boolean;
   /** The objects that the private app may not read. */
@@ -18,7 +20,7 @@ export interface Hubspot extends StandIn {
 }
 
 export async function startHubspot(token: string, objects: Record<string, HubspotObject[]>): Promise<Hubspot> {
-  const stages = [
+  const stages: object[] = [
     { id: '11', label: 'qualified', metadata: { isClosed: 'false', probability: '0.4' } },
     { id: '12', label: 'Gewonnen', metadata: { isClosed: 'true', probability: '1.0' } },
   ];
@@ -55,6 +57,6 @@ export async function startHubspot(token: string, objects: Record<string, Hubspo
     ],
     (asked) => (asked.token === token ? undefined : { status: 401, json: { message: 'Authentication credentials not found' } }),
   );
-  const account: Hubspot = Object.assign(standIn, { objects, properties: {}, schemas: [], mayWrite: true });
+  const account: Hubspot = Object.assign(standIn, { objects, properties: {}, schemas: [], stages, mayWrite: true });
   return account;
 }

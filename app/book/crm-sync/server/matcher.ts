@@ -13,8 +13,13 @@ const read = {
   other: ['name', 'title', 'label', 'companyId'],
 };
 
-/** What a record is recognised by, the surest first. */
-function keysOf(kind: keyof typeof read, record: object): string[] {
+/** What a record is recognised by, the surest first. `idField` holds the id that an earlier import from the same system noted. */
+function keysOf(kind: keyof typeof read, record: object, idField: string | undefined): string[] {
+  const id = idField && firstText(record, idField);
+  return [...(id ? [`i:${id}`] : []), ...namesOf(kind, record)];
+}
+
+function namesOf(kind: keyof typeof read, record: object): string[] {
   const key = (mark: string, value: string, more = ''): string[] => (value ? [`${mark}:${value}${more}`] : []);
   if (kind === 'person') return key('e', comparable(firstText(record, 'email')));
   if (kind === 'other') return key('n', normalForm(firstText(record, 'name', 'title', 'label')), `|${firstText(record, 'companyId')}`);
@@ -22,19 +27,18 @@ function keysOf(kind: keyof typeof read, record: object): string[] {
   return [...key('d', site), ...key('n', normalForm(firstText(record, 'companyName', 'name')))];
 }
 
-/** Finds the record on file that an incoming one is; of two with the same key, the first. `isFree` rules some out. */
-export async function matcher(
-  store: Store,
-  type: TableName,
-  isFree: (id: string) => boolean,
-): Promise<(incoming: object) => string | undefined> {
+/** `isFree` rules some out. */
+export type Match = (incoming: object, isFree: (id: string) => boolean) => string | undefined;
+
+/** Finds the record on file that an incoming one is; of two with the same key, the first. */
+export async function matcher(store: Store, type: TableName, idField?: string): Promise<Match> {
   const kind = type === 'company' ? 'company' : type === 'contact' || type === 'lead' ? 'person' : 'other';
   const firsts = new LargeMap<string>();
-  await eachInSteps(await store.findLiteSoon(type, read[kind]), (row) => {
-    for (const key of keysOf(kind, row)) if (!firsts.has(key)) firsts.set(key, row.id);
+  await eachInSteps(await store.findLiteSoon(type, [...read[kind], ...(idField ? [idField] : [])]), (row) => {
+    for (const key of keysOf(kind, row, idField)) if (!firsts.has(key)) firsts.set(key, row.id);
   });
-  return (incoming) =>
-    keysOf(kind, incoming)
+  return (incoming, isFree) =>
+    keysOf(kind, incoming, idField)
       .flatMap((key) => firsts.get(key) ?? [])
       .find(isFree);
 }

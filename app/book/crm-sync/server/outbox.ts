@@ -5,6 +5,8 @@ import type { OutboxRow, Pair, SyncLink, SyncMap, Values } from '../shared/sync.
 
 const mostTries = 6;
 const longestWaitMs = 6 * 3_600_000;
+/** Once the system is there again, nobody should have to wait half a day. */
+const longestPauseMs = 3_600_000;
 
 export function linkId({ system, object, extId }: Pick<Pair, 'system' | 'object' | 'extId'>): string {
   return `${system}:${object}:${extId}`;
@@ -48,6 +50,15 @@ export function withdraw({ store }: App, pair: Pair, sources: string[]): Promise
   return Object.keys(fields).length ? store.patch('sync_outbox', row.id, { fields }) : store.remove('sync_outbox', row.id);
 }
 
+/** What waits for a record there goes to the one that took its place. */
+export async function moveWaiting({ store }: App, from: Pair, to: Pair): Promise<void> {
+  const row = store.get('sync_outbox', rowId(from));
+  if (!row) return;
+  await store.remove('sync_outbox', row.id);
+  if (row.status !== 'sent')
+    await store.put('sync_outbox', { ...row, id: rowId(to), extId: to.extId, status: 'pending', tries: 0, nextAt: 0 });
+}
+
 export function dueIds({ store, now }: App, systems: string[], most: number): string[] {
   store.ensureTable('sync_outbox');
   const due = `${indexedValue('status')} = 'pending' AND coalesce(${indexedValue('nextAt')}, 0) <= ? AND ${indexedValue('system')} IN (SELECT value FROM json_each(?))`;
@@ -66,11 +77,20 @@ export function markSent({ store, now }: App, sent: OutboxRow): Promise<unknown>
   return store.patch('sync_outbox', sent.id, outcome);
 }
 
-/** Counts a failed attempt; true when it was the row's last. A change that came meanwhile starts its count anew. */
-export async function markFailed({ store, now }: App, sent: OutboxRow, error: string): Promise<boolean> {
+/**
+ * Counts a failed attempt; true when it was the row's last. A change that came meanwhile starts its count anew, and one that
+ * only met a system that was away, or a sign-in that had ended, waits for as long as that takes.
+ */
+export async function markFailed(
+  { store, now }: App,
+  sent: OutboxRow,
+  { error, willPass = false }: { error: string; willPass?: boolean },
+): Promise<boolean> {
   const hasNews = JSON.stringify(store.get('sync_outbox', sent.id)?.fields) !== JSON.stringify(sent.fields);
-  const tries = hasNews && sent.tries + 1 >= mostTries ? 0 : sent.tries + 1;
-  const next = tries >= mostTries ? { status: 'failed' as const } : { nextAt: now() + Math.min(longestWaitMs, 60_000 * 4 ** tries) };
+  const isLast = sent.tries + 1 >= mostTries;
+  const tries = isLast && willPass ? sent.tries : isLast && hasNews ? 0 : sent.tries + 1;
+  const wait = Math.min(willPass ? longestPauseMs : longestWaitMs, 60_000 * 4 ** tries);
+  const next = tries >= mostTries ? { status: 'failed' as const } : { nextAt: now() + wait };
   await store.patch('sync_outbox', sent.id, { tries, error: error.slice(0, 300), ...next });
   return tries >= mostTries;
 }

@@ -1,4 +1,5 @@
 /** Reads another system's records into the book: each is found or made, and what changed on both sides is decided. */
+import { createHash } from 'node:crypto';
 import { isDeepStrictEqual } from 'node:util';
 import type { App } from '#core/server/app.ts';
 import { pause } from '#core/server/pause.ts';
@@ -6,20 +7,20 @@ import { reasonOf } from '#core/server/trouble.ts';
 import { newId, tableName, type AnyRecord, type TableName } from '#core/shared/records.ts';
 import { type PartnerIndex, partnerIndex } from '#book/companies/server/door.ts';
 import { isNamedBySite } from '#book/companies/shared/named-by-site.ts';
-import { fieldFormats } from '#book/records/server/door.ts';
+import { fieldFormats, heirs } from '#book/records/server/door.ts';
 import { dayFromOutside } from '#book/records/shared/calendar-day.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
+import { displayName } from '#book/records/shared/record-name.ts';
+import { recordSync } from '#team/sync/server/door.ts';
 import { stageOf } from '../shared/plan.ts';
 import type { ObjectMap, Pair, RunSummary, SyncLink, SyncMap, Values } from '../shared/sync.ts';
 import type { Adapter, SourceRow } from './adapters/adapter.ts';
-import { matcher } from './matcher.ts';
-import { isSame, linkId, linksOf, queue, withdraw } from './outbox.ts';
+import { matcher, type Match } from './matcher.ts';
+import { isSame, linkId, linksOf, moveWaiting, queue, withdraw } from './outbox.ts';
 
 const idPrefixes: Record<string, string> = { company: 'Comp-', contact: 'Cont-', opportunity: 'Op-', lead: 'Lead-' };
 /** A system that refuses every record would fill the summary. */
 const mostErrors = 50;
-
-type Match = Awaited<ReturnType<typeof matcher>>;
 
 /** Runs a write on behalf of a system, so that it is not queued to go back there. */
 export type WriteFrom = <Result>(system: string, write: () => Result) => Result;
@@ -63,23 +64,86 @@ export class Pass {
   }
 
   private async readObject(name: string, { ztype }: ObjectMap): Promise<void> {
-    const isFree = (id: string): boolean => !linksOf(this.app, ztype, id).some(({ system }) => system === this.adapter.id);
-    const match = await matcher(this.app.store, tableName(ztype), isFree);
+    const match = await matcher(this.app.store, tableName(ztype), this.adapter.idField);
     const partners = ztype === 'company' ? await partnerIndex(this.app.store) : undefined;
+    const each = async (rows: readonly SourceRow[], work: (row: SourceRow) => Promise<void>): Promise<void> => {
+      for (const row of rows) {
+        await pause();
+        await work(row).catch((error: unknown) => this.note(`${name} ${row.id}`, error));
+      }
+    };
+    const listed = new Set<string>();
+    const doubles: SourceRow[] = [];
     let cursor: string | null = null;
     do {
       const page: Awaited<ReturnType<Adapter['list']>> = await this.adapter.list(this.app.loadConfig(), name, { cursor });
-      for (const row of page.rows) {
-        await pause();
-        await this.take(name, row, match, partners).catch((error: unknown) => this.note(`${name} ${row.id}`, error));
-      }
+      for (const { id } of page.rows) listed.add(id);
+      await each(page.rows, async (row) => {
+        if (this.isDouble(name, row, match)) doubles.push(row);
+        else await this.take(name, row, match, partners);
+      });
       cursor = page.next;
     } while (cursor);
+    await each(doubles, async (row) => {
+      await this.followId(name, row, match, listed);
+      await this.take(name, row, match, partners);
+    });
+  }
+
+  private linksHere(ztype: string, id: string): SyncLink[] {
+    return linksOf(this.app, ztype, id).filter(({ system }) => system === this.adapter.id);
+  }
+
+  /** Whether a row that is new looks like a record that another row has already. */
+  private isDouble(name: string, row: SourceRow, match: Match): boolean {
+    const object = this.map.objects[name];
+    if (!object || this.recordOf(name, row.id) || this.app.store.get('sync_partner', this.placeOf(name, row.id))) return false;
+    const theirs = this.withId(row, this.valuesOf(object, row));
+    return !match(theirs, (id) => !this.linksHere(object.ztype, id).length) && match(theirs, () => true) !== undefined;
+  }
+
+  /** What was merged or made anew there has another id since: the record here follows it, and doesn't come in again. */
+  private async followId(name: string, row: SourceRow, match: Match, listed: ReadonlySet<string>): Promise<void> {
+    const { store } = this.app;
+    const object = this.map.objects[name];
+    if (!object) return;
+    const gone = (id: string): SyncLink | undefined =>
+      this.linksHere(object.ztype, id).find((link) => link.object === name && !listed.has(link.extId));
+    const before = gone(match(this.withId(row, this.valuesOf(object, row)), (id) => gone(id) !== undefined) ?? '');
+    if (!before) return;
+    const link = { ...before, extId: row.id };
+    await store.remove('sync_link', before.id);
+    await Promise.all([store.put('sync_link', { ...link, id: linkId(link) }), moveWaiting(this.app, before, link)]);
+    await this.noteId(tableName(link.ztype), link, before.extId);
+  }
+
+  private withId(row: SourceRow, theirs: Values): Values {
+    const { idField } = this.adapter;
+    return idField ? { ...theirs, [idField]: row.id } : theirs;
+  }
+
+  /** The one-way import of the same system knows the record by this. */
+  private async noteId(type: TableName, { zid, extId }: Pair, before = ''): Promise<void> {
+    const { app, adapter } = this;
+    const record = app.store.get(type, zid);
+    if (!adapter.idField || !record || firstText(record, adapter.idField) !== before) return;
+    const change = { [adapter.idField]: extId };
+    await this.writeFrom(adapter.id, () => app.store.patch(type, zid, change, { actor: 'import', reason: `from ${adapter.label}` }));
+  }
+
+  /** Colleagues who read the same system at the same time make one and the same record of a row. */
+  private idFor(type: TableName, place: string, theirs: Values): string {
+    const prefix = idPrefixes[type] ?? `${type}-`;
+    const { claimedOrgId, orgSyncOrgId } = this.app.loadConfig();
+    const team = orgSyncOrgId || claimedOrgId;
+    if (!team) return newId(prefix, 6);
+    const same = JSON.stringify([team, place, displayName(type, theirs)]);
+    return prefix + createHash('sha256').update(same).digest('hex').slice(0, 12);
   }
 
   /** Brings one record in step. Between reading the book and writing to it nothing is awaited. */
   async take(name: string, row: SourceRow, match?: Match, partners?: PartnerIndex): Promise<void> {
-    const { store } = this.app;
+    const { store, use } = this.app;
     const object = this.map.objects[name];
     if (!object) return;
     const type = tableName(object.ztype);
@@ -89,10 +153,13 @@ export class Pass {
     const linked = link && store.get(type, link.zid);
     // A company that becomes a partner, or a partner a company, keeps its id.
     const partnerId = store.get('sync_partner', linkId(place))?.partnerId ?? '';
-    const found = linked ?? store.get(type, match?.(theirs) ?? partnerId);
+    const isFree = (id: string): boolean => !this.linksHere(object.ztype, id).length;
+    const own = this.idFor(type, linkId(place), theirs);
+    const matched = (): string => match?.(this.withId(row, theirs), isFree) ?? (partnerId || (link ? '' : use(heirs)(own)));
+    const found = linked ?? store.get(type, matched());
     const known = store.get('partner', partnerId)?.id;
-    // What the user deleted here does not come back.
-    if ((link || partnerId) && !found && !known) return;
+    // What the user or a colleague deleted here does not come back.
+    if (!found && !known && (link || partnerId || use(recordSync).clockGet(object.ztype, own)?.deletedAt)) return;
     // A partner stays one, and is no customer beside that; its people and deals come in under it.
     const partner = found
       ? undefined
@@ -101,9 +168,10 @@ export class Pass {
       if (partner !== known) await store.put('sync_partner', { id: linkId(place), partnerId: partner });
       return;
     }
-    const pair = { ...place, ztype: object.ztype, zid: found?.id ?? newId(idPrefixes[type] ?? `${type}-`, 6) };
-    if (!found) await this.create(pair, type, theirs);
+    const pair = { ...place, ztype: object.ztype, zid: found?.id ?? own };
+    if (!found) await this.create(pair, type, this.withId(row, theirs));
     else await this.reconcile(pair, type, object, found, linked ? link : null, theirs);
+    if (found && !linked) await this.noteId(type, pair);
     const references = Object.fromEntries(Object.entries(row.fields).filter(([source]) => source in object.references));
     if (!(await this.linkReferences(linkId(pair), references))) this.waiting.push({ id: linkId(pair), references });
   }

@@ -12,23 +12,15 @@ import { features } from '#features.server.ts';
 import { startDataverse } from '../../../../services/stand-ins/dataverse.ts';
 import { startHubspot } from '../../../../services/stand-ins/hubspot.ts';
 import { startSalesforce, type SalesforceObject } from '../../../../services/stand-ins/salesforce.ts';
-import type { PlanEdits } from '../shared/plan.ts';
-import { dynamicsEnvironment, syncApply, syncPlan, syncPrefs, syncStatus, type RunSummary } from '../shared/sync.ts';
+import { dynamicsEnvironment, syncPlan, syncPrefs, syncStatus } from '../shared/sync.ts';
 import { _syncCore } from './index.ts';
+import { bringOver } from './testing.ts';
 
 async function started(config: Config, dataDir?: string): Promise<TestApp> {
   const app = await startTestApp(features, dataDir ? { dataDir } : {});
   if (!dataDir) onTestFinished(() => app.close());
   await app.saveConfig(config);
   return app;
-}
-
-async function bringOver(app: TestApp, system: string, edits: PlanEdits = {}): Promise<RunSummary> {
-  const planned = await app.api(syncPlan, { system });
-  const applied = planned.ok ? await app.api(syncApply, { planId: planned.plan.id, edits }) : planned;
-  if (!applied.ok) throw new Error(applied.error);
-  await app.api(syncPrefs, { system, push: true, pull: 'manual' });
-  return applied.run;
 }
 
 const first = (app: TestApp, type: string): AnyRecord => app.store.getAll(tableName(type))[0]!;

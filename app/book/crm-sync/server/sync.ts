@@ -1,7 +1,6 @@
 import type { App } from '#core/server/app.ts';
 import type { Write } from '#core/server/store.ts';
 import { indexedValue } from '#core/server/store/field-sql.ts';
-import { reasonOf } from '#core/server/trouble.ts';
 import { newId, tableName } from '#core/shared/records.ts';
 import { edit, type Plan, type PlanEdits } from '../shared/plan.ts';
 import {
@@ -15,7 +14,7 @@ import {
   type SyncStatus,
   type Values,
 } from '../shared/sync.ts';
-import type { Adapter, Pushed } from './adapters/adapter.ts';
+import { failed, type Adapter, type Pushed } from './adapters/adapter.ts';
 import { makeFields, makePlan, makeType, mapOf } from './make-plan.ts';
 import { dueIds, isSame, linkId, linksOf, markFailed, markSent, queue } from './outbox.ts';
 import { ownValue, Pass, rememberExchange, type WriteFrom } from './pass.ts';
@@ -145,19 +144,21 @@ export function makeSync(app: App): Sync {
       // A reason for closing a deal is often written just after its stage.
       if (row) result = await adapter.push?.(config, object, extId, row.fields, { ...store.get(tableName(ztype), zid), ...row.values });
     } catch (error) {
-      result = { ok: false, error: reasonOf(error) };
+      result = failed(error);
     }
     if (!row || !result) return undefined;
-    if (!result.ok) return (await markFailed(app, row, result.error)) ? 'failed' : 'retry';
+    if (!result.ok) return (await markFailed(app, row, result)) ? 'failed' : 'retry';
     await Promise.all([rememberSent(row, result.sent), markSent(app, row)]);
     return 'sent';
   }
 
   async function drain(max: number): Promise<PushCounts> {
     const counts = { sent: 0, failed: 0, retry: 0 };
+    const config = app.loadConfig();
+    const isOpen = (adapter: Adapter | undefined): boolean => Boolean(adapter?.push && adapter.connected(config));
     const due = dueIds(
       app,
-      [...pushing].filter((system) => adapters.get(system)?.push),
+      [...pushing].filter((system) => isOpen(adapters.get(system))),
       max,
     );
     for (const id of due) {

@@ -29,13 +29,18 @@ export interface SourceRow {
   fields: Values;
 }
 /** `sent` holds each field that went out, as `list` will give it from now on; `notes` says why the others did not. */
-export type Pushed = { ok: true; notes: string[]; sent: Values } | { ok: false; error: string };
+export type Pushed = { ok: true; notes: string[]; sent: Values } | { ok: false; error: string; willPass?: boolean };
+
+/** Something is wrong with the system, the way to it or the sign-in, and not with what was asked: the same may go later. */
+export class SystemTrouble extends Error {}
 
 export interface Adapter {
   id: string;
   label: string;
   /** What connects it. */
   hint: string;
+  /** The field in which records keep their id there, where a one-way import from the same system knows them by it. */
+  idField?: string;
   connected(config: Config): boolean;
   describe(config: Config): Promise<{ objects: SourceObject[] }>;
   list(config: Config, object: string, options: { cursor?: string | null }): Promise<{ rows: SourceRow[]; next: string | null }>;
@@ -102,7 +107,9 @@ type Trouble = { message?: string; error?: { message?: string } };
 /** What a system answered; a refusal fails with its name, the status and its own words. */
 export async function answerOf<Answer>(system: string, asked: Promise<Response>): Promise<Answer> {
   const response = await asked.catch((error: unknown) => {
-    throw error instanceof TypeError ? new Error(`${system} can’t be reached. Check the connection and try again.`) : error;
+    throw new SystemTrouble(
+      error instanceof TypeError ? `${system} can’t be reached. Check the connection and try again.` : reasonOf(error),
+    );
   });
   const text = await response.text();
   let answer: unknown = {};
@@ -111,7 +118,10 @@ export async function answerOf<Answer>(system: string, asked: Promise<Response>)
   } catch {}
   if (response.ok) return answer as Answer;
   const [{ message, error } = {}] = [answer].flat() as Trouble[];
-  throw new Error(`${system} ${response.status}: ${String(message ?? error?.message ?? '').slice(0, 300)}`);
+  const reason = String(message ?? error?.message ?? '').slice(0, 300);
+  const willPass =
+    [401, 408, 429].includes(response.status) || response.status >= 500 || (response.status === 403 && /limit/i.test(reason));
+  throw new (willPass ? SystemTrouble : Error)(`${system} ${response.status}: ${reason}`);
 }
 
 export function labelOf({ options }: Described, value: unknown): string {
@@ -198,6 +208,10 @@ export function changeOf(fields: Values, write: (name: string, value: unknown) =
 export function pushed(work: () => Promise<Change>): Promise<Pushed> {
   return work().then(
     ({ notes, sent }) => ({ ok: true, notes, sent }),
-    (error: unknown) => ({ ok: false, error: reasonOf(error) }),
+    (error: unknown) => failed(error),
   );
+}
+
+export function failed(error: unknown): Pushed {
+  return { ok: false, error: reasonOf(error), willPass: error instanceof SystemTrouble };
 }

@@ -174,12 +174,12 @@ export function makeDynamicsAdapter({ token, fetch }: { token: CrmSignIns['_dynT
   ): Promise<Answer> {
     const environment = config.dynOrgUrl?.replace(/\/+$/, '');
     if (!environment) throw new Error('pick your Dynamics environment first');
-    const request = requestOf(await token(config, environment), method, body, {
-      'odata-maxversion': '4.0',
-      'odata-version': '4.0',
-      ...more,
-    });
-    return answerOf('Dynamics', fetch('Keeping Dynamics 365 in step', addressIn(`${environment}/api/data/v9.2/`, path), request));
+    const headers = { 'odata-maxversion': '4.0', 'odata-version': '4.0', ...more };
+    const send = async (): Promise<Response> => {
+      const request = requestOf(await token(config, environment), method, body, headers);
+      return fetch('Keeping Dynamics 365 in step', addressIn(`${environment}/api/data/v9.2/`, path), request);
+    };
+    return answerOf('Dynamics', send());
   }
   const listed = async <Item>(config: Config, path: string): Promise<Item[]> => (await call<{ value?: Item[] }>(config, path)).value ?? [];
 

@@ -14,6 +14,7 @@ import {
   schemaOf,
   severalChoices,
   stageLabel,
+  SystemTrouble,
 } from './adapter.ts';
 import type { Adapter, Choice, Described, DescribedObject, SourceRow, Writing } from './adapter.ts';
 
@@ -146,11 +147,11 @@ export function makeHubspotAdapter({ send }: HubspotClient): Adapter {
   let pipelines: Choice[][] = [];
 
   async function call<Answer>(config: Config, path: string, method = 'GET', body?: object): Promise<Answer> {
-    if (!config.hubspotToken?.trim()) throw new Error('add your HubSpot private-app token in Settings first');
+    if (!config.hubspotToken?.trim()) throw new SystemTrouble('add your HubSpot private-app token in Settings first');
     const response = await send(`/crm/v3/${path}`, method, body);
     if (response.status !== 403) return answerOf('HubSpot', Promise.resolve(response));
     const scope = method === 'GET' ? 'read' : 'write';
-    throw new Error(
+    throw new SystemTrouble(
       `HubSpot refused (403): the private app needs the ${scope} scope for this object (crm.objects.*.${scope}, crm.schemas.*.read for custom objects)`,
     );
   }
@@ -174,6 +175,18 @@ export function makeHubspotAdapter({ send }: HubspotClient): Adapter {
     if (pipelines.length < 2) return [];
     const { properties } = await call<Held>(config, `objects/deals/${encodeURIComponent(extId)}?properties=dealstage`);
     return pipelines.find((stages) => stages.some(({ value }) => value === properties?.['dealstage'])) ?? [];
+  }
+
+  /** A stage that was added there since would come in as a number. */
+  async function withStages(config: Config, object: DescribedObject, rows: Held[]): Promise<DescribedObject> {
+    const known = new Set(object.fields.get('dealstage')?.options.map(({ value }) => value));
+    const isNew = ({ properties }: Held): boolean => Boolean(properties?.['dealstage'] && !known.has(properties['dealstage']));
+    if (object.kind !== 'deal' || !rows.some(isNew)) return object;
+    const before = pipelines;
+    const stages = await stageField(config);
+    if (stages.options.length) object.fields.set(stages.name, stages);
+    else pipelines = before;
+    return object;
   }
 
   async function describeAll(config: Config): Promise<Map<string, DescribedObject>> {
@@ -212,6 +225,7 @@ export function makeHubspotAdapter({ send }: HubspotClient): Adapter {
     id: 'hubspot',
     label: 'HubSpot',
     hint: 'private-app token',
+    idField: 'hubspotId',
     connected: ({ hubspotToken }) => Boolean(hubspotToken?.trim()),
     async describe(config) {
       const withoutStages = (field: Described): Described => (field.name === 'dealstage' ? { ...field, options: [] } : field);
@@ -222,11 +236,14 @@ export function makeHubspotAdapter({ send }: HubspotClient): Adapter {
       if (!object) return { rows: [], next: null };
       const query = new URLSearchParams({ limit: '100', ...queryOf(object), ...(cursor && { after: cursor }) });
       const page = await call<{ results?: Held[]; paging?: { next?: { after?: string } } }>(config, `objects/${name}?${query}`);
-      return { rows: (page.results ?? []).map((held) => rowOf(object, held)), next: page.paging?.next?.after ?? null };
+      const { results: held = [], paging } = page;
+      const present = await withStages(config, object, held);
+      return { rows: held.map((one) => rowOf(present, one)), next: paging?.next?.after ?? null };
     },
     async read(config, name, extId) {
       const object = await known(config, name);
-      return rowOf(object, await call(config, `objects/${name}/${encodeURIComponent(extId)}?${new URLSearchParams(queryOf(object))}`));
+      const held = await call<Held>(config, `objects/${name}/${encodeURIComponent(extId)}?${new URLSearchParams(queryOf(object))}`);
+      return rowOf(await withStages(config, object, [held]), held);
     },
     push: (config, name, extId, fields) =>
       pushed(async () => {

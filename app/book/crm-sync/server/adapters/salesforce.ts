@@ -187,6 +187,7 @@ export function makeSalesforceAdapter({
     id: 'salesforce',
     label: 'Salesforce',
     hint: 'your Salesforce sign-in',
+    idField: 'sfId',
     connected: ({ sfOAuth }) => Boolean(sfOAuth?.refreshToken || sfOAuth?.accessToken),
     async describe() {
       _meta.clear();

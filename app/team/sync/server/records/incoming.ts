@@ -130,6 +130,13 @@ function closerOf(type: string, record: AnyRecord | null, f: FieldsChange['f']):
   return isClosedUnheard(there!, here!) ? 'there' : undefined;
 }
 
+/** Of two who brought the same record in from another CRM, the same one is its owner everywhere. */
+function isSendersToo(record: AnyRecord | null, { f, by, of }: FieldsChange, sender: string, { installId }: RecSyncView): boolean {
+  const isOwn = record?.createdByInstallId === installId && !record.syncedFromInstall;
+  const isWholeOfTheirs = 'createdAt' in f && !by && !of;
+  return isOwn && isWholeOfTheirs && Boolean(record['source']) && record['source'] === f['source'] && sender < installId;
+}
+
 interface Applied {
   /** As it was before, and as it is stored now. */
   record: AnyRecord | null;
@@ -184,13 +191,15 @@ async function applyFields(app: App, given: FieldsChange, sender: string, view: 
   });
   const isOwn = own === true && rf === view.installId;
   const isHandedOver = isOwn && Boolean(record?.syncedFromInstall);
-  if (!(record ? taken.length : Object.keys(f).length) && !isHandedOver) return false;
+  const isGivenAway = isSendersToo(record, incoming, sender, view);
+  if (!(record ? taken.length : Object.keys(f).length) && !isHandedOver && !isGivenAway) return false;
   const [fields, times] = [valuesOf(app, f, taken), Object.fromEntries(taken.map((field) => [field, ft[field]!]))];
   const maker = isInstallId(by) ? by : sender;
   const isMine = isOwn || maker === view.installId;
   const made = record ?? (isMine ? { id: rid } : { id: rid, syncedFromInstall: maker, ...makerOf(app, maker) });
   // What a lost computer had shared with the one that replaces it belongs to that from now on.
-  const write = { ...made, ...fields, id: rid, ...(isHandedOver && { syncedFromInstall: undefined }) };
+  const owner = isHandedOver ? { syncedFromInstall: undefined } : isGivenAway ? { syncedFromInstall: sender } : {};
+  const write = { ...made, ...fields, id: rid, ...owner };
   const stored = (await takingIn(() => app.store.put(type, write, { actor: 'sync', onlyChanges: true }))) as AnyRecord;
   // Whole, it tells for whom it is.
   const aud = 'createdAt' in f ? incoming.aud : clock?.aud;

@@ -1,0 +1,151 @@
+import { expect, onTestFinished, test } from 'vitest';
+import { startTestApp, type TestApp } from '#core/server/testing.ts';
+import { quotaRoute } from '#book/deals/shared/quota.ts';
+import { hubspotImport } from '#book/imports/shared/hubspot.ts';
+import { salesforcePull } from '#book/imports/shared/salesforce-fields.ts';
+import { dupesMerge } from '#book/records/shared/duplicates.ts';
+import { features } from '#features.server.ts';
+import { exchange, startTeam } from '../../../../services/cloud/testing-team.ts';
+import { startHubspot, type Hubspot, type HubspotObject } from '../../../../services/stand-ins/hubspot.ts';
+import { startSalesforce } from '../../../../services/stand-ins/salesforce.ts';
+import { _syncCore } from './index.ts';
+import { bringOver } from './testing.ts';
+
+function row(id: string, properties: HubspotObject['properties'], company?: string): HubspotObject {
+  return { id, properties, ...(company && { associations: { companies: { results: [{ id: company }] } } }) };
+}
+
+async function account(): Promise<Hubspot> {
+  const hubspot = await startHubspot('pat', {
+    companies: [row('1', { name: 'Harlow', domain: 'harlow.example' }), row('2', { name: 'Orme', domain: 'orme.example' })],
+    contacts: [
+      row('3', { firstname: 'Ann', lastname: 'Lee', email: 'ann@harlow.example' }, '1'),
+      row('4', { firstname: 'Cy', lastname: 'Roe' }, '2'),
+    ],
+    deals: [row('5', { dealname: 'Loggers', amount: '5000', dealstage: '12', closedate: new Date().toISOString() }, '1')],
+  });
+  onTestFinished(() => hubspot.close());
+  const named = (...names: string[]): object[] => names.map((name) => ({ name }));
+  hubspot.properties = {
+    companies: named('name', 'domain'),
+    contacts: named('firstname', 'lastname', 'email'),
+    deals: named('dealname', 'amount', 'closedate'),
+  };
+  return hubspot;
+}
+
+const connected = (hubspot: Hubspot): object => ({ hubspotUrl: hubspot.url, hubspotToken: 'pat' });
+
+async function started(config: object): Promise<TestApp> {
+  const app = await startTestApp(features);
+  onTestFinished(() => app.close());
+  await app.saveConfig(config);
+  return app;
+}
+
+const everything = { companies: true, contacts: true, deals: true };
+const counts = ({ store }: TestApp): number[] => [store.count('company'), store.count('contact'), store.count('opportunity')];
+
+test('two colleagues who keep the same CRM in step have each of its records once, and one of them owns it', async () => {
+  const hubspot = await account();
+  await using team = await startTeam(['ann@quill.example', 'ben@quill.example']);
+  const [a, b] = team.installs;
+  for (const app of team.installs) {
+    await app.saveConfig({ ...connected(hubspot), quotaAmount: 100_000, quotaPeriod: 'year' });
+    await bringOver(app, 'hubspot');
+  }
+  await exchange(a, b);
+  await exchange(a, b);
+  expect([counts(a), counts(b)]).toEqual([
+    [2, 2, 1],
+    [2, 2, 1],
+  ]);
+  const won = async (app: TestApp): Promise<number> => {
+    const answer = await app.api(quotaRoute, {});
+    return answer.ok ? (answer.quota?.won ?? 0) : -1;
+  };
+  expect((await won(a)) + (await won(b))).toBe(5000);
+
+  // What came to one of them is the same to the other, also once it was merged or deleted there.
+  hubspot.objects['companies']?.push(row('6', { name: 'Tern' }), row('7', { name: 'Tern Bay' }), row('8', { name: 'Oslin' }));
+  await bringOver(a, 'hubspot');
+  const idOf = (name: string): string => a.store.getAll('company').find(({ companyName }) => companyName === name)!.id;
+  await exchange(a, b);
+  await a.api(dupesMerge, { type: 'company', keepId: idOf('Tern'), mergeIds: [idOf('Tern Bay')] });
+  await a.store.remove('company', idOf('Oslin'));
+  await exchange(a, b);
+  await bringOver(b, 'hubspot');
+  await exchange(b, a);
+  expect([counts(a), counts(b)]).toEqual([
+    [3, 2, 1],
+    [3, 2, 1],
+  ]);
+});
+
+test('what was merged or made anew in the CRM stays the same record here', async () => {
+  const hubspot = await account();
+  const app = await started(connected(hubspot));
+  await bringOver(app, 'hubspot');
+  const before = counts(app);
+  const [harlow, orme] = hubspot.objects['companies']!;
+  hubspot.objects['companies'] = [orme!, { ...harlow!, id: '100' }];
+  const [ann, cy] = hubspot.objects['contacts']!;
+  hubspot.objects['contacts'] = [row('101', ann!.properties, '100'), cy!];
+  const { id } = app.store.getAll('company')[0]!;
+  await app.store.patch('company', id, { companyName: 'Harlow & Sons' });
+  expect(await bringOver(app, 'hubspot')).toMatchObject({ created: 0, conflicts: 0, errors: [] });
+  expect(counts(app)).toEqual(before);
+  await app.use(_syncCore).drain();
+  expect(hubspot.objects['companies'][1]?.properties['name']).toBe('Harlow & Sons');
+  expect(await app.api(hubspotImport, { what: everything })).toMatchObject({ ok: true });
+  expect(counts(app)).toEqual(before);
+});
+
+test('the settings’ own import and the wizard know each other’s records, whatever they are called by now', async () => {
+  const hubspot = await account();
+  const app = await started(connected(hubspot));
+  await app.api(hubspotImport, { what: everything });
+  const before = counts(app);
+  expect(await bringOver(app, 'hubspot')).toMatchObject({ created: 0, matched: 5 });
+
+  const other = await started(connected(hubspot));
+  await bringOver(other, 'hubspot');
+  await other.store.patch('company', other.store.getAll('company')[0]!.id, { companyName: 'The sons', companyUrl: 'sons.example' });
+  await other.api(hubspotImport, { what: everything });
+  expect([counts(app), counts(other)]).toEqual([before, before]);
+
+  const text = (name: string): { name: string; type: string } => ({ name, type: 'string' });
+  const org = await startSalesforce({
+    Opportunity: { label: 'Deal', labelPlural: 'Deals', fields: [text('Id'), text('Name')], records: [{ Id: 'O1', Name: 'Loggers' }] },
+  });
+  onTestFinished(() => org.close());
+  const third = await started({ sfLoginHost: org.url, sfOAuth: { refreshToken: 'r', accessToken: 'access-1', instanceUrl: org.url } });
+  await bringOver(third, 'salesforce');
+  expect(await third.api(salesforcePull, { objects: ['opportunity'] })).toMatchObject({ objects: { opportunity: { created: 0 } } });
+});
+
+test('a change waits for as long as the sign-in has ended, and a stage that is new in the CRM comes by its name', async () => {
+  const hubspot = await account();
+  const app = await started(connected(hubspot));
+  await bringOver(app, 'hubspot');
+  await app.saveConfig({ hubspotToken: 'ended' });
+  await app.store.patch('opportunity', app.store.getAll('opportunity')[0]!.id, { name: 'Ten loggers' });
+  let hours = 0;
+  const drained = (): Promise<unknown> => {
+    app.now = () => Date.now() + hours++ * 3_600_000;
+    return app.use(_syncCore).drain();
+  };
+  while (hours < 48) await drained();
+  await app.saveConfig({ hubspotToken: 'pat' });
+  hours += 1;
+  expect(await drained()).toMatchObject({ sent: 1 });
+  expect(hubspot.objects['deals']![0]!.properties['dealname']).toBe('Ten loggers');
+
+  hubspot.stages.push({ id: '98123', label: 'Pilot' });
+  hubspot.objects['deals']!.push(row('9', { dealname: 'Winches', dealstage: '98123' }));
+  app.now = Date.now;
+  await app.use(_syncCore).savePrefs('hubspot', true, '15m');
+  app.now = () => Date.now() + 3_600_000;
+  await app.use(_syncCore).pullDue();
+  expect(app.store.getAll('opportunity').map(({ stage }) => stage)).toEqual(['Closed Won', 'Pilot']);
+});
