@@ -57,6 +57,7 @@ import { briefTile } from './zones/brief-tile.ts';
 import { zoneHooks } from './zones/hooks.ts';
 import { makeBuyerPages } from './zones/buyer-pages.ts';
 import { readReplies } from './zones/questions.ts';
+import { homeOfListing } from './shared-listing.ts';
 import { makeZoneStars, zoneStars } from './zones/stars.ts';
 import { keySeedHandOver, makePersonKeys } from './zones/zone-records.ts';
 
@@ -120,6 +121,7 @@ export const homes: ServerFeature = {
   afterImport: joinImported,
   mergedLists: ['faq', 'inspections', 'photoOrder', 'sellerThread', 'sellerDocs'],
   zones: zoneHooks,
+  sharedAlong: homeOfListing,
   pageLinks: { buyer_zone: ['zoneUrl', 'zoneLinks'] },
   zoneStart: ({ entityType }, app) => (entityType === 'buyer_zone' ? _bzTemplate(app.loadConfig()).blocks : []),
   briefExtras: async (app) => ({

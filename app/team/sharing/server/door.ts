@@ -1,5 +1,6 @@
 import type { App } from '#core/server/app.ts';
 import { service, type Service } from '#core/server/feature.ts';
+import type { AnyRecord } from '#core/shared/records.ts';
 import type { Fields } from '#book/records/shared/first-text.ts';
 import type { Delivery, SharedRoom } from '../shared/share-routes.ts';
 import type { RecipientKey, TransportRecord } from '../shared/transport.ts';
@@ -8,6 +9,12 @@ export { decrypt, encrypt } from './sealing/cipher.ts';
 export { _e2eOpen, _e2eSeal, _e2eUnwrap } from './sealing/envelope.ts';
 export { _e2eEmailKey, isRsaKey, newKeyPair } from './sealing/key-pair.ts';
 export { HubRefusal } from './transport/calls.ts';
+
+/** A record that is shared with another. */
+export interface SharedPart {
+  type: string;
+  record: AnyRecord;
+}
 
 export interface PullOptions {
   /** Also what was handled before. */
@@ -63,6 +70,8 @@ declare module '#core/server/feature.ts' {
     addressMoved?(moved: AddressMove, app: App): unknown;
     /** Takes over what the maker's services say to every install, each time that it is read. */
     platformNews?(node: Record<string, unknown>, app: App): unknown;
+    /** What belongs to a record and is shared with it, such as the home of a listing. Documents go with their files. */
+    sharedAlong?(type: string, record: AnyRecord, app: App): Promise<SharedPart[]>;
   }
 }
 

@@ -1,6 +1,6 @@
 import { call, on } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
-import { avatar, button, empty, row } from '#core/page/kit.ts';
+import { avatar, button, empty, row, sectionHead } from '#core/page/kit.ts';
 import { type CardContext, SECTION_REGISTRY } from '#core/page/sections.ts';
 import { shownForm } from '#book/records/shared/calendar-day.ts';
 import { _fmtApply } from '#book/records/shared/card-field.ts';
@@ -9,6 +9,7 @@ import { guessFormat } from '#book/records/shared/field-format.ts';
 import { type Fields, firstText } from '#book/records/shared/first-text.ts';
 import { personName } from '#book/records/shared/record-name.ts';
 import { isCompanion } from '#book/records/shared/ref-routes.ts';
+import { singularLabel } from '#book/records/shared/type-label.ts';
 import type { SharedNode } from '../../shared/room-view.ts';
 import { isNamedTwice } from '../../shared/room-words.ts';
 import { _roomEntityCtx, cardContext, type RoomContext } from './context.ts';
@@ -42,9 +43,7 @@ function people({ room, shared }: RoomContext): Html {
 export const isOwn = (type: string, record: Fields, key: string): boolean =>
   on.isSystemField(type, key, record) || isCompanion(key, record[key]);
 
-/** The plain fields of the record, as they were shared. */
-function facts(context: RoomContext): Html {
-  const { type, record } = _roomEntityCtx(context);
+function factLines(type: string, record: Fields): Html[] {
   const fields = Object.entries(record).filter(
     ([key, value]) =>
       value &&
@@ -58,8 +57,22 @@ function facts(context: RoomContext): Html {
     return /^\d{4}-\d\d-\d\d$/.test(String(value)) ? shownForm(String(value)) : value;
   };
   const named = new Map(fields.map(([key, value]) => [labelOf(key), shown(key, value)]));
-  const lines = [...named].map(([name, value]) => html`<div><dt>${name}</dt><dd>${value}</dd></div>`);
-  return lines.length ? html`<dl class="facts shared-facts">${lines}</dl>` : empty({ text: `Nothing else is known of this ${type}.` });
+  return [...named].map(([name, value]) => html`<div><dt>${name}</dt><dd>${value}</dd></div>`);
+}
+
+/** The plain fields of the record, as they were shared, and those of what came along with it, such as a listing's home. */
+function facts(context: RoomContext): Html {
+  const { type, record } = _roomEntityCtx(context);
+  const lines = factLines(type, record);
+  const along = context.shared.flatMap(({ entityType = '', payload = {} }) => {
+    const definition = entityType !== type && on._edtDef(entityType);
+    return definition
+      ? html`${sectionHead({ title: singularLabel(entityType, definition) })}
+          <dl class="facts shared-facts">${factLines(entityType, payload)}</dl>`
+      : [];
+  });
+  if (!lines.length && !along.length) return empty({ text: `Nothing else is known of this ${type}.` });
+  return html`<dl class="facts shared-facts">${lines}</dl>${along}`;
 }
 
 /** What a shared view draws by itself. A record's details are edited on its own page alone. */

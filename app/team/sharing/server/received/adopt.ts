@@ -63,6 +63,8 @@ const compared = [
   'partnerId',
   'text',
   'subject',
+  'city',
+  'zip',
 ] as const;
 
 /** What a mail's text says: one of the same name may say something else. */
@@ -85,7 +87,12 @@ async function matchOf(app: App, type: TableName, shared: Fields): Promise<strin
     if (type === 'lead' && email) return plainAddress(row['email']) === email;
     const isNamesake = plainName(name) !== '' && plainName(displayName(type, row)) === plainName(name);
     if (ofAnAccount) return isNamesake && firstText(row, 'companyId', 'partnerId') === firstText(shared, 'companyId', 'partnerId');
-    return isNamesake || (type !== 'product' && site.length > 3 && websiteOf(row) === site);
+    // 12 Main Street stands in many towns.
+    const isElsewhere = (['city', 'zip'] as const).some((field) => {
+      const [here, there] = [plainName(firstText(row, field)), plainName(firstText(shared, field))];
+      return here && there && here !== there;
+    });
+    return (isNamesake && !isElsewhere) || (type !== 'product' && site.length > 3 && websiteOf(row) === site);
   };
   let found: string | undefined;
   await eachInSteps(await app.store.findLiteSoon(type, compared), (row) => {

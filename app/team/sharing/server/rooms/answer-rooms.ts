@@ -28,9 +28,9 @@ import {
 import { plainAddress } from '../../shared/transport.ts';
 import { shareStamps } from '../door.ts';
 import { _clearShareAlert } from '../received/feed.ts';
-import { liveRoom, myAddress, needTransport, nowText, othersIn, ownRoom, tellEnded, tellOwner } from './delivery.ts';
+import { liveRoom, myAddress, needTransport, nowText, othersIn, ownRoom, sendFiles, tellEnded, tellOwner } from './delivery.ts';
 import { _senderIdentity, buildShareGraph, newNode, rootRecord } from './graph.ts';
-import { changeRoot, pushItem, removeItem, shareFields } from './items.ts';
+import { changeRoot, joinDocument, pushItem, removeItem, shareFields } from './items.ts';
 import { copyToOwn, nothingCopied } from './own-copy.ts';
 import { changeAndSend, withRecipients } from './people.ts';
 import { makeRoomNotes } from './room-notes.ts';
@@ -83,7 +83,7 @@ async function create(app: App, request: NewShare): Promise<Delivery & { roomId:
   const { rootType, rootId: rootOriginId, message, draft, partnerRef, partnerCompanyId } = request;
   if (!draft) needTransport(app);
   await app.use(installIdentity)._ensureInstallId();
-  const { nodes, recipients, unreachable, warnings } = buildShareGraph(app, request);
+  const { nodes, recipients, unreachable, warnings } = await buildShareGraph(app, request);
   if (!recipients.length && !draft) throw new Refusal(warnings[0] ?? 'No recipient is chosen yet.');
 
   const existing = await roomToJoin(app, request);
@@ -121,6 +121,7 @@ async function create(app: App, request: NewShare): Promise<Delivery & { roomId:
     messages: { ...before, ...written },
     ...(message && { message }),
   });
+  if (existing && !draft) await sendFiles(app, room, added);
 
   const marked = new Set(request.recipientMeta.filter((meta) => meta.invite).map(({ email }) => plainAddress(email)));
   const invited = recipients.flatMap(({ email = '' }) => (!draft && marked.delete(email) && !takesPart(room, email) ? [email] : []));
@@ -187,7 +188,7 @@ const done = { ok: true } as const;
 
 export const answerRooms: Answered[] = [
   answer(previewShare, shareRequest, async (request, app) => {
-    const { nodes, warnings } = buildShareGraph(app, request);
+    const { nodes, warnings } = await buildShareGraph(app, request);
     const room = await roomToJoin(app, { ...request, draft: false });
     const sections: PreviewSections = { context: [], shared: [], provisioned: [] };
     for (const { share = 'context', entityType = '', label = '' } of room ? [...(room.nodes ?? []), ...newTo(room, nodes)] : nodes)
@@ -214,7 +215,10 @@ export const answerRooms: Answered[] = [
     if (_roomOwnedByMe(room, app.loadConfig())) throw new Refusal('You shared this account yourself, so it needs no accepting.');
     const result = sent.copyToOwn ? await copyToOwn(app, room, sent.merge === true) : nothingCopied();
     const accepted = await app.store.patch('shared_room', room.id, { accepted: true });
-    for (const item of accepted?.nodes ?? []) await makeRoomNotes(app).file(accepted, item);
+    for (const item of accepted?.nodes ?? []) {
+      await makeRoomNotes(app).file(accepted, item);
+      await joinDocument(app, accepted, item);
+    }
     await _clearShareAlert(app, room.id);
     if (!room.accepted) await tellOwner(app, room, { news: 'accepted' });
     return { ok: true, result };

@@ -6,6 +6,7 @@ import { retries, type Retried } from '#core/server/retries.ts';
 import { reasonOf } from '#core/server/trouble.ts';
 import { newId } from '#core/shared/records.ts';
 import { documentFiling } from '#book/documents/server/door.ts';
+import { _SHARE_DOC_BYTES_MAX } from '#book/documents/shared/document.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
 import { _roomChatParticipants, _roomOwnedByMe, authorityOf, isConversation, isStopped, takesPart } from '../../shared/room-rules.ts';
 import type { SharedNode } from '../../shared/room-view.ts';
@@ -53,9 +54,19 @@ export function travelling<Room extends SharedRoom>(room: Room): Room {
   return shared as Room;
 }
 
+/** A photo that is too large to be taken in there goes smaller. */
+async function bytesOf(path: string, mimeType: string): Promise<Buffer> {
+  const bytes = await readFile(path);
+  if (bytes.length <= _SHARE_DOC_BYTES_MAX || !mimeType.startsWith('image/')) return bytes;
+  const { default: sharp } = await import('sharp');
+  return sharp(bytes).rotate().resize(2400, 2400, { fit: 'inside' }).jpeg({ quality: 80 }).toBuffer();
+}
+
 async function withBytes(app: App, node: SharedNode): Promise<SharedNode | undefined> {
   const path = await app.use(documentFiling).pathOf(firstText(node.payload ?? {}, 'id'));
-  return path ? { ...node, payload: { ...node.payload, data: await readFile(path, 'base64') } } : undefined;
+  if (!path) return undefined;
+  const bytes = await bytesOf(path, firstText(node.payload ?? {}, 'mimeType'));
+  return { ...node, payload: { ...node.payload, data: bytes.toString('base64') } };
 }
 
 /** A portal's file stands in the item itself. Several in one room are more than the hub takes, so each follows on its own. */
@@ -134,6 +145,14 @@ async function readersOf(app: App, room: SharedRoom): Promise<string[]> {
 
 export async function _fanoutRoomChange(app: App, room: SharedRoom, change: Change): Promise<Delivery> {
   return sendTo(app, await readersOf(app, room), { roomId: room.id, ...change });
+}
+
+/** Sends the files of items that the others have by name alone. */
+export async function sendFiles(app: App, room: SharedRoom, nodes: readonly SharedNode[]): Promise<void> {
+  for (const stored of nodes) {
+    const node = stored.hasFile && (await withBytes(app, stored));
+    if (node) await _fanoutRoomChange(app, room, { kind: 'room_item', node });
+  }
 }
 
 /** Newcomers get it first: once the others know of them, their items must find the room there. */

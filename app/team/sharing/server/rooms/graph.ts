@@ -97,7 +97,7 @@ export interface ShareGraph {
   warnings: string[];
 }
 
-export function buildShareGraph(app: App, request: ShareRequest): ShareGraph {
+export async function buildShareGraph(app: App, request: ShareRequest): Promise<ShareGraph> {
   const { store } = app;
   const { rootType, rootId } = request;
   const record = rootRecord(app, rootType, rootId);
@@ -105,7 +105,11 @@ export function buildShareGraph(app: App, request: ShareRequest): ShareGraph {
   const nodes: ShareGraph['nodes'] = [root];
   const contexts = new Map<string, SharedNode>();
   const under = (type: string, child: object): void =>
-    void nodes.push({ ...newNode(app, 'shared', type, { ...child }), parentSharedId: root.sharedId });
+    void nodes.push({
+      ...newNode(app, 'shared', type, { ...child }),
+      parentSharedId: root.sharedId,
+      ...(type === 'document' && { kind: 'documents', hasFile: true }),
+    });
 
   function _ctxNode(type: string, related: object | null, label: string): string | undefined {
     const fields: Fields = related ? { ...related } : { name: label };
@@ -123,6 +127,7 @@ export function buildShareGraph(app: App, request: ShareRequest): ShareGraph {
   if (parent) root.parentSharedId = _ctxNode('company', parent, '');
 
   for (const contact of store.findLeanIds('contact', request.includeContactIds)) if (contact.id !== rootId) under('contact', contact);
+  for (const along of app.gather('sharedAlong')) for (const { type, record: part } of await along(rootType, record, app)) under(type, part);
   if (/list/i.test(rootType)) for (const member of store.findLeanIds('company', store.getLinked(rootId))) under('company', member);
 
   const me = _senderIdentity(app.loadConfig());

@@ -3,6 +3,7 @@ import type { App } from '#core/server/app.ts';
 import { Refusal } from '#core/server/reply.ts';
 import type { Write } from '#core/server/store.ts';
 import { isTableName } from '#core/shared/records.ts';
+import { customTypes } from '#book/records/server/door.ts';
 import { isKeptToTeam } from '#book/notes/shared/note.ts';
 import { firstText, type Fields } from '#book/records/shared/first-text.ts';
 import { displayName } from '#book/records/shared/record-name.ts';
@@ -19,17 +20,26 @@ import { makeRoomNotes } from './room-notes.ts';
 
 const mostRemembered = 2000;
 
+/** A document stands among those of the user's own account, too. The photos of a home are looked for on the record that they are filed on. */
+export async function joinDocument(app: App, room: SharedRoom | null, node: SharedNode): Promise<void> {
+  const { store, use } = app;
+  const document = node.entityType === 'document' && store.get('document', firstText(node.payload ?? {}, 'id'));
+  const account = document && (await makeRoomNotes(app).rootFor(room));
+  if (!account || !room) return;
+  await store.link(account.id, document.id);
+  const entityType = use(customTypes)
+    .withGrid()
+    .find((type) => type === room.rootType);
+  if (entityType && document.entityId === room.id) await store.patch('document', document.id, { entityType, entityId: account.id });
+}
+
 /** Adds an item, or puts it in the place of its earlier self. */
 export async function storeItem(app: App, roomId: string, node: SharedNode): Promise<void> {
   const { nodes = [] } = liveRoom(app, roomId);
   const at = nodes.findIndex(({ id }) => id === node.id);
   const room = await app.store.patch('shared_room', roomId, { nodes: at < 0 ? [...nodes, node] : nodes.with(at, node) });
-  const roomNotes = makeRoomNotes(app);
-  await roomNotes.fileIn(roomId, node);
-  // A document stands among those of the user's own account, too.
-  const document = node.entityType === 'document' && app.store.get('document', firstText(node.payload ?? {}, 'id'));
-  const account = document && (await roomNotes.rootFor(room));
-  if (account) await app.store.link(account.id, document.id);
+  await makeRoomNotes(app).fileIn(roomId, node);
+  await joinDocument(app, room, node);
 }
 
 export async function dropItem(app: App, roomId: string, nodeId: string): Promise<void> {

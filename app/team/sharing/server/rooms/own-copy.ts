@@ -2,9 +2,10 @@
 import type { App } from '#core/server/app.ts';
 import { pause } from '#core/server/pause.ts';
 import { Refusal } from '#core/server/reply.ts';
-import { isTableName } from '#core/shared/records.ts';
+import { isTableName, type Table } from '#core/shared/records.ts';
 import { accountWith, worksAt } from '#book/companies/server/door.ts';
 import { notes } from '#book/notes/server/door.ts';
+import { customTypes } from '#book/records/server/door.ts';
 import { isAccount } from '#book/records/shared/entity-type.ts';
 import { firstText, type Fields } from '#book/records/shared/first-text.ts';
 import { authorityOf, rootNodeOf } from '../../shared/room-rules.ts';
@@ -16,6 +17,20 @@ import { liveRoom, myAddress } from './delivery.ts';
 const counters = { created: 'accountsCreated', merged: 'accountsMerged', existing: 'accountsExisting' } as const;
 
 export const nothingCopied = (): AcceptResult => ({ accountsCreated: 0, accountsMerged: 0, accountsExisting: 0, contacts: 0 });
+
+/** Where the account names a record that came along, as a listing does its home, it names the user's copy of it from now on. */
+async function nameCopies({ store }: App, type: Table, id: string, { nodes = [], copies = {} }: SharedRoom): Promise<void> {
+  const copyOf = new Map<string, string>(
+    nodes.flatMap(({ id: nodeId = '', entityType, originRef }) =>
+      copies[nodeId] ? [[`${entityType}:${originRef?.id}`, `${entityType}:${copies[nodeId]}`] as const] : [],
+    ),
+  );
+  const fields = Object.entries(store.get(type, id) ?? {}).flatMap(([field, value]) => {
+    const copy = copyOf.get(String(value));
+    return copy && copy !== value ? [[field, copy] as const] : [];
+  });
+  if (fields.length) await store.patch(type, id, Object.fromEntries(fields));
+}
 
 export async function copyToOwn(app: App, room: SharedRoom, merge: boolean): Promise<AcceptResult> {
   const { store } = app;
@@ -76,6 +91,13 @@ export async function copyToOwn(app: App, room: SharedRoom, merge: boolean): Pro
       if (id) await remember(node, id);
       return '';
     }
+    if (
+      app
+        .use(customTypes)
+        .withGrid()
+        .some((type) => type === entityType)
+    )
+      return (await copy(node)).id;
     return node.hasFile ? firstText(payload, 'id') : '';
   }
 
@@ -90,5 +112,6 @@ export async function copyToOwn(app: App, room: SharedRoom, merge: boolean): Pro
     const id = await copyOf(node);
     if (id && rootId) await store.link(rootId, id);
   }
+  if (isTableName(rootType) && rootId) await nameCopies(app, rootType, rootId, liveRoom(app, room.id));
   return result;
 }

@@ -1,0 +1,41 @@
+import { expect, test } from 'vitest';
+import { askSelf } from '#core/server/own-route.ts';
+import { features } from '#features.server.ts';
+import { documentFiling } from '#book/documents/server/door.ts';
+import { installPack } from '#packs/registry/shared/pack.ts';
+import { transport } from '#team/sharing/server/door.ts';
+import { acceptRoom, createRoom } from '#team/sharing/shared/share-routes.ts';
+import { startWorld } from '../../../../services/cloud/testing.ts';
+import { homePhotos } from '../shared/photos.ts';
+
+const png = Buffer.from('iVBORw0KGgoAAAANSUhEUgAAAAoAAAAKCAIAAAACUFjqAAAAEklEQVR4nGNQOGWBBzGMSmNBAPHmb9Nq+rxuAAAAAElFTkSuQmCC', 'base64');
+
+test('a listing is shared with its home and their photos, and nothing of its owner', async () => {
+  await using world = await startWorld(features, ['ann@quill.example', 'ben@birch.example']);
+  const [ann, ben] = world.installs;
+  for (const app of [ann, ben]) {
+    await app.api(installPack, { id: 'real_estate' });
+    await app.use(transport).takeIn({ fresh: true });
+  }
+  const home = { name: '12 Main Street', address: '12 Main Street', beds: 3, owner: 'Walter Odell', ownerMail: 'PO Box 9' };
+  await ann.store.put('property', { id: 'P', city: 'Cedar Bend', ...home });
+  await ann.store.put('on_market', { id: 'L', name: '12 Main Street — Listing', property: '12 Main Street', propertyRef: 'property:P' });
+  for (const name of ['Front', 'Kitchen'])
+    await ann.use(documentFiling).file({ entityType: 'property', entityId: 'P', filename: `${name}.png`, mimeType: 'image/png' }, png);
+  // A home of the same address in another town is another home.
+  await ben.store.put('property', { id: 'other', name: '12 Main Street', city: 'Mill Lake' });
+
+  const recipientMeta = [{ id: 'ben', label: 'Ben', email: 'ben@birch.example', name: 'Ben', invite: false }];
+  const share = { rootType: 'on_market', rootId: 'L', includeContactIds: [], recipientContactIds: [], recipientMeta, message: '' };
+  const { roomId } = await askSelf(ann, createRoom, { ...share, draft: false });
+  await ben.use(transport).takeIn({ fresh: true });
+  expect(JSON.stringify(ben.store.get('shared_room', roomId))).not.toContain('Odell');
+  await ben.api(acceptRoom, { roomId, copyToOwn: true, merge: true });
+
+  const [listing] = ben.store.getAll('on_market');
+  const copy = ben.store.get('property', String(listing?.propertyRef).replace('property:', ''));
+  expect(copy).toMatchObject({ address: '12 Main Street', city: 'Cedar Bend', beds: 3 });
+  expect(ben.store.get('property', 'other')).toMatchObject({ city: 'Mill Lake' });
+  const photos = (await ben.api(homePhotos, { type: 'on_market', id: listing!.id })) as { own: { filename: string }[] };
+  expect(photos.own.map(({ filename }) => filename)).toEqual(['Kitchen.png', 'Front.png']);
+});
