@@ -8,7 +8,7 @@ import { secondHalfNames } from './tools/second-half-names.ts';
 const testTimeout = 180_000;
 const patient = { testTimeout, hookTimeout: testTimeout, expect: { poll: { timeout: 60_000 } }, setupFiles: 'tests/kit/patience.ts' };
 /** They run the app as it is built, as the journeys do. */
-const ofTheShell = ['app/desktop/{main,start-shell}.test.ts'];
+const ofTheShell = ['app/desktop/{main,shut-down,start-shell}.test.ts'];
 /** They keep every core busy, so they run when the others are done. */
 const heavy = ['tests/writes.test.ts', 'tests/guide.test.ts', 'tests/chaos/*.test.ts'];
 

@@ -170,6 +170,8 @@ export interface Question {
   detail: string;
   /** The first is the default, the last the way out. */
   buttons?: string[];
+  /** The index of another way out. */
+  wayOut?: number;
 }
 
 export interface Updater {
@@ -202,6 +204,13 @@ export interface Screen {
   requestAccess(): void;
   /** Every window with its title, and with a picture that fits into `size` when that is given. */
   windows(size?: { width: number; height: number }): Promise<{ id: string; title: string; picture?: Picture }[]>;
+}
+
+export interface QuitWork {
+  /** Until it answers, all goes on as it was; false leaves it so. */
+  mayQuit(): Promise<boolean>;
+  begins(): void;
+  ends(): Promise<void>;
 }
 
 /** What the shell needs of the program that shows its windows. */
@@ -252,7 +261,10 @@ export interface Platform {
   /** The user starts the app again, or opens a link or a file with it. */
   onOpen(listener: (what?: string) => void): void;
 
-  /** Begins to end the app: `begins` runs first, while all windows stand; then they close, and `ends` is awaited. */
-  quit(): void;
-  onQuit(work: { begins(): void; ends(): Promise<void> }): void;
+  /**
+   * Ends the app, once `mayQuit` agrees: `begins` runs while all windows stand, then they close, and `ends` is awaited.
+   * An app that is made to end `at once` asks nobody.
+   */
+  quit(how?: 'at once'): void;
+  onQuit(work: QuitWork): void;
 }

@@ -6,7 +6,7 @@ import { join } from 'node:path';
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
 import { freePort } from './free-port.ts';
 import { readJson } from './json-file.ts';
-import type { ShellWindow } from './platform.ts';
+import type { Platform, ShellWindow } from './platform.ts';
 import { makeFolder, startTestShell, type TestShell } from './testing.ts';
 
 const whoami = `fetch('/api/whoami').then((answer) => answer.json())`;
@@ -16,8 +16,8 @@ let folder: ReturnType<typeof makeFolder>;
 let port: number;
 let said: string[];
 let running: TestShell[];
-const start = async (): Promise<TestShell> => {
-  const shell = await startTestShell(folder.dataDir, port);
+const start = async (desk: Partial<Platform> = {}): Promise<TestShell> => {
+  const shell = await startTestShell(folder.dataDir, port, desk);
   running.push(shell);
   return shell;
 };
@@ -85,6 +85,23 @@ describe('the desktop shell', () => {
     expect(again?.address()).toBe(`http://127.0.0.1:${port}/?zvwin=companies`);
     await until(() => expect(again?.bounds()).toEqual(inbox.bounds()));
     expect(second.main.bounds()).toEqual(first.main.bounds());
+  });
+
+  test('quitting asks over something half-written first: who stays keeps all windows and the server', async () => {
+    const asked: (string[] | undefined)[] = [];
+    const shell = await start({ ask: async ({ buttons }) => asked.push(buttons) - 1 });
+    const { main } = shell;
+    await main.run(`void window.open('/?zvwin=inbox', 'zvInboxWindow', 'width=800,height=600,left=40,top=30')`);
+    await until(() => expect(others(shell)).toHaveLength(1));
+    await main.run(`void _zvAskP('What was agreed?', '', { textarea: true })`);
+    await until(() => main.run(`document.querySelector('dialog textarea').value = 'Half a sentence'`));
+    await main.run('void _zvPowerAsk(), void _zvPowerGo()');
+    await until(async () => expect([asked, await main.run(`document.querySelector('#zvPowerAsk')`)]).toEqual([[['Stay', 'Quit']], null]));
+    expect(await main.run(whoami)).toMatchObject({ ok: true });
+    expect([await main.run(`document.querySelector('dialog textarea').value`), others(shell).length]).toEqual(['Half a sentence', 1]);
+
+    await quit(shell);
+    expect(asked).toHaveLength(2);
   });
 
   test('the close button keeps the app where an icon brings it back, and quits it where the user wants that', async () => {

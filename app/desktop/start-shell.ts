@@ -7,6 +7,7 @@ import { _armLaunchKey } from './launch-key.ts';
 import { openMainWindow } from './main-window.ts';
 import { startMeetingWatch } from './meetings/watch.ts';
 import { showAppMenu } from './menu.ts';
+import { mayQuit } from './may-quit.ts';
 import { answerPages } from './messages.ts';
 import { openedWith, queryOf } from './opened-with.ts';
 import { pageRules } from './page-rules.ts';
@@ -82,16 +83,16 @@ function followWindows(shell: Shell, session: WindowSession): void {
   });
 }
 
-/** However the app is asked to end, its windows are saved first, and no server stays behind. */
+/** However the app is asked to end, its windows are saved first, and no server stays behind: it has their last writes to take. */
 function endWell(shell: Shell, session: WindowSession, server: ServerChild, later: LaterLaunches): void {
   const { platform } = shell;
   platform.onQuit({
+    mayQuit: () => mayQuit(shell),
     begins() {
       shell._quitting = true;
       session.captureSession();
       if (shell.mainWindow) saveWinState(platform.dataDir, shell.mainWindow);
       later.hear();
-      void server.stopServer();
     },
     ends: () => server.stopServer().finally(later.end),
   });

@@ -6,7 +6,7 @@ const mark = '__ZV_ANSWER__';
 /** A message box as a window of its own: the browser has none that doesn't belong to a page. */
 export function askInWindow(
   open: (plan: WindowPlan) => ShellWindow,
-  { title = 'zovira', message, detail, buttons = ['OK'] }: Question,
+  { title = 'zovira', message, detail, buttons = ['OK'], wayOut = buttons.length - 1 }: Question,
 ): Promise<number> {
   const press = buttons.map(
     (label, at) => `<button ${at ? '' : 'autofocus'} onclick="console.log('${mark}${at}')">${html(label)}</button>`,
@@ -14,7 +14,7 @@ export function askInWindow(
   const page = `<!doctype html><title>${html(title)}</title><style>${style}</style><h1>${html(message)}</h1><p>${html(detail)}</p><footer>${press.join('')}</footer>`;
   const window = open({ address: `data:text/html;charset=utf-8,${encodeURIComponent(page)}`, width: 460, height: 240, frameless: true });
   return new Promise((done) => {
-    window.events.once('closed', () => done(buttons.length - 1));
+    window.events.once('closed', () => done(wayOut));
     window.events.on('said', (text) => {
       if (!text.startsWith(mark)) return;
       done(Number(text.slice(mark.length)));

@@ -2,7 +2,7 @@ import { spawn, type ChildProcess } from 'node:child_process';
 import { once } from 'node:events';
 import { mkdirSync } from 'node:fs';
 import { join } from 'node:path';
-import type { Asker, Platform, ShellWindow, WindowPlan } from '../platform.ts';
+import type { Asker, Platform, QuitWork, ShellWindow, WindowPlan } from '../platform.ts';
 import { askInWindow } from './ask.ts';
 import { startChild } from './child.ts';
 import { startBrowser, unheard, type Browser } from './devtools.ts';
@@ -50,10 +50,17 @@ export async function makeChromium(settings: ChromiumSettings): Promise<Platform
   takeDownloads(browser, windows);
   const looking = setInterval(() => windows.all.forEach((window) => unheard(window.look())), 1000).unref();
 
-  let work = { begins: (): void => {}, ends: async (): Promise<void> => {} };
-  let quitting = false;
-  async function quit(): Promise<void> {
-    if (quitting) return;
+  let work: QuitWork = { mayQuit: async () => true, begins() {}, ends: async () => {} };
+  let [asking, quitting] = [false, false];
+  async function quit(how?: 'at once'): Promise<void> {
+    if (quitting || (asking && !how)) return;
+    if (!how) {
+      asking = true;
+      const may = await work.mayQuit().catch(() => true);
+      asking = false;
+      // It may have been made to end in the meantime.
+      if (quitting || !may) return;
+    }
     quitting = true;
     clearInterval(looking);
     await Promise.allSettled(windows.all.map((window) => window.look()));
@@ -68,7 +75,7 @@ export async function makeChromium(settings: ChromiumSettings): Promise<Platform
   }
 
   // Nothing of the app could be seen without it.
-  void browser.ended.then(quit);
+  void browser.ended.then(() => quit('at once'));
 
   return {
     os: process.platform,
@@ -101,7 +108,7 @@ export async function makeChromium(settings: ChromiumSettings): Promise<Platform
     showInDock: () => {},
     bringForward: () => {},
     onOpen: () => {},
-    quit: () => void quit(),
+    quit: (how) => void quit(how),
     onQuit(given) {
       work = given;
     },

@@ -17,13 +17,13 @@ export const desk: Pick<Platform, 'showTray' | 'showMenu' | 'registerShortcut' |
   showMenu: (items) => Menu.setApplicationMenu(menuOf(items)),
   registerShortcut: (keys, pressed) => globalShortcut.register(keys, pressed),
   notify,
-  async ask({ buttons = ['OK'], kind, ...question }) {
+  async ask({ buttons = ['OK'], kind, wayOut = buttons.length - 1, ...question }) {
     const { response } = await dialog.showMessageBox({
       ...question,
       type: kind,
       buttons,
       defaultId: 0,
-      cancelId: buttons.length - 1,
+      cancelId: wayOut,
       noLink: true,
     });
     return response;

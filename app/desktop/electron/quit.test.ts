@@ -1,4 +1,5 @@
 import { EventEmitter } from 'node:events';
+import { setImmediate } from 'node:timers/promises';
 import { expect, test } from 'vitest';
 import { makeQuitting } from './quit.ts';
 
@@ -8,22 +9,33 @@ test('an update is installed only once the windows are saved and the server is g
   /** Ends as Electron does: the windows close between the two events, and a prevented end may be asked for again. */
   const app = Object.assign(new EventEmitter(), {
     quit() {
-      app.emit('before-quit');
       let isPrevented = false;
-      app.emit('will-quit', { preventDefault: () => void (isPrevented = true) });
+      const event = { preventDefault: () => void (isPrevented = true) };
+      app.emit('before-quit', event);
+      if (!isPrevented) app.emit('will-quit', event);
       if (isPrevented) return;
       steps.push('ended');
       end();
     },
   });
   const quitting = makeQuitting(app as unknown as Parameters<typeof makeQuitting>[0]);
-  quitting.onQuit({ begins: () => void steps.push('saved'), ends: async () => void steps.push('server gone') });
-  quitting.quitInto(() => {
+  const answers = [false, true];
+  quitting.onQuit({
+    mayQuit: async () => answers[steps.push('asked') - 1] ?? false,
+    begins: () => void steps.push('saved'),
+    ends: async () => void steps.push('server gone'),
+  });
+  const install = (): void => {
     steps.push('installing');
     app.quit();
-  });
+  };
+  quitting.quitInto(install);
+  app.quit();
+  // The user stays, and takes the update later.
+  await setImmediate();
+  quitting.quitInto(install);
   app.quit();
   await ended;
-  expect([...new Set(steps)]).toEqual(['saved', 'server gone', 'installing', 'ended']);
+  expect([...new Set(steps)]).toEqual(['asked', 'saved', 'server gone', 'installing', 'ended']);
   expect(steps.filter((step) => step === 'installing')).toHaveLength(1);
 });

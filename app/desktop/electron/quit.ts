@@ -1,7 +1,7 @@
 import type { App } from 'electron';
 import type { Platform } from '../platform.ts';
 
-type Ending = Pick<App, 'on' | 'once' | 'quit'>;
+type Ending = Pick<App, 'on' | 'quit'>;
 
 /** The one way in which the app ends: everything is saved and closed before the last step. */
 export interface Quitting extends Pick<Platform, 'quit' | 'onQuit'> {
@@ -11,29 +11,46 @@ export interface Quitting extends Pick<Platform, 'quit' | 'onQuit'> {
 }
 
 export function makeQuitting(app: Ending): Quitting {
-  let [hasBegun, isDone] = [false, false];
-  let last = (): void => app.quit();
+  let state: 'runs' | 'asks' | 'may quit' | 'quits' | 'done' = 'runs';
+  const plainly = (): void => app.quit();
+  let last = plainly;
   return {
-    hasBegun: () => hasBegun,
-    quit: () => app.quit(),
+    hasBegun: () => state === 'quits' || state === 'done',
+    quit(how) {
+      if (how && state !== 'quits' && state !== 'done') state = 'may quit';
+      app.quit();
+    },
     quitInto(step) {
       last = step;
       app.quit();
     },
-    onQuit({ begins, ends }) {
-      app.once('before-quit', () => {
-        hasBegun = true;
+    onQuit({ mayQuit, begins, ends }) {
+      async function ask(): Promise<void> {
+        state = 'asks';
+        const may = await mayQuit().catch(() => true);
+        // It may have been made to end in the meantime.
+        if (state !== 'asks') return;
+        state = may ? 'may quit' : 'runs';
+        if (may) app.quit();
+        else last = plainly;
+      }
+      // Every way to quit comes here first, those of the system's own menus too.
+      app.on('before-quit', (event) => {
+        if (state === 'runs' || state === 'asks') event.preventDefault();
+        if (state === 'runs') void ask();
+        if (state !== 'may quit') return;
+        state = 'quits';
         begins();
       });
       // The shell decides when the last window ends the app.
       app.on('window-all-closed', () => {});
       // By now the windows are closed.
       app.on('will-quit', (event) => {
-        if (isDone) return;
+        if (state === 'done') return;
         event.preventDefault();
         void ends().finally(() => {
-          if (isDone) return;
-          isDone = true;
+          if (state === 'done') return;
+          state = 'done';
           last();
         });
       });

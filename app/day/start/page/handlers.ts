@@ -3,7 +3,7 @@ export { _zvsBlocks, _zvsLayout } from './blocks/blocks.ts';
 export { _zvsFocus } from './box/hint.ts';
 export { _zvsPick } from './home/home.ts';
 export { _zvsNeed, _zvsNeedClear, _zvsNeedsRefresh, _zvsSetupDone } from './home/needs.ts';
-export { _zvPowerAsk, _zvPowerGo, shutdownServer } from './power.ts';
+export { _zvPowerAsk, _zvPowerGo, _zvPowerStay, shutdownServer } from './power.ts';
 export {
   _ZV_SIG,
   _zvSigAgo,

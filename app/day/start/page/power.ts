@@ -48,6 +48,11 @@ function isStuck(why = `zovira did not quit. Quit it from the ${onMac ? 'menu ba
   showRunning(false);
 }
 
+/** Asked by the shell, the user chose to keep the app open after all. */
+export function _zvPowerStay(): void {
+  document.querySelector<HTMLDialogElement>('dialog#zvPowerAsk')?.close();
+}
+
 /** Stops the server alone, and closes its page. */
 async function stopServer(): Promise<void> {
   const answer = await ask(shutdown, {});
