@@ -46,6 +46,8 @@ export interface WindowEvents {
   loaded: [];
   /** The server of this address could not be reached. */
   failed: [address: string];
+  /** The process behind its page ended by itself, and left it blank. */
+  crashed: [];
   /** Moved or resized. */
   placed: [];
   closed: [];

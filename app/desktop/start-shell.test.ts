@@ -1,3 +1,4 @@
+import { execFileSync } from 'node:child_process';
 import { once } from 'node:events';
 import { writeFileSync } from 'node:fs';
 import { createServer } from 'node:http';
@@ -11,6 +12,16 @@ import { makeFolder, startTestShell, type TestShell } from './testing.ts';
 
 const whoami = `fetch('/api/whoami').then((answer) => answer.json())`;
 const until = <Value>(check: () => Value | Promise<Value>): Promise<Value> => vi.waitFor(check);
+
+/** The browser's processes that show pages, among those that this one started. */
+function pagesBelow(root: number): number[] {
+  const all = execFileSync('ps', ['-eo', 'pid=,ppid=,args='], { encoding: 'utf8' })
+    .split('\n')
+    .map((line) => /(\d+)\s+(\d+)\s+(.*)/.exec(line) ?? [])
+    .map(([, pid, parent, command = '']) => ({ pid: Number(pid), parent: Number(parent), command }));
+  const below = (pid: number): typeof all => all.filter(({ parent }) => parent === pid).flatMap((child) => [child, ...below(child.pid)]);
+  return below(root).flatMap(({ pid, command }) => (command.includes('--type=renderer') ? pid : []));
+}
 
 let folder: ReturnType<typeof makeFolder>;
 let port: number;
@@ -50,6 +61,13 @@ describe('the desktop shell', () => {
     process.kill(next.pid, 'SIGKILL');
     await until(async () => expect(await main.run(`fetch('/').then(() => 'up', () => 'down')`)).toBe('down'));
     await main.run('void location.reload()');
+    await until(async () => expect(await main.run(`document.title + typeof window.typed`)).toBe('zoviraundefined'));
+  });
+
+  test('a window whose page crashed loads it again', async () => {
+    const { main } = await start();
+    await main.run(`window.typed = 'half a sentence'`);
+    for (const pid of pagesBelow(process.pid)) process.kill(pid, 'SIGKILL');
     await until(async () => expect(await main.run(`document.title + typeof window.typed`)).toBe('zoviraundefined'));
   });
 

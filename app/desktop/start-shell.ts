@@ -28,6 +28,9 @@ import { makeZoom } from './zoom.ts';
 /** A large book on a slow disk may take this long to open. */
 const patienceMs = 60_000;
 
+/** Before a page that crashed is loaded again. */
+const firstRestMs = 500;
+
 export interface Launch {
   port: number;
   /** The script that runs the server. */
@@ -76,6 +79,14 @@ function followWindows(shell: Shell, session: WindowSession): void {
       if (!isOwn(shell, address)) return;
       await waitForServer(shell.port, patienceMs).catch(() => {});
       if (window.isOpen() && !shell._quitting) window.load(address);
+    });
+    let rest = firstRestMs;
+    window.events.on('crashed', async () => {
+      console.log(`[shell] the page of a window ended, loading it again in ${rest} ms`);
+      await sleep(rest, undefined, { ref: false });
+      // One that ends each time it is loaded must not keep the computer busy.
+      rest = Math.min(rest * 2, patienceMs);
+      if (window.isOpen() && !shell._quitting && isOwn(shell, window.address())) window.load(window.address());
     });
     window.events.once('closed', () => {
       if (!shell._quitting && !platform.windows().length) platform.quit();

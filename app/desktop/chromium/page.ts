@@ -66,6 +66,7 @@ export function joinPage(host: Host, window: ChromiumWindow, session: Session, t
     events.emit('loaded');
     events.emit('turned');
   });
+  session.on('Inspector.targetCrashed', () => void events.emit('crashed'));
   session.on('Runtime.consoleAPICalled', ({ args }) =>
     events.emit('said', args.map((arg) => String(arg.value ?? arg.description)).join(' ')),
   );

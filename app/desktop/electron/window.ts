@@ -7,8 +7,8 @@ import { fingerprints } from './fingerprints.ts';
 import { nativeWindow, remember, shellWindow } from './known.ts';
 import { electronSession } from './session.ts';
 
-/** Chromium's numbers for a server that isn't there, or ended as it was asked: closed, reset, refused, without an answer. */
-const unreached = new Set([-100, -101, -102, -324]);
+/** Chromium's numbers for a server that isn't there, or ended as it was asked: closed, reset, refused, without an answer; and for a computer that joined or left a network meanwhile. */
+const unreached = new Set([-100, -101, -102, -324, -21]);
 
 /** How a window of the app is made, whoever asks for it. Its pages are kept from the system and from one another. */
 export function optionsFor({ bridge, frameless, ...look }: WindowLook, session?: WebSession): BrowserWindowConstructorOptions {
@@ -73,6 +73,7 @@ export function joinWindow(window: BrowserWindow, session: WebSession): ShellWin
   contents.on('did-fail-load', (_, code, _text, address, isMainFrame) => {
     if (isMainFrame && unreached.has(code)) events.emit('failed', address);
   });
+  contents.on('render-process-gone', (_, { reason }) => reason !== 'clean-exit' && events.emit('crashed'));
   contents.on('zoom-changed', (_, direction) => events.emit('zoomed', direction));
   contents.on('console-message', ({ message }) => events.emit('said', message));
 
