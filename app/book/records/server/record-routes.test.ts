@@ -19,6 +19,7 @@ import {
   type Saved,
 } from '../shared/record-routes.ts';
 import { confirmRecord, preCheck, rejectRecord } from '../shared/review-routes.ts';
+import { saveType } from '../shared/type-routes.ts';
 
 async function startApp(): Promise<TestApp> {
   const app = await startTestApp(features);
@@ -179,6 +180,17 @@ test('whoever is taken off a deal is none of its people any more, and the next o
   for (const toId of ['cem', 'ana']) await app.api(linkRecords, { type: 'opportunity', action: 'unlink', fromId: 'd1', toId });
   expect(app.store.get('opportunity', 'd1')).toMatchObject({ contactId: 'bo', contactName: 'bo', people: ['bo'] });
   expect(app.store.getLinked('d1')).toEqual(['bo']);
+});
+
+test('a record that is taken off another is not named in its fields any more', async () => {
+  const app = await startApp();
+  await app.api(saveType, { type: 'boat', label: 'Boats', fields: ['name', 'owner'], fieldTypes: { owner: 'ref:company' } });
+  await app.store.put('company', { id: 'c1', companyName: 'Harlow' });
+  for (const [id, own] of Object.entries({ b1: { ownerRef: 'company:c1' }, b2: {} })) {
+    await app.store.put(boat, Object.assign({ id }, { name: id, owner: 'Harlow' }, own));
+    await app.api(linkRecords, { type: 'company', action: 'unlink', fromId: 'c1', toId: id });
+    expect(app.store.get(boat, id)).toMatchObject({ name: id, owner: '', ownerRef: '' });
+  }
 });
 
 test('notes are found by whom they are about, and keep what the record page wrote', async () => {

@@ -10,9 +10,11 @@ import { people } from '#book/contacts/server/door.ts';
 import { deals } from '#book/deals/server/door.ts';
 import { notes } from '#book/notes/server/door.ts';
 import { noRecord, saveRecord, type Done, type Repeated, type Saved } from '../shared/record-routes.ts';
-import { duplicates, fieldFormats } from './door.ts';
+import { customTypes, duplicates, fieldFormats } from './door.ts';
+import { findByIds } from './links/find-by-id.ts';
 import { comparable } from '../shared/comparable.ts';
 import { displayName } from '../shared/record-name.ts';
+import { isCompanion, isRefType, readRef, refBeside } from '../shared/ref-routes.ts';
 import { recordFields, recordType } from './record-type.ts';
 
 interface Change {
@@ -78,7 +80,34 @@ async function join(app: App, action: 'link' | 'unlink', fromId: string, toId: s
       [fromId, toId],
     ] as const)
       await leave(app, child, parent);
+  if (action === 'unlink') await unname(app, fromId, toId);
   return { ok: true };
+}
+
+/** Neither of the two is named in a field of the other any more, by a reference or by its name alone. */
+async function unname({ store, use }: App, ...ids: readonly [string, string]): Promise<void> {
+  const found = findByIds(store, ids);
+  for (const [holder, other] of [ids, ids.toReversed()].map(([one = '', another = '']) => [found.get(one), found.get(another)])) {
+    if (!holder || !other) return;
+    const { type, record } = holder;
+    const { fieldTypes = {} } = use(customTypes).all().get(type) ?? {};
+    const name = comparable(displayName(other.type, other.record));
+    const naming = Object.entries(record).flatMap(([key, value]) => {
+      if (isCompanion(key, value)) return readRef(value)?.[1] === other.record.id ? key.slice(0, -'Ref'.length) : [];
+      return isRefType(fieldTypes[key]) && !refBeside(type, record, key) && name && comparable(value) === name ? key : [];
+    });
+    if (naming.length)
+      await store.patch(
+        type,
+        record.id,
+        Object.fromEntries(
+          naming.flatMap((key) => [
+            [key, ''],
+            [`${key}Ref`, ''],
+          ]),
+        ),
+      );
+  }
 }
 
 /** Who is taken off a record isn't named by it any more: else the two would be linked again. */

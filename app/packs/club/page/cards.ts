@@ -176,7 +176,7 @@ export function drawRacers({ race, entries, notYet }: Racers): Html {
     html`<input class="club-result" aria-label="${label}" placeholder="${label}" value="${value}" onchange="${call('_clubEntry', id, key, element)}" />`;
   return html`<div data-clubracers="${race.id}">
     <p>${[dayLabel(race.date), deadline && `until ${dayLabel(deadline)}`, left, fee ? `${money(fee)} entry fee` : ''].filter(Boolean).join(' · ')}
-      ${/^https?:/i.test(url) && html`<a href="${url}" target="_blank" rel="noopener noreferrer">Register</a>`}</p>
+      ${/^https?:/i.test(url) && html`· <a class="link" href="${url}" target="_blank" rel="noopener noreferrer">Register</a>`}</p>
     ${entries.map(({ id, member, category, registered, feePaid, place, raceTime }) =>
       row({
         title: member,
@@ -187,7 +187,7 @@ export function drawRacers({ race, entries, notYet }: Racers): Html {
     ${!entries.length && empty({ text: 'Nobody is entered yet.' })}
     ${
       notYet.length > 0 &&
-      html`<div class="acts">${button({ label: `Add all ${notYet.length} racers`, small: true, kind: 'line', press: call('_clubAddRacers', race.id, '') })}
+      html`<div class="acts">${notYet.length > 1 && button({ label: `Add all ${notYet.length} racers`, small: true, kind: 'line', press: call('_clubAddRacers', race.id, '') })}
       ${notYet.map(({ id, name }) => button({ label: `+ ${name}`, small: true, press: call('_clubAddRacers', race.id, id) }))}</div>`
     }
   </div>`;

@@ -2,7 +2,7 @@ import { expect, onTestFinished, test } from 'vitest';
 import { startTestApp, type TestApp } from '#core/server/testing.ts';
 import type { Route } from '#core/shared/route.ts';
 import { tableName } from '#core/shared/records.ts';
-import { deleteRecord, saveRecord } from '#book/records/shared/record-routes.ts';
+import { deleteRecord, linkRecords, saveRecord } from '#book/records/shared/record-routes.ts';
 import { setRef } from '#book/records/shared/ref-routes.ts';
 import { features } from '#features.server.ts';
 import { installPack } from '#packs/registry/shared/pack.ts';
@@ -173,6 +173,12 @@ test('roll call counts riders alone, two racers of one name are entered once eac
   expect(await ask(app, club.addRacers, { id: 'r', memberIds: ['a'] })).toMatchObject({ made: 1, notYet: [{ id: 'b' }] });
   expect(await ask(app, club.addRacers, { id: 'r' })).toMatchObject({ made: 1, notYet: [] });
   await app.store.put('race', { id: 'next year', name: 'Classic' });
+  // In the lists of entries too, the race has the name that it has now; who is taken off it doesn't start.
+  await app.store.patch('race', 'r', { name: 'Spring Classic' });
+  await expect.poll(() => app.store.getAll('race_entry').map(({ race }) => race)).toEqual(['Spring Classic', 'Spring Classic']);
+  const [first] = app.store.getAll('race_entry');
+  await app.api(linkRecords, { type: 'race', action: 'unlink', fromId: 'r', toId: first!.id });
+  expect(await ask(app, club.racers, { id: 'r' })).toMatchObject({ entries: { length: 1 }, notYet: { length: 1 } });
   expect(await ask(app, club.racers, { id: 'next year' })).toMatchObject({ entries: [], notYet: { length: 2 } });
 
   const { lists } = await ask(app, club.syncGroups, { seasonId: 's' });

@@ -34,6 +34,7 @@ import {
   money,
   num,
   personOf,
+  ofMember,
   ofSeason,
   paidSeason,
   seasonOf,
@@ -68,13 +69,12 @@ export async function readMemberDues(app: App, id: string): Promise<MemberDues |
 /** A payment that was given to another member on its page or in a list counts for that one: the id goes with the name. */
 export function followMember({ table, record, previous }: Incoming, store: Store): void {
   if (table !== 'dues_payment' || !previous) return;
-  const [payment, before] = [record, previous] as [Named, Named];
+  const [payment, before] = [record, previous] as [DuesPayment, DuesPayment];
   if (payment.memberId !== before.memberId || (payment.member === before.member && payment.memberRef === before.memberRef)) return;
   const named = readRef(payment.memberRef)?.[1];
   const isRenamed = !named && payment.memberId && normal(store.get('club_member', payment.memberId)?.name) === normal(payment.member);
   if (!isRenamed) payment.memberId = named ?? '';
 }
-type Named = DuesPayment & { memberRef?: string };
 
 /** What dues come from, and what is worked out of them, which nobody types. */
 const duesFields = ['duesWaived', 'duesAmount', 'season', 'duesStatus', 'duesPaid', 'duesPaidDate'] as const;
@@ -186,8 +186,7 @@ export async function recordPayment(
   const payment = await app.store.put('dues_payment', {
     id: newId('Dues-'),
     name: titled(from, amount),
-    member: str(member.name),
-    memberId,
+    ...ofMember(member),
     payer: from,
     amount: String(amount),
     paidDate: dayKey(date) || today(app),
@@ -251,9 +250,7 @@ export async function scanVenmo(app: App): Promise<{ ok: true; looked: number; f
       paymentNote: note,
       sourceId,
       vertical: 'club',
-      ...(sure
-        ? { status: 'Matched', member: str(sure.name), memberId: sure.id }
-        : { status: 'Needs a match', suggest: candidates.map(({ id }) => id) }),
+      ...(sure ? { status: 'Matched', ...ofMember(sure) } : { status: 'Needs a match', suggest: candidates.map(({ id }) => id) }),
     });
     club.payments.push(payment);
     filed += 1;
@@ -302,8 +299,7 @@ export async function settlePayment(app: App, { paymentId, memberIds = [], notDu
   for (const [at, member] of picked.entries()) {
     const amount = parts[at]!;
     const own = {
-      member: str(member.name),
-      memberId: member.id,
+      ...ofMember(member),
       amount: String(amount),
       name: titled(str(payment.payer), amount),
       status: 'Matched',

@@ -98,7 +98,17 @@ export async function seriesGenerate(app: App, id: string): Promise<{ ok: true; 
   const held = new Set(practicesOf(app, series).map(({ practiceDate }) => dayKey(practiceDate)));
   const dates = practiceDates(series, today(app), mostAtOnce, (day) => held.has(day));
   const { name = '', startTime, endTime, location, group, coach, capacity } = series;
-  const copied = { startTime, endTime, location, group, coach, capacity: str(capacity), series: name, vertical: 'club' };
+  const copied = {
+    startTime,
+    endTime,
+    location,
+    group,
+    coach,
+    capacity: str(capacity),
+    series: name,
+    seriesRef: `practice_series:${id}`,
+    vertical: 'club',
+  };
   for (const practiceDate of dates) {
     const own = { name: titled(name, practiceDate), status: 'Scheduled', practiceDate };
     const practice = await store.put('practice', { id: newId('Practice-'), ...copied, ...own });
@@ -231,7 +241,8 @@ export async function enterRacers(app: App, id: string, memberIds: readonly stri
   const wanted = before.notYet.filter((member) => !memberIds.length || memberIds.includes(member.id));
   for (const { id: memberId, name: member, category } of wanted) {
     const race = before.race.name;
-    const own = { name: `${member} · ${race}`, member, race, category, registered: 'No', feePaid: 'No', vertical: 'club' };
+    const refs = { memberRef: `club_member:${memberId}`, raceRef: `race:${id}` };
+    const own = { name: `${member} · ${race}`, member, race, ...refs, category, registered: 'No', feePaid: 'No', vertical: 'club' };
     const entry = await store.put('race_entry', { id: newId('Entry-'), ...own });
     await store.link(entry.id, memberId);
     await store.link(entry.id, id);

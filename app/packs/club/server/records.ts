@@ -136,6 +136,10 @@ export function paidSeason(payment: DuesPayment, seasons: readonly ClubSeason[])
 }
 export const inSeason = (payment: DuesPayment, season: ClubSeason, seasons: readonly ClubSeason[]): boolean =>
   paidSeason(payment, seasons) === season;
+/** What a payment keeps of the member whom it is for. */
+export const ofMember = ({ id, name }: ClubMember): Pick<DuesPayment, 'member' | 'memberId' | 'memberRef'> => {
+  return { member: str(name), memberId: id, memberRef: `club_member:${id}` };
+};
 /** What a payment keeps of its season. */
 export const ofSeason = (season: ClubSeason | undefined): Pick<DuesPayment, 'season' | 'seasonRef'> =>
   season ? { season: str(season.name), seasonRef: `club_season:${season.id}` } : { season: '' };

@@ -37,6 +37,7 @@ export interface DuesPayment extends BaseRecord {
   name?: string;
   member?: string;
   memberId?: string;
+  memberRef?: string;
   payer?: string;
   amount?: Figure;
   paidDate?: string;
@@ -75,6 +76,7 @@ export interface Practice extends BaseRecord {
   coach?: string;
   capacity?: Figure;
   series?: string;
+  seriesRef?: string;
   attendedIds?: string[];
   attendanceCount?: Figure;
   vertical?: string;
@@ -90,7 +92,9 @@ export interface Race extends BaseRecord {
 export interface RaceEntry extends BaseRecord {
   name?: string;
   member?: string;
+  memberRef?: string;
   race?: string;
+  raceRef?: string;
   category?: string;
   registered?: string;
   feePaid?: string;
