@@ -50,6 +50,8 @@ export interface TypeDefinition {
   hiddenFields?: string[];
   /** What its fields were called before, the latest last: colleagues' installs follow. */
   renames?: FieldRename[];
+  /** Fields that the user took off the type here. */
+  removedFields?: string[];
   capabilities?: Capability[];
   relatedCards?: RelatedCard[];
   /** The plain card when absent. */

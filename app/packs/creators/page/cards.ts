@@ -117,7 +117,7 @@ export function drawKit({ channel, top, brands, totals, you }: MediaKit): Html {
     <p>${[text('platform'), text('handle'), text('niche'), text('postingCadence')].filter(Boolean).join(' · ')}</p>
     <div class="creator-figures">${figures.map(([value, label]) => html`<div><b>${value}</b><small>${label}</small></div>`)}</div>
     ${audience && html`<p>Audience: ${audience}</p>`}
-    ${top.length > 0 && html`<h3>Seen most</h3>${top.map(({ name, views, likes }) => html`<p>${name} — ${short(views)} views, ${short(likes)} likes</p>`)}`}
+    ${top.length > 0 && html`<h3>Seen most</h3>${top.map(({ name, views, likes }) => html`<p>${name} — ${short(views)} views${likes > 0 && `, ${short(likes)} likes`}</p>`)}`}
     ${brands.length > 0 && html`<h3>Worked with</h3><p>${brands.join(', ')}</p>`}
     ${rates.length > 0 && html`<h3>Rates</h3>${rates.map(([label, key = '']) => html`<p>${label}: ${money(number(key))}</p>`)}`}
     <p>${[you.name, you.email].filter(Boolean).join(' · ')}</p>

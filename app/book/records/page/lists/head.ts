@@ -13,8 +13,8 @@ export function listHead(type: string, title: string, containerId: string): Html
       <span class="row with-rows">
         ${button({ label: 'Saved views', icon: 'bookmark', press: call('_svOpenMenu', type), more: { 'data-views': type, 'aria-haspopup': 'dialog' } })}
         ${button({ label: 'Manage columns', icon: 'columns', press: call('openManageColumns', type) })}
-        ${_edtDef(type) && button({ label: 'Edit type', icon: 'layers', press: call('_ceEditTypeClick', element), more: { 'data-et-type': type } })}
       </span>
+      ${_edtDef(type) && button({ label: 'Edit type', icon: 'layers', press: call('_ceEditTypeClick', element), more: { 'data-et-type': type } })}
       ${button({ label: `New ${wordFor(type, 1)}`, kind: 'primary', press: call('_etNewRecord', type), more: { class: 'btn primary new' } })}
     </div>
     <div id="${containerId}"></div>`;

@@ -5,7 +5,7 @@ import { panelOf } from '#core/page/panels.ts';
 import { _navNormLabel } from '#frame/navigation/shared/page-label.ts';
 import { typeList } from '../../shared/type-routes.ts';
 import { syncTypePanels } from '../lists/panels.ts';
-import { _edtDef, listLabel } from '../types.ts';
+import { _edtDef, listLabel, wordFor } from '../types.ts';
 
 const idOf = (type: string): string => `custom:${type}`;
 
@@ -44,11 +44,14 @@ function rename(type: string): boolean {
   const before = page.label;
   Object.assign(page, now);
   introduce(type, now.label);
+  const head = document.querySelector(`#panel-${CSS.escape(page.key)} > .head`);
+  for (const [part, words] of Object.entries({ h1: now.label, '.btn.new': `New ${wordFor(type, 1)}` })) {
+    const shown = head?.querySelector(part);
+    if (shown && shown.textContent !== words) shown.textContent = words;
+  }
   const entry = on._navItems.find(({ id, label }) => id === page.key && (!label || label === before));
   if (!entry || (entry.label === now.label && entry.icon === now.icon)) return false;
   Object.assign(entry, now);
-  const title = document.querySelector(`#panel-${CSS.escape(page.key)} > .head h1`);
-  if (title) title.textContent = now.label;
   return true;
 }
 

@@ -44,15 +44,21 @@ async function changesOf(type: string): Promise<TypeRequest> {
   };
 }
 
-/** Of the fields that have another name in their place: those that the user means by it, and doesn't want to lose. */
+/**
+ * Of the fields that have another name in their place: those that the user means by it, and doesn't want to lose. Where one
+ * was removed beside one that was renamed, the name may be meant for either.
+ */
 async function newNamesOf(type: string): Promise<NewNames> {
-  const found = _etEditing ? renamedFields(_etShown?.fields ?? [], typedType(type).fields ?? []) : {};
   const names: { [from: string]: string } = {};
-  for (const [from, to] of Object.entries(found)) {
+  const now = typedType(type).fields ?? [];
+  let before = _etEditing ? (_etShown?.fields ?? []) : [];
+  for (;;) {
+    const [from, to] = Object.entries(renamedFields(before, now)).find(([field]) => !Object.hasOwn(names, field)) ?? [];
+    if (!from || !to) return names;
     const lines = [`What the records hold under “${from}” then stands under “${to}”.`, 'As a new field it begins empty.'];
     if (await showConfirm(`Is “${to}” the new name of “${from}”?`, lines, 'Rename it', 'It’s a new field')) names[from] = to;
+    else before = before.filter((field) => field !== from);
   }
-  return names;
 }
 
 /** The type's list goes on with its filters and its order. */

@@ -217,3 +217,17 @@ test('a field with another name in its place is renamed once the user says so; o
   expect(saved()).toMatchObject({ fields: ['name', 'home port', 'price'], renamed: { harbour: 'home port' } });
   expect(on._ceColFilters['ferries']).toEqual({ 'home port': 'Bergen' });
 });
+
+test('where one field was removed beside one that was renamed, the user says which of them has the new name', async () => {
+  types['ferries'] = { type: 'ferries', label: 'Ferries', fields: ['name', 'harbour', 'state', 'price'], fieldTypes: {} };
+  await on._etEditType('ferries');
+  type('etFields', 'name, condition, price');
+  const save = on._etSave();
+  const question = (): string | null | undefined => document.querySelector('#confirmTitle')?.textContent;
+  await expect.poll(question).toBe('Is “condition” the new name of “harbour”?');
+  find<HTMLDialogElement>('#confirmModal').close();
+  await expect.poll(question).toBe('Is “condition” the new name of “state”?');
+  find('#confirmOkBtn').click();
+  await save;
+  expect(saved()).toMatchObject({ fields: ['name', 'condition', 'price'], renamed: { state: 'condition' } });
+});

@@ -35,7 +35,9 @@ export function makeCustomTypes({ store }: App): CustomTypes {
     all,
     async change(edit) {
       const types = read();
+      const before = new Map([...types].map(([type, { fields = [] }]) => [type, [...fields]]));
       edit(types);
+      for (const [type, definition] of types) types.set(type, withRemoved(definition, before.get(type)));
       await store.put('entity_def', { ...store.get('entity_def', customTypesId), id: customTypesId, types: Object.fromEntries(types) });
     },
     withGrid: () => [...new Set([..._SV_CORE_TYPES, ...all().keys()])].filter(isTableName),
@@ -44,6 +46,14 @@ export function makeCustomTypes({ store }: App): CustomTypes {
       return _SV_CORE_TYPES.has(key) || all().has(key);
     },
   };
+}
+
+/** Notes the fields that were taken off the type: a colleague who still has them would bring them back. */
+function withRemoved(definition: TypeDefinition, before: readonly string[] = []): TypeDefinition {
+  const { fields = [], renames = [], removedFields = [] } = definition;
+  const known = new Set([...fields, ...renames.map(({ from }) => from)].map((field) => field.toLowerCase()));
+  const removed = [...new Set([...removedFields, ...before])].filter((field) => !known.has(field.toLowerCase()));
+  return removed.length || removedFields.length ? { ...definition, removedFields: removed } : definition;
 }
 
 function readTypes(types: unknown): Map<string, TypeDefinition> {

@@ -115,6 +115,26 @@ test('a field that gets another name has it for colleagues too, and what they wr
   }
 });
 
+test('a field that was taken off a type stays off it when a colleague who has it goes on, and learns what a field holds', async () => {
+  await using team = await startTeam([ann, ben]);
+  const [a, b] = team.installs;
+  const type = tableName('machines');
+  await a.api(saveType, { type, fields: ['name', 'hall', 'service'] });
+  await a.store.put(type, { id: 'm1', name: 'Winch', hall: 'North', service: '2027-01-05' });
+  await exchange(a, b);
+  await a.api(saveType, { type, fields: ['name', 'service'], fieldTypes: { service: 'date' }, edit: true });
+  await b.store.patch(type, 'm1', { hall: 'South' });
+  await exchange(b, a);
+  await a.store.patch(type, 'm1', { name: 'Winch 2' });
+  await exchange(a, b);
+  const defOf = (app: typeof a): object | undefined => app.use(customTypes).all().get(type);
+  expect(defOf(a)).toMatchObject({ fields: ['name', 'service'] });
+  expect(defOf(b)).toMatchObject({ fields: ['name', 'hall', 'service'], fieldTypes: { service: 'date' } });
+  // Added again, it comes from colleagues as any other.
+  await a.api(saveType, { type, fields: ['name', 'service', 'hall'], edit: true });
+  expect(defOf(a)).toMatchObject({ fields: ['name', 'service', 'hall'], removedFields: [] });
+});
+
 test('what only the organization’s hub sets is changed on many records there alone', async () => {
   await using team = await startTeam([ann, ben]);
   const [hub, member] = team.installs;

@@ -115,6 +115,12 @@ function broughtType(type: string, brought: Partial<TypeDefinition>, createdAt: 
   };
 }
 
+/** What a colleague says a field holds where this install says nothing of it. */
+function newKinds({ fields: own = [], fieldTypes = {} }: TypeDefinition, brought: Partial<TypeDefinition>): { [field: string]: string } {
+  const kinds = Object.entries(brought.fieldTypes ?? {});
+  return Object.fromEntries(kinds.filter(([field, kind]) => typeof kind === 'string' && kind && own.includes(field) && !fieldTypes[field]));
+}
+
 /** A new field comes with its kind and name: a day that is typed as a text is none for its colleagues. */
 function withFields(known: TypeDefinition, lacking: readonly string[], brought: Partial<TypeDefinition>): TypeDefinition {
   const ofLacking = <Value>(said: { [field: string]: Value } = {}): { [field: string]: Value } =>
@@ -123,7 +129,7 @@ function withFields(known: TypeDefinition, lacking: readonly string[], brought: 
   return {
     ...known,
     fields: [...(known.fields ?? []), ...lacking],
-    fieldTypes: { ...ofLacking(brought.fieldTypes), ...known.fieldTypes },
+    fieldTypes: { ...ofLacking(brought.fieldTypes), ...newKinds(known, brought), ...known.fieldTypes },
     ...(Object.keys(fieldLabels).length && { fieldLabels }),
   };
 }
@@ -137,9 +143,10 @@ export async function _rsEnsureType(app: App, type: string, brought: Partial<Typ
     const known = app.use(customTypes).all().get(type);
     if (!known && isTaken(app, type)) return;
     const outdated = unheardOf(known, brought);
-    const has = new Set([...(known?.fields ?? []), ...outdated.map(({ from }) => from)].map((field) => field.toLowerCase()));
+    const { fields: own = [], removedFields = [] } = known ?? {};
+    const has = new Set([...own, ...removedFields, ...outdated.map(({ from }) => from)].map((field) => field.toLowerCase()));
     const lacking = known ? fields(brought.fields).filter((field) => !has.has(field.toLowerCase())) : [];
-    if (known && !lacking.length) return;
+    if (known && !lacking.length && !Object.keys(newKinds(known, brought)).length) return;
     await app.use(customTypes).change((types) => {
       const now = types.get(type);
       types.set(type, now ? withFields(now, lacking, brought) : broughtType(type, brought, new Date(app.now()).toISOString()));
