@@ -8,7 +8,7 @@ import type { Config } from '#core/shared/config.ts';
 import { ownName } from '#core/shared/self.ts';
 import { _domainBrand } from '#core/shared/domain.ts';
 import { _deriveOrg } from '#mail/mailbox/shared/own-mail.ts';
-import { orgRecords, orgRules, recordSync } from '#team/sync/server/door.ts';
+import { orgRecords, orgRules, recordSync, teamJournal } from '#team/sync/server/door.ts';
 import type { JoinAnswer } from '../shared/organization.ts';
 import type { PendingJoin } from '../shared/config.ts';
 import type { Joined } from '../shared/routes.ts';
@@ -46,10 +46,11 @@ interface Joining {
   again?: boolean;
 }
 
-/** Gives colleagues what was written on their accounts until now, which is erased here with the membership. */
+/** Gives colleagues what was written and done on their accounts until now: with the membership it ends here. */
 async function handIn(app: App): Promise<void> {
-  // One that is under way began before the last change.
-  for (let tries = 0; tries < 20 && (await app.use(recordSync).pushCycle()).busy; tries += 1) await sleep(250);
+  for (const push of [app.use(recordSync).pushCycle, app.use(teamJournal).push])
+    // One that is under way began before the last change.
+    for (let tries = 0; tries < 20 && (await push()).busy; tries += 1) await sleep(250);
 }
 
 /** Takes the key in, and turns the sync on. */

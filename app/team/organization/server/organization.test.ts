@@ -1,7 +1,7 @@
 import { expect, test, vi } from 'vitest';
 import { startWorld } from '../../../../services/cloud/testing.ts';
 import { features } from '#features.server.ts';
-import { orgRules } from '#team/sync/server/door.ts';
+import { orgRules, teamJournal } from '#team/sync/server/door.ts';
 import { saveSyncSettings, sendEverything } from '#team/sync/shared/routes.ts';
 import { exchange, notedDown, startTeam } from '../../../../services/cloud/testing-team.ts';
 import * as routes from '../shared/routes.ts';
@@ -84,16 +84,20 @@ test('whoever moves to another organization takes along what they made, and noth
   expect(ben.store.count('note')).toBe(1);
 });
 
-test('what somebody wrote on a colleague’s account right before they left is there for the others', async () => {
+test('what somebody wrote and did on a colleague’s account right before they left is there for the others', async () => {
   await using team = await startTeam(['ann@quill.example', 'ben@quill.example']);
   const [ann, ben] = team.installs;
   await ann.store.put('company', { id: 'Comp-1', companyName: 'Harbor Freight' });
   await exchange(ann, ben);
   await ben.store.patch('company', 'Comp-1', { companyCity: 'Oslo' });
+  await ben.store.put('activity', { id: 'Act-1', activityType: 'Call', subject: 'Check-in', status: 'done', companyId: 'Comp-1' });
+  await notedDown();
   expect(await ben.api(routes.leaveOrg, {})).toMatchObject({ ok: true });
   expect(ben.store.count('company')).toBe(0);
   await exchange(ann);
   expect(ann.store.get('company', 'Comp-1')).toMatchObject({ companyCity: 'Oslo' });
+  await ann.use(teamJournal)._tsCorpCycle();
+  expect(ann.store.getAll('corp_journal')).toMatchObject([{ kind: 'activity', payload: { subject: 'Check-in' } }]);
 });
 
 test('who has joined is told so, also where the organization’s rules can’t be read at once', async () => {

@@ -61,7 +61,7 @@ export type Cycle<Done> = ({ ok: true } & Done) | { ok: false; skipped?: string;
 /** The team journal. Its timers do all of this by themselves; buttons ask for it at once. */
 export interface TeamJournal {
   /** Sends the work-side events that have not left yet. */
-  push(): Promise<Cycle<{ pushed: number }>>;
+  push(): Promise<Cycle<{ pushed: number }> & { busy?: boolean }>;
   /** Takes the organization's new events into the team feed, where this install is the hub. */
   pullAsHub(): Promise<Cycle<{ applied: number; undecryptable: number }>>;
   /** The same where it is a member's. */
