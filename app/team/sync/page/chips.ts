@@ -180,10 +180,11 @@ const choices = [
 /** The control behind a chip. An audience is its account's, and counts for everything under it. */
 export async function _rsSharePop(chip: HTMLElement): Promise<void> {
   const [type = '', id = ''] = chip.dataset['rsShare']?.split('|') ?? [];
-  const [reach, status] = await Promise.all([ask(recordReach, { type, id }), ask(syncStatus, { fresh: true })]);
+  // Somebody may have joined since this window was opened. Where the network hangs, those who are known are there at once.
+  const renewed = ask(syncStatus, { fresh: true }).then((status) => void (status.ok && (members = status.members)));
+  const reach = await ask(recordReach, { type, id });
   if (!reach.ok) return say('error', 'Shared records', reach.error);
-  // Somebody may have joined since this window was opened.
-  if (status.ok) members = status.members;
+  if (!members.length) await renewed;
   const { audience, keptOff, paired } = reach;
   if (!paired) return removeChips();
   const now = keptOff || !audience ? 'me' : audience === 'org' ? 'org' : 'some';
@@ -202,6 +203,10 @@ export async function _rsSharePop(chip: HTMLElement): Promise<void> {
   pop.addEventListener('change', ({ target }) => {
     if ((target as HTMLInputElement).name === 'who') pop.querySelector<HTMLInputElement>('[value=some]')!.checked = true;
   });
+  const shown = new Set(members.map(({ installId }) => installId));
+  await renewed;
+  const joined = members.filter(({ installId }) => !shown.has(installId));
+  pop.querySelector('.rs-who')?.insertAdjacentHTML('beforeend', html`${joined.map(person)}`.text);
 }
 
 export async function _rsShareSave(pressed: HTMLElement, type: string, id: string): Promise<void> {

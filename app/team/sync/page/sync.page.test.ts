@@ -30,6 +30,22 @@ test('a chip names whom a record reaches, three of them at most', async () => {
   expect(await chipFor({ labels: ['Ann', 'Ben', 'Cy'], sharedBy: { label: 'Ann' } })).toBe('⇄ From Ann · with Ben, Cy');
 });
 
+test('who may get a record is asked at once, also while the network hangs; who has joined since is added', async () => {
+  await on._rsBootStatus();
+  await chipFor({ audience: ['inst_b'] });
+  const told = Promise.withResolvers<object>();
+  served.answers['/api/recsync/status'] = () => told.promise;
+  const opened = on._rsSharePop(document.querySelector('button')!);
+  const names = (): string[] => [...document.querySelectorAll<HTMLInputElement>('[name=who]')].map(({ value }) => value);
+  await vi.waitFor(() => expect(names()).toEqual(['inst_b', 'inst_c']));
+  document.querySelector<HTMLInputElement>('[value=inst_c]')!.click();
+  told.resolve({ ...status, members: [...members, { ...members[0]!, installId: 'inst_d' }] });
+  await opened;
+  expect(names()).toEqual(['inst_b', 'inst_c', 'inst_d']);
+  expect(document.querySelectorAll('[name=who]:checked').length).toBe(2);
+  served.answers['/api/recsync/status'] = status;
+});
+
 test('not to follow one of all follows the others, and to follow the last one follows everyone', async () => {
   const sent = (): unknown => served.asked.findLast(({ path }) => path === '/api/recsync/config')?.body;
   served.answers['/api/recsync/config'] = { ok: true };

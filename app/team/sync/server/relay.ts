@@ -6,7 +6,7 @@ import { _tsEncrypt } from '#team/organization/server/door.ts';
 import { HubRefusal, shareKeys, transport } from '#team/sharing/server/door.ts';
 import type { RecipientKey } from '#team/sharing/shared/transport.ts';
 import type { TeamItem, TeamStream } from '../shared/streams.ts';
-import { orgRecords, teammates, type Cycle } from './door.ts';
+import { orgRecords, teammates, type Cycle, type OrgMember } from './door.ts';
 import { recipientsFor, seal } from './seal.ts';
 import { _rsCfg } from './view.ts';
 
@@ -23,8 +23,19 @@ export interface TeamRelay {
 }
 export const teamRelay: Service<TeamRelay> = service('the streams of the organization');
 
+const isMember = (one: OrgMember | undefined): one is OrgMember => one !== undefined && one.status !== 'inactive';
+
 export function makeTeamRelay(app: App): TeamRelay {
   const keys = new Map<string, { at: number; found: Promise<RecipientKey[]> }>();
+  let renewedAt = -Infinity;
+
+  /** Somebody who counts as gone may have joined since the members were last read. */
+  async function membersWith(ids: readonly string[]): Promise<Record<string, OrgMember>> {
+    const members = await app.use(teammates).members();
+    if (ids.every((id) => isMember(members[id])) || app.now() - renewedAt < askedAgainMs) return members;
+    renewedAt = app.now();
+    return app.use(teammates).members(true);
+  }
 
   function readKeys(email: string): Promise<RecipientKey[]> {
     const found = app.use(shareKeys)._e2eFetchPubKeys(email);
@@ -67,12 +78,13 @@ export function makeTeamRelay(app: App): TeamRelay {
     async sealFor(audience, content, isPrivate) {
       const { key, installId, hubInst, teams } = app.use(_rsCfg)();
       if (audience === 'org') return _tsEncrypt(content, key);
-      const members = await app.use(teammates).members();
+      const ids = recipientsFor(audience, isPrivate ? { author: installId } : { author: installId, hub: hubInst, teams }) ?? [];
+      const members = await membersWith(ids);
       const recipients: RecipientKey[] = [];
-      for (const id of recipientsFor(audience, isPrivate ? { author: installId } : { author: installId, hub: hubInst, teams }) ?? []) {
+      for (const id of ids) {
         const member = members[id];
         // Whoever left gets nothing more.
-        if (!member || member.status === 'inactive') continue;
+        if (!isMember(member)) continue;
         const own = await keyOf(member.email, id);
         if (!own) return undefined;
         recipients.push(own);

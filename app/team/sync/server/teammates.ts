@@ -138,9 +138,10 @@ export function makeTeammates(app: App): Teammates {
     ownInstalls,
     async members(fresh) {
       const read = lately(fresh);
-      // Those of the last time are better than a long wait for a network that hangs.
+      // Those of the last time are better than a long wait for a network that hangs, and one such wait is enough.
       const isKnown = !fresh && Object.keys(members).length > 0;
-      await (isKnown ? Promise.race([read, pause(patienceMs, undefined, { ref: false })]) : read);
+      const left = Math.max(0, readAt + patienceMs - app.now());
+      await (isKnown ? Promise.race([read, pause(left, undefined, { ref: false })]) : read);
       return members;
     },
     forget() {

@@ -319,6 +319,18 @@ test('who joins later finds nothing that was given to fewer people before, and t
   }, 5000);
 });
 
+test('who joined, or came back, since the members were last read gets what is shared with them', async () => {
+  await using team = await startTeam([ann, cy]);
+  const [a, c] = team.installs;
+  await team.ask(c, 'leave');
+  await a.use(teammates).members(true);
+  const { codes } = (await team.ask(a, 'invite', { forEmail: cy })) as { codes: string[] };
+  expect(await team.ask(c, 'join', { code: codes[0] })).toMatchObject({ ok: true });
+  await a.store.put('company', { id: 'Comp-1', companyName: 'Harbor Freight', shareWith: [c.loadConfig().installId] });
+  await exchange(a, c);
+  expect(c.store.get('company', 'Comp-1')).toMatchObject({ companyName: 'Harbor Freight' });
+});
+
 test('what is at a partner, about a person, or left of a deleted account reaches no more people than that did', async () => {
   await using team = await startTeam([ann, ben]);
   const [a, b] = team.installs;
