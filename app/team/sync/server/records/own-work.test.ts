@@ -499,7 +499,7 @@ test('after a backup was put back, what was made since returns from the team, an
 });
 
 test.each([false, true])(
-  'after a backup was put back, each field has the newest value that the team knows, here and with colleagues (edited before the first exchange: %s)',
+  'after a backup was put back, each field and link is as the team last knew it, here and with colleagues (edited before the first exchange: %s)',
   async (isEditedFirst) => {
     await using team = await startTeam(people);
     const [a, b] = team.installs;
@@ -511,22 +511,28 @@ test.each([false, true])(
       companyPhone: '1',
       companyIndustry: 'Retail',
     });
-    await a.store.put('contact', { id: 'Dee', name: 'Dee' });
+    const contacts = ['Dee', 'Eve', 'Fay'];
+    for (const id of contacts) await a.store.put('contact', { id, name: id });
+    for (const id of ['Eve', 'Fay']) await a.store.link('Mine', id);
     await b.store.put('company', { id: 'Theirs', companyName: 'Marsvik', companyCity: 'Oslo' });
     await exchange(a, b);
-    const backup = [a.store.get('company', 'Mine')!, a.store.get('contact', 'Dee')!] as const;
+    const backup = { company: [a.store.get('company', 'Mine')!], contact: contacts.map((id) => a.store.get('contact', id)!) };
     await later();
     await a.store.patch('company', 'Mine', { companyCity: 'Bergen', companyIndustry: undefined });
     await b.store.patch('company', 'Mine', { companyPhone: '2' });
     await a.store.patch('company', 'Theirs', { companyCity: 'Bergen' });
     await a.store.link('Mine', 'Dee');
+    for (const id of ['Eve', 'Fay']) await a.store.unlink('Mine', id);
     for (const _ of [1, 2]) await exchange(a, b);
+    await b.store.link('Mine', 'Fay');
+    await exchange(b, a);
 
     // A member's backup holds neither colleagues' records nor what keeps the team in step.
     for (const table of ['company', 'contact', 'rec_clock', 'rec_outbox', 'sync_state', '_links'])
       a.store.rawRun(`DELETE FROM ${table}`, []);
-    a.store.rawRun('INSERT INTO company (id, data) VALUES (?, ?)', [backup[0].id, JSON.stringify(backup[0])]);
-    a.store.rawRun('INSERT INTO contact (id, data) VALUES (?, ?)', [backup[1].id, JSON.stringify(backup[1])]);
+    for (const [table, records] of Object.entries(backup))
+      for (const record of records) a.store.rawRun(`INSERT INTO ${table} (id, data) VALUES (?, ?)`, [record.id, JSON.stringify(record)]);
+    for (const id of ['Eve', 'Fay']) a.store.rawRun('INSERT INTO _links VALUES (?, ?), (?, ?)', ['Mine', id, id, 'Mine']);
     a.store.restoredAt = Date.now();
     await later();
     if (isEditedFirst) await a.store.patch('company', 'Mine', { companyState: 'Oregon' });
@@ -536,7 +542,7 @@ test.each([false, true])(
       expect(mine).toMatchObject({ companyCity: 'Bergen', companyPhone: '2', ...(isEditedFirst && { companyState: 'Oregon' }) });
       expect(mine?.companyIndustry).toBeFalsy();
       expect(store.get('company', 'Theirs')).toMatchObject({ companyCity: 'Bergen' });
-      expect(store.getLinked('Dee')).toEqual(['Mine']);
+      expect(store.getLinked('Mine')).toEqual(['Dee', 'Fay']);
     }
   },
 );

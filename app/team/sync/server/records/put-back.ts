@@ -20,18 +20,21 @@ export async function notePutBack({ store }: App): Promise<void> {
   await store.put('sync_state', { id: caughtUpId, at: new Date(store.restoredAt).toISOString() });
 }
 
-/** The last word of this install on each record, up to the time of the restore, and on each link. */
+/** The last word of this install on each record, up to the time of the restore, and on each link where no colleague had a later one. */
 export async function ownChanges(app: App): Promise<RecordChange[]> {
   const { installId } = app.use(_rsCfg)();
   const last = new Map<string, RecordChange>();
   for await (const items of app.use(teamRelay).pull('records', '')) {
     for (const item of items) {
-      if (item.installId !== installId) continue;
       await pause();
-      const opened = decode(app.loadConfig(), item.ct, installId);
+      const opened = decode(app.loadConfig(), item.ct, item.installId);
       const change = opened.ok ? readChange(opened.obj) : undefined;
-      if (!change || ('rid' in change && item.t > app.store.restoredAt)) continue;
+      if (!change || ('rid' in change && (item.installId !== installId || item.t > app.store.restoredAt))) continue;
       const key = waitingKey({ ...change, qid: undefined });
+      if (item.installId !== installId) {
+        last.delete(key);
+        continue;
+      }
       const before = last.get(key);
       last.set(key, change.k === 'rec' && before?.k === 'rec' ? merged(before, change) : change);
     }
@@ -63,12 +66,12 @@ export async function takeBackOwn(app: App, own: readonly RecordChange[]): Promi
   if (back) app.log(`[recsync] ${back} record(s) that were made after the backup are back from the team`);
 }
 
-/** What the user changed after the backup was written stands with colleagues: of each field, the value that was written last holds here, too. */
+/** What the user changed after the backup was written stands with colleagues: of each field and link, what was written last holds here, too. */
 export async function takeBackEdits(app: App, own: readonly RecordChange[]): Promise<void> {
   const view = app.use(_rsCfg)();
   for (const change of own) {
     await pause();
-    if (change.k === 'link' || (change.k === 'rec' && recordOf(app, change.type, change.rid)))
+    if ('a' in change || (change.k === 'rec' && recordOf(app, change.type, change.rid)))
       await _rsApply(app, change, view.installId, view);
   }
 }
