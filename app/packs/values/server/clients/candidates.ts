@@ -1,7 +1,8 @@
 /** Everybody whom the agent put in a home, with that home. */
 import type { App } from '#core/server/app.ts';
 import { service, type Service } from '#core/server/feature.ts';
-import { eachInSteps } from '#core/server/pause.ts';
+import { LargeMap } from '#core/server/large-map.ts';
+import { eachInSteps, mapInSteps } from '#core/server/pause.ts';
 import { keptBy } from '#core/server/perf/table-watch.ts';
 import type { Contact } from '#book/contacts/shared/contact.ts';
 import { firstText, text, type Fields } from '#book/records/shared/first-text.ts';
@@ -53,17 +54,20 @@ function hasSold({ contactId, source, date }: Omit<Candidate, 'key' | 'hasSold'>
 }
 
 /** An owner from a county's roll, whom the agent hasn't called a client. */
-const isStranger = (owner: Contact | null): boolean =>
-  owner?.source === countyRecord && (!text(owner.clientStatus) || owner.pastClientBy === byApp);
+const isStranger = ({ source, clientStatus, pastClientBy }: Partial<Contact>): boolean =>
+  source === countyRecord && (!text(clientStatus) || pastClientBy === byApp);
 
 export function makeCandidates(app: App): () => Promise<Candidates> {
   const { store } = app;
 
   async function _hvCandidates(): Promise<Candidates> {
     const contacts = await app.use(contactIndex)();
-    const homes = new Map<string, Fields>();
-    const homesByName = new Map<string, string | undefined>();
-    await eachInSteps(await store.findLiteSoon('property', homeFields), (home) => {
+    const strangers = new LargeMap<true>();
+    await store.eachLite('contact', ['source', 'clientStatus', 'pastClientBy'], (one) => void (isStranger(one) && strangers.set(one.id, true)));
+    const homes = new LargeMap<Fields>();
+    const homesByName = new LargeMap<string | undefined>();
+    const rows = await store.findLiteSoon('property', homeFields);
+    await eachInSteps(rows, (home) => {
       homes.set(home.id, home);
       // A name that two homes share names neither.
       for (const name of new Set([plain(home['name']), plain(home['address'])]))
@@ -116,9 +120,11 @@ export function makeCandidates(app: App): () => Promise<Candidates> {
         sideUnknown: !side,
       });
     });
-    await eachInSteps(homes, ([propertyId, home]) => {
+    await eachInSteps(rows, (row) => {
+      const home: Fields & { id: string } = row;
+      const propertyId = home.id;
       const contactId = firstText(home, 'owner', 'ownerRef') && _hvRef(home, 'owner', 'contact');
-      if (!contactId || isStranger(store.get('contact', contactId))) return;
+      if (!contactId || strangers.has(contactId)) return;
       add({
         contactId,
         propertyId,
@@ -129,7 +135,7 @@ export function makeCandidates(app: App): () => Promise<Candidates> {
         sideUnknown: false,
       });
     });
-    return { rows: [...found.values()].map((one) => ({ ...one, hasSold: hasSold(one, salesOf.get(one.propertyId)) })), notes };
+    return { rows: await mapInSteps(found.values(), (one) => ({ ...one, hasSold: hasSold(one, salesOf.get(one.propertyId)) })), notes };
   }
   const version = (): string => (['transaction', 'property', 'contact'] as const).map((type) => store.tableVersion(type)).join(' ');
   return keptBy(app, 'past clients and their homes', version, _hvCandidates);
