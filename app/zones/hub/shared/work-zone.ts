@@ -137,6 +137,8 @@ export interface WorkZone extends BaseRecord {
   /** What the last build showed, and the rule by which its mail was counted. */
   snap?: object;
   snapMailV?: number;
+  /** Whether the page had one reader then, whose own notes and calls its changes pass over. */
+  snapForOne?: boolean;
 
   partnerId?: string;
   partnerName?: string;

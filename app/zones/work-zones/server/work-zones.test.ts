@@ -161,13 +161,23 @@ test('a new build holds what its readers did just before; a partner gets nothing
   expect(await ask('roomGet')).toMatchObject({
     payload: { work: { todos: [{ text: 'Call Elin' }], accounts: [{}, { notes: [{ text: 'Nord is too slow for them' }] }] } },
   });
-  // What they did themselves is no news to them.
-  expect(
+  // What they did themselves is no news to them, also once somebody else reads the page.
+  const news = (): string[] | undefined =>
     app
       .use(workZones)
       .find(ben)
-      ?.updates?.map(({ text }) => text),
-  ).toEqual(['Cold room moved from Proposal to Negotiation']);
+      ?.updates?.map(({ text }) => text);
+  expect(news()).toEqual(['Cold room moved from Proposal to Negotiation']);
+  const page = app.use(workZones).find(ben)!;
+  await app.use(workZones).change(page, () => ({ readers: [{ name: 'Dee', email: 'dee@quill.example', title: '' }] }));
+  await app.store.patch('opportunity', 'Opp-1', { stage: 'Proposal' });
+  await app.api(routes.refreshWorkZones, {});
+  expect(news()?.slice(1)).toEqual(['Cold room moved from Negotiation to Proposal']);
+  await send('wz_note', { text: 'They moved', accountId: 'Comp-1', key: 'n3' });
+  await app.store.patch('opportunity', 'Opp-1', { stage: 'Negotiation' });
+  await app.api(routes.refreshWorkZones, {});
+  expect(news()?.slice(3)).toEqual(['1 new note']);
+  await app.use(workZones).change(page, () => ({ readers: [] }));
 
   // They work at one of the account's partners, though nobody has filed them there.
   await app.store.put('partner', { id: 'Part-1', name: 'Nord Haulage', companyUrl: 'https://www.nord.example' });

@@ -100,7 +100,7 @@ export function noteChanges(
   zone: Pick<WorkZone, 'snap' | 'updates' | 'snapMailV' | 'publishedAt' | 'acks'>,
   work: Work,
   nowMs: number,
-): { fields: Pick<WorkZone, 'updates' | 'snap' | 'snapMailV'>; shown: NonNullable<Work['updates']> } {
+): { fields: Pick<WorkZone, 'updates' | 'snap' | 'snapMailV' | 'snapForOne'>; shown: NonNullable<Work['updates']> } {
   const before = zone.snap as Snapshot | undefined;
   const at = new Date(nowMs).toISOString();
   const by = work.senders?.[0]?.name ?? '';

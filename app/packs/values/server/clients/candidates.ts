@@ -4,7 +4,6 @@ import { service, type Service } from '#core/server/feature.ts';
 import { LargeMap } from '#core/server/large-map.ts';
 import { eachInSteps, mapInSteps } from '#core/server/pause.ts';
 import { keptBy } from '#core/server/perf/table-watch.ts';
-import type { Contact } from '#book/contacts/shared/contact.ts';
 import { firstText, text, type Fields } from '#book/records/shared/first-text.ts';
 import { contactIndex } from '#packs/homes/server/door.ts';
 import { BN_NUM } from '#packs/homes/shared/criteria.ts';
@@ -54,7 +53,7 @@ function hasSold({ contactId, source, date }: Omit<Candidate, 'key' | 'hasSold'>
 }
 
 /** An owner from a county's roll, whom the agent hasn't called a client. */
-const isStranger = ({ source, clientStatus, pastClientBy }: Partial<Contact>): boolean =>
+const isStranger = ({ source, clientStatus, pastClientBy }: Fields): boolean =>
   source === countyRecord && (!text(clientStatus) || pastClientBy === byApp);
 
 export function makeCandidates(app: App): () => Promise<Candidates> {
@@ -63,7 +62,11 @@ export function makeCandidates(app: App): () => Promise<Candidates> {
   async function _hvCandidates(): Promise<Candidates> {
     const contacts = await app.use(contactIndex)();
     const strangers = new LargeMap<true>();
-    await store.eachLite('contact', ['source', 'clientStatus', 'pastClientBy'], (one) => void (isStranger(one) && strangers.set(one.id, true)));
+    await store.eachLite(
+      'contact',
+      ['source', 'clientStatus', 'pastClientBy'],
+      (one) => void (isStranger(one) && strangers.set(one.id, true)),
+    );
     const homes = new LargeMap<Fields>();
     const homesByName = new LargeMap<string | undefined>();
     const rows = await store.findLiteSoon('property', homeFields);

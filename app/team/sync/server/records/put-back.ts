@@ -71,7 +71,6 @@ export async function takeBackEdits(app: App, own: readonly RecordChange[]): Pro
   const view = app.use(_rsCfg)();
   for (const change of own) {
     await pause();
-    if ('a' in change || (change.k === 'rec' && recordOf(app, change.type, change.rid)))
-      await _rsApply(app, change, view.installId, view);
+    if ('a' in change || (change.k === 'rec' && recordOf(app, change.type, change.rid))) await _rsApply(app, change, view.installId, view);
   }
 }

@@ -326,7 +326,7 @@ test('who joined, or came back, since the members were last read gets what is sh
   await a.use(teammates).members(true);
   const { codes } = (await team.ask(a, 'invite', { forEmail: cy })) as { codes: string[] };
   expect(await team.ask(c, 'join', { code: codes[0] })).toMatchObject({ ok: true });
-  await a.store.put('company', { id: 'Comp-1', companyName: 'Harbor Freight', shareWith: [c.loadConfig().installId] });
+  await a.store.put('company', { id: 'Comp-1', companyName: 'Harbor Freight', shareWith: [c.loadConfig().installId!] });
   await exchange(a, c);
   expect(c.store.get('company', 'Comp-1')).toMatchObject({ companyName: 'Harbor Freight' });
 });

@@ -43,6 +43,7 @@ import { amountOf, isForPartner, kpisOf, personKey, readersOf, recentWin, status
 import { cleanDeal, dealOf, withRecord } from '../../shared/sections/deal-card.ts';
 import * as timeline from '../../shared/sections/timeline.ts';
 import { slackOf } from '../../shared/slack.ts';
+import { snapOf } from '../../shared/updates.ts';
 import { isOfPage } from '../../shared/from-reader.ts';
 import { tells } from '../../shared/other-partners.ts';
 import type { AccountFacts, Composed, Composing, PageAccount, Pass, WorkZones } from '../door.ts';
@@ -121,14 +122,22 @@ function meetingsOf({ meetings }: AccountFacts, now: number): Partial<WorkAccoun
   };
 }
 
-/** The row as its changes are told: what the one reader of the page did there themself is no news to them. */
+/** The row without what was written on this page: what its one reader did there themself is no news to them. */
 function newsOf({ facts, row }: PageAccount, zone: WorkZone, now: number): WorkAccount {
-  const own = readersOf(zone).length ? [] : [...facts.notes, ...facts.activities].filter((one) => isOfPage(one, zone));
+  const own = [...facts.notes, ...facts.activities].filter((one) => isOfPage(one, zone));
   if (!own.length) return row;
   const times = new Set(own.map(({ date, createdAt }) => date || createdAt));
   const isNews = ({ at }: { at?: string }): boolean => !times.has(at);
   const counts = countsOf(leaveOut(facts, new Set(own.map(({ id }) => id)), now));
   return { ...row, counts, held: row.held?.filter(isNews), noteTop: row.noteTop?.filter(isNews) };
+}
+
+/** Who joins or leaves the readers makes no news of what stood on the page before, so it is compared as it was told then. */
+function changesOf(zone: WorkZone, work: Work, accounts: readonly PageAccount[], now: number): ReturnType<typeof noteChanges> {
+  const isForOne = readersOf(zone).length === 0;
+  const told = (forOne: boolean): Work => (forOne ? { ...work, accounts: accounts.map((one) => newsOf(one, zone, now)) } : work);
+  const { fields, shown } = noteChanges(zone, told(zone.snapForOne ?? isForOne), now);
+  return { fields: { ...fields, snap: snapOf(told(isForOne)), snapForOne: isForOne }, shown };
 }
 
 export function makeCompose(app: App, zones: Pick<WorkZones, 'all' | 'accountsOf'>, blocks: TeamBlocks): WorkZones['compose'] {
@@ -367,9 +376,7 @@ export function makeCompose(app: App, zones: Pick<WorkZones, 'all' | 'accountsOf
     page.blocks = page.blocks.flatMap((block) => hidePrompts(block, hidden) ?? []);
     page.blocks = await withinBudget(page);
     // The days of the demonstration page move with the calendar, which is no news.
-    const { fields, shown } = zone.demo
-      ? { fields: {}, shown: [] }
-      : noteChanges(zone, { ...work, accounts: accounts.map((one) => newsOf(one, zone, now)) }, now);
+    const { fields, shown } = zone.demo ? { fields: {}, shown: [] } : changesOf(zone, work, accounts, now);
     // What was told before an account had a second partner may name that one.
     work.updates = shown.filter((one) => !tells(one, facts.get(one.cid ?? '')?.others));
     return { ...page, changes: fields, hash: await hashOf(page) } satisfies Composed;
