@@ -41,6 +41,12 @@ test.each<[string, ProposalLine[], number, string[]]>([
       'Contract total | $3,600 | 24 months',
     ],
   ],
+  [
+    'a price that comes back each year',
+    [line({ qty: 2 }), line({ name: 'Setup', year: 1 })],
+    24,
+    ['Logger | $2,400 | 2 × $1,200 · every year', 'Setup | $1,200 | year 1', 'Contract total | $6,000 | 24 months'],
+  ],
   ['a line without a name', [line(), line({ name: '' })], 0, ['Logger | $1,200', 'Item | $1,200', 'Total | $2,400 | per year']],
   ['no name and no price', [line({ name: '', unitPrice: 0 })], 12, []],
 ])('%s as rows of a pricing section', (_, lines, term, rows) => {

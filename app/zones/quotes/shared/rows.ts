@@ -24,10 +24,12 @@ export function pricingBlock(blocks: readonly Block[] = [], asker: readonly stri
   return theirs ?? all.find((block) => !hasAudience(block)) ?? all[0];
 }
 
-function detailsOf(line: Totals['lines'][number]): string {
+/** Over more than a year, a price that comes back each year says so: otherwise the lines don't add up to the contract's total. */
+function detailsOf(line: Totals['lines'][number], months: number): string {
   const { qty, unit, unitPrice, discountPct, when = '', rate, year, note } = line;
   const quantity = Number(qty) !== 1 && `${whole.format(Number(qty))}${unit ? ` ${cut(unit, 30)}` : ''} × ${money(Number(unitPrice))}`;
-  const period = when ? when.charAt(0).toLowerCase() + when.slice(1) + (rate ? `, priced ${rate}` : '') : year > 0 && `year ${year}`;
+  const inYears = year > 0 ? `year ${year}` : months > 12 && 'every year';
+  const period = when ? when.charAt(0).toLowerCase() + when.slice(1) + (rate ? `, priced ${rate}` : '') : inYears;
   return [quantity, Number(discountPct) > 0 && `${discountPct}% off list`, period, cut(note, 160)].filter(Boolean).join(' · ');
 }
 
@@ -41,7 +43,7 @@ export function pricingRows(totals: Priced, sample: BlockRow = defaultRow): Bloc
   const lines = totals.lines.flatMap((line) => (line.name || line.lineTotal ? { ...line, name: line.name || 'Item' } : []));
   if (!lines.length) return [];
   const rows = lines.map((line) =>
-    rowOf(cut(line.name, 120) + (line.tier ? ` — ${cut(line.tier, 60)}` : ''), line.lineTotal, detailsOf(line)),
+    rowOf(cut(line.name, 120) + (line.tier ? ` — ${cut(line.tier, 60)}` : ''), line.lineTotal, detailsOf(line, totals.months)),
   );
   const linesIn = (year: number): number => lines.filter((line) => String(line.year) === String(year)).length;
   if (totals.years.some(({ year }) => linesIn(year) > 1))
