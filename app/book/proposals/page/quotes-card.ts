@@ -18,7 +18,7 @@ declare module '#core/page/sections.ts' {
 
 const ways: { readonly [Way in HandOver]: string } = {
   email: 'Put into an email',
-  zone: 'On the zone',
+  zone: 'Put on a zone',
   pdf: 'Downloaded',
   filed: 'In the files',
 };

@@ -31,11 +31,13 @@ test('saves refine one version until it is handed over; then it stays as it was'
     html: expect.stringMatching(/^(?!.*<img).*Prepared for Marsvik Seafood.*\$440/s),
   });
   expect(await save(110, { version: '1' })).toEqual(mailed);
+  // The buyer holds it as it was handed over last.
+  expect(await save(110, { version: '1', markUsed: true, usedAs: 'zone' })).toEqual(mailed);
   expect(await save(120, { version: '1' })).toMatchObject({ version: 2, used: false });
   await app.store.patch('opportunity', oppId, { termMonths: 36 });
   expect(await app.api(quote.proposalSheet, { oppId, version: 1 })).toMatchObject({
     versions: [
-      { v: 1, total: 440, usedAs: 'email' },
+      { v: 1, total: 440, usedAs: 'zone' },
       { v: 2, total: 480 },
     ],
     latest: { lines: [{ unitPrice: 110 }] },
@@ -47,7 +49,7 @@ test('saves refine one version until it is handed over; then it stays as it was'
   expect(await app.api(quote.deleteProposal, { oppId, v: 3 })).toMatchObject({ ok: true });
   expect(await app.api(quote.deleteProposal, { oppId, all: true })).toMatchObject({
     needsForce: true,
-    error: expect.stringContaining('v1 was put into an email'),
+    error: expect.stringContaining('v1 was put on a zone'),
   });
   expect(await app.api(quote.deleteProposal, { oppId, all: true, force: true })).toEqual({ ok: true, removed: [1, 2], left: 0 });
   expect(await save(100, { version: '2' })).toMatchObject({ version: 1 });

@@ -107,7 +107,7 @@ export async function save(app: App, sent: quote.Draft & quote.Saving): Promise<
   const isOthers = working?.used || (sent.at && sent.at !== working?.at && !isSame);
   const next = Math.max(0, ...deal.proposals.map(({ v }) => v)) + 1;
   const version: ProposalVersion = isHeld
-    ? working
+    ? { ...working, ...(markUsed && { usedAs }) }
     : {
         ...(working && !isOthers ? working : { v: next }),
         ...content,
