@@ -102,6 +102,17 @@ test('who deletes a deal reads which one', async () => {
   document.querySelector<HTMLDialogElement>('#confirmModal')!.close();
 });
 
+test('the contract of a won deal can be ended on its own page, once', () => {
+  const actionsOf = (record: object): string[] => {
+    Object.assign(window, { _entityDetailState: { type: 'opportunity', id: 'o1', record: { id: 'o1', name: 'Pilot', ...record } } });
+    on._oppDetailsMenu(document.body);
+    const shown = [...document.querySelectorAll('[role=menu]')].at(-1)!;
+    return [...shown.querySelectorAll('[role=menuitem]')].map(({ textContent }) => textContent.trim());
+  };
+  expect(actionsOf({ stage: 'Closed Won' })).toEqual(['End the contract', 'Delete this opportunity']);
+  expect(actionsOf({ stage: 'Closed Won', contractEndDate: '2026-12-29' })).toEqual(['Delete this opportunity']);
+});
+
 test('an ended contract tells of the renewal that was closed with it', async () => {
   served.answers['POST /api/opportunities'] = { ok: true, renewalClosed: true };
   const ending = on._oppEndContract('o1', 'Pilot');

@@ -29,6 +29,11 @@ async function takeOff(type: string, id: string, dealId: string): Promise<void> 
   await on._entityDetailRefresh();
 }
 
+export function contractActions(deal: Opportunity): MenuEntry[] {
+  const end = (): Promise<void> => _oppEndContract(deal.id, deal.name ?? '');
+  return isWon(deal) && !deal.contractEndDate ? [{ label: 'End the contract', icon: 'contract', run: end }] : [];
+}
+
 /** What can be done with a deal of the open record. */
 export async function _entityOppMenu(button: Element, dealId: string): Promise<void> {
   const page = on._entityDetailState;
@@ -37,8 +42,6 @@ export async function _entityOppMenu(button: Element, dealId: string): Promise<v
   const deal = answer.record as Opportunity;
   const name = deal.name ?? '';
   on._oppShareCache = { [dealId]: deal };
-  const contract: MenuEntry[] =
-    isWon(deal) && !deal.contractEndDate ? [{ label: 'End the contract', icon: 'contract', run: () => _oppEndContract(dealId, name) }] : [];
   openMenu(
     button,
     [
@@ -46,7 +49,7 @@ export async function _entityOppMenu(button: Element, dealId: string): Promise<v
       { label: 'Edit here', icon: 'pencil', run: () => on._oppEditInline(dealId) },
       { label: 'Deal rating', icon: 'gauge', run: () => on._oppDealModal(dealId) },
       { label: 'Share into the shared view', icon: 'share', run: () => on._shareEntityOpp(dealId) },
-      ...contract,
+      ...contractActions(deal),
       'line',
       {
         label: `Take off this ${singularLabel(page.type, on._edtDef(page.type)).toLowerCase()}`,

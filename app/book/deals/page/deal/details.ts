@@ -1,16 +1,20 @@
 import { call, element, on } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
 import { iconButton, type IconKey, openMenu } from '#core/page/kit.ts';
+import type { MenuEntry } from '#core/page/kit/menu.ts';
 import type { Opportunity } from '../../shared/opportunity.ts';
 import { choiceFields } from '../../shared/summary-fields.ts';
-import { deleteOppDetail } from './open-deal.ts';
+import { contractActions } from '../card/menu.ts';
+import { deleteOppDetail, openDeal } from './open-deal.ts';
 
 function reportLabel({ stage = '' }: Opportunity): string {
   return /closed won/i.test(stage) ? 'Win report' : /closed lost/i.test(stage) ? 'Loss report' : 'Report';
 }
 
 export function _oppDetailsMenu(anchor: Element): void {
-  openMenu(anchor, [{ label: 'Delete this opportunity', icon: 'trash', danger: true, run: deleteOppDetail }], 'Details');
+  const deal = openDeal();
+  const removal: MenuEntry = { label: 'Delete this opportunity', icon: 'trash', danger: true, run: deleteOppDetail };
+  openMenu(anchor, [...(deal ? contractActions(deal) : []), removal], 'Details');
 }
 
 /** The buttons in the head of a deal's details card; `design` is the record page's own. */
