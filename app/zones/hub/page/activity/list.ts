@@ -3,6 +3,7 @@ import { call, on } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
 import { empty, icon, row, tryAgain, waitingRows } from '#core/page/kit.ts';
 import { nearDay } from '#book/records/shared/near-day.ts';
+import { markZoneSeen } from '../../shared/zone.ts';
 import { roomInbox, verbOf, type ZoneEvent } from '../../shared/room-inbox.ts';
 
 const most = 200;
@@ -41,4 +42,6 @@ export async function _edZoneActToggle(button: HTMLElement | null, zoneId: strin
     ? empty({ text: filter ? 'Nothing of this kind yet.' : 'Nobody has been here yet.' })
     : empty({ text: answer.error, action: tryAgain(call('_edZoneActToggle', null, zoneId, true)), alert: true });
   place.innerHTML = events.length ? html`${events.slice(0, most).map(line)}`.text : none.text;
+  // Who reads the whole list, or all that is new, has seen it.
+  if ((!filter || filter === 'new') && events.some(({ isNew }) => isNew)) void ask(markZoneSeen, { id: zoneId });
 }
