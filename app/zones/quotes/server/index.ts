@@ -22,8 +22,8 @@ import { quoteRequests, type OpenRequests } from './door.ts';
 
 declare module '#zones/hub/shared/zone.ts' {
   interface Zone {
-    /** The quote that was put on it last: the build that brought it, the rows that it took the place of, and who asked for it. */
-    quotePosted?: { at: string; before: BlockRow[]; asker?: string[] };
+    /** The quote that was put on it last: the build that brought it, when it was written, the rows that it took the place of, and who asked for it. */
+    quotePosted?: { at: string; madeAt?: string; before: BlockRow[]; asker?: string[] };
   }
 }
 
@@ -37,11 +37,11 @@ function makeOpenRequests(app: App): OpenRequests {
   };
 }
 
-function rowsOf(deal: Opportunity, version: number | string = '', sample?: BlockRow): { v: number; rows: BlockRow[] } {
+function rowsOf(deal: Opportunity, version: number | string = '', sample?: BlockRow): { v: number; at: string; rows: BlockRow[] } {
   const found = pickVersion(deal, version);
   return found
-    ? { v: found.v, rows: pricingRows(totalsOf(found.lines, { ...deal, termMonths: found.termMonths }), sample) }
-    : { v: 0, rows: [] };
+    ? { v: found.v, at: found.at, rows: pricingRows(totalsOf(found.lines, { ...deal, termMonths: found.termMonths }), sample) }
+    : { v: 0, at: '', rows: [] };
 }
 
 /** The deals of the account; where there is none, those of the person, or the deal that the zone is about. */
@@ -72,7 +72,7 @@ async function post(
   if (!stored) throw new Refusal('This zone was not found.');
   refuseExpired(app, stored);
   const asker = idsOf(stored, ref);
-  const { v, rows } = rowsOf(deal, version, pricingBlock(stored.content?.blocks, asker)?.rows?.[0]);
+  const { v, at: madeAt, rows } = rowsOf(deal, version, pricingBlock(stored.content?.blocks, asker)?.rows?.[0]);
   if (!v)
     throw new Refusal(
       version ? 'That version of the proposal is not on the deal any more.' : 'This deal has no proposal yet. Build it first.',
@@ -83,9 +83,9 @@ async function post(
     roomId,
     (content, { rawBlocks }) => {
       const publishedAt = nextBuild(app, content);
-      fields.quotePosted = { at: publishedAt, before: pricingBlock(rawBlocks ?? content.blocks, asker)?.rows ?? [], asker };
-      if (rawBlocks) fields.rawBlocks = withPricing({ blocks: rawBlocks }, rows, oppId, newId, asker).blocks;
-      return { ...withPricing(content, rows, oppId, newId, asker), publishedAt };
+      fields.quotePosted = { at: publishedAt, madeAt, before: pricingBlock(rawBlocks ?? content.blocks, asker)?.rows ?? [], asker };
+      if (rawBlocks) fields.rawBlocks = withPricing({ blocks: rawBlocks }, rows, oppId, newId, asker, madeAt).blocks;
+      return { ...withPricing(content, rows, oppId, newId, asker, madeAt), publishedAt };
     },
     { fields, ...options },
   );
@@ -93,10 +93,14 @@ async function post(
 }
 
 /** What was not there when the seller's page was written is kept, unless they changed those very rows. */
-function keepQuote(blocks: Block[] | undefined, posted: Block, { before, asker }: NonNullable<Zone['quotePosted']>): Block[] | undefined {
+function keepQuote(
+  blocks: Block[] | undefined,
+  posted: Block,
+  { before, asker, madeAt }: NonNullable<Zone['quotePosted']>,
+): Block[] | undefined {
   const rows = pricingBlock(blocks, asker)?.rows ?? [];
   if (!blocks || !isDeepStrictEqual(structuredClone(rows), structuredClone(before))) return blocks;
-  return withPricing({ blocks }, posted.rows ?? [], String(posted['oppId'] ?? ''), posted.id, asker).blocks;
+  return withPricing({ blocks }, posted.rows ?? [], String(posted['oppId'] ?? ''), posted.id, asker, madeAt).blocks;
 }
 
 async function markHandled({ store }: App, id: string, at: string): Promise<void> {

@@ -61,6 +61,13 @@ test('a new pricing section stands before the documents, and the stored content 
   expect(withPricing(made, [], 'other').blocks[2]).toMatchObject({ rows: [], oppId: 'deal' });
 });
 
+test('a later quote lets go of the document with the earlier prices, and no other', () => {
+  const blocks: Block[] = [{ kind: 'pricing', quoteDocId: 'v1.pdf', quoteLabel: 'v1.pdf', quoteAt: '2026-02-03', quoteLocked: true }];
+  const linkedAfter = (madeAt: string) => withPricing({ blocks }, [{ item: 'Sensor' }], 'o1', 'new', [], madeAt).blocks[0];
+  expect(linkedAfter('2026-02-02')).toMatchObject({ quoteDocId: 'v1.pdf', quoteLocked: true });
+  expect(linkedAfter('2026-02-04')).toMatchObject({ quoteDocId: '', quoteLabel: '', quoteLocked: false });
+});
+
 const now = Date.parse('2026-02-10T12:00:00Z');
 const quote = (at: string, more = {}) => ({ kind: 'quote', at, requested: true, name: 'Elin', ...more });
 const zone = (id: string, more: Partial<Zone> = {}): Zone => ({ id, roomToken: 't', entityId: 'sea', ...more });

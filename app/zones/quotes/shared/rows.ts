@@ -17,6 +17,9 @@ declare module '#zones/hub/shared/zone.ts' {
 const defaultRow: BlockRow = { id: '', label: '', url: '', due: '', done: false, item: '', price: '', note: '' };
 const whole = new Intl.NumberFormat('en-US');
 
+/** A pricing section without a linked quote; its questions are open. */
+const unlinked = { quoteDocId: '', quoteLabel: '', quoteAt: '', quoteLocked: false };
+
 /** The section that a quote stands in: the first that the reader who asked for it sees, else the first that all readers do. */
 export function pricingBlock(blocks: readonly Block[] = [], asker: readonly string[] = []): Block | undefined {
   const all = blocks.filter(({ kind, hidden }) => kind === 'pricing' && !hidden);
@@ -54,13 +57,17 @@ export function pricingRows(totals: Priced, sample: BlockRow = defaultRow): Bloc
   return rows;
 }
 
-/** A copy of a zone's content that shows these rows. A section that has to be made for them gets `newId`. */
+/**
+ * A copy of a zone's content that shows these rows. A section that has to be made for them gets `newId`. The document that was
+ * linked there as the quote is let go where the rows are of a later version, written at `madeAt`: it holds other prices.
+ */
 export function withPricing<Content extends { blocks?: Block[] }>(
   content: Content,
   rows: readonly BlockRow[],
   oppId: string = '',
   newId?: string,
   asker?: readonly string[],
+  madeAt: string = '',
 ): Content & { blocks: Block[] } {
   const blocks = (content.blocks ?? []).map((block) => ({ ...block }));
   let block = pricingBlock(blocks, asker);
@@ -71,6 +78,7 @@ export function withPricing<Content extends { blocks?: Block[] }>(
   }
   block.rows = rows.map((row) => ({ ...row }));
   if (oppId && !block['oppId']) block['oppId'] = oppId;
+  if (block.quoteDocId && madeAt > (block.quoteAt ?? '')) Object.assign(block, unlinked);
   return { ...content, blocks };
 }
 
