@@ -122,6 +122,13 @@ export const homes: ServerFeature = {
   mergedLists: ['faq', 'inspections', 'photoOrder', 'sellerThread', 'sellerDocs'],
   zones: zoneHooks,
   sharedAlong: homeOfListing,
+  // Everybody on a page or along on a day.
+  clients: (type, { id }, { store }) => (type === 'buyer_zone' || type === 'showing_day' ? store.getLinked(id) : []),
+  // A home on offer is the whole office's to sell, whoever its seller is.
+  leftOut: {
+    on_market: { sellerRef: ['seller', 'sellerThread', 'sellerDocs', 'sellerUpdate', 'sellerUpdateAt'] },
+    property: { ownerRef: ['owner', 'ownerMail'] },
+  },
   pageLinks: { buyer_zone: ['zoneUrl', 'zoneLinks'] },
   zoneStart: ({ entityType }, app) => (entityType === 'buyer_zone' ? _bzTemplate(app.loadConfig()).blocks : []),
   briefExtras: async (app) => ({

@@ -6,6 +6,8 @@ import { reasonOf } from '#core/server/trouble.ts';
 import type { Config } from '#core/shared/config.ts';
 import { isTableName, type AnyRecord, type Table } from '#core/shared/records.ts';
 import { accountWith } from '#book/companies/server/door.ts';
+import { customTypes } from '#book/records/server/door.ts';
+import { readRef } from '#book/records/shared/ref-routes.ts';
 import { wall } from '#mail/filing/server/door.ts';
 import { isPrivateSend, type Side } from '#mail/mailbox/shared/mailbox-side.ts';
 import type { MailRow } from '#mail/mailbox/shared/message.ts';
@@ -112,9 +114,35 @@ export function _rsRootOf(app: App, type: string, rec: AnyRecord, passed: Readon
 /** What is written about something takes no part in whom that reaches, but stays with the user where that does. */
 const writtenAbout: ReadonlySet<string> = new Set(['note', 'activity', 'email_send']);
 
+/** The people whom a record of a type of the user's own is about; those whom its pack says may be left out of it are none. */
+export function clientsOf(app: App, type: string, record: AnyRecord): AnyRecord[] {
+  if (!app.use(customTypes).all().has(type)) return [];
+  const isLeftOut = app.gather('leftOut').some((types) => Object.hasOwn(types, type));
+  const named = isLeftOut ? [] : Object.keys(record).flatMap((field) => (field.endsWith('Ref') ? contactIn(record[field]) : []));
+  const others = app.gather('clients').flatMap((idsOf) => idsOf(type, record, app));
+  return [...new Set([...named, ...others])].flatMap((id) => stored(app, 'contact', id) ?? []);
+}
+
+const contactIn = (reference: unknown): string[] => {
+  const [type, id] = readRef(reference) ?? [];
+  return type === 'contact' && id ? [id] : [];
+};
+
+/** What a home or the like doesn't tell colleagues: all that it holds of a person who is kept to oneself. */
+export function fieldsLeftOut(app: App, type: string, record: AnyRecord): ReadonlySet<string> {
+  const parts = app.gather('leftOut').flatMap((types) => Object.entries(types[type] ?? {}));
+  const isKeptPerson = (field: string): boolean =>
+    contactIn(record[field]).some((id) => {
+      const person = stored(app, 'contact', id);
+      return person && (isKept(app, 'contact', person) || !_rsSideOk(app, 'contact', person));
+    });
+  return new Set(parts.flatMap(([field, held]) => (isKeptPerson(field) ? [field, ...held] : [])));
+}
+
 /** Whether the user keeps a record to themselves, be it by its account or by the person or deal that it is about. */
 export function isKept(app: App, table: string, record: AnyRecord, root: Root = _rsRootOf(app, table, record)): boolean {
   if (record.teamSyncOff || root.rec.teamSyncOff) return true;
+  if (clientsOf(app, root.type, root.rec).some((person) => isKept(app, 'contact', person))) return true;
   if (!writtenAbout.has(table)) return false;
   const about = isAccount(record['entityType']) ? null : stored(app, record['entityType'], record['entityId']);
   return Boolean((about ?? stored(app, 'contact', record['contactId']))?.teamSyncOff);
@@ -132,5 +160,6 @@ export function _rsSideOk(app: App, table: Table | string, record: AnyRecord, si
   if (table === 'email_send' && app.use(companySides).isPrivateSend(record as Partial<MailRow>)) return false;
   const [type, id] = record['entityType'] === 'contact' ? ['contact', record['entityId']] : ['contact', record['contactId']];
   const account = _rsCompanyOf(table, record) || accountNamedIn(stored(app, type, id));
-  return !account || sideOf(account) !== 'life';
+  if (account && sideOf(account) === 'life') return false;
+  return clientsOf(app, table, record).every((person) => _rsSideOk(app, 'contact', person, sideOf));
 }

@@ -12,6 +12,18 @@ export { _orgFnCall, _tsCallOrgOp, OrgRefusal, type OrgAnswer, type OrgMember } 
 
 export { writeEach } from './records/write-each.ts';
 
+declare module '#core/server/feature.ts' {
+  interface ServerFeature {
+    /** The contacts whom a pack's record is about, beside those whom its fields name: it reaches no colleague whom they don't. */
+    clients?(type: string, record: AnyRecord, app: App): readonly string[];
+    /**
+     * Types whose records reach colleagues also where they name a person who is kept to oneself: by the field that points at
+     * the person, what else stays behind then.
+     */
+    leftOut?: { readonly [type: string]: { readonly [field: string]: readonly string[] } };
+  }
+}
+
 export interface Teammates {
   /** The name of the person behind an install id; empty when nobody knows it. */
   _fcNameOf(installId: string): Promise<string>;

@@ -8,7 +8,7 @@ import type { Account } from '#book/companies/server/door.ts';
 import { anyRecords, customTypes } from '#book/records/server/door.ts';
 import { isUnderReview } from '#book/records/shared/under-review.ts';
 import type { Audience, Clock, FieldsChange, RecordChange } from '../../shared/record-sync.ts';
-import { _rsRootOf, _rsSideOk, isAccount, isKept, type SideOf } from '../accounts.ts';
+import { _rsRootOf, _rsSideOk, clientsOf, fieldsLeftOut, isAccount, isKept, type Root, type SideOf } from '../accounts.ts';
 import { ownOnes, teammates } from '../door.ts';
 import { _rsCfg, isInstallId, type RecSyncView } from '../view.ts';
 import { _rsFieldOk } from './fields.ts';
@@ -67,13 +67,18 @@ const isOwnAlone = (app: App, type: string, record: AnyRecord): boolean => names
 /** Whom a record reaches, by its account. What belongs to an account that is kept to oneself reaches nobody. */
 export function _rsAudOf(app: App, table: string, record: AnyRecord, view: RecSyncView): Audience {
   const root = _rsRootOf(app, table, record);
-  const { rec } = root;
   if (isKept(app, table, record, root)) return undefined;
+  // A colleague's client is theirs to share; what is written of one's own goes to nobody whom that client doesn't.
+  const own = clientsOf(app, root.type, root.rec).filter((person) => !person.syncedFromInstall);
+  return own.reduce((aud, person) => both(aud, _rsAudOf(app, 'contact', person, view)), reachOf(app, table, record, root, view));
+}
+
+function reachOf(app: App, table: string, record: AnyRecord, { type, rec }: Root, view: RecSyncView): Audience {
   if (isChosen(rec.shareWith)) return reachedBy(app, rec.shareWith, view);
   if (rec.syncedFromInstall) {
     const keeper = keeperOf(app, rec.syncedFromInstall);
     // Nobody is left to pass changes on, so each goes straight to those who had the account.
-    const had = isGone(app, keeper) && _rsClockGet(app, root.type, rec.id)?.aud;
+    const had = isGone(app, keeper) && _rsClockGet(app, type, rec.id)?.aud;
     return _rsAudResolve(had || [keeper], view);
   }
   if (!view.enabled) return undefined;
@@ -154,7 +159,8 @@ export function _rsQueueRecord(
   const t = timeOf(record);
   const clock = _rsClockGet(app, type, record.id);
   const known = clock?.f ?? {};
-  const f = Object.fromEntries(Object.entries(record).filter(([field, value]) => _rsFieldOk(view, field, value)));
+  const leftOut = fieldsLeftOut(app, type, record);
+  const f = Object.fromEntries(Object.entries(record).filter(([field, value]) => !leftOut.has(field) && _rsFieldOk(view, field, value)));
   if (!Object.keys(f).length) return false;
   const gone = Object.keys(known).filter((field) => record[field] === undefined && _rsFieldOk(view, field, ''));
   const ft = Object.fromEntries([...Object.keys(f), ...gone].map((field) => [field, known[field] ?? t]));
@@ -188,11 +194,16 @@ export function isPrivate(app: App, change: RecordChange): boolean {
   return Boolean(record && change.k === 'rec' && isOwnAlone(app, change.type, record));
 }
 
+/** What may be written about any record. */
+const writtenOf = (['note', 'activity'] as const).map(tableName);
 const atPartner: ReadonlySet<string> = new Set(['contact', 'opportunity']);
 
 /** What hangs off a record, of one type. */
-export async function under({ store }: App, type: TableName, root: AnyRecord): Promise<AnyRecord[]> {
+export async function under(app: App, type: TableName, root: AnyRecord): Promise<AnyRecord[]> {
+  const { store } = app;
   const found = new Map<string, AnyRecord>();
+  for (const record of store.findLeanIds(type, store.getLinked(root.id)) as AnyRecord[])
+    if (clientsOf(app, type, record).some(({ id }) => id === root.id)) found.set(record.id, record);
   for (const field of ['companyId', 'entityId', 'contactId', ...(atPartner.has(type) ? ['partnerId'] : [])])
     for (const record of (await store.find(type, { [field]: root.id })) as AnyRecord[]) found.set(record.id, record);
   return [...found.values()];
@@ -210,7 +221,10 @@ export async function eachInTree(
   for (const parent of [root, ...contacts]) {
     for (const table of _rsSyncableTypes(app)) {
       if (table === type || (parent !== root && table === 'contact')) continue;
-      await eachInSteps(await under(app, table, parent), (record) => visit(table, record));
+      const found = await under(app, table, parent);
+      await eachInSteps(found, (record) => visit(table, record));
+      for (const record of found.filter((one) => clientsOf(app, table, one).length))
+        for (const type of writtenOf) await eachInSteps(await under(app, type, record), (written) => visit(type, written));
     }
   }
 }
@@ -340,7 +354,8 @@ function noteChange(app: App, { table, record, previous }: Write, view: RecSyncV
   const before = previous && (!isWhole || !clock) ? [previous, inForm(app, table, previous)] : [];
   // A value in a new form is no edit: it would win over what a colleague has really written.
   const isChanged = (field: string): boolean => before.every((one) => JSON.stringify(record[field]) !== JSON.stringify(one[field]));
-  const goes = (field: string): boolean => isWhole || isChanged(field);
+  const leftOut = fieldsLeftOut(app, table, record);
+  const goes = (field: string): boolean => !leftOut.has(field) && (isWhole || isChanged(field));
   const f = Object.fromEntries(Object.entries(record).filter(([field, value]) => _rsFieldOk(view, field, value) && goes(field)));
   const gone = Object.keys(before[0] ?? {}).filter(
     (field) => record[field] === undefined && _rsFieldOk(view, field, '') && isChanged(field),

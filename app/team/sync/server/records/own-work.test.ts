@@ -546,3 +546,40 @@ test.each([false, true])(
     }
   },
 );
+
+test('of a buyer or seller who is kept to oneself colleagues read nothing, though the home for sale is theirs to show', async () => {
+  await using team = await startTeam(people);
+  const [a, b] = team.installs;
+  for (const { api } of [a, b]) await api(installPack, { id: 'real_estate' });
+  const { store } = a;
+  await store.put('contact', { id: 'buyer', firstName: 'Clara', lastName: 'Voss', teamSyncOff: true });
+  await store.put('contact', { id: 'seller', firstName: 'Walter', lastName: 'Odell', teamSyncOff: true });
+  await store.put('contact', { id: 'open', firstName: 'Priya', lastName: 'Raman' });
+  const ofSeller = { seller: 'Walter Odell', sellerRef: 'contact:seller', sellerThread: [{ from: 'seller', text: 'We divorce', at: '' }] };
+  await store.put('on_market', { id: 'home', name: '12 Ferry Lane', listPrice: 465_000, ...ofSeller } as object as { id: string });
+  const clients = [
+    ['buyer', 'Clara Voss'],
+    ['open', 'Priya Raman'],
+  ] as const;
+  for (const [id, buyer] of clients) {
+    await store.put('buyer_need', { id: `need-${id}`, buyer, buyerRef: `contact:${id}`, motivation: 'Divorce' });
+    await store.put('offer', { id: `offer-${id}`, buyer, buyerRef: `contact:${id}`, listingRef: 'on_market:home' });
+    await store.put('note', { id: `note-${id}`, text: `${buyer} can go higher`, entityType: 'offer', entityId: `offer-${id}` });
+    await store.put(tableName('showing_day'), { id: `day-${id}`, name: `${buyer} — Cedar Bend` });
+    for (const about of ['need', 'offer', 'day']) await store.link(`${about}-${id}`, id);
+  }
+  await exchange(a, b);
+  const known = (): string[] =>
+    ['buyer_need', 'offer', 'note', 'showing_day'].flatMap((type) => b.store.getAll(tableName(type)).map(({ id }) => id));
+  const ofOpen = ['need-open', 'offer-open', 'note-open', 'day-open'];
+  expect(known()).toEqual(ofOpen);
+  expect(b.store.get('on_market', 'home')).toMatchObject({ name: '12 Ferry Lane', listPrice: 465_000 });
+  expect(JSON.stringify(b.store.get('on_market', 'home'))).not.toMatch(/Odell|seller/);
+
+  // Once the buyer is shared, what was written of them goes along.
+  await a.api(flagRecords, { type: 'contact', ids: ['buyer'], off: false });
+  await vi.waitFor(async () => {
+    await exchange(a, b);
+    expect(known()).toHaveLength(8);
+  }, 5000);
+});
