@@ -23,9 +23,16 @@ export function callerWindow(): string {
   return windows.getStore()?.name ?? '';
 }
 
+const forWork = new AsyncLocalStorage<boolean>();
+
 /** The mode of that window; empty for the usual one. */
 export function callerMode(): string {
-  return windows.getStore()?.mode ?? '';
+  return forWork.getStore() ? '' : (windows.getStore()?.mode ?? '');
+}
+
+/** Runs `work` in the usual mode: what arrives or is found isn't made by the user, whichever mode their window is in. */
+export function inUsualMode<Result>(work: () => Result): Result {
+  return forWork.run(true, work);
 }
 
 /** Runs `work` for this window; the function that it is given ends that. */

@@ -1,4 +1,5 @@
 import type { App } from '#core/server/app.ts';
+import { inUsualMode } from '#core/server/caller-mark.ts';
 import { askSelf } from '#core/server/own-route.ts';
 import type { Write } from '#core/server/store.ts';
 import { reasonOf } from '#core/server/trouble.ts';
@@ -87,7 +88,8 @@ export async function execute(app: App, id: string, how: How): Promise<Acted> {
   try {
     if (!proposal.action) throw new Error('there is nothing to carry out');
     if (hasLeft) await settleDraft(app, proposal.action.draftId ?? '', how);
-    outcome = await run(app, proposal, hasLeft ? { ...proposal.action, alreadySent: true } : proposal.action);
+    const action = hasLeft ? { ...proposal.action, alreadySent: true } : proposal.action;
+    outcome = await inUsualMode(() => run(app, proposal, action));
   } catch (failure) {
     await fail(app, id, reasonOf(failure));
     return refused(reasonOf(failure));

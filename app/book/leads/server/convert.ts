@@ -1,6 +1,7 @@
 /** A lead becomes a contact, and what was kept of it goes along. */
 import { z } from 'zod';
 import type { App } from '#core/server/app.ts';
+import { inUsualMode } from '#core/server/caller-mark.ts';
 import { answer, type Answered } from '#core/server/feature.ts';
 import { eachInSteps } from '#core/server/pause.ts';
 import { refuse } from '#core/server/reply.ts';
@@ -146,7 +147,9 @@ async function convert(app: App, lead: Lead, owner: string): Promise<LeadConvert
   const about = { ...told(app, lead, convertedAt), ...(owner && { owner }), ...theirs };
   const person = { ...about, firstName: first, lastName: last, email, phone, jobTitle, source, company: lead.company ?? '' };
   const found = known && store.get('contact', known);
-  const contact = found || (await store.put('contact', { id: newId('Cont-', 8), ...person, companyId: company.id }));
+  // A lead that was kept from colleagues stays so, and one that came in for work is for them in either mode.
+  const made = { id: newId('Cont-', 8), ...person, ...(lead.teamSyncOff && { teamSyncOff: true }), companyId: company.id };
+  const contact = found || (await inUsualMode(() => store.put('contact', made)));
   if (found) {
     const home = found.companyId ? { company: '' } : { companyId: company.id };
     const isNews = ([key, value]: [string, unknown]): boolean => Boolean(value) && !(found[key as keyof Contact] ?? '');

@@ -1,4 +1,5 @@
 import { z } from 'zod';
+import { inUsualMode } from '#core/server/caller-mark.ts';
 import { answer, type ServerFeature } from '#core/server/feature.ts';
 import {
   addRacers,
@@ -40,7 +41,7 @@ export const club: ServerFeature = {
     answer(markPaid, { memberId: id, amount: text, method: text, date: text, note: text, payer: text }, (sent, app) =>
       recordPayment(app, sent),
     ),
-    answer(venmoScan, {}, (_, app) => scanVenmo(app)),
+    answer(venmoScan, {}, (_, app) => inUsualMode(() => scanVenmo(app))),
     answer(assignPayment, { paymentId: id, memberIds: ids, notDues: z.boolean().optional() }, (sent, app) => settlePayment(app, sent)),
     answer(seriesPlan, { id }, (sent, app) => planSeries(app, sent.id)),
     answer(makePractices, { id }, (sent, app) => seriesGenerate(app, sent.id)),

@@ -1,4 +1,5 @@
 import type { App } from '#core/server/app.ts';
+import { inUsualMode } from '#core/server/caller-mark.ts';
 import { newId } from '#core/shared/records.ts';
 import type { Contact } from '#book/contacts/shared/contact.ts';
 import { nameKey } from '#book/contacts/shared/name-key.ts';
@@ -12,7 +13,7 @@ import { listings } from './door.ts';
  * The user as an agent, under whom listings and days are kept. Made of the configuration where no contact has their address;
  * the listings that only named them are theirs from then on.
  */
-export const ownContact = (app: App): Promise<Contact | undefined> => app.use(turns)('own contact', () => findOrMake(app));
+export const ownContact = (app: App): Promise<Contact | undefined> => app.use(turns)('own contact', () => inUsualMode(() => findOrMake(app)));
 
 async function findOrMake(app: App): Promise<Contact | undefined> {
   const { store } = app;

@@ -22,6 +22,7 @@ import { exchange, startTeam } from '../../../../../services/cloud/testing-team.
 import { startWorld } from '../../../../../services/cloud/testing.ts';
 import { startHubspot } from '../../../../../services/stand-ins/hubspot.ts';
 import { tableName } from '#core/shared/records.ts';
+import { venmoScan } from '#packs/club/shared/club.ts';
 import { publishEvent, unpublishEvent } from '#packs/events/shared/routes.ts';
 import { createBuyerZone, publishBuyerZone } from '#packs/homes/shared/buyer-zone.ts';
 import { installPack } from '#packs/registry/shared/pack.ts';
@@ -111,21 +112,41 @@ test('a computer that its user adds later has what they wrote about no record', 
   expect(late.store.getAll('note')).toMatchObject([{ text: 'Ben wants more pay' }]);
 });
 
+/** Asks as a window does that is in this mode. */
+async function inMode(app: TestApp, mode: string, path: string, sent: object): Promise<void> {
+  const headers = { 'content-type': 'application/json', 'x-zv-window': 'one', 'x-zv-mode': mode };
+  expect(await (await app.request(path, { method: 'POST', headers, body: JSON.stringify(sent) })).json()).toMatchObject({ ok: true });
+}
+
 test('what is made in life mode and is about no account stays with its maker', async () => {
   await using team = await startTeam(people);
   const [a, b] = team.installs;
   await a.api(saveType, { type: 'boat', label: 'Boats', labelSingular: 'Boat', fields: ['Length'] });
-  const inMode = async (mode: string, path: string, sent: object): Promise<void> => {
-    const headers = { 'content-type': 'application/json', 'x-zv-window': 'one', 'x-zv-mode': mode };
-    expect(await (await a.request(path, { method: 'POST', headers, body: JSON.stringify(sent) })).json()).toMatchObject({ ok: true });
-  };
   for (const mode of ['life', '']) {
-    await inMode(mode, '/api/entity/boat', { record: { name: `Boat of ${mode || 'work'}` } });
-    await inMode(mode, '/api/entity/contact', { record: { name: `Friend of ${mode || 'work'}` } });
+    await inMode(a, mode, '/api/entity/boat', { record: { name: `Boat of ${mode || 'work'}` } });
+    await inMode(a, mode, '/api/entity/contact', { record: { name: `Friend of ${mode || 'work'}` } });
   }
   await exchange(a, b);
   expect(b.store.getAll(tableName('boat'))).toMatchObject([{ name: 'Boat of work' }]);
   expect(b.store.getAll('contact')).toMatchObject([{ name: 'Friend of work' }]);
+
+  await a.store.put('lead', { id: 'Lead-1', name: 'Gil Oak', email: 'gil@oak.example', source: 'event' });
+  await a.store.put('lead', { id: 'Lead-2', name: 'Own Lead', teamSyncOff: true });
+  for (const leadId of ['Lead-1', 'Lead-2']) await inMode(a, 'life', '/api/lead-convert', { leadId });
+  await exchange(a, b);
+  expect(b.store.getAll('contact').map(({ name }) => name)).toEqual(['Friend of work', 'Gil Oak']);
+});
+
+test('what comes in for work reaches colleagues, also where it is asked for in life mode', async () => {
+  await using team = await startTeam(people);
+  const [a, b] = team.installs;
+  await a.api(installPack, { id: 'club' });
+  const [payer, amount] = ['Dana Okafor', '$150.00'];
+  const told = { subject: `${payer} paid you ${amount}`, bodyText: `${payer} paid you\n${amount}\nSpring dues` };
+  await a.store.put('email', { id: 'm', messageId: 'm', from: 'Venmo <venmo@venmo.com>', date: '2026-03-02T09:00:00Z', ...told });
+  await inMode(a, 'life', venmoScan.path, {});
+  await exchange(a, b);
+  expect(b.store.getAll('dues_payment')).toMatchObject([{ payer }]);
 });
 
 test('what is taken off a record, done again, or written while it was kept to oneself stands alike on both installs', async () => {
