@@ -1,5 +1,6 @@
 /** From an event to the actions of the rules that match it. */
 import { AsyncLocalStorage } from 'node:async_hooks';
+import { isDeepStrictEqual } from 'node:util';
 import type { App } from '#core/server/app.ts';
 import { service, type Service } from '#core/server/feature.ts';
 import type { Write } from '#core/server/store.ts';
@@ -15,7 +16,7 @@ import { _autoCondPass, _autoDomainOk, conditionsIn } from '../shared/conditions
 import { actionsOf, asksFirst, missingIn, type Action, type ActionResult, type Details, type Rule, type Run } from '../shared/rule.ts';
 import { triggerMatches } from '../shared/triggers.ts';
 import type { Firing, RuleAction, Subject } from './door.ts';
-import { _autoLogRun, bySystem, countRun, nowOf, orLog, rulesFor, wasStopped, whoIs } from './rule-book.ts';
+import { _autoLogRun, bySystem, countRun, nowOf, orLog, ruleById, rulesFor, wasStopped, whoIs } from './rule-book.ts';
 
 /** What an action writes may fire rules in turn; the third generation ends such a chain. */
 const deepest = 3;
@@ -91,7 +92,7 @@ export async function runAndLog(
   // A scheduled rule comes by again.
   if (actions.length && event !== 'schedule') {
     const about = { ruleId: rule.id, event, entityType: subject.type, entityId: subject.rec.id, details };
-    const row = { id: newId('unsent_'), ...about, actions, depth: depthOf(subject.rec), at: nowOf(app) };
+    const row = { id: newId('unsent_'), ...about, actions, depth: depthOf(subject.rec), at: nowOf(app), isApproved: mode === 'approved' };
     await orLog(app, 'what waits for a connection was not kept', () => app.store.put('automation_unsent', row, bySystem));
   }
   return results;
@@ -118,7 +119,12 @@ export async function _autoExecute(app: App, rule: Rule, subject: Subject, event
   async function fire(): Promise<void> {
     if (wasStored && reread(app, subject) === null) return;
     if (wasStopped(app, rule)) return;
-    await runAndLog(app, rule, subject, event, details);
+    // Who stands in line has what the rule says by now.
+    const now = ruleById(app, rule.id) ?? rule;
+    if (now.trigger?.type !== rule.trigger?.type) return;
+    if (!isDeepStrictEqual(now.conditions, rule.conditions) && !(await gatesOf(app, now, subject.type))(subject)) return;
+    if (asksFirst(now)) return _engQueueForApproval(app, now, subject, event, details);
+    await runAndLog(app, now, subject, event, details);
     // A scheduled rule counts its passes.
     if (event !== 'schedule') await countRun(app, rule);
   }

@@ -217,6 +217,17 @@ test('what a rule could not send offline goes out once there is a connection, an
   expect(runs()).toEqual([...first, 'auto: posted']);
 });
 
+test('what was approved of a rule that is off goes out once there is a connection', async () => {
+  const id = await add({ trigger: { type: 'email.bounced' }, approve: true, actions: ['post'] });
+  await app.use(rules)._autoEvalEvent('email.bounced', { type: 'contact', rec: app.store.get('contact', 'dana')! });
+  await app.api(toggleRule, { op: 'toggle', id, enabled: false });
+  isOnline = false;
+  await app.api(settleApproval, { op: 'pending', id: (await waiting())[0]! });
+  isOnline = true;
+  await tryUnsent(app);
+  expect(runs()).toEqual(['approved: No connection to hooks.example', 'approved: posted']);
+});
+
 test('a rule that asks first acts once on its approval, for the visitor of a zone', async () => {
   await app.store.put('followup', { id: 'thanks', name: 'Thanks', subject: 'Thanks', body: 'Hello' });
   await add({ trigger: { type: 'zone.dwell', minutes: 5 }, approve: true, actions: [{ type: 'send_template', followupId: 'thanks' }] });
@@ -253,6 +264,25 @@ test('a rule that is switched off or deleted does no more of what stands in line
   resolve();
   await settled();
   expect(runs()).toEqual(['auto: waited', 'auto: waited']);
+});
+
+test('who stands in line when a rule is edited has what it says by then', async () => {
+  const { promise, resolve } = Promise.withResolvers<void>();
+  held = promise;
+  const only = { rules: [{ field: 'name', value: 'kai' }] };
+  const edits = { lead: { actions: ['post'] }, contact: { approve: true }, product: { conditions: only } };
+  const ids = await Promise.all(
+    Object.keys(edits).map((entity) => add({ trigger: { type: 'record.created', entity }, actions: ['wait'] })),
+  );
+  for (const id of ['kai', 'lena']) for (const type of Object.keys(edits)) void app.store.put(tableName(type), { id: type + id, name: id });
+  await expect.poll(() => [...app.use(lines).keys()]).toEqual(ids);
+  for (const [at, edit] of Object.values(edits).entries()) await app.store.patch('automation', ids[at]!, edit);
+  resolve();
+  await settled();
+  expect([runs().toSorted(), await waiting()]).toEqual([
+    ['auto: posted', 'auto: waited', 'auto: waited', 'auto: waited'],
+    [expect.anything()],
+  ]);
 });
 
 test('whom a rule on silence had not come to when it was switched off has their turn once it is on again', async () => {

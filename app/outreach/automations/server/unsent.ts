@@ -11,16 +11,16 @@ const patienceMs = 7 * 24 * 3_600_000;
 
 /** False when there is still no connection. */
 async function tryAgain(app: App, waiting: Unsent): Promise<boolean> {
-  const { id, ruleId, event, entityType, entityId, details, actions, depth, at } = waiting;
+  const { id, ruleId, event, entityType, entityId, details, actions, depth, at, isApproved } = waiting;
   const rule = ruleById(app, ruleId);
   const rec = isTableName(entityType) ? app.store.get(entityType, entityId) : null;
   // It leaves the queue before anything is done: what a crash cuts short is not done twice.
   await app.store.remove('automation_unsent', id, bySystem);
-  if (!rule?.enabled || !rec) return true;
+  if (!rule || !rec || !(rule.enabled || isApproved)) return true;
   const subject = { type: entityType, rec: { ...rec, _autoDepth: depth } };
   const results = await _autoRunActions(app, { ...rule, actions }, subject, event, details);
   const done = results.filter((result) => !isUnsent(result));
-  if (done.length) await _autoLogRun(app, rule, subject, event, done);
+  if (done.length) await _autoLogRun(app, rule, subject, event, done, isApproved ? 'approved' : 'auto');
   const left = unsentOf(actions, results);
   if (left.length && app.now() - Date.parse(at) < patienceMs)
     await app.store.put('automation_unsent', { ...waiting, actions: left }, bySystem);

@@ -158,6 +158,19 @@ test('a field that names another record points at that one, also when it is save
   }
 });
 
+test('the form of a new record tells in life mode who will see it; that of a stored one is silent', async () => {
+  const mode = vi.spyOn(on, '_zvUiMode').mockReturnValue('life');
+  const told = (): string | undefined => document.querySelector('#customEntityModal .hint')?.textContent ?? undefined;
+  await open();
+  await on._customEntityModalOpen(alma);
+  expect(told()).toBeUndefined();
+  on._customEntityModalClose();
+  await on._customEntityModalOpen();
+  expect(told()).toBe('You are in Life: only you will see it');
+  on._customEntityModalClose();
+  mode.mockRestore();
+});
+
 test('the open record is changed without a check for repeats; a refusal keeps the form', async () => {
   await open();
   expect([on._customEntityType, on._customEntityEditId, on._customEntityCurrentRecord]).toEqual(['boat', 'b1', alma]);

@@ -1,6 +1,6 @@
 import { _ceEventFieldList, _evFieldKeysOf, eventTimeText, timeInForm, zoneChoices } from '#day/calendar/shared/event-time.ts';
 import { changedSince } from '#core/page/changed-fields.ts';
-import { call, element } from '#core/page/handlers.ts';
+import { call, element, on } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
 import { button, field, openDialog, select, textArea } from '#core/page/kit.ts';
 import { keepsTyped } from '#core/page/questions.ts';
@@ -60,11 +60,13 @@ export function _customEntityModalOpen(record: Partial<AnyRecord> | null = null)
   _ceModalFieldList = fields.filter((key) => !isCounted(type, key));
   _ceModalTimeKey = isEvent ? _evFieldKeysOf(record).time : '';
   writtenTime = cellText(record?.[_ceModalTimeKey]);
+  const isOwn = !record && on._zvUiMode() === 'life';
   const dialog = openDialog({
     id: 'customEntityModal',
     width: 560,
     title: `${record ? 'Edit' : 'New'} ${singularLabel(type, def ?? undefined).toLowerCase()}`,
-    body: html`<div class="form" id="customEntityModalFields">${_ceModalFieldList.map((key) => fieldHtml(key, def, record ?? {}))}</div>`,
+    body: html`<div class="form" id="customEntityModalFields">${_ceModalFieldList.map((key) => fieldHtml(key, def, record ?? {}))}</div>
+      ${isOwn && html`<p class="hint">You are in Life: only you will see it</p>`}`,
     actions: [
       button({ label: 'Cancel', press: call('_dialogClose', element) }),
       button({ label: 'Save', kind: 'primary', press: call('_customEntitySave'), more: { id: 'customEntitySaveBtn' } }),
