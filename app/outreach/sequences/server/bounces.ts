@@ -4,6 +4,8 @@ import type { App } from '#core/server/app.ts';
 import { newId } from '#core/shared/records.ts';
 import { _mailHappened, directionOf, timeOf, type EmailSend } from '#mail/mailbox/shared/message.ts';
 import { comparable } from '#book/records/shared/comparable.ts';
+import { firstText } from '#book/records/shared/first-text.ts';
+import { isFreeMail } from '#mail/mailbox/shared/free-mail.ts';
 import { rules } from '#outreach/automations/server/door.ts';
 import { _doNotContact } from '../shared/do-not-contact.ts';
 import { activeStatuses, hasStatus, type ScheduledEmail } from '../shared/scheduled-email.ts';
@@ -128,8 +130,11 @@ function writtenAs({ id, sequenceId, accountEmail, inReplyTo, references, attach
   return sequenceId ? {} : { fromAccount: accountEmail, inReplyTo, references, ...(attachments?.length && { filesOfSendId: id }) };
 }
 
-/** The contact's addresses once this one is given up, and the first that is left. */
+/** The contact's addresses once this one is given up, and the first that is left. Mail for somebody at a firm doesn't follow them home. */
 function withoutAddress(contact: Contact, dead: string): { candidates: EmailCandidate[]; next: string } {
   const candidates = allAddresses(contact).map((one) => (comparable(one.address) === dead ? { ...one, deliverable: 'bounced' } : one));
-  return { candidates, next: candidates.find(({ address, deliverable }) => address && deliverable !== 'bounced')?.address ?? '' };
+  const isPrivate = (address: string): boolean => isFreeMail(address.split('@')[1] ?? '');
+  const isAtWork = firstText(contact, 'companyId', 'partnerId') !== '' && !isPrivate(dead);
+  const left = candidates.filter(({ address, deliverable }) => address && deliverable !== 'bounced');
+  return { candidates, next: left.find(({ address }) => !(isAtWork && isPrivate(address)))?.address ?? '' };
 }

@@ -257,6 +257,9 @@ test('a bounce moves on to the next guess and sends that step again; a delay or 
   expect(await app.use(bounces).handleBounce('ben', 'ben@marsvik.example', null)).toMatchObject({ retargeted: true });
   expect(app.store.get('contact', 'ben')).toMatchObject({ email: 'ben@home.example' });
   expect(await app.use(bounces).handleBounce('ben', 'ben@home.example', null)).toMatchObject({ exhausted: true });
+  // What is written to somebody at a firm is not for their private address.
+  await app.store.put('contact', { id: 'cam', companyId: 'sea', email: 'cam@marsvik.example', altEmail: 'cam@gmail.com' });
+  expect(await app.use(bounces).handleBounce('cam', 'cam@marsvik.example', null)).toMatchObject({ exhausted: true });
 
   await receive(...report(next, 'failed', '5.1.1'));
   expect([app.store.get('contact', 'ann')?.status, await statusesOf(app, 'ann')]).toEqual([
