@@ -60,10 +60,14 @@ const signUpsOfPage = { most: 600, perMs: hour };
 /** Rises with each change and never falls behind the clock, so an install's cursor outlives even a lost database. */
 const nextChange = 'max(@now, (SELECT coalesce(max(changedAt), 0) + 1 FROM event_registrations))';
 
+/** Whether a mail has told them of their seat; who waits was told only that. */
+const isConfirmed = ({ status, confirmed }: Guest): boolean => status !== 'waitlist' && confirmed === 1;
+
 function asRegistration(guest: Guest): Registration {
   const { token: eventToken, id, email, name, company, status, at, changedAt } = guest;
   const answers = JSON.parse(guest.answers) as Registration['answers'];
-  return { eventToken, id, email, name, company, status, at, changedAt, answers, ref: guest.ref, confirmed: guest.confirmed === 1 };
+  const confirmed = isConfirmed(guest);
+  return { eventToken, id, email, name, company, status, at, changedAt, answers, ref: guest.ref, confirmed };
 }
 
 function guestBy({ db }: Cloud, page: string, field: 'id' | 'email', value: string): Guest | undefined {
@@ -144,8 +148,8 @@ async function tell(cloud: Cloud, page: PublishedPage, guest: Guest): Promise<bo
     noteConfirmed(cloud, guest);
     return false;
   }
-  if (guest.status === 'waitlist') return mailWaiting(cloud, page, guest, positionOf(cloud, guest));
-  const mailed = await mailConfirmation(cloud, page, guest);
+  const isWaiting = guest.status === 'waitlist';
+  const mailed = await (isWaiting ? mailWaiting(cloud, page, guest, positionOf(cloud, guest)) : mailConfirmation(cloud, page, guest));
   if (mailed && !guest.confirmed) noteConfirmed(cloud, guest);
   return mailed;
 }

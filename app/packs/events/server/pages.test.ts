@@ -181,7 +181,8 @@ test('a seat that is given up in a list goes to those who wait, before whoever r
   await register('Dee');
   await ann.api(pullRegistrations, {});
   const next = { eventToken, name: 'Eli', email: 'eli@fir.example', company: '', answers: {}, ref: '' };
-  expect(await guest('register', next)).toMatchObject({ status: 'waitlist' });
+  for (const _again of [1, 2]) expect(await guest('register', next)).toMatchObject({ status: 'waitlist', mailed: true });
+  expect(world.smtp.deliveries.filter(({ to }) => to.includes(next.email))).toHaveLength(1);
   const [cy] = await ann.store.find('lead', { email: 'cy@fir.example' });
   const mails = world.smtp.deliveries.length;
   await ann.store.patch('lead', cy!.id, { status: 'unregistered' });
