@@ -64,6 +64,21 @@ wrap('_openEntityPage', 'homes', (before) => async (type, id, ...more) => {
   await (takeOnce(id) ? before(type, id, ...more) : _zvsZoneOpen(id));
 });
 
+// Whoever changes a listing may not think of the open houses that go with it.
+wrap('onEvent', 'open houses', (before) => (event) => {
+  before(event);
+  if (event.type !== 'open_houses_followed' || !document.hasFocus() || on._zvSplitFrame) return;
+  const { ids, home, isOff } = event;
+  const [it, them] = isOff ? ['Open house called off', 'open houses called off'] : ['Open house is on again', 'open houses are on again'];
+  const open = { actionLabel: 'Open it', onclickJs: call('_openEntityPage', 'open_house', ids[0]!) };
+  on.showToast({
+    kind: 'info',
+    title: ids.length === 1 ? it : `${ids.length} ${them}`,
+    msg: `${home || 'The home'} is ${isOff ? 'off the market' : 'for sale again'}.`,
+    ...(ids.length === 1 && open),
+  });
+});
+
 declare module '#core/page/sections.ts' {
   interface CardContext {
     buyerZone?: ZoneInHand | undefined;

@@ -87,11 +87,26 @@ test('an open house that went with its expired listing takes place once the list
   const openHouse = tableName('open_house');
   for (const [id, status] of Object.entries({ coming: 'Scheduled', off: 'Cancelled' }))
     await store.put(openHouse, { id, listingRef: `on_market:${listing!.id}`, openHouseDate: '2039-01-01', status } as { id: string });
+  const told: unknown[] = [];
+  app.broadcast = (event) => void (event.type === 'open_houses_followed' && told.push(event));
   const houses = () => ['coming', 'off'].map((id) => firstText(store.get(openHouse, id)!, 'status'));
   for (const [listingStatus, coming] of Object.entries({ Expired: 'Cancelled', Active: 'Scheduled', Withdrawn: 'Cancelled' })) {
     await store.patch('on_market', listing!.id, { listingStatus });
     await expect.poll(houses).toEqual([coming, 'Cancelled']);
   }
+  await expect.poll(() => told).toMatchObject([true, false, true].map((isOff) => ({ ids: ['coming'], home: '18 Juniper Lane', isOff })));
+  // What the user has put on since, and then off, is theirs to put on again.
+  for (const status of ['Scheduled', 'Cancelled']) await store.patch(openHouse, 'coming', { status } as object);
+  await store.put(openHouse, {
+    id: 'next',
+    listingRef: `on_market:${listing!.id}`,
+    openHouseDate: '2039-01-01',
+    status: 'Cancelled',
+    _stoodAs: '',
+  } as { id: string });
+  await store.patch('on_market', listing!.id, { listingStatus: 'Active' });
+  await expect.poll(() => firstText(store.get(openHouse, 'next')!, 'status')).toBe('');
+  expect(houses()).toEqual(['Cancelled', 'Cancelled']);
   await app.close();
 });
 

@@ -1,6 +1,6 @@
 // What a contract on a home means for its listing, and for the search of those who buy it.
 import type { App } from '#core/server/app.ts';
-import type { Write } from '#core/server/store.ts';
+import type { Incoming, Write } from '#core/server/store.ts';
 import { tableName } from '#core/shared/records.ts';
 import { localDay } from '#book/records/shared/calendar-day.ts';
 import { firstText, text } from '#book/records/shared/first-text.ts';
@@ -60,16 +60,25 @@ async function followOnOffer({ store }: App, { listingRef, buyerRef }: Transacti
 }
 
 /** Nobody comes to see a home that is no longer for sale. Once it is again, what was called off for that alone takes place. */
-export async function followOpenHouses({ store, use, now }: App, { action, table, record, previous }: Write): Promise<void> {
+export async function followOpenHouses({ store, use, now, broadcast }: App, { action, table, record, previous }: Write): Promise<void> {
   const isFor = isOnMarket(record);
   if (action !== 'update' || isFor === isOnMarket(previous ?? {}) || !use(listings).isOffered(table)) return;
+  const ids: string[] = [];
   for (const house of (await store.find(openHouses, { listingRef: `${table}:${record.id}` })) as EventRecord[]) {
     const { startsAt } = _evWindowMs({ ...house, date: firstText(house, 'openHouseDate', 'date') });
     const { _stoodAs } = house;
     if (startsAt <= now() || isCalledOff(house) !== isFor || (isFor && _stoodAs === undefined)) continue;
     const next = isFor ? { status: _stoodAs, _stoodAs: undefined } : { status: 'Cancelled', _stoodAs: text(house.status) };
     await store.patch(openHouses, house.id, next as object, { actor: 'system', reason: isFor ? 'on the market again' : 'off the market' });
+    ids.push(house.id);
   }
+  if (ids.length) broadcast({ type: 'open_houses_followed', ids, home: firstText(record, 'property', 'address', 'name'), isOff: !isFor });
+}
+
+/** In place: an open house that the user puts on or off no longer goes by its listing. */
+export function keepOwnWord({ table, record, previous, actor }: Incoming): void {
+  if (table !== openHouses || actor !== 'user' || !previous || text(record['status']) === text(previous['status'])) return;
+  delete record['_stoodAs'];
 }
 
 interface Turn {

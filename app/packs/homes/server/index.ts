@@ -14,7 +14,7 @@ import { contactIndex, makeContactIndex } from './contact-index.ts';
 import { buyerPages, buyers, forDays, homeAreas, listingAgents, listings, market, personKeys, places, sales } from './door.ts';
 import { makeForDays } from './for-days.ts';
 import { makeHomesForSale } from './for-sale.ts';
-import { followOpenHouses, followSale } from './follow-sale.ts';
+import { followOpenHouses, followSale, keepOwnWord } from './follow-sale.ts';
 import { findBuyer } from './jobs/find-buyer.ts';
 import { quietBuyers, searchOf } from './jobs/quiet-buyers.ts';
 import { sellerUpdate } from './jobs/seller-update.ts';
@@ -140,6 +140,7 @@ export const homes: ServerFeature = {
   beforeWrite(write, app) {
     keepFirstPrice(write, app);
     leaveOldPlace(write);
+    keepOwnWord(write);
   },
   onWrite(write, app) {
     app.use(buyerPages)._bpOnWrite(write);

@@ -13,7 +13,8 @@ import { listings } from './door.ts';
  * The user as an agent, under whom listings and days are kept. Made of the configuration where no contact has their address;
  * the listings that only named them are theirs from then on.
  */
-export const ownContact = (app: App): Promise<Contact | undefined> => app.use(turns)('own contact', () => inUsualMode(() => findOrMake(app)));
+export const ownContact = (app: App): Promise<Contact | undefined> =>
+  app.use(turns)('own contact', () => inUsualMode(() => findOrMake(app)));
 
 async function findOrMake(app: App): Promise<Contact | undefined> {
   const { store } = app;

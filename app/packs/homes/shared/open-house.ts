@@ -1,3 +1,10 @@
+declare module '#core/shared/events.ts' {
+  interface ServerEvents {
+    /** Open houses were called off because the home left the market, or take place because it is back. */
+    open_houses_followed: { ids: string[]; home: string; isOff: boolean };
+  }
+}
+
 /** The day and the hours of an open house in words: "Saturday, January 2, 1:00 PM to 3:00 PM". */
 export function openHouseWhen(date: string, start: string, end: string): string {
   const day = new Date(`${date}T12:00`).toLocaleDateString('en-US', { weekday: 'long', month: 'long', day: 'numeric' });

@@ -1,7 +1,7 @@
 import { z } from 'zod';
 import type { App } from '#core/server/app.ts';
 import { answer, type Answered } from '#core/server/feature.ts';
-import { refuse } from '#core/server/reply.ts';
+import { Refusal } from '#core/server/reply.ts';
 import { localDay } from '#book/records/shared/calendar-day.ts';
 import { sending } from '#mail/mailbox/server/door.ts';
 import { forDays, listings } from '#packs/homes/server/door.ts';
@@ -19,6 +19,13 @@ import { readersOf, readExtras, _sdBuyerSummaryMail, type DayWords } from './sum
 
 const id = z.string().optional();
 const asked = { recordId: z.string(), preview: z.boolean().optional() };
+
+/** Whoever tried the page out before the day has seen no home yet. */
+async function dayThatCame(app: App, recordId: string): Promise<RatedDay> {
+  const rated = await readDay(app, recordId);
+  if ((rated.day.date?.slice(0, 10) ?? '') > localDay(new Date(app.now()))) throw new Refusal('This day is still to come.');
+  return rated;
+}
 
 /** A home that was called off or sold before anybody said a word of it is none that the buyers saw. */
 function seenOn(app: App, { day, stops }: RatedDay): RatedDay {
@@ -43,7 +50,7 @@ export const answerDayMails: Answered[] = [
   }),
   answer(feedbackOut, asked, ({ recordId, preview }, app) =>
     app.use(turns)(`mails of ${recordId}`, async () => {
-      const rated = await readDay(app, recordId);
+      const rated = await dayThatCame(app, recordId);
       const { name } = await app.use(forDays).agentCard();
       const mails = (await _sdAgentGroups(app, rated)).map((group) => ({ group, mail: _sdAgentFeedbackMail(group, rated, name) }));
       const isFresh = (mail: { key: string; stamp: string }): boolean => rated.day.feedbackSent?.[mail.key] !== mail.stamp;
@@ -63,9 +70,7 @@ export const answerDayMails: Answered[] = [
   ),
   answer(summaryOut, asked, ({ recordId, preview }, app) =>
     app.use(turns)(`mails of ${recordId}`, async () => {
-      const rated = seenOn(app, await readDay(app, recordId));
-      // Whoever tried the page out before the day has seen no home yet.
-      if ((rated.day.date?.slice(0, 10) ?? '') > localDay(new Date(app.now()))) return refuse(409, 'This day is still to come.');
+      const rated = seenOn(app, await dayThatCame(app, recordId));
       const { name: from } = await app.use(forDays).agentCard();
       const isRated = rated.stops.some(({ said }) => said.length);
       const words = preview || !isRated ? { from } : await wordsOf(app, rated, from);

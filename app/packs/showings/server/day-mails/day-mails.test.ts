@@ -60,7 +60,8 @@ test('agents read what was said of their own homes and no name, buyers their own
   });
   const { now } = ida;
   ida.now = () => now() - 2 * 86_400_000;
-  expect(await ida.api(summaryOut, { recordId })).toMatchObject({ ok: false, error: 'This day is still to come.' });
+  for (const route of [summaryOut, feedbackOut])
+    expect(await ida.api(route, { recordId })).toMatchObject({ ok: false, error: 'This day is still to come.' });
   ida.now = now;
   expect(await ida.api(summaryOut, { recordId })).toMatchObject({ sent: 2, failed: [] });
   expect(
