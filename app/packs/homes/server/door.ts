@@ -18,7 +18,7 @@ import type { FoundListing, Listings } from './listings.ts';
 
 export { openAddressBook, type AddressBook, type HomeFacts } from './address-book.ts';
 export { _drRatingsFrom, _liEsc, _liIcon, _liRing, DR_RATINGS, LI_PAL_APP, LI_PAL_ZONE, type Palette } from './cards/pieces.ts';
-export { _mqEsc } from './mails/matches-mail.ts';
+export { _mqEsc, signedBy } from './mails/matches-mail.ts';
 export { contactIndex, type ContactIndex } from './contact-index.ts';
 export type { AboutInfo, CarriedType, FoundListing, Listings } from './listings.ts';
 

@@ -10,7 +10,7 @@ import { _bnScore, _lbWhyMiss } from '../../shared/score.ts';
 import { _sdMoney } from '../../shared/zone-content.ts';
 import { buyerPages, listings, market, type Home } from '../door.ts';
 import { isSearching, searches } from '../matching/searches.ts';
-import { _mqBlock, _mqBody, _mqCompose, _mqEnsureTemplate, _mqSubject } from './matches-mail.ts';
+import { _mqBlock, _mqBody, _mqCompose, _mqEnsureTemplate, _mqSubject, signedBy } from './matches-mail.ts';
 
 /** The buyer's own link to their live page; empty without one. */
 export function zoneOf(app: App, contactId: string): string {
@@ -63,12 +63,13 @@ export async function writeHomesMail(
   const zoneUrl = zoneOf(app, contact.id);
   const blocks = homes.map((home) => homeBlock(home, whyOf(home), zoneUrl));
   const firstAddress = homes[0]?.address ?? '';
-  const context = { first: text(contact.firstName), count: homes.length, blocks, zoneUrl, firstAddress };
+  const signature = signedBy(app.loadConfig());
+  const context = { first: text(contact.firstName), count: homes.length, blocks, zoneUrl, signature, firstAddress };
   const template = await _mqEnsureTemplate(app);
   const composed = _mqCompose(template, context);
   const { subject, body } = composed ?? {
     subject: _mqSubject(homes.length, firstAddress),
-    body: `${_mqBody(context.first, blocks, '', zoneUrl)}{{signature}}`,
+    body: `${_mqBody(context.first, blocks, '', zoneUrl)}${signature}`,
   };
   const note = !composed && template && 'The New matches template has no {{homes}} in it, so the usual text was written.';
   return { inlineSubject: subject, inlineBody: body, subject, body, zone: zoneUrl !== '', ...(note && { note }) };

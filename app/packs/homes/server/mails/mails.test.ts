@@ -76,6 +76,7 @@ test('any template tells a buyer of the homes that fit their search, and of new 
 test('a mail that waits loses the home that was sold, and tells the new price of another', async () => {
   const app = await startTestApp(features);
   await app.api(installPack, { id: 'real_estate', sample: true });
+  await app.saveConfig({ userName: 'Ida Alm' });
   const home = async (property: string) => (await app.store.find('on_market', { property }))[0]!;
   const [juniper, alder] = [await home('18 Juniper Lane'), await home('1260 Alder Street')];
   const people = await app.store.find('contact');
@@ -93,7 +94,8 @@ test('a mail that waits loses the home that was sold, and tells the new price of
   await app.use(buyerPages).settle();
   const anas = await mailTo('Ana');
   expect(anas).toMatchObject({ status: 'paused', matchListingIds: [alder.id], inlineSubject: '1 home picked for you' });
-  expect(anas.inlineBody).toMatch(/^(?![^]*Juniper)[^]*\$399,000/);
+  // Without a signature the letter ends with who wrote it.
+  expect(anas.inlineBody).toMatch(/^(?![^]*Juniper)[^]*\$399,000[^]*Ida Alm/);
   // Nobody's own words are written over.
   const pauseReason = 'No longer for sale: 18 Juniper Lane';
   expect(await mailTo('Marcus')).toMatchObject({ status: 'paused', pauseReason, inlineBody: expect.stringContaining('Sunday') });

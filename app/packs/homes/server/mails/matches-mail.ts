@@ -1,6 +1,8 @@
 // The mail that tells a buyer of homes which fit them.
 import type { App } from '#core/server/app.ts';
+import type { Config } from '#core/shared/config.ts';
 import { counted } from '#core/shared/counted.ts';
+import { ownName } from '#core/shared/self.ts';
 import { xmlText } from '#core/shared/xml-text.ts';
 import { text } from '#book/records/shared/first-text.ts';
 import type { Followup } from '#mail/templates/shared/template.ts';
@@ -46,6 +48,8 @@ const marksHomes = /\{\{\s*homes\s*\}\}/i;
 
 /** Escapes for HTML, and keeps what looks like a token from being filled when the mail leaves. */
 export const _mqEsc = (given: string): string => xmlText(given).replaceAll('{{', '&#123;&#123;');
+/** How a letter ends: with the saved signature, which the send fills in, else with the sender's name. */
+export const signedBy = (config: Config): string => (config.signature?.trim() ? '{{signature}}' : _mqEsc(ownName(config)));
 export const _mqLead = (count: number): string =>
   count === 1 ? 'A home came up that fits what you are looking for:' : `${count} homes came up that fit what you are looking for:`;
 export const _mqSubject = (count: number, firstAddress = ''): string =>

@@ -103,11 +103,12 @@ test('a home’s value is mailed once a month, held for the agent, and says so w
     ],
   });
   expect(await app.api(setHomeValueMonthly, { key: 'walter|juniper', on: true })).toEqual({ ok: true });
+  await app.saveConfig({ userName: 'Ida Alm' });
   await app.use(homeValues)._hvMonthlyTick();
   await app.use(homeValues)._hvMonthlyTick();
   const [mail, ...others] = await app.store.find('scheduled_email', { kind: 'home_value' });
   expect(others).toEqual([]);
-  expect(mail).toMatchObject({ contactId: 'walter', status: 'paused', inlineBody: expect.stringContaining('about $500,000') });
+  expect(mail).toMatchObject({ contactId: 'walter', status: 'paused', inlineBody: expect.stringMatching(/about \$500,000.*Ida Alm$/s) });
   expect(await app.api(homeValueClients, {})).toMatchObject({ rows: [{}, { monthly: true, queuedThisMonth: true }] });
 
   await app.store.patch('contact', 'vip', { email: 'vera@mail.example' });

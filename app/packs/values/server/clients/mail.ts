@@ -21,9 +21,11 @@ export interface HomeValueMail {
   report: HomeValueReport;
   /** What sold around it, where no value can be given. */
   hood?: Hood | undefined;
+  /** HTML. */
+  signature: string;
 }
 
-export function homeValueMail({ first, address, report, hood }: HomeValueMail): { subject: string; body: string } {
+export function homeValueMail({ first, address, report, hood, signature }: HomeValueMail): { subject: string; body: string } {
   const { value, equity, gain, refi, assumed = [], basis } = report;
   const row = (label: string, amount: string): string =>
     `<tr><td style="padding:6px 24px 6px 0;color:#55607a">${label}</td><td style="padding:6px 0;font-weight:700">${amount}</td></tr>`;
@@ -60,6 +62,6 @@ export function homeValueMail({ first, address, report, hood }: HomeValueMail): 
     .join('');
   return {
     subject: value ? `Your home this month: ${address}` : `Your home and the market this month: ${address}`,
-    body: `<div style="font-family:-apple-system,BlinkMacSystemFont,Segoe UI,Helvetica,Arial,sans-serif;font-size:15px;color:#14181f;line-height:1.55">${body}</div>{{signature}}`,
+    body: `<div style="font-family:-apple-system,BlinkMacSystemFont,Segoe UI,Helvetica,Arial,sans-serif;font-size:15px;color:#14181f;line-height:1.55">${body}</div>${signature}`,
   };
 }

@@ -9,6 +9,7 @@ import { displayName } from '#book/records/shared/record-name.ts';
 import { plainAddress } from '#mail/mailbox/shared/account-query.ts';
 import type { ScheduledEmail } from '#outreach/sequences/shared/scheduled-email.ts';
 import { sendQueue, whyNoMail } from '#outreach/sequences/server/door.ts';
+import { signedBy } from '#packs/homes/server/door.ts';
 import type { Property } from '#packs/homes/shared/home-records.ts';
 import { neighbourhoodOf } from '#packs/market/shared/neighbourhood.ts';
 import { turns } from '#zones/hub/server/door.ts';
@@ -104,7 +105,7 @@ export function makeHomeValues(app: App): HomeValues {
       !report.value && app.answers(neighbourhoodOf) ? await app.api(neighbourhoodOf, { propertyId }).catch(() => undefined) : undefined;
     const hood = around?.ok ? (around.hood ?? undefined) : undefined;
     const address = addressOf(propertyId);
-    const mail = homeValueMail({ first: text(contact.firstName), address, report, hood });
+    const mail = homeValueMail({ first: text(contact.firstName), address, report, hood, signature: signedBy(app.loadConfig()) });
     // One that still waits to be read is out of date.
     await app.use(sendQueue).cancel(await waiting({ contactId, propertyId }), 'a newer one was written');
     // Marked first: a stop in between leaves one mail out, and never sends two.
