@@ -59,7 +59,7 @@ export const optOutFlags: readonly ['unsubscribed', 'optOut', 'optedOut', 'doNot
   'dnc',
 ];
 
-const no = /^(?:no?|false|0|off|-|none|allow(?:ed)?|subscribed)?$/i;
+const no = /^(?:no?|nein|non|não|nee|nej|nei|false|falsch|faux|0|off|-|none|allow(?:ed)?|subscribed)?$/i;
 /** Whether a field that says "no mail" is set; a list may have a day there, or any other word than a no. */
 export function isSet(flag: unknown): boolean {
   return !no.test(String(flag ?? '').trim());
@@ -67,9 +67,16 @@ export function isSet(flag: unknown): boolean {
 
 const optOutNames =
   /^(?:has)?(?:e?mail)?opt(?:ed)?out(?:of(?:all)?e?mails?)?$|^(?:e?mail)?unsub(?:scribed?)?(?:from(?:all)?e?mails?|time|date|on|at)?$|^donot(?:allow)?(?:bulk)?(?:contact|e?mails?)$|^dnc$/;
+/** The same in lists from other countries. */
+const optOutNamesAbroad =
+  /^(?:(?:von(?:allen)?)?(?:newslettern?|e?mails?))?ab(?:gemeldet|bestellt)$|^keine?(?:newsletter|werbung|(?:werbe)?e?mails?|kontakt(?:aufnahme)?)$|^(?:werbe|kontakt|mail)sperre$|^werbewiderspruch$|^nicht(?:kontaktieren|anschreiben|mailen)$|^(?:désabonnée?|désinscrite?|nep(?:as|lus)contacter)$|^(?:dadodebaja|nocontactar|noncontattare|disiscritto)$|^(?:afgemeld|uitgeschreven|niet(?:mailen|contacteren))$|^(?:avregistrerad|avmeldt|afmeldt)$/;
 /** Whether a column of a list, or a field of another system, says who wants no mail: "Email Opt Out", "Unsubscribed", "Do not contact". */
 export function isOptOutName(name: string): boolean {
-  return optOutNames.test(name.toLowerCase().replace(/[^\p{L}\p{N}]/gu, ''));
+  const plain = name
+    .normalize('NFC')
+    .toLowerCase()
+    .replace(/[^\p{L}\p{N}]/gu, '');
+  return optOutNames.test(plain) || optOutNamesAbroad.test(plain);
 }
 
 /** Whether a person asked not to be written to, whichever field says so. */

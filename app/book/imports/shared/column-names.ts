@@ -67,7 +67,10 @@ const abroad: readonly (readonly [english: string, words: string])[] = [
   ['company', 'firma|firmenname|unternehmen|kunde|société|entreprise|empresa|azienda|bedrijf|företag|virksomhed|bedrift'],
   ['website', 'webseite|internetseite|site (?:web|internet)|sitio web|sito(?: web)?|hjemmeside|hemsida|nettside'],
   ['mobile', 'mobil(?:telefon|nummer)?|handy(?:nummer)?|portable|móvil|celular|cellulare|mobiel'],
-  ['phone', 'telefon(?:nummer|e)?|téléphone|teléfono|telefono|telefone|telefoon(?:nummer)?|rufnummer'],
+  [
+    'phone',
+    'telefon(?:nummer|e)?(?: (?:geschäftlich|dienstlich|büro))?|téléphone|teléfono|telefono|telefone|telefoon(?:nummer)?|rufnummer',
+  ],
   ['city', 'ort|stadt|ville|ciudad|città|cidade|plaats|woonplaats'],
   ['industry', 'branche|secteur|sector|settore|bransch|bransje'],
   ['address', 'adresse|anschrift|straße|strasse|rue|dirección|indirizzo|adres|adress'],
@@ -77,9 +80,32 @@ const abroad: readonly (readonly [english: string, words: string])[] = [
   ['revenue', "(?:jahres)?umsatz|chiffre d[’']affaires|facturación|fatturato|omzet|omsætning|omsetning|omsättning"],
   ['employees', 'mitarbeiter(?:zahl)?|beschäftigte|effectifs?|empleados|dipendenti|medewerkers|ansatte|anställda'],
   ['amount', '(?:auftrags)?wert|betrag|montant|importe|importo|bedrag|beløp|belopp'],
+  ['deal', '(?:verkaufs|vertriebs)chance|(?:deal|opportunity)-?name|opportunité|oportunidad|opportunità|verkoopkans'],
+  ['stage', '(?:deal|verkaufs|vertriebs)phase|étape|etapa|fase'],
+  ['contact', 'ansprechpartner(?:in)?|kontakt(?:person)?|contactpersoon|contacto|contatto'],
   ['close date', 'abschluss(?:datum)?|date de clôture|fecha de cierre'],
 ];
-const foreign = abroad.map(([english, words]) => [english, new RegExp(`^(?:${words})$`, 'iu')] as const);
+type Meaning = readonly [english: string, words: RegExp];
+const meaning = ([english, words]: readonly [string, string]): Meaning => [english, new RegExp(`^(?:${words})$`, 'iu')];
+const foreign = abroad.map(meaning);
+
+/** What the stages of a deal are called there; one that is won or lost would else count as open. */
+const foreignStages = (
+  [
+    ['Closed Won', '(?:abgeschlossen (?:und )?)?gewonnen|gagnée?|ganad[oa]|vint[oa]|vunn(?:en|et)|vundet'],
+    ['Closed Lost', '(?:abgeschlossen (?:und )?)?verloren|perdue?|perdid[oa]|pers[oa]|förlorad|tapt|tabt'],
+    ['Proposal', 'angebot(?: (?:erstellt|versendet|abgegeben))?|offre|oferta|offerta|offerte|tilbud|offert'],
+    ['Negotiation', '(?:in )?verhandlung|négociation|negociación|negoziazione|onderhandeling|forhandling|förhandling'],
+  ] as const
+).map(meaning);
+
+export function stageAbroad(stage: string): string {
+  const written = stage
+    .trim()
+    .normalize('NFC')
+    .replace(/[\s_-]+/g, ' ');
+  return foreignStages.find(([, names]) => names.test(written))?.[0] ?? stage;
+}
 
 export function fieldIn(headings: Headings, header: string): string {
   const written = header

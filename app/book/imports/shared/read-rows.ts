@@ -59,6 +59,9 @@ function columnsOf(rows: readonly Row[], { type, kindOf }: Destination): Map<str
     if (isOwn && cells.filter((cell) => readValue(field, kind, cell, notation) === undefined).length > cells.length / 2) continue;
     columns.set(field, { kind, isOurs: !isOwn, ...notation });
   }
+  // One that doesn't show it, as with `1.200` employees, is written like the rest of the file.
+  const [mark, other] = new Set([...columns.values()].flatMap((column) => column.mark ?? []));
+  if (mark && !other) for (const column of columns.values()) if (column.kind !== 'date') column.mark ??= mark;
   return columns;
 }
 

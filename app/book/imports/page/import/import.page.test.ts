@@ -150,6 +150,16 @@ test.each([
     'companyName|companyAddress|companyZip|companyCity|companyCountry|companyRevenue|companyEmployees|__KEEP__Notiz|',
   ],
   ['opportunity', 'Opportunity Name|Opportunity Owner|Associated Contact|Lead Source', 'name|owner|contactName|source'],
+  [
+    'opportunity',
+    'Verkaufschance|Firma|Ansprechpartner|Betrag|Dealphase|Abschlussdatum',
+    'name|company|contactName|amount|stage|closeDate',
+  ],
+  [
+    'contact',
+    'Vorname|Nachname|Telefon geschäftlich|Von allen E-Mails abgemeldet',
+    'firstName|lastName|phone|__KEEP__Von allen E-Mails abgemeldet',
+  ],
   ['lead', 'Lead|Company / Account|Lead Source|Lead Status', 'name|company|source|'],
 ])('a %s is known by what other systems call %s', (type, columns, fields) => {
   const headers = columns.split('|');

@@ -11,6 +11,7 @@ import { comparable } from '#book/records/shared/comparable.ts';
 import { text } from '#book/records/shared/first-text.ts';
 import type { Fields } from '#book/records/shared/first-text.ts';
 import { displayName } from '#book/records/shared/record-name.ts';
+import { stageAbroad } from '../../shared/column-names.ts';
 import type { ImportItem, ImportSummary } from '../../shared/import-log.ts';
 import type { GivenRows, Row, Taken } from '../door.ts';
 import { makeFinder, withRow, type Match } from './find-record.ts';
@@ -76,7 +77,7 @@ async function joinOthers(app: App, type: Table, ids: readonly string[]): Promis
 /** A stage is written as the app writes it, whatever other systems call it; they also name people as `Ann Lee (ann@harlow.example); Ben Orr`. */
 function withDealWords(row: Row): Row {
   const [, contactName = '', contactEmail = ''] = /^([^(<;]+?) *[(<]([^\s()<>]+@[^\s()<>]+)[)>]/.exec(row['contactName'] ?? '') ?? [];
-  return { ...row, ...(row['stage'] && { stage: stageOf(row['stage']) }), ...(contactEmail && { contactName, contactEmail }) };
+  return { ...row, ...(row['stage'] && { stage: stageOf(stageAbroad(row['stage'])) }), ...(contactEmail && { contactName, contactEmail }) };
 }
 
 /** Lists say "n/a" or "none" of whoever has no address; mail can't go there. */

@@ -156,11 +156,13 @@ test('who wants no mail by the list’s own column gets none, and a later “no�
     { email: 'out@list.example', 'Email Opt Out': 'TRUE' },
     { email: 'day@list.example', UNSUB_TIME: '2026-01-03 10:00' },
     { email: 'in@list.example', 'Email Opt Out': 'FALSE', unsubscribed: 'No' },
+    { email: 'aus@list.example', 'Newsletter abbestellt': 'ja' },
+    { email: 'ein@list.example', 'Newsletter abbestellt': 'nein' },
   ];
   for (const type of ['contact', 'lead'] as const) {
     await upload(type, rows);
     await upload(type, [{ email: 'out@list.example', 'Email Opt Out': 'no', unsubscribed: 'no' }]);
-    expect(app.store.getAll(type).slice(-3).map(hasOptedOut)).toEqual([true, true, false]);
+    expect(app.store.getAll(type).slice(-5).map(hasOptedOut)).toEqual([true, true, false, true, false]);
   }
 });
 
@@ -209,6 +211,16 @@ test('amounts and days are read as their column writes them; what is unreadable 
     expect.not.objectContaining({ amount: expect.anything() }),
     { amount: 850_000 },
   ]);
+});
+
+test('a German list brings its thousands, and deals that are won or lost as such', async () => {
+  await upload('company', [{ companyName: 'Groß KG', companyRevenue: '1.250.000,00 €', companyEmployees: '1.200' }]);
+  expect(stored('company')).toContainEqual(expect.objectContaining({ companyRevenue: 1_250_000, companyEmployees: 1200 }));
+  await upload('opportunity', [
+    { name: 'Regale', stage: 'Gewonnen' },
+    { name: 'Kühlhaus', stage: 'Abgeschlossen und verloren' },
+  ]);
+  expect(stored('opportunity').slice(-2)).toMatchObject([{ stage: 'Closed Won' }, { stage: 'Closed Lost' }]);
 });
 
 test('one import at a time; what was read tells of each in the history', async () => {
