@@ -32,6 +32,7 @@ beforeEach(async () => {
 test.each([
   ['accountId', 'company-12', true],
   ['accountId', 'Harlow', false],
+  ['sfId', '0015g00000XyZbcAAF', true],
   ['owner', 'inst_0a1b2c', true],
   ['createdByInstallId', 'x', true],
   ['ratedAt', '2026-01-01', true],
