@@ -193,11 +193,16 @@ test('an opt-out that one install records stops the other’s queued mail, also 
   await ben.store.put('contact', { id: 'Contact-b', email: 'Dee@Harbor.example' });
   const dueAt = new Date(Date.now() - 1000).toISOString();
   await ben.store.put('scheduled_email', { id: 'Mail-1', contactId: 'Contact-b', subject: 'Hi', body: 'Hi', status: 'pending', dueAt });
+  // He met them at a fair as well, and they are coming to his dinner.
+  await ben.store.put('lead', { id: 'Lead-b', email });
+  await ben.store.put('lead', { id: 'Guest-b', email, eventId: 'dinner', status: 'registered' });
   await ann.store.patch('contact', 'Contact-1', { status: 'opt-out' });
   await written(ann);
   await ben.use(queueWorker).processScheduledEmails();
   expect(ben.store.get('contact', 'Contact-b')).toMatchObject({ status: 'opt-out' });
   expect(ben.store.get('scheduled_email', 'Mail-1')).toMatchObject({ status: 'cancelled' });
+  expect(ben.store.get('lead', 'Lead-b')).toMatchObject({ status: 'opt-out' });
+  expect(ben.store.get('lead', 'Guest-b')).toMatchObject({ status: 'registered', unsubscribed: true });
   await ben.store.put('contact', { id: 'Contact-late', email });
   await written(ben);
   expect(ben.store.get('contact', 'Contact-late')).toMatchObject({ status: 'opt-out' });

@@ -4,6 +4,7 @@ import type { App } from '#core/server/app.ts';
 import { eachInSteps } from '#core/server/pause.ts';
 import type { Write } from '#core/server/store.ts';
 import { reasonOf } from '#core/server/trouble.ts';
+import { isOptedOut } from '#book/contacts/shared/contact-status.ts';
 import { addressFields, addressesHeld } from '#book/contacts/shared/other-addresses.ts';
 import { _doNotContact } from '#outreach/sequences/shared/do-not-contact.ts';
 import type { TeamStops } from '#outreach/sequences/server/door.ts';
@@ -31,19 +32,28 @@ export async function _tsStopDualWrite(app: App, address: string, status: string
 
 type Stops = ReadonlyMap<string, Stop>;
 
-/** The status has its effect by itself: what waits for the person is cancelled. */
-async function stopContact({ store }: App, id: string, { status }: Stop): Promise<void> {
-  if (_doNotContact(store.get('contact', id))) return;
-  await store.patch('contact', id, { status: _doNotContact({ status }) ? status : 'opt-out' }, { actor: 'sync', reason: 'stop-list' });
+const people = ['contact', 'lead'] as const;
+type PersonTable = (typeof people)[number];
+
+/** What the record says has its effect by itself: what waits for the person is cancelled. */
+async function stopPerson({ store }: App, table: PersonTable, id: string, stop: Stop): Promise<void> {
+  const person = store.get(table, id);
+  if (!person || _doNotContact(person)) return;
+  const status = _doNotContact(stop) ? stop.status : 'opt-out';
+  // The status of an event's guest tells whether they have a seat.
+  const isGuest = table === 'lead' && Boolean(person['eventId' as keyof typeof person]);
+  if (isGuest && !isOptedOut(status)) return;
+  await store.patch(table, id, isGuest ? { unsubscribed: true } : { status }, { actor: 'sync', reason: 'stop-list' });
 }
 
 async function stopAll(app: App, stops: Stops): Promise<void> {
-  const found: [id: string, stop: Stop][] = [];
-  await eachInSteps(await app.store.findLiteSoon('contact', addressFields), (contact) => {
-    const stop = addressesHeld(contact).flatMap((address) => stops.get(keyOf(address)) ?? [])[0];
-    if (stop) found.push([contact.id, stop]);
-  });
-  for (const [id, stop] of found) await stopContact(app, id, stop);
+  const found: [table: PersonTable, id: string, stop: Stop][] = [];
+  for (const table of people)
+    await eachInSteps(await app.store.findLiteSoon(table, addressFields), (person) => {
+      const stop = addressesHeld(person).flatMap((address) => stops.get(keyOf(address)) ?? [])[0];
+      if (stop) found.push([table, person.id, stop]);
+    });
+  for (const [table, id, stop] of found) await stopPerson(app, table, id, stop);
 }
 
 export function makeTeamStops(app: App): TeamStops {
@@ -75,7 +85,8 @@ export function makeTeamStops(app: App): TeamStops {
 /** Somebody may come on file after a colleague was asked not to write to them. */
 export async function stopNewcomer(app: App, { table, record, previous }: Write): Promise<void> {
   const { email } = record as { email?: string };
-  if (table !== 'contact' || !email || email === previous?.['email'] || !app.store.count('org_stop')) return;
+  const kind = people.find((one) => one === table);
+  if (!kind || !email || email === previous?.['email'] || !app.store.count('org_stop')) return;
   const stop = app.store.get('org_stop', keyOf(email));
-  if (stop) await stopContact(app, record.id, stop);
+  if (stop) await stopPerson(app, kind, record.id, stop);
 }
