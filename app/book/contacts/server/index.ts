@@ -1,6 +1,7 @@
 import { provide, type ServerFeature } from '#core/server/feature.ts';
 import { linkContactsToAccounts } from './ai-tool.ts';
 import { keepGuessMark } from '../shared/guessed-address.ts';
+import { allowElsewhere } from './allowed-again.ts';
 import { answerAddresses } from './addresses/answer-addresses.ts';
 import { _buildEmailCandidates, _inferAccountEmailProfile, makeResolveAcctDomain } from './addresses/guesses.ts';
 import { _canonicalizeContact, dropDeadStatus, keepOneName, takeOptOut } from './canonical.ts';
@@ -62,4 +63,5 @@ export const contacts: ServerFeature = {
       if (previous && actor !== 'sync') dropDeadStatus(record, previous);
     } else if (table === 'lead' && previous) keepOneName(record, previous);
   },
+  onWrite: (write, app) => allowElsewhere(app, write),
 };

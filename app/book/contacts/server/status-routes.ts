@@ -5,8 +5,9 @@ import { pause } from '#core/server/pause.ts';
 import { notes } from '#book/notes/server/door.ts';
 import { statusEffects } from '#outreach/sequences/server/door.ts';
 import { migrateSequences, updateCallBooked, updateStatus } from '../shared/contact-routes.ts';
-import { hasOptedOut, isOptedOut, optOutFlags } from '../shared/contact-status.ts';
+import { hasOptedOut, isOptedOut } from '../shared/contact-status.ts';
 import type { Contact } from '../shared/contact.ts';
+import { withoutOptOut } from './allowed-again.ts';
 
 function contactAt({ store, use }: App, { contactId, email }: { contactId?: string | undefined; email: string }): Contact | null {
   return store.get('contact', contactId || use(notes).getContactIdByEmail(email) || '');
@@ -20,8 +21,7 @@ export const answerStatus: Answered[] = [
     if (!before) return { ok: true, updated: 0, cancelled: 0 };
     const [wasOut, isOut] = [hasOptedOut(before), isOptedOut(status)];
     if (isOptedOut(before.status) && !isOut && !liftOptOut) return { ok: true, updated: 1, cancelled: 0, staysOptedOut: true };
-    const lifted = !liftOptOut ? {} : Object.fromEntries(optOutFlags.flatMap((flag) => (flag in before ? [[flag, undefined]] : [])));
-    await app.store.patch('contact', before.id, { status, ...lifted });
+    await app.store.patch('contact', before.id, { ...(liftOptOut && withoutOptOut(before)), status });
     const said = isOut ? 'Marked as opt-out' : 'Opt-out removed';
     if (isOut !== wasOut) await app.use(notes).addNoteToEntity('contact', before.id, { text: said, kind: 'status', system: true });
     const { cancelled } = await app.use(statusEffects).after(before.id);

@@ -61,8 +61,10 @@ test.each<[string, (email: string) => unknown, string]>([
     'a contact whose opt-out the user lifted',
     async (email) => {
       await contact(email, { status: 'opt-out' });
+      const guest = await app.store.put('lead', { id: newId('Lead-'), email, eventId: 'dinner', status: 'registered', unsubscribed: true });
       await track(email, { unsubscribedAt: later });
       await app.api(updateStatus, { email, status: '', liftOptOut: true });
+      await expect.poll(() => app.store.get('lead', guest.id)).not.toHaveProperty('unsubscribed');
     },
     '',
   ],

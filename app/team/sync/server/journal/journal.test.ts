@@ -5,7 +5,8 @@ import { tableName } from '#core/shared/records.ts';
 import { snapshots } from '#book/backup/server/door.ts';
 import { features } from '#features.server.ts';
 import { installIdentity } from '#frame/security/server/door.ts';
-import { queueWorker } from '#outreach/sequences/server/door.ts';
+import { updateStatus } from '#book/contacts/shared/contact-routes.ts';
+import { queueWorker, whyNoMail } from '#outreach/sequences/server/door.ts';
 import { teamMail } from '#outreach/tracking/server/door.ts';
 import type { JournalEntry, TeamEntry } from '../../shared/journal.ts';
 import { adoptContact } from '../../shared/routes.ts';
@@ -206,6 +207,13 @@ test('an opt-out that one install records stops the other’s queued mail, also 
   await ben.store.put('contact', { id: 'Contact-late', email });
   await written(ben);
   expect(ben.store.get('contact', 'Contact-late')).toMatchObject({ status: 'opt-out' });
+
+  // Once the user allows them again, that holds for whoever comes with their address later, such as the guest of another evening.
+  await ben.api(updateStatus, { email, status: '', contactId: 'Contact-b', liftOptOut: true });
+  await expect.poll(() => whyNoMail(ben, email)).toBe('');
+  await ben.store.put('lead', { id: 'Guest-late', email, eventId: 'lunch', status: 'registered' });
+  await written(ben);
+  expect(await whyNoMail(ben, email)).toBe('');
   expect(ben.use(journal)._tsIdentGet().email).toBe('ben@quill.example');
 });
 

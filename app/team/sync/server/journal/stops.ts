@@ -6,6 +6,7 @@ import type { Write } from '#core/server/store.ts';
 import { reasonOf } from '#core/server/trouble.ts';
 import { isOptedOut } from '#book/contacts/shared/contact-status.ts';
 import { addressFields, addressesHeld } from '#book/contacts/shared/other-addresses.ts';
+import { nameIndex } from '#book/search/server/door.ts';
 import { _doNotContact } from '#outreach/sequences/shared/do-not-contact.ts';
 import type { TeamStops } from '#outreach/sequences/server/door.ts';
 import { _tsDecrypt, _tsEncrypt } from '#team/organization/server/door.ts';
@@ -82,11 +83,17 @@ export function makeTeamStops(app: App): TeamStops {
   };
 }
 
+/** Whoever had the address when the stop came in was stopped; one of them who may be written to was allowed again since. */
+async function isLifted({ store, use }: App, email: string, newId: string): Promise<boolean> {
+  const known = (await use(nameIndex)()).withAddress(email).filter(({ type, id }) => type !== 'company' && id !== newId);
+  return known.length > 0 && known.every(({ type, id }) => !_doNotContact(store.get(type, id)));
+}
+
 /** Somebody may come on file after a colleague was asked not to write to them. */
 export async function stopNewcomer(app: App, { table, record, previous }: Write): Promise<void> {
   const { email } = record as { email?: string };
   const kind = people.find((one) => one === table);
   if (!kind || !email || email === previous?.['email'] || !app.store.count('org_stop')) return;
   const stop = app.store.get('org_stop', keyOf(email));
-  if (stop) await stopPerson(app, kind, record.id, stop);
+  if (stop && !(await isLifted(app, email, record.id))) await stopPerson(app, kind, record.id, stop);
 }
