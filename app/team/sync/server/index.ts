@@ -15,7 +15,7 @@ import { isTakingIn } from './records/incoming.ts';
 import { keepReach } from './records/left-behind.ts';
 import { handOver } from './records/left-tasks.ts';
 import { _rsAudOf, _rsClockGet, _rsFromWrite, _rsLinkHook, _rsQueue, isStillOwn } from './records/outgoing.ts';
-import { _rsQueueMailAfterSend } from './records/sent-mail.ts';
+import { _rsMailErased, _rsQueueMailAfterSend } from './records/sent-mail.ts';
 import { recordCycles } from './records/services.ts';
 import { finishBeginning } from './records/snapshot.ts';
 import { _RS_MAIL, _rsSyncableTypes, coreTypes } from './records/types.ts';
@@ -101,6 +101,7 @@ export const teamSync: ServerFeature = {
   onWrite(write, app) {
     app.use(companySides).noteWrite(write);
     _rsFromWrite(app, write);
+    _rsMailErased(app, write);
     return Promise.all([_tsJournalFromWrite(app, write), stopNewcomer(app, write), followAccountName(app, write), keepReach(app, write)]);
   },
   onLink(change, app) {

@@ -93,6 +93,8 @@ export interface Waiting extends BaseRecord {
 export interface Clock extends BaseRecord {
   f: Record<string, number>;
   deletedAt?: number | undefined;
+  /** Somebody asked for it to be erased: nothing that a colleague still writes brings it back. */
+  erased?: boolean | undefined;
   /** The record that makes way once this one is back: two colleagues merged them, each into the other. */
   instead?: string | undefined;
   /** Whom a colleague’s account came to. */

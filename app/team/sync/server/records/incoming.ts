@@ -170,14 +170,15 @@ async function applyFields(app: App, given: FieldsChange, sender: string, view: 
   const { type, rid, f, ft, rf, own, by } = incoming;
   if (!isTaking(app, type, view)) return false;
   const record = app.store.get(type, rid) as AnyRecord | null;
-  if (record?.teamSyncOff) return false;
+  // Of a mail that was emptied at somebody's wish, colleagues may still have every word.
+  if (record?.teamSyncOff || record?.['erased'] === true) return false;
   const clock = _rsClockGet(app, type, rid);
   // Only a record that is sent whole carries when it was made. A part of one that was deleted here would be a torso.
   const isBack = !record && clock?.deletedAt;
   if (isBack && !('createdAt' in f)) return false;
-  if (isBack && !Object.values(ft).some((time) => time > clock.deletedAt!)) {
+  if (isBack && (clock.erased || !Object.values(ft).some((time) => time > clock.deletedAt!))) {
     // Whoever sent it here alone may not have heard that it was deleted since.
-    if (incoming.aud !== 'org') _rsQueue(app, { k: 'del', type, rid, t: clock.deletedAt!, aud: [sender] });
+    if (incoming.aud !== 'org') _rsQueue(app, { k: 'del', type, rid, t: clock.deletedAt!, aud: [sender], erased: clock.erased });
     return false;
   }
   const held = record && !clock ? Object.fromEntries(Object.keys(record).map((field) => [field, timeOf(record)])) : (clock?.f ?? {});
@@ -217,13 +218,19 @@ export function isRestored({ store }: App, { type, rid, into, t, erased }: Delet
 }
 
 async function applyDeletion(app: App, deletion: Deletion, sender: string, view: RecSyncView): Promise<boolean> {
-  const { type, rid, into: named, t } = deletion;
+  const { type, rid, into: named, t, erased } = deletion;
   if (!isTaking(app, type, view)) return false;
   const record = app.store.get(type, rid) as AnyRecord | null;
   const clock = _rsClockGet(app, type, rid);
   if (record?.teamSyncOff) return false;
   if (!record) {
-    if (t > (clock?.deletedAt ?? 0)) _rsClockPut(app, type, rid, { ...clock, f: clock?.f ?? {}, deletedAt: t });
+    if (t > (clock?.deletedAt ?? 0) || (erased && !clock?.erased))
+      _rsClockPut(app, type, rid, {
+        ...clock,
+        f: clock?.f ?? {},
+        deletedAt: Math.max(t, clock?.deletedAt ?? 0),
+        erased: erased || clock?.erased,
+      });
     return false;
   }
   const latest = Math.max(...Object.values(clock?.f ?? { any: timeOf(record) }));
@@ -241,7 +248,7 @@ async function applyDeletion(app: App, deletion: Deletion, sender: string, view:
   // A merge holds, also for whoever worked on the record meanwhile: back beside its heir, it would be a duplicate again.
   const isMerged = into !== undefined && app.store.get(type, into) !== null;
   const staysAnyway = isLast || isRestored(app, deletion);
-  if ((latest >= t && !isMerged) || staysAnyway) {
+  if ((latest >= t && !isMerged && !erased) || staysAnyway) {
     if (staysAnyway && latest <= t)
       _rsClockPut(app, type, rid, { f: Object.fromEntries(Object.keys(record).map((field) => [field, t + 1])) });
     // It stays, or was changed since: whoever deleted it gets it back, whole, and as their own where it was.
@@ -250,7 +257,7 @@ async function applyDeletion(app: App, deletion: Deletion, sender: string, view:
     if (aud) _rsQueueRecord(app, type, record, aud, { def: definitionOf(app, type), ...own });
     return false;
   }
-  await giveUp(app, type, record, { t, sender, view, into, wasChanged: latest >= t });
+  await giveUp(app, type, record, { t, sender, view, into, erased, wasChanged: latest >= t });
   return true;
 }
 
@@ -260,16 +267,18 @@ interface GivenUp {
   view: RecSyncView;
   /** The record that it was merged into, which may not be on this install. */
   into: string | undefined;
+  erased?: boolean | undefined;
   wasChanged: boolean;
 }
-async function giveUp(app: App, type: TableName, record: AnyRecord, { t, sender, view, into, wasChanged }: GivenUp): Promise<void> {
+async function giveUp(app: App, type: TableName, record: AnyRecord, given: GivenUp): Promise<void> {
+  const { t, sender, view, into, erased, wasChanged } = given;
   const clock = _rsClockGet(app, type, record.id);
   const isMerged = into !== undefined && app.store.get(type, into) !== null;
-  passOn(app, type, record, sender, view, (aud) => _rsQueue(app, { k: 'del', type, rid: record.id, into, t, aud, of: sender }));
+  passOn(app, type, record, sender, view, (aud) => _rsQueue(app, { k: 'del', type, rid: record.id, into, t, aud, erased, of: sender }));
   // Mail, tasks and queued sends never left this install, so only it can move them.
   if (isMerged) await app.use(merges).follow(type, record, into, wasChanged);
   await app.store.remove(type, record.id, { actor: 'sync', ...(isMerged && { into }) });
-  _rsClockPut(app, type, record.id, { f: clock?.f ?? {}, deletedAt: t, aud: clock?.aud });
+  _rsClockPut(app, type, record.id, { f: clock?.f ?? {}, deletedAt: t, erased, aud: clock?.aud });
 }
 
 async function applyLink(app: App, { k, a, b, t }: LinkMove, sender: string, view: RecSyncView): Promise<boolean> {

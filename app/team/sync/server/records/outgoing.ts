@@ -106,11 +106,13 @@ export function _rsAudSame(a: unknown, b: unknown): boolean {
 
 export const clockId = (type: string, id: string): string => `${type}:${id}`;
 export const _rsClockGet = ({ store }: App, type: string, id: string): Clock | null => store.get('rec_clock', clockId(type, id));
-export function _rsClockPut({ store }: App, type: string, id: string, { f, deletedAt, instead, aud }: Omit<Clock, keyof BaseRecord>): void {
+type ClockFields = Omit<Clock, keyof BaseRecord>;
+export function _rsClockPut({ store }: App, type: string, id: string, { f, deletedAt, erased, instead, aud }: ClockFields): void {
   void store.put('rec_clock', {
     id: clockId(type, id),
     f,
     ...(deletedAt && { deletedAt }),
+    ...(erased && { erased }),
     ...(instead && { instead }),
     ...(aud && { aud }),
   });
@@ -267,7 +269,8 @@ export function noteDeletion(app: App, { table, record, reason, into, actor }: D
   const aud = clock && (isAboutNothing(table, record) ? 'org' : leavesFor(app, table, record, view));
   if (!aud) return;
   const t = Math.max(app.now(), ...Object.values(clock.f).map((time) => time + 1));
-  _rsClockPut(app, table, record.id, { f: clock.f, deletedAt: t, aud: clock.aud });
+  const erased = actor === 'privacy';
+  _rsClockPut(app, table, record.id, { f: clock.f, deletedAt: t, erased, aud: clock.aud });
   if (reason !== 'type-deleted' || !record.syncedFromInstall)
     _rsQueue(app, {
       k: 'del',
@@ -277,7 +280,7 @@ export function noteDeletion(app: App, { table, record, reason, into, actor }: D
       aud,
       ...(qid && { qid }),
       ...(into && { into }),
-      ...(actor === 'privacy' && { erased: true }),
+      ...(erased && { erased }),
     });
 }
 

@@ -439,6 +439,32 @@ test('who was erased since a backup was made is not brought back by it', async (
   for (const { store } of [a, b]) expect(store.getAll('contact')).toEqual([]);
 });
 
+test('who was erased stays away, whatever colleagues’ apps still write to them; mail that went to them goes from colleagues', async () => {
+  await using team = await startTeam([ann, ben]);
+  const [a, b] = team.installs;
+  const dee = { email: 'dee@harbor.example', companyId: 'Comp-1' };
+  await a.store.put('company', { id: 'Comp-1', companyName: 'Harbor' });
+  await a.store.put('contact', { id: 'Contact-1', name: 'Dee Olsen', ...dee });
+  await a.store.put('lead', { id: 'Guest-1', name: 'Dee Olsen', contactId: 'Contact-1', eventId: 'dinner', ...dee });
+  const sent = { status: 'sent', messageId: '<1>', companyId: 'Comp-1', sentAt: new Date().toISOString() };
+  await a.store.put('email_send', { id: 'Mail-1', contactId: 'Contact-1', to: dee.email, subject: 'For Dee', ...sent });
+  await a.store.put('email_send', { id: 'Mail-2', to: `ola@harbor.example, ${dee.email}`, subject: 'For both', ...sent });
+  await a.use(teamMail)._rsQueueMailAfterSend({ contactId: 'Contact-1', to: dee.email, subject: '', via: '' });
+  await exchange(a, b);
+  expect([b.store.count('lead'), b.store.count('email_send')]).toEqual([1, 2]);
+  await a.api(erasePerson, { id: 'Contact-1', confirm: 'ERASE' });
+  // Ben has not heard of it yet, and the lead's contact goes from him before the lead does.
+  await b.store.patch('lead', 'Guest-1', { status: 'registered' });
+  for (const _ of [1, 2]) {
+    await exchange(a, b);
+    await notedDown();
+  }
+  for (const { store } of [a, b]) expect([...store.getAll('contact'), ...store.getAll('lead')]).toEqual([]);
+  const mails = b.store.getAll('email_send');
+  expect(mails).toMatchObject([{ id: 'Mail-2', subject: 'For both' }]);
+  expect(JSON.stringify(mails)).not.toContain('dee@');
+});
+
 test('a colleague whom one does not follow offers an account, which comes whole once it is accepted', async () => {
   await using team = await startTeam([ann, ben], { enabled: true, follows: [] });
   const [a, b] = team.installs;

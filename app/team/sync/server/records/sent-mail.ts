@@ -1,5 +1,6 @@
 // A sent mail follows its contact's account to those who have that.
 import type { App } from '#core/server/app.ts';
+import type { Write } from '#core/server/store.ts';
 import type { AnyRecord, TableName } from '#core/shared/records.ts';
 import { _emailHeaderAddrs } from '#core/shared/header-addresses.ts';
 import type { Contact } from '#book/contacts/shared/contact.ts';
@@ -9,7 +10,7 @@ import { _mailHappened, type EmailSend } from '#mail/mailbox/shared/message.ts';
 import type { SendDescription } from '#outreach/tracking/server/door.ts';
 import { _rsSideOk } from '../accounts.ts';
 import { _rsCfg } from '../view.ts';
-import { _rsAudOf, _rsQueueRecord } from './outgoing.ts';
+import { _rsAudOf, _rsClockGet, _rsClockPut, _rsQueue, _rsQueueRecord } from './outgoing.ts';
 import { recordCycles } from './services.ts';
 import { _RS_MAIL } from './types.ts';
 
@@ -65,4 +66,17 @@ export async function _rsQueueMailAfterSend(app: App, { contactId, to }: Pick<Se
       count += 1;
   }
   if (count) app.after('the push of a sent mail', pushAfterMs, () => app.use(recordCycles)._rsPushCycle());
+}
+
+/** A mail that was emptied because somebody asked to be erased goes from the colleagues who got it; one that only named them reaches them anew, without them. */
+export function _rsMailErased(app: App, { table, record, previous, actor }: Write): void {
+  const clock = actor === 'privacy' && previous && _RS_MAIL.some((one) => one === table) ? _rsClockGet(app, table, record.id) : null;
+  const view = app.use(_rsCfg)();
+  const aud = clock && view.on && !previous!.syncedFromInstall && _rsAudOf(app, table, previous!, view);
+  if (!aud) return;
+  const t = app.now();
+  if (record['erased']) return _rsQueue(app, { k: 'del', type: table, rid: record.id, t, aud, erased: true });
+  const fields = [...Object.keys(clock.f), ...Object.keys(record)];
+  _rsClockPut(app, table, record.id, { ...clock, f: Object.fromEntries(fields.map((field) => [field, t])) });
+  _rsQueueRecord(app, table, record, aud);
 }
