@@ -32,6 +32,7 @@ import { makeEventWaitlist } from './seats.ts';
 import { isCalledOff } from '../shared/event.ts';
 import { followFacts } from './follow-facts.ts';
 import { _evReanchor, followState, writeAnew } from './queued-mails.ts';
+import { erasedOnRequest } from '#team/privacy/shared/privacy.ts';
 import { handOver } from './take-over.ts';
 import { provideTeams, teamMail } from './team-engagement.ts';
 import { _iduzezirSweep, _webLeadsImport, answerWebLeads, formKeyHandOver } from './web-leads.ts';
@@ -115,7 +116,7 @@ export const events: ServerFeature = {
     if (definition && previous) keepTimesInStep(record, previous, definition);
     if (definition) Object.assign(record, bakeEvent(record, definition));
   },
-  async onWrite({ action, table, record, previous, into, actor }, app) {
+  async onWrite({ action, table, record, previous, into, reason }, app) {
     if (action === 'update' && previous && _evTypeIsEventish(app, table)) {
       const isMoved = movedEvent(previous, record);
       const isSwitched = isCalledOff(previous) !== isCalledOff(record);
@@ -143,7 +144,7 @@ export const events: ServerFeature = {
     if (event && !converted) await leaveSequences(app, record as Lead, event.rec);
     for (const id of table === 'lead' ? [eventRegId, webLeadId] : [])
       // An erased person's address stays nowhere.
-      if (id) await app.store.put('lead_tombstone', { id, email: actor === 'privacy' ? '' : email }, { actor: 'system' });
+      if (id) await app.store.put('lead_tombstone', { id, email: reason === erasedOnRequest ? '' : email }, { actor: 'system' });
   },
   onLink: (change, app) => leftTeam(app, change),
   start(app) {

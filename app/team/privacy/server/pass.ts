@@ -9,7 +9,7 @@ import { reasonOf } from '#core/server/trouble.ts';
 import { type AnyRecord, isTableName, type TableName } from '#core/shared/records.ts';
 import { documentFiling } from '#book/documents/server/door.ts';
 import { _ownMailIdentity } from '#mail/mailbox/shared/own-mail.ts';
-import type { Area, Verdict } from '../shared/privacy.ts';
+import { type Area, erasedOnRequest, type Verdict } from '../shared/privacy.ts';
 import { makeAreas } from './areas.ts';
 import type { ChangedRow } from './door.ts';
 import { emptied, scrubDeep } from './scrub.ts';
@@ -42,7 +42,7 @@ export interface PassOptions<Row> {
   keep(table: string, row: AnyRecord, verdict: Verdict): Row;
 }
 
-const actor = { actor: 'privacy', reason: 'erased on request' };
+const actor = { actor: 'privacy', reason: erasedOnRequest };
 /** These hold keys of addresses alone, or times by a record's id. */
 const ownTables = new Set(['privacy_erased', 'privacy_request', 'privacy_state', 'rec_clock']);
 const historyTable = 'audit_log';

@@ -1,6 +1,9 @@
 import type { BaseRecord } from '#core/shared/records.ts';
 import { route, type Route } from '#core/shared/route.ts';
 
+/** The reason that stands at what an erase does, also where a colleague's erase does it. */
+export const erasedOnRequest = 'erased on request';
+
 /** What an erase does with a row; `review` leaves it as it is for the user to decide. */
 export const verdicts = ['delete', 'blank', 'scrub', 'review'] as const;
 export type Verdict = (typeof verdicts)[number];

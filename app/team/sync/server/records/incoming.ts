@@ -7,6 +7,7 @@ import { anyRecords, heirs, merges } from '#book/records/server/door.ts';
 import type { Opportunity } from '#book/deals/shared/opportunity.ts';
 import { isClosedUnheard } from '#book/deals/shared/stages.ts';
 import { displayName } from '#book/records/shared/record-name.ts';
+import { erasedOnRequest } from '#team/privacy/shared/privacy.ts';
 import type { Audience, Deletion, FieldsChange, LinkMove, RecordChange } from '../../shared/record-sync.ts';
 import { _rsRootOf } from '../accounts.ts';
 import { teammates } from '../door.ts';
@@ -277,7 +278,7 @@ async function giveUp(app: App, type: TableName, record: AnyRecord, given: Given
   passOn(app, type, record, sender, view, (aud) => _rsQueue(app, { k: 'del', type, rid: record.id, into, t, aud, erased, of: sender }));
   // Mail, tasks and queued sends never left this install, so only it can move them.
   if (isMerged) await app.use(merges).follow(type, record, into, wasChanged);
-  await app.store.remove(type, record.id, { actor: 'sync', ...(isMerged && { into }) });
+  await app.store.remove(type, record.id, { actor: 'sync', ...(isMerged && { into }), ...(erased && { reason: erasedOnRequest }) });
   _rsClockPut(app, type, record.id, { f: clock?.f ?? {}, deletedAt: t, erased, aud: clock?.aud });
 }
 

@@ -445,7 +445,7 @@ test('who was erased stays away, whatever colleagues’ apps still write to them
   const dee = { email: 'dee@harbor.example', companyId: 'Comp-1' };
   await a.store.put('company', { id: 'Comp-1', companyName: 'Harbor' });
   await a.store.put('contact', { id: 'Contact-1', name: 'Dee Olsen', ...dee });
-  await a.store.put('lead', { id: 'Guest-1', name: 'Dee Olsen', contactId: 'Contact-1', eventId: 'dinner', ...dee });
+  await a.store.put('lead', { id: 'Guest-1', name: 'Dee Olsen', contactId: 'Contact-1', eventId: 'dinner', eventRegId: 'page:1', ...dee });
   const sent = { status: 'sent', messageId: '<1>', companyId: 'Comp-1', sentAt: new Date().toISOString() };
   await a.store.put('email_send', { id: 'Mail-1', contactId: 'Contact-1', to: dee.email, subject: 'For Dee', ...sent });
   await a.store.put('email_send', { id: 'Mail-2', to: `ola@harbor.example, ${dee.email}`, subject: 'For both', ...sent });
@@ -462,7 +462,8 @@ test('who was erased stays away, whatever colleagues’ apps still write to them
   for (const { store } of [a, b]) expect([...store.getAll('contact'), ...store.getAll('lead')]).toEqual([]);
   const mails = b.store.getAll('email_send');
   expect(mails).toMatchObject([{ id: 'Mail-2', subject: 'For both' }]);
-  expect(JSON.stringify(mails)).not.toContain('dee@');
+  expect(b.store.get('lead_tombstone', 'page:1')).not.toBeNull();
+  expect(JSON.stringify([mails, b.store.getAll('lead_tombstone')])).not.toContain('dee@');
 });
 
 test('a colleague whom one does not follow offers an account, which comes whole once it is accepted', async () => {
