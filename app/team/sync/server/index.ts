@@ -14,6 +14,7 @@ import { _rsFieldOk } from './records/fields.ts';
 import { isTakingIn } from './records/incoming.ts';
 import { keepReach } from './records/left-behind.ts';
 import { handOver } from './records/left-tasks.ts';
+import { moveClocks } from './records/new-names.ts';
 import { _rsAudOf, _rsClockGet, _rsFromWrite, _rsLinkHook, _rsQueue, isStillOwn } from './records/outgoing.ts';
 import { _rsMailErased, _rsQueueMailAfterSend } from './records/sent-mail.ts';
 import { recordCycles } from './records/services.ts';
@@ -98,6 +99,7 @@ export const teamSync: ServerFeature = {
     },
   },
   calls: { _tsJournalCall: (call, app) => _tsJournalCall(app, call) },
+  onFieldsRenamed: (type, names, app) => moveClocks(app, type, names),
   onWrite(write, app) {
     app.use(companySides).noteWrite(write);
     _rsFromWrite(app, write);

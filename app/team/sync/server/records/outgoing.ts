@@ -5,7 +5,7 @@ import type { LinkChange, Write } from '#core/server/store.ts';
 import { reasonOf } from '#core/server/trouble.ts';
 import { tableName, type AnyRecord, type BaseRecord, type TableName } from '#core/shared/records.ts';
 import type { Account } from '#book/companies/server/door.ts';
-import { anyRecords, customTypes } from '#book/records/server/door.ts';
+import { anyRecords, customTypes, fieldsRenamed } from '#book/records/server/door.ts';
 import { isUnderReview } from '#book/records/shared/under-review.ts';
 import type { Audience, Clock, FieldsChange, RecordChange } from '../../shared/record-sync.ts';
 import { _rsRootOf, _rsSideOk, clientsOf, fieldsLeftOut, isAccount, isKept, type Root, type SideOf } from '../accounts.ts';
@@ -350,7 +350,7 @@ function inForm(app: App, table: string, stored: AnyRecord): AnyRecord {
 }
 
 /** Without an audience the times alone are kept: once the record is shared again, colleagues must see that it is newer. */
-function noteChange(app: App, { table, record, previous }: Write, view: RecSyncView, aud: Audience): void {
+function noteChange(app: App, { table, record, previous, reason }: Write, view: RecSyncView, aud: Audience): void {
   const clock = _rsClockGet(app, table, record.id);
   if (!aud && !clock) return;
   const isWhole = !previous || !clock || Boolean(clock.deletedAt || previous.teamSyncOff) || isOwnTask(table, previous);
@@ -370,7 +370,11 @@ function noteChange(app: App, { table, record, previous }: Write, view: RecSyncV
   const ft = Object.fromEntries(
     fields.map((field) => [
       field,
-      previous && !isChanged(field) ? timeOf(previous) : Math.max(app.now(), (clock?.f[field] ?? 0) + 1, (clock?.deletedAt ?? 0) + 1),
+      reason === fieldsRenamed
+        ? (clock?.f[field] ?? timeOf(previous ?? record))
+        : previous && !isChanged(field)
+          ? timeOf(previous)
+          : Math.max(app.now(), (clock?.f[field] ?? 0) + 1, (clock?.deletedAt ?? 0) + 1),
     ]),
   );
   _rsClockPut(app, table, record.id, { f: { ...clock?.f, ...ft }, aud: clock?.aud, ...(!aud && { deletedAt: clock?.deletedAt }) });

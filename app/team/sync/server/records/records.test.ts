@@ -4,6 +4,7 @@ import type { TestApp } from '#core/server/testing.ts';
 import { tableName } from '#core/shared/records.ts';
 import type { ListRules } from '#book/lists/shared/list.ts';
 import { customTypes } from '#book/records/server/door.ts';
+import { recordSync } from '#team/sync/server/door.ts';
 import { localDay } from '#book/records/shared/calendar-day.ts';
 import { bulkUpdate } from '#book/records/shared/bulk-routes.ts';
 import { saveCustomColumns } from '#book/records/shared/column-routes.ts';
@@ -113,6 +114,33 @@ test('a field that gets another name has it for colleagues too, and what they wr
       ['m3', 'C-1', undefined],
     ]);
   }
+});
+
+test('what a colleague wrote while they were away is newer than what only got another name since, whoever hears of the other first', async () => {
+  await using team = await startTeam([ann, ben]);
+  const [a, b] = team.installs;
+  const type = tableName('machines');
+  await a.api(saveType, { type, fields: ['name', 'state', 'hall'] });
+  for (const id of ['m1', 'm2']) await a.store.put(type, { id, name: 'Winch', state: 'Leaks', hall: 'North' });
+  await exchange(a, b);
+  const states = (): unknown[] =>
+    [a, b].map(({ store }) => ['m1', 'm2'].map((id) => store.get(type, id)).map((one) => [one?.['condition'], one?.['state']]));
+  await b.store.patch(type, 'm1', { state: 'Repaired' });
+  await a.api(saveType, { type, fields: ['name', 'condition', 'hall'], renamed: { state: 'condition' }, edit: true });
+  await a.use(recordSync).pushCycle();
+  await b.use(recordSync).pullCycle();
+  for (let turn = 0; turn < 2; turn++) await exchange(b, a);
+  const now = [
+    ['Repaired', undefined],
+    ['Leaks', undefined],
+  ];
+  expect(states()).toEqual([now, now]);
+  await b.store.patch(type, 'm2', { condition: 'Sold' });
+  await a.api(saveType, { type, fields: ['name', 'state', 'hall'], renamed: { condition: 'state' }, edit: true });
+  await b.use(recordSync).pushCycle();
+  for (let turn = 0; turn < 2; turn++) await exchange(a, b);
+  const again = now.map(([, none], at) => [none, ['Repaired', 'Sold'][at]]);
+  expect(states()).toEqual([again, again]);
 });
 
 test('a field that was taken off a type stays off it when a colleague who has it goes on, and learns what a field holds', async () => {
