@@ -197,7 +197,7 @@ test('two partners on one account learn nothing of each other', async () => {
   await store.put('partner', { id: 'Part-2', name: 'Tilbourne Warehousing' });
   await store.put('contact', { id: 'Cont-3', name: 'Clara Strand', email: 'clara@tilbourne.example', partnerId: 'Part-2' });
   // More than a card of the account's partners has room for.
-  const more = { 'Part-3': 'Cold Chain Alliance', 'Part-4': 'Fen Freight', 'Part-5': 'Dune Doors' };
+  const more = { 'Part-3': 'Cold Chain Alliance', 'Part-4': 'Fen Freight', 'Part-5': 'Dune Doors', 'Part-6': 'Bridge' };
   for (const [id, name] of Object.entries(more)) await store.put('partner', { id, name });
   for (const id of ['Part-1', ...Object.keys(more)]) await store.link(id, 'Comp-1');
   await store.patch('company', 'Comp-1', { companyDescription: 'Keeps fish cold' });
@@ -212,6 +212,8 @@ test('two partners on one account learn nothing of each other', async () => {
   const filed = { companyId: 'Comp-1', entityId: 'Comp-1', createdAt: new Date().toISOString() };
   await store.put('note', { id: 'n1', ...filed, text: 'For the install\nTilbourne asks 12% less' });
   await store.put('note', { id: 'n2', ...filed, text: 'Corvane has the better crew' });
+  await store.put('note', { id: 'n3', ...filed, text: 'The bridge must hold 20 t' });
+  await store.put('note', { id: 'n4', ...filed, text: 'We pay for Bridge’s crane' });
   const held = { activityType: 'meeting', status: 'done', date: filed.createdAt };
   await store.put('activity', { id: 'a1', ...filed, ...held, subject: 'Site walk with Clara Strand' });
   await store.put('activity', { id: 'a2', ...filed, ...held, subject: 'Walk through the hall' });
@@ -227,9 +229,16 @@ test('two partners on one account learn nothing of each other', async () => {
   const { payload } = await openPage(app, pia).ask('roomGet');
   expect(payload?.work?.updates).toMatchObject([{ text: 'Meeting held: Plan' }]);
   const ofPia = JSON.stringify(payload);
-  for (const told of ['Cold room for', 'They grow.', 'Slow', 'Corvane has the better crew', 'Walk through the hall'])
+  for (const told of [
+    'Cold room for',
+    'They grow.',
+    'Slow',
+    'Corvane has the better crew',
+    'Walk through the hall',
+    'The bridge must hold',
+  ])
     expect(ofPia).toContain(told);
-  expect(ofPia).not.toMatch(/Tilbourne|Clara/);
+  expect(ofPia).not.toMatch(/Tilbourne|Clara|crane/);
   expect(payload?.work?.partner?.wins?.map(({ title }) => title)).not.toContain('Ice store');
   const ofClara = JSON.stringify((await openPage(app, 'clara@tilbourne.example').ask('roomGet')).payload);
   expect(ofClara).toContain('Tilbourne asks 12% less');

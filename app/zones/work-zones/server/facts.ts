@@ -12,7 +12,7 @@ import { workZoneHelpers, zoneMaterial } from '#zones/hub/server/door.ts';
 import type { WorkZone } from '#zones/hub/shared/work-zone.ts';
 import { isOfPage } from '../shared/from-reader.ts';
 import { meetingRows } from '../shared/meetings.ts';
-import { othersThan, tells, without } from '../shared/other-partners.ts';
+import { othersThan, tells, without, type AboutAccount } from '../shared/other-partners.ts';
 import { isForPartner } from '../shared/rules.ts';
 import type { AccountFacts } from './door.ts';
 
@@ -70,17 +70,20 @@ function ofOthers({ notes, activities, calls }: AccountFacts, others: RegExp): s
   return [...notes, ...activities, ...told].flatMap((one) => (tells(one, others) ? one.id : []));
 }
 
-/** An account's name, and the words in which its business is told. */
-function namesOf({ company, opps }: AccountFacts): [name: string, about: string] {
+function aboutOf({ company, opps, notes, activities, brief }: AccountFacts): AboutAccount {
   const texts = [company.companyDescription, company.companyIndustry, ...opps.flatMap(({ name, product }) => [name, product])];
-  return [firstText(company, 'companyName', 'name'), texts.filter(Boolean).join(' ')];
+  return {
+    account: firstText(company, 'companyName', 'name'),
+    about: texts.filter(Boolean).join(' '),
+    written: () => JSON.stringify([notes, activities, brief]),
+  };
 }
 
 /** The account as this page may tell of it. */
 export async function factsFor(known: AccountFacts, zone: WorkZone, { use, now }: App): Promise<AccountFacts> {
   const { company } = known;
   const isPartners = isForPartner(zone);
-  const others = isPartners && othersThan(zone, await use(_acctPartners).forAccount(company.id, { all: true }), ...namesOf(known));
+  const others = isPartners && othersThan(zone, await use(_acctPartners).forAccount(company.id, { all: true }), aboutOf(known));
   const facts = others
     ? {
         ...known,

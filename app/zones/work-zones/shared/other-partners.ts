@@ -8,12 +8,33 @@ import { personKey, readersOf } from './rules.ts';
 
 const wordsOf = (text: string): string[] => text.match(/[\p{L}\p{N}]+/gu) ?? [];
 
+const article = String.raw`(?<![\p{L}\p{N}])(?i:the|an?|this|that|each|every|no|their|our|your|its)`;
+const goesOn = String.raw`(?:[.,;:!?)"\\]|\s+(?:and|or|is|was|are|has|had|will|must|may|can|needs?|to|for|from|of|in|on|at|by|with|that|which)(?![\p{L}\p{N}]))`;
+
+/** Whether a text has a name as an ordinary word: `the bridge must hold 20 t`. Somebody's name stands without an article. */
+function isWordIn(text: string, name: string): boolean {
+  return new RegExp(`${article}\\s+${RegExp.escape(name.toLowerCase())}(?:$|${goesOn})`, 'u').test(text);
+}
+
+/** What is known of an account. */
+export interface AboutAccount {
+  account: string;
+  /** Its business in words. */
+  about: string;
+  /** What people wrote on it. */
+  written(): string;
+}
+
 /**
  * Finds what tells of the account's other partners: their names, by which people call them for short too, and those who work
- * there. A first word that stands in another name says nothing, nor does one that `about`, what is known of the account, has in
- * lower case: `Cold` may begin any sentence.
+ * there. A first word that stands in another name says nothing, nor does one that `about` has in lower case: `Cold` may begin any
+ * sentence. A whole name that people write there as an ordinary word counts only where it has its capitals.
  */
-export function othersThan(zone: WorkZone, partners: readonly AccountPartner[], account: string, about: string = ''): RegExp | undefined {
+export function othersThan(
+  zone: WorkZone,
+  partners: readonly AccountPartner[],
+  { account, about, written }: AboutAccount,
+): RegExp | undefined {
   const readers = new Set([zone, ...readersOf(zone)].map(({ email }) => personKey(email)));
   const ownNames = [zone.partnerName, zone.org].map(personKey).filter(Boolean);
   // Not everybody who works at a partner is on file there.
@@ -28,13 +49,22 @@ export function othersThan(zone: WorkZone, partners: readonly AccountPartner[], 
   const names = [account, ...ownNames, ...partners.filter(isOwn).map(({ name }) => name)].join(' ').toLowerCase();
   const taken = new Set(wordsOf(`${names} ${about}`));
   const short = others.flatMap(({ name }) => wordsOf(name)[0] ?? []).filter((word) => word.length > 3 && !taken.has(word.toLowerCase()));
+  const text = `${about}\n${written()}`;
+  const words = others.flatMap(({ name }) => (name && isWordIn(text, name) ? name : []));
   const whole = others.flatMap(({ id, name, people }) => [
     id,
-    name,
+    words.includes(name) ? '' : name,
     ...people.flatMap((one) => [one.email, one.name.includes(' ') ? one.name : '']),
   ]);
-  const either = (words: readonly string[]): string => words.filter(Boolean).map(RegExp.escape).join('|');
-  return new RegExp(`(?<![\\p{L}\\p{N}])(?:(?i:${either(whole)})${short.length ? `|${either(short)}` : ''})(?![\\p{L}\\p{N}])`, 'u');
+  const capitals = words.flatMap((name) => [
+    name.replaceAll(/(?<![\p{L}\p{N}])\p{L}/gu, (first) => first.toUpperCase()),
+    name.toUpperCase(),
+  ]);
+  const either = (names: readonly string[]): string => names.filter(Boolean).map(RegExp.escape).join('|');
+  return new RegExp(
+    `(?<![\\p{L}\\p{N}])(?:(?i:${either(whole)})${capitals.length + short.length ? `|${either([...capitals, ...short])}` : ''})(?![\\p{L}\\p{N}])`,
+    'u',
+  );
 }
 
 /** The value without what tells of them: of a text its sentences, of a list its entries. */
