@@ -7,7 +7,7 @@ import { sortInSteps } from '#core/server/sort-in-steps.ts';
 import { reasonOf } from '#core/server/trouble.ts';
 import type { Incoming, Write } from '#core/server/store.ts';
 import type { Config } from '#core/shared/config.ts';
-import { type AnyRecord, newId } from '#core/shared/records.ts';
+import { type AnyRecord, newId, tableName } from '#core/shared/records.ts';
 import { counted } from '#core/shared/counted.ts';
 import { findable, searched } from '#core/shared/searched.ts';
 import { _ownMailIdentity } from '#mail/mailbox/shared/own-mail.ts';
@@ -165,6 +165,9 @@ export function _makePrivacy(app: App): Privacy {
     }
   }
 
+  const changedIn = (table: string, { entityType, entityId }: AnyRecord): AnyRecord | null =>
+    table === 'audit_log' ? (store.get(tableName(String(entityType)), String(entityId)) as AnyRecord | null) : null;
+
   return {
     people,
     resolve,
@@ -197,7 +200,7 @@ export function _makePrivacy(app: App): Privacy {
     },
     async fullReport(key) {
       const found = await look(key, mostRows, (table, row, verdict, subject) =>
-        trim(verdict === 'scrub' && !exchanges.has(table) ? withoutOthers(row, subject) : row, verdict),
+        trim(verdict === 'scrub' && !exchanges.has(table) ? withoutOthers(row, subject, changedIn(table, row)) : row, verdict),
       );
       if (!('report' in found)) return found;
       await note('export', 'user', found.subject, found.pass.counts);

@@ -180,7 +180,13 @@ test('who asks is found however they spell themselves, and their copy names nobo
   ];
   await store.put('import_log', { id: 'imp', at: '2026-01-02', label: 'people.csv', items });
   const viewers = { r1: { name: 'Jürgen', email: 'jg@kaese.example' }, r2: { name: 'Änne Weiß' } };
+  const acts = [
+    { kind: 'view', at: '2026-01-02', ref: 'r1', name: 'Jürgen' },
+    { kind: 'view', at: '2026-01-03', ref: 'r2', name: 'Änne Weiß' },
+  ];
+  const did = { activity: acts, viewLog: { r1: '2026-01-02', r2: '2026-02-17' }, engage: { r2: 64_738 } };
   await store.put('prospect_room', { id: 'z', title: 'Cheese for all', content: { viewers } } as never);
+  await store.patch('prospect_room', 'z', did as never);
   await store.put('email', { id: 'm', dir: 'in', from: 'aw@kaese.example', to: 'me@seller.com, jg@kaese.example', subject: 'To both' });
   for (const q of ['Jurgen Grossmann', 'juergen', 'GROẞMANN JÜ'])
     expect(await app.api(findPerson, { q })).toMatchObject({ hits: [{ id: 'Cont-j' }], more: 0 });
@@ -188,7 +194,8 @@ test('who asks is found however they spell themselves, and their copy names nobo
   const told = JSON.stringify(copy);
   expect(told).toContain('people.csv');
   expect(told).toContain('Cheese for all');
-  expect(told).not.toContain('Weiß');
+  expect(told).toContain('2026-01-02');
+  expect(told).not.toMatch(/Weiß|2026-02-17|64738/);
   // Whom a mail went to stands on it, as they got it.
   expect(told).toContain('aw@kaese.example');
 });

@@ -64,34 +64,62 @@ export function scrubDeep(row: AnyRecord, subject: Subject): AnyRecord {
 const isTheirs = (entry: unknown, subject: Subject): boolean =>
   holds(subject.ids, entry) || isAddress(subject, entry) || isPerson(entry, subject);
 
-/** The history of changes keeps a list as its JSON text, a long one cut short. */
-function aloneInText(text: string, subject: Subject, depth: number): string {
+/** The history of changes keeps a list as its JSON text, a long one cut short: of that, nothing is left. */
+function parsed(value: unknown): unknown {
+  if (typeof value !== 'string' || !/^(?:\{"|\[[{"])/.test(value)) return value;
   try {
-    return JSON.stringify(alone(JSON.parse(text), subject, depth));
+    return JSON.parse(value);
   } catch {
     return '';
   }
 }
 
-function alone(value: unknown, subject: Subject, depth: number): unknown {
-  if (typeof value === 'string' && /^(?:\{"|\[[{"])/.test(value)) return aloneInText(value, subject, depth + 1);
-  if (!value || typeof value !== 'object' || depth >= deepest) return value;
-  if (Array.isArray(value)) {
-    const theirs = value.filter((one) => isTheirs(one, subject));
-    return (theirs.length ? theirs : value).map((one) => alone(one, subject, depth + 1));
-  }
+/** By which keys of its own a record knows people, such as the readers of a page: the person's, and those of others. */
+interface OwnKeys {
+  theirs: Set<string>;
+  others: Set<string>;
+}
+function addKeys(keys: OwnKeys, given: unknown, subject: Subject, depth = 0): void {
+  const value = parsed(given);
+  if (!value || typeof value !== 'object' || depth >= deepest) return;
   const entries = Object.entries(value);
-  // Such as the readers of a page, each under a key of the page's own.
-  const isByKey = depth > 0 && entries.every(([, one]) => one && typeof one === 'object');
-  const theirs = entries.filter(
-    ([key, one]) => subject.ids.has(key) || subject.emails.has(key.toLowerCase()) || (isByKey && isPerson(one, subject)),
-  );
-  return Object.fromEntries((theirs.length ? theirs : entries).map(([key, one]) => [key, alone(one, subject, depth + 1)]));
+  const people = depth > 0 && !Array.isArray(value) && entries.every(([, one]) => one && typeof one === 'object') ? entries : [];
+  if (people.some(([, one]) => isPerson(one, subject)))
+    for (const [key, one] of people) (isPerson(one, subject) ? keys.theirs : keys.others).add(key);
+  for (const [, one] of entries) addKeys(keys, one, subject, depth + 1);
 }
 
-/** The row with the person alone on its lists: who was imported or enrolled with them is not theirs to read. */
-export function withoutOthers(row: AnyRecord, subject: Subject): AnyRecord {
-  return alone(row, subject, 0) as AnyRecord;
+interface Alone {
+  subject: Subject;
+  keys: OwnKeys;
+}
+
+function alone(value: unknown, of: Alone, depth: number): unknown {
+  const { subject, keys } = of;
+  const inText = parsed(value);
+  if (inText !== value) return inText && JSON.stringify(alone(inText, of, depth + 1));
+  if (!value || typeof value !== 'object' || depth >= deepest) return value;
+  if (Array.isArray(value)) {
+    const isUnder = (set: ReadonlySet<string>, one: unknown): boolean => holds(set, Object(one).ref);
+    const theirs = value.filter((one) => isTheirs(one, subject) || isUnder(keys.theirs, one));
+    return (theirs.length ? theirs : value.filter((one) => !isUnder(keys.others, one))).map((one) => alone(one, of, depth + 1));
+  }
+  const entries = Object.entries(value);
+  const theirs = entries.filter(
+    ([key]) => subject.ids.has(key) || subject.emails.has(key.toLowerCase()) || (depth > 0 && keys.theirs.has(key)),
+  );
+  const left = theirs.length ? theirs : entries.filter(([key]) => depth === 0 || !keys.others.has(key));
+  return Object.fromEntries(left.map(([key, one]) => [key, alone(one, of, depth + 1)]));
+}
+
+/**
+ * The row with the person alone on its lists: who was imported or enrolled with them is not theirs to read. A row of the history
+ * comes with the record that was changed.
+ */
+export function withoutOthers(row: AnyRecord, subject: Subject, changed: AnyRecord | null): AnyRecord {
+  const keys: OwnKeys = { theirs: new Set(), others: new Set() };
+  for (const one of [row, changed]) addKeys(keys, one, subject);
+  return alone(row, { subject, keys }, 0) as AnyRecord;
 }
 
 /** What an emptied row keeps: its place in time, and the marks by which its mailbox knows the message, so that it is not fetched again. */
