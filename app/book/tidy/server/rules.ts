@@ -1,5 +1,6 @@
 import { lstat } from 'node:fs/promises';
 import { basename, dirname, extname, resolve } from 'node:path';
+import { setTimeout as sleep } from 'node:timers/promises';
 import type { App } from '#core/server/app.ts';
 import { service, type Service } from '#core/server/feature.ts';
 import { fromHome } from '#core/server/home-folder.ts';
@@ -43,7 +44,8 @@ interface Batch {
 }
 /** By folder, the files that the rules are about to file. */
 export const newcomers: Service<Map<string, Batch>> = service('new files that the rules file');
-const togetherMs = 500;
+/** Less than the app waits for its jobs when it quits. */
+const togetherMs = 300;
 
 /** Files that came into a folder together are one run, so that one undo puts all of them back. */
 function fileTogether(app: App, dir: string, move: Move): Promise<Unmoved[]> {
@@ -54,15 +56,16 @@ function fileTogether(app: App, dir: string, move: Move): Promise<Unmoved[]> {
     return open.failed;
   }
   const moves = [move];
-  const failed = new Promise<Unmoved[]>((done, broke) => {
-    const waitFrom = (seen: number): void =>
-      app.after('files that came in together', togetherMs, () => {
-        if (moves.length > seen) return waitFrom(moves.length);
-        batches.delete(dir);
-        return apply(app, dir, moves, true).then((run) => done(run.failed), broke);
-      });
-    waitFrom(moves.length);
-  });
+  const file = async (): Promise<Unmoved[]> => {
+    // No job of its own: one that has yet to begin when the app quits never does.
+    for (let seen = 0; seen < moves.length;) {
+      seen = moves.length;
+      await sleep(togetherMs);
+    }
+    batches.delete(dir);
+    return (await apply(app, dir, moves, true)).failed;
+  };
+  const failed = file();
   batches.set(dir, { moves, failed });
   return failed;
 }

@@ -1,5 +1,6 @@
 import { existsSync, mkdirSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
+import { setTimeout as sleep } from 'node:timers/promises';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { provide } from '#core/server/feature.ts';
 import { askSelf } from '#core/server/own-route.ts';
@@ -118,6 +119,18 @@ test('files that come in together are filed as one run, which one undo puts back
   await expect.poll(async () => (await askSelf(app, tidyLog, {})).runs[0]).toMatchObject({ auto: true, moved: names.length });
   await app.api(undoRun, { id: (await askSelf(app, tidyLog, {})).runs[0]!.id });
   expect(readdirSync(home('Fair'))).toHaveLength(names.length);
+});
+
+test('a file that the rules are about to file when the app quits is filed', async () => {
+  const quitting = await startTestApp(features, { dataDir: home('Quitting') });
+  const inbox = join(quitting.dataDir, 'home', 'Inbox');
+  mkdirSync(inbox, { recursive: true });
+  await askSelf(quitting, saveRule, { dir: '~/Inbox', match: '', exts: 'zip', action: 'folder', targetName: 'Late', enabled: true });
+  writeFileSync(join(inbox, 'a.zip'), 'a');
+  quitting.after('a new file', 0, () => quitting.api(tidyFile, { path: join(inbox, 'a.zip') }));
+  await sleep(100);
+  await quitting.close();
+  expect(readdirSync(inbox)).toEqual([]);
 });
 
 test('a rule files on a partner as on a company', async () => {
