@@ -11,8 +11,14 @@ export interface WebsiteFill {
   /** The match of the data provider, where one is connected and knows the company. */
   apollo?: { name: string; provider: string };
 }
-/** Fills a company's empty fields from its website. */
-export const enrichCompany: Route<{ companyId: string; name?: string; url?: string }, WebsiteFill> = route('POST', '/api/company-enrich');
+/**
+ * Fills a company's empty fields from its website and the data provider. Where nobody asked for it, as by a rule, no credit is
+ * spent on a company that came from there.
+ */
+export const enrichCompany: Route<{ companyId: string; name?: string; url?: string; unasked?: boolean }, WebsiteFill> = route(
+  'POST',
+  '/api/company-enrich',
+);
 
 export interface ApolloFill {
   ok: true;

@@ -53,6 +53,8 @@ export interface TargetCompany {
   existingName: string;
   /** Why an AI named it. */
   why?: string;
+  /** The data provider that gave it. */
+  from?: string;
 }
 export interface TargetPerson extends FoundPerson {
   /** On file already. */

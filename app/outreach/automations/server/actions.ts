@@ -203,7 +203,7 @@ const callWebhook: RuleAction = async ({ url = '' }, { app, rule, event, type, r
 };
 
 const enrich: RuleAction = async (_, firing) => {
-  const fields = Object.keys((await askSelf(firing.app, enrichCompany, needCompany(firing))).filled);
+  const fields = Object.keys((await askSelf(firing.app, enrichCompany, { ...needCompany(firing), unasked: true })).filled);
   return fields.length ? `${counted(fields.length, 'field')} filled` : 'nothing new was found';
 };
 

@@ -166,6 +166,17 @@ test('a company’s empty fields are read from its website by an AI', async () =
   expect(await app.store.find('note', { entityId: 'sea' })).toMatchObject([{ text }]);
   page = '';
   expect(await run()).toEqual({ ok: true, filled: {}, fetched: false });
+
+  // A rule spends no credit on a company that came from the provider.
+  const apollo = await startApollo();
+  onTestFinished(() => apollo.close());
+  apollo.organizations.push({ ...organization, primary_domain: 'sea.example' });
+  await app.saveConfig({ apolloApiKey: apollo.key, apolloUrl: apollo.url });
+  await app.store.patch('company', 'sea', { source: 'Apollo' });
+  expect(await app.api(enrichCompany, { companyId: 'sea', unasked: true })).toMatchObject({ filled: {} });
+  expect(await run()).toMatchObject({ filled: { companyRevenue: 38_000_000 } });
+  await app.saveConfig({ apolloApiKey: '' });
+
   said = { ok: false, error: 'No AI is set up yet.' };
   expect(await run()).toEqual(said);
   await app.close();

@@ -51,14 +51,15 @@ async function read(app: App, name: string, site: string): Promise<{ ok: true; f
   return { ok: true, found: Object.fromEntries(found), fetched: page !== '' };
 }
 
-const sent = { companyId: z.string(), name: z.string().optional(), url: z.string().optional() };
+const sent = { companyId: z.string(), name: z.string().optional(), url: z.string().optional(), unasked: z.boolean().optional() };
 
-export const answerEnrich: Answered = answer(enrichCompany, sent, async ({ companyId, name, url }, app) => {
+export const answerEnrich: Answered = answer(enrichCompany, sent, async ({ companyId, name, url, unasked }, app) => {
   const company = app.store.get('company', companyId);
   if (!company) return refuse(404, gone);
   const site = url?.trim() || company.companyUrl || company.url || '';
   const provider = app.use(enrichment).enrichProvider();
-  const match = await provider?.enrichCompany({ ...company, ...(site && { companyUrl: site }) });
+  const isKnownThere = unasked && company.source === provider?.label;
+  const match = isKnownThere ? undefined : await provider?.enrichCompany({ ...company, ...(site && { companyUrl: site }) });
   const matched = match?.ok && match.matched ? match : undefined;
   const known = await read(app, name || company.companyName || '', site);
   if (!known.ok && !matched) return known;

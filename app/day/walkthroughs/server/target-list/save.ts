@@ -18,7 +18,7 @@ type Picked = Partial<TargetCompany> & { name: string };
 
 /** Gives its id, and whether it was made; a second run finds what the first one made. */
 async function companyFor(app: App, index: CompanyIndex, company: Picked): Promise<{ id: string; isNew: boolean } | { error: string }> {
-  const { name, domain = '', existingId, industry, employees, revenue, city, state, country, linkedin } = company;
+  const { name, domain = '', existingId, industry, employees, revenue, city, state, country, linkedin, from } = company;
   const known = [existingId, domain && index.at(domain), index.named(name)].find((id) => id && app.store.get('company', id));
   if (known) return { id: known, isNew: false };
   const record = filled({
@@ -32,7 +32,7 @@ async function companyFor(app: App, index: CompanyIndex, company: Picked): Promi
     companyState: state,
     companyCountry: country,
     companyLinkedinUrl: linkedin,
-    source: 'Target list',
+    source: from || 'Target list',
   });
   const saved = await app.api(saveRecord, { type: 'company', record });
   if (!saved.ok) return 'dupe' in saved ? { id: saved.dupe.id, isNew: false } : { error: saved.error };

@@ -111,7 +111,7 @@ export async function findCompanies(app: App, asked: CompanySearch): Promise<Fou
       error = answer.error || 'search failed';
       break;
     }
-    for (const company of answer.companies) take(rowOf(company));
+    for (const company of answer.companies) take({ ...rowOf(company), from: provider.label });
     if (answer.companies.length < perPage) break;
   }
   if (!kept.length && error) return refused(`${provider.label || 'The provider'}: ${error}`);
