@@ -61,6 +61,13 @@ test('a colleague who takes over an account by name is on its team with their ad
     { name: 'Cleo' },
     { name: 'Ben', email: 'ben@quill.example', isOwner: true },
   ]);
+  // The account has no team yet.
+  await store.put('company', { id: 'Comp-2', companyName: 'Isfjord' });
+  for (const typed of ['ben', 'BEN@quill.example']) {
+    await store.patch('company', 'Comp-2', { accountOwner: typed });
+    expect(store.get('company', 'Comp-2')?.accountOwner).toBe('Ben');
+    await store.patch('company', 'Comp-2', { accountOwner: '' });
+  }
 });
 
 test('an edit of an account leaves its team to a colleague who changed that meanwhile', async () => {

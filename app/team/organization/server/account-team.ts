@@ -65,9 +65,37 @@ export async function changeTeam({ store }: App, given: string, id: string, chan
   return accountTeam;
 }
 
+/** The name of the one person on the user's side who is called so, in any case, or has this address. */
+function nameOnFile(app: App, called: string): string | undefined {
+  const config = app.loadConfig();
+  const people: { name?: string; email?: string; status?: string }[] = [
+    { name: ownName(config), email: config.userEmail },
+    ...Object.values(app.use(teammates).knownMembers()),
+    ...(config.localOrgRoster ?? []),
+    ...teamOf(app.store.get('org', 'org_main')?.accountTeam),
+  ];
+  const isThem = ({ name = '', email, status }: (typeof people)[number]): boolean =>
+    status !== 'inactive' && name !== '' && (nameKey(name) === nameKey(called) || plain(email) === plain(called));
+  const [name, another] = new Set(people.filter(isThem).map((one) => one.name));
+  return another ? undefined : name;
+}
+
+/** An owner who was typed in small letters, or by their address, has the name by which lists and reports know them. */
+function nameOwner(app: App, { record, previous }: Incoming): void {
+  const typed = record['accountOwner'];
+  if (typeof typed !== 'string' || !typed || typed === previous?.['accountOwner']) return;
+  const name = nameOnFile(app, typed);
+  if (!name || name === typed) return;
+  for (const field of ['accountOwner', 'nam']) if (record[field] === typed) record[field] = name;
+  if (Array.isArray(record['accountTeam']))
+    record['accountTeam'] = (record['accountTeam'] as TeamMember[]).map((one) => (one?.name === typed ? { ...one, name } : one));
+}
+
 /** Whoever takes over accounts by name alone, as in a bulk edit, is on their teams with their address: their pages and mail go by it. */
-export function nameAddresses(app: App, { table, record, previous, actor }: Incoming): void {
+export function nameAddresses(app: App, incoming: Incoming): void {
+  const { table, record, previous, actor } = incoming;
   if (table !== 'company' || actor === 'sync') return;
+  nameOwner(app, incoming);
   const ownerOf = (team: unknown): Partial<TeamMember> | null | undefined =>
     Array.isArray(team) ? (team as (Partial<TeamMember> | null)[]).find((one) => one?.isOwner) : undefined;
   const [team, owner] = [record['accountTeam'] as TeamMember[], ownerOf(record['accountTeam'])];
