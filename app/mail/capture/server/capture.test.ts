@@ -67,6 +67,9 @@ test('a clipped page fills what the company lacks', () => {
     'Website: https://a.example',
   ]);
   expect(_clipFieldSuggestions(null, { id: 'a' })).toEqual([]);
+  // A person's own number is not the company's.
+  const numbers = { text: 'Ann Moe 208-555-0142, reception 208-555-0100', people: [{ phone: '(208) 555-0142' }] };
+  expect(_clipFieldSuggestions(numbers, { id: 'a' })).toMatchObject([{ value: '208-555-0100' }]);
 });
 
 test('what the user chose is filed once, people under their company', async () => {

@@ -46,8 +46,8 @@ function plainReading(app: App, clip: Clip): Reading {
   const people = contacts
     .slice(0, most.people)
     .map(({ name, email, phone, jobTitle: title }) => fields({ name, email, phone, title }, ['name', 'title', 'email', 'phone']));
-  const { phone, address, city, state, zip } = found[0] ?? {};
-  return { people, companyFacts: fields({ phone, address, city, state, zip }, ['phone', 'address', 'city', 'state', 'zip']) };
+  // Its phone is looked for among the numbers that are nobody's own.
+  return { people, companyFacts: fields(found[0], ['address', 'city', 'state', 'zip']) };
 }
 
 async function reading(app: App, clip: Clip): Promise<Reading> {

@@ -67,7 +67,7 @@ test('a clipped page is read, filed by its site, and gives the account and the c
   await clip({ url: 'https://harlow.example/about' });
   await expect.poll(clips).toMatchObject([{ summary: 'The plant is open.', people: [{ contactId: expect.any(String) }, {}] }]);
   await app.store.put('contact', { id: 'ann', firstName: 'Ann', lastName: 'Moe', companyId: 'harlow' });
-  await app.api(addClipPeople, { id });
+  expect(await app.api(addClipPeople, { id })).toMatchObject({ added: [] });
   expect(app.store.count('contact')).toBe(3);
 });
 

@@ -47,7 +47,7 @@ async function assign(app: App, clip: Clip, index: number, contact: Contact): Pr
   return missing.map(([field]) => known[field as keyof typeof known]);
 }
 
-/** Makes a contact of a found person, unless somebody has their address. */
+/** Makes a contact of a found person, unless they are on file; gives the name of a new one. */
 async function addPerson(app: App, clip: Clip, index: number): Promise<string> {
   const person = clip.people?.[index];
   if (!person?.name || person.contactId) return '';
@@ -64,7 +64,7 @@ async function addPerson(app: App, clip: Clip, index: number): Promise<string> {
     await app.store.put('contact', { id, firstName, lastName, ...found, ...(account && worksAt(account)), source: 'Clip' });
   }
   await mark(app, clip, index, id);
-  return person.name;
+  return there || same ? '' : person.name;
 }
 
 const clipId = { id: z.string() };

@@ -1,8 +1,9 @@
 import type { Company } from '#book/companies/shared/company.ts';
+import { _digits } from '#book/records/shared/phone-number.ts';
 import type { Clip, ClippedFacts } from './clip.ts';
 
 /** What is read of a web page that was clipped for a company. */
-type Told = Partial<Pick<Clip, 'companyFacts' | 'summary' | 'facts' | 'text'>>;
+type Told = Partial<Pick<Clip, 'companyFacts' | 'summary' | 'facts' | 'text'>> & { people?: readonly { phone?: string }[] };
 export interface FieldSuggestion {
   field: keyof Company;
   label: string;
@@ -10,7 +11,7 @@ export interface FieldSuggestion {
 }
 
 const address = /(\d{1,6}[ \t]+[A-Za-z\d .'-]{3,40},\s*[A-Za-z .'-]{2,30}),\s*([A-Z]{2})\s+(\d{5}(?:-\d{4})?)/;
-const phone = /(?<!\d)(?:\+1[\s.-]?)?\(?\d{3}\)?[\s.-]\d{3}[\s.-]\d{4}(?!\d)/;
+const phone = /(?<!\d)(?:\+1[\s.-]?)?\(?\d{3}\)?[\s.-]\d{3}[\s.-]\d{4}(?!\d)/g;
 const mostText = 4000;
 const longestValue = 160;
 const longestAbout = 800;
@@ -18,15 +19,18 @@ const longestAbout = 800;
 /** The company's facts that a page shows and its record lacks. */
 export function _clipFieldSuggestions(clip: Told | null | undefined, company: Company | null | undefined): FieldSuggestion[] {
   if (!clip || !company) return [];
-  const { companyFacts: known = {}, summary, facts = [], text = '' } = clip;
+  const { companyFacts: known = {}, summary, facts = [], text = '', people = [] } = clip;
   const words = [summary, ...facts, text.slice(0, mostText)].filter(Boolean).join('\n');
+  // Somebody's own number is not the company's.
+  const own = new Set(people.map((one) => numberOf(one.phone)));
+  const shared = words.match(phone)?.find((number) => !own.has(numberOf(number)));
   const place = known.address ? known : { ...placeIn(words), ...filled(known) };
   const found: [field: keyof Company, label: string, value: string | undefined][] = [
     ['companyAddress', 'Address', place.address],
     ['companyCity', 'City', place.city],
     ['companyState', 'State', place.state],
     ['companyZip', 'Zip', place.zip],
-    ['companyPhone', 'Phone', known.phone || phone.exec(words)?.[0]],
+    ['companyPhone', 'Phone', known.phone || shared],
     ['companyUrl', 'Website', known.website],
     ['companyIndustry', 'Industry', known.industry],
     ['companyEmployees', 'Employees', known.employees],
@@ -38,6 +42,8 @@ export function _clipFieldSuggestions(clip: Told | null | undefined, company: Co
     return value && !String(company[field] ?? '').trim() ? [{ field, label, value }] : [];
   });
 }
+
+const numberOf = (typed: unknown): string => _digits(typed).slice(-10);
 
 function placeIn(words: string): ClippedFacts {
   const [, line = '', state = '', zip = ''] = address.exec(words) ?? [];
