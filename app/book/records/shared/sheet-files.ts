@@ -18,15 +18,26 @@ const formula = /^\s*(?:=|[+\-@].*(?:\p{L}\s*\(|[|!]))/isu;
 /** What a value says outside the app. */
 const written = (value: unknown): string => cellText(onTheClock(value));
 
-export function csvCell(value: unknown): string {
-  const shown = written(value);
-  const text = formula.test(shown) ? `'${shown}` : shown;
-  return /[",\n\r]/.test(text) ? `"${text.replaceAll('"', '""')}"` : text;
+/** What parts the fields of a row. */
+export type CsvMark = ',' | ';';
+
+/** The mark that spreadsheets on this system expect: where a comma parts the decimals, they would put a row with commas into one cell. */
+export function systemMark(locale?: string): CsvMark {
+  return new Intl.NumberFormat(locale).format(1.5).includes(',') ? ';' : ',';
 }
 
+export function csvCell(value: unknown, mark: CsvMark = ','): string {
+  const shown = mark === ';' && typeof value === 'number' ? written(value).replace('.', ',') : written(value);
+  const text = formula.test(shown) ? `'${shown}` : shown;
+  return /["\n\r]/.test(text) || text.includes(mark) ? `"${text.replaceAll('"', '""')}"` : text;
+}
+
+export const csvRow = (row: readonly unknown[], mark: CsvMark = ','): string =>
+  `${row.map((value) => csvCell(value, mark)).join(mark)}\r\n`;
+
 /** The mark at the beginning tells spreadsheets that the text is UTF-8. */
-export function toCsv({ headings, rows }: Sheet): string {
-  return `\uFEFF${[headings, ...rows].map((row) => row.map(csvCell).join(',')).join('\r\n')}\r\n`;
+export function toCsv({ headings, rows }: Sheet, mark: CsvMark = ','): string {
+  return `\uFEFF${[headings, ...rows].map((row) => csvRow(row, mark)).join('')}`;
 }
 
 export function toMarkdown(sheets: Sheet[]): string {

@@ -10,7 +10,7 @@ import { readConfig } from '#frame/settings/shared/config-routes.ts';
 import { _zvTodayLocal } from '../../shared/calendar-day.ts';
 import { _etRowVal } from '../../shared/cell-value.ts';
 import { exportToCloud, exportToFolder } from '../../shared/export-delivery.ts';
-import { toCsv, toMarkdown, workbookFiles, type Sheet } from '../../shared/sheet-files.ts';
+import { systemMark, toCsv, toMarkdown, workbookFiles, type Sheet } from '../../shared/sheet-files.ts';
 import { _getColumnConfig } from '../grid/column-config.ts';
 import { _getSelectionForType } from '../grid/selection.ts';
 import { _entityRenderOpts, _etExportState } from '../grid/state.ts';
@@ -124,7 +124,7 @@ async function fileOf(sheets: Sheet[], fmt: Format): Promise<Blob> {
     fmt === 'xlsx'
       ? await toWorkbook(sheets)
       : fmt === 'csv'
-        ? sheets.map(toCsv).join('\n')
+        ? sheets.map((sheet) => toCsv(sheet, systemMark())).join('\n')
         : fmt === 'md'
           ? toMarkdown(sheets)
           : toJson(sheets);

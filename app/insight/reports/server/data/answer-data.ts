@@ -10,7 +10,7 @@ import { answerObject } from '#ai/models/shared/answer-object.ts';
 import { pdfPrinter } from '#book/documents/server/door.ts';
 import { workbookFile } from '#book/records/server/door.ts';
 import { localDay } from '#book/records/shared/calendar-day.ts';
-import { csvCell, toCsv, type Sheet } from '#book/records/shared/sheet-files.ts';
+import { csvRow, systemMark, toCsv, type Sheet } from '#book/records/shared/sheet-files.ts';
 import { accountPdf } from '../../shared/activity.ts';
 import {
   buildReport,
@@ -69,8 +69,9 @@ async function sheetOf(app: App, { title, ...spec }: ReportFile): Promise<Sheet 
 
 /** A long report is written in pieces. */
 function* csvPieces({ rows, ...sheet }: Sheet): Iterable<string> {
-  yield toCsv({ ...sheet, rows: [] });
-  for (const row of rows) yield `${row.map(csvCell).join(',')}\r\n`;
+  const mark = systemMark();
+  yield toCsv({ ...sheet, rows: [] }, mark);
+  for (const row of rows) yield csvRow(row, mark);
 }
 
 async function printed({ html, filename }: { html: string; filename: string }, { log, use }: App): Promise<Reply> {
