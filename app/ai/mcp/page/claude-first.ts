@@ -64,12 +64,16 @@ function cornerFor(jobId: string): HTMLElement {
   return place;
 }
 
-/** Counts down the wait for the outside assistant, and calls back once when the piece is written or has failed. */
+/** Ends the wait for a job. */
+const waits = new Map<string, () => void>();
+
+/** Counts down the wait for the outside assistant, and calls back once when the piece is written or has failed. Who asks again for the same piece is called in the place of the first. */
 export function _zvClaudeWait(job: WaitingJob, mount?: Element | null, onDone?: (job: JobState) => unknown): void {
   const place = mount ?? cornerFor(job.jobId);
   let seconds = secondsLeft(job, Date.now());
   let ticks = 0;
   let isClosed = false;
+  waits.get(job.jobId)?.();
   place.innerHTML = cardHtml(job, seconds).text;
   const clock = place.querySelector('[role=timer]')!;
 
@@ -82,8 +86,7 @@ export function _zvClaudeWait(job: WaitingJob, mount?: Element | null, onDone?: 
     if (!answer.ok || isClosed) return;
     seconds = answer.secondsLeft ?? seconds;
     if (isPending(answer)) return;
-    isClosed = true;
-    clearInterval(timer);
+    end();
     if (!mount) {
       place.innerHTML = html`<p class="claude-wait" role="status">${doneText(answer)}</p>`.text;
       setTimeout(() => place.remove(), answer.status === 'failed' ? 9000 : 3500);
@@ -91,6 +94,12 @@ export function _zvClaudeWait(job: WaitingJob, mount?: Element | null, onDone?: 
     onDone?.(answer);
   }
   const timer = setInterval(tick, 1000);
+  function end(): void {
+    isClosed = true;
+    clearInterval(timer);
+    waits.delete(job.jobId);
+  }
+  waits.set(job.jobId, end);
 }
 
 export async function _cfOpenClaude(id: string): Promise<void> {

@@ -69,12 +69,14 @@ test('the wait counts down, asks every fourth second, and calls back once when t
   openFrame();
   vi.useFakeTimers({ toFake: ['setInterval', 'clearInterval', 'Date'] });
   served.answers['/api/ai/claude-job'] = { ok: true, status: 'fellback' };
-  const done = vi.fn();
+  const [earlier, done] = [vi.fn(), vi.fn()];
   const dueAt = new Date(Date.now() + 62_000).toISOString();
-  on._zvClaudeWait({ ok: true, waiting: true, jobId: 'j1', kind: 'deal_report', dueAt, waitMin: 5 }, null, done);
+  // Somebody pressed twice, as the page was drawn anew between.
+  for (const called of [earlier, done])
+    on._zvClaudeWait({ ok: true, waiting: true, jobId: 'j1', kind: 'deal_report', dueAt, waitMin: 5 }, null, called);
   const shownAfter = (ms: number) => (vi.advanceTimersByTime(ms), find('#zvClaudeWait_j1 [role=timer]').textContent);
   expect([shownAfter(1000), shownAfter(2000)]).toEqual(['1 min 01 s', '59 s']);
   vi.advanceTimersByTime(5000);
   await vi.waitFor(() => expect(find('#zvClaudeWait_j1').textContent).toBe('Your Claude did not pick it up, so zovira’s AI wrote it.'));
-  expect(done).toHaveBeenCalledOnce();
+  expect([earlier, done].map(({ mock }) => mock.calls.length)).toEqual([0, 1]);
 });

@@ -117,7 +117,21 @@ test('the overview offers new names, and a profile gets its pages and files', as
   expect(await app.api(addCompetitor, { name: 'Vendor' })).toMatchObject({ error: '“Vendor” is not a company name.' });
 
   expect(await app.api(readCompetitorPage, { type, id: 'nord', url: 'nordlight.example' })).toMatchObject({ title: 'Nordlight' });
-  expect(await app.api(readCompetitorPage, { type, id: 'nord', url: 'nordlight.example' })).toMatchObject({ ok: true });
+  // A resource of several pages that somebody moved there stays beside it.
+  const several = {
+    url: 'https://nordlight.example',
+    title: 'Site',
+    pages: [{ url: 'a' }, { url: 'b' }],
+    mode: 'one',
+    stamp: '',
+    readAt: '',
+  };
+  const [filed] = await app.store.find('document', { entityId: 'nord' });
+  await app.store.patch('document', filed!.id, { web: { ...several, url: filed!.web!.url } as never });
+  for (const _ of [1, 2])
+    expect(await app.api(readCompetitorPage, { type, id: 'nord', url: 'nordlight.example' })).toMatchObject({ ok: true });
+  expect((await app.store.find('document', { entityId: 'nord' })).map(({ web }) => web?.pages.length).toSorted()).toEqual([1, 2]);
+  await app.store.remove('document', filed!.id);
   await app.store.put('company', { id: 'clinic', companyName: 'Clinic', space: 'life' });
   await app.store.put('document', {
     id: 'private',

@@ -212,8 +212,10 @@ export async function readPage(
   const readAt = new Date(app.now()).toISOString();
   const text = compose(page, [page], readAt);
   const web = { url: page.url, title: page.title, pages: [{ url: page.url }], mode: 'each' as const, stamp: '', readAt };
-  // A page that is read again takes the place of what it said before.
-  const known = (await app.store.find('document', { entityType: type, entityId: id })).find((document) => document.web?.url === page.url);
+  // A page that is read again takes the place of what it said before, and none of a resource that holds several.
+  const known = (await app.store.find('document', { entityType: type, entityId: id })).find(
+    ({ web: from }) => from?.url === page.url && from.pages.length === 1,
+  );
   if (known && (await app.use(documentFiling).pathOf(known.id))) {
     await askSelf(app, saveText, { id: known.id, text });
     await app.store.patch('document', known.id, { web });
