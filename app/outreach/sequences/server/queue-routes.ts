@@ -11,6 +11,7 @@ import { listOf, listReply } from '#core/server/list-reply.ts';
 import { eachInSteps, pause } from '#core/server/pause.ts';
 import { refuse, type Reply } from '#core/server/reply.ts';
 import { sortInSteps } from '#core/server/sort-in-steps.ts';
+import { clockTrouble } from '#core/server/true-time.ts';
 import { scheduleEmail } from '../shared/enrolment.ts';
 import { enrolStagger, gapFrom } from '../shared/plan.ts';
 import {
@@ -189,7 +190,7 @@ export const queueRoutes: Answered[] = [
     const [from, until] = [midnight(0), midnight(24)];
     const today = { followup: 0, sequence: 0 };
     for (const { dueMs, type } of pending) if (dueMs >= from && dueMs < until) today[type] += 1;
-    return { ok: true, pending: pending.length, today };
+    return { ok: true, pending: pending.length, today, waitsFor: clockTrouble(app) };
   }),
 
   answer(previewScheduled, { id }, (sent, app) => {

@@ -28,8 +28,8 @@ export const scheduledEmails: Route<QueueQuery, { ok: true; scheduled: Scheduled
   '/api/scheduled-emails',
 );
 
-/** How many rows are pending, and how many of them today. */
-export const queueCounts: Route<object, { ok: true; pending: number; today: Record<QueueType, number> }> = route(
+/** How many rows are pending, and how many of them today; `waitsFor` says why none of them leaves by itself now, else it is empty. */
+export const queueCounts: Route<object, { ok: true; pending: number; today: Record<QueueType, number>; waitsFor: string }> = route(
   'GET',
   '/api/scheduled-emails/stats',
 );

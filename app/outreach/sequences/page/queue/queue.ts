@@ -46,6 +46,7 @@ function pageHtml(): Html {
   const all = [{ value: '', label: 'All statuses' }, ...statuses.map((status) => ({ value: status, label: capital(status) }))];
   const pushToday = button({ label: 'Push out today’s', icon: 'calendarday', press: call('bulkSchedPushToday') });
   return html`${pageHead({ title: 'Scheduled Emails', actions: html`<span class="seq-acts" id="schedToday"></span>${pushToday}` })}
+    <p id="schedWaitsFor" class="late" role="status" hidden></p>
     <div class="tabs views seq-tabs" role="tablist" aria-label="Kind">${tabNames.map(tabHtml)}</div>
     <div class="tools seq-filters">
       ${select({ label: 'Kind', bare: true, choices: types, value: _schedActiveTab, change: call('switchSchedTab', value), more: { id: 'scheduleTypeFilter' } })}
@@ -179,6 +180,8 @@ export async function loadScheduledStats(): Promise<void> {
   _updateScheduledNavCount(answer.pending);
   const ofToday = ([type, label]: (typeof tabNames)[number]): Html =>
     chip({ label: `${label} today`, figure: answer.today[type], press: call('schedFilterToday', type) });
+  rewriteInto('schedWaitsFor', html`${answer.waitsFor}`);
+  show('schedWaitsFor', Boolean(answer.waitsFor));
   rewriteInto('schedToday', html`${tabNames.map(ofToday)}`);
 }
 

@@ -9,7 +9,7 @@ import { mailSync } from '#mail/mailbox/server/door.ts';
 import { startMailbox, startSmtp } from '../../../../../services/stand-ins/mail.ts';
 import { rowsOf, startSequence, statusesOf } from '../../../../../tests/kit/outreach.ts';
 import { scheduleEmail } from '../../shared/enrolment.ts';
-import { bulkScheduled } from '../../shared/queue-routes.ts';
+import { bulkScheduled, queueCounts } from '../../shared/queue-routes.ts';
 import { dayMs } from '../../shared/schedule.ts';
 import { enrolment, hearAnswers, queueWorker } from '../door.ts';
 
@@ -193,6 +193,7 @@ test('by a clock that is a year ahead nothing leaves by itself; once it is right
   const looks = vi.spyOn(app.use(mailSync), 'syncNow');
   await pass(app);
   expect([(await statusesOf(app, 'ann'))[0], app.lines.filter((line) => line.includes('365 days ahead')).length]).toEqual(['pending', 1]);
+  expect(await app.api(queueCounts, {})).toMatchObject({ waitsFor: expect.stringContaining('365 days ahead') });
 
   // The clock is set.
   const ticks = performance.now.bind(performance);
@@ -204,6 +205,7 @@ test('by a clock that is a year ahead nothing leaves by itself; once it is right
   app.now = () => tomorrow;
   await pass(app);
   expect([(await statusesOf(app, 'ann'))[0], looks.mock.calls.length]).toEqual(['sent', 2]);
+  expect(await app.api(queueCounts, {})).toMatchObject({ waitsFor: '' });
 });
 
 test('a cloud whose own clock was wrong holds mail up only until it is right', async () => {
