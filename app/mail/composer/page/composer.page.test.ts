@@ -295,6 +295,14 @@ test('Escape closes the composer beside an open section of the page', async () =
   get('section').remove();
 });
 
+test('the line under Send promises a signature only where there is one', async () => {
+  await on._mailCompose({ to: 'ann@a.example' });
+  const says = (): string => get('inbCmpStatus2').textContent;
+  expect(says()).toBe('Threaded: your note — there is no conversation to attach yet.');
+  await on._mailInsertSignature();
+  expect(says()).toBe('Threaded: your note and your signature — there is no conversation to attach yet.');
+});
+
 test('a subject alone is kept as a draft', async () => {
   await on._mailCompose({ to: 'ann@a.example', subject: 'Given' });
   await on._inboxComposeClose();

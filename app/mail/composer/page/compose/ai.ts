@@ -13,10 +13,9 @@ import { accountKey } from '../../shared/compose.ts';
 import { quoteMarkers } from '../../shared/quoting.ts';
 import { mailVariants } from '../../shared/routes.ts';
 import { _inboxTextToHtml } from '../../shared/text.ts';
-import { announceInput, byId, caretAtEnd } from '../editor/dom.ts';
+import { announceInput, byId, caretAtEnd, signatureIn } from '../editor/dom.ts';
 import { _zvQuoteFindIsland, noteOf } from '../quote/island.ts';
 import { composer, envelopeOf, fieldOf, statusLine, type Writing } from '../state.ts';
-import { signatureIn } from './signature.ts';
 
 /** Writes a text in place of the user's own; the signature and the quote stay under it. */
 export function _emailFieldWriteKeepQuote(body: HTMLElement | null, given: string): void {

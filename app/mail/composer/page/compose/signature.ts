@@ -7,8 +7,8 @@ import { readConfig } from '#frame/settings/shared/config-routes.ts';
 import { isPrivateSend } from '#mail/mailbox/shared/mailbox-side.ts';
 import { leavingFrom } from '#mail/mailbox/shared/senders.ts';
 import { logoOf, logoToken, signatureHtml, type Signing } from '#mail/mailbox/shared/signature.ts';
-import { announceInput, byId, composerBody, inert } from '../editor/dom.ts';
-import { _zvComposerLook } from '../quote/island.ts';
+import { announceInput, byId, composerBody, inert, signatureIn } from '../editor/dom.ts';
+import { _zvComposerLook, _zvComposeStyleHint } from '../quote/island.ts';
 import { composer, envelopeOf, type ThreadContext, type Writing } from '../state.ts';
 
 declare module '#core/page/handlers.ts' {
@@ -51,11 +51,6 @@ export async function _mailSignatureHtml(from = ''): Promise<string> {
   return isPrivateSend({ accountEmail: leavingFrom(signing, from) }, signing) ? '' : blockOf(signing);
 }
 
-/** The editor's own; a quoted mail may hold one too. */
-export function signatureIn(editor: Element): Element | null {
-  return editor.querySelector('[data-zv-sig]:not([contenteditable=false] *)');
-}
-
 function addAboveQuote(editor: HTMLElement, block: string): void {
   let below: Element | null = editor.querySelector('[contenteditable=false]');
   while (below?.previousSibling instanceof HTMLBRElement) below = below.previousSibling;
@@ -76,6 +71,7 @@ export async function _mailAutoSignature(): Promise<true> {
   const block = await _mailSignatureHtml(writing ? envelopeOf(writing).fromAccount : '');
   if (block && !signatureIn(editor)) addAboveQuote(editor, block);
   if (writing) writing.lacksSignature = !block;
+  _zvComposeStyleHint();
   return true;
 }
 
@@ -103,6 +99,7 @@ export async function _mailInsertSignature(editorId?: string): Promise<void> {
   if (earlier) earlier.outerHTML = block;
   else addAboveQuote(editor, block);
   announceInput(editor);
+  _zvComposeStyleHint();
   if (_zvLogoHintShown || !logoOf(signing) || signing.signature?.includes(logoToken)) return;
   _zvLogoHintShown = true;
   showToast({

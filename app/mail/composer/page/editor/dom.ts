@@ -62,3 +62,8 @@ export function openOneMenu(id: string, anchor: Anchor, label: string, entries: 
   closePopover(id);
   return openMenu(anchor, entries, label, 'below', id);
 }
+
+/** The signature of the mail that is written; a quoted one may hold its own. */
+export function signatureIn(editor: Element): Element | null {
+  return editor.querySelector('[data-zv-sig]:not([contenteditable=false] *)');
+}

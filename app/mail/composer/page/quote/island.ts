@@ -9,7 +9,7 @@ import { _inboxAddrsIn } from '#mail/inbox/shared/turns/names.ts';
 import { type ReplyStyle, replyStyles } from '../../shared/compose.ts';
 import { _mailCutSignoff, _mailStripMeetingBoiler, _zvQuoteNameOf, quoteMarkers } from '../../shared/quoting.ts';
 import { _inboxTextToHtml } from '../../shared/text.ts';
-import { announceInput, byId, composerBody, inert } from '../editor/dom.ts';
+import { announceInput, byId, composerBody, inert, signatureIn } from '../editor/dom.ts';
 import { composer, envelopeOf, statusLine, type ThreadContext, type Writing } from '../state.ts';
 import { _zvQuoteFetchHtml, _zvQuoteRichMap, longestQuote, wholeHtml } from './quotable.ts';
 
@@ -72,7 +72,10 @@ export let _zvStyleHintTxt = '';
 export function _zvComposeStyleHint(style: ReplyStyle = _zvComposerLook(composer.writing?.thread)): void {
   const said = byId(statusLine)?.textContent;
   if (said && said !== _zvStyleHintTxt) return;
-  _zvStyleHintTxt = hints[style][composer.writing?.thread.msgs.length ? 0 : 1];
+  const { writing } = composer;
+  const hint = hints[style][writing?.thread.msgs.length ? 0 : 1];
+  // A new mail is signed only where its writer puts the signature in.
+  _zvStyleHintTxt = writing && !signatureIn(writing.editor) ? hint.replace('your note and your signature —', 'your note —') : hint;
   say(statusLine, _zvStyleHintTxt);
 }
 
