@@ -14,9 +14,16 @@ test.each([
 ])('%j leaves the app as %j: no spreadsheet takes a record for a formula', (value, cell) => expect(csvCell(value)).toBe(cell));
 
 test.each([
-  ['en-US', 'Name,Amount\r\n"Berg, Elin",1234.5\r\n'],
-  ['de-DE', 'Name;Amount\r\nBerg, Elin;1234,5\r\n'],
+  ['en-US', 'Name,Amount\r\n"Berg, Elin",1234.5\r\nRate,1.125\r\n'],
+  ['de-DE', 'Name;Amount\r\nBerg, Elin;1234,5\r\nRate;1,1250\r\n'],
 ])('a file opens in columns where the system is set to %s', (locale, text) => {
-  const sheet = { name: 'Deals', headings: ['Name', 'Amount'], rows: [['Berg, Elin', 1234.5]] };
+  const sheet = {
+    name: 'Deals',
+    headings: ['Name', 'Amount'],
+    rows: [
+      ['Berg, Elin', 1234.5],
+      ['Rate', 1.125],
+    ],
+  };
   expect(toCsv(sheet, systemMark(locale))).toBe(`\uFEFF${text}`);
 });

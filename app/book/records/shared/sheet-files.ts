@@ -26,8 +26,11 @@ export function systemMark(locale?: string): CsvMark {
   return new Intl.NumberFormat(locale).format(1.5).includes(',') ? ';' : ',';
 }
 
+/** With a comma for its decimals; three of them could be read as thousands. */
+const withComma = (figure: string): string => figure.replace('.', ',').replace(/,\d{3}$/, '$&0');
+
 export function csvCell(value: unknown, mark: CsvMark = ','): string {
-  const shown = mark === ';' && typeof value === 'number' ? written(value).replace('.', ',') : written(value);
+  const shown = mark === ';' && typeof value === 'number' ? withComma(written(value)) : written(value);
   const text = formula.test(shown) ? `'${shown}` : shown;
   return /["\n\r]/.test(text) || text.includes(mark) ? `"${text.replaceAll('"', '""')}"` : text;
 }
