@@ -39,6 +39,8 @@ function unreachedBy(error: unknown): string | undefined {
     hostname?: string;
   };
   if (syscall === 'getaddrinfo' && hostname) return `No connection to ${hostname}`;
+  if (message === 'The operation was aborted due to timeout') return 'No answer in time';
+  if (message === 'terminated') return 'The connection broke off';
   if (message !== 'fetch failed') return undefined;
   return cause?.hostname ? `No connection to ${cause.hostname}` : 'No connection';
 }
@@ -73,7 +75,7 @@ export function inWords(error: unknown): unknown {
   return sentence ? new Error(sentence, { cause: error }) : error;
 }
 
-/** `fetch` hides the network's own reason behind "fetch failed". */
+/** For logs: `fetch` hides the network's own reason behind "fetch failed". */
 export function causeOf(error: unknown): string {
   const { message, cause } = Object(error) as { message?: string; cause?: NodeJS.ErrnoException };
   return cause?.message || cause?.code || message || String(error);

@@ -1,5 +1,5 @@
 import type { App } from '#core/server/app.ts';
-import { causeOf } from '#core/server/trouble.ts';
+import { reasonOf } from '#core/server/trouble.ts';
 import { address, noAddress } from '#core/shared/addresses.ts';
 import { cleanSiteUrl, measuredIn, notTested, psiReason, type LighthouseResult } from '#insight/research/shared/site-audit.ts';
 import { _aiEgressBlocked } from '../shared/routing.ts';
@@ -46,7 +46,7 @@ export function makeManagedAi(app: App): ManagedAi {
       if (said.ok === false) return { ok: false, status, error: said.error || 'The AI proxy refused the request.' };
       return { ok: true, status: said.status ?? 200, data: said.data as Data, ...(said.keyProblem && { keyProblem: true }) };
     } catch (error) {
-      return { ok: false, status: 0, error: `zovira AI: ${causeOf(error)}` };
+      return { ok: false, status: 0, error: `zovira AI: ${reasonOf(error)}` };
     }
   }
 
@@ -72,7 +72,7 @@ export function makeManagedAi(app: App): ManagedAi {
         const { status, said } = await post('Saving a change of the owner console', proxyUrl, sent);
         return status < 300 && said.ok ? { ok: true } : { ok: false, status, error: said.error || `write failed (${status})` };
       } catch (error) {
-        return { ok: false, status: 502, error: causeOf(error) };
+        return { ok: false, status: 502, error: reasonOf(error) };
       }
     },
   };

@@ -8,7 +8,7 @@ import { z } from 'zod';
 import type { App } from '#core/server/app.ts';
 import { answer, service, type Answered, type Service } from '#core/server/feature.ts';
 import { refuse, type Reply } from '#core/server/reply.ts';
-import { causeOf } from '#core/server/trouble.ts';
+import { reasonOf } from '#core/server/trouble.ts';
 import { address } from '#core/shared/addresses.ts';
 import type { Config } from '#core/shared/config.ts';
 import { taskClass, taskClasses } from '../shared/call.ts';
@@ -150,9 +150,7 @@ export function makeMix(app: App, probe: () => Promise<Computer> = thisComputer)
       if (running?.state === 'pulling') return running;
       const pull: Pull = { model, state: 'pulling', pct: 0, status: 'starting', error: '' };
       pulls.set(model, pull);
-      download(pull).catch((error: Error) =>
-        Object.assign(pull, { state: 'error', error: error instanceof TypeError ? causeOf(error) : error.message }),
-      );
+      download(pull).catch((error: Error) => Object.assign(pull, { state: 'error', error: reasonOf(error) }));
       return pull;
     },
     async test(model) {

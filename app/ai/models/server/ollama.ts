@@ -1,5 +1,5 @@
 import type { App } from '#core/server/app.ts';
-import { causeOf } from '#core/server/trouble.ts';
+import { reasonOf } from '#core/server/trouble.ts';
 import { address } from '#core/shared/addresses.ts';
 import type { ChatCompletion, OllamaChat, Providers, ToolCall } from './door.ts';
 import { ollamaIsDown } from './endpoints.ts';
@@ -54,6 +54,6 @@ export async function ollamaList(app: App, baseUrl?: string, limitMs: number = 4
       }),
     };
   } catch (error) {
-    return { ok: false, error: /fetch failed|timeout|abort/i.test(String(error)) ? ollamaIsDown(url) : causeOf(error) };
+    return { ok: false, error: /fetch failed|timeout|abort/i.test(String(error)) ? ollamaIsDown(url) : reasonOf(error) };
   }
 }

@@ -1,6 +1,6 @@
 import { setTimeout } from 'node:timers/promises';
 import type { App } from '#core/server/app.ts';
-import { causeOf } from '#core/server/trouble.ts';
+import { causeOf, reasonOf } from '#core/server/trouble.ts';
 import { address } from '#core/shared/addresses.ts';
 import type { Config } from '#core/shared/config.ts';
 import { partsOf } from '../shared/parts-of.ts';
@@ -143,7 +143,7 @@ export function makeProviders(app: App, sleep: Patience['sleep'] = (ms) => setTi
       if ((error as Error).name === 'TimeoutError')
         return { ok: false, status: 0, error: `${label}: no answer after ${seconds} s. Try again in a moment.` };
       const isDown = isOllama(to.provider) && causeOf(error).includes('ECONNREFUSED');
-      return { ok: false, status: 0, error: isDown ? ollamaIsDown(address(config, 'ollamaUrl')) : `${label}: ${causeOf(error)}` };
+      return { ok: false, status: 0, error: isDown ? ollamaIsDown(address(config, 'ollamaUrl')) : `${label}: ${reasonOf(error)}` };
     }
   }
 

@@ -1,4 +1,5 @@
 import type { App } from '#core/server/app.ts';
+import { reasonOf } from '#core/server/trouble.ts';
 import type { Refused } from '#core/shared/route.ts';
 
 /** `status` is absent where no answer came, so nobody knows whether the service did it. */
@@ -19,7 +20,6 @@ export async function postTo<Answer extends { ok: true }>(
     const { status } = response;
     return response.ok && answer.ok === true ? (answer as Answer) : { ok: false, error: answer.error || `${name} ${status}`, status };
   } catch (error) {
-    const { message, cause } = error as Error;
-    return { ok: false, error: `${name} could not be reached: ${cause instanceof Error && cause.message ? cause.message : message}` };
+    return { ok: false, error: `${name} could not be reached: ${reasonOf(error)}` };
   }
 }

@@ -1,5 +1,6 @@
 // How public services are read: one way to ask, and short sentences for what went wrong.
 import type { App } from '#core/server/app.ts';
+import { reasonOf } from '#core/server/trouble.ts';
 import { _zvUA } from '#core/server/version.ts';
 import { address } from '#core/shared/addresses.ts';
 
@@ -13,10 +14,9 @@ const why = 'Reading public figures of an area';
 
 /** The JSON that a public service answers. What fails throws a short sentence to stand after the service's name. */
 export async function _liJson<Data = unknown>(app: App, url: string | URL, options: RequestInit = {}): Promise<Data> {
-  const reply = await app.fetch(why, url, {
-    headers: { Accept: 'application/json', 'User-Agent': LI_UA },
-    signal: AbortSignal.timeout(patienceMs),
-    ...options,
+  const asked = { headers: { Accept: 'application/json', 'User-Agent': LI_UA }, signal: AbortSignal.timeout(patienceMs), ...options };
+  const reply = await app.fetch(why, url, asked).catch((error: unknown) => {
+    throw new Error(`could not be reached: ${reasonOf(error)}`, { cause: error });
   });
   const said = await reply.text();
   const isPage = /^\s*</.test(said);

@@ -1,5 +1,6 @@
 import type { App } from '#core/server/app.ts';
 import { bodyUpTo } from '#core/server/outbound/body-up-to.ts';
+import { reasonOf } from '#core/server/trouble.ts';
 import { address } from '#core/shared/addresses.ts';
 import type { AnyRecord, TableName } from '#core/shared/records.ts';
 import type { Refused } from '#core/shared/route.ts';
@@ -33,8 +34,7 @@ export async function _newsFetch(app: App, q: string): Promise<{ ok: true; items
       ? { ok: true, items: items.slice(0, _NEWS_MAX) }
       : { ok: false, error: 'Google News sent back something that is not a feed' };
   } catch (error) {
-    const why = error instanceof Error && error.name === 'TimeoutError' ? 'timed out' : error instanceof Error ? error.message : error;
-    return { ok: false, error: `could not reach Google News (${why})` };
+    return { ok: false, error: `could not reach Google News (${reasonOf(error)})` };
   }
 }
 

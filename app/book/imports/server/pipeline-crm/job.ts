@@ -1,4 +1,5 @@
 import type { App } from '#core/server/app.ts';
+import { reasonOf } from '#core/server/trouble.ts';
 import { address } from '#core/shared/addresses.ts';
 import { tableName } from '#core/shared/records.ts';
 import { notes } from '#book/notes/server/door.ts';
@@ -53,7 +54,7 @@ export function makePipelineJob(app: App): PipelineJob {
       )
       .catch((error: Error): Report => {
         log(`[pipeline-crm] import: ${error.stack}`);
-        return { ...newReport(dryRun), ok: false, error: error.message };
+        return { ...newReport(dryRun), ok: false, error: reasonOf(error) };
       });
     const last = outcomeOf(app, report, account);
     _pcJob = { running: false, dryRun, step: '', line: '', accountId: '', last };
