@@ -3,6 +3,8 @@ import type { ShellWindow } from './platform.ts';
 import type { Shell } from './shell.ts';
 import { leastSize, loadWinState, saveWinState } from './window-state.ts';
 
+const settleMs = 500;
+
 /** Opens the main window where it was left, on the app's address with this query. */
 export function openMainWindow(shell: Shell, query = ''): ShellWindow {
   const { platform, address } = shell;
@@ -17,6 +19,12 @@ export function openMainWindow(shell: Shell, query = ''): ShellWindow {
     mayClose: () => mayClose(shell, window),
   });
   shell.mainWindow = window;
+  // The system may end the app without asking it to quit, as when the computer is shut down.
+  let settling: NodeJS.Timeout | undefined;
+  window.events.on('placed', () => {
+    clearTimeout(settling);
+    settling = setTimeout(saveWinState, settleMs, platform.dataDir, window).unref();
+  });
   window.events.once('closed', () => delete shell.mainWindow);
   return window;
 }

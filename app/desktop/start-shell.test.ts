@@ -92,6 +92,9 @@ describe('the desktop shell', () => {
 
   test('the windows come back where they were, on the panel they showed', async () => {
     const first = await start();
+    // Also where nobody asks the app to quit, as at the end of the computer's day.
+    first.main.events.emit('placed');
+    await until(() => expect(readJson(join(folder.dataDir, 'window-state.json'))).toMatchObject({ bounds: first.main.bounds() }));
     await first.main.run(`void window.open('/?zvwin=inbox', 'zvInboxWindow', 'width=800,height=600,left=40,top=30')`);
     const inbox = await until(() => others(first)[0] ?? expect.fail('no window'));
     await inbox.run(`goPanel('companies').then(() => zvWinPanel('<compan>ies'))`);

@@ -30,6 +30,9 @@ test('a check that fails says why, and an app that is not installed says so', as
   const failing = makePlatform(true, () => Promise.reject(new Error('no net')));
   await manualUpdateCheck(failing.platform);
   expect(failing.asked).toMatchObject([{ kind: 'error', message: 'Could not check for updates.', detail: 'no net' }]);
+  const offline = makePlatform(true, () => Promise.reject(new Error('net::ERR_INTERNET_DISCONNECTED')));
+  await manualUpdateCheck(offline.platform);
+  expect(offline.asked).toMatchObject([{ detail: 'There is no connection to the internet right now.' }]);
   const dev = makePlatform(false);
   await manualUpdateCheck(dev.platform);
   expect(dev.asked).toMatchObject([{ detail: 'You are running a dev build.' }]);

@@ -34,6 +34,13 @@ export function initAutoUpdate(platform: Platform, found: (version: string) => u
   setInterval(check, everyMs).unref();
 }
 
+/** The words of the browser's network and of Node's for a computer that reaches nobody. */
+const isOffline = /net::ERR_(INTERNET|NETWORK|NAME|ADDRESS|CONNECTION)_|ENOTFOUND|EAI_AGAIN|ENETUNREACH/;
+function whyNot(error: unknown): string {
+  const message = messageOf(error);
+  return isOffline.test(message) ? 'There is no connection to the internet right now.' : message;
+}
+
 /** The user asks for a check, and is told its first outcome. */
 export async function manualUpdateCheck(platform: Platform): Promise<void> {
   const { updater, version } = platform;
@@ -54,7 +61,7 @@ export async function manualUpdateCheck(platform: Platform): Promise<void> {
       }),
     );
     events.once('none', () => tell({ kind: 'info', message: 'You are up to date.', detail: `zovira ${version} is the latest version.` }));
-    const failed = (error: unknown): void => tell({ kind: 'error', message: 'Could not check for updates.', detail: messageOf(error) });
+    const failed = (error: unknown): void => tell({ kind: 'error', message: 'Could not check for updates.', detail: whyNot(error) });
     events.once('error', failed);
     updater.check().catch(failed);
   });

@@ -1,7 +1,11 @@
+import { once } from 'node:events';
 import { expect, test } from 'vitest';
 import { reasonOf } from './trouble.ts';
 
 const fault = (code: string, syscall?: string): Error => Object.assign(new Error(`${code}: in no words for people`), { code, syscall });
+
+const timedOut = AbortSignal.timeout(0);
+await once(timedOut, 'abort');
 
 test.each([
   [fault('ENOSPC', 'write'), 'the disk is full'],
@@ -13,7 +17,7 @@ test.each([
   [fault('EACCES', 'connect'), 'EACCES: in no words for people'],
   [new Error('The shelf is empty.'), 'The shelf is empty.'],
   [new DOMException('It took too long.', 'TimeoutError'), 'It took too long.'],
-  [await fetch('http://127.0.0.1', { signal: AbortSignal.timeout(0) }).catch((error: unknown) => error), 'No answer in time'],
+  [timedOut.reason, 'No answer in time'],
   [new TypeError('fetch failed', { cause: { hostname: 'mail.example' } }), 'No connection to mail.example'],
   [new TypeError('fetch failed', { cause: { code: 'CERT_HAS_EXPIRED' } }), 'it is not valid today'],
   [fault('ERR_TLS_CERT_ALTNAME_INVALID'), 'a server of another name'],

@@ -7,7 +7,10 @@ import { fingerprints } from './fingerprints.ts';
 import { nativeWindow, remember, shellWindow } from './known.ts';
 import { electronSession } from './session.ts';
 
-/** Chromium's numbers for a server that isn't there, or ended as it was asked: closed, reset, refused, without an answer; and for a computer that joined or left a network meanwhile. */
+/**
+ * Chromium's numbers for a server that isn't there, or ended as it was asked: closed, reset, refused, without an answer; the last
+ * is for a computer that joined or left a network meanwhile, which breaks off what it asks of itself, too.
+ */
 const unreached = new Set([-100, -101, -102, -324, -21]);
 
 /** How a window of the app is made, whoever asks for it. Its pages are kept from the system and from one another. */
