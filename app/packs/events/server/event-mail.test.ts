@@ -225,7 +225,9 @@ test('an event that is called off sends nothing more, to guests or hosts, until 
   const [, week] = await rowsOf(app, 'cy', made.registeredSeqId);
   expect(week?.status).toBe('handed');
   await app.store.patch(events, 'dinner', { status: 'Cancelled' } as object);
-  await expect.poll(() => app.store.get('scheduled_email', week!.id)).not.toHaveProperty('cloudSendAt');
+  // The cloud holds two mails by now, and each comes back on its own.
+  const held = async () => (await rowsOf(app, 'cy', made.registeredSeqId)).filter(({ cloudSendAt }) => cloudSendAt);
+  await expect.poll(held).toEqual([]);
   await sendQueued({ ...world.cloud, now: () => Date.parse('2030-03-10') });
   at('2030-03-10T08:00-07:00');
   await pass();

@@ -1,6 +1,6 @@
 import { call, element, event, on, value } from '#core/page/handlers.ts';
 import { attributes, html, type Html } from '#core/page/html.ts';
-import { button, icon, iconButton, row, select, toggle } from '#core/page/kit.ts';
+import { button, empty, icon, iconButton, row, select, toggle } from '#core/page/kit.ts';
 import type { CardContext } from '#core/page/sections.ts';
 import { pluralLabel } from '#book/records/shared/type-label.ts';
 import type { MatchedRecord } from '../../shared/list-rules.ts';
@@ -103,6 +103,7 @@ export function rulesHead({ id, type }: CardContext): Html {
 }
 
 export function drawRules({ id, type, record, lrFound = { matched: [] } }: CardContext): Html {
+  if (record['colFilters'] && !record['rules']) return empty({ text: 'The saved view that it was made from fills this list.' });
   const place = { listId: id, listType: type };
   evaluations.set(id, lrFound);
   // What is being typed on the page outlives its redrawing.

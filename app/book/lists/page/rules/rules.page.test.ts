@@ -40,6 +40,15 @@ test('rules are kept as they are typed, saved without their empty rows, and show
   answers['/api/list-rules'] = { ok: true };
 });
 
+test('a list that its saved view fills asks for no rules', async () => {
+  const { rules, ...list } = on._entityDetailState!.record;
+  Object.assign(on._entityDetailState!, { record: { ...list, kind: 'rules', colFilters: {} } });
+  await on._zvCardRefresh(['list_rules']);
+  expect([document.querySelector('#lrF_l1_0'), find('.card').textContent]).toEqual([null, expect.stringContaining('saved view')]);
+  Object.assign(on._entityDetailState!, { record: { ...list, rules } });
+  await on._zvCardRefresh(['list_rules']);
+});
+
 test('a sync saves first and tells what changed, not what was looked at', async () => {
   await on._lrSync('l1', 'list');
   expect(toast()).toBe('Already up to date 1 record match these rules');

@@ -26,7 +26,9 @@ async function open(record: object): Promise<void> {
   await on._entityDetailRefresh();
 }
 
-beforeEach(() => open({ hull: 'oak', price: 1200, length: '38 ft', createdAt: '2026-01-01T08:00:00Z', secret: 'x' }));
+// The kind of a list that was made from a view is a word for the app alone.
+const ofView = { kind: 'rules', colFilters: {} };
+beforeEach(() => open({ ...ofView, hull: 'oak', price: 1200, length: '38 ft', createdAt: '2026-01-01T08:00:00Z', secret: 'x' }));
 
 test.each([
   ['winRate', 'Win Rate'],

@@ -2,7 +2,7 @@ import { on } from '#core/page/handlers.ts';
 import { fieldsOf, SUPERSEDED } from '#book/records/shared/columns.ts';
 import type { Fields } from '#book/records/shared/first-text.ts';
 import type { TypeDefinition } from '#book/records/shared/type-definition.ts';
-import { _zvFieldLocked, isSystemField } from '../core/system-field.ts';
+import { _zvFieldLocked, isListMark, isSystemField } from '../core/system-field.ts';
 
 const ownKeys: ReadonlySet<string> = new Set([
   'name',
@@ -80,6 +80,6 @@ export function _edtGroupKeys(keys: readonly string[], type: string): FieldGroup
 /** The same groups, with what the app works out itself among what it sets. */
 export function keptApart({ main, more, sys }: FieldGroups, type: string, record: Fields): FieldGroups {
   const isOpen = (key: string): boolean => !isSystemField(type, key, record);
-  const kept = [...main, ...more].filter((key) => !isOpen(key));
+  const kept = [...main, ...more].filter((key) => !isOpen(key) && !isListMark(key, record));
   return { main: main.filter(isOpen), more: more.filter(isOpen), sys: [...kept, ...sys] };
 }

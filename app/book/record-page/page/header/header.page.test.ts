@@ -148,7 +148,7 @@ test('a lead’s head tells what became of the mail to them, and writes to them'
   await on._zvLeadEmail('b-1');
   await on._zvLeadEmail('other');
   expect(compose.mock.calls.map(([mail]) => mail?.to)).toEqual(['ann@sea.example', '']);
+  // The page that stands open tells of it at once.
   compose.mock.calls[0]?.[0].onSent();
-  await on._entityDetailRefresh();
   await vi.waitFor(() => expect(line()).toBe('— nothing sent yet'));
 });

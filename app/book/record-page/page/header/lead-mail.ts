@@ -58,7 +58,7 @@ export async function _zvLeadEmail(id: string): Promise<void> {
   const open = on._entityDetailState;
   const to = open?.type === 'lead' && open.id === id ? firstText(open.record, 'email') : '';
   try {
-    await on._mailCompose({ to, subject: '', source: 'lead_page', onSent: () => _zvLeadTrkReset(id) });
+    await on._mailCompose({ to, subject: '', source: 'lead_page', onSent: () => void read(id) });
   } catch (error) {
     on.showToast({ kind: 'error', title: 'The email could not be opened', msg: (error as Error).message });
   }
