@@ -5,6 +5,7 @@ import type { Act } from '#zones/hub/shared/acts.ts';
 import { cut } from '#zones/hub/shared/cut.ts';
 import type { Change, ChangeFields, SharedKind, SignedChange } from '../shared/change.ts';
 import type { NetZone, Person } from '../shared/net-zone.ts';
+import { agreementsOf } from './agreements.ts';
 import { refOf } from './people.ts';
 
 export const OPS_KEEP = 4000;
@@ -16,12 +17,18 @@ type Read = ChangeFields | { error: string };
 const recordReference = /^[a-z_]{2,24}:[\w-]{1,32}$/;
 const agreementForm = 'Agreement';
 const stepNames: Record<string, string> = { sign: 'agreed', edit: 'changed the wording' };
+const agreedEarlier = 'agreed to an earlier wording';
+const stepWords: Record<string, string> = {
+  agreed: 'agreed to',
+  [agreedEarlier]: `${agreedEarlier} of`,
+  'changed the wording': 'changed the wording of',
+};
 
 /** How the owner reads of a step of an agreement; empty for any other act. */
 export function agreementWords({ kind, ref = '', formTitle, fields = {} }: Act): string {
   const { Agreement: title, Did } = fields;
   if (kind !== 'form' || formTitle !== agreementForm || !ref.startsWith('nz') || !title) return '';
-  return `${Did === stepNames['sign'] ? 'agreed to' : Did === stepNames['edit'] ? 'changed the wording of' : 'proposed'} “${title}”`;
+  return `${(Did && Object.hasOwn(stepWords, Did) && stepWords[Did]) || 'proposed'} “${title}”`;
 }
 
 const tidy = (value: unknown, most: number): string => cut(value, most).trim();
@@ -94,13 +101,19 @@ function price(zone: NetZone, { fields, cleared, requested = false, at }: Change
   return { fields: merged.sent, requested, changedKeys: merged.diff };
 }
 
+/** Whether somebody signed before they heard of the wording that holds now: that agrees to nothing. */
+function signsEarlier({ log }: NetZone, { action, agreeId, hash }: Change): boolean {
+  const agreement = action === 'sign' ? agreementsOf(log).find(({ id }) => id === agreeId) : undefined;
+  return agreement !== undefined && agreement.hash !== hash;
+}
+
 /** Changes the zone's state, and gives what the change's row tells of it. */
 function carryOut(zone: NetZone, change: Change, name: string): Partial<Act> | undefined {
   if (change.kind === 'task') return tick(zone, change, name);
   if (change.kind === 'quote') return price(zone, change, name);
   const { text, about, qid, category, to, formTitle, fields, title, agreeId, action = '' } = change;
   if (change.kind !== 'agree') return { text, about, qid, category, to, formTitle, fields };
-  const Did = Object.hasOwn(stepNames, action) ? stepNames[action]! : 'proposed';
+  const Did = signsEarlier(zone, change) ? agreedEarlier : Object.hasOwn(stepNames, action) ? stepNames[action]! : 'proposed';
   return { kind: 'form', formTitle: agreementForm, fields: { Agreement: cut(title || agreeId, 160), Did } };
 }
 

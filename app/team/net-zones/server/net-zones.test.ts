@@ -222,6 +222,20 @@ test('an agreement locks when both have signed its wording', async () => {
   expect(await Promise.all([fromPage(id, key), fromPage(id, '0'.repeat(48)), fromPage('a'.repeat(32), key)])).toEqual([200, 403, 403]);
 });
 
+test('who signs before they heard of a new wording has agreed to the earlier one alone, and its owner reads so', async () => {
+  await using world = await startWorld(features, people);
+  const [ann, ben] = world.installs;
+  const { id } = await connected(world);
+  const { agreeId } = await askSelf(ann, agreeOnZone, { id, action: 'new', title: 'Terms', text: 'Net 30', need: [benAt] });
+  await hear(ben);
+  const { hash = '' } = (await askSelf(ben, netZoneDetail, { id })).agreements[0] ?? {};
+  await askSelf(ann, agreeOnZone, { id, action: 'edit', agreeId, text: 'Net 10' });
+  await askSelf(ben, agreeOnZone, { id, action: 'sign', agreeId, hash });
+  await hear(ann);
+  expect((await askSelf(ann, netZoneDetail, { id })).agreements).toMatchObject([{ signedCount: 0, lockedAt: '' }]);
+  expect(await ann.use(zoneDesk).events()).toMatchObject([{ name: 'Ben', did: 'agreed to an earlier wording of “Terms”' }]);
+});
+
 test('what a partner asks is answered on the connected page, and stands on no hosted one', async () => {
   await using world = await startWorld(features, people);
   const [ann, ben] = world.installs;

@@ -60,7 +60,7 @@ export async function answerPartner(engine: Engine, srcRecId: string, { kind, at
 
 function proposal(zone: NetZone, step: AgreementStep & { action: 'new' }): ChangeFields | string {
   const numbers = Object.entries(zone.quoteState?.fields ?? {}).map(([name, value]) => `${name}: ${value}`);
-  if (step.fromPricing && !numbers.length) return 'There is no shared pricing on this zone yet.';
+  if (step.fromPricing && !numbers.length) return 'Nobody has filled in pricing numbers on this page yet. Write the terms in the wording.';
   const title = cut(step.title, longestTitle).trim() || (step.fromPricing ? 'Pricing' : '');
   if (!title) return 'Give it a title.';
   const need = (step.need ?? []).map(plainAddress);
