@@ -74,12 +74,17 @@ test('a reader asks for a quote, and the seller’s answer outlives a page that 
   expect(await shown()).toEqual(rows);
 
   expect(await app.api(quoteZones, { oppId: 'Opp-1' })).toMatchObject({ zones: [{ id, hasPricing: true, rows: 1 }] });
+  const builtBefore = held()?.publishedAt;
   expect(await app.api(updateQuote, { oppId: 'Opp-1', roomId: id, version: 1, notify: false })).toMatchObject({
     v: 1,
     rows: 1,
     notified: 0,
   });
   expect(await shown()).toMatchObject([{ price: '$1,000' }]);
+  // Two rounds went out while the builder stood open.
+  await app.api(updateQuote, { oppId: 'Opp-1', roomId: id, version: 2, notify: false });
+  await publish({ title: 'Prices' }, builtBefore);
+  expect(await shown()).toMatchObject(posted);
 
   // Another deal's quote takes its place, also once the page is published from the builder; the questions stay the first deal's.
   await app.store.patch('opportunity', 'Opp-2', { proposals: [version(1, 300)] });

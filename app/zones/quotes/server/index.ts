@@ -20,10 +20,17 @@ import { closeRequest, postQuote, pricingRequests, quoteZones, updateQuote, type
 import { pickVersion, pricedFor, pricingBlock, pricingRows, withPricing, zonesFor } from '../shared/rows.ts';
 import { quoteRequests, type OpenRequests } from './door.ts';
 
+/** The build that brought a quote, and the rows that it took the place of. */
+interface Replaced {
+  at: string;
+  before: BlockRow[];
+}
+const mostEarlier = 10;
+
 declare module '#zones/hub/shared/zone.ts' {
   interface Zone {
-    /** The quote that was put on it last: the build that brought it, when it was written, the rows that it took the place of, and who asked for it. */
-    quotePosted?: { at: string; madeAt?: string; before: BlockRow[]; asker?: string[] };
+    /** The quote that was put on it last, and when it was written; who asked for it, and what quotes before it took the place of. */
+    quotePosted?: Replaced & { madeAt?: string; asker?: string[]; earlier?: Replaced[] };
   }
 }
 
@@ -81,9 +88,11 @@ async function post(
   const [newId, fields]: [string, Partial<Zone>] = [_rbId(), { quoteDeal: oppId }];
   const { zone, notified } = await app.use(publishing).republish(
     roomId,
-    (content, { rawBlocks }) => {
+    (content, { rawBlocks, quotePosted: last }) => {
       const publishedAt = nextBuild(app, content);
-      fields.quotePosted = { at: publishedAt, madeAt, before: pricingBlock(rawBlocks ?? content.blocks, asker)?.rows ?? [], asker };
+      const before = pricingBlock(rawBlocks ?? content.blocks, asker)?.rows ?? [];
+      const earlier = last && isDeepStrictEqual(last.asker, asker) ? [...(last.earlier ?? []), { at: last.at, before: last.before }] : [];
+      fields.quotePosted = { at: publishedAt, madeAt, before, asker, earlier: earlier.slice(-mostEarlier) };
       if (rawBlocks) fields.rawBlocks = withPricing({ blocks: rawBlocks }, rows, oppId, newId, asker, madeAt).blocks;
       return { ...withPricing(content, rows, oppId, newId, asker, madeAt), publishedAt };
     },
@@ -92,11 +101,12 @@ async function post(
   return { v, rows: rows.length, title: zone.title || zone.entityName || 'The zone', notified };
 }
 
-/** What was not there when the seller's page was written is kept, unless they changed those very rows. */
+/** What was not there when the seller's page was written is kept, unless they changed the rows that they had `before`. */
 function keepQuote(
   blocks: Block[] | undefined,
   posted: Block,
-  { before, asker, madeAt }: NonNullable<Zone['quotePosted']>,
+  before: BlockRow[],
+  { asker, madeAt }: NonNullable<Zone['quotePosted']>,
 ): Block[] | undefined {
   const rows = pricingBlock(blocks, asker)?.rows ?? [];
   if (!blocks || !isDeepStrictEqual(structuredClone(rows), structuredClone(before))) return blocks;
@@ -172,8 +182,10 @@ export const quotes: ServerFeature = {
       fields.quoteDeal = pricedFor({ quoteDeal: posted && stored.quoteDeal }, pricingBlock(payload.blocks));
       const shown = pricingBlock(stored?.content?.blocks, posted?.asker);
       if (!posted || !shown || basedOn >= posted.at) return;
-      payload.blocks = keepQuote(payload.blocks, shown, posted) ?? [];
-      fields.rawBlocks = keepQuote(fields.rawBlocks, shown, posted);
+      // Several may have been put there since.
+      const { before } = posted.earlier?.find(({ at }) => at > basedOn) ?? posted;
+      payload.blocks = keepQuote(payload.blocks, shown, before, posted) ?? [];
+      fields.rawBlocks = keepQuote(fields.rawBlocks, shown, before, posted);
     },
   },
 };
