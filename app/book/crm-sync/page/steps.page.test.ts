@@ -22,4 +22,7 @@ test('a decided conflict reads in the words of the record page, and says whose v
   const place = document.createElement('div');
   place.innerHTML = drawWizard({ ...freshWizard(), status: status as never }).text;
   expect(place.querySelector('.sync-lines')?.textContent).toBe('Opportunity · Close date: yours “2026-03-02”, theirs “” — kept yours');
+  const troubles = ['HubSpot 401: The token has expired'];
+  place.innerHTML = drawWizard({ ...freshWizard(), status: { ...status, troubles } as never }).text;
+  expect(place.querySelector('.late')?.textContent).toBe(troubles[0]);
 });

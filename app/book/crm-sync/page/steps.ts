@@ -55,7 +55,7 @@ function conflictLine({ ztype, field, ours, theirs, kept }: Conflict): Html {
 }
 
 function pickStep(wizard: Wizard): Html {
-  const { known = [], outbox: { pending = 0, failed, sent } = {}, conflicts = [] } = wizard.status ?? {};
+  const { known = [], outbox: { pending = 0, failed, sent } = {}, conflicts = [], troubles = [] } = wizard.status ?? {};
   const queue = [
     `Queue: ${pending} waiting to go out`,
     failed && `${failed} failed`,
@@ -65,6 +65,7 @@ function pickStep(wizard: Wizard): Html {
   return html`<p>Pick the system to bring over, or to keep in step with zovira. Nothing changes until step 3.</p>
     <div class="wide">${wizard.status || wizard.err ? known.map((system) => systemRow(system, wizard)) : waitingRows({ rows: 3, marks: false })}</div>
     <p class="muted">${queue.filter(Boolean).join(' · ')}</p>
+    ${troubles.length > 0 && html`<ul class="sync-lines">${troubles.map((trouble) => html`<li class="late">${trouble}</li>`)}</ul>`}
     <ul class="sync-lines muted">${conflicts.slice(0, 5).map(conflictLine)}</ul>`;
 }
 

@@ -8,6 +8,7 @@ import { features } from '#features.server.ts';
 import { exchange, startTeam } from '../../../../services/cloud/testing-team.ts';
 import { startHubspot, type Hubspot, type HubspotObject } from '../../../../services/stand-ins/hubspot.ts';
 import { startSalesforce } from '../../../../services/stand-ins/salesforce.ts';
+import { syncStatus } from '../shared/sync.ts';
 import { _syncCore } from './index.ts';
 import { bringOver } from './testing.ts';
 
@@ -136,9 +137,11 @@ test('a change waits for as long as the sign-in has ended, and a stage that is n
     return app.use(_syncCore).drain();
   };
   while (hours < 48) await drained();
+  expect(await app.api(syncStatus, {})).toMatchObject({ troubles: ['HubSpot 401: Authentication credentials not found'] });
   await app.saveConfig({ hubspotToken: 'pat' });
   hours += 1;
   expect(await drained()).toMatchObject({ sent: 1 });
+  expect(await app.api(syncStatus, {})).toMatchObject({ troubles: [] });
   expect(hubspot.objects['deals']![0]!.properties['dealname']).toBe('Ten loggers');
 
   hubspot.stages.push({ id: '98123', label: 'Pilot' });

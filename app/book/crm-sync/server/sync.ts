@@ -184,6 +184,19 @@ export function makeSync(app: App): Sync {
       .map(({ data }) => JSON.parse(data) as Row);
   }
 
+  function troubles(): string[] {
+    store.ensureTable('sync_outbox');
+    store.ensureTable('sync_run');
+    const stuck = store.rawAll<{ error: string }>(
+      `SELECT DISTINCT data ->> 'error' AS error FROM sync_outbox WHERE ${indexedValue('status')} <> 'sent' AND error <> '' LIMIT 5`,
+    );
+    const unread = [...adapters.keys()].filter((system) => (mapFor(system).pull ?? 'manual') !== 'manual');
+    const lastRead = `SELECT data ->> '$.errors[0]' AS error FROM sync_run WHERE data ->> 'kind' <> 'push' AND data ->> 'system' = ? ORDER BY rowid DESC LIMIT 1`;
+    const read = unread.flatMap((system) => store.rawAll<{ error: string | null }>(lastRead, [system]));
+    // A failed reading begins with the name of the object.
+    return [...new Set([...stuck, ...read].flatMap(({ error }) => error?.replace(/^[\w-]+: (?=\w+ \d{3}: )/, '') || []))];
+  }
+
   return {
     adapters,
     register: (adapter) => void adapters.set(adapter.id, adapter),
@@ -228,6 +241,7 @@ export function makeSync(app: App): Sync {
         outbox: countsBy('sync_outbox', 'status'),
         conflicts: newest('sync_conflict', 50),
         runs: newest('sync_run', 20),
+        troubles: troubles(),
       };
     },
   };

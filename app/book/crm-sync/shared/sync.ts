@@ -137,6 +137,8 @@ export interface SyncStatus {
   /** The newest first. */
   conflicts: Conflict[];
   runs: SyncRun[];
+  /** What keeps changes from going out or coming in now, in the systems' own words. */
+  troubles: string[];
 }
 
 export const syncStatus: Route<object, SyncStatus & { ok: true; known: KnownSystem[] }> = route('GET', '/api/sync/status');
