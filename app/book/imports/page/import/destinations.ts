@@ -86,14 +86,14 @@ function fitting(headers: readonly string[], type: string): number {
   return isOfPeople && !fields.some((field) => /^(?:email|name|firstName|lastName)$/.test(field)) ? 0 : fields.length;
 }
 
-/** A type that has a field for at least two more of the file's columns: people are easily brought in as companies. */
+/** A type that has a field for at least two more of the file's columns: people are easily brought in as companies, and products as deals. */
 export function betterType(): string | undefined {
   const { _uploadHeaders: headers, _uploadEntity: type } = upload;
   if (!isBuiltIn(type)) return undefined;
   const own = fitting(headers, type);
   // A lead is a person as a contact is; who they are is the user's word.
   const kind = type === 'lead' ? 'contact' : type;
-  return usualTypes.find((one) => one !== kind && fitting(headers, one) >= own + 2);
+  return [...usualTypes, 'product' as const].find((one) => one !== kind && fitting(headers, one) >= own + 2);
 }
 
 /** Half of a person's name, which is nothing's whole name. */

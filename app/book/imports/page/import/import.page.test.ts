@@ -204,6 +204,13 @@ test('what will be left out or may be misread is told before the save and after 
   expect(text('uploadStatus')).toMatch(/^1 new · 1 row without a name left out/);
 });
 
+test('a price list that would come in as deals is offered as products', async () => {
+  setType('opportunity');
+  served.answers['/api/table-file'] = { headers: ['Name', 'SKU', 'Price', 'Category'], rows: [['Net', 'N-1', '40', 'Gear']], total: 1 };
+  await load();
+  expect(text('uploadProblems')).toContain('Bring in products');
+});
+
 test('a file that is no table says so and waits for another', async () => {
   served.answers['/api/table-file'] = { ok: false, error: '“offer.pdf” is no table that can be read here.' };
   await load();
