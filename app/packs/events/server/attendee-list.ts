@@ -6,7 +6,7 @@ import { disposition, safeFileName } from '#core/server/file-names.ts';
 import { refuse, Reply } from '#core/server/reply.ts';
 import { counted } from '#core/shared/counted.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
-import { toCsv } from '#book/records/shared/sheet-files.ts';
+import { systemMark, toCsv } from '#book/records/shared/sheet-files.ts';
 import { attendeeFile, attendeeHtml, attendeeList, attendeeTable, type AttendeeTable, sendAttendeeList } from '../shared/attendee-list.ts';
 import type { EventRecord } from '../shared/event.ts';
 import { frame, paragraph } from '../shared/evening/recap-look.ts';
@@ -32,7 +32,7 @@ async function listOf(app: App, recordId: string): Promise<Listed | Reply> {
   return { event, title, filename: `${safeFileName(title)} attendees.csv`, ...table };
 }
 
-const csvOf = ({ headings, rows }: AttendeeTable): string => toCsv({ name: 'Attendees', headings, rows });
+const csvOf = ({ headings, rows }: AttendeeTable): string => toCsv({ name: 'Attendees', headings, rows }, systemMark());
 
 async function send(app: App, list: Listed, to: readonly string[], message: string) {
   const { event, title, filename, rows } = list;

@@ -46,7 +46,7 @@ function pageHtml(): Html {
   const all = [{ value: '', label: 'All statuses' }, ...statuses.map((status) => ({ value: status, label: capital(status) }))];
   const pushToday = button({ label: 'Push out today’s', icon: 'calendarday', press: call('bulkSchedPushToday') });
   return html`${pageHead({ title: 'Scheduled Emails', actions: html`<span class="seq-acts" id="schedToday"></span>${pushToday}` })}
-    <p id="schedWaitsFor" class="late" role="status" hidden></p>
+    <p id="schedWaitsFor" class="late seq-inset" role="status" hidden></p>
     <div class="tabs views seq-tabs" role="tablist" aria-label="Kind">${tabNames.map(tabHtml)}</div>
     <div class="tools seq-filters">
       ${select({ label: 'Kind', bare: true, choices: types, value: _schedActiveTab, change: call('switchSchedTab', value), more: { id: 'scheduleTypeFilter' } })}
