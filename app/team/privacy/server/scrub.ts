@@ -105,9 +105,7 @@ function alone(value: unknown, of: Alone, depth: number): unknown {
     return (theirs.length ? theirs : value.filter((one) => !isUnder(keys.others, one))).map((one) => alone(one, of, depth + 1));
   }
   const entries = Object.entries(value);
-  const theirs = entries.filter(
-    ([key]) => subject.ids.has(key) || subject.emails.has(key.toLowerCase()) || (depth > 0 && keys.theirs.has(key)),
-  );
+  const theirs = entries.filter(([key]) => subject.ids.has(key) || subject.emails.has(key.toLowerCase()));
   const left = theirs.length ? theirs : entries.filter(([key]) => depth === 0 || !keys.others.has(key));
   return Object.fromEntries(left.map(([key, one]) => [key, alone(one, of, depth + 1)]));
 }
