@@ -5,6 +5,9 @@ import { _imapFailMsg } from './refusal.ts';
 /** A connection on which nothing comes for this long is given up. */
 export const IDLE_MS = 60_000;
 
+/** On a train, a line may neither carry anything nor break. */
+const signInMs = 20_000;
+
 /** Its message is the sentence that the user sees. */
 export class SignInRefused extends Error {}
 
@@ -18,6 +21,7 @@ export async function connect({ host, port, secure, user, pass }: ImapOptions, m
     ...(!secure && { doSTARTTLS: true }),
     auth: { user, pass },
     clientInfo: { name: 'zovira', version: false, vendor: false, 'support-url': false },
+    connectionTimeout: signInMs,
     socketTimeout: IDLE_MS,
     disableAutoIdle: true,
     logger: false,

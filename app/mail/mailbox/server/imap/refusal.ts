@@ -41,7 +41,10 @@ export function _imapFailMsg(raw?: string, host?: string): string {
   return `${who} refused the IMAP login${said && `: ${said}`}${advice && ` — ${advice}`}`;
 }
 
+const isSilent = /^(CONNECT|GREETING|UPGRADE)_TIMEOUT$/;
+
 /** Why a command failed: in the server's words, where it has any. */
 export function reasonOf(error: unknown): string {
-  return (error as { responseText?: string }).responseText || reasonInWords(error);
+  const { responseText, code = '' } = error as { responseText?: string; code?: string };
+  return responseText || (isSilent.test(code) ? 'The mail server did not answer in time' : reasonInWords(error));
 }

@@ -1,0 +1,15 @@
+import { createServer, type AddressInfo } from 'node:net';
+import { once } from 'node:events';
+import { expect, test } from 'vitest';
+import { connect } from './connection.ts';
+import { reasonOf } from './refusal.ts';
+
+test('a server that takes the call and says nothing is given up, in words', async () => {
+  const silent = createServer((socket) => void socket.on('error', () => {}).resume()).listen(0, '127.0.0.1');
+  await once(silent, 'listening');
+  const { port } = silent.address() as AddressInfo;
+  const options = { host: '127.0.0.1', port, secure: true, user: 'me@quill.example', pass: 'right' };
+  const why = await connect(options, { connectionTimeout: 50 }).catch(reasonOf);
+  expect(why).toBe('The mail server did not answer in time');
+  silent.close();
+});
