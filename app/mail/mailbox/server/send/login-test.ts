@@ -2,6 +2,7 @@ import { z } from 'zod';
 import type { App } from '#core/server/app.ts';
 import { answer, type Answered } from '#core/server/feature.ts';
 import { reasonOf } from '#core/server/trouble.ts';
+import { reasonOf as whyNoImap } from '../imap/refusal.ts';
 import { credentialMask, type Config } from '#core/shared/config.ts';
 import { knownServer } from '../../shared/providers.ts';
 import { testLogin, type LoginTest, type LoginTests, type LoginToTest } from '../../shared/sending.ts';
@@ -87,7 +88,7 @@ async function testImap(login: MailLogin): Promise<LoginTest> {
     await client.logout().catch(() => {});
     return worked;
   } catch (error) {
-    return failed(reasonOf(error));
+    return failed(whyNoImap(error));
   }
 }
 
