@@ -588,12 +588,13 @@ test('sharing begins with all that is on file; where everyone shares, new record
   // Whoever takes nothing in has missed nothing once they do.
   await b.saveConfig({ recSync: { enabled: false } });
   await a.store.put('company', { id: 'Comp-0', companyName: 'Early Bird' });
+  await notedDown();
   await exchange(a, b);
   expect(b.store.get('company', 'Comp-0')).toBeNull();
   await b.saveConfig({ recSync: { enabled: true } });
-  // The settings set off an exchange of their own, which may have begun.
+  // The settings set off exchanges of their own, which may have begun: one at either side passes over what was asked of it meanwhile.
   await vi.waitFor(async () => {
-    await exchange(b);
+    await exchange(a, b);
     expect(b.store.get('company', 'Comp-0')?.companyName).toBe('Early Bird');
   }, 10_000);
 
