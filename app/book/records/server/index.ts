@@ -34,6 +34,7 @@ import { answerLinks } from './links/answer-links.ts';
 import { findByIds } from './links/find-by-id.ts';
 import { answerReferences, dropStaleRefs } from './links/references.ts';
 import { placeAllAtAccounts, placeAtAccount } from './links/own-account.ts';
+import { lateRefs, makeLateRefs } from './links/late-refs.ts';
 import { answerRelatedIds } from './links/related-ids.ts';
 import { answerDupesMerge } from './merge/answer-merge.ts';
 import { forgetHeir, makeHeirs, makeMerges, writeToHeir } from './merge/merge.ts';
@@ -63,6 +64,7 @@ export const records: ServerFeature = {
     provide(customTypes, makeCustomTypes),
     provide(fieldRenames, (app) => (type, renames) => followRenames(app, type, renames)),
     provide(refsByName, (app) => (type, ids) => pointRefs(app, type, ids)),
+    provide(lateRefs, makeLateRefs),
     provide(anyRecords, ({ store }) => ({ find: (ids) => findByIds(store, ids) })),
     provide(columns, makeColumns),
     provide(fieldFormats, makeFieldFormats),
@@ -113,6 +115,7 @@ export const records: ServerFeature = {
       write.action === 'create' && switchOn(app, write.table),
       app.use(personIndex).noteWrite(write),
       followName(write, app),
+      app.use(lateRefs).noteWrite(write),
       forgetHeir(write, app),
     ]),
   start(app) {

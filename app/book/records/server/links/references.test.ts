@@ -73,3 +73,15 @@ test('a record of the user’s own type belongs to the account that it names, it
   await point(machine, 'm1', 'customer');
   expect(store.get(machine, 'm1')).toMatchObject({ customer: '', companyId: '' });
 });
+
+test('what a record named before it was on file is joined to it once it is', async () => {
+  const app = await startTestApp(features);
+  onTestFinished(() => app.close());
+  const deal = tableName('brand_deals');
+  await app.api(saveType, { type: deal, fields: ['name', 'brand'], fieldTypes: { brand: 'ref:company' } });
+  for (const [id, brand] of Object.entries({ d1: 'Tessel Bikes', d2: 'Brightwater' }))
+    await app.store.put(deal, Object.assign({ id }, { brand }));
+  await app.store.put('company', { id: 'c1', companyName: 'Tessel bikes' });
+  await expect.poll(() => app.store.get(deal, 'd1')).toMatchObject({ brand: 'Tessel bikes', brandRef: 'company:c1' });
+  expect([app.store.getLinked('c1'), app.store.getLinked('d2')]).toEqual([['d1'], []]);
+});

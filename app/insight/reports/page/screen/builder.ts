@@ -7,6 +7,7 @@ import { button, card, empty, field, figure, iconButton, openTable, rowsOf, sele
 import { showToast } from '#core/page/toast.ts';
 import { counted } from '#core/shared/counted.ts';
 import { cellText } from '#book/records/shared/cell-value.ts';
+import { singularLabel } from '#book/records/shared/type-label.ts';
 import { brandKits, type BrandKit } from '../../shared/brand-kit.ts';
 import {
   buildReport,
@@ -239,7 +240,7 @@ export function _collectDataReportConfig(): Collected {
   return {
     entity,
     brandId: typed('drBrand'),
-    title: typed('drTitle') || `${entity.charAt(0).toUpperCase()}${entity.slice(1)} Report`,
+    title: typed('drTitle') || `${singularLabel(entity, on._edtDef(entity))} Report`,
     groupBy: typed('drGroupBy') || null,
     sortBy: typed('drSortBy') || null,
     sortDir: typed('drSortDir') || 'asc',

@@ -8,7 +8,7 @@ import { _zvAskP } from '#core/page/questions.ts';
 import { showToast } from '#core/page/toast.ts';
 import { counted } from '#core/shared/counted.ts';
 import type { AnyRecord } from '#core/shared/records.ts';
-import { labelOf } from '#book/records/shared/columns.ts';
+import { pluralLabel } from '#book/records/shared/type-label.ts';
 import { headingOfField, holdsFigures, shownValue } from '../../shared/report-document.ts';
 import {
   aggregates,
@@ -156,7 +156,7 @@ export function _rbRenderSpec(): void {
           'Records',
           'rbEntity',
           entity,
-          Object.keys(types).map((value) => ({ value, label: labelOf(value) })),
+          Object.keys(types).map((value) => ({ value, label: pluralLabel(value, on._edtDef(value)) })),
         )}
         ${list('Group by', 'rbGroup', groupBy, all, 'Nothing')}
         ${list(

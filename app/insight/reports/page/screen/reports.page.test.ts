@@ -1,5 +1,5 @@
 import { beforeAll, expect, test } from 'vitest';
-import { on } from '#core/page/handlers.ts';
+import { expose, on } from '#core/page/handlers.ts';
 import { openFrame, serve } from '#core/page/testing.ts';
 import type { ActivityReport } from '../../shared/activity.ts';
 import type { ReportType } from '../../shared/data-report.ts';
@@ -9,6 +9,7 @@ const type = { label: '', vertical: '', builtin: true, joins: [], dateFields: []
 const types: ReportType[] = [
   { ...type, type: 'company', fields: ['companyName', 'companyCity', 'companyState'] },
   { ...type, type: 'opportunity', fields: ['name', 'amount', 'closeDate'], dateFields: ['closeDate'] },
+  { ...type, type: 'race_entry', label: 'Race entries', fields: ['name'] },
 ];
 const records = [{ id: 'c1', companyName: '<b>Harlow</b>' }];
 const saved = Array.from({ length: 13 }, (_, at) => ({ id: `r${at}`, name: `Report ${at}` }));
@@ -26,6 +27,7 @@ const place = document.createElement('div');
 
 beforeAll(async () => {
   openFrame();
+  expose({ _edtDef: (key: string) => (key === 'race_entry' ? { type: key, labelSingular: 'Race entry' } : null) });
   place.id = 'panel-reports';
   document.body.append(place);
   const { openReports } = await import('./reports.ts');
@@ -57,6 +59,9 @@ test('the form of a report becomes what is asked for', async () => {
   entity.value = 'opportunity';
   await on._drChooseType();
   expect(on._collectDataReportConfig()).toMatchObject({ entity: 'opportunity', dateField: 'closeDate', filters: {} });
+  entity.value = 'race_entry';
+  await on._drChooseType();
+  expect(on._collectDataReportConfig().title).toBe('Race entry Report');
 });
 
 test('a report from a sentence keeps nothing of the last one that the sentence doesn’t ask for', async () => {
