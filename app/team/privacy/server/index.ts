@@ -16,6 +16,7 @@ import {
   saveRetention,
 } from '../shared/privacy.ts';
 import { _makePrivacy, _privacy } from './person.ts';
+import { rememberErases } from './put-back.ts';
 import { GRACE_DAYS, makeRetention, PERIODS, retention } from './retention.ts';
 
 const minute = 60_000;
@@ -86,8 +87,12 @@ export const privacy: ServerFeature = {
     }),
   ],
   beforeWrite: (incoming, app) => app.use(_privacy).markAgain(incoming),
-  onWrite: (write, app) => app.use(_privacy).tellAgain(write),
+  onWrite(write, app) {
+    app.use(_privacy).tellAgain(write);
+    return app.use(_privacy).heedAllowed(write);
+  },
   start(app) {
+    app.after('who was erased since a backup', 0, () => rememberErases(app));
     app.every('people added again after an erase', 10 * minute, () => app.use(_privacy).check());
     app.after('the retention sweep', 5 * minute, () => app.use(retention).sweep());
     app.every('the retention sweep', 6 * 60 * minute, () => app.use(retention).sweep());

@@ -50,6 +50,8 @@ export interface Privacy {
   /** Does the same for those who came by another way, and lists all that were added again. */
   check(): Promise<AddedAgain[]>;
   allow(id: string): Promise<{ ok: true } | Reply>;
+  /** Who removes the opt-out of a person that was added again has allowed them; else the next check would mark them anew. */
+  heedAllowed(write: Write): unknown;
   requests(): ListedRequest[];
 }
 export const _privacy: Service<Privacy> = service('privacy requests');
@@ -168,6 +170,18 @@ export function _makePrivacy(app: App): Privacy {
   const changedIn = (table: string, { entityType, entityId }: AnyRecord): AnyRecord | null =>
     table === 'audit_log' ? (store.get(tableName(String(entityType)), String(entityId)) as AnyRecord | null) : null;
 
+  async function allow(id: string): Promise<{ ok: true } | Reply> {
+    const person = (await people.all()).find((one) => one.id === id);
+    if (!person) return refuse(200, 'Not found.');
+    const marks = {
+      erasedAllowed: new Date(app.now()).toISOString(),
+      ...(person.row['erasedBefore'] ? { doNotContact: undefined, erasedBefore: undefined } : {}),
+    };
+    await store.patch(person.type, id, marks, { actor: 'privacy', reason: 'allowed again after an erase' });
+    for (const address of person.emails) await store.remove('privacy_erased', hashOf(address), { actor: 'privacy' });
+    return { ok: true };
+  }
+
   return {
     people,
     resolve,
@@ -259,17 +273,11 @@ export function _makePrivacy(app: App): Privacy {
       }
       return again;
     },
-    async allow(id) {
-      const person = (await people.all()).find((one) => one.id === id);
-      if (!person) return refuse(200, 'Not found.');
-      const marks = {
-        erasedAllowed: new Date(app.now()).toISOString(),
-        ...(person.row['erasedBefore'] ? { doNotContact: undefined, erasedBefore: undefined } : {}),
-      };
-      await store.patch(person.type, id, marks, { actor: 'privacy', reason: 'allowed again after an erase' });
-      for (const address of person.emails) await store.remove('privacy_erased', hashOf(address), { actor: 'privacy' });
-      return { ok: true };
+    heedAllowed({ action, table, record, previous, actor }) {
+      const isLifted = previous?.['erasedBefore'] && previous['doNotContact'] && !record['doNotContact'];
+      return isLifted && action === 'update' && actor !== 'privacy' && isPersonTable(table) ? allow(record.id) : undefined;
     },
+    allow,
     requests() {
       const newest = store.getAll('privacy_request').toSorted((a, b) => b.at.localeCompare(a.at));
       return newest

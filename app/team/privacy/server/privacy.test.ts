@@ -1,16 +1,20 @@
-import { existsSync, readFileSync } from 'node:fs';
-import { join } from 'node:path';
+import { existsSync, mkdtempSync, readFileSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { basename, join } from 'node:path';
 import { expect, onTestFinished, test } from 'vitest';
 import { startTestApp, type TestApp } from '#core/server/testing.ts';
 import { tableName } from '#core/shared/records.ts';
 import { features } from '#features.server.ts';
 import { aiAudit } from '#ai/models/server/door.ts';
+import { restoreFile, snapshotNow } from '#book/backup/shared/routes.ts';
+import { updateStatus } from '#book/contacts/shared/contact-routes.ts';
 import { deals } from '#book/deals/server/door.ts';
 import { documentFiling } from '#book/documents/server/door.ts';
 import { hasOptedOut } from '#book/contacts/shared/contact-status.ts';
 import type { ImportItem } from '#book/imports/shared/import-log.ts';
 import { recordSearch } from '#book/search/shared/record-search.ts';
 import { searchAll } from '#book/search/shared/search-all.ts';
+import { whyNoMail } from '#outreach/sequences/server/door.ts';
 import {
   allowPerson,
   duePeople,
@@ -168,6 +172,37 @@ test('a colleague who adds somebody again whom the user has erased hears of it, 
   expect(await ben.api(allowPerson, { id: 'again' })).toMatchObject({ ok: true });
   await exchange(ben, ann);
   for (const { store } of [ann, ben]) expect(hasOptedOut(store.get('contact', 'again')!)).toBe(false);
+});
+
+test('who removes the opt-out of somebody who came back has allowed them, wherever they are on file', async () => {
+  const app = await book();
+  await app.store.put('contact', { id: 'Cont-ann', firstName: 'Ann', email: address });
+  await app.api(erasePerson, { id: 'Cont-ann', confirm: 'ERASE' });
+  await app.store.put('lead', { id: 'Guest-ann', name: 'Ann', email: address, eventId: 'dinner', status: 'registered' });
+  await app.store.put('contact', { id: 'Cont-back', firstName: 'Ann', email: address });
+  expect(await app.api(privacyStatus, {})).toMatchObject({ readded: [{ id: 'Cont-back' }, { id: 'Guest-ann' }] });
+  await app.api(updateStatus, { email: address, contactId: 'Cont-back', status: '', liftOptOut: true });
+  await expect.poll(() => app.api(privacyStatus, {})).toMatchObject({ readded: [] });
+  await expect.poll(() => whyNoMail(app, address)).toBe('');
+});
+
+test('a backup from before an erase brings the person back marked, and the receipt stays', async () => {
+  const dataDir = mkdtempSync(join(tmpdir(), 'erased-'));
+  onTestFinished(() => rmSync(dataDir, { recursive: true }));
+  let app = await startTestApp(features, { dataDir });
+  await app.saveConfig({ userEmail: 'me@seller.com', backupDir: join(dataDir, 'backups') });
+  await app.store.put('contact', { id: 'Cont-ann', firstName: 'Ann', email: address });
+  const { path = '' } = (await app.api(snapshotNow, { dest: 'folder' })) as { path?: string };
+  const erased = await app.api(erasePerson, { id: 'Cont-ann', confirm: 'ERASE', ref: 'Her letter' });
+  await app.api(restoreFile, { name: basename(path) });
+  for (const _ of ['the restore', 'a later start']) {
+    await app.close();
+    app = await startTestApp(features, { dataDir });
+    await expect.poll(() => app.store.get('contact', 'Cont-ann')).toMatchObject({ doNotContact: true });
+    expect(await app.api(privacyStatus, {})).toMatchObject({ readded: [{ id: 'Cont-ann' }], requests: [{ ref: 'Her letter' }] });
+  }
+  expect(erased).toMatchObject({ receipt: { id: app.store.getAll('privacy_request')[0]?.id } });
+  await app.close();
 });
 
 test('who asks is found however they spell themselves, and their copy names nobody who came with them', async () => {

@@ -170,7 +170,7 @@ export function makeRetention(app: App): Retention {
       : undefined;
     if (auto?.ok) for (const { id } of over) delete firstDue[id];
     const count = Object.keys(firstDue).length;
-    const state = { id: 'retention', firstDue, due: count, undated, lastSweepAt: now, lastAuto: auto ?? before?.lastAuto };
+    const state = { ...before, id: 'retention', firstDue, due: count, undated, lastSweepAt: now, lastAuto: auto ?? before?.lastAuto };
     await store.put('privacy_state', state, { actor: 'privacy' }).catch((error: unknown) => app.log(`[privacy] ${reasonOf(error)}`));
     return { ok: true, due: count, auto };
   }

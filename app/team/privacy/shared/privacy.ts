@@ -132,6 +132,8 @@ export interface RetentionState extends BaseRecord {
   undated: number;
   lastSweepAt: string;
   lastAuto?: AutoErase | undefined;
+  /** The restore after which the erases since the backup were last looked up. */
+  putBackAt?: number | undefined;
 }
 
 export type ListedRequest = Pick<Receipt, 'id' | 'kind' | 'at' | 'by' | 'people'> &
