@@ -13,6 +13,7 @@ import { type Area, erasedOnRequest, type Verdict } from '../shared/privacy.ts';
 import { makeAreas } from './areas.ts';
 import type { ChangedRow } from './door.ts';
 import { emptied, scrubDeep } from './scrub.ts';
+import { isPersonTable } from './people.ts';
 import type { Subject } from './subject.ts';
 import { NAME_TABLES, touches, verdictOn } from './verdict.ts';
 
@@ -168,8 +169,10 @@ export async function passOver<Row>(app: App, subject: Subject, options: PassOpt
     for (const title of await pagesNaming(names, app)) done.live.push(subject.without(title));
   }
   const names = store.rawAll<{ name: string }>(recordTablesSql).map(({ name }) => name);
-  // The history comes last: by then it is known what has gone.
-  for (const table of names.filter(isTableName).toSorted((a, b) => Number(a === historyTable) - Number(b === historyTable))) {
+  // The history comes last: by then it is known what has gone. People go just before it, for with them other records lose what ties
+  // them to the person: a mail to an address that they have no more would stay.
+  const turnOf = (table: string): number => (table === historyTable ? 2 : Number(isPersonTable(table)));
+  for (const table of names.filter(isTableName).toSorted((a, b) => turnOf(a) - turnOf(b))) {
     if (ownTables.has(table)) continue;
     try {
       for await (const stored of rowsOf(app, table)) if (table !== historyTable || stored.at <= historyEnds) await judge(table, stored);

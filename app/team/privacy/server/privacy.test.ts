@@ -78,6 +78,9 @@ test('an erased person leaves no byte in the database, and a colleague with a lo
     body: 'joann@acme.com',
   });
   await store.put('email', { id: 'm-third', ...mail, addr: third, from: third, to: 'me@seller.com', body: 'From home' });
+  // She had another address when this went to her.
+  const former = { contactId: 'Cont-ann', contactName: 'Ann Marlowe', to: 'am@former.example' };
+  await store.put('email_send', { id: 's-former', ...former, from: 'me@seller.com', status: 'sent', subject: 'Dear Ann' });
   await store.put('email_send', { id: 's-queued', to: address, from: 'me@seller.com', status: 'pending', subject: 'Soon' });
   await store.put('note', {
     id: 'n-company',
@@ -120,9 +123,10 @@ test('an erased person leaves no byte in the database, and a colleague with a lo
   expect(store.get('clip', 'profile')).toBeNull();
   expect(erased).toMatchObject({
     ok: true,
-    receipt: { kind: 'erase', people: 2, blanked: 2, files: 1, filesLeft: 1, errors: 0, ref: 'Mail of [removed]' },
+    receipt: { kind: 'erase', people: 2, blanked: 3, files: 1, filesLeft: 1, errors: 0, ref: 'Mail of [removed]' },
   });
   expect(['Cont-ann', 'Lead-ann'].map((id) => store.get('contact', id) ?? store.get('lead', id))).toEqual([null, null]);
+  expect(store.get('email_send', 's-former')).not.toHaveProperty('to');
   expect([store.get('email_send', 's-queued'), store.get('note', 'n-hers'), existsSync(file.absPath!)]).toEqual([null, null, false]);
   expect(store.get('note', 'n-company')).toMatchObject({ companyId: 'Comp-1', contactId: '', text: '[removed] wants red tiles' });
   expect(store.get('email', 'm-hers')).toMatchObject({ erased: true, inboxHidden: true, messageId: '<1@x>' });
