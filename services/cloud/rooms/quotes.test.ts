@@ -57,6 +57,8 @@ test('a reader asks for a quote, and the seller’s answer outlives a page that 
     { ok: false, error: 'That request has already been answered.' },
   ]);
   expect(await app.use(quoteRequests)()).toEqual([]);
+  // The customer holds it, so an edit makes another version.
+  expect(app.store.get('opportunity', 'Opp-1')?.proposals).toMatchObject([{ v: 1 }, { v: 2, used: true, usedAs: 'zone' }]);
   expect(world.smtp.deliveries.filter(({ to }) => String(to).includes('elin@marsvik.example'))).toHaveLength(1);
 
   const shown = async (): Promise<unknown> => (await ask('roomGet', { ref, dev: 'phone' })).payload?.blocks?.[0]?.rows;

@@ -85,6 +85,9 @@ async function post(
       version ? 'That version of the proposal is not on the deal any more.' : 'This deal has no proposal yet. Build it first.',
     );
   if (!rows.length) throw new Refusal('This proposal has no priced line yet.');
+  // From here on the customer holds this version: what is edited becomes another.
+  const proposals = deal.proposals?.map((one) => (one.v === v ? { ...one, used: true, usedAs: 'zone' as const } : one));
+  await app.store.patch('opportunity', oppId, { proposals }, { onlyChanges: true });
   const [newId, fields]: [string, Partial<Zone>] = [_rbId(), { quoteDeal: oppId }];
   const { zone, notified } = await app.use(publishing).republish(
     roomId,
