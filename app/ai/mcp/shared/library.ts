@@ -114,6 +114,9 @@ export function save(
       ok: false,
       error: `a prompt named "${name}" is already in the library; ask the user whether to replace it (replace: true) or pick another name`,
     };
+  // The assistant is offered only the first of two that it would know by one name.
+  const alike = !old && library.find((one) => one.name && one.prompt && !isOfPack(one) && mcpNameOf(one.name) === mcpNameOf(name));
+  if (alike) return { ok: false, error: `"${name}" differs from your prompt "${alike.name}" only in its signs; save under another name` };
   const flags = { showOnContact: sent.show_on_record !== false, webSearch: sent.web_search === true };
   const saved = { ...old, name, prompt, ...flags, origin: 'claude', savedAt: new Date(now).toISOString() };
   return {

@@ -187,6 +187,9 @@ test('a prompt that the assistant saved is offered beside the recipes and those 
   const save = (name: string, prompt: string, replace?: boolean) => call('save_prompt', { name, prompt, replace });
   expect(await save('Follow-up', 'Write to {{company}} on {{notes}}.')).toContain('my_follow_up');
   expect(await save('follow-up', 'Other.')).toMatch(/^!a prompt named "follow-up" is already in the library/);
+  expect(await save('Follow up!', 'Other.')).toBe(
+    '!"Follow up!" differs from your prompt "Follow-up" only in its signs; save under another name',
+  );
   expect(await save('Odd', 'Use {{secret}}.')).toMatch(/^!zovira fills only .*; not \{\{secret\}\}\./);
   const { prompts } = await client.listPrompts();
   expect(prompts.filter(({ name }) => /^(quote|due|my_)/.test(name))).toMatchObject([
