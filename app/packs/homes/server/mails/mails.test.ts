@@ -123,6 +123,13 @@ test('a mail that waits loses the home that was sold, and tells the new price of
     skipped: [],
   });
 
+  // A colleague's client gets a mail only from whoever picks them.
+  await app.store.patch('contact', idOf('Ana'), { syncedFromInstall: 'inst_b9066173cbe8124f' }, { actor: 'sync' });
+  expect(await app.api(queueMatches, { listingIds: [other.id], minFit: 'low', resend: true })).toMatchObject({
+    queued: [],
+    skipped: expect.arrayContaining([{ name: 'Ana Whitfield', why: 'A colleague looks after them.' }]),
+  });
+
   await app.store.patch('contact', idOf('Priya'), { status: 'undeliverable' });
   expect(await queue([other.id], 'Priya')).toMatchObject({ queued: [], skipped: [{ why: 'Their email came back.' }] });
   await app.close();

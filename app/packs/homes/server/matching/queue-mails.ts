@@ -6,6 +6,7 @@ import { text } from '#book/records/shared/first-text.ts';
 import { displayName, personName } from '#book/records/shared/record-name.ts';
 import { plainAddress } from '#mail/mailbox/shared/account-query.ts';
 import { sendQueue, whyNoMail } from '#outreach/sequences/server/door.ts';
+import { teammates } from '#team/sync/server/door.ts';
 import { _bnCriteria } from '../../shared/criteria.ts';
 import type { Fit } from '../../shared/home-records.ts';
 import type { QueuedMatches, QueueMatches } from '../../shared/matches-routes.ts';
@@ -40,6 +41,11 @@ async function searchersFor(app: App, { contactIds, anyFit }: QueueMatches): Pro
   });
 }
 
+/** The colleague whose client somebody is. */
+async function agentOf({ use }: App, contact: Contact & { owner?: string }): Promise<string> {
+  return text(contact.owner) || (await use(teammates)._fcNameOf(contact.syncedFromInstall ?? '')) || 'A colleague';
+}
+
 /** The homes that suit each buyer who can be written to, by contact; the others are told as skipped. */
 async function wantedBy(
   app: App,
@@ -56,6 +62,8 @@ async function wantedBy(
     if (!fitting.length) continue;
     const name = (contact && displayName('contact', contact)) || text(need.name) || 'A buyer';
     if (!contact) skipped.push({ name, why: 'This search belongs to no contact.' });
+    else if (!asked.contactIds?.length && !app.use(teammates).looksAfter(contact))
+      skipped.push({ name, why: `${await agentOf(app, contact)} looks after them.` });
     else if (!text(contact.email)) skipped.push({ name, why: 'There is no email address on file.' });
     else if (!anyFit && isResting(need)) resting.set(contact.id, { name, why: `Their search is set to “${need.searchStatus}”.` });
     else wanted.set(contact.id, { contact, homes: [...new Set([...(wanted.get(contact.id)?.homes ?? []), ...fitting])] });

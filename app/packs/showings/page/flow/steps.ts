@@ -233,7 +233,7 @@ export function proof({ dayId, name, date, range, homes, breaks, who, zone, zevi
         ? proofCard(
             true,
             'Vozi Zevir is live',
-            `A private link for each of ${zevir.people ?? 0} people.`,
+            zevir.people === 1 ? 'A private link for them.' : `A private link for each of ${zevir.people ?? 0} people.`,
             preview || open('Preview the page'),
           )
         : proofCard(false, 'Vozi Zevir not published', zevir.error ?? '', open('Publish from the day'))
