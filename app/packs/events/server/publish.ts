@@ -116,8 +116,9 @@ export async function publish(app: App, { recordId, headerImage, background, mai
   await _evHeal(app, found.rec, type);
   const event = (store.get(type, recordId) ?? found.rec) as EventRecord;
   // The page's key stays with whoever published it, and a second page would take guests from the first.
-  if (isKeyElsewhere(event, app.loadConfig()) && event.eventUrl && !event.eventToken && !event.unpublishedAt)
-    return refuse(409, keptElsewhere(event, 'this event’s page', app.use(teammates).ownInstalls()));
+  const { knownMembers, ownInstalls } = app.use(teammates);
+  if (isKeyElsewhere(event, app.loadConfig(), knownMembers()) && event.eventUrl && !event.eventToken && !event.unpublishedAt)
+    return refuse(409, keptElsewhere(event, 'this event’s page', ownInstalls()));
   const page = await pageOf(app, event);
   const before = roomOf(app.loadConfig().eventRooms ?? [], event);
   const hasMoved = before?.when !== undefined && (before.when !== page.when || before.location !== page.location);

@@ -126,7 +126,7 @@ export const homes: ServerFeature = {
   clients: (type, { id }, { store }) => (type === 'buyer_zone' || type === 'showing_day' ? store.getLinked(id) : []),
   // A home on offer is the whole office's to sell, whoever its seller is.
   leftOut: {
-    on_market: { sellerRef: ['seller', 'sellerThread', 'sellerDocs', 'sellerUpdate', 'sellerUpdateAt'] },
+    on_market: { sellerRef: ['seller', 'sellerThread', 'sellerDocs', 'sellerUpdate', 'sellerUpdateAt', 'sellerPageUrl'] },
     property: { ownerRef: ['owner', 'ownerMail'] },
   },
   pageLinks: { buyer_zone: ['zoneUrl', 'zoneLinks'] },

@@ -57,6 +57,8 @@ export interface SellerFields {
   /** The documents that the page carries, in the agent's order. */
   sellerDocs?: string[];
   sellerPagePassword?: string;
+  /** Of the page that is live; colleagues read it too, and publish no second one. */
+  sellerPageUrl?: string;
   sellerCanAnswer?: boolean;
   sellerUpdate?: string;
   sellerUpdateAt?: string;

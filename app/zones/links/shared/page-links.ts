@@ -30,15 +30,24 @@ export function pageAddress(config: Config, page: LinkedPage): string {
   return config[own]?.trim() || site + (config.livePageRoutes?.includes(site + named) ? named : plain);
 }
 
+interface Members {
+  readonly [installId: string]: { status?: string; replacedBy?: string };
+}
 interface Published {
   pageInstallId?: string;
   syncedFromInstall?: string;
 }
-/** Whether another install published a record's page: its key stays there, whoever the record belongs to. */
-export function isKeyElsewhere(record: object, { installId }: Config): boolean {
-  const { pageInstallId, syncedFromInstall } = record as Published;
+/**
+ * Whether another install published a record's page: its key stays there, whoever the record belongs to. Of the `members`, one
+ * who has left keeps nobody from a page of their own.
+ */
+export function isKeyElsewhere(record: object, { installId }: Config, members: Members = {}): boolean {
+  const { pageInstallId, syncedFromInstall = '' } = record as Published;
   // Older pages don't say by whom they were published.
-  return pageInstallId ? pageInstallId !== installId : Boolean(syncedFromInstall);
+  const keeper = pageInstallId || syncedFromInstall;
+  const { status = 'inactive', replacedBy } = members[keeper] ?? {};
+  const hasLeft = Object.keys(members).length > 0 && status === 'inactive' && !replacedBy;
+  return Boolean(keeper) && keeper !== installId && !hasLeft;
 }
 
 /** Tells where a page is changed that was published elsewhere; `own` are the installs of the user. */

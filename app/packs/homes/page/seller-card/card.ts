@@ -23,7 +23,7 @@ registerSection({
   defaultSize: { w: 5, h: 6 },
   fits: ['carried'],
   tables: ['prospect_room', 'document'],
-  recordFields: ['sellerThread', 'sellerDocs', 'sellerPagePassword', 'sellerCanAnswer', 'sellerUpdate', 'sellerUpdateAt'],
+  recordFields: ['sellerThread', 'sellerDocs', 'sellerPagePassword', 'sellerPageUrl', 'sellerCanAnswer', 'sellerUpdate', 'sellerUpdateAt'],
   async loadEntity({ type, id, record }) {
     if (!id || type === 'property' || !on._reIsCarried(type)) return { sz: false };
     return { sz: await (await code()).readCard(id, record) };

@@ -5,9 +5,12 @@ import { reasonOf } from '#core/server/trouble.ts';
 import { localDay } from '#book/records/shared/calendar-day.ts';
 import { tableName } from '#core/shared/records.ts';
 import { text } from '#book/records/shared/first-text.ts';
+import { teammates } from '#team/sync/server/door.ts';
+import { isKeyElsewhere, keptElsewhere } from '#zones/links/shared/page-links.ts';
 import { publishing, turns } from '#zones/hub/server/door.ts';
 import type { Act } from '#zones/hub/shared/acts.ts';
 import { answerQuestion, isLive, type Zone } from '#zones/hub/shared/zone.ts';
+import type { Listing } from '../../shared/home-records.ts';
 import type { SellerContent } from '../../shared/seller-content.ts';
 import { listings } from '../door.ts';
 import type { FoundListing } from '../listings.ts';
@@ -36,6 +39,9 @@ export function _szPublishCore(app: App, listingId: string): Promise<{ ok: true;
     const listing = listingOn(app, listingId);
     const seller = await _szPayload(app, config, listing);
     const before = await _szRoomFor(app, listingId);
+    const { knownMembers, ownInstalls } = app.use(teammates);
+    if (!before && listing.sellerPageUrl && isKeyElsewhere(listing, config, knownMembers()))
+      throw new Refusal(keptElsewhere(listing, 'this seller’s page', ownInstalls()));
     const code = text(listing.sellerPagePassword);
     const { name, firm, email, phone } = await _sdAgentCard(app, config);
     const { address } = seller.home;
@@ -51,6 +57,8 @@ export function _szPublishCore(app: App, listingId: string): Promise<{ ok: true;
       },
     });
     await app.store.link(listingId, zone.id).catch(() => undefined);
+    const page = { sellerPageUrl: text(zone.url), pageInstallId: config.installId };
+    await app.store.patch(listing._type, listingId, page as Partial<Listing>, { actor: 'system', onlyChanges: true });
     return { ok: true, url: text(zone.url), roomId: zone.id, publishedAt: text(zone.publishedAt) };
   });
 }

@@ -56,10 +56,10 @@ export async function _szUnpublishCore(app: App, listingId: string, why = ''): P
     return { ok: true, already: true, ...(error && { error }) };
   }
   const { unpublishedAt, error } = await pages.unpublish(zone.id, why);
+  const listing = _sdListingRec(app, listingId);
+  if (listing?.rec['sellerPageUrl']) await app.store.patch(listing.type, listingId, { sellerPageUrl: '' }, { actor: 'system' });
   const text = `Seller page taken down${why && `: ${why}`}.${error ? ' It closes as soon as the service answers.' : ''}`;
-  await app
-    .use(notes)
-    .addNoteToEntity(_sdListingRec(app, listingId)?.type ?? 'on_market', listingId, { text, system: true, kind: 'seller_page' });
+  await app.use(notes).addNoteToEntity(listing?.type ?? 'on_market', listingId, { text, system: true, kind: 'seller_page' });
   app.log(`[seller-zone] unpublished ${listingId}${why && ` (${why})`}`);
   return { ok: true, unpublishedAt, ...(error && { error }) };
 }

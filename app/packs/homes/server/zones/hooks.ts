@@ -40,8 +40,9 @@ export const zoneHooks: ZoneHooks = {
     if (body.entityType !== 'buyer_zone') return;
     const zone = app.store.get('buyer_zone', body.entityId);
     // The page's key stays with whoever published it, and its buyers hold those links.
-    if (zone?.zoneUrl && !zone.roomToken && !zone.unpublishedAt && !fields.id && isKeyElsewhere(zone, app.loadConfig()))
-      throw new Refusal(keptElsewhere(zone, 'this Rudi Zadu', app.use(teammates).ownInstalls()));
+    const { knownMembers, ownInstalls } = app.use(teammates);
+    if (zone?.zoneUrl && !zone.roomToken && !zone.unpublishedAt && !fields.id && isKeyElsewhere(zone, app.loadConfig(), knownMembers()))
+      throw new Refusal(keptElsewhere(zone, 'this Rudi Zadu', ownInstalls()));
     await addHomes(app, payload, body, app.store.get('prospect_room', fields.id ?? '')?.content, true);
     await _bzInspectionsFile(app, body.entityId, payload.blocks ?? []);
     if (payload.blocks?.some(({ kind }) => kind === 'bz_inspections')) _bzInspectionsMerge(app, payload, body.entityId);

@@ -44,8 +44,9 @@ async function publish(app: App, recordId: string): Promise<({ ok: true } & Publ
   const day = store.get(type, recordId);
   if (!day) return refuse(404, 'That showing day is gone.');
   // The page's key stays with whoever published it, and its buyers hold those links.
-  if (isKeyElsewhere(day, app.loadConfig()) && day.zevirLinks && !day.zevirToken)
-    return refuse(409, keptElsewhere(day, 'this day’s page', app.use(teammates).ownInstalls()));
+  const { knownMembers, ownInstalls } = app.use(teammates);
+  if (isKeyElsewhere(day, app.loadConfig(), knownMembers()) && day.zevirLinks && !day.zevirToken)
+    return refuse(409, keptElsewhere(day, 'this day’s page', ownInstalls()));
   const people = app.use(buyers)._bzBuyers(recordId);
   if (!day.stops?.length) return refuse(400, 'Add at least one home to the day first.');
   if (!people.length && !day.hosted) return refuse(400, 'Add the people who are coming first.');

@@ -25,6 +25,7 @@ import { tableName } from '#core/shared/records.ts';
 import { venmoScan } from '#packs/club/shared/club.ts';
 import { publishEvent, unpublishEvent } from '#packs/events/shared/routes.ts';
 import { createBuyerZone, publishBuyerZone } from '#packs/homes/shared/buyer-zone.ts';
+import { publishSellerPage } from '#packs/homes/shared/seller-page.ts';
 import { installPack } from '#packs/registry/shared/pack.ts';
 import { joinTeam, mintKey, teamInvite } from '#team/organization/shared/routes.ts';
 import { features } from '#features.server.ts';
@@ -603,4 +604,19 @@ test('of a buyer or seller who is kept to oneself colleagues read nothing, thoug
     await exchange(a, b);
     expect(known()).toHaveLength(8);
   }, 5000);
+});
+
+test('the page of a seller that a colleague published is not published a second time, until that colleague has left', async () => {
+  await using team = await startTeam(people);
+  const [a, b] = team.installs;
+  for (const { api } of [a, b]) await api(installPack, { id: 'real_estate' });
+  await a.store.put('on_market', { id: 'Listing-1', name: '12 Ferry Lane', property: '12 Ferry Lane' });
+  await exchange(a, b);
+  expect(await b.api(publishSellerPage, { listingId: 'Listing-1' })).toMatchObject({ ok: true });
+  await exchange(b, a);
+  const again = (): Promise<object> => a.api(publishSellerPage, { listingId: 'Listing-1' });
+  expect(await again()).toMatchObject({ ok: false, error: expect.stringContaining('colleague') });
+  await team.ask(a, 'setMemberStatus', { memberInstallId: b.loadConfig().installId, status: 'inactive' });
+  await a.use(teammates).members(true);
+  expect(await again()).toMatchObject({ ok: true });
 });
