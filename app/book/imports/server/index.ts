@@ -7,6 +7,7 @@ import { answerHubspot } from './hubspot/answer-hubspot.ts';
 import { makeHubspotClient } from './hubspot/client.ts';
 import { answerImportLog, makeImportLog } from './import-log.ts';
 import { makeImportProgress } from './import-progress.ts';
+import { forgetMergedIds, outsideNames } from './merged-ids.ts';
 import { answerPipeline, pipelineJob } from './pipeline-crm/answer-pipeline.ts';
 import { makePipelineJob } from './pipeline-crm/job.ts';
 import { answerRun, workerRuns } from './run/answer-run.ts';
@@ -46,7 +47,13 @@ export const imports: ServerFeature = {
     unaudited: ['import_log', 'sheet_offer'],
     indexed: { company: ['sfId'], partner: ['sfId'], contact: ['sfId'], opportunity: ['sfId'] },
   },
-  wiping: { after: (app, tables) => tables.includes('company') && app.saveConfig({ sfLastPull: undefined }) },
+  otherNames: outsideNames,
+  wiping: {
+    async after(app, tables) {
+      await forgetMergedIds(app.store, tables);
+      if (tables.includes('company')) await app.saveConfig({ sfLastPull: undefined });
+    },
+  },
   config: {
     secrets: [
       'hubspotToken',

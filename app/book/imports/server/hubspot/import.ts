@@ -9,6 +9,7 @@ import { firstText } from '#book/records/shared/first-text.ts';
 import { hubspotKinds, type HubspotKind, type HubspotReport } from '../../shared/hubspot.ts';
 import { type ImportItem, summaryOf } from '../../shared/import-log.ts';
 import { importLog, recordImports, type Row } from '../door.ts';
+import { mergedIds } from '../merged-ids.ts';
 import { makeHubspot, type Hubspot, type HubspotObject } from './client.ts';
 
 /** The record that each HubSpot id became. */
@@ -109,6 +110,10 @@ async function knownBefore({ store }: App): Promise<Known> {
       const hubspotId = firstText(record, 'hubspotId');
       if (hubspotId) known.set(`${name} ${hubspotId}`, { id: record.id, name: firstText(record, 'companyName', 'name') });
     });
+    for (const [merged, into] of mergedIds(store, 'hubspotId', type)) {
+      const heir = known.get(`${name} ${into}`);
+      if (heir) known.set(`${name} ${merged}`, heir);
+    }
   }
   return known;
 }
@@ -167,7 +172,11 @@ export async function importFromHubspot(app: App, what: { [Kind in HubspotKind]?
     const objects = name === 'companies' ? await butPartners(app, found, known) : found;
     const rows = objects.map((object) => rowOf(object, kind, known, stages));
     const taken = await app.use(recordImports).take({ type: kind.type, matchKey: kind.matchKey, rows, onFile: 'keep' });
-    for (const [at, { id }] of objects.entries()) known.set(`${name} ${id}`, { id: taken.ids[at]!, name: rows[at]!['companyName'] ?? '' });
+    for (const [at, { id: hubspotId }] of objects.entries()) {
+      const id = taken.ids[at]!;
+      const record = app.store.get(kind.type as TableName, id) ?? {};
+      known.set(`${name} ${hubspotId}`, { id, name: firstText(record, 'companyName') || (rows[at]!['companyName'] ?? '') });
+    }
     const matched = taken.summary.duplicate + taken.summary.updated + found.length - objects.length;
     report[name] = { created: taken.summary.created, matched, ...(cut && { cut }) };
     items.push(...taken.items);

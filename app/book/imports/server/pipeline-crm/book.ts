@@ -6,6 +6,7 @@ import { addressFields, addressesHeld } from '#book/contacts/shared/other-addres
 import { comparable, comparableName } from '#book/records/shared/comparable.ts';
 import { firstText, type Fields } from '#book/records/shared/first-text.ts';
 import { websiteOf } from '#book/records/shared/website.ts';
+import { mergedIds } from '../merged-ids.ts';
 import type { RecordKind } from './report.ts';
 
 /** The records of the app as an import sees them: found by keys that are read once, written one at a time. */
@@ -52,6 +53,10 @@ export async function openBook(store: Store, dryRun: boolean): Promise<Book> {
   for (const kind of Object.keys(fields) as RecordKind[]) {
     await store.findLiteWarm(kind, fields[kind]);
     await eachInSteps(store.findLite(kind, fields[kind]), (record) => keep(kind, record.id, record));
+    for (const [merged, into] of mergedIds(store, 'pipelineCrmId', kind)) {
+      const heir = byKey[kind].get(pidKey(into));
+      if (heir) byKey[kind].set(pidKey(merged), heir);
+    }
   }
   const get = (kind: RecordKind, id: string): AnyRecord | undefined =>
     made.get(id) ?? store.get(kind as string as TableName, id) ?? undefined;

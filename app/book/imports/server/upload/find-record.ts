@@ -4,7 +4,7 @@ import type { Table } from '#core/shared/records.ts';
 import { isNamedBySite } from '#book/companies/shared/named-by-site.ts';
 import { text } from '#book/records/shared/first-text.ts';
 import type { Fields } from '#book/records/shared/first-text.ts';
-import { identityOf, type Identity } from './identity.ts';
+import { identityOf, isOutsideId, type Identity } from './identity.ts';
 
 export interface Match {
   id: string;
@@ -78,7 +78,7 @@ export async function makeFinder({ store }: App, type: Table, matchKey: string, 
   await eachInSteps(await store.findLiteSoon(type, identity.fields), (record) => index.keep(record.id, record));
 
   const tellsNothing = (key: string): boolean =>
-    !key || (identity.isVague === true && ((inFile.get(key) ?? 0) > 1 || index.at(key).size > 1));
+    !key || (identity.isVague === true && !isOutsideId(key) && ((inFile.get(key) ?? 0) > 1 || index.at(key).size > 1));
   const valuesOf = (record: Fields): string => JSON.stringify([...fields].map((field) => text(record[field])));
   const byValues = new Map<string, string>();
   await eachInSteps(

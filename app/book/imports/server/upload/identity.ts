@@ -116,6 +116,8 @@ export function identityOf(type: string, matchKey: string): Identity {
 
 /** The ids that records have in the CRMs they came from. */
 const outsideIds = ['hubspotId', 'pipelineCrmId'] as const;
+/** Such a key stands for one record, however many rows have it. */
+export const isOutsideId = (key: string): boolean => outsideIds.some((field) => key.startsWith(`${field} `));
 
 /** A record that came from another CRM is known by its id there. Only others can be taken for it by a vague name. */
 function withOutsideId(identity: Identity): Identity {

@@ -14,6 +14,7 @@ import { displayName } from '#book/records/shared/record-name.ts';
 import { stageAbroad } from '../../shared/column-names.ts';
 import type { ImportItem, ImportSummary } from '../../shared/import-log.ts';
 import type { GivenRows, Row, Taken } from '../door.ts';
+import { mergedIds } from '../merged-ids.ts';
 import { makeFinder, withRow, type Match } from './find-record.ts';
 
 /** What the rows of one record say together. */
@@ -31,7 +32,7 @@ interface Gathered {
  */
 export async function takeRows(app: App, sent: GivenRows, wrote: (rows: number) => void = () => {}): Promise<Taken> {
   const shape = Object.hasOwn(shapes, sent.type) ? shapes[sent.type] : undefined;
-  const given = shape ? { ...sent, rows: sent.rows.map(shape) } : sent;
+  const given = { ...sent, rows: withStayingIds(app, sent.type, shape ? sent.rows.map(shape) : sent.rows) };
   const { type, rows } = given;
   const items: ImportItem[] = [];
   const summary: ImportSummary = { created: 0, updated: 0, duplicate: 0, failed: 0, total: rows.length };
@@ -63,6 +64,14 @@ export async function takeRows(app: App, sent: GivenRows, wrote: (rows: number) 
   if (isJoined(type) && moved.length) await app.use(companies).moveToNamed(type, moved);
   await joinOthers(app, type, ids);
   return { summary, items, ids };
+}
+
+/** A row of a record that was merged here is one of the record that stays. */
+function withStayingIds({ store }: App, type: Table, rows: readonly Row[]): readonly Row[] {
+  return (['hubspotId', 'pipelineCrmId'] as const).reduce((known, field) => {
+    const merged = known.some((row) => row[field]) ? mergedIds(store, field, type) : undefined;
+    return merged?.size ? known.map((row) => ({ ...row, ...(row[field] && { [field]: merged.get(row[field]) ?? row[field] }) })) : known;
+  }, rows);
 }
 
 /** People and deals may have come before their accounts, or after them, and deals before their people. */

@@ -120,7 +120,7 @@ function keysOf(app: App, type: Table, going: readonly string[], keepId: string)
   const keys = new Map<string, string>();
   for (const namesOf of app.gather('otherNames')) {
     const kept = namesOf(type, keepId, app);
-    for (const id of going) for (const [at, name] of namesOf(type, id, app).entries()) keys.set(name, kept[at] ?? name);
+    for (const id of going) for (const [at, name] of namesOf(type, id, app).entries()) if (name) keys.set(name, kept[at] || name);
   }
   return keys;
 }

@@ -1,0 +1,88 @@
+import { expect, onTestFinished, test, vi } from 'vitest';
+import { startTestApp, type TestApp } from '#core/server/testing.ts';
+import { dupesMerge } from '#book/records/shared/duplicates.ts';
+import { features } from '#features.server.ts';
+import { startHubspot } from '../../../../services/stand-ins/hubspot.ts';
+import { startPipelineCrm } from '../../../../services/stand-ins/pipeline-crm.ts';
+import { startSalesforce } from '../../../../services/stand-ins/salesforce.ts';
+import type { StandIn } from '../../../../services/stand-ins/stand-in.ts';
+import { hubspotImport } from '../shared/hubspot.ts';
+import { pipelineImport, pipelineStatus } from '../shared/pipeline-crm.ts';
+import { salesforcePull } from '../shared/salesforce-fields.ts';
+
+/** Each has two accounts, and at each of them a person without an address and a deal. */
+const systems: Record<string, () => Promise<{ crm: StandIn; config: object; bring(app: TestApp): Promise<unknown> }>> = {
+  async HubSpot() {
+    const at = (id: string): object => ({ associations: { companies: { results: [{ id }] } } });
+    const crm = await startHubspot('t', {
+      companies: [
+        { id: '1', properties: { name: 'Harlow' } },
+        { id: '2', properties: { name: 'Timber Works' } },
+      ],
+      contacts: [
+        { id: '3', properties: { firstname: 'Ann', lastname: 'Lee' }, ...at('1') },
+        { id: '4', properties: { firstname: 'Anna', lastname: 'Leigh' }, ...at('2') },
+      ],
+      deals: [
+        { id: '5', properties: { dealname: 'Loggers' }, ...at('1') },
+        { id: '6', properties: { dealname: 'Ten loggers' }, ...at('2') },
+      ],
+    });
+    const what = { companies: true, contacts: true, deals: true };
+    return { crm, config: { hubspotUrl: crm.url, hubspotToken: 't' }, bring: (app) => app.api(hubspotImport, { what }) };
+  },
+  async Salesforce() {
+    const object = (...records: object[]): { label: string; labelPlural: string; fields: []; records: Record<string, unknown>[] } => ({
+      label: '',
+      labelPlural: '',
+      fields: [],
+      records: records.map((record) => ({ ...record, LastModifiedDate: '2026-03-01T10:00:00.000+0000' })),
+    });
+    const crm = await startSalesforce({
+      Account: object({ Id: 'A1', Name: 'Harlow' }, { Id: 'A2', Name: 'Timber Works' }),
+      Contact: object({ Id: 'C1', LastName: 'Lee', AccountId: 'A1' }, { Id: 'C2', LastName: 'Leigh', AccountId: 'A2' }),
+      Opportunity: object({ Id: 'O1', Name: 'Loggers', AccountId: 'A1' }, { Id: 'O2', Name: 'Ten loggers', AccountId: 'A2' }),
+    });
+    const config = { sfLoginHost: crm.url, sfOAuth: { refreshToken: 'refresh' } };
+    return { crm, config, bring: (app) => app.api(salesforcePull, { objects: ['account', 'contact', 'opportunity'], full: true }) };
+  },
+  async 'Pipeline CRM'() {
+    const crm = await startPipelineCrm('t', {
+      companies: [
+        { id: 1, name: 'Harlow' },
+        { id: 2, name: 'Timber Works' },
+      ],
+      people: [
+        { id: 3, first_name: 'Ann', last_name: 'Lee', company_id: 1 },
+        { id: 4, first_name: 'Anna', last_name: 'Leigh', company_id: 2 },
+      ],
+      deals: [
+        { id: 5, name: 'Loggers', company_id: 1 },
+        { id: 6, name: 'Ten loggers', company_id: 2 },
+      ],
+    });
+    return {
+      crm,
+      config: { pipelineCrmUrl: crm.url, pipelineCrmToken: 't' },
+      async bring(app) {
+        await app.api(pipelineImport, { what: { companies: true, people: true, deals: true } });
+        await vi.waitFor(async () => expect(await app.api(pipelineStatus, {})).toMatchObject({ running: false }), 30_000);
+      },
+    };
+  },
+};
+
+test.each(Object.entries(systems))('what was merged here stays one record when %s is imported again', async (_, start) => {
+  const { crm, config, bring } = await start();
+  const app = await startTestApp(features);
+  onTestFinished(async () => void (await Promise.all([app.close(), crm.close()])));
+  await app.saveConfig(config);
+  await bring(app);
+  const types = ['company', 'contact', 'opportunity'] as const;
+  for (const type of types) {
+    const [kept, other] = app.store.getAll(type);
+    await app.api(dupesMerge, { type, keepId: kept!.id, mergeIds: [other!.id] });
+  }
+  await bring(app);
+  expect(types.map((type) => app.store.count(type))).toEqual([1, 1, 1]);
+});
