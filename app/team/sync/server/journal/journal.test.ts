@@ -205,7 +205,9 @@ test('an opt-out that one install records stops the other’s queued mail, also 
   expect(ben.store.get('lead', 'Lead-b')).toMatchObject({ status: 'opt-out' });
   expect(ben.store.get('lead', 'Guest-b')).toMatchObject({ status: 'registered', unsubscribed: true });
   await ben.store.put('contact', { id: 'Contact-late', email });
+  await ben.store.put('contact', { id: 'Contact-allowed', email, erasedAllowed: new Date().toISOString() });
   await written(ben);
+  expect(ben.store.get('contact', 'Contact-allowed')).not.toHaveProperty('status');
   expect(ben.store.get('contact', 'Contact-late')).toMatchObject({ status: 'opt-out' });
 
   // Once the user allows them again, that holds for whoever comes with their address later, such as the guest of another evening.

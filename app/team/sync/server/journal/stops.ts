@@ -92,6 +92,8 @@ async function isLifted({ store, use }: App, email: string, newId: string): Prom
 /** Somebody may come on file after a colleague was asked not to write to them. */
 export async function stopNewcomer(app: App, { table, record, previous }: Write): Promise<void> {
   const { email } = record as { email?: string };
+  // A colleague may have allowed them since, when they came back by themselves.
+  if (record['erasedAllowed']) return;
   const kind = people.find((one) => one === table);
   if (!kind || !email || email === previous?.['email'] || !app.store.count('org_stop')) return;
   const stop = app.store.get('org_stop', keyOf(email));
