@@ -108,7 +108,7 @@ describe('the desktop shell', () => {
     expect(second.main.bounds()).toEqual(first.main.bounds());
   });
 
-  test('quitting asks over something half-written first: who stays keeps all windows and the server', async () => {
+  test('quitting asks over something half-written first: who stays keeps all windows and the server, and who goes what was just typed', async () => {
     const asked: (string[] | undefined)[] = [];
     const shell = await start({ ask: async ({ buttons }) => asked.push(buttons) - 1 });
     const { main } = shell;
@@ -121,8 +121,11 @@ describe('the desktop shell', () => {
     expect(await main.run(whoami)).toMatchObject({ ok: true });
     expect([await main.run(`document.querySelector('dialog textarea').value`), others(shell).length]).toEqual(['Half a sentence', 1]);
 
+    const save = `fetch('/api/config', { method: 'POST', body: '{"signature":"Elin"}', headers: { 'content-type': 'application/json' } })`;
+    await main.run(`addEventListener('blur', () => void ${save})`);
     await quit(shell);
     expect(asked).toHaveLength(2);
+    expect(readJson(join(folder.dataDir, 'zovira.config.json'))).toMatchObject({ signature: 'Elin' });
   });
 
   test('the close button keeps the app where an icon brings it back, and quits it where the user wants that', async () => {

@@ -20,7 +20,7 @@ async function save(): Promise<void> {
   if (signature === undefined) return;
   if (await on._cfgSave({ signature }, 'sigSaveStatus', { ms: 1500 })) on._cachedSignature = signature;
 }
-addEventListener('pagehide', save);
+for (const leaving of ['blur', 'pagehide']) addEventListener(leaving, save);
 
 /** One save for each pause in typing. The text is taken now: the box may be gone by then. */
 export function _sigAutoSave(): void {

@@ -33,7 +33,10 @@ export function makePersonKeys(app: App): PersonKeys {
         seed = personKeySeed || randomBytes(24).toString('hex');
         handed = handedKeySeeds;
         // Written at once: an answer that came under a key must find its way back after a restart.
-        if (!personKeySeed) void app.saveConfig({ personKeySeed: seed });
+        if (!personKeySeed)
+          app
+            .saveConfig({ personKeySeed: seed })
+            .catch((error: unknown) => app.log(`[zones] the keys of people's links: ${reasonOf(error)}`));
       }
       const known = keys.get(id);
       if (known) return known;

@@ -89,6 +89,7 @@ export function refreshChanges(): void {
   }, 1200);
 }
 
-addEventListener('pagehide', () => {
-  if (S.dirty) void save().catch(() => {});
-});
+for (const leaving of ['blur', 'pagehide'])
+  addEventListener(leaving, () => {
+    if (S.dirty) void save().catch(() => {});
+  });
