@@ -1,6 +1,8 @@
+import { setTimeout as sleep } from 'node:timers/promises';
 import type { Page } from 'playwright-core';
 import { expect, test } from 'vitest';
 import { startApp } from './kit/app.ts';
+import { button, openFromList } from './kit/go.ts';
 
 const heading = (page: Page): ReturnType<Page['locator']> => page.locator('#viewEntityDetail h1');
 
@@ -65,4 +67,18 @@ test('windows beside the main one hand one another their records, and all show w
   await main.evaluate('_zvInboxWinOpen()');
   await main.waitForTimeout(1000);
   expect(main.context().pages()).toHaveLength(windows);
+});
+
+test('who goes elsewhere while the page of before a reload is still loading stays there', async () => {
+  await using app = await startApp({ companies: 5 });
+  const page = await app.open();
+  await openFromList(page, 'Companies', 'Marsvik Seafood');
+  const pressed = Promise.withResolvers<void>();
+  await page.route('**/assets/second-halves-*.js', (asked) => pressed.promise.then(() => asked.continue()));
+  await page.reload();
+  await button(page, 'Contacts').click();
+  pressed.resolve();
+  await page.getByRole('grid', { name: 'Contacts' }).waitFor();
+  await sleep(1000);
+  expect(await page.evaluate('_activePanel')).toBe('allcontacts');
 });

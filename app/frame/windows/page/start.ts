@@ -49,6 +49,9 @@ async function openFirst(): Promise<void> {
   if (before && panel) on._navTrack({ kind: 'panel', panel });
   // The record's page may have to be loaded; the window is on its way there already.
   on._navTrack({ kind: 'entity', type: first.type, id: first.id });
+  await completePage();
+  // Somebody went elsewhere meanwhile.
+  if (shownPanel()) return;
   await on._openEntityPage(first.type, first.id);
 }
 
