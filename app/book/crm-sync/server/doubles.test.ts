@@ -92,6 +92,8 @@ test('what was merged or made anew in the CRM stays the same record here', async
   hubspot.objects['companies'] = [orme!, { ...harlow!, id: '100' }];
   const [ann, cy] = hubspot.objects['contacts']!;
   hubspot.objects['contacts'] = [row('101', ann!.properties, '100'), cy!];
+  const [deal] = hubspot.objects['deals']!;
+  hubspot.objects['deals'] = [row('102', deal!.properties, '100')];
   const { id } = app.store.getAll('company')[0]!;
   await app.store.patch('company', id, { companyName: 'Harlow & Sons' });
   expect(await bringOver(app, 'hubspot')).toMatchObject({ created: 0, conflicts: 0, errors: [] });
@@ -100,6 +102,11 @@ test('what was merged or made anew in the CRM stays the same record here', async
   expect(hubspot.objects['companies'][1]?.properties['name']).toBe('Harlow & Sons');
   expect(await app.api(hubspotImport, { what: everything })).toMatchObject({ ok: true });
   expect(counts(app)).toEqual(before);
+
+  // The next deal of that name is another one.
+  hubspot.objects['deals'] = [row('103', { ...deal!.properties, amount: '900', dealstage: '11' }, '100')];
+  expect(await bringOver(app, 'hubspot')).toMatchObject({ created: 1, updated: 0 });
+  expect(app.store.getAll('opportunity')).toMatchObject([{ amount: 5000, stage: 'Closed Won' }, { amount: 900 }]);
 });
 
 test('the settings’ own import and the wizard know each other’s records, whatever they are called by now', async () => {

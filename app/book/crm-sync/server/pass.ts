@@ -107,9 +107,16 @@ export class Pass {
     const { store } = this.app;
     const object = this.map.objects[name];
     if (!object) return;
+    const theirs = this.valuesOf(object, row);
+    // Next year's "Renewal" of the same account is another deal: only one that says the same in all is the one before.
+    const isKnownByName = !['company', 'contact', 'lead'].includes(object.ztype);
+    const isAsBefore = ({ vals, readsAs = {} }: SyncLink): boolean =>
+      Object.entries(theirs).every(([key, value]) => isSame(value, vals[key]) || isSame(value, readsAs[key] ?? vals[key]));
     const gone = (id: string): SyncLink | undefined =>
-      this.linksHere(object.ztype, id).find((link) => link.object === name && !listed.has(link.extId));
-    const before = gone(match(this.withId(row, this.valuesOf(object, row)), (id) => gone(id) !== undefined) ?? '');
+      this.linksHere(object.ztype, id).find(
+        (link) => link.object === name && !listed.has(link.extId) && (!isKnownByName || isAsBefore(link)),
+      );
+    const before = gone(match(this.withId(row, theirs), (id) => gone(id) !== undefined) ?? '');
     if (!before) return;
     const link = { ...before, extId: row.id };
     await store.remove('sync_link', before.id);
