@@ -75,6 +75,8 @@ export interface TableRules {
   heavy?: Record<string, string[]>;
   /** Fields, by table, whose value finds records without a look at the others. */
   indexed?: Record<string, string[]>;
+  /** Changes on their way between installs: they name the records that they were made on, whatever is merged here meanwhile. */
+  inTransit?: string[];
 }
 
 /**

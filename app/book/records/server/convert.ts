@@ -43,12 +43,13 @@ function changesOf(table: string, row: AnyRecord, { from, to, id, name }: Conver
 }
 
 /** The old record goes last, so a conversion that stops half-way is finished by asking again. */
-async function convert({ store }: App, record: AnyRecord, from: TableName, to: TableName): Promise<void> {
+async function convert(app: App, record: AnyRecord, from: TableName, to: TableName): Promise<void> {
+  const { store } = app;
   const { id } = record;
   const name = displayName(from, record);
   // It is new to colleagues, and this user's: whose company it was hears of it as everybody does.
   await store.put(to, shape({ ...record, name, syncedFromInstall: undefined }, to), why);
-  for await (const { table, id: at } of makeReferenceScan(store, [id])()) {
+  for await (const { table, id: at } of makeReferenceScan(app, [id])()) {
     const row = at === id ? null : store.get(table, at);
     const changes = row ? changesOf(table, row, { from, to, id, name }) : {};
     if (!Object.keys(changes).length) continue;

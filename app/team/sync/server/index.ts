@@ -11,7 +11,7 @@ import { makeTeamStops, stopNewcomer } from './journal/stops.ts';
 import { _syncLog } from './members.ts';
 import { makeRecordCycles } from './records/cycles.ts';
 import { _rsFieldOk } from './records/fields.ts';
-import { isTakingIn } from './records/incoming.ts';
+import { isTakingIn } from './records/apply.ts';
 import { keepReach } from './records/left-behind.ts';
 import { handOver } from './records/left-tasks.ts';
 import { moveClocks } from './records/new-names.ts';
@@ -90,6 +90,7 @@ export const teamSync: ServerFeature = {
   wiping: { along: { company: ['journal'] } },
   tables: {
     unaudited: ['journal', 'corp_journal', 'rec_outbox', 'rec_clock', 'rec_hold', 'rec_offer', 'sync_state', 'sync_log', 'org_stop'],
+    inTransit: ['rec_outbox', 'rec_clock', 'rec_hold', 'rec_offer'],
     indexed: {
       journal: ['pushedAt', 'about', 't', 'companyId'],
       corp_journal: ['t', 'account'],

@@ -39,7 +39,7 @@ export function makeMerges(app: App): Merges {
       }),
     async count(type, id) {
       const byTable: Merged['byTable'] = {};
-      for await (const { table, id: at } of makeReferenceScan(app.store, [id])()) {
+      for await (const { table, id: at } of makeReferenceScan(app, [id])()) {
         const record = at === id ? null : app.store.get(table, at);
         if (record && repointed(record, { type, from: new Set([id]), to: '' })) byTable[table] = (byTable[table] ?? 0) + 1;
       }
@@ -170,7 +170,7 @@ export async function forgetHeir({ action, record }: Write, { store }: App): Pro
 async function moveReferences(app: App, change: Repointing, as: WriteOptions = byMerge): Promise<Pick<Merged, 'byTable' | 'errors'>> {
   const byTable: Merged['byTable'] = {};
   const errors: string[] = [];
-  const scan = makeReferenceScan(app.store, [...change.from, ...(change.keys?.keys() ?? [])]);
+  const scan = makeReferenceScan(app, [...change.from, ...(change.keys?.keys() ?? [])]);
   // The second pass finds what was added during the first.
   for (const _ of [1, 2]) {
     for await (const reference of scan()) {

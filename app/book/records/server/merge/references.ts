@@ -1,5 +1,5 @@
 import { pause } from '#core/server/pause.ts';
-import type { Store } from '#core/server/store.ts';
+import type { App } from '#core/server/app.ts';
 import { recordTablesSql } from '#core/server/store/record-tables.ts';
 import { isTableName, type AnyRecord, type TableName } from '#core/shared/records.ts';
 
@@ -22,13 +22,14 @@ const stepMs = 5;
  * Finds every record that holds one of the ids, whatever its type and field, in steps that leave the server free for
  * others. Each call goes on behind the rows that the last one saw, and so finds what was added since.
  */
-export function makeReferenceScan(store: Store, ids: readonly string[]): () => AsyncGenerator<Reference> {
+export function makeReferenceScan({ store, gather }: App, ids: readonly string[]): () => AsyncGenerator<Reference> {
   const seen = new Map<string, number>();
   const needles = ids.flatMap(writtenForms);
   const holds = needles.map(() => 'instr(data, ?)').join(' OR ');
+  const left = new Set(['audit_log', ...gather('tables').flatMap(({ inTransit = [] }) => inTransit)]);
   return async function* () {
     for (const { name } of store.rawAll<{ name: string }>(recordTablesSql)) {
-      if (!isTableName(name) || name === 'audit_log') continue;
+      if (!isTableName(name) || left.has(name)) continue;
       const last = store.rawAll<{ last: number | null }>(`SELECT max(rowid) AS last FROM "${name}"`)[0]?.last ?? 0;
       const sql = `SELECT id FROM "${name}" WHERE rowid > ? AND rowid <= ? AND (${holds})`;
       let rows = 100;

@@ -9,7 +9,8 @@ import type { Offers, OfferSettled } from '../../shared/routes.ts';
 import { teamJournal } from '../door.ts';
 import { _rsMemberLabel, _rsMembers, _syncLog } from '../members.ts';
 import { _rsCfg, isFollowed, isInstallId } from '../view.ts';
-import { _rsApply, readChange } from './incoming.ts';
+import { _rsApply } from './apply.ts';
+import { readChange } from './incoming.ts';
 import { recordCycles } from './services.ts';
 
 const mostFollowed = 200;

@@ -94,6 +94,30 @@ export function newsFor(app: App, { type, record }: Account): Audience {
   return aud === 'org' ? aud : [keeperOf(app, record.syncedFromInstall), ...(aud ?? [])];
 }
 
+/** Who has a record as far as this install knows. What a colleague looks after goes to more people than to them. */
+function hadBy(app: App, type: string, record: AnyRecord, view: RecSyncView): Audience {
+  const root = _rsRootOf(app, type, record);
+  const aud = _rsAudOf(app, type, record, view);
+  if (!root.rec.syncedFromInstall || !aud || aud === 'org') return aud;
+  const known = _rsClockGet(app, root.type, root.rec.id)?.aud ?? [];
+  return known === 'org' ? known : [...new Set([...aud, ...known])];
+}
+
+/** Whether a write filed a record under another account. */
+export function isRefiled(app: App, type: string, before: AnyRecord, now: AnyRecord): boolean {
+  if (subjects.every((field) => before[field] === now[field])) return false;
+  const [from, to] = [before, now].map((record) => _rsRootOf(app, type, record).rec.id);
+  return from !== to;
+}
+
+/** Who hears that a record is gone: what the user made may have been everybody's before it got an account of a colleague. */
+export function missing(app: App, type: string, record: AnyRecord, view: RecSyncView): Audience {
+  const aud = leavesFor(app, type, record, view);
+  if (!aud || aud === 'org' || record.syncedFromInstall || !_rsRootOf(app, type, record).rec.syncedFromInstall) return aud;
+  const usual = reachedBy(app, view.defaultAud, view) ?? [];
+  return usual === 'org' ? usual : [...new Set([...aud, ...usual])];
+}
+
 /** Whether two choices name the same people. */
 export function _rsAudSame(a: unknown, b: unknown): boolean {
   const plain = (choice: unknown): string => {
@@ -133,6 +157,8 @@ export function waitingKey(change: RecordChange): string {
 export function _rsQueue(app: App, change: RecordChange): void {
   const id = waitingKey(change);
   const before = app.store.get('rec_outbox', id)?.change;
+  // What was merged goes behind the record that it was merged into, which may be new to colleagues.
+  if (before && change.k === 'del') void app.store.remove('rec_outbox', id);
   void app.store.put('rec_outbox', { id, change: change.k === 'rec' && before?.k === 'rec' ? merged(before, change) : change });
 }
 
@@ -266,7 +292,7 @@ type Deleted = Pick<Write, 'table' | 'record' | 'reason' | 'into'> & Partial<Pic
 export function noteDeletion(app: App, { table, record, reason, into, actor }: Deleted, view: RecSyncView, qid?: string): void {
   const clock = _rsClockGet(app, table, record.id);
   // What never left is nowhere else. What is about nothing may have been about an account before, and then others have it.
-  const aud = clock && (isAboutNothing(table, record) ? 'org' : leavesFor(app, table, record, view));
+  const aud = clock && (isAboutNothing(table, record) ? 'org' : missing(app, table, record, view));
   if (!aud) return;
   const t = Math.max(app.now(), ...Object.values(clock.f).map((time) => time + 1));
   const erased = actor === 'privacy';
@@ -382,7 +408,9 @@ function noteChange(app: App, { table, record, previous, reason }: Write, view: 
   // Some colleagues may lack what another one made on the user’s account.
   const isPassedOn = record.syncedFromInstall && !_rsRootOf(app, table, record).rec.syncedFromInstall;
   const isFirstTold = previous && isOwnAlone(app, table, previous) && !isOwnAlone(app, table, record);
-  if (isPassedOn || isFirstTold) _rsQueueRecord(app, table, record, aud, { def: definitionOf(app, table) }, view);
+  // Nor do those whom its new account reaches have what was told of it under the old one.
+  if (isPassedOn || isFirstTold || (previous && isRefiled(app, table, previous, record)))
+    _rsQueueRecord(app, table, record, aud, { def: definitionOf(app, table) }, view);
   else _rsQueue(app, { k: 'rec', type: table, rid: record.id, f, ft, t: app.now(), aud, by: record.syncedFromInstall });
 }
 
@@ -404,7 +432,8 @@ export function _rsLinkHook(app: App, { action, a, b }: LinkChange): void {
   const found = app.use(anyRecords).find([a, b]);
   const reach: Reach = (id) => {
     const at = found.get(id);
-    return at && isSyncable(app, at.type) && view.send[at.type] !== false ? leavesFor(app, at.type, at.record, view) : undefined;
+    if (!at || !isSyncable(app, at.type) || view.send[at.type] === false || !leavesFor(app, at.type, at.record, view)) return undefined;
+    return hadBy(app, at.type, at.record, view);
   };
   const aud = both(reach(a), reach(b));
   if (aud) _rsQueue(app, { k: action, a, b, t: app.now(), aud });

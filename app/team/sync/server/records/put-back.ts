@@ -7,7 +7,8 @@ import { isAccount } from '../accounts.ts';
 import { decode } from '../open-sealed.ts';
 import { teamRelay } from '../relay.ts';
 import { _rsCfg } from '../view.ts';
-import { _rsApply, readChange } from './incoming.ts';
+import { _rsApply } from './apply.ts';
+import { readChange } from './incoming.ts';
 import { _rsClockPut, merged, waitingKey } from './outgoing.ts';
 
 const caughtUpId = 'recsync_put_back';

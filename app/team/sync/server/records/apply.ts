@@ -1,0 +1,305 @@
+// What a colleague's change does to the records here.
+import type { App } from '#core/server/app.ts';
+import { reasonOf } from '#core/server/trouble.ts';
+import { tableName, type AnyRecord, type TableName } from '#core/shared/records.ts';
+import { anyRecords, heirs, merges } from '#book/records/server/door.ts';
+import type { Opportunity } from '#book/deals/shared/opportunity.ts';
+import { isClosedUnheard } from '#book/deals/shared/stages.ts';
+import { displayName } from '#book/records/shared/record-name.ts';
+import { erasedOnRequest } from '#team/privacy/shared/privacy.ts';
+import type { Audience, Deletion, FieldsChange, LinkMove, RecordChange } from '../../shared/record-sync.ts';
+import { _rsRootOf, isAccount } from '../accounts.ts';
+import { teammates } from '../door.ts';
+import { isInstallId, type RecSyncView } from '../view.ts';
+import { isTaken } from './fields.ts';
+import {
+  _rsAudOf,
+  both,
+  _rsClockGet,
+  _rsClockPut,
+  _rsQueue,
+  _rsQueueRecord,
+  definitionOf,
+  eachInTree,
+  isAboutNothing,
+  isRefiled,
+  leavesFor,
+  missing,
+  noteDeletion,
+  takeBack,
+  timeOf,
+} from './outgoing.ts';
+import { _RS_MAIL, _rsEnsureType, inNewNames, isOwnTask, isSyncable, takeOwnFields } from './types.ts';
+
+const isTaking = (app: App, type: string, { recv }: RecSyncView): type is TableName =>
+  recv[type] !== false && (isSyncable(app, type) || _RS_MAIL.includes(type as TableName));
+
+/** Who gets the record from this install alone, as it is this user's. What goes to everyone is also for those who join later. */
+function others(aud: Audience, sender: string): Audience {
+  const rest = aud === 'org' ? aud : aud?.filter((id) => id !== sender);
+  return rest?.length ? rest : undefined;
+}
+
+/** What a colleague does comes to the record's owner alone, or to that of its account, who passes it on with its own times. */
+function passOn(
+  app: App,
+  table: string,
+  record: AnyRecord,
+  sender: string,
+  view: RecSyncView,
+  queue: (aud: 'org' | string[]) => void,
+  reach = _rsAudOf,
+): void {
+  if (!view.on || (record.syncedFromInstall && _rsRootOf(app, table, record).rec.syncedFromInstall)) return;
+  const aud = others(reach(app, table, record, view), sender);
+  if (aud) queue(aud);
+}
+
+/** Of two values written in the same millisecond every install keeps the same. */
+const wins = (a: unknown, b: unknown): boolean => (JSON.stringify(a) ?? '') > (JSON.stringify(b) ?? '');
+
+let takes = 0;
+/** Whether a link that the store tells of came with a colleague's change. */
+export const isTakingIn = (): boolean => takes > 0;
+
+/** The store tells of a write before it returns, and so do the features that link records by what they hold. */
+function takingIn<Result>(write: () => Result): Result {
+  takes += 1;
+  try {
+    return write();
+  } finally {
+    takes -= 1;
+  }
+}
+
+/** Who made a record that doesn't tell; the store would take this user for it. */
+function makerOf(app: App, sender: string): Partial<AnyRecord> {
+  const { name, email } = app.use(teammates).knownMembers()[sender] ?? {};
+  return { createdByInstallId: sender, createdBy: name || email || sender };
+}
+
+/** A colleague may name a record that was merged into another before their change came. */
+function inPlace({ use }: App, field: string, value: unknown): unknown {
+  const heirOf = (id: unknown): unknown => (typeof id === 'string' ? use(heirs)(id) : id);
+  if (field.endsWith('Ids') && Array.isArray(value)) return [...new Set(value.map(heirOf))];
+  return field.endsWith('Id') ? heirOf(value) : value;
+}
+
+/** The values of the fields that are taken, as they are stored here. */
+function valuesOf(app: App, f: FieldsChange['f'], taken: readonly string[]): FieldsChange['f'] {
+  const fields = Object.fromEntries(taken.map((field) => [field, inPlace(app, field, f[field])]));
+  // It bears the name of its account, too.
+  const account = fields['companyId'] !== f['companyId'] && app.store.get('company', String(fields['companyId']));
+  if (account && fields['company']) fields['company'] = displayName('company', account);
+  return fields;
+}
+
+const ofStage = new Set(['stage', 'stageEnteredAt', 'stageHistory', 'closedDay']);
+
+/** Whose stage of a deal holds whatever the times say: of one who closed it, against a colleague who moved it on without knowing. */
+function closerOf(type: string, record: AnyRecord | null, f: FieldsChange['f']): 'here' | 'there' | undefined {
+  if (type !== 'opportunity' || !record || !('stage' in f)) return undefined;
+  const [here, there]: Partial<Opportunity>[] = [record, { ...record, ...f }];
+  if (isClosedUnheard(here!, there!)) return 'here';
+  return isClosedUnheard(there!, here!) ? 'there' : undefined;
+}
+
+/** Of two who brought the same record in from another CRM, the same one is its owner everywhere. */
+function isSendersToo(record: AnyRecord | null, { f, by, of }: FieldsChange, sender: string, { installId }: RecSyncView): boolean {
+  const isOwn = record?.createdByInstallId === installId && !record.syncedFromInstall;
+  const isWholeOfTheirs = 'createdAt' in f && !by && !of;
+  return isOwn && isWholeOfTheirs && Boolean(record['source']) && record['source'] === f['source'] && sender < installId;
+}
+
+interface Applied {
+  /** As it was before, and as it is stored now. */
+  record: AnyRecord | null;
+  stored: AnyRecord;
+  /** What was taken of the change. */
+  fields: FieldsChange['f'];
+  times: FieldsChange['ft'];
+  isHandedOver: boolean;
+  isBack: boolean;
+}
+/** Tells those of a change who can't have it from its sender. */
+function tellOthers(app: App, incoming: FieldsChange, applied: Applied, sender: string, view: RecSyncView): void {
+  const { type, rid, t } = incoming;
+  const { record, stored, fields, times, isHandedOver, isBack } = applied;
+  if (isOwnTask(type, stored)) {
+    if (record && !record.syncedFromInstall && !isOwnTask(type, record)) noteDeletion(app, { table: type, record }, view);
+  } else if (record && isAboutNothing(type, stored) && !isAboutNothing(type, record)) {
+    takeBack(app, { action: 'update', table: type, record: stored, previous: record, actor: 'sync' }, view);
+  } else if (record && !stored.syncedFromInstall && isRefiled(app, type, record, stored)) {
+    // Whoever looks after its new account, the sender too, may lack what came here meanwhile.
+    const aud = view.on && _rsAudOf(app, type, stored, view);
+    if (aud) _rsQueueRecord(app, type, stored, aud, { def: definitionOf(app, type) }, view);
+  } else if (stored.syncedFromInstall || (record && isAboutNothing(type, record) && !isAboutNothing(type, stored))) {
+    // Some may lack it, so all of it goes.
+    const whole = { def: definitionOf(app, type), of: sender };
+    passOn(app, type, stored, sender, view, (aud) => void _rsQueueRecord(app, type, stored, aud, whole, view));
+  } else if ((record || isBack) && !isHandedOver)
+    passOn(app, type, stored, sender, view, (aud) => _rsQueue(app, { k: 'rec', type, rid, f: fields, ft: times, t, aud, of: sender }));
+}
+
+async function applyFields(app: App, given: FieldsChange, sender: string, view: RecSyncView): Promise<boolean> {
+  await _rsEnsureType(app, given.type, given.def);
+  await takeOwnFields(app, given);
+  const incoming = inNewNames(app, given);
+  const { type, rid, f, ft, rf, own, by } = incoming;
+  if (!isTaking(app, type, view)) return false;
+  const record = app.store.get(type, rid) as AnyRecord | null;
+  // Of a mail that was emptied at somebody's wish, colleagues may still have every word.
+  if (record?.teamSyncOff || record?.['erased'] === true) return false;
+  const clock = _rsClockGet(app, type, rid);
+  // Only a record that is sent whole carries when it was made. A part of one that was deleted here would be a torso.
+  const isBack = !record && clock?.deletedAt;
+  if (isBack && !('createdAt' in f)) return false;
+  if (isBack && (clock.erased || !Object.values(ft).some((time) => time > clock.deletedAt!))) {
+    // Whoever sent it here alone may not have heard that it was deleted since.
+    if (incoming.aud !== 'org') _rsQueue(app, { k: 'del', type, rid, t: clock.deletedAt!, aud: [sender], erased: clock.erased });
+    return false;
+  }
+  const held = record && !clock ? Object.fromEntries(Object.keys(record).map((field) => [field, timeOf(record)])) : (clock?.f ?? {});
+  const closer = closerOf(type, record, f);
+  const taken = Object.keys(ft).filter((field) => {
+    if (!isTaken(view, sender, field)) return false;
+    // What the hub sets holds as it does there.
+    if (closer && ofStage.has(field) && !view.hubFields.includes('stage')) return closer === 'there';
+    const [now = 0, then = -1] = [ft[field], record ? held[field] : -1];
+    return now > then || (now === then && wins(f[field], record?.[field]));
+  });
+  const isOwn = own === true && rf === view.installId;
+  const isHandedOver = isOwn && Boolean(record?.syncedFromInstall);
+  const isGivenAway = isSendersToo(record, incoming, sender, view);
+  if (!(record ? taken.length : Object.keys(f).length) && !isHandedOver && !isGivenAway) return false;
+  const [fields, times] = [valuesOf(app, f, taken), Object.fromEntries(taken.map((field) => [field, ft[field]!]))];
+  const maker = isInstallId(by) ? by : sender;
+  const isMine = isOwn || maker === view.installId;
+  const made = record ?? (isMine ? { id: rid } : { id: rid, syncedFromInstall: maker, ...makerOf(app, maker) });
+  // What a lost computer had shared with the one that replaces it belongs to that from now on.
+  const owner = isHandedOver ? { syncedFromInstall: undefined } : isGivenAway ? { syncedFromInstall: sender } : {};
+  const write = { ...made, ...fields, id: rid, ...owner };
+  const stored = (await takingIn(() => app.store.put(type, write, { actor: 'sync', onlyChanges: true }))) as AnyRecord;
+  // Whole, it tells for whom it is.
+  const aud = 'createdAt' in f ? incoming.aud : clock?.aud;
+  _rsClockPut(app, type, rid, { f: { ...(record ? held : {}), ...times }, ...(stored.syncedFromInstall && { aud }) });
+  tellOthers(app, incoming, { record, stored, fields, times, isHandedOver, isBack: Boolean(isBack) }, sender, view);
+  const other = isBack && clock.instead ? (app.store.get(type, clock.instead) as AnyRecord | null) : null;
+  if (other) await giveUp(app, type, other, { t: app.now(), sender, view, into: rid, wasChanged: true, isForAll: false });
+  return true;
+}
+
+/** Whether a backup has brought back a record of the user's own since it was deleted. */
+export function isRestored({ store }: App, { type, rid, into, t, erased }: Deletion): boolean {
+  const record = store.get(tableName(type), rid) as AnyRecord | null;
+  return t <= store.restoredAt && into === undefined && !erased && record !== null && !record.syncedFromInstall;
+}
+
+async function applyDeletion(app: App, deletion: Deletion, sender: string, view: RecSyncView): Promise<boolean> {
+  const { type, rid, into: named, t, erased } = deletion;
+  if (!isTaking(app, type, view)) return false;
+  const record = app.store.get(type, rid) as AnyRecord | null;
+  const clock = _rsClockGet(app, type, rid);
+  if (record?.teamSyncOff) return false;
+  if (!record) {
+    if (t > (clock?.deletedAt ?? 0) || (erased && !clock?.erased))
+      _rsClockPut(app, type, rid, {
+        ...clock,
+        f: clock?.f ?? {},
+        deletedAt: Math.max(t, clock?.deletedAt ?? 0),
+        erased: erased || clock?.erased,
+      });
+    return false;
+  }
+  const latest = Math.max(...Object.values(clock?.f ?? { any: timeOf(record) }));
+  // What it was merged into may have been merged here, too.
+  const heir = named && !app.store.get(type, named) ? app.use(heirs)(named) : named;
+  const into = heir === rid ? named : heir;
+  if (named && heir === rid && named < rid) {
+    // Each was merged into the other. All keep the same one, and whoever has that sends it again.
+    const gone = _rsClockGet(app, type, named);
+    _rsClockPut(app, type, named, { ...gone, f: gone?.f ?? {}, instead: rid });
+    return false;
+  }
+  // Two who merged the same records, each into the other's, would be left with none.
+  const isLast = into !== undefined && !app.store.get(type, into) && Boolean(_rsClockGet(app, type, into)?.deletedAt);
+  // A merge holds, also for whoever worked on the record meanwhile: back beside its heir, it would be a duplicate again.
+  const isMerged = into !== undefined && app.store.get(type, into) !== null;
+  const staysAnyway = isLast || isRestored(app, deletion);
+  if ((latest >= t && !isMerged && !erased) || staysAnyway) {
+    if (staysAnyway && latest <= t)
+      _rsClockPut(app, type, rid, { f: Object.fromEntries(Object.keys(record).map((field) => [field, t + 1])) });
+    // It stays, or was changed since: whoever deleted it gets it back, whole, and as their own where it was.
+    const aud = _rsAudOf(app, type, record, view);
+    const own = record.syncedFromInstall === sender && { own: true, rf: sender };
+    if (aud) _rsQueueRecord(app, type, record, aud, { def: definitionOf(app, type), ...own });
+    return false;
+  }
+  await giveUp(app, type, record, { t, sender, view, into, erased, wasChanged: latest >= t, isForAll: deletion.aud === 'org' });
+  return true;
+}
+
+/** What the user filed under an account, while that is merged into one of another keeper: who looks after it now may never have heard of it. */
+async function ownUnder(app: App, type: TableName, gone: AnyRecord, into: string): Promise<[table: TableName, id: string][]> {
+  const own: [TableName, string][] = [];
+  if (!isAccount(type) || (app.store.get(type, into) as AnyRecord | null)?.syncedFromInstall === gone.syncedFromInstall) return own;
+  await eachInTree(app, type, gone, (table, { id, syncedFromInstall }) => {
+    if (!syncedFromInstall && id !== gone.id) own.push([tableName(table), id]);
+  });
+  return own;
+}
+
+interface GivenUp {
+  t: number;
+  sender: string;
+  view: RecSyncView;
+  /** The record that it was merged into, which may not be on this install. */
+  into: string | undefined;
+  erased?: boolean | undefined;
+  wasChanged: boolean;
+  /** Whether everybody reads in the stream that it is gone. */
+  isForAll: boolean;
+}
+async function giveUp(app: App, type: TableName, record: AnyRecord, given: GivenUp): Promise<void> {
+  const { t, sender, view, into, erased, wasChanged, isForAll } = given;
+  const clock = _rsClockGet(app, type, record.id);
+  const isMerged = into !== undefined && app.store.get(type, into) !== null;
+  const tell = (aud: 'org' | string[]): void => _rsQueue(app, { k: 'del', type, rid: record.id, into, t, aud, erased, of: sender });
+  passOn(app, type, record, sender, view, tell, isForAll ? _rsAudOf : missing);
+  // Mail, tasks and queued sends never left this install, so only it can move them.
+  if (isMerged) {
+    const own = await ownUnder(app, type, record, into);
+    await app.use(merges).follow(type, record, into, wasChanged);
+    for (const [table, id] of own) {
+      const filed = app.store.get(table, id) as AnyRecord | null;
+      const aud = filed && view.send[table] !== false && leavesFor(app, table, filed, view);
+      if (aud) _rsQueueRecord(app, table, filed, aud, { def: definitionOf(app, table) }, view);
+    }
+  }
+  await app.store.remove(type, record.id, { actor: 'sync', ...(isMerged && { into }), ...(erased && { reason: erasedOnRequest }) });
+  _rsClockPut(app, type, record.id, { f: clock?.f ?? {}, deletedAt: t, erased, aud: clock?.aud });
+}
+
+async function applyLink(app: App, { k, a, b, t }: LinkMove, sender: string, view: RecSyncView): Promise<boolean> {
+  const found = app.use(anyRecords).find([a, b]);
+  const isOpen = [a, b].every((id) => found.has(id) && !found.get(id)!.record.teamSyncOff && isSyncable(app, found.get(id)!.type));
+  if (!isOpen || app.store.getLinked(a).includes(b) === (k === 'link')) return false;
+  await takingIn(() => app.store[k](a, b));
+  const ends = [a, b].map((id) => found.get(id)!);
+  const isPassedOn = ends.some(({ type, record }) => !_rsRootOf(app, type, record).rec.syncedFromInstall);
+  const [one, other] = ends.map(({ type, record }) => _rsAudOf(app, type, record, view));
+  const aud = view.on && isPassedOn && others(both(one, other), sender);
+  if (aud) _rsQueue(app, { k, a, b, t, aud, of: sender });
+  return true;
+}
+
+/** Whether the change did something here. A refusal by the record's own feature counts as nothing. */
+export async function _rsApply(app: App, incoming: RecordChange, sender: string, view: RecSyncView): Promise<boolean> {
+  try {
+    if (incoming.k === 'rec') return await applyFields(app, incoming, sender, view);
+    return await (incoming.k === 'del' ? applyDeletion(app, incoming, sender, view) : applyLink(app, incoming, sender, view));
+  } catch (error) {
+    app.log(`[recsync] a colleague’s change could not be stored: ${reasonOf(error)}`);
+    return false;
+  }
+}
