@@ -60,11 +60,12 @@ export function othersThan(
     name.replaceAll(/(?<![\p{L}\p{N}])\p{L}/gu, (first) => first.toUpperCase()),
     name.toUpperCase(),
   ]);
-  const either = (names: readonly string[]): string => names.filter(Boolean).map(RegExp.escape).join('|');
-  return new RegExp(
-    `(?<![\\p{L}\\p{N}])(?:(?i:${either(whole)})${capitals.length + short.length ? `|${either([...capitals, ...short])}` : ''})(?![\\p{L}\\p{N}])`,
-    'u',
-  );
+  const either = (names: readonly string[], flag: string = ''): string[] => {
+    const known = names.filter(Boolean).map(RegExp.escape);
+    return known.length ? [`(?${flag}:${known.join('|')})`] : [];
+  };
+  const forms = [...either(whole, 'i'), ...either([...capitals, ...short])];
+  return new RegExp(`(?<![\\p{L}\\p{N}])(?:${forms.join('|')})(?![\\p{L}\\p{N}])`, 'u');
 }
 
 /** The value without what tells of them: of a text its sentences, of a list its entries. */
