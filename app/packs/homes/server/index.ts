@@ -42,7 +42,7 @@ import { answerReport } from './report/listing-report.ts';
 import { answerSellers } from './sellers/answer-sellers.ts';
 import { around, makeAround } from './sellers/around.ts';
 import { makeFollower } from './sellers/publish.ts';
-import { _szTakeDownSweep } from './sellers/take-down.ts';
+import { _szTakeDownSweep, followSellerPage } from './sellers/take-down.ts';
 import { startRoutes } from './start/index.ts';
 import { answerTexts } from './text-homes.ts';
 import { answerMilestone } from './milestones.ts';
@@ -147,6 +147,9 @@ export const homes: ServerFeature = {
     void followSale(app, write).catch((error: unknown) => app.log(`[homes] a contract was not followed: ${reasonOf(error)}`));
     void followOpenHouses(app, write).catch((error: unknown) =>
       app.log(`[homes] an open house did not follow its listing: ${reasonOf(error)}`),
+    );
+    void followSellerPage(app, write).catch((error: unknown) =>
+      app.log(`[seller-zone] a listing still names a page that is down: ${reasonOf(error)}`),
     );
     void noteOnHome(app, write).catch((error: unknown) => app.log(`[homes] a sale was not noted on its home: ${reasonOf(error)}`));
   },

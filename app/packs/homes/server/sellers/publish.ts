@@ -40,7 +40,7 @@ export function _szPublishCore(app: App, listingId: string): Promise<{ ok: true;
     const seller = await _szPayload(app, config, listing);
     const before = await _szRoomFor(app, listingId);
     const { knownMembers, ownInstalls } = app.use(teammates);
-    if (!before && listing.sellerPageUrl && isKeyElsewhere(listing, config, knownMembers()))
+    if (!(before && isLive(before)) && listing.sellerPageUrl && isKeyElsewhere(listing, config, knownMembers()))
       throw new Refusal(keptElsewhere(listing, 'this seller’s page', ownInstalls()));
     const code = text(listing.sellerPagePassword);
     const { name, firm, email, phone } = await _sdAgentCard(app, config);

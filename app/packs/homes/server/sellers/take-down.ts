@@ -1,5 +1,6 @@
 // A seller's page comes down by the rule that the agent chose for it.
 import type { App } from '#core/server/app.ts';
+import type { Write } from '#core/server/store.ts';
 import { reasonOf } from '#core/server/trouble.ts';
 import { isTableName, type AnyRecord, type TableName } from '#core/shared/records.ts';
 import { notes } from '#book/notes/server/door.ts';
@@ -8,6 +9,8 @@ import { localDay } from '#book/records/shared/calendar-day.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
 import { publishing } from '#zones/hub/server/door.ts';
 import { isLive, type Zone } from '#zones/hub/shared/zone.ts';
+import { isKeyElsewhere } from '#zones/links/shared/page-links.ts';
+import { _szRoomFor } from './publish.ts';
 
 interface TakeDownRule {
   when?: 'never' | 'date' | 'sold' | 'sold30';
@@ -56,12 +59,22 @@ export async function _szUnpublishCore(app: App, listingId: string, why = ''): P
     return { ok: true, already: true, ...(error && { error }) };
   }
   const { unpublishedAt, error } = await pages.unpublish(zone.id, why);
-  const listing = _sdListingRec(app, listingId);
-  if (listing?.rec['sellerPageUrl']) await app.store.patch(listing.type, listingId, { sellerPageUrl: '' }, { actor: 'system' });
   const text = `Seller page taken down${why && `: ${why}`}.${error ? ' It closes as soon as the service answers.' : ''}`;
-  await app.use(notes).addNoteToEntity(listing?.type ?? 'on_market', listingId, { text, system: true, kind: 'seller_page' });
+  await app
+    .use(notes)
+    .addNoteToEntity(_sdListingRec(app, listingId)?.type ?? 'on_market', listingId, { text, system: true, kind: 'seller_page' });
   app.log(`[seller-zone] unpublished ${listingId}${why && ` (${why})`}`);
   return { ok: true, unpublishedAt, ...(error && { error }) };
+}
+
+/** Wherever a page was taken down or deleted, its listing names it no more: a colleague may publish one then. */
+export async function followSellerPage(app: App, { action, table, record }: Write): Promise<void> {
+  const { entityType, entityId = '', teamZone, ...zone } = record as Zone;
+  if (table !== 'prospect_room' || entityType !== 'seller_zone' || teamZone || (action !== 'delete' && isLive(zone))) return;
+  const listing = _sdListingRec(app, entityId);
+  if (!listing?.rec['sellerPageUrl'] || isKeyElsewhere(listing.rec, app.loadConfig())) return;
+  const other = await _szRoomFor(app, entityId);
+  if (!other || !isLive(other)) await app.store.patch(listing.type, entityId, { sellerPageUrl: '' }, { actor: 'system' });
 }
 
 /** The day on which a page is due to come down, and why; nothing while it stays. */

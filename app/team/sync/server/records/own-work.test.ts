@@ -29,6 +29,7 @@ import { publishSellerPage } from '#packs/homes/shared/seller-page.ts';
 import { installPack } from '#packs/registry/shared/pack.ts';
 import { joinTeam, mintKey, teamInvite } from '#team/organization/shared/routes.ts';
 import { features } from '#features.server.ts';
+import { unpublishZone } from '#zones/hub/shared/zone.ts';
 import { flagRecords, saveSyncSettings, teamOnAccount } from '../../shared/routes.ts';
 import { computeScorecard } from '#team/dashboard/server/door.ts';
 import { managerNumbers } from '#team/dashboard/shared/routes.ts';
@@ -606,17 +607,29 @@ test('of a buyer or seller who is kept to oneself colleagues read nothing, thoug
   }, 5000);
 });
 
-test('the page of a seller that a colleague published is not published a second time, until that colleague has left', async () => {
+test('the page of a seller that a colleague published is not published a second time, until it is down or that colleague has left', async () => {
   await using team = await startTeam(people);
   const [a, b] = team.installs;
   for (const { api } of [a, b]) await api(installPack, { id: 'real_estate' });
   await a.store.put('on_market', { id: 'Listing-1', name: '12 Ferry Lane', property: '12 Ferry Lane' });
   await exchange(a, b);
-  expect(await b.api(publishSellerPage, { listingId: 'Listing-1' })).toMatchObject({ ok: true });
-  await exchange(b, a);
-  const again = (): Promise<object> => a.api(publishSellerPage, { listingId: 'Listing-1' });
-  expect(await again()).toMatchObject({ ok: false, error: expect.stringContaining('colleague') });
+  const publish = (app: TestApp): Promise<object> => app.api(publishSellerPage, { listingId: 'Listing-1' });
+  const refused = { ok: false, error: expect.stringContaining('colleague') };
+  for (const [first, second] of [
+    [a, b],
+    [b, a],
+  ] as const) {
+    expect(await publish(first)).toMatchObject({ ok: true });
+    await exchange(first, second);
+    expect(await publish(second)).toMatchObject(refused);
+    if (first === b) break;
+    // From the list of all zones.
+    const [zone] = await first.store.find('prospect_room', { entityId: 'Listing-1' });
+    await first.api(unpublishZone, { id: zone!.id });
+    await expect.poll(() => first.store.get('on_market', 'Listing-1')?.sellerPageUrl).toBeFalsy();
+    await exchange(first, second);
+  }
   await team.ask(a, 'setMemberStatus', { memberInstallId: b.loadConfig().installId, status: 'inactive' });
   await a.use(teammates).members(true);
-  expect(await again()).toMatchObject({ ok: true });
+  expect(await publish(a)).toMatchObject({ ok: true });
 });
