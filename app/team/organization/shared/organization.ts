@@ -35,6 +35,19 @@ export interface OrgMember {
   was?: string[];
 }
 
+type Members = Readonly<Record<string, Pick<OrgMember, 'status' | 'replacedBy'>>>;
+
+/** The install whose records these are now: that of a lost computer is replaced by another. */
+export function keeperNow(members: Members, installId: string, passed: readonly string[] = []): string {
+  const next = members[installId]?.replacedBy;
+  return next && !passed.includes(next) ? keeperNow(members, next, [...passed, installId]) : installId;
+}
+
+/** Whether an install is known to have left the organization, with nobody who carries on for it. */
+export function isGone(members: Members, installId: string): boolean {
+  return Object.keys(members).length > 0 && (members[keeperNow(members, installId)]?.status ?? 'inactive') === 'inactive';
+}
+
 export interface OrgInvite {
   /** The one address it is for; a bare code is for the first who uses it. */
   email: string;

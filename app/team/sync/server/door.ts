@@ -24,6 +24,11 @@ declare module '#core/server/feature.ts' {
   }
 }
 
+/** What tells who looks after a record. */
+export interface Kept {
+  owner?: unknown;
+  syncedFromInstall?: unknown;
+}
 export interface Teammates {
   /** The name of the person behind an install id; empty when nobody knows it. */
   _fcNameOf(installId: string): Promise<string>;
@@ -37,7 +42,9 @@ export interface Teammates {
    * Whether this computer acts on a record by itself, as rules and agents do: of all that have it, one does. That is its owner's,
    * where they are a colleague who uses the app, else the one it was made on.
    */
-  looksAfter(record: { owner?: unknown; syncedFromInstall?: unknown }): boolean;
+  looksAfter(record: Kept): boolean;
+  /** Whether a record is another member's to look after. What somebody had who left, with nobody in their place, is everybody's. */
+  isColleagues(record: Kept): boolean;
   /** The install of another member who goes by a name or an address. */
   colleague(called: unknown): string | undefined;
   /** Whether somebody in the organization reports to this user. */

@@ -37,3 +37,25 @@ test('a colleague is named by the organization, else by a company they made', as
   expect(makeTeammates(app).colleague('ann lee')).toBeUndefined();
   await app.close();
 });
+
+test('a client is a colleague’s while that one, or whoever took their place, is in the organization', async () => {
+  const app = await startTestApp([teamSync]);
+  onTestFinished(() => app.close());
+  await app.saveConfig({ claimedOrgId: 'org-1', userEmail: 'me@harlow.example', installId: 'desk' });
+  const member = (name: string, more: object = {}): object => ({ name, email: `${name}@harlow.example`, status: 'active', ...more });
+  const members = {
+    desk: member('me'),
+    laptop: member('me'),
+    ben: member('ben'),
+    lost: member('ben', { status: 'inactive', replacedBy: 'ben' }),
+    off: member('cat', { status: 'inactive' }),
+  };
+  await app.store.put('sync_state', { id: 'org_members', key: 'org-1', members } as never);
+  const { isColleagues } = makeTeammates(app);
+  expect(['ben', 'lost'].filter((syncedFromInstall) => !isColleagues({ syncedFromInstall }))).toEqual([]);
+  expect([undefined, 'desk', 'laptop', 'off', 'left'].filter((syncedFromInstall) => isColleagues({ syncedFromInstall }))).toEqual([]);
+  expect([isColleagues({ owner: 'Ben', syncedFromInstall: 'off' }), isColleagues({ owner: 'Me', syncedFromInstall: 'ben' })]).toEqual([
+    true,
+    false,
+  ]);
+});

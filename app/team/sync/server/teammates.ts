@@ -2,10 +2,10 @@ import '../shared/config.ts';
 import { setTimeout as pause } from 'node:timers/promises';
 import type { App } from '#core/server/app.ts';
 import { comparable } from '#book/records/shared/comparable.ts';
-import type { Organization } from '#team/organization/shared/organization.ts';
+import { isGone, keeperNow, type Organization } from '#team/organization/shared/organization.ts';
 import type { RecSync } from '../shared/record-sync.ts';
 import { transport } from '#team/sharing/server/door.ts';
-import { orgRecords, type Teammates } from './door.ts';
+import { orgRecords, type Kept, type Teammates } from './door.ts';
 import { beginSharing } from './records/snapshot.ts';
 import { _orgFnCall, type OrgMember } from './org-function.ts';
 
@@ -105,6 +105,12 @@ export function makeTeammates(app: App): Teammates {
     const own = new Set([...addressesOf(installId), comparable(userEmail)].filter(Boolean));
     return new Set([installId, ...Object.keys(members).filter((id) => addressesOf(id).some((one) => own.has(one)))].filter(Boolean));
   }
+  /** The install of the owner, where they use the app, else the one that a record was made on. */
+  function keeperOf({ owner, syncedFromInstall }: Kept): string {
+    const maker = String(syncedFromInstall || app.loadConfig().installId || '');
+    const theirs = owner ? (installsOf.get(comparable(owner)) ?? []) : [];
+    return theirs.find((id) => id === maker) ?? theirs[0] ?? maker;
+  }
   recall();
   return {
     isAdmin: () => isAdmin,
@@ -112,12 +118,13 @@ export function makeTeammates(app: App): Teammates {
       void lately();
       return members;
     },
-    looksAfter({ owner, syncedFromInstall }) {
+    looksAfter(record) {
       void lately();
-      const { installId } = app.loadConfig();
-      const maker = syncedFromInstall || installId;
-      const theirs = owner ? (installsOf.get(comparable(owner)) ?? []) : [];
-      return (theirs.find((id) => id === maker) ?? theirs[0] ?? maker) === installId;
+      return keeperOf(record) === (app.loadConfig().installId ?? '');
+    },
+    isColleagues(record) {
+      const keeper = keeperNow(members, keeperOf(record));
+      return keeper !== '' && !ownInstalls().has(keeper) && !isGone(members, keeper);
     },
     colleague(called) {
       const theirs = called ? installsOf.get(comparable(called)) : undefined;

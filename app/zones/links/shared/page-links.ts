@@ -1,6 +1,7 @@
 // Link previews are made without running a page's script, so a link goes to the route that names its page, once that is live.
 import { address } from '#core/shared/addresses.ts';
 import type { Config } from '#core/shared/config.ts';
+import { isGone, type Organization } from '#team/organization/shared/organization.ts';
 
 export const ZONE_STATIC = '/buyer.html';
 export const ZONE_NAMED = '/z';
@@ -30,9 +31,6 @@ export function pageAddress(config: Config, page: LinkedPage): string {
   return config[own]?.trim() || site + (config.livePageRoutes?.includes(site + named) ? named : plain);
 }
 
-interface Members {
-  readonly [installId: string]: { status?: string; replacedBy?: string };
-}
 interface Published {
   pageInstallId?: string;
   syncedFromInstall?: string;
@@ -41,13 +39,11 @@ interface Published {
  * Whether another install published a record's page: its key stays there, whoever the record belongs to. Of the `members`, one
  * who has left keeps nobody from a page of their own.
  */
-export function isKeyElsewhere(record: object, { installId }: Config, members: Members = {}): boolean {
+export function isKeyElsewhere(record: object, { installId }: Config, members: Organization['members'] = {}): boolean {
   const { pageInstallId, syncedFromInstall = '' } = record as Published;
   // Older pages don't say by whom they were published.
   const keeper = pageInstallId || syncedFromInstall;
-  const { status = 'inactive', replacedBy } = members[keeper] ?? {};
-  const hasLeft = Object.keys(members).length > 0 && status === 'inactive' && !replacedBy;
-  return Boolean(keeper) && keeper !== installId && !hasLeft;
+  return Boolean(keeper) && keeper !== installId && !isGone(members, keeper);
 }
 
 /** Tells where a page is changed that was published elsewhere; `own` are the installs of the user. */

@@ -41,15 +41,10 @@ async function searchersFor(app: App, { contactIds, anyFit }: QueueMatches): Pro
   });
 }
 
-/** Whose agent has left the office is everybody's. */
-function isColleagues({ use }: App, contact: Contact): boolean {
-  const { looksAfter, knownMembers } = use(teammates);
-  return !looksAfter(contact) && knownMembers()[contact.syncedFromInstall ?? '']?.status !== 'inactive';
-}
-
 /** The colleague whose client somebody is. */
 async function agentOf({ use }: App, contact: Contact & { owner?: string }): Promise<string> {
-  return text(contact.owner) || (await use(teammates)._fcNameOf(contact.syncedFromInstall ?? '')) || 'A colleague';
+  const { colleague, _fcNameOf } = use(teammates);
+  return (colleague(contact.owner) && text(contact.owner)) || (await _fcNameOf(contact.syncedFromInstall ?? '')) || 'A colleague';
 }
 
 /** The homes that suit each buyer who can be written to, by contact; the others are told as skipped. */
@@ -68,7 +63,7 @@ async function wantedBy(
     if (!fitting.length) continue;
     const name = (contact && displayName('contact', contact)) || text(need.name) || 'A buyer';
     if (!contact) skipped.push({ name, why: 'This search belongs to no contact.' });
-    else if (!asked.contactIds?.length && isColleagues(app, contact))
+    else if (!asked.contactIds?.length && app.use(teammates).isColleagues(contact))
       skipped.push({ name, why: `${await agentOf(app, contact)} looks after them.` });
     else if (!text(contact.email)) skipped.push({ name, why: 'There is no email address on file.' });
     else if (!anyFit && isResting(need)) resting.set(contact.id, { name, why: `Their search is set to “${need.searchStatus}”.` });

@@ -7,6 +7,7 @@ import { tableName, type AnyRecord, type BaseRecord, type TableName } from '#cor
 import type { Account } from '#book/companies/server/door.ts';
 import { anyRecords, customTypes, fieldsRenamed } from '#book/records/server/door.ts';
 import { isUnderReview } from '#book/records/shared/under-review.ts';
+import { isGone, keeperNow } from '#team/organization/shared/organization.ts';
 import type { Audience, Clock, FieldsChange, RecordChange } from '../../shared/record-sync.ts';
 import { _rsRootOf, _rsSideOk, clientsOf, fieldsLeftOut, isAccount, isKept, type Root, type SideOf } from '../accounts.ts';
 import { ownOnes, teammates } from '../door.ts';
@@ -30,11 +31,7 @@ export function _rsAudResolve(choice: unknown, { circle, installId }: Pick<RecSy
 
 export const isChosen = (choice: unknown): boolean => choice !== undefined && choice !== null && choice !== '' && String(choice) !== '';
 
-/** The install whose records these are now: that of a lost computer is replaced by another. */
-function keeperOf(app: App, installId: string, passed: readonly string[] = []): string {
-  const next = app.use(teammates).knownMembers()[installId]?.replacedBy;
-  return next && !passed.includes(next) ? keeperOf(app, next, [...passed, installId]) : installId;
-}
+const keeperOf = (app: App, installId: string): string => keeperNow(app.use(teammates).knownMembers(), installId);
 
 /** Whom a choice reaches now: who was chosen at a computer that was lost has another one. */
 function reachedBy(app: App, choice: unknown, view: RecSyncView): Audience {
@@ -45,12 +42,6 @@ function reachedBy(app: App, choice: unknown, view: RecSyncView): Audience {
         view,
       )
     : chosen;
-}
-
-/** Whether an install is known to have left the organization. */
-function isGone(app: App, installId: string): boolean {
-  const members = app.use(teammates).knownMembers();
-  return Object.keys(members).length > 0 && (members[installId]?.status ?? 'inactive') === 'inactive';
 }
 
 export const subjects = ['companyId', 'partnerId', 'contactId', 'entityId', 'opportunityId', 'oppId', 'eventId'] as const;
@@ -78,7 +69,7 @@ function reachOf(app: App, table: string, record: AnyRecord, { type, rec }: Root
   if (rec.syncedFromInstall) {
     const keeper = keeperOf(app, rec.syncedFromInstall);
     // Nobody is left to pass changes on, so each goes straight to those who had the account.
-    const had = isGone(app, keeper) && _rsClockGet(app, type, rec.id)?.aud;
+    const had = isGone(app.use(teammates).knownMembers(), keeper) && _rsClockGet(app, type, rec.id)?.aud;
     return _rsAudResolve(had || [keeper], view);
   }
   if (!view.enabled) return undefined;
