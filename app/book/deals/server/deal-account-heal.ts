@@ -1,5 +1,6 @@
+import type { App } from '#core/server/app.ts';
 import { eachInSteps, pause } from '#core/server/pause.ts';
-import type { Store } from '#core/server/store.ts';
+import type { Store, Write } from '#core/server/store.ts';
 import { comparableName } from '#book/records/shared/comparable.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
 import { lightDeals } from './light-deals.ts';
@@ -43,4 +44,16 @@ export async function heal(store: Store): Promise<{ fixed: number; orphans: numb
     fixed += 1;
   }
   return { fixed, orphans: deals.length - fixed };
+}
+
+/** A deal begun with somebody whose company was not known yet is on that account once they are filed there. */
+export async function followPerson({ action, table, record, previous, actor }: Write, { store }: App): Promise<void> {
+  const companyId = firstText(record, 'companyId');
+  const wasFiled = !previous || firstText(previous, 'companyId', 'partnerId') !== '';
+  if (table !== 'contact' || action !== 'update' || actor === 'sync' || !companyId || wasFiled) return;
+  const account = store.get('company', companyId);
+  if (!account) return;
+  for (const deal of await store.find('opportunity', { contactId: record.id }))
+    if (!firstText(deal, 'companyId', 'partnerId', 'company', 'companyName'))
+      await store.patch('opportunity', deal.id, { companyId, company: nameOf(account) }, { actor: 'system', reason: 'its contact was filed' });
 }

@@ -1,6 +1,7 @@
 import { expect, onTestFinished, test } from 'vitest';
 import { startTestApp, type TestApp } from '#core/server/testing.ts';
 import { features } from '#features.server.ts';
+import { moveContact } from '#book/contacts/shared/people-routes.ts';
 import { customerStatus } from '#book/record-page/shared/customer.ts';
 import { saveField, saveFieldValue, saveRecord } from '#book/records/shared/record-routes.ts';
 import { reviewIdOf } from '../shared/close-reason.ts';
@@ -175,6 +176,16 @@ test('the people of a deal: the main one is its contact, and who is taken off is
   // A division is no other customer.
   await app.store.patch('company', 'c8', { parentCompanyId: 'c1' });
   expect(await app.api(routes.dealPeople, { id: 'd1' })).toMatchObject({ people: [expect.not.objectContaining({ elsewhere: true })] });
+});
+
+test('a deal begun with somebody of no known company is on the account where they are filed later', async () => {
+  const { store, api } = await start();
+  await store.put('contact', { id: 'p1', firstName: 'Mara', lastName: 'Lind' });
+  await store.put('opportunity', { id: 'd2', name: 'Price list', contactId: 'p1' });
+  await store.put('opportunity', { id: 'd3', name: 'For a friend', contactId: 'p1', company: 'Birch' });
+  await api(moveContact, { contactId: 'p1', toCompanyId: 'c1' });
+  expect(store.get('opportunity', 'd2')).toMatchObject({ companyId: 'c1', company: 'Marsvik Seafood' });
+  expect(store.get('opportunity', 'd3')?.companyId).toBeUndefined();
 });
 
 test('a deal whose account is gone finds the only one of its name', async () => {

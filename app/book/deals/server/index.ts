@@ -9,7 +9,7 @@ import { makeAccountDeals } from './account-deals.ts';
 import { makeClosingSoon } from './closing-soon.ts';
 import type { ReviewRun } from './closed/close-auto.ts';
 import { makeReviewRun, rebuild, set } from './closed/review.ts';
-import { heal } from './deal-account-heal.ts';
+import { followPerson, heal } from './deal-account-heal.ts';
 import { answerDealPeople, isElsewhere, peopleOn, setMember } from './deal-people.ts';
 import { answerDeals } from './deal-route.ts';
 import { dealProducts, dealReports, deals as dealsService } from './door.ts';
@@ -115,6 +115,7 @@ export const deals: ServerFeature = {
       followProduct(write, app),
       followWin(write, app),
       followAccountOwner(write, app),
+      followPerson(write, app),
     ]),
   wiping: { along: { opportunity: ['close_review'] } },
   tables: {
