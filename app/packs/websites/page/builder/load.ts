@@ -24,16 +24,22 @@ export async function openSite(id: string, keepTab = false): Promise<void> {
   refreshChanges();
 }
 
-/** Shows what another window saved: the next edit here, which stores the whole site, must not undo it. */
+/**
+ * Takes over what another window saved or published: the next save here, which stores the whole site, must not undo it. That
+ * of the walkthrough comes without an edit.
+ */
 export async function followOthers(): Promise<void> {
   const { site } = S;
-  const isBusy = (): boolean => S.dirty || S.saving || S.wiz !== undefined || S.site !== site;
+  const isBusy = (): boolean => S.dirty || S.saving || S.wiz?.busy === true || S.site !== site;
   if (!site || isBusy()) return;
   const answer = await ask(oneWebsite, { id: site.id });
-  if (!answer.ok || isBusy() || (answer.site.updatedAt ?? '') <= (site.updatedAt ?? '')) return;
+  if (!answer.ok || isBusy()) return;
+  const [edited, before] = [answer.site.updatedAt ?? '', site.updatedAt ?? ''];
+  if (edited < before || (edited === before && answer.site.publish.lastAt === site.publish.lastAt)) return;
   S.site = answer.site;
   if (!pageNow()) S.pageId = answer.site.pages[0]?.id ?? '';
   render();
+  refreshChanges();
 }
 
 function say(words: string): void {
@@ -42,7 +48,7 @@ function say(words: string): void {
 }
 
 export async function load(keepTab = false): Promise<void> {
-  if (S.wiz) return;
+  if (S.wiz) return followOthers();
   if (!S.site) say('Loading…');
   if (S.dirty) await saveNow().catch(() => {});
   const [catalog, listed] = await Promise.all([ask(websiteCatalog, {}), ask(websiteList, {})]);

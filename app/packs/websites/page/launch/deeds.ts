@@ -84,7 +84,8 @@ async function refreshStatus(): Promise<void> {
   const answer = site && (await ask(oneWebsite, { id: site.id }));
   if (site && answer?.ok && S.site === site) {
     S.status = answer.status;
-    if (!S.dirty && !S.saving) Object.assign(site, { publish: answer.site.publish, updatedAt: answer.site.updatedAt });
+    // Another window may have edited it meanwhile; an answer that left before a save here is no news.
+    if (!S.dirty && !S.saving && (answer.site.updatedAt ?? '') >= (site.updatedAt ?? '')) S.site = answer.site;
   }
   draw();
 }
@@ -197,14 +198,14 @@ export async function _wsWzProject(text: string): Promise<void> {
 }
 
 export async function _wsWzKey(): Promise<void> {
-  const { wiz, site } = S;
+  const { wiz } = S;
   const [file] = await chooseFiles('.json,application/json');
-  if (!wiz || !site || !file) return;
+  if (!wiz || !S.site || !file) return;
   const answer = await ask(saveHostingKey, { json: await file.text() });
   if (S.wiz !== wiz) return;
   wiz.error = answer.ok ? '' : answer.error || 'That key was not saved.';
   if (!answer.ok) return draw();
-  if (answer.projectId) takeProject(site, answer.projectId);
+  if (answer.projectId) takeProject(S.site, answer.projectId);
   await saveThenRead();
   await _wsWzTest();
 }
