@@ -55,5 +55,10 @@ export async function followPerson({ action, table, record, previous, actor }: W
   if (!account) return;
   for (const deal of await store.find('opportunity', { contactId: record.id }))
     if (!firstText(deal, 'companyId', 'partnerId', 'company', 'companyName'))
-      await store.patch('opportunity', deal.id, { companyId, company: nameOf(account) }, { actor: 'system', reason: 'its contact was filed' });
+      await store.patch(
+        'opportunity',
+        deal.id,
+        { companyId, company: nameOf(account) },
+        { actor: 'system', reason: 'its contact was filed' },
+      );
 }

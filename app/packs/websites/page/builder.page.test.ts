@@ -1,5 +1,5 @@
 import { beforeEach, expect, test, vi } from 'vitest';
-import { on } from '#core/page/handlers.ts';
+import { expose, on } from '#core/page/handlers.ts';
 import { html } from '#core/page/html.ts';
 import { openFrame, serve } from '#core/page/testing.ts';
 import type { Website } from '../shared/website.ts';
@@ -28,7 +28,8 @@ const { followOthers, load, openSite } = await import('./builder/load.ts');
 const { save, saveNow } = await import('./builder/saving.ts');
 const { S, byId } = await import('./builder/state.ts');
 const { previewAddress } = await import('./builder/frame.ts');
-const { _wsAddPage, _wsAddPost, _wsAddress, _wsNewPage, _wsPublished, _wsSet, _wsTab } = await import('./builder/deeds.ts');
+const { _wsAddPage, _wsAddPost, _wsAddress, _wsMoveBlock, _wsMoveItem, _wsNewPage, _wsPublished, _wsPutBack, _wsSet, _wsTab } =
+  await import('./builder/deeds.ts');
 const { _wsWizClose, _wsWzGo } = await import('./launch/deeds.ts');
 const { shrink } = await import('./builder/photos.ts');
 const sent = (): Website[] => asked.filter(({ path }) => path === '/api/website/save').map(({ body }) => (body as { site: Website }).site);
@@ -91,6 +92,33 @@ test('what another window saved is shown, unless something is typed here', async
   await followOthers();
   answers['/api/website/site'] = { ok: true, site, status };
   expect(S.site?.name).toBe('Valley Riders');
+});
+
+test('the walkthrough publishes what another window saved while it was open', async () => {
+  Object.assign(on, { _zvsWizKit: new Proxy({}, { get: () => () => html`` }) });
+  answers['/api/website/save'] = ({ site: given }: { site: Website }) => ({ ok: true, site: given });
+  answers['/api/website/publish'] = { ok: false, error: 'Not now.' };
+  S.wiz = { mode: 'update', step: 2, choice: 'free', error: '', busy: false, busyText: '' };
+  answers['/api/website/site'] = { ok: true, site: { ...site, name: 'Valley Riders', updatedAt: '2026-01-03' }, status };
+  await followOthers();
+  await _wsWzGo();
+  S.wiz = undefined;
+  answers['/api/website/site'] = { ok: true, site, status };
+  expect(sent().map(({ name }) => name)).toEqual(['Valley Riders']);
+});
+
+test('a block or an entry that was deleted comes back to its place with a press', () => {
+  const written = { id: 'b-faq', kind: 'questions', items: [{ q: 'When?' }, { q: 'Where?' }] };
+  S.site!.pages[0]!.blocks.unshift(structuredClone(written));
+  expose({ _wsPutBack });
+  const undo = (): void =>
+    [...document.querySelectorAll<HTMLElement>('.toast button')].findLast((one) => one.textContent === 'Undo')!.click();
+  _wsMoveItem('b-faq', 'items', 0, -1);
+  undo();
+  _wsMoveBlock('b-faq', 0);
+  expect(S.site?.pages[0]?.blocks).toHaveLength(1);
+  undo();
+  expect(S.site?.pages[0]?.blocks[0]).toEqual(written);
 });
 
 test('a new post shows in the preview once it is on the site, under the address that its title gave it', async () => {

@@ -2,6 +2,7 @@ import { agree } from '#core/page/agree.ts';
 import { ask } from '#core/page/ask.ts';
 import { atWork } from '#core/page/at-work.ts';
 import { chooseFiles } from '#core/page/choose-files.ts';
+import { call } from '#core/page/handlers.ts';
 import { html } from '#core/page/html.ts';
 import { showToast } from '#core/page/toast.ts';
 import { searched } from '#core/shared/searched.ts';
@@ -15,7 +16,7 @@ import {
   turnFormsOn,
   websiteList,
 } from '../../shared/website-routes.ts';
-import type { StarterKind, Value } from '../../shared/website.ts';
+import type { Item, StarterKind, Value } from '../../shared/website.ts';
 import { wholeAddress } from '#book/records/shared/web-address.ts';
 import { drawLeft, render } from './draw.ts';
 import { previewAddress, reloadFrame, sizeFrame } from './frame.ts';
@@ -30,6 +31,25 @@ const trouble = (title: string, msg: string): void => void showToast({ kind: 'er
 function redrawn(): void {
   touch();
   drawLeft();
+}
+
+/** What was taken out last, until another is. */
+let putBack = (): void => {};
+
+/** Says what is gone, with a press that brings it back to its place. */
+function offerBack<Entry>(what: string, list: () => Entry[] | undefined, at: number, entry: Entry): void {
+  putBack = () => {
+    const now = list();
+    if (!now) return trouble('It can’t come back', 'What it stood on is gone.');
+    now.splice(at, 0, entry);
+    redrawn();
+  };
+  const undo = { actionLabel: 'Undo', onclickJs: call('_wsPutBack'), duration: 9000 };
+  showToast({ id: 'wsGone', kind: 'info', title: `${what} deleted`, ...undo });
+}
+export function _wsPutBack(): void {
+  putBack();
+  putBack = () => {};
 }
 
 /** Moves an entry by one place; 0 takes it out. Tells whether anything changed. */
@@ -162,7 +182,14 @@ export function _wsAdd(kind: string): void {
 
 export function _wsMoveBlock(id: string, by: -1 | 0 | 1): void {
   const page = pageNow();
-  if (page && move(page.blocks, id, by)) redrawn();
+  if (!page) return;
+  const at = page.blocks.findIndex((block) => block.id === id);
+  const block = page.blocks[at];
+  if (!block || !move(page.blocks, id, by)) return;
+  redrawn();
+  if (by) return;
+  const what = kindOf(block.kind)?.label ?? 'The block';
+  offerBack(what, () => S.site?.pages.find((one) => one.id === page.id)?.blocks, at, block);
 }
 
 /** The last place is -1, which takes the entry out. */
@@ -173,6 +200,13 @@ export function _wsMoveItem(blockId: string, key: string, from: number, to: numb
   const [item] = items.splice(from, 1);
   if (item && to >= 0) items.splice(to, 0, item);
   redrawn();
+  const isFilled = item && Object.values(item).some((value) => typeof value === 'string' && value.trim());
+  const listed = (): Item[] | undefined => {
+    const now = findBlock(blockId);
+    return now && listOf(now, key);
+  };
+  if (isFilled && to < 0)
+    offerBack(`${kindOf(block.kind)?.fields.find((field) => field.key === key)?.label ?? 'Entry'} ${from + 1}`, listed, from, item);
 }
 
 export function _wsAddItem(blockId: string, key: string): void {
@@ -247,10 +281,11 @@ export async function _wsDropPost(id: string): Promise<void> {
 
 export async function _wsKeyFile(): Promise<void> {
   const [file] = await chooseFiles('.json,application/json');
-  const { site, status } = S;
-  if (!file || !site || !status) return;
+  if (!file) return;
   const answer = await ask(saveHostingKey, { json: await file.text() });
   if (!answer.ok) return trouble('Firebase key', answer.error);
+  const { site, status } = S;
+  if (!site || !status) return;
   const { clientEmail = '', projectId = '' } = answer;
   status.firebase = { hasKey: true, clientEmail, projectId };
   if (!site.publish.firebaseSite && projectId) {
