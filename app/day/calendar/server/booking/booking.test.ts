@@ -34,7 +34,7 @@ test('two visitors book one slot: one meeting and its invitation, one apology, a
     expect(await answer.json()).toMatchObject({ ok: true });
   };
   // Who is in a sequence is asked for no meeting once they have booked one.
-  await app.store.put('lead', { id: 'elin', name: 'Elin Moe', email: 'elin@marsvik.example' });
+  await app.store.put('lead', { id: 'elin', name: 'Elin Moe', email: 'elin@marsvik.example', notes: 'Could we talk?' });
   const dueAt = new Date(Date.now() + 3_600_000).toISOString();
   await app.store.put('scheduled_email', { id: 'step', contactId: 'elin', sequenceId: 's', status: 'pending', dueAt });
   await book('Elin Moe', 'elin@marsvik.example', { guests: 'jon.berg@marsvik.example, ANN@quill.example, x\r\nBcc: all@evil.example' });
@@ -53,6 +53,9 @@ test('two visitors book one slot: one meeting and its invitation, one apology, a
   // The user joins by the link that visitors were given, who know the meeting by another title.
   expect(meetings[0]).toMatchObject({ meetingUrl: 'https://rooms.example/ann', invitation: { subject: 'Ann and Elin Moe' } });
   expect(app.store.getAll('contact')).toMatchObject([{ email: 'elin@marsvik.example', firstName: 'Elin', companyId: 'Comp-1' }]);
+  // She wrote by a form before: the lead has become the contact whom the meeting is with.
+  expect(app.store.get('lead', 'elin')).toMatchObject({ converted: true, contactId: meetings[0]?.contactId });
+  expect(app.store.getAll('note')[0]).toMatchObject({ text: 'Could we talk?', entityId: meetings[0]?.contactId });
   const mails = world.smtp.deliveries.map(({ to, source }) => ({ to, source: String(source) }));
   expect(mails.map(({ to }) => to)).toEqual([
     ['elin@marsvik.example', 'jon.berg@marsvik.example'],

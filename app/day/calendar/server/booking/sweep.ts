@@ -5,6 +5,8 @@ import { reasonOf } from '#core/server/trouble.ts';
 import { isFullAddress } from '#core/shared/header-addresses.ts';
 import { newId } from '#core/shared/records.ts';
 import { accountWith, worksAt } from '#book/companies/server/door.ts';
+import { leadConversion } from '#book/leads/server/door.ts';
+import type { Lead } from '#book/leads/shared/lead.ts';
 import type { Activity } from '#book/notes/shared/activity.ts';
 import { firstNameOf, splitName } from '#book/contacts/shared/person-name.ts';
 import { displayName } from '#book/records/shared/record-name.ts';
@@ -85,12 +87,19 @@ async function isColleague(app: App, email: string): Promise<boolean> {
   return listed.ok && listed.people.some((one) => one.email.toLowerCase() === email);
 }
 
+const isOwnLead = ({ converted, eventId, syncedFromInstall, name, firstName }: Lead): boolean =>
+  !converted && !eventId && !syncedFromInstall && Boolean(name || firstName);
+
 /** The booker as a contact, on the account that their mail belongs to. */
 async function personFor(app: App, { email, name }: Booking): Promise<Partial<Activity>> {
   if (await isColleague(app, email)) return {};
-  const known = (await app.use(nameIndex)()).withAddress(email).find(({ type }) => type === 'contact');
-  const earlier = known && app.store.get('contact', known.id);
+  const known = (await app.use(nameIndex)()).withAddress(email);
+  const earlier = known.find(({ type, id }) => type === 'contact' && app.store.get('contact', id));
   if (earlier) return { contactId: earlier.id };
+  // Who wrote by a form before is that person, with what they wrote. A guest of an event stays one.
+  const lead = known.flatMap(({ type, id }) => (type === 'lead' && app.store.get('lead', id)) || []).find(isOwnLead);
+  const converted = lead && (await app.use(leadConversion).convert(lead.id));
+  if (converted) return { contactId: converted.contactId };
   const filing = app.use(mailFiling);
   const mail = { id: '', from: email, addr: email };
   const companyId = filing._mailResolveCompanyMemo(mail, 'in', await filing._mailCtxCached(app.loadConfig()));
