@@ -45,13 +45,19 @@ function taskSubject(note: Note): string {
 
 const talk = /call|meet|demo|visit|on-?site/i;
 
-/** Whether the same talk was logged already, by the calendar or by hand. */
-async function isLogged({ store }: App, { entityId = '' }: Note, day: string): Promise<boolean> {
+const noAnswer = 'No answer';
+
+/**
+ * Whether the same talk was logged already, by the calendar or by hand. An attempt that reached nobody is none, and two
+ * notes that are each of a call are of two.
+ */
+async function isLogged({ store }: App, { entityId = '', noteType = '' }: Note, day: string): Promise<boolean> {
   const place = [entityId];
   const known = await store.findAny('activity', { entityId: place, companyId: place, contactId: place, opportunityId: place });
-  return known.some(({ activityType = '', status, meetingStart, completedAt, date }) => {
+  return known.some(({ activityType = '', status, outcome, source, meetingStart, completedAt, date }) => {
     const at = meetingStart || completedAt || date;
-    return talk.test(activityType) && status !== 'open' && status !== 'cancelled' && localDay(new Date(at ?? '')) === day;
+    const isOther = outcome === noAnswer || (source === 'note' && talk.test(noteType));
+    return !isOther && talk.test(activityType) && status !== 'open' && status !== 'cancelled' && localDay(new Date(at ?? '')) === day;
   });
 }
 
@@ -108,7 +114,7 @@ async function _deriveActivitiesFromNote(app: App, note: Note): Promise<void> {
   const told = talkIn(note, written, app);
   if (!told || (told.kind === 'connect' && (await isLogged(app, note, localDay(written))))) return;
   const at = written.toISOString();
-  const outcome = told.kind === 'outreach' && { outcome: 'No answer' };
+  const outcome = told.kind === 'outreach' && { outcome: noAnswer };
   const { activityType, subject } = told;
   await write(loggedActivityId(note), { activityType, subject, status: 'done', date: at, completedAt: at, ...outcome });
 }

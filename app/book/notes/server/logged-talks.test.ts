@@ -35,6 +35,18 @@ test('a call counts whether it was noted or logged, on the person and in the wee
   expect(signals).toMatchObject({ lastContactedAt: app.store.get('activity', 'Log-note-1')?.completedAt });
 });
 
+test('a day of calls counts each one, beside the try that reached nobody', async () => {
+  const texts = ['No answer, left a voicemail', 'She called back: the price is fine', 'She rang again about the delivery'];
+  for (const [at, text] of texts.entries())
+    await app.api(saveRecord, note(`day-${at}`, { entityId: 'Cont-day', noteType: 'call', text }) as never);
+  const logged = await app.store.find('activity', { contactId: 'Cont-day' });
+  expect(logged.map(({ notes, outcome }) => [notes, outcome]).toSorted()).toEqual([
+    [texts[0], 'No answer'],
+    [texts[1], undefined],
+    [texts[2], undefined],
+  ]);
+});
+
 test('a call that is only planned, or was called off, is no call', async () => {
   const texts = [
     'Schedule a call with Dana next week',
