@@ -6,6 +6,7 @@ import { isUnsaved } from './arrange/save.ts';
 import { baseScope } from './layout/scope.ts';
 import { hostPanel } from './open.ts';
 import type { PageState } from './page-state.ts';
+import { _zvEntitySignals, takeSignals } from './draw/load-board.ts';
 import { underWay } from './draw/render.ts';
 import { readRecord } from './reload.ts';
 import { rememberTyped } from '#core/page/typed-lines.ts';
@@ -58,11 +59,15 @@ async function drawCards(changed: Set<string>): Promise<void> {
   if (news.length) await on._zvCardRefresh(news);
 }
 
+/** What the head tells beside the record's own fields: the last contact, and what its deals come to. */
+const inHead = ['opportunity', 'activity', 'note', 'email'];
+
 /** Shows what changed on the open record: all of it when the record itself did, else the cards that show such records. */
 async function showNews(changed: Set<string>): Promise<void> {
   const state = on._entityDetailState;
   if (!state?.mountEl || shownPanel() !== hostPanel) return;
   const typeAgain = rememberTyped(state.mountEl);
+  if (touches(changed, inHead)) void takeSignals(state, _zvEntitySignals(state.type, state.id));
   await drawNews(state, changed);
   if (on._entityDetailState?.id === state.id) typeAgain();
 }

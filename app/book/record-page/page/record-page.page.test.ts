@@ -348,6 +348,13 @@ test('a change of what one card alone shows redraws that card, any other the who
   await write({ knots: 7, name: 'Ran' }, ['hull', 'sail']);
 });
 
+test('the head follows what is logged and won while the page is open', async () => {
+  const { answers } = await openBoard([at('hull', 1, 1, 6)]);
+  answers['/api/entity-signals'] = { ok: true, lastContactedAt: '2026-12-29T11:14:00Z' };
+  on._zvDataApply(new Set(['activity']));
+  await vi.waitFor(() => expect(on._entityDetailState?.signals).toMatchObject({ lastContactedAt: '2026-12-29T11:14:00Z' }));
+});
+
 test('a page whose record was deleted elsewhere says so, so that nothing is typed onto it', async () => {
   const { answers } = await openBoard([at('hull', 1, 1, 6)]);
   const { type, id } = on._entityDetailState!;

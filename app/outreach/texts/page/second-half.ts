@@ -3,7 +3,7 @@ import { registerSection } from '#core/page/sections.ts';
 import { joinDock } from './dock.ts';
 import { takePastedFiles } from './files.ts';
 import * as handlers from './handlers.ts';
-import { cardBody } from './thread.ts';
+import { cardHtml } from './thread.ts';
 import './texts.css';
 
 type Own = typeof handlers;
@@ -21,8 +21,14 @@ registerSection({
   provenance: 'core',
   defaultSize: { w: 4, h: 5 },
   fits: ['contact'],
-  renderEntity: ({ id }) => cardBody(id),
-  afterRender: ({ id }) => void handlers._smsLoad(id),
+  // Whoever comes back to the page sees what was texted meanwhile.
+  loadEntity: ({ id }) => handlers._smsLoad(id),
+  renderEntity: ({ id }) => cardHtml(id),
+  afterRender({ id }, root) {
+    const wrap = root.querySelector('.sms-wrap');
+    if (wrap) handlers._smsClaim(id, wrap);
+    handlers._smsPaint(id);
+  },
 });
 
 document.addEventListener('paste', takePastedFiles);

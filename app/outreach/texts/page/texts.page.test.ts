@@ -1,5 +1,6 @@
 import { beforeEach, expect, test } from 'vitest';
 import { on } from '#core/page/handlers.ts';
+import type { CardContext } from '#core/page/sections.ts';
 import { openFrame, serve } from '#core/page/testing.ts';
 import { _phoneNormalize } from '../shared/phone.ts';
 import { cardBody } from './thread.ts';
@@ -48,6 +49,19 @@ test('a sent text shows at once and becomes one line of Messages; a refused one 
   box('smsBox_dana').focus();
   first.focus();
   expect(box('smsBox_dana')).toBe(first);
+  for (const card of document.querySelectorAll('.sms-wrap')) card.remove();
+});
+
+test('a record’s page that is opened again shows what was texted meanwhile, also where its card stays as it was drawn', async () => {
+  const { loadEntity, renderEntity, afterRender } = on.SECTION_REGISTRY['texts']!;
+  const context = { type: 'contact', id: 'dana' } as CardContext;
+  await loadEntity!(context);
+  document.body.insertAdjacentHTML('beforeend', String(renderEntity!(context)));
+  afterRender!(context, document);
+  renderEntity!(context);
+  answers['/api/sms/thread'] = { ...thread, rows: [...rows, { id: '3', at: now, text: 'Are you there?' }] };
+  await loadEntity!(context);
+  expect(texts('.sms-bubble').at(-1)).toBe('Are you there?');
   for (const card of document.querySelectorAll('.sms-wrap')) card.remove();
 });
 

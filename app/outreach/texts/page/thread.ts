@@ -79,19 +79,25 @@ export function _smsHtml(id: string): Html {
   const logAll = d.rows.length > 0 && button({ label: 'Log to notes', icon: 'note', small: true, press: call('_smsLogAll', id, element) });
   const said = notice(d, local.length > 0);
   return html`${d.phone && html`<div class="sms-head">${numbers}<span class="grow"></span>${logAll}</div>`}
-    <div class="sms-thread" role="log" aria-label="Texts with ${d.name}" tabindex="0">${said && empty({ text: said })}${lines.map((line, at) => _smsBubble(line, _smsDay(lines[at - 1]?.at ?? ''), id))}</div>
+    <div class="sms-thread" role="log" aria-label="Texts with ${d.name}" tabindex="0"><div>${said && empty({ text: said })}${lines.map((line, at) => _smsBubble(line, _smsDay(lines[at - 1]?.at ?? ''), id))}</div></div>
     ${d.phone && d.platform === 'darwin' && composeHtml(id)}`;
 }
 
 function giveUpIds(id: string): void {
-  for (const taken of [`smsWrap_${id}`, `smsBox_${id}`]) document.getElementById(taken)?.removeAttribute('id');
+  const taken = [`smsWrap_${id}`, `smsBox_${id}`].map((one) => `#${CSS.escape(one)}`);
+  for (const one of document.querySelectorAll(`${taken}`)) one.removeAttribute('id');
+}
+
+/** For a host that may keep its last drawing in place of this one. It has `_smsClaim` called on what stands in the end. */
+export function cardHtml(id: string): Html {
+  const claim = call('_smsClaim', id, element);
+  return html`<div class="sms-wrap" id="smsWrap_${id}" onpointerdown="${claim}" onfocusin="${claim}">${_smsHtml(id)}</div>`;
 }
 
 /** The element that a host draws. The dock and a record's page may both show one; the newest has the contact's ids. */
 export function cardBody(id: string): Html {
   giveUpIds(id);
-  const claim = call('_smsClaim', id, element);
-  return html`<div class="sms-wrap" id="smsWrap_${id}" onpointerdown="${claim}" onfocusin="${claim}">${_smsHtml(id)}</div>`;
+  return cardHtml(id);
 }
 
 /** The copy that the user turns to takes the ids back. */

@@ -98,6 +98,7 @@ registerSection({
   provenance: 'core',
   defaultSize: { w: 3, h: 6 },
   fits: ['contact'],
+  tables: ['email', 'email_track', 'activity', 'note'],
   async loadEntity({ type, id, record }) {
     if (type !== 'contact') return {};
     const contactId = String(record.id || id);

@@ -30,7 +30,7 @@ export function readPage(type: string, id: string): Reads {
 }
 
 /** The head shows what the server says beside the record as soon as it is there; only cards that need it wait. */
-async function takeSignals(state: PageState, signals: Reads['signals']): Promise<void> {
+export async function takeSignals(state: PageState, signals: Reads['signals']): Promise<void> {
   const known = JSON.stringify(state.signals);
   state.signals = await signals;
   const head =
