@@ -94,19 +94,22 @@ interface SignUp {
   ref: string;
 }
 
-/** Who sends the form again has something to add, such as what they can't eat. What they leave empty stays as they said before. */
+/**
+ * Who sends the form again has something to add, such as what they can't eat. What they leave empty stays as they said before.
+ * It counts as a new registration all the same, for the host may have deleted the one before; who waits keeps their place.
+ */
 function answeredAgain({ db, now }: Cloud, guest: Guest, answers: SignUp['answers']): Guest {
   const all = JSON.stringify({ ...(JSON.parse(guest.answers) as SignUp['answers']), ...answers });
-  if (all === guest.answers) return guest;
-  const sql = `UPDATE event_registrations SET answers = @all, changedAt = ${nextChange} WHERE token = @token AND id = @id RETURNING *`;
-  return db.prepare(sql).get({ all, token: guest.token, id: guest.id, now: now() }) as Guest;
+  const sql = `UPDATE event_registrations SET answers = @all, at = @at, changedAt = ${nextChange} WHERE token = @token AND id = @id RETURNING *`;
+  const at = guest.status === 'waitlist' ? guest.at : now();
+  return db.prepare(sql).get({ all, at, token: guest.token, id: guest.id, now: now() }) as Guest;
 }
 
 interface SignedUp {
   guest: Guest;
   isNew: boolean;
-  /** They said nothing that was not known. */
-  isSame?: boolean;
+  /** They said nothing that was not known, and did so just before. */
+  isRepeat?: boolean;
 }
 /** One transaction finds the free seat and takes it, so that the last one goes to one guest. */
 function signUp(cloud: Cloud, page: string, content: PublishedPage, sent: SignUp, onlyWaiting = false): SignedUp {
@@ -115,7 +118,7 @@ function signUp(cloud: Cloud, page: string, content: PublishedPage, sent: SignUp
     const before = guestBy(cloud, page, 'email', sent.email);
     if (before && before.status !== 'unregistered') {
       const guest = answeredAgain(cloud, before, sent.answers);
-      return { guest, isNew: false, isSame: guest === before };
+      return { guest, isNew: false, isRepeat: guest.answers === before.answers && now() - before.at < repeatMs };
     }
     const status = onlyWaiting || isSpokenFor(cloud, page, content) ? 'waitlist' : 'registered';
     const row = {
@@ -168,9 +171,9 @@ async function register(sent: GuestOperations['register'][0], cloud: Cloud): Pro
   const answers = checkedAnswers(content, sent.answers);
   spend(cloud, `sign-ups of ${sent.eventToken}`, signUpsOfPage);
   spend(cloud, `mail to ${sent.email}`, mailsToOne);
-  const { guest, isSame } = signUp(cloud, sent.eventToken, content, { ...sent, answers });
+  const { guest, isRepeat } = signUp(cloud, sent.eventToken, content, { ...sent, answers });
   const joinUrl = (guest.status === 'registered' && content.brand.page?.virtual?.joinUrl) || '';
-  const isTold = isSame && guest.confirmed === 1 && cloud.now() - guest.at < repeatMs;
+  const isTold = isRepeat && guest.confirmed === 1;
   const mailed = isTold ? !content.walkIn : await tell(cloud, content, guest);
   return { status: guest.status, position: positionOf(cloud, guest), mailed, joinUrl };
 }
@@ -228,12 +231,20 @@ function pull({ pages }: EventOperations['regsPull'][0], cloud: Cloud, { email }
   };
 }
 
-function forget({ ids }: EventOperations['regsAck'][0], { db }: Cloud, { email }: Caller): EventOperations['regsAck'][1] {
+function forget({ ids, deletedAt }: EventOperations['regsAck'][0], { db }: Cloud, { email }: Caller): EventOperations['regsAck'][1] {
   const sql = 'DELETE FROM event_registrations WHERE token = ? AND id = ? AND token IN (SELECT token FROM event_pages WHERE owner = ?)';
-  const [removeOne, ...more] = ['registrations', 'checkins', 'feedback'].map((table) => db.prepare(sql.replace('registrations', table)));
+  const more = ['checkins', 'feedback'].map((table) => db.prepare(sql.replace('registrations', table)));
+  // Who registered again since then has a seat.
+  const removeOne = db.prepare(`${sql} AND at <= ?`);
   const pairs = ids.map((id) => id.split(':'));
   for (const [page = '', id = ''] of pairs) for (const one of more) one.run(page, id, email);
-  return { removed: pairs.reduce((removed, [page = '', id = '']) => removed + (removeOne?.run(page, id, email).changes ?? 0), 0) };
+  return {
+    removed: pairs.reduce(
+      (removed, [page = '', id = '']) =>
+        removed + removeOne.run(page, id, email, deletedAt?.[`${page}:${id}`] ?? Number.MAX_SAFE_INTEGER).changes,
+      0,
+    ),
+  };
 }
 
 async function promote(sent: EventOperations['promote'][0], cloud: Cloud, caller: Caller): Promise<EventOperations['promote'][1]> {
@@ -277,7 +288,7 @@ export const registrationEndpoints: Endpoint[] = [
   ),
   forGuests('cancel', { eventToken: token, id, key: z.string() }, cancel),
   forHosts('regsPull', { pages: z.record(token, z.object({ since: z.number(), held: z.number().min(0) })) }, pull),
-  forHosts('regsAck', { ids: z.array(id).max(5000) }, forget),
+  forHosts('regsAck', { ids: z.array(id).max(5000), deletedAt: z.record(z.string(), z.number()).optional() }, forget),
   forHosts('unregister', { eventToken: token, id, quiet: z.boolean().optional() }, async (sent, cloud, caller) => {
     const { guest, content } = ownGuest(cloud, caller, sent.eventToken, sent.id);
     if (guest.status === 'unregistered') return { registration: asRegistration(guest) };

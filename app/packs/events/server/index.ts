@@ -33,6 +33,7 @@ import { isCalledOff } from '../shared/event.ts';
 import { followFacts } from './follow-facts.ts';
 import { _evReanchor, followState, writeAnew } from './queued-mails.ts';
 import { erasedOnRequest } from '#team/privacy/shared/privacy.ts';
+import { tombstoneOf } from './registration.ts';
 import { handOver } from './take-over.ts';
 import { provideTeams, teamMail } from './team-engagement.ts';
 import { _iduzezirSweep, _webLeadsImport, answerWebLeads, formKeyHandOver } from './web-leads.ts';
@@ -144,7 +145,7 @@ export const events: ServerFeature = {
     if (event && !converted) await leaveSequences(app, record as Lead, event.rec);
     for (const id of table === 'lead' ? [eventRegId, webLeadId] : [])
       // An erased person's address stays nowhere.
-      if (id) await app.store.put('lead_tombstone', { id, email: reason === erasedOnRequest ? '' : email }, { actor: 'system' });
+      if (id) await app.store.put('lead_tombstone', tombstoneOf(app, id, reason === erasedOnRequest ? '' : email), { actor: 'system' });
   },
   onLink: (change, app) => leftTeam(app, change),
   start(app) {

@@ -222,6 +222,20 @@ test('a guest who cancels gets the same calendar entry taken off, and a deleted 
   expect(eventToken).toMatch(/^[0-9a-f]{32}$/);
 });
 
+test('who registers again after their lead was deleted has a seat, also where the app has yet to tell the page', async () => {
+  const { world, ann, register } = await start();
+  await using _ = world;
+  await register('Cy');
+  await ann.api(pullRegistrations, {});
+  const [before] = await ann.store.find('lead', { email: 'cy@fir.example' });
+  await ann.store.remove('lead', before!.id);
+  await expect.poll(() => ann.store.count('lead_tombstone')).toBe(1);
+  expect(await register('Cy')).toMatchObject({ status: 'registered' });
+  expect(await ann.api(pullRegistrations, {})).toMatchObject({ imported: 1, total: 1 });
+  expect(await ann.store.find('lead', { email: 'cy@fir.example' })).toMatchObject([{ name: 'Cy', registered: true }]);
+  expect(await ann.api(pullRegistrations, {})).toMatchObject({ imported: 0, total: 1 });
+});
+
 test('a page that was taken down is gone for all but its guests, who can still cancel', async () => {
   const { world, ann, published, register, mailTo } = await start();
   await using _ = world;

@@ -43,7 +43,9 @@ export async function _evRegsAck(app: App, given: readonly unknown[]): Promise<v
   const ids = given.map((id) => String(id ?? '')).filter(Boolean);
   const { installId, appToken } = app.loadConfig();
   if (!ids.length || !installId || !appToken) return;
-  const answer = await askEvents(app, 'regsAck', { ids });
+  const known = app.store.findLeanIds('lead_tombstone', ids);
+  const deletedAt = Object.fromEntries(known.flatMap((tombstone) => (tombstone.deletedAt ? [[tombstone.id, tombstone.deletedAt]] : [])));
+  const answer = await askEvents(app, 'regsAck', { ids, deletedAt });
   if (!answer.ok) return app.log(`[event-regs] not acknowledged upstream: ${answer.error} — local tombstones still block re-import`);
   for (const id of ids) await app.store.patch('lead_tombstone', id, { acked: true });
   if (answer.removed) app.log(`[event-regs] acked ${answer.removed} deleted registration(s) upstream`);

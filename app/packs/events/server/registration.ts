@@ -12,8 +12,10 @@ import { companyOnFile, dropStep1, guestChanged, personOnFile } from './guests.t
 import { markOne } from './marking.ts';
 import { askEvents } from './service.ts';
 
-/** A lead that came from outside and was deleted here: it never comes back. */
+/** A lead that came from outside and was deleted here: it never comes back, unless the guest registers again. */
 export interface LeadTombstone extends BaseRecord {
+  /** In milliseconds, by the service's clock where that is ahead. */
+  deletedAt?: number;
   /** The service has let go of it too. */
   acked?: boolean;
   email?: string;
@@ -22,6 +24,12 @@ declare module '#core/shared/records.ts' {
   interface RecordTypes {
     lead_tombstone: LeadTombstone;
   }
+}
+
+/** A guest whose lead was deleted, as the service and the next pulls must know it. */
+export function tombstoneOf({ loadConfig, now }: App, id: string, email: string): LeadTombstone {
+  const { regsCursor = 0 } = (loadConfig().eventRooms ?? []).find(({ token }) => token && id.startsWith(`${token}:`)) ?? {};
+  return { id, email, deletedAt: Math.max(now(), regsCursor) };
 }
 
 export const regIdOf = ({ eventToken, id }: Pick<Registration, 'eventToken' | 'id'>): string => `${eventToken}:${id}`;
@@ -95,7 +103,8 @@ export async function takeRegistration(app: App, registration: Registration, eve
   const { status, email, at } = registration;
   const regId = regIdOf(registration);
   const known = await leadOf(app, regId, event.rec.id, email);
-  if (!known && store.get('lead_tombstone', regId)) return '';
+  const { deletedAt = Infinity } = (!known && store.get('lead_tombstone', regId)) || { deletedAt: 0 };
+  if (at <= deletedAt) return '';
   const before = seatOf(known);
   const isNewThere = !known || !isOnPage(app, known);
   if (isNewThere && before === 'registered' && status === 'waitlist') {

@@ -87,8 +87,8 @@ export interface EventOperations {
   takeOver: [{ eventToken: string }, object];
   /** What changed on these pages since a cursor each, and how they stand. A page that is gone is left out. */
   regsPull: [{ pages: { [eventToken: string]: PulledPage } }, { registrations: Registration[]; pages: PageStats[]; total: number }];
-  /** Forgets registrations that were deleted in the app, by `eventToken:id`. */
-  regsAck: [{ ids: string[] }, { removed: number }];
+  /** Forgets registrations that were deleted in the app, by `eventToken:id`; not those of guests who registered again after `deletedAt`. */
+  regsAck: [{ ids: string[]; deletedAt?: { [id: string]: number } | undefined }, { removed: number }];
   /** With `quiet` the guest gets no mail. */
   unregister: [{ eventToken: string; id: string; quiet?: boolean }, { registration: Registration }];
   /** Refused with `full` unless `over` agrees to seat the guest past the limit. */
