@@ -29,6 +29,7 @@ const ids = z.array(z.string()).optional();
 
 export const club: ServerFeature = {
   verticalPacks: [CLUB],
+  ownSideFields: { club_member: ['medicalNotes', 'emergencyPhone', 'venmoName'] },
   tables: { indexed: { practice: ['series'], race_entry: ['race'], dues_payment: ['memberId'] } },
   beforeWrite(incoming, { store }) {
     followMember(incoming, store);

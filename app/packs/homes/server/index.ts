@@ -168,10 +168,11 @@ export const homes: ServerFeature = {
   aiTools: [buyerInterest],
   cardContracts: { realEstate: { aiContext: _reContextForAI } },
   ownSideFields: {
-    on_market: ['lockboxCode', 'showingInstructions', 'commission', 'notes'],
+    on_market: ['lockboxCode', 'showingInstructions', 'commission', 'notes', 'faq', 'sdFeedback'],
     buyer_need: ['motivation', 'timeline', 'notes'],
     buyer_zone: ['agentNote'],
     offer: ['terms', 'notes'],
+    transaction: ['commission'],
   },
   start(app) {
     app.every('answers by text', 60_000, () => readReplies(app));

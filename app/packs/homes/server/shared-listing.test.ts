@@ -19,7 +19,10 @@ test('a listing is shared with its home and their photos, and nothing of its own
   }
   const home = { name: '12 Main Street', address: '12 Main Street', beds: 3, owner: 'Walter Odell', ownerMail: 'PO Box 9' };
   await ann.store.put('property', { id: 'P', city: 'Cedar Bend', ...home });
-  await ann.store.put('on_market', { id: 'L', name: '12 Main Street — Listing', property: '12 Main Street', propertyRef: 'property:P' });
+  await ann.store.put('contact', { id: 'walter', firstName: 'Walter', lastName: 'Odell' });
+  const ofSeller = { seller: 'Walter Odell', sellerRef: 'contact:walter', lockboxCode: '2280', buyerFits: 7 };
+  const sold = { name: '12 Main Street — Listing', property: '12 Main Street', propertyRef: 'property:P', listPrice: 450_000 };
+  await ann.store.put('on_market', { id: 'L', ...sold, ...ofSeller });
   for (const name of ['Front', 'Kitchen'])
     await ann.use(documentFiling).file({ entityType: 'property', entityId: 'P', filename: `${name}.png`, mimeType: 'image/png' }, png);
   // A home of the same address in another town is another home.
@@ -29,7 +32,9 @@ test('a listing is shared with its home and their photos, and nothing of its own
   const share = { rootType: 'on_market', rootId: 'L', includeContactIds: [], recipientContactIds: [], recipientMeta, message: '' };
   const { roomId } = await askSelf(ann, createRoom, { ...share, draft: false });
   await ben.use(transport).takeIn({ fresh: true });
-  expect(JSON.stringify(ben.store.get('shared_room', roomId))).not.toContain('Odell');
+  const room = JSON.stringify(ben.store.get('shared_room', roomId));
+  expect(room).toContain('450000');
+  expect(room).not.toMatch(/Odell|walter|2280|buyerFits/);
   await ben.api(acceptRoom, { roomId, copyToOwn: true, merge: true });
 
   const [listing] = ben.store.getAll('on_market');

@@ -11,14 +11,16 @@ const person =
 const written = words('id author authorEmail createdAt date');
 const mail = words('id subject body html direction kind status sentAt receivedAt contactName contactEmail');
 
+const account =
+  words(`id name url phone street city state zip industry revenue employees description tech_stack companyName companyUrl companyPhone
+      companyAddress companyCity companyState companyZip companyCountry companyLinkedinUrl companyRevenue companyEmployees companyIndustry
+      companyDescription partnerType`);
+
 /** A type that is not named here travels whole. */
 export const _SHARE_PAYLOAD_ALLOW: ReadonlyMap<string, readonly string[]> = new Map([
-  [
-    'company',
-    words(`id name url phone street city state zip industry revenue employees description tech_stack companyName companyUrl companyPhone
-      companyAddress companyCity companyState companyZip companyCountry companyLinkedinUrl companyRevenue companyEmployees companyIndustry
-      companyDescription`),
-  ],
+  ['company', account],
+  ['partner', account],
+  ['vendor', account],
   ['org', words('id name url description productInfo')],
   ['contact', person],
   ['lead', person],
@@ -34,6 +36,8 @@ export const _SHARE_PAYLOAD_ALLOW: ReadonlyMap<string, readonly string[]> = new 
 /** The keys of each row of a list; null where the rows are short texts. A list that is not named here stays behind. */
 export const _SHARE_ROW_ALLOW: ReadonlyMap<string, readonly string[] | null> = new Map([
   ['company.tech_stack', null],
+  ['partner.tech_stack', null],
+  ['vendor.tech_stack', null],
   ['opportunity.products', null],
   ['note.mentions', ['type', 'id', 'label']],
 ]);

@@ -40,6 +40,11 @@ test.each([
     { summary: 'Price agreed', contactEmail: 'a@x.io' },
   ],
   ['email', { direction: 'inbound', from: 'Bo <bo@y.io>', to: 'a@x.io' }, { direction: 'inbound', contactEmail: 'bo@y.io' }],
+  [
+    'partner',
+    { companyName: 'Agency', partnerType: 'Reseller', icpAnalysis: 'They are weak', tech_stack: 'Postgres' },
+    { companyName: 'Agency', partnerType: 'Reseller', tech_stack: ['Postgres'] },
+  ],
   ['material', { deep: { a: 1 } }, { deep: { a: 1 } }],
 ])('what travels of a record of the type %s', (type, record, payload) => {
   expect(_shareProjectPayload(type, record)).toEqual(payload);

@@ -11,6 +11,8 @@ import { readRef } from '#book/records/shared/ref-routes.ts';
 import { wall } from '#mail/filing/server/door.ts';
 import { isPrivateSend, type Side } from '#mail/mailbox/shared/mailbox-side.ts';
 import type { MailRow } from '#mail/mailbox/shared/message.ts';
+import type { Fields } from '#book/records/shared/first-text.ts';
+import { mayTravel } from './records/fields.ts';
 
 const rememberedMs = 60_000;
 const mostRemembered = 20_000;
@@ -128,15 +130,35 @@ const contactIn = (reference: unknown): string[] => {
   return type === 'contact' && id ? [id] : [];
 };
 
+const aboutClients = (app: App, type: string): [string, readonly string[]][] =>
+  app.gather('leftOut').flatMap((types) => Object.entries(types[type] ?? {}));
+
+const namesKept = (app: App, reference: unknown): boolean =>
+  contactIn(reference).some((id) => {
+    const person = stored(app, 'contact', id);
+    return person && (isKept(app, 'contact', person) || !_rsSideOk(app, 'contact', person));
+  });
+
 /** What a home or the like doesn't tell colleagues: all that it holds of a person who is kept to oneself. */
 export function fieldsLeftOut(app: App, type: string, record: AnyRecord): ReadonlySet<string> {
-  const parts = app.gather('leftOut').flatMap((types) => Object.entries(types[type] ?? {}));
-  const isKeptPerson = (field: string): boolean =>
-    contactIn(record[field]).some((id) => {
-      const person = stored(app, 'contact', id);
-      return person && (isKept(app, 'contact', person) || !_rsSideOk(app, 'contact', person));
-    });
-  return new Set(parts.flatMap(([field, held]) => (isKeptPerson(field) ? [field, ...held] : [])));
+  return new Set(aboutClients(app, type).flatMap(([field, held]) => (namesKept(app, record[field]) ? [field, ...held] : [])));
+}
+
+/**
+ * What of a pack's record goes to somebody whom the user gives it by hand. They may be anybody, so its client stays out whoever that
+ * is, and so does what is for the user's own side.
+ */
+export function forOthers(app: App, type: string, record: Fields): Fields {
+  const definition = app.use(customTypes).all().get(type);
+  if (!definition) return record;
+  const kept = Object.keys(record).filter((field) => field.endsWith('Ref') && namesKept(app, record[field]));
+  const staysHere = new Set([
+    ...aboutClients(app, type).flat(2),
+    ...app.gather('ownSideFields').flatMap((types) => types[type] ?? []),
+    ...(definition.hiddenFields ?? []),
+    ...kept.flatMap((field) => [field, field.slice(0, -'Ref'.length)]),
+  ]);
+  return Object.fromEntries(Object.entries(record).filter(([field]) => field === 'id' || (mayTravel(field) && !staysHere.has(field))));
 }
 
 /** Whether the user keeps a record to themselves, be it by its account or by the person or deal that it is about. */

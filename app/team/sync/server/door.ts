@@ -2,6 +2,7 @@ import type { App } from '#core/server/app.ts';
 import { service, type Service } from '#core/server/feature.ts';
 import type { Refused } from '#core/shared/route.ts';
 import type { AnyRecord, Table, TableName } from '#core/shared/records.ts';
+import type { Fields } from '#book/records/shared/first-text.ts';
 import type { Audience, Clock, RecordChange, SyncLogRow } from '../shared/record-sync.ts';
 import type { SideOf } from './accounts.ts';
 import type { OrgMember } from './org-function.ts';
@@ -113,6 +114,8 @@ export interface RecordSync {
   sideOk(type: string, record: AnyRecord, sideOf?: SideOf): boolean;
   clockGet(type: string, id: string): Clock | null;
   fieldOk(field: string, value: unknown): boolean;
+  /** A record as somebody gets it whom the user gives it by hand: without its client, and without what is for the user's own side. */
+  forOthers(type: string, record: Fields): Fields;
   /** One with a `qid` of its own is kept apart from ordinary changes. */
   queue(change: RecordChange): void;
   pushCycle: RecordCycles['_rsPushCycle'];

@@ -3,7 +3,7 @@ import { provide, type ServerFeature } from '#core/server/feature.ts';
 import { wall } from '#mail/filing/server/door.ts';
 import { teamStops } from '#outreach/sequences/server/door.ts';
 import { teamMail } from '#outreach/tracking/server/door.ts';
-import { _rsSideOk, companySides, makeCompanySides } from './accounts.ts';
+import { _rsSideOk, companySides, forOthers, makeCompanySides } from './accounts.ts';
 import { orgRecords, recordSync, teamJournal, teammates, type RecordSync } from './door.ts';
 import { makeTeamJournal } from './journal/cycles.ts';
 import { _tsJournalCall, _tsJournalEmailOut, _tsJournalFromWrite, journal, makeJournal } from './journal/journal.ts';
@@ -50,6 +50,7 @@ function makeRecordSync(app: App): RecordSync {
     audOf: (type, record) => (isStillOwn(type, record) ? undefined : _rsAudOf(app, type, record, use(_rsCfg)())),
     sideOk: (type, record, sideOf) => _rsSideOk(app, type, record, sideOf),
     clockGet: (type, id) => _rsClockGet(app, type, id),
+    forOthers: (type, record) => forOthers(app, type, record),
     fieldOk: (field, value) => _rsFieldOk(use(_rsCfg)(), field, value),
     queue: (change) => _rsQueue(app, change),
     pushCycle: () => use(recordCycles)._rsPushCycle(),

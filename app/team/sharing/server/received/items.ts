@@ -7,6 +7,7 @@ import { reasonOf } from '#core/server/trouble.ts';
 import { isFullAddress } from '#core/shared/header-addresses.ts';
 import { isTableName, newId } from '#core/shared/records.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
+import { recordSync } from '#team/sync/server/door.ts';
 import { _shareProjectPayload } from '../../shared/payload.ts';
 import { acceptItem, createShare, dismissShare, shareInbox, takeBackShares, type ReceivedShare } from '../../shared/received.ts';
 import { plainAddress, type TransportRecord } from '../../shared/transport.ts';
@@ -89,7 +90,7 @@ export const answerReceived: Answered[] = [
       const record = item.payload ?? (isTableName(entityType) ? app.store.get(entityType, entityId) : null);
       if (!record) throw new Refusal('That record is not on file any more.');
       // What the user's own side thinks of an account or a person stays here, as in a shared account.
-      const payload = _shareProjectPayload(entityType, { ...record });
+      const payload = _shareProjectPayload(entityType, app.use(recordSync).forOthers(entityType, { ...record }));
       needTransport(app);
       try {
         const id = newId('Share-', 12);

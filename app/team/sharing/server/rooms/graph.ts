@@ -6,6 +6,7 @@ import { isFullAddress } from '#core/shared/header-addresses.ts';
 import { isTableName, newId, type AnyRecord } from '#core/shared/records.ts';
 import { firstText, type Fields } from '#book/records/shared/first-text.ts';
 import { displayName } from '#book/records/shared/record-name.ts';
+import { recordSync } from '#team/sync/server/door.ts';
 import { _shareProjectPayload } from '../../shared/payload.ts';
 import type { Collaborator, SharedNode } from '../../shared/room-view.ts';
 import type { ShareRequest } from '../../shared/share-routes.ts';
@@ -39,7 +40,7 @@ export function newNode(app: App, share: NonNullable<SharedNode['share']>, entit
     share,
     entityType,
     label: labelOf(entityType, record),
-    payload: _shareProjectPayload(entityType, record),
+    payload: _shareProjectPayload(entityType, app.use(recordSync).forOthers(entityType, record)),
     originRef: { installId: app.loadConfig().installId ?? '', type: entityType, id: firstText(record, 'id') },
     sharedBy: myAddress(app),
     sharedAt: nowText(app),

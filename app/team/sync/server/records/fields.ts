@@ -23,7 +23,8 @@ function fits(value: unknown): boolean {
   }
 }
 
-const mayTravel = (field: string): boolean => Boolean(field) && !field.startsWith('_') && !ownToInstall.has(field) && !secret.test(field);
+export const mayTravel = (field: string): boolean =>
+  Boolean(field) && !field.startsWith('_') && !ownToInstall.has(field) && !secret.test(field);
 
 export function _rsFieldOk({ hub, hubFields }: Pick<RecSyncView, 'hub' | 'hubFields'>, field: string, value: unknown): boolean {
   return mayTravel(field) && (hub || !hubFields.includes(field)) && fits(value);
