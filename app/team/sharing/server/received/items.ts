@@ -1,6 +1,7 @@
 // Single records: sent to an address, and waiting here until the user adds or dismisses them.
 import { z } from 'zod';
 import type { App } from '#core/server/app.ts';
+import { inUsualMode } from '#core/server/caller-mark.ts';
 import { answer, type Answered } from '#core/server/feature.ts';
 import { Refusal } from '#core/server/reply.ts';
 import { reasonOf } from '#core/server/trouble.ts';
@@ -114,10 +115,12 @@ export const answerReceived: Answered[] = [
     if (!share || share.acceptedAt) throw new Refusal('That share is not waiting any more.');
     // Claimed first, so that two presses make one record.
     await app.store.patch('shared_with_me', id, { acceptedAt: nowText(app) });
-    const own = await adopt(app, share.entityType, share.payload ?? {}, share.fromEmail).catch(async (error: unknown) => {
-      await app.store.patch('shared_with_me', id, { acceptedAt: undefined });
-      throw error;
-    });
+    const own = await inUsualMode(() => adopt(app, share.entityType, share.payload ?? {}, share.fromEmail)).catch(
+      async (error: unknown) => {
+        await app.store.patch('shared_with_me', id, { acceptedAt: undefined });
+        throw error;
+      },
+    );
     await _tombstoneShares(app, id);
     await _clearShareAlert(app, id);
     await connectWithSender(app, share.fromEmail, share.fromName);

@@ -1,6 +1,7 @@
 // The life of a shared account: made, sent, accepted, stopped and allowed again.
 import { z } from 'zod';
 import type { App } from '#core/server/app.ts';
+import { inUsualMode } from '#core/server/caller-mark.ts';
 import { answer, type Answered } from '#core/server/feature.ts';
 import { Refusal } from '#core/server/reply.ts';
 import { newId } from '#core/shared/records.ts';
@@ -213,7 +214,7 @@ export const answerRooms: Answered[] = [
   answer(acceptRoom, { roomId, copyToOwn: flag, merge: flag }, async (sent, app) => {
     const room = liveRoom(app, sent.roomId);
     if (_roomOwnedByMe(room, app.loadConfig())) throw new Refusal('You shared this account yourself, so it needs no accepting.');
-    const result = sent.copyToOwn ? await copyToOwn(app, room, sent.merge === true) : nothingCopied();
+    const result = sent.copyToOwn ? await inUsualMode(() => copyToOwn(app, room, sent.merge === true)) : nothingCopied();
     const accepted = await app.store.patch('shared_room', room.id, { accepted: true });
     for (const item of accepted?.nodes ?? []) {
       await makeRoomNotes(app).file(accepted, item);

@@ -137,6 +137,12 @@ test('what is made in life mode and is about no account stays with its maker', a
   for (const leadId of ['Lead-1', 'Lead-2']) await inMode(a, 'life', '/api/lead-convert', { leadId });
   await exchange(a, b);
   expect(b.store.getAll('contact').map(({ name }) => name)).toEqual(['Friend of work', 'Gil Oak']);
+
+  const given = { entityType: 'contact', payload: { name: 'Una Reed', email: 'una@reed.example' }, fromEmail: people[1] };
+  await a.store.put('shared_with_me', { id: 'Share-1', ...given } as never);
+  await inMode(a, 'life', '/api/share/accept-item', { id: 'Share-1' });
+  await exchange(a, b);
+  expect(b.store.getAll('contact').map(({ name }) => name)).toContain('Una Reed');
 });
 
 test('what comes in for work reaches colleagues, also where it is asked for in life mode', async () => {
