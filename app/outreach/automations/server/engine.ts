@@ -92,7 +92,15 @@ export async function runAndLog(
   // A scheduled rule comes by again.
   if (actions.length && event !== 'schedule') {
     const about = { ruleId: rule.id, event, entityType: subject.type, entityId: subject.rec.id, details };
-    const row = { id: newId('unsent_'), ...about, actions, depth: depthOf(subject.rec), at: nowOf(app), isApproved: mode === 'approved' };
+    const row = {
+      id: newId('unsent_'),
+      ...about,
+      actions,
+      rule,
+      depth: depthOf(subject.rec),
+      at: nowOf(app),
+      isApproved: mode === 'approved',
+    };
     await orLog(app, 'what waits for a connection was not kept', () => app.store.put('automation_unsent', row, bySystem));
   }
   return results;
@@ -110,6 +118,12 @@ export async function _engQueueForApproval(app: App, rule: Rule, subject: Subjec
   await orLog(app, 'an approval was not filed', () => app.store.put('automation_pending', { ...row, status: 'pending' }, bySystem));
 }
 
+/** Whether a rule that was edited since it fired is still meant for the record. */
+export async function isStillFor(app: App, now: Rule, before: Rule, subject: Subject): Promise<boolean> {
+  if (now.trigger?.type !== before.trigger?.type) return false;
+  return isDeepStrictEqual(now.conditions, before.conditions) || (await gatesOf(app, now, subject.type))(subject);
+}
+
 /** By rule, the firing that is last in its line: a thousand new records are enriched one after another, and hold up no other rule. */
 export const lines: Service<Map<string, Promise<unknown>>> = service('the firings under way');
 
@@ -121,8 +135,7 @@ export async function _autoExecute(app: App, rule: Rule, subject: Subject, event
     if (wasStopped(app, rule)) return;
     // Who stands in line has what the rule says by now.
     const now = ruleById(app, rule.id) ?? rule;
-    if (now.trigger?.type !== rule.trigger?.type) return;
-    if (!isDeepStrictEqual(now.conditions, rule.conditions) && !(await gatesOf(app, now, subject.type))(subject)) return;
+    if (!(await isStillFor(app, now, rule, subject))) return;
     if (asksFirst(now)) return _engQueueForApproval(app, now, subject, event, details);
     await runAndLog(app, now, subject, event, details);
     // A scheduled rule counts its passes.

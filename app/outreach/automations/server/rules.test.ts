@@ -28,6 +28,7 @@ import {
   type UnsavedRule,
 } from '../shared/routes.ts';
 import { _fieldSweepTick, watchLapses } from './clock.ts';
+import type { Action } from '../shared/rule.ts';
 import { rules } from './door.ts';
 import { answering, autoRespond } from './drafts.ts';
 import { lines } from './engine.ts';
@@ -41,9 +42,9 @@ let isOnline = true;
 let held = Promise.resolve();
 const posting: ServerFeature = {
   ruleActions: {
-    post() {
+    post({ subject }) {
       if (!isOnline) throw new TypeError('fetch failed', { cause: { code: 'ENOTFOUND', hostname: 'hooks.example' } });
-      return 'posted';
+      return subject ? `posted ${subject}` : 'posted';
     },
     wait: () => held.then(() => 'waited'),
   },
@@ -215,6 +216,26 @@ test('what a rule could not send offline goes out once there is a connection, an
   isOnline = true;
   for (let pass = 0; pass < 2; pass++) await tryUnsent(app);
   expect(runs()).toEqual([...first, 'auto: posted']);
+});
+
+test('what waits for a connection while its rule is edited goes as the rule has it by then', async () => {
+  const task = (subject: string): Action => ({ type: 'task', subject });
+  const edits: [UnsavedRule['actions'], object][] = [
+    [['post'], { actions: [task('Call')] }],
+    [['note', { type: 'post', subject: 'old' }], { actions: ['note', { type: 'post', subject: 'new' }] }],
+    [['note', 'post'], { actions: ['note'] }],
+    [['post'], { approve: true }],
+    [['post'], { conditions: { rules: [{ field: 'firstName', value: 'Kai' }] } }],
+  ];
+  isOnline = false;
+  const ids = await Promise.all(edits.map(([actions]) => add({ trigger: { type: 'email.bounced' }, actions: actions ?? [] })));
+  await app.use(rules)._autoEvalEvent('email.bounced', { type: 'contact', rec: app.store.get('contact', 'dana')! });
+  for (const [at, [, edit]] of edits.entries()) await app.store.patch('automation', ids[at]!, edit);
+  const before = runs().length;
+  isOnline = true;
+  await tryUnsent(app);
+  expect(runs().slice(before)).toEqual([expect.stringContaining('Call'), 'auto: posted new']);
+  expect([await waiting(), app.store.count('automation_unsent')]).toEqual([[expect.anything()], 0]);
 });
 
 test('what was approved of a rule that is off goes out once there is a connection', async () => {

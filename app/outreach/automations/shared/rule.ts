@@ -110,6 +110,8 @@ export interface Unsent extends BaseRecord {
   /** The generation of the record that fired the rule. */
   depth: number;
   at: string;
+  /** As it was then. */
+  rule?: Rule;
   /** The user said yes to it, whether or not its rule is on. */
   isApproved?: boolean;
 }
