@@ -21,6 +21,8 @@ export const callAppTool: Route<{ name: string; input?: Record<string, unknown> 
   'POST',
   '/api/mcp/call',
 );
+/** Has the AI's log tell what one of the connector's own tools did, in the words that the assistant reads. */
+export const toolDone: Route<{ name: string; said: string }, { ok: true }> = route('POST', '/api/mcp/done');
 /** The names of the connector's own tools whose routes this app answers. */
 export const usableTools: Route<object, { ok: true; names: string[] }> = route('GET', '/api/mcp/usable');
 

@@ -4,6 +4,7 @@ import { StdioClientTransport } from '@modelcontextprotocol/sdk/client/stdio.js'
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { withCallerMark } from '#core/server/caller-mark.ts';
 import { startTestApp, type TestApp } from '#core/server/testing.ts';
+import { aiAuditLog, type AiAuditLine } from '#ai/models/shared/audit-log.ts';
 import { aiTools } from '#ai/tools/server/door.ts';
 import { deleteRecord } from '#book/records/shared/record-routes.ts';
 import { features } from '#features.server.ts';
@@ -77,6 +78,30 @@ test('an assistant searches and drafts a mail, and can’t send it', async () =>
   expect(waiting).toContain('\n    to dana@harlow.example · Rooms\n    Hello, ten?');
   expect(await call('zovira_qvl_act', { id: /\[(.+?)\]/.exec(waiting)?.[1], verb: 'approve' })).toMatch(/^!/);
   expect(await app.store.find('email_send')).toMatchObject([{ status: 'generated' }]);
+});
+
+test('what is asked for twice, at once or because the first answer came too late, is done once, and stands in the AI’s log', async () => {
+  const task = { subject: 'Ring Harlow', entity_type: 'company', entity_id: 'Comp-0001' };
+  const note = { text: 'Twelve rooms', entity_type: 'company', entity_id: 'Comp-0001' };
+  const [first, second] = await Promise.all([call('add_task', task), call('add_task', task)]);
+  expect(second).toBe(first);
+  await expect(client.callTool({ name: 'add_note', arguments: note }, undefined, { timeout: 1 })).rejects.toThrow('timed out');
+  expect(await call('add_note', note)).toContain('Note added');
+  const count = () => [app.store.count('activity'), app.store.count('note')];
+  expect(count()).toEqual([1, 1]);
+  // What the assistant has an answer to, it may ask for again.
+  await call('add_note', note);
+  expect(count()).toEqual([1, 2]);
+
+  await call('update_record', { entity_type: 'deal', entity_id: 'Opp-0001', fields: { nextStep: 'Call Dana' } });
+  const { entries } = (await app.api(aiAuditLog, { limit: 4 })) as { entries: AiAuditLine[] };
+  expect(entries).toMatchObject([
+    { chatType: 'mcp', actionType: 'update', details: { changes: ['nextStep: (empty) → Call Dana'] } },
+    { actionType: 'note' },
+    { actionType: 'note' },
+    { chatType: 'mcp', actionType: 'add_task', userQuery: expect.stringMatching(/^Added the task "Ring Harlow" on Harlow Foods/) },
+  ]);
+  await app.store.remove('activity', (await app.store.find('activity'))[0]!.id);
 });
 
 test('the places of the user’s own life, their people, deals and tasks are not on file for it', async () => {

@@ -21,6 +21,10 @@ export function makeIo(port: string, dataDir: string): Io {
       const headers = { 'x-zv-via': outsideMark, 'x-zv-key': key, 'content-type': type };
       response = await fetch(`http://127.0.0.1:${port}${path}`, { method, headers, body, signal: AbortSignal.timeout(290_000) });
     } catch (error) {
+      if ((error as Error).name === 'TimeoutError')
+        throw new Error('zovira is still at work on that. Look in a while whether it was done before you ask for it again.', {
+          cause: error,
+        });
       throw new Error('zovira does not answer. Ask the user to open the zovira app, then try again.', { cause: error });
     }
     const answer = (await response.json().catch(() => undefined)) as Partial<Refused> | undefined;

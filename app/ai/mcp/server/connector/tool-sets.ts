@@ -1,6 +1,6 @@
 import { toolList } from '#ai/tools/shared/tool.ts';
 import { allowList, setAllowed } from '../../shared/allow.ts';
-import { callAppTool, usableTools } from '../../shared/app-tools.ts';
+import { callAppTool, toolDone, usableTools } from '../../shared/app-tools.ts';
 import { bookSummary } from '../../shared/book-summary.ts';
 import { libraryList, packPromptList } from '../../shared/library.ts';
 import { TOOLS as automations } from './automation-tools.ts';
@@ -21,6 +21,7 @@ export const connectorRoutes: Place[] = [
   toolList,
   usableTools,
   callAppTool,
+  toolDone,
   allowList,
   // To be refused in words that tell where the switch is.
   setAllowed,

@@ -14,11 +14,13 @@ import {
 import { appVersion } from '#core/server/version.ts';
 import { inputOf, toolList, type ToolDefinition } from '#ai/tools/shared/tool.ts';
 import { allowList } from '../../shared/allow.ts';
-import { callAppTool, NOT_OFFERED, usableTools } from '../../shared/app-tools.ts';
+import { callAppTool, NOT_OFFERED, toolDone, usableTools } from '../../shared/app-tools.ts';
 import { bookSummary, markdown } from '../../shared/book-summary.ts';
-import { makeIo } from './io.ts';
+import { saveAiWork } from '../../shared/writing-jobs.ts';
+import { makeIo, type Io } from './io.ts';
 import { INSTRUCTIONS_ADD, promptGet, promptList } from './prompts.ts';
 import { outsideTools } from './tool-sets.ts';
+import type { OutsideTool } from './tool.ts';
 
 const { ZOVIRA_PORT: port = '3131', ZOVIRA_DATA_DIR: dataDir = 'data' } = process.env;
 const io = makeIo(port, dataDir);
@@ -53,13 +55,57 @@ async function listTools(): Promise<Tool[]> {
     }));
 }
 
-async function callTool(name: string, input: Record<string, unknown>): Promise<{ result: string; failed?: boolean }> {
+interface Called {
+  result: string;
+  failed?: boolean;
+  /** It was more than a look. */
+  acted?: boolean;
+}
+
+/** What it did stands in the AI's log, as the work of the app's own tools does. */
+async function runOwn(tool: OutsideTool, input: Record<string, unknown>): Promise<Called> {
+  let acted = false;
+  const watched: Io = {
+    api(route, sent) {
+      // Saved work is logged with its record.
+      acted ||= route.method !== 'GET' && route.path !== saveAiWork.path;
+      return io.api(route, sent);
+    },
+    put(...sent) {
+      acted = true;
+      return io.put(...sent);
+    },
+  };
+  const result = await tool.run(input, watched);
+  const said = result.split('\n', 1)[0]!.slice(0, 300);
+  if (acted) await io.api(toolDone, { name: tool.name, said }).catch(() => {});
+  return { result, acted };
+}
+
+async function callTool(name: string, input: Record<string, unknown>): Promise<Called> {
   const own = outsideTools.find((tool) => tool.name === name);
   try {
-    return own ? { result: await own.run(input, io) } : await io.api(callAppTool, { name, input });
+    if (own) return await runOwn(own, input);
+    const called = await io.api(callAppTool, { name, input });
+    return { ...called, acted: called.result.startsWith('✓') };
   } catch (error) {
     return { result: (error as Error).message, failed: true };
   }
+}
+
+const repeatedWithin = 60_000;
+const unanswered = new Map<string, Promise<Called>>();
+
+/** An assistant that has waited too long gives a call up and makes it again. What it asked for is done once all the same. */
+async function callOnce(name: string, input: Record<string, unknown>, givenUp: AbortSignal): Promise<Called> {
+  const key = JSON.stringify([name, input]);
+  const call = unanswered.get(key) ?? callTool(name, input);
+  unanswered.set(key, call);
+  const called = await call;
+  const forget = (): unknown => unanswered.get(key) === call && unanswered.delete(key);
+  if (givenUp.aborted && called.acted) setTimeout(forget, repeatedWithin).unref();
+  else forget();
+  return called;
 }
 
 const server = new Server(
@@ -67,8 +113,8 @@ const server = new Server(
   { capabilities: { tools: {}, prompts: {}, resources: {} }, instructions },
 );
 server.setRequestHandler(ListToolsRequestSchema, async () => ({ tools: await listTools() }));
-server.setRequestHandler(CallToolRequestSchema, async ({ params }) => {
-  const { result, failed = false } = await callTool(params.name, params.arguments ?? {});
+server.setRequestHandler(CallToolRequestSchema, async ({ params }, { signal }) => {
+  const { result, failed = false } = await callOnce(params.name, params.arguments ?? {}, signal);
   return { content: [{ type: 'text', text: result }], isError: failed };
 });
 server.setRequestHandler(ListPromptsRequestSchema, async () => ({

@@ -7,9 +7,10 @@ import { withCallerMark } from '#core/server/caller-mark.ts';
 import { answer, service, type Answered, type Guest, type Hook, type Service } from '#core/server/feature.ts';
 import { write } from '#core/server/http/write.ts';
 import { refuse, type Asked } from '#core/server/reply.ts';
+import { aiAudit } from '#ai/models/server/door.ts';
 import { aiTools } from '#ai/tools/server/door.ts';
 import { allowList, groupKeys, groupOf, GROUPS, isOn, outsideMark, setAllowed, state, switchedOff } from '../../shared/allow.ts';
-import { callAppTool, dryRunAutomation, NOT_OFFERED, testAutomation, usableTools } from '../../shared/app-tools.ts';
+import { callAppTool, dryRunAutomation, NOT_OFFERED, testAutomation, toolDone, usableTools } from '../../shared/app-tools.ts';
 import { isFromOutside, keptFromOutside } from '../door.ts';
 import { keyFileIn } from '../connector/io.ts';
 import { connectorRoutes, outsideTools } from '../connector/tool-sets.ts';
@@ -72,6 +73,10 @@ export const answerGate: Answered[] = [
     if (key && !isOn(app.loadConfig(), key)) return refuse(403, switchedOff(key));
     const { result, failed } = await withCallerMark(outsideMark, () => tools.executeAiTool(name, input));
     return { ok: true, result, failed };
+  }),
+  answer(toolDone, { name: z.string(), said: z.string() }, ({ name, said }, app) => {
+    app.use(aiAudit).logAiAction({ chatType: outsideMark, actionType: name, userQuery: said });
+    return { ok: true };
   }),
   answer(dryRunAutomation, { id: z.string() }, ({ id }, app) => withCallerMark('', () => app.api(testAutomation, { op: 'test', id }))),
 ];

@@ -1,3 +1,4 @@
+import { wordsOfKey } from '#ai/agents/shared/field-words.ts';
 import { nearDay } from '#book/records/shared/near-day.ts';
 import { ask } from '#core/page/ask.ts';
 import { drawInto, typed } from '#core/page/form-lines.ts';
@@ -35,6 +36,8 @@ export function _aiAuditEgress({ actionType, details }: AiAuditLine): Html {
 }
 
 const spaced = (key: string): string => key.replaceAll('_', ' ');
+/** A change begins with its field. */
+const inWords = (change: string): string => change.replace(/^\w+(?=: )/, wordsOfKey);
 
 export function renderAiAudit(): void {
   const fits: Record<string, (line: AiAuditLine) => unknown> = {
@@ -43,11 +46,12 @@ export function renderAiAudit(): void {
   };
   const lines = _aiAuditData.filter(fits[typed('aiAuditFilter')] ?? (() => true));
   const one = (line: AiAuditLine): Html => {
+    const { changes } = line.details;
     // A call to a model says its task there, and nobody's question.
     const said =
       line.actionType === 'model_call'
         ? [line.entityLabel, spaced(line.userQuery)]
-        : [spaced(line.actionType), line.entityLabel, line.userQuery];
+        : [spaced(line.actionType), line.entityLabel, line.userQuery, Array.isArray(changes) && changes.map(inWords).join('; ')];
     const what = said.filter(Boolean).join(' · ');
     return html`<div class="ai-audit-line">${figure(`${nearDay(line.timestamp)} ${_privClock(line.timestamp)}`, 'muted')} ${what}${_aiAuditEgress(line)}</div>`;
   };

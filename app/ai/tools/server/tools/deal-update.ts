@@ -76,7 +76,15 @@ export function changeOf(field: string, before: unknown, after: unknown): string
   return `${field}: ${cellText(before) || '(empty)'} → ${cellText(after) || '(empty)'}`;
 }
 
-export async function _aiUpdateOpportunity(app: App, id: string, input: Fields): Promise<{ ok: boolean; msg: string; updates: Fields }> {
+interface DealUpdated {
+  ok: boolean;
+  msg: string;
+  updates: Fields;
+  /** Each change in words. */
+  changes?: string[];
+}
+
+export async function _aiUpdateOpportunity(app: App, id: string, input: Fields): Promise<DealUpdated> {
   const deal = app.store.get('opportunity', id);
   if (!deal)
     return { ok: false, msg: `Opportunity not found: ${id} -- search_records with record_type "opportunity" gives the id.`, updates: {} };
@@ -102,5 +110,6 @@ export async function _aiUpdateOpportunity(app: App, id: string, input: Fields):
     ok: true,
     msg: `✓ Updated ${deal.name || 'the deal'}${phrase(' (', deal.company, ')')}: ${changes.join('; ')}${phrase('. Not changed: ', refused)}`,
     updates,
+    changes,
   };
 }

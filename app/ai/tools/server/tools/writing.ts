@@ -166,9 +166,9 @@ const updateRecord: AiTool = {
     const dealId = /^(opportunity|deal)$/i.test(typeIn(input)) ? firstText(input, 'entity_id', 'entityId', 'id') : '';
     const target = dealId && !call.app.store.get('opportunity', dealId) ? undefined : await recordIn(input, call);
     if (!target || target.type === 'opportunity') {
-      const { ok, msg, updates } = await _aiUpdateOpportunity(call.app, target?.record.id ?? dealId, fields);
+      const { ok, msg, updates, changes } = await _aiUpdateOpportunity(call.app, target?.record.id ?? dealId, fields);
       if (!ok || !target) throw new ToolRefusal(msg);
-      touched(call, 'update', target, { updates });
+      touched(call, 'update', target, { updates, changes });
       return msg;
     }
     const { changes, refusals } = await setFields(call.app, target, fields);
@@ -214,8 +214,8 @@ const updateDealSummary: AiTool = {
       oppId: target.record.id,
       updates: { dealSummary: { ...(before as typeof set), ...set } },
     });
-    touched(call, 'update', target, { dealSummary: set });
     const changes = Object.entries(set).map(([key, value]) => changeOf(key, before[key], value));
+    touched(call, 'update', target, { dealSummary: set, changes });
     return `✓ Updated the analysis of ${target.label}: ${changes.join('; ')}${phrase('. Not changed: ', refusals.join('; '))}`;
   },
 };
