@@ -5,6 +5,7 @@ import { anyRecords } from '#book/records/server/door.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
 import { displayName } from '#book/records/shared/record-name.ts';
 import { CHAT_TOOL } from '../shared/kinds.ts';
+import type { Proposal } from '../shared/proposal.ts';
 import { proposals, type ChatGate, type Executor } from './door.ts';
 
 // Some of what the model reads in a chat was written by strangers, and a line in a mail must not become a deed. So the tools
@@ -78,6 +79,15 @@ export function makeChatGate(app: App): ChatGate {
       return `NOT DONE YET: "${tool}" needs the user’s OK. It is waiting on the Quorvel card (Waiting on you) as “${title}”. Tell the user to approve it there; do not call this tool again for the same thing.`;
     },
   };
+}
+
+/** A record that was to be deleted and is gone by now, or has taken another's place since, isn't the one that was meant. */
+export async function wasDeletedOrMerged({ store, use }: App, { action, at }: Proposal): Promise<boolean> {
+  if (action?.['tool'] !== 'delete_record') return false;
+  const id = firstText(Object(action['input']), 'entity_id', 'entityId', 'id');
+  if (!id) return false;
+  const merged = await store.find('merged_record', { into: id });
+  return merged.some(({ createdAt = '', updatedAt = createdAt }) => updatedAt > at) || !use(anyRecords).find([id]).size;
 }
 
 /** Runs the very call that was held, once a person approved it. */

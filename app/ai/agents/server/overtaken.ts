@@ -11,6 +11,7 @@ import type { IndexedMail } from '#mail/mailbox/shared/inbox-lists.ts';
 import { wasSettled } from '#mail/mailbox/shared/message.ts';
 import { addressesIn, MailBook, mailOf, meetingBooked, type Mail } from '../shared/mail-book.ts';
 import type { Proposal } from '../shared/proposal.ts';
+import { wasDeletedOrMerged } from './chat-gate.ts';
 import { proposals, type Job } from './door.ts';
 import { people } from './people.ts';
 import { change, dropDraft, lostItsRecord, stored } from './rows.ts';
@@ -73,7 +74,7 @@ function jobOf(app: App, { event }: Proposal): Job | undefined {
 
 export async function isOvertaken(app: App, proposal: Proposal): Promise<boolean> {
   const { kind, entityType, entityId, at, payload, action } = proposal;
-  if (lostItsRecord(app, proposal) || hasNobodyLeft(app, proposal)) return true;
+  if (lostItsRecord(app, proposal) || hasNobodyLeft(app, proposal) || (await wasDeletedOrMerged(app, proposal))) return true;
   if (await jobOf(app, proposal)?.isOver?.(proposal, { app, mails: () => mailsSince(app, proposal) })) return true;
   if (action?.type === 'field_update' && isTableName(entityType))
     return firstText(app.store.get(entityType, entityId) ?? {}, text(action['field'])) !== text(action['before']);

@@ -6,6 +6,7 @@ import { callAppTool } from '#ai/mcp/shared/app-tools.ts';
 import { ToolRefusal } from '#ai/tools/server/door.ts';
 import { inputOf } from '#ai/tools/shared/tool.ts';
 import { sendDraft, type DraftSent } from '#day/briefs/shared/send-draft.ts';
+import { contactMerge } from '#book/contacts/shared/merge.ts';
 import { sending } from '#mail/mailbox/server/door.ts';
 import { features } from '#features.server.ts';
 import type { Proposal, Wish } from '../shared/proposal.ts';
@@ -154,6 +155,31 @@ test('the chat’s outward calls wait, and an approved one that is refused has f
   expect(shared?.why[1]).toMatch(/^it is about: \w/);
   expect(held?.why).toEqual(['asked for in the chat: “Log it”', 'tool: log_email_send', expect.stringMatching(/^input: .{237}\.\.\.$/)]);
   expect(await queue.resolve(held!.id, 'approve')).toEqual({ ok: false, error: 'Not sent.' });
+});
+
+test('a record is not deleted on a late yes once it was merged with another, and who is gone keeps nobody from being enrolled', async () => {
+  const { hold } = app.use(chatGate);
+  const held = async (tool: string, input: object) => {
+    await hold(tool, { ...input }, '', '');
+    return (await queue.pending()).at(-1)!.id;
+  };
+  for (const id of ['Cont-spare1', 'Cont-spare2', 'Cont-kept'])
+    await app.store.put('contact', { id, firstName: 'Tina', lastName: id, email: `${id}@x.test` });
+  const merge = (fromId: string, intoId: string) => app.api(contactMerge, { fromId, intoId });
+
+  const first = await held('delete_record', { entity_type: 'contact', entity_id: 'Cont-spare1' });
+  await merge('Cont-spare1', 'Cont-kept');
+  expect(await queue.resolve(first, 'approve')).toMatchObject({ ok: false });
+  const second = await held('delete_record', { entity_type: 'contact', entity_id: 'Cont-kept' });
+  await merge('Cont-spare2', 'Cont-kept');
+  expect(await queue.resolve(second, 'approve')).toMatchObject({ ok: false });
+  expect(app.store.get('contact', 'Cont-kept')).not.toBeNull();
+  const third = await held('delete_record', { entity_type: 'contact', entity_id: 'Cont-kept' });
+
+  await app.store.put('sequence', { id: 'seq', name: 'Hello', steps: [{ subject: 'Hi', body: 'Hello' }] } as never);
+  const enrolment = await held('enroll_in_sequence', { contact_ids: ['ann', 'Cont-kept'], sequence: 'Hello' });
+  expect(await queue.resolve(third, 'approve')).toMatchObject({ ok: true });
+  expect(await queue.resolve(enrolment, 'approve')).toMatchObject({ ok: true, note: expect.stringContaining('1 not on file any more') });
 });
 
 test('an outside assistant drafts and declines; only the user sends, with the agents off too', async () => {

@@ -23,18 +23,22 @@ const enrollInSequence: AiTool = {
     'sequence',
   ),
   needs: enroll,
-  async run(input, { app, actions, entityType, entityId }) {
-    const ids = textsOf(input['contact_ids'] ?? (entityType === 'contact' ? entityId : ''));
-    const people = await Promise.all([...new Set(ids)].map((id) => recordWith(app, 'contact', id)));
+  async run(input, { app, actions, entityType, entityId, heldAt }) {
+    const named = [...new Set(textsOf(input['contact_ids'] ?? (entityType === 'contact' ? entityId : '')))];
+    // Who was deleted while the call waited for its yes doesn't keep the others out.
+    const ids = heldAt ? named.filter((id) => app.store.get('contact', id)) : named;
+    const gone = phrase(' ', named.length - ids.length || '', ' not on file any more.');
+    const people = await Promise.all(ids.map((id) => recordWith(app, 'contact', id)));
+    if (gone && !people.length) throw new ToolRefusal(`Nobody was enrolled:${gone}`);
     if (!people.length) throw new ToolRefusal('Say whom to enrol: contact_ids, from search_records or query_records.');
-    const [named, sequences] = [firstText(input, 'sequence'), (await app.store.find('sequence')).filter(({ archived }) => !archived)];
-    const { id, name = id } = sequences.find((one) => one.id === named) ?? _aiResolveByName(sequences, named, 'sequence');
+    const [wanted, sequences] = [firstText(input, 'sequence'), (await app.store.find('sequence')).filter(({ archived }) => !archived)];
+    const { id, name = id } = sequences.find((one) => one.id === wanted) ?? _aiResolveByName(sequences, wanted, 'sequence');
     const { enrolled = 0, blocked = 0 } = await askSelf(app, enroll, { contactIds: people.map(({ record }) => record.id), sequenceId: id });
     const heldBack = phrase(' ', blocked || '', ' held back: in a sequence already, opted out, or without an address.');
-    if (!enrolled) throw new ToolRefusal(`Nobody was enrolled in ${name}.${heldBack}`);
+    if (!enrolled) throw new ToolRefusal(`Nobody was enrolled in ${name}.${heldBack}${gone}`);
     audit(app, 'sequence_enroll', people[0]!, { sequence: name, enrolled, blocked });
     actions.push({ type: 'sequence_enroll', sequenceName: name });
-    return `✓ Enrolled ${counted(enrolled, 'person', 'people')} in ${name}.${heldBack}`;
+    return `✓ Enrolled ${counted(enrolled, 'person', 'people')} in ${name}.${heldBack}${gone}`;
   },
 };
 
