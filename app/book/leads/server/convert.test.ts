@@ -81,7 +81,7 @@ test('who came in twice is no lead any more by either', async () => {
   const made = await app.api(convertLead, { leadId: 'dinner' });
   const contactId = made.ok && made.contactId;
   expect(await app.store.find('lead', { contactId: String(contactId) })).toMatchObject([
-    { id: 'fair', converted: true },
+    { id: 'fair', converted: true, status: 'Converted' },
     { id: 'dinner', converted: true, status: 'registered' },
   ]);
   expect(await app.api(recordNotes, { id: String(contactId) })).toMatchObject({ notes: [{ text: 'Met at the fair' }] });

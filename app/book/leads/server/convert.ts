@@ -174,6 +174,8 @@ async function convert(app: App, lead: Lead, owner: string): Promise<LeadConvert
     convertedAt,
     contactId: contact.id,
     ...(hot && { hot: false }),
+    // Else they stand among the new ones for good. What a guest's status says is their event's.
+    ...(!lead.eventId && !hasOptedOut(lead) && { status: 'Converted' }),
     ...(company.id && { companyId: company.id }),
   };
   await _leadCarryOver(app, { ...((await store.patch('lead', lead.id, done)) ?? lead), ...done }, contact.id);
