@@ -28,8 +28,20 @@ const { followOthers, load, openSite } = await import('./builder/load.ts');
 const { save, saveNow } = await import('./builder/saving.ts');
 const { S, byId } = await import('./builder/state.ts');
 const { previewAddress } = await import('./builder/frame.ts');
-const { _wsAddPage, _wsAddPost, _wsAddress, _wsMoveBlock, _wsMoveItem, _wsNewPage, _wsPublished, _wsPutBack, _wsSet, _wsTab } =
-  await import('./builder/deeds.ts');
+const {
+  _wsAddPage,
+  _wsAddPost,
+  _wsAddress,
+  _wsMoveBlock,
+  _wsMoveItem,
+  _wsNewPage,
+  _wsOpen,
+  _wsPageSet,
+  _wsPublished,
+  _wsPutBack,
+  _wsSet,
+  _wsTab,
+} = await import('./builder/deeds.ts');
 const { _wsWizClose, _wsWzGo } = await import('./launch/deeds.ts');
 const { shrink } = await import('./builder/photos.ts');
 const sent = (): Website[] => asked.filter(({ path }) => path === '/api/website/save').map(({ body }) => (body as { site: Website }).site);
@@ -148,6 +160,28 @@ test('who leaves the walkthrough while it publishes hears that it failed', async
   answer.resolve({ ok: false, error: 'The key was revoked.' });
   await publishing;
   expect(document.getElementById('toasts')?.textContent).toContain('The key was revoked.');
+});
+
+test('a page that is renamed has its new name and address wherever they stand', async () => {
+  answers['/api/website/save'] = ({ site: given }: { site: Website }) => ({ ok: true, site: given });
+  _wsNewPage('');
+  byId<HTMLInputElement>('wsNewPage')!.value = 'About';
+  _wsAddPage();
+  _wsPageSet('title', 'Über uns');
+  _wsPageSet('slug', 'Über uns');
+  await saveNow();
+  const shown = [...document.querySelectorAll('#wsLeft [data-names]')].map(({ textContent }) => textContent);
+  expect(shown).toEqual(['Home', 'Home page', 'Über uns', '/uber-uns/', 'Über uns']);
+});
+
+test('a button whose page was deleted says so, and not by the page’s key', () => {
+  const fields = [{ key: 'to', label: 'Leads to', type: 'link' }] as const;
+  S.cat!.blocks = [{ kind: 'text', label: 'Text', fields, available: true } as never];
+  _wsSet('b-text|to', 'page:pg-gone');
+  _wsOpen('b-text');
+  expect([...document.querySelectorAll('#wsLeft select option:checked')].at(-1)?.textContent).toBe('A page that was deleted');
+  expect(byId('wsLeft')?.querySelector('.ws-fields input[value^="page:"]')).toBeNull();
+  S.cat!.blocks = [];
 });
 
 test('the title of a new page outlives a press on something else', () => {

@@ -1,4 +1,5 @@
 import { newId as randomId } from '#core/shared/records.ts';
+import { searched } from '#core/shared/searched.ts';
 import {
   mostOf,
   networks,
@@ -151,7 +152,8 @@ function cleanPosts(sent: unknown): Website['posts'] {
     const title = line(post['title'], 160);
     return {
       id: idFor(post['id'], 'n'),
-      slug: slugFor(line(post['slug']) || title, 'post'),
+      // In the letters that everybody can type, as the builder names a new page.
+      slug: slugFor(line(post['slug']) || searched(title), 'post'),
       title,
       date: day(post['date']),
       image: imageRef(post['image']),

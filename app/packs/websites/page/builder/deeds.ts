@@ -221,6 +221,12 @@ export function _wsNewPage(title: string): void {
   S.newPage = title;
 }
 
+/** An address in the letters that everybody can type: `Über uns` is `uber-uns`. */
+const slugOf = (text: string): string =>
+  searched(text)
+    .replace(/[^a-z0-9]+/g, '-')
+    .replace(/^-|-$/g, '');
+
 export function _wsAddPage(sent?: Event): void {
   sent?.preventDefault();
   const typed = byId<HTMLInputElement>('wsNewPage');
@@ -228,10 +234,7 @@ export function _wsAddPage(sent?: Event): void {
   if (!S.site) return;
   if (!title) return typed?.focus();
   const block = { id: freshId('b'), kind: 'text', heading: title, body: '' };
-  const slug = searched(title)
-    .replace(/[^a-z0-9]+/g, '-')
-    .replace(/^-|-$/g, '');
-  const page = { id: freshId('pg'), slug, title, nav: true, description: '', blocks: [block] };
+  const page = { id: freshId('pg'), slug: slugOf(title), title, nav: true, description: '', blocks: [block] };
   S.site.pages.push(page);
   Object.assign(S, { pageId: page.id, open: block.id, newPage: '' });
   render();
@@ -242,14 +245,16 @@ export function _wsPageSet(key: 'title' | 'slug' | 'description' | 'nav', value:
   const page = pageNow();
   if (!page) return;
   if (key === 'nav') page.nav = value === 'yes';
-  else page[key] = value;
+  else page[key] = key === 'slug' ? slugOf(value) : value;
   touch();
 }
 
 export async function _wsMovePage(id: string, by: -1 | 0 | 1): Promise<void> {
   const page = pageNow();
   if (!S.site || !page) return;
-  if (by === 0 && !(await agree(`Delete the page ${page.title || 'Untitled'}? What stands on it goes.`, 'Delete'))) return;
+  const isLedTo = S.site.pages.some((one) => one !== page && one.blocks.some((block) => Object.values(block).includes(`page:${id}`)));
+  const question = `Delete the page ${page.title || 'Untitled'}? What stands on it goes${isLedTo ? ', and so do the buttons that lead to it' : ''}.`;
+  if (by === 0 && !(await agree(question, 'Delete'))) return;
   if (!move(S.site.pages, id, by)) return;
   if (by === 0) S.pageId = S.site.pages[0]?.id ?? '';
   redrawn();

@@ -19,6 +19,25 @@ const movers = (press: Mover, at: number, count: number, what: string): Html => 
   ${iconButton({ label: `Move ${what} down`, icon: 'down', small: true, disabled: at === count - 1, press: press(1) })}
   ${iconButton({ label: `Delete ${what}`, icon: 'trash', small: true, disabled: what === 'page' && count === 1, press: press(0) })}`;
 
+const addressOf = ({ slug }: Page): string => (slug ? `/${slug}/` : 'Home page');
+
+/** The names and addresses that stand beside the fields in which they are edited. */
+function shownNames(): ReadonlyMap<string, string> {
+  const { name = '', pages = [], posts = [] } = S.site ?? {};
+  const titles = [...pages, ...posts].map(({ id, title }) => [id, title || 'Untitled'] as const);
+  return new Map([['site', name || 'Website'], ...titles, ...pages.map((page) => [`${page.id}/`, addressOf(page)] as const)]);
+}
+const nameOf = (key: string): Html => html`<span class="cut" data-names="${key}">${shownNames().get(key)}</span>`;
+
+/** Follows what was typed, without a new drawing: that would take a press in progress away. */
+export function drawNames(): void {
+  const names = shownNames();
+  for (const place of mount()?.querySelectorAll<HTMLElement>('[data-names]') ?? []) {
+    const name = names.get(place.dataset['names'] ?? '');
+    if (name && place.textContent !== name) place.textContent = name;
+  }
+}
+
 /** The choice of a new site, while there is none. */
 function startScreen(): Html {
   const [first] = S.cat?.starters ?? [];
@@ -67,10 +86,10 @@ function pagesTab(): Html {
   const page = pageNow();
   const pages = S.site?.pages ?? [];
   const at = pages.findIndex(({ id }) => id === S.pageId);
-  const list = pages.map(({ id, title, slug }) =>
+  const list = pages.map(({ id }) =>
     row({
-      title: id === S.pageId ? html`<b>${title || 'Untitled'}</b>` : title || 'Untitled',
-      detail: slug ? `/${slug}/` : 'Home page',
+      title: id === S.pageId ? html`<b>${nameOf(id)}</b>` : nameOf(id),
+      detail: nameOf(`${id}/`),
       press: call('_wsPage', id),
       more: { 'aria-current': id === S.pageId ? 'page' : undefined },
     }),
@@ -82,7 +101,7 @@ function pagesTab(): Html {
     </form>
     ${
       page &&
-      html`${partHead({ title: page.title || 'Untitled', actions: movers((by) => call('_wsMovePage', page.id, by), at, pages.length, 'page') })}
+      html`${partHead({ title: nameOf(page.id), actions: movers((by) => call('_wsMovePage', page.id, by), at, pages.length, 'page') })}
       <div class="ws-fields">
         ${field({ label: 'Title', value: page.title, over: true, full: true, input: call('_wsPageSet', 'title', value) })}
         ${at > 0 && field({ label: 'Address', value: page.slug, over: true, full: true, change: call('_wsPageSet', 'slug', value) })}
@@ -105,12 +124,12 @@ function pagesTab(): Html {
 }
 
 function postRow(post: Post): Html {
-  const { id, title, date, published } = post;
+  const { id, date, published } = post;
   const isOpen = S.postId === id;
   const at = (key: keyof Post): string => `post|${id}|${key}`;
   return html`<div class="${isOpen ? 'ws-block open' : 'ws-block'}">
     ${row({
-      title: title || 'Untitled',
+      title: nameOf(id),
       detail: published ? 'On the site' : 'Draft',
       detailFigure: nearDay(date),
       press: call('_wsPost', isOpen ? '' : id),
@@ -177,7 +196,7 @@ function builderHead(): Html {
   const view_ = (key: typeof view, label: string, icon: 'monitor' | 'phonedevice'): Html =>
     iconButton({ label, icon, on: view === key, press: call('_wsView', key) });
   return html`${pageHead({
-    title: html`${site?.name || 'Website'} <small class="muted"><span id="wsSaved" role="status"></span> <span id="wsChanges"></span></small>`,
+    title: html`${nameOf('site')} <small class="muted"><span id="wsSaved" role="status"></span> <span id="wsChanges"></span></small>`,
     actions: html`
         ${sites.length > 1 && select({ label: 'Site', bare: true, value: site?.id, choices: sites.map(({ id, name }) => ({ value: id, label: name || 'Untitled' })), change: call('_wsSite', value) })}
         ${view_('desktop', 'As on a computer', 'monitor')}${view_('phone', 'As on a phone', 'phonedevice')}

@@ -27,8 +27,9 @@ export function photoField(label: string, path: string): Html {
 function linkField(label: string, path: string): Html {
   const target = textAt(path);
   const pages = (S.site?.pages ?? []).map(({ id, title }) => ({ value: `page:${id}`, label: title }));
-  const isPage = pages.some((page) => page.value === target);
-  const choices = [{ value: '', label: 'An address' }, ...pages];
+  const isGone = target.startsWith('page:') && !pages.some((page) => page.value === target);
+  const choices = [{ value: '', label: 'An address' }, ...pages, ...(isGone ? [{ value: target, label: 'A page that was deleted' }] : [])];
+  const isPage = choices.some((choice) => choice.value && choice.value === target);
   return html`${select({ label, value: isPage ? target : '', choices, over: true, full: true, change: call('_wsLink', path, value) })}
     ${!isPage && addressField('Its address', path)}`;
 }

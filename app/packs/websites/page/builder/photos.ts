@@ -77,7 +77,7 @@ export async function _wsPhotos(blockId: string, key: string): Promise<void> {
   const { site } = S;
   const block = findBlock(blockId);
   if (!files.length || !site || !block) return;
-  showToast({ kind: 'info', title: `Uploading ${counted(files.length, 'photo')}…` });
+  showToast({ id: 'wsPhotos', kind: 'info', title: `Uploading ${counted(files.length, 'photo')}…` });
   const room = mostOf(kindOf(block.kind)?.fields.find((field) => field.key === key)) - listOf(block, key).length;
   let added = 0;
   for (const file of files.slice(0, Math.min(mostAtOnce, room))) {
@@ -88,7 +88,7 @@ export async function _wsPhotos(blockId: string, key: string): Promise<void> {
     added++;
   }
   await showPhotos();
-  if (added) showToast({ kind: 'success', title: `${counted(added, 'photo')} added` });
+  if (added) showToast({ id: 'wsPhotos', kind: 'success', title: `${counted(added, 'photo')} added` });
   if (files.length > room) showToast({ kind: 'warning', title: 'This block is full', msg: 'Add another one for the other photos.' });
 }
 

@@ -3,6 +3,7 @@ import { counted } from '#core/shared/counted.ts';
 import { html } from '#core/page/html.ts';
 import { saveWebsite, websiteChanges } from '../../shared/website-routes.ts';
 import type { Target, Website } from '../../shared/website.ts';
+import { drawNames } from './draw.ts';
 import { reloadFrame } from './frame.ts';
 import { byId, S } from './state.ts';
 
@@ -51,6 +52,7 @@ async function send(site: Website): Promise<void> {
   takeOver(site, sent, answer.site);
   if (S.site !== site) return;
   S.postSlugs = Object.fromEntries(answer.site.posts.map(({ id, slug }) => [id, slug]));
+  drawNames();
   if (!S.dirty) say('· saved');
   reloadFrame();
   if (site.publish.lastAt) refreshChanges();

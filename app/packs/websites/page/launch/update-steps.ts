@@ -14,7 +14,7 @@ function pageRows({ changed, added, removed }: Changes): Html[] {
     (state: string) =>
     ({ path, title }: PageChange): Html =>
       html`<li>
-        <b>${title || path}</b> <span class="muted">${state}</span>
+        <b>${path === '/404.html' ? 'Page not found' : title || path}</b> <span class="muted">${state}</span>
         ${state !== 'taken off' && away(previewAddress(path.replace(/^\/|\/?(index\.html)?$/g, '')), 'See it ↗')}
       </li>`;
   return [...changed.map(one('changed')), ...added.map(one('new')), ...removed.map(one('taken off'))];
