@@ -21,10 +21,11 @@ import {
   _rsQueueRecord,
   definitionOf,
   eachInTree,
+  hadBy,
   isAboutNothing,
   isRefiled,
   leavesFor,
-  missing,
+  mayHave,
   noteDeletion,
   takeBack,
   timeOf,
@@ -137,8 +138,10 @@ function tellOthers(app: App, incoming: FieldsChange, applied: Applied, sender: 
     // Some may lack it, so all of it goes.
     const whole = { def: definitionOf(app, type), of: sender };
     passOn(app, type, stored, sender, view, (aud) => void _rsQueueRecord(app, type, stored, aud, whole, view));
-  } else if ((record || isBack) && !isHandedOver)
-    passOn(app, type, stored, sender, view, (aud) => _rsQueue(app, { k: 'rec', type, rid, f: fields, ft: times, t, aud, of: sender }));
+  } else if ((record || isBack) && !isHandedOver) {
+    const tell = (aud: 'org' | string[]): void => _rsQueue(app, { k: 'rec', type, rid, f: fields, ft: times, t, aud, of: sender });
+    passOn(app, type, stored, sender, view, tell, incoming.aud === 'org' ? _rsAudOf : hadBy);
+  }
 }
 
 async function applyFields(app: App, given: FieldsChange, sender: string, view: RecSyncView): Promise<boolean> {
@@ -265,7 +268,7 @@ async function giveUp(app: App, type: TableName, record: AnyRecord, given: Given
   const clock = _rsClockGet(app, type, record.id);
   const isMerged = into !== undefined && app.store.get(type, into) !== null;
   const tell = (aud: 'org' | string[]): void => _rsQueue(app, { k: 'del', type, rid: record.id, into, t, aud, erased, of: sender });
-  passOn(app, type, record, sender, view, tell, isForAll ? _rsAudOf : missing);
+  passOn(app, type, record, sender, view, tell, isForAll ? _rsAudOf : mayHave);
   // Mail, tasks and queued sends never left this install, so only it can move them.
   if (isMerged) {
     const own = await ownUnder(app, type, record, into);

@@ -86,7 +86,7 @@ export function newsFor(app: App, { type, record }: Account): Audience {
 }
 
 /** Who has a record as far as this install knows. What a colleague looks after goes to more people than to them. */
-function hadBy(app: App, type: string, record: AnyRecord, view: RecSyncView): Audience {
+export function hadBy(app: App, type: string, record: AnyRecord, view: RecSyncView): Audience {
   const root = _rsRootOf(app, type, record);
   const aud = _rsAudOf(app, type, record, view);
   if (!root.rec.syncedFromInstall || !aud || aud === 'org') return aud;
@@ -101,8 +101,8 @@ export function isRefiled(app: App, type: string, before: AnyRecord, now: AnyRec
   return from !== to;
 }
 
-/** Who hears that a record is gone: what the user made may have been everybody's before it got an account of a colleague. */
-export function missing(app: App, type: string, record: AnyRecord, view: RecSyncView): Audience {
+/** Who may have a record: what the user made may have been everybody's before it got an account of a colleague. */
+export function mayHave(app: App, type: string, record: AnyRecord, view: RecSyncView): Audience {
   const aud = leavesFor(app, type, record, view);
   if (!aud || aud === 'org' || record.syncedFromInstall || !_rsRootOf(app, type, record).rec.syncedFromInstall) return aud;
   const usual = reachedBy(app, view.defaultAud, view) ?? [];
@@ -204,7 +204,7 @@ export function reachedNow(app: App, change: RecordChange): Audience {
   if (!record || change.k !== 'rec') return change.aud;
   const { type, aud } = change;
   if (isKept(app, type, record) || !_rsSideOk(app, type, record)) return undefined;
-  return aud === 'org' && isSyncable(app, type) ? _rsAudOf(app, type, record, app.use(_rsCfg)()) : aud;
+  return aud === 'org' && isSyncable(app, type) ? hadBy(app, type, record, app.use(_rsCfg)()) : aud;
 }
 
 /** Whether a change that waits is for the user's own computers, and for no manager of theirs either. */
@@ -282,12 +282,16 @@ type Deleted = Pick<Write, 'table' | 'record' | 'reason' | 'into'> & Partial<Pic
  */
 export function noteDeletion(app: App, { table, record, reason, into, actor }: Deleted, view: RecSyncView, qid?: string): void {
   const clock = _rsClockGet(app, table, record.id);
-  // What never left is nowhere else. What is about nothing may have been about an account before, and then others have it.
-  const aud = clock && (isAboutNothing(table, record) ? 'org' : missing(app, table, record, view));
-  if (!aud) return;
+  // What never left is nowhere else.
+  if (!clock) return;
   const t = Math.max(app.now(), ...Object.values(clock.f).map((time) => time + 1));
   const erased = actor === 'privacy';
-  _rsClockPut(app, table, record.id, { f: clock.f, deletedAt: t, erased, aud: clock.aud });
+  // What is about nothing may have been about an account before, and then others have it.
+  const aud = isAboutNothing(table, record) ? 'org' : mayHave(app, table, record, view);
+  const isAway = !app.store.get(tableName(table), record.id);
+  // Nobody hears that something is gone which was kept back by then. What they go on writing there must not bring back a part of it.
+  if (aud || isAway) _rsClockPut(app, table, record.id, { f: clock.f, deletedAt: t, erased, aud: clock.aud });
+  if (!aud) return isAway ? callOff(app, table, record.id) : undefined;
   if (reason !== 'type-deleted' || !record.syncedFromInstall)
     _rsQueue(app, {
       k: 'del',

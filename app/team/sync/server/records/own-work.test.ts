@@ -639,3 +639,18 @@ test('the page of a seller that a colleague published is not published a second 
   await a.use(teammates).members(true);
   expect(await publish(a)).toMatchObject({ ok: true });
 });
+
+test('of what is kept to oneself and then deleted nothing leaves, and colleagues who have it from before bring no part of it back', async () => {
+  await using team = await startTeam(people);
+  const [a, b] = team.installs;
+  await a.store.put('company', { id: 'Comp-1', companyName: 'Harbor' });
+  await exchange(a, b);
+  await a.store.put('contact', { id: 'Cont-1', firstName: 'Dee', companyId: 'Comp-1' });
+  await a.store.patch('company', 'Comp-1', { teamSyncOff: true });
+  await a.store.remove('contact', 'Cont-1');
+  await a.store.remove('company', 'Comp-1');
+  await b.store.patch('company', 'Comp-1', { industry: 'Ships' });
+  await exchange(a, b);
+  await exchange(a, b);
+  expect([b.store.getAll('contact'), a.store.getAll('company')]).toEqual([[], []]);
+});
