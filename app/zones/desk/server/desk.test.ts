@@ -38,7 +38,9 @@ test('home counts a person once, and a look for many skips what has its own and 
   });
   expect(await app.api(changeZones, { op: 'archive', ids: [down.id] })).toMatchObject({ done: 1 });
   const { rows = [] } = { ...(await app.api(zonesHome, {})) } as { rows?: { id: string }[] };
-  expect(rows.find(({ id }) => id === live.id)).toMatchObject({ look: 'Midnight', lookPicked: true, needs: 1 });
+  // A visit is no update.
+  const { publishedAt: updatedAt } = app.store.get('prospect_room', live.id)!;
+  expect(rows.find(({ id }) => id === live.id)).toMatchObject({ look: 'Midnight', lookPicked: true, needs: 1, updatedAt });
   expect(rows.find(({ id }) => id === down.id)).toMatchObject({ live: false, archived: true });
   await world.restartCloud(async () =>
     expect(await app.api(changeZones, { op: 'update', ids: [live.id] })).toMatchObject({ ok: true, done: 0, failed: 1 }),

@@ -69,7 +69,8 @@ export function rows(rooms: ZoneRow[], waiting: Need[], records: Outlines, confi
       lastActivityAt: cut(room.lastActivityAt || room.lastViewAt, 40),
       lastActivityName: cut(room.lastActivityAt ? room.lastActivityName : room.lastViewName, 120),
       lastViewName: cut(room.lastViewName, 120),
-      updatedAt: cut(record?.updatedAt || record?.publishedAt || room.publishedAt, 40),
+      // The record is written with each visit, which brings nothing new to its readers.
+      updatedAt: cut(record?.publishedAt || room.publishedAt, 40),
       look: look.label,
       lookKey: look.key,
       lookPicked: look.picked,

@@ -59,9 +59,14 @@ export const answerZones: Answered[] = [
   answer(deleteZone, { id }, async (sent, app) => ({ ok: true, remoteRemoved: !(await app.use(publishing).remove(sent.id)).error })),
   answer(
     answerQuestion,
-    { id, at: z.string(), a: z.string().trim().max(longestAnswer, `An answer has at most ${longestAnswer} characters.`) },
+    {
+      id,
+      at: z.string(),
+      a: z.string().trim().max(longestAnswer, `An answer has at most ${longestAnswer} characters.`),
+      first: z.boolean().optional(),
+    },
     async (sent, app) => {
-      await publishAnswer(app, sent.id, sent.at, sent.a);
+      await publishAnswer(app, sent.id, sent.at, sent.a, sent.first);
       return { ok: true };
     },
   ),

@@ -54,6 +54,10 @@ test.each([hour, -hour])(
     });
 
     await app.api(answerQuestion, { id, at, a: 'Minus 30.' });
+    // Another window still showed it as open.
+    expect(await app.api(answerQuestion, { id, at, a: 'Minus 10.', first: true })).toMatchObject({
+      error: expect.stringContaining('answered meanwhile: “Minus 30.”'),
+    });
     await app.api(replyInZone, { id, text: 'Welcome!' });
     await app.api(markZoneSeen, { id });
     expect(await ask('roomGet', { have })).toMatchObject({

@@ -149,8 +149,8 @@ export const deleteZone: Route<OfZone, Done<{ remoteRemoved: boolean }>> = route
 export const archiveZone: Route<OfZone<{ on: boolean }>, Done<{ archivedAt: string }>> = route('POST', '/api/room/archive');
 export const markZoneSeen: Route<OfZone, Done> = route('POST', '/api/room/seen');
 export const pullZone: Route<OfZone, Done<{ activity: Act[] }>> = route('POST', '/api/room/activity');
-/** An empty `a` takes the answer off the page. */
-export const answerQuestion: Route<OfZone<{ at: string; a: string }>, Done> = route('POST', '/api/room/answer');
+/** An empty `a` takes the answer off the page. With `first`, one that was given meanwhile stays. */
+export const answerQuestion: Route<OfZone<{ at: string; a: string; first?: boolean }>, Done> = route('POST', '/api/room/answer');
 /** `at` names what it replies to, which may have been said elsewhere than on the published page. */
 export const replyInZone: Route<OfZone<{ text: string; at?: string }>, Done<{ name: string }>> = route('POST', '/api/room/reply');
 /** `staysThere` where partners keep it on their own page. */

@@ -185,7 +185,9 @@ async function send(at: number, isAnswer: boolean): Promise<void> {
   const [id, text] = [need.roomId, box.value.trim()];
   if (!text) return box.focus();
   box.disabled = true;
-  const answer = await (isAnswer ? ask(answerQuestion, { id, at: need.at, a: text }) : ask(replyInZone, { id, text, at: need.at }));
+  const answer = await (isAnswer
+    ? ask(answerQuestion, { id, at: need.at, a: text, first: true })
+    : ask(replyInZone, { id, text, at: need.at }));
   box.blur();
   box.disabled = false;
   if (!answer.ok) return sayFailed('Could not send it', answer);

@@ -2,6 +2,7 @@
 import { ask } from '#core/page/ask.ts';
 import { on } from '#core/page/handlers.ts';
 import { showConfirm } from '#core/page/questions.ts';
+import type { ZoneEvent } from '#zones/hub/shared/room-inbox.ts';
 import { answerQuestion, deleteAct, replyInZone } from '#zones/hub/shared/zone.ts';
 import { boxOf, clearBox, drafts, pressing, sayDone, sayFailed } from '../drawing.ts';
 import { boardActs, paintBoard } from '../home/board.ts';
@@ -53,11 +54,12 @@ export async function _saRiDelete(id: string, at: string, kind: string, control:
   await reload();
 }
 
+const itemsShown = (): ZoneEvent[] => (document.getElementById('zvZonesBoard') ? boardActs() : _saRoomsData.items);
+
 /** Points a thread's answer box at one of its questions. What is typed there stays. */
 export function _saRiPick(roomId: string, key: string, at: string): void {
   const id = `riA_${roomId}_${key}`;
-  const items = document.getElementById('zvZonesBoard') ? boardActs() : _saRoomsData.items;
-  const thread = items.find((item) => boxId('A', item.roomId ?? '', item.at) === id)?.thread ?? [];
+  const thread = itemsShown().find((item) => boxId('A', item.roomId ?? '', item.at) === id)?.thread ?? [];
   const typed = drafts.get(id)?.trim();
   if (!typed || typed === liveAnswer(thread, pointedAt.get(id) ?? '').trim()) drafts.set(id, liveAnswer(thread, at));
   pointedAt.set(id, at);
@@ -80,7 +82,10 @@ export async function _saRiAnswer(
     on.showToast({ kind: 'info', title: 'Write the answer first' });
     return boxOf(from)?.focus();
   }
-  const answer = await pressing(button, 'Publishing…', () => ask(answerQuestion, { id, at, a }));
+  const { thread = [] } =
+    (!after && itemsShown().find((item) => item.roomId === id && item.thread?.some((entry) => entry.at === at))) || {};
+  const first = thread.length > 0 && !liveAnswer(thread, at);
+  const answer = await pressing(button, 'Publishing…', () => ask(answerQuestion, { id, at, a, first }));
   if (!answer.ok) return sayFailed('Answer', answer);
   if (a) sayDone('Answered', 'Live on the room page now.');
   else sayDone('Answer retracted', 'Removed from the zone.');

@@ -23,14 +23,17 @@ const withoutAnswer = (content: ZonePayload, at: string): ZonePayload => ({
   qa: content.qa?.filter((entry) => entry.at !== at),
 });
 
-/** Publishes the answer to the question asked at `at`, in the place of an earlier one; an empty one withdraws it. */
-export async function publishAnswer(app: App, id: string, at: string, a: string): Promise<void> {
+/** Publishes the answer to the question asked at `at`, in the place of an earlier one unless it is to be the `first`; an empty one withdraws it. */
+export async function publishAnswer(app: App, id: string, at: string, a: string, first = false): Promise<void> {
   const asked = zoneOn(app, id).activity?.find((act) => act?.kind === 'question' && act.at === at);
   if (await answeredThere(app, id, asked, a)) return;
   if (a) refuseExpired(app, zoneOn(app, id));
   await app.use(publishing).republish(id, (content, zone) => {
     const { qa = [] } = content;
     const place = qa.findIndex((entry) => entry.at === at);
+    const given = qa[place]?.a;
+    if (first && given && given !== a)
+      throw new Refusal(`It was answered meanwhile: “${given.slice(0, 80)}”. Open the zone to change that.`);
     const publishedAt = nextBuild(app, content);
     if (!a) return place < 0 ? undefined : { ...withoutAnswer(content, at), publishedAt };
     const question = zone.activity?.find((act) => act?.kind === 'question' && act.at === at);
