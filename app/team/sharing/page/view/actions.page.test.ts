@@ -201,6 +201,22 @@ test('what others add shows by itself, but never over what the user is writing',
   }
 });
 
+test('a portal follows its seller also while the prospect stands in the message box', async () => {
+  const { refreshOpenRoom } = await import('./load.ts');
+  const portal = { portal: true, ownerEmail: '', ownerInstallId: 'abcdefgh' };
+  for (const dialog of document.querySelectorAll('dialog')) dialog.remove();
+  await open(portal);
+  expect(mount.textContent).toContain('Deck');
+  input('#teamChatInput_r1').focus();
+  answers['/api/shared/room'] = { ok: true, room: { id: 'r1', ...portal }, nodes: [] };
+  const redrawn = refreshOpenRoom();
+  input('#teamChatInput_r1').value = 'Is';
+  input('#teamChatInput_r1').dispatchEvent(new InputEvent('input'));
+  await redrawn;
+  expect(mount.textContent).not.toContain('Deck');
+  expect(document.activeElement).toMatchObject({ id: 'teamChatInput_r1', value: 'Is', selectionStart: 2 });
+});
+
 test('matching the account page takes two presses', async () => {
   input('#zvRoomFollow').click();
   expect([input('#zvRoomFollow').textContent, asked]).toEqual(['Press again to match', []]);

@@ -50,8 +50,15 @@ export async function refreshOpenRoom(): Promise<void> {
   const mount = [...document.querySelectorAll<HTMLElement>('[data-roomfill]')].find((place) => place.checkVisibility());
   if (!mount || on._edInlineEdit) return;
   const fields = [...mount.querySelectorAll<HTMLInputElement>('textarea, input:not([type=checkbox])')];
-  if (fields.some((one) => one.value || one.disabled || one === document.activeElement)) return;
+  const focused = fields.find((one) => one === document.activeElement);
+  // Who has just sent a message is still in its box, which keeps what is typed through a redraw.
+  const talks = focused?.id.startsWith('teamChatInput_') === true;
+  if (fields.some((one) => one.value || one.disabled) || (focused && !talks)) return;
   await on.loadSharedRoom(mount.dataset['roomfill'] ?? '', mount);
+  if (!focused || document.activeElement !== document.body) return;
+  const box = mount.querySelector<HTMLInputElement>(`#${CSS.escape(focused.id)}`);
+  box?.focus();
+  box?.setSelectionRange(box.value.length, box.value.length);
 }
 
 /** Opens the account of an organization that waits to be accepted. */
