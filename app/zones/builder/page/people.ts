@@ -2,6 +2,7 @@
 import { call, element, on, value } from '#core/page/handlers.ts';
 import { attributes, html, type Html } from '#core/page/html.ts';
 import { button, field, pill, partHead, textArea } from '#core/page/kit.ts';
+import { noLongerThere } from '#book/contacts/shared/contact-status.ts';
 import { _roomPreviewUrl, personalLink } from '#zones/hub/shared/addresses.ts';
 import type { TeamPerson } from '#zones/hub/shared/payload.ts';
 import { isLive } from '#zones/hub/shared/zone.ts';
@@ -46,7 +47,7 @@ function envelope({ email, name }: TeamPerson, isBuyer: boolean): Html | '' {
   return html`<label class="rb-env" title="Email ${name} an invite when you press Send invite"><input${box} />✉</label>`;
 }
 
-function personRow(person: TeamPerson, family: string, key: string, ticked: boolean, isNew = false): Html {
+function personRow(person: TeamPerson, family: string, key: string, ticked: boolean, mark: Html | '' = ''): Html {
   const { name = '', role = '', email = '' } = person;
   const box = {
     type: 'checkbox',
@@ -58,8 +59,11 @@ function personRow(person: TeamPerson, family: string, key: string, ticked: bool
     'data-email': email,
   };
   return html`<div class="rb-person"><label class="tick"><input${attributes(box)} />
-    <span class="grow"><b>${name}</b>${role && html`<span class="muted"> · ${role}</span>`} ${isNew && pill('new on the account', 'green')}<br /><span class="sm muted">${email}</span></span></label>${envelope(person, family === 'roomCon')}${linkCell(person)}</div>`;
+    <span class="grow"><b>${name}</b>${role && html`<span class="muted"> · ${role}</span>`} ${mark}<br /><span class="sm muted">${email}</span></span></label>${envelope(person, family === 'roomCon')}${linkCell(person)}</div>`;
 }
+
+const buyerRow = (one: Person, ticked: boolean): Html =>
+  personRow({ ...one, role: one.jobTitle }, 'roomCon', one.id, ticked, one.left && pill(noLongerThere, 'amber'));
 
 function group(name: string, title: string, rows: Html[] | Html): Html {
   return html`${partHead({ title, actions: html`<span class="sm muted" id="rbCnt-${name}"></span>` })}<div data-grp="${name}">${rows}</div>`;
@@ -71,7 +75,7 @@ function _rbTeamSection(): Html {
   const rows = [...new Map([...onZone, ...roster].map((one) => [keyOf(one), one]))].map(([key, one]) => {
     const isOn = onZone.some((other) => keyOf(other) === key);
     const isNew = !isOn && !room?.teamSeen?.includes(key);
-    return personRow(one, 'roomTeamPick', key, isOn || isNew, isNew && room !== undefined);
+    return personRow(one, 'roomTeamPick', key, isOn || isNew, isNew && room ? pill('new on the account', 'green') : '');
   });
   return html`${group('team', 'Your team', rows.length ? rows : html`<p class="hint" id="rbTeamEmpty">Nobody from your side yet.</p>`)}
     ${field({ label: 'Add a teammate', input: call('_rbTeamSearch', value), more: { id: 'rbTeamQ', placeholder: 'Search your organization' } })}<div id="rbTeamHits"></div>`;
@@ -89,7 +93,7 @@ export function peopleBlock(): Html {
   // A page that was never published is for the person it is about; a household's, for all who are on it.
   const first = entityType === 'buyer_zone' ? contacts.map(({ id }) => id) : [companyId];
   const ticked = room ? (room.contactIds ?? room.content?.contactIds ?? []) : first;
-  const buyers = contacts.map((one) => personRow({ ...one, role: one.jobTitle }, 'roomCon', one.id, ticked.includes(one.id)));
+  const buyers = contacts.map((one) => buyerRow(one, ticked.includes(one.id)));
   const partners = partnerRoster.map((one) =>
     personRow({ ...one, role: one.org }, 'roomPartner', one.id, room?.content?.partnerIds?.includes(one.id) === true),
   );
@@ -104,7 +108,7 @@ export function showAddress(before: string, email: string): void {
     const row = person && box.closest('.rb-person');
     if (!row) continue;
     person.email = email;
-    row.outerHTML = personRow({ ...person, role: person.jobTitle }, 'roomCon', person.id, box.checked).text;
+    row.outerHTML = buyerRow(person, box.checked).text;
   }
 }
 

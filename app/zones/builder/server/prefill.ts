@@ -5,6 +5,7 @@ import { isTableName, tableName, type AnyRecord } from '#core/shared/records.ts'
 import { ownName } from '#core/shared/self.ts';
 import { _acctPartners, companies } from '#book/companies/server/door.ts';
 import type { Company } from '#book/companies/shared/company.ts';
+import { isInactive } from '#book/contacts/shared/contact-status.ts';
 import type { Contact } from '#book/contacts/shared/contact.ts';
 import { activitiesWith } from '#book/notes/server/door.ts';
 import { isAmongUs, type Activity } from '#book/notes/shared/activity.ts';
@@ -31,7 +32,8 @@ function teamOf(...lists: unknown[]): TeamPerson[] {
 
 export function personOf(contact: Contact): Person {
   const name = displayName('contact', contact);
-  return { id: contact.id, name, jobTitle: firstText(contact, 'jobTitle'), email: firstText(contact, 'email') };
+  const left = isInactive(contact) && ({ left: true } as const);
+  return { id: contact.id, name, jobTitle: firstText(contact, 'jobTitle'), email: firstText(contact, 'email'), ...left };
 }
 
 /** A partner without people on file stands for itself. */

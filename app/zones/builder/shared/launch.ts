@@ -52,17 +52,18 @@ export function plan({ ask, highlights, askOff, highlightsOff, exists }: Wishes)
   return exists ? ['extras', 'publish', 'send'] : ['publish', 'extras', 'publish', 'send'];
 }
 
-/** The people of the last publish; all who have an address where there was none. */
+/** The people of the last publish; where there was none, all who have an address and are still there. */
 export function ticked(contacts: readonly Person[], content?: ZonePayload): TickedPerson[] {
   const { contactIds, contacts: published } = content ?? {};
   const addresses = published?.map(({ email = '' }) => email.toLowerCase());
-  return contacts.flatMap(({ id: given, name, jobTitle, email }) => {
+  return contacts.flatMap(({ id: given, name, jobTitle, email, left }) => {
     const id = String(given).trim().slice(0, 80);
     const on = contactIds
       ? contactIds.map(String).includes(id)
       : addresses
         ? email !== '' && addresses.includes(email.toLowerCase())
-        : email !== '';
-    return id ? { id, name: name.slice(0, 120), jobTitle: jobTitle.slice(0, 120), email: email.slice(0, 200), on } : [];
+        : email !== '' && !left;
+    const person = { id, name: name.slice(0, 120), jobTitle: jobTitle.slice(0, 120), email: email.slice(0, 200), on };
+    return id ? { ...person, ...(left && { left }) } : [];
   });
 }

@@ -19,6 +19,8 @@ export interface Person {
   name: string;
   jobTitle: string;
   email: string;
+  /** They are no longer at the account. */
+  left?: true;
 }
 
 /** What the builder opens with. */

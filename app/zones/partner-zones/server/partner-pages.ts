@@ -3,6 +3,7 @@ import type { App } from '#core/server/app.ts';
 import { Refusal } from '#core/server/reply.ts';
 import { reasonOf } from '#core/server/trouble.ts';
 import type { Partner } from '#book/companies/shared/company.ts';
+import { isInactive } from '#book/contacts/shared/contact-status.ts';
 import { nameIndex } from '#book/search/server/door.ts';
 import { cut } from '#zones/hub/shared/cut.ts';
 import type { PlacedAccount, WorkZone } from '#zones/hub/shared/work-zone.ts';
@@ -44,6 +45,7 @@ export async function status(app: App, partnerId: string, isLight: boolean): Pro
   const onPages = new Set(readers.map(({ email }) => email));
   const theirs = accounts.map(({ cid }) => cid);
   const byHand = addedByHand(pages, theirs);
+  const there = people.filter(({ id, email }) => onPages.has(email) || !isInactive(app.store.get('contact', id) ?? {}));
   const strangers = readers.filter(({ email }) => !people.some((one) => one.email === email));
   const typed = [...new Map(strangers.map((one) => [one.email, one])).values()];
   // All pages of a partner were made with the same choices.
@@ -51,7 +53,7 @@ export async function status(app: App, partnerId: string, isLight: boolean): Pro
   return {
     ...short,
     people: [
-      ...people.map((person) => ({ ...person, ofPartner: onPages.has(person.email) })),
+      ...there.map((person) => ({ ...person, ofPartner: onPages.has(person.email) })),
       ...typed.map(({ name, email, title }) => ({ id: '', name, email, title, ofPartner: true })),
     ],
     accounts,

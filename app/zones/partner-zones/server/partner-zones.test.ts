@@ -86,6 +86,8 @@ test('a partner’s people get a page that follows their accounts, without amoun
     { id: 'secret', kind: 'section', title: 'For Tom', body: 'Only for Tom', audIds: ['Cont-9'] },
   ];
   await app.api(publishZone, { entityId: 'Comp-1', title: 'The cold room', blocks });
+  // The walk ticks whom it offers, and so not those who have left.
+  await app.store.put('contact', { id: 'Cont-8', firstName: 'Ole', email: 'ole@corvane.example', partnerId: 'Part-1', status: 'inactive' });
   const before = await app.api(partnerStatus, { partnerId: 'Part-1' });
   expect(before).toMatchObject({
     live: 0,

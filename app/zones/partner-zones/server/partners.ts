@@ -1,4 +1,5 @@
 // Which accounts and which people belong to a partner.
+import { isInactive } from '#book/contacts/shared/contact-status.ts';
 import type { App } from '#core/server/app.ts';
 import { service, type Service } from '#core/server/feature.ts';
 import { eachInSteps, pause } from '#core/server/pause.ts';
@@ -108,8 +109,9 @@ export function makePartners(app: App): Partners {
         .filter((partner) => partnerName(partner))
         .slice(0, most.partners);
       const people = new Map<string, Set<string>>();
-      await eachInSteps(await store.findLiteSoon('contact', ['partnerId', 'email']), ({ partnerId, email }) => {
-        if (partnerId && email) people.set(String(partnerId), (people.get(String(partnerId)) ?? new Set()).add(plain(email)));
+      await eachInSteps(await store.findLiteSoon('contact', ['partnerId', 'email', 'status']), ({ partnerId, email, status }) => {
+        if (partnerId && email && !isInactive({ status }))
+          people.set(String(partnerId), (people.get(String(partnerId)) ?? new Set()).add(plain(email)));
       });
       const rows: PartnerRow[] = [];
       for (const partner of named) {

@@ -236,6 +236,14 @@ test('what the reader does comes back once: to-dos, notes, a contact, a proposed
   await app.api(routes.refreshWorkZones, {});
   expect(zone().proposals).toMatchObject([{ status: 'passed' }]);
 
+  await app.store.put('contact', {
+    id: 'A-gone',
+    firstName: 'Ann',
+    lastName: 'Lie',
+    jobTitle: 'Owner',
+    companyId: 'Comp-1',
+    status: 'inactive',
+  });
   // The next build shows it, and the deal that was closed as proposed settles the proposal.
   await app.store.patch('opportunity', 'Opp-1', { stage: 'Closed Won' });
   await app.api(routes.refreshWorkZones, {});
@@ -247,7 +255,7 @@ test('what the reader does comes back once: to-dos, notes, a contact, a proposed
         headline: 'won',
         notes: [{ text: 'They want a second door', by: 'Ben Ash' }],
         proposals: [{ status: 'accepted' }],
-        contacts: [{ name: 'Elin Berg' }],
+        contacts: [{ name: 'Elin Berg' }, { name: 'Ann Lie', title: 'No longer there' }],
       },
     ],
   });

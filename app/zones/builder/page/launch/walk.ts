@@ -19,6 +19,7 @@ import {
 import { typedSearch } from '#core/page/typing-pause.ts';
 import { request } from '#core/shared/route.ts';
 import { companyLogo } from '#book/companies/shared/logo.ts';
+import { noLongerThere } from '#book/contacts/shared/contact-status.ts';
 import { launchStart, type LaunchStart } from '../../shared/launch.ts';
 import { findAccounts } from '#zones/work-zones/shared/routes.ts';
 import { boxes, byId } from '../state.ts';
@@ -83,7 +84,7 @@ function pickedStep(state: Walk, data: LaunchStart): Html {
   const choices = templates.map(({ id, name }) => ({ value: id, label: name }));
   return html`${row({ mark: logoOf(company), title: company.name, detail: zone ? 'Has a zone: this publishes it again, on the same link' : 'A new page', actions: button({ label: 'Another account', small: true, press: call('_zvZLPick', '') }) })}
     ${sectionHead({ title: 'Their people', count: people.length })}
-    ${people.length ? html`<div class="zl-list">${people.map(({ id, name, jobTitle }) => checkbox({ label: jobTitle ? `${name} (${jobTitle})` : name, checked: state.people.has(id), change: call('_zvZLTick', 'people', id, checked) }))}</div>` : html`<p class="hint">This account has no contacts yet. The plain link works for anybody.</p>`}
+    ${people.length ? html`<div class="zl-list">${people.map(({ id, name, jobTitle, left }) => checkbox({ label: left || jobTitle ? `${name} (${left ? noLongerThere : jobTitle})` : name, checked: state.people.has(id), change: call('_zvZLTick', 'people', id, checked) }))}</div>` : html`<p class="hint">This account has no contacts yet. The plain link works for anybody.</p>`}
     ${sectionHead({ title: 'The page starts from' })}${start('keep', '')}${start('ai', 'drafted from calls and mail; you edit it')}
     ${templates.length > 0 && html`${start('tpl', '')}<div id="zvZLTpl" ${state.from !== 'tpl' && 'hidden'}>${select({ label: 'Template', bare: true, value: state.tplId, choices, change: call('_zvZLFrom', 'tpl', value) })}</div>`}
     ${sectionHead({ title: 'Beside the page' })}

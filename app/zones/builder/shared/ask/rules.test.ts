@@ -57,6 +57,8 @@ test('the walk publishes a new zone before its extras, and ticks who was ticked 
   const people = ['a@x.example', 'B@x.example', ''].map((email, at) => ({ id: `c${at}`, name: 'N', jobTitle: '', email }));
   const on = (content?: Parameters<typeof ticked>[1]): boolean[] => ticked(people, content).map((one) => one.on);
   expect(on()).toEqual([true, true, false]);
+  // Who has left the account gets no link to it unasked.
+  expect(ticked([{ ...people[0]!, left: true }])).toMatchObject([{ on: false, left: true }]);
   expect(on({ contacts: [{ email: 'b@X.example' }] })).toEqual([false, true, false]);
   expect(on({ contactIds: ['c2'], contacts: [{ email: 'b@x.example' }] })).toEqual([false, false, true]);
 });

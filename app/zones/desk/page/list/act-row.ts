@@ -48,9 +48,12 @@ function conversation({ roomId = '', at, name = '', text = '', thread: given, an
 }
 
 function contentOf(item: ZoneEvent): Html {
-  const { kind, roomId = '', at, text, fields = {}, isTheirs } = item;
+  const { kind, roomId = '', at, text, fields = {}, isTheirs, entityId = '', entityType = '', variant = '' } = item;
   if (!isTheirs && kind === 'question' && item.threadTail !== false) return conversation(item);
   if (!isTheirs && kind === 'quote') return on._quoteRowHtml(item);
+  // A file waits on the reader's Work Zone until its owner saves it to the account.
+  if (kind === 'drop' && entityType === 'work_zone' && !isTheirs)
+    return button({ label: 'See the file', small: true, kind: 'line', press: call('_roomManage', roomId, entityId, entityType, variant) });
   const reply = button({ label: 'Reply', small: true, kind: 'line', press: call('_saRiReply', roomId, at, element) });
   return html`${text && html`<p>${text}</p>`}${Object.entries(fields).map(([field, value]) => html`<p><span class="muted">${field}:</span> ${value}</p>`)}
     ${!isTheirs && repliable.has(kind) && box(boxId('R', roomId, at), 'Reply on the zone', reply)}`;

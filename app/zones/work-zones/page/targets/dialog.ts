@@ -7,6 +7,7 @@ import { button, checkbox, openDialog, sectionHead, select, textArea } from '#co
 import { keepsTyped } from '#core/page/questions.ts';
 import type { Refused } from '#core/shared/route.ts';
 import { counted } from '#core/shared/counted.ts';
+import { _domainBrand, domOf } from '#core/shared/domain.ts';
 import { allLists } from '#book/lists/shared/list-routes.ts';
 import * as routes from '../../shared/targets/routes.ts';
 import { reopen } from '../panel/panel.ts';
@@ -54,7 +55,11 @@ const pickBox = (cid: string, name: string, isOn: boolean): Html => {
   });
 };
 
-function newRow(name: string, website: string): Html {
+/** A web address alone, and not a name with dots, such as "J.P. Orlick" or "Orlick.com". */
+const siteAlone = /^(?:(?:https?:\/\/|www\.)\S+|[a-z\d-]+(?:\.[a-z\d-]+)*\.[a-z]{2,}(?:\/\S*)?)$/;
+
+function newRow(asked: string, given: string): Html {
+  const [name, website] = siteAlone.test(asked) ? [_domainBrand(asked).brand, domOf(asked)] : [asked, given];
   const site = {
     class: 'wtSite',
     type: 'text',

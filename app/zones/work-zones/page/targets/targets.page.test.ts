@@ -23,7 +23,7 @@ const { asked } = serve({
         ],
       },
     ],
-    unmatched: ['<b>New</b>'],
+    unmatched: ['<b>New</b>', 'https://www.frost-line.example/about'],
   },
   [`${path}/create`]: { ok: true, added: 1, already: 0, created: 1 },
   [`${path}/add`]: { ok: true, added: 1, already: 0, ownLife: ['Dr. Lind'] },
@@ -64,10 +64,18 @@ test('a reader’s list is looked up at once; what is ticked is made and added, 
   await on._zvWtDialog('l1');
   expect(find<HTMLTextAreaElement>('#wtNames').value).toBe('Harlow\nNord');
   const ticked = [...document.querySelectorAll<HTMLInputElement>('#wtFound input:checked')].map(({ value }) => value);
-  expect(ticked).toEqual(['d', '<b>New</b>']);
+  expect(ticked).toEqual(['d', '<b>New</b>', 'Frost Line']);
   find<HTMLInputElement>('.wtSite').value = ' new.example ';
   await on._zvWtAdd(find('#wzTgDlg .primary'));
-  expect(sent('create')).toEqual([{ id: 'Work-1', items: [{ name: '<b>New</b>', website: 'new.example' }] }]);
+  expect(sent('create')).toEqual([
+    {
+      id: 'Work-1',
+      items: [
+        { name: '<b>New</b>', website: 'new.example' },
+        { name: 'Frost Line', website: 'frost-line.example' },
+      ],
+    },
+  ]);
   expect(sent('add')).toEqual([{ id: 'Work-1', cids: ['d'] }]);
   expect(toasts()).toMatch(
     /2 targets added\s*1 new account made\. Dr\. Lind: left out, as your own life is on nobody’s page\. Press Update now to put them on the page\./,

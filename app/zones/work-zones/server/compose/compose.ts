@@ -5,6 +5,7 @@ import { eachInSteps, pause } from '#core/server/pause.ts';
 import { domOf } from '#core/shared/domain.ts';
 import { ownName } from '#core/shared/self.ts';
 import { _acctPartners } from '#book/companies/server/door.ts';
+import { isInactive, noLongerThere } from '#book/contacts/shared/contact-status.ts';
 import { closedAt } from '#book/deals/shared/closed-at.ts';
 import { isOpen } from '#book/deals/shared/stages.ts';
 import { textOf } from '#book/notes/shared/note.ts';
@@ -311,12 +312,15 @@ export function makeCompose(app: App, zones: Pick<WorkZones, 'all' | 'accountsOf
         // What the seller makes of a deal, and why, is for their own side.
         ...(!page.forPartner && { deal: await dealCard(account, partners) }),
         todos: [...(own.todos ?? []), ...offered],
-        contacts: facts.contacts.slice(0, mostContacts).map((one) => ({
-          name: displayName('contact', one),
-          title: firstText(one, 'jobTitle', 'title'),
-          email: one.email ?? '',
-          photo: firstText(one, 'photo', 'photoUrl'),
-        })),
+        contacts: facts.contacts
+          .toSorted((a, b) => Number(isInactive(a)) - Number(isInactive(b)))
+          .slice(0, mostContacts)
+          .map((one) => ({
+            name: displayName('contact', one),
+            title: isInactive(one) ? noLongerThere : firstText(one, 'jobTitle', 'title'),
+            email: one.email ?? '',
+            photo: firstText(one, 'photo', 'photoUrl'),
+          })),
       },
     );
     const known = page.forPartner ? facts.opps.map(amountOf).filter(Boolean) : [];
