@@ -92,7 +92,8 @@ export interface AfterView {
   via: '' | SavedRead['via'];
   aiError: string;
   at: string;
-  email: { subject: string; html: string; htmlPricing: string } | null;
+  /** `priced` is the version with pricing for each open deal that may be chosen, by its id. */
+  email: { subject: string; html: string; htmlPricing: string; priced: { [oppId: string]: string } } | null;
 }
 
 interface Of {

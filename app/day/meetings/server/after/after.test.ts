@@ -102,6 +102,7 @@ test('without an AI the transcript gives the tasks with their days and the thank
   expect(read.email.subject).toBe('Thank you, and next steps — Harlow & Co');
   expect(read.email.html).toContain('where Harlow &amp; Co is headed');
   expect([read.email.html.includes('$9,000'), read.email.htmlPricing.includes('$9,000')]).toEqual([false, true]);
+  expect(Object.values(read.email.priced)).toEqual([read.email.htmlPricing]);
 
   const tasks = [
     { subject: ' ' },

@@ -3,7 +3,7 @@ import type { App } from '#core/server/app.ts';
 import { askSelf } from '#core/server/own-route.ts';
 import { reasonOf } from '#core/server/trouble.ts';
 import { updateDeal, type DealFields } from '#book/deals/shared/deal-routes.ts';
-import { OPP_STAGES } from '#book/deals/shared/stages.ts';
+import { isOpen, OPP_STAGES } from '#book/deals/shared/stages.ts';
 import type { Activity } from '#book/notes/shared/activity.ts';
 import { localDay } from '#book/records/shared/calendar-day.ts';
 import { displayName } from '#book/records/shared/record-name.ts';
@@ -41,6 +41,7 @@ function filled(plan: Plan, own: Plan): Plan {
 function viewOf({ meeting, company, to, others, opps, opp, pricingDocs }: Context, saved: SavedRead | undefined): AfterView {
   const { id, subject = '', status = '', outcome = '', transcriptId, afterAt = '' } = meeting;
   const prices = pricingLines(opp);
+  const offered = opps.slice(0, most.deals);
   const { plan = null, via = '', aiError = '', at = '' } = saved ?? {};
   return {
     ok: true,
@@ -48,7 +49,7 @@ function viewOf({ meeting, company, to, others, opps, opp, pricingDocs }: Contex
     company,
     to,
     others,
-    opps: opps.slice(0, most.deals).map((deal) => ({
+    opps: offered.map((deal) => ({
       id: deal.id,
       name: displayName('opportunity', deal),
       stage: deal.stage ?? '',
@@ -63,7 +64,12 @@ function viewOf({ meeting, company, to, others, opps, opp, pricingDocs }: Contex
     via,
     aiError,
     at,
-    email: plan && { subject: plan.email.subject, html: emailHtml(plan), htmlPricing: emailHtml(plan, prices) },
+    email: plan && {
+      subject: plan.email.subject,
+      html: emailHtml(plan),
+      htmlPricing: emailHtml(plan, prices),
+      priced: Object.fromEntries(offered.filter(isOpen).map((deal) => [deal.id, emailHtml(plan, pricingLines(deal))])),
+    },
   };
 }
 

@@ -58,12 +58,14 @@ test('of a meeting that was followed up nothing is proposed a second time', () =
   ]);
 });
 
-test('the thank-you greets whom it goes to', () => {
+test('the thank-you greets whom it goes to, and names the price of the deal that was chosen', () => {
   const people = { to: [{ email: 'ann@x.example', name: 'Ann Lee' }], others: [{ email: 'bo@x.example', name: 'Berg, Bo' }] };
-  const email = { subject: '', html: '<p>Hi Ann,</p><p>Ann’s demo</p>', htmlPricing: '' };
+  const email = { subject: '', html: '<p>Hi Ann,</p><p>Ann’s demo</p>', htmlPricing: 'Loggers: $900', priced: { trucks: 'Trucks: $400' } };
   const view = { ...people, email, plan: { email: { greeting: 'Hi Ann,' } } } as unknown as AfterView;
-  const sent = (...to: string[]): string => thanksFor(view, { pricing: false, to: Object.fromEntries(to.map((one) => [one, true])) });
+  const sent = (...to: string[]): string =>
+    thanksFor(view, { pricing: false, oppId: '', to: Object.fromEntries(to.map((one) => [one, true])) });
   expect(sent('ann@x.example', 'bo@x.example')).toBe(email.html);
   expect(sent('bo@x.example')).toBe('<p>Hi Bo,</p><p>Ann’s demo</p>');
   expect(sent()).toBe('<p>Hi,</p><p>Ann’s demo</p>');
+  expect(['trucks', ''].map((oppId) => thanksFor(view, { pricing: true, oppId, to: {} }))).toEqual(['Trucks: $400', 'Loggers: $900']);
 });

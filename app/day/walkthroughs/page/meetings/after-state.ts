@@ -74,9 +74,9 @@ export function setChoice(choices: Choices, path: string, value: unknown): void 
   if (path === 'pricing') for (const id of Object.keys(choices.attach)) choices.attach[id] = Boolean(value);
 }
 
-/** The thank-you as it goes to those who were chosen: it greets nobody who was unticked. */
-export function thanksFor({ to, others, plan, email }: AfterView, chosen: Pick<Choices, 'to' | 'pricing'>): string {
-  const written = (chosen.pricing ? email?.htmlPricing : email?.html) ?? '';
+/** The thank-you as it goes to those who were chosen: it greets nobody who was unticked, and names the price of the chosen deal. */
+export function thanksFor({ to, others, plan, email }: AfterView, chosen: Pick<Choices, 'to' | 'pricing' | 'oppId'>): string {
+  const written = (chosen.pricing ? (email?.priced[chosen.oppId] ?? email?.htmlPricing) : email?.html) ?? '';
   const greeting = plan?.email.greeting ?? '';
   const isChosen = ({ email: address }: AfterView['to'][number]): boolean => chosen.to[address] === true;
   const isLeftOut = to.some((one) => !isChosen(one) && firstNameOf(one.name) && greeting.includes(firstNameOf(one.name)));

@@ -62,7 +62,7 @@ function readOf(d: AfterView, { recap, plan, ourSteps, theirSteps, pricing }: Pl
     ${recap && html`<p>${recap}</p>`}
     ${plan.length > 0 && html`${kit.lbl('The plan from here')}<ol class="wiz-what numbered">${plan.map((one) => html`<li>${one}</li>`)}</ol>`}
     <div class="wiz-sides">${side('Your side', 'your side', ourSteps)}${side('Their side', 'their side', theirSteps)}</div>
-    ${pricing.mentioned && html`<section class="wiz-block"><b>Pricing came up.</b> ${pricing.what}${priced}</section>`}`;
+    ${pricing.mentioned && html`<section class="wiz-block"><b>Pricing came up.</b> ${pricing.what.replace(/(?<![.!?…])$/, pricing.what && '.')}${priced}</section>`}`;
 }
 
 function whatHappened({ d, busy }: AfterState): Html {
