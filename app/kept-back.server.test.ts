@@ -247,7 +247,7 @@ test(
     const days = await store.find('showing_day');
     for (const { id } of homes)
       await store.patch('on_market', id, {
-        ...own('lockboxCode', 'showingInstructions', 'notes', 'commission'),
+        ...own('lockboxCode', 'showingInstructions', 'notes', 'commission', 'sellerPagePassword', 'sellerPageUrl'),
         faq,
         description: 'TOLD-home',
       });

@@ -28,8 +28,8 @@ const longestFact = 400;
 const longestNote = 1200;
 const most = { people: 25, deals: 15, notes: 12, mails: 8 };
 
-/** What an AI can do nothing with: ids, stamps, pictures and what the app keeps for itself. */
-const ofNoUse = /^_|^(id|cardId|name)$|(Id|Ref|At|Logo|logo|photo|photoUrl)$|^(created|updated)By|InstallId$/;
+/** What an AI can do nothing with, or must not know: ids, stamps, pictures, passwords and what the app keeps for itself. */
+const ofNoUse = /^_|^(id|cardId|name)$|(Id|Ref|At|Logo|logo|photo|photoUrl|[Pp]assword)$|^(created|updated)By|InstallId$/;
 
 /** Lists and objects are the app's own business, but for those that the user's cards hold. */
 function factLines(record: object, isUsersOwn: (field: string) => boolean = () => false): string[] {

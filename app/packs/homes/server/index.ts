@@ -168,7 +168,7 @@ export const homes: ServerFeature = {
   aiTools: [buyerInterest],
   cardContracts: { realEstate: { aiContext: _reContextForAI } },
   ownSideFields: {
-    on_market: ['lockboxCode', 'showingInstructions', 'commission', 'notes', 'faq', 'sdFeedback'],
+    on_market: ['lockboxCode', 'showingInstructions', 'commission', 'notes', 'faq', 'sdFeedback', 'sellerPageUrl', 'sellerUpdate'],
     buyer_need: ['motivation', 'timeline', 'notes'],
     buyer_zone: ['agentNote'],
     offer: ['terms', 'notes'],
