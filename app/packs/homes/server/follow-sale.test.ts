@@ -104,8 +104,17 @@ test('an open house that went with its expired listing takes place once the list
     status: 'Cancelled',
     _stoodAs: '',
   } as { id: string });
+  const next = (): string => firstText(store.get(openHouse, 'next')!, 'status');
   await store.patch('on_market', listing!.id, { listingStatus: 'Active' });
-  await expect.poll(() => firstText(store.get(openHouse, 'next')!, 'status')).toBe('');
+  await expect.poll(next).toBe('');
+  expect(houses()).toEqual(['Cancelled', 'Cancelled']);
+  // A colleague's word counts as well.
+  await store.patch(openHouse, 'coming', { status: 'Scheduled' } as object);
+  await store.patch('on_market', listing!.id, { listingStatus: 'Withdrawn' });
+  await expect.poll(() => [...houses(), next()]).toEqual(['Cancelled', 'Cancelled', 'Cancelled']);
+  for (const status of ['Scheduled', 'Cancelled']) await store.patch(openHouse, 'coming', { status } as object, { actor: 'sync' });
+  await store.patch('on_market', listing!.id, { listingStatus: 'Active' });
+  await expect.poll(next).toBe('');
   expect(houses()).toEqual(['Cancelled', 'Cancelled']);
   await app.close();
 });

@@ -75,9 +75,9 @@ export async function followOpenHouses({ store, use, now, broadcast }: App, { ac
   if (ids.length) broadcast({ type: 'open_houses_followed', ids, home: firstText(record, 'property', 'address', 'name'), isOff: !isFor });
 }
 
-/** In place: an open house that the user puts on or off no longer goes by its listing. */
+/** In place: an open house that somebody puts on or off, here or at a colleague’s, no longer goes by its listing. */
 export function keepOwnWord({ table, record, previous, actor }: Incoming): void {
-  if (table !== openHouses || actor !== 'user' || !previous || text(record['status']) === text(previous['status'])) return;
+  if (table !== openHouses || actor === 'system' || !previous || text(record['status']) === text(previous['status'])) return;
   delete record['_stoodAs'];
 }
 
