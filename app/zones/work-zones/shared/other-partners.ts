@@ -11,8 +11,12 @@ const wordsOf = (text: string): string[] => text.match(/[\p{L}\p{N}]+/gu) ?? [];
 const article = String.raw`(?<![\p{L}\p{N}])(?i:the|an?|this|that|each|every|no|their|our|your|its)`;
 const goesOn = String.raw`(?:[.,;:!?)"\\]|\s+(?:and|or|is|was|are|has|had|will|must|may|can|needs?|to|for|from|of|in|on|at|by|with|that|which)(?![\p{L}\p{N}]))`;
 
-/** Whether a text has a name as an ordinary word: `the bridge must hold 20 t`. Somebody's name stands without an article. */
+/**
+ * Whether a text has a name as an ordinary word: `the bridge must hold 20 t`. A name of one word stands without an article; one of
+ * several may have it, as in `the northwind group`.
+ */
 function isWordIn(text: string, name: string): boolean {
+  if (wordsOf(name).length !== 1) return false;
   return new RegExp(`${article}\\s+${RegExp.escape(name.toLowerCase())}(?:$|${goesOn})`, 'u').test(text);
 }
 
