@@ -117,6 +117,26 @@ test('the files lead to one another below any address, and their names change wi
   expect(textOf(ownNews, '/news/index.html')).toContain('Ours');
 });
 
+test('a page of one’s own at the address of all news shows them all', async () => {
+  const news = { kind: 'news', count: 1 };
+  const posts = ['Snow', 'Ice'].map((title) => ({ title, date: '2026-02-01' }));
+  const built = await build(
+    siteOf([news], {
+      posts,
+      pages: [
+        { title: 'Home', blocks: [news] },
+        { title: 'News', blocks: [news] },
+      ],
+    }),
+    contextOf(),
+  );
+  const shown = ['/index.html', '/news/index.html'].map((path) => textOf(built, path).match(/Snow|Ice|All news/g));
+  expect(shown).toEqual([
+    ['Snow', 'All news'],
+    ['Snow', 'Ice'],
+  ]);
+});
+
 test('the menu is there for each page that the site’s name doesn’t lead to', async () => {
   const pages = (home: boolean, about: boolean): object[] => [
     { title: 'Home', nav: home },

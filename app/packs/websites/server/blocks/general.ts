@@ -189,19 +189,21 @@ export const general: { [kind: string]: BlockKind } = {
       return people.length ? section(block, html`<div class="people">${people}</div>`) : nothing(block, R, 'Add people to this block.');
     },
   },
-  news: {
+  news: kind<boolean>({
     label: 'News',
     desc: 'The latest posts of the News tab',
     group: 'Basics',
     fields: [...commonFields, { key: 'count', label: 'How many', type: 'number', min: 1, max: 24 }],
     defaults: { heading: 'News', count: 3 },
-    render(block, _, R) {
-      const posts = shownPosts(R.site.posts).slice(0, within(block['count'], 1, 24, 3));
+    // A page at the address of all news is the list that the others lead to.
+    load: async ({ page }) => page.slug === 'news',
+    render(block, isList, R) {
+      const posts = shownPosts(R.site.posts).slice(0, isList ? undefined : within(block['count'], 1, 24, 3));
       if (!posts.length) return nothing(block, R, 'No news yet. Write a post in the News tab.');
       const cards = html`<div class="cards">${posts.map((post) => postCard(post, R))}</div>`;
-      return section(block, [cards, html`<p><a href="${R.href('/news/')}">All news →</a></p>`]);
+      return section(block, [cards, !isList && html`<p><a href="${R.href('/news/')}">All news →</a></p>`]);
     },
-  },
+  }),
   events: kind<Event[]>({
     label: 'Events',
     desc: 'Your next events, as they stand in zovira',
