@@ -22,6 +22,8 @@ test.each([
 test('a form on a web page makes one graded lead, stops once its key is rotated, and what was deleted stays away', async () => {
   await using world = await startWorld(features, ['ann@quill.example']);
   const [app] = world.installs;
+  await app.store.put('company', { id: 'fir', companyName: 'Fir & Sons' });
+  await app.store.put('contact', { id: 'cy', firstName: 'Cy', lastName: 'Fir', email: 'cy@fir.example', companyId: 'fir' });
   const made = await app.api(makeKey.form, { rotate: false });
   const key = made.ok ? made.key : '';
   const submit = async (more: Record<string, string> = {}): Promise<number> => {
@@ -38,6 +40,8 @@ test('a form on a web page makes one graded lead, stops once its key is rotated,
   expect(await Promise.all([_webLeadsImport(app), _webLeadsImport(app)])).toContain(1);
   const [lead, ...others] = await app.store.find('lead');
   expect([lead, others]).toMatchObject([{ name: 'Cy Fir', email: 'cy@fir.example', quality: 'strong', source: 'home valuation' }, []]);
+
+  expect(lead).toMatchObject({ contactId: 'cy', companyId: 'fir', company: 'Fir & Sons' });
 
   await app.store.remove('lead', lead!.id);
   await expect.poll(() => app.store.count('lead_tombstone')).toBe(1);

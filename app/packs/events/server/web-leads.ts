@@ -18,6 +18,7 @@ import { siteBeacon } from '#team/sharing/shared/view-routes.ts';
 import type { LeadOperations, SentForm } from '../shared/web-leads.ts';
 import { makeKey, siteSnippets, pullLeads } from '../shared/web-routes.ts';
 import { eventRecords } from './door.ts';
+import { companyOnFile, personOnFile } from './guests.ts';
 import { beaconSnippet, formSnippet } from './snippets.ts';
 
 declare module '#core/shared/config.ts' {
@@ -100,7 +101,10 @@ async function land(app: App, sent: SentForm): Promise<boolean> {
   const { quality } = _webLeadQuality(sent);
   const from = [p && `Sent from ${p}`, r && `came from ${r}`].filter(Boolean).join(' · ');
   const notes = [message, from].filter(Boolean).join('\n\n');
-  const fields = { name, email: email.toLowerCase(), phone, company: business, business, notes, quality };
+  // A customer who writes by the form is one here, too.
+  const onFile = personOnFile(app, email.toLowerCase());
+  const company = business || companyOnFile(app, onFile.companyId);
+  const fields = { name, email: email.toLowerCase(), phone, company, business, notes, quality, ...onFile };
   const ofSite = app.use(siteForms).leadFields({ message, p, r });
   const lead = await store.put(
     'lead',
