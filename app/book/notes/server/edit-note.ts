@@ -3,7 +3,9 @@ import { answer, type Answered } from '#core/server/feature.ts';
 import { refuse } from '#core/server/reply.ts';
 import { instantOf, localDay } from '#book/records/shared/calendar-day.ts';
 import { textOf, type Note } from '../shared/note.ts';
+import { loggedActivityId } from '../shared/promise.ts';
 import { deleteNote, editNote, setNoteMeta, undoNoteEdit, type EditedNote } from '../shared/note-routes.ts';
+import { correctLogged } from './follow-note.ts';
 
 export const gone = 'This note is not there any more.';
 
@@ -34,7 +36,8 @@ export const answerNoteEdits: Answered[] = [
   answer(
     editNote,
     { id: z.string(), text: text.optional(), noteType: text.optional(), isTranscript: z.boolean().optional(), date: text.optional() },
-    async ({ id, text: typed, noteType, isTranscript, date }, { store, now }) => {
+    async ({ id, text: typed, noteType, isTranscript, date }, app) => {
+      const { store, now } = app;
       if (typed?.trim() === '') return refuse(400, 'A note cannot be emptied — use Delete.');
       const note = store.get('note', id);
       if (!note) return refuse(404, gone);
@@ -46,19 +49,27 @@ export const answerNoteEdits: Answered[] = [
         ...(date !== undefined && { date: dateFrom(date, note.date) }),
         editedAt: new Date(now()).toISOString(),
       } as Partial<Note>);
-      return saved ? { ok: true, note: edited(saved) } : refuse(404, gone);
+      if (!saved) return refuse(404, gone);
+      await correctLogged(app, saved);
+      return { ok: true, note: edited(saved) };
     },
   ),
-  answer(undoNoteEdit, { id: z.string() }, async ({ id }, { store }) => {
+  answer(undoNoteEdit, { id: z.string() }, async ({ id }, app) => {
+    const { store } = app;
     const note = store.get('note', id);
     if (!note) return refuse(404, gone);
     if (note.previousText === undefined) return refuse(400, 'No earlier wording is kept of this note.');
     const saved = await store.patch('note', id, { ...withText(note, note.previousText), previousText: undefined } as Partial<Note>);
-    return saved ? { ok: true, note: saved } : refuse(404, gone);
+    if (!saved) return refuse(404, gone);
+    await correctLogged(app, saved);
+    return { ok: true, note: saved };
   }),
   answer(deleteNote, { noteId: z.string() }, async ({ noteId }, { store }) => {
     if (!store.get('note', noteId)) return refuse(404, gone);
     await store.remove('note', noteId);
+    // The history would go on telling of the call, in the note's words.
+    const logged = loggedActivityId({ id: noteId });
+    if (store.get('activity', logged)) await store.remove('activity', logged, { reason: 'its note was deleted' });
     return { ok: true };
   }),
   answer(

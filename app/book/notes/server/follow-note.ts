@@ -48,15 +48,18 @@ const talk = /call|meet|demo|visit|on-?site/i;
 const noAnswer = 'No answer';
 
 /**
- * Whether the same talk was logged already, by the calendar or by hand. An attempt that reached nobody is none, and two
- * notes that are each of a call are of two.
+ * Whether the same talk was logged already, by the calendar or by hand. An attempt that reached nobody is none, one with
+ * other people is another, and so are two notes that are each of a call.
  */
-async function isLogged({ store }: App, { entityId = '', noteType = '' }: Note, day: string): Promise<boolean> {
-  const place = [entityId];
+async function isLogged({ store }: App, note: Note, day: string): Promise<boolean> {
+  const { entityId = '', noteType = '' } = note;
+  const [place, people] = [[entityId], taggedPeople(note)];
   const known = await store.findAny('activity', { entityId: place, companyId: place, contactId: place, opportunityId: place });
-  return known.some(({ activityType = '', status, outcome, source, meetingStart, completedAt, date }) => {
+  return known.some(({ activityType = '', status, outcome, source, contactId = '', contactIds = [], meetingStart, completedAt, date }) => {
     const at = meetingStart || completedAt || date;
-    const isOther = outcome === noAnswer || (source === 'note' && talk.test(noteType));
+    const others = [contactId, ...contactIds].filter(Boolean);
+    const withOthers = people.length > 0 && others.length > 0 && !others.some((id) => people.includes(id));
+    const isOther = outcome === noAnswer || withOthers || (source === 'note' && talk.test(noteType));
     return !isOther && talk.test(activityType) && status !== 'open' && status !== 'cancelled' && localDay(new Date(at ?? '')) === day;
   });
 }
@@ -113,10 +116,22 @@ async function _deriveActivitiesFromNote(app: App, note: Note): Promise<void> {
 
   const told = talkIn(note, written, app);
   if (!told || (told.kind === 'connect' && (await isLogged(app, note, localDay(written))))) return;
+  await write(loggedActivityId(note), { status: 'done', ...logged(told, written) });
+}
+
+function logged({ kind, activityType, subject }: ActivityClass, written: Date): Partial<Activity> {
   const at = written.toISOString();
-  const outcome = told.kind === 'outreach' && { outcome: noAnswer };
-  const { activityType, subject } = told;
-  await write(loggedActivityId(note), { activityType, subject, status: 'done', date: at, completedAt: at, ...outcome });
+  return { activityType, subject, date: at, completedAt: at, ...(kind === 'outreach' && { outcome: noAnswer }) };
+}
+
+/** The talk that was logged from a note says what the note says once it was corrected, and goes where that tells of none. */
+export async function correctLogged(app: App, note: Note): Promise<void> {
+  const id = loggedActivityId(note);
+  if (!app.store.get('activity', id)) return;
+  const written = new Date(noteTime(note, app.now()) || app.now());
+  const told = talkIn(note, written, app);
+  if (told) await app.store.patch('activity', id, { outcome: undefined, notes: note.text, ...logged(told, written) } as Partial<Activity>);
+  else await app.store.remove('activity', id, { reason: 'its note tells of no talk any more' });
 }
 
 export interface DealJoin {

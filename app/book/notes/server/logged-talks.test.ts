@@ -8,6 +8,7 @@ import { slotData } from '#insight/dashboards/shared/slots.ts';
 import { importRoute } from '#mail/mailbox/shared/import.ts';
 import { contactRelationship } from '#outreach/engagement/shared/contact-relationship.ts';
 import { features } from '#features.server.ts';
+import { deleteNote, editNote, undoNoteEdit } from '../shared/note-routes.ts';
 import { healStatuses } from './place.ts';
 
 let app: TestApp;
@@ -45,6 +46,29 @@ test('a day of calls counts each one, beside the try that reached nobody', async
     [texts[1], undefined],
     [texts[2], undefined],
   ]);
+});
+
+test('a call with one of an account’s people is another than the meeting with somebody else that day', async () => {
+  const meeting = { activityType: 'meeting', subject: 'The hall', status: 'done', companyId: 'Comp-2', contactIds: ['Cont-a'] };
+  await app.store.put('activity', { id: 'met', date: new Date(app.now()).toISOString(), ...meeting });
+  const place = { entityType: 'company', entityId: 'Comp-2', noteType: 'call', text: 'The hall is ready' };
+  for (const id of ['Cont-a', 'Cont-b'])
+    await app.api(saveRecord, note(`with-${id}`, { ...place, mentions: [{ type: 'contact', id, label: id }] }) as never);
+  const told = (id: string): boolean => app.store.get('activity', `Log-with-${id}`) !== null;
+  expect([told('Cont-a'), told('Cont-b')]).toEqual([false, true]);
+});
+
+test('what is logged from a note follows its correction, and goes with it', async () => {
+  await app.api(saveRecord, note('slip', { entityId: 'Cont-slip', noteType: 'call', text: 'No answer' }) as never);
+  const logged = (): unknown => app.store.get('activity', 'Log-slip');
+  expect(logged()).toMatchObject({ outcome: 'No answer' });
+  await app.api(editNote, { id: 'slip', text: 'She takes two', date: '2026-03-09' });
+  expect(logged()).toMatchObject({ subject: 'Call', notes: 'She takes two', date: expect.stringMatching(/^2026-03-/) });
+  expect(logged()).not.toHaveProperty('outcome');
+  await app.api(undoNoteEdit, { id: 'slip' });
+  expect(logged()).toMatchObject({ outcome: 'No answer' });
+  await app.api(deleteNote, { noteId: 'slip' });
+  expect(logged()).toBeNull();
 });
 
 test('a call that is only planned, or was called off, is no call', async () => {
