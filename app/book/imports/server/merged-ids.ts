@@ -15,6 +15,13 @@ export function outsideNames(type: Table, id: string, { store }: App): string[] 
   return fields.map((field) => firstText(record, field) && nameOf(field, type, firstText(record, field)));
 }
 
+/** The id there of the record that stands for one here: its own, unless it was merged. */
+export function stayingId(store: Store, field: IdField, type: string, id: string): string {
+  const into = store.get('merged_record', nameOf(field, type, id))?.into ?? '';
+  const begins = nameOf(field, type, '');
+  return into.startsWith(begins) ? into.slice(begins.length) : id;
+}
+
 /** By the id there of each record that was merged here, that of the one that stays. */
 export function mergedIds(store: Store, field: IdField, type: string): ReadonlyMap<string, string> {
   const begins = nameOf(field, type, '');

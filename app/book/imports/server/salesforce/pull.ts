@@ -10,7 +10,7 @@ import { type Account, accountWith, companies, partnerIndex, worksAt } from '#bo
 import { stageOf } from '#book/crm-sync/shared/plan.ts';
 import { nameIndex } from '#book/search/server/door.ts';
 import { crmSignIns } from '#mail/mailbox/server/door.ts';
-import { mergedIds } from '../merged-ids.ts';
+import { stayingId } from '../merged-ids.ts';
 import {
   _sfMapFor,
   salesforceFields,
@@ -47,7 +47,7 @@ async function finderFor({ use }: App, key: SalesforceObject): Promise<(values: 
 /** The account of the book that a Salesforce account became or was found to be: a company, or a partner. */
 async function accountFrom({ store }: App, sfId: unknown): Promise<Account | undefined> {
   for (const type of ['company', 'partner'].map(tableName)) {
-    const [found] = sfId ? await store.find(type, { sfId: mergedIds(store, 'sfId', type).get(String(sfId)) ?? sfId }) : [];
+    const [found] = sfId ? await store.find(type, { sfId: stayingId(store, 'sfId', type, String(sfId)) }) : [];
     if (found) return accountWith(store, found.id);
   }
   return undefined;
@@ -81,13 +81,12 @@ async function pull(app: App, key: SalesforceObject, full: boolean): Promise<Pul
   const map = _sfMapFor(app.loadConfig(), key).filter(({ sf, zv }) => /^\w+$/.test(sf) && zv !== 'id');
   const find = await finderFor(app, key);
   const partnerOf = key === 'account' ? await partnerFinder(app) : undefined;
-  const merged = mergedIds(store, 'sfId', type);
   let changedUpTo = (!full && app.loadConfig().sfLastPull?.[key]?.changedUpTo) || '';
 
   async function take(row: Row): Promise<void> {
     const sfId = String(row['Id']);
     // The record that stays has a row of its own.
-    if (merged.has(sfId)) return;
+    if (stayingId(store, 'sfId', type, sfId) !== sfId) return;
     const values: Row = Object.fromEntries(map.map(({ sf, zv }) => [zv, zv === 'stage' ? stageOf(row[sf]) : (row[sf] ?? '')]));
     const account = await accountFrom(app, row['AccountId']);
     const [known] = await store.find(type, { sfId });
