@@ -94,7 +94,7 @@ function governPage(contents: WebContents, isQuitting: () => boolean): void {
       defaultId: 1,
       cancelId: 1,
     };
-    // The page's own wish to stay is what gets prevented here. An app that quits has no server left to stay with.
+    // The page's own wish to stay is what gets prevented here. An app that quits has asked by now, or asks nobody.
     if (isQuitting() || dialog.showMessageBoxSync(question) === 0) event.preventDefault();
   });
 }

@@ -35,6 +35,9 @@ test('an update is installed only once the windows are saved and the server is g
   await setImmediate();
   quitting.quitInto(install);
   app.quit();
+  // Electron tells of a quit while promises go on, and one that is asked for by then doesn't end the app.
+  for (let step = 0; step < 50; step += 1) await Promise.resolve();
+  expect(steps).toEqual(['asked', 'asked']);
   await ended;
   expect([...new Set(steps)]).toEqual(['asked', 'saved', 'server gone', 'installing', 'ended']);
   expect(steps.filter((step) => step === 'installing')).toHaveLength(1);

@@ -1,3 +1,4 @@
+import { setImmediate as nextTurn } from 'node:timers/promises';
 import type { App } from 'electron';
 import type { Platform } from '../platform.ts';
 
@@ -31,8 +32,9 @@ export function makeQuitting(app: Ending): Quitting {
         // It may have been made to end in the meantime.
         if (state !== 'asks') return;
         state = may ? 'may quit' : 'runs';
-        if (may) app.quit();
-        else last = plainly;
+        if (!may) last = plainly;
+        // Asked for while Electron still hears that it was prevented, the next one would close the windows and not end the app.
+        else await nextTurn().then(() => app.quit());
       }
       // Every way to quit comes here first, those of the system's own menus too.
       app.on('before-quit', (event) => {
