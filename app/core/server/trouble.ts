@@ -34,7 +34,7 @@ export function troubleOf(error: unknown, what: string = 'This could not be save
 /** `fetch` says only that it failed; whom it did not reach stands behind that. A mail server that has no address says `getaddrinfo`. */
 function unreachedBy(error: unknown): string | undefined {
   const { message, cause, syscall, hostname } = Object(error) as Error & {
-    cause?: { hostname?: string };
+    cause?: { hostname?: string; code?: string };
     syscall?: string;
     hostname?: string;
   };
@@ -42,7 +42,8 @@ function unreachedBy(error: unknown): string | undefined {
   if (message === 'The operation was aborted due to timeout') return 'No answer in time';
   if (message === 'terminated') return 'The connection broke off';
   if (message !== 'fetch failed') return undefined;
-  return cause?.hostname ? `No connection to ${cause.hostname}` : 'No connection';
+  if (cause?.hostname) return `No connection to ${cause.hostname}`;
+  return /^ENET(UNREACH|DOWN)$/.test(cause?.code ?? '') ? 'No connection to the network' : 'No connection';
 }
 
 const distrusts: readonly (readonly [RegExp, string])[] = [

@@ -38,12 +38,14 @@ const [hour, day] = [3_600_000, 86_400_000];
 const deleting: ServerFeature = {
   ruleActions: { vanish: (_, { app, rec }) => app.store.remove('contact', rec.id).then(() => 'gone') },
 };
-let isOnline = true;
+/** Why nothing leaves the computer, where it has no connection. */
+let cut: object | undefined;
+const unknown = { code: 'ENOTFOUND', hostname: 'hooks.example' };
 let held = Promise.resolve();
 const posting: ServerFeature = {
   ruleActions: {
     post({ subject }) {
-      if (!isOnline) throw new TypeError('fetch failed', { cause: { code: 'ENOTFOUND', hostname: 'hooks.example' } });
+      if (cut) throw new TypeError('fetch failed', { cause: cut });
       return subject ? `posted ${subject}` : 'posted';
     },
     wait: () => held.then(() => 'waited'),
@@ -208,12 +210,12 @@ test('a record that is deleted during a run is not acted for again, and the log 
 
 test('what a rule could not send offline goes out once there is a connection, and what had worked is not done again', async () => {
   await add({ trigger: { type: 'email.bounced' }, actions: ['note', 'post'] });
-  isOnline = false;
+  cut = unknown;
   await app.use(rules)._autoEvalEvent('email.bounced', { type: 'contact', rec: app.store.get('contact', 'dana')! });
   await tryUnsent(app);
   const first = ['auto: note added', 'auto: No connection to hooks.example'];
   expect(runs()).toEqual(first);
-  isOnline = true;
+  cut = undefined;
   for (let pass = 0; pass < 2; pass++) await tryUnsent(app);
   expect(runs()).toEqual([...first, 'auto: posted']);
 });
@@ -227,12 +229,12 @@ test('what waits for a connection while its rule is edited goes as the rule has 
     [['post'], { approve: true }],
     [['post'], { conditions: { rules: [{ field: 'firstName', value: 'Kai' }] } }],
   ];
-  isOnline = false;
+  cut = unknown;
   const ids = await Promise.all(edits.map(([actions]) => add({ trigger: { type: 'email.bounced' }, actions: actions ?? [] })));
   await app.use(rules)._autoEvalEvent('email.bounced', { type: 'contact', rec: app.store.get('contact', 'dana')! });
   for (const [at, [, edit]] of edits.entries()) await app.store.patch('automation', ids[at]!, edit);
   const before = runs().length;
-  isOnline = true;
+  cut = undefined;
   await tryUnsent(app);
   expect(runs().slice(before)).toEqual([expect.stringContaining('Call'), 'auto: posted new']);
   expect([await waiting(), app.store.count('automation_unsent')]).toEqual([[expect.anything()], 0]);
@@ -242,11 +244,11 @@ test('what was approved of a rule that is off goes out once there is a connectio
   const id = await add({ trigger: { type: 'email.bounced' }, approve: true, actions: ['post'] });
   await app.use(rules)._autoEvalEvent('email.bounced', { type: 'contact', rec: app.store.get('contact', 'dana')! });
   await app.api(toggleRule, { op: 'toggle', id, enabled: false });
-  isOnline = false;
+  cut = { code: 'ENETUNREACH' };
   await app.api(settleApproval, { op: 'pending', id: (await waiting())[0]! });
-  isOnline = true;
+  cut = undefined;
   await tryUnsent(app);
-  expect(runs()).toEqual(['approved: No connection to hooks.example', 'approved: posted']);
+  expect(runs()).toEqual(['approved: No connection to the network', 'approved: posted']);
 });
 
 test('a rule that asks first acts once on its approval, for the visitor of a zone', async () => {
