@@ -1,6 +1,5 @@
 import { existsSync, mkdirSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { setTimeout as sleep } from 'node:timers/promises';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { provide } from '#core/server/feature.ts';
 import { askSelf } from '#core/server/own-route.ts';
@@ -8,6 +7,7 @@ import { startTestApp, type TestApp } from '#core/server/testing.ts';
 import { updateFolder } from '#book/documents/shared/folder.ts';
 import { features } from '#features.server.ts';
 import { _tidyKind, applyMoves, saveRule, scanFolder, tidyFile, tidyLog, tidyRules, undoRun } from '../shared/tidy.ts';
+import { newcomers } from './rules.ts';
 import { folderWatches, makeFolderWatches } from './watches.ts';
 
 let app: TestApp;
@@ -128,7 +128,7 @@ test('a file that the rules are about to file when the app quits is filed', asyn
   await askSelf(quitting, saveRule, { dir: '~/Inbox', match: '', exts: 'zip', action: 'folder', targetName: 'Late', enabled: true });
   writeFileSync(join(inbox, 'a.zip'), 'a');
   quitting.after('a new file', 0, () => quitting.api(tidyFile, { path: join(inbox, 'a.zip') }));
-  await sleep(100);
+  await expect.poll(() => quitting.use(newcomers).size || readdirSync(inbox).length === 0).toBeTruthy();
   await quitting.close();
   expect(readdirSync(inbox)).toEqual([]);
 });
