@@ -5,7 +5,7 @@ import { answer, type Answered } from '#core/server/feature.ts';
 import { isTableName, type AnyRecord, type TableName } from '#core/shared/records.ts';
 import { fieldsOf, labelOf, SUPERSEDED } from '#book/records/shared/columns.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
-import { systemMark, toCsv, type Sheet } from '#book/records/shared/sheet-files.ts';
+import { csvMarks, toCsv, type Sheet } from '#book/records/shared/sheet-files.ts';
 import { workbookFile, type AnyFound } from '#book/records/server/door.ts';
 import { exportList, type ListBundle } from '../shared/rule-routes.ts';
 import { findList, noSuchList, type StoredList } from './answer-lists.ts';
@@ -52,15 +52,20 @@ const mimes = { xlsx: 'application/vnd.openxmlformats-officedocument.spreadsheet
 
 export const answerExportList: Answered = answer(
   exportList,
-  { listId: z.string(), listType: z.string() as unknown as z.ZodType<TableName>, format: z.enum(['xlsx', 'csv']).optional() },
-  async ({ listId, format }, app) => {
+  {
+    listId: z.string(),
+    listType: z.string() as unknown as z.ZodType<TableName>,
+    format: z.enum(['xlsx', 'csv']).optional(),
+    mark: z.enum(csvMarks).optional(),
+  },
+  async ({ listId, format, mark }, app) => {
     const list = findList(app, listId);
     if (!list) return noSuchList();
     const name = firstText(list.record, 'name') || 'List';
     const accounts = await accountsOn(app, list);
     if (!format) return { ok: true, bundle: { name, accounts } };
     const sheet = sheetOf(name, accounts);
-    const bytes = format === 'csv' ? Buffer.from(toCsv(sheet, systemMark())) : await workbookFile(sheet);
+    const bytes = format === 'csv' ? Buffer.from(toCsv(sheet, mark)) : await workbookFile(sheet);
     const filename = `${name.replace(/[^\p{L}\p{M}\p{N}_ -]/gu, '').trim() || 'list'}.${format}`;
     return { ok: true, dataB64: bytes.toString('base64'), count: accounts.length, mime: mimes[format], filename };
   },

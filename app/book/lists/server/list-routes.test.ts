@@ -156,7 +156,10 @@ test('rules find records, put them on the list, and go on doing so when they sho
   expect(await app.api(saveListRules, { ...place, rules })).toEqual({ ok: true });
   expect(await app.api(evaluateList, place)).toMatchObject({ count: 2, matched: [{ id: 'c1', entityType: 'company' }, { id: 'c3' }] });
   // What the rules match can be taken along before it stands on the list.
-  expect(await app.api(exportList, { ...place, format: 'csv' })).toMatchObject({ count: 2 });
+  // The page says what parts the columns on the user's system.
+  const file = await app.api(exportList, { ...place, format: 'csv', mark: ';' });
+  expect(file).toMatchObject({ count: 2 });
+  expect(file.ok && Buffer.from(file.dataB64 ?? '', 'base64').toString()).toMatch(/^\uFEFF[^,;\r]+;/);
   expect([await app.api(syncList, place), await app.api(syncList, place)]).toMatchObject([
     { added: 2, total: 2 },
     { added: 0, total: 2 },

@@ -1,6 +1,7 @@
 import type { AnyRecord } from '#core/shared/records.ts';
 import { route, type Route } from '#core/shared/route.ts';
 import type { Done } from '#book/records/shared/record-routes.ts';
+import type { CsvMark } from '#book/records/shared/sheet-files.ts';
 import type { ListRules } from './list.ts';
 import type { MatchedRecord } from './list-rules.ts';
 import type { ListPlace } from './list-routes.ts';
@@ -26,10 +27,10 @@ export interface ListFile {
   filename: string;
 }
 /** A file where a format is asked for, else the bundle. */
-export const exportList: Route<ListPlace & { format?: 'xlsx' | 'csv' }, Done & Partial<ListFile> & { bundle?: ListBundle }> = route(
-  'GET',
-  '/api/list-export',
-);
+export const exportList: Route<
+  ListPlace & { format?: 'xlsx' | 'csv'; mark?: CsvMark },
+  Done & Partial<ListFile> & { bundle?: ListBundle }
+> = route('GET', '/api/list-export');
 
 export interface ListImport extends Done {
   listId: string;

@@ -19,9 +19,13 @@ const formula = /^\s*(?:=|[+\-@].*(?:\p{L}\s*\(|[|!]))/isu;
 const written = (value: unknown): string => cellText(onTheClock(value));
 
 /** What parts the fields of a row. */
-export type CsvMark = ',' | ';';
+export type CsvMark = (typeof csvMarks)[number];
+export const csvMarks = [',', ';'] as const;
 
-/** The mark that spreadsheets on this system expect: where a comma parts the decimals, they would put a row with commas into one cell. */
+/**
+ * The mark that spreadsheets on this system expect: where a comma parts the decimals, they would put a row with commas into one
+ * cell. A page tells it to the server, which may have been started without the user's language.
+ */
 export function systemMark(locale?: string): CsvMark {
   return new Intl.NumberFormat(locale).format(1.5).includes(',') ? ';' : ',';
 }

@@ -1,5 +1,6 @@
 import type { AnyRecord } from '#core/shared/records.ts';
 import { route, type Route } from '#core/shared/route.ts';
+import type { CsvMark } from '#book/records/shared/sheet-files.ts';
 import type { ReportFilter } from './report-values.ts';
 
 export interface DataReportSpec {
@@ -46,7 +47,7 @@ export const runDataReport: Route<DataReportSpec, { ok: true } & DataReport> = r
 
 /** Each answers with the file: every row of the report. */
 export type ReportFile = DataReportSpec & { title?: string | undefined };
-export const reportCsv: Route<ReportFile, never> = route('POST', '/api/data-report-csv');
+export const reportCsv: Route<ReportFile & { mark?: CsvMark }, never> = route('POST', '/api/data-report-csv');
 export const reportXlsx: Route<ReportFile, never> = route('POST', '/api/data-report-xlsx');
 export const reportMd: Route<ReportFile, never> = route('POST', '/api/data-report-md');
 /** Prints a complete document. */

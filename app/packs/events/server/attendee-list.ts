@@ -6,7 +6,7 @@ import { disposition, safeFileName } from '#core/server/file-names.ts';
 import { refuse, Reply } from '#core/server/reply.ts';
 import { counted } from '#core/shared/counted.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
-import { systemMark, toCsv } from '#book/records/shared/sheet-files.ts';
+import { csvMarks, toCsv, type CsvMark } from '#book/records/shared/sheet-files.ts';
 import { attendeeFile, attendeeHtml, attendeeList, attendeeTable, type AttendeeTable, sendAttendeeList } from '../shared/attendee-list.ts';
 import type { EventRecord } from '../shared/event.ts';
 import { frame, paragraph } from '../shared/evening/recap-look.ts';
@@ -32,9 +32,9 @@ async function listOf(app: App, recordId: string): Promise<Listed | Reply> {
   return { event, title, filename: `${safeFileName(title)} attendees.csv`, ...table };
 }
 
-const csvOf = ({ headings, rows }: AttendeeTable): string => toCsv({ name: 'Attendees', headings, rows }, systemMark());
+const csvOf = ({ headings, rows }: AttendeeTable, mark?: CsvMark): string => toCsv({ name: 'Attendees', headings, rows }, mark);
 
-async function send(app: App, list: Listed, to: readonly string[], message: string) {
+async function send(app: App, list: Listed, to: readonly string[], message: string, mark?: CsvMark) {
   const { event, title, filename, rows } = list;
   const { accent } = await _evBrandFor(app, event);
   const size = counted(rows.length, 'person', 'people');
@@ -46,7 +46,7 @@ async function send(app: App, list: Listed, to: readonly string[], message: stri
     text: [message, title, ...rows.map(([name, , , email, company, status]) => [name, company, email, status].filter(Boolean).join(', '))]
       .filter(Boolean)
       .join('\n'),
-    file: { name: filename, mime: 'text/csv' as const, text: csvOf(list) },
+    file: { name: filename, mime: 'text/csv' as const, text: csvOf(list, mark) },
   };
   const { sent, failed, fileSkipped } = await mailAll(
     app,
@@ -59,23 +59,24 @@ async function send(app: App, list: Listed, to: readonly string[], message: stri
 }
 
 const recordId = z.string();
+const mark = z.enum(csvMarks).optional();
 
 export const answerAttendeeList: Answered[] = [
-  answer(attendeeFile, { recordId }, async (sent, app) => {
+  answer(attendeeFile, { recordId, mark }, async (sent, app) => {
     const list = await listOf(app, sent.recordId);
     if (list instanceof Reply) return list;
     const headers = { 'content-type': 'text/csv; charset=utf-8', 'content-disposition': disposition('attachment', list.filename) };
-    return new Reply(200, headers, csvOf(list));
+    return new Reply(200, headers, csvOf(list, sent.mark));
   }),
   answer(attendeeList, { recordId }, async (sent, app) => {
     const list = await listOf(app, sent.recordId);
     return list instanceof Reply ? list : { ok: true, filename: list.filename, headings: list.headings, rows: list.rows };
   }),
-  answer(sendAttendeeList, { recordId, to: z.array(z.string()), message: z.string().max(10_000) }, async (sent, app) => {
+  answer(sendAttendeeList, { recordId, to: z.array(z.string()), message: z.string().max(10_000), mark }, async (sent, app) => {
     const to = [...new Set(sent.to.map((one) => one.trim().toLowerCase()))].filter((one) => /^[^\s@]+@[^\s@]+\.[a-z]{2,}$/.test(one));
     if (!to.length) return refuse(400, 'Tick someone or type an address.');
     if (to.length > 50) return refuse(400, 'The list goes to at most 50 people at once.');
     const list = await listOf(app, sent.recordId);
-    return list instanceof Reply ? list : send(app, list, to, sent.message.trim());
+    return list instanceof Reply ? list : send(app, list, to, sent.message.trim(), sent.mark);
   }),
 ];

@@ -5,7 +5,7 @@ import type { Lead } from '#book/leads/shared/lead.ts';
 import { splitName } from '#book/contacts/shared/person-name.ts';
 import { text } from '#book/records/shared/first-text.ts';
 import { displayName } from '#book/records/shared/record-name.ts';
-import type { Sheet } from '#book/records/shared/sheet-files.ts';
+import type { CsvMark, Sheet } from '#book/records/shared/sheet-files.ts';
 import { registrationState } from './event.ts';
 import { alwaysAsked, type FormField, sentKey } from './page-design.ts';
 
@@ -13,7 +13,7 @@ type ForEvent = { recordId: string };
 export type AttendeeTable = Pick<Sheet, 'headings'> & { rows: string[][] };
 
 /** Answers with the file itself. */
-export const attendeeFile: Route<ForEvent, void> = route('GET', '/api/events/attendee-list.csv');
+export const attendeeFile: Route<ForEvent & { mark?: CsvMark }, void> = route('GET', '/api/events/attendee-list.csv');
 export const attendeeList: Route<ForEvent, { ok: true; filename: string } & AttendeeTable> = route('GET', '/api/events/attendee-list');
 export interface ListSent {
   ok: true;
@@ -25,7 +25,7 @@ export interface ListSent {
   fileSkipped: boolean;
   file: string;
 }
-export const sendAttendeeList: Route<ForEvent & { to: string[]; message: string }, ListSent> = route(
+export const sendAttendeeList: Route<ForEvent & { to: string[]; message: string; mark?: CsvMark }, ListSent> = route(
   'POST',
   '/api/events/attendee-list-send',
 );

@@ -6,6 +6,7 @@ import { openFloat, row } from '#core/page/kit.ts';
 import { showToast } from '#core/page/toast.ts';
 import { counted } from '#core/shared/counted.ts';
 import { tableName } from '#core/shared/records.ts';
+import { systemMark } from '#book/records/shared/sheet-files.ts';
 import { exportList } from '../../shared/rule-routes.ts';
 
 function closeMenu(): void {
@@ -26,7 +27,7 @@ export function _lrExportMenu(press: Event, listId: string, listType: string): v
 export async function _lrExportFile(listId: string, listType: string, format: 'xlsx' | 'csv'): Promise<void> {
   closeMenu();
   showToast({ kind: 'info', title: `Building the ${format === 'csv' ? 'CSV' : 'spreadsheet'}…` });
-  const answer = await ask(exportList, { listId, listType: tableName(listType), format });
+  const answer = await ask(exportList, { listId, listType: tableName(listType), format, mark: systemMark() });
   if (!answer.ok || answer.dataB64 === undefined)
     return void showToast({ kind: 'error', title: (!answer.ok && answer.error) || 'Export failed' });
   const { count = 0, dataB64, mime = 'application/octet-stream', filename = `list.${format}` } = answer;

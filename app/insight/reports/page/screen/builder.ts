@@ -7,6 +7,7 @@ import { button, card, empty, field, figure, iconButton, openTable, rowsOf, sele
 import { showToast } from '#core/page/toast.ts';
 import { counted } from '#core/shared/counted.ts';
 import { cellText } from '#book/records/shared/cell-value.ts';
+import { systemMark } from '#book/records/shared/sheet-files.ts';
 import { singularLabel } from '#book/records/shared/type-label.ts';
 import { brandKits, type BrandKit } from '../../shared/brand-kit.ts';
 import {
@@ -364,7 +365,11 @@ export async function _drDownload(format: ReportFormat): Promise<void> {
   const failed =
     format === 'pdf'
       ? await saveFile(reportPdf, { html: dataReportPage({ ...config, ..._drData, brand }), filename }, filename)
-      : await saveFile(files[format], { ...specOf(config), title: config.title }, filename);
+      : await saveFile(
+          files[format],
+          { ...specOf(config), title: config.title, ...(format === 'csv' && { mark: systemMark() }) },
+          filename,
+        );
   say('drStatus', failed ? `✗ ${failed}` : `✓ ${filename} is in your downloads`, failed ? 'late' : 'ok');
 }
 

@@ -10,7 +10,7 @@ import { answerObject } from '#ai/models/shared/answer-object.ts';
 import { pdfPrinter } from '#book/documents/server/door.ts';
 import { workbookFile } from '#book/records/server/door.ts';
 import { localDay } from '#book/records/shared/calendar-day.ts';
-import { csvRow, systemMark, toCsv, type Sheet } from '#book/records/shared/sheet-files.ts';
+import { csvMarks, csvRow, toCsv, type CsvMark, type Sheet } from '#book/records/shared/sheet-files.ts';
 import { accountPdf } from '../../shared/activity.ts';
 import {
   buildReport,
@@ -68,8 +68,7 @@ async function sheetOf(app: App, { title, ...spec }: ReportFile): Promise<Sheet 
 }
 
 /** A long report is written in pieces. */
-function* csvPieces({ rows, ...sheet }: Sheet): Iterable<string> {
-  const mark = systemMark();
+function* csvPieces({ rows, ...sheet }: Sheet, mark?: CsvMark): Iterable<string> {
   yield toCsv({ ...sheet, rows: [] }, mark);
   for (const row of rows) yield csvRow(row, mark);
 }
@@ -114,9 +113,9 @@ export const answerDataReports: Answered[] = [
     const version = [app.store.version(), app.config.version(), localDay(new Date(app.now()))].join('.');
     return replyOnce(asked, version, async () => ({ ok: true, ...(await _dataReportRun(app, spec)) }));
   }),
-  answer(reportCsv, { ...report, title: text }, async (asked, app) => {
+  answer(reportCsv, { ...report, title: text, mark: z.enum(csvMarks).optional() }, async ({ mark, ...asked }, app) => {
     const sheet = await sheetOf(app, asked);
-    return file(`${sheet.name}.csv`, 'text/csv; charset=utf-8', csvPieces(sheet));
+    return file(`${sheet.name}.csv`, 'text/csv; charset=utf-8', csvPieces(sheet, mark));
   }),
   answer(reportXlsx, { ...report, title: text }, async (asked, app) => {
     const sheet = await sheetOf(app, asked);

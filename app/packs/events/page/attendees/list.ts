@@ -6,6 +6,7 @@ import { html } from '#core/page/html.ts';
 import { button, field, textArea } from '#core/page/kit.ts';
 import { showToast } from '#core/page/toast.ts';
 import { request } from '#core/shared/route.ts';
+import { systemMark } from '#book/records/shared/sheet-files.ts';
 import { attendeeFile, sendAttendeeList } from '../../shared/attendee-list.ts';
 import { eventAttendees } from '../../shared/routes.ts';
 
@@ -20,7 +21,7 @@ function nameIn(disposition: string): string {
 export async function _evAlDownload(pressed: HTMLButtonElement, recordId: string): Promise<void> {
   const rest = atWork(pressed, 'Building…');
   try {
-    const answer = await fetch(request(attendeeFile, { recordId }).path);
+    const answer = await fetch(request(attendeeFile, { recordId, mark: systemMark() }).path);
     if (!answer.ok) {
       const { error } = (await answer.json().catch(() => ({}))) as { error?: string };
       throw new Error(error || `HTTP ${answer.status}`);
@@ -70,7 +71,7 @@ export async function _evAlSend(pressed: HTMLButtonElement): Promise<void> {
   const to = [...[...document.querySelectorAll<HTMLInputElement>('.evAlPick:checked')].map(({ value }) => value), ...others];
   if (!to.length) return void showToast({ kind: 'warning', title: 'Pick at least one person', msg: 'Tick someone or type an address.' });
   const rest = atWork(pressed, 'Sending…');
-  const answer = await ask(sendAttendeeList, { recordId: _evAlState.recId, to, message: typed('evAlMsg').trim() });
+  const answer = await ask(sendAttendeeList, { recordId: _evAlState.recId, to, message: typed('evAlMsg').trim(), mark: systemMark() });
   rest();
   if (!answer.ok) return void showToast({ kind: 'error', title: 'Not sent', msg: answer.error });
   const { sent, failed, fileSkipped, file } = answer;
