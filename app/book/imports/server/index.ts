@@ -7,7 +7,7 @@ import { answerHubspot } from './hubspot/answer-hubspot.ts';
 import { makeHubspotClient } from './hubspot/client.ts';
 import { answerImportLog, makeImportLog } from './import-log.ts';
 import { makeImportProgress } from './import-progress.ts';
-import { forgetMergedIds, outsideNames } from './merged-ids.ts';
+import { forgetMergedIds, noteMergedIds } from './merged-ids.ts';
 import { answerPipeline, pipelineJob } from './pipeline-crm/answer-pipeline.ts';
 import { makePipelineJob } from './pipeline-crm/job.ts';
 import { answerRun, workerRuns } from './run/answer-run.ts';
@@ -47,7 +47,7 @@ export const imports: ServerFeature = {
     unaudited: ['import_log', 'sheet_offer'],
     indexed: { company: ['sfId'], partner: ['sfId'], contact: ['sfId'], opportunity: ['sfId'] },
   },
-  otherNames: outsideNames,
+  onWrite: noteMergedIds,
   wiping: {
     async after(app, tables) {
       await forgetMergedIds(app.store, tables);

@@ -9,6 +9,7 @@ import type { StandIn } from '../../../../services/stand-ins/stand-in.ts';
 import { hubspotImport } from '../shared/hubspot.ts';
 import { pipelineImport, pipelineStatus } from '../shared/pipeline-crm.ts';
 import { salesforcePull } from '../shared/salesforce-fields.ts';
+import { mergedIds } from './merged-ids.ts';
 
 /** Each has two accounts, and at each of them a person without an address and a deal. */
 const systems: Record<string, () => Promise<{ crm: StandIn; config: object; bring(app: TestApp): Promise<unknown> }>> = {
@@ -85,4 +86,23 @@ test.each(Object.entries(systems))('what was merged here stays one record when %
   }
   await bring(app);
   expect(types.map((type) => app.store.count(type))).toEqual([1, 1, 1]);
+});
+
+test('of records that were merged one after another, the last stands for all', async () => {
+  const app = await startTestApp(features);
+  onTestFinished(() => app.close());
+  const add = (hubspotId: string): Promise<unknown> =>
+    app.store.put('company', Object.assign({ id: `Comp-harlow${hubspotId}` }, { hubspotId }));
+  for (const id of ['1', '2', '3']) await add(id);
+  const merge = (id: string, into: string): Promise<unknown> =>
+    app.api(dupesMerge, { type: 'company', keepId: `Comp-harlow${into}`, mergeIds: [`Comp-harlow${id}`] });
+  await merge('1', '2');
+  await merge('2', '3');
+  const merged = (): object => Object.fromEntries(mergedIds(app.store, 'hubspotId', 'company'));
+  expect(merged()).toEqual({ 1: '3', 2: '3' });
+  // One that came back, as from a colleague, stands for itself again.
+  await add('1');
+  await expect.poll(merged).toEqual({ 2: '3' });
+  await merge('3', '1');
+  await expect.poll(merged).toEqual({ 2: '1', 3: '1' });
 });

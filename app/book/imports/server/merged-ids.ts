@@ -1,7 +1,7 @@
 /** A record that was merged here may go on as several in the CRM that it came from. */
 import type { App } from '#core/server/app.ts';
-import type { Store } from '#core/server/store.ts';
-import { isTableName, type Table } from '#core/shared/records.ts';
+import type { Store, Write } from '#core/server/store.ts';
+import { isTableName } from '#core/shared/records.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
 
 const fields = ['hubspotId', 'pipelineCrmId', 'sfId'] as const;
@@ -9,24 +9,34 @@ type IdField = (typeof fields)[number];
 
 const nameOf = (field: IdField, type: string, id: string): string => `${field}:${type}:${id}`;
 
-/** What a record is called in other CRMs, so that a merge leaves word of it. */
-export function outsideNames(type: Table, id: string, { store }: App): string[] {
-  const record = isTableName(type) ? (store.get(type, id) ?? {}) : {};
-  return fields.map((field) => firstText(record, field) && nameOf(field, type, firstText(record, field)));
+/** Leaves word of what a record that is merged into another was called in other CRMs. One that came back stands for itself again. */
+export async function noteMergedIds({ action, table, record, into }: Write, { store }: App): Promise<void> {
+  const staying = action === 'create' ? record : action === 'delete' && into && isTableName(table) ? store.get(table, into) : null;
+  for (const field of staying ? fields : []) {
+    const [gone, kept] = [record, staying ?? {}].map((one) => firstText(one, field));
+    if (!gone || !kept) continue;
+    const name = nameOf(field, table, kept);
+    // First, so that no two ever stand for each other.
+    if (store.get('merged_record', name)) await store.remove('merged_record', name);
+    if (gone !== kept) await store.put('merged_record', { id: nameOf(field, table, gone), into: name });
+  }
 }
 
 /** The id there of the record that stands for one here: its own, unless it was merged. */
 export function stayingId(store: Store, field: IdField, type: string, id: string): string {
-  const into = store.get('merged_record', nameOf(field, type, id))?.into ?? '';
-  const begins = nameOf(field, type, '');
-  return into.startsWith(begins) ? into.slice(begins.length) : id;
+  let name = nameOf(field, type, id);
+  for (;;) {
+    const into = store.get('merged_record', name)?.into;
+    if (!into || into === name) return name.slice(nameOf(field, type, '').length);
+    name = into;
+  }
 }
 
 /** By the id there of each record that was merged here, that of the one that stays. */
 export function mergedIds(store: Store, field: IdField, type: string): ReadonlyMap<string, string> {
   const begins = nameOf(field, type, '');
-  const merged = store.getAll('merged_record').filter(({ id, into }) => id.startsWith(begins) && into.startsWith(begins));
-  return new Map(merged.map(({ id, into }) => [id.slice(begins.length), into.slice(begins.length)]));
+  const merged = store.getAll('merged_record').flatMap(({ id }) => (id.startsWith(begins) ? id.slice(begins.length) : []));
+  return new Map(merged.map((id) => [id, stayingId(store, field, type, id)]));
 }
 
 /** After a wipe each of them comes in again for itself. */
