@@ -109,6 +109,20 @@ test('what was merged or made anew in the CRM stays the same record here', async
   expect(app.store.getAll('opportunity')).toMatchObject([{ amount: 5000, stage: 'Closed Won' }, { amount: 900 }]);
 });
 
+test('a change to a company that was merged there reaches the record that stays, and makes no second one here', async () => {
+  const hubspot = await account();
+  const app = await started(connected(hubspot));
+  await bringOver(app, 'hubspot');
+  const before = counts(app);
+  // The record that stays also answers to the ids of those that were merged into it.
+  const staying = row('100', { ...hubspot.objects['companies']![0]!.properties });
+  hubspot.objects['companies'] = Object.assign([staying], { find: () => staying });
+  await app.store.patch('company', app.store.getAll('company')[0]!.id, { companyName: 'Harlow & Sons' });
+  await app.use(_syncCore).drain();
+  await bringOver(app, 'hubspot');
+  expect([staying.properties['name'], counts(app)]).toEqual(['Harlow & Sons', before]);
+});
+
 test('the settings’ own import and the wizard know each other’s records, whatever they are called by now', async () => {
   const hubspot = await account();
   const app = await started(connected(hubspot));

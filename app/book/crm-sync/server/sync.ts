@@ -139,7 +139,8 @@ export function makeSync(app: App): Sync {
     let result: Pushed | undefined;
     try {
       const there = await adapter.read?.(config, object, extId);
-      if (there) await new Pass(app, adapter, mapFor(system), writeFrom).take(object, there);
+      // One that was merged there answers as the record that stays, under the id of that.
+      if (there) await new Pass(app, adapter, mapFor(system), writeFrom).take(object, { ...there, id: extId });
       row = store.get('sync_outbox', id);
       // A reason for closing a deal is often written just after its stage.
       if (row) result = await adapter.push?.(config, object, extId, row.fields, { ...store.get(tableName(ztype), zid), ...row.values });
