@@ -184,6 +184,15 @@ test('a button whose page was deleted says so, and not by the page’s key', () 
   S.cat!.blocks = [];
 });
 
+test('how far the live site is behind stays in view on another tab, and goes with the site', () => {
+  byId('wsChanges')!.textContent = '· 3 pages not live yet';
+  _wsTab('look');
+  expect(byId('wsChanges')?.textContent).toBe('· 3 pages not live yet');
+  S.site = { ...site, id: 'site-0002' };
+  _wsTab('pages');
+  expect(byId('wsChanges')?.textContent).toBe('');
+});
+
 test('the title of a new page outlives a press on something else', () => {
   _wsNewPage('Join us');
   _wsTab('news');

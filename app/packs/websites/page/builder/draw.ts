@@ -206,6 +206,8 @@ function builderHead(): Html {
 }
 
 const sized = new ResizeObserver(sizeFrame);
+/** The site whose builder was drawn last. */
+let drawn: string | undefined;
 
 /** Draws the page: the start while there is no site, else the builder. The walkthrough draws itself in its place. */
 export function render(): void {
@@ -213,6 +215,9 @@ export function render(): void {
   if (!place || S.wiz) return;
   sized.disconnect();
   const focusAgain = rememberFocus();
+  // Whether it is saved and live is as true on another tab.
+  const marks = ['wsSaved', 'wsChanges'].map((id) => [id, (drawn === S.site?.id && byId(id)?.innerHTML) || ''] as const);
+  drawn = S.site?.id;
   place.innerHTML = S.site
     ? html`${builderHead()}
         <div class="ws-builder">
@@ -220,6 +225,7 @@ export function render(): void {
           <div id="wsFrameBox"><iframe id="wsFrame" title="Preview of the site" src="${previewAddress()}"></iframe></div>
         </div>`.text
     : startScreen().text;
+  for (const [id, mark] of marks) byId(id)?.insertAdjacentHTML('beforeend', mark);
   drawLeft();
   focusAgain(place);
   const box = byId('wsFrameBox');
