@@ -7,7 +7,7 @@ import * as quote from '../shared/proposal.ts';
 import { MAX_TIERS, type Tier, tierLines, tierNamed } from '../shared/proposal.ts';
 import { answerNetSheet } from './net-sheet.ts';
 import { print } from './print.ts';
-import { remove, render, save, sheetOf } from './versions.ts';
+import { remove, render, save, sheetOf, withColleagues } from './versions.ts';
 
 const noProduct = (): Reply => refuse(404, 'That product is not in the catalog.');
 
@@ -41,6 +41,7 @@ const saving = {
 const tier = z.looseObject({}).transform((typed) => typed as Partial<Tier>);
 
 export const proposals: ServerFeature = {
+  keptLists: { opportunity: { proposals: withColleagues } },
   routes: [
     answer(quote.proposalSheet, { oppId, version: z.coerce.number().optional() }, (sent, app) => sheetOf(app, sent.oppId, sent.version)),
     answer(quote.renderProposal, draft, (sent, app) => render(app, sent)),

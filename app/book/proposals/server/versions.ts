@@ -144,3 +144,16 @@ export async function remove(store: Store, oppId: string, wanted: number | 'all'
   await store.patch('opportunity', oppId, { proposals: left });
   return { ok: true, removed: going.map(({ v }) => v), left: left.length };
 }
+
+/** What two colleagues saved at the same time: the versions of one, and behind them those that the other has added or changed since. */
+export function withColleagues(own: unknown, theirs: unknown, since: number): ProposalVersion[] {
+  const [here, there] = [own, theirs].map((list) => (Array.isArray(list) ? (list as ProposalVersion[]) : []));
+  const added = there!.filter(({ at }) => Date.parse(at) > since && !here!.some((one) => one.at === at));
+  if (!added.length) return here!;
+  // What somebody outside holds keeps its number.
+  const all = [...here!, ...added].toSorted((a, b) => Number(b.used === true) - Number(a.used === true));
+  let last = Math.max(...all.map(({ v }) => v));
+  const byNumber = new Map<number, ProposalVersion>();
+  for (const one of all) byNumber.set(byNumber.has(one.v) ? (last += 1) : one.v, one);
+  return [...byNumber].map(([v, one]) => ({ ...one, v })).toSorted((a, b) => a.v - b.v);
+}

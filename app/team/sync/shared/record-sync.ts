@@ -92,6 +92,8 @@ export interface Waiting extends BaseRecord {
 /** When each field of a record was written, here or elsewhere; `id` is its type, a colon and its id. */
 export interface Clock extends BaseRecord {
   f: Record<string, number>;
+  /** Of a list whose last entry is the user's own: how new a colleague's can be that they knew as they wrote it. */
+  seen?: Record<string, number> | undefined;
   deletedAt?: number | undefined;
   /** Somebody asked for it to be erased: nothing that a colleague still writes brings it back. */
   erased?: boolean | undefined;

@@ -77,7 +77,7 @@ async function runOwn(tool: OutsideTool, input: Record<string, unknown>): Promis
     },
   };
   const result = await tool.run(input, watched);
-  const said = result.split('\n', 1)[0]!.slice(0, 300);
+  const said = result.replace('✓ ', '').split('\n', 1)[0]!.slice(0, 300);
   if (acted) await io.api(toolDone, { name: tool.name, said }).catch(() => {});
   return { result, acted };
 }

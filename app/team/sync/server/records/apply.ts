@@ -24,6 +24,7 @@ import {
   hadBy,
   isAboutNothing,
   isRefiled,
+  keptListsOf,
   leavesFor,
   mayHave,
   noteDeletion,
@@ -144,12 +145,25 @@ function tellOthers(app: App, incoming: FieldsChange, applied: Applied, sender: 
   }
 }
 
+/** A list of the user's that is later than a colleague's, written without knowing of it, gets what is new in theirs and goes to everyone again. */
+async function keepBoth(app: App, type: TableName, { rid, f, ft }: FieldsChange, isOpen: (field: string) => boolean): Promise<void> {
+  for (const [field, join] of keptListsOf(app, type)) {
+    const record = app.store.get(type, rid) as AnyRecord | null;
+    const clock = _rsClockGet(app, type, rid);
+    const [theirs = 0, own = 0, since = Infinity] = [ft[field], clock?.f[field], clock?.seen?.[field]];
+    if (!record || record.teamSyncOff || !clock || theirs <= since || theirs >= own || !isOpen(field)) continue;
+    _rsClockPut(app, type, rid, { ...clock, seen: { ...clock.seen, [field]: theirs } });
+    await app.store.patch(type, rid, { [field]: join(record[field], f[field], since) }, { actor: 'system', onlyChanges: true });
+  }
+}
+
 async function applyFields(app: App, given: FieldsChange, sender: string, view: RecSyncView): Promise<boolean> {
   await _rsEnsureType(app, given.type, given.def);
   await takeOwnFields(app, given);
   const incoming = inNewNames(app, given);
   const { type, rid, f, ft, rf, own, by } = incoming;
   if (!isTaking(app, type, view)) return false;
+  await keepBoth(app, type, incoming, (field) => isTaken(view, sender, field));
   const record = app.store.get(type, rid) as AnyRecord | null;
   // Of a mail that was emptied at somebody's wish, colleagues may still have every word.
   if (record?.teamSyncOff || record?.['erased'] === true) return false;
@@ -185,7 +199,8 @@ async function applyFields(app: App, given: FieldsChange, sender: string, view: 
   const stored = (await takingIn(() => app.store.put(type, write, { actor: 'sync', onlyChanges: true }))) as AnyRecord;
   // Whole, it tells for whom it is.
   const aud = 'createdAt' in f ? incoming.aud : clock?.aud;
-  _rsClockPut(app, type, rid, { f: { ...(record ? held : {}), ...times }, ...(stored.syncedFromInstall && { aud }) });
+  const seen = clock?.seen && Object.fromEntries(Object.entries(clock.seen).filter(([field]) => !taken.includes(field)));
+  _rsClockPut(app, type, rid, { f: { ...(record ? held : {}), ...times }, seen, ...(stored.syncedFromInstall && { aud }) });
   tellOthers(app, incoming, { record, stored, fields, times, isHandedOver, isBack: Boolean(isBack) }, sender, view);
   const other = isBack && clock.instead ? (app.store.get(type, clock.instead) as AnyRecord | null) : null;
   if (other) await giveUp(app, type, other, { t: app.now(), sender, view, into: rid, wasChanged: true, isForAll: false });

@@ -122,16 +122,21 @@ export function _rsAudSame(a: unknown, b: unknown): boolean {
 export const clockId = (type: string, id: string): string => `${type}:${id}`;
 export const _rsClockGet = ({ store }: App, type: string, id: string): Clock | null => store.get('rec_clock', clockId(type, id));
 type ClockFields = Omit<Clock, keyof BaseRecord>;
-export function _rsClockPut({ store }: App, type: string, id: string, { f, deletedAt, erased, instead, aud }: ClockFields): void {
+export function _rsClockPut({ store }: App, type: string, id: string, { f, seen, deletedAt, erased, instead, aud }: ClockFields): void {
   void store.put('rec_clock', {
     id: clockId(type, id),
     f,
+    ...(seen && { seen }),
     ...(deletedAt && { deletedAt }),
     ...(erased && { erased }),
     ...(instead && { instead }),
     ...(aud && { aud }),
   });
 }
+
+type KeptList = (own: unknown, theirs: unknown, since: number) => unknown;
+export const keptListsOf = (app: App, type: string): [field: string, join: KeptList][] =>
+  app.gather('keptLists').flatMap((lists) => Object.entries(lists[type] ?? {}));
 
 /** When a record was last written, for fields that have no clock yet. */
 export function timeOf(record: AnyRecord): number {
@@ -183,7 +188,8 @@ export function _rsQueueRecord(
   if (!Object.keys(f).length) return false;
   const gone = Object.keys(known).filter((field) => record[field] === undefined && _rsFieldOk(view, field, ''));
   const ft = Object.fromEntries([...Object.keys(f), ...gone].map((field) => [field, known[field] ?? t]));
-  if (Object.keys(f).some((field) => !known[field])) _rsClockPut(app, type, record.id, { f: { ...known, ...ft }, aud: clock?.aud });
+  if (Object.keys(f).some((field) => !known[field]))
+    _rsClockPut(app, type, record.id, { f: { ...known, ...ft }, seen: clock?.seen, aud: clock?.aud });
   _rsQueue(app, { k: 'rec', type, rid: record.id, f, ft, t, aud, by: record.syncedFromInstall, ...more });
   return true;
 }
@@ -398,7 +404,16 @@ function noteChange(app: App, { table, record, previous, reason }: Write, view: 
           : Math.max(app.now(), (clock?.f[field] ?? 0) + 1, (clock?.deletedAt ?? 0) + 1),
     ]),
   );
-  _rsClockPut(app, table, record.id, { f: { ...clock?.f, ...ft }, aud: clock?.aud, ...(!aud && { deletedAt: clock?.deletedAt }) });
+  const written = keptListsOf(app, table).flatMap(([field]) => (field in ft && isChanged(field) ? field : []));
+  const seen = written.length
+    ? { ...Object.fromEntries(written.map((field) => [field, clock?.f[field] ?? 0])), ...clock?.seen }
+    : clock?.seen;
+  _rsClockPut(app, table, record.id, {
+    f: { ...clock?.f, ...ft },
+    seen,
+    aud: clock?.aud,
+    ...(!aud && { deletedAt: clock?.deletedAt }),
+  });
   if (!aud) return;
   // Some colleagues may lack what another one made on the user’s account.
   const isPassedOn = record.syncedFromInstall && !_rsRootOf(app, table, record).rec.syncedFromInstall;
