@@ -59,6 +59,9 @@ test('a section is read with its rows and without what is hidden', () => {
   const blocks = [
     { id: 'b', kind: 'tasks', rows: [{ label: 'Sign', due: '2026-02-03' }] },
     { kind: 'section', body: 'secret', hidden: true },
+    // Nobody sees a section that was left as it came, so no mail may speak of it.
+    { kind: 'overview', body: '' },
+    { kind: 'tasks', title: 'Next', rows: [{ id: 't9', label: '', done: false }] },
   ];
   expect(items({ content: { blocks } })).toEqual([
     { key: 'b', kind: 'tasks', title: 'Mutual action plan', tab: '', source: 'Sign — by 2026-02-03', parts: ['Sign'] },

@@ -1,5 +1,5 @@
 // A zone's sections as texts that can be weighed, quoted and answered from.
-import { isShownToday, type Block, type BlockRow } from '#zones/hub/shared/blocks.ts';
+import { isShownToday, isUnwritten, type Block, type BlockRow } from '#zones/hub/shared/blocks.ts';
 import type { PublishedComponent } from '#zones/hub/shared/component.ts';
 import type { ZonePayload } from '#zones/hub/shared/payload.ts';
 import { tabOf, titleOf } from '#zones/hub/shared/tabs.ts';
@@ -54,9 +54,10 @@ function textOf({ kind, body, text, note, tagline, blurb, rows = [], items = [],
   return join([body ?? text, tagline, blurb, note, ...rows.map(rowText), ...ofItems, ...ofCalls, ...ofThreads], '\n');
 }
 
-/** The sections in the page's order. */
+/** The sections in the page's order, without those that the page leaves out as they hold nothing. */
 export function items({ content = {} }: ZonePage): ZoneItem[] {
-  return (content.blocks ?? []).filter(isShownToday).map((block, at) => ({
+  const shown = (content.blocks ?? []).filter((block) => isShownToday(block) && !isUnwritten(block));
+  return shown.map((block, at) => ({
     key: block.id || `${block.kind}-${at}`,
     kind: block.kind,
     title: titleOf(block),

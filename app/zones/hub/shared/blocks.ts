@@ -198,7 +198,9 @@ const besides = new Set(
   ),
 );
 function says(value: unknown): boolean {
-  return typeof value === 'string' ? value.trim() !== '' : Object.values(Object(value) as object).some(says);
+  if (typeof value === 'string') return value.trim() !== '';
+  // A row that was only just added has an id, and says nothing yet.
+  return Object.entries(Object(value) as object).some(([field, one]) => field !== 'id' && says(one));
 }
 /** The seller left the block as it came. The sections of a home buyer's page are filled from elsewhere. */
 export function isUnwritten(block: Block): boolean {
