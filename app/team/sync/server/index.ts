@@ -7,7 +7,7 @@ import { _rsSideOk, companySides, forOthers, makeCompanySides } from './accounts
 import { orgRecords, recordSync, teamJournal, teammates, type RecordSync } from './door.ts';
 import { makeTeamJournal } from './journal/cycles.ts';
 import { _tsJournalCall, _tsJournalEmailOut, _tsJournalFromWrite, journal, makeJournal } from './journal/journal.ts';
-import { makeTeamStops, stopNewcomer } from './journal/stops.ts';
+import { makeTeamStops, noteAllowed, stopNewcomer } from './journal/stops.ts';
 import { _syncLog } from './members.ts';
 import { makeRecordCycles } from './records/cycles.ts';
 import { _rsFieldOk } from './records/fields.ts';
@@ -106,6 +106,7 @@ export const teamSync: ServerFeature = {
     app.use(companySides).noteWrite(write);
     _rsFromWrite(app, write);
     _rsMailErased(app, write);
+    noteAllowed(app, write);
     return Promise.all([_tsJournalFromWrite(app, write), stopNewcomer(app, write), followAccountName(app, write), keepReach(app, write)]);
   },
   onLink(change, app) {

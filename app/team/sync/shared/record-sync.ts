@@ -156,6 +156,8 @@ export interface SyncState extends BaseRecord {
 export interface OrgStop extends BaseRecord {
   status: string;
   t: number;
+  /** When the person was allowed again. */
+  allowedAt?: number | undefined;
 }
 
 declare module '#core/shared/records.ts' {

@@ -204,19 +204,35 @@ test('an opt-out that one install records stops the other’s queued mail, also 
   expect(ben.store.get('scheduled_email', 'Mail-1')).toMatchObject({ status: 'cancelled' });
   expect(ben.store.get('lead', 'Lead-b')).toMatchObject({ status: 'opt-out' });
   expect(ben.store.get('lead', 'Guest-b')).toMatchObject({ status: 'registered', unsubscribed: true });
-  await ben.store.put('contact', { id: 'Contact-late', email });
+  for (const id of ['Contact-b', 'Lead-b', 'Guest-b']) await ben.store.remove(id === 'Contact-b' ? 'contact' : 'lead', id);
+  // A list may bring the same person in twice at once.
+  await Promise.all(['Contact-late', 'Contact-twice'].map((id) => ben.store.put('contact', { id, email })));
   await ben.store.put('contact', { id: 'Contact-allowed', email, erasedAllowed: new Date().toISOString() });
   await written(ben);
   expect(ben.store.get('contact', 'Contact-allowed')).not.toHaveProperty('status');
-  expect(ben.store.get('contact', 'Contact-late')).toMatchObject({ status: 'opt-out' });
+  for (const id of ['Contact-late', 'Contact-twice']) expect(ben.store.get('contact', id)).toMatchObject({ status: 'opt-out' });
 
   // Once the user allows them again, that holds for whoever comes with their address later, such as the guest of another evening.
-  await ben.api(updateStatus, { email, status: '', contactId: 'Contact-b', liftOptOut: true });
+  await ben.api(updateStatus, { email, status: '', contactId: 'Contact-late', liftOptOut: true });
   await expect.poll(() => whyNoMail(ben, email)).toBe('');
   await ben.store.put('lead', { id: 'Guest-late', email, eventId: 'lunch', status: 'registered' });
   await written(ben);
   expect(await whyNoMail(ben, email)).toBe('');
   expect(ben.use(journal)._tsIdentGet().email).toBe('ben@quill.example');
+});
+
+test('an opt-out that is taken back at once does not return with what the organization was told of it', async () => {
+  await using team = await startTeam(['ann@quill.example'], {});
+  const [ann] = team.installs;
+  const who = { email: 'dee@harbor.example', contactId: 'Contact-1' };
+  await ann.store.put('company', { id: 'Comp-1', companyName: 'Harbor', space: 'work' });
+  await ann.store.put('contact', { id: who.contactId, email: who.email, companyId: 'Comp-1' });
+  await ann.api(updateStatus, { ...who, status: 'opt-out' });
+  await written(ann);
+  await ann.api(updateStatus, { ...who, status: '', liftOptOut: true });
+  await ann.use(queueWorker).processScheduledEmails();
+  expect(ann.store.count('org_stop')).toBe(1);
+  expect(await whyNoMail(ann, who.email)).toBe('');
 });
 
 test('the backup of a member holds nothing of what the team told', async () => {

@@ -4,9 +4,8 @@ import type { App } from '#core/server/app.ts';
 import { eachInSteps } from '#core/server/pause.ts';
 import type { Write } from '#core/server/store.ts';
 import { reasonOf } from '#core/server/trouble.ts';
-import { isOptedOut } from '#book/contacts/shared/contact-status.ts';
+import { hasOptedOut, isOptedOut } from '#book/contacts/shared/contact-status.ts';
 import { addressFields, addressesHeld } from '#book/contacts/shared/other-addresses.ts';
-import { nameIndex } from '#book/search/server/door.ts';
 import { _doNotContact } from '#outreach/sequences/shared/do-not-contact.ts';
 import type { TeamStops } from '#outreach/sequences/server/door.ts';
 import { _tsDecrypt, _tsEncrypt } from '#team/organization/server/door.ts';
@@ -66,7 +65,9 @@ export function makeTeamStops(app: App): TeamStops {
     let after = store.get('sync_state', 'stop_cursor')?.key ?? '';
     for (let { stops } = await next(after); stops.length; { stops } = await next(after)) {
       const opened = new Map(stops.flatMap(({ k, v }) => [[k, _tsDecrypt(v, key) as Stop | undefined] as const]));
-      const known = new Map([...opened].flatMap(([k, stop]) => (stop ? [[k, stop] as const] : [])));
+      // The stream may be read again, and also holds what was told from here.
+      const isNew = (k: string, { t }: Stop): boolean => t > (store.get('org_stop', k)?.allowedAt ?? 0);
+      const known = new Map([...opened].flatMap(([k, stop]) => (stop && isNew(k, stop) ? [[k, stop] as const] : [])));
       for (const [id, { status, t }] of known) await store.put('org_stop', { id, status, t });
       await stopAll(app, known);
       after = stops.at(-1)!.key;
@@ -83,10 +84,12 @@ export function makeTeamStops(app: App): TeamStops {
   };
 }
 
-/** Whoever had the address when the stop came in was stopped; one of them who may be written to was allowed again since. */
-async function isLifted({ store, use }: App, email: string, newId: string): Promise<boolean> {
-  const known = (await use(nameIndex)()).withAddress(email).filter(({ type, id }) => type !== 'company' && id !== newId);
-  return known.length > 0 && known.every(({ type, id }) => !_doNotContact(store.get(type, id)));
+/** Once the user, here or at a colleague's, allows a person again, an earlier stop holds no more, for whoever comes with their address either. */
+export function noteAllowed({ store, use, now }: App, { action, table, record, previous }: Write): void {
+  const isPerson = people.some((one) => one === table);
+  if (!isPerson || action !== 'update' || !hasOptedOut(previous ?? {}) || hasOptedOut(record) || !use(_rsCfg)().paired) return;
+  for (const id of addressesHeld(record).map(keyOf))
+    void store.put('org_stop', { status: 'opt-out', t: 0, ...store.get('org_stop', id), id, allowedAt: now() });
 }
 
 /** Somebody may come on file after a colleague was asked not to write to them. */
@@ -97,5 +100,5 @@ export async function stopNewcomer(app: App, { table, record, previous }: Write)
   const kind = people.find((one) => one === table);
   if (!kind || !email || email === previous?.['email'] || !app.store.count('org_stop')) return;
   const stop = app.store.get('org_stop', keyOf(email));
-  if (stop && !(await isLifted(app, email, record.id))) await stopPerson(app, kind, record.id, stop);
+  if (stop && !stop.allowedAt) await stopPerson(app, kind, record.id, stop);
 }

@@ -17,7 +17,8 @@ const tellAgainMs = 30 * 24 * hour;
 async function tellAgain(app: App): Promise<void> {
   const { store, use } = app;
   const { key } = use(_rsCfg)();
-  for (const { id, status, t } of await store.find('org_stop')) {
+  for (const { id, status, t, allowedAt } of await store.find('org_stop')) {
+    if (allowedAt) continue;
     const stop: Stop = { status, t };
     await use(teamRelay).ask('Tell your organization whom nobody may write to', 'orgStopSet', { k: id, v: _tsEncrypt(stop, key) });
   }
