@@ -52,6 +52,8 @@ export interface TypeDefinition {
   renames?: FieldRename[];
   /** Fields that the user took off the type here. */
   removedFields?: string[];
+  /** Fields that held something of a kind, such as a date, until the user made them plain text here. */
+  plainFields?: string[];
   capabilities?: Capability[];
   relatedCards?: RelatedCard[];
   /** The plain card when absent. */

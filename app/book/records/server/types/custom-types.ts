@@ -35,7 +35,7 @@ export function makeCustomTypes({ store }: App): CustomTypes {
     all,
     async change(edit) {
       const types = read();
-      const before = new Map([...types].map(([type, { fields = [] }]) => [type, [...fields]]));
+      const before = structuredClone(types);
       edit(types);
       for (const [type, definition] of types) types.set(type, withRemoved(definition, before.get(type)));
       await store.put('entity_def', { ...store.get('entity_def', customTypesId), id: customTypesId, types: Object.fromEntries(types) });
@@ -48,12 +48,18 @@ export function makeCustomTypes({ store }: App): CustomTypes {
   };
 }
 
-/** Notes the fields that were taken off the type: a colleague who still has them would bring them back. */
-function withRemoved(definition: TypeDefinition, before: readonly string[] = []): TypeDefinition {
-  const { fields = [], renames = [], removedFields = [] } = definition;
+/** Notes the fields, and the kinds of fields, that were taken off the type: a colleague who still has them would bring them back. */
+function withRemoved(definition: TypeDefinition, before?: TypeDefinition): TypeDefinition {
+  const { fields = [], fieldTypes = {}, renames = [], removedFields = [], plainFields = [] } = definition;
   const known = new Set([...fields, ...renames.map(({ from }) => from)].map((field) => field.toLowerCase()));
-  const removed = [...new Set([...removedFields, ...before])].filter((field) => !known.has(field.toLowerCase()));
-  return removed.length || removedFields.length ? { ...definition, removedFields: removed } : definition;
+  const removed = [...new Set([...removedFields, ...(before?.fields ?? [])])].filter((field) => !known.has(field.toLowerCase()));
+  const kinds = Object.keys(before?.fieldTypes ?? {});
+  const plain = [...new Set([...plainFields, ...kinds])].filter((field) => fields.includes(field) && !fieldTypes[field]);
+  return {
+    ...definition,
+    ...((removed.length || removedFields.length) && { removedFields: removed }),
+    ...((plain.length || plainFields.length) && { plainFields: plain }),
+  };
 }
 
 function readTypes(types: unknown): Map<string, TypeDefinition> {

@@ -11,7 +11,7 @@ import { changeType } from './registry.ts';
 
 /** The definition with other names for some of its fields; `at` is when they got them. */
 export function withNewNames(definition: TypeDefinition, names: NewNames, at: string): TypeDefinition {
-  const { fields, hiddenFields, fieldTypes, fieldLabels, matchKey, cardLayout, renames = [] } = definition;
+  const { fields, hiddenFields, plainFields, fieldTypes, fieldLabels, matchKey, cardLayout, renames = [] } = definition;
   const made = Object.entries(names).map(([from, to]) => ({ from, to, at }));
   const named = (list: readonly string[]): string[] => list.map((field) => newNameOf(names, field));
   return {
@@ -19,6 +19,7 @@ export function withNewNames(definition: TypeDefinition, names: NewNames, at: st
     ...(made.length && { renames: [...renames, ...made] }),
     ...(fields && { fields: named(fields) }),
     ...(hiddenFields && { hiddenFields: named(hiddenFields) }),
+    ...(plainFields && { plainFields: named(plainFields) }),
     ...(fieldTypes && { fieldTypes: withNewKeys(names, fieldTypes) }),
     ...(fieldLabels && { fieldLabels: withNewKeys(names, fieldLabels) }),
     ...(matchKey && { matchKey: newNameOf(names, matchKey) }),

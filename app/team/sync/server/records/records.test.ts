@@ -158,6 +158,12 @@ test('a field that was taken off a type stays off it when a colleague who has it
   const defOf = (app: typeof a): object | undefined => app.use(customTypes).all().get(type);
   expect(defOf(a)).toMatchObject({ fields: ['name', 'service'] });
   expect(defOf(b)).toMatchObject({ fields: ['name', 'hall', 'service'], fieldTypes: { service: 'date' } });
+  // What the user makes a plain text stays one.
+  await b.api(saveType, { type, fieldTypes: {}, edit: true });
+  await a.store.patch(type, 'm1', { name: 'Winch 3' });
+  await exchange(a, b);
+  expect([b.store.get(type, 'm1'), defOf(b)]).toMatchObject([{ name: 'Winch 3' }, { fieldTypes: {} }]);
+  expect(defOf(b)).not.toHaveProperty('fieldTypes.service');
   // Added again, it comes from colleagues as any other.
   await a.api(saveType, { type, fields: ['name', 'service', 'hall'], edit: true });
   expect(defOf(a)).toMatchObject({ fields: ['name', 'service', 'hall'], removedFields: [] });

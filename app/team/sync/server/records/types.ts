@@ -116,9 +116,11 @@ function broughtType(type: string, brought: Partial<TypeDefinition>, createdAt: 
 }
 
 /** What a colleague says a field holds where this install says nothing of it. */
-function newKinds({ fields: own = [], fieldTypes = {} }: TypeDefinition, brought: Partial<TypeDefinition>): { [field: string]: string } {
+function newKinds(known: TypeDefinition, brought: Partial<TypeDefinition>): { [field: string]: string } {
+  const { fields: own = [], fieldTypes = {}, plainFields = [] } = known;
+  const isNew = (field: string): boolean => own.includes(field) && !Object.hasOwn(fieldTypes, field) && !plainFields.includes(field);
   const kinds = Object.entries(brought.fieldTypes ?? {});
-  return Object.fromEntries(kinds.filter(([field, kind]) => typeof kind === 'string' && kind && own.includes(field) && !fieldTypes[field]));
+  return Object.fromEntries(kinds.filter(([field, kind]) => typeof kind === 'string' && kind && isNew(field)));
 }
 
 /** A new field comes with its kind and name: a day that is typed as a text is none for its colleagues. */
