@@ -18,7 +18,7 @@ test('a listing is shared with its home and their photos, and nothing of its own
     await app.use(transport).takeIn({ fresh: true });
   }
   const home = { name: '12 Main Street', address: '12 Main Street', beds: 3, owner: 'Walter Odell', ownerMail: 'PO Box 9' };
-  await ann.store.put('property', { id: 'P', city: 'Cedar Bend', ...home });
+  await ann.store.put('property', { id: 'P', city: 'Cedar Bend', zip: '97001', ...home });
   await ann.store.put('contact', { id: 'walter', firstName: 'Walter', lastName: 'Odell' });
   const ofSeller = { seller: 'Walter Odell', sellerRef: 'contact:walter', lockboxCode: '2280', buyerFits: 7 };
   const sold = { name: '12 Main Street — Listing', property: '12 Main Street', propertyRef: 'property:P', listPrice: 450_000 };
@@ -27,6 +27,7 @@ test('a listing is shared with its home and their photos, and nothing of its own
     await ann.use(documentFiling).file({ entityType: 'property', entityId: 'P', filename: `${name}.png`, mimeType: 'image/png' }, png);
   // A home of the same address in another town is another home.
   await ben.store.put('property', { id: 'other', name: '12 Main Street', city: 'Mill Lake' });
+  await ben.store.put('property', { id: 'same', name: '12 Main Street', city: 'Cedar Bend Village', zip: '97001-4410' });
 
   const recipientMeta = [{ id: 'ben', label: 'Ben', email: 'ben@birch.example', name: 'Ben', invite: false }];
   const share = { rootType: 'on_market', rootId: 'L', includeContactIds: [], recipientContactIds: [], recipientMeta, message: '' };
@@ -34,12 +35,12 @@ test('a listing is shared with its home and their photos, and nothing of its own
   await ben.use(transport).takeIn({ fresh: true });
   const room = JSON.stringify(ben.store.get('shared_room', roomId));
   expect(room).toContain('450000');
-  expect(room).not.toMatch(/Odell|walter|2280|buyerFits/);
+  expect(room).not.toMatch(/Odell|walter|lockbox|buyerFits/);
   await ben.api(acceptRoom, { roomId, copyToOwn: true, merge: true });
 
   const [listing] = ben.store.getAll('on_market');
   const copy = ben.store.get('property', String(listing?.propertyRef).replace('property:', ''));
-  expect(copy).toMatchObject({ address: '12 Main Street', city: 'Cedar Bend', beds: 3 });
+  expect(copy).toMatchObject({ id: 'same', address: '12 Main Street', city: 'Cedar Bend Village', beds: 3 });
   expect(ben.store.get('property', 'other')).toMatchObject({ city: 'Mill Lake' });
   const photos = (await ben.api(homePhotos, { type: 'on_market', id: listing!.id })) as { own: { filename: string }[] };
   expect(photos.own.map(({ filename }) => filename)).toEqual(['Kitchen.png', 'Front.png']);

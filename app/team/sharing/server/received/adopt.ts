@@ -70,6 +70,14 @@ const compared = [
 /** What a mail's text says: one of the same name may say something else. */
 const wordsOf = (text: Fields = {}): string => ['name', 'subject', 'body', 'htmlBody'].map((field) => firstText(text, field)).join('\n');
 
+/** 12 Main Street stands in many towns. One town may go by two names, and a zip may be longer in one place. */
+function isElsewhere(row: Fields, shared: Fields): boolean {
+  const said = (field: string): string[] => [row, shared].map((one) => plainName(firstText(one, field)));
+  const zips = said('zip').map((zip) => zip.split(' ')[0]);
+  const [here, there] = zips.every(Boolean) ? zips : said('city');
+  return Boolean(here && there) && here !== there;
+}
+
 /** People are the same by their address; what belongs to an account, by its name there; anything else by its name or its host. */
 async function matchOf(app: App, type: TableName, shared: Fields): Promise<string | undefined> {
   const [name, site, email] = [displayName(type, shared), websiteOf(shared), plainAddress(shared['email'])];
@@ -87,12 +95,7 @@ async function matchOf(app: App, type: TableName, shared: Fields): Promise<strin
     if (type === 'lead' && email) return plainAddress(row['email']) === email;
     const isNamesake = plainName(name) !== '' && plainName(displayName(type, row)) === plainName(name);
     if (ofAnAccount) return isNamesake && firstText(row, 'companyId', 'partnerId') === firstText(shared, 'companyId', 'partnerId');
-    // 12 Main Street stands in many towns.
-    const isElsewhere = (['city', 'zip'] as const).some((field) => {
-      const [here, there] = [plainName(firstText(row, field)), plainName(firstText(shared, field))];
-      return here && there && here !== there;
-    });
-    return (isNamesake && !isElsewhere) || (type !== 'product' && site.length > 3 && websiteOf(row) === site);
+    return (isNamesake && !isElsewhere(row, shared)) || (type !== 'product' && site.length > 3 && websiteOf(row) === site);
   };
   let found: string | undefined;
   await eachInSteps(await app.store.findLiteSoon(type, compared), (row) => {

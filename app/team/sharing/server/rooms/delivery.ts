@@ -59,7 +59,9 @@ async function bytesOf(path: string, mimeType: string): Promise<Buffer> {
   const bytes = await readFile(path);
   if (bytes.length <= _SHARE_DOC_BYTES_MAX || !mimeType.startsWith('image/')) return bytes;
   const { default: sharp } = await import('sharp');
-  return sharp(bytes).rotate().resize(2400, 2400, { fit: 'inside' }).jpeg({ quality: 80 }).toBuffer();
+  const smaller = sharp(bytes).rotate().resize(2400, 2400, { fit: 'inside' }).jpeg({ quality: 80 });
+  // One that can't be read, such as a damaged one, must not hold back the others.
+  return smaller.toBuffer().catch(() => bytes);
 }
 
 async function withBytes(app: App, node: SharedNode): Promise<SharedNode | undefined> {

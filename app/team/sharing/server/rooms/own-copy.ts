@@ -26,7 +26,7 @@ async function nameCopies({ store }: App, type: Table, id: string, { nodes = [],
     ),
   );
   const fields = Object.entries(store.get(type, id) ?? {}).flatMap(([field, value]) => {
-    const copy = copyOf.get(String(value));
+    const copy = typeof value === 'string' ? copyOf.get(value) : undefined;
     return copy && copy !== value ? [[field, copy] as const] : [];
   });
   if (fields.length) await store.patch(type, id, Object.fromEntries(fields));
