@@ -2,6 +2,7 @@ import { expect, test } from 'vitest';
 import { askSelf } from '#core/server/own-route.ts';
 import { features } from '#features.server.ts';
 import { documentFiling } from '#book/documents/server/door.ts';
+import { _SHARE_DOC_BYTES_MAX } from '#book/documents/shared/document.ts';
 import { installPack } from '#packs/registry/shared/pack.ts';
 import { transport } from '#team/sharing/server/door.ts';
 import { acceptRoom, createRoom } from '#team/sharing/shared/share-routes.ts';
@@ -23,8 +24,10 @@ test('a listing is shared with its home and their photos, and nothing of its own
   const ofSeller = { seller: 'Walter Odell', sellerRef: 'contact:walter', lockboxCode: '2280', buyerFits: 7 };
   const sold = { name: '12 Main Street — Listing', property: '12 Main Street', propertyRef: 'property:P', listPrice: 450_000 };
   await ann.store.put('on_market', { id: 'L', ...sold, ...ofSeller });
-  for (const name of ['Front', 'Kitchen'])
-    await ann.use(documentFiling).file({ entityType: 'property', entityId: 'P', filename: `${name}.png`, mimeType: 'image/png' }, png);
+  const photo = { entityType: 'property', entityId: 'P', mimeType: 'image/png' };
+  // One that is damaged, and too large to go as it is, holds back none of the others.
+  await ann.use(documentFiling).file({ ...photo, filename: 'Damaged.png' }, Buffer.alloc(_SHARE_DOC_BYTES_MAX + 2048, 1));
+  for (const name of ['Front', 'Kitchen']) await ann.use(documentFiling).file({ ...photo, filename: `${name}.png` }, png);
   // A home of the same address in another town is another home.
   await ben.store.put('property', { id: 'other', name: '12 Main Street', city: 'Mill Lake' });
   await ben.store.put('property', { id: 'same', name: '12 Main Street', city: 'Cedar Bend Village', zip: '97001-4410' });
