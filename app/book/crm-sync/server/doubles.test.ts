@@ -5,6 +5,7 @@ import { hubspotImport } from '#book/imports/shared/hubspot.ts';
 import { salesforcePull } from '#book/imports/shared/salesforce-fields.ts';
 import { dupesMerge } from '#book/records/shared/duplicates.ts';
 import { features } from '#features.server.ts';
+import { orgRecords } from '#team/sync/server/door.ts';
 import { exchange, startTeam } from '../../../../services/cloud/testing-team.ts';
 import { startHubspot, type Hubspot, type HubspotObject } from '../../../../services/stand-ins/hubspot.ts';
 import { startSalesforce } from '../../../../services/stand-ins/salesforce.ts';
@@ -81,6 +82,16 @@ test('two colleagues who keep the same CRM in step have each of its records once
     [3, 2, 1],
     [3, 2, 1],
   ]);
+
+  // Whose records they are not loses them with the membership, and reads them anew from the CRM: what they wrote is on them again.
+  const [leaver, theirs = []] = [a, b]
+    .map((app) => [app, app.store.getAll('company').flatMap((one) => (one.syncedFromInstall ? one.id : []))] as const)
+    .find(([, ids]) => ids.length > 1)!;
+  const kept = (): number => leaver.store.findLeanIds('company', theirs).length;
+  await leaver.use(orgRecords)._rsPurgeOrgData();
+  expect(kept()).toBe(0);
+  await bringOver(leaver, 'hubspot');
+  expect(kept()).toBe(theirs.length);
 });
 
 test('what was merged or made anew in the CRM stays the same record here', async () => {

@@ -7,6 +7,7 @@ import type { Config } from '#core/shared/config.ts';
 import type { Refused } from '#core/shared/route.ts';
 import { hubspotClient } from '#book/imports/server/door.ts';
 import { crmSignIns } from '#mail/mailbox/server/door.ts';
+import { leftOrganization } from '#team/sync/shared/record-sync.ts';
 import {
   dynamicsEnvironment,
   dynamicsEnvironments,
@@ -24,6 +25,7 @@ import { makeDynamicsAdapter } from './adapters/dynamics.ts';
 import { makeHubspotAdapter } from './adapters/hubspot.ts';
 import { makeSalesforceAdapter } from './adapters/salesforce.ts';
 import { sampleAdapter } from './adapters/sample.ts';
+import { linksOf } from './outbox.ts';
 import { makeSync, type Sync } from './sync.ts';
 
 export const _syncCore: Service<Sync> = service('the sync with other CRMs');
@@ -144,7 +146,12 @@ export const crmSync: ServerFeature = {
       }
     },
   },
-  onWrite: (write, { use }) => use(_syncCore).follow(write),
+  onWrite(write, app) {
+    const { action, table, record, reason } = write;
+    if (action === 'delete' && reason === leftOrganization)
+      for (const { id } of linksOf(app, table, record.id)) void app.store.patch('sync_link', id, { hasLeft: true });
+    return app.use(_syncCore).follow(write);
+  },
   start(app) {
     app.every('changes for other CRMs', 30_000, () => app.config.isLocked() || _syncReady(app).drain());
     app.every('reading other CRMs again', 60_000, () => app.config.isLocked() || _syncReady(app).pullDue());

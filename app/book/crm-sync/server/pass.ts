@@ -166,7 +166,7 @@ export class Pass {
     const found = linked ?? store.get(type, matched());
     const known = store.get('partner', partnerId)?.id;
     // What the user or a colleague deleted here does not come back.
-    if (!found && !known && (link || partnerId || use(recordSync).clockGet(object.ztype, own)?.deletedAt)) return;
+    if (!found && !known && ((link && !link.hasLeft) || partnerId || use(recordSync).clockGet(object.ztype, own)?.deletedAt)) return;
     // A partner stays one, and is no customer beside that; its people and deals come in under it.
     const partner = found
       ? undefined
@@ -175,7 +175,7 @@ export class Pass {
       if (partner !== known) await store.put('sync_partner', { id: linkId(place), partnerId: partner });
       return;
     }
-    const pair = { ...place, ztype: object.ztype, zid: found?.id ?? own };
+    const pair = { ...place, ztype: object.ztype, zid: found?.id ?? link?.zid ?? own };
     if (!found) await this.create(pair, type, this.withId(row, theirs));
     else await this.reconcile(pair, type, object, found, linked ? link : null, theirs);
     if (found && !linked) await this.noteId(type, pair);

@@ -26,6 +26,8 @@ export interface SyncLink extends BaseRecord, Pair {
   /** By source field, the record that it was last linked to. */
   refs?: Record<string, string>;
   syncedAt: string;
+  /** Its record went with a membership in an organization, so the other system's own may come in anew. */
+  hasLeft?: boolean;
 }
 
 /** The changes that wait to be sent to one record. */

@@ -152,6 +152,9 @@ export interface SyncState extends BaseRecord {
   members?: Organization['members'];
 }
 
+/** The reason that stands at what goes from an install with its membership: nobody deleted it. */
+export const leftOrganization = 'left-organization';
+
 /** An opt-out that a colleague recorded; its id is the hash of the address. */
 export interface OrgStop extends BaseRecord {
   status: string;

@@ -14,6 +14,7 @@ import { displayName } from '#book/records/shared/record-name.ts';
 import type { SendDescription } from '#outreach/tracking/server/door.ts';
 import { _doNotContact } from '#outreach/sequences/shared/do-not-contact.ts';
 import { keptHere, type EntryAbout, type EntryKind, type JournalEntry } from '../../shared/journal.ts';
+import { leftOrganization } from '../../shared/record-sync.ts';
 import { _rsCompanyOf, _tsCompanyFor, companySides, isKept, nameOfAccount } from '../accounts.ts';
 import { newsFor } from '../records/outgoing.ts';
 import { isOwnTask } from '../records/types.ts';
@@ -229,7 +230,7 @@ export async function _tsJournalFromWrite(app: App, written: Write): Promise<voi
   const write = told.has(written.table) && afterReview(written);
   if (!write) return;
   const { action, table, record, previous, actor } = write;
-  if (actor === 'privacy' || write.reason === 'left-organization' || (actor === 'sync' && action !== 'delete')) return;
+  if (actor === 'privacy' || write.reason === leftOrganization || (actor === 'sync' && action !== 'delete')) return;
   const companyId = accountOf(app, table, record);
   // Nobody is told of a deal that was made by mistake.
   if (action === 'delete') return void (await withdraw(app, table, record.id, companyId, 0, table !== 'note'));

@@ -227,7 +227,9 @@ const atPartner: ReadonlySet<string> = new Set(['contact', 'opportunity']);
 export async function under(app: App, type: TableName, root: AnyRecord): Promise<AnyRecord[]> {
   const { store } = app;
   const found = new Map<string, AnyRecord>();
-  for (const record of store.findLeanIds(type, store.getLinked(root.id)) as AnyRecord[])
+  // Only records of the user's own types name clients: an account may be linked to thousands of others.
+  const linked = coreTypes.includes(type) ? [] : store.getLinked(root.id);
+  for (const record of store.findLeanIds(type, linked) as AnyRecord[])
     if (clientsOf(app, type, record).some(({ id }) => id === root.id)) found.set(record.id, record);
   for (const field of ['companyId', 'entityId', 'contactId', ...(atPartner.has(type) ? ['partnerId'] : [])])
     for (const record of (await store.find(type, { [field]: root.id })) as AnyRecord[]) found.set(record.id, record);

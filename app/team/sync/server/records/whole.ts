@@ -7,6 +7,7 @@ import { reasonOf } from '#core/server/trouble.ts';
 import { tableName, type AnyRecord, type RecordType, type Table, type TableName } from '#core/shared/records.ts';
 import { customTypes } from '#book/records/server/door.ts';
 import { pluralLabel } from '#book/records/shared/type-label.ts';
+import { leftOrganization } from '../../shared/record-sync.ts';
 import type { SyncStatus } from '../../shared/routes.ts';
 import { orgRecords, orgRules, purgeHold, teammates, type OrgRecords } from '../door.ts';
 import { _rsMembers, _syncLog } from '../members.ts';
@@ -74,7 +75,7 @@ async function purge(app: App, reason: string): Promise<{ ok: true; records: num
   for (const table of syncedTables(app)) {
     for (const id of syncedIds(app, table)) {
       await pause();
-      const isGone = await store.remove(table, id, { actor: 'sync', reason: 'left-organization' }).then(
+      const isGone = await store.remove(table, id, { actor: 'sync', reason: leftOrganization }).then(
         () => true,
         () => false,
       );
