@@ -5,7 +5,7 @@ import { systemPrograms } from '#core/server/platform/system-programs.ts';
 import { refuse, type Reply } from '#core/server/reply.ts';
 import { documentFiling } from '#book/documents/server/door.ts';
 import { personName } from '#book/records/shared/record-name.ts';
-import { _phoneNormalize, _smsPhonesOf } from '../shared/phone.ts';
+import { _smsPhonesOf } from '../shared/phone.ts';
 import { logTexts, recentTexts, sendText, sendTextedFile, textThread } from '../shared/routes.ts';
 import { _smsLog } from './log.ts';
 import { messagesDb } from './messages-db.ts';
@@ -23,7 +23,7 @@ async function sendTo(
   const contact = app.store.get('contact', contactId);
   if (!contact) return refuse(404, notOnFile);
   const numbers = _smsPhonesOf(contact);
-  const wanted = phone?.trim() ? _phoneNormalize(phone)?.digits : numbers[0]?.digits;
+  const wanted = phone?.trim() ? _smsPhonesOf({ phone })[0]?.digits : numbers[0]?.digits;
   const number = numbers.find(({ digits }) => digits === wanted);
   if (!numbers.length) return refuse(400, 'There is no number to text for this contact.');
   // A window may still show the number that they had before.

@@ -78,6 +78,17 @@ test('a thread holds the lines of all of a number’s handles, with the words th
   expect(app.store.get('contact', 'dana')?.mobile).toBe('(503) 555-0148');
 });
 
+test('a number of another country has its own conversation, and is answered there', async () => {
+  await app.store.put('contact', { id: 'marek', firstName: 'Marek', mobile: '+47 (0)22 33 44 55', phone: '5095550121' });
+  const handle_id = insert('handle', { id: '+4722334455' });
+  message({ handle_id, text: 'Ring meg' });
+  const thread = await app.api(textThread, { contact: 'marek' });
+  expect(thread).toMatchObject({ phone: { display: '+47 (0)22 33 44 55' }, rows: [{ text: 'Ring meg' }] });
+  const phone = thread.ok ? thread.phone?.digits : '';
+  expect(await app.api(sendText, { contactId: 'marek', phone, text: 'Ja' })).toMatchObject({ ok: true });
+  expect(callsOf('osascript')[0]?.args).toEqual(['Ja', '+4722334455', '']);
+});
+
 test('a text tries the last service first and the next after a refusal, but never after a time-out', async () => {
   message({ text: 'Hi', service: 'SMS' });
   const text = '" & (do shell script "x")';

@@ -35,10 +35,16 @@ export const lastTen = (value: unknown): string =>
 export const phoneFields = ['mobile', 'phone', 'directPhone', 'workPhone'] as const;
 const separators = /([,;/])/;
 
+/** A number of another country, which only its `+` tells from one at home. Its `digits` begin with that. */
+function fromAbroad(text: string): Phone | null {
+  const digits = text.replace(/\(0\)|[\s().-]/g, '');
+  return /^\+[2-9]\d{6,14}$/.test(digits) ? { digits, ext: '', key: digits, display: text.trim(), e164: digits } : null;
+}
+
 /** A contact's numbers, the mobile first. */
 export function _smsPhonesOf(contact: object): Phone[] {
   const written = phoneFields.flatMap((field) => [firstText(contact, field), ...firstText(contact, field).split(separators)]);
-  const phones = written.flatMap((text) => _phoneNormalize(text) ?? []);
+  const phones = written.flatMap((text) => _phoneNormalize(text) ?? fromAbroad(text) ?? []);
   return [...new Map(phones.map((phone) => [phone.key, phone])).values()];
 }
 
