@@ -191,6 +191,12 @@ test('a record that is taken off another is not named in its fields any more', a
     await app.api(linkRecords, { type: 'company', action: 'unlink', fromId: 'c1', toId: id });
     expect(app.store.get(boat, id)).toMatchObject({ name: id, owner: '', ownerRef: '' });
   }
+
+  // A deal often has the name of its company.
+  await app.store.put('opportunity', { id: 'o1', name: 'Harlow' });
+  await app.store.put(boat, Object.assign({ id: 'b3' }, { name: 'b3', owner: 'Harlow' }));
+  await app.api(linkRecords, { type: 'opportunity', action: 'unlink', fromId: 'o1', toId: 'b3' });
+  expect(app.store.get(boat, 'b3')).toMatchObject({ owner: 'Harlow' });
 });
 
 test('notes are found by whom they are about, and keep what the record page wrote', async () => {

@@ -14,7 +14,7 @@ import { customTypes, duplicates, fieldFormats } from './door.ts';
 import { findByIds } from './links/find-by-id.ts';
 import { comparable } from '../shared/comparable.ts';
 import { displayName } from '../shared/record-name.ts';
-import { isCompanion, isRefType, readRef, refBeside } from '../shared/ref-routes.ts';
+import { _refTypesOf, isCompanion, isRefType, readRef, refBeside } from '../shared/ref-routes.ts';
 import { recordFields, recordType } from './record-type.ts';
 
 interface Change {
@@ -94,7 +94,8 @@ async function unname({ store, use }: App, ...ids: readonly [string, string]): P
     const name = comparable(displayName(other.type, other.record));
     const naming = Object.entries(record).flatMap(([key, value]) => {
       if (isCompanion(key, value)) return readRef(value)?.[1] === other.record.id ? key.slice(0, -'Ref'.length) : [];
-      return isRefType(fieldTypes[key]) && !refBeside(type, record, key) && name && comparable(value) === name ? key : [];
+      const isOfType = isRefType(fieldTypes[key]) && _refTypesOf(fieldTypes[key]).includes(other.type);
+      return isOfType && !refBeside(type, record, key) && name && comparable(value) === name ? key : [];
     });
     if (naming.length)
       await store.patch(
