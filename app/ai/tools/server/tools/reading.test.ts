@@ -96,6 +96,9 @@ test('a list holds whole records with what is worked out, or the fields that wer
   expect(await app.read('query_records', { entity_type: 'company', return_fields: ['name', 'city'], filter_value: 'harlow' })).toBe(
     `${JSON.stringify([{ id: 'har', _type: 'company', name: 'Harlow & Sons' }], null, 1)}\n(1 total)`,
   );
+  // Whoever reads a list for the user needs no code to anybody's page.
+  await app.store.patch('company', 'har', { portalPassword: 'juniper' } as object);
+  expect(await app.read('query_records', { entity_type: 'company', filter_value: 'harlow' })).not.toContain('juniper');
   expect(await app.call('query_records', { entity_type: 'automation_pending' })).toMatchObject({
     failed: true,
     result: expect.stringContaining('These exist'),

@@ -145,7 +145,8 @@ const queryRecords: AiTool = {
       return `Count of ${type} records${phrase(' where ', [query, dateNote].filter(Boolean).join(', '))}: ${records.length}.`;
 
     const copies = [...(fieldsOf(SUPERSEDED, type) ?? []), 'customer', 'contactsCount'].filter((key) => key !== 'name');
-    const isPrivate = (key: string): boolean => key !== 'id' && (isProtected(key) || copies.includes(key) || /photo|logo/i.test(key));
+    const isPrivate = (key: string): boolean =>
+      key !== 'id' && (isProtected(key) || copies.includes(key) || /photo|logo|password/i.test(key));
     const shaped = await shapeList(records, type, read, {
       ...input,
       fields,
