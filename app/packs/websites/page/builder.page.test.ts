@@ -32,6 +32,7 @@ const {
   _wsAddPage,
   _wsAddPost,
   _wsAddress,
+  _wsDropPost,
   _wsMoveBlock,
   _wsMoveItem,
   _wsNewPage,
@@ -191,6 +192,16 @@ test('how far the live site is behind stays in view on another tab, and goes wit
   S.site = { ...site, id: 'site-0002' };
   _wsTab('pages');
   expect(byId('wsChanges')?.textContent).toBe('');
+});
+
+test('a post is deleted also when the site was saved elsewhere while the question stood', async () => {
+  _wsTab('news');
+  _wsAddPost();
+  const dropping = _wsDropPost(S.postId);
+  S.site = structuredClone(S.site);
+  [...document.querySelectorAll<HTMLElement>('dialog[open] button')].find(({ textContent }) => textContent === 'Delete')!.click();
+  await dropping;
+  expect(S.site?.posts).toEqual([]);
 });
 
 test('the title of a new page outlives a press on something else', () => {

@@ -280,7 +280,8 @@ export function _wsPublished(id: string, value: string): void {
 export async function _wsDropPost(id: string): Promise<void> {
   const post = S.site?.posts.find((one) => one.id === id);
   if (!post || !S.site || !(await agree(`Delete the post ${post.title || 'Untitled'}?`, 'Delete'))) return;
-  S.site.posts = S.site.posts.filter((one) => one !== post);
+  // By its id: another window may have saved the site meanwhile.
+  S.site.posts = S.site.posts.filter((one) => one.id !== id);
   redrawn();
 }
 
@@ -361,5 +362,5 @@ export async function _wsPublish(pressed?: HTMLButtonElement): Promise<void> {
     const lost = leftOut(answer.missing);
     if (lost) trouble('Photos', lost);
   } else trouble('Publish', answer.error);
-  if (S.site === site) await openSite(site.id, true).catch((error: Error) => trouble('Website', error.message));
+  if (S.site?.id === site.id) await openSite(site.id, true).catch((error: Error) => trouble('Website', error.message));
 }
