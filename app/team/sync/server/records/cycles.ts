@@ -106,8 +106,14 @@ export function makeRecordCycles(app: App): RecordCycles {
     if (isOwn && !store.restoredAt) return false;
     const opened = decode(app.loadConfig(), ct, installId);
     const change = opened.ok ? readChange(opened.obj) : undefined;
-    // What this install had deleted before a backup was put back is there for colleagues again, too; who was erased is gone here as well.
-    if (isOwn) return change?.k === 'del' && (change.erased || isRestored(app, change)) && _rsApply(app, change, installId, view);
+    // What this install had deleted before a backup was put back is there for colleagues again, too; what it had merged, and who was
+    // erased, is gone here as well.
+    if (isOwn)
+      return (
+        change?.k === 'del' &&
+        (change.erased || change.into !== undefined || isRestored(app, change)) &&
+        _rsApply(app, change, installId, view)
+      );
     if (change) return takeIn(app, change, installId, key);
     if (!('notMine' in opened)) done.unreadable += 1;
     return false;

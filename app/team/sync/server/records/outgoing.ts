@@ -104,9 +104,9 @@ export function isRefiled(app: App, type: string, before: AnyRecord, now: AnyRec
 /** Who may have a record: what the user made may have been everybody's before it got an account of a colleague. */
 export function mayHave(app: App, type: string, record: AnyRecord, view: RecSyncView): Audience {
   const aud = leavesFor(app, type, record, view);
-  if (!aud || aud === 'org' || record.syncedFromInstall || !_rsRootOf(app, type, record).rec.syncedFromInstall) return aud;
-  const usual = reachedBy(app, view.defaultAud, view) ?? [];
-  return usual === 'org' ? usual : [...new Set([...aud, ...usual])];
+  if (!aud || aud === 'org' || !_rsRootOf(app, type, record).rec.syncedFromInstall) return aud;
+  const more = record.syncedFromInstall ? [keeperOf(app, record.syncedFromInstall)] : (reachedBy(app, view.defaultAud, view) ?? []);
+  return more === 'org' ? more : [...new Set([...aud, ...more])];
 }
 
 /** Whether two choices name the same people. */

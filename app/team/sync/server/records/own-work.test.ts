@@ -654,3 +654,36 @@ test('of what is kept to oneself and then deleted nothing leaves, and colleagues
   await exchange(a, b);
   expect([b.store.getAll('contact'), a.store.getAll('company')]).toEqual([[], []]);
 });
+
+test('what was merged before a backup was put back is one record again, also where the backup was', async () => {
+  await using team = await startTeam(people);
+  const [a, b] = team.installs;
+  for (const id of ['Harbor', 'Harbour']) await a.store.put('company', { id, companyName: id });
+  await a.store.put('contact', { id: 'Dee', name: 'Dee', companyId: 'Harbour' });
+  await exchange(a, b);
+  const backup = (['company', 'contact'] as const).flatMap((table) => a.store.getAll(table).map((record) => ({ table, record })));
+  await a.api(dupesMerge, { type: 'company', keepId: 'Harbor', mergeIds: ['Harbour'] });
+  await exchange(a, b);
+  for (const table of ['company', 'contact', 'rec_clock', 'rec_outbox', 'sync_state']) a.store.rawRun(`DELETE FROM ${table}`, []);
+  for (const { table, record } of backup)
+    a.store.rawRun(`INSERT INTO ${table} (id, data) VALUES (?, ?)`, [record.id, JSON.stringify(record)]);
+  a.store.restoredAt = Date.now();
+  for (const _ of [1, 2]) await exchange(a, b);
+  for (const { store } of [a, b]) {
+    expect(store.getAll('company').map(({ id }) => id)).toEqual(['Harbor']);
+    expect(store.get('contact', 'Dee')).toMatchObject({ companyId: 'Harbor' });
+  }
+});
+
+test('whoever deletes a colleague’s contact right after filing it elsewhere deletes it for everybody', async () => {
+  await using team = await startTeam([...people, 'cal@quill.example']);
+  const [a, b, c] = team.installs;
+  await a.store.put('company', { id: 'Harbor', companyName: 'Harbor' });
+  await c.store.put('company', { id: 'Marsvik', companyName: 'Marsvik' });
+  await a.store.put('contact', { id: 'Dee', name: 'Dee', companyId: 'Harbor' });
+  await exchange(a, b, c);
+  await b.store.patch('contact', 'Dee', { companyId: 'Marsvik' });
+  await b.store.remove('contact', 'Dee');
+  for (const _ of [1, 2, 3]) await exchange(a, b, c);
+  expect(team.installs.map(({ store }) => store.count('contact'))).toEqual([0, 0, 0]);
+});
