@@ -134,6 +134,23 @@ test('a change to a company that was merged there reaches the record that stays,
   expect([staying.properties['name'], counts(app)]).toEqual(['Harlow & Sons', before]);
 });
 
+test('two accounts that are merged in the CRM after both came are merged here, with the people of both', async () => {
+  const hubspot = await account();
+  const app = await started(connected(hubspot));
+  await bringOver(app, 'hubspot');
+  const [harlow] = hubspot.objects['companies']!;
+  hubspot.objects['companies'] = [row('1', { ...harlow!.properties, hs_merged_object_ids: '2' })];
+  hubspot.objects['contacts'] = hubspot.objects['contacts']!.map(({ id, properties }) => row(id, properties, '1'));
+  const note = { entityType: 'company', entityId: app.store.getAll('company').find(({ companyName }) => companyName === 'Orme')!.id };
+  await app.store.put('note', { id: 'Note-1', text: 'They want winches', ...note });
+  expect(await bringOver(app, 'hubspot')).toMatchObject({ created: 0, errors: [] });
+  const [left, ...others] = app.store.getAll('company');
+  expect([left?.companyName, others]).toEqual(['Harlow', []]);
+  expect(app.store.getAll('contact').map(({ companyId }) => companyId)).toEqual([left!.id, left!.id]);
+  expect(app.store.get('note', 'Note-1')).toMatchObject({ entityId: left!.id });
+  expect(await bringOver(app, 'hubspot')).toMatchObject({ created: 0, updated: 0, errors: [] });
+});
+
 test('the settings’ own import and the wizard know each other’s records, whatever they are called by now', async () => {
   const hubspot = await account();
   const app = await started(connected(hubspot));

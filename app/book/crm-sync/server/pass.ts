@@ -7,7 +7,7 @@ import { reasonOf } from '#core/server/trouble.ts';
 import { newId, tableName, type AnyRecord, type TableName } from '#core/shared/records.ts';
 import { type PartnerIndex, partnerIndex } from '#book/companies/server/door.ts';
 import { isNamedBySite } from '#book/companies/shared/named-by-site.ts';
-import { fieldFormats, heirs } from '#book/records/server/door.ts';
+import { fieldFormats, heirs, merges } from '#book/records/server/door.ts';
 import { dayFromOutside } from '#book/records/shared/calendar-day.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
 import { displayName } from '#book/records/shared/record-name.ts';
@@ -74,10 +74,14 @@ export class Pass {
     };
     const listed = new Set<string>();
     const doubles: SourceRow[] = [];
+    const merged: SourceRow[] = [];
     let cursor: string | null = null;
     do {
       const page: Awaited<ReturnType<Adapter['list']>> = await this.adapter.list(this.app.loadConfig(), name, { cursor });
-      for (const { id } of page.rows) listed.add(id);
+      for (const row of page.rows) {
+        listed.add(row.id);
+        if (row.mergedIds?.length) merged.push(row);
+      }
       await each(page.rows, async (row) => {
         if (this.isDouble(name, row, match)) doubles.push(row);
         else await this.take(name, row, match, partners);
@@ -88,6 +92,22 @@ export class Pass {
       await this.followId(name, row, match, listed);
       await this.take(name, row, match, partners);
     });
+    await each(merged, (row) => this.followMerge(name, row, listed));
+  }
+
+  /** Records that were merged there after both had come are merged here. */
+  private async followMerge(name: string, { id, mergedIds = [] }: SourceRow, listed: ReadonlySet<string>): Promise<void> {
+    const { store, use } = this.app;
+    for (const other of mergedIds) {
+      const [kept, gone] = [this.recordOf(name, id), this.recordOf(name, other)];
+      if (!kept || !gone || listed.has(other)) continue;
+      const type = tableName(kept.ztype);
+      if (gone.zid !== kept.zid && store.get(type, kept.zid) && store.get(type, gone.zid)) {
+        const { errors } = await use(merges).merge({ type, keepId: kept.zid, mergeIds: [gone.zid], via: this.adapter.label });
+        if (errors.length) throw new Error(errors[0]);
+      }
+      await store.remove('sync_link', gone.id);
+    }
   }
 
   private linksHere(ztype: string, id: string): SyncLink[] {

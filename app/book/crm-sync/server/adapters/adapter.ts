@@ -26,6 +26,8 @@ export interface SourceObject {
 export interface SourceRow {
   id: string;
   updatedAt: string;
+  /** The rows that were merged into it there. */
+  mergedIds?: string[];
   fields: Values;
 }
 /** `sent` holds each field that went out, as `list` will give it from now on; `notes` says why the others did not. */

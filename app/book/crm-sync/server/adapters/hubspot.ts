@@ -63,6 +63,8 @@ const meaningful = new Set(
   `hs_lead_status hs_linkedin_url hs_analytics_source hs_priority hs_deal_stage_probability hs_next_step hs_forecast_category
   hs_manual_forecast_category hs_email_optout`.split(/\s+/),
 );
+/** The ids of the records that were merged into one. */
+const merged = 'hs_merged_object_ids';
 /** Kept as a share of one, where everybody else has per cent. */
 const probability = 'hs_deal_stage_probability';
 /** A record's associated company, as a field. */
@@ -110,7 +112,8 @@ function rowOf({ fields }: DescribedObject, { id, updatedAt = '', properties = {
   const carried = [...fields.values()].filter(({ name, system }) => !system && name in properties);
   const [associated] = associations?.companies?.results ?? [];
   const values = Object.fromEntries(carried.map((field) => [field.name, valueOf(field, properties[field.name] ?? null)]));
-  return { id: String(id), updatedAt, fields: { ...values, ...(associated && { _company: String(associated.id) }) } };
+  const mergedIds = (properties[merged] ?? '').split(';').filter(Boolean);
+  return { id: String(id), updatedAt, mergedIds, fields: { ...values, ...(associated && { _company: String(associated.id) }) } };
 }
 
 function stageAmong(options: Choice[], given: unknown): Choice | undefined {
@@ -218,7 +221,7 @@ export function makeHubspotAdapter({ send }: HubspotClient): Adapter {
 
   function queryOf({ kind, fields }: DescribedObject): Record<string, string> {
     const names = [...fields.values()].filter((field) => !field.system && field !== company).map(({ name }) => name);
-    return { archived: 'false', properties: names.join(), ...(kind !== 'company' && { associations: 'companies' }) };
+    return { archived: 'false', properties: [...names, merged].join(), ...(kind !== 'company' && { associations: 'companies' }) };
   }
 
   return {
