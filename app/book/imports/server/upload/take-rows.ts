@@ -2,6 +2,7 @@ import { companies } from '#book/companies/server/door.ts';
 import { isJoined, joined } from '#book/companies/shared/joined.ts';
 import { liftsOptOut } from '#book/contacts/shared/contact-status.ts';
 import { deals } from '#book/deals/server/door.ts';
+import { listedCloseDay } from '#book/deals/shared/stages.ts';
 import { splitName } from '#book/contacts/shared/person-name.ts';
 import type { App } from '#core/server/app.ts';
 import { eachInSteps, pause } from '#core/server/pause.ts';
@@ -137,6 +138,11 @@ function missing(record: Fields, fields: Row): Row {
   return Object.fromEntries(Object.entries(fields).filter(([field]) => !text(record[field])));
 }
 
+/** Lists show the day on which a deal closed as its close date. A list that comes back says nothing new by that, and the planned day stays. */
+function isListedClose(store: App['store'], stored: object, { closeDate }: Row): boolean {
+  return Boolean(closeDate) && store.shape('opportunity', { closeDate }).closeDate === listedCloseDay(stored);
+}
+
 /** Automations that fire for new records count as fired: nobody welcomes a thousand people at once. */
 const fired: Fields = { _autoCFired: ['*'] };
 
@@ -149,6 +155,7 @@ async function write(
   const stored = match && store.get(type, id);
   const said = { ...(onFile === 'update' ? fields : onFile === 'fill' ? missing(stored ?? {}, fields) : {}) };
   for (const field of type === 'contact' || type === 'lead' ? liftsOptOut(stored, said) : []) delete said[field];
+  if (type === 'opportunity' && stored && isListedClose(store, stored, said)) delete said['closeDate'];
   const record: AnyRecord = stored ? withRow(stored, said, matchKey) : { ...fields, ...fired, id };
   // Whom the user's own list has, nobody needs to review any more.
   if (onFile === 'update') delete record['_pendingConfirm'];

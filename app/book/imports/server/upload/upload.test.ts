@@ -223,6 +223,15 @@ test('a German list brings its thousands, and deals that are won or lost as such
   expect(stored('opportunity').slice(-2)).toMatchObject([{ stage: 'Closed Won' }, { stage: 'Closed Lost' }]);
 });
 
+test('a closed deal that comes back with the day that lists show keeps its planned one', async () => {
+  const closed = { id: 'Op-quay', name: 'Quay', stage: 'Closed Won', stageEnteredAt: '2026-03-10', closeDate: '2026-06-01' };
+  await app.store.put('opportunity', closed);
+  for (const closeDate of ['2026-03-10', '2026-05-02']) {
+    await upload('opportunity', [{ name: 'Quay', closeDate }]);
+    expect(app.store.get('opportunity', 'Op-quay')?.closeDate).toBe(closeDate === '2026-03-10' ? '2026-06-01' : closeDate);
+  }
+});
+
 test('one import at a time; what was read tells of each in the history', async () => {
   const sheet = new TransformStream<Uint8Array>();
   const rows = sheet.writable.getWriter();
