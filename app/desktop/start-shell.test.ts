@@ -110,8 +110,16 @@ describe('the desktop shell', () => {
 
   test('quitting asks over something half-written first: who stays keeps all windows and the server, and who goes what was just typed', async () => {
     const asked: (string[] | undefined)[] = [];
-    const shell = await start({ ask: async ({ buttons }) => asked.push(buttons) - 1 });
+    const stood: unknown[] = [];
+    let asksThere = async (): Promise<unknown> => undefined;
+    const shell = await start({
+      async ask({ buttons }) {
+        stood.push(await asksThere());
+        return asked.push(buttons) - 1;
+      },
+    });
     const { main } = shell;
+    asksThere = () => main.run(`document.querySelector('#zvPowerAsk') !== null`);
     await main.run(`void window.open('/?zvwin=inbox', 'zvInboxWindow', 'width=800,height=600,left=40,top=30')`);
     await until(() => expect(others(shell)).toHaveLength(1));
     await main.run(`void _zvAskP('What was agreed?', '', { textarea: true })`);
@@ -125,6 +133,8 @@ describe('the desktop shell', () => {
     await main.run(`addEventListener('blur', () => void ${save})`);
     await quit(shell);
     expect(asked).toHaveLength(2);
+    // Two questions at once would contradict each other.
+    expect(stood).toEqual([false, false]);
     expect(readJson(join(folder.dataDir, 'zovira.config.json'))).toMatchObject({ signature: 'Elin' });
   });
 

@@ -1,6 +1,6 @@
 import type { App } from '../app.ts';
 import { ledger, type Outbound } from '../outbound.ts';
-import { causeOf } from '../trouble.ts';
+import { reasonOf } from '../trouble.ts';
 import { _zvUA } from '../version.ts';
 import { isLoopback } from './address.ts';
 import { makeOutsideFetch } from './outside.ts';
@@ -37,7 +37,7 @@ export function makeOutbound(app: App, mayReach?: (address: string) => boolean):
       note({ status: response.status, path: withoutKeys(url.pathname).slice(0, 60) });
       return withoutQuotedKeys(response, url, headers, init.body);
     } catch (error) {
-      note({ status: 0, error: causeOf(error).slice(0, 120) });
+      note({ status: 0, error: reasonOf(error).slice(0, 120) });
       throw error;
     }
   };

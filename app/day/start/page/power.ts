@@ -48,7 +48,7 @@ function isStuck(why = `zovira did not quit. Quit it from the ${onMac ? 'menu ba
   showRunning(false);
 }
 
-/** Asked by the shell, the user chose to keep the app open after all. */
+/** The shell asks a question of its own, which takes the place of this one. */
 export function _zvPowerStay(): void {
   document.querySelector<HTMLDialogElement>('dialog#zvPowerAsk')?.close();
 }

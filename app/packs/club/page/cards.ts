@@ -4,6 +4,7 @@ import { html, type Html } from '#core/page/html.ts';
 import { button, empty, field, figure, pill, row, select, tryAgain } from '#core/page/kit.ts';
 import { registerSection } from '#core/page/sections.ts';
 import { dayLabel } from '#packs/registry/shared/fields.ts';
+import { clockText } from '#book/records/shared/time-of-day.ts';
 import { wholeAddress } from '#book/records/shared/web-address.ts';
 import {
   duesBoard,
@@ -114,7 +115,7 @@ export function drawMember({ member, season, dues, people: known }: MemberDues):
 
 export function drawSeries({ series, upcoming, counts, toMake }: SeriesPlan): Html {
   const { days, daysOk, startTime, endTime, location, capacity, endDate } = series;
-  const time = startTime && ` · ${startTime}${endTime && `–${endTime}`}`;
+  const time = startTime && ` · ${clockText(startTime)}${endTime && `–${clockText(endTime)}`}`;
   const numbers = [
     `${counts.upcoming} coming up`,
     `${counts.past} held`,
@@ -151,7 +152,7 @@ export function drawRoll({ practice, riders, coaches, here }: RollCall): Html {
   const set = (words: string, to: string, kind?: 'danger'): Html =>
     button({ label: words, small: true, kind, press: call('_clubRollStatus', id, to) });
   return html`<div data-clubroll="${id}">
-    <p><b class="${isFull ? 'late' : ''}"><span data-clubhere>${here}</span>${capacity > 0 && ` of ${capacity}`} riders here</b> · ${label}${startTime && ` · ${startTime}`} ${pill(status, status === 'Cancelled' ? 'red' : status === 'Done' ? 'green' : 'text')}</p>
+    <p><b class="${isFull ? 'late' : ''}"><span data-clubhere>${here}</span>${capacity > 0 && ` of ${capacity}`} riders here</b> · ${label}${startTime && ` · ${clockText(startTime)}`} ${pill(status, status === 'Cancelled' ? 'red' : status === 'Done' ? 'green' : 'text')}</p>
     <div class="club-roll">${riders.length ? riders.map(box) : html`<p>No active riders in ${group || 'the club'} yet.</p>`}</div>
     ${coaches.length > 0 && html`<h3>Coaches and volunteers</h3><div class="club-roll">${coaches.map(box)}</div>`}
     <div class="acts">${button({ label: 'Save roll call', small: true, kind: 'primary', press: call('_clubRollSave', id) })}

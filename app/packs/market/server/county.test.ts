@@ -112,6 +112,8 @@ test('a server that is not there is told in a sentence', async () => {
   const url = 'https://gis.linn.invalid/FeatureServer/0';
   const error = 'That layer could not be read: gis.linn.invalid could not be reached.';
   expect(await app.api(routes.probeCounty, { url })).toEqual({ ok: false, error });
+  const service = await app.api(routes.probeCounty, { url: 'https://gis.linn.invalid/FeatureServer' });
+  expect(service).toMatchObject({ ok: false, error: expect.stringContaining('gis.linn.invalid could not be reached.') });
 });
 
 test('owners are filled in for the homes on file, and none is guessed at', async () => {

@@ -30,6 +30,11 @@ test('the mail is written from the user’s template, and nothing in it is taken
   expect(mail?.body).toContain('Hi &lt;i&gt;Ana&lt;/i&gt;,<br>hello</p>');
   expect(mail?.body).toContain('<a href="https://z.example/r/1"');
   expect(_mqCompose({ subject: 'x', body: 'Hi {{FirstName}}' }, context)).toBeUndefined();
+  // Who wrote their name into the template is not named twice where it stands in for a signature.
+  for (const end of ['Best,\nIda Alm\n\n{{signature}}', 'Best,\n\n{{signature}}'])
+    expect(
+      _mqCompose({ subject: 'x', body: `{{homes}}\n\n${end}` }, { ...context, signature: 'Ida Alm' })?.body.match(/Ida Alm/g),
+    ).toHaveLength(1);
   expect(_mqBody('<i>Ana</i>', [block])).toContain('Hi &lt;i&gt;Ana&lt;/i&gt;,');
 });
 

@@ -110,6 +110,13 @@ export async function _mqEnsureTemplate({ store, log }: App): Promise<Followup |
   }
 }
 
+/** Whether the sender's name, which stands in for a signature, is written above the place for it already. */
+function isSigned(body: string, signature: string): boolean {
+  const [above = '', ...rest] = body.split(/\{\{\s*signature\s*\}\}/i);
+  const text = above.replace(/<[^>]*>|&nbsp;/g, ' ').trimEnd();
+  return rest.length > 0 && signature !== '' && text.endsWith(signature);
+}
+
 /** The mail from the template; nothing when that has no place for the homes. */
 export function _mqCompose(template: Pick<Followup, 'subject' | 'body'> | undefined, context: MailContext): ComposedMail | undefined {
   const { first, count, note, blocks, zoneUrl, signature = '{{signature}}', firstAddress } = context;
@@ -124,7 +131,7 @@ export function _mqCompose(template: Pick<Followup, 'subject' | 'body'> | undefi
     intro: note?.trim() || _mqLead(count),
     homes: blocks.join(''),
     zone: zoneLine(zoneUrl),
-    signature,
+    signature: isSigned(body, signature) ? '' : signature,
   };
   // The homes, the link and the signature are markup; all else is text.
   const merged = _applyEmailVarMap(body, vars, '', { into: 'html', markup: ['homes', 'zone', 'signature'] });

@@ -159,10 +159,17 @@ async function sampleOf(app: App, probe: Omit<Probe, 'roles' | 'sample'>): Promi
   });
 }
 
+/** An address is not wrong because there is no network. */
+async function needAnswer(app: App, url: string): Promise<void> {
+  const trouble = await _ctyRest(app, url).then(() => '', reasonOf);
+  if (/could not be reached|in time/.test(trouble)) throw new Refusal(`That map server could not be read: ${trouble}`);
+}
+
 /** Reads a layer through a map, and shows what comes of it. */
 export async function probeLayer(app: App, typed: string, map?: RoleMap): Promise<Probe> {
   const url = bare(typed.replace(/\?.*$/, '').replace(/\/query\/?$/i, ''));
   const [layer] = /\/\d+$/.test(url) ? [''] : await _ctyServiceLayers(app, url);
+  if (layer === undefined) await needAnswer(app, url);
   if (layer === undefined) throw new Refusal('There is no map layer at that address. Copy the address of one layer; it ends in a number.');
   const probe = await readLayer(app, layer ? `${url}/${layer}` : url, map);
   if (!probe.fields.length) throw new Refusal('That address answers, but it is no layer with rows to read.');
