@@ -33,6 +33,7 @@ async function publish(payload: ZonePayload, options: PublishOptions = {}) {
   const { zone } = await ann.use(publishing).publish({ payload, fields: { entityType: 'company', entityId: 'Comp-1' }, ...options });
   return {
     url: `${world.cloud.address}/r/${zone.roomToken}/the-zone`,
+    withdraw: () => ann.use(publishing).unpublish(zone.id),
     change: (more: ZonePayload) =>
       ann.use(publishing).republish(zone.id, (content) => ({ ...content, ...more, publishedAt: new Date().toISOString() })),
     /** What the owner's app has of the readers' acts of these kinds. */
@@ -104,6 +105,14 @@ test('two readers see each other’s acts and a new build, and a half-typed answ
   await shows(elin, 'Quote requested — the team has been emailed.');
   await expect.poll(() => guest.getByLabel('Tonnes a week').inputValue()).toBe('40');
   expect(await zone.acts('question', 'task', 'quote')).toMatchObject([{ ref: 'elin' }, { taskId: 't2', done: true }, { requested: true }]);
+});
+
+test('an open page says so once its zone is withdrawn', async () => {
+  const zone = await publish(customerZone());
+  const page = await visit(zone.url);
+  await shows(page, 'A new cold room for Marsvik');
+  await zone.withdraw();
+  await shows(page, "This room isn't available");
 });
 
 test('who unticks the notifications of this device gets none any more', async () => {

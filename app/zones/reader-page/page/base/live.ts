@@ -53,7 +53,14 @@ export async function liveRefresh(): Promise<void> {
   if (document.visibilityState !== 'visible' || !zone.TOKEN || !zone.PAYLOAD) return;
   const tab = zone.drawn.panes.find(({ key }) => key === zone.inView)?.label;
   const answer = await readZone({ have: zone.PAYLOAD.publishedAt ?? '', tab });
-  if (answer.ok) liveUpdate(answer);
+  if (answer.ok) {
+    if (zone.refusal) Object.assign(zone, { refusal: undefined, LIVESIG: '' });
+    liveUpdate(answer);
+  } else if ((answer.gone || answer.expired) && !zone.refusal) {
+    // What was withdrawn is read no more. Without a connection the page stays.
+    zone.refusal = answer;
+    redraw();
+  }
 }
 
 let isPolling = false;
