@@ -50,7 +50,7 @@ export const answerNoteEdits: Answered[] = [
         editedAt: new Date(now()).toISOString(),
       } as Partial<Note>);
       if (!saved) return refuse(404, gone);
-      await correctLogged(app, saved);
+      await correctLogged(app, saved, note);
       return { ok: true, note: edited(saved) };
     },
   ),
@@ -61,7 +61,7 @@ export const answerNoteEdits: Answered[] = [
     if (note.previousText === undefined) return refuse(400, 'No earlier wording is kept of this note.');
     const saved = await store.patch('note', id, { ...withText(note, note.previousText), previousText: undefined } as Partial<Note>);
     if (!saved) return refuse(404, gone);
-    await correctLogged(app, saved);
+    await correctLogged(app, saved, note);
     return { ok: true, note: saved };
   }),
   answer(deleteNote, { noteId: z.string() }, async ({ noteId }, { store }) => {

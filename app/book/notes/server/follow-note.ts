@@ -124,14 +124,22 @@ function logged({ kind, activityType, subject }: ActivityClass, written: Date): 
   return { activityType, subject, date: at, completedAt: at, ...(kind === 'outreach' && { outcome: noAnswer }) };
 }
 
-/** The talk that was logged from a note says what the note says once it was corrected, and goes where that tells of none. */
-export async function correctLogged(app: App, note: Note): Promise<void> {
-  const id = loggedActivityId(note);
-  if (!app.store.get('activity', id)) return;
-  const written = new Date(noteTime(note, app.now()) || app.now());
-  const told = talkIn(note, written, app);
-  if (told) await app.store.patch('activity', id, { outcome: undefined, notes: note.text, ...logged(told, written) } as Partial<Activity>);
-  else await app.store.remove('activity', id, { reason: 'its note tells of no talk any more' });
+/**
+ * The talk that was logged from a note says what the note says once it was corrected, and goes where that tells of none. What the
+ * user changed on the talk itself stays.
+ */
+export async function correctLogged(app: App, note: Note, before: Note): Promise<void> {
+  const stored = app.store.get('activity', loggedActivityId(note));
+  if (!stored) return;
+  const [was, now] = [before, note].map((one) => {
+    const written = new Date(noteTime(one, app.now()) || app.now());
+    const told = talkIn(one, written, app);
+    return told && { outcome: undefined, notes: one.text, ...logged(told, written) };
+  });
+  if (!now) return void (await app.store.remove('activity', stored.id, { reason: 'its note tells of no talk any more' }));
+  const isOwn = (field: string): boolean => !was || Reflect.get(stored, field) === Reflect.get(was, field);
+  const change = Object.fromEntries(Object.entries(now).filter(([field]) => isOwn(field)));
+  await app.store.patch('activity', stored.id, change as Partial<Activity>);
 }
 
 export interface DealJoin {

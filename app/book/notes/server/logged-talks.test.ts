@@ -67,6 +67,10 @@ test('what is logged from a note follows its correction, and goes with it', asyn
   expect(logged()).not.toHaveProperty('outcome');
   await app.api(undoNoteEdit, { id: 'slip' });
   expect(logged()).toMatchObject({ outcome: 'No answer' });
+  // What the user wrote on the call itself stays.
+  await app.store.patch('activity', 'Log-slip', { outcome: 'Interested', notes: 'Wants two by May' });
+  await app.api(editNote, { id: 'slip', text: 'She takes three' });
+  expect(logged()).toMatchObject({ outcome: 'Interested', notes: 'Wants two by May' });
   await app.api(deleteNote, { noteId: 'slip' });
   expect(logged()).toBeNull();
 });
