@@ -4,6 +4,7 @@ import type { Contact } from '#book/contacts/shared/contact.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
 import type { App } from '#core/server/app.ts';
 import type { Write } from '#core/server/store.ts';
+import { reasonOf } from '#core/server/trouble.ts';
 import { tableName } from '#core/shared/records.ts';
 import { notes } from '#book/notes/server/door.ts';
 import { sendQueue, type Effects, type StatusEffects } from './door.ts';
@@ -20,6 +21,10 @@ export interface StatusWatch extends StatusEffects {
 }
 
 export function makeStatusEffects(app: App): StatusWatch {
+  function failed(status: string, error: unknown): Effects {
+    app.log(`[status] ${status}: ${reasonOf(error)}`);
+    return none;
+  }
   const underWay = new Map<string, Promise<Effects>>();
 
   async function _statusStopSideEffects(status: string, contacts: readonly { id?: string }[]): Promise<Effects> {
@@ -30,7 +35,7 @@ export function makeStatusEffects(app: App): StatusWatch {
       for (const id of ids) await changeSends(app, id, status, effects);
       if (stopping.has(status)) for (const id of ids) await endSequence(app, id, status, effects.cancelled);
     } catch (error) {
-      app.log(`[status] ${status}: ${error instanceof Error ? error.message : error}`);
+      failed(status, error);
     }
     return effects;
   }
@@ -52,9 +57,11 @@ export function makeStatusEffects(app: App): StatusWatch {
         leaves
           ? _statusStopSideEffects(stopping.has(status) ? status : 'opt-out', [{ id }, ...(await sharingAddress(app, record as Contact))])
           : _statusStopSideEffects(status, [{ id }]);
-      const effects = (goesOnNow && !leaves ? resumePaused(app, id) : stop()).finally(() => {
-        if (underWay.get(id) === effects) underWay.delete(id);
-      });
+      const effects = (goesOnNow && !leaves ? resumePaused(app, id) : stop())
+        .catch((error: unknown) => failed(status, error))
+        .finally(() => {
+          if (underWay.get(id) === effects) underWay.delete(id);
+        });
       underWay.set(id, effects);
     },
   };

@@ -199,7 +199,8 @@ test('a type that its pack made an event later gains that, its words, and record
     .use(packs)
     .install({ ...harbour, types: [{ type: 'visit', label: 'Visits', labelSingular: 'Visit', eventWords: { host: 'Agent' } }] });
   await app.store.put(tableName('visit'), { id: 'Visit-1' });
-  expect(await _evHomeSweep(app)).toBe(1);
+  // The app looks by itself too, soon after its start.
+  await _evHomeSweep(app);
   expect(await _evHomeSweep(app)).toBe(0);
   expect((await typesOf(app))['visit']).toMatchObject({ capabilities: ['event', 'notes'], eventWords: { host: 'Agent', guest: 'Crew' } });
   expect(app.store.get(tableName('visit'), 'Visit-1')).toMatchObject({ evBaked: true });
