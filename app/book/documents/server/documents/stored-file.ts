@@ -26,6 +26,13 @@ export function withSuffix(path: string, suffix: string): string {
 }
 
 async function pathOf(app: App, document: Document): Promise<string | null> {
+  const path = await lookFor(app, document);
+  const now = app.store.get('document', document.id);
+  // It may have been on its way to another folder, as when its account is renamed.
+  return path ?? (now && now.absPath !== document.absPath ? lookFor(app, now) : null);
+}
+
+async function lookFor(app: App, document: Document): Promise<string | null> {
   const { absPath, vaultPath, relPath } = document;
   const named = new Set([absPath, vaultPath, relPath && join(filesFolder(app), relPath)].flatMap((path) => path || []));
   const folders = documentFolders(app);
