@@ -353,6 +353,8 @@ test('guests hear once that an event moved or was called off, with what changes 
   for (const [status, behind] of Object.entries({ Cancelled: true, Planned: false })) {
     await ann.store.patch(events, 'dinner', { status } as object);
     await expect.poll(isBehind).toBe(behind);
+    // The page follows behind, and must not be taken for what it says later.
+    await expect.poll(async () => Boolean((await guest('get', {}))['calledOff'])).toBe(behind);
   }
 
   // Where nobody registers, those who were asked to come by hear of it.
