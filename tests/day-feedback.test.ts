@@ -3,6 +3,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import type { Page } from 'playwright-core';
 import { expect, onTestFinished, test } from 'vitest';
+import { localDay } from '#book/records/shared/calendar-day.ts';
 import type { AnyRecord } from '#core/shared/records.ts';
 import { trustedCertificate } from '#mail/mailbox/server/testing/certificate.ts';
 import type { ShowingDay } from '#packs/showings/shared/showing-day.ts';
@@ -30,7 +31,8 @@ test('what both buyers say shows unasked on the day and the listing, and reaches
   const dana = (await all('contact')).find(({ lastName }) => lastName === 'Kessler')!;
   const [day] = (await all('showing_day')) as ShowingDay[];
   const stops = day!.stops!.map((stop, at) => (at === 1 ? { ...stop, agentContactId: dana.id } : stop));
-  await post('/api/entity/showing_day', { record: { id: day!.id, stops } });
+  // Agents hear what buyers said once the day has come.
+  await post('/api/entity/showing_day', { record: { id: day!.id, stops, date: localDay(new Date()) } });
 
   const open = async (type: string, id: string): Promise<Page> => {
     const page = await app.open({ viewport: { width: 1440, height: 1600 } });

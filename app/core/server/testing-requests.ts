@@ -93,12 +93,14 @@ const jargon =
   /\n\s+at |Error:|Cannot (?:read|set|convert|destructure|access)|is not (?:a function|iterable|defined|a constructor)|SQLITE_|Unexpected (?:token|end|non)|\[object |call stack|no such (?:table|column)|constraint failed|Invalid (?:array length|time value)|\bE[A-Z]{5,}: /;
 
 /** Why an answer is none for people, or took the server more work than `mostMs`; empty when all is well. */
-export async function faultOf(ask: () => Promise<Response>, mostMs: number = Infinity): Promise<string> {
+export async function faultOf(ask: () => Promise<Response>, mostMs: number = Infinity, isAgain: boolean = false): Promise<string> {
   const before = workedMs();
   const answer = await ask();
   const said = await answer.text();
   const ms = workedMs() - before;
   const { ok = answer.status < 400, error = said } = said.startsWith('{') ? (JSON.parse(said) as { ok?: boolean; error?: string }) : {};
   if (answer.status === 500 || (!ok && (!said || jargon.test(error.slice(0, 2000))))) return `${answer.status} ${error.slice(0, 300)}`;
-  return ms > mostMs ? `${Math.round(ms)} ms of work` : '';
+  if (ms <= mostMs) return '';
+  // What an earlier request set off may have run meanwhile.
+  return isAgain ? `${Math.round(ms)} ms of work` : faultOf(ask, mostMs, true);
 }

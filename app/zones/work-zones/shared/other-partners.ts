@@ -8,7 +8,14 @@ import { personKey, readersOf } from './rules.ts';
 
 const wordsOf = (text: string): string[] => text.match(/[\p{L}\p{N}]+/gu) ?? [];
 
-const article = String.raw`(?<![\p{L}\p{N}])(?i:the|an?|this|that|each|every|no|their|our|your|its)`;
+/** A pattern for a text in large and small letters. One `(?i:…)` for it fails in a process that has compiled many patterns. */
+const inAnyCase = (text: string): string =>
+  [...text]
+    .map((one) => (one.toLowerCase() === one.toUpperCase() ? RegExp.escape(one) : `[${one.toLowerCase()}${one.toUpperCase()}]`))
+    .join('');
+
+const articles = ['the', 'a', 'an', 'this', 'that', 'each', 'every', 'no', 'their', 'our', 'your', 'its'];
+const article = String.raw`(?<![\p{L}\p{N}])(?:${articles.map(inAnyCase).join('|')})`;
 const goesOn = String.raw`(?:[.,;:!?)"\\]|\s+(?:and|or|is|was|are|has|had|will|must|may|can|needs?|to|for|from|of|in|on|at|by|with|that|which)(?![\p{L}\p{N}]))`;
 
 /**
@@ -64,11 +71,7 @@ export function othersThan(
     name.replaceAll(/(?<![\p{L}\p{N}])\p{L}/gu, (first) => first.toUpperCase()),
     name.toUpperCase(),
   ]);
-  const either = (names: readonly string[], flag: string = ''): string[] => {
-    const known = names.filter(Boolean).map(RegExp.escape);
-    return known.length ? [`(?${flag}:${known.join('|')})`] : [];
-  };
-  const forms = [...either(whole, 'i'), ...either([...capitals, ...short])];
+  const forms = [...whole.filter(Boolean).map(inAnyCase), ...[...capitals, ...short].map(RegExp.escape)];
   return new RegExp(`(?<![\\p{L}\\p{N}])(?:${forms.join('|')})(?![\\p{L}\\p{N}])`, 'u');
 }
 

@@ -41,6 +41,12 @@ export function _msgRecipients(hash: string): string[] {
   return (envelope.length ? envelope : people(Object.keys(_inboxPeopleFromMsgs(messagesOf(hash))))).slice(0, mostRecipients);
 }
 
+/** The account at which somebody's own mail of a conversation was filed. */
+function filedAt(email: string, hash: string): string {
+  const own = messagesOf(hash).filter(({ dir, from, addr }) => dir === 'in' && _inboxAddrsIn(from || addr).includes(email));
+  return own.map(({ companyId }) => companyId).findLast(isAccountKey) ?? '';
+}
+
 /** By address, as the user wrote them beside it. */
 export const typedNames: Map<string, string> = new Map();
 
@@ -56,7 +62,8 @@ export function _msgvPerson(address: string, hash: string = inbox._inboxCurThrea
     name: filed?.name || met?.name || typedNames.get(email) || _msgDisplayName(email),
     title,
     company: _zvOrgOfDomain(domain),
-    companyId: accountOfDomain(domain),
+    // The window may not have heard yet whose address that is by now.
+    companyId: accountOfDomain(domain) || filedAt(email, hash),
     known: Boolean(isPrivate || filed?.contactId || met?.inDb || isOwnDomain(domain) || title || filed?.phone),
   };
 }

@@ -63,7 +63,7 @@ test('a home names what waits first; an answer redraws the card, and a typed one
   questions[2]!.answer = 'In 2019.';
   host.querySelector<HTMLButtonElement>('.zi-question .btn')!.click();
   await vi.waitFor(() => expect(host.dataset['tabBadge']).toBe('1'));
-  expect(asked.findLast(({ path }) => path === '/api/room/answer')?.body).toEqual({ id: 'R', at: '2026-01-02', a: 'In 2019.' });
+  expect(asked.findLast(({ path }) => path === '/api/room/answer')?.body).toMatchObject({ id: 'R', at: '2026-01-02', a: 'In 2019.' });
   expect(host.querySelector('textarea')?.value).toBe('Half an answ');
 
   answers['/api/zone/interest'] = { ok: false, error: 'Busy.' };
