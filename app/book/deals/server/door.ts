@@ -66,6 +66,8 @@ export interface Deals {
   isElsewhere(deal: Partial<Opportunity>, person: Partial<Contact>): boolean;
   /** Puts the people on deals whom these only name: on all deals, or on some. */
   joinPeople(ids?: readonly string[]): Promise<void>;
+  /** Makes the account of a deal own the products that the deal names: for a deal that is won where nobody is asked what was bought. */
+  ownNamed(deal: Opportunity): Promise<void>;
   /** Puts a contact on a deal, or takes them off it. */
   setMember(oppId: string, contactId: string, on: boolean): Promise<{ ok: true } | Refused>;
 }

@@ -16,7 +16,7 @@ import { dealProducts, dealReports, deals as dealsService } from './door.ts';
 import { followProduct } from './follow-product.ts';
 import { joinPeople } from './join-people.ts';
 import { keepInStep } from './keep-in-step.ts';
-import { answerOwnership, followWin, wonByHand } from './ownership.ts';
+import { answerOwnership, followWin, ownNamed, wonByHand } from './ownership.ts';
 import { answerPayPlan } from './pay-plan.ts';
 import { answerPricing } from './pricing/answer-pricing.ts';
 import { _oppPricingFields, _oppProducts } from './pricing/deal-products.ts';
@@ -73,6 +73,7 @@ export const deals: ServerFeature = {
       peopleOn: (deal) => peopleOn(app.store, deal),
       isElsewhere: (...given) => isElsewhere(app, ...given),
       joinPeople: (ids) => joinPeople(app, ids),
+      ownNamed: (deal) => ownNamed(app, deal),
       setMember: (...given) => setMember(app.store, ...given),
     })),
     provide(dealProducts, ({ store }) => ({

@@ -108,6 +108,18 @@ test('a long history begins with its latest rows; filters and jumps look at all 
   expect([rows(), document.getElementById('ntdet_m79')?.hidden]).toEqual([81, false]);
 });
 
+test('an open conversation keeps its mails whole when the history is drawn anew', async () => {
+  const mail = { id: 'm1', subject: 'The cold room', sentAt: day(10), direction: 'inbound', from: 'Dana <dana@marsvik.example>' };
+  answers['/api/entity-emails/co-1'] = () => ({ emails: [{ ...mail, snippet: 'It hums' }], photos: {} });
+  answers['/api/mail-texts'] = { texts: { m1: 'It hums all night, and the door does not close.' } };
+  await on._zvCardRefresh(['notes']);
+  const conversation = (): string => document.querySelector('[data-ntrow^=mail-] .thread-box')?.textContent ?? '';
+  document.querySelector<HTMLElement>('[data-ntrow^=mail-] [aria-expanded]')?.click();
+  await vi.waitFor(() => expect(conversation()).toContain('the door does not close'));
+  await on._zvCardRefresh(['notes']);
+  await vi.waitFor(() => expect(conversation()).toContain('the door does not close'));
+});
+
 test('a jump opens one row, also one that is filtered out', () => {
   on._zvNoteJumpTo('n3');
   expect(shown()).toContain('All is well');

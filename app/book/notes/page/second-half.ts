@@ -8,6 +8,7 @@ import { noteList } from '#book/records/shared/record-routes.ts';
 import type { Note } from '../shared/note.ts';
 import { hiddenOnTimeline } from '../shared/note-routes.ts';
 import { drawHistory } from './card/card.ts';
+import { loadOpen } from './card/detail.ts';
 import { learnMe } from './card/me.ts';
 import { historyHead } from './card/note-box.ts';
 import { drawRoomNotes } from './card/room.ts';
@@ -44,11 +45,13 @@ registerSection({
       on._tsTeamNotes?.(type, id),
     ]);
     const offIt = new Set(hidden.ok ? hidden.keys : []);
+    const mailThreads = on._zvMailThreads('emails' in mail ? mail.emails : []).filter(({ key }) => !offIt.has(key));
+    await loadOpen(mailThreads);
     return {
       ...('records' in notes && { notes: [...(notes.records as Note[]), ...theirs] }),
       noteActivities: activities.ok ? activities.activities : [],
       historyPhotos: { ...('photos' in mail && mail.photos), ...myPhotos },
-      mailThreads: on._zvMailThreads('emails' in mail ? mail.emails : []).filter(({ key }) => !offIt.has(key)),
+      mailThreads,
     };
   },
   headerActions: historyHead,

@@ -1,5 +1,6 @@
 import type { App } from '#core/server/app.ts';
 import { phrase } from '#core/shared/phrase.ts';
+import { deals } from '#book/deals/server/door.ts';
 import { updateDeal } from '#book/deals/shared/deal-routes.ts';
 import { _oppStageOf, OPP_STAGES } from '#book/deals/shared/stages.ts';
 import { readDay } from '#book/records/shared/calendar-day.ts';
@@ -104,6 +105,7 @@ export async function _aiUpdateOpportunity(app: App, id: string, input: Fields):
 
   const saved = await app.api(updateDeal, { action: 'update', oppId: id, updates }).catch(() => ({ ok: false as const, error: '' }));
   if (!saved.ok) return { ok: false, msg: `Could not update ${deal.name || id}: ${saved.error || 'the save failed'}`, updates: {} };
+  if (saved.closedWon) await app.use(deals).ownNamed(saved.opp);
   const [before, after]: Fields[] = [{ ...deal }, { ...saved.opp }];
   const changes = Object.keys(updates).map((field) => changeOf(field, before?.[field], after?.[field]));
   return {

@@ -125,6 +125,13 @@ test('a deal takes what can be read of its fields', async () => {
   ]);
 });
 
+test('whoever buys what a deal that is won here names is a customer', async () => {
+  await app.store.put('product', { id: 'logger', name: 'Logger' });
+  await app.store.put('opportunity', { id: 'won', name: 'More loggers', stage: 'Negotiation', companyId: 'har', product: 'Logger' });
+  await update('opportunity', 'won', { stage: 'won' });
+  expect(app.store.get('company', 'har')?.ownedProducts).toMatchObject([{ productId: 'logger', oppName: 'More loggers' }]);
+});
+
 test('a deal’s own columns are found however they are spelled, and hold what they are made for', async () => {
   await app.use(columns).saveCustomColumnRegistry({ fieldDefs: { 'opportunity:Renewal Date': { dataType: 'date' } } as never });
   expect(await update('opportunity', 'deal', { 'renewal date': 'soon' })).toMatch(/^Nothing to change on Loggers/);

@@ -2,13 +2,14 @@ import { ask } from '#core/page/ask.ts';
 import { call, element, on } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
 import { button, iconButton } from '#core/page/kit.ts';
-import { mailTexts } from '#mail/mailbox/shared/record-mail.ts';
+import { mailTexts, type MailThread } from '#mail/mailbox/shared/record-mail.ts';
 import { textOf, type Note } from '../../shared/note.ts';
 import { _noteIsMeeting, type HistoryRow } from '../../shared/row.ts';
 import { evaluationOf } from '../meeting/evaluation.ts';
 import { _noteMeetingPills } from '../meeting/pills.ts';
 import { _noteMentionChips } from '../mentions/chips.ts';
 import { photosBeside } from './cache.ts';
+import { mailRow } from './history.ts';
 import { scopeChip, toneChip } from './meta.ts';
 import { tasksButton } from './tasks.ts';
 import { _zvNoteTxBody } from './transcript.ts';
@@ -63,6 +64,13 @@ export async function loadDetail({ _mail: thread }: HistoryRow): Promise<void> {
   if (!missing.length) return;
   const answer = await ask(mailTexts, { ids: missing.map(({ id }) => id).join(',') });
   if ('texts' in answer) for (const mail of missing) mail.text = answer.texts[mail.id] ?? '';
+}
+
+/** The same for the conversations that stand open: the card is about to be drawn anew. */
+export async function loadOpen(threads: readonly MailThread[]): Promise<void> {
+  const open = [...document.querySelectorAll<HTMLElement>('[data-ntrow]:has([aria-expanded=true])')].map(({ dataset }) => dataset['ntrow']);
+  const rows = threads.map(mailRow).filter(({ id }) => open.includes(id));
+  await Promise.all(rows.map(loadDetail));
 }
 
 /** Draws an open row anew, as it is read. */

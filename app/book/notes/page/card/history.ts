@@ -28,6 +28,10 @@ function onMeeting(meeting: Activity, notes: readonly Note[]): HistoryRow[] {
   return inOrder.map((note, at) => ({ ...note, _meetingAct: meeting, ...(at > 0 && { _isFurther: true }) }));
 }
 
+export function mailRow(thread: MailThread): HistoryRow {
+  return { id: `mail-${encodeURIComponent(thread.key)}`, _mail: thread };
+}
+
 /** A record's notes, what was done and its mail as one stream, the newest first. */
 export function historyOf({ notes: stored = [], noteActivities = [], mailThreads = [] }: Partial<CardContext>): HistoryRow[] {
   // Mails were once noted as well; they stand here as mail.
@@ -41,11 +45,9 @@ export function historyOf({ notes: stored = [], noteActivities = [], mailThreads
   const done = noteActivities
     .filter((activity) => hasHappened(activity) && !byMeeting.has(activity.id) && !told.has(activity.id))
     .map((activity): HistoryRow => ({ id: activity.id, activityType: activity.activityType ?? '', _act: activity }));
-  const mails = mailThreads.map((thread): HistoryRow => ({ id: `mail-${encodeURIComponent(thread.key)}`, _mail: thread }));
-  const timed = [...notes.filter(({ id }) => !folded.has(id)), ...written, ...done, ...mails].map((row): [HistoryRow, number] => [
-    row,
-    timeOf(row),
-  ]);
+  const timed = [...notes.filter(({ id }) => !folded.has(id)), ...written, ...done, ...mailThreads.map(mailRow)].map(
+    (row): [HistoryRow, number] => [row, timeOf(row)],
+  );
   return timed.toSorted(([, a], [, b]) => b - a).map(([row]) => row);
 }
 

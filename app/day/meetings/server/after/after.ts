@@ -2,6 +2,7 @@
 import type { App } from '#core/server/app.ts';
 import { askSelf } from '#core/server/own-route.ts';
 import { reasonOf } from '#core/server/trouble.ts';
+import { deals } from '#book/deals/server/door.ts';
 import { updateDeal, type DealFields } from '#book/deals/shared/deal-routes.ts';
 import { isOpen, OPP_STAGES } from '#book/deals/shared/stages.ts';
 import type { Activity } from '#book/notes/shared/activity.ts';
@@ -132,7 +133,9 @@ export function makeAfterMeeting(app: App): AfterMeeting {
     });
     if (!wanted?.oppId || !values.length) return null;
     try {
-      await askSelf(app, updateDeal, { action: 'update', oppId: wanted.oppId, updates: Object.fromEntries(values) as DealFields });
+      const updates = Object.fromEntries(values) as DealFields;
+      const saved = await askSelf(app, updateDeal, { action: 'update', oppId: wanted.oppId, updates });
+      if (saved.closedWon) await app.use(deals).ownNamed(saved.opp);
       return { ok: true, fields: values.map(([field]) => field) };
     } catch (error) {
       return { ok: false, error: failed('deal update', error) };
