@@ -93,3 +93,12 @@ test('two deals with one name are two deals at two companies, and equal records 
   expect(await groupsOf('opportunity')).toMatchObject([{ suggestId: 'Opp-3', records: [{ id: 'Opp-1' }, { id: 'Opp-3' }] }]);
   expect(await app.request('/api/dupes?type=No%20Type').then((answer) => answer.status)).toBe(400);
 });
+
+test('an account that was split for work and for life is no duplicate of itself', async () => {
+  const site = { companyName: 'Corvane', companyUrl: 'corvane.com' };
+  await put('company', { id: 'Comp-work', ...site, space: 'work' });
+  await put('company', { id: 'Comp-life', ...site, space: 'life' });
+  expect(await groupsOf('company')).toEqual([]);
+  await put('company', { id: 'Comp-again', ...site });
+  expect((await groupsOf('company')).map(({ records }) => records.map(({ id }) => id))).toEqual([['Comp-work', 'Comp-again']]);
+});

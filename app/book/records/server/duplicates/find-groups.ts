@@ -1,5 +1,6 @@
 import type { Database } from 'better-sqlite3';
 import type { AnyRecord } from '#core/shared/records.ts';
+import { isSide } from '#mail/filing/shared/wall.ts';
 import type { DuplicateGroup, DuplicateRecord } from '../../shared/duplicates.ts';
 import { familyName, matchFields, matchKeys } from './match-keys.ts';
 import { isPersonType } from './person-places.ts';
@@ -17,22 +18,27 @@ interface Joined {
 /** Two Annas at one switchboard are two people; "O." may be "Orlick". */
 const mayBeOne = (one: string, other: string): boolean => !one === !other && (one.startsWith(other) || other.startsWith(one));
 
+/** A company that the user deals with at work and at home stands on file twice on purpose. */
+const isSplit = (one: string, other: string): boolean => isSide(one) && isSide(other) && one !== other;
+
 /** Groups a type's records: whoever shares a key with any member of a group is in it. */
 export function findGroups(db: Database, type: string): DuplicateGroup[] {
-  const firstWith = new Map<string, { id: string; last: string }[]>();
+  const firstWith = new Map<string, { id: string; last: string; side: string }[]>();
   const groupOf = new Map<string, Joined>();
   const columns = matchFields.map((field) => `, data ->> '$.${field}' AS "${field}"`).join('');
   for (const row of db.prepare<[], Fields & { id: string }>(`SELECT id${columns} FROM "${type}" ORDER BY rowid`).iterate()) {
     if (row['_pendingConfirm']) continue;
+    const side = firstText(row, 'space');
     for (const [reason, value] of Object.entries(matchKeys(type, row))) {
       const key = value && `${reason}:${value}`;
       if (!key) continue;
       const last = reason === 'phone' && isPersonType(type) ? familyName(row) : '';
       const known = firstWith.get(key) ?? [];
-      const first = known.find((one) => mayBeOne(one.last, last));
-      if (!first) firstWith.set(key, [...known, { id: row.id, last }]);
+      const first = known.find((one) => mayBeOne(one.last, last) && !isSplit(one.side, side));
+      if (!first) firstWith.set(key, [...known, { id: row.id, last, side }]);
       else join(groupOf, first.id, row.id, reason, key);
       if (first && last.length > first.last.length) first.last = last;
+      if (first && !isSide(first.side)) first.side = side;
     }
   }
   const read = db

@@ -21,6 +21,7 @@ export const matchFields = [
   'companyUrl',
   'url',
   'companyPhone',
+  'space',
   '_pendingConfirm',
 ] as const;
 
