@@ -9,12 +9,13 @@ const rows: AnyRecord[] = [
   { id: 'b', companyId: 'b', name: 'Corvane', url: ' ' },
   { id: 'c', companyId: 'c', companyName: 'Halden', url: 'halden.example' },
 ];
+const hidden: AnyRecord = { id: 'd', companyId: 'd', companyName: 'Orlick', companyUrl: 'orlick.example' };
 let ticked: string[] = [];
 const left: object[] = [];
 const cleared = vi.fn<(type: string) => void>();
 const { answers, asked } = serve({});
 expose({
-  _getSelectionForType: () => ({ ids: ticked, items: [] }),
+  _getSelectionForType: () => ({ ids: ticked, items: [...rows, hidden].filter(({ id }) => ticked.includes(id)) }),
   _entityRows: { company: rows },
   _etClearSelection: cleared,
   _etWhichFailed: (failures: object[]) => (left.push(...failures), {}),
@@ -56,6 +57,10 @@ test('a saved prompt runs over every company after asking, over ticked ones at o
   ticked = ['c'];
   await on._etAiPromptSelected('company', prompt);
   expect([toast(), confirmed.mock.calls.length, cleared.mock.calls.length]).toEqual(['Fit: 1 account done — saved as notes', 1, 2]);
+  // It was ticked before the list was filtered.
+  ticked = ['d'];
+  await on._etAiPromptSelected('company', prompt);
+  expect(sent('/api/ai/run-prompt').at(-1)).toMatchObject({ userPrompt: expect.stringMatching(/^Orlick /) });
 });
 
 test('Apollo is asked no more once it refuses the key', async () => {

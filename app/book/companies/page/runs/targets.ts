@@ -14,9 +14,10 @@ export function hasTicked(type: string): boolean {
   return on._getSelectionForType(type).ids.length > 0;
 }
 
-/** Finds a company among the rows of the list; one that it doesn't hold has no fields. */
+/** Finds a company among the rows of the list, or among the ticked ones that a filter hides; one that it doesn't hold has no fields. */
 export function rowsById(): (id: string) => Partial<AnyRecord> {
-  const rows = new Map((on._entityRows['company'] ?? []).map((row) => [idOf(row), row]));
+  const held = [...on._getSelectionForType('company').items, ...(on._entityRows['company'] ?? [])];
+  const rows = new Map(held.map((row) => [idOf(row), row]));
   return (id) => rows.get(id) ?? {};
 }
 

@@ -24,6 +24,7 @@ beforeEach(async () => {
     ok: true,
     ..._emptyColumnRegistry(),
     customColumns: ['Shoe size', 'id'],
+    companyColumns: ['Pager'],
     deletedCompanyColumns: ['Fax'],
     columns: ['Shoe size'],
   };
@@ -60,8 +61,12 @@ test('fields of built-in types go, come back and are stored when the user says s
   agree();
   await removingAgain;
 
-  // Meanwhile an import brings a field.
-  Object.assign(answers['GET /api/custom-columns'] as object, { customColumns: ['Shoe size', 'id', 'Hat'] });
+  // Meanwhile an import brings a field, and another window removes one.
+  Object.assign(answers['GET /api/custom-columns'] as object, {
+    customColumns: ['Shoe size', 'id', 'Hat'],
+    deletedCompanyColumns: ['Fax', 'Pager'],
+    companyColumns: [],
+  });
   const saving = on.fmSave();
   agree();
   await saving;
@@ -69,10 +74,11 @@ test('fields of built-in types go, come back and are stored when the user says s
     replace: true,
     customColumns: ['Shoe size', 'Hat'],
     deletedCustomColumns: ['Glove size'],
-    deletedCompanyColumns: ['Fax'],
+    companyColumns: [],
+    deletedCompanyColumns: ['Fax', 'Pager'],
   });
   expect([[...on._hiddenMetaFields], on._globalCustomColumns, find('#fmSaveStatus').hidden, find('#fmUnsaved').hidden]).toEqual([
-    ['Glove size', 'Fax'],
+    ['Glove size', 'Fax', 'Pager'],
     ['Shoe size', 'Hat'],
     false,
     true,

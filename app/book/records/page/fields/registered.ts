@@ -53,16 +53,17 @@ export function hasUnsaved(): boolean {
   return asRead !== undefined && JSON.stringify(asRead) !== JSON.stringify(listsNow());
 }
 
-/** What was changed here, on top of the lists as they stand now: an import may have brought fields meanwhile. */
+/** What was changed here, on top of the lists as they stand now: an import or another window may have added and removed fields meanwhile. */
 export function withNews(now: { [Key in ListKey]: string[] }): { [Key in ListKey]?: string[] } {
   const lists: { [Key in ListKey]?: string[] } = {};
   for (const type of FM_TYPES) {
     const { added, removed } = CUSTOM_LISTS[type];
-    const known = new Set(asRead?.[type]?.flat());
-    const isNews = (field: string): boolean => !known.has(field) && !isProtected(field);
     const [own, gone] = [_fmFields[type] ?? [], _fmDeleted[type] ?? []];
-    lists[removed] = [...new Set([...gone, ...now[removed].filter((field) => isNews(field) && !own.includes(field))])];
-    lists[added] = [...new Set([...own, ...now[added].filter((field) => isNews(field) && !gone.includes(field))])];
+    const [wasOwn, wasGone] = asRead?.[type] ?? [[], []];
+    const isChanged = (field: string): boolean => own.includes(field) !== wasOwn.includes(field) || gone.includes(field) !== wasGone.includes(field);
+    const rest = (stored: string[]): string[] => stored.filter((field) => !isChanged(field) && !isProtected(field));
+    lists[added] = [...rest(now[added]), ...own.filter(isChanged)];
+    lists[removed] = [...rest(now[removed]), ...gone.filter(isChanged)];
   }
   return lists;
 }
