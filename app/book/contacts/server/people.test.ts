@@ -48,6 +48,24 @@ test('a person moves to another account with the notes about them, and is not it
   await app.close();
 });
 
+test('a person moves to a partner, and from there to a company', async () => {
+  const app = await startApp();
+  await app.store.put('partner', { id: 'q1', name: 'Harbor Refrigeration' });
+  await app.store.put('note', { id: 'n1', entityType: 'company', entityId: 'c1', companyId: 'c1', contactId: 'p1', text: 'Likes boats' });
+  expect(await app.api(moveContact, { contactId: 'p1', toCompanyId: 'q1' })).toMatchObject({
+    company: { name: 'Harbor Refrigeration' },
+    notesMoved: 1,
+  });
+  const atPartner = app.store.get('contact', 'p1');
+  expect([atPartner?.companyId, atPartner?.partnerId, atPartner?.company]).toEqual([undefined, 'q1', 'Harbor Refrigeration']);
+  expect(app.store.get('note', 'n1')).toMatchObject({ entityType: 'partner', entityId: 'q1', companyId: 'q1' });
+  await app.api(moveContact, { contactId: 'p1', toCompanyId: 'c2' });
+  const atCompany = app.store.get('contact', 'p1');
+  expect([atCompany?.companyId, atCompany?.partnerId, atCompany?.company]).toEqual(['c2', undefined, 'Birch']);
+  expect(app.store.get('note', 'n1')).toMatchObject({ entityType: 'company', entityId: 'c2', companyId: 'c2' });
+  await app.close();
+});
+
 test('another company that is typed on a person’s page moves them as a press does', async () => {
   const app = await startApp();
   await app.store.put('note', { id: 'n1', entityType: 'company', entityId: 'c1', companyId: 'c1', contactId: 'p1', text: 'Likes boats' });

@@ -1,8 +1,9 @@
 import { z } from 'zod';
-import { companies, offPartner } from '#book/companies/server/door.ts';
+import { accountWith, companies, offPartner, worksAt } from '#book/companies/server/door.ts';
 import type { App } from '#core/server/app.ts';
 import { answer, type Answered } from '#core/server/feature.ts';
 import type { Store } from '#core/server/store.ts';
+import { isAccount } from '#book/records/shared/entity-type.ts';
 import { text } from '#book/records/shared/first-text.ts';
 import { displayName } from '#book/records/shared/record-name.ts';
 import type { Contact } from '../shared/contact.ts';
@@ -63,7 +64,9 @@ async function moveNotes(store: Store, contactId: string, from: string, to: stri
     ({ companyId, entityId }) => (companyId || entityId) === from || !companyId,
   );
   for (const { id, entityType, entityId } of notes) {
-    await store.patch('note', id, { companyId: to, ...(entityType === 'company' && entityId === from && { entityId: to }) });
+    const isOnAccount = isAccount(entityType ?? '') && entityId === from;
+    // The store names a partner as one.
+    await store.patch('note', id, { companyId: to, ...(isOnAccount && { entityType: 'company', entityId: to }) });
   }
   return notes.length;
 }
@@ -81,14 +84,14 @@ export const answerPeople: Answered[] = [
   }),
   answer(moveContact, { contactId: z.string(), toCompanyId: z.string() }, async ({ contactId, toCompanyId }, { store, use }) => {
     const contact = store.get('contact', contactId);
-    const company = use(companies)._hierFind(toCompanyId);
+    const home = accountWith(store, use(companies)._hierFind(toCompanyId)?.id ?? toCompanyId);
     if (!contact) return { ok: false, error: 'That contact is not on file.' };
-    if (!company) return { ok: false, error: 'That company is not on file.' };
-    const name = company.companyName || company.name || '';
+    if (!home) return { ok: false, error: 'That company is not on file.' };
+    const { id, name } = home;
     const before = contact.companyId || contact.partnerId || '';
-    await store.patch('contact', contactId, { companyId: company.id, company: name, ...(contact.partnerId && offPartner) });
-    const notesMoved = await follow(store, contactId, before, company.id);
-    return { ok: true, company: { id: company.id, name }, notesMoved };
+    await store.patch('contact', contactId, { companyId: undefined, ...(contact.partnerId && offPartner), ...worksAt(home) });
+    const notesMoved = await follow(store, contactId, before, id);
+    return { ok: true, company: { id, name }, notesMoved };
   }),
   answer(primaryContact, { companyId: z.string(), contactId: z.string() }, async ({ companyId, contactId }, { store, use }) => {
     const company = use(companies)._hierFind(companyId);

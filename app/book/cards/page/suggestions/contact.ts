@@ -5,7 +5,8 @@ import { ask } from '#core/page/ask.ts';
 import { call, on } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
 import { button, field, openFloat, radio } from '#core/page/kit.ts';
-import { recordSearch } from '#book/search/shared/record-search.ts';
+import { comparableName } from '#book/records/shared/comparable.ts';
+import { accountTypes, recordSearch, type RecordHit } from '#book/search/shared/record-search.ts';
 
 const popover = 'guessEmail';
 const own = '__own__';
@@ -50,9 +51,10 @@ export async function _zvGuessEmailSave(contactId: string): Promise<void> {
 
 /** Links a contact to the account that its text names, where there is one. */
 export async function _zvLinkCompanyFromText(contactId: string, companyName: string): Promise<void> {
-  const found = await ask(recordSearch, { q: companyName, type: 'company' });
+  const found = await ask(recordSearch, { q: companyName, type: accountTypes });
   if ('error' in found) return void on.showToast({ kind: 'error', title: 'Search failed', msg: found.error });
-  const [hit] = found.results;
+  const isNamed = ({ name, label }: RecordHit): boolean => comparableName(name || label) === comparableName(companyName);
+  const hit = found.results.find(isNamed) ?? found.results.find(({ entityType }) => entityType === 'company');
   if (!hit) {
     on._edCoCreatePend = { name: companyName, contactId };
     return void on.showToast({

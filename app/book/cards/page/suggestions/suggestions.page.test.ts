@@ -115,6 +115,18 @@ test('an account that a contact names and nobody has on file can be made from th
   expect(made).toHaveBeenCalledWith({ name: 'Marsvik', contactId: 'x' });
 });
 
+test('a contact whose text names a partner is linked to that one, and no company is made of it', async () => {
+  const hit = (id: string, entityType: string, name: string): object => ({ id, entityType, name, label: name });
+  served.answers['/api/entity-search'] = {
+    ok: true,
+    results: [hit('c1', 'company', 'Harbor Refrigeration Supply'), hit('q1', 'partner', 'Harbor Refrigeration')],
+  };
+  const asked = vi.spyOn(on, 'showConfirm').mockResolvedValue(true);
+  await on._zvLinkCompanyFromText('x', 'Harbor refrigeration');
+  expect(asked.mock.lastCall?.[0]).toBe('Link to existing account “Harbor Refrigeration”?');
+  expect(sent('/api/update-contact')).toEqual({ contactId: 'x', updates: { companyId: 'q1' } });
+});
+
 test('a saved prompt is run as it was read, and one that is gone says so', async () => {
   await on._zvNaSharedCtx();
   served.answers['/api/entity/record'] = { ok: true, record: { companyName: 'Sea' } };

@@ -13,7 +13,7 @@ import { _domainFromEmail } from '#mail/mailbox/shared/domain-from-email.ts';
 import { isFreeMail } from '#mail/mailbox/shared/free-mail.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
 import { saveRecord } from '#book/records/shared/record-routes.ts';
-import { recordSearch, type RecordHit } from '#book/search/shared/record-search.ts';
+import { accountTypes, recordSearch, type RecordHit } from '#book/search/shared/record-search.ts';
 import { moveContact } from '../../shared/people-routes.ts';
 
 /** The domain of the contact's mail and the company name it gives, while the dialog is open. */
@@ -28,8 +28,9 @@ function show(content: Html): void {
   if (list) list.innerHTML = content.text;
 }
 
-function hit({ id, name, sub }: RecordHit): Html {
-  return row({ title: html`<span class="cut">${name}</span>`, detail: sub, press: call('_ctMoveDo', moved, id) });
+function hit({ id, name, sub, entityType, entityLabel }: RecordHit): Html {
+  const detail = entityType === 'company' ? sub : [entityLabel, sub].filter(Boolean).join(' · ');
+  return row({ title: html`<span class="cut">${name}</span>`, detail, press: call('_ctMoveDo', moved, id) });
 }
 
 /** A company made on the spot: one named by hand has no claim on the domain of the contact's mail. */
@@ -52,7 +53,7 @@ function squashed(name: string): string {
 
 const companies = typedSearch(
   220,
-  (q) => ask(recordSearch, { q, type: 'company' }),
+  (q) => ask(recordSearch, { q, type: accountTypes }),
   (answer, text) => {
     const found = answer.ok ? answer.results : [];
     const isKnown = found.some(({ name }) => squashed(name) === squashed(text));

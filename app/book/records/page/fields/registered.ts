@@ -60,7 +60,8 @@ export function withNews(now: { [Key in ListKey]: string[] }): { [Key in ListKey
     const { added, removed } = CUSTOM_LISTS[type];
     const [own, gone] = [_fmFields[type] ?? [], _fmDeleted[type] ?? []];
     const [wasOwn, wasGone] = asRead?.[type] ?? [[], []];
-    const isChanged = (field: string): boolean => own.includes(field) !== wasOwn.includes(field) || gone.includes(field) !== wasGone.includes(field);
+    const isChanged = (field: string): boolean =>
+      own.includes(field) !== wasOwn.includes(field) || gone.includes(field) !== wasGone.includes(field);
     const rest = (stored: string[]): string[] => stored.filter((field) => !isChanged(field) && !isProtected(field));
     lists[added] = [...rest(now[added]), ...own.filter(isChanged)];
     lists[removed] = [...rest(now[removed]), ...gone.filter(isChanged)];
