@@ -9,11 +9,13 @@ import { aiAudit } from '#ai/models/server/door.ts';
 import { restoreFile, snapshotNow } from '#book/backup/shared/routes.ts';
 import { updateStatus } from '#book/contacts/shared/contact-routes.ts';
 import { deals } from '#book/deals/server/door.ts';
+import { setRef } from '#book/records/shared/ref-routes.ts';
 import { documentFiling } from '#book/documents/server/door.ts';
 import { hasOptedOut } from '#book/contacts/shared/contact-status.ts';
 import type { ImportItem } from '#book/imports/shared/import-log.ts';
 import { recordSearch } from '#book/search/shared/record-search.ts';
 import { searchAll } from '#book/search/shared/search-all.ts';
+import { installPack } from '#packs/registry/shared/pack.ts';
 import { whyNoMail } from '#outreach/sequences/server/door.ts';
 import {
   allowPerson,
@@ -304,6 +306,13 @@ test('who is past the retention period is due, unless something about any of the
   await add('dentist', { companyId: 'Comp-life' });
   await add('friend', { teamSyncOff: true });
   await store.put('lead', { id: 'lead', email: 'twin@old.com', companyId: 'Comp-1', ...old });
+  await add('copied', {});
+  await store.put('email', { id: 'm-cc', dir: 'in', addr: 'wrote@old.com', cc: 'Cy <copied@old.com>', date: new Date().toISOString() });
+  await add('tenant', {});
+  await app.api(installPack, { id: 'property_management' });
+  const lease = { id: 'lease', name: 'Unit 3', endDate: `${new Date().getFullYear() + 1}-06-30`, ...old };
+  await store.put(tableName('lease'), lease);
+  await app.api(setRef, { entityType: tableName('lease'), entityId: 'lease', key: 'tenant', refType: 'contact', refId: 'tenant' });
   expect(await app.api(duePeople, {})).toMatchObject({ total: 0 });
   expect(await app.api(saveRetention, { months: 24, mode: 'auto' })).toEqual({ ok: true, due: 2, months: 24 });
   expect(await app.api(keepPeople, { ids: ['kept'], reason: 'A friend' })).toEqual({ ok: true, kept: 1 });
@@ -319,5 +328,5 @@ test('who is past the retention period is due, unless something about any of the
   expect(store.get('contact', 'due')).toBeTruthy();
   const later = makeRetention({ ...app, now: () => Date.now() + 31 * 86_400_000 });
   expect(await later.sweep()).toMatchObject({ due: 0, auto: { people: 1, ok: true } });
-  expect(['due', 'wrote', 'dealt', 'colleague', 'kept', 'twin'].filter((id) => !store.get('contact', id))).toEqual(['due']);
+  expect(['due', 'wrote', 'dealt', 'colleague', 'kept', 'twin', 'copied', 'tenant'].filter((id) => !store.get('contact', id))).toEqual(['due']);
 });

@@ -2,7 +2,9 @@ import type { App } from '#core/server/app.ts';
 import { service, type Service } from '#core/server/feature.ts';
 import { eachInSteps, pause } from '#core/server/pause.ts';
 import { reasonOf } from '#core/server/trouble.ts';
-import type { Table } from '#core/shared/records.ts';
+import { isTableName, tableName, type Table } from '#core/shared/records.ts';
+import { _listTypeIsListish } from '#book/lists/shared/list-type.ts';
+import { customTypes } from '#book/records/server/door.ts';
 import { firstText, type Fields } from '#book/records/shared/first-text.ts';
 import { wall } from '#mail/filing/server/door.ts';
 import { _domainFromEmail } from '#mail/mailbox/shared/domain-from-email.ts';
@@ -40,8 +42,8 @@ interface Source {
 const sources: Source[] = [
   { table: 'note', ids: ['entityId', 'contactId', 'mentions', 'taggedContacts'], days: [['date', 'createdAt']] },
   { table: 'activity', ids: ['entityId', 'contactId', 'contactIds'], days: [['date', 'createdAt'], ['meetingStart'], ['completedAt']] },
-  { table: 'email_send', ids: ['contactId'], addresses: ['contactEmail', 'to', 'from'], days: [['sentAt', 'createdAt']] },
-  { table: 'email', ids: ['contactId'], addresses: ['addr', 'to'], days: [['date', 'createdAt']] },
+  { table: 'email_send', ids: ['contactId'], addresses: ['contactEmail', 'to', 'cc', 'from'], days: [['sentAt', 'createdAt']] },
+  { table: 'email', ids: ['contactId'], addresses: ['addr', 'to', 'cc'], days: [['date', 'createdAt']] },
   { table: 'email_track', ids: ['contactId'], days: [['lastOpenAt'], ['lastClickAt']] },
 ];
 
@@ -89,6 +91,24 @@ export function makeRetention(app: App): Retention {
     return found;
   }
 
+  /**
+   * The latest day that each record of the user's own types names, such as the end of a lease or a day of showings: until then
+   * its people are dealt with, also without a mail. Being gathered on a list is no such thing.
+   */
+  async function ownRecords(): Promise<Map<string, string>> {
+    const found = new Map<string, string>();
+    for (const [type, definition] of app.use(customTypes).all()) {
+      if (!isTableName(type) || _listTypeIsListish(type, definition)) continue;
+      const { fieldTypes = {} } = definition;
+      const days = ['createdAt', ...Object.keys(fieldTypes).filter((field) => fieldTypes[field] === 'date')];
+      await eachInSteps(await store.findLiteSoon(tableName(type), days), (row: Fields) => {
+        const latest = days.map((field) => dayOf(row[field])).reduce((a, b) => (a > b ? a : b));
+        if (latest) found.set(String(row['id']), latest);
+      });
+    }
+    return found;
+  }
+
   const isKept = ({ row }: Person): boolean => {
     const kept = parsed(row['retentionKeep']) as { until?: string } | null | undefined;
     return Boolean(kept) && (!kept?.until || kept.until > today());
@@ -99,7 +119,7 @@ export function makeRetention(app: App): Retention {
     const own = _ownMailIdentity(app.loadConfig());
     const [ownEmails, ownDomains] = [new Set(own.emails), new Set(own.domains)];
     const before = new Date(app.now() - months * 30.44 * dayMs).toISOString().slice(0, 10);
-    const [seen, deals, all] = [await lastSeen(), await dealt(), await app.use(_privacy).people.all()];
+    const [seen, deals, dated, all] = [await lastSeen(), await dealt(), await ownRecords(), await app.use(_privacy).people.all()];
     const isErrand = await app.use(wall).errands();
     /** Family, friends and whom the user's own places brought are no business of the company's, however long one heard nothing of them. */
     const isOwnLife = ({ id, row }: Person): boolean =>
@@ -125,7 +145,7 @@ export function makeRetention(app: App): Retention {
       if (!last) undated += 1;
       if (!last || last >= before) return '';
       const hasDeal = [id, ...emails, String(row['companyId'] ?? ''), String(row['partnerId'] ?? '')].some((key) => deals.has(key));
-      return hasDeal || store.getLinked(id).some((linked) => deals.has(linked)) ? '' : last;
+      return hasDeal || store.getLinked(id).some((linked) => deals.has(linked) || (dated.get(linked) ?? '') >= before) ? '' : last;
     };
     await eachInSteps(all, (person) => {
       const last = dueSince(person);
