@@ -31,6 +31,18 @@ test('a day is the user’s own, who never comes along; what was shown is noted 
   const notes = (await app.store.find('note', { kind: 'shown' })).filter((note) => Object(note).showingDayId === day!.id);
   expect(notes.map(({ entityType }) => entityType).toSorted()).toEqual(['on_market', 'property']);
   expect(notes[0]).toMatchObject({ text: 'Shown — Ana + Marcus — Cedar Bend · 10:00 AM\nAna, Marcus' });
+  // Whoever is kept to oneself is named to no colleague on the homes that they saw.
+  await app.store.patch('showing_day', day!.id, { teamSyncOff: undefined });
+  await app.store.put('contact', { id: 'private', firstName: 'Lou', teamSyncOff: true });
+  const isKept = async (): Promise<unknown[]> => {
+    await _sdLogShown(app, app.store.get('showing_day', day!.id)!, stop!, ['Lou']);
+    return notes.map(({ id }) => app.store.get('note', id)?.teamSyncOff);
+  };
+  const linked = app.store.getLinked(day!.id).filter((id) => app.store.get('contact', id));
+  for (const id of linked) await app.store.patch('contact', id, { teamSyncOff: undefined });
+  expect(await isKept()).toEqual([undefined, undefined]);
+  await app.store.link(day!.id, 'private');
+  expect(await isKept()).toEqual([true, true]);
   expect(_sdItineraryMd(day!, [{ id: 'x', at: '13:30', address: '1 Elm', headline: 'Corner lot', price: '350000' }, { id: 'y' }])).toBe(
     '**1:30 PM — 1 Elm**\nCorner lot · $350,000\n\n**A stop**',
   );

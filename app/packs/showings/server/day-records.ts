@@ -57,6 +57,8 @@ export async function _sdLogShown(app: App, day: ShowingDay, stop: Stop, names: 
     string,
   ][];
   const at_ = new Date(now()).toISOString();
+  // Colleagues see the home, and would read there who was shown it.
+  const isOwn = Boolean(day.teamSyncOff) || store.findLeanIds('contact', store.getLinked(day.id)).some((buyer) => buyer.teamSyncOff);
   for (const [type, id] of targets) {
     const noteId = `note-shown-${[day.id, stop.id, type, id.slice(0, 24)].map(plain).join('-')}`;
     const before = store.get('note', noteId);
@@ -71,6 +73,7 @@ export async function _sdLogShown(app: App, day: ShowingDay, stop: Stop, names: 
       noteType: 'activity',
       kind: 'shown',
       source: 'showing_day',
+      teamSyncOff: isOwn || undefined,
       date: `${text(day.date).slice(0, 10)}T${at ? `${at}:00` : '12:00:00'}`,
       ...({ showingDayId: day.id, stopId: stop.id } as object),
     } satisfies Partial<Note> & { id: string });
