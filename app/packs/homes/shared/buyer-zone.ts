@@ -13,6 +13,9 @@ export const initialsOf = (name: string): string =>
     .join('')
     .slice(0, 2);
 
+/** Whether the user is done with a Rudi Zadu, as once its people have bought: those who look for a home again get another. */
+export const isFinished = ({ status }: { status?: unknown }): boolean => /closed|archiv|lost/i.test(String(status ?? ''));
+
 type Done<More = object> = { ok: true } & More;
 
 /** The Rudi Zadus that a contact is on, the latest changed first. */

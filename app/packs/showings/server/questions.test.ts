@@ -1,8 +1,9 @@
 import { expect, test } from 'vitest';
 import { startTestApp } from '#core/server/testing.ts';
 import { features } from '#features.server.ts';
-import { zoneForDay } from '#packs/homes/shared/buyer-zone.ts';
+import { createBuyerZone, zoneForDay } from '#packs/homes/shared/buyer-zone.ts';
 import { installPack } from '#packs/registry/shared/pack.ts';
+import { daySummary } from '../shared/day-flow.ts';
 import { questionBank, saveQuestionBank } from '../shared/questions.ts';
 
 test('the user’s questions are kept in their order, under keys that stay', async () => {
@@ -39,5 +40,14 @@ test('the people of a day share one page: theirs, which the others join, else a 
   expect(await ask({ ensure: '1' })).toMatchObject({ zone, created: false, joined: [{ id: 'marcus' }] });
   expect(await ask({ ensure: '1' })).toMatchObject({ zone, joined: [] });
   expect(app.store.getAll('buyer_zone')).toHaveLength(1);
+
+  // They bought, and look for a home again years later.
+  await app.store.patch('buyer_zone', String(zone.id), { status: 'Archived' });
+  const next = await ask({ ensure: '1' });
+  expect(next).toMatchObject({ created: true, joined: [] });
+  const again = { id: next.ok && next.zone?.id };
+  expect(again.id).not.toBe(zone.id);
+  expect(await app.api(daySummary, { id: 'day' })).toMatchObject({ zone: again });
+  expect(await app.api(createBuyerZone, { contactIds: ['ana', 'marcus'] })).toMatchObject(again);
   await app.close();
 });

@@ -328,5 +328,7 @@ test('who is past the retention period is due, unless something about any of the
   expect(store.get('contact', 'due')).toBeTruthy();
   const later = makeRetention({ ...app, now: () => Date.now() + 31 * 86_400_000 });
   expect(await later.sweep()).toMatchObject({ due: 0, auto: { people: 1, ok: true } });
-  expect(['due', 'wrote', 'dealt', 'colleague', 'kept', 'twin', 'copied', 'tenant'].filter((id) => !store.get('contact', id))).toEqual(['due']);
+  expect(['due', 'wrote', 'dealt', 'colleague', 'kept', 'twin', 'copied', 'tenant'].filter((id) => !store.get('contact', id))).toEqual([
+    'due',
+  ]);
 });

@@ -10,6 +10,7 @@ import { text } from '#book/records/shared/first-text.ts';
 import { _digits } from '#book/records/shared/phone-number.ts';
 import { displayName } from '#book/records/shared/record-name.ts';
 import { isLive } from '#zones/hub/shared/zone.ts';
+import { isFinished } from '../../shared/buyer-zone.ts';
 import { chips, fmtMoney } from '../../shared/find/chips.ts';
 import { clean, type BuyerProfile } from '../../shared/find/buyer-profile.ts';
 import type { BuyerAnswer, FindContact, FindInbox } from '../../shared/find/find.ts';
@@ -152,7 +153,7 @@ async function matchesFor(app: App, need: BuyerNeed): Promise<number> {
 
 async function zoneFor(app: App, contact: Contact): Promise<{ zone: BuyerZone; made: boolean }> {
   await ownContact(app);
-  const [known] = _bzZonesForContact(app, contact.id);
+  const known = _bzZonesForContact(app, contact.id).find((zone) => !isFinished(zone));
   if (known) return { zone: known, made: false };
   const made = { id: newId('Bzn-', 5), name: _bzNameFor([contact]), stage: 'search', status: 'Active', source: SOURCE };
   const zone = await app.store.put('buyer_zone', made);

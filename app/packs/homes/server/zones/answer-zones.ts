@@ -14,6 +14,7 @@ import type { Block } from '#zones/hub/shared/blocks.ts';
 import {
   agentLink,
   createBuyerZone,
+  isFinished,
   publishBuyerZone,
   readProcess,
   requireSignIn,
@@ -68,7 +69,9 @@ async function agentAnswer(app: App): Promise<Agent> {
 async function create(app: App, contactIds: readonly string[]): Promise<BuyerZone | undefined> {
   const people = app.store.findLeanIds('contact', contactIds);
   if (!people.length) return undefined;
-  const shared = _bzZonesForContact(app, people[0]!.id).find(({ id }) => people.every((one) => app.store.getLinked(id).includes(one.id)));
+  const shared = _bzZonesForContact(app, people[0]!.id).find(
+    (zone) => !isFinished(zone) && people.every((one) => app.store.getLinked(zone.id).includes(one.id)),
+  );
   if (shared) return shared;
   // The page shows the user's own listings, which are kept under their contact.
   await ownContact(app);
@@ -82,7 +85,7 @@ async function forDay(app: App, dayId: string, ensure: boolean) {
   const people = _bzBuyers(app, dayId);
   const zones = new Map(people.flatMap(({ id }) => _bzZonesForContact(app, id)).map((zone) => [zone.id, zone]));
   const missing = ({ id }: BuyerZone): typeof people => people.filter((person) => !app.store.getLinked(id).includes(person.id));
-  const known = [...zones.values()].toSorted((a, b) => missing(a).length - missing(b).length)[0];
+  const [known] = [...zones.values()].filter((zone) => !isFinished(zone)).toSorted((a, b) => missing(a).length - missing(b).length);
   const ids = people.map(({ id }) => id);
   const zone = known ?? (ensure && people.length ? await create(app, ids) : undefined);
   const joined = known && ensure ? missing(known) : [];

@@ -4,6 +4,7 @@ import { readAmount } from '#book/records/shared/field-format.ts';
 import { firstText, text } from '#book/records/shared/first-text.ts';
 import { fullMoney, shortMoney } from '#book/records/shared/short-money.ts';
 import { buyers, forDays, listings } from '#packs/homes/server/door.ts';
+import { isFinished } from '#packs/homes/shared/buyer-zone.ts';
 import type { BuyerNeed, BuyerZone } from '#packs/homes/shared/home-records.ts';
 import { contactIdOf, isOnMarket, propertyIdOf } from '#packs/homes/shared/listing.ts';
 import { thumbAddress } from '#packs/homes/shared/photos.ts';
@@ -92,7 +93,7 @@ function aboutNeed(need: BuyerNeed | undefined): string {
 export async function listBuyers(app: App, query: string): Promise<DayBuyer[]> {
   const { store } = app;
   const rows = (await store.findLiteSoon('buyer_zone', ['status', 'updatedAt']))
-    .filter(({ id, status }) => id && !/closed|archiv|lost/i.test(text(status)))
+    .filter((zone) => zone.id && !isFinished(zone))
     .toSorted((a, b) => text(b.updatedAt).localeCompare(text(a.updatedAt)))
     .slice(0, mostZones);
   const list: DayBuyer[] = [];

@@ -6,6 +6,7 @@ import { firstText, text } from '#book/records/shared/first-text.ts';
 import { displayName } from '#book/records/shared/record-name.ts';
 import { fullMoney } from '#book/records/shared/short-money.ts';
 import { buyers, listings } from '#packs/homes/server/door.ts';
+import { isFinished } from '#packs/homes/shared/buyer-zone.ts';
 import { isOnMarket } from '#packs/homes/shared/listing.ts';
 import { isLive } from '#zones/hub/shared/zone.ts';
 import { minutesOf } from '../../shared/clock.ts';
@@ -45,12 +46,14 @@ export function priceOn(app: App, day: ShowingDay, stop: Stop): string {
 export const factsOf = ({ beds, baths }: Pick<Stop, 'beds' | 'baths'>): string =>
   [beds && !/n\/a/i.test(beds) && `${beds} bd`, baths && !/n\/a/i.test(baths) && `${baths} ba`].filter(Boolean).join(' · ');
 
-/** The one page of a day's people, if they have one. */
+/** The one page of a day's people, if they have one: of several the one that most are on, and the latest changed. */
 export function zoneOfPeople({ store }: App, people: readonly { id: string }[]): DayProof['zone'] {
   const shared = people.map(({ id }) => new Set(store.getLinked(id)));
   const [first = new Set<string>()] = shared;
   const [zone] = store
     .findLeanIds('buyer_zone', [...first])
+    .filter((one) => !isFinished(one))
+    .toSorted((a, b) => text(b.updatedAt).localeCompare(text(a.updatedAt)))
     .toSorted((a, b) => shared.filter((of) => of.has(b.id)).length - shared.filter((of) => of.has(a.id)).length);
   return zone ? { id: zone.id, name: text(zone.name), live: isLive(zone) } : null;
 }
