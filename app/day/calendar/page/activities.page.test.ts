@@ -157,6 +157,15 @@ test('a moved meeting keeps its length; without a time it leaves the calendar', 
   expect(field('actEditStatus').textContent).toBe('Locked.');
 });
 
+test('a whole day that is given an hour takes no whole day any more', async () => {
+  const wholeDay = { meetingStart: '2031-05-12T00:00:00.000Z', meetingEnd: '2031-05-13T00:00:00.000Z', allDay: true };
+  answers['/api/entity/activity/a8'] = { ok: true, record: { id: 'a8', subject: 'Fair', dueDate: '2031-05-12', ...wholeDay } };
+  await on._activityDetailModal('a8');
+  field('actEditTimeR').value = '15:00';
+  await on._activityEditSave('a8');
+  expect(sent()[0]).toMatchObject({ updates: { meetingStart: iso('2031-05-12', '15:00'), meetingEnd: iso('2031-05-12', '15:30') } });
+});
+
 test('the people tagged on a meeting are invited to it by the mailbox, where Google sends nothing', async () => {
   Object.assign(answers, {
     '/api/email/send-ready': { ready: true, from: 'me@quill.example' },

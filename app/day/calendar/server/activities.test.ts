@@ -88,6 +88,16 @@ test('a meeting that is given another day keeps its hour and its length', async 
   });
 });
 
+test('an all-day meeting that is given an hour is at that hour', async () => {
+  const day = { dueDate: '2031-05-12', meetingStart: '2031-05-12T00:00:00.000Z', meetingEnd: '2031-05-13T00:00:00.000Z' };
+  const activityId = await add({ ...day, allDay: true, subject: 'Fair', activityType: 'meeting' });
+  const slot = { meetingStart: '2031-05-12T13:00:00.000Z', meetingEnd: '2031-05-12T13:30:00.000Z', meetingTime: '13:00' };
+  expect(await app.api(updateActivity, { action: 'update', activityId, updates: { subject: 'The fair' } })).toMatchObject({
+    activity: { allDay: true },
+  });
+  expect(await app.api(updateActivity, { action: 'update', activityId, updates: slot })).toMatchObject({ activity: { allDay: false } });
+});
+
 test('a run of days that is moved past its end keeps its length, unless an end is given', async () => {
   const activityId = await add({ dueDate: '2026-03-04', endDate: '2026-03-06' });
   const endAfter = async (updates: object): Promise<unknown> => {

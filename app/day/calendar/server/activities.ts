@@ -129,7 +129,9 @@ const fields = z.record(z.string(), z.unknown()) as z.ZodType<Partial<Activity>>
 function edits({ action, updates = {} }: Change, activity: Activity): Partial<Activity> {
   const wasHeld = activity.outcome === 'held' && { outcome: undefined, heldVia: undefined, heldAt: undefined };
   if (action === 'reopen') return { status: 'open', completedAt: undefined, ...wasHeld } as object;
-  return { ...updates, ...moveWithDate(activity, updates) };
+  // A whole day that is given an hour begins at that hour.
+  const timed = activity.allDay && updates.allDay === undefined && updates.meetingTime && updates.meetingStart && { allDay: false };
+  return { ...updates, ...moveWithDate(activity, updates), ...(timed || {}) };
 }
 
 /** A meeting that is done was held: its record's page and what follows a meeting go by that. */
