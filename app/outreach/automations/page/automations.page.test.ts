@@ -122,6 +122,19 @@ test('what one rule asks of many records takes one yes, and stands together', as
   place.remove();
 });
 
+test('whoever answers one of many that wait finds the others where they were', async () => {
+  const view = { head: 'Pat · Call', sub: 'Approving will: add a task', why: '', warn: '', open: [] };
+  const ofRule = (ids: string[]): object[] => ids.map((id) => ({ id, ruleId: 'r1', ruleName: 'Call', status: 'pending', view }));
+  answers['/api/automations'] = { ...overview, pending: ofRule(['a', 'b', 'c', 'd', 'e']) };
+  await on.goPanel('config:automations');
+  const fold = (): HTMLDetailsElement => document.querySelector('#autoWaitBox details')!;
+  await expect.poll(fold).toBeTruthy();
+  fold().open = true;
+  answers['/api/automations'] = { ...overview, pending: ofRule(['a', 'b', 'c', 'd']) };
+  await on._engLoad();
+  expect([fold().querySelector('summary')?.textContent, fold().open]).toEqual(['1 more of “Call”', true]);
+});
+
 test('a draft whose edit could not be saved is not sent, and keeps the edit', async () => {
   const draft = { status: 'generated', kind: 'followup', to: 'dana@marsvik.example', subject: 'Hi', body: 'Old' };
   answers['/api/auto-drafts'] = {

@@ -4,6 +4,7 @@ import { rememberFocus } from '#core/page/focus-again.ts';
 import { call, on } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
 import { empty, iconButton, row } from '#core/page/kit.ts';
+import { rememberFolds } from '#core/page/open-folds.ts';
 import { takeOff } from '#core/page/take-off.ts';
 import { showToast } from '#core/page/toast.ts';
 import { phrase } from '#core/shared/phrase.ts';
@@ -11,12 +12,14 @@ import type { Refused } from '#core/shared/route.ts';
 import type { EngagementSignal } from '#outreach/tracking/shared/track.ts';
 import { clearHot, dismissSignal, type HotPerson } from '../shared/routes.ts';
 
-/** Draws a part of the page anew; the focus stays where it was. */
+/** Draws a part of the page anew; the focus stays where it was, and what was unfolded stays so. */
 export function fill(id: string, content: Html): void {
   const place = document.getElementById(id);
   if (!place) return;
   const focusAgain = place.contains(document.activeElement) && rememberFocus();
+  const unfoldAgain = rememberFolds(place);
   place.innerHTML = content.text;
+  unfoldAgain();
   if (focusAgain) focusAgain(place);
 }
 

@@ -4,6 +4,7 @@ import { drawInto } from '#core/page/form-lines.ts';
 import { call, element, on } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
 import { button, logoTile, row, sectionHead } from '#core/page/kit.ts';
+import { rememberFolds } from '#core/page/open-folds.ts';
 import { counted } from '#core/shared/counted.ts';
 import { _cfDayOf } from '#book/records/shared/calendar-day.ts';
 import { readOffers, settleOffer, type Offered } from '../shared/routes.ts';
@@ -27,10 +28,12 @@ export async function _rsOffersRender(): Promise<void> {
   const { offers, ignored } = answer.ok ? answer : { offers: [], ignored: [] };
   const parked =
     ignored.length > 0 && html`<details><summary>${counted(ignored.length, 'parked account')}</summary>${ignored.map(offerRow)}</details>`;
+  const unfoldAgain = rememberFolds(document.getElementById('rsOffersMount'));
   drawInto(
     'rsOffersMount',
     html`${offers.length > 0 && html`${sectionHead({ title: 'Offered by your team', count: offers.length })}${offers.map(offerRow)}`}${parked}`,
   );
+  unfoldAgain();
 }
 
 export async function _rsOfferAct(root: string, action: string, follow: boolean, pressed: HTMLButtonElement): Promise<void> {

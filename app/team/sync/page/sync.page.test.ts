@@ -96,3 +96,21 @@ test('a field of the hub can’t be typed in; a purge is told once; an install w
   await on._rsBootStatus();
   expect([document.querySelector('button'), on._rsShareChipHtml('company', 'c1').text, on._rsDeletionNote()]).toEqual([null, '', '']);
 });
+
+test('the list in which several things are ticked stays open after each', async () => {
+  const types = [{ type: 'lead', label: 'Leads', count: 3, send: true, recv: true, core: true }];
+  const more = { enabled: true, types, circle: [], defaultAud: 'org', teams: {}, state: { lastPush: '', lastPull: '' }, pending: 0, keptOff: 0 };
+  served.answers['/api/recsync/status'] = { ...status, ...more };
+  served.answers['/api/recsync/config'] = { ok: true };
+  served.answers['/api/org/share-default'] = { ok: true, paired: true, share: 'own' };
+  served.answers['/api/recsync/log'] = { ok: true, rows: [] };
+  document.body.innerHTML = '<div id="rsPanelMount"></div>';
+  await on._rsPanelRender();
+  const folds = (): HTMLDetailsElement[] => [...document.querySelectorAll('details')];
+  folds()[0]!.open = true;
+  const person = document.querySelector<HTMLElement>('.rsCircleCb')!;
+  person.focus();
+  person.click();
+  await vi.waitFor(() => expect(person.isConnected).toBe(false));
+  expect([folds().map(({ open }) => open), document.activeElement?.matches('.rsCircleCb')]).toEqual([[true, false], true]);
+});

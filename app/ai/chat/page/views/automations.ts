@@ -3,6 +3,7 @@ import { call, on } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
 import { button } from '#core/page/kit/button.ts';
 import { empty, tryAgain, waitingRows } from '#core/page/kit/waiting.ts';
+import { rememberFolds } from '#core/page/open-folds.ts';
 import type { Approval } from '#ai/agents/shared/proposal.ts';
 import { automations } from '#outreach/automations/shared/routes.ts';
 import { messageList } from '../thread/messages.ts';
@@ -11,7 +12,10 @@ const mostShown = 30;
 
 function draw(content: Html): void {
   const list = messageList();
-  if (list && on._ZV_DOCK.view === 'automations') list.innerHTML = content.text;
+  if (!list || on._ZV_DOCK.view !== 'automations') return;
+  const unfoldAgain = rememberFolds(list);
+  list.innerHTML = content.text;
+  unfoldAgain();
 }
 
 /** What the automations want to do, and may not without a yes. */

@@ -1,9 +1,11 @@
 // The settings of record sync: what goes out, what comes in, and what an administrator rules for everyone.
 import { ask } from '#core/page/ask.ts';
 import { drawInto, isTicked, say, typed } from '#core/page/form-lines.ts';
+import { rememberFocus } from '#core/page/focus-again.ts';
 import { call, checked, element, on, value } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
 import { button, checkbox, empty, facts, field, select, sectionHead, toggle, tryAgain } from '#core/page/kit.ts';
+import { rememberFolds } from '#core/page/open-folds.ts';
 import { counted } from '#core/shared/counted.ts';
 import { nearDay } from '#book/records/shared/near-day.ts';
 import type { Refused } from '#core/shared/route.ts';
@@ -136,7 +138,8 @@ async function readStanding(): Promise<void> {
 }
 
 export async function _rsPanelRender(): Promise<void> {
-  if (!document.getElementById('rsPanelMount')) return;
+  const place = document.getElementById('rsPanelMount');
+  if (!place) return;
   const [status, standard] = await Promise.all([ask(syncStatus, {}), ask(shareDefault, {})]);
   if (!status.ok) return drawInto('rsPanelMount', empty({ text: status.error, action: tryAgain(call('_rsPanelRender')), alert: true }));
   const { paired, enabled, offers, orgMismatch, seatOrg } = status;
@@ -148,6 +151,8 @@ export async function _rsPanelRender(): Promise<void> {
         text: `${seatOrg ? 'Paste your team invite at Dave Ridu' : 'Join your organization'}, and the accounts that you share stay in step with your team’s.`,
       }),
     );
+  // Every tick draws the panel anew, and the next one is often beside it.
+  const [focusAgain, unfoldAgain] = [rememberFocus(), rememberFolds(place)];
   drawInto(
     'rsPanelMount',
     html`${orgMismatch && html`<p class="soon">This install holds the key of another organization than the one it is a member of. Join again with an invite of yours.</p>`}
@@ -159,6 +164,8 @@ export async function _rsPanelRender(): Promise<void> {
       <p id="rsPanelMsg" class="says" role="status"></p>
       ${audience(status)}${typeRows(status)}${rules(status, standard.ok ? standard.share : 'own')}<div id="rsLog"></div>`,
   );
+  unfoldAgain();
+  focusAgain(place);
   await drawLog();
   clearInterval(readingAgain);
   readingAgain = setInterval(() => void readStanding(), standingMs);
