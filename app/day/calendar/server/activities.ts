@@ -130,8 +130,8 @@ function edits({ action, updates = {} }: Change, activity: Activity): Partial<Ac
   const wasHeld = activity.outcome === 'held' && { outcome: undefined, heldVia: undefined, heldAt: undefined };
   if (action === 'reopen') return { status: 'open', completedAt: undefined, ...wasHeld } as object;
   // A whole day that is given an hour begins at that hour.
-  const timed = activity.allDay && updates.allDay === undefined && updates.meetingTime && updates.meetingStart && { allDay: false };
-  return { ...updates, ...moveWithDate(activity, updates), ...(timed || {}) };
+  const isTimed = Boolean(activity.allDay && updates.meetingTime && updates.meetingStart);
+  return { ...(isTimed && { allDay: false }), ...updates, ...moveWithDate(activity, updates) };
 }
 
 /** A meeting that is done was held: its record's page and what follows a meeting go by that. */

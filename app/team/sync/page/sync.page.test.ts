@@ -99,7 +99,16 @@ test('a field of the hub can’t be typed in; a purge is told once; an install w
 
 test('the list in which several things are ticked stays open after each', async () => {
   const types = [{ type: 'lead', label: 'Leads', count: 3, send: true, recv: true, core: true }];
-  const more = { enabled: true, types, circle: [], defaultAud: 'org', teams: {}, state: { lastPush: '', lastPull: '' }, pending: 0, keptOff: 0 };
+  const more = {
+    enabled: true,
+    types,
+    circle: [],
+    defaultAud: 'org',
+    teams: {},
+    state: { lastPush: '', lastPull: '' },
+    pending: 0,
+    keptOff: 0,
+  };
   served.answers['/api/recsync/status'] = { ...status, ...more };
   served.answers['/api/recsync/config'] = { ok: true };
   served.answers['/api/org/share-default'] = { ok: true, paired: true, share: 'own' };
