@@ -1,4 +1,5 @@
 import { beforeEach, expect, test } from 'vitest';
+import { page } from 'vitest/browser';
 import { on } from '#core/page/handlers.ts';
 import { html } from '#core/page/html.ts';
 import { openFrame } from '#core/page/testing.ts';
@@ -11,14 +12,15 @@ const kept = (side: string): string | null => localStorage.getItem(`zovira_panel
 function open(): void {
   openFrame();
   const home = html`<div id="dashCenter">${sidePanel('left', html``, html``)}<div><iframe title="mail"></iframe></div>${sidePanel('right', html``, html``)}</div>`;
-  const page = document.getElementById('pages');
-  if (page) page.innerHTML = home.text;
+  const pages = document.getElementById('pages');
+  if (pages) pages.innerHTML = home.text;
   openSidePanels();
 }
 
+await page.viewport(1280, 800);
+
 beforeEach(() => {
   localStorage.clear();
-  document.body.style.width = '1200px';
   open();
 });
 
