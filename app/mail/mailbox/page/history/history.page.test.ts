@@ -58,6 +58,24 @@ test('a conversation opens at its newest message; a mail runs nothing and reache
   on._ehMsgToggle(1);
   expect(frame('m1')).toBeNull();
 
+  // Mail comes while a summary is written: it lands where its thread stands then.
+  const written = Promise.withResolvers<object>();
+  served.answers['/api/inbox/thread-summary'] = ({ generate }: { generate: boolean }) => (generate ? written.promise : { ok: true });
+  const slot = (): Element | null => document.querySelector('.history-summary');
+  on._ehOpen('m2');
+  await vi.waitFor(() => expect(slot()?.textContent).toBe('Summarize this thread'));
+  slot()?.querySelector('button')?.click();
+  const came = { id: 'm3', subject: 'Roof', sentAt: '2026-03-03T10:00:00Z', direction: 'inbound', from: 'Bo <bo@x.example>' } as const;
+  section.renderEntity?.({ ...context, emails: [came, ...context.emails!] });
+  on._ehRefresh();
+  await vi.waitFor(() => expect(slot()?.textContent).toBe('Summarize this thread'));
+  written.resolve({ ok: true, summary: 'Dana has the price.' });
+  await vi.waitFor(() => expect(slot()?.textContent).toContain('Dana has the price.'));
+  const shared = vi.spyOn(on, '_maybeShare').mockResolvedValue(undefined as never);
+  on._entityDetailState = { id: 'c1', type: 'company', record: {} } as typeof on._entityDetailState;
+  [...slot()!.querySelectorAll('button')].at(-1)?.click();
+  expect(shared.mock.lastCall?.[0]).toMatchObject({ record: { body: 'Dana has the price.', subject: 'Summary: Pricing' } });
+
   served.answers['/api/entity-emails/c1'] = { ok: false, error: 'broken' };
   expect(
     String(section.renderEntity?.({ ...context, emails: undefined, ...(await section.loadEntity?.(context)) } as unknown as CardContext)),

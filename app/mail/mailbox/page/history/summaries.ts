@@ -13,11 +13,16 @@ export const _ehThreadSums: { [index: string]: string } = {};
 
 export const summarySlot = (index: number): Html => html`<div id="ehsum_${index}" class="history-summary" data-thread-at="${index}"></div>`;
 
+/** Where the thread stands now: mail that came meanwhile had all of them grouped anew. */
+const indexOf = ({ msgs: [newest] }: HistoryThread): number =>
+  _ehThreads.findIndex(({ msgs }) => msgs.some(({ id }) => id === newest?.id));
+const slotOf = (thread: HistoryThread): HTMLElement | null => document.getElementById(`ehsum_${indexOf(thread)}`);
+
 const summaryOf = ({ key, msgs }: HistoryThread, generate: boolean) =>
   ask(threadSummary, { messageIds: msgs.map(({ id }) => id).toReversed(), threadKey: key, generate });
 
 export function _ehThreadSumBoxHtml(thread: HistoryThread, summary: string, isStale = false, why = ''): Html {
-  const index = _ehThreads.indexOf(thread);
+  const index = indexOf(thread);
   _ehThreadSums[index] = summary;
   const [label, title] =
     why === 'record'
@@ -48,19 +53,21 @@ export async function _ehLoadThreadSummaries(): Promise<void> {
       const answer = thread && thread.msgs.length > 1 && (await summaryOf(thread, false));
       if (!answer || !answer.ok || !slot.isConnected) return;
       const { summary, stale, staleReason } = answer;
-      slot.innerHTML = (summary ? _ehThreadSumBoxHtml(thread, summary, stale, staleReason) : _ehThreadSumEmptyHtml(index)).text;
+      slot.innerHTML = (summary ? _ehThreadSumBoxHtml(thread, summary, stale, staleReason) : _ehThreadSumEmptyHtml(indexOf(thread))).text;
     }),
   );
 }
 
 export async function _ehGenThreadSummary(index: number): Promise<void> {
-  const [thread, slot] = [_ehThreads[index], document.getElementById(`ehsum_${index}`)];
-  if (!thread || !slot) return;
-  slot.innerHTML = html`<span class="muted">Summarizing…</span>`.text;
+  const thread = _ehThreads[index];
+  const waiting = thread && slotOf(thread);
+  if (!waiting) return;
+  waiting.innerHTML = html`<span class="muted">Summarizing…</span>`.text;
   const answer = await summaryOf(thread, true);
-  if (!slot.isConnected) return;
+  const slot = slotOf(thread);
+  if (!slot) return;
   const why = (!answer.ok && answer.error !== noServer && answer.error) || 'Could not summarize';
-  const failed = html`<div class="row"><span class="late grow" role="alert">${why}</span>${_ehThreadSumEmptyHtml(index)}</div>`;
+  const failed = html`<div class="row"><span class="late grow" role="alert">${why}</span>${_ehThreadSumEmptyHtml(indexOf(thread))}</div>`;
   slot.innerHTML = (answer.ok && answer.summary ? _ehThreadSumBoxHtml(thread, answer.summary) : failed).text;
 }
 
