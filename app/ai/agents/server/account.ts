@@ -1,10 +1,10 @@
 /** What belongs to one account, for a run that is pointed at it and for the agents' line on its page. */
 import type { App } from '#core/server/app.ts';
-import { domOf } from '#core/shared/domain.ts';
 import { accountWith } from '#book/companies/server/door.ts';
 import { addressesHeld } from '#book/contacts/shared/other-addresses.ts';
 import { isOpen } from '#book/deals/shared/stages.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
+import { ownDomain } from '#book/records/shared/website.ts';
 import { replyTriage, type RepliesWaiting } from '#day/briefs/shared/reply-triage.ts';
 import { _domainFromEmail } from '#mail/mailbox/shared/domain-from-email.ts';
 import { isFreeMail } from '#mail/mailbox/shared/free-mail.ts';
@@ -47,7 +47,7 @@ export async function accountScope({ store, loadConfig }: App, type: string, id:
   const own = _ownMailIdentity(loadConfig());
   const written = [...people.flatMap(addressesHeld), ...deals.map(({ contactEmail }) => contactEmail)];
   const emails = addressesIn(written.join(' ')).filter((address) => !own.emails.includes(address));
-  const domains = [domOf(firstText(company, 'companyUrl', 'url', 'website', 'domain')), ...emails.map(_domainFromEmail)];
+  const domains = [ownDomain(firstText(company, 'companyUrl', 'url', 'website', 'domain')), ...emails.map(_domainFromEmail)];
   const [contactIds, oppIds] = [people.map((one) => one.id), deals.map((one) => one.id)];
   return {
     type,

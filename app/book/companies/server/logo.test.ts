@@ -26,6 +26,7 @@ test('an account without a logo gets the icon of its website, another one when t
   };
   await app.store.put('company', { id: 'Comp-1', companyUrl: 'https://www.quill.example/about' });
   await app.store.put('partner', { id: 'Part-1', companyUrl: 'bare.example' });
+  await app.store.put('company', { id: 'Comp-3', companyUrl: 'https://www.facebook.com/quill' });
   await app.store.put('company', {
     id: 'Comp-2',
     companyUrl: 'quill.example',
@@ -40,6 +41,8 @@ test('an account without a logo gets the icon of its website, another one when t
 
   expect([await look('Part-1'), await look('Part-1')]).toEqual(['204 null', '204 null']);
   expect(asked.filter((address) => address === 'bare.example/')).toHaveLength(1);
+
+  expect([await look('Comp-3'), asked.some((address) => address.includes('facebook'))]).toEqual(['204 null', false]);
 
   await app.store.patch('company', 'Comp-1', { companyUrl: 'quill.test' });
   await vi.waitFor(() =>

@@ -5,7 +5,7 @@ import { imageReply, noImage } from '#core/server/image-reply.ts';
 import { bodyUpTo } from '#core/server/outbound/body-up-to.ts';
 import { Reply } from '#core/server/reply.ts';
 import { reasonOf } from '#core/server/trouble.ts';
-import { domOf } from '#core/shared/domain.ts';
+import { ownDomain } from '#book/records/shared/website.ts';
 import type { Company } from '../shared/company.ts';
 import { companyLogo } from '../shared/logo.ts';
 import { accountWith } from './account.ts';
@@ -58,7 +58,8 @@ async function siteLogo(app: App, domain: string): Promise<string> {
   return '';
 }
 
-const siteOf = ({ companyUrl, url }: Company): string => domOf(companyUrl) || domOf(url);
+/** A page on Facebook has Facebook's icon. */
+const siteOf = ({ companyUrl, url }: Company): string => ownDomain(companyUrl) || ownDomain(url);
 
 /** Whether the site may have a logo that the account lacks: it has none, or one of a site that it has left. One by hand stays. */
 function wantsLogo(account: Company, now: number): boolean {

@@ -3,8 +3,9 @@ import type { App } from '#core/server/app.ts';
 import { answer, type Answered } from '#core/server/feature.ts';
 import { refuse } from '#core/server/reply.ts';
 import { address } from '#core/shared/addresses.ts';
-import { _domainBrand, domOf } from '#core/shared/domain.ts';
+import { _domainBrand } from '#core/shared/domain.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
+import { ownDomain } from '#book/records/shared/website.ts';
 import { siteText, type SiteText } from '../shared/site-text.ts';
 import { companyPages } from './door.ts';
 
@@ -53,8 +54,8 @@ function mailOf(hosts: string[]): Pick<SiteText, 'mxProvider' | 'mxHosts'> {
 export const answerSiteText: Answered = answer(siteText, { companyId: z.string() }, async ({ companyId }, app) => {
   const company = app.store.get('company', companyId);
   if (!company) return refuse(404, 'This company is not on file any more.');
-  const site = domOf(firstText(company, 'companyUrl', 'url', 'website'));
-  if (!site) return { ok: false, error: 'This company has no website on file.' };
+  const site = ownDomain(firstText(company, 'companyUrl', 'url', 'website'));
+  if (!site) return { ok: false, error: 'This company has no website of its own on file.' };
   const url = `https://${site}`;
   const [home, jobs, hosts] = await Promise.all([app.use(companyPages).grab(url, longest), careersPage(app, url), mailServers(app, site)]);
   if (!home && !jobs && !hosts.length) return { ok: false, error: 'site unreachable' };

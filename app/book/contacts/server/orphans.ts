@@ -6,6 +6,7 @@ import { counted } from '#core/shared/counted.ts';
 import { _coNameCanon } from '#book/companies/shared/company-name.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
 import { displayName } from '#book/records/shared/record-name.ts';
+import { ownDomain } from '#book/records/shared/website.ts';
 import { _domainFromEmail } from '#mail/mailbox/shared/domain-from-email.ts';
 import { isFreeMail } from '#mail/mailbox/shared/free-mail.ts';
 import type { Book, Match, OrphanRun } from './door.ts';
@@ -21,12 +22,7 @@ const companyText = (contact: Row): string => firstText(contact, 'company', 'com
 const isLinked = (contact: object): boolean => firstText(contact, 'companyId', 'partnerId') !== '';
 
 export function siteDomain(record: object): string {
-  const address = firstText(record, 'companyUrl', 'url', 'website', 'domain').toLowerCase();
-  const [host = ''] = address
-    .replace(/^.*?:\/\//, '')
-    .replace(/^www\./, '')
-    .split('/');
-  return host.indexOf('.') > 0 ? host : '';
+  return ownDomain(firstText(record, 'companyUrl', 'url', 'website', 'domain'));
 }
 
 function workDomain(contact: Row): string {

@@ -18,3 +18,10 @@ export function websiteOf(record: object): string {
     .replace(/[?#].*$/, '')
     .replace(/\/+$/, '');
 }
+
+/** The domain of a firm's own website, where its people may have their mail. A page on a site that many share has none. */
+export function ownDomain(address: unknown): string {
+  const site = domOf(address);
+  const isPage = sharedSites.test(site) && (site.split('.').length > 2 || websiteOf({ url: address }) !== site);
+  return site.includes('.') && !isPage ? site : '';
+}

@@ -4,9 +4,9 @@ import type { App } from '#core/server/app.ts';
 import { answer, type Answered } from '#core/server/feature.ts';
 import { eachInSteps } from '#core/server/pause.ts';
 import { counted } from '#core/shared/counted.ts';
-import { domOf } from '#core/shared/domain.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
 import { confirmRecord } from '#book/records/shared/review-routes.ts';
+import { ownDomain } from '#book/records/shared/website.ts';
 import type { Part } from '#day/start/shared/walkthrough.ts';
 import { addPeople, type PersonToAdd, type ThinAccount, thinAccounts } from '../shared/find-execs.ts';
 import { type AccountFacts, accounts } from './accounts.ts';
@@ -40,7 +40,7 @@ async function thinnest(app: App, ids: ReadonlySet<string>): Promise<ThinAccount
       names.compare(a.name, b.name),
   );
   return first.map(({ id, name, industry, people, hotPeople, openDeals }) => {
-    const domain = domOf(firstText(app.store.get('company', id) ?? {}, 'companyUrl', 'url'));
+    const domain = ownDomain(firstText(app.store.get('company', id) ?? {}, 'companyUrl', 'url'));
     return { id, name, domain, industry, contacts: people, hot: hotPeople > 0, deals: openDeals };
   });
 }

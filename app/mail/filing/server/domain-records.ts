@@ -7,6 +7,7 @@ import { domOf } from '#core/shared/domain.ts';
 import { isTableName, tableName } from '#core/shared/records.ts';
 import { isFirms } from '#mail/mailbox/shared/free-mail.ts';
 import { customTypes } from '#book/records/server/door.ts';
+import { ownDomain } from '#book/records/shared/website.ts';
 import { builtInTypes, type DomainRecord } from '../shared/domain-records.ts';
 import { type Brands, brandsOf, squashed } from './brands.ts';
 
@@ -48,7 +49,7 @@ export function makeRecordsAtDomains(app: App): () => Promise<(domain: string) =
         if (row['deleted']) return;
         const name = String(row['name'] || row['title'] || row['label'] || row.id);
         const entry = { type, id: row.id, name, singular };
-        const domain = domOf(row['url'] || row['website'] || row['companyUrl'] || row['domain']);
+        const domain = ownDomain(row['url'] || row['website'] || row['companyUrl'] || row['domain']);
         const word = squashed(row['name']);
         if (isFirms(domain) && !byDomain.has(domain)) byDomain.set(domain, entry);
         if (word.length >= leastName && !byName.has(word)) byName.set(word, entry);

@@ -1,10 +1,10 @@
 import type { App } from '#core/server/app.ts';
 import { eachInSteps, pause } from '#core/server/pause.ts';
 import type { Write } from '#core/server/store.ts';
-import { domOf } from '#core/shared/domain.ts';
 import { newId } from '#core/shared/records.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
 import type { Contact } from '#book/contacts/shared/contact.ts';
+import { ownDomain } from '#book/records/shared/website.ts';
 import { mailFiling, mailIndex } from '#mail/mailbox/server/door.ts';
 import { plainAddress } from '#mail/mailbox/shared/account-query.ts';
 import { comesFrom } from '#mail/mailbox/shared/domain-from-email.ts';
@@ -45,7 +45,7 @@ export async function fileDomain(app: App, domain: string, companyId: string): P
 /** People keep the addresses of an account that was merged into another: its domain tells of that one from now on. */
 export async function keepDomain(app: App, { action, table, record, into }: Write): Promise<void> {
   if (action !== 'delete' || !into || (table !== 'company' && table !== 'partner')) return;
-  const domain = domOf(firstText(record, 'companyUrl', 'url', 'website'));
+  const domain = ownDomain(firstText(record, 'companyUrl', 'url', 'website'));
   if (!isFirms(domain)) return;
   const { ruleMap, maps } = await app.use(mailFiling).accountContext(app.loadConfig());
   // A rule may outlive its account.

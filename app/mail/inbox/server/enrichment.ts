@@ -6,7 +6,6 @@ import type { App } from '#core/server/app.ts';
 import { answer, type Answered } from '#core/server/feature.ts';
 import { refuse } from '#core/server/reply.ts';
 import { counted } from '#core/shared/counted.ts';
-import { domOf } from '#core/shared/domain.ts';
 import { firstAddress } from '#core/shared/header-addresses.ts';
 import { newId } from '#core/shared/records.ts';
 import { ownName } from '#core/shared/self.ts';
@@ -25,6 +24,7 @@ import { fieldFormats } from '#book/records/server/door.ts';
 import { localDay, readDay } from '#book/records/shared/calendar-day.ts';
 import type { CardField } from '#book/records/shared/card-field.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
+import { websiteOf } from '#book/records/shared/website.ts';
 import { _domainFromEmail } from '#mail/mailbox/shared/domain-from-email.ts';
 import { _ownMailIdentity } from '#mail/mailbox/shared/own-mail.ts';
 import {
@@ -187,7 +187,7 @@ export async function applyExtra(app: App, companyId: string, fields: Record<str
     const [, dealId = '', key] = ofDeal.exec(field) ?? [];
     const subject = value.replace(dueAtEnd, '').slice(0, 200);
     if (field === 'companyUrl' && !account.companyUrl) {
-      await store.patch(table, companyId, { companyUrl: domOf(value) });
+      await store.patch(table, companyId, { companyUrl: websiteOf({ url: value }) || value });
       applied.push('Website');
     } else if (key && (key === 'nextStep' || isDay(value))) {
       const owner = store.get('opportunity', dealId)?.companyId;

@@ -9,7 +9,6 @@ import { type CardContext, registerSection } from '#core/page/sections.ts';
 import { showToast } from '#core/page/toast.ts';
 import { unread } from '#core/page/unread-card.ts';
 import { capital } from '#core/shared/capital.ts';
-import { domOf } from '#core/shared/domain.ts';
 import { tableName } from '#core/shared/records.ts';
 import { recordNotes } from '#book/notes/shared/contact-data.ts';
 import { deleteNote } from '#book/notes/shared/note-routes.ts';
@@ -17,6 +16,7 @@ import { textOf } from '#book/notes/shared/note.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
 import { personName } from '#book/records/shared/record-name.ts';
 import { saveRecord } from '#book/records/shared/record-routes.ts';
+import { ownDomain } from '#book/records/shared/website.ts';
 import { sendsForCompany, sendsForContact } from '../shared/routes.ts';
 import { _emailSendsToNotes, type Entry, isSend, shownUnder, type TimelineFilter, timelineFilters } from '../shared/timeline.ts';
 
@@ -170,7 +170,7 @@ function openRecord(): { type: string; companyId: string; domain: string; about:
   return {
     type,
     companyId,
-    domain: domOf(firstText(record, 'companyDomain', 'domain', 'companyUrl', 'url')),
+    domain: ownDomain(firstText(record, 'companyDomain', 'domain', 'companyUrl', 'url')),
     about: { entityType: type, entityId: id, companyId, ...person },
   };
 }

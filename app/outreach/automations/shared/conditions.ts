@@ -1,8 +1,8 @@
-import { domOf } from '#core/shared/domain.ts';
 import { _rowVal } from '#book/records/shared/cell-value.ts';
 import { labelOf } from '#book/records/shared/columns.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
 import { isOrder, passesOrder } from '#book/records/shared/order.ts';
+import { ownDomain } from '#book/records/shared/website.ts';
 import { isFreeMail } from '#mail/mailbox/shared/free-mail.ts';
 import type { Condition, Conditions } from './rule.ts';
 
@@ -75,6 +75,6 @@ export function _autoDomainOk(subject: { type: string; rec: object } | null): bo
   if (!subject) return false;
   const email = firstText(subject.rec, 'email');
   const ofPerson = email.indexOf('@') > 0 ? email.slice(email.indexOf('@') + 1) : '';
-  const domain = subject.type === 'company' ? domOf(firstText(subject.rec, 'companyUrl', 'url')) : ofPerson;
+  const domain = subject.type === 'company' ? ownDomain(firstText(subject.rec, 'companyUrl', 'url')) : ofPerson;
   return domain !== '' && !isFreeMail(domain);
 }

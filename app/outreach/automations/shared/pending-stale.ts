@@ -1,11 +1,11 @@
 /** What a rule's approval refers to, and how it reads against the records as they are now. */
-import { domOf } from '#core/shared/domain.ts';
 import { phrase } from '#core/shared/phrase.ts';
 import type { AnyRecord } from '#core/shared/records.ts';
 import type { Approval } from '#ai/agents/shared/proposal.ts';
 import { firstText, text } from '#book/records/shared/first-text.ts';
 import { nearDay } from '#book/records/shared/near-day.ts';
 import { displayName } from '#book/records/shared/record-name.ts';
+import { websiteOf } from '#book/records/shared/website.ts';
 import type { Change } from './field-changes.ts';
 
 export interface PendingView {
@@ -59,7 +59,9 @@ export function refsOf(row: Approval): Refs | undefined {
 
 /** What tells two records of one name apart: a company's website, anybody else's address. */
 export function identityOf(type: string, record: object): string {
-  return type === 'company' ? domOf(firstText(record, 'companyUrl', 'url', 'website', 'domain')) : firstText(record, 'email').toLowerCase();
+  return type === 'company'
+    ? websiteOf({ url: firstText(record, 'companyUrl', 'url', 'website', 'domain') })
+    : firstText(record, 'email').toLowerCase();
 }
 
 export const isHardEvidence = (type: string, reason: string): boolean => reason.split(/, ?/).includes(type === 'company' ? 'url' : 'email');

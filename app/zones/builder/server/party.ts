@@ -2,11 +2,11 @@
 import { z } from 'zod';
 import type { App } from '#core/server/app.ts';
 import { answer, type Answered } from '#core/server/feature.ts';
-import { domOf } from '#core/shared/domain.ts';
 import { tableName } from '#core/shared/records.ts';
 import { companies } from '#book/companies/server/door.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
 import { displayName } from '#book/records/shared/record-name.ts';
+import { websiteOf } from '#book/records/shared/website.ts';
 import { _deriveOrg } from '#mail/mailbox/shared/own-mail.ts';
 import { accountOf } from '#zones/hub/server/door.ts';
 import { mine, readParty, theirs, type Party } from '../shared/party.ts';
@@ -17,7 +17,7 @@ const nobody: Party = { name: '', tagline: '', blurb: '', site: '', location: ''
 function partyOf(company: object | null): Party {
   if (!company) return nobody;
   const place = [firstText(company, 'companyCity', 'city'), firstText(company, 'companyState', 'state')].filter(Boolean).join(', ');
-  const site = domOf(firstText(company, 'companyUrl', 'url', 'website'));
+  const site = websiteOf({ url: firstText(company, 'companyUrl', 'url', 'website') });
   const logo = firstText(company, 'companyLogo', 'logo');
   return {
     ...nobody,

@@ -1,6 +1,5 @@
 // What a partner's page carries beside the accounts, and the other zones on everybody else's.
 import type { App } from '#core/server/app.ts';
-import { domOf } from '#core/shared/domain.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
 import type { Partner } from '#book/companies/shared/company.ts';
 import { isUnderReview } from '#book/records/shared/under-review.ts';
@@ -11,6 +10,7 @@ import { workZones } from '#zones/work-zones/server/door.ts';
 import { forPartner, withoutMoneyIn } from '#zones/work-zones/shared/partner-rules.ts';
 import { amountOf } from '#zones/work-zones/shared/rules.ts';
 import { notes } from '#book/notes/server/door.ts';
+import { ownDomain } from '#book/records/shared/website.ts';
 import { isShown } from '../shared/partner-zone.ts';
 import { baseOf, cleanOther, customerReaders, otherZones } from './other-zones.ts';
 import { peopleOf } from '../shared/page-people.ts';
@@ -44,7 +44,7 @@ async function composePartner(page: Composing, app: App): Promise<void> {
   const { zone, accounts, work, now } = page;
   const partner = app.store.get('partner', zone.partnerId ?? '');
   const { partnerShow: show, partnerShare: share = {} } = zone;
-  work.partnerDomain = partner ? domOf(firstText(partner, 'companyUrl', 'url', 'website')) : '';
+  work.partnerDomain = partner ? ownDomain(firstText(partner, 'companyUrl', 'url', 'website')) : '';
   const known = accounts.flatMap(({ facts }) => facts.opps.map(amountOf)).filter(Boolean);
   if (partner) {
     const won = await winsWith(app, partner, page);

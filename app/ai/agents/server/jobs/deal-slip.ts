@@ -2,7 +2,6 @@
 import { eachInSteps } from '#core/server/pause.ts';
 import type { Lite } from '#core/server/store.ts';
 import { counted } from '#core/shared/counted.ts';
-import { domOf } from '#core/shared/domain.ts';
 import { addressFields, addressesHeld } from '#book/contacts/shared/other-addresses.ts';
 import { deals as dealBook } from '#book/deals/server/door.ts';
 import { isOpen } from '#book/deals/shared/stages.ts';
@@ -13,6 +12,7 @@ import { firstText, text } from '#book/records/shared/first-text.ts';
 import { nearDay } from '#book/records/shared/near-day.ts';
 import { displayName } from '#book/records/shared/record-name.ts';
 import { fullMoney } from '#book/records/shared/short-money.ts';
+import { ownDomain } from '#book/records/shared/website.ts';
 import { isFreeMail } from '#mail/mailbox/shared/free-mail.ts';
 import { _ownMailIdentity } from '#mail/mailbox/shared/own-mail.ts';
 import { teammates } from '#team/sync/server/door.ts';
@@ -115,7 +115,7 @@ async function slipping(ctx: JobContext, deals: readonly Deal[]): Promise<Slip[]
     );
     const sites = ['companyUrl', 'url', 'website', 'domain'];
     const [account = {}] = (['company', 'partner'] as const).flatMap((type) => app.store.findLiteIds(type, sites, [accountId]));
-    const site = domOf(firstText(account, ...sites)).replace(/:.*/, '');
+    const site = ownDomain(firstText(account, ...sites)).replace(/:.*/, '');
     const domains = [isFreeMail(site) ? '' : site, ...[isGone ? '' : main, ...people.map(({ email }) => text(email))].map(workDomain)];
     const touched = Math.max(
       Date.parse(text(deal.createdAt)) || 0,

@@ -7,11 +7,11 @@ import { html, type Html } from '#core/page/html.ts';
 import { button, checkbox, chip, empty, openDialog, tabs, textArea, tryAgain } from '#core/page/kit.ts';
 import { keepsTyped } from '#core/page/questions.ts';
 import { showToast } from '#core/page/toast.ts';
-import { domOf } from '#core/shared/domain.ts';
 import { openAssistant } from '#ai/mcp/shared/writing-jobs.ts';
 import { runPrompt } from '#ai/models/shared/run-prompt.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
 import { displayName } from '#book/records/shared/record-name.ts';
+import { ownDomain } from '#book/records/shared/website.ts';
 import { type ApolloImport, apolloName, apolloPeople, type ApolloPerson, importApolloPeople } from '../../shared/apollo-people.ts';
 
 const presets = new Map([
@@ -100,7 +100,7 @@ export function _zvFcTab(tab: string): void {
 export function _zvFindContacts(id: string): void {
   _zvFcClose();
   const record = on._entityDetailState?.id === id ? on._entityDetailState.record : {};
-  const account = { name: displayName('company', record), domain: domOf(firstText(record, 'companyUrl', 'url')) };
+  const account = { name: displayName('company', record), domain: ownDomain(firstText(record, 'companyUrl', 'url')) };
   show({
     id,
     ...account,

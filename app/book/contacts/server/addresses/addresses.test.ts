@@ -36,6 +36,10 @@ test('an account’s way of writing addresses is that of most of its people', as
   expect(await resolve({ companyId: 'c1', contacts: [{ email: 'a@other.example' }] })).toEqual({ domain: 'harlow.example', source: 'url' });
   expect(await resolve({ hint: 'shop.example', companyId: 'c1' })).toEqual({ domain: 'shop.example', source: 'hint' });
   expect(await resolve({ contacts: people.slice(3) })).toEqual({ domain: '', source: '' });
+  // Nobody at a firm with a page on Facebook has an address there.
+  const page = 'https://www.facebook.com/harlow';
+  await app.store.put('company', { id: 'c2', companyUrl: page });
+  expect(await resolve({ hint: page, companyId: 'c2', contacts: people })).toEqual({ domain: 'harlow.example', source: 'siblings' });
   await app.close();
 });
 

@@ -1,5 +1,6 @@
 import { accountWith } from '#book/companies/server/door.ts';
 import type { Company } from '#book/companies/shared/company.ts';
+import { ownDomain } from '#book/records/shared/website.ts';
 import type { Store } from '#core/server/store.ts';
 import { domOf } from '#core/shared/domain.ts';
 import { isFreeMail } from '#mail/mailbox/shared/free-mail.ts';
@@ -100,9 +101,9 @@ function siteOf(company: (Company & { website?: string; companyDomain?: string }
 
 export function makeResolveAcctDomain({ store }: { store: Store }): AddressGuesses['_resolveAcctDomain'] {
   return async ({ hint, urlHint, companyId, contacts = [] }): Promise<AccountDomain> => {
-    const hinted = _emDomainFromUrl(hint);
+    const hinted = _emDomainFromUrl(ownDomain(hint));
     if (hinted) return { domain: hinted, source: 'hint' };
-    const site = _emDomainFromUrl(urlHint) || _emDomainFromUrl(siteOf(accountWith(store, companyId)?.record));
+    const site = [urlHint, siteOf(accountWith(store, companyId)?.record)].map(ownDomain).map(_emDomainFromUrl).find(Boolean);
     if (site) return { domain: site, source: 'url' };
     const domain = mostCommon(addressesOf(contacts).flatMap((one) => (isFreeMail(one.domain) ? [] : [one.domain])));
     return { domain, source: domain && 'siblings' };

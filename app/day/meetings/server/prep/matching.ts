@@ -2,12 +2,12 @@
 import { LargeMap } from '#core/server/large-map.ts';
 import { eachInSteps } from '#core/server/pause.ts';
 import { sortInSteps } from '#core/server/sort-in-steps.ts';
-import { domOf } from '#core/shared/domain.ts';
 import { phrase } from '#core/shared/phrase.ts';
 import { line as partnerLine, type AccountPartner } from '#book/companies/shared/account-partners.ts';
 import { addressFields, addressesHeld } from '#book/contacts/shared/other-addresses.ts';
 import { instantOf, localDay } from '#book/records/shared/calendar-day.ts';
 import { displayName } from '#book/records/shared/record-name.ts';
+import { ownDomain } from '#book/records/shared/website.ts';
 import { _domainFromEmail } from '#mail/mailbox/shared/domain-from-email.ts';
 import { isFreeMail } from '#mail/mailbox/shared/free-mail.ts';
 import type { MailIdentity } from '#mail/mailbox/shared/own-mail.ts';
@@ -71,7 +71,7 @@ function nameKey(company: Row): string {
 function domainsOf(company: Row): string[] {
   return siteFields.flatMap((field) => {
     const value = text(company[field]).trim();
-    const host = domOf(value) || (/domain/i.test(field) ? value.toLowerCase().replace(/^@/, '') : '');
+    const host = ownDomain(value) || (/domain/i.test(field) ? value.toLowerCase().replace(/^@/, '') : '');
     return host ? [host] : [];
   });
 }

@@ -3,8 +3,8 @@ import { eachInSteps } from '#core/server/pause.ts';
 import { ownTeam } from '#book/companies/shared/own-team.ts';
 import { displayName } from '#book/records/shared/record-name.ts';
 import { comparable } from '#book/records/shared/comparable.ts';
-import { domOf } from '#core/shared/domain.ts';
 import { rows as recordRows } from '#book/records/server/door.ts';
+import { ownDomain } from '#book/records/shared/website.ts';
 import { wall } from '#mail/filing/server/door.ts';
 import { allMail } from '#mail/mailbox/server/door.ts';
 import type { AnyMail } from '#mail/mailbox/shared/message.ts';
@@ -31,7 +31,7 @@ export async function accountsOfMember(app: App, member: string): Promise<Member
   );
   const accounts: MemberAccount[] = [];
   await eachInSteps(companies, (company) => {
-    const domain = domOf(String(company['companyUrl'] ?? ''));
+    const domain = ownDomain(company['companyUrl']);
     const own = _coSends(
       filed,
       byDomain,

@@ -1,12 +1,12 @@
 import type { App } from '#core/server/app.ts';
 import { eachInSteps } from '#core/server/pause.ts';
-import { domOf } from '#core/shared/domain.ts';
 import { tableName, type AnyRecord, type Table } from '#core/shared/records.ts';
 import { customers } from '#mail/filing/server/door.ts';
 import { allMail } from '#mail/mailbox/server/door.ts';
 import { timeOf, type AnyMail } from '#mail/mailbox/shared/message.ts';
 import { fieldsOf, type FieldsByType } from '#book/records/shared/columns.ts';
 import { rows as recordRows } from '#book/records/server/door.ts';
+import { ownDomain } from '#book/records/shared/website.ts';
 import { opensAndClicks, type TrackedSend } from '#outreach/tracking/shared/engagement.ts';
 import { isWritten } from '#outreach/tracking/shared/replies.ts';
 import {
@@ -78,7 +78,7 @@ export async function addMeasures(app: App, type: string, rows: AnyRecord[], { c
   const customerIds = counted.includes('accountType') ? await app.use(customers).ids() : undefined;
   await eachInSteps(rows, (row) => {
     if (customerIds) row['accountType'] = customerIds.has(row.id) ? 'customer' : 'prospect';
-    const company = type === 'company' ? { id: row.id, domain: domOf(row['companyUrl'] || row['url']) } : undefined;
+    const company = type === 'company' ? { id: row.id, domain: ownDomain(row['companyUrl'] || row['url']) } : undefined;
     const people = company ? (peopleOf.get(row.id) ?? []) : [row as Person];
     if (evidence) Object.assign(row, countFor(evidence, people, company));
     if (company)

@@ -16,9 +16,9 @@ import {
   type Rows,
   type RowsView,
 } from '#core/page/kit.ts';
-import { domOf } from '#core/shared/domain.ts';
 import { request } from '#core/shared/route.ts';
 import { companyLogo } from '#book/companies/shared/logo.ts';
+import { ownDomain } from '#book/records/shared/website.ts';
 import { isFreeMail } from '#mail/mailbox/shared/free-mail.ts';
 import { type InboxBucket, isAccountKey, unmatchedKey } from '../../shared/bucket.ts';
 import { domainOf } from '../../shared/turns/names.ts';
@@ -72,7 +72,7 @@ export function chosenBucket(): InboxBucket | undefined {
 /** The mail domain of an account's bucket: one that was seen on its mail, else its site's. */
 export function domainOfBucket(key: string): string {
   const seen = Object.keys(inbox._inboxDomainCompanyId).find((domain) => inbox._inboxDomainCompanyId[domain] === key);
-  return seen ?? domOf(inbox._inboxBuckets.find((bucket) => bucket.key === key)?.url);
+  return seen ?? ownDomain(inbox._inboxBuckets.find((bucket) => bucket.key === key)?.url);
 }
 
 function nameOf({ key, name }: InboxBucket): string {

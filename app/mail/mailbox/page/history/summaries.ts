@@ -14,8 +14,7 @@ export const _ehThreadSums: { [index: string]: string } = {};
 export const summarySlot = (index: number): Html => html`<div id="ehsum_${index}" class="history-summary" data-thread-at="${index}"></div>`;
 
 /** Where the thread stands now: mail that came meanwhile had all of them grouped anew. */
-const indexOf = ({ msgs: [newest] }: HistoryThread): number =>
-  _ehThreads.findIndex(({ msgs }) => msgs.some(({ id }) => id === newest?.id));
+const indexOf = ({ msgs: [newest] }: HistoryThread): number => _ehThreads.findIndex(({ msgs }) => msgs.some(({ id }) => id === newest?.id));
 const slotOf = (thread: HistoryThread): HTMLElement | null => document.getElementById(`ehsum_${indexOf(thread)}`);
 
 const summaryOf = ({ key, msgs }: HistoryThread, generate: boolean) =>

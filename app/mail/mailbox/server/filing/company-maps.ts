@@ -5,6 +5,7 @@ import { LargeMap } from '#core/server/large-map.ts';
 import { eachInSteps } from '#core/server/pause.ts';
 import { isTouched, type Follower } from '#core/server/perf/table-watch.ts';
 import type { Store } from '#core/server/store.ts';
+import { ownDomain } from '#book/records/shared/website.ts';
 import { isFirms } from '../../shared/free-mail.ts';
 import { TextSum } from './text-sum.ts';
 
@@ -48,7 +49,7 @@ const urlOf = ({ companyUrl, url, website }: Row): string => String(companyUrl |
 
 /** The domains by which a web address tells of its bucket. */
 function domainsOf(url: string): string[] {
-  const site = domOf(url);
+  const site = ownDomain(url);
   if (!isFirms(site)) return [];
   return [...new Set([site, getDomain(site, { allowPrivateDomains: true }) ?? site])];
 }

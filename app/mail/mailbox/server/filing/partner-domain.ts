@@ -1,7 +1,7 @@
 import { getDomain } from 'tldts';
-import { domOf } from '#core/shared/domain.ts';
 import { _emailHeaderAddrs } from '#core/shared/header-addresses.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
+import { ownDomain } from '#book/records/shared/website.ts';
 import { isFirms, isFreeMail } from '../../shared/free-mail.ts';
 import type { AnyMail } from '../../shared/message.ts';
 import type { MailContext } from './context.ts';
@@ -18,7 +18,7 @@ export function domainsOf(addressOrDomain: string): string[] {
 export function partnerDomains(partners: readonly { id: string }[]): Map<string, string> {
   const domains = new Map<string, string>();
   for (const partner of partners) {
-    const site = domOf(firstText(partner, 'url', 'companyUrl', 'website', 'domain'));
+    const site = ownDomain(firstText(partner, 'url', 'companyUrl', 'website', 'domain'));
     if (!firstText(partner, 'deletedAt') && isFirms(site) && !domains.has(site)) domains.set(site, partner.id);
   }
   return domains;

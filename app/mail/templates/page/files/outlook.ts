@@ -5,9 +5,9 @@ import { call, element, on } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
 import { button, empty, icon, row, waitingRows } from '#core/page/kit.ts';
 import { dismissToast, showToast } from '#core/page/toast.ts';
-import { domOf } from '#core/shared/domain.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
 import { nearDay } from '#book/records/shared/near-day.ts';
+import { ownDomain } from '#book/records/shared/website.ts';
 import { type OutlookMail, outlookImportRoute } from '#mail/mailbox/shared/import.ts';
 import { openInOutlook, searchOutlook } from '../../shared/message-files.ts';
 import { byId, openForm } from '../forms.ts';
@@ -20,7 +20,7 @@ interface Correspondent {
 }
 
 /** The domain of the open record's website. */
-const siteOf = (): string => domOf(firstText(on._entityDetailState?.record ?? {}, 'companyUrl', 'url'));
+const siteOf = (): string => ownDomain(firstText(on._entityDetailState?.record ?? {}, 'companyUrl', 'url'));
 
 /** Whom the open record's mail is with: a person's address, or everybody at a company's domain. */
 function correspondent(): Correspondent {

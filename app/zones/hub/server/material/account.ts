@@ -5,7 +5,6 @@ import { askSelf } from '#core/server/own-route.ts';
 import { eachInSteps } from '#core/server/pause.ts';
 import { reasonOf } from '#core/server/trouble.ts';
 import { _emailHeaderAddrs } from '#core/shared/header-addresses.ts';
-import { domOf } from '#core/shared/domain.ts';
 import { isTableName } from '#core/shared/records.ts';
 import { people } from '#book/contacts/server/door.ts';
 import type { Transcript } from '#book/memory/shared/transcript.ts';
@@ -17,6 +16,7 @@ import { isInternalMeeting } from '#book/notes/shared/scope.ts';
 import { _cfDayOf } from '#book/records/shared/calendar-day.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
 import { isUnderReview } from '#book/records/shared/under-review.ts';
+import { ownDomain } from '#book/records/shared/website.ts';
 import { _mailGroupThreads } from '#mail/inbox/shared/turns/threads.ts';
 import { _domainFromEmail } from '#mail/mailbox/shared/domain-from-email.ts';
 import { isFreeMail } from '#mail/mailbox/shared/free-mail.ts';
@@ -55,7 +55,7 @@ async function makeSideOf(app: App, type: string, id: string): Promise<(mail: Hi
   const own = _ownMailIdentity(app.loadConfig());
   const record = (isTableName(type) && app.store.get(type, id)) || { id };
   const known = new Set((await app.use(people).around(type, { ...record })).flatMap(_cAddrs));
-  const domains = [domOf(firstText(record, 'companyUrl')), ...[...known].map(_domainFromEmail)];
+  const domains = [ownDomain(firstText(record, 'companyUrl')), ...[...known].map(_domainFromEmail)];
   const sites = new Set(domains.filter((domain) => domain && !isFreeMail(domain)));
   const isOurs = (address: string): boolean => own.emails.includes(address) || own.domains.includes(_domainFromEmail(address));
   return ({ from, to, cc, contactEmail }) => {

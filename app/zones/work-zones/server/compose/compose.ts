@@ -2,7 +2,6 @@
 import { createHash } from 'node:crypto';
 import type { App } from '#core/server/app.ts';
 import { eachInSteps, pause } from '#core/server/pause.ts';
-import { domOf } from '#core/shared/domain.ts';
 import { ownName } from '#core/shared/self.ts';
 import { _acctPartners } from '#book/companies/server/door.ts';
 import { isInactive, noLongerThere } from '#book/contacts/shared/contact-status.ts';
@@ -11,6 +10,7 @@ import { isOpen } from '#book/deals/shared/stages.ts';
 import { textOf } from '#book/notes/shared/note.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
 import { displayName } from '#book/records/shared/record-name.ts';
+import { ownDomain } from '#book/records/shared/website.ts';
 import { _domainFromEmail } from '#mail/mailbox/shared/domain-from-email.ts';
 import { isFreeMail } from '#mail/mailbox/shared/free-mail.ts';
 import { _acctEng } from '#outreach/engagement/server/door.ts';
@@ -71,7 +71,7 @@ function senderOf(app: App): Sender {
 
 /** The partner's website, by which their page may wear their own look. */
 function partnerDomain({ store }: App, { partnerId = '', email }: WorkZone): string {
-  const site = domOf(firstText(store.get('partner', partnerId) ?? {}, 'url', 'companyUrl', 'website', 'domain'));
+  const site = ownDomain(firstText(store.get('partner', partnerId) ?? {}, 'url', 'companyUrl', 'website', 'domain'));
   const ofMail = _domainFromEmail(email);
   return site || (isFreeMail(ofMail) ? '' : ofMail);
 }
