@@ -13,6 +13,12 @@ test('a designed mail keeps its looks', () => {
   );
 });
 
+test('a web address without its scheme leads there all the same', () => {
+  expect(_sanitizeHtmlAllow('<a href="www.harlow.com/x">x</a><a href="//harlow.com">x</a><img src="//harlow.com/a.png">')).toBe(
+    `<a href="https://www.harlow.com/x" ${link}>x</a><a href="https://harlow.com" ${link}>x</a><img src="https://harlow.com/a.png" />`,
+  );
+});
+
 test('the signature that a mail program marked stays marked', () => {
   const signed = ['data-zv-sig="1"', 'class="x gmail_signature"', 'id="Signature"'].map((mark) => `<div ${mark}>Bo</div>`);
   expect(signed.map(_sanitizeHtmlAllow)).toEqual(signed.map(() => '<div data-signature="1">Bo</div>'));

@@ -136,7 +136,9 @@ function safeAttributes(
 function cleanAddress(address: string, otherSchemes: RegExp, mayReach: (url: URL) => boolean): string {
   const clean = withoutControls(address)
     .replace(/[\t\n\r]/g, '')
-    .trim();
+    .trim()
+    // Many mails leave out the scheme: they mean the web.
+    .replace(/^(?:\/\/(?=[^/])|(?=www\.))/i, 'https://');
   const url = URL.parse(clean);
   return url && (/^https?:\/\//i.test(clean) ? mayReach(url) : otherSchemes.test(clean)) ? clean : '';
 }
