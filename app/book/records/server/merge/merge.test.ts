@@ -56,6 +56,7 @@ test('who named one of two alike companies belongs to the one that stays', async
   await put('opportunity', { id: 'Opp-1', name: 'Roof', company: 'Harlow' });
   await app.api(dupesMerge, { type: 'company', keepId: keep, mergeIds: [gone] });
   expect([get('contact', 'Cont-1')?.['companyId'], get('opportunity', 'Opp-1')?.['companyId']]).toEqual([keep, keep]);
+  expect(await app.api(dupesMerge, { type: 'company', keepId: keep, mergeIds: [keep] })).toMatchObject({ ok: true, merged: 0 });
 });
 
 test('a merge of two companies moves every reference, also when a write fails half-way and the merge runs again', async () => {

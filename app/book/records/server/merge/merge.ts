@@ -56,6 +56,7 @@ async function mergeRecords(app: App, request: MergeRequest): Promise<Merged> {
   const { type, keepId } = request;
   const { store } = app;
   const going = request.mergeIds.filter((id) => id !== keepId);
+  if (!going.length) return { merged: 0, byTable: {}, errors: [] };
   const records = going.flatMap((id) => (store.get(type, id) as AnyRecord | null) ?? []);
   const aside: string[] = [];
   for (const record of records) aside.push(...(await foldInto(app, type, keepId, record)));
