@@ -1,3 +1,4 @@
+import { headerPerson } from '#core/shared/header-words.ts';
 import { on } from '#core/page/handlers.ts';
 import { ask } from '#core/page/ask.ts';
 import { saveEml } from '../../shared/report-routes.ts';
@@ -14,7 +15,7 @@ function inOneLine(value: string): string {
 function from(): string[] {
   const email = inOneLine(on._inboxMeEmails?.[0] ?? '');
   const name = inOneLine(on._zvPeopleInfo?.[email.toLowerCase()]?.name ?? '').replaceAll('"', '');
-  return email ? [`From: ${name ? `${name} <${email}>` : email}`] : [];
+  return email ? [`From: ${headerPerson({ name, email })}`] : [];
 }
 
 /** Ties the mail to the one it answers; nothing for a new mail. */

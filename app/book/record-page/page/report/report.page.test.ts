@@ -37,10 +37,12 @@ test('a built mail says who it is from, and which mail it answers', () => {
   on._zvPeopleInfo = { 'me@harlow.example': { name: 'Ada "Ace" King\r\nBcc: x@x.example' } };
   on._zvReplyRef = { messageId: 'a@b', references: '<first@b>\r\n <a@b>' };
   expect(headers().filter((line) => /^(From|In-Reply|Refer|Bcc)/.test(line))).toEqual([
-    'From: Ada Ace King Bcc: x@x.example <Me@harlow.example>',
+    'From: "Ada Ace King Bcc: x@x.example" <Me@harlow.example>',
     'In-Reply-To: <a@b>',
     'References: <first@b>  <a@b>',
   ]);
+  on._zvPeopleInfo = { 'me@harlow.example': { name: 'Jörg' } };
+  expect(headers()[0]).toBe('From: =?UTF-8?B?SsO2cmc=?= <Me@harlow.example>');
   on._zvReplyRef = { messageId: '<c@d>' };
   expect(headers().at(-2)).toBe('References: <c@d>');
   vi.useRealTimers();

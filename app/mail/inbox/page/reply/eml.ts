@@ -1,7 +1,8 @@
 /** A mail as a file that the user's mail program opens for sending. */
 import { ask } from '#core/page/ask.ts';
 import { on } from '#core/page/handlers.ts';
-import { base64OfText, headerWords } from '#core/shared/header-words.ts';
+import { _emailHeaderAddrs } from '#core/shared/header-addresses.ts';
+import { base64OfText, headerPerson, headerWords } from '#core/shared/header-words.ts';
 import { saveEml } from '#book/record-page/shared/report-routes.ts';
 import { wordsOf } from '../conversation/mail-html.ts';
 
@@ -50,7 +51,7 @@ export async function _ddBuildAndDownloadEml(
   ]);
   const body = attachments.length ? multipart('mixed', [words, ...attachments.map(filePart)]) : words;
   const people = Object.entries({ To: to, Cc: cc, Bcc: bcc }).flatMap(([line, them]) =>
-    them || line === 'To' ? `${line}: ${them.replace(/\s+/g, ' ')}` : [],
+    them || line === 'To' ? `${line}: ${_emailHeaderAddrs(them).map(headerPerson).join(', ')}` : [],
   );
   const head = ['X-Unsent: 1', ...people, `Subject: ${headerWords(subject)}`, 'MIME-Version: 1.0'];
   const eml = on._zvEmlIdentityHeaders(CRLF) + [...head, body, ''].join(CRLF);
