@@ -6,6 +6,8 @@ export interface DuplicateRecord {
   name: string;
   email: string;
   company: string;
+  /** Of a person or a deal, where it has one. */
+  companyId?: string;
   url: string;
   jobTitle: string;
   phone: string;

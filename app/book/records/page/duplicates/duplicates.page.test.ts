@@ -93,3 +93,14 @@ test('of many failures the first twelve are listed; a scan that fails can be tri
   await on._dupesScan();
   expect(find('#dupesList').textContent).toContain('No two contacts look the same.');
 });
+
+test('work shows no two that stand on the life side alone', async () => {
+  answers['/api/dupes'] = () => ({ ok: true, groups: [group('gym', 'gym-2'), group('gym', 'c1'), group('c1', 'c2')] });
+  answers['/api/company-sides'] = { ok: true, life: ['gym', 'gym-2'], both: [] };
+  await on._dupesOpen('company');
+  expect(on._dupesState.groups.map(({ key }) => key)).toEqual(['gym,c1', 'c1,c2']);
+  const [person] = group('p1').records;
+  answers['/api/dupes'] = () => ({ ok: true, groups: [{ ...group('p1'), records: [{ ...person, companyId: 'gym' }] }, group('p2')] });
+  await on._dupesOpen('contact');
+  expect(on._dupesState.groups.map(({ key }) => key)).toEqual(['p2']);
+});

@@ -10,6 +10,8 @@ import { companyLogo } from '#book/companies/shared/logo.ts';
 import { _cfDayOf, shownForm } from '../../shared/calendar-day.ts';
 import { isAccount } from '../../shared/entity-type.ts';
 import { type DuplicateGroup, type DuplicateRecord, dupes } from '../../shared/duplicates.ts';
+import { isWalled } from '#mail/filing/shared/wall.ts';
+import { ofThisSide, readSides } from '../lists/sides.ts';
 import { _edtDefByType, listLabel, wordFor } from '../types.ts';
 import { _dupesState } from './state.ts';
 
@@ -89,9 +91,11 @@ export async function _dupesScan(): Promise<void> {
   const { type } = _dupesState;
   const list = place('dupesList');
   if (list && list.dataset['of'] !== type) list.innerHTML = waitingRows({ title: `Comparing ${wordFor(type, 2)}…`, rows: 6 }).text;
-  const answer = await ask(dupes, { type: tableName(type) });
+  const [answer] = await Promise.all([ask(dupes, { type: tableName(type) }), isWalled(type) && readSides()]);
   if (_dupesState.type !== type) return;
-  _dupesState.groups = answer.ok ? answer.groups : [];
+  // What stands on the other side alone has no place here, as in the lists.
+  const isHere = isWalled(type) ? ofThisSide(type) : () => true;
+  _dupesState.groups = answer.ok ? answer.groups.filter(({ records }) => records.some((record) => isHere({ ...record }))) : [];
   draw();
   const again = tryAgain(call('_dupesScan'));
   if (!answer.ok && list) list.innerHTML = empty({ text: answer.error, action: again, alert: true }).text;

@@ -74,11 +74,13 @@ function describeGroup(type: string, { reasons, key }: Joined, records: AnyRecor
 }
 
 function describeRecord(type: string, record: AnyRecord): DuplicateRecord {
+  const companyId = type === 'company' ? '' : firstText(record, 'companyId');
   return {
     id: record.id,
     name: displayName(type, record),
     email: firstText(record, 'email'),
     company: firstText(record, 'company'),
+    ...(companyId && { companyId }),
     url: firstText(record, 'companyUrl', 'url'),
     jobTitle: firstText(record, 'jobTitle'),
     phone: firstText(record, 'phone'),
