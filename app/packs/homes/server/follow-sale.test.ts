@@ -79,6 +79,40 @@ test('a listing and the searches of a household follow the contract on the home 
   await app.close();
 });
 
+test('a closing that is corrected, or that did not take place after all, is told anew of the listing and its home', async () => {
+  const app = await startTestApp(features);
+  const { store } = app;
+  await app.api(installPack, { id: 'real_estate' });
+  const [gus, kim] = ['contact:gus', 'contact:kim'];
+  for (const id of ['gus', 'kim']) await store.put('contact', { id, firstName: id });
+  await store.put('property', { id: 'home', address: '14 Alder Court', owner: 'gus', ownerRef: gus! });
+  await store.put('on_market', { id: 'l', listingStatus: 'Active', listDate: '2026-12-01', propertyRef: 'property:home' });
+  const refs = { listingRef: 'on_market:l', propertyRef: 'property:home', buyer: 'kim', buyerRef: kim!, seller: 'gus', sellerRef: gus! };
+  await store.put('transaction', {
+    id: 'sale',
+    transactionStatus: 'Under contract',
+    salePrice: 510_000,
+    closingDate: '2027-01-29',
+    ...refs,
+  });
+  const told = (): unknown[] => {
+    const [listing, home] = [store.get('on_market', 'l'), store.get('property', 'home')];
+    return [listing?.listingStatus, listing?.soldPrice, listing?.closeDate, home?.ownerRef, home?.lastSalePrice, home?.purchaseDate].map(
+      String,
+    );
+  };
+  await store.patch('transaction', 'sale', { transactionStatus: 'Closed' });
+  await expect.poll(told).toEqual(['Sold', '510000', '2027-01-29', kim, '510000', '2027-01-29']);
+  await store.patch('transaction', 'sale', { salePrice: 508_000, closingDate: '2027-01-28' });
+  await expect.poll(told).toEqual(['Sold', '508000', '2027-01-28', kim, '508000', '2027-01-28']);
+  await store.patch('transaction', 'sale', { transactionStatus: 'Under contract', closingDate: '2027-02-05' });
+  await expect.poll(told).toEqual(['Pending', '', '', gus, '', '']);
+  expect(store.get('property', 'home')?.status).toBe('On market');
+  await store.patch('transaction', 'sale', { transactionStatus: 'Closed' });
+  await expect.poll(told).toEqual(['Sold', '508000', '2027-02-05', kim, '508000', '2027-02-05']);
+  await app.close();
+});
+
 test('an open house that went with its expired listing takes place once the listing is back; one called off by hand does not', async () => {
   const app = await startTestApp(features);
   const { store } = app;

@@ -6,7 +6,8 @@ import { localDay } from '#book/records/shared/calendar-day.ts';
 import { firstText, text } from '#book/records/shared/first-text.ts';
 import { _evWindowMs } from '#day/calendar/shared/event-clock.ts';
 import { type EventRecord, isCalledOff } from '#packs/events/shared/event.ts';
-import type { BuyerZone } from '../shared/home-records.ts';
+import { BN_NUM } from '../shared/criteria.ts';
+import type { BuyerZone, Listing } from '../shared/home-records.ts';
 import { _siteLive, contactIdOf, idOf, isOnMarket, listingStatus, propertyIdOf } from '../shared/listing.ts';
 import { _bzProcessFor } from '../shared/zone-content.ts';
 import { isClosed, isOpen, type Transaction } from '../shared/transaction.ts';
@@ -23,7 +24,22 @@ function stateOf(sale: Transaction): State {
   return isClosed(sale) ? 'closed' : 'off';
 }
 
-async function followOnListing(app: App, sale: Transaction, state: State, closedOn: string): Promise<void> {
+interface Turn {
+  state: State;
+  /** How the contract stood before. */
+  was: State | undefined;
+  closedOn: string;
+  wasClosedOn: string;
+}
+
+/** What the listing says of its sale is what the closed contract had told it; it may have been sold or put up for sale again since. */
+function isToldBy(before: Transaction | undefined, { soldPrice, ...listing }: Listing): boolean {
+  if (!before || !isClosed(before) || !/sold|closed/i.test(listingStatus(listing))) return false;
+  return !BN_NUM(before.salePrice) || BN_NUM(before.salePrice) === BN_NUM(soldPrice);
+}
+
+async function followOnListing(app: App, sale: Transaction, before: Transaction | undefined, turn: Turn): Promise<void> {
+  const { state, closedOn } = turn;
   const listing = app.use(listings)._bzFindListing(idOf(sale.listingRef));
   if (!listing) return;
   // Past clients, sold prices and cards go by the home.
@@ -36,19 +52,48 @@ async function followOnListing(app: App, sale: Transaction, state: State, closed
   const mark = (status: string): Promise<unknown> =>
     app.store.patch(listing._type, listing.id, { listingStatus: status } as object, { actor: 'system', reason: 'contract' });
   const status = listingStatus(listing);
+  const isTold = sale.listingRef === before?.listingRef && isToldBy(before, listing);
+  // It was closed by a slip, or the closing was put off.
+  const unsold = { listingStatus: state === 'open' ? 'Pending' : 'Active', soldPrice: '', closeDate: '', saleSource: '' };
+  if (state !== 'closed' && isTold)
+    return void (await app.store.patch(listing._type, listing.id, unsold as object, { actor: 'system', reason: 'contract' }));
   if (state === 'open' && _siteLive(status)) await mark('Pending');
   if (state === 'off' && /^pending$/i.test(status)) await mark('Active');
+  // Corrected later, without a day, it closed when it did.
+  const closeDate = isTold ? text(sale.closingDate).slice(0, 10) : closedOn;
+  const isNews = turn.was !== 'closed' || sale.listingRef !== before?.listingRef;
   // It may be for sale again since.
-  if (state === 'closed' && text(listing.listDate) <= closedOn)
-    await app.use(sales)._listingSold(listing._type, listing, { price: sale.salePrice, closeDate: closedOn });
+  if (state === 'closed' && (isNews || isTold) && text(listing.listDate) <= closedOn)
+    await app.use(sales)._listingSold(listing._type, listing, { price: sale.salePrice, closeDate });
 }
 
 /** The home is its buyer's from the closing on, unless it has changed hands again since. */
-async function followOnHome({ store }: App, { propertyRef, buyer, buyerRef, salePrice }: Transaction, closedOn: string): Promise<void> {
+async function followOnHome({ store }: App, sale: Transaction, before: Transaction | undefined, closedOn: string): Promise<void> {
+  const { propertyRef, buyer, buyerRef, salePrice = '' } = sale;
   const home = store.get('property', idOf(propertyRef));
-  if (!home || !contactIdOf(buyerRef) || home.ownerRef === buyerRef || text(home.purchaseDate) > closedOn) return;
-  const bought = { owner: text(buyer), ownerRef: text(buyerRef), purchasePrice: salePrice ?? '', purchaseDate: closedOn };
-  await store.patch('property', home.id, bought, { actor: 'system', reason: 'contract' });
+  if (!home || !contactIdOf(buyerRef)) return;
+  const why = { actor: 'system', reason: 'contract' } as const;
+  if (home.ownerRef === buyerRef) {
+    const isToldHere = before && isClosed(before) && BN_NUM(home.purchasePrice) === BN_NUM(before.salePrice);
+    const corrected = { purchasePrice: salePrice, purchaseDate: text(sale.closingDate).slice(0, 10) || text(home.purchaseDate) };
+    if (isToldHere) await store.patch('property', home.id, corrected, { ...why, onlyChanges: true });
+  } else if (text(home.purchaseDate) <= closedOn) {
+    const bought = { owner: text(buyer), ownerRef: text(buyerRef), purchasePrice: salePrice, purchaseDate: closedOn };
+    await store.patch('property', home.id, bought, why);
+  }
+}
+
+/** What the home says of a closing that did not take place is taken back. */
+async function takeBackHome({ store }: App, sale: Transaction, before: Transaction): Promise<void> {
+  const home = store.get('property', idOf(before.propertyRef));
+  if (!home) return;
+  const isToldHere = (price: unknown): boolean => BN_NUM(price) === BN_NUM(before.salePrice);
+  const isBuyers = contactIdOf(before.buyerRef) !== '' && home.ownerRef === before.buyerRef && isToldHere(home.purchasePrice);
+  const unsold = {
+    ...(isToldHere(home.lastSalePrice) && { lastSalePrice: '', lastSaleDate: '', saleSource: '' }),
+    ...(isBuyers && { owner: text(sale.seller), ownerRef: text(sale.sellerRef), purchasePrice: '', purchaseDate: '' }),
+  };
+  await store.patch('property', home.id, unsold, { actor: 'system', reason: 'contract', onlyChanges: true });
 }
 
 /** The offer that led to a contract falls with it. */
@@ -79,14 +124,6 @@ export async function followOpenHouses({ store, use, now, broadcast }: App, { ac
 export function keepOwnWord({ table, record, previous, actor }: Incoming): void {
   if (table !== openHouses || actor === 'system' || !previous || text(record['status']) === text(previous['status'])) return;
   delete record['_stoodAs'];
-}
-
-interface Turn {
-  state: State;
-  /** How the contract stood before. */
-  was: State | undefined;
-  closedOn: string;
-  wasClosedOn: string;
 }
 
 /** How far a household is, as its page shows it; the user may have put it further. */
@@ -137,13 +174,17 @@ export async function followSale(app: App, { action, table, record, previous, ac
   const isNews = !before || stateOf(before) !== state;
   const today = localDay(new Date(app.now()));
   const [closedOn, wasClosedOn] = [sale, before].map((one) => text(one?.closingDate).slice(0, 10) || today) as [string, string];
+  const turn = { state, was: before && stateOf(before), closedOn, wasClosedOn };
+  const isCorrected =
+    state === 'closed' && (['salePrice', 'closingDate'] as const).some((field) => text(sale[field]) !== text(before?.[field]));
   // A form names the records once the sale is written.
-  if (isNews || sale.listingRef !== before.listingRef) await followOnListing(app, sale, state, closedOn);
+  if (isNews || isCorrected || sale.listingRef !== before.listingRef) await followOnListing(app, sale, before, turn);
   if (isNews && state === 'off') await followOnOffer(app, sale);
   // The listing may just have named the home.
   const isNamed = isNews || (['listingRef', 'propertyRef', 'buyerRef'] as const).some((field) => sale[field] !== before[field]);
-  if (state === 'closed' && isNamed) await followOnHome(app, app.store.get('transaction', sale.id) ?? sale, closedOn);
+  if (state === 'closed' && (isNamed || isCorrected))
+    await followOnHome(app, app.store.get('transaction', sale.id) ?? sale, before, closedOn);
+  if (before && turn.was === 'closed' && state !== 'closed') await takeBackHome(app, sale, before);
   const buyerId = contactIdOf(sale.buyerRef);
-  if (buyerId && (isNews || sale.buyerRef !== before.buyerRef))
-    await followOnSearches(app, buyerId, { state, was: before && stateOf(before), closedOn, wasClosedOn });
+  if (buyerId && (isNews || sale.buyerRef !== before.buyerRef)) await followOnSearches(app, buyerId, turn);
 }
