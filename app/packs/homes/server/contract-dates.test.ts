@@ -21,10 +21,19 @@ test('the dates of a home under contract are told until they are kept, waived or
   await app.store.put('transaction', sale as never);
   await app.store.put('transaction', { ...sale, id: 'over', transactionStatus: 'Closed' } as never);
   await app.store.put('transaction', { id: 'bare', name: '14 Heron Way', transactionStatus: 'Under contract', acceptedDate: day(0) });
+  // A colleague's contracts are told where the user's client buys or sells.
+  await app.store.put('contact', { id: 'kim', firstName: 'Kim' });
+  await app.store.put('contact', { id: 'lena', firstName: 'Lena', syncedFromInstall: 'inst_ann' } as never);
+  for (const [id, buyer] of Object.entries({ hers: 'lena', ours: 'kim' }))
+    await app.store.put('transaction', {
+      ...{ id, name: `7 Birch Lane, ${id}`, transactionStatus: 'Under contract', financingDeadline: day(2) },
+      ...{ buyerRef: `contact:${buyer}`, syncedFromInstall: 'inst_ann' },
+    } as never);
   expect(await app.api(briefExtras, {})).toMatchObject({
     contractDates: [
       { title: 'Earnest money · 18 Juniper Lane', sub: '2 days overdue', overdue: true, id: 'sale' },
       { title: 'Inspection · 18 Juniper Lane', sub: 'tomorrow', overdue: false },
+      { title: 'Financing · 7 Birch Lane, ours', sub: 'in 2 days', overdue: false },
       { title: 'No dates yet · 14 Heron Way', overdue: false, id: 'bare' },
     ],
   });

@@ -5,6 +5,7 @@ import { localDay } from '#book/records/shared/calendar-day.ts';
 import { firstText, text } from '#book/records/shared/first-text.ts';
 import type { Timed } from '#day/start/server/door.ts';
 import { ownOnes } from '#team/sync/server/door.ts';
+import { contactIdOf } from '../shared/listing.ts';
 import { isOpen, milestonesOf, type Milestone } from '../shared/transaction.ts';
 
 const soonDays = 2;
@@ -24,12 +25,17 @@ interface Contract {
   dates: ContractDate[];
 }
 
-/** The user's own open sales. */
+/** The open sales that the user keeps, and those that a colleague keeps for a client of the user's: an agent at each side. */
 async function contracts(app: App): Promise<Contract[]> {
   const { store, now } = app;
   const [today, isOwn] = [localDay(new Date(now())), ownOnes(app)];
-  const rows = await store.findLiteSoon('transaction', ['transactionStatus', 'status', 'syncedFromInstall']);
-  const open = rows.filter((row) => isOwn(row) && isOpen(row)).map(({ id }) => id);
+  const rows = await store.findLiteSoon('transaction', ['transactionStatus', 'status', 'syncedFromInstall', 'buyerRef', 'sellerRef']);
+  const isClient = (ref: unknown): boolean => {
+    const contact = store.get('contact', contactIdOf(text(ref)));
+    return contact !== null && isOwn(contact);
+  };
+  const isKept = (row: (typeof rows)[number]): boolean => isOwn(row) || isClient(row.buyerRef) || isClient(row.sellerRef);
+  const open = rows.filter((row) => isOpen(row) && isKept(row)).map(({ id }) => id);
   return store.findLeanIds('transaction', open).map((sale) => {
     const [id, home] = [sale.id, text(sale.name) || text(sale.property) || 'A home under contract'];
     const dates = milestonesOf(sale, today).flatMap((one) => (one.date && one.key !== 'acceptance' ? { ...one, id, home } : []));
