@@ -1,5 +1,6 @@
 import { expect, test, vi } from 'vitest';
 import { expose } from '#core/page/handlers.ts';
+import { SECTION_REGISTRY } from '#core/page/sections.ts';
 import { openFrame, serve } from '#core/page/testing.ts';
 
 test('a milestone’s day is changed in place, and a refused one stays as it was', async () => {
@@ -37,4 +38,13 @@ test('a milestone’s day is changed in place, and a refused one stays as it was
     expect(chip.isConnected).toBe(true);
   }
   await vi.waitFor(() => expect(redrawn).toHaveBeenCalledTimes(1));
+});
+
+test('a contract that fell through counts the days to nothing', async () => {
+  await import('./timeline.ts');
+  const record = { id: 't', transactionStatus: 'Fell through', acceptedDate: '2020-02-01', closingDate: '2999-02-01' };
+  const line = String(SECTION_REGISTRY['transaction_timeline']?.renderEntity?.({ type: 'transaction', id: 't', record } as never));
+  expect(line).toContain('Closing: Feb 1. Change the day');
+  expect(line).toContain('Closing: Off. Change the state');
+  expect(line).toContain('Offer accepted: Done');
 });

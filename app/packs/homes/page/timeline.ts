@@ -5,7 +5,15 @@ import { html, type Html } from '#core/page/html.ts';
 import { openMenu, pill } from '#core/page/kit.ts';
 import { registerSection } from '#core/page/sections.ts';
 import { packCards } from '../shared/pack-cards.ts';
-import { changeMilestone, milestonesOf, type Milestone, type MilestoneStatus, type Transaction } from '../shared/transaction.ts';
+import {
+  changeMilestone,
+  isClosed,
+  isOpen,
+  milestonesOf,
+  type Milestone,
+  type MilestoneStatus,
+  type Transaction,
+} from '../shared/transaction.ts';
 import './timeline.css';
 
 const card = 'transaction_timeline';
@@ -101,9 +109,9 @@ export function _txMsState(id: string, key: string, isContingency: boolean, chip
   );
 }
 
-function chipHtml(id: string, milestone: Milestone): Html {
-  const { key, label, date, contingency } = milestone;
-  const [words, tone] = _txMsTone(milestone);
+function chipHtml(id: string, milestone: Milestone, fellThrough: boolean): Html {
+  const { key, label, date, contingency, status } = milestone;
+  const [words, tone] = fellThrough && !status ? (['Off', 'muted'] as const) : _txMsTone(milestone);
   const day = date ? new Date(`${date}T12:00`).toLocaleDateString('en-US', { month: 'short', day: 'numeric' }) : 'Set a day';
   return html`<li><span>${label}</span>
     <button type="button" class="num" aria-label="${label}: ${day}. Change the day" onclick="${call('_txMsDate', id, key, date, element)}">${day}</button>
@@ -118,6 +126,8 @@ registerSection({
   defaultSize: { w: 7, h: 3 },
   fits: ['transaction'],
   tables: ['transaction'],
-  renderEntity: ({ id, record }) =>
-    html`<ol class="tx-line">${milestonesOf(record as unknown as Transaction).map((one) => chipHtml(id, one))}</ol>`,
+  renderEntity({ id, record }) {
+    const fellThrough = !isOpen(record) && !isClosed(record);
+    return html`<ol class="tx-line">${milestonesOf(record as unknown as Transaction).map((one) => chipHtml(id, one, fellThrough))}</ol>`;
+  },
 });
