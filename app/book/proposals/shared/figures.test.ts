@@ -118,6 +118,8 @@ test('a seller’s net, and the record of an offer', () => {
     inspectionContingency: 'waived',
     appraisalContingency: 'yes',
   });
+  const money = { offerAmount: '$505,000', downPayment: '20%', earnestMoney: '10,000', sellerCredits: '1.5 %' };
+  expect(offerOf('', listing, money, '2026-05-01')).toMatchObject({ downPayment: '101000', earnestMoney: '10,000', sellerCredits: '7575' });
   const typed = { inspectionContingency: '10 days', appraisalContingency: 'Waived', financingContingency: 'Yes' };
   expect([typed, { inspectionContingency: 'waived' }, {}].map(openContingencies)).toEqual([
     ['inspection (10 days)', 'financing'],

@@ -33,11 +33,13 @@ export function sellerNet(price: number, a: Assumptions): SellerNet {
   return { commission, escrow, transfer, net };
 }
 
-/** Buyers ask for an amount, or for a share of the price. */
-export function creditsOf(offer: Fields, price: number): number {
-  const [, percent] = /^([\d.,]+)\s*%/.exec(firstText(offer, 'sellerCredits')) ?? [];
-  return percent ? (price * Number(percent.replace(',', '.'))) / 100 : _pipeNum(offer['sellerCredits']);
+/** People write an amount, or a share of the price: `20%` down. */
+function ofPrice(typed: string, price: number): number | undefined {
+  const [, percent] = /^([\d.,]+)\s*%/.exec(typed) ?? [];
+  return percent ? Math.round(price * Number(percent.replace(',', '.'))) / 100 : undefined;
 }
+export const creditsOf = (offer: Fields, price: number): number =>
+  ofPrice(firstText(offer, 'sellerCredits'), price) ?? _pipeNum(offer['sellerCredits']);
 
 export interface DealMoney {
   ok: true;
@@ -65,23 +67,15 @@ export function openContingencies(offer: object): string[] | undefined {
     return /^(?:yes|true|on)$/i.test(words) ? label : `${label} (${words})`;
   });
 }
-const asTyped = [
-  'buyer',
-  'buyerAgent',
-  'offerAmount',
-  'financingType',
-  'downPayment',
-  'earnestMoney',
-  'sellerCredits',
-  'closingDateRequested',
-  'notes',
-];
+const asTyped = ['buyer', 'buyerAgent', 'offerAmount', 'financingType', 'closingDateRequested', 'notes'];
+const amounts = ['downPayment', 'earnestMoney', 'sellerCredits'];
 
 /** The record of an offer on a listing, from what its form holds; a box that is not ticked holds nothing. */
 export function offerOf(type: string, listing: AnyRecord, form: Fields, today: string): { [field: string]: string } {
   const typed = (name: string): string => firstText(form, name);
   const address = firstText(listing, 'address', 'property');
   const property = firstText(listing, 'propertyRef');
+  const amount = (name: string): string => String(ofPrice(typed(name), _pipeNum(typed('offerAmount'))) ?? typed(name));
   return {
     name: `${address || 'Offer'} — ${typed('buyer')}`,
     listing: address ? `${address} — Listing` : firstText(listing, 'name'),
@@ -89,6 +83,7 @@ export function offerOf(type: string, listing: AnyRecord, form: Fields, today: s
     property: address,
     propertyRef: property && property.replace(/^(?:property:)?/, 'property:'),
     ...Object.fromEntries(asTyped.map((name) => [name, typed(name)])),
+    ...Object.fromEntries(amounts.map((name) => [name, amount(name)])),
     offerDate: typed('offerDate') || today,
     offerStatus: typed('offerStatus') || 'Submitted',
     ...Object.fromEntries(Object.keys(contingencies).map((name) => [name, typed(name) ? 'yes' : 'waived'])),
