@@ -26,8 +26,12 @@ test('the dates of a home under contract are told until they are kept, waived or
   await app.store.put('contact', { id: 'lena', firstName: 'Lena', syncedFromInstall: 'inst_ann' } as never);
   for (const [id, buyer] of Object.entries({ hers: 'lena', ours: 'kim' }))
     await app.store.put('transaction', {
-      ...{ id, name: `7 Birch Lane, ${id}`, transactionStatus: 'Under contract', financingDeadline: day(2) },
-      ...{ buyerRef: `contact:${buyer}`, syncedFromInstall: 'inst_ann' },
+      id,
+      name: `7 Birch Lane, ${id}`,
+      transactionStatus: 'Under contract',
+      financingDeadline: day(2),
+      buyerRef: `contact:${buyer}`,
+      syncedFromInstall: 'inst_ann',
     } as never);
   expect(await app.api(briefExtras, {})).toMatchObject({
     contractDates: [

@@ -86,6 +86,7 @@ test('a closing that is corrected, or that did not take place after all, is told
   const [gus, kim] = ['contact:gus', 'contact:kim'];
   for (const id of ['gus', 'kim']) await store.put('contact', { id, firstName: id });
   await store.put('property', { id: 'home', address: '14 Alder Court', owner: 'gus', ownerRef: gus! });
+  await store.link('home', 'gus');
   await store.put('on_market', { id: 'l', listingStatus: 'Active', listDate: '2026-12-01', propertyRef: 'property:home' });
   const refs = { listingRef: 'on_market:l', propertyRef: 'property:home', buyer: 'kim', buyerRef: kim!, seller: 'gus', sellerRef: gus! };
   await store.put('transaction', {
@@ -103,11 +104,14 @@ test('a closing that is corrected, or that did not take place after all, is told
   };
   await store.patch('transaction', 'sale', { transactionStatus: 'Closed' });
   await expect.poll(told).toEqual(['Sold', '510000', '2027-01-29', kim, '510000', '2027-01-29']);
+  const people = () => ['gus', 'kim'].filter((id) => store.getLinked('home').includes(id));
+  await expect.poll(people).toEqual(['kim']);
   await store.patch('transaction', 'sale', { salePrice: 508_000, closingDate: '2027-01-28' });
   await expect.poll(told).toEqual(['Sold', '508000', '2027-01-28', kim, '508000', '2027-01-28']);
   await store.patch('transaction', 'sale', { transactionStatus: 'Under contract', closingDate: '2027-02-05' });
   await expect.poll(told).toEqual(['Pending', '', '', gus, '', '']);
   expect(store.get('property', 'home')?.status).toBe('On market');
+  await expect.poll(people).toEqual(['gus']);
   await store.patch('transaction', 'sale', { transactionStatus: 'Closed' });
   await expect.poll(told).toEqual(['Sold', '508000', '2027-02-05', kim, '508000', '2027-02-05']);
   await app.close();

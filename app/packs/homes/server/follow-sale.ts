@@ -7,7 +7,7 @@ import { firstText, text } from '#book/records/shared/first-text.ts';
 import { _evWindowMs } from '#day/calendar/shared/event-clock.ts';
 import { type EventRecord, isCalledOff } from '#packs/events/shared/event.ts';
 import { BN_NUM } from '../shared/criteria.ts';
-import type { BuyerZone, Listing } from '../shared/home-records.ts';
+import type { BuyerZone, Listing, Property } from '../shared/home-records.ts';
 import { _siteLive, contactIdOf, idOf, isOnMarket, listingStatus, propertyIdOf } from '../shared/listing.ts';
 import { _bzProcessFor } from '../shared/zone-content.ts';
 import { isClosed, isOpen, type Transaction } from '../shared/transaction.ts';
@@ -67,8 +67,16 @@ async function followOnListing(app: App, sale: Transaction, before: Transaction 
     await app.use(sales)._listingSold(listing._type, listing, { price: sale.salePrice, closeDate });
 }
 
+/** The home is among the records of whoever owns it, as when the user names them. */
+async function moveHome({ store }: App, home: Property, ownerRef: unknown): Promise<void> {
+  const [earlier, owner] = [contactIdOf(home.ownerRef), contactIdOf(text(ownerRef))];
+  if (owner) await store.link(home.id, owner);
+  if (earlier && earlier !== owner) await store.unlink(home.id, earlier);
+}
+
 /** The home is its buyer's from the closing on, unless it has changed hands again since. */
-async function followOnHome({ store }: App, sale: Transaction, before: Transaction | undefined, closedOn: string): Promise<void> {
+async function followOnHome(app: App, sale: Transaction, before: Transaction | undefined, closedOn: string): Promise<void> {
+  const { store } = app;
   const { propertyRef, buyer, buyerRef, salePrice = '' } = sale;
   const home = store.get('property', idOf(propertyRef));
   if (!home || !contactIdOf(buyerRef)) return;
@@ -80,11 +88,13 @@ async function followOnHome({ store }: App, sale: Transaction, before: Transacti
   } else if (text(home.purchaseDate) <= closedOn) {
     const bought = { owner: text(buyer), ownerRef: text(buyerRef), purchasePrice: salePrice, purchaseDate: closedOn };
     await store.patch('property', home.id, bought, why);
+    await moveHome(app, home, buyerRef);
   }
 }
 
 /** What the home says of a closing that did not take place is taken back. */
-async function takeBackHome({ store }: App, sale: Transaction, before: Transaction): Promise<void> {
+async function takeBackHome(app: App, sale: Transaction, before: Transaction): Promise<void> {
+  const { store } = app;
   const home = store.get('property', idOf(before.propertyRef));
   if (!home) return;
   const isToldHere = (price: unknown): boolean => BN_NUM(price) === BN_NUM(before.salePrice);
@@ -94,6 +104,7 @@ async function takeBackHome({ store }: App, sale: Transaction, before: Transacti
     ...(isBuyers && { owner: text(sale.seller), ownerRef: text(sale.sellerRef), purchasePrice: '', purchaseDate: '' }),
   };
   await store.patch('property', home.id, unsold, { actor: 'system', reason: 'contract', onlyChanges: true });
+  if (isBuyers) await moveHome(app, home, sale.sellerRef);
 }
 
 /** The offer that led to a contract falls with it. */
