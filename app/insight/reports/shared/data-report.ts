@@ -21,6 +21,8 @@ export interface DataReport {
   fields: string[];
   /** A row whose value is a list counts in each of its groups. */
   groups: { key: string; count: number }[];
+  /** The fields that hold amounts by what their type says of them. */
+  money: string[];
 }
 
 /** Fields that a report takes from the record that another field names: `buyer.email`. */
@@ -80,9 +82,9 @@ export const buildReport: Route<
 > = route('POST', '/api/ai/build-report');
 
 /** Keep a copy for a day at a path that can't be guessed: whoever has it on this computer can read it. */
-export const shareReport: Route<ReportForm & Pick<DataReport, 'records' | 'groups'>, { ok: true; url: string }> = route(
-  'POST',
-  '/api/report-share',
-);
+export const shareReport: Route<
+  ReportForm & Pick<DataReport, 'records' | 'groups'> & Partial<Pick<DataReport, 'money'>>,
+  { ok: true; url: string }
+> = route('POST', '/api/report-share');
 export const shareReportHtml: Route<{ html: string; title: string }, { ok: true; url: string }> = route('POST', '/api/report-share-html');
 export const sharedReport: Route<{ token: string }, never> = route('GET', '/shared-report/:token');

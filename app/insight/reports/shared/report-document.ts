@@ -23,19 +23,19 @@ export function headingOfField(field: string): string {
 }
 
 /** A value as people read it; files for a spreadsheet keep the plain number. */
-export function shownValue(field: string, value: unknown): string {
-  const amount = guessFormat(field) === 'currency' ? readAmount(value) : undefined;
+export function shownValue(field: string, value: unknown, money: readonly string[] = []): string {
+  const amount = money.includes(field) || guessFormat(field) === 'currency' ? readAmount(value) : undefined;
   return amount === undefined ? cellText(value) : fullMoney(amount);
 }
 
 const rowsLookedAt = 200;
 /** Whether a column holds figures alone, which stand at its end. */
-export function holdsFigures(field: string, records: readonly AnyRecord[]): boolean {
+export function holdsFigures(field: string, records: readonly AnyRecord[], money?: readonly string[]): boolean {
   const filled = records
     .slice(0, rowsLookedAt)
     .map((record) => record[field])
     .filter((value) => cellText(value));
-  return filled.length > 0 && filled.every((value) => typeof value === 'number' || shownValue(field, value) !== cellText(value));
+  return filled.length > 0 && filled.every((value) => typeof value === 'number' || shownValue(field, value, money) !== cellText(value));
 }
 
 /** So many columns are read on an upright sheet; for more it lies, and grows with them: what is wider than its paper is cut off. */
@@ -76,15 +76,16 @@ export interface DataReportShown extends Looks {
   fields: readonly string[];
   records: readonly AnyRecord[];
   groups?: readonly { key: string; count: number }[] | undefined;
+  money?: readonly string[] | undefined;
 }
 
 export function dataReportPage(report: DataReportShown): string {
-  const { fields, records, groups = [] } = report;
+  const { fields, records, groups = [], money } = report;
   const counts = groups.length
     ? `<p>${groups.map(({ key, count }) => `${written(key)}: <b>${count}</b>`).join(' &#183; ')}</p>`
     : `<p>${counted(records.length, 'row')}</p>`;
-  const rows = records.map((record) => fields.map((field) => xmlText(shownValue(field, record[field]))));
-  const atEnd = fields.map((field) => holdsFigures(field, records));
+  const rows = records.map((record) => fields.map((field) => xmlText(shownValue(field, record[field], money))));
+  const atEnd = fields.map((field) => holdsFigures(field, records, money));
   return asPage(report, counts + table(fields.map(headingOfField), rows, atEnd), fields.length);
 }
 

@@ -42,6 +42,7 @@ export interface SpecReport {
   total: number;
   /** The largest first. A row whose value is a list counts in each of its groups. */
   groups: { key: string; count: number; value: number }[];
+  money: string[];
 }
 
 export const runReport: Route<{ spec: ReportSpec }, { ok: true } & SpecReport> = route('POST', '/api/report/run');

@@ -41,6 +41,9 @@ test('an amount reads as money on a page and on paper, whatever else as it is st
   };
   const page = dataReportPage({ title: 'Deals', fields: Object.keys(record).slice(1), records: [record] });
   expect([...page.matchAll(/<td[^>]*>([^<]*)/g)].map(([, text]) => text)).toEqual(['$48,600', '$7,301,000', '1200', '2027', 'on request']);
+  // A type of one's own says which of its fields hold money.
+  const sale = { id: 't1', commission: 25_400 };
+  expect(dataReportPage({ title: 'Sales', fields: ['commission'], records: [sale], money: ['commission'] })).toContain('>$25,400<');
 });
 
 test('the chat shows the filled columns and says how many rows are left out', () => {

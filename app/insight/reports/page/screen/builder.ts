@@ -278,7 +278,7 @@ async function load(): Promise<void> {
       'drPreview',
       empty({ text: `Error loading data: ${answer.error}`, action: tryAgain(call('loadDataReportPreview')), alert: true }),
     );
-  const { records, groups } = answer;
+  const { records, groups, money } = answer;
   const bars = groups.slice(0, 20).map(({ key, count }) => ({ label: key, value: count }));
   drawInto(
     'drPreview',
@@ -291,8 +291,8 @@ async function load(): Promise<void> {
     label: headingOfField(name),
     width: 140,
     most: 280,
-    end: holdsFigures(name, records),
-    write: (row: (typeof records)[number]) => shownValue(name, row[name]),
+    end: holdsFigures(name, records, money),
+    write: (row: (typeof records)[number]) => shownValue(name, row[name], money),
   }));
   const place = document.querySelector<HTMLElement>('#drPreview .rp-rows');
   if (place) openTable(place, { label: config.title, columns, rows: rowsOf(records), empty: html`No record passes these filters.` });
@@ -380,5 +380,5 @@ export async function shareDataReport(): Promise<void> {
   const line = find('drStatus');
   if (!line || !_drData) return;
   const { days: _days, futureDays: _ahead, dateField: _date, ...form } = _collectDataReportConfig();
-  await shareIn(line, shareReport, { ...form, records: _drData.records, groups: _drData.groups });
+  await shareIn(line, shareReport, { ...form, records: _drData.records, groups: _drData.groups, money: _drData.money });
 }

@@ -225,7 +225,7 @@ export async function _rbRun(): Promise<void> {
   const answer = await ask(runReport, { spec: _rbSpec });
   if (turn !== asked) return;
   if (!answer.ok) return drawInto('rbResult', empty({ text: answer.error, action: tryAgain(call('_rbRun')), alert: true }));
-  const { rows, groups, total } = answer;
+  const { rows, groups, total, money } = answer;
   const bars = groups
     .slice(0, 20)
     .map(({ key, value, count }) => ({ label: key, value, ...(agg.op !== 'count' && { sub: counted(count, 'row') }) }));
@@ -241,8 +241,8 @@ export async function _rbRun(): Promise<void> {
     label: headingOfField(name),
     width: 140,
     most: 280,
-    end: holdsFigures(name, rows),
-    write: (row: AnyRecord) => shownValue(name, row[name]),
+    end: holdsFigures(name, rows, money),
+    write: (row: AnyRecord) => shownValue(name, row[name], money),
   }));
   if (place) openTable(place, { label: 'The report', columns, rows: rowsOf(rows), empty: html`No record passes these filters.` });
 }

@@ -150,7 +150,7 @@ export const answerDataReports: Answered[] = [
   ),
   answer(
     shareReport,
-    { ...form, records, groups },
+    { ...form, records, groups, money: z.array(z.string()).optional() },
     async ({ brandId, ...shown }, app) => {
       const brand = (brandId && app.store.get('brand', brandId)) || undefined;
       return { ok: true, url: await keepPage(app, dataReportPage({ ...shown, brand })) };

@@ -20,7 +20,7 @@ import {
   type ReportSpec,
   type SpecReport,
 } from '../../shared/report-spec.ts';
-import { readRows, workRows } from '../reports/data-report.ts';
+import { moneyOf, readRows, workRows } from '../reports/data-report.ts';
 import { _rptSchema, _rptSchemaLines } from '../reports/schema.ts';
 import { _reportRun } from './run.ts';
 
@@ -53,7 +53,8 @@ async function run(app: App, spec: ReportSpec): Promise<SpecReport> {
   const companies = ofCompany.length
     ? await readRows(app, { entityType: 'company', fields: ofCompany.map((field) => field.slice('company.'.length)) })
     : [];
-  return _reportRun(spec, rows, new Map(companies.map((company) => [company.id, company])));
+  const found = await _reportRun(spec, rows, new Map(companies.map((company) => [company.id, company])));
+  return { ...found, money: moneyOf(app, entity, fields) };
 }
 
 /** Deals hold what a quote needs in one field, by the question. */

@@ -28,7 +28,7 @@ export async function _reportRun(
   { fields, filters, groupBy, agg, sort, limit }: ReportSpec,
   rows: readonly AnyRecord[],
   companyById: ReadonlyMap<string, AnyRecord>,
-): Promise<SpecReport> {
+): Promise<Omit<SpecReport, 'money'>> {
   const groups = new Map<string, Group>();
   const found: { row: AnyRecord; place: Place }[] = [];
   await eachInSteps(rows, (row) => {

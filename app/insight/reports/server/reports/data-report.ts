@@ -6,7 +6,7 @@ import { _cfDayOf, localDay, onTheClock } from '#book/records/shared/calendar-da
 import { comparePlaces, placeOf, type Place } from '#book/records/shared/cell-order.ts';
 import { _rowVal } from '#book/records/shared/cell-value.ts';
 import { fieldsOf } from '#book/records/shared/columns.ts';
-import { customTypes, rows as recordRows } from '#book/records/server/door.ts';
+import { customTypes, fieldFormats, rows as recordRows } from '#book/records/server/door.ts';
 import { wall } from '#mail/filing/server/door.ts';
 import type { DataReport, DataReportSpec } from '../../shared/data-report.ts';
 import { _keysOf, filterTest } from '../../shared/report-values.ts';
@@ -28,7 +28,12 @@ export async function _dataReportRun(app: App, spec: DataReportSpec): Promise<Da
   });
   const inOrder = sortBy ? await sortInSteps(found, (a, b) => comparePlaces(a.place, b.place, sortDir === 'desc')) : found;
   const groups = [...counts].map(([key, count]) => ({ key, count })).toSorted((a, b) => b.count - a.count);
-  return { records: inOrder.map(({ record }) => record), fields, groups };
+  return { records: inOrder.map(({ record }) => record), fields, groups, money: moneyOf(app, spec.entityType, fields) };
+}
+
+export function moneyOf({ use }: App, type: string, fields: readonly string[]): string[] {
+  const formats = use(fieldFormats);
+  return fields.filter((field) => formats._fieldFormatFor(type, field) === 'currency');
 }
 
 /** What a report tells of: it may be shown to others, so the shops and clinics of the user's own life stay out. */
