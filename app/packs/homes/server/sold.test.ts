@@ -42,7 +42,9 @@ test('a sale that the user enters is noted on the home, no county writes over it
   const [type, county] = [tableName('on_market'), { source: 'county', price: 390_000, closeDate: '2026-05-09' }];
   expect(await app.use(sales)._listingSold(type, app.store.get('on_market', 'l')!, county)).toEqual({ listing: false, property: false });
 
-  await app.store.put('on_market', { id: 'again', propertyRef: 'property:p', listingStatus: 'Active' });
+  // A form names the home in a second write.
+  await app.store.put('on_market', { id: 'again', listingStatus: 'Active' });
+  await app.store.patch('on_market', 'again', { propertyRef: 'property:p' });
   await expect.poll(() => app.store.get('property', 'p')).toMatchObject({ status: 'On market', lastSalePrice: 402_000 });
   await app.close();
 });

@@ -34,7 +34,9 @@ export async function noteOnHome(app: App, { action, table, record, previous, ac
     .find(({ type }) => type === table);
   if (!offered || action === 'delete') return;
   const [listing, before] = [record as Listing, previous as Listing | undefined];
-  if (isOnMarket(listing) && !(before && isOnMarket(before))) return backOnMarket(app, listing);
+  // A form names the home once the listing is written.
+  const isListed = !before || !isOnMarket(before) || listing.propertyRef !== before.propertyRef;
+  if (isOnMarket(listing) && isListed) return backOnMarket(app, listing);
   if (actor !== 'user' || !isSold(listing)) return;
   const isNew = (key: 'soldPrice' | 'closeDate'): boolean => !isSold(before) || text(before?.[key]) !== text(listing[key]);
   if (!isNew('soldPrice') && !isNew('closeDate')) return;
