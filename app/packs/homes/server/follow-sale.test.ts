@@ -174,5 +174,21 @@ test('an accepted offer goes on as one contract, with its people, its price and 
   expect(contract).toMatchObject({ buyerRef, sellerRef, salePrice: 431_000, closingDate: '2999-02-01', side: 'Both' });
   expect(contract!.milestoneStatus).toEqual({ appraisal: 'waived' });
   await expect.poll(() => store.get('on_market', id)?.listingStatus).toBe('Pending');
+
+  // The agent of the other side is named, for they share the commission.
+  await store.put('on_market', { id: 'own', listingStatus: 'Active' });
+  await store.put('on_market', { id: 'others', listingStatus: 'Active', listingAgent: 'Ben Roth' });
+  for (const one of ['own', 'others'])
+    await store.put('offer', { id: one, offerStatus: 'Accepted', listingRef: `on_market:${one}`, buyer: 'Kim', buyerAgent: 'Rosa Lind' });
+  const sides = [];
+  for (const offerId of ['own', 'others']) {
+    const made = await app.api(startContract, { offerId });
+    const { side, coAgent } = (made.ok && store.get('transaction', made.id)) || {};
+    sides.push([side, coAgent]);
+  }
+  expect(sides).toEqual([
+    ['Seller', 'Rosa Lind'],
+    ['Buyer', 'Ben Roth'],
+  ]);
   await app.close();
 });

@@ -24,6 +24,15 @@ async function sideOf(app: App, offer: Offer): Promise<string> {
   return isOwnBuyer ? 'Both' : 'Seller';
 }
 
+/** The agent at the other side, whom the commission is split with. */
+function otherAgent(app: App, side: string, offer: Offer): Pick<Transaction, 'coAgent' | 'coAgentRef'> {
+  if (side === 'Seller') return { coAgent: text(offer.buyerAgent), coAgentRef: text(offer.buyerAgentRef) };
+  const listing = side === 'Buyer' && app.use(listings)._bzFindListing(idOf(offer.listingRef));
+  if (!listing) return {};
+  const { id, name } = app.use(listingAgents)._lsListingAgent(listing);
+  return { coAgent: name, coAgentRef: id && `contact:${id}` };
+}
+
 async function contractOf(app: App, offer: Offer): Promise<string> {
   const { store } = app;
   const listingRef = text(offer.listingRef);
@@ -32,6 +41,7 @@ async function contractOf(app: App, offer: Offer): Promise<string> {
   const listing = app.use(listings)._bzFindListing(idOf(listingRef));
   const { buyer = '', buyerRef = '', property = '', propertyRef = '', closingDateRequested = '' } = offer;
   const [seller, sellerRef] = [firstText(listing ?? {}, 'seller'), firstText(listing ?? {}, 'sellerRef')];
+  const side = await sideOf(app, offer);
   const contract: Transaction = {
     id: newId('Tran-'),
     name: property || (listing && homeLabel(listing)) || firstText(offer, 'name'),
@@ -43,7 +53,8 @@ async function contractOf(app: App, offer: Offer): Promise<string> {
     buyerRef,
     seller,
     sellerRef,
-    side: await sideOf(app, offer),
+    side,
+    ...otherAgent(app, side, offer),
     transactionStatus: 'Under contract',
     salePrice: offer.offerAmount ?? '',
     acceptedDate: localDay(new Date(app.now())),
@@ -55,7 +66,13 @@ async function contractOf(app: App, offer: Offer): Promise<string> {
     },
   };
   await store.put('transaction', contract);
-  for (const other of [idOf(listingRef), idOf(propertyRef), contactIdOf(buyerRef), contactIdOf(sellerRef)])
+  for (const other of [
+    idOf(listingRef),
+    idOf(propertyRef),
+    contactIdOf(buyerRef),
+    contactIdOf(sellerRef),
+    contactIdOf(contract.coAgentRef),
+  ])
     if (other) await store.link(contract.id, other);
   return contract.id;
 }

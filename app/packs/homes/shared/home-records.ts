@@ -294,6 +294,7 @@ export interface Offer
       | 'buyer'
       | 'buyerRef'
       | 'buyerAgent'
+      | 'buyerAgentRef'
       | 'offerDate'
       | 'offerStatus'
       | 'financingType'

@@ -45,6 +45,8 @@ export interface Transaction
         | 'buyerRef'
         | 'seller'
         | 'sellerRef'
+        | 'coAgent'
+        | 'coAgentRef'
         | 'side'
         | 'transactionStatus'
         | 'status',
