@@ -33,3 +33,28 @@ test('a typed day is told once it stands, and the press that leaves it is not lo
   await expect.poll(() => told.slice(2)).toEqual(['2031-04-16']);
   place.remove();
 });
+
+test('a day that is half typed is not saved as none', async () => {
+  document.body.innerHTML = `<form onsubmit="return false"><input type="date" value="2030-05-04"><button class="btn primary">Save</button></form>`;
+  const [field, save] = [document.querySelector('input')!, document.querySelector('button')!];
+  const told: string[] = [];
+  for (const [one, type] of [
+    [field, 'change'],
+    [save, 'click'],
+  ] as const)
+    one.addEventListener(type, () => told.push(`${type} ${field.value}`));
+  field.focus();
+  await userEvent.keyboard('{Backspace}');
+  await userEvent.click(save);
+  expect([told, document.activeElement]).toEqual([[], field]);
+  await userEvent.keyboard('06');
+  await userEvent.click(save);
+  expect(told).toEqual(['change 2030-06-04', 'click 2030-06-04']);
+  field.focus();
+  await userEvent.keyboard('{Backspace}');
+  save.focus();
+  field.focus();
+  await userEvent.keyboard('{Backspace}{ArrowRight}{Backspace}{ArrowRight}{Backspace}');
+  await userEvent.click(save);
+  expect(told.slice(2)).toEqual(['change ', 'click ']);
+});

@@ -9,10 +9,15 @@ let isLeft = false;
 /** Between a press of the mouse and its click nothing may be drawn anew, or the click is lost. */
 let isPressing = false;
 
+/** Fields of which a part is still missing. To whoever reads one it looks empty, so nobody is told of it. */
+const unfinished = new WeakSet<EventTarget>();
+const lacksPart = (field: HTMLInputElement): boolean => types.test(field.type) && field.validity.badInput;
+
 function tell(): void {
   const field = waiting;
   [waiting, isLeft] = [undefined, false];
-  field?.dispatchEvent(new Event('change', { bubbles: true }));
+  if (field && lacksPart(field)) unfinished.add(field);
+  else field?.dispatchEvent(new Event('change', { bubbles: true }));
 }
 const tellOfLeft = (): void => void (isLeft && tell());
 
@@ -41,12 +46,24 @@ hear('change', (event) => {
 
 hear('pointerdown', () => (isPressing = true));
 hear('click', tellOfLeft);
+/** What is saved would lack the day or time that is half typed: the browser says first what is missing. */
+hear('click', (press) => {
+  const form =
+    press.target instanceof Element && press.target.closest('.btn.primary, [type=submit]')?.closest('dialog, form, .editing, .card');
+  const half = form && [...form.querySelectorAll('input')].find((field) => lacksPart(field) && field.checkVisibility());
+  if (!half) return;
+  press.preventDefault();
+  press.stopImmediatePropagation();
+  half.reportValidity();
+});
 for (const end of ['pointerup', 'pointercancel'] as const)
   hear(end, () => {
     isPressing = false;
     setTimeout(tellOfLeft);
   });
-hear('focusout', () => {
+hear('focusout', ({ target }) => {
+  // Its last parts may have been emptied since, of which no browser tells.
+  if (target instanceof HTMLInputElement && unfinished.delete(target)) waiting ??= target;
   isLeft = waiting !== undefined;
   // A field that is drawn anew is left too; its listeners must not draw in the middle of that.
   if (!isPressing) queueMicrotask(tellOfLeft);
