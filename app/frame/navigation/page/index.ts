@@ -16,7 +16,7 @@ import { _zvModePaint, followOtherWindows } from './mode.ts';
 import { loadPalette } from './open-palette.ts';
 import { takeCount } from './recent.ts';
 import { watchSwipes } from './swipe.ts';
-import { goPanel, markPage } from './travel.ts';
+import { goPanel, markPage, tellPage } from './travel.ts';
 
 type Own = typeof handlers;
 declare module '#core/page/handlers.ts' {
@@ -59,6 +59,7 @@ async function start(): Promise<void> {
   watchBars();
   // Some pages come into view without a way through the menus.
   followPages(markPage);
+  followPages(tellPage);
   requestIdleCallback(() => void loadRest());
   // A record may be on its way already.
   if (!shownPanel() && !_navCur) await goPanel(firstPage());

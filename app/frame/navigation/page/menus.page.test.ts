@@ -32,6 +32,11 @@ test('each bar shows its pages that exist, with lines between groups alone', () 
   expect([labels('topIcons'), labels('footerMenu')]).toEqual([['Calendar'], ['Settings']]);
 });
 
+test('a screen reader hears which page has come into view', async () => {
+  await on.goPanel('companies');
+  await expect.poll(() => document.querySelector('[role=status]#pageShown')?.textContent).toBe('Companies');
+});
+
 test('Back and Forward go over the pages as a browser does', async () => {
   for (const page of ['inbox', 'companies', 'inbox', 'activities']) await on.goPanel(page);
   expect(on._navGoBack() && on._navGoBack()).toBe(true);

@@ -40,6 +40,19 @@ export function markPage(): void {
   }
 }
 
+/** A record's name is known once its page has been read. */
+const nameWait = 400;
+let telling: ReturnType<typeof setTimeout> | undefined;
+
+/** Tells a screen reader which page has come into view: it hears nothing of a screen that changes. */
+export function tellPage(): void {
+  clearTimeout(telling);
+  telling = setTimeout(() => {
+    const [line, name] = [document.getElementById('pageShown'), on._navLocLabel(on._navCur)];
+    if (line && line.textContent !== name) line.textContent = name;
+  }, nameWait);
+}
+
 export interface Target {
   id: string;
   label: string;

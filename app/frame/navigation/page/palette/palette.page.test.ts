@@ -9,7 +9,7 @@ const served = serve({ '/api/config': {}, '/api/company-list': { companies } });
 const opened = vi.fn();
 vi.stubGlobal('_openEntityPage', opened);
 vi.spyOn(console, 'debug').mockReturnValue();
-await openMenus(['summary', 'companies', 'config']);
+await openMenus(['summary', 'companies', 'config', 'activities']);
 await vi.waitFor(() => expect(on._activePanel).toBe('summary'));
 
 const input = (): HTMLInputElement => document.querySelector('#cmdkInput') as HTMLInputElement;
@@ -33,6 +33,14 @@ test('names typed before the lists are in show when they land, without another k
   await vi.waitFor(() => expect(rows()).toEqual(['Bolt Works', 'Blue Bolt', 'Ask zovira: bolt']));
   type('har');
   expect(rows()).toEqual(['Harbour', 'Dashboard', 'Ask zovira: har']);
+});
+
+test('a page is found by the name that a menu gives it', async () => {
+  type('calend');
+  expect(rows()).toEqual(['Calendar', 'Ask zovira: calend']);
+  on._cmdkExec(0);
+  expect(on._activePanel).toBe('activities');
+  await on.goPanel('summary');
 });
 
 test('a saved view is found by its name, and opens on its list', async () => {

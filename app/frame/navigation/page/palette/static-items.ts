@@ -1,13 +1,16 @@
 import { on } from '#core/page/handlers.ts';
 import { type IconKey, isIcon } from '#core/page/icons/icon.ts';
+import { _navIconKey } from '#core/page/icons/stored.ts';
 import { shownPanel } from '#core/page/panels.ts';
 import { settingsCards } from '#core/page/settings-cards.ts';
 import { searched } from '#core/shared/searched.ts';
 import { pluralLabel, singularLabel } from '#book/records/shared/type-label.ts';
+import { _navResolvePanelId } from '../../shared/default-items.ts';
 import { _cmdkFuzzy } from '../../shared/rank.ts';
 import { known } from '../follow.ts';
 import { _navItems } from '../items.ts';
 import { _zvUiMode, hasPage } from '../mode.ts';
+import { pageLabel } from '../names.ts';
 import { _navAvailableTargets } from '../travel.ts';
 import { views } from './cache.ts';
 import { makeRow, marked, type Row } from './row.ts';
@@ -69,11 +72,20 @@ function commands(): Command[] {
   ];
 }
 
+function pageRow(id: string, label: string, icon: string): Command {
+  return { label, note: 'Page', icon: isIcon(icon) ? icon : 'grid', run: () => on.goPanel(id) };
+}
+
 /** Pages to jump to, commands and, once something is typed, saved views: those that answer to the term. */
 export function _cmdkStaticItems(term = ''): Row[] {
   const pages = _navAvailableTargets()
     .filter(({ id }) => hasPage(id))
-    .map(({ id, label, icon }): Command => ({ label, note: 'Page', icon: isIcon(icon) ? icon : 'grid', run: () => on.goPanel(id) }));
+    .map(({ id, label, icon }) => pageRow(id, label, icon));
+  // A menu may lead there under another name, as Calendar does to the activities.
+  const byOtherNames = _navItems
+    .filter(({ id }) => _navResolvePanelId(id) !== id && hasPage(_navResolvePanelId(id)))
+    .map((item) => pageRow(_navResolvePanelId(item.id), pageLabel(item.id), _navIconKey(item)))
+    .filter(({ label }) => !pages.some((page) => page.label === label));
   const settings = settingsCards()
     .filter(({ isFor }) => isFor?.(known ?? {}) ?? true)
     .map(({ tab, sub, label, also, icon }): Command => ({
@@ -83,7 +95,7 @@ export function _cmdkStaticItems(term = ''): Row[] {
       icon,
       run: () => on._handleCmdNavigation({ page: 'config', tab, ...(sub && { sub }), card: label }),
     }));
-  return [...pages, ...settings, ...commands(), ...(term ? viewsOfLists() : [])]
+  return [...pages, ...(term ? byOtherNames : []), ...settings, ...commands(), ...(term ? viewsOfLists() : [])]
     .filter(({ label, note, also = '' }) => _cmdkFuzzy(`${label} ${note}`, term) || isAlso(also, term))
     .map(({ label, note, icon, run, kind = note.toLowerCase() }) => makeRow(kind, label, icon, marked(label, term), note, run));
 }
