@@ -18,6 +18,11 @@ export interface RowOptions {
 const words = (text: string | Html | undefined): string | Html | undefined =>
   typeof text === 'string' && text ? html`<span class="cut">${text}</span>` : text;
 
+/** Buttons that are alike in every row are told apart by the name of theirs, where no button bears it. */
+function nameOf({ title, actions, press, more }: RowOptions): Record<string, unknown> {
+  return actions && !press && !more?.['role'] && typeof title === 'string' ? { role: 'group', 'aria-label': title } : {};
+}
+
 /** A row of 44 px: name over detail. With `press` the words are a button that spans the row. */
 export function row(options: RowOptions): Html {
   const { title, detail, mark, figure, detailFigure, actions, press, more } = options;
@@ -26,7 +31,7 @@ export function row(options: RowOptions): Html {
   const both = press
     ? html`<button class="two" type="button" onclick="${press}">${lines}</button>`
     : html`<span class="two">${lines}</span>`;
-  return html`<div${attributes({ class: press ? 'li can-press' : 'li', ...more })}>${mark}${both}${actions}</div>`;
+  return html`<div${attributes({ class: press ? 'li can-press' : 'li', ...nameOf(options), ...more })}>${mark}${both}${actions}</div>`;
 }
 
 /** Facts of 22 px a line: what it is, and its value. */

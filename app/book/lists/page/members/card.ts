@@ -46,7 +46,7 @@ interface SearchLine {
 /** A line to search by; Enter searches, too. */
 function searchLine({ id, label, go }: SearchLine): Html {
   const input = { id, type: 'search', placeholder: label, 'aria-label': label, autocomplete: 'off' };
-  return html`<div class="field"><input${attributes(input)} />${go}</div><div id="${id}Rs" class="found" hidden></div>`;
+  return html`<div class="field"><input${attributes(input)} />${go}</div><div id="${id}Rs" class="found" role="status" hidden></div>`;
 }
 
 export function membersHead({ lmMembers = [] }: CardContext): Html {

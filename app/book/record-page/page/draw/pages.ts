@@ -42,8 +42,8 @@ function markClipped(root: ParentNode): void {
   for (const [at, body] of bodies.entries()) {
     body.parentElement?.toggleAttribute('data-more', clipped[at]);
     // what scrolls can be reached by keyboard
-    if (clipped[at]) body.tabIndex = 0;
-    else body.removeAttribute('tabindex');
+    if (!clipped[at]) body.removeAttribute('tabindex');
+    else Object.assign(body, { tabIndex: 0, role: 'group', ariaLabel: body.parentElement?.querySelector('h2')?.textContent });
   }
 }
 

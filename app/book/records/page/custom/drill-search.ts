@@ -20,7 +20,7 @@ export function drillSearch(targetType: string): Html {
     autocomplete: 'off',
     oninput: call('_ceDrillSearchInput', targetType, value),
   };
-  return html`<div class="field find-line"><input${attributes(input)} /></div><div id="ceDrillResults_${targetType}" hidden></div>`;
+  return html`<div class="field find-line"><input${attributes(input)} /></div><div id="ceDrillResults_${targetType}" role="status" hidden></div>`;
 }
 
 function hit(targetType: string, { id, name, sub }: RecordHit): Html {

@@ -21,7 +21,7 @@ export function _customEntityLinkOpen(pressed?: Element): void {
     autocomplete: 'off',
     oninput: call('_customEntityLinkSearchInput', value),
   };
-  const content = html`<div id="customEntityLinkSearch"><div class="field"><input${attributes(input)} /></div><div id="customEntityLinkResults" hidden></div></div>`;
+  const content = html`<div id="customEntityLinkSearch"><div class="field"><input${attributes(input)} /></div><div id="customEntityLinkResults" role="status" hidden></div></div>`;
   openFloat(pressed ?? { clientX: innerWidth / 2 - 160, clientY: 120 }, { label: 'Link a record', content });
 }
 

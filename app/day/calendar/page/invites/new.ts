@@ -193,7 +193,7 @@ function fields(subject: string): Html[] {
     select({ label: 'Length', value: '30', choices: lengths, change, more: { id: 'zvInvDur' } }),
     html`<p id="zvInvFree" class="num" role="status" hidden></p>`,
     field({ label: 'Guests', input: call('_zvInviteGuestTyped', element), more: guest }),
-    html`<div id="zvInvList" hidden></div><div id="zvInvChips" class="row wrap" hidden></div>`,
+    html`<div id="zvInvList" role="status" hidden></div><div id="zvInvChips" class="row wrap" hidden></div>`,
     textArea({ label: 'Notes', more: { id: 'zvInvNotes' } }),
     html`<div id="zvInvMeetLine"></div><p id="zvInvHow" class="muted"></p><p id="zvInvError" class="why" role="alert"></p>`,
   ];

@@ -17,7 +17,7 @@ export function taskForField(): Html {
   const more = { id: 'actTaskFor', placeholder: 'An account or a person…', onkeydown: call('_actTaskForKey', event) };
   return html`<div id="actTaskForLine">${field({ label: 'For', input, more })}</div>
     <div id="actTaskForChip" class="field" hidden><label>For</label><span id="actTaskForName" class="cut grow"></span>${clear}</div>
-    <div id="actTaskForList" hidden></div>`;
+    <div id="actTaskForList" role="status" hidden></div>`;
 }
 
 function list(content?: Html): void {

@@ -20,7 +20,7 @@ export function timesOf({ allDay, startMs, endMs }: DayEntry): string {
 export function entryRow(entry: DayEntry, before?: Html): Html {
   const { _i, title, done, color, calName, sub } = entry;
   return row({
-    title: done ? html`<s class="cut muted">${title}</s>` : title,
+    title: done ? html`<s class="cut muted">${title}</s><span class="unseen">, done</span>` : title,
     detail: [timesOf(entry), calName, sub].filter(Boolean).join(' · '),
     mark: html`${before}${swatch(color)}`,
     press: call('_actEventClick', _i),
@@ -34,7 +34,7 @@ export function _actEvChip({ _i, title, allDay, startMs, color, done, calName, _
     type: 'button',
     class: ['cal-chip', _spanIdx > 1 && 'later', _spanIdx < _spanLen && 'goes-on', done && 'done'].filter(Boolean).join(' '),
     style: `--hue:${color}`,
-    title: [title, _spanLen > 1 && `day ${_spanIdx} of ${_spanLen}`, calName].filter(Boolean).join(' — '),
+    title: [title, done && 'done', _spanLen > 1 && `day ${_spanIdx} of ${_spanLen}`, calName].filter(Boolean).join(' — '),
     onclick: call('_actEventClick', _i),
   };
   return html`<button${attributes(given)}>${_spanIdx > 1 ? later : first}</button>`;

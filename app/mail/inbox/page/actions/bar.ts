@@ -82,7 +82,10 @@ export function _inboxBarMount(hash: string, msgId: string): boolean {
   // To ask what shows has the page laid out.
   const slot = (slots.length > 1 && slots.find((one) => one.checkVisibility())) || slots[0];
   if (!slot) return false;
+  // What a button does names the message, which is another one after an answer.
+  const focused = slot.contains(document.activeElement) ? document.activeElement?.ariaLabel : undefined;
   slot.innerHTML = _inboxActionBarHtml(hash, msgId).text;
+  if (focused) slot.querySelector<HTMLElement>(`[aria-label="${CSS.escape(focused)}"]`)?.focus({ preventScroll: true });
   requestAnimationFrame(_inboxFitHeight);
   return true;
 }

@@ -149,7 +149,7 @@ registerSection({
     const search = button({ label: 'Search', small: true, press: call('_epAttSearch', id, type) });
     const none = 'Nobody is linked yet. Link the hosts to this event, and the page names them.';
     return html`<div class="field event-link"><input${attributes(input)} />${search}</div>
-      <div id="epAttResults" class="event-found" hidden></div>
+      <div id="epAttResults" class="event-found" role="status" hidden></div>
       ${_grp('People', '', evAtt, (one) => _personRow(one, record as EventRecord, type, pageUrl), none)}
       ${evAtt.length > 0 && pageUrl && html`<div class="event-credit">${creditLine(record as EventRecord, type, evAtt)}</div>`}
       <div class="event-tools">

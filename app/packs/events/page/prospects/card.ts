@@ -68,7 +68,7 @@ interface SearchLine {
 }
 function searchLine({ id, label, results, go }: SearchLine): Html {
   const input = { id, type: 'search', placeholder: label, 'aria-label': label, autocomplete: 'off', value: wasTyped(id) };
-  return html`<div class="field"><input${attributes(input)} />${go}</div><div id="${results}" class="event-found" hidden></div>`;
+  return html`<div class="field"><input${attributes(input)} />${go}</div><div id="${results}" class="event-found" role="status" hidden></div>`;
 }
 
 function fileButton(label: string, title: string, accept: string, change: ReturnType<typeof call>): Html {
