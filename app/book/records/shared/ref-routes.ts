@@ -33,9 +33,11 @@ export function isRefType(fieldType: string | undefined): boolean {
   return /^ref(:|$)/.test(fieldType ?? '');
 }
 
-/** Whether a field holds the reference of the one beside it, such as `agentRef` for `agent`. */
-export function isCompanion(key: string, value: unknown): boolean {
-  return key.endsWith('Ref') && /^[a-z][a-z\d_]*:./.test(String(value ?? ''));
+/** Whether a field holds the reference of the one beside it, such as `agentRef` for `agent`; with the record, also one that was emptied. */
+export function isCompanion(key: string, value: unknown, record?: object): boolean {
+  if (!key.endsWith('Ref')) return false;
+  const reference = String(value ?? '');
+  return reference ? /^[a-z][a-z\d_]*:./.test(reference) : record !== undefined && key.slice(0, -'Ref'.length) in record;
 }
 
 /** The name of the account that a record's fields point at, else of the first record that they do. */

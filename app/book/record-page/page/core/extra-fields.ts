@@ -52,7 +52,7 @@ export function _entityExtraKeys(type: string, record: Fields): string[] {
   const seen = removedFields(type);
   return [...new Set([...Object.keys(record), ...added])].filter((key) => {
     const value = record[key] ?? (added.has(key) ? '' : undefined);
-    if (value === undefined || typeof value === 'object' || isCompanion(key, value) || !isOwn(key) || seen.has(key.toLowerCase()))
+    if (value === undefined || typeof value === 'object' || isCompanion(key, value, record) || !isOwn(key) || seen.has(key.toLowerCase()))
       return false;
     return seen.add(key.toLowerCase());
   });

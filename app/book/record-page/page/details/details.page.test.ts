@@ -54,6 +54,14 @@ test('the fields of a type come first, then what else the record holds, then wha
   expect(text).toMatch(/^Price\$1,200Not filled in CrewAdditional fieldsLength38 ftKept by the appCreated at/);
 });
 
+test('what a field pointed at before it was typed over is no field to fill in', async () => {
+  await open({ berth: 'North 4', berthRef: '' });
+  expect(card().textContent.replace(/\s+/g, ' ')).toMatch(/Berth ?North 4/);
+  expect(card().textContent).not.toContain('Berth ref');
+  await on._edtDetailsEdit();
+  expect([input('berth').value, input('berthRef')]).toEqual(['North 4', null]);
+});
+
 test('saving sends what was typed, new fields under keys of their own, and the fields that were hidden', async () => {
   await on._edtDetailsEdit();
   expect([on._edtEdit, eye('hull').title]).toEqual([true, 'Hidden on this card — click to show']);

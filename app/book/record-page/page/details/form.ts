@@ -84,7 +84,8 @@ export function _edtDetailsForm(context: CardContext): Html {
   const { type, record } = context;
   const left = leftOut(type);
   const own = Object.keys(record).filter(
-    (key) => !key.startsWith('_') && !/^(id|name|links)$/i.test(key) && !isCompanion(key, record[key]) && !left.has(key.toLowerCase()),
+    (key) =>
+      !key.startsWith('_') && !/^(id|name|links)$/i.test(key) && !isCompanion(key, record[key], record) && !left.has(key.toLowerCase()),
   );
   const declared = _edtFieldKeys(type);
   const known = new Set(own.map((key) => key.toLowerCase()));

@@ -22,7 +22,7 @@ export function groupsOf(type: string, record: Fields): FieldGroups {
     const value = record[key];
     return (
       !key.startsWith('_') &&
-      !isCompanion(key, value) &&
+      !isCompanion(key, value, record) &&
       !isFile(value) &&
       !left.has(key.toLowerCase()) &&
       value !== undefined &&
