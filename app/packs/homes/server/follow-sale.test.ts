@@ -114,6 +114,16 @@ test('a closing that is corrected, or that did not take place after all, is told
   await expect.poll(people).toEqual(['gus']);
   await store.patch('transaction', 'sale', { transactionStatus: 'Closed' });
   await expect.poll(told).toEqual(['Sold', '508000', '2027-02-05', kim, '508000', '2027-02-05']);
+
+  // A year later its buyer sells, and the sale before stands again where that comes to nothing.
+  await store.put('on_market', { id: 'again', listingStatus: 'Active', listDate: '2028-01-05', propertyRef: 'property:home' });
+  const next = { ...refs, listingRef: 'on_market:again', buyer: 'gus', buyerRef: gus!, seller: 'kim', sellerRef: kim! };
+  await store.put('transaction', { id: 'next', transactionStatus: 'Closed', salePrice: 555_000, closingDate: '2028-03-01', ...next });
+  const home = () => store.get('property', 'home');
+  await expect.poll(home).toMatchObject({ ownerRef: gus, lastSalePrice: 555_000, purchaseDate: '2028-03-01' });
+  await store.patch('transaction', 'next', { transactionStatus: 'Fell through' });
+  await expect.poll(home).toMatchObject({ ownerRef: kim, lastSalePrice: 508_000, purchasePrice: 508_000, purchaseDate: '2027-02-05' });
+  expect(told().slice(0, 2)).toEqual(['Sold', '508000']);
   await app.close();
 });
 

@@ -92,16 +92,22 @@ async function followOnHome(app: App, sale: Transaction, before: Transaction | u
   }
 }
 
-/** What the home says of a closing that did not take place is taken back. */
+/** What the home says of a closing that did not take place is taken back; the sale before it stands again, as far as it is on file. */
 async function takeBackHome(app: App, sale: Transaction, before: Transaction): Promise<void> {
   const { store } = app;
   const home = store.get('property', idOf(before.propertyRef));
   if (!home) return;
   const isToldHere = (price: unknown): boolean => BN_NUM(price) === BN_NUM(before.salePrice);
   const isBuyers = contactIdOf(before.buyerRef) !== '' && home.ownerRef === before.buyerRef && isToldHere(home.purchasePrice);
+  const sold = (await store.find('transaction', { propertyRef: before.propertyRef! })).filter((one) => one.id !== sale.id && isClosed(one));
+  const earlier = sold.toSorted((one, other) => text(one.closingDate).localeCompare(text(other.closingDate))).at(-1);
+  const bought = { salePrice: home.purchasePrice, closingDate: home.purchaseDate };
+  const { salePrice = '', closingDate = '' } = earlier ?? (isBuyers ? {} : bought);
+  const isSellers = earlier?.buyerRef === sale.sellerRef;
   const unsold = {
-    ...(isToldHere(home.lastSalePrice) && { lastSalePrice: '', lastSaleDate: '', saleSource: '' }),
-    ...(isBuyers && { owner: text(sale.seller), ownerRef: text(sale.sellerRef), purchasePrice: '', purchaseDate: '' }),
+    ...(isToldHere(home.lastSalePrice) && { lastSalePrice: salePrice, lastSaleDate: closingDate, saleSource: salePrice ? 'agent' : '' }),
+    ...(isBuyers && { owner: text(sale.seller), ownerRef: text(sale.sellerRef) }),
+    ...(isBuyers && { purchasePrice: isSellers ? salePrice : '', purchaseDate: isSellers ? closingDate : '' }),
   };
   await store.patch('property', home.id, unsold, { actor: 'system', reason: 'contract', onlyChanges: true });
   if (isBuyers) await moveHome(app, home, sale.sellerRef);
