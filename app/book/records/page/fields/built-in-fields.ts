@@ -87,9 +87,12 @@ export function fmRestore(type: FieldType, index: number): void {
 
 export function fmAddField(type: FieldType): void {
   const input = find(type, 'New') as HTMLInputElement | null;
-  const field = input?.value.trim();
-  if (!input || !field) return;
-  if (isProtected(field)) return alert(`"${field}" is a system ID field and cannot be added as a custom field.`);
+  const typed = input?.value.trim();
+  if (!input || !typed) return;
+  if (isProtected(typed)) return alert(`"${typed}" is a system ID field and cannot be added as a custom field.`);
+  // Records are read without regard to case: "hat" and "Hat" would show the same values.
+  const known = [...(_fmFields[type] ?? []), ...(_fmDeleted[type] ?? [])];
+  const field = known.find((one) => one.toLowerCase() === typed.toLowerCase()) ?? typed;
   [_fmDeleted[type], _fmFields[type]] = move(field, _fmDeleted[type], _fmFields[type]);
   _renderFmList(type);
   drawDeleted();

@@ -42,7 +42,7 @@ test('fields of built-in types go, come back and are stored when the user says s
     ['Shoe size'],
     'Hide deleted',
   ]);
-  type('fmContactNew', ' Shoe size ');
+  type('fmContactNew', ' shoe Size ');
   on.fmAddField('contact');
   expect([shown('fmContactList'), shown('fmContactDeletedList')]).toEqual([['Shoe size'], []]);
 
