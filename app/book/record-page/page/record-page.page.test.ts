@@ -148,6 +148,8 @@ test('a card that this record has no use for has its cell all the same, and keep
     ]),
   );
   expect([cards(), card('log').dataset['edpage']]).toEqual([['hull', 'log'], 'Main']);
+  // Nobody arranged anything.
+  expect(document.getElementById('edEditState')?.textContent).toBe('');
 });
 
 test('each page has its tab, which counts what waits on it; a redraw stays on the page that shows', async () => {

@@ -62,5 +62,5 @@ export async function _roomSettleGaps(): Promise<void> {
   const grids = [...mountEl.querySelectorAll<HTMLElement>('#edGrid, .edGridPage')];
   if (on._entityDetailState !== state || !grids.map((grid) => settleGrid(layout, grid)).some(Boolean)) return;
   _roomSettledAt[room] = Date.now();
-  if (await on._edSaveLayoutNow()) await on._entityDetailRefresh();
+  if (await on._edSaveLayoutNow(true)) await on._entityDetailRefresh();
 }

@@ -29,17 +29,17 @@ function note(next: SaveState): void {
   if (next === 'saved') clearing = setTimeout(() => note(''), 4000);
 }
 
-/** Saves the layout of the open page as it is now; true when it is stored. Never fails: the page's badge tells. */
-export async function _edSaveLayoutNow(): Promise<boolean> {
+/** Saves the layout of the open page as it is now; true when it is stored. Never fails: the page's badge tells, of a `quiet` save only that it failed. */
+export async function _edSaveLayoutNow(quiet = false): Promise<boolean> {
   const page = on._entityDetailState;
   if (!page?.layout) return false;
   clearTimeout(on._edLayoutSaveTimer);
   on._edLayoutSaveTimer = undefined;
   on._edLayoutDirty = false;
-  note('saving');
+  note(quiet ? '' : 'saving');
   try {
     await on.saveEntityLayout(page.type, page.layout, page.scope || baseScope);
-    note('saved');
+    note(quiet ? '' : 'saved');
     return true;
   } catch (error) {
     console.warn('[layout] not saved:', error);
@@ -48,7 +48,7 @@ export async function _edSaveLayoutNow(): Promise<boolean> {
   }
 }
 
-/** Stores the first cells that cards got while the page was drawn, so that they stay there. */
+/** Stores the first cells that cards got while the page was drawn, so that they stay there. That is no doing of the user's. */
 export function _edPersistPlacementIfDirty(): void {
-  if (on._edLayoutDirty && on._entityDetailState?.layout) void on._edSaveLayoutNow();
+  if (on._edLayoutDirty && on._entityDetailState?.layout) void on._edSaveLayoutNow(true);
 }
