@@ -71,7 +71,5 @@ export async function _zvLinkCompanyFromText(contactId: string, companyName: str
   const answer = await ask(updateContact, { contactId, updates: { companyId: hit.id } });
   if (!answer.ok) return void on.showToast({ kind: 'error', title: 'Could not link', msg: answer.error });
   on.showToast({ kind: 'success', title: 'Linked', msg: name });
-  const record = on._entityDetailState?.record;
-  if (record?.id === contactId) record['companyId'] = hit.id;
-  await on._entityDetailRefresh();
+  await on._entityReloadRecord();
 }

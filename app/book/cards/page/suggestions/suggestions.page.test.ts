@@ -17,6 +17,7 @@ beforeAll(async () => {
   Object.assign(window, {
     _entityDetailState: { type: 'contact', id: 'x', record },
     _entityDetailRefresh: async () => {},
+    _entityReloadRecord: async () => {},
     _zvEnrichScan: () => {},
     _aiaResolvePrompt: (prompt: string) => prompt,
   });
