@@ -5,7 +5,7 @@ import { ask } from '#core/page/ask.ts';
 import { call, on } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
 import { button, field, openFloat, radio } from '#core/page/kit.ts';
-import { comparableName } from '#book/records/shared/comparable.ts';
+import { _coNameCanon } from '#book/companies/shared/company-name.ts';
 import { accountTypes, recordSearch, type RecordHit } from '#book/search/shared/record-search.ts';
 
 const popover = 'guessEmail';
@@ -51,9 +51,11 @@ export async function _zvGuessEmailSave(contactId: string): Promise<void> {
 
 /** Links a contact to the account that its text names, where there is one. */
 export async function _zvLinkCompanyFromText(contactId: string, companyName: string): Promise<void> {
-  const found = await ask(recordSearch, { q: companyName, type: accountTypes });
+  // "Harlow & Sons, Inc." may well be on file as Harlow and Sons.
+  const q = _coNameCanon(companyName).replaceAll(' and ', ' ');
+  const found = await ask(recordSearch, { q, type: accountTypes });
   if ('error' in found) return void on.showToast({ kind: 'error', title: 'Search failed', msg: found.error });
-  const isNamed = ({ name, label }: RecordHit): boolean => comparableName(name || label) === comparableName(companyName);
+  const isNamed = ({ name, label }: RecordHit): boolean => _coNameCanon(name || label) === _coNameCanon(companyName);
   const hit = found.results.find(isNamed) ?? found.results.find(({ entityType }) => entityType === 'company');
   if (!hit) {
     on._edCoCreatePend = { name: companyName, contactId };

@@ -123,7 +123,8 @@ test('a contact whose text names a partner is linked to that one, and no company
     results: [hit('c1', 'company', 'Harbor Refrigeration Supply'), hit('q1', 'partner', 'Harbor Refrigeration')],
   };
   const asked = vi.spyOn(on, 'showConfirm').mockResolvedValue(true);
-  await on._zvLinkCompanyFromText('x', 'Harbor refrigeration');
+  await on._zvLinkCompanyFromText('x', 'Harbor refrigeration, Inc.');
+  expect(served.asked.findLast(({ path }) => path === '/api/entity-search')?.query.get('q')).toBe('harbor refrigeration');
   expect(asked.mock.lastCall?.[0]).toBe('Link to existing account “Harbor Refrigeration”?');
   expect(sent('/api/update-contact')).toEqual({ contactId: 'x', updates: { companyId: 'q1' } });
 });
