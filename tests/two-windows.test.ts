@@ -58,3 +58,22 @@ test('any number of windows hear of a write, also after the first of them has cl
   await Promise.all(pages.map((page) => page.evaluate(`heard.length = 0`)));
   await expect.poll(async () => (await write(app, 'two'), (await heard()).every(Boolean)), { interval: 1000 }).toBe(true);
 });
+
+test('mail that was seen in one window is new in no other', async () => {
+  await using app = await startApp();
+  const page = await app.open();
+  const other = await page.context().newPage();
+  await other.goto(app.server.address);
+  const pill = button(page, '1 new email');
+  const come = async (): Promise<void> => {
+    for (const each of [other, page]) await each.evaluate(`onEvent({ type: 'mail_new', mails: [{ id: 'm1', side: 'work' }] })`);
+    await pill.waitFor();
+  };
+  await button(other, 'Inbox').waitFor();
+  await come();
+  await button(other, 'Inbox').click();
+  await pill.waitFor({ state: 'detached' });
+  await come();
+  await other.evaluate(`dispatchEvent(new Event('blur'))`);
+  await pill.waitFor({ state: 'detached' });
+});

@@ -180,6 +180,12 @@ test('contacts on file are found once typing pauses, and put on a company by mov
   undo.click();
   await vi.waitFor(() => expect(states()).toEqual(['✓ on here', '+ Add']));
   expect(served.asked.findLast(({ path }) => path === '/api/contact-move')?.body).toEqual({ contactId: 'p2', toCompanyId: 'c9' });
+
+  served.answers['/api/allcontacts'] = { contacts: [{ id: 'p3', firstName: 'Cy', company: 'Alder', partnerId: 'a1' }] };
+  on._ecPickSearch('company', 'c1', '');
+  await vi.waitFor(() => expect(document.getElementById('ecPickList')?.textContent).toContain('Cy'));
+  await on._ecPickLink('company', 'c1', document.querySelector('#ecPickList .two')!);
+  expect(toasts()).toContain('Cy was moved here');
 });
 
 test('a search begun before it is known who is on the record stays, and whom a deal names is on it', async () => {

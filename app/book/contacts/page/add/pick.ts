@@ -23,7 +23,7 @@ const free = '+ Add';
 function pickRow(type: string, recordId: string, contact: Contact & { contactId?: string }): Html | undefined {
   const id = contact.contactId || contact.id;
   if (!id) return undefined;
-  const { email = '', jobTitle, company, companyId } = contact;
+  const { email = '', jobTitle, company, companyId, partnerId } = contact;
   const name = displayName('contact', contact) || id;
   const has = _ecPickHave.has(id);
   const state = html`<span${attributes({ class: has ? 'ec-pick-state ok' : 'ec-pick-state' })}>${has ? here : free}</span>`;
@@ -34,7 +34,7 @@ function pickRow(type: string, recordId: string, contact: Contact & { contactId?
     mark: avatar({ name }),
     actions: state,
     press: call('_ecPickLink', type, recordId, element),
-    more: { 'data-cid': id, 'data-from': companyId, 'data-name': name },
+    more: { 'data-cid': id, 'data-from': companyId || partnerId, 'data-name': name },
   });
 }
 
@@ -70,7 +70,7 @@ export async function putOnRecord(type: string, recordId: string, contactId: str
 
 const busy = new WeakSet<Element>();
 
-/** Whoever is put on a company leaves another: that is told, and can be taken back. */
+/** Whoever is put on a company leaves another, or a partner: that is told, and can be taken back. */
 function offerWayBack({ cid = '', from, name = '' }: DOMStringMap): void {
   if (from)
     on.showToast({
@@ -82,8 +82,8 @@ function offerWayBack({ cid = '', from, name = '' }: DOMStringMap): void {
     });
 }
 
-export async function _ecPickBack(contactId: string, companyId: string): Promise<void> {
-  const answer = await putOnRecord('company', companyId, contactId);
+export async function _ecPickBack(contactId: string, accountId: string): Promise<void> {
+  const answer = await putOnRecord('company', accountId, contactId);
   if (!answer.ok) return void on.showToast({ kind: 'error', title: 'Could not move them back', msg: answer.error });
   _ecPickHave.delete(contactId);
   const state = document.querySelector(`[data-cid="${CSS.escape(contactId)}"] .ec-pick-state`);

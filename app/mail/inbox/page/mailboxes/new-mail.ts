@@ -27,12 +27,26 @@ export function paintNewMail(): void {
   on._heroLogoSignal();
 }
 
-/** The other side's mail is not seen yet, and stays counted. */
-export function clearNewMail(): void {
-  inbox._mailSideCounts[shownSide()] = 0;
-  inbox._mailSideIds[shownSide()] = [];
+function takeSeen(side: Side): void {
+  inbox._mailSideCounts[side] = 0;
+  inbox._mailSideIds[side] = [];
   paintNewMail();
 }
+
+/** What is seen in one window is new in no other. */
+const windows = new BroadcastChannel('zovira-mail-seen');
+windows.onmessage = ({ data }: MessageEvent<Side>) => takeSeen(data);
+
+/** The other side's mail is not seen yet, and stays counted. */
+export function clearNewMail(): void {
+  takeSeen(shownSide());
+  windows.postMessage(shownSide());
+}
+
+/** Whoever turns to another window has seen what came into the inbox that was before them. */
+addEventListener('blur', () => {
+  if (shownPanel() === 'inbox') clearNewMail();
+});
 
 /** Every window hears of a mail; the first to claim it sounds, and holds its claim until the others have heard. */
 function soundOnce(id: string): Promise<void> {

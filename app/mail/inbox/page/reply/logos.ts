@@ -12,7 +12,7 @@ import { accountOfDomain, isOwnDomain } from '../conversation/identity.ts';
 import { _inboxPeopleFromMsgs } from '../conversation/people.ts';
 import { inbox } from '../state.ts';
 
-/** By company id; the empty text for a company that was asked for and has no usable logo. */
+/** By the id of a company or a partner; the empty text for one that was asked for and has no usable logo. */
 export const _zvCoLogos: Record<string, string> = {};
 /** `from` is `site` for a website's icon; a size of 0 could not be measured. */
 export const _zvCoLogoMeta: Record<string, { from: string; mime: string; w: number; h: number }> = {};
@@ -23,7 +23,8 @@ const measuringMs = 1500;
 
 async function fetchLogo(id: string): Promise<void> {
   _zvCoLogos[id] = '';
-  const answer = await ask(oneRecord, { type: tableName('company'), id });
+  const company = await ask(oneRecord, { type: tableName('company'), id });
+  const answer = company.ok ? company : await ask(oneRecord, { type: tableName('partner'), id });
   const logo = answer.ok ? String(answer.record['companyLogo'] ?? '').trim() : '';
   const mime = /^data:(image\/[\w.+-]+)/i.exec(logo)?.[1];
   if (!answer.ok || !mime || logo.length >= longestLogo) return;

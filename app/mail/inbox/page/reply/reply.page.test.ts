@@ -139,10 +139,12 @@ test('the footer in the composer follows To and Cc, and never reads Bcc', async 
 test('a square logo is an icon, and a wide one a wordmark', async () => {
   const logo = (width: number): string => Object.assign(document.createElement('canvas'), { width, height: 60 }).toDataURL();
   served.answers['/api/entity/company/sea'] = { ok: true, record: { companyLogo: logo(120) } };
-  served.answers['/api/entity/company/wide'] = { ok: true, record: { companyLogo: logo(200) } };
+  served.answers['/api/entity/company/wide'] = { ok: false, error: 'not found' };
+  served.answers['/api/entity/partner/wide'] = { ok: true, record: { companyLogo: logo(200) } };
   on._inboxDomainCompanyId = { 'marsvik.example': 'sea', 'wide.example': 'wide' };
   await on._zvCoLogoPrefetch([mail('f', 1, { cc: 'bo@wide.example' })]);
   expect(['marsvik.example', 'wide.example', 'constructor'].map(on._zvCoLogoIconLike)).toEqual([true, false, false]);
+  expect(on._zvCoLogoForDomain('wide.example')).toBe(logo(200));
 });
 
 test('a reply that left while its window closed is not offered for sending again', async () => {
