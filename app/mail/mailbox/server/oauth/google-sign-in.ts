@@ -1,5 +1,6 @@
 import { z } from 'zod';
 import { address } from '#core/shared/addresses.ts';
+import type { Config } from '#core/shared/config.ts';
 import { answer, type Answered } from '#core/server/feature.ts';
 import { disconnectAccount, googleAuthUrl, googleCallback, googleStatus } from '../../shared/sign-ins.ts';
 import { exchangeCode } from '../gmail/sign-in.ts';
@@ -35,9 +36,15 @@ function emailIn(idToken: string): string {
   return (JSON.parse(claims || '{}') as { email?: string }).email ?? '';
 }
 
+/** The company's sign-in may bring the mail by the same connection, which goes on without the calendar. */
+const carriesMail = ({ googleOAuth }: Config): boolean => Boolean(googleOAuth?.refreshToken && googleOAuth.mail && !googleOAuth.lost);
+const wouldEndMail =
+  'Your mail comes by your company’s Google sign-in, and a connection of your own would end it. Enter your calendar’s feed instead.';
+
 export const googleRoutes: Answered[] = [
   answer(googleAuthUrl, {}, (_, app) => {
     const config = app.loadConfig();
+    if (carriesMail(config)) return { ok: false, error: wouldEndMail };
     if (!config.googleClientId) return { ok: false, error: 'Enter the client ID and secret of your Google app and save them first.' };
     // Only a consent gives a refresh token, so each sign-in asks for one.
     const query = {
@@ -51,11 +58,19 @@ export const googleRoutes: Answered[] = [
   }),
   comeBack(googleCallback, google),
   answer(googleStatus, {}, (_, app) => {
-    const { refreshToken, email = '', connectedAt, lost } = app.loadConfig().googleOAuth ?? {};
-    return { connected: Boolean(refreshToken && !lost), ...(lost && { lost: true }), email, ...(connectedAt && { connectedAt }) };
+    const { refreshToken, email = '', connectedAt, lost, calendar } = app.loadConfig().googleOAuth ?? {};
+    return {
+      connected: Boolean(refreshToken && !lost && calendar !== false),
+      ...(lost && { lost: true }),
+      email,
+      ...(connectedAt && { connectedAt }),
+    };
   }),
   answer(disconnectAccount, { account: z.enum(['google', 'outlook']) }, async ({ account }, app) => {
-    await app.saveConfig(account === 'google' ? { googleOAuth: undefined } : { outlookOAuth: undefined });
+    await app.saveConfig((config) => {
+      if (account === 'outlook') return { outlookOAuth: undefined };
+      return { googleOAuth: carriesMail(config) ? { ...config.googleOAuth, calendar: false } : undefined };
+    });
     return { ok: true };
   }),
 ];

@@ -4,7 +4,7 @@ import { startTestApp, type TestApp } from '#core/server/testing.ts';
 import { startGoogle, type Google } from '../../../../../services/stand-ins/google.ts';
 import { startMicrosoft, type Microsoft } from '../../../../../services/stand-ins/microsoft.ts';
 import { startStandIn, type Given, type Received, type StandIn } from '../../../../../services/stand-ins/stand-in.ts';
-import { googleAuthUrl, googleStatus, outlookStatus, salesforceAuthUrl } from '../../shared/sign-ins.ts';
+import { disconnectAccount, googleAuthUrl, googleStatus, outlookStatus, salesforceAuthUrl } from '../../shared/sign-ins.ts';
 import { crmSignIns, tokens } from '../door.ts';
 import { mailbox } from '../index.ts';
 
@@ -142,4 +142,17 @@ test('Salesforce is asked again once when its access token has ended', async () 
     expect(paths).toEqual(given.status === 401 ? ['/services/data', '/services/oauth2/token', '/services/data'] : ['/services/data']);
   }
   await salesforce.close();
+});
+
+test('whose mail comes by the company’s Google sign-in keeps it when they disconnect the calendar', async () => {
+  const company = { refreshToken: 'company', email: 'me@quill.example', via: 'sso', mail: true, calendar: true };
+  await app.saveConfig({ googleClientId: 'client', googleOAuth: company });
+  expect(await app.api(googleAuthUrl, {})).toMatchObject({ ok: false, error: expect.stringContaining('would end it') });
+  expect(await app.api(googleStatus, {})).toMatchObject({ connected: true });
+  await app.api(disconnectAccount, { account: 'google' });
+  expect(await app.api(googleStatus, {})).toMatchObject({ connected: false });
+  expect(app.use(tokens)._gmApiMailReady(app.loadConfig())).toBe(true);
+  await app.saveConfig({ googleOAuth: { ...company, mail: false } });
+  await app.api(disconnectAccount, { account: 'google' });
+  expect(app.loadConfig().googleOAuth).toBeUndefined();
 });
