@@ -214,3 +214,16 @@ test('a one-off’s views agree, and its preview marks the tokens in its words a
   ]);
   expect(get('detailOneoffPreview').querySelector('a')?.getAttribute('href')).toBe('{{Url}}');
 });
+
+test('message files are for the people of the open record, and never for those of the one before', async () => {
+  const whom = async (type: string, record: object): Promise<string | undefined> => {
+    on._entityDetailState = { type, id: 'r1', record: { id: 'r1', ...record } } as typeof on._entityDetailState;
+    await on._oneoffOpen();
+    return get('oneoffModal').querySelector('p')?.textContent;
+  };
+  const link = (id: string, email?: string): object => ({ entityType: 'contact', entityId: id, record: { id, email } });
+  served.answers['/api/entity-links/r1'] = { ok: true, links: [link('p1', 'cy@x.example'), link('p2')], dangling: 0 };
+  expect(await whom('contact', { firstName: 'Di' })).toBe('Nobody here has an email address.');
+  expect(await whom('opportunity', {})).toBe('For cy@x.example, to be sent from your mail program.');
+  on._entityDetailState = null;
+});

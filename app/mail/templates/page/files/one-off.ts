@@ -10,6 +10,8 @@ import { showToast } from '#core/page/toast.ts';
 import { counted } from '#core/shared/counted.ts';
 import { companyContacts } from '#book/contacts/shared/people-routes.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
+import { recordLinks } from '#book/records/shared/link-routes.ts';
+import { oneRecord } from '#book/records/shared/record-routes.ts';
 import type { PlannedMail } from '#mail/composer/shared/compose.ts';
 import { escapeText } from '#mail/composer/shared/text.ts';
 import { generateOneoff, type Recipient } from '../../shared/message-files.ts';
@@ -51,7 +53,10 @@ function oneoffPane(prefix: string, close: Html): Html {
     ${runRow(id('GenBtn'), id('Status'), call('generateOneoffEmails', prefix), true, close)}`;
 }
 
-/** The record's own address, else the ticked people of an account, else all of them. */
+const addressed = (people: readonly object[]): Recipient[] =>
+  people.flatMap((one) => (firstText(one, 'email') ? { id: firstText(one, 'id'), email: firstText(one, 'email') } : []));
+
+/** The record's own address, else the ticked people of its page, else all of them. A person without an address has nobody else. */
 async function peopleOfPage(): Promise<Recipient[] | string> {
   const { type, id = '', record = {} } = on._entityDetailState ?? {};
   const own = firstText(record, 'email');
@@ -60,9 +65,17 @@ async function peopleOfPage(): Promise<Recipient[] | string> {
     return [{ id, email: own, firstName, lastName, company }];
   }
   const ticked = on._entitySelectedContactEmails();
-  if (ticked.length || type !== 'company') return (ticked.length ? ticked : Object.keys(on._entityContactObjs)).map((email) => ({ email }));
-  const answer = await ask(companyContacts, { companyId: id });
-  return answer.ok ? answer.links.flatMap(({ record: one }) => (one.email ? [{ id: one.id, email: one.email }] : [])) : answer.error;
+  if (ticked.length) return ticked.map((email) => ({ email }));
+  if (!id || type === 'contact' || type === 'lead') return [];
+  if (type === 'company') {
+    const answer = await ask(companyContacts, { companyId: id });
+    return answer.ok ? addressed(answer.links.map(({ record: one }) => one)) : answer.error;
+  }
+  const named = firstText(record, 'contactId');
+  const [linked, main] = await Promise.all([ask(recordLinks, { id }), named ? ask(oneRecord, { type: 'contact', id: named }) : undefined]);
+  if (!linked.ok) return linked.error;
+  const others = linked.links.flatMap(({ entityType, record: one }) => (entityType === 'contact' && one.id !== named ? one : []));
+  return addressed([...(main?.ok ? [main.record] : []), ...others]);
 }
 
 export async function _oneoffOpen(): Promise<void> {
@@ -71,9 +84,10 @@ export async function _oneoffOpen(): Promise<void> {
   const people = await peopleOfPage();
   if (typeof people === 'string') return void showToast({ kind: 'error', title: 'Could not read the contacts', msg: people });
   [audience.people, written] = [people, ''];
-  const whom = people.length === 1 ? `For ${people[0]?.email}` : `One file each for ${counted(people.length, 'contact')}`;
+  const [only] = people;
+  const whom = people.length > 1 ? `One file each for ${counted(people.length, 'contact')}` : `For ${only?.email}`;
   const close = button({ label: 'Close', press: call('_oneoffClose', prefix) });
-  const body = html`<p class="muted">${whom}, to be sent from your mail program.</p>${emailTabs(prefix, 'One-off', oneoffPane(prefix, close), close)}`;
+  const body = html`<p class="muted">${only ? `${whom}, to be sent from your mail program.` : 'Nobody here has an email address.'}</p>${emailTabs(prefix, 'One-off', oneoffPane(prefix, close), close)}`;
   const dialog = openForm({ id: dialogId, title: 'Message files', width: 720, body }, () => contentOf(prefix) !== written);
   dialog.addEventListener('rte-change', () => setValue(`${prefix}OneoffText`, on._zvHtmlToPlain(valueOf(`${prefix}OneoffHtml`))));
   on._rteSetAttachments(`${prefix}OneoffHtml`, []);
