@@ -69,6 +69,20 @@ test('a person of two records shows once, and ticks outlive a redraw but not the
   expect([on._zvCselHas('p3@x.example'), on._zvCselLabel()]).toEqual([false, 'all']);
 });
 
+test('a record without a card of its people knows its colleagues, and nobody from the page before', async () => {
+  await drawCard(member('p1', 'Ann Lee'));
+  const known = [
+    page,
+    { type: 'contact', id: 'p2', record: { id: 'p2', companyId: 'c1' } },
+    { type: 'contact', id: 'p3', record: { id: 'p3', companyId: 'c2' } },
+    { type: 'lead', id: 'l1', record: { id: 'l1' } },
+  ].map((open) => {
+    Object.assign(window, { _entityDetailState: open });
+    return Object.keys(on._entityContactObjs);
+  });
+  expect(known).toEqual([['p1@x.example'], ['p1@x.example'], [], []]);
+});
+
 test('who is ticked and has no address is told of, and nobody else gets their mail', async () => {
   const written = vi.fn();
   Object.assign(window, { _openEntityEngageModal: written });

@@ -11,7 +11,7 @@ export {
 export { _entityAddContact } from './add/open.ts';
 export { _ecPickBack, _ecPickHave, _ecPickLink, _ecPickSearch, _ecPickSeq, _ecPickT } from './add/pick.ts';
 export { filterContactList, toggleCompanyContactsExpand } from './card/contacts-card.ts';
-export { _entityContactObjs, _entitySeqCache } from './card/directory.ts';
+export { _entitySeqCache } from './card/directory.ts';
 export { _entityContactMenu, _setPrimaryContact } from './card/menu.ts';
 export { _contactsNarrowToggle } from './card/narrow.ts';
 export { _zvTlContactMail } from './card/person-row.ts';

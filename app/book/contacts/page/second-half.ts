@@ -2,7 +2,7 @@ import './index.ts';
 import { expose, on } from '#core/page/handlers.ts';
 import type { AnyRecord } from '#core/shared/records.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
-import { _entityContactObjs, type DirectoryEntry } from './card/directory.ts';
+import { type DirectoryEntry, openDirectory } from './card/directory.ts';
 import './card/lead-origin.ts';
 import './contacts.css';
 import { hiddenOnRecord } from './details/hide-fields.ts';
@@ -17,6 +17,8 @@ declare module '#core/page/handlers.ts' {
     /** The contact card shows its form, or the list of fields to choose from. */
     readonly _ctEdit: boolean;
     readonly _ctFieldsManage: boolean;
+    /** The people of the open record by their address; others may add to it. */
+    readonly _entityContactObjs: ReturnType<typeof openDirectory>;
     /** The people of the account that is open. */
     readonly currentCompanyContacts: readonly DirectoryEntry[] | undefined;
     /** The account, or the person, whose page is on screen. */
@@ -43,6 +45,7 @@ Object.defineProperties(window, {
   _hiddenFields: { get: hiddenOnRecord, configurable: true },
   _availableSequences: { get: () => _availableSequences, configurable: true },
   _ctEdit: { get: () => on._cardEditing('contact_details') === 'fields' },
-  currentCompanyContacts: { get: () => (on._entityDetailState?.type === 'company' ? Object.values(_entityContactObjs) : undefined) },
+  _entityContactObjs: { get: openDirectory, configurable: true },
+  currentCompanyContacts: { get: () => (on._entityDetailState?.type === 'company' ? Object.values(openDirectory()) : undefined) },
   _ctFieldsManage: { get: () => on._cardEditing('contact_details') === 'choice' },
 });

@@ -127,7 +127,7 @@ registerSection({
   async loadEntity(context) {
     const [contacts, sequences, relByContact] = await Promise.all([readPeople(context), ask(sequenceList, {}), readStanding(context)]);
     if (sequences.ok) keepSequences(sequences.sequences);
-    fillDirectory(contacts ?? []);
+    fillDirectory(context, contacts ?? []);
     return { ...(contacts && { contacts }), sequences: sequences.ok ? sequences.sequences : [], relByContact };
   },
   count: ({ contacts }) => (contacts?.length ? samePeople(contacts).length : undefined),

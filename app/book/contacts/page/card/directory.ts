@@ -1,4 +1,7 @@
+import { on } from '#core/page/handlers.ts';
+import type { CardContext } from '#core/page/sections.ts';
 import type { Sequence } from '#outreach/sequences/shared/sequence.ts';
+import { firstText } from '#book/records/shared/first-text.ts';
 import type { Contact } from '../../shared/contact.ts';
 import type { Member } from '../../shared/people-routes.ts';
 
@@ -15,8 +18,31 @@ export interface DirectoryEntry {
   url: string;
 }
 
-/** The people of the open record by their address; others add to it and never remove. */
-export const _entityContactObjs: { [email: string]: DirectoryEntry } = {};
+interface Directory {
+  [email: string]: DirectoryEntry;
+}
+/** Those of the latest records, for a page is read before it opens. */
+const directories = new Map<string, Directory>();
+const mostKept = 20;
+
+function keep(key: string, directory: Directory): Directory {
+  directories.delete(key);
+  directories.set(key, directory);
+  const [oldest = ''] = directories.keys();
+  if (directories.size > mostKept) directories.delete(oldest);
+  return directory;
+}
+
+/**
+ * The people of the open record by their address, or those of its company where it shows none of its own; never those of
+ * the record before. Others add to it and never remove.
+ */
+export function openDirectory(): Directory {
+  const { type = '', id = '', record = {} } = on._entityDetailState ?? {};
+  const [own, companyId] = [`${type}:${id}`, firstText(record, 'companyId')];
+  const key = directories.has(own) || !companyId ? own : `company:${companyId}`;
+  return directories.get(key) ?? keep(key, {});
+}
 export let _entitySeqCache: readonly Sequence[] = [];
 
 export function keepSequences(sequences: readonly Sequence[]): void {
@@ -38,19 +64,20 @@ function entryOf(contact: Contact, address: string): DirectoryEntry {
   };
 }
 
-export function fillDirectory(members: readonly Member[]): void {
-  for (const email of Object.keys(_entityContactObjs)) delete _entityContactObjs[email];
+export function fillDirectory({ type, id }: Pick<CardContext, 'type' | 'id'>, members: readonly Member[]): void {
+  const directory = keep(`${type}:${id}`, {});
   for (const { name, entityId, record } of members)
     if (record?.email)
-      _entityContactObjs[record.email] = entryOf({ ...record, id: record.id || entityId, name: name || record.name || '' }, record.email);
+      directory[record.email] = entryOf({ ...record, id: record.id || entityId, name: name || record.name || '' }, record.email);
 }
 
 /** Gives the address of each who has one, the likeliest where none is in use yet. */
 export function addToDirectory(contacts: readonly Contact[]): string[] {
+  const directory = openDirectory();
   return contacts.flatMap((contact) => {
     const address = contact.email || contact.emailCandidates?.[0]?.address;
     if (!address) return [];
-    _entityContactObjs[address] = entryOf(contact, address);
+    directory[address] = entryOf(contact, address);
     return address;
   });
 }

@@ -1,7 +1,7 @@
 import { fillRows } from '#core/page/late-rows.ts';
 import { on } from '#core/page/handlers.ts';
 import { counted } from '#core/shared/counted.ts';
-import { _entityContactObjs } from './directory.ts';
+import { openDirectory } from './directory.ts';
 
 /** Who is ticked on the open record's card. A page that is drawn anew ticks them again; another record begins with nobody. */
 const _zvCsel = { rec: '', on: new Set<string>() };
@@ -97,5 +97,5 @@ export function _entityEngageCard(mode: 'email' | 'enroll', roomId?: string): vo
   const ticked = _entitySelectedContactEmails();
   if (_zvCselNoAddress()) return;
   const to = ticked.length ? ticked : boxes().flatMap(({ dataset }) => dataset['email'] || []);
-  engage(mode, to.length ? to : Object.keys(_entityContactObjs), roomId);
+  engage(mode, to.length ? to : Object.keys(openDirectory()), roomId);
 }
