@@ -33,11 +33,5 @@ export async function _briefRoomsLoad(body: HTMLElement): Promise<void> {
     if (newCount && !unanswered && !waiting.has(id)) void ask(markZoneSeen, { id });
 }
 
-/** The zone's block on the Shares page, at what waits for an answer. */
-export async function _briefOpenRoomInbox(zoneId: string): Promise<void> {
-  on._saRoomSeg[zoneId] = 'todo';
-  on._saRoomOpenId = zoneId;
-  await on.goPanel('shared-accounts');
-  await on._saLoadProspectRooms(false);
-  document.getElementById('saProspectRooms')?.scrollIntoView({ behavior: 'smooth', block: 'start' });
-}
+/** The zone on the Shares page, at what waits for an answer. */
+export const _briefOpenRoomInbox = (zoneId: string): Promise<void> => on._saRiFocus(zoneId, '', 'todo');

@@ -22,11 +22,16 @@ async function markSeen(id: string): Promise<boolean> {
   return true;
 }
 
+/** A zone that is open was looked at. What was new in it still shows as it is being read. */
+export function lookInto(id: string): Promise<boolean> {
+  wasNew.clear();
+  for (const { roomId, isNew, at } of _saRoomsData.items) if (isNew && roomId === id) wasNew.add(at);
+  return markSeen(id);
+}
+
 export function _saRoomToggle(id: string): void {
   on._saRoomOpenId = on._saRoomOpenId === id ? '' : id;
-  wasNew.clear();
-  for (const { roomId, isNew, at } of _saRoomsData.items) if (isNew && roomId === on._saRoomOpenId) wasNew.add(at);
-  if (on._saRoomOpenId) void markSeen(id);
+  if (on._saRoomOpenId) void lookInto(id);
   _saRoomsRender();
 }
 

@@ -8,6 +8,7 @@ import { boxOf, clearBox, drafts, pressing, sayDone, sayFailed } from '../drawin
 import { boardActs, paintBoard } from '../home/board.ts';
 import { _zvSharesRefresh, _zvSharesTabNext } from '../shares-page.ts';
 import { boxId, liveAnswer, pointedAt } from './act-row.ts';
+import { lookInto } from './actions.ts';
 import { _saLoadProspectRooms, _saRoomSeg, _saRoomsData, _saRoomsRender, _saZonePref } from './card.ts';
 import { seek } from './visitors.ts';
 
@@ -20,11 +21,11 @@ const named: Record<string, string> = {
 const reload = (): Promise<unknown> =>
   document.querySelector('#panel-shared-accounts.active') ? _zvSharesRefresh(true) : _saLoadProspectRooms(true);
 
-/** Opens the Shares page on one entry, or on the zone's first. */
-export async function _saRiFocus(roomId: string, at = ''): Promise<void> {
+/** Opens the Shares page on one entry, or on the zone's first; `segment` may be what waits alone. */
+export async function _saRiFocus(roomId: string, at = '', segment: 'all' | 'todo' = 'all'): Promise<void> {
   if (!roomId) return;
   on._saRoomOpenId = roomId;
-  _saRoomSeg[roomId] = 'all';
+  _saRoomSeg[roomId] = segment;
   _saZonePref('kind', 'all');
   seek(roomId, at);
   _zvSharesTabNext('main');
@@ -33,6 +34,7 @@ export async function _saRiFocus(roomId: string, at = ''): Promise<void> {
     document.querySelector(`#saProspectRooms [data-ri${test}"${CSS.escape(`${roomId}|${time}`)}"]`);
   if (_saRoomsData.rooms.some(({ id, archivedAt }) => id === roomId && archivedAt)) on._saZoneChoose('arch', '1');
   if (!(at ? rowOf('=', at) : rowOf('^='))) await _saLoadProspectRooms(true);
+  if (_saRoomsData.rooms.some(({ id, newCount }) => id === roomId && newCount > 0)) await lookInto(roomId);
   const found = rowOf('=', at) ?? rowOf('^=');
   (found ?? document.querySelector(`[data-zone="${CSS.escape(roomId)}"]`))?.scrollIntoView({ behavior: 'smooth', block: 'center' });
   const lit = { backgroundColor: 'var(--accent-dim)', boxShadow: 'inset 0 0 0 1px var(--accent)' };

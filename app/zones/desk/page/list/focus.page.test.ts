@@ -1,0 +1,38 @@
+import { expect, test, vi } from 'vitest';
+import { on } from '#core/page/handlers.ts';
+import { openFrame, serve } from '#core/page/testing.ts';
+
+openFrame();
+const at = '2026-03-04T10:00:00.000Z';
+const zone = {
+  id: 'Room-1',
+  title: 'The pilot',
+  entityName: 'Marsvik',
+  entityType: 'company',
+  published: true,
+  newCount: 1,
+  unanswered: 1,
+};
+const { answers, asked } = serve({
+  '/api/config': {},
+  '/api/entity-types': { ok: true, types: {} },
+  '/api/room/list': { ok: true, rooms: [zone, { ...zone, id: 'Room-2', entityType: 'work_zone', newCount: 0 }] },
+  '/api/room/inbox': {
+    ok: true,
+    newCount: 1,
+    items: [{ kind: 'question', at, roomId: 'Room-1', name: 'Ida', text: 'Before the 9th?', isNew: true }],
+  },
+  '/api/room/seen': { ok: true },
+});
+vi.spyOn(console, 'debug').mockReturnValue();
+await import('#features.page.ts');
+await import('#core/page/second-halves.ts');
+
+test('who presses a zone in the brief lands in it, whatever the page showed last, and has seen what is new there', async () => {
+  answers['/api/zones-home'] = { ok: false, error: 'Not now.' };
+  on._saZonePref('kind', 'work');
+  await on._briefOpenRoomInbox('Room-1');
+  await expect.poll(() => document.querySelector('.zone-open')?.textContent).toContain('Before the 9th?');
+  expect(asked.filter(({ path }) => path === '/api/room/seen').map(({ body }) => body)).toEqual([{ id: 'Room-1' }]);
+  expect(document.querySelector('[data-zone=Room-1]')?.textContent).not.toContain('NEW');
+});
