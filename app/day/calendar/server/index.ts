@@ -8,6 +8,7 @@ import { makeBookingSweep } from './booking/sweep.ts';
 import { feedReader, googleCal } from './door.ts';
 import { answerBusy } from './feeds/busy.ts';
 import { makeFeedReader } from './feeds/reader.ts';
+import { followEvent } from './events/event-meeting.ts';
 import { _importInviteMeetings } from './events/invitations.ts';
 import { eventRoutes } from './events/routes.ts';
 import { feedRoutes } from './feeds/routes.ts';
@@ -45,6 +46,7 @@ export const calendar: ServerFeature = {
     // A colleague may move the user's meeting, but not take it from its guests.
     const isEdit = write.actor === 'sync' && write.action === 'update';
     if (write.table === 'activity' && (write.actor === 'user' || isEdit)) tellGoogle(app, write);
+    return followEvent(write, app);
   },
   mail: {
     onImport: (mail, files, app) => _importInviteMeetings(app, mail, files, app.store.get('contact', mail.contactId ?? '')),

@@ -302,6 +302,21 @@ test('a saved event that is moved on its own page has its new place and end in t
   });
 });
 
+test('a meeting follows its event, also when that is moved on its own page, and keeps what was changed on the calendar alone', async () => {
+  await app.store.put('email', { id: 'mail', dir: 'in', contactId: 'Cont-1' });
+  const event = { name: 'Harbor day', startsAt: '2030-06-04T10:00', endsAt: '2030-06-04T11:30', sourceEmailId: 'mail' };
+  const saved = await app.api(saveEvent, { action: 'save', event });
+  const id = (saved.ok && saved.id) || '';
+  const at = (day: number, hour: number, minute = 0): string => new Date(2030, 5, day, hour, minute).toISOString();
+  const meeting = async () => (await app.store.find('activity', { eventId: id }))[0]!;
+  await app.store.patch(tableName('marketing_event'), id, { date: '2030-06-11' } as object);
+  await expect.poll(async () => (await meeting()).meetingStart).toBe(at(11, 10));
+  expect((await meeting()).meetingEnd).toBe(at(11, 11, 30));
+  await app.store.patch('activity', (await meeting()).id, { meetingStart: at(11, 15), meetingEnd: at(11, 16) });
+  await app.api(saveEvent, { action: 'save', event: { id, notes: 'Bring the samples' } });
+  expect(await meeting()).toMatchObject({ meetingStart: at(11, 15), meetingEnd: at(11, 16) });
+});
+
 test('an event that gets its hour later ends when it did', async () => {
   const [type, id] = [tableName('marketing_event'), 'fair'];
   await app.store.put(type, { id, name: 'Fair', date: '2030-05-04', endsAt: '2030-05-04T17:00' } as never);

@@ -5,7 +5,6 @@ import { refuse } from '#core/server/reply.ts';
 import { type AnyRecord, newId, type Table, tableName } from '#core/shared/records.ts';
 import type { Route } from '#core/shared/route.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
-import { localDay } from '#book/records/shared/calendar-day.ts';
 import { directionOf, type Email } from '#mail/mailbox/shared/message.ts';
 import { _evStartHM } from '#outreach/sequences/shared/event-times.ts';
 import { _evDateOf } from '../../shared/event-clock.ts';
@@ -20,7 +19,7 @@ import {
   parseEvents,
   saveEvent,
 } from '../../shared/events.ts';
-import { make } from './event-meeting.ts';
+import { asKept, make } from './event-meeting.ts';
 import {
   _eventFromIcsAttachments,
   _icsLogMeeting,
@@ -39,34 +38,6 @@ import { _eventDetect, _eventParse, _eventParseAll } from './parse.ts';
 const mostImported = 50;
 /** The saved events are rows of the user's own events. */
 const table: Table = tableName('marketing_event');
-
-/** When the event begins, on its own clock. Older rows hold day and hour in `startsAt` alone. */
-function startOfEvent(event: AnyRecord): string {
-  const [day, start] = [_evDateOf(event), _evStartHM(event)];
-  if (!day) return firstText(event, 'startsAt');
-  const clock = start && [start.hour, start.minute].map((part) => String(part).padStart(2, '0')).join(':');
-  return [localDay(day), clock].filter(Boolean).join('T');
-}
-
-function asKept(event: AnyRecord): KeptEvent {
-  const text = (...fields: string[]): string => firstText(event, ...fields);
-  return {
-    id: event.id,
-    name: text('name', 'title'),
-    description: text('description'),
-    venue: text('venue', 'location'),
-    url: text('url'),
-    notes: text('notes'),
-    sourceEmailId: text('sourceEmailId'),
-    startsAt: startOfEvent(event),
-    endsAt: text('endsAt', 'endDate'),
-    insertCount: Number(event['insertCount'] ?? 0),
-    // A page that was taken down keeps its address.
-    registrationUrl: event['unpublishedAt'] ? '' : text('registrationUrl'),
-    eventUrl: event['unpublishedAt'] ? '' : text('eventUrl'),
-    locationUrl: text('locationUrl'),
-  };
-}
 
 /** Of an event on file, only what was changed is given. */
 async function save(app: App, given: Partial<KeptEvent>, known: AnyRecord | null): Promise<KeptEvent> {
@@ -147,7 +118,7 @@ export const eventRoutes: Answered[] = [
       const known = event?.id ? app.store.get(table, event.id) : null;
       if (!event || (event.name === undefined ? !known : !event.name.trim())) return refuse(400, 'Name required');
       const kept = await save(app, event, known);
-      return { ok: true, id: kept.id, meeting: await make(app).fromEvent(kept) };
+      return { ok: true, id: kept.id, meeting: await make(app).fromEvent(app.store.get(table, kept.id) as AnyRecord) };
     },
   ),
   answer(markInserted, { id: z.string() }, async ({ id }, { store }) => {
