@@ -104,6 +104,6 @@ registerSection({
       more: { id: 'roomRecipSearch', placeholder: 'Add a recipient…' },
     });
     const add = isOwn && html`<div class="room-people">${search}<div id="roomRecipResults"></div></div>`;
-    return html`${listed.length ? listed : empty({ text: 'No one yet — add a recipient below.' })}${add}`;
+    return html`${listed.length ? listed : empty({ text: isOwn ? 'No one yet — add a recipient below.' : 'Nobody but you and whoever shared it.' })}${add}`;
   },
 });
