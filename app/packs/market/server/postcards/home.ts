@@ -7,7 +7,7 @@ import { firstText, type Fields } from '#book/records/shared/first-text.ts';
 import { forDays, listings, type FoundListing } from '#packs/homes/server/door.ts';
 import type { Property } from '#packs/homes/shared/home-records.ts';
 import { idOf, propertyIdOf } from '#packs/homes/shared/listing.ts';
-import { isClosed } from '#packs/homes/shared/transaction.ts';
+import { isClosed, isOpen } from '#packs/homes/shared/transaction.ts';
 import { _bzNum } from '#packs/homes/shared/zone-content.ts';
 
 /** In bytes. */
@@ -35,6 +35,8 @@ export async function _mlrSoldPrice({ store }: App, listing: FoundListing, prope
   const listed = _cfDayOf(firstText(listing, 'listDate'));
   const dayOf = (sale: Fields): string => _cfDayOf(firstText(sale, 'closingDate'));
   const own = (await store.findLiteSoon('transaction', fields)).filter((sale) => {
+    // What fell through was never paid.
+    if (!isOpen(sale) && !isClosed(sale)) return false;
     // The seller may have bought the home with the same agent.
     if (dayOf(sale) && dayOf(sale) < listed) return false;
     const [ofListing, ofHome] = [idOf(firstText(sale, 'listingRef')), idOf(firstText(sale, 'propertyRef'))];

@@ -135,6 +135,13 @@ test('a card about a listing goes around it, with its photo, and never about ano
   await app.store.put('transaction', { id: 'T0', ...bought });
   expect(await app.api(previewMailer, request)).toMatchObject({ content: { priceKnown: false } });
   await app.store.put('transaction', {
+    id: 'off',
+    listingRef: `on_market:${sold.id}`,
+    transactionStatus: 'Fell through',
+    salePrice: 399_000,
+  });
+  expect(await app.api(previewMailer, request)).toMatchObject({ content: { priceKnown: false } });
+  await app.store.put('transaction', {
     id: 'T1',
     listing: listing!.name!,
     listingRef: `on_market:${sold.id}`,
