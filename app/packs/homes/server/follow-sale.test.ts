@@ -127,6 +127,25 @@ test('a closing that is corrected, or that did not take place after all, is told
   await app.close();
 });
 
+test('a contract that was written by a slip and deleted frees its home and its buyer, unless another one holds them', async () => {
+  const app = await startTestApp(features);
+  const { store } = app;
+  await app.api(installPack, { id: 'real_estate' });
+  await store.put('contact', { id: 'kim', firstName: 'Kim' });
+  await store.put('on_market', { id: 'l', listingStatus: 'Active' });
+  await store.put('buyer_need', { id: 'search', buyerRef: 'contact:kim', searchStatus: 'Active' });
+  const states = () => [store.get('on_market', 'l')?.listingStatus, store.get('buyer_need', 'search')?.searchStatus];
+  for (const id of ['slip', 'right'])
+    await store.put('transaction', { id, transactionStatus: 'Under contract', listingRef: 'on_market:l', buyerRef: 'contact:kim' });
+  await expect.poll(states).toEqual(['Pending', 'Under contract']);
+  await store.remove('transaction', 'slip');
+  await store.patch('transaction', 'right', { salePrice: 1 });
+  expect(states()).toEqual(['Pending', 'Under contract']);
+  await store.remove('transaction', 'right');
+  await expect.poll(states).toEqual(['Active', 'Active']);
+  await app.close();
+});
+
 test('an open house that went with its expired listing takes place once the listing is back; one called off by hand does not', async () => {
   const app = await startTestApp(features);
   const { store } = app;

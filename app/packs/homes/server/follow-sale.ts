@@ -183,9 +183,23 @@ async function followOnSearches(app: App, buyerId: string, turn: Turn): Promise<
   await followOnPages(app, pages, turn, isNews);
 }
 
+/** A contract that is deleted before its closing, such as one written by a slip, holds neither its home nor its buyer. */
+async function followDeleted(app: App, contract: Transaction): Promise<void> {
+  if (!isOpen(contract)) return;
+  const today = localDay(new Date(app.now()));
+  const turn: Turn = { state: 'off', was: 'open', closedOn: today, wasClosedOn: today };
+  const holds = async (field: 'listingRef' | 'buyerRef'): Promise<boolean> =>
+    text(contract[field]) !== '' && !(await app.store.find('transaction', { [field]: contract[field]! })).some(isOpen);
+  const listing = (await holds('listingRef')) && app.use(listings)._bzFindListing(idOf(contract.listingRef));
+  if (listing && /^pending$/i.test(listingStatus(listing)))
+    await app.store.patch(listing._type, listing.id, { listingStatus: 'Active' } as object, { actor: 'system', reason: 'contract' });
+  if (await holds('buyerRef')) await followOnSearches(app, contactIdOf(contract.buyerRef), turn);
+}
+
 /** Nobody is offered a home that is sold, and who has bought one is offered no more. */
-export async function followSale(app: App, { action, table, record, previous, actor }: Write): Promise<void> {
-  if (table !== 'transaction' || action === 'delete' || actor !== 'user') return;
+export async function followSale(app: App, { action, table, record, previous, actor, into }: Write): Promise<void> {
+  if (table !== 'transaction' || actor !== 'user') return;
+  if (action === 'delete') return into ? undefined : followDeleted(app, record as Transaction);
   const [sale, before] = [record as Transaction, previous as Transaction | undefined];
   const state = stateOf(sale);
   const isNews = !before || stateOf(before) !== state;
