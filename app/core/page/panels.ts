@@ -135,6 +135,12 @@ function beginAt(into: HTMLElement): void {
   into.removeAttribute('tabindex');
 }
 
+/** Whatever lay over the page is gone, and the focus with it: the next Tab leads to the page, not to the top of the window. */
+export function goOnInPage(): void {
+  const into = document.getElementById(`panel-${shown}`);
+  if (into && document.activeElement === document.body) beginAt(into);
+}
+
 /** Puts a page in view as it was left, without drawing it; its place, when there is such a page. */
 export function revealPanel(key: string): HTMLElement | undefined {
   if (!known.has(key)) return undefined;

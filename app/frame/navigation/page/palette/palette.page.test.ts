@@ -43,6 +43,14 @@ test('a page is found by the name that a menu gives it', async () => {
   await on.goPanel('summary');
 });
 
+test('after Find the next Tab leads into the page, also where it was open already', async () => {
+  const own = document.createElement('button');
+  document.querySelector('#panel-summary')?.append(own);
+  await userEvent.keyboard('{Escape}{Tab}');
+  expect(document.activeElement).toBe(own);
+  own.remove();
+});
+
 test('a saved view is found by its name, and opens on its list', async () => {
   const view = { id: 'v1', name: 'Oslo customers', entityType: 'company', colFilters: {} };
   served.answers['/api/saved-views'] = { ok: true, views: [view] };

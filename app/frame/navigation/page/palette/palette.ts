@@ -1,6 +1,7 @@
 import { call, event, on } from '#core/page/handlers.ts';
 import { attributes, html } from '#core/page/html.ts';
 import { icon } from '#core/page/icons/icon.ts';
+import { goOnInPage } from '#core/page/panels.ts';
 import { keyHint } from '#core/page/kit/marks.ts';
 import { holds } from '#core/shared/searched.ts';
 import { askChat } from '../commands/chat.ts';
@@ -72,8 +73,10 @@ export function _cmdkClose(): void {
   clearTimeout(_cmdkTimer);
   _cmdkSeq++;
   const overlay = document.querySelector<HTMLDialogElement>('#cmdkOverlay');
-  overlay?.close();
-  overlay?.remove();
+  if (!overlay) return;
+  overlay.close();
+  overlay.remove();
+  goOnInPage();
 }
 
 export async function _cmdkWarmCache(): Promise<void> {
