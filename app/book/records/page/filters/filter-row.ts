@@ -72,12 +72,12 @@ export function _etColFire(control: Element, immediate?: boolean): void {
   else timers.set(input, setTimeout(fire, typingPauseMs));
 }
 
-/** Enter filters at once, Escape goes to the rows. */
+/** Enter filters at once, Escape goes to the rows. The keys of the whole app work here too. */
 export function _etColKey(press: KeyboardEvent): void {
   const input = press.currentTarget as HTMLInputElement;
   if (press.key === 'Enter') _etColFire(input, true);
   else if (press.key === 'Escape') input.closest<HTMLElement>('[role=grid]')?.focus();
-  press.stopPropagation();
+  if (!press.ctrlKey && !press.metaKey && !press.altKey) press.stopPropagation();
 }
 
 /** Compares as the column's filters do at first. */

@@ -37,6 +37,9 @@ export function _etUpdateSelBar(type: string): void {
   const count = _entitySelection[type]?.size ?? 0;
   const toolbar = document.getElementById(`et-toolbar-${type}`);
   const counted = document.getElementById(`et-selcount-${type}`);
+  // Whoever pressed one of them goes on in the list.
+  if (!count && toolbar?.querySelector('.chosen')?.contains(document.activeElement))
+    toolbar.parentElement?.querySelector<HTMLElement>('[role=grid]')?.focus({ preventScroll: true });
   toolbar?.classList.toggle('selecting', count > 0);
   const remove = document.querySelector<HTMLButtonElement>(`#et-selactions-${type} > .danger`);
   if (remove) remove.disabled = !count;

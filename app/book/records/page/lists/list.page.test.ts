@@ -37,6 +37,22 @@ test('what is typed under a heading filters on Enter, and stays while the list i
   expect(filter('companyName').value).toBe('');
 });
 
+test('the keys of the whole app work in a filter, and whoever clears the ticks goes on in the rows', async () => {
+  const heard = vi.fn<(press: KeyboardEvent) => void>();
+  addEventListener('keydown', heard);
+  await userEvent.click(filter('companyName'));
+  await userEvent.keyboard('k');
+  expect(heard).not.toHaveBeenCalled();
+  await userEvent.keyboard('{Control>}j{/Control}');
+  expect(heard.mock.lastCall?.[0].key).toBe('j');
+  removeEventListener('keydown', heard);
+  on._etCheckAll('company', true);
+  const clear = [...document.querySelectorAll<HTMLElement>('.chosen button')].find((one) => one.textContent === 'Clear');
+  clear?.focus();
+  clear?.click();
+  expect(document.activeElement?.role).toBe('grid');
+});
+
 test('the search above the list leaves the companies in which its words stand, until the filters are cleared', async () => {
   await userEvent.fill(find('#companySearch'), 'HAL');
   await expect.poll(names).toEqual(['Halden Pharma']);
