@@ -10,8 +10,8 @@ import { forAnyone, Refusal, type Cloud, type Endpoint } from '../cloud.ts';
 import { forReaders } from './gate.ts';
 import { forOwners } from './owner.ts';
 import { publishersOf, sharedRoom } from './shared-pages.ts';
-import { noteAct, takenAt } from './readers.ts';
-import { cutTo, hour, megabyte, spend } from './room.ts';
+import { noteAct } from './readers.ts';
+import { cutTo, hour, megabyte, spend, takenAs } from './room.ts';
 
 type Shelf = 'media' | 'doc' | 'drop';
 const mediaPath = `${cloudPaths.roomBaseUrl}/media`;
@@ -118,8 +118,9 @@ export const fileEndpoints: Endpoint[] = [
       return cloud.db.transaction(() => {
         const handle = keep(cloud, 'drop', reader.room.token, mime, bytes);
         const file = { label: name, h: handle, mime, size: bytes.length, about };
-        const earlier = takenAt(cloud, reader, once);
-        return { h: handle, at: earlier ?? noteAct(cloud, reader, { kind: 'drop', name: name_by, ...file, once: once || undefined }).at };
+        const act =
+          takenAs(cloud, reader.room, once) ?? noteAct(cloud, reader, { kind: 'drop', name: name_by, ...file, once: once || undefined });
+        return { h: handle, at: act.at };
       })();
     },
     { maxBytes: 14 * megabyte },

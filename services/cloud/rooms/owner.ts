@@ -25,6 +25,7 @@ import {
   payloadOf,
   previewKeyOf,
   randomHex,
+  takenAs,
   type Room,
 } from './room.ts';
 
@@ -227,6 +228,13 @@ function activity({ room, since = '' }: Sent<'roomActivity'>, cloud: Cloud, call
   };
 }
 
+function reply({ room: token, name, text, once }: Sent<'roomReply'>, cloud: Cloud, caller: Caller): Answer<'roomReply'> {
+  const room = sharedRoom(cloud, caller, token);
+  const item =
+    takenAs(cloud, room, once) ?? addAct(cloud, room, { kind: 'reply', name, text, byEmail: caller.email, once: once || undefined });
+  return { item };
+}
+
 function removeAct({ room, at, withAnswers }: Sent<'roomActivityDelete'>, cloud: Cloud, caller: Caller): object {
   const { db } = cloud;
   const { token } = sharedRoom(cloud, caller, room);
@@ -288,9 +296,7 @@ export const ownerEndpoints: Endpoint[] = [
   forOwners('roomErase', { room }, erase),
   forOwners('roomActivity', { room, since: z.string().optional(), ownDigest: z.boolean().optional() }, activity),
   forOwners('roomTakeOver', { room }, takeOver),
-  forOwners('roomReply', { room, name: cutTo(120), text: cutTo(4000) }, ({ room: token, name, text }, cloud, caller) => ({
-    item: addAct(cloud, sharedRoom(cloud, caller, token), { kind: 'reply', name, text, byEmail: caller.email }),
-  })),
+  forOwners('roomReply', { room, name: cutTo(120), text: cutTo(4000), once: cutTo(80) }, reply),
   forOwners('roomActivityDelete', { room, at: z.string(), withAnswers: z.boolean().optional() }, removeAct),
   forOwners('roomLinkReset', { room, refs: z.array(z.string()).optional() }, (sent, cloud, caller) => ({
     reset: rearm(cloud, sharedRoom(cloud, caller, sent.room), sent.refs),

@@ -9,7 +9,7 @@ import type { ZonePayload } from '#zones/hub/shared/payload.ts';
 import { Refusal, type Cloud, type Endpoint } from '../cloud.ts';
 import { forReaders, type Reader } from './gate.ts';
 import { tellOfNumbers, tellOwner } from './notices.ts';
-import { addAct, cutTo, hour, latestActs, minute, payloadOf, spend, type Room } from './room.ts';
+import { addAct, cutTo, latestActs, minute, payloadOf, spend, takenAs, type Room } from './room.ts';
 
 /** A visible page polls within six seconds; after a longer gap nobody was looking. */
 const longestGapMs = 15_000;
@@ -24,16 +24,6 @@ export function noteAct(cloud: Cloud, { room, ref, viewer, from, isOwner }: Read
   // The owner may be looking with a reader's eyes, and still speaks for themself.
   if (isOwner) return addAct(cloud, room, { ...done, name: payloadOf(cloud, room).sharedBy?.name || done.name, byEmail: room.owner });
   return addAct(cloud, room, { ...done, name: done.name || viewer?.name || 'Prospect', ...(ref && { ref }) });
-}
-
-/** When the service took this sending already: a reader who heard nothing of it, on a poor connection, presses again. */
-export function takenAt({ db, now }: Cloud, { room }: Reader, once: string = ''): string | undefined {
-  if (!once) return undefined;
-  const sql = "SELECT at FROM room_acts WHERE room = ? AND at > ? AND act ->> 'once' = ?";
-  return db
-    .prepare<[string, string, string], string>(sql)
-    .pluck()
-    .get(room.token, new Date(now() - 24 * hour).toISOString(), once);
 }
 
 /** A load of the page is one visit, and the time between its polls is time spent reading. */
@@ -179,8 +169,8 @@ function fieldsOf(sent: Delta & ReaderEnvelope, cloud: Cloud, { room, ref, isOwn
 
 async function takeDelta(sent: Delta & ReaderEnvelope, cloud: Cloud, reader: Reader): Promise<{ at: string }> {
   if (reader.isOwner && isPassive(sent)) return { at: '' };
-  const earlier = takenAt(cloud, reader, sent.once);
-  if (earlier) return { at: earlier };
+  const earlier = takenAs(cloud, reader.room, sent.once);
+  if (earlier) return { at: earlier.at };
   const once = sent.once || undefined;
   const act = noteAct(cloud, reader, { kind: sent.kind, name: sent.name, ...fieldsOf(sent, cloud, reader), once });
   if (act.kind === 'request' || act.requested || (act.kind === 'see' && act.done)) await tellOwner(cloud, reader, act);

@@ -76,6 +76,17 @@ export function addAct(cloud: Cloud, { token }: Room, done: Omit<Act, 'at'>): Ac
   return act;
 }
 
+/** The act of a sending that was taken already: whoever heard nothing of it, on a poor connection, presses again. */
+export function takenAs({ db, now }: Cloud, { token }: Room, once: string = ''): Act | undefined {
+  if (!once) return undefined;
+  const sql = "SELECT act FROM room_acts WHERE room = ? AND at > ? AND act ->> 'once' = ?";
+  const text = db
+    .prepare<[string, string, string], string>(sql)
+    .pluck()
+    .get(token, new Date(now() - 24 * hour).toISOString(), once);
+  return text === undefined ? undefined : (JSON.parse(text) as Act);
+}
+
 /** The latest acts of these kinds, the oldest of them first. */
 export function latestActs({ db }: Cloud, { token }: Room, kinds: string[], most: number): Act[] {
   const sql = `SELECT act FROM room_acts INDEXED BY room_acts_kind WHERE room = ? AND kind IN (${kinds.map(() => '?').join()}) ORDER BY at DESC LIMIT ?`;

@@ -51,6 +51,8 @@ export interface Publication extends PublishOptions {
   fields: Partial<Zone>;
   /** The page's address, where it is not the zone page's. */
   urlOf?(roomToken: string): string;
+  /** Called once all that was asked for the zone before has ended, to take in what that put on the page. */
+  atTurn?(): void;
 }
 
 /** The life of a zone. What is asked for one zone is done in turn; a failure is thrown as a sentence. */
@@ -62,6 +64,8 @@ export interface Publishing {
     change: (content: ZonePayload, zone: Zone) => ZonePayload | undefined,
     more?: PublishOptions & { fields?: Partial<Zone> },
   ): Promise<{ zone: Zone; notified: number }>;
+  /** Its readers see this build: where its publish was never confirmed, the record takes it over. */
+  confirm(id: string, build: string): Promise<void>;
   /** Publishes a live zone with what its record holds now; its readers are told only where that differs. */
   renew(id: string): Promise<void>;
   /** Both hold here at once; the service is asked until it confirms, and `error` says why it has not yet. */

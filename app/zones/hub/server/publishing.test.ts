@@ -377,3 +377,33 @@ test('pages that the service lost with its last hours return on their links, an 
   await app.api(pullZone, { id: erased.id });
   expect(await app.api(publishZone, { entityId: 'Comp-4', roomId: erased.id, title: 'Comp-4' })).toMatchObject({ ok: false });
 });
+
+test('what is pressed while answers get lost on the way stands on the page as in the app, and no reply stands there twice', async () => {
+  await using world = await startWorld(features, people);
+  const [app] = world.installs;
+  const { id, ask } = await publishTestZone(app);
+  const { at = '' } = await ask('roomDelta', { kind: 'comment', text: 'Is it quiet?' });
+  await app.api(pullZone, { id });
+  const { fetch } = app;
+  const unheard = async (work: () => Promise<unknown>): Promise<void> => {
+    app.fetch = async (...sent) => {
+      await fetch(...sent);
+      throw new Error('The line was cut.');
+    };
+    expect(await work()).toMatchObject({ ok: false });
+    app.fetch = fetch;
+  };
+  await unheard(() => app.api(replyInZone, { id, at, text: 'Very.' }));
+  expect(await app.api(replyInZone, { id, at, text: 'Very.' })).toMatchObject({ ok: true });
+  expect((await ask('roomGet')).comments).toMatchObject([{ text: 'Is it quiet?' }, { text: 'Very.' }]);
+
+  const title = 'The quiet room';
+  await unheard(() => app.api(publishZone, { entityId: 'Comp-1', title }));
+  await app.api(pullZone, { id });
+  expect(app.store.get('prospect_room', id)).toMatchObject({ title, content: { title } });
+
+  // Whoever is told that the page did not go up must be able to rely on it.
+  await app.api(unpublishZone, { id });
+  await unheard(() => app.api(publishZone, { entityId: 'Comp-1', title }));
+  await expect.poll(() => ask('roomGet')).toMatchObject({ gone: true });
+});

@@ -8,7 +8,7 @@ import { keep } from '#zones/links/shared/named.ts';
 import { viewerOf } from '../shared/acts.ts';
 import { _roomUrl } from '../shared/addresses.ts';
 import type { QaEntry, ZonePayload } from '../shared/payload.ts';
-import type { LostPage } from '../shared/operations.ts';
+import type { LostPage, OwnerAnswer, OwnerCall } from '../shared/operations.ts';
 import { closesAt, isLive, type Zone } from '../shared/zone.ts';
 import { withFreshMaterial } from './build/payload.ts';
 import { rooms, type Publication, type Publishing } from './door.ts';
@@ -69,8 +69,30 @@ export function makePublishing(app: App): Publishing {
   const inTurn = app.use(turns);
   const service = app.use(rooms);
   const isoNow = (): string => new Date(app.now()).toISOString();
+  /** By zone, what was sent last and not confirmed: its readers may see it. */
+  const unconfirmed = new Map<string, { content: ZonePayload; fields: Partial<Zone> }>();
 
-  async function publish(id: string, { payload, fields, urlOf, ...options }: Publication): ReturnType<Publishing['publish']> {
+  async function send(
+    zone: Partial<Zone> & { id: string },
+    call: OwnerCall<'roomPublish'>,
+    fields: Partial<Zone> = {},
+  ): Promise<OwnerAnswer<'roomPublish'>> {
+    try {
+      const answer = await service._roomFnCall(app.loadConfig(), call);
+      unconfirmed.delete(zone.id);
+      return answer;
+    } catch (error) {
+      const { id, roomToken: room } = zone;
+      if (isLive(zone)) unconfirmed.set(id, { content: call.payload, fields });
+      // It was down, and the user is told that it still is.
+      else if (room) app.after('a page that stays down', 0, () => app.use(retries).ensure(takeDown, room, { id, room, op: 'roomDelete' }));
+      throw error;
+    }
+  }
+
+  async function publish(id: string, publication: Publication): ReturnType<Publishing['publish']> {
+    publication.atTurn?.();
+    const { payload, fields, urlOf, atTurn: _atTurn, ...options } = publication;
     const config = app.loadConfig();
     const before = store.get('prospect_room', id);
     if (before?.teamZone) ownZone(app, id);
@@ -79,7 +101,15 @@ export function makePublishing(app: App): Publishing {
     content.publishedAt = nextBuild(app, before?.content);
     const of = { room: named.roomToken ?? '', local: localOf(named), lost: asLost(named) };
     const sent = { op: 'roomPublish', payload: content, ...of, ...options } as const;
-    const { room, previewKey, passwordSet, notified = 0 } = await service._roomFnCall(config, sent);
+    const {
+      room,
+      previewKey,
+      passwordSet,
+      notified = 0,
+    } = await send({ ...before, id }, sent, {
+      ...fields,
+      ...(options.passwordHash !== undefined && { passwordSet: options.passwordHash !== '' }),
+    });
     if (!room) throw new Error('function returned no room token');
 
     const url = urlOf?.(room) ?? _roomUrl(config, room, [named.entityName || named.title, firstText(config, 'companyName', 'orgName')]);
@@ -114,7 +144,7 @@ export function makePublishing(app: App): Publishing {
   ): ReturnType<Publishing['republish']> {
     const of = { room: zone.roomToken, local: localOf(zone), lost: asLost(zone) };
     const sent = { op: 'roomPublish', payload, ...of, ...options } as const;
-    const { notified = 0 } = await service._roomFnCall(app.loadConfig(), sent);
+    const { notified = 0 } = await send(zone, sent, fields);
     const publishedAt = payload.publishedAt ?? zone.publishedAt;
     const stored = await store.patch('prospect_room', zone.id, { ...fields, content: payload, publishedAt });
     return { zone: stored ?? zone, notified };
@@ -147,6 +177,13 @@ export function makePublishing(app: App): Publishing {
         const zone = liveZone(id);
         const content = change(structuredClone(zone.content), zone);
         return content ? sendAgain(zone, content, more) : { zone, notified: 0 };
+      }),
+    confirm: (id, build) =>
+      inTurn(id, async () => {
+        const sent = unconfirmed.get(id);
+        if (!sent || sent.content.publishedAt !== build) return;
+        unconfirmed.delete(id);
+        await store.patch('prospect_room', id, { ...sent.fields, content: sent.content, publishedAt: build });
       }),
     renew: (id) =>
       inTurn(id, async () => {

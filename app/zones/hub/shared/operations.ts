@@ -85,7 +85,8 @@ export interface OwnerOperations {
     object,
     { payload: ZonePayload; meta: { local?: LocalRecord; previewKey: string; passwordSet: boolean; createdAt: string; updatedAt: string } }
   >;
-  roomReply: OfRoom<{ name: string; text: string }, { item: Act }>;
+  /** `once` names the sending, as for readers. */
+  roomReply: OfRoom<{ name: string; text: string; once?: string }, { item: Act }>;
   roomActivityDelete: OfRoom<{ at: string; withAnswers?: boolean }>;
   roomLinkReset: OfRoom<{ refs?: string[] }, { reset: number }>;
   roomViewerEmail: OfRoom<{ ref: string; address: string }>;

@@ -179,16 +179,19 @@ export const quotes: ServerFeature = {
   ],
   tables: { indexed: { prospect_room: ['quoteDeal'] } },
   zones: {
-    beforePublish({ payload, fields }, { basedOn = '' }, app) {
-      const stored = app.store.get('prospect_room', fields.id ?? '');
-      const posted = stored?.quotePosted;
-      fields.quoteDeal = pricedFor({ quoteDeal: posted && stored.quoteDeal }, pricingBlock(payload.blocks));
-      const shown = pricingBlock(stored?.content?.blocks, posted?.asker);
-      if (!posted || !shown || basedOn >= posted.at) return;
-      // Several may have been put there since.
-      const { before } = posted.earlier?.find(({ at }) => at > basedOn) ?? posted;
-      payload.blocks = keepQuote(payload.blocks, shown, before, posted) ?? [];
-      fields.rawBlocks = keepQuote(fields.rawBlocks, shown, before, posted);
+    beforePublish(publication, { basedOn = '' }, app) {
+      const { payload, fields } = publication;
+      publication.atTurn = () => {
+        const stored = app.store.get('prospect_room', fields.id ?? '');
+        const posted = stored?.quotePosted;
+        fields.quoteDeal = pricedFor({ quoteDeal: posted && stored.quoteDeal }, pricingBlock(payload.blocks));
+        const shown = pricingBlock(stored?.content?.blocks, posted?.asker);
+        if (!posted || !shown || basedOn >= posted.at) return;
+        // Several may have been put there since.
+        const { before } = posted.earlier?.find(({ at }) => at > basedOn) ?? posted;
+        payload.blocks = keepQuote(payload.blocks, shown, before, posted) ?? [];
+        fields.rawBlocks = keepQuote(fields.rawBlocks, shown, before, posted);
+      };
     },
   },
 };

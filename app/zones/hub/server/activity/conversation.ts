@@ -10,6 +10,7 @@ import { publishing, rooms, zoneActivity, type Arrival } from '../door.ts';
 import { nextBuild } from '../next-build.ts';
 import { ownZone, zoneOn } from '../publishing.ts';
 import { answeredThere, refuseExpired } from '../readers.ts';
+import { sha256 } from '../service/media.ts';
 import { turns } from '../turns.ts';
 import { actsTurn } from './pull.ts';
 
@@ -53,7 +54,9 @@ export async function reply(app: App, id: string, text: string, to?: string): Pr
   if (!isLive(zone)) throw new Refusal('This zone is not published. Publish it again first.');
   refuseExpired(app, zone);
   const [config, name] = [app.loadConfig(), speaker(app)];
-  const { item } = await app.use(rooms)._roomFnCall(config, { op: 'roomReply', room: zone.roomToken, name, text });
+  // The same answer to the same words is one that was pressed again, as its confirmation was lost on the way.
+  const once = to ? sha256(`${to} ${text}`) : '';
+  const { item } = await app.use(rooms)._roomFnCall(config, { op: 'roomReply', room: zone.roomToken, name, text, once });
   // Before its first pull a zone must not look as if it had been pulled.
   if (zone.reread1120) await app.use(zoneActivity)._roomMergeItems(config, zone, { items: [item] });
   return name;

@@ -100,6 +100,7 @@ export function makeZoneActivity(app: App): ZoneActivity {
       throw error;
     });
     if (isOwn && pulled.build !== undefined && pulled.build < (zone.publishedAt ?? '')) bringBack(id);
+    if (isOwn && pulled.build) await app.use(publishing).confirm(id, pulled.build);
     const { oks = [] } = pulled;
     if (oks.length) app.after('approved colleagues', 0, () => app.use(workZoneHelpers)._teammateOkRun(id, oks));
     const cursor = { pulledUntil: newestAt(pulled.items, pulledUntil) };
