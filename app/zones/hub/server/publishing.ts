@@ -72,6 +72,11 @@ export function makePublishing(app: App): Publishing {
   /** By zone, what was sent last and not confirmed: its readers may see it. */
   const unconfirmed = new Map<string, { content: ZonePayload; fields: Partial<Zone> }>();
 
+  async function keepDown(id: string, room: string): Promise<void> {
+    const waiting = await app.use(retries).waiting(takeDown);
+    if (!waiting.some(({ key }) => key === room)) await app.use(retries).ensure(takeDown, room, { id, room, op: 'roomDelete' });
+  }
+
   async function send(
     zone: Partial<Zone> & { id: string },
     call: OwnerCall<'roomPublish'>,
@@ -85,7 +90,7 @@ export function makePublishing(app: App): Publishing {
       const { id, roomToken: room } = zone;
       if (isLive(zone)) unconfirmed.set(id, { content: call.payload, fields });
       // It was down, and the user is told that it still is.
-      else if (room) app.after('a page that stays down', 0, () => app.use(retries).ensure(takeDown, room, { id, room, op: 'roomDelete' }));
+      else if (room) app.after('a page that stays down', 0, () => keepDown(id, room));
       throw error;
     }
   }
