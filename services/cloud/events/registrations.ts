@@ -82,7 +82,7 @@ function setStatus({ db, now }: Cloud, guest: Guest, status: RegistrationStatus)
 /** From 1, the longest waiting first; 0 for who isn't waiting. */
 function positionOf({ db }: Cloud, { token: page, id, status }: Guest): number {
   if (status !== 'waitlist') return 0;
-  const ids = db.prepare("SELECT id FROM event_registrations WHERE token = ? AND status = 'waitlist' ORDER BY at, rowid").pluck().all(page);
+  const ids = db.prepare("SELECT id FROM event_registrations WHERE token = ? AND status = 'waitlist' ORDER BY rowid").pluck().all(page);
   return ids.indexOf(id) + 1;
 }
 
@@ -96,13 +96,13 @@ interface SignUp {
 
 /**
  * Who sends the form again has something to add, such as what they can't eat. What they leave empty stays as they said before.
- * It counts as a new registration all the same, for the host may have deleted the one before; who waits keeps their place.
+ * It counts as a new registration all the same, for the host may have deleted the one before; its row, and so a place in the waiting
+ * list, stays.
  */
 function answeredAgain({ db, now }: Cloud, guest: Guest, answers: SignUp['answers']): Guest {
   const all = JSON.stringify({ ...(JSON.parse(guest.answers) as SignUp['answers']), ...answers });
-  const sql = `UPDATE event_registrations SET answers = @all, at = @at, changedAt = ${nextChange} WHERE token = @token AND id = @id RETURNING *`;
-  const at = guest.status === 'waitlist' ? guest.at : now();
-  return db.prepare(sql).get({ all, at, token: guest.token, id: guest.id, now: now() }) as Guest;
+  const sql = `UPDATE event_registrations SET answers = @all, at = @now, changedAt = ${nextChange} WHERE token = @token AND id = @id RETURNING *`;
+  return db.prepare(sql).get({ all, token: guest.token, id: guest.id, now: now() }) as Guest;
 }
 
 interface SignedUp {
@@ -254,7 +254,7 @@ async function promote(sent: EventOperations['promote'][0], cloud: Cloud, caller
     if (full && !sent.over && before.status !== 'registered') throw new Refusal(409, 'The event is full.', { full: true });
     return before.status === 'registered' ? before : setStatus(cloud, before, 'registered');
   })();
-  const confirmed = moved.confirmed === 1 || (await tell(cloud, content, moved));
+  const confirmed = moved.confirmed === 1 || (!sent.quiet && (await tell(cloud, content, moved)));
   const over = content.capacity > 0 && takenSeats(cloud, sent.eventToken) > content.capacity;
   return { registration: asRegistration(guestBy(cloud, sent.eventToken, 'id', sent.id) ?? moved), confirmed, over };
 }
@@ -289,14 +289,18 @@ export const registrationEndpoints: Endpoint[] = [
   forGuests('cancel', { eventToken: token, id, key: z.string() }, cancel),
   forHosts('regsPull', { pages: z.record(token, z.object({ since: z.number(), held: z.number().min(0) })) }, pull),
   forHosts('regsAck', { ids: z.array(id).max(5000), deletedAt: z.record(z.string(), z.number()).optional() }, forget),
-  forHosts('unregister', { eventToken: token, id, quiet: z.boolean().optional() }, async (sent, cloud, caller) => {
-    const { guest, content } = ownGuest(cloud, caller, sent.eventToken, sent.id);
-    if (guest.status === 'unregistered') return { registration: asRegistration(guest) };
-    const left = setStatus(cloud, guest, 'unregistered');
-    if (!sent.quiet) await mailCancelled(cloud, content, left);
-    return { registration: asRegistration(left) };
-  }),
-  forHosts('promote', { eventToken: token, id, over: z.boolean() }, promote),
+  forHosts(
+    'unregister',
+    { eventToken: token, id, quiet: z.boolean().optional(), changedAt: z.number().optional() },
+    async (sent, cloud, caller) => {
+      const { guest, content } = ownGuest(cloud, caller, sent.eventToken, sent.id);
+      if (guest.status === 'unregistered' || guest.at > (sent.changedAt ?? Infinity)) return { registration: asRegistration(guest) };
+      const left = setStatus(cloud, guest, 'unregistered');
+      if (!sent.quiet) await mailCancelled(cloud, content, left);
+      return { registration: asRegistration(left) };
+    },
+  ),
+  forHosts('promote', { eventToken: token, id, over: z.boolean(), quiet: z.boolean().optional() }, promote),
   forHosts(
     'waitlistAdd',
     { eventToken: token, guest: z.object({ name: cutTo(140), email: mailAddress, company: cutTo(140) }), notify: z.boolean() },

@@ -108,32 +108,43 @@ export function onPage({ eventRegId = '' }: Lead): { eventToken: string; id: str
   return id ? { eventToken, id } : undefined;
 }
 
-/** Gives a seat back to its page, which lets the next guest in. */
-export const freeing: Retried<EventOperations['unregister'][0]> = {
+/** The time by the clock of a registration's page, as far as that is known. */
+export function pageTime({ loadConfig, now }: App, regId: string): number {
+  const { regsCursor = 0 } = (loadConfig().eventRooms ?? []).find(({ token }) => token && regId.startsWith(`${token}:`)) ?? {};
+  return Math.max(now(), regsCursor);
+}
+
+/** Tells the page whether a guest has a seat, as their lead says by now: one that is given back lets the next guest in. */
+export const seating: Retried<EventOperations['unregister'][0]> = {
   kind: 'event-seat-free',
   async attempt(seat, app) {
-    const answer = await askEvents(app, 'unregister', seat);
+    const [lead] = await app.store.find('lead', { eventRegId: `${seat.eventToken}:${seat.id}` });
+    const state = registrationState(lead?.status);
+    // Of a deleted lead the page hears by its tombstone.
+    if (!lead || state === 'waitlist') return;
+    const answer = await (state === 'registered' ? askEvents(app, 'promote', { ...seat, over: true }) : askEvents(app, 'unregister', seat));
     // A page that is gone holds none.
     if (!answer.ok && answer.status !== 404) throw new Error(answer.error);
   },
 };
 
 /**
- * A seat that was given up in a list or by the chat ends the guest's mails too, and is free on the page. A guest who was entered by hand
- * is not invited any more. What does this properly has done so by then.
+ * A seat that was given up in a list or by the chat ends the guest's mails too, and is free on the page; one that was given there is
+ * taken. A guest who was entered by hand is not invited any more. What does this properly has done so by then.
  */
 export function followSeat(app: App, lead: Lead, previous: Partial<Lead> = {}): void {
   const [state, isNew] = [registrationState(lead.status), previous.eventId !== lead.eventId];
   if (!lead.eventId || lead.syncedFromInstall) return;
-  if (isNew ? state === 'unregistered' : state === 'registered' || state === registrationState(previous.status)) return;
+  if (isNew ? state === 'unregistered' : state === registrationState(previous.status)) return;
+  const changedAt = pageTime(app, lead.eventRegId ?? '');
   app.after('the mails of a guest who changed', settledMs, async () => {
     const [now, event] = [app.store.get('lead', lead.id), app.use(eventRecords).byId(lead.eventId ?? '')?.rec];
     if (!event || !now || registrationState(now.status) !== state) return;
-    if (state === 'registered') return void (await cutSends(app, await guestIds(app, now), [event.inviteSeqId ?? ''], 'registered'));
     if (state === 'waitlist') return void (await onWaitlisted(app, now.email ?? '', event));
-    await leaveSequences(app, now, event);
-    const seat = onPage(now);
-    if (seat) await app.use(retries).ensure(freeing, now.eventRegId ?? '', { ...seat, quiet: true });
+    if (state === 'registered') await cutSends(app, await guestIds(app, now), [event.inviteSeqId ?? ''], 'registered');
+    else await leaveSequences(app, now, event);
+    const seat = isNew ? undefined : onPage(now);
+    if (seat) await app.use(retries).ensure(seating, now.eventRegId ?? '', { ...seat, quiet: true, changedAt });
   });
 }
 

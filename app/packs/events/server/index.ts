@@ -37,7 +37,7 @@ import { tombstoneOf } from './registration.ts';
 import { handOver } from './take-over.ts';
 import { provideTeams, teamMail } from './team-engagement.ts';
 import { _iduzezirSweep, _webLeadsImport, answerWebLeads, formKeyHandOver } from './web-leads.ts';
-import { followSeat, freeing, leaveSequences } from './guests.ts';
+import { followSeat, leaveSequences, seating } from './guests.ts';
 import { _evHealDayOfZones, hostBriefSweep, makeEventPages, movedEvent } from './upkeep.ts';
 import {
   _eventsUnifyMigrate,
@@ -86,7 +86,7 @@ export const events: ServerFeature = {
     provide(eventPages, makeEventPages),
     provideTeams,
   ],
-  retried: [takingDown, callingOff, deleting, withdrawing, freeing],
+  retried: [takingDown, callingOff, deleting, withdrawing, seating],
   routes: [
     answerAttendance,
     ...answerAttendeeList,
@@ -117,7 +117,7 @@ export const events: ServerFeature = {
     if (definition && previous) keepTimesInStep(record, previous, definition);
     if (definition) Object.assign(record, bakeEvent(record, definition));
   },
-  async onWrite({ action, table, record, previous, into, reason }, app) {
+  async onWrite({ action, table, record, previous, into, reason, actor }, app) {
     if (action === 'update' && previous && _evTypeIsEventish(app, table)) {
       const isMoved = movedEvent(previous, record);
       const isSwitched = isCalledOff(previous) !== isCalledOff(record);
@@ -135,7 +135,8 @@ export const events: ServerFeature = {
       const event = _evRecById(app, firstText(record, 'eventId'));
       if (event) await writeAnew(app, event.rec, record.id);
     }
-    if (table === 'lead' && action !== 'delete') followSeat(app, record as Lead, previous);
+    // What the page itself said is followed as it is taken in, and must not come back to it over what the guest says next.
+    if (table === 'lead' && action !== 'delete' && actor !== 'zone') followSeat(app, record as Lead, previous);
     if (action !== 'delete') return;
     // One that moved to another table is still on file; of two that were merged, the one that stays has the page and the guests.
     if (_evTypeIsEventish(app, table) && !into && !_evRecById(app, record.id)) await _evRecordDeleted(app, record);

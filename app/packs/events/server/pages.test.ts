@@ -195,6 +195,14 @@ test('a seat that is given up in a list goes to those who wait, before whoever r
   expect(world.smtp.deliveries).toHaveLength(mails);
   expect(await register('Fay')).toMatchObject({ status: 'waitlist', position: 2 });
   const [eli] = await ann.store.find('lead', { email: next.email });
+  // A seat that is given in a list is taken on the page, so that nobody else gets it.
+  await ann.store.patch('lead', eli!.id, { status: 'registered' });
+  await expect.poll(figures, { timeout: 10_000 }).toBe(3);
+  expect(world.smtp.deliveries.filter(({ to }) => to.includes(next.email))).toHaveLength(1);
+  await ann.store.patch('lead', eli!.id, { status: 'unregistered' });
+  await expect.poll(figures, { timeout: 10_000 }).toBe(2);
+  expect(await guest('register', next)).toMatchObject({ status: 'waitlist' });
+  await ann.api(pullRegistrations, {});
   expect(await ann.api(promoteGuest, { leadId: eli!.id, over: false })).toMatchObject({ ok: true, confirmed: true, over: false });
 });
 
@@ -234,6 +242,35 @@ test('who registers again after their lead was deleted has a seat, also where th
   expect(await ann.api(pullRegistrations, {})).toMatchObject({ imported: 1, total: 1 });
   expect(await ann.store.find('lead', { email: 'cy@fir.example' })).toMatchObject([{ name: 'Cy', registered: true }]);
   expect(await ann.api(pullRegistrations, {})).toMatchObject({ imported: 0, total: 1 });
+
+  // Who waits keeps their place.
+  for (const name of ['Dee', 'Eli', 'Fay']) await register(name);
+  await ann.api(pullRegistrations, {});
+  const [waits] = await ann.store.find('lead', { email: 'eli@fir.example' });
+  await ann.store.remove('lead', waits!.id);
+  await expect.poll(() => ann.store.count('lead_tombstone')).toBe(2);
+  expect(await register('Eli')).toMatchObject({ status: 'waitlist', position: 1 });
+  expect(await ann.api(pullRegistrations, {})).toMatchObject({ imported: 1 });
+});
+
+test('who registers again while the app can’t tell the page that their seat was given up keeps it', async () => {
+  const { world, ann, register } = await start();
+  await using _ = world;
+  await register('Cy');
+  await ann.api(pullRegistrations, {});
+  const state = async (): Promise<unknown> => (await ann.store.find('lead', { email: 'cy@fir.example' }))[0]?.status;
+  const [cy] = await ann.store.find('lead', { email: 'cy@fir.example' });
+  const { fetch } = ann;
+  ann.fetch = () => Promise.reject(new Error('No connection'));
+  await ann.store.patch('lead', cy!.id, { status: 'unregistered' });
+  await expect.poll(() => ann.store.count('retry'), { timeout: 10_000 }).toBe(1);
+  ann.fetch = fetch;
+  await register('Cy');
+  const now = ann.now();
+  ann.now = () => now + 2 * retryEveryMs;
+  await ann.use(retries).tryDue();
+  await ann.api(pullRegistrations, {});
+  expect(await state()).toBe('registered');
 });
 
 test('a page that was taken down is gone for all but its guests, who can still cancel', async () => {

@@ -8,7 +8,7 @@ import { type EventRecord, registrationState } from '../shared/event.ts';
 import type { Registration } from '../shared/function.ts';
 import { sentKey } from '../shared/page-design.ts';
 import { eventRecords, type FoundEvent } from './door.ts';
-import { companyOnFile, dropStep1, guestChanged, personOnFile } from './guests.ts';
+import { companyOnFile, dropStep1, guestChanged, pageTime, personOnFile } from './guests.ts';
 import { markOne } from './marking.ts';
 import { askEvents } from './service.ts';
 
@@ -27,9 +27,8 @@ declare module '#core/shared/records.ts' {
 }
 
 /** A guest whose lead was deleted, as the service and the next pulls must know it. */
-export function tombstoneOf({ loadConfig, now }: App, id: string, email: string): LeadTombstone {
-  const { regsCursor = 0 } = (loadConfig().eventRooms ?? []).find(({ token }) => token && id.startsWith(`${token}:`)) ?? {};
-  return { id, email, deletedAt: Math.max(now(), regsCursor) };
+export function tombstoneOf(app: App, id: string, email: string): LeadTombstone {
+  return { id, email, deletedAt: pageTime(app, id) };
 }
 
 export const regIdOf = ({ eventToken, id }: Pick<Registration, 'eventToken' | 'id'>): string => `${eventToken}:${id}`;
@@ -115,8 +114,8 @@ export async function takeRegistration(app: App, registration: Registration, eve
   const fields = leadFields(app, registration, event, known);
   const first = { id: newId('Lead-'), email, source: 'event', eventId: event.rec.id, registeredAt: new Date(at).toISOString() };
   const lead = known
-    ? await store.patch('lead', known.id, fields, { onlyChanges: true })
-    : await store.put('lead', { ...first, ...fields }, { actor: 'system' });
+    ? await store.patch('lead', known.id, fields, { onlyChanges: true, actor: 'zone' })
+    : await store.put('lead', { ...first, ...fields }, { actor: 'zone' });
   if (lead && (before !== status || (isNewThere && status === 'registered'))) await guestChanged(app, event, lead, registration.confirmed);
   // The page's own confirmation may leave just after the registration was brought.
   else if (lead && registration.confirmed) await dropStep1(app, lead, event.rec);

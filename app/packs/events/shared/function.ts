@@ -89,10 +89,13 @@ export interface EventOperations {
   regsPull: [{ pages: { [eventToken: string]: PulledPage } }, { registrations: Registration[]; pages: PageStats[]; total: number }];
   /** Forgets registrations that were deleted in the app, by `eventToken:id`; not those of guests who registered again after `deletedAt`. */
   regsAck: [{ ids: string[]; deletedAt?: { [id: string]: number } | undefined }, { removed: number }];
-  /** With `quiet` the guest gets no mail. */
-  unregister: [{ eventToken: string; id: string; quiet?: boolean }, { registration: Registration }];
-  /** Refused with `full` unless `over` agrees to seat the guest past the limit. */
-  promote: [{ eventToken: string; id: string; over: boolean }, { registration: Registration; confirmed: boolean; over: boolean }];
+  /** With `quiet` the guest gets no mail. Who registered again after `changedAt` stays. */
+  unregister: [{ eventToken: string; id: string; quiet?: boolean; changedAt?: number }, { registration: Registration }];
+  /** Refused with `full` unless `over` agrees to seat the guest past the limit. With `quiet` they get no mail. */
+  promote: [
+    { eventToken: string; id: string; over: boolean; quiet?: boolean },
+    { registration: Registration; confirmed: boolean; over: boolean },
+  ];
   /** Refused with `registered` where the guest has a seat. */
   waitlistAdd: [
     // The guest stands apart, for each request bears the host's own address as `email`.
