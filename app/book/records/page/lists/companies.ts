@@ -1,16 +1,15 @@
 import { call } from '#core/page/handlers.ts';
 import type { AnyRecord } from '#core/shared/records.ts';
-import { findable } from '#core/shared/searched.ts';
 import { _invalidateColumnCache } from '../grid/column-config.ts';
 import { _entityRenderOpts } from '../grid/state.ts';
 import { firstStep, noMatch } from './head.ts';
 import { addList, drawList, loadList } from './list.ts';
-import { searchBox, searchedFor } from './search.ts';
+import { holdsSearched, searchBox } from './search.ts';
 
 /** Those in whose name or address the searched words stand. */
 function wanted(): (row: AnyRecord) => boolean {
-  const words = searchedFor('companySearch');
-  return (row) => !words || findable(`${row['name'] ?? ''}\n${row['url'] ?? ''}`).includes(words);
+  const holds = holdsSearched('companySearch');
+  return (row) => !holds || holds(`${row['name'] ?? ''}\n${row['url'] ?? ''}`);
 }
 
 export function addCompanies(): void {

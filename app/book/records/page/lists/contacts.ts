@@ -1,7 +1,7 @@
 import { call, element, on } from '#core/page/handlers.ts';
 import { html } from '#core/page/html.ts';
 import type { AnyRecord } from '#core/shared/records.ts';
-import { findable, searched } from '#core/shared/searched.ts';
+import { searched } from '#core/shared/searched.ts';
 import { isUnspaced, nameInOne } from '#book/search/shared/unspaced.ts';
 import { outreachWords } from '#book/contacts/shared/outreach-words.ts';
 import { _renderSeqNameOnly, _renderSeqStatusPill, isHeld, nameOfSequence, readSequences } from '../cells/sequence-status.ts';
@@ -9,7 +9,7 @@ import { _entityRelFilter } from '../grid/state.ts';
 import { firstStep, noMatch } from './head.ts';
 import { addList, allRows, drawList, loadList } from './list.ts';
 import { replaceFilters } from './list-filters.ts';
-import { searchBox } from './search.ts';
+import { holdsTyped, searchBox } from './search.ts';
 
 /** What the list is narrowed by beside its columns: a text to look for, and a state. */
 export const _allContactsParams: { q: string; state: string; sort: string } = { q: '', state: '', sort: 'name' };
@@ -22,14 +22,15 @@ function inList(): (row: AnyRecord) => boolean {
 
 function wanted(): (row: AnyRecord) => boolean {
   const words = searched(_allContactsParams.q.trim());
+  const holds = holdsTyped(words);
   const { state } = _allContactsParams;
   const familyFirst = isUnspaced(words) && words.replace(/\s+/g, '');
   return (row) => {
     if (state && row['personState'] !== state) return false;
     return (
-      !words ||
+      !holds ||
       (familyFirst && searched(nameInOne({ firstName: row['firstName'], lastName: row['lastName'] })).includes(familyFirst)) ||
-      findable(`${row['firstName'] ?? ''} ${row['lastName'] ?? ''}\n${row['email'] ?? ''}\n${row['company'] ?? ''}`).includes(words)
+      holds(`${row['firstName'] ?? ''} ${row['lastName'] ?? ''}\n${row['email'] ?? ''}\n${row['company'] ?? ''}`)
     );
   };
 }
@@ -63,8 +64,12 @@ export function addContacts(): void {
 function offerStates(): void {
   const select = document.querySelector<HTMLSelectElement>('#allContactsStateFilter');
   if (!select) return;
-  const states = [...new Set(allRows('contact').map((row) => String(row['personState'] ?? '')))].filter(Boolean).sort();
-  select.innerHTML = html`<option value="">All states</option>${states.map((state) => html`<option>${state}</option>`)}`.text;
+  // The chosen one stays, also when nobody lives there any more: it is why the list is empty.
+  const states = [...new Set([_allContactsParams.state, ...allRows('contact').map((row) => String(row['personState'] ?? ''))])];
+  select.innerHTML = html`<option value="">All states</option>${states
+    .filter(Boolean)
+    .sort()
+    .map((state) => html`<option>${state}</option>`)}`.text;
   select.value = _allContactsParams.state;
 }
 

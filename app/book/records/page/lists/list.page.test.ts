@@ -65,7 +65,7 @@ test('the search above the list leaves the companies in which its words stand, u
 });
 
 test('filters that another screen sets lead to all that they leave, whatever was searched for before', async () => {
-  await userEvent.fill(find('#companySearch'), 'hal');
+  await userEvent.fill(find('#companySearch'), 'pharma hal');
   await expect.poll(names).toEqual(['Halden Pharma']);
   on._companyColFilters = { companyCity: { op: 'contains', val: 'astoria' } };
   await on.goPanel('companies');
@@ -265,7 +265,8 @@ test('a person is found by the whole name as their script writes it, and with th
   };
   for (const words of ['山田太郎', '山田 太郎', '太郎 山田'])
     await expect.poll(() => found(words)).toEqual([expect.stringContaining('山田')]);
-  for (const words of ["o'brien", 'obrien']) await expect.poll(() => found(words)).toEqual([expect.stringContaining('O’Brien')]);
+  for (const words of ["o'brien", 'obrien', 'O’Brien, Siobhan'])
+    await expect.poll(() => found(words)).toEqual([expect.stringContaining('O’Brien')]);
   await found('');
 });
 

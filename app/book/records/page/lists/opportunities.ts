@@ -1,16 +1,15 @@
 import { call } from '#core/page/handlers.ts';
 import type { AnyRecord } from '#core/shared/records.ts';
-import { findable } from '#core/shared/searched.ts';
 import type { Opportunity } from '#book/deals/shared/opportunity.ts';
 import { listedCloseDay } from '#book/deals/shared/stages.ts';
 import { firstStep, noMatch } from './head.ts';
 import { addList, drawList, loadList } from './list.ts';
-import { searchBox, searchedFor } from './search.ts';
+import { holdsSearched, searchBox } from './search.ts';
 
 /** The deals in whose name or account the searched words stand. */
 function wanted(): (row: AnyRecord) => boolean {
-  const words = searchedFor('oppListSearch');
-  return (row) => !words || findable(`${row['name'] ?? ''}\n${row['company'] ?? ''}`).includes(words);
+  const holds = holdsSearched('oppListSearch');
+  return (row) => !holds || holds(`${row['name'] ?? ''}\n${row['company'] ?? ''}`);
 }
 
 export function addOpportunities(): void {

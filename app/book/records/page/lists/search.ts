@@ -1,6 +1,6 @@
 import { html, type Call, type Html } from '#core/page/html.ts';
 import { icon } from '#core/page/kit.ts';
-import { searched } from '#core/shared/searched.ts';
+import { findable, searched } from '#core/shared/searched.ts';
 
 interface Search {
   id: string;
@@ -15,7 +15,17 @@ export function searchBox({ id, label, draw }: Search): Html {
     <input type="search" id="${id}" placeholder="${label}" autocomplete="off" oninput="${draw}" onchange="${draw}" /></label>`;
 }
 
-/** What is typed into a list's box, as it is compared. */
-export function searchedFor(id: string): string {
-  return searched(document.querySelector<HTMLInputElement>(`#${id}`)?.value.trim() ?? '');
+/** Tells the texts in which all of the typed words stand, in whatever order: "Mori, Ada" is Ada Mori. Nothing where none is typed. */
+export function holdsTyped(typed: string): ((text: string) => boolean) | undefined {
+  const words = searched(typed).match(/[^\s,;"“”„]+/g);
+  if (!words) return undefined;
+  return (text) => {
+    const found = findable(text);
+    return words.every((word) => found.includes(word));
+  };
+}
+
+/** The same for what is typed into a list's box now. */
+export function holdsSearched(id: string): ((text: string) => boolean) | undefined {
+  return holdsTyped(document.querySelector<HTMLInputElement>(`#${id}`)?.value ?? '');
 }
