@@ -2,6 +2,7 @@ import { afterAll, beforeAll, expect, test } from 'vitest';
 import { startTestApp, type TestApp } from '#core/server/testing.ts';
 import { companyContacts } from '#book/contacts/shared/people-routes.ts';
 import { recordDeals } from '#book/records/shared/link-routes.ts';
+import { saveRecord } from '#book/records/shared/record-routes.ts';
 import { tableName, type AnyRecord } from '#core/shared/records.ts';
 import { features } from '#features.server.ts';
 import { makeClaim } from '../shared/claim.ts';
@@ -173,6 +174,9 @@ test('a company of work and home becomes two, each with the mail of its side’s
   expect(moved).toEqual(['Mail-1', 'Order-1']);
   await put('email', { id: 'Mail-4', accountEmail: 'me@home.io', companyId: 'Comp-5' });
   expect(await app.api(splitCompany, { companyId: 'Comp-5' })).toMatchObject({ twinId: twin, moved: 1 });
+  // Whoever names it works at the one of work.
+  const added = await app.api(saveRecord, { type: 'contact', record: { firstName: 'Ida', company: 'Tolland' } });
+  expect(added).toMatchObject({ record: { companyId: 'Comp-5' } });
 });
 
 test('a deal or a person on which another partner is typed is that one’s alone', async () => {

@@ -41,3 +41,15 @@ test('accounts whose website reads “n/a” have no site in common', async () =
   const index = await app.use(companies).index();
   expect([index.allAt('n/a'), index.at('N/A')]).toEqual([[], undefined]);
 });
+
+test('of an account that was split for work and for life, the one at work is meant', async () => {
+  const app = await startTestApp(features);
+  onTestFinished(() => app.close());
+  const about = { companyName: 'Tolland', companyUrl: 'tolland.example' };
+  await app.store.put('company', { id: 'home', ...about, space: 'life' });
+  const only = await app.use(companies).index();
+  expect([only.named('Tolland'), only.onlyNamed('Tolland'), only.at('tolland.example')]).toEqual(['home', 'home', 'home']);
+  await app.store.put('company', { id: 'work', ...about, space: 'work' });
+  const both = await app.use(companies).index();
+  expect([both.named('Tolland'), both.onlyNamed('Tolland'), both.at('tolland.example')]).toEqual(['work', 'work', 'work']);
+});

@@ -55,19 +55,27 @@ class Accounts {
 }
 
 /** What one caller adds is its own: the others learn of it from the store. */
-function viewOf(known: Accounts): CompanyIndex {
+function viewOf(known: Accounts, isOfLife: (id: string) => boolean): CompanyIndex {
   const added = new Accounts();
   const allNamed = (name: string): string[] => {
     const { byName, byOtherName } = known;
     const [key, other] = [name, writtenOut(name)].map(_coNameCanon) as [string, string];
     return [byName.all(key), byOtherName.all(key), byName.all(other)].find(({ length }) => length) ?? [];
   };
-  const first = (by: 'byName' | 'bySite', key: string): string | undefined => known[by].ids.get(key) ?? added[by].ids.get(key);
+  /** The first two of several accounts: of a company that was split for work and for life, the one at work is meant. */
+  const atWork = (ids: readonly string[]): readonly string[] => {
+    if (ids.length < 2) return ids;
+    const found: string[] = [];
+    for (const id of ids) if (found.length < 2 && !isOfLife(id)) found.push(id);
+    return found;
+  };
+  const first = (by: 'byName' | 'bySite', key: string): string | undefined =>
+    (known[by].others.has(key) ? atWork(known[by].all(key))[0] : undefined) ?? known[by].ids.get(key) ?? added[by].ids.get(key);
   return {
     add: (company) => added.add(company),
     named: (name) => first('byName', _coNameCanon(name)) ?? allNamed(name)[0],
     onlyNamed(name) {
-      const [id, another] = allNamed(name);
+      const [id, another] = atWork(allNamed(name));
       return another ? undefined : id;
     },
     allNamed,
@@ -107,7 +115,7 @@ export function makeCompanyIndex({ store, use }: App): () => Promise<CompanyInde
     const accounts = holds ? before.accounts : new Accounts();
     await eachInSteps(holds ? rows.slice(before.rows.length) : rows, (row) => accounts.add(row));
     kept = { rows, accounts, usedAt: performance.now() };
-    return viewOf(accounts);
+    return viewOf(accounts, (id) => store.get('company', id)?.space === 'life');
   }
 
   return () => {
