@@ -98,13 +98,13 @@ test('the strip names the account that a mail is filed under, and shows no other
 });
 
 test('somebody new is offered until they are added or dismissed', () => {
-  open([mail('a', 1), mail('b', 1, { from: 'Ivo Berg <ivo@ferry.example>' })]);
+  open([mail('a', 1), mail('b', 1, { from: 'ivo.berg@ferry.example' })]);
   find('#columns').insertAdjacentHTML('beforeend', '<aside id="zvNewPeople"></aside>');
   on._zvInbAScreens.run();
   expect(texts('#zvNewPeople p, #zvNewPeople b')).toEqual(['2 new people on this mail', 'Ivo Berg', 'Dana Castell']);
   on._zvCol2Dismiss('dana@marsvik.example');
   expect(texts('#zvNewPeople p')).toEqual(['Someone new on this mail']);
-  expect(on._zvInbANewPeople('sea').map(({ email }) => email)).toEqual(['ivo@ferry.example']);
+  expect(on._zvInbANewPeople('sea').map(({ email }) => email)).toEqual(['ivo.berg@ferry.example']);
   expect(localStorage.getItem('zovira_people_dismissed')).toBe('["dana@marsvik.example"]');
 });
 

@@ -7,7 +7,7 @@ import { button } from '#core/page/kit.ts';
 import { domainOf } from '../../shared/turns/names.ts';
 import { keptList } from '../actions/favourites.ts';
 import { openAccount } from '../conversation/context.ts';
-import { accountOfDomain } from '../conversation/identity.ts';
+import { _zvPrettyLocal, accountOfDomain } from '../conversation/identity.ts';
 import type { ThreadPerson } from '../conversation/people.ts';
 import { byId } from '../lists/frame.ts';
 import { _inboxAddContact } from '../rail/people.ts';
@@ -23,7 +23,7 @@ const offered = (companyId: string): ThreadPerson[] =>
   companyId ? on._zvInbANewPeople(companyId).filter(({ email }) => !added.has(email) && !_zvPeopleDismissed[email]) : [];
 
 function personHtml({ email, name, jobTitle }: ThreadPerson): Html {
-  const shown = name.trim() || email.split('@')[0]!;
+  const shown = name.trim() || _zvPrettyLocal(email);
   return html`<li><b>${shown}</b> <span class="muted">${email}</span>
     ${button({ label: '+ Add', small: true, press: call('_zvCol2AddPerson', email, shown, jobTitle, element), more: { title: 'Add as a contact' } })}
     ${button({ label: 'Dismiss', small: true, kind: 'quiet', press: call('_zvCol2Dismiss', email), more: { title: 'Not someone to add: stop offering this address' } })}</li>`;
