@@ -153,11 +153,15 @@ test('who was written to stands under the account, with what came of it, in the 
   await app.store.put('email_send', { id: 's1', status: 'sent', to: 'Mara <mara@harlow.example>', sentAt });
   await app.store.put('email_send', { id: 's2', status: 'sent', contactId: 'p2', to: 'ove@other.example', sentAt: '2020-01-02T08:00:00Z' });
   await app.store.put('email', { id: 'm1', dir: 'in', from: 'never@other.example', contactId: 'p3', date: sentAt });
+  await app.store.put('partner', { id: 'pt', name: 'Orr Trading', accountTeam: [{ name: 'Ana', isOwner: true }] as never });
+  await app.store.put('contact', { id: 'p4', firstName: 'Ivo', email: 'ivo@orr.example', partnerId: 'pt' });
+  await app.store.put('email_send', { id: 's4', status: 'sent', contactId: 'p4', to: 'ivo@orr.example', sentAt: '2020-01-02T08:00:00Z' });
 
   expect(await app.api(contactActivity, { filters: { emailCount: { op: 'gt', value: 0 } } })).toMatchObject({
     companies: [
       { company: 'Harlow', totalEmails: 1, contacts: [{ firstName: 'Mara', lastEmail: localDay(now), outcome: 'Active' }] },
       { totalEmails: 1, contacts: [{ firstName: 'Ove', lastEmail: '2020-01-02', outcome: 'Opp ✓' }] },
+      { company: 'Orr Trading', totalEmails: 1, contacts: [{ firstName: 'Ivo' }] },
     ],
   });
   const names = async (asked: object): Promise<string[]> => {
@@ -169,6 +173,7 @@ test('who was written to stands under the account, with what came of it, in the 
   // Whoever names no account manager has the owner of their account.
   expect(await names({})).toEqual(['Ana', 'Kit / Co']);
   expect(await names({ filterValue: 'Kit / Co' })).toEqual(['Kit / Co']);
+  expect(await names({ groupBy: 'company' })).toEqual(['HARLOW', 'No company', 'Orr Trading']);
 
   const mail = { nam: 'Kit / Co', recipient: '', subject: 'Weekly', htmlBody: '<p>Söme</p>', textBody: 'Söme', attachPdf: true };
   const { file, pdfSidecar } = (await app.api(accountMail, mail)) as { file: string; pdfSidecar: string };

@@ -39,9 +39,9 @@ export function groupKeys({ account, contact }: WrittenTo, groupBy: AccountGroup
     const names = team.map(({ name, email }) => (name || email || '').trim()).filter(Boolean);
     return names.length ? [...new Set(names)] : ['No account team'];
   }
-  // Few people name a manager of their own: theirs is their account's.
-  const manager = groupBy === 'nam' ? owner : '';
-  return [String(contact[groupBy] ?? '').trim() || manager || `No ${accountGroupings[groupBy].toLowerCase()}`];
+  // Few people name a manager or a company of their own: theirs are their account's.
+  const ofAccount = groupBy === 'nam' ? owner : groupBy === 'company' ? String(account?.['companyName'] ?? '') : '';
+  return [String(contact[groupBy] ?? '').trim() || ofAccount || `No ${accountGroupings[groupBy].toLowerCase()}`];
 }
 
 async function grouped(app: App, days: number, groupBy: AccountGrouping): Promise<Map<string, WrittenTo[]>> {

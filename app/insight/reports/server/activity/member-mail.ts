@@ -9,6 +9,7 @@ import { wall } from '#mail/filing/server/door.ts';
 import { allMail } from '#mail/mailbox/server/door.ts';
 import type { AnyMail } from '#mail/mailbox/shared/message.ts';
 import type { MemberAccount } from '../../shared/activity.ts';
+import { accountsOf } from './written-to.ts';
 import { _coSends, _otherDomain, fileItems, groupInSteps, isInbound, type MailItem } from '../reports/filed-items.ts';
 
 const timeOf = ({ sentAt, date, createdAt }: AnyMail): string => sentAt || date || createdAt || '';
@@ -20,14 +21,14 @@ function hasMember(team: unknown, wanted: string): boolean {
 
 export async function accountsOfMember(app: App, member: string): Promise<MemberAccount[]> {
   const { read } = app.use(recordRows);
-  const all = await app.use(wall)._wallFilter('company', await read('company', ['companyName', 'companyUrl', 'accountTeam']));
+  const all = await app.use(wall)._wallFilter('company', await accountsOf(app));
   const companies = all.filter(({ accountTeam }) => hasMember(accountTeam, comparable(member)));
   if (!companies.length) return [];
   const mails = (await app.use(allMail)._allMailRows()) as (AnyMail & MailItem)[];
   const [filed, byDomain] = [await fileItems(mails), await groupInSteps(mails, _otherDomain)];
   const contacts = await groupInSteps(
-    (await read('contact', ['companyId'])) as { id: string; companyId?: string }[],
-    ({ companyId }) => companyId,
+    (await read('contact', ['companyId', 'partnerId'])) as { id: string; companyId?: string; partnerId?: string }[],
+    ({ companyId, partnerId }) => companyId || partnerId,
   );
   const accounts: MemberAccount[] = [];
   await eachInSteps(companies, (company) => {

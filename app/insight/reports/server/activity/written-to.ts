@@ -5,18 +5,20 @@ import { wall } from '#mail/filing/server/door.ts';
 import { allMail } from '#mail/mailbox/server/door.ts';
 import type { AnyMail } from '#mail/mailbox/shared/message.ts';
 import { rows as recordRows } from '#book/records/server/door.ts';
+import { firstText } from '#book/records/shared/first-text.ts';
+import { displayName } from '#book/records/shared/record-name.ts';
 import { _cfDayOf } from '#book/records/shared/calendar-day.ts';
 import { outcomeOf, type ActivityCompany, type ActivityContact } from '../../shared/activity.ts';
 import { groupInSteps, isInbound, once, type MailItem } from '../reports/filed-items.ts';
 
 /** A contact who was written to, with the fields by which reports choose and group. */
 export interface WrittenTo {
-  contact: ActivityContact & { companyId?: string; nam?: string; personState?: string };
+  contact: ActivityContact & { companyId?: string; partnerId?: string; nam?: string; personState?: string };
   account: AnyRecord | undefined;
 }
 
 const contactFields =
-  'companyId firstName lastName email jobTitle linkedIn company url status callBooked call_booked oppCreated opportunityCreated lastEmailed nam personState'.split(
+  'companyId partnerId firstName lastName email jobTitle linkedIn company url status callBooked call_booked oppCreated opportunityCreated lastEmailed nam personState'.split(
     ' ',
   );
 const dayOf = (time: unknown): string => _cfDayOf(String(time ?? '')) || (String(time ?? '').split('T')[0] ?? '');
@@ -35,7 +37,7 @@ export async function writtenTo(app: App, since = ''): Promise<WrittenTo[]> {
   });
   const byContact = await groupInSteps(sends, ({ contactId }) => contactId);
   const byAddress = await groupInSteps(sends, addressOf);
-  const accounts = await accountFinder(await read('company', ['companyName', 'companyUrl', 'accountTeam', 'accountOwner']));
+  const accounts = await accountFinder(await accountsOf(app));
   const found: WrittenTo[] = [];
   const isOfWork = await app.use(wall).mailOf('work');
   await eachInSteps(await app.use(wall)._wallFilter('contact', await read('contact', contactFields)), (row) => {
@@ -54,10 +56,23 @@ export async function writtenTo(app: App, since = ''): Promise<WrittenTo[]> {
   return found;
 }
 
+/** The companies and the partners, each with its name and site where a company has them. */
+export async function accountsOf({ use }: App): Promise<AnyRecord[]> {
+  const { read } = use(recordRows);
+  const fields = ['companyName', 'companyUrl', 'name', 'url', 'accountTeam', 'accountOwner'];
+  const [companies, partners] = [await read('company', fields), await read('partner', fields)];
+  const named = (partner: AnyRecord): AnyRecord => ({
+    ...partner,
+    companyName: displayName('partner', partner),
+    companyUrl: firstText(partner, 'companyUrl', 'url'),
+  });
+  return [...companies, ...partners.map(named)];
+}
+
 /** A contact's account by its id, else by the name that the contact gives. */
 async function accountFinder(
   companies: AnyRecord[],
-): Promise<(contact: { companyId?: string; company?: string }) => AnyRecord | undefined> {
+): Promise<(contact: { companyId?: string; partnerId?: string; company?: string }) => AnyRecord | undefined> {
   const [byId, byName] = [new Map<string, AnyRecord>(), new Map<string, AnyRecord>()];
   const nameOf = (name: unknown): string =>
     String(name ?? '')
@@ -68,7 +83,7 @@ async function accountFinder(
     const name = nameOf(company['companyName']);
     if (name && !byName.has(name)) byName.set(name, company);
   });
-  return ({ companyId = '', company }) => byId.get(companyId) ?? byName.get(nameOf(company));
+  return ({ companyId, partnerId, company }) => byId.get(companyId || partnerId || '') ?? byName.get(nameOf(company));
 }
 
 /** The same people company by company; those who got most mail come first. */
