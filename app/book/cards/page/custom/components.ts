@@ -2,14 +2,16 @@ import { ask } from '#core/page/ask.ts';
 import { call, on } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
 import { button, checkbox } from '#core/page/kit.ts';
-import type { AnyRecord } from '#core/shared/records.ts';
+import { tableName, type AnyRecord } from '#core/shared/records.ts';
 import type { LayoutEntry } from '#book/record-page/shared/layout.ts';
 import { labelOf } from '#book/records/shared/columns.ts';
+import { recordDeals } from '#book/records/shared/link-routes.ts';
 import { displayName } from '#book/records/shared/record-name.ts';
 import { queryMeta, queryRecords } from '#insight/dashboards/shared/query.ts';
 import { listComponents, type Component } from '#zones/hub/shared/component.ts';
 import { blocksOf, type Block } from '../../shared/custom-card.ts';
 import { _ccFieldBadgeHtml, _ccSplitVals } from './badges.ts';
+import { _CC_RELATIONS } from './bindings.ts';
 
 export interface ComponentItem {
   label: string;
@@ -18,6 +20,8 @@ export interface ComponentItem {
 }
 interface Source {
   label: string;
+  /** Where its items come from: when one of these changes, the card is drawn anew. */
+  tables: readonly string[];
   /** The record types on whose cards it is offered; every type when absent. */
   fits?: readonly string[];
   resolve(type: string, id: string, record: AnyRecord): Promise<ComponentItem[]>;
@@ -31,36 +35,45 @@ interface Source {
   richOnly?: true;
 }
 
-/** The records of a type that name this one. */
-async function naming(target: string, type: string, id: string): Promise<ComponentItem[]> {
+/** The people who work at an account. */
+async function people(type: string, id: string): Promise<ComponentItem[]> {
   const filters = [{ field: `${type}Id`, op: 'eq', value: id }];
-  const answer = id ? await ask(queryRecords, { type: target, filters, limit: 100 }) : undefined;
-  return answer?.ok ? answer.rows.map((record) => ({ label: displayName(target, record), record })) : [];
+  const answer = id ? await ask(queryRecords, { type: 'contact', filters, limit: 100 }) : undefined;
+  return answer?.ok ? answer.rows.map((record) => ({ label: displayName('contact', record), record })) : [];
 }
 
-async function countDeals(items: ComponentItem[], _type: string, id: string): Promise<void> {
-  const deals = (await naming('opportunity', 'company', id)).map(({ record }) => record['contactId']);
+/** The same deals as in the page's own card of them. */
+async function dealsOf(type: string, id: string): Promise<ComponentItem[]> {
+  const answer = id ? await ask(recordDeals, { id, type: tableName(type) }) : undefined;
+  return answer?.ok ? answer.links.map(({ name, record }) => ({ label: name, record })) : [];
+}
+
+async function countDeals(items: ComponentItem[], type: string, id: string): Promise<void> {
+  const deals = (await dealsOf(type, id)).map(({ record }) => record['contactId']);
   for (const { record } of items) record['deals'] = deals.filter((contactId) => contactId === record.id).length;
 }
 
 export const _CC_COMPONENTS: Readonly<Record<string, Source>> = {
   contacts: {
     label: 'People at the account',
-    fits: ['company'],
+    tables: ['contact', 'opportunity'],
+    fits: ['company', 'partner'],
     entityType: 'contact',
-    resolve: (type, id) => naming('contact', type, id),
+    resolve: people,
     enrich: countDeals,
     enrichKeys: ['deals'],
     enrichFields: [{ key: 'deals', label: 'Deals' }],
   },
   deals: {
     label: 'Deals',
-    fits: ['company', 'contact'],
+    tables: ['opportunity'],
+    fits: ['company', 'partner', 'contact'],
     entityType: 'opportunity',
-    resolve: (type, id) => naming('opportunity', type, id),
+    resolve: dealsOf,
   },
   account_data: {
     label: 'Stored data (scorecards, tables, summaries)',
+    tables: ['component'],
     richOnly: true,
     async resolve(entityType, entityId) {
       const answer = await ask(listComponents, { entityType, entityId });
@@ -69,6 +82,13 @@ export const _CC_COMPONENTS: Readonly<Record<string, Source>> = {
   },
 };
 const sourceOf = (id: string): Source | undefined => (Object.hasOwn(_CC_COMPONENTS, id) ? _CC_COMPONENTS[id] : undefined);
+
+/** The tables that a line of a card reads beside its own record. */
+export function tablesOf({ component = '', binding }: Block): readonly string[] {
+  if (component) return sourceOf(component)?.tables ?? [];
+  const relation = binding?.relation ?? '';
+  return Object.hasOwn(_CC_RELATIONS, relation) ? [_CC_RELATIONS[relation]!.targetType] : [];
+}
 
 export function _ccComponentsFor(type: string): { id: string; label: string }[] {
   return Object.entries(_CC_COMPONENTS).flatMap(([id, { label, fits }]) => (!fits || fits.includes(type) ? { id, label } : []));

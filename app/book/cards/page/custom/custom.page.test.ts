@@ -49,6 +49,15 @@ beforeEach(async () => {
   await vi.waitFor(() => expect(card('cc_fields').textContent).toContain('Bergen'));
 });
 
+test('what a card shows of related records and live lists follows their changes', async () => {
+  answers['/api/entity/company/c-1'] = { ok: true, record: { id: 'c-1', city: 'Oslo' } };
+  // The cards of a page that is being opened share what they read.
+  await new Promise((done) => setTimeout(done, 600));
+  on._zvDataApply(new Set(['company']));
+  await vi.waitFor(() => expect(card('cc_fields').textContent).toContain('Oslo'));
+  answers['/api/entity/company/c-1'] = { ok: true, record: { id: 'c-1', city: 'Bergen' } };
+});
+
 test('a tick stores the whole list on the record that it belongs to', async () => {
   const box = card('cc_fields').querySelector<HTMLInputElement>('.cc-item input')!;
   box.click();

@@ -7,7 +7,7 @@ import type { LayoutEntry } from '#book/record-page/shared/layout.ts';
 import { blocksOf, isCustomCard } from '../../shared/custom-card.ts';
 import { _ccResolveBindings } from './bindings.ts';
 import { fieldsCard, type Around } from './blocks.ts';
-import { _ccResolveComponents } from './components.ts';
+import { _ccResolveComponents, tablesOf } from './components.ts';
 import { completed } from './registry.ts';
 import { textCard } from './text-card.ts';
 
@@ -60,6 +60,10 @@ function register({ type: cardId, ccTitle }: LayoutEntry): void {
     label: ccTitle || 'Custom card',
     // The layout editor has its own way to make one.
     fits: [],
+    get tables() {
+      const entry = entryOf(on._entityDetailState?.type ?? '', cardId);
+      return entry ? blocksOf(entry).flatMap(tablesOf) : [];
+    },
     loadEntity: async (context) => ({ customCards: await aroundOf(context) }),
     renderEntity: (context) => render(cardId, context),
     headerActions({ type, id }) {
