@@ -1,4 +1,4 @@
-import { domOf } from '#core/shared/domain.ts';
+import { _domainBrand, domOf } from '#core/shared/domain.ts';
 import { comparable } from './comparable.ts';
 import { firstText } from './first-text.ts';
 
@@ -24,4 +24,15 @@ export function ownDomain(address: unknown): string {
   const site = domOf(address);
   const isPage = sharedSites.test(site) && (site.split('.').length > 2 || websiteOf({ url: address }) !== site);
   return site.includes('.') && !isPage ? site : '';
+}
+
+/** There each firm has a name before the site's own. */
+const namedHosts = /^([\w-]+)\.(?:wixsite|wordpress|blogspot|etsy|github)\.\w+$/;
+
+/** What a firm is called by its web address alone: `facebook.com/harlow-bakery` is "Harlow Bakery", and not "Facebook". */
+export function nameOfSite(address: string): string {
+  if (ownDomain(address)) return _domainBrand(address).brand;
+  const [site = '', ...path] = websiteOf({ url: address }).split('/');
+  const page = namedHosts.exec(site)?.[1] ?? path.at(-1) ?? site;
+  return _domainBrand(page ? `${page.replace(/[^\p{L}\p{N}]+/gu, '-')}.page` : address).brand;
 }

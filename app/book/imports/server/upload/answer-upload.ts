@@ -7,9 +7,9 @@ import { readBody } from '#core/server/http/body.ts';
 import { eachInSteps } from '#core/server/pause.ts';
 import { refuse, Reply, storedJson } from '#core/server/reply.ts';
 import { readTableFile } from '#core/server/table-file.ts';
-import { _domainBrand } from '#core/shared/domain.ts';
 import { customTypes, fieldFormats, refsByName } from '#book/records/server/door.ts';
 import { isProtected } from '#book/records/shared/columns.ts';
+import { nameOfSite } from '#book/records/shared/website.ts';
 import type { ImportItem } from '../../shared/import-log.ts';
 import { importDefinition } from '../../shared/import-definition.ts';
 import { readTable, saveUpload, type Upload, type Uploaded } from '../../shared/upload.ts';
@@ -127,6 +127,6 @@ function readRow(line: string, type: string): Row {
   );
   // SQLite's text functions stop at a null character.
   const row = Object.fromEntries(fields.map(([field, value]) => [field, String(value).replaceAll('\0', '')]));
-  const { companyUrl = '', companyName = type === 'company' && companyUrl && _domainBrand(companyUrl).brand } = row;
+  const { companyUrl = '', companyName = type === 'company' && companyUrl && nameOfSite(companyUrl) } = row;
   return companyName ? { ...row, companyName } : row;
 }

@@ -104,6 +104,18 @@ test('a place without a name is called by its address, and known by it when its 
   expect(await upload('home', homes)).toMatchObject({ created: 0, duplicate: 2 });
 });
 
+test('companies of which a list has the page on a shared site alone are called after that page, and are as many', async () => {
+  const pages = ['https://www.facebook.com/harlow-bakery/', 'facebook.com/orlick.tiles?ref=page', 'marsh.wixsite.com/home'];
+  expect(
+    await upload(
+      'company',
+      pages.map((companyUrl) => ({ companyUrl })),
+    ),
+  ).toMatchObject({ created: 3 });
+  const named = (companyName: string): object => expect.objectContaining({ companyName });
+  expect(stored('company')).toEqual(expect.arrayContaining(['Harlow Bakery', 'Orlick Tiles', 'Marsh'].map(named)));
+});
+
 test('people are known by their e-mail, and by name and company where one side has none', async () => {
   await upload('contact', [
     { firstName: 'Ann', lastName: 'Lee', company: 'Harlow Inc' },
