@@ -215,6 +215,10 @@ test('an accepted offer goes on as one contract, with its people, its price and 
     const { side, coAgent } = (made.ok && store.get('transaction', made.id)) || {};
     sides.push([side, coAgent]);
   }
+  // The offer of a buyer who is not on file falls with its contract, too.
+  const [own] = await store.find('transaction', { listingRef: 'on_market:own' });
+  await store.patch('transaction', own!.id, { transactionStatus: 'Fell through' });
+  await expect.poll(() => store.get('offer', 'own')?.offerStatus).toBe('Fell through');
   expect(sides).toEqual([
     ['Seller', 'Rosa Lind'],
     ['Buyer', 'Ben Roth'],

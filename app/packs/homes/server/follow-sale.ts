@@ -114,11 +114,14 @@ async function takeBackHome(app: App, sale: Transaction, before: Transaction): P
 }
 
 /** The offer that led to a contract falls with it. */
-async function followOnOffer({ store }: App, { listingRef, buyerRef }: Transaction): Promise<void> {
-  if (!text(listingRef) || !text(buyerRef)) return;
-  for (const offer of await store.find('offer', { listingRef: listingRef!, buyerRef: buyerRef! }))
-    if (/accept/i.test(text(offer.offerStatus)))
+async function followOnOffer({ store }: App, { listingRef, buyerRef, buyer }: Transaction): Promise<void> {
+  if (!text(listingRef) || !(text(buyerRef) || text(buyer))) return;
+  for (const offer of await store.find('offer', { listingRef: listingRef! })) {
+    // Not every buyer is on file.
+    const isTheirs = text(buyerRef) ? offer.buyerRef === buyerRef : !text(offer.buyerRef) && text(offer.buyer) === text(buyer);
+    if (isTheirs && /accept/i.test(text(offer.offerStatus)))
       await store.patch('offer', offer.id, { offerStatus: 'Fell through' }, { actor: 'system', reason: 'contract' });
+  }
 }
 
 /** Nobody comes to see a home that is no longer for sale. Once it is again, what was called off for that alone takes place. */
