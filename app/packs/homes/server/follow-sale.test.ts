@@ -127,7 +127,7 @@ test('a closing that is corrected, or that did not take place after all, is told
   await app.close();
 });
 
-test('a contract that was written by a slip and deleted frees its home and its buyer, unless another one holds them', async () => {
+test('a contract that falls through or is deleted frees its home and its buyer, unless another one holds them', async () => {
   const app = await startTestApp(features);
   const { store } = app;
   await app.api(installPack, { id: 'real_estate' });
@@ -135,11 +135,13 @@ test('a contract that was written by a slip and deleted frees its home and its b
   await store.put('on_market', { id: 'l', listingStatus: 'Active' });
   await store.put('buyer_need', { id: 'search', buyerRef: 'contact:kim', searchStatus: 'Active' });
   const states = () => [store.get('on_market', 'l')?.listingStatus, store.get('buyer_need', 'search')?.searchStatus];
-  for (const id of ['slip', 'right'])
+  for (const id of ['first', 'slip', 'right'])
     await store.put('transaction', { id, transactionStatus: 'Under contract', listingRef: 'on_market:l', buyerRef: 'contact:kim' });
   await expect.poll(states).toEqual(['Pending', 'Under contract']);
+  await store.put('offer', { id: 'offer', listingRef: 'on_market:l', buyerRef: 'contact:kim', offerStatus: 'Accepted' });
+  await store.patch('transaction', 'first', { transactionStatus: 'Fell through' });
+  await expect.poll(() => store.get('offer', 'offer')?.offerStatus).toBe('Fell through');
   await store.remove('transaction', 'slip');
-  await store.patch('transaction', 'right', { salePrice: 1 });
   expect(states()).toEqual(['Pending', 'Under contract']);
   await store.remove('transaction', 'right');
   await expect.poll(states).toEqual(['Active', 'Active']);

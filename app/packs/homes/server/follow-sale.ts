@@ -38,6 +38,12 @@ function isToldBy(before: Transaction | undefined, { soldPrice, ...listing }: Li
   return !BN_NUM(before.salePrice) || BN_NUM(before.salePrice) === BN_NUM(soldPrice);
 }
 
+/** Whether another contract under way has the same home on offer, or the same buyer. */
+async function isHeldByOther({ store }: App, { id, ...contract }: Transaction, field: 'listingRef' | 'buyerRef'): Promise<boolean> {
+  const reference = text(contract[field]);
+  return reference !== '' && (await store.find('transaction', { [field]: reference })).some((one) => one.id !== id && isOpen(one));
+}
+
 async function followOnListing(app: App, sale: Transaction, before: Transaction | undefined, turn: Turn): Promise<void> {
   const { state, closedOn } = turn;
   const listing = app.use(listings)._bzFindListing(idOf(sale.listingRef));
@@ -58,7 +64,7 @@ async function followOnListing(app: App, sale: Transaction, before: Transaction 
   if (state !== 'closed' && isTold)
     return void (await app.store.patch(listing._type, listing.id, unsold as object, { actor: 'system', reason: 'contract' }));
   if (state === 'open' && _siteLive(status)) await mark('Pending');
-  if (state === 'off' && /^pending$/i.test(status)) await mark('Active');
+  if (state === 'off' && /^pending$/i.test(status) && !(await isHeldByOther(app, sale, 'listingRef'))) await mark('Active');
   // Corrected later, without a day, it closed when it did.
   const closeDate = isTold ? text(sale.closingDate).slice(0, 10) : closedOn;
   const isNews = turn.was !== 'closed' || sale.listingRef !== before?.listingRef;
@@ -191,12 +197,11 @@ async function followDeleted(app: App, contract: Transaction): Promise<void> {
   if (!isOpen(contract)) return;
   const today = localDay(new Date(app.now()));
   const turn: Turn = { state: 'off', was: 'open', closedOn: today, wasClosedOn: today };
-  const holds = async (field: 'listingRef' | 'buyerRef'): Promise<boolean> =>
-    text(contract[field]) !== '' && !(await app.store.find('transaction', { [field]: contract[field]! })).some(isOpen);
-  const listing = (await holds('listingRef')) && app.use(listings)._bzFindListing(idOf(contract.listingRef));
-  if (listing && /^pending$/i.test(listingStatus(listing)))
+  const listing = app.use(listings)._bzFindListing(idOf(contract.listingRef));
+  if (listing && /^pending$/i.test(listingStatus(listing)) && !(await isHeldByOther(app, contract, 'listingRef')))
     await app.store.patch(listing._type, listing.id, { listingStatus: 'Active' } as object, { actor: 'system', reason: 'contract' });
-  if (await holds('buyerRef')) await followOnSearches(app, contactIdOf(contract.buyerRef), turn);
+  const buyerId = contactIdOf(contract.buyerRef);
+  if (buyerId && !(await isHeldByOther(app, contract, 'buyerRef'))) await followOnSearches(app, buyerId, turn);
 }
 
 /** Nobody is offered a home that is sold, and who has bought one is offered no more. */
@@ -220,5 +225,6 @@ export async function followSale(app: App, { action, table, record, previous, ac
     await followOnHome(app, app.store.get('transaction', sale.id) ?? sale, before, closedOn);
   if (before && turn.was === 'closed' && state !== 'closed') await takeBackHome(app, sale, before);
   const buyerId = contactIdOf(sale.buyerRef);
-  if (buyerId && (isNews || sale.buyerRef !== before.buyerRef)) await followOnSearches(app, buyerId, turn);
+  if (!buyerId || !(isNews || sale.buyerRef !== before.buyerRef)) return;
+  if (state !== 'off' || !(await isHeldByOther(app, sale, 'buyerRef'))) await followOnSearches(app, buyerId, turn);
 }
