@@ -6,6 +6,7 @@ import { accountTeams, makeAccountTeams } from './accounts.ts';
 import { makeWorkZone } from './core.ts';
 import { workZones } from './door.ts';
 import { factsReader, makeFactsReader } from './facts.ts';
+import type { WorkZone } from '#zones/hub/shared/work-zone.ts';
 import { fileForms, ownForms } from './forms.ts';
 import { followReader } from './moved-address.ts';
 import { makeInvites } from './invite-mail.ts';
@@ -15,6 +16,7 @@ import { noteChat, onPublish } from './files/chat.ts';
 import { showFiles } from './files/files.ts';
 import { answerFiles } from './files/routes.ts';
 import { requestForms, settleRequests, showRequests } from './requests/requests.ts';
+import { joinAccounts } from './record.ts';
 import { answerWorkZones } from './routes.ts';
 import { expand } from './targets/reader-forms.ts';
 import { answerTargets } from './targets/routes.ts';
@@ -45,6 +47,9 @@ export const workZonesFeature: ServerFeature = {
   routes: [...answerWorkZones, ...answerWritten, ...answerTargets, ...answerFiles],
   tables: { indexed: { work_zone: ['email', 'roomId', 'partnerId'] } },
   rowsByRecord: { account_share: shareIdOf, company_overview: writtenId.company_overview, demo_plan: writtenId.demo_plan },
+  beforeWrite({ table, record }) {
+    if (table === 'work_zone') joinAccounts(record as Partial<WorkZone>);
+  },
   onWrite: noteWrite,
   handOver: [handOver],
   addressMoved: followReader,

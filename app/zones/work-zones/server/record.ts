@@ -24,6 +24,17 @@ function without<Value>(map: { [key: string]: Value } = {}, key: string): { [key
   return Object.fromEntries(Object.entries(map).filter(([one]) => one !== key));
 }
 
+/** In place: two accounts that were merged are one on the page, with what was said of either. One that is on it is not kept off it, too. */
+export function joinAccounts(zone: Partial<WorkZone>): void {
+  const { accounts = [], excluded = [] } = zone;
+  const byId = Map.groupBy(accounts, ({ cid }) => cid);
+  if (byId.size < accounts.length)
+    zone.accounts = [...byId.values()].map((same) =>
+      Object.assign({}, ...same.map((one) => Object.fromEntries(Object.entries(one).filter(([, value]) => value)))),
+    );
+  if (excluded.some((cid) => byId.has(cid))) zone.excluded = excluded.filter((cid) => !byId.has(cid));
+}
+
 type Operations = Omit<WorkZones, 'accountsOf' | 'list' | 'titleFor' | 'share' | 'setup' | 'compose' | 'publish' | 'notify' | 'refresh'>;
 
 export function makeRecord(app: App): Operations {

@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest';
+import { startTestApp } from '#core/server/testing.ts';
 import { startTeam } from '../../../../services/cloud/testing-team.ts';
 import { startWorld } from '../../../../services/cloud/testing.ts';
 import { setMemberStatus } from '#team/organization/shared/routes.ts';
@@ -269,6 +270,19 @@ test('what a reader sends about an account that was merged since the last publis
   await app.use(merges).merge({ type: 'company', keepId: 'Comp-1', mergeIds: ['Comp-2'] });
   await pull(app, ben);
   expect((await app.store.find('note', {})).filter(({ readerName }) => readerName)).toMatchObject([{ companyId: 'Comp-1' }]);
+});
+
+test('an account stays on the page, as what it was there, when a doublet of it that was taken off is merged into it', async () => {
+  const app = await startTestApp(features);
+  for (const id of ['Comp-keep', 'Comp-twin', 'Comp-plain']) await app.store.put('company', { id, companyName: 'Marsvik Seafood' });
+  const zones = app.use(workZones);
+  const zone = await zones.upsert({ email: ben, name: 'Ben Ash' });
+  await zones.addAccounts(zone, ['Comp-keep'], { tell: 'Go easy', target: true });
+  await zones.addAccounts(zone, ['Comp-twin', 'Comp-plain']);
+  await zones.removeAccounts(zone, ['Comp-twin']);
+  await app.use(merges).merge({ type: 'company', keepId: 'Comp-keep', mergeIds: ['Comp-twin', 'Comp-plain'] });
+  expect(await zones.accountsOf(zones.get(zone.id)!)).toMatchObject([{ cid: 'Comp-keep', tell: 'Go easy', target: true }]);
+  await app.close();
 });
 
 test('a colleague whose seat was deactivated is told nothing new', async () => {
