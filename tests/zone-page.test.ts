@@ -138,7 +138,14 @@ test('steps and questions that are for one reader show to nobody else, and secti
     { kind: 'pricing', title: 'Pricing', rows: [], quoteFields: [] },
     { kind: 'cases', title: 'Customer examples', rows: [{ label: '', url: '' }] },
     { kind: 'docs', title: 'For the board', audIds, rows: [{ label: 'Offer', url: 'https://quill.example/offer.pdf' }] },
-    { kind: 'pricing', title: 'What it costs', rows: [{ item: 'Cold room', price: '$184,000' }], quoteLabel: 'Offer' },
+    {
+      kind: 'pricing',
+      title: 'What it costs',
+      rows: [{ item: 'Cold room', price: '$184,000' }],
+      quoteLabel: 'Offer',
+      quoteLocked: true,
+      quoteFields: ['Doors'],
+    },
   ];
   const { url } = await publish({ ...customerZone(), tasks: [], qa: [], blocks });
   const [elin, guest] = await Promise.all([visit(`${url}?p=elin`), visit(url)]);
@@ -149,6 +156,8 @@ test('steps and questions that are for one reader show to nobody else, and secti
   }
   const quote = { name: 'Open the quote', includeHidden: true };
   expect([await elin.getByRole('button', quote).count(), await guest.getByRole('button', quote).count()]).toEqual([1, 0]);
+  // Their quote is there, so its questions are closed.
+  expect(await elin.getByText('Get a quote').count()).toBe(0);
   expect(await guest.locator('.zp-rail').innerText()).not.toMatch(/Pricing|Customer examples/);
 });
 

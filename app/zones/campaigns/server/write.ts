@@ -247,9 +247,11 @@ export async function lettersFor(app: App, texts: Texts, world: World, zone: Zon
       subject: `Pricing for ${their}`,
       eyebrow: 'Pricing',
       headline: 'What it would cost you',
-      intro: greeted('The pricing is on your page. Tell us a few numbers there, and we answer with a price for your case.'),
+      intro: greeted(
+        `The pricing is on your page.${pricing?.quoteLocked ? '' : ' Tell us a few numbers there, and we answer with a price for your case.'}`,
+      ),
       tiles: tilesOf(ofKinds('pricing'), 1),
-      fields: (pricing?.quoteFields ?? []).slice(0, 8),
+      fields: pricing?.quoteLocked ? [] : (pricing?.quoteFields ?? []).slice(0, 8),
       label: 'See the pricing',
     },
   };

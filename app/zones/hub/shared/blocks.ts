@@ -130,8 +130,9 @@ export interface Block {
   items?: (BlockRow | PublishedComponent)[];
   quoteFields?: string[];
   quoteGroups?: QuoteGroup[];
-  /** The label of the document that holds the quote. */
+  /** The label of the document that holds the quote. While one is linked the questions are closed. */
   quoteLabel?: string;
+  quoteLocked?: boolean;
   /** Of `form`; `ref` is the owner's own reference for its answers. */
   fields?: (string | { label?: string })[];
   groups?: QuoteGroup[];

@@ -15,12 +15,12 @@ export function openPart(content: ZonePayload): ZonePayload {
 
 type Point = NonNullable<CaseKit['points']>[number];
 
-function pricingOf({ note, rows = [], quoteFields = [] }: Block): NonNullable<CaseKit['pricing']> {
+function pricingOf({ note, rows = [], quoteFields = [], quoteLocked }: Block): NonNullable<CaseKit['pricing']> {
   const priced = rows.filter(({ item, label }) => item || label).slice(0, 8);
   return {
     note: cut(note, 300),
     rows: priced.map((row) => ({ item: cut(row.item || row.label, 120), price: cut(row.price, 60), note: cut(row.note, 160) })),
-    asks: quoteFields.filter((field) => headingIn(field) === undefined).length,
+    asks: quoteLocked ? 0 : quoteFields.filter((field) => headingIn(field) === undefined).length,
   };
 }
 

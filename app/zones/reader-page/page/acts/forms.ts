@@ -106,9 +106,9 @@ function savedLine(): string {
   return [`Saved by ${name || 'the team'}`, monthAndDay(at)].filter(Boolean).join(' · ');
 }
 
-export function quotePanelHtml({ quoteFields, quoteGroups }: Block): Markup {
+export function quotePanelHtml({ quoteFields, quoteGroups, quoteLocked }: Block): Markup {
   const list = qfParse(quoteFields, quoteGroups);
-  if (!list.qf.length) return '';
+  if (!list.qf.length || quoteLocked) return '';
   const index = zone.drawn.quotes.push(answerNames(list)) - 1;
   const parts = [
     html`<b>Get a quote</b>`,
