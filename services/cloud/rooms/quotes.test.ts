@@ -97,3 +97,39 @@ test('a reader asks for a quote, and the seller’s answer outlives a page that 
   expect(await app.api(quoteZones, { oppId: 'Opp-1' })).toMatchObject({ zones: [{ tied: false, otherDeal: true }] });
   expect(await app.api(closeRequest, { roomId: id, at })).toEqual({ ok: true });
 });
+
+test('each reader’s own quote, and the first of two in one section, outlive a page that was written before them', async () => {
+  await using world = await startWorld(features, ['ann@quill.example']);
+  const [app] = world.installs;
+  const contacts = ['elin', 'ben', 'cleo'].map((name) => ({ id: `Cont-${name}`, name, email: `${name}@marsvik.example` }));
+  const { id } = await publishTestZone(app, { contacts });
+  const stored = () => app.store.get('prospect_room', id);
+  const viewers = Object.entries(stored()?.content?.viewers ?? {});
+  const idOf = (name: string): string => viewers.find(([, viewer]) => viewer.name === name)?.[1].id ?? '';
+  const rows = [{ item: 'From', price: '$900' }];
+  const blocks = [
+    { id: 'elin', kind: 'pricing', rows, audIds: [idOf('elin')] },
+    { id: 'all', kind: 'pricing', rows },
+    { id: 'docs', kind: 'docs', rows: [{ label: 'v1.pdf' }] },
+  ];
+  const linked = blocks.map((block) =>
+    block.id === 'all' ? { ...block, quoteDocId: 'd', quoteLabel: 'v1.pdf', quoteLocked: true } : block,
+  );
+  await publishTestZone(app, { contacts, blocks: linked, rawBlocks: linked });
+  const opened = stored()?.publishedAt;
+  const now = app.now();
+  const at = (name: string): string => new Date(now - name.charCodeAt(0)).toISOString();
+  const asked = viewers.map(([ref, { name = '' }]) => ({ kind: 'quote', requested: true, name, ref, at: at(name) }));
+  await app.store.patch('prospect_room', id, { activity: asked });
+  const oldQuotes = [];
+  for (const [place, name] of ['elin', 'ben', 'cleo'].entries()) {
+    await app.store.put('opportunity', { id: `Opp-${name}`, name, companyId: 'Comp-1', proposals: [version(1, 1000 * (place + 1))] });
+    const answer = await app.api(postQuote, { roomId: id, at: at(name), oppId: `Opp-${name}`, email: false });
+    oldQuotes.push(answer.ok ? answer.oldQuote : answer.error);
+  }
+  // The seller hears that the earlier prices can still be read.
+  expect(oldQuotes).toEqual([undefined, 'v1.pdf', undefined]);
+  await publishTestZone(app, { contacts, blocks: linked, rawBlocks: linked, basedOn: opened });
+  const prices = (stored()?.content?.blocks ?? []).map((block) => block.rows?.[0]?.price);
+  expect(prices).toEqual(['$1,000', '$3,000', undefined]);
+});

@@ -27,11 +27,28 @@ interface Replaced {
 }
 const mostEarlier = 10;
 
+/** The last quote in one pricing section, and when it was written; who asked for it, and what quotes before it took the place of. */
+interface Posted extends Replaced {
+  madeAt?: string;
+  asker?: string[];
+  earlier?: Replaced[];
+}
+
 declare module '#zones/hub/shared/zone.ts' {
   interface Zone {
-    /** The quote that was put on it last, and when it was written; who asked for it, and what quotes before it took the place of. */
-    quotePosted?: Replaced & { madeAt?: string; asker?: string[]; earlier?: Replaced[] };
+    /** The quote that was put on it last, and those that stand in other readers' own sections. */
+    quotePosted?: Posted & { others?: Posted[] };
   }
+}
+
+/** What is kept of a quote that goes into the section of `asker`, beside the quotes in the other sections. */
+function withPosted({ others = [], ...last }: NonNullable<Zone['quotePosted']>, blocks: Block[] | undefined, asker: string[]) {
+  const place = pricingBlock(blocks, asker);
+  const isThere = (one: Posted): boolean => pricingBlock(blocks, one.asker) === place;
+  const all = [last, ...others];
+  const earlier = all.filter(isThere).flatMap((one) => [...(one.earlier ?? []), { at: one.at, before: one.before }]);
+  earlier.sort((a, b) => a.at.localeCompare(b.at));
+  return { earlier: earlier.slice(-mostEarlier), others: all.filter((one) => !isThere(one)) };
 }
 
 /** The desk of zones is kept until one changes, so that a poll reads only the zones that hold an open request. */
@@ -66,6 +83,13 @@ async function dealsOf(app: App, zone: Pick<Zone, 'entityType' | 'entityId'>): P
   });
 }
 
+/** The document with the earlier prices, where readers still find it though the section no longer links to it. */
+function letGo(before: Block[] | undefined, after: Block[], asker: string[]): string | undefined {
+  const label = pricingBlock(before, asker)?.quoteLabel;
+  if (!label || pricingBlock(after, asker)?.quoteLabel) return undefined;
+  return after.some(({ kind, rows }) => kind === 'docs' && rows?.some((row) => row.label === label)) ? label : undefined;
+}
+
 /** Puts a version of a deal's proposal on a live zone; the builder's own list holds it too. */
 async function post(
   app: App,
@@ -89,28 +113,26 @@ async function post(
   const proposals = deal.proposals?.map((one) => (one.v === v ? { ...one, used: true, usedAs: 'zone' as const } : one));
   await app.store.patch('opportunity', oppId, { proposals }, { onlyChanges: true });
   const [newId, fields]: [string, Partial<Zone>] = [_rbId(), { quoteDeal: oppId }];
+  let oldQuote: string | undefined;
   const { zone, notified } = await app.use(publishing).republish(
     roomId,
     (content, { rawBlocks, quotePosted: last }) => {
       const publishedAt = nextBuild(app, content);
-      const before = pricingBlock(rawBlocks ?? content.blocks, asker)?.rows ?? [];
-      const earlier = last && isDeepStrictEqual(last.asker, asker) ? [...(last.earlier ?? []), { at: last.at, before: last.before }] : [];
-      fields.quotePosted = { at: publishedAt, madeAt, before, asker, earlier: earlier.slice(-mostEarlier) };
+      const written = rawBlocks ?? content.blocks;
+      const before = pricingBlock(written, asker)?.rows ?? [];
+      fields.quotePosted = { at: publishedAt, madeAt, before, asker, ...(last && withPosted(last, written, asker)) };
       if (rawBlocks) fields.rawBlocks = withPricing({ blocks: rawBlocks }, rows, oppId, newId, asker, madeAt).blocks;
-      return { ...withPricing(content, rows, oppId, newId, asker, madeAt), publishedAt };
+      const priced = withPricing(content, rows, oppId, newId, asker, madeAt);
+      oldQuote = letGo(content.blocks, priced.blocks, asker);
+      return { ...priced, publishedAt };
     },
     { fields, ...options },
   );
-  return { v, rows: rows.length, title: zone.title || zone.entityName || 'The zone', notified };
+  return { v, rows: rows.length, title: zone.title || zone.entityName || 'The zone', notified, oldQuote };
 }
 
 /** What was not there when the seller's page was written is kept, unless they changed the rows that they had `before`. */
-function keepQuote(
-  blocks: Block[] | undefined,
-  posted: Block,
-  before: BlockRow[],
-  { asker, madeAt }: NonNullable<Zone['quotePosted']>,
-): Block[] | undefined {
+function keepQuote(blocks: Block[] | undefined, posted: Block, before: BlockRow[], { asker, madeAt }: Posted): Block[] | undefined {
   const rows = pricingBlock(blocks, asker)?.rows ?? [];
   if (!blocks || !isDeepStrictEqual(structuredClone(rows), structuredClone(before))) return blocks;
   return withPricing({ blocks }, posted.rows ?? [], String(posted['oppId'] ?? ''), posted.id, asker, madeAt).blocks;
@@ -133,13 +155,13 @@ async function answerRequest(
       'A partner asked this on the connected page, and the customer would read a price that is posted here. Write to the partner, then close this without posting.',
     );
   const isMailed = email && asked.ref !== '';
-  const { v } = await post(app, roomId, oppId, { ref: asked.ref, told: isMailed ? [asked.email] : [] });
+  const { v, oldQuote } = await post(app, roomId, oppId, { ref: asked.ref, told: isMailed ? [asked.email] : [] });
   await markHandled(app, roomId, at);
-  if (!isMailed) return { ok: true, v };
+  if (!isMailed) return { ok: true, v, oldQuote };
   const headline = 'Your pricing is in your zone';
   const message = 'I’ve put the pricing that you asked for on your page. You can read it there, and ask me anything about it.';
   const mailed = await app.api(sendUpdate, { id: roomId, refs: [asked.ref], headline, message });
-  return { ok: true, v, ...(!mailed.ok && { mailError: mailed.error }) };
+  return { ok: true, v, oldQuote, ...(!mailed.ok && { mailError: mailed.error }) };
 }
 
 const text = z.string();
@@ -185,12 +207,14 @@ export const quotes: ServerFeature = {
         const stored = app.store.get('prospect_room', fields.id ?? '');
         const posted = stored?.quotePosted;
         fields.quoteDeal = pricedFor({ quoteDeal: posted && stored.quoteDeal }, pricingBlock(payload.blocks));
-        const shown = pricingBlock(stored?.content?.blocks, posted?.asker);
-        if (!posted || !shown || basedOn >= posted.at) return;
-        // Several may have been put there since.
-        const { before } = posted.earlier?.find(({ at }) => at > basedOn) ?? posted;
-        payload.blocks = keepQuote(payload.blocks, shown, before, posted) ?? [];
-        fields.rawBlocks = keepQuote(fields.rawBlocks, shown, before, posted);
+        for (const one of posted ? [posted, ...(posted.others ?? [])] : []) {
+          const shown = pricingBlock(stored?.content?.blocks, one.asker);
+          if (!shown || basedOn >= one.at) continue;
+          // Several may have been put there since.
+          const { before } = one.earlier?.find(({ at }) => at > basedOn) ?? one;
+          payload.blocks = keepQuote(payload.blocks, shown, before, one) ?? [];
+          fields.rawBlocks = keepQuote(fields.rawBlocks, shown, before, one);
+        }
       };
     },
   },

@@ -37,8 +37,10 @@ export interface ListedRequest extends PricingRequest {
 export const pricingRequests: Route<object, { ok: true; list: ListedRequest[] }> = route('GET', '/api/room/quote-requests');
 
 type OfRequest = { roomId: string; at: string };
+/** The document with the earlier prices, where it still stands among the zone's documents. */
+type LetGo = { oldQuote?: string | undefined };
 /** Puts the newest version of the deal's proposal on the zone, and closes the request. */
-export const postQuote: Route<OfRequest & { oppId: string; email: boolean }, { ok: true; v: number; mailError?: string }> = route(
+export const postQuote: Route<OfRequest & { oppId: string; email: boolean }, { ok: true; v: number; mailError?: string } & LetGo> = route(
   'POST',
   '/api/room/quote-post',
 );
@@ -61,5 +63,8 @@ export const quoteZones: Route<{ oppId: string }, { ok: true; zones: QuoteZone[]
 /** Nobody is mailed; with `notify` those who follow the zone get its own notice. */
 export const updateQuote: Route<
   { oppId: string; roomId: string; version?: number | string; notify?: boolean },
-  { ok: true; v: number; rows: number; title: string; notified: number }
+  { ok: true; v: number; rows: number; title: string; notified: number } & LetGo
 > = route('POST', '/api/room/quote-update');
+
+export const stillThere = (oldQuote: string): string =>
+  `“${oldQuote}” with the earlier prices still stands under Documents. Remove it in the zone builder if you want it gone.`;

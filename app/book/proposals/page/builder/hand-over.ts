@@ -9,7 +9,7 @@ import { showToast } from '#core/page/toast.ts';
 import { counted } from '#core/shared/counted.ts';
 import { type Refused, request } from '#core/shared/route.ts';
 import { dealPeople } from '#book/deals/shared/deal-routes.ts';
-import { quoteZones, updateQuote, type QuoteZone } from '#zones/quotes/shared/routes.ts';
+import { quoteZones, stillThere, updateQuote, type QuoteZone } from '#zones/quotes/shared/routes.ts';
 import { _zvQuotePickTo, quoteMail } from '../../shared/document.ts';
 import { proposalPdf } from '../../shared/proposal.ts';
 import { documentNow } from './preview.ts';
@@ -147,7 +147,9 @@ export async function _ppZonePost(roomId: string): Promise<void> {
     return showToast({
       kind: 'success',
       title: 'Zone updated',
-      msg: `${answer.title} now shows v${version}. ${notify ? told : 'Nobody was told.'}`,
+      msg: [`${answer.title} now shows v${version}.`, notify ? told : 'Nobody was told.', answer.oldQuote && stillThere(answer.oldQuote)]
+        .filter(Boolean)
+        .join(' '),
     });
   });
   control.disabled = false;

@@ -6,7 +6,7 @@ import { attributes, html, type Html } from '#core/page/html.ts';
 import { button, checkbox, openDialog, radio } from '#core/page/kit.ts';
 import { showConfirm } from '#core/page/questions.ts';
 import { proposalPdf } from '#book/proposals/shared/proposal.ts';
-import { closeRequest, postQuote, pricingRequests, type ListedRequest, type RequestDeal } from '../../shared/routes.ts';
+import { closeRequest, postQuote, pricingRequests, stillThere, type ListedRequest, type RequestDeal } from '../../shared/routes.ts';
 import { quoteNums } from '../row.ts';
 
 interface Walk {
@@ -112,7 +112,8 @@ function partOf(walk: Walk): Html {
   if (!req) return html`<p class="muted" role="status">Reading the request…</p>`;
   if (done) {
     const mail = done.mailError && html`<p class="late" role="alert">The mail did not go out: ${done.mailError}</p>`;
-    return html`<p role="status">Version ${done.v} is on ${req.name}’s page.</p>${mail}`;
+    const old = done.oldQuote && html`<p class="soon">${stillThere(done.oldQuote)}</p>`;
+    return html`<p role="status">Version ${done.v} is on ${req.name}’s page.</p>${old}${mail}`;
   }
   const deal = dealOf(walk);
   return [() => requestPart(req), () => proposalPart(walk, req), () => html`${deal && table(deal)}`, () => lastPart(walk, req)][step]!();
