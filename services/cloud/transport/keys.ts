@@ -3,6 +3,7 @@ import { cloudPaths } from '#core/shared/addresses.ts';
 import { _e2eEmailKey, isRsaKey } from '#team/sharing/server/door.ts';
 import { plainAddress, type KeyNode, type RecipientKey } from '#team/sharing/shared/transport.ts';
 import { forInstalls, operation, type Cloud, type Endpoint, type Readdressed } from '../cloud.ts';
+import { hasLeft } from './records.ts';
 import { ownerReportId } from './settings.ts';
 
 const path = cloudPaths.transportProxyUrl;
@@ -46,7 +47,8 @@ export function keyNode({ db }: Cloud, addressKey: string): KeyNode | null {
 
 export const keys: Endpoint[] = [
   forInstalls(operation(path, 'publishPubKey'), { pub: publicKey }, ({ pub }, cloud, { email, installId }) => {
-    keepKey(cloud, _e2eEmailKey(email), { installId, pub });
+    // A request from before the computer's user verified another address may come after: nobody would read what is sealed for it.
+    if (!hasLeft(cloud, { email, installId })) keepKey(cloud, _e2eEmailKey(email), { installId, pub });
     return { ok: true };
   }),
   forInstalls(operation(path, 'pubKeys'), { address: z.string().transform(plainAddress) }, ({ address }, cloud) => {

@@ -47,6 +47,9 @@ export function takeAddress({ db }: Cloud, email: string): void {
 export function sinceMoved({ db }: Cloud, email: string): string[] {
   return [email, ...(db.prepare('SELECT email FROM transport_moved WHERE was = ?').pluck().all(email) as string[])];
 }
+export function hasLeft({ db }: Cloud, { email, installId }: Caller): boolean {
+  return db.prepare('SELECT 1 FROM transport_moved WHERE was = ? AND installId = ?').get(email, installId) !== undefined;
+}
 /** The addresses that the caller had before, and those that another computer of theirs has by now. */
 function othersOf(cloud: Cloud, { email, installId }: Caller): { fromWas?: string[]; fromNow?: string[] } {
   const former = cloud.db.prepare('SELECT was FROM transport_moved WHERE email = ? AND installId = ?');

@@ -174,7 +174,10 @@ test('whoever verifies another address keeps their pages, whose links customers 
     const mailed = world.smtp.deliveries.findLast(({ to }) => to.includes(email));
     return app.api(verify, { email, code: /code is (\d{6})/.exec(String(mailed?.source))?.[1] ?? '' });
   };
+  const { appToken: token, e2ePubKey: pub, installId } = ann.loadConfig();
   expect(await change(ann, 'ann@married.example')).toEqual({ ok: true });
+  // A pull that began before tells its key late.
+  expect(await world.post('/transport', { op: 'publishPubKey', email: annAt, token, installId, pub })).toEqual({ ok: true });
   expect(await change(ann, 'ann@new.example')).toEqual({ ok: true });
   const welcomes = (): number => world.smtp.deliveries.filter(({ source }) => String(source).includes('Subject: Welcome to zovira')).length;
   await expect.poll(welcomes).toBe(1);
