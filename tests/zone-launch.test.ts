@@ -19,7 +19,7 @@ test('a customer’s zone is launched from the account, and each person is invit
   await page.getByText('Highlights: a banner').click();
   await press('Open the builder with this');
   await press('Publish and finish');
-  await page.locator('#zvZLDock').getByText('The page is live.').waitFor();
+  await page.locator('#zvZLDock li').getByText('The page is live.').waitFor();
   const ask = world.cloud.db.prepare('SELECT ask FROM room_pages').pluck().get();
   expect(JSON.parse(String(ask))).toMatchObject({ know: [{ t: 'Cold rooms one-pager' }] });
 

@@ -19,7 +19,7 @@ test('a zone is written and published; what a reader asks there on a phone is an
   await page.locator('#rbAddPop').getByText('Section', { exact: true }).click();
   await page.locator('#rbCanvas textarea').last().fill('Three loggers for two months.');
   await press('Publish and finish');
-  await page.locator('#zvZLDock').getByText('The page is live.').waitFor();
+  await page.locator('#zvZLDock li').getByText('The page is live.').waitFor();
   const { rooms } = (await (await app.request('/api/room/list')).json()) as { rooms: Record<'id' | 'url' | 'entityId', string>[] };
   const { id, url } = rooms.find(({ entityId }) => entityId === 'company-5')!;
   const read = (): Promise<object> => world.post('/transport', { op: 'roomGet', room: /[0-9a-f]{32}/.exec(url)?.[0] });

@@ -1,5 +1,8 @@
 import { expect, test, vi } from 'vitest';
 import { userEvent } from 'vitest/browser';
+import { place } from './frame.ts';
+import { html } from './html.ts';
+import { openDialog } from './kit.ts';
 import { panel, removePanel, showPanel, shownPanel } from './panels.ts';
 import { openFrame } from './testing.ts';
 
@@ -38,4 +41,12 @@ test('whoever comes back to an earlier page by keyboard goes on there with Tab',
   await showPanel('first');
   await userEvent.keyboard('{Tab}');
   expect(document.activeElement?.textContent).toBe('Of the first');
+  // So does whoever leaves a dialog that led there, its button being gone.
+  place('topNav').innerHTML = '<button>Menu</button>';
+  const dialog = openDialog({ title: 'Begin', body: html`<button>Go</button>` });
+  await showPanel('second');
+  dialog.close();
+  await expect.poll(() => dialog.isConnected).toBe(false);
+  await userEvent.keyboard('{Tab}');
+  expect(document.activeElement?.textContent).toBe('Of the second');
 });

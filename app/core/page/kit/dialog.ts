@@ -3,6 +3,7 @@ import { rememberFocus } from '../focus-again.ts';
 import { iconButton } from './button.ts';
 import { topmost } from './float.ts';
 import { call, element, expose } from '../handlers.ts';
+import { goOnInPage } from '../panels.ts';
 import { withoutNumbers } from '../rewrite.ts';
 
 export interface DialogOptions {
@@ -148,6 +149,7 @@ export function openDialog(options: DialogOptions): HTMLDialogElement {
     made.remove();
     // The browser can't give it back to what was drawn anew meanwhile.
     if (document.activeElement === document.body) focusAgain(document);
+    goOnInPage();
     carry(toasts);
     closed?.(made.returnValue);
   });

@@ -72,14 +72,21 @@ function draw(): void {
   if (!dock) return void byId('zvZLDock')?.remove();
   let place = byId<HTMLElement>('zvZLDock');
   if (!place) {
-    place = Object.assign(document.createElement('aside'), { id: 'zvZLDock', ariaLabel: 'Launch' });
+    place = Object.assign(document.createElement('aside'), { id: 'zvZLDock', ariaLabel: 'Launch', tabIndex: -1 });
+    place.innerHTML = '<div></div><p class="unseen" role="status"></p>';
     byId('panel-roombuilder')?.append(place);
   }
+  const [shown, said] = place.children as unknown as [Element, Element];
+  const hadFocus = place.contains(document.activeElement);
   const { c, data, log, state } = dock;
   const ready = html`<p>It starts from ${startOf(c)}. Change what you like here first.</p><p class="sm muted">${wishes(c)}</p>`;
-  place.innerHTML =
+  shown.innerHTML =
     html`<header><b class="grow cut">Launch ${data.company.name}</b>${state !== 'running' && iconButton({ label: 'Close', icon: 'close', small: true, press: call('_zvZLClose') })}</header>
     ${log.length ? html`<ul>${log.map(line)}</ul>` : ready}<footer>${actions(dock)}</footer>`.text;
+  const latest = log.at(-1);
+  said.textContent = latest ? `${latest.t} ${latest.d}` : '';
+  // While it runs there is nothing to press.
+  if (hadFocus) (shown.querySelector<HTMLElement>('.btn.primary') ?? place).focus();
 }
 
 export function openDock(c: Walk, data: LaunchStart): void {
