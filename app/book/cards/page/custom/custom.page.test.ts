@@ -3,6 +3,7 @@ import { on } from '#core/page/handlers.ts';
 import { openFrame, serve } from '#core/page/testing.ts';
 import type { LayoutEntry } from '#book/record-page/shared/layout.ts';
 import { _ccStatusChip } from './badges.ts';
+import { _ccComponentsFor, _ccResolveComponents } from './components.ts';
 import { _ccLkNorm } from './structured.ts';
 
 const blocks = [
@@ -56,6 +57,14 @@ test('what a card shows of related records and live lists follows their changes'
   on._zvDataApply(new Set(['company']));
   await vi.waitFor(() => expect(card('cc_fields').textContent).toContain('Oslo'));
   answers['/api/entity/company/c-1'] = { ok: true, record: { id: 'c-1', city: 'Bergen' } };
+});
+
+test('a live list of deals has those that the page shows, for a partner as for a company', async () => {
+  answers['/api/entity-opportunities/p-1'] = { ok: true, links: [{ name: 'Fish', record: { id: 'd-1', name: 'Fish' } }] };
+  const entry = { type: 'cc_live', ccBlocks: [{ id: 'b1', component: 'deals' }], enabled: true, w: 6, h: 3 };
+  const found = await _ccResolveComponents('partner', { id: 'p-1' }, [entry]);
+  expect(found['deals']).toMatchObject([{ label: 'Fish', record: { id: 'd-1' } }]);
+  expect(_ccComponentsFor('partner').map(({ id }) => id)).toEqual(['contacts', 'deals', 'account_data']);
 });
 
 test('a tick stores the whole list on the record that it belongs to', async () => {
