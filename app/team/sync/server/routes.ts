@@ -62,9 +62,9 @@ async function reachOf(app: App, type: string, record: AnyRecord): Promise<route
   if (!paired) return { ok: true, paired, keptOff: false, audience: null, labels: [], sharedBy: null };
   const members = await _rsMembers(app);
   const root = _rsRootOf(app, type, record);
-  const { rec } = root;
   const audience = (_rsSideOk(app, type, record) && _rsAudOf(app, type, record, view)) || null;
-  const from = record.syncedFromInstall || rec.syncedFromInstall;
+  // Its account may be a colleague's all the same.
+  const from = record.syncedFromInstall;
   return {
     ok: true,
     paired,

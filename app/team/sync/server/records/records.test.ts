@@ -206,6 +206,11 @@ test('what one makes on a colleague’s account reaches whoever has that, whole 
   await exchange(b, a, c);
   await c.store.put('opportunity', { id: 'Opp-1', name: 'Cold room', companyId: 'Comp-1', stage: 'Qualified', amount: 5000 });
   await exchange(c, b);
+  const deal = { type: 'opportunity', id: 'Opp-1' };
+  expect([await c.api(recordReach, deal), await b.api(recordReach, deal)]).toMatchObject([
+    { sharedBy: null },
+    { sharedBy: { label: 'Cy' } },
+  ]);
   await b.store.patch('opportunity', 'Opp-1', { stage: 'Proposal' });
   await exchange(b, a, c);
   const whole = { name: 'Cold room', amount: 5000, stage: 'Proposal', createdBy: 'Cy' };
