@@ -14,7 +14,7 @@ export { sharingAddress, whyHeld, whyNoMail } from './person.ts';
 export interface SendQueue {
   /** Queues a message, `pending` unless it says otherwise. */
   add(row: Omit<ScheduledEmail, 'id'> & { contactId: string; dueAt: string; id?: string }): Promise<ScheduledEmail>;
-  /** Changes a row only while it has one of these statuses; null when it has none of them any more. */
+  /** Changes a row only while it has one of these statuses; null when it has none of them any more. What would end or hold a row that is being sent does so if it comes back unsent. */
   change(id: string, from: readonly QueueStatus[], fields: Partial<ScheduledEmail>): Promise<ScheduledEmail | null>;
   /** Cancels those of these rows that have not gone yet, and counts them. */
   cancel(rows: readonly { id: string }[], reason: string): Promise<number>;

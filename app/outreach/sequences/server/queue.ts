@@ -24,7 +24,17 @@ export function makeSendQueue(app: App): SendQueue {
 
   const change: SendQueue['change'] = async (id, from, fields) => {
     const row = store.get('scheduled_email', id);
-    return row && hasStatus(row, from) ? store.patch('scheduled_email', id, fields) : null;
+    if (!row) return null;
+    const { ifUnsent } = row;
+    if (hasStatus(row, from)) {
+      const comesBack = row.status === 'processing' && fields.status === 'pending';
+      return store.patch('scheduled_email', id, { ...fields, ...(ifUnsent && { ...(comesBack && ifUnsent), ifUnsent: undefined }) });
+    }
+    if (row.status !== 'processing') return null;
+    const stops = hasStatus(fields, ['cancelled', 'paused']) && from.includes('pending') && ifUnsent?.status !== 'cancelled';
+    const goesOnAgain = fields.status === 'pending' && ifUnsent && from.some((status) => status === ifUnsent.status);
+    if (stops || goesOnAgain) await store.patch('scheduled_email', id, { ifUnsent: stops ? fields : undefined });
+    return null;
   };
 
   const cancel: SendQueue['cancel'] = async (rows, cancelReason) => {

@@ -76,6 +76,8 @@ export interface ScheduledEmail extends BaseRecord {
   arm?: string | undefined;
 
   claim?: Claim | undefined;
+  /** What cancelled or held it while it was being sent: it holds should the message not have gone. */
+  ifUnsent?: Partial<ScheduledEmail> | undefined;
   processedAt?: string | undefined;
   sentAt?: string | undefined;
   /** The mail that was sent for it. */
@@ -117,7 +119,7 @@ export interface ScheduledEmail extends BaseRecord {
 /** The statuses of what has yet to go out from this computer. */
 export const activeStatuses: readonly QueueStatus[] = ['pending', 'paused'];
 
-export function hasStatus({ status }: ScheduledEmail, statuses: readonly QueueStatus[]): boolean {
+export function hasStatus({ status }: Pick<ScheduledEmail, 'status'>, statuses: readonly QueueStatus[]): boolean {
   return statuses.some((one) => one === status);
 }
 

@@ -13,7 +13,7 @@ import { sendEmail } from '#mail/mailbox/shared/sending.ts';
 import { rules } from '#outreach/automations/server/door.ts';
 import { textSteps, type TextOutcome } from '#outreach/texts/server/door.ts';
 import { startMailbox, startSmtp, type TestSmtp } from '../../../../../services/stand-ins/mail.ts';
-import { scheduleEmail } from '../../shared/enrolment.ts';
+import { scheduleEmail, unenrollContact } from '../../shared/enrolment.ts';
 import { bulkScheduled } from '../../shared/queue-routes.ts';
 import type { ScheduledEmail } from '../../shared/scheduled-email.ts';
 import { eventMail, queueWorker, sendQueue, type EventMail } from '../door.ts';
@@ -281,4 +281,28 @@ test('event mail is handed to the cloud ahead of its time, sent from here when t
   expect([relayed, smtp.deliveries]).toEqual([['ben@marsvik.example'], []]);
   await app.store.patch('contact', 'ann', { status: 'stopped' });
   await expect.poll(() => takenBack).toEqual(['ann']);
+});
+
+test('who is stopped or put on hold just while a mail fails to leave does not get it later', async () => {
+  let meanwhile: (() => Promise<unknown>) | undefined;
+  const busy = Object.assign(new Error('Try again later'), { responseCode: 451 });
+  const { app, smtp } = await start({
+    onRcptTo: (_, __, done) => void (meanwhile ? meanwhile().then(() => done(busy)) : done()),
+  });
+  await startSequence(app, ['ann', 'ben', 'cy']);
+  const ways: { [who: string]: () => Promise<unknown> } = {
+    ann: () => app.api(unenrollContact, { contactId: 'ann', reason: 'manual' }),
+    ben: () => app.use(sendQueue)._engPauseSequence({ type: 'contact', rec: { id: 'ben' } }),
+    cy: () => Promise.resolve(),
+  };
+  for (const [who, stop] of Object.entries(ways)) {
+    const [first] = await rowsOf(app, who);
+    await app.store.patch('scheduled_email', first!.id, { dueAt: new Date(app.now() - 1000).toISOString() });
+    meanwhile = stop;
+    await pass(app);
+    meanwhile = undefined;
+    await pass(app);
+  }
+  expect(await Promise.all(Object.keys(ways).map(async (who) => (await statusesOf(app, who))[0]))).toEqual(['cancelled', 'paused', 'sent']);
+  expect(smtp.deliveries.flatMap(({ to }) => to)).toEqual(['cy@marsvik.example']);
 });
