@@ -5,12 +5,12 @@ import { pause } from '#core/server/pause.ts';
 import { recordType } from '#core/server/record-type.ts';
 import { tableName, type AnyRecord, type TableName } from '#core/shared/records.ts';
 import { columns, customTypes, rows } from '#book/records/server/door.ts';
-import { DERIVED, fieldsOf } from '#book/records/shared/columns.ts';
 import type { List, ListCondition, ListRules } from '../shared/list.ts';
 import { _evalListRules, _recLite } from '../shared/list-rules.ts';
 import { evaluateList, listFields, saveListRules, syncList } from '../shared/rule-routes.ts';
 import { noSuchList } from './answer-lists.ts';
 import { lists } from './door.ts';
+import { growsByCounts } from './grow.ts';
 import { mayBeListed } from './members.ts';
 
 const mostShown = 500;
@@ -44,13 +44,16 @@ async function linkNew({ store }: App, listId: string, ids: readonly string[]): 
   return missing.length;
 }
 
-/** What is counted changes without a write of the record: a company becomes a customer by a deal. Lists that grow look again now and then. */
+/** Puts on the lists that grow by what is counted whom their rules match by now. */
 export async function growCounted(app: App): Promise<void> {
+  const { store } = app;
   for (const type of app.use(lists)._listTypes().map(tableName)) {
-    for (const { id, rules } of app.store.getAll(type) as List[]) {
-      const counted = fieldsOf(DERIVED, rules?.entityType?.trim() ?? '') ?? [];
-      if (!rules?.autoGrow || !rules.conditions?.some(({ field = '' }) => counted.includes(field))) continue;
-      await linkNew(app, id, (await matchesOf(app, rules))?.ids ?? []);
+    for (const list of (store.getAll(type) as List[]).filter(growsByCounts)) {
+      const matching = new Set((await matchesOf(app, list.rules))?.ids);
+      const noted = (store.get(type, list.id) as List | null)?._takenOff ?? [];
+      const off = noted.filter((id) => matching.has(id));
+      if (off.length < noted.length) await store.patch(type, list.id, { _takenOff: off });
+      await linkNew(app, list.id, [...matching.difference(new Set(off))]);
     }
   }
 }

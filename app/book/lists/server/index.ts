@@ -1,5 +1,5 @@
 import { provide, service, type ServerFeature, type Service } from '#core/server/feature.ts';
-import type { Write } from '#core/server/store.ts';
+import type { LinkChange, Write } from '#core/server/store.ts';
 import { isTableName, tableName } from '#core/shared/records.ts';
 import { customTypes } from '#book/records/server/door.ts';
 import type { List } from '../shared/list.ts';
@@ -9,7 +9,7 @@ import { answerMembers, wantedOf } from './answer-members.ts';
 import { answerRules, growCounted } from './answer-rules.ts';
 import { lists as listsService } from './door.ts';
 import { followFieldNames } from './follow-fields.ts';
-import { makeGrow } from './grow.ts';
+import { makeGrow, makeTakenOff } from './grow.ts';
 import { answerImportList } from './import-list.ts';
 import { answerImportMembers } from './import-members.ts';
 import { answerExportList } from './list-file.ts';
@@ -17,6 +17,7 @@ import { _listItemsFor, filteredIds } from './members.ts';
 import { answerNearby, contactsNear } from './nearby.ts';
 
 const growing: Service<(write: Write) => Promise<void>> = service('lists that grow');
+const takenOff: Service<(change: LinkChange) => void> = service('who was taken off a list');
 
 export const lists: ServerFeature = {
   services: [
@@ -46,9 +47,11 @@ export const lists: ServerFeature = {
       contactsNear: (place, isListed) => contactsNear(app, place, isListed),
     })),
     provide(growing, makeGrow),
+    provide(takenOff, makeTakenOff),
   ],
   routes: [...answerLists, ...answerMembers, answerNearby, ...answerRules, answerExportList, answerImportList, answerImportMembers],
   onWrite: (write, { use }) => use(growing)(write),
+  onLink: (change, { use }) => use(takenOff)(change),
   onFieldsRenamed: (type, names, app) => followFieldNames(app, type, names),
   start(app) {
     app.every('lists that grow by what is counted', 3_600_000, () => growCounted(app));

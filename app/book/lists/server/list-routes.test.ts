@@ -182,6 +182,11 @@ test('rules find records, put them on the list, and go on doing so when they sho
   await app.api(addOwnership, { companyId: 'c2', companyName: 'c2', oppId: 'd1', oppName: '', add: [{ productId: 'p', name: 'Logger' }] });
   await growCounted(app);
   expect(app.store.getLinked('l2')).toEqual(['c2']);
+  // A company that was taken off stays off here, too.
+  await app.store.unlink('l2', 'c2');
+  await expect.poll(() => app.store.get(list, 'l2')).toMatchObject({ _takenOff: ['c2'] });
+  await growCounted(app);
+  expect(app.store.getLinked('l2')).toEqual([]);
   // A list that is made from the view "Customers".
   const colFilters = { accountType: { op: 'eq', val: 'customer' } };
   const made = await app.api(saveList, { kind: 'rules', name: 'Customers', entityType: 'company', colFilters });

@@ -23,6 +23,8 @@ export interface List extends BaseRecord {
   colFilters?: ColumnFilters;
   viewId?: string;
   rules?: ListRules;
+  /** Who was taken off by hand while the rules match them: those stay off until they match anew. */
+  _takenOff?: string[];
   insertCount?: number;
   source?: string;
 }

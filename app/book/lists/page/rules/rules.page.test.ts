@@ -33,6 +33,10 @@ test('rules are kept as they are typed, saved without their empty rows, and show
   find('#lrF_l1_0').value = 'Status';
   expect((await on._lrCollect('l1'))?.conditions).toMatchObject([{ field: 'status' }]);
   find('#lrF_l1_0').value = 'city';
+  const saving = on._lrSave('l1', 'list');
+  find('#lrV_l1_0').value = 'Warrenton Bay';
+  await saving;
+  expect(find('#lrV_l1_0').value).toBe('Warrenton Bay');
 
   answers['/api/list-rules'] = { ok: false, error: 'This list was not found.' };
   await on._lrSave('l1', 'list');

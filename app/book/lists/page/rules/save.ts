@@ -25,7 +25,9 @@ export async function _lrSave(listId: string, listType: string): Promise<boolean
     return false;
   }
   const found = await ask(evaluateList, place);
-  _lrRender(place, found.ok ? found : { matched: [] });
+  // What is being typed by now stays, with the cursor in it.
+  const isSame = JSON.stringify(_lrCollect(listId)) === JSON.stringify(rules);
+  if (isSame) _lrRender(place, found.ok ? found : { matched: [] });
   void _lrEnsureFields(rules.entityType ?? '', listId);
   say(listId, found.ok ? `${counted(found.count, 'record')} match` : 'Saved');
   return true;
