@@ -101,6 +101,21 @@ test('what was typed over in a sheet is sent back, and goes for another sheet on
   expect(toast()).toContain('Sheet “Q1” written back into the .xlsx');
 });
 
+test('of two sheets pressed one after the other, the second stays', async () => {
+  const path = '/api/documents/d3/sheet';
+  const first = server.answers[path] as object;
+  const slow = Promise.withResolvers<object>();
+  server.answers[path] = () => slow.promise;
+  const early = on._zvDocOpenViewer('d3', 'Prices.xlsx', '', at('[data-edkey=documents] i'), 0);
+  await vi.waitFor(() => expect(at('#card').hidden).toBe(false));
+  server.answers[path] = { ...first, sheet: 1, rows: [['Spring']] };
+  await on._zvDocOpenViewer('d3', 'Prices.xlsx', '', null, 1);
+  slow.resolve(first);
+  await early;
+  expect(at('#zvSheetTbl').textContent).toContain('Spring');
+  server.answers[path] = first;
+});
+
 test('a document over the page goes with its viewer, and never while it is written on', async () => {
   on._zvTlDocOpen('d2', 'Gone.txt', '');
   await vi.waitFor(() => expect(document.querySelector('#zvTlDoc [role=alert]')?.textContent).toContain('It is gone.'));

@@ -306,6 +306,15 @@ test('a page takes over how another window arranged its cards', async () => {
   await vi.waitFor(() => expect(cards()).toEqual(['hull', 'sail']));
 });
 
+test('a layout that can’t be read now is as it was, so that no edit stores another in its place', async () => {
+  const { answers } = await openBoard([at('hull', 1, 1, 6), at('sail', 7, 1, 6)]);
+  const read = answers['GET /api/entity-layout'];
+  answers['GET /api/entity-layout'] = { ok: false, error: 'zovira does not answer right now.' };
+  await on._entityDetailRefresh();
+  expect(cards()).toEqual(['hull', 'sail']);
+  answers['GET /api/entity-layout'] = read;
+});
+
 test('a form comes with its card, never by a change of that card alone, whose lines the form would replace', async () => {
   const form = (): boolean => on._cardEditing('hull_details') !== undefined;
   section('hull_details', { editFields: () => {}, renderEntity: () => html`${form() ? 'a form' : 'facts'}` });

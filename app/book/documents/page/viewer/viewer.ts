@@ -86,14 +86,18 @@ async function addText(source: Source, body: Element): Promise<void> {
   );
 }
 
+/** The latest look into a file: of two sheets pressed one after the other, the second stays. */
+let latest: object | undefined;
+
 export async function show(source: Source, host: Element | null | undefined, sheetIdx: number): Promise<void> {
   const pane = on._zvDocPaneEl(host);
   if (!pane || !(await mayLeave(pane))) return;
   const inFiles = pane.hasAttribute('data-files');
+  const own = (latest = {});
   openPane(pane, source.key);
   pane.innerHTML = drawn(source, { body: waitingRows({ rows: 3 }) }, inFiles).text;
   const shown = await contentOf(source, sheetIdx, inFiles).catch((error: Error) => ({ body: empty({ text: error.message, alert: true }) }));
-  if (_zvDocPaneDocId !== source.key || pane.classList.contains('editing')) return;
+  if (latest !== own || _zvDocPaneDocId !== source.key || pane.classList.contains('editing')) return;
   pane.innerHTML = drawn(source, shown, inFiles).text;
   if (!inFiles) return;
   const table = pane.querySelector('table');

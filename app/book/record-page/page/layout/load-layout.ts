@@ -36,10 +36,16 @@ export function _ensureListRulesCard(type: string, layout: LayoutEntry[], capabi
   return layout.toSpliced(related < 0 ? layout.length : related + 1, 0, { type: 'list_rules', enabled: true, w: 12, h: 4 });
 }
 
-/** Undefined when nothing is stored, or it can't be read. */
+/** What was stored when this window last asked, as text: pages change the layout that they draw. */
+const lastRead = new Map<string, string>();
+
+/** Undefined when nothing is stored. What can't be read now is as it was: the next edit would store a page that nobody arranged. */
 async function stored(type: string, scope: LayoutScope): Promise<LayoutEntry[] | undefined> {
   const answer = await afterSaves(() => ask(readLayout, { type, ...(scope && { scope }) }));
-  return answer.ok && Array.isArray(answer.layout) && answer.layout.length ? _ceStripCC(type, answer.layout) : undefined;
+  const place = `${type} ${scope}`;
+  if (answer.ok) lastRead.set(place, JSON.stringify(answer.layout ?? []));
+  const layout = JSON.parse(lastRead.get(place) ?? '[]') as unknown;
+  return Array.isArray(layout) && layout.length ? _ceStripCC(type, layout) : undefined;
 }
 
 /** The layout to draw. A shared view and the life page look like the record's own page until somebody arranges them. */
