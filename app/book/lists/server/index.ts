@@ -52,6 +52,7 @@ export const lists: ServerFeature = {
   routes: [...answerLists, ...answerMembers, answerNearby, ...answerRules, answerExportList, answerImportList, answerImportMembers],
   onWrite: (write, { use }) => use(growing)(write),
   onLink: (change, { use }) => use(takenOff)(change),
+  mergedLists: ['listItems', '_wanted'],
   onFieldsRenamed: (type, names, app) => followFieldNames(app, type, names),
   start(app) {
     app.every('lists that grow by what is counted', 3_600_000, () => growCounted(app));

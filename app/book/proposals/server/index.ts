@@ -42,6 +42,7 @@ const tier = z.looseObject({}).transform((typed) => typed as Partial<Tier>);
 
 export const proposals: ServerFeature = {
   keptLists: { opportunity: { proposals: withColleagues } },
+  mergedLists: ['tiers'],
   routes: [
     answer(quote.proposalSheet, { oppId, version: z.coerce.number().optional() }, (sent, app) => sheetOf(app, sent.oppId, sent.version)),
     answer(quote.renderProposal, draft, (sent, app) => render(app, sent)),

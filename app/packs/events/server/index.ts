@@ -61,6 +61,7 @@ export const events: ServerFeature = {
   agentJobs: [eventFollowup],
   handOver: [handOver, formKeyHandOver],
   automationRecipes: eventRecipes,
+  mergedLists: ['eventProspects'],
   ruleActions: { add_to_event: addToEvent },
   tables: {
     indexed: {

@@ -20,7 +20,7 @@ export function foldRecord(keeper: AnyRecord, merged: AnyRecord, listed: readonl
   const foreign = new Set(Object.keys(merged).filter((field) => namesAnother(keeper, merged, field)));
   const accounts = new Set([...foreign].map((field) => readRef(merged[field])?.[1]));
   for (const [field, value] of Object.entries(merged)) {
-    if (ownFields.test(field) || !isFilled(value) || foreign.has(field)) continue;
+    if ((ownFields.test(field) && !listed.includes(field)) || !isFilled(value) || foreign.has(field)) continue;
     if (field === 'companyId' && accounts.has(String(value))) continue;
     if (!isFilled(keeper[field])) folded.fields[field] = value;
     else if (listed.includes(field)) folded.fields[field] = united(keeper[field], value, ownKey);
@@ -41,7 +41,7 @@ function namesAnother(keeper: AnyRecord, merged: AnyRecord, field: string): bool
 }
 
 /** What a record has several of: those of both stay. */
-const lists: ReadonlySet<string> = new Set(['tags', 'ownedProducts', 'accountTeam', 'people']);
+const lists: ReadonlySet<string> = new Set(['tags', 'ownedProducts', 'accountTeam', 'people', 'products', 'productIds']);
 /** A text has none, though every text has an `at`. */
 const partsOf = (item: unknown): { [field: string]: unknown } => (typeof item === 'object' ? { ...item } : {});
 const itemKey = (item: unknown): string => {

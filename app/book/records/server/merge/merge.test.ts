@@ -253,6 +253,23 @@ test('the deals and events that two partners told of on their pages all stay, al
   expect(get('on_market', 'List-aaaa1111')).toMatchObject({ sellerDocs: ['deed', 'plan', 'survey'] });
 });
 
+test('the quotes of two deals all stay, each under a number of its own, and so do the links and people of two lists', async () => {
+  const quote = (v: number, at: string, used: boolean): object => ({ v, at, used, lines: [], opts: {}, termMonths: 0 });
+  await put('opportunity', { id: 'Opp-aaaa1111', name: 'Roof', proposals: [quote(1, '2026-03-01T10:00Z', false)] });
+  const sent = [quote(1, '2026-02-01T10:00Z', true), quote(2, '2026-02-02T10:00Z', false)];
+  await put('opportunity', { id: 'Opp-bbbb2222', name: 'Roof', proposals: sent });
+  await app.api(dupesMerge, { type: 'opportunity', keepId: 'Opp-aaaa1111', mergeIds: ['Opp-bbbb2222'] });
+  const kept = get('opportunity', 'Opp-aaaa1111')?.['proposals'] as { v: number; at: string }[];
+  expect(kept.map(({ v, at }) => `${v} ${at.slice(0, 10)}`)).toEqual(['1 2026-02-01', '2 2026-02-02', '3 2026-03-01']);
+
+  const list = (id: string, name: string): AnyRecord => ({ id, name: 'Fair', listItems: [{ name, url: '' }], _wanted: [{ key: name, name }] });
+  await put('list', list('List-aaaa1111', 'Norr'));
+  await put('list', list('List-bbbb2222', 'Isfjord'));
+  await app.api(dupesMerge, { type: 'list', keepId: 'List-aaaa1111', mergeIds: ['List-bbbb2222'] });
+  const both = [{ name: 'Norr' }, { name: 'Isfjord' }];
+  expect(get('list', 'List-aaaa1111')).toMatchObject({ listItems: both, _wanted: both });
+});
+
 test('the record that stays keeps its name, site and phone, whatever older copies of theirs the other has', async () => {
   const [own, theirs] = ['https://a.example', 'https://b.example'];
   const given = { companyUrl: theirs, website: theirs, url: theirs, phone: '2', companyPhone: '2' };
