@@ -51,9 +51,10 @@ export async function growCounted(app: App): Promise<void> {
     for (const list of (store.getAll(type) as List[]).filter(growsByCounts)) {
       const matching = new Set((await matchesOf(app, list.rules))?.ids);
       const noted = (store.get(type, list.id) as List | null)?._takenOff ?? [];
-      const off = noted.filter((id) => matching.has(id));
-      if (off.length < noted.length) await store.patch(type, list.id, { _takenOff: off });
-      await linkNew(app, list.id, [...matching.difference(new Set(off))]);
+      const off = new Set(noted.filter((id) => matching.has(id)));
+      if (off.size < noted.length) await store.patch(type, list.id, { _takenOff: [...off] });
+      const wanted = [...matching].filter((id) => !off.has(id));
+      await linkNew(app, list.id, wanted);
     }
   }
 }

@@ -107,6 +107,10 @@ test('a mailbox is connected only by the sign-in that the app began, and is then
     await app.api(syncRoute, {});
     expect(Boolean(app.store.get('email', mails['picture']!.id)?.inboxArchived)).toBe(!labels.includes('INBOX'));
   }
+  await app.store.patch('email', mails['picture']!.id, { inboxFolder: 'fld_own' });
+  google.put(letter('picture', ['STARRED']));
+  await app.api(syncRoute, {});
+  expect(app.store.get('email', mails['picture']!.id)?.inboxArchived).toBeFalsy();
   // Taken for spam at first, and put into the inbox by the user.
   google.put(letter('quote', ['SPAM', 'UNREAD']));
   expect(await app.api(syncRoute, {})).toMatchObject({ added: 0 });

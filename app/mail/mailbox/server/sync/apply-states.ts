@@ -31,7 +31,8 @@ export async function applyStates({ store, use }: App, states: MailState[], read
     if (Boolean(mail.inboxUnread) !== isUnreadHere) change.inboxUnread = isUnreadHere;
     // The mailbox knows no colours: one that the user chose here stays.
     if (Boolean(mail.flagColor) !== isFlagged) change.flagColor = isFlagged ? mailboxFlag : '';
-    const isListed = mail.dir !== 'out' && !mail.inboxHidden;
+    // What the user put into a folder here is out of the inbox already, and stays in that folder.
+    const isListed = mail.dir !== 'out' && !mail.inboxHidden && (isInInbox || !mail.inboxFolder);
     if (isInInbox !== undefined && isListed && Boolean(mail.inboxArchived) === isInInbox) change.inboxArchived = !isInInbox;
     if (Object.keys(change).length) await store.patch('email', id, change, { actor: 'sync' });
   }

@@ -137,6 +137,12 @@ test('what another program deletes or moves out of the inbox is archived here, a
   await move('Trash', 'deleted', 'INBOX');
   await sync();
   expect(archived()).toEqual([]);
+  // What the user put into a folder here stays there, whatever becomes of it on the phone.
+  await app.store.patch('email', app.store.getAll('email').find(({ subject }) => subject === 'left')!.id, { inboxFolder: 'fld_own' });
+  await move('INBOX', 'left', 'Trash');
+  mailbox.deliver(letter('newer'));
+  await sync();
+  expect(archived()).toEqual([]);
 });
 
 test('why a mailbox can’t be read is kept until it can, for the settings and every window', async () => {
