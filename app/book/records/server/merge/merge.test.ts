@@ -262,7 +262,12 @@ test('the quotes of two deals all stay, each under a number of its own, and so d
   const kept = get('opportunity', 'Opp-aaaa1111')?.['proposals'] as { v: number; at: string }[];
   expect(kept.map(({ v, at }) => `${v} ${at.slice(0, 10)}`)).toEqual(['1 2026-02-01', '2 2026-02-02', '3 2026-03-01']);
 
-  const list = (id: string, name: string): AnyRecord => ({ id, name: 'Fair', listItems: [{ name, url: '' }], _wanted: [{ key: name, name }] });
+  const list = (id: string, name: string): AnyRecord => ({
+    id,
+    name: 'Fair',
+    listItems: [{ name, url: '' }],
+    _wanted: [{ key: name, name }],
+  });
   await put('list', list('List-aaaa1111', 'Norr'));
   await put('list', list('List-bbbb2222', 'Isfjord'));
   await app.api(dupesMerge, { type: 'list', keepId: 'List-aaaa1111', mergeIds: ['List-bbbb2222'] });
