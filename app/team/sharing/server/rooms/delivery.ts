@@ -178,16 +178,20 @@ export function tellOwner(app: App, room: SharedRoom, told: object): Promise<Del
 }
 
 /** Takes back what of a room has not left yet: it waits for somebody's key, or for the hub. */
-async function withdraw(app: App, roomId: string, addresses: readonly string[]): Promise<void> {
-  const isTheirs = (sent: { roomId?: unknown; toEmail?: string }): boolean =>
-    sent.roomId === roomId && addresses.includes(plainAddress(sent.toEmail));
-  for (const { id, record } of await app.store.find('e2e_outbox')) if (isTheirs(record)) await app.store.remove('e2e_outbox', id);
+async function withdraw(app: App, roomId: string, isMeant: (sent: { toEmail?: string; node?: unknown }) => boolean): Promise<void> {
+  const isIn = (sent: { roomId?: unknown; toEmail?: string; node?: unknown }): boolean => sent.roomId === roomId && isMeant(sent);
+  for (const { id, record } of await app.store.find('e2e_outbox')) if (isIn(record)) await app.store.remove('e2e_outbox', id);
   for (const { key, details } of await app.use(retries).waiting(recordDelivery))
-    if (isTheirs(details)) await app.use(retries).cancel(recordDelivery, key);
+    if (isIn(details)) await app.use(retries).cancel(recordDelivery, key);
+}
+
+/** An item that was taken out goes to nobody any more: whoever never had it would not let it be removed again. */
+export function withdrawItem(app: App, roomId: string, nodeId: string): Promise<void> {
+  return withdraw(app, roomId, ({ node }) => (node as SharedNode | undefined)?.id === nodeId);
 }
 
 /** Tells people that the room is no longer theirs to see. */
 export async function tellEnded(app: App, roomId: string, addresses: readonly string[]): Promise<Delivery> {
-  if (addresses.length) await withdraw(app, roomId, addresses);
+  if (addresses.length) await withdraw(app, roomId, ({ toEmail }) => addresses.includes(plainAddress(toEmail)));
   return sendTo(app, addresses, { kind: 'room_sync', roomId, news: 'ended' });
 }

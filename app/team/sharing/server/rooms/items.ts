@@ -14,7 +14,7 @@ import type { SharedNode } from '../../shared/room-view.ts';
 import { isNamedTwice } from '../../shared/room-words.ts';
 import type { Delivery, SharedRoom } from '../../shared/share-routes.ts';
 import { shareStamps } from '../door.ts';
-import { _fanoutRoomChange, liveRoom, myAddress, nowText, ownRoom, sendWhole } from './delivery.ts';
+import { _fanoutRoomChange, liveRoom, myAddress, nowText, ownRoom, sendWhole, withdrawItem } from './delivery.ts';
 import { newNode, organizationId } from './graph.ts';
 import { makeRoomNotes } from './room-notes.ts';
 
@@ -91,6 +91,7 @@ export async function removeItem(app: App, roomId: string, nodeId: string): Prom
   if (!_roomOwnedByMe(room, app.loadConfig()) && node.sharedBy !== myAddress(app))
     throw new Refusal('Only the owner of this shared account, or whoever shared the item, can remove it.');
   await dropItem(app, roomId, nodeId);
+  await withdrawItem(app, roomId, nodeId);
   await _fanoutRoomChange(app, room, { kind: 'room_item_remove', nodeId });
 }
 

@@ -128,6 +128,20 @@ test('a note that is deleted or kept to the team later leaves the account that i
   });
 });
 
+test('a note that was shared without a network and taken out again reaches nobody later', async () => {
+  await using world = await startWorld(features, [annAt, benAt, cyAt]);
+  const [ann, ben] = world.installs;
+  const roomId = await shared(world.installs);
+  await world.restartCloud(() => pushNote(ben, roomId, 'By mistake'));
+  const { id = '' } = ben.store.get('shared_room', roomId)?.nodes?.find(({ label }) => label === 'By mistake') ?? {};
+  expect(await ben.api(removeRoomItem, { roomId, nodeId: id })).toMatchObject({ ok: true });
+  const later = ben.now() + 7_200_000;
+  ben.now = () => later;
+  await ben.use(retries).tryDue();
+  await takeIn(ann);
+  expect(labelsIn(ann, roomId)).toEqual(['Marsvik', 'Ida']);
+});
+
 test('the people of a shared partner work there in the copy, too', async () => {
   await using world = await startWorld(features, [annAt, benAt]);
   const [ann, ben] = world.installs;
