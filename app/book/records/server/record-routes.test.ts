@@ -171,6 +171,10 @@ test('whoever is taken off an account is neither its primary contact nor named a
   for (const toId of ['ana', 'bo']) await app.api(linkRecords, { type: 'company', action: 'unlink', fromId: 'c1', toId });
   expect(await app.api(companyContacts, { companyId: 'c1' })).toMatchObject({ links: [] });
   expect(['c1', 'c2'].map((id) => app.store.get('company', id)?.primaryContactId)).toEqual(['', 'ana']);
+  await app.store.put('partner', { id: 'p1', name: 'Birch' });
+  await app.store.put('contact', { id: 'cem', company: 'Birch', partnerId: 'p1', partnerName: 'Birch' });
+  await app.api(linkRecords, { type: 'partner', action: 'unlink', fromId: 'p1', toId: 'cem' });
+  expect(app.store.get('contact', 'cem')).toMatchObject({ company: '' });
 });
 
 test('whoever is taken off a deal is none of its people any more, and the next one is its main person', async () => {

@@ -122,7 +122,10 @@ async function leave({ store, use }: App, child: string, parent: string): Promis
     // Where several accounts go by one name, people and deals may name it alone.
     const isNamed = !record?.companyId && !record?.partnerId && name && comparable(record?.company) === name;
     if (record?.companyId === parent || isNamed) await store.patch(type, child, { companyId: undefined, company: undefined });
-    if (record?.partnerId === parent) await store.patch(type, child, { partnerId: undefined, partnerName: undefined });
+    if (record?.partnerId !== parent) continue;
+    // A partner's people have its name for their company; a deal has its customer's.
+    const worksThere = type === 'contact' && !record.companyId && comparable(record.company) === comparable(record.partnerName);
+    await store.patch(type, child, { partnerId: undefined, partnerName: undefined, ...(worksThere && { company: undefined }) });
   }
   if (account) await use(people).follow(child, parent, '');
 }

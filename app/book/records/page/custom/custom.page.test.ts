@@ -8,6 +8,7 @@ import { zoneWord } from '#day/calendar/shared/event-time.ts';
 import type { LinkEntry } from '../../shared/link-routes.ts';
 import { fields } from '../../shared/type-definition.ts';
 import { find, openLists } from '../testing.ts';
+import { _edtDefByType } from '../types.ts';
 
 const boat = {
   type: 'boat',
@@ -139,7 +140,11 @@ test('a field that names another record points at that one, also when it is save
     { id: 'c3', name: 'Ivan Koch' },
   ].map((one) => ({ ...one, type: 'contact' }));
   answers['/api/ref-search'] = { ok: true, results: [dana, ...ivans] };
-  answers['/api/entity/ref-set'] = { ok: true, record: alma };
+  answers['/api/entity/ref-set'] = () => {
+    // The record is stored already, and the form still stands.
+    void on._customEntitySaveForce();
+    return { ok: true, record: alma };
+  };
   answers['/api/entity/pre-check'] = { ok: true, duplicates: [] };
   for (const [skipper, pointed] of [
     ['Ivan Koch', undefined],
@@ -156,6 +161,7 @@ test('a field that names another record points at that one, also when it is save
     expect(sent('/api/entity/ref-set')).toEqual(pointed);
     await vi.waitFor(() => expect(document.querySelector('#customEntityModal') === null).toBe(true));
   }
+  expect(asked.filter(({ path, body }) => path === '/api/entity/boat' && body)).toHaveLength(2);
 });
 
 test('the form of a new record tells in life mode who will see it; that of a stored one is silent', async () => {
@@ -200,6 +206,7 @@ test('a type’s relationship cards are on its records’ pages, each with the l
     1,
     'Dana Castell Marsvik',
   ]);
+  expect(String(card.renderEntity?.({ type: 'boat', id: 'b1', record: alma } as unknown as CardContext))).toContain('Owners could not be read.');
 
   const results = find('#ceDrillResults_contact');
   answers['/api/entity-search'] = {
@@ -218,6 +225,11 @@ test('a type’s relationship cards are on its records’ pages, each with the l
   answers['/api/grid/rows'] = { ok: true, fields: [], rows: [] };
   await on._ceCustomCardLink('job');
   expect(toast()).toBe('No job records exist yet.');
+
+  boat.relatedCards = [{ id: 'rc-1', label: 'Owners', targetType: 'partner' }];
+  Object.assign(_edtDefByType, { boat });
+  await on.loadEntityLayout('boat');
+  expect(SECTION_REGISTRY['rc-1']?.tables).toEqual(['partner']);
 });
 
 test('records go into the one list that is ticked', async () => {

@@ -4,6 +4,7 @@ import { html } from '#core/page/html.ts';
 import { button, iconButton } from '#core/page/kit.ts';
 import { registerSection, type Section, SECTION_REGISTRY } from '#core/page/sections.ts';
 import { showToast } from '#core/page/toast.ts';
+import { unread } from '#core/page/unread-card.ts';
 import { isTableName } from '#core/shared/records.ts';
 import type { LayoutEntry } from '#book/record-page/shared/layout.ts';
 import { type LinkEntry, recordLinks } from '../../shared/link-routes.ts';
@@ -21,7 +22,7 @@ import { openRecord, recordOnPage } from './state.ts';
 
 declare module '#core/page/sections.ts' {
   interface CardContext {
-    /** Everything that is linked to the record, for the cards that list one type of it. */
+    /** Everything that is linked to the record, for the cards that list one type of it; absent when it could not be read. */
     linkedRecords?: LinkEntry[];
   }
 }
@@ -41,12 +42,13 @@ function sectionFor(type: string, card: RelatedCard): Section {
     tables: [targetType],
     async loadEntity(context) {
       const answer = await ask(recordLinks, { id: context.id });
-      return { linkedRecords: answer.ok ? answer.links : [] };
+      return answer.ok ? { linkedRecords: answer.links } : {};
     },
     count: ({ linkedRecords = [] }) => linkedRecords.filter(({ entityType }) => entityType === targetType).length,
     headerActions: () => html`${button({ label: '+ Link', small: true, press: call('_ceCustomCardLink', targetType, listId(id)) })}
       ${!isByItself && iconButton({ label: 'Remove this card', icon: 'close', small: true, press: call('_ceRemoveCustomCard', id) })}`,
-    renderEntity({ linkedRecords = [] }) {
+    renderEntity({ linkedRecords }) {
+      if (!linkedRecords) return unread(titleOf(card), id);
       if (isByItself && !linkedRecords.some(({ entityType }) => entityType === targetType)) return '';
       return html`<div id="${listId(id)}">${linkedRows(linkedRecords, targetType)}</div>${drillSearch(targetType)}`;
     },
@@ -55,7 +57,10 @@ function sectionFor(type: string, card: RelatedCard): Section {
 
 /** The layout with the type's own cards: new ones come last, and those that were removed are gone. */
 export function withCards(type: string, layout: readonly LayoutEntry[], cards: readonly RelatedCard[]): LayoutEntry[] {
-  for (const card of cards) if (SECTION_REGISTRY[card.id]?.label !== titleOf(card)) registerSection(sectionFor(type, card));
+  for (const card of cards) {
+    const known = SECTION_REGISTRY[card.id];
+    if (known?.label !== titleOf(card) || known.tables?.[0] !== card.targetType) registerSection(sectionFor(type, card));
+  }
   const known = new Set(cards.map(({ id }) => id));
   const kept = layout.filter((entry) => !entry.type.startsWith('rc-') || known.has(entry.type));
   const missing = cards.filter(({ id }) => !layout.some((entry) => entry.type === id));

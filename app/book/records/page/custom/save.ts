@@ -46,11 +46,17 @@ export async function _customEntityToPartner(companyId: string, name: string): P
   if (await on.convertToPartner(companyId, name)) _customEntityModalClose();
 }
 
+/** The form that was stored: it stands until its references are set, and a second press there would make a second record. */
+let done: Element | null = null;
+
 async function store(record: Partial<AnyRecord>): Promise<void> {
   const type = customType();
+  const form = document.getElementById('customEntityModal');
+  if (form && form === done) return;
   if (!isTableName(type)) return;
   const answer = await ask(saveRecord, { type, record, existing: record.id ? true : undefined });
   if (!answer.ok) return void showToast({ kind: 'error', title: `Save failed: ${answer.error || 'unknown'}` });
+  done = form;
   const isOpen = openRecord() !== null;
   if (!record.id) await pointRefs(type, answer.record, customDefinition()?.fieldTypes);
   _customEntityModalClose();

@@ -2,6 +2,7 @@ import { attributes, html, type Html } from '#core/page/html.ts';
 import { button, icon, iconButton } from '#core/page/kit.ts';
 import type { RelatedCard } from '../../shared/type-definition.ts';
 import type { Types } from '../../shared/type-routes.ts';
+import { listLabel } from '../types.ts';
 
 /** A card on a record's page that lists linked records of one type; new ones have no id yet. */
 export type CardOfType = Partial<RelatedCard>;
@@ -19,9 +20,12 @@ export function targetsOf(types: Types): Target[] {
 
 function cardRow({ label, targetType = '' }: CardOfType, at: number, targets: readonly Target[]): Html {
   const choice = ([value, text]: Target): Html => html`<option${attributes({ value, selected: value === targetType })}>${text}</option>`;
+  // A draft or a pack may list what nobody would choose here, such as companies.
+  const isOffered = !targetType || targets.some(([type]) => type === targetType);
+  const choices = [['', 'Type...'] as const, ...targets, ...(isOffered ? [] : [[targetType, listLabel(targetType)] as const])];
   return html`<div class="field related" data-at="${at}">
     <input data-part="label" aria-label="Card title" placeholder="Card title" autocomplete="off" value="${label}" />
-    <select data-part="targetType" aria-label="What it lists">${[['', 'Type...'] as const, ...targets].map(choice)}</select>${icon('down', 's')}
+    <select data-part="targetType" aria-label="What it lists">${choices.map(choice)}</select>${icon('down', 's')}
     ${iconButton({ label: 'Remove this card', icon: 'close', small: true, more: { 'data-remove': true } })}
   </div>`;
 }
