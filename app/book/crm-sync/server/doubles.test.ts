@@ -97,7 +97,10 @@ test('two colleagues who keep the same CRM in step have each of its records once
 test('what was merged or made anew in the CRM stays the same record here', async () => {
   const hubspot = await account();
   const app = await started(connected(hubspot));
+  const proposed = { id: 'ai', companyName: 'Orme', companyUrl: 'orme.example', _pendingConfirm: true };
+  await app.store.put('company', proposed);
   await bringOver(app, 'hubspot');
+  expect(app.store.get('company', 'ai')).not.toHaveProperty('_pendingConfirm');
   const before = counts(app);
   const [harlow, orme] = hubspot.objects['companies']!;
   hubspot.objects['companies'] = [orme!, { ...harlow!, id: '100' }];
@@ -105,7 +108,7 @@ test('what was merged or made anew in the CRM stays the same record here', async
   hubspot.objects['contacts'] = [row('101', ann!.properties, '100'), cy!];
   const [deal] = hubspot.objects['deals']!;
   hubspot.objects['deals'] = [row('102', deal!.properties, '100')];
-  const { id } = app.store.getAll('company')[0]!;
+  const { id } = app.store.getAll('company').find(({ companyName }) => companyName === 'Harlow')!;
   await app.store.patch('company', id, { companyName: 'Harlow & Sons' });
   expect(await bringOver(app, 'hubspot')).toMatchObject({ created: 0, conflicts: 0, errors: [] });
   expect(counts(app)).toEqual(before);

@@ -11,6 +11,7 @@ import { fieldFormats, heirs, merges } from '#book/records/server/door.ts';
 import { dayFromOutside } from '#book/records/shared/calendar-day.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
 import { displayName } from '#book/records/shared/record-name.ts';
+import { isUnderReview } from '#book/records/shared/under-review.ts';
 import { recordSync } from '#team/sync/server/door.ts';
 import { stageOf } from '../shared/plan.ts';
 import type { ObjectMap, Pair, RunSummary, SyncLink, SyncMap, Values } from '../shared/sync.ts';
@@ -256,7 +257,8 @@ export class Pass {
     const news = Object.entries(theirs).filter(
       ([key, value]) => !isSame(value, vals[key]) && !(key in readsAs && isSame(value, readsAs[key])),
     );
-    const [taken, kept]: [Values, Values] = [{}, {}];
+    // Whom another CRM has, nobody needs to review any more.
+    const [taken, kept]: [Values, Values] = [isUnderReview(ours) ? { _pendingConfirm: undefined } : {}, {}];
     const writes: unknown[] = [];
     for (const [key, value] of news.filter(([key, value]) => !isSame(value, ours[key]))) {
       // The name that a company has of its website is nobody's word.

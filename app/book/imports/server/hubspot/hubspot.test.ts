@@ -33,7 +33,9 @@ test('an account comes in once, its people and deals under their companies; what
       { id: '9', properties: { dealname: 'Loggers', dealstage: '12' }, associations: link('companies', '1') },
     ],
   });
-  await app.store.put('company', { id: 'Comp-1', companyName: 'Orme', companyCity: 'Malmö' });
+  // An AI had proposed this one.
+  const proposed = { id: 'Comp-1', companyName: 'Orme', companyCity: 'Malmö', _pendingConfirm: true };
+  await app.store.put('company', proposed);
   const what = { companies: true, contacts: true, deals: true };
   expect(await app.api(hubspotImport, { what })).toEqual({
     ok: true,
@@ -47,6 +49,7 @@ test('an account comes in once, its people and deals under their companies; what
     { name: 'Loggers', stage: 'Closed Won' },
   ]);
   expect(app.store.get('company', 'Comp-1')).toMatchObject({ companyCity: 'Malmö' });
+  expect(app.store.get('company', 'Comp-1')).not.toHaveProperty('_pendingConfirm');
   expect(await app.api(hubspotImport, { what })).toMatchObject({
     report: { companies: { created: 0 }, contacts: { created: 0 }, deals: { created: 0, matched: 2 } },
   });

@@ -5,6 +5,7 @@ import { _coNameCanon } from '#book/companies/shared/company-name.ts';
 import { addressFields, addressesHeld } from '#book/contacts/shared/other-addresses.ts';
 import { comparable, comparableName } from '#book/records/shared/comparable.ts';
 import { firstText, type Fields } from '#book/records/shared/first-text.ts';
+import { isUnderReview } from '#book/records/shared/under-review.ts';
 import { websiteOf } from '#book/records/shared/website.ts';
 import { mergedIds } from '../merged-ids.ts';
 import type { RecordKind } from './report.ts';
@@ -83,10 +84,12 @@ export async function openBook(store: Store, dryRun: boolean): Promise<Book> {
     async fill(kind, id, given) {
       const record = get(kind, id) ?? { id };
       const missing = Object.entries(given).filter(([field, value]) => firstText({ value }, 'value') && !firstText(record, field));
-      if (!missing.length) return false;
-      const changed = { ...record, ...Object.fromEntries(missing) };
+      // Whom another CRM has, nobody needs to review any more.
+      const change = { ...Object.fromEntries(missing), ...(isUnderReview(record) && { _pendingConfirm: undefined }) };
+      if (!Object.keys(change).length) return false;
+      const changed = { ...record, ...change };
       if (dryRun) made.set(id, changed);
-      else await store.patch(kind as string as TableName, id, Object.fromEntries(missing), { reason: 'import' });
+      else await store.patch(kind as string as TableName, id, change, { reason: 'import' });
       keep(kind, id, changed);
       return true;
     },

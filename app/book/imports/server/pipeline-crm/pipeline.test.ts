@@ -80,7 +80,8 @@ async function connect(
 
 test('a preview counts and writes nothing; the import brings everything in once', async () => {
   const { app, run } = await connect();
-  await app.store.put('company', { id: 'Comp-1', companyName: 'Harlow', companyCity: 'Wells' });
+  const proposed = { id: 'Comp-1', companyName: 'Harlow', companyCity: 'Wells', _pendingConfirm: true };
+  await app.store.put('company', proposed);
   expect(await app.api(pipelineTest, {})).toMatchObject({ ok: true, who: 'Elin Hale', counts: { companies: 3 } });
   const preview = await run({ what: everything, dryRun: true });
   expect(preview).toMatchObject({
@@ -103,6 +104,7 @@ test('a preview counts and writes nothing; the import brings everything in once'
     dockDoors: 'Six',
     fax: '12',
   });
+  expect(app.store.get('company', 'Comp-1')).not.toHaveProperty('_pendingConfirm');
   const [ann] = app.store.getAll('contact');
   expect(ann).toMatchObject({
     firstName: 'Ann',

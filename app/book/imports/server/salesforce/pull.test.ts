@@ -28,7 +28,8 @@ test('a second pull brings only what changed, into the field that the map names;
     ],
   };
   await app.saveConfig({ sfLoginHost: org.url, sfOAuth: { refreshToken: 'refresh' }, sfFieldMap });
-  await app.store.put('company', { id: 'own', companyName: 'Orme' });
+  const proposed = { id: 'own', companyName: 'Orme', _pendingConfirm: true };
+  await app.store.put('company', proposed);
 
   expect(await app.api(salesforcePull, { objects: ['contact', 'account'] })).toMatchObject({
     objects: { account: { created: 2, updated: 1 }, contact: { created: 1 } },
@@ -39,6 +40,7 @@ test('a second pull brings only what changed, into the field that the map names;
     objects: { account: { created: 0, updated: 1, errors: [] } },
   });
   expect(app.store.get('company', 'own')).toMatchObject({ tier: 'Gold' });
+  expect(app.store.get('company', 'own')).not.toHaveProperty('_pendingConfirm');
   expect(org.received.at(-1)?.query.get('q')).toBe(
     'SELECT Id, LastModifiedDate, Name, Tier__c FROM Account WHERE LastModifiedDate >= 2026-03-02T10:00:00.000Z',
   );

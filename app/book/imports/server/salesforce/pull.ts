@@ -8,6 +8,7 @@ import { reasonOf } from '#core/server/trouble.ts';
 import { newId, tableName, type AnyRecord } from '#core/shared/records.ts';
 import { type Account, accountWith, companies, partnerIndex, worksAt } from '#book/companies/server/door.ts';
 import { stageOf } from '#book/crm-sync/shared/plan.ts';
+import { isUnderReview } from '#book/records/shared/under-review.ts';
 import { nameIndex } from '#book/search/server/door.ts';
 import { crmSignIns } from '#mail/mailbox/server/door.ts';
 import { stayingId } from '../merged-ids.ts';
@@ -97,7 +98,9 @@ async function pull(app: App, key: SalesforceObject, full: boolean): Promise<Pul
     const record: AnyRecord | null = known ? store.get(type, known.id) : matched?.['sfId'] ? null : matched;
     // What Salesforce does not know must not empty what the user had before the two met.
     const given = Object.entries(values).filter(([field, value]) => value !== '' || (known && record?.[field]));
-    const change = { ...Object.fromEntries(given), sfId, ...(account && belongsTo(account, key)) };
+    // Whom Salesforce has, nobody needs to review any more.
+    const reviewed = record && isUnderReview(record) && { _pendingConfirm: undefined };
+    const change = { ...Object.fromEntries(given), sfId, ...(account && belongsTo(account, key)), ...reviewed };
     const version = store.tableVersion(type);
     const saving = store.put(
       type,

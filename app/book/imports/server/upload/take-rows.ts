@@ -157,8 +157,8 @@ async function write(
   for (const field of type === 'contact' || type === 'lead' ? liftsOptOut(stored, said) : []) delete said[field];
   if (type === 'opportunity' && stored && isListedClose(store, stored, said)) delete said['closeDate'];
   const record: AnyRecord = stored ? withRow(stored, said, matchKey) : { ...fields, ...fired, id };
-  // Whom the user's own list has, nobody needs to review any more.
-  if (onFile === 'update') delete record['_pendingConfirm'];
+  // Whom the user's own list or CRM has, nobody needs to review any more.
+  delete record['_pendingConfirm'];
   const item = { entityType: type, name: displayName(type, record) };
   try {
     const written = await store.put(type, record, { reason: 'import', onlyChanges: true });
