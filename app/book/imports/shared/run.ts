@@ -10,7 +10,10 @@ export interface RunCounts {
   emails: number;
   errors: number;
 }
-export type RunNews = { state: 'started'; mode: RunMode } | ({ state: 'going' } & RunCounts) | { state: 'ended'; error?: string };
+export type RunNews =
+  | { state: 'started'; mode: RunMode }
+  | ({ state: 'going' } & RunCounts)
+  | { state: 'ended'; error?: string; isStopped?: true };
 declare module '#core/shared/events.ts' {
   interface ServerEvents {
     run: RunNews;

@@ -38,8 +38,8 @@ test('a window that is opened during a run can stop it', async () => {
   served.answers['/api/reports'] = { ok: true, reports: [], runningSince: Date.now() - 60_000 };
   await showPanel('run');
   expect([on.isRunning, document.getElementById('stopBtn')?.hidden]).toEqual([true, false]);
-  on.onEvent({ type: 'run', state: 'ended' });
-  expect([on.isRunning, parseFloat(text('metricDuration')) >= 60]).toEqual([false, true]);
+  on.onEvent({ type: 'run', state: 'ended', isStopped: true });
+  expect([on.isRunning, parseFloat(text('metricDuration')) >= 60, text('runStatus')]).toEqual([false, true, 'Stopped']);
 });
 
 test('what stands in the place of the log goes when a log comes, and not with a run of another screen', () => {

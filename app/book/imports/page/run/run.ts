@@ -112,7 +112,7 @@ export function followRun(news: RunNews): void {
     return drawCounts();
   }
   setRunning(false);
-  setRunStatus(news.error ? 'error' : 'done', news.error ?? 'Done');
+  setRunStatus(news.error ? 'error' : 'done', news.error ?? (news.isStopped ? 'Stopped' : 'Done'));
   find('runProgress')?.setAttribute('hidden', '');
   void drawReports();
 }

@@ -18,6 +18,8 @@ export interface Host {
   fillCompany(id: string, fields: { [field: string]: string }): Promise<string[]>;
   /** Cancels or holds the queued mails of contacts as their status asks; gives their number. */
   settleMails(status: string, contactIds: string[]): Promise<number>;
+  /** The ids of a table's records that no report on the user's work counts: those of their own life, and those under review. */
+  notOfWork(table: string): Promise<string[]>;
   /** Sends the queued mails that are due; with `withTodays` also those of later today. */
   sendDue(withTodays: boolean): Promise<SentFollowUps>;
 }

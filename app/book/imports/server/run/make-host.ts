@@ -4,6 +4,8 @@ import { bodyUpTo, decodePage } from '#core/server/outbound/body-up-to.ts';
 import { tableName } from '#core/shared/records.ts';
 import { followUps, statusEffects } from '#outreach/sequences/server/door.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
+import { isUnderReview } from '#book/records/shared/under-review.ts';
+import { wall } from '#mail/filing/server/door.ts';
 import type { Host, PageRead } from './host.ts';
 
 const patienceMs = 12_000;
@@ -51,6 +53,11 @@ export function makeHost({ fetch, loadConfig, store, use, now }: App): Host {
         { actor: 'system', reason: 'read from its website' },
       );
       return missing.map(([field]) => field);
+    },
+    async notOfWork(table) {
+      const rows = await store.findLiteSoon(tableName(table), ['_pendingConfirm']);
+      const ofWork = new Set((await use(wall).ofWork(table, rows)).flatMap((row) => (isUnderReview(row) ? [] : row.id)));
+      return rows.flatMap(({ id }) => (ofWork.has(id) ? [] : id));
     },
     sendDue: (withTodays) => use(followUps).sendDue(withTodays),
     async settleMails(status, contactIds) {

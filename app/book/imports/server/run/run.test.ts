@@ -62,6 +62,8 @@ test('the worker reads a website for what the company lacks, and goes to others 
 test('a run writes reports that can be read, and settles the mails of those who opted out', async () => {
   const { app, events, run } = await openSite(() => '<h1>Harlow</h1>');
   await app.store.put('company', { id: 'Comp-2', companyName: 'Gone', companyUrl: 'http://127.0.0.1:1' });
+  const own = { id: 'Comp-3', companyName: 'Dr. Molar', companyUrl: 'http://127.0.0.1:1', companyCity: 'Wells', space: 'life' as const };
+  await app.store.put('company', own);
   await app.store.put('contact', { id: 'Cont-1', status: 'opt-out' });
   await app.store.put('scheduled_email', { id: 's1', contactId: 'Cont-1', status: 'pending' });
   const lines = await run('all');
@@ -70,8 +72,16 @@ test('a run writes reports that can be read, and settles the mails of those who 
   expect(events).toContainEqual({ type: 'log', level: 'warning', text: expect.stringContaining('does not answer') });
   const { reports } = (await app.api(workerReports, {})) as { reports: ReportFile[] };
   expect(reports.map(({ name }) => name).toSorted()).toEqual(['Overview', 'Website audit']);
-  const audit = reports.find(({ name }) => name.startsWith('Website'))!;
-  expect(await (await app.request(`/api/report?path=${audit.path}`)).text()).toContain('<td>Harlow &amp; Sons</td>');
+  const [overview, audit] = await Promise.all(
+    ['Overview', 'Website audit'].map(async (title) => {
+      const { path } = reports.find(({ name }) => name === title)!;
+      return (await app.request(`/api/report?path=${path}`)).text();
+    }),
+  );
+  expect(audit).toContain('<td>Harlow &amp; Sons</td>');
+  // The user's dentist is no account.
+  expect(audit).not.toContain('Molar');
+  expect(overview).toContain('<td>(not given)</td><td>2</td>');
   expect((await app.request('/api/report?path=../zovira.config.json')).status).toBe(404);
 });
 
@@ -89,6 +99,6 @@ test('one run at a time, until it is stopped', async () => {
   expect(await app.api(startWorker, { mode: 'sync' })).toMatchObject({ ok: false, error: expect.stringContaining('already running') });
   expect(await app.api(workerReports, {})).toMatchObject({ runningSince: expect.any(Number) });
   await app.api(stopWorker, {});
-  await vi.waitFor(() => expect(events.at(-1)).toEqual({ type: 'run', state: 'ended' }), 10_000);
+  await vi.waitFor(() => expect(events.at(-1)).toEqual({ type: 'run', state: 'ended', isStopped: true }), 10_000);
   expect(await app.api(workerReports, {})).not.toHaveProperty('runningSince');
 });

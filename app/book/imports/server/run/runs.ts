@@ -49,6 +49,7 @@ export function makeRuns(app: App): Runs {
       app.broadcast({
         type: 'run',
         state: 'ended',
+        ...(signal && { isStopped: true }),
         ...(code && !signal && { error: `The worker stopped with code ${code}. Its last lines say why.` }),
       });
     });

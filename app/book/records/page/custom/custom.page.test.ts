@@ -206,7 +206,9 @@ test('a type’s relationship cards are on its records’ pages, each with the l
     1,
     'Dana Castell Marsvik',
   ]);
-  expect(String(card.renderEntity?.({ type: 'boat', id: 'b1', record: alma } as unknown as CardContext))).toContain('Owners could not be read.');
+  expect(String(card.renderEntity?.({ type: 'boat', id: 'b1', record: alma } as unknown as CardContext))).toContain(
+    'Owners could not be read.',
+  );
 
   const results = find('#ceDrillResults_contact');
   answers['/api/entity-search'] = {

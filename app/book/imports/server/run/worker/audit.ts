@@ -15,7 +15,10 @@ interface Audited extends Website {
 
 /** Visits the websites of the newest companies and reports how each answers. */
 export async function audit(db: Database, reportsFolder: string, atOnce: number): Promise<void> {
-  const sites = websites(db, '1', mostSites);
+  const others = new Set(await host.notOfWork('company'));
+  const sites = websites(db, '1', mostSites + others.size)
+    .filter(({ id }) => !others.has(id))
+    .slice(0, mostSites);
   if (!sites.length) return say('No company has a website yet.');
   const found: Audited[] = [];
   await eachAtOnce(sites, atOnce, async (site) => void found.push(await auditOne(site)));

@@ -28,6 +28,7 @@ export const host: Host = {
   readPage: asked('readPage'),
   fillCompany: asked('fillCompany'),
   settleMails: asked('settleMails'),
+  notOfWork: asked('notOfWork'),
   sendDue: asked('sendDue'),
 };
 

@@ -1,5 +1,5 @@
 import type { Database } from 'better-sqlite3';
-import { say } from './link.ts';
+import { host, say } from './link.ts';
 import { writeReport, type Section } from './report.ts';
 
 const mostRows = 20;
@@ -11,10 +11,14 @@ const parts: { title: string; table: string; field: string; amount?: string }[] 
   { title: 'Deals by stage', table: 'opportunity', field: 'stage', amount: 'amount' },
 ];
 
-function sectionOf(db: Database, { title, table, field, amount }: (typeof parts)[number]): Section[] {
+async function sectionOf(db: Database, { title, table, field, amount }: (typeof parts)[number]): Promise<Section[]> {
   const sum = amount ? `, cast(total(data ->> '$.${amount}') AS INTEGER)` : '';
-  const sql = `SELECT coalesce(nullif(data ->> '$.${field}', ''), '(not given)'), count(*)${sum} FROM "${table}" GROUP BY 1 ORDER BY 2 DESC LIMIT ${mostRows}`;
-  const rows = db.prepare(sql).raw().all() as (string | number)[][];
+  const sql = `SELECT coalesce(nullif(data ->> '$.${field}', ''), '(not given)'), count(*)${sum} FROM "${table}"
+    WHERE id NOT IN (SELECT value FROM json_each(?)) GROUP BY 1 ORDER BY 2 DESC LIMIT ${mostRows}`;
+  const rows = db
+    .prepare(sql)
+    .raw()
+    .all(JSON.stringify(await host.notOfWork(table))) as (string | number)[][];
   return rows.length
     ? [
         {
@@ -27,8 +31,8 @@ function sectionOf(db: Database, { title, table, field, amount }: (typeof parts)
 }
 
 /** Sums up the book: where its accounts are, how its people stand, what its deals are worth. */
-export function overview(db: Database, reportsFolder: string): void {
-  const sections = parts.flatMap((part) => sectionOf(db, part));
+export async function overview(db: Database, reportsFolder: string): Promise<void> {
+  const sections = (await Promise.all(parts.map((part) => sectionOf(db, part)))).flat();
   if (!sections.length) return say('There are no records to report on yet.');
   say(`Report written: ${writeReport(reportsFolder, 'Overview', sections)}`, 'ok');
 }
