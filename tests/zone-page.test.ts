@@ -154,6 +154,9 @@ test('steps and questions that are for one reader show to nobody else, and secti
     await shows(elin, words);
     expect(await guest.getByText(words).count()).toBe(0);
   }
+  const warning = 'Everybody who reads this page sees them.';
+  await shows(elin, warning);
+  expect(await guest.getByText(warning).count()).toBe(0);
   const quote = { name: 'Open the quote', includeHidden: true };
   expect([await elin.getByRole('button', quote).count(), await guest.getByRole('button', quote).count()]).toEqual([1, 0]);
   // Their quote is there, so its questions are closed.

@@ -1,12 +1,13 @@
 // The zone's open conversation: anyone asks, anyone answers.
 import { html, type Html } from '#core/page/html.ts';
+import { hasAudience } from '#zones/hub/shared/blocks.ts';
 import type { QaEntry, ZonePayload } from '#zones/hub/shared/payload.ts';
 import { act, element, value } from '../base/act.ts';
 import { busy, byId, clear, formOf, say, sayDone, submitOf, typedIn } from '../base/controls.ts';
 import { _fmtDate, nowText } from '../base/dates.ts';
 import { sendAct } from '../base/live.ts';
 import { button, choice, errorLine, fold, form, inRow, line, mdHtml, noteLine, submit, textBox, type Markup } from '../base/markup.ts';
-import { rowsShown } from '../base/shown.ts';
+import { blocksOf, rowsShown } from '../base/shown.ts';
 import { _whoName, redraw, rememberName, zone } from '../base/state.ts';
 import { signature } from './identity.ts';
 import { exportMenu } from './menus.ts';
@@ -134,6 +135,10 @@ export function questionsCard(): Html {
     noteLine(
       `Questions go to ${team} — any team member can answer, and a question can collect several answers. They all land right here. Ask as many as you need.`,
     ),
+    blocksOf(zone.PAYLOAD ?? {}).some(hasAudience) &&
+      noteLine(
+        html`Everybody who reads this page sees them. What is only between you and ${team}, such as a section that is just for you, goes into <b>Make a request</b>.`,
+      ),
   ];
   return html`<section class="zp-card" id="qaCard"><h3>Questions & answers</h3><div class="zp-row zp-tools">${tools}</div>
     ${form(act('askQuestion'), askBox, { id: 'askBox' })}
