@@ -21,7 +21,7 @@ const byType: { readonly [type: string]: readonly string[] } = {
   company: ['companyName', 'name', 'companyUrl', 'url', 'companyIndustry', 'companyLogoFrom', 'space', 'contactsCount'],
   contact,
   opportunity: ['name', 'company', 'companyId', 'partnerName', 'stage', 'stageEnteredAt', 'closedDay'],
-  lead: [...usual, 'companyId'],
+  lead: [...usual, 'companyId', 'createdAt'],
   partner: ['name', 'companyName', 'companyLogoFrom'],
 };
 

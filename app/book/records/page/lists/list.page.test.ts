@@ -304,3 +304,11 @@ test('a list without leads leads to those that the website’s forms brought', a
   await on.goPanel('custom:lead');
   await expect.poll(() => document.body.innerText).toMatch(/No leads yet[^]*Pull now/);
 });
+
+test('the newest lead stands first', async () => {
+  const rows = ['2026-03-02T09:00:00.000Z', '2026-03-02T11:00:00.000Z', '2026-02-27T10:00:00.000Z'].map((at) => [at, `Lead of ${at}`, at]);
+  served.answers['/api/grid/rows'] = { ok: true, fields: ['name', 'createdAt'], rows };
+  await loadList('lead');
+  const shown = (): string[] => [...document.querySelectorAll('#list-lead .body-row')].map(({ textContent }) => textContent);
+  await expect.poll(shown).toEqual([/02T11/, /02T09/, /27T10/].map((at) => expect.stringMatching(at)));
+});
