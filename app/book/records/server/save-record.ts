@@ -13,8 +13,9 @@ import { noRecord, saveRecord, type Done, type Repeated, type Saved } from '../s
 import { customTypes, duplicates, fieldFormats } from './door.ts';
 import { findByIds } from './links/find-by-id.ts';
 import { comparable } from '../shared/comparable.ts';
+import { firstText } from '../shared/first-text.ts';
 import { displayName } from '../shared/record-name.ts';
-import { _refTypesOf, isCompanion, isRefType, readRef, refBeside } from '../shared/ref-routes.ts';
+import { _refTypesOf, isCompanion, isRefType, readRef, refBeside, setRef } from '../shared/ref-routes.ts';
 import { recordFields, recordType } from './record-type.ts';
 
 interface Change {
@@ -81,7 +82,26 @@ async function join(app: App, action: 'link' | 'unlink', fromId: string, toId: s
     ] as const)
       await leave(app, child, parent);
   if (action === 'unlink') await unname(app, fromId, toId);
+  else await nameAccount(app, fromId, toId);
   return { ok: true };
+}
+
+/** Where a pack's record says whose it is; another company in it, such as a home's owner, is somebody that only the user can tell. */
+const accountFields = ['company', 'client', 'customer', 'account'];
+
+/** A record that is linked to a company is theirs, where one field of it asks for a company and is empty: a machine's customer. */
+async function nameAccount(app: App, ...ids: readonly [string, string]): Promise<void> {
+  const found = findByIds(app.store, ids);
+  for (const [holder, other] of [ids, ids.toReversed()].map(([one = '', another = '']) => [found.get(one), found.get(another)])) {
+    if (!holder || other?.type !== 'company') continue;
+    const { fieldTypes = {}, vertical } = app.use(customTypes).all().get(holder.type) ?? {};
+    const [key, ...more] = Object.keys(fieldTypes).filter(
+      (field) => isRefType(fieldTypes[field]) && _refTypesOf(fieldTypes[field]).includes(other.type),
+    );
+    const record = { ...holder.record } as AnyRecord;
+    if (!key || more.length || (vertical && !accountFields.includes(key)) || firstText(record, key, `${key}Ref`)) continue;
+    await app.api(setRef, { entityType: holder.type, entityId: record.id, key, refType: other.type, refId: other.record.id });
+  }
 }
 
 /** Neither of the two is named in a field of the other any more, by a reference or by its name alone. */

@@ -3,6 +3,7 @@ import { startTestApp } from '#core/server/testing.ts';
 import { tableName, type Table } from '#core/shared/records.ts';
 import { features } from '#features.server.ts';
 import { _refTypesOf, readRef, refSearch, setRef } from '../../shared/ref-routes.ts';
+import { linkRecords } from '../../shared/record-routes.ts';
 import { saveType } from '../../shared/type-routes.ts';
 
 test('a field names the types it may point at, and a reference the record', () => {
@@ -72,6 +73,14 @@ test('a record of the user’s own type belongs to the account that it names, it
   expect([store.get(machine, 'm1'), store.get(visit, 'v1')]).toMatchObject([{ companyId: 'c1' }, { companyId: 'c1' }]);
   await point(machine, 'm1', 'customer');
   expect(store.get(machine, 'm1')).toMatchObject({ customer: '', companyId: '' });
+
+  // On the page of a customer it is picked as theirs. Who is linked later takes nobody's place, and a person may be anybody to it.
+  await store.put('company', { id: 'c2', companyName: 'Berg & Sons' });
+  for (const fromId of ['c1', 'c2']) await app.api(linkRecords, { type: 'company', action: 'link', fromId, toId: 'm1' });
+  expect(store.get(machine, 'm1')).toMatchObject({ customer: 'Marsvik Seafood', customerRef: 'company:c1', companyId: 'c1' });
+  await point(machine, 'm1', 'technician');
+  await app.api(linkRecords, { type: 'contact', action: 'link', fromId: 'p1', toId: 'm1' });
+  expect(store.get(machine, 'm1')).toMatchObject({ technician: '' });
 });
 
 test('what a record named before it was on file is joined to it once it is', async () => {
