@@ -60,9 +60,14 @@ export function newContactIn(text: string): NewContact | undefined {
   const words = `${rest.slice(0, at)} ${rest.slice(at + email.length)}`.replace(/<\s*>|\(\s*\)/, ' ');
   const [who = '', ...company] = ` ${words} `.split(/\sat\s/i);
   const [first = '', ...others] = who.split(/[\s,]+/).filter(Boolean);
-  const isName = others.length < 4 && ![first, ...others].some((word) => /^(for|from|to|with|and|who|info|details)$/i.test(word));
+  // A number, or a role after a comma, is no part of a name.
+  const isName =
+    others.length < 4 &&
+    !/\d|\S\s*[,(]\s*[^\s,]/.test(who) &&
+    ![first, ...others].some((word) => /^(for|from|to|with|and|who|info|details)$/i.test(word));
   const atCo = company.join(' at ').replace(/^[\s@]+|[\s,.!]+$/g, '');
-  return isName && (first || email) ? { first, last: others.join(' '), email, atCo } : undefined;
+  const saysMore = /\s(as|with|who|whose|phone|title|email)\s|,\s+(an?|the|his|her|their|s?he|they|and)\s/.test(atCo);
+  return isName && !saysMore && (first || email) ? { first, last: others.join(' '), email, atCo } : undefined;
 }
 
 /** Words that many names of companies begin with: none names one company by itself. */

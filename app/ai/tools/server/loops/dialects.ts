@@ -99,6 +99,9 @@ function asFunctions(tools: readonly ToolDefinition[]): object[] {
   }));
 }
 
+/** OpenAI refuses a request that offers more. The app's own tools stand first. */
+const mostFunctions = 128;
+
 const withSystem = ({ system, messages }: ModelRequest): Message[] =>
   system ? [{ role: 'system', content: system }, ...messages] : messages;
 
@@ -127,7 +130,7 @@ const openai: Dialect = {
   async ask(providers, to, request) {
     // OpenAI's newer models refuse the older name, which is the only one that other servers are sure to know.
     const room = to.provider === 'openai' ? 'max_completion_tokens' : 'max_tokens';
-    const tools = request.tools.length ? { tools: asFunctions(request.tools), tool_choice: 'auto' } : {};
+    const tools = request.tools.length ? { tools: asFunctions(request.tools.slice(0, mostFunctions)), tool_choice: 'auto' } : {};
     return replyIn(await providers.send(to, { model: to.model, messages: withSystem(request), ...tools, [room]: request.maxTokens }));
   },
   results: (answered) => answered.map(({ call, result }) => ({ role: 'tool', tool_call_id: call.id, content: result })),

@@ -79,7 +79,7 @@ async function runCalls(app: App, run: Run, calls: readonly Call[], budget: numb
 
 /** Asks, runs the tools that the model calls, and asks again with their results. */
 export async function runLoop(app: App, to: Destination, dialect: Dialect, run: Run): Promise<LoopAnswer> {
-  const tools = [...run.tools, ...(run.extraTools ?? [])];
+  let tools = [...run.tools, ...(run.extraTools ?? [])];
   const budget = Math.max(leastBudget, to.budget - JSON.stringify(tools).length);
   const conversation: Message[] = run.messages.map(({ role, content }) => ({ role, content }));
   const [actions, picked, outcomes]: [AiAction[], string[], string[]] = [[], [], []];
@@ -113,8 +113,14 @@ export async function runLoop(app: App, to: Destination, dialect: Dialect, run: 
       maxTokens: run.maxTokens,
     });
     if (!outcome.ok) {
-      const { error, tooLarge, refused } = outcome;
+      const { error, tooLarge, refused, status } = outcome;
       const isFirst = turns === 1;
+      // Providers refuse the whole request for one tool whose schema they can't take, and those of connected servers are others' work.
+      if (isFirst && (status === 400 || status === 422) && tools.length > run.tools.length) {
+        app.log(`[ai] asked again without the tools of connected servers: ${error}`);
+        [tools, turns, promptChars] = [[...run.tools], 0, 0];
+        continue;
+      }
       return _done({ ok: false, error, actions, ...(isFirst && !tooLarge && { unanswered: true }) }, { refused: refused && isFirst });
     }
 

@@ -1,9 +1,10 @@
-import { afterEach, beforeEach, expect, test } from 'vitest';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { proposals } from '#ai/agents/server/door.ts';
+import { connectedTools } from '#ai/mcp/server/door.ts';
 import { aiAudit } from '#ai/models/server/door.ts';
 import { runPrompt } from '#ai/models/shared/run-prompt.ts';
 import { fails, startAi, type AiSetup, type AiStandIn } from '../../../../../services/stand-ins/ai.ts';
-import type { LoopAnswer } from '../../shared/tool.ts';
+import { inputOf, type LoopAnswer } from '../../shared/tool.ts';
 import { toolLoops, type ToolTurn } from '../door.ts';
 import { startToolApp, type ToolApp } from '../testing.ts';
 import { _degenerateReplyFix } from './loop.ts';
@@ -90,6 +91,18 @@ test('a provider that does not answer gives way to the next one with a key, but 
   expect(app.store.count('note')).toBe(1);
   model.say(fails.outOfCredit, { text: 'Found.', searched: true });
   expect(await app.use(toolLoops).aiSearch('', 'Fish firms')).toMatchObject({ ok: true, text: 'Found.', searched: true });
+});
+
+test('connected servers with many tools, or with one that the provider refuses, leave the chat at work', async () => {
+  const offered = Array.from({ length: 150 }, (_, at) => ({ name: `mcp__crm__${at}`, description: 'Looks.', input_schema: inputOf() }));
+  vi.spyOn(app.use(connectedTools), 'tools').mockResolvedValue(offered);
+  model.say({ fail: { status: 400, json: { error: { message: 'Invalid schema for function mcp__crm__0' } } } }, 'Here.');
+  expect(await ask('openai', 'Hi')).toMatchObject({ ok: true, text: 'Here.' });
+  const [first, second] = model.asked.map(({ tools }) => tools);
+  expect(first).toHaveLength(128);
+  expect(first).toContain('mcp__crm__0');
+  expect(second).toContain('search_records');
+  expect(second).not.toContain('mcp__crm__0');
 });
 
 test('a tool that was not offered is not run, and Gemini is offered none', async () => {
