@@ -98,6 +98,15 @@ test('a name on two lines and a quoted nickname come back as one name, and leave
   expect(await generate({ prompt })).toMatchObject({ text: 'Robert "Bob" Whitfield will call.' });
 });
 
+test('who is on file as Dana is greeted so, though their mail program writes DANA', async () => {
+  await use('anthropic');
+  await app.store.put('contact', { id: 'dana', firstName: 'Dana', lastName: 'de Vries', email: 'dana@harlow.example' });
+  model.say('Hi [PERSON_2], did [PERSON_1] write that?');
+  expect(await generate({ prompt: 'Answer this. From: DANA DE VRIES <dana@harlow.example>\nCall me. DANA' })).toMatchObject({
+    text: 'Hi Dana, did Dana de Vries write that?',
+  });
+});
+
 test('an empty answer is a failure: another provider is asked, and nothing is told as done', async () => {
   await use('openai', { aiGeminiKey: 'spare' });
   model.say('', 'Hello.');

@@ -62,13 +62,21 @@ function pattern(names: readonly string[]): RegExp {
   return new RegExp([`(${email})|(${phone})`, person, ...within].join('|'), 'giu');
 }
 
+const isOneCase = (name: string): boolean => name === name.toLowerCase() || name === name.toUpperCase();
+
+/** Names and their words as people write them: mail programs also have "DANA LEE", and nobody is greeted so. */
+function wellWritten(people: readonly string[]): ReadonlyMap<string, string> {
+  const names = people.flatMap((name) => [name, ...(name.match(new RegExp(word, 'gu')) ?? [])]);
+  return new Map(names.flatMap((name) => (isOneCase(name) ? [] : [[name.toLowerCase(), name]])));
+}
+
 /**
  * Replaces addresses, phone numbers and the given people by tokens, the same value by the same token. A first or last name
  * alone is replaced where it is written with a capital, for Will is a person and will is not.
  */
 export function makeMask(people: readonly string[]): Mask {
   const alone = new Set(people.flatMap((name) => name.toLowerCase().match(new RegExp(word, 'gu')) ?? []).filter((part) => part.length > 1));
-  const found = pattern([...people, ...alone]);
+  const [found, better] = [pattern([...people, ...alone]), wellWritten(people)];
   const tokens = new Map<string, string>();
   const values = new Map<string, string>();
   const counts = { PERSON: 0, EMAIL: 0, PHONE: 0 };
@@ -80,7 +88,7 @@ export function makeMask(people: readonly string[]): Mask {
     if (!tokens.has(key)) {
       const token = `${kind}_${(counts[kind] += 1)}`;
       tokens.set(key, token);
-      values.set(token, value);
+      values.set(token, (kind === 'PERSON' && isOneCase(value) && better.get(key)) || value);
     }
     return `[${tokens.get(key)}]`;
   }

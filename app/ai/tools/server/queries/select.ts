@@ -53,6 +53,25 @@ function fieldFinder(known: readonly string[], type: string): (name: string) => 
   };
 }
 
+const signs: { readonly [sign: string]: string } = {
+  '>': 'gt',
+  '>=': 'gte',
+  '<': 'lt',
+  '<=': 'lte',
+  '=': 'eq',
+  '!=': 'ne',
+  '<>': 'ne',
+};
+
+/** What a model writes into the value as it does for numbers: ">2026-03-01", "10k..20k" or "!=Closed Won". As a text, nothing would hold it. */
+function writtenTests(value: string): { op: string; value: string }[] {
+  if (matchNumber(0, value) !== undefined) return [];
+  const [, from, to] = /^(\d\S*?)\s*(?:\.\.|\bto\b)\s*(\d\S*)$/.exec(value) ?? [];
+  if (from && to) return [{ op: 'gte', value: from }, { op: 'lte', value: to }];
+  const [, sign = '', rest = ''] = /^([<>]=?|!=|<>|=)\s*([^<>=].*)$/.exec(value) ?? [];
+  return signs[sign] ? [{ op: signs[sign], value: rest }] : [];
+}
+
 function filterTest(given: ToolInput, fieldOf: (name: string) => string): Test {
   const [name, op, not] = [firstText(given, 'field'), firstText(given, 'op'), given['not'] === true];
   if (!name) throw new ToolRefusal('Say which field each filter is about; list_entity_types gives the fields of a type.');
@@ -60,10 +79,13 @@ function filterTest(given: ToolInput, fieldOf: (name: string) => string): Test {
   const [field, written] = [fieldOf(name), firstText(given, 'value')];
   const lower = written.toLowerCase();
   const value = /^(is|has)[A-Z]/.test(field) && /^(true|false)$/.test(lower) ? (lower === 'true' ? 'yes' : 'no') : lower;
+  const tests = op ? [{ op, value }] : writtenTests(value);
   function holds(record: AnyRecord): boolean {
     const cell = _lveVal(record, field);
     // As text, nothing would be less than every number and before every date.
-    if (op) return !(/^[gl]t/.test(op) && isEmpty(cell)) && _queryOne(record, { field, op, value }, _lveVal);
+    const passes = (test: (typeof tests)[number]): boolean =>
+      !(/^[gl]t/.test(test.op) && isEmpty(cell)) && _queryOne(record, { field, ...test }, _lveVal);
+    if (tests.length) return tests.every(passes);
     return typeof cell === 'boolean'
       ? cell === /^(yes|true)$/.test(value)
       : (matchNumber(cell, value) ?? _fieldHit(record, { field, value }));

@@ -85,6 +85,10 @@ test.each([
   [{ entity_type: 'deal', sort_by: 'amount', sort_dir: 'desc' }, ['big', 'small', 'none']],
   [{ entity_type: 'deal', filters: [{ field: 'close date', op: 'lt', value: '2021-01-01' }] }, ['big']],
   [{ entity_type: 'deal', date_field: 'closeDate', days_back: 30 }, []],
+  [{ entity_type: 'deal', filter_field: 'close date', filter_value: '<2021-01-01' }, ['big']],
+  [{ entity_type: 'deal', filter_field: 'close date', filter_value: '2019-12-01 to 2020-02-01' }, ['big']],
+  [{ entity_type: 'deal', filter_field: 'amount', filter_value: '>1m' }, ['big']],
+  [{ entity_type: 'company', filter_field: 'accountType', filter_value: '!=customer' }, ['har']],
 ])('a query chooses by %j', async (input, found) => expect(await ids(input)).toEqual(found));
 
 test('a list holds whole records with what is worked out, or the fields that were named', async () => {
