@@ -25,7 +25,10 @@ test.each([
   ['add Dana at Harlow', undefined],
   ['add contacts at Harlow', undefined],
   ['add contact details for Dana', undefined],
-  ['add contact Dana Lee, dana@harlow.example, at Harlow, Inc.', { first: 'Dana', last: 'Lee', email: 'dana@harlow.example', atCo: 'Harlow, Inc' }],
+  [
+    'add contact Dana Lee, dana@harlow.example, at Harlow, Inc.',
+    { first: 'Dana', last: 'Lee', email: 'dana@harlow.example', atCo: 'Harlow, Inc' },
+  ],
   ['add contact Dana Lee 415-555-0134', undefined],
   ['add contact Dana Lee, CFO at Harlow', undefined],
   ['add contact Dana Lee (CFO) at Harlow', undefined],

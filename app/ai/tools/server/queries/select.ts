@@ -67,7 +67,11 @@ const signs: { readonly [sign: string]: string } = {
 function writtenTests(value: string): { op: string; value: string }[] {
   if (matchNumber(0, value) !== undefined) return [];
   const [, from, to] = /^(\d\S*?)\s*(?:\.\.|\bto\b)\s*(\d\S*)$/.exec(value) ?? [];
-  if (from && to) return [{ op: 'gte', value: from }, { op: 'lte', value: to }];
+  if (from && to)
+    return [
+      { op: 'gte', value: from },
+      { op: 'lte', value: to },
+    ];
   const [, sign = '', rest = ''] = /^([<>]=?|!=|<>|=)\s*([^<>=].*)$/.exec(value) ?? [];
   return signs[sign] ? [{ op: signs[sign], value: rest }] : [];
 }
