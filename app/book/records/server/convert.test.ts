@@ -15,6 +15,7 @@ test('a company becomes a partner with its people, notes, deals and filing rules
   await store.put('opportunity', { id: 'deal', companyId: 'sea' });
   await store.put('note', { id: 'note', entityType: 'company', entityId: 'sea', companyId: 'sea' });
   await store.put('email_rule', { id: 'rule', domain: 'marsvik.example', companyId: 'sea' });
+  await app.saveConfig({ starredCompanies: ['Marsvik'] });
   const convert = (toType: string) => app.api(convertRecord, { fromType: tableName('company'), id: 'sea', toType });
   expect(await convert('automation')).toMatchObject({ ok: false });
   expect(await convert(' Partner ')).toEqual({ ok: true, type: 'partner', id: 'sea' });
@@ -39,6 +40,7 @@ test('a company becomes a partner with its people, notes, deals and filing rules
   expect(store.get('partner', 'sea')).toMatchObject({ companyName: 'Marsvik Cooling', url: 'https://cooling.example' });
   const renamed = { partnerName: 'Marsvik Cooling', company: 'Marsvik Cooling' };
   await expect.poll(() => store.get('contact', 'ann')).toMatchObject(renamed);
+  await expect.poll(() => app.loadConfig().starredCompanies).toEqual(['Marsvik Cooling']);
 
   // And back: a deal that it brought to a customer stays that customer's.
   await store.put('opportunity', { id: 'brought', companyId: 'quill', ...renamed, partnerId: 'sea' });
