@@ -7,6 +7,7 @@ const wrapped = (link: string): string =>
 
 test('an imported text keeps its links whole and unwrapped, up to 600 characters', () => {
   expect(shortenUrls(`Plan<${wrapped(wrapped('https://a.example/b?c=1'))}> [cid1@x]`)).toBe('Plan https://a.example/b?c=1 ');
+  expect(shortenUrls('Site<https://a.example>|Map<https://b.example>.')).toBe('Site https://a.example |Map https://b.example.');
   expect(shortenUrls(`(https://a.example/${'b'.repeat(700)})`)).toBe('(https://a.example/…)');
 });
 

@@ -28,7 +28,9 @@ function decoded(text: string): string {
 /** The text of an imported mail as it is stored: its links bare and unwrapped, only the very longest cut to their host. */
 export function shortenUrls(text: string): string {
   return text
-    .replace(/(\S?)<(https?:\/\/[^\s<>]+)>/gi, (_, before: string, link: string) => `${before}${before && ' '}${link}`)
+    .replace(/(\S?)<(https?:\/\/[^\s<>]+)>(?=([^\s.,;:!?)\]'"]?))/gi, (_, before: string, link: string, after: string) => {
+      return `${before}${before && ' '}${link}${after && ' '}`;
+    })
     .replace(/\[cid(?::[^[\]]*|[^[\]@]*@[^[\]]*)\]/gi, '')
     .replace(everyWebLink, (written) => {
       const link = unwrap(written);
