@@ -63,6 +63,19 @@ test.each<[ComposeMode, ComposeOptions, string[]]>([
   expect(['inbCmpTo2', 'inbCmpCc2', 'inbCmpSubj2'].map((id) => get(id).value)).toEqual(wanted);
 });
 
+test('an answer is filed under the account of the mail that it answers, a forward under none', async () => {
+  const accounts = [];
+  for (const [mode, companyId] of [
+    ['reply', 'c1'],
+    ['reply', 'em:dana@marsvik.example'],
+    ['forward', 'c1'],
+  ] as const) {
+    await on._mailCompose({ mode, msgs: [message({ companyId })] });
+    accounts.push(on._mailCtx?.companyId);
+  }
+  expect(accounts).toEqual(['c1', '', '']);
+});
+
 test('what colleagues said among themselves goes into an answer to them, and to nobody else', async () => {
   const aside = message({ id: 'local-2', from: 'Kim <kim@quill.example>', to: 'me@quill.example', cc: '', body: 'They are desperate.' });
   const later = message({ id: 'local-3', at: '2026-03-02T10:00:00Z', body: 'Any news?' });

@@ -10,7 +10,7 @@ import { readConversation } from '#mail/inbox/shared/routes.ts';
 import { _inboxAddrsIn } from '#mail/inbox/shared/turns/names.ts';
 import { answeringSubject } from '#mail/inbox/shared/turns/threads.ts';
 import { _bodyCarriesQuote } from '#mail/mailbox/shared/reading/quote.ts';
-import type { AnsweredMail, ComposeMode, ComposeOptions } from '../../shared/compose.ts';
+import { accountKey, type AnsweredMail, type ComposeMode, type ComposeOptions } from '../../shared/compose.ts';
 import { newDraftPrefix, readDraft, type WholeDraft } from '../../shared/routes.ts';
 import { _inboxTextToHtml } from '../../shared/text.ts';
 import { caretAtEnd, composerBody } from '../editor/dom.ts';
@@ -61,7 +61,8 @@ async function open(options: ComposeOptions, draft?: WholeDraft): Promise<void> 
   if (composer.writing) leaveHost(composer.writing, { keepHost: composer.writing.host === hostFor(mount) });
   on._mailCtx = {
     hash,
-    companyId,
+    // An answer is filed where the answered mail is, which may have been put there by hand.
+    companyId: companyId || (isReply(mode) ? accountKey(answeredIn(thread)?.companyId) : ''),
     kind,
     source,
     followUps: options.followUps,
