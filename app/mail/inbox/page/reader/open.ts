@@ -5,6 +5,7 @@ import { call, on } from '#core/page/handlers.ts';
 import { type Call, html, type Html } from '#core/page/html.ts';
 import { button, empty, tryAgain, waitingRows } from '#core/page/kit.ts';
 import { type Refused, request } from '#core/shared/route.ts';
+import { isAccountKey } from '../../shared/bucket.ts';
 import type { Attachment, InboxMessage } from '../../shared/message.ts';
 import { matchCompany, readAttachment, readConversation, readMessage } from '../../shared/routes.ts';
 import { domainOf } from '../../shared/turns/names.ts';
@@ -220,8 +221,10 @@ export async function _inboxThreadCompany(hash: string, emails: readonly string[
       button({ label: `↗ ${name || 'View company'}`, small: true, kind: 'quiet', press: call('openCompanyById', id), more }),
     );
   };
-  const filed = accountOfDomain(domainOf(from));
-  if (filed) return link(filed, _zvOrgOfDomain(domainOf(from), 16));
+  const ofDomain = accountOfDomain(domainOf(from));
+  // By hand, or for a partner who writes about a customer, mail is filed elsewhere than its address says.
+  const filed = messagesOf(hash).findLast(({ companyId }) => isAccountKey(companyId))?.companyId ?? ofDomain;
+  if (filed) return link(filed, filed === ofDomain ? _zvOrgOfDomain(domainOf(from), 16) : on._zvFiledAcctName({ companyId: filed }));
   if (!document.getElementById(`thco_${hash}`) || !(from || subject)) return;
   const answer = await ask(matchCompany, { from, to: '', subject, direction: 'inbound' });
   if (answer.ok && answer.companyId) link(answer.companyId, answer.companyName);

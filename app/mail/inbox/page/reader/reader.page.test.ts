@@ -27,6 +27,22 @@ test('a photograph sent from a telephone without a word is part of its conversat
   expect([texts('.bub-text'), texts('.letter-files button')]).toEqual([[quoted.text, 'Sent from my iPhone'], ['dock.pdf']]);
 });
 
+test('the head names the account that the mail is filed under, whatever its sender’s domain says', async () => {
+  layOut(served, [mail('i', 1, { companyId: 'quill' }), mail('j', 1, { companyId: 'em:dana@marsvik.example' })]);
+  const before = [on._inboxBuckets, on._inboxDomainCompanyId, on._inboxDomainCompany] as const;
+  const domain = 'marsvik.example';
+  Object.assign(on, {
+    _inboxBuckets: [{ key: 'quill', companyId: 'quill', name: 'Quill Freight' }],
+    _inboxDomainCompanyId: { [domain]: 'sea' },
+    _inboxDomainCompany: { [domain]: 'Marsvik' },
+  });
+  const heads = [];
+  for (const id of ['i1', 'j1']) heads.push(...(await openThread(id).then((hash) => texts(`#thco_${hash}`))));
+  expect(heads).toEqual(['↗ Quill Freight', '↗ Marsvik']);
+  const [_inboxBuckets, _inboxDomainCompanyId, _inboxDomainCompany] = before;
+  Object.assign(on, { _inboxBuckets, _inboxDomainCompanyId, _inboxDomainCompany });
+});
+
 test('an answer that comes after the user moved on is dropped, and a failed one says so', async () => {
   const messages = [mail('b', 1), mail('c', 1, { body: 'The other' })];
   layOut(served, messages);
