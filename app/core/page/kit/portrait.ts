@@ -8,6 +8,8 @@ export interface PortraitOptions {
   name: string;
   /** The address of the photograph or logo; without one, or when it fails, letters stand in its place. */
   picture?: string | undefined;
+  /** The contact whose face it is: a picture that comes later, or is changed, shows here too. */
+  contact?: string | undefined;
   size?: PortraitSize;
   /** Stand in place of the name's first letters. */
   letters?: string | undefined;
@@ -54,8 +56,14 @@ function image(picture: string, letters: string): Html {
   return html`<img src="${picture}" alt="" loading="lazy" data-letters="${letters}" onerror="${call('_portraitFailed', element)}" />`;
 }
 
-function portrait(look: string, style: string, { picture, late, single }: PortraitOptions, letters: string, without: IconKey): Html {
-  const own = { class: look, style, 'aria-hidden': 'true', 'data-picture': late && picture };
+function portrait(
+  look: string,
+  style: string,
+  { picture, contact, late, single }: PortraitOptions,
+  letters: string,
+  without: IconKey,
+): Html {
+  const own = { class: look, style, 'aria-hidden': 'true', 'data-picture': late && picture, 'data-face-of': contact };
   return html`<span${attributes(own)}>${picture && !late ? image(single ? picture : shortAddress(picture), letters) : letters || icon(without)}</span>`;
 }
 

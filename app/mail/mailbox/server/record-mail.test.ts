@@ -119,10 +119,13 @@ test('the reader finds a mail in either table, a synced one in the shape of the 
   expect(await app.api(emailDetail, { id: 'gone' })).toMatchObject({ ok: false });
 });
 
-test('a mail names the person on the other side; its words are read when they are asked for', async () => {
+test('a mail names and shows the person on the other side; its words are read when they are asked for', async () => {
+  const photo = 'data:image/png;base64,AA==';
+  await app.store.put('contact_photo', { id: 'Cont-1', photo });
   const answer = await app.api(recordMail, { type: 'contact', id: 'Cont-1' });
   expect(answer).toMatchObject({
     contactCount: 2,
+    photos: { 'dana@marsvik.example': photo },
     emails: [
       { direction: 'outbound', opened: true, clicked: true },
       { direction: 'inbound', contactName: 'Dana Castell', contactEmail: 'dana@marsvik.example', files: [{ idx: 2, name: 'Plan.pdf' }] },

@@ -128,7 +128,7 @@ function photosOf({ store }: App, emails: readonly HistoryMail[]): { [address: s
   const people = new Map(emails.flatMap(({ contactId, contactEmail }) => (contactId && contactEmail ? [[contactEmail, contactId]] : [])));
   const photos = [...people].map(([address, id]) => [
     address,
-    firstText((store.get('contact', id) ?? {}) as AnyRecord, 'photo', 'photoUrl'),
+    store.get('contact_photo', id)?.photo || firstText((store.get('contact', id) ?? {}) as AnyRecord, 'photo', 'photoUrl'),
   ]);
   return Object.fromEntries(photos.filter(([, photo]) => photo));
 }

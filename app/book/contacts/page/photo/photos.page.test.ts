@@ -1,5 +1,6 @@
 import { beforeEach, expect, test, vi } from 'vitest';
 import { on } from '#core/page/handlers.ts';
+import { avatar } from '#core/page/kit.ts';
 import { openFrame, serve } from '#core/page/testing.ts';
 
 openFrame();
@@ -64,12 +65,17 @@ beforeEach(async () => {
   await on._openEntityPage('contact', 'p1', { id: 'p1', firstName: 'Ada', lastName: 'Berg' });
 });
 
-test('pictures that could not be read at first are asked for again', async () => {
+test('pictures that could not be read at first are asked for again, and show wherever the person is', async () => {
   expect(spot().textContent).toBe('AB');
+  const elsewhere = document.createElement('div');
+  elsewhere.innerHTML = avatar({ name: 'Ada Berg', contact: 'p1' }).text;
+  document.body.append(elsewhere);
   isLocked = false;
   photos['p1'] = 'data:image/jpeg;base64,AAAA';
   await on._entityDetailRefresh();
   await vi.waitFor(() => expect(spot().querySelector('img')).not.toBeNull());
+  expect([elsewhere.querySelectorAll('img').length, elsewhere.querySelector('[title]')]).toEqual([1, null]);
+  elsewhere.remove();
   await on._zvContactPhoto('p1');
   document.querySelectorAll<HTMLElement>('.menu button')[1]!.click();
   await vi.waitFor(() => expect(spot().textContent).toBe('AB'));

@@ -35,14 +35,14 @@ const before = new WeakMap<Element, string>();
 const gone = new Set<string>();
 const ending = (picture: string | undefined): string => picture?.slice(-24) ?? '';
 
-/** The face beside a tick says nothing of itself: a press there ticks. */
+/** The face beside a tick says nothing of itself, for a press there ticks, nor does one that only shows who it is. */
 function name(spot: HTMLElement, title: string): void {
-  if (!(spot instanceof HTMLLabelElement)) spot.title = title;
+  if (spot.dataset['photoCid'] && !(spot instanceof HTMLLabelElement)) spot.title = title;
 }
 
 function paint(spot: HTMLElement): void {
   const face = spot.querySelector('.face') ?? spot;
-  const picture = known[spot.dataset['photoCid'] ?? ''];
+  const picture = known[spot.dataset['photoCid'] ?? spot.dataset['faceOf'] ?? ''];
   const shown = ending(face.querySelector('img')?.src);
   if (picture && ending(picture) !== shown) {
     if (!before.has(face)) before.set(face, face.innerHTML);
@@ -57,7 +57,7 @@ function paint(spot: HTMLElement): void {
 
 /** Brings every spot on the page in step with the pictures. */
 export function paintSpots(): void {
-  for (const spot of document.querySelectorAll<HTMLElement>('[data-photo-cid]')) paint(spot);
+  for (const spot of document.querySelectorAll<HTMLElement>('[data-photo-cid], [data-face-of]')) paint(spot);
 }
 
 const side = 240;

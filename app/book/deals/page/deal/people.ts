@@ -77,7 +77,7 @@ function personRow({ contactId, name, title, email, main }: DealPerson, isReadOn
   const tools = html`<span class="tools">${!main && iconButton({ label: `Make ${name} the main person`, icon: 'star', small: true, press: call('_zvDealPeopleMain', contactId) })}
     ${iconButton({ label: `Take ${name} off this deal`, icon: 'close', small: true, press: call('_zvDealPeopleRemove', contactId) })}</span>`;
   return row({
-    mark: avatar({ name, picture: on._zvContactPicture(contactId) || undefined }),
+    mark: avatar({ name, picture: on._zvContactPicture(contactId), contact: contactId }),
     title: html`<span class="cut">${name}</span>${main && pill('Main', 'muted')}`,
     detail: title || email,
     press: call('_entityOpenContact', contactId),

@@ -1,5 +1,5 @@
 import { ask } from '#core/page/ask.ts';
-import { call, element } from '#core/page/handlers.ts';
+import { call, element, on } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
 import { avatar, button, empty, field, row, partHead } from '#core/page/kit.ts';
 import { lateRows } from '#core/page/late-rows.ts';
@@ -27,8 +27,9 @@ export function _ddContactsHtml(items: AnyRecord[]): Html {
   const one = ({ item, at, isPicked, isPrimary }: (typeof rows)[number]): Html => {
     const person = personOf(item);
     const name = displayName('contact', person) || 'Contact';
+    const picture = on._zvContactPicture(person.id) || firstText(person, 'photo', 'photoUrl');
     return row({
-      mark: avatar({ name, size: 28, picture: firstText(person, 'photo', 'photoUrl') || undefined }),
+      mark: avatar({ name, picture, contact: person.id }),
       title: name,
       detail: firstText(person, 'jobTitle', 'title', 'email'),
       press: call('_ddPick', 'contacts', at),

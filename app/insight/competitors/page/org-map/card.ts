@@ -24,9 +24,8 @@ function contactRow({ id, name, title, onDeal }: MappedContact, context: CardCon
       disabled: on._isMirror(context),
       press: call('_omDeal', context.id, id, !onDeal, element),
     });
-  const picture = on._zvContactPicture(id) || undefined;
   return row({
-    mark: avatar({ name, picture }),
+    mark: avatar({ name, picture: on._zvContactPicture(id), contact: id }),
     title: name,
     detail: title,
     press: call('_entityOpenContact', id),
