@@ -94,6 +94,15 @@ test('two deals with one name are two deals at two companies, and equal records 
   expect(await app.request('/api/dupes?type=No%20Type').then((answer) => answer.status)).toBe(400);
 });
 
+test('who registered for two events is a guest of both; one who did so twice for the same event is there once', async () => {
+  const guest = { firstName: 'Ana', lastName: 'Berg', email: 'ana@norr.example' };
+  await put('lead', { id: 'Lead-1', ...guest, eventId: 'spring' });
+  await put('lead', { id: 'Lead-2', ...guest, eventId: 'autumn' });
+  await put('lead', { id: 'Lead-3', ...guest, eventId: 'autumn' });
+  const alike = (await groupsOf('lead')).map(({ records }) => records.map(({ id }) => id));
+  expect(alike.filter((ids) => ids.some((id) => /^Lead-[123]$/.test(id)))).toEqual([['Lead-2', 'Lead-3']]);
+});
+
 test('an account that was split for work and for life is no duplicate of itself', async () => {
   const site = { companyName: 'Corvane', companyUrl: 'corvane.com' };
   await put('company', { id: 'Comp-work', ...site, space: 'work' });

@@ -21,24 +21,29 @@ const mayBeOne = (one: string, other: string): boolean => !one === !other && (on
 /** A company that the user deals with at work and at home stands on file twice on purpose. */
 const isSplit = (one: string, other: string): boolean => isSide(one) && isSide(other) && one !== other;
 
+/** Who registers for two events is a guest of both: one of two registrations would be missing from its event. */
+const areTwoGuests = (one: string, other: string): boolean => one !== '' && other !== '' && one !== other;
+
 /** Groups a type's records: whoever shares a key with any member of a group is in it. */
 export function findGroups(db: Database, type: string): DuplicateGroup[] {
-  const firstWith = new Map<string, { id: string; last: string; side: string }[]>();
+  const firstWith = new Map<string, { id: string; last: string; side: string; event: string }[]>();
   const groupOf = new Map<string, Joined>();
   const columns = matchFields.map((field) => `, data ->> '$.${field}' AS "${field}"`).join('');
   for (const row of db.prepare<[], Fields & { id: string }>(`SELECT id${columns} FROM "${type}" ORDER BY rowid`).iterate()) {
     if (row['_pendingConfirm']) continue;
     const side = firstText(row, 'space');
+    const event = type === 'lead' ? firstText(row, 'eventId') : '';
     for (const [reason, value] of Object.entries(matchKeys(type, row))) {
       const key = value && `${reason}:${value}`;
       if (!key) continue;
       const last = reason === 'phone' && isPersonType(type) ? familyName(row) : '';
       const known = firstWith.get(key) ?? [];
-      const first = known.find((one) => mayBeOne(one.last, last) && !isSplit(one.side, side));
-      if (!first) firstWith.set(key, [...known, { id: row.id, last, side }]);
+      const first = known.find((one) => mayBeOne(one.last, last) && !isSplit(one.side, side) && !areTwoGuests(one.event, event));
+      if (!first) firstWith.set(key, [...known, { id: row.id, last, side, event }]);
       else join(groupOf, first.id, row.id, reason, key);
       if (first && last.length > first.last.length) first.last = last;
       if (first && !isSide(first.side)) first.side = side;
+      if (first) first.event ||= event;
     }
   }
   const read = db

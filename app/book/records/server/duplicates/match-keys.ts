@@ -22,6 +22,7 @@ export const matchFields = [
   'url',
   'companyPhone',
   'space',
+  'eventId',
   '_pendingConfirm',
 ] as const;
 
