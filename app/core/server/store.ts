@@ -10,6 +10,8 @@ export interface WriteOptions {
   into?: string;
   /** Writes nothing when the record, brought into its shape, is as it is stored; it is given back as it stands. */
   onlyChanges?: boolean;
+  /** When each field was written, in milliseconds, where a colleague's change may come long after. */
+  times?: Readonly<Record<string, number>>;
 }
 
 /** A record about to be stored, as the features that shape it are given it. */
@@ -33,6 +35,8 @@ export interface Write {
   reason?: string;
   /** The record that a deleted one was merged into. */
   into?: string;
+  /** When a colleague wrote the fields, of a write that brings in theirs. */
+  times?: Readonly<Record<string, number>>;
 }
 
 export interface LinkChange {

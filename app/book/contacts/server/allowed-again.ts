@@ -1,7 +1,7 @@
 import type { App } from '#core/server/app.ts';
 import type { Write } from '#core/server/store.ts';
 import { nameIndex } from '#book/search/server/door.ts';
-import { hasOptedOut, isOptedOut, optOutFlags } from '../shared/contact-status.ts';
+import { allowedAt, hasOptedOut, isOptedOut, optOutFlags } from '../shared/contact-status.ts';
 import type { Contact } from '../shared/contact.ts';
 
 /** What takes every "no mail" off a record, whichever field says so. */
@@ -13,14 +13,17 @@ export function withoutOptOut(person: object): Partial<Contact> {
 
 /**
  * One record that says "no mail" holds it back from its address. So once the user, here or at a colleague's, allows a person again,
- * the same one on file once more, as the guest of an event say, is free as well.
+ * the same one on file once more, as the guest of an event say, is free as well. One that was changed since may have said "no" since.
  */
-export async function allowElsewhere({ store, use }: App, { action, table, record, previous, actor }: Write): Promise<void> {
+export async function allowElsewhere({ store, use, now }: App, write: Write): Promise<void> {
+  const { action, table, record, previous, actor, times } = write;
   const isMeant = table === 'contact' || (table === 'lead' && actor === 'privacy');
   if (!isMeant || action !== 'update' || !hasOptedOut(previous ?? {}) || hasOptedOut(record)) return;
   const { email = '' } = record as Pick<Contact, 'email'>;
+  const at = new Date(allowedAt(times, now())).toISOString();
   for (const { type, id } of email.trim() ? (await use(nameIndex)()).withAddress(email) : []) {
     const person = type !== 'company' && id !== record.id ? store.get(type, id) : null;
-    if (person && hasOptedOut(person)) await store.patch(type, id, withoutOptOut(person), { actor, reason: 'allowed again' });
+    const isLater = times && String(person?.updatedAt ?? '') > at;
+    if (person && !isLater && hasOptedOut(person)) await store.patch(type, id, withoutOptOut(person), { actor, reason: 'allowed again' });
   }
 }

@@ -85,6 +85,11 @@ export function hasOptedOut(person: object): boolean {
   return optOutFlags.some((flag) => isSet(record[flag])) || isOptedOut(String(record['status'] ?? ''));
 }
 
+/** When somebody was allowed to be written to again; of a colleague's change, the fields tell. */
+export function allowedAt(times: Readonly<Record<string, number>> | undefined, now: number): number {
+  return Math.max(...['status', ...optOutFlags].map((field) => times?.[field] ?? 0)) || now;
+}
+
 /**
  * The fields of a change by which somebody who asked not to be written to would be written to again. Only the user lifts that, at
  * the person themselves: never a list, a rule or an AI, which change many and know nothing of it.

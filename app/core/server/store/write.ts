@@ -77,14 +77,14 @@ export function makeWriter(db: Database, tables: Tables, kept: KeptReads, stamps
     }
   }
   /** Null where only changes are to be written and there is none. */
-  function writeNow(table: RecordTable, record: AnyRecord, { actor = '', reason, onlyChanges }: WriteOptions): Write | null {
+  function writeNow(table: RecordTable, record: AnyRecord, { actor = '', reason, onlyChanges, times }: WriteOptions): Write | null {
     const previous = table.get(record.id) ?? undefined;
     const incoming: Incoming = { table: table.name, record, actor: actor || 'user', ...(previous && { previous }) };
     const writer = self();
     beforeWrite?.(incoming);
     if (onlyChanges && isDeepStrictEqual(record, previous)) return null;
     stamp(incoming, writer);
-    const write: Write = { action: previous ? 'update' : 'create', ...incoming, ...(reason && { reason }) };
+    const write: Write = { action: previous ? 'update' : 'create', ...incoming, ...(reason && { reason }), ...(times && { times }) };
     _rawPut(table, record);
     if (!unaudited.has(table.name)) audit(write, writer.installId, reason);
     return write;

@@ -106,8 +106,13 @@ export const teamSync: ServerFeature = {
     app.use(companySides).noteWrite(write);
     _rsFromWrite(app, write);
     _rsMailErased(app, write);
-    noteAllowed(app, write);
-    return Promise.all([_tsJournalFromWrite(app, write), stopNewcomer(app, write), followAccountName(app, write), keepReach(app, write)]);
+    return Promise.all([
+      noteAllowed(app, write),
+      _tsJournalFromWrite(app, write),
+      stopNewcomer(app, write),
+      followAccountName(app, write),
+      keepReach(app, write),
+    ]);
   },
   onLink(change, app) {
     if (!isTakingIn()) _rsLinkHook(app, change);

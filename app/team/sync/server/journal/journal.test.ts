@@ -235,6 +235,51 @@ test('an opt-out that is taken back at once does not return with what the organi
   expect(await whyNoMail(ann, who.email)).toBe('');
 });
 
+test('an opt-out also holds for who had left or whose mail came back, at colleagues too, once they can be reached again', async () => {
+  await using team = await startTeam(['ann@quill.example', 'ben@quill.example'], {});
+  const [ann, ben] = team.installs;
+  const statuses = ['inactive', 'bounced'];
+  const mailOf = (status: string): string => `${status}@harbor.example`;
+  await ann.store.put('company', { id: 'Comp-1', companyName: 'Harbor', space: 'work' });
+  for (const status of statuses) {
+    for (const { store } of [ann, ben]) await store.put('contact', { id: status, email: mailOf(status), companyId: 'Comp-1', status });
+    await ann.store.patch('contact', status, { status: 'opt-out' });
+  }
+  await written(ann);
+  await ben.use(queueWorker).processScheduledEmails();
+  for (const status of statuses) {
+    expect(ben.store.get('contact', status)).toMatchObject({ status });
+    await ben.api(updateStatus, { email: mailOf(status), contactId: status, status: 'active' });
+    expect(await whyNoMail(ben, mailOf(status))).not.toBe('');
+  }
+});
+
+test('a colleague’s “allowed again” that arrives late lifts no opt-out that was made after it', async () => {
+  await using team = await startTeam(['ann@quill.example', 'ben@quill.example']);
+  const [ann, ben] = team.installs;
+  const email = 'dee@harbor.example';
+  await ann.store.put('company', { id: 'Comp-1', companyName: 'Harbor', space: 'work' });
+  await ann.store.put('contact', { id: 'Contact-1', email, companyId: 'Comp-1', status: 'opt-out' });
+  await exchange(ann, ben);
+  await ann.api(updateStatus, { email, contactId: 'Contact-1', status: '', liftOptOut: true });
+  // She registers for his dinner, and then says that she wants no mail.
+  await ben.store.put('lead', { id: 'Guest-b', email, eventId: 'dinner', companyId: 'Comp-1', status: 'registered' });
+  await written(ben);
+  await ben.store.patch('lead', 'Guest-b', { unsubscribed: false });
+  await new Promise((resolve) => setTimeout(resolve, 5));
+  await ben.store.patch('lead', 'Guest-b', { unsubscribed: true });
+  await written(ben);
+  await ben.use(queueWorker).processScheduledEmails();
+  await exchange(ann, ben);
+  await written(ben);
+  expect(ben.store.get('lead', 'Guest-b')).toMatchObject({ unsubscribed: true });
+  for (const app of [ann, ben]) {
+    await app.use(queueWorker).processScheduledEmails();
+    expect(await whyNoMail(app, email)).not.toBe('');
+    expect(app.store.get('contact', 'Contact-1')).toMatchObject({ status: 'opt-out' });
+  }
+});
+
 test('the backup of a member holds nothing of what the team told', async () => {
   const app = await start();
   await app.store.put(tableName('corp_journal'), { id: 'inst_b:1', kind: 'note', payload: { body: 'Theirs' } });

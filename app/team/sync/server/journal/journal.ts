@@ -6,6 +6,7 @@ import { reasonOf } from '#core/server/trouble.ts';
 import type { AnyRecord } from '#core/shared/records.ts';
 import { tableName } from '#core/shared/records.ts';
 import { accountWith } from '#book/companies/server/door.ts';
+import { hasOptedOut, isOptedOut } from '#book/contacts/shared/contact-status.ts';
 import type { Transcript } from '#book/memory/shared/transcript.ts';
 import { isAmongUs } from '#book/notes/shared/activity.ts';
 import { textOf, type Note } from '#book/notes/shared/note.ts';
@@ -154,7 +155,10 @@ function noteEntry(note: Note): Told {
 function personEntries(record: AnyRecord, previous: AnyRecord | undefined, table: string): Told[] {
   const { email = '', title = '', jobTitle = title, phone = '', mobile = '', status } = record as Record<string, string | undefined>;
   const who = { name: displayName(table, record), email };
-  const isNewStop = _doNotContact(record) && !_doNotContact(previous);
+  // Somebody may say "no" whose mail had come back before.
+  const isNewNo = hasOptedOut(record) && !hasOptedOut(previous ?? {});
+  const isNewStop = isNewNo || (_doNotContact(record) && !_doNotContact(previous));
+  const stop = isNewNo ? isOptedOut(status) : _doNotContact({ status });
   const isBooked = record['callBooked'] === 'yes' && previous?.['callBooked'] !== 'yes';
   const isConverted = table === 'lead' && record['converted'] && !previous?.['converted'];
   return [
@@ -162,7 +166,7 @@ function personEntries(record: AnyRecord, previous: AnyRecord | undefined, table
     ...(previous || table !== 'lead' ? [] : [{ kind: 'lead_new' as const, ...who, payload: { source: record['source'] } }]),
     ...(isConverted ? [{ kind: 'lead_converted' as const, ...who, payload: { source: record['source'] } }] : []),
     ...(isBooked ? [{ kind: 'call_booked' as const, ...who, payload: {} }] : []),
-    ...(isNewStop ? [{ kind: 'stop_signal' as const, ...who, payload: { status: _doNotContact({ status }) ? status : 'opt-out' } }] : []),
+    ...(isNewStop ? [{ kind: 'stop_signal' as const, ...who, payload: { status: stop ? status : 'opt-out' } }] : []),
   ];
 }
 

@@ -4,7 +4,7 @@ import type { App } from '#core/server/app.ts';
 import { eachInSteps } from '#core/server/pause.ts';
 import type { Write } from '#core/server/store.ts';
 import { reasonOf } from '#core/server/trouble.ts';
-import { hasOptedOut, isOptedOut } from '#book/contacts/shared/contact-status.ts';
+import { allowedAt, hasOptedOut, isOptedOut, isOutOfReach } from '#book/contacts/shared/contact-status.ts';
 import { addressFields, addressesHeld } from '#book/contacts/shared/other-addresses.ts';
 import { _doNotContact } from '#outreach/sequences/shared/do-not-contact.ts';
 import type { TeamStops } from '#outreach/sequences/server/door.ts';
@@ -38,12 +38,14 @@ type PersonTable = (typeof people)[number];
 /** What the record says has its effect by itself: what waits for the person is cancelled. */
 async function stopPerson({ store }: App, table: PersonTable, id: string, stop: Stop): Promise<void> {
   const person = store.get(table, id);
-  if (!person || _doNotContact(person)) return;
   const status = _doNotContact(stop) ? stop.status : 'opt-out';
+  // Who has left, or whose mail came back, may be reached again; who said "no" may not.
+  if (!person || (isOptedOut(status) ? hasOptedOut(person) : _doNotContact(person))) return;
   // The status of an event's guest tells whether they have a seat.
   const isGuest = table === 'lead' && Boolean(person['eventId' as keyof typeof person]);
   if (isGuest && !isOptedOut(status)) return;
-  await store.patch(table, id, isGuest ? { unsubscribed: true } : { status }, { actor: 'sync', reason: 'stop-list' });
+  const keepsStatus = isGuest || isOutOfReach(person);
+  await store.patch(table, id, keepsStatus ? { unsubscribed: true } : { status }, { actor: 'sync', reason: 'stop-list' });
 }
 
 async function stopAll(app: App, stops: Stops): Promise<void> {
@@ -84,12 +86,20 @@ export function makeTeamStops(app: App): TeamStops {
   };
 }
 
-/** Once the user, here or at a colleague's, allows a person again, an earlier stop holds no more, for whoever comes with their address either. */
-export function noteAllowed({ store, use, now }: App, { action, table, record, previous }: Write): void {
-  const isPerson = people.some((one) => one === table);
-  if (!isPerson || action !== 'update' || !hasOptedOut(previous ?? {}) || hasOptedOut(record) || !use(_rsCfg)().paired) return;
-  for (const id of addressesHeld(record).map(keyOf))
-    void store.put('org_stop', { status: 'opt-out', t: 0, ...store.get('org_stop', id), id, allowedAt: now() });
+/**
+ * Once the user, here or at a colleague's, allows a person again, an earlier stop holds no more, for whoever comes with their address
+ * either. A later one does, where a colleague's change comes only after it.
+ */
+export async function noteAllowed(app: App, { action, table, record, previous, times }: Write): Promise<void> {
+  const { store, use, now } = app;
+  const kind = people.find((one) => one === table);
+  if (!kind || action !== 'update' || !hasOptedOut(previous ?? {}) || hasOptedOut(record) || !use(_rsCfg)().paired) return;
+  const at = allowedAt(times, now());
+  for (const id of addressesHeld(record).map(keyOf)) {
+    const stop = store.get('org_stop', id);
+    if (times && stop && !stop.allowedAt && stop.t > at) await stopPerson(app, kind, record.id, stop);
+    else void store.put('org_stop', { status: 'opt-out', t: 0, ...stop, id, allowedAt: at });
+  }
 }
 
 /** Somebody may come on file after a colleague was asked not to write to them. */

@@ -196,7 +196,7 @@ async function applyFields(app: App, given: FieldsChange, sender: string, view: 
   // What a lost computer had shared with the one that replaces it belongs to that from now on.
   const owner = isHandedOver ? { syncedFromInstall: undefined } : isGivenAway ? { syncedFromInstall: sender } : {};
   const write = { ...made, ...fields, id: rid, ...owner };
-  const stored = (await takingIn(() => app.store.put(type, write, { actor: 'sync', onlyChanges: true }))) as AnyRecord;
+  const stored = (await takingIn(() => app.store.put(type, write, { actor: 'sync', onlyChanges: true, times }))) as AnyRecord;
   // Whole, it tells for whom it is.
   const aud = 'createdAt' in f ? incoming.aud : clock?.aud;
   const seen = clock?.seen && Object.fromEntries(Object.entries(clock.seen).filter(([field]) => !taken.includes(field)));
