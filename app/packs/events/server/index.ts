@@ -32,7 +32,7 @@ import { makeEventWaitlist } from './seats.ts';
 import { isCalledOff } from '../shared/event.ts';
 import { followFacts } from './follow-facts.ts';
 import { _evReanchor, followState, writeAnew } from './queued-mails.ts';
-import { erasedOnRequest } from '#team/privacy/shared/privacy.ts';
+import { isErase } from '#team/privacy/shared/privacy.ts';
 import { tombstoneOf } from './registration.ts';
 import { handOver } from './take-over.ts';
 import { provideTeams, teamMail } from './team-engagement.ts';
@@ -147,7 +147,7 @@ export const events: ServerFeature = {
     if (event && !converted) await leaveSequences(app, record as Lead, event.rec);
     for (const id of table === 'lead' ? [eventRegId, webLeadId] : [])
       // An erased person's address stays nowhere.
-      if (id) await app.store.put('lead_tombstone', tombstoneOf(app, id, reason === erasedOnRequest ? '' : email), { actor: 'system' });
+      if (id) await app.store.put('lead_tombstone', tombstoneOf(app, id, isErase(reason) ? '' : email), { actor: 'system' });
   },
   onLink: (change, app) => leftTeam(app, change),
   start(app) {

@@ -9,7 +9,7 @@ import { reasonOf } from '#core/server/trouble.ts';
 import { type AnyRecord, isTableName, type TableName } from '#core/shared/records.ts';
 import { documentFiling } from '#book/documents/server/door.ts';
 import { _ownMailIdentity } from '#mail/mailbox/shared/own-mail.ts';
-import { type Area, erasedOnRequest, type Verdict } from '../shared/privacy.ts';
+import { type Area, erasedAfterPeriod, erasedOnRequest, type Verdict } from '../shared/privacy.ts';
 import { makeAreas } from './areas.ts';
 import type { ChangedRow } from './door.ts';
 import { emptied, scrubDeep } from './scrub.ts';
@@ -38,12 +38,13 @@ export interface Pass<Row> {
 }
 export interface PassOptions<Row> {
   apply?: boolean;
+  /** Nobody asked for the erase: the retention period is over. */
+  isAfterPeriod?: boolean;
   /** How many rows an area keeps, and in which form. */
   most: number;
   keep(table: string, row: AnyRecord, verdict: Verdict): Row;
 }
 
-const actor = { actor: 'privacy', reason: erasedOnRequest };
 /** These hold keys of addresses alone, or times by a record's id. */
 const ownTables = new Set(['privacy_erased', 'privacy_request', 'privacy_state', 'rec_clock']);
 const historyTable = 'audit_log';
@@ -91,6 +92,7 @@ function clearHistory({ store }: App, row: AnyRecord, subject: Subject, removed:
 export async function passOver<Row>(app: App, subject: Subject, options: PassOptions<Row>): Promise<Pass<Row>> {
   const { store } = app;
   const { apply, most, keep } = options;
+  const actor = { actor: 'privacy', reason: options.isAfterPeriod ? erasedAfterPeriod : erasedOnRequest };
   const own = new Set(_ownMailIdentity(app.loadConfig()).emails);
   const areas = makeAreas<Row>(most);
   const done: Omit<Pass<Row>, 'areas'> = {

@@ -85,6 +85,9 @@ export function _makePrivacy(app: App): Privacy {
   const { store } = app;
   const people = makePeople(app);
   let erasedKeys = { version: -1, at: new Map<string, string>() };
+  const forget = async (addresses: readonly string[]): Promise<void> => {
+    for (const address of addresses) await store.remove('privacy_erased', hashOf(address), { actor: 'privacy' });
+  };
   /** When each erased address was erased, by its key. */
   function erasedAt(): ReadonlyMap<string, string> {
     const version = store.tableVersion('privacy_erased');
@@ -92,17 +95,17 @@ export function _makePrivacy(app: App): Privacy {
       erasedKeys = { version, at: new Map(store.findLite('privacy_erased', ['at']).map(({ id, at }) => [id, String(at ?? '')])) };
     return erasedKeys.at;
   }
-  /** What tells of a person whose address is new on them, and was erased. */
-  function marksOf({ table, record, previous }: Pick<Write, 'table' | 'record' | 'previous'>): Partial<AnyRecord> | undefined {
+  /** The addresses that are new on a person, and were erased. */
+  function erasedOn({ table, record, previous }: Pick<Write, 'table' | 'record' | 'previous'>): string[] {
     const erased = isPersonTable(table) && !record['erasedAllowed'] ? erasedAt() : undefined;
-    if (!erased?.size) return undefined;
+    if (!erased?.size) return [];
     const known = previous ? emailsOf(previous) : [];
-    const key = emailsOf(record)
-      .filter((address) => !known.includes(address))
-      .map(hashOf)
-      .find((one) => erased.has(one));
-    return key ? { doNotContact: true, erasedBefore: record['erasedBefore'] || erased.get(key) } : undefined;
+    return emailsOf(record).filter((address) => !known.includes(address) && erased.has(hashOf(address)));
   }
+  const marksOf = (record: AnyRecord, address: string): Partial<AnyRecord> => ({
+    doNotContact: true,
+    erasedBefore: record['erasedBefore'] || erasedAt().get(hashOf(address)),
+  });
   const isOwn = ({ emails }: Subject): boolean => _ownMailIdentity(app.loadConfig()).emails.some((address) => emails.has(address));
 
   async function resolve({ id, ids = [], email = '' }: Key): Promise<Subject | null> {
@@ -175,10 +178,11 @@ export function _makePrivacy(app: App): Privacy {
     if (!person) return refuse(200, 'Not found.');
     const marks = {
       erasedAllowed: new Date(app.now()).toISOString(),
-      ...(person.row['erasedBefore'] ? { doNotContact: undefined, erasedBefore: undefined } : {}),
+      // The check may have marked them since they were read.
+      ...((store.get(person.type, id) as AnyRecord | null)?.['erasedBefore'] ? { doNotContact: undefined, erasedBefore: undefined } : {}),
     };
     await store.patch(person.type, id, marks, { actor: 'privacy', reason: 'allowed again after an erase' });
-    for (const address of person.emails) await store.remove('privacy_erased', hashOf(address), { actor: 'privacy' });
+    await forget(person.emails);
     return { ok: true };
   }
 
@@ -226,7 +230,12 @@ export function _makePrivacy(app: App): Privacy {
       if (isOwn(subject)) return refuse(200, 'This is one of your own addresses. Your own record cannot be erased from here.');
       // First, so that who comes back by a sync while the erase runs is marked too.
       const unmarked = await tried('an erased address could not be noted', () => rememberErased(subject, by));
-      const pass = await passOver(app, subject, { apply: true, most: mostSamples, keep: (table, row) => sampleOf(table, row) });
+      const pass = await passOver(app, subject, {
+        apply: true,
+        isAfterPeriod: by === 'retention',
+        most: mostSamples,
+        keep: (table, row) => sampleOf(table, row),
+      });
       const uncleared = await tried('the free pages could not be cleared', () => clearFreePages(store));
       const { totals, counts, files, filesLeft, zones } = pass;
       const receipt = await note(by === 'retention' ? 'retention' : 'erase', by, subject, counts, {
@@ -244,13 +253,20 @@ export function _makePrivacy(app: App): Privacy {
       return { ok: true, receipt, areas: pass.areas, elsewhere: elsewhere(app.loadConfig(), pass) };
     },
     markAgain(incoming) {
-      if (incoming.actor !== 'sync') Object.assign(incoming.record, marksOf(incoming));
+      const [address] = incoming.actor === 'sync' ? [] : erasedOn(incoming);
+      if (address) Object.assign(incoming.record, marksOf(incoming.record, address));
     },
     tellAgain(write) {
       const { action, table, record, actor } = write;
-      const marks = actor === 'sync' && action !== 'delete' && marksOf(write);
-      if (marks && isPersonTable(table))
+      const back = actor === 'sync' && action !== 'delete' ? erasedOn(write) : [];
+      const asked = back.find((address) => store.get('privacy_erased', hashOf(address))?.by !== 'retention');
+      if (asked && isPersonTable(table)) {
+        const marks = marksOf(record, asked);
         app.after('a person added again after an erase', 0, () => store.patch(table, record.id, marks, addedAgain));
+      } else if (back.length) {
+        // Nobody asked for it, and a colleague still works with them.
+        app.after('a person whom a colleague kept', 0, () => forget(back));
+      }
     },
     async check() {
       const erased = erasedAt();
@@ -261,7 +277,10 @@ export function _makePrivacy(app: App): Privacy {
         const key = person.row['erasedAllowed'] ? undefined : person.emails.map(hashOf).find((one) => erased.has(one));
         if (key) back.push([person, key]);
       });
-      for (const [{ type, id, name, emails, row }, key] of back) {
+      for (const [{ type, id, name, emails }, key] of back) {
+        // They may have been allowed, or deleted, since they were read.
+        const row = store.get(type, id) as AnyRecord | null;
+        if (!row || row['erasedAllowed'] || !erasedAt().has(key)) continue;
         const since = String(row['erasedBefore'] || erased.get(key) || new Date(app.now()).toISOString());
         if (!row['doNotContact'] || !row['erasedBefore']) {
           const marks = { doNotContact: true, erasedBefore: since };

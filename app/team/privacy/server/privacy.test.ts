@@ -29,7 +29,8 @@ import {
   reportPerson,
   saveRetention,
 } from '../shared/privacy.ts';
-import { exchange, startTeam } from '../../../../services/cloud/testing-team.ts';
+import { exchange, notedDown, startTeam } from '../../../../services/cloud/testing-team.ts';
+import { _privacy } from './person.ts';
 import { makeRetention, retention } from './retention.ts';
 
 const address = 'ann@acme.com';
@@ -331,4 +332,24 @@ test('who is past the retention period is due, unless something about any of the
   expect(['due', 'wrote', 'dealt', 'colleague', 'kept', 'twin', 'copied', 'tenant'].filter((id) => !store.get('contact', id))).toEqual([
     'due',
   ]);
+});
+
+test('who is erased after the retention period stays with a colleague who changed them meanwhile, and may be written to', async () => {
+  await using team = await startTeam(['ann@quill.example', 'ben@quill.example']);
+  const [a, b] = team.installs;
+  await a.store.put('company', { id: 'Comp-1', companyName: 'Harbor' });
+  for (const id of ['forgotten', 'known'])
+    await a.store.put('contact', { id, name: id, email: `${id}@harbor.example`, companyId: 'Comp-1' });
+  await exchange(a, b);
+  await a.use(_privacy).erase({ ids: ['forgotten', 'known'] }, { by: 'retention' });
+  await b.store.patch('contact', 'known', { jobTitle: 'Buyer' });
+  for (const _ of [1, 2, 3]) {
+    await exchange(a, b);
+    await notedDown();
+  }
+  for (const { store } of [a, b]) {
+    expect(store.getAll('contact')).toMatchObject([{ id: 'known', jobTitle: 'Buyer' }]);
+    expect(store.get('contact', 'known')).not.toHaveProperty('doNotContact');
+  }
+  expect(a.store.count('privacy_erased')).toBe(1);
 });

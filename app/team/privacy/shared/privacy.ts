@@ -3,6 +3,9 @@ import { route, type Route } from '#core/shared/route.ts';
 
 /** The reason that stands at what an erase does, also where a colleague's erase does it. */
 export const erasedOnRequest = 'erased on request';
+/** The same of who was not heard of for long: nobody asked for it, so a colleague who still works with them keeps them. */
+export const erasedAfterPeriod = 'erased after the retention period';
+export const isErase = (reason: string | undefined): boolean => reason === erasedOnRequest || reason === erasedAfterPeriod;
 
 /** What an erase does with a row; `review` leaves it as it is for the user to decide. */
 export const verdicts = ['delete', 'blank', 'scrub', 'review'] as const;

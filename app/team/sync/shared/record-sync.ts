@@ -74,8 +74,10 @@ export interface Deletion extends Sent {
   rid: string;
   /** The record that it was merged into. */
   into?: string | undefined;
-  /** Somebody asked for it to be erased: no backup brings it back. */
+  /** It was erased: no backup brings it back. */
   erased?: boolean | undefined;
+  /** Nobody had asked for that, so it stays where it was changed since. */
+  unlessChanged?: boolean | undefined;
 }
 export interface LinkMove extends Sent {
   k: 'link' | 'unlink';

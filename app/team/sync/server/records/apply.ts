@@ -214,7 +214,9 @@ export function isRestored({ store }: App, { type, rid, into, t, erased }: Delet
 }
 
 async function applyDeletion(app: App, deletion: Deletion, sender: string, view: RecSyncView): Promise<boolean> {
-  const { type, rid, into: named, t, erased } = deletion;
+  const { type, rid, into: named, t, unlessChanged } = deletion;
+  /** Whatever a colleague still writes. */
+  const erased = deletion.erased && !unlessChanged;
   if (!isTaking(app, type, view)) return false;
   const record = app.store.get(type, rid) as AnyRecord | null;
   const clock = _rsClockGet(app, type, rid);
@@ -253,7 +255,17 @@ async function applyDeletion(app: App, deletion: Deletion, sender: string, view:
     if (aud) _rsQueueRecord(app, type, record, aud, { def: definitionOf(app, type), ...own });
     return false;
   }
-  await giveUp(app, type, record, { t, sender, view, into, erased, wasChanged: latest >= t, isForAll: deletion.aud === 'org' });
+  const { erased: wasErased, aud: sentTo } = deletion;
+  await giveUp(app, type, record, {
+    t,
+    sender,
+    view,
+    into,
+    erased: wasErased,
+    unlessChanged,
+    wasChanged: latest >= t,
+    isForAll: sentTo === 'org',
+  });
   return true;
 }
 
@@ -274,15 +286,17 @@ interface GivenUp {
   /** The record that it was merged into, which may not be on this install. */
   into: string | undefined;
   erased?: boolean | undefined;
+  unlessChanged?: boolean | undefined;
   wasChanged: boolean;
   /** Whether everybody reads in the stream that it is gone. */
   isForAll: boolean;
 }
 async function giveUp(app: App, type: TableName, record: AnyRecord, given: GivenUp): Promise<void> {
-  const { t, sender, view, into, erased, wasChanged, isForAll } = given;
+  const { t, sender, view, into, erased, unlessChanged, wasChanged, isForAll } = given;
   const clock = _rsClockGet(app, type, record.id);
   const isMerged = into !== undefined && app.store.get(type, into) !== null;
-  const tell = (aud: 'org' | string[]): void => _rsQueue(app, { k: 'del', type, rid: record.id, into, t, aud, erased, of: sender });
+  const tell = (aud: 'org' | string[]): void =>
+    _rsQueue(app, { k: 'del', type, rid: record.id, into, t, aud, erased, unlessChanged, of: sender });
   passOn(app, type, record, sender, view, tell, isForAll ? _rsAudOf : mayHave);
   // Mail, tasks and queued sends never left this install, so only it can move them.
   if (isMerged) {
@@ -295,7 +309,7 @@ async function giveUp(app: App, type: TableName, record: AnyRecord, given: Given
     }
   }
   await app.store.remove(type, record.id, { actor: 'sync', ...(isMerged && { into }), ...(erased && { reason: erasedOnRequest }) });
-  _rsClockPut(app, type, record.id, { f: clock?.f ?? {}, deletedAt: t, erased, aud: clock?.aud });
+  _rsClockPut(app, type, record.id, { f: clock?.f ?? {}, deletedAt: t, erased: erased && !unlessChanged, aud: clock?.aud });
 }
 
 async function applyLink(app: App, { k, a, b, t }: LinkMove, sender: string, view: RecSyncView): Promise<boolean> {

@@ -32,7 +32,15 @@ const change = z.discriminatedUnion('k', [
     by: name.optional(),
     ...sent,
   }),
-  z.object({ k: z.literal('del'), type: name, rid: name, into: name.optional(), erased: z.boolean().optional(), ...sent }),
+  z.object({
+    k: z.literal('del'),
+    type: name,
+    rid: name,
+    into: name.optional(),
+    erased: z.boolean().optional(),
+    unlessChanged: z.boolean().optional(),
+    ...sent,
+  }),
   z.object({ k: z.enum(['link', 'unlink']), a: name, b: name, ...sent }),
 ]);
 export function readChange(given: unknown): RecordChange | undefined {

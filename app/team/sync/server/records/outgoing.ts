@@ -8,6 +8,7 @@ import type { Account } from '#book/companies/server/door.ts';
 import { anyRecords, customTypes, fieldsRenamed } from '#book/records/server/door.ts';
 import { isUnderReview } from '#book/records/shared/under-review.ts';
 import { isGone, keeperNow } from '#team/organization/shared/organization.ts';
+import { erasedAfterPeriod } from '#team/privacy/shared/privacy.ts';
 import type { Audience, Clock, FieldsChange, RecordChange } from '../../shared/record-sync.ts';
 import { _rsRootOf, _rsSideOk, clientsOf, fieldsLeftOut, isAccount, isKept, type Root, type SideOf } from '../accounts.ts';
 import { ownOnes, teammates } from '../door.ts';
@@ -294,11 +295,12 @@ export function noteDeletion(app: App, { table, record, reason, into, actor }: D
   if (!clock) return;
   const t = Math.max(app.now(), ...Object.values(clock.f).map((time) => time + 1));
   const erased = actor === 'privacy';
+  const unlessChanged = reason === erasedAfterPeriod;
   // What is about nothing may have been about an account before, and then others have it.
   const aud = isAboutNothing(table, record) ? 'org' : mayHave(app, table, record, view);
   const isAway = !app.store.get(tableName(table), record.id);
   // Nobody hears that something is gone which was kept back by then. What they go on writing there must not bring back a part of it.
-  if (aud || isAway) _rsClockPut(app, table, record.id, { f: clock.f, deletedAt: t, erased, aud: clock.aud });
+  if (aud || isAway) _rsClockPut(app, table, record.id, { f: clock.f, deletedAt: t, erased: erased && !unlessChanged, aud: clock.aud });
   if (!aud) return isAway ? callOff(app, table, record.id) : undefined;
   if (reason !== 'type-deleted' || !record.syncedFromInstall)
     _rsQueue(app, {
@@ -310,6 +312,7 @@ export function noteDeletion(app: App, { table, record, reason, into, actor }: D
       ...(qid && { qid }),
       ...(into && { into }),
       ...(erased && { erased }),
+      ...(unlessChanged && { unlessChanged }),
     });
 }
 
