@@ -5,7 +5,7 @@ import { documentFiling } from '#book/documents/server/door.ts';
 import { _SHARE_DOC_BYTES_MAX } from '#book/documents/shared/document.ts';
 import { installPack } from '#packs/registry/shared/pack.ts';
 import { transport } from '#team/sharing/server/door.ts';
-import { acceptRoom, createRoom } from '#team/sharing/shared/share-routes.ts';
+import { acceptRoom, createRoom, restoreRoom, stopRoom } from '#team/sharing/shared/share-routes.ts';
 import { startWorld } from '../../../../services/cloud/testing.ts';
 import { homePhotos } from '../shared/photos.ts';
 
@@ -36,6 +36,14 @@ test('a listing is shared with its home and their photos, and nothing of its own
   const share = { rootType: 'on_market', rootId: 'L', includeContactIds: [], recipientContactIds: [], recipientMeta, message: '' };
   const { roomId } = await askSelf(ann, createRoom, { ...share, draft: false });
   await ben.use(transport).takeIn({ fresh: true });
+  const itemsAtBen = () => ben.store.get('shared_room', roomId)?.nodes?.map(({ label }) => label);
+  const first = itemsAtBen();
+  // One that was stopped and allowed again comes as it did before.
+  await ann.api(stopRoom, { roomId });
+  await ben.use(transport).takeIn({ fresh: true });
+  await ann.api(restoreRoom, { roomId });
+  await ben.use(transport).takeIn({ fresh: true });
+  expect(itemsAtBen()).toEqual(first);
   const room = JSON.stringify(ben.store.get('shared_room', roomId));
   expect(room).toContain('450000');
   expect(room).not.toMatch(/Odell|walter|lockbox|buyerFits/);

@@ -30,7 +30,7 @@ import { plainAddress } from '../../shared/transport.ts';
 import { shareStamps } from '../door.ts';
 import { _clearShareAlert } from '../received/feed.ts';
 import { liveRoom, myAddress, needTransport, nowText, othersIn, ownRoom, sendFiles, tellEnded, tellOwner } from './delivery.ts';
-import { _senderIdentity, buildShareGraph, newNode, rootRecord } from './graph.ts';
+import { _senderIdentity, buildShareGraph } from './graph.ts';
 import { changeRoot, joinDocument, pushItem, removeItem, shareFields } from './items.ts';
 import { copyToOwn, nothingCopied } from './own-copy.ts';
 import { changeAndSend, withRecipients } from './people.ts';
@@ -156,14 +156,22 @@ async function restore(app: App, roomId: string): Promise<Partial<Delivery>> {
     await tellOwner(app, room, { news: 'restored' });
     return {};
   }
-  const { rootType = 'company', rootOriginId = '' } = room;
-  const nodes = [newNode(app, 'shared', rootType, rootRecord(app, rootType, rootOriginId))];
-  return changeAndSend(app, room, {
-    ...allowed,
-    nodes,
-    sharedFields: undefined,
-    collaborators: room.collaborators?.map((one) => ({ ...one, status: 'pending' })),
+  const { rootType = 'company', rootOriginId: rootId = '' } = room;
+  const { nodes } = await buildShareGraph(app, {
+    rootType,
+    rootId,
+    includeContactIds: [],
+    recipientContactIds: [],
+    recipientMeta: [],
+    message: '',
   });
+  const collaborators = room.collaborators?.map((one) => ({ ...one, status: 'pending' }));
+  // Nothing of it was left with them, so all get its files again.
+  return changeAndSend(
+    app,
+    { ...room, collaborators: [], receiverTeam: [] },
+    { ...allowed, nodes, sharedFields: undefined, collaborators },
+  );
 }
 
 /** A file of 8 MB, as text and with what is said of it. */
