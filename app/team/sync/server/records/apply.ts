@@ -6,7 +6,7 @@ import { anyRecords, heirs, merges } from '#book/records/server/door.ts';
 import type { Opportunity } from '#book/deals/shared/opportunity.ts';
 import { isClosedUnheard } from '#book/deals/shared/stages.ts';
 import { displayName } from '#book/records/shared/record-name.ts';
-import { erasedOnRequest } from '#team/privacy/shared/privacy.ts';
+import { erasedAfterPeriod, erasedOnRequest } from '#team/privacy/shared/privacy.ts';
 import type { Audience, Deletion, FieldsChange, LinkMove, RecordChange } from '../../shared/record-sync.ts';
 import { _rsRootOf, isAccount } from '../accounts.ts';
 import { teammates } from '../door.ts';
@@ -308,7 +308,11 @@ async function giveUp(app: App, type: TableName, record: AnyRecord, given: Given
       if (aud) _rsQueueRecord(app, table, filed, aud, { def: definitionOf(app, table) }, view);
     }
   }
-  await app.store.remove(type, record.id, { actor: 'sync', ...(isMerged && { into }), ...(erased && { reason: erasedOnRequest }) });
+  await app.store.remove(type, record.id, {
+    actor: 'sync',
+    ...(isMerged && { into }),
+    ...(erased && { reason: unlessChanged ? erasedAfterPeriod : erasedOnRequest }),
+  });
   _rsClockPut(app, type, record.id, { f: clock?.f ?? {}, deletedAt: t, erased: erased && !unlessChanged, aud: clock?.aud });
 }
 
