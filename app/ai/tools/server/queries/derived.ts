@@ -1,7 +1,7 @@
 import type { App } from '#core/server/app.ts';
 import { eachInSteps } from '#core/server/pause.ts';
 import { type AnyRecord, type Table } from '#core/shared/records.ts';
-import { isOpen } from '#book/deals/shared/stages.ts';
+import { _oppOutcome, isOpen } from '#book/deals/shared/stages.ts';
 import { customers } from '#mail/filing/server/door.ts';
 import { measures } from '#insight/reports/server/door.ts';
 
@@ -51,6 +51,18 @@ const deals: Derivation = {
   },
 };
 
+/** Which deals are open is the question that is asked most, and no stage says so. */
+const standing: Derivation = {
+  gives: ['status'],
+  reads: ['stage'],
+  async add(_, all) {
+    await eachInSteps(all, (deal) => {
+      const outcome = _oppOutcome({ stage: String(deal['stage'] ?? '') });
+      deal['status'] = outcome ? `closed ${outcome}` : 'open';
+    });
+  },
+};
+
 const customerFlag: Derivation = {
   gives: ['isCustomer', 'accountType', 'customer'],
   async add(app, companies) {
@@ -87,6 +99,13 @@ export const onEveryCompany: readonly string[] = ['contactCount', 'accountType',
 
 /** The derivations of a type; with `fields`, only those that give one of them. */
 export function derivationsOf(type: string, fields?: readonly string[]): Derivation[] {
-  const all = type === 'company' ? [people, deals, customerFlag, mailCounts(type)] : type === 'contact' ? [mailCounts(type)] : [];
+  const all =
+    type === 'company'
+      ? [people, deals, customerFlag, mailCounts(type)]
+      : type === 'contact'
+        ? [mailCounts(type)]
+        : type === 'opportunity'
+          ? [standing]
+          : [];
   return all.filter(({ gives }) => !fields || gives.some((given) => fields.includes(given)));
 }

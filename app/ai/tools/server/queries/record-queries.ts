@@ -4,6 +4,7 @@ import { leadScores } from '#book/leads/server/door.ts';
 import { customTypes, rows } from '#book/records/server/door.ts';
 import { _rowVal } from '#book/records/shared/cell-value.ts';
 import { labelOf } from '#book/records/shared/columns.ts';
+import { displayName } from '#book/records/shared/record-name.ts';
 import { pluralLabel } from '#book/records/shared/type-label.ts';
 import { _queryAsNum, type QueryField, type QueryType } from '../../shared/query.ts';
 import type { RecordQueries } from '../door.ts';
@@ -13,6 +14,8 @@ const _QUERY_BUILTIN_TYPES = ['company', 'contact', 'opportunity', 'lead'];
 const sampleSize = 300;
 
 async function withScores(app: App, type: string, records: AnyRecord[]): Promise<AnyRecord[]> {
+  // Some are stored with their first and last name alone.
+  if (type === 'lead') for (const lead of records) lead['name'] ||= displayName(type, lead);
   if (type === 'lead')
     await app
       .use(leadScores)

@@ -9,7 +9,8 @@ import { wall } from '#mail/filing/server/door.ts';
 import { _fieldHit, _lveVal, _queryOne, alternatesOf, isEmpty, matchNumber, queryOps } from '../../shared/query.ts';
 import { aFlag, aNumber, aText, type ToolInput } from '../../shared/tool.ts';
 import { recordQueries, ToolRefusal } from '../door.ts';
-import { listOf } from '../tools/arguments.ts';
+import { listOf, textsOf } from '../tools/arguments.ts';
+import { inOneWord } from '../tools/field-rules.ts';
 import { derivationsOf } from './derived.ts';
 import { sortRecs } from './shape.ts';
 
@@ -49,7 +50,8 @@ function fieldFinder(known: readonly string[], type: string): (name: string) => 
   const stored = new Map(known.map((field) => [field.toLowerCase(), field]));
   return (name) => {
     const spellings = [name, normalizeFieldName(name, type), ...alternatesOf(name)];
-    return spellings.map((spelling) => stored.get(spelling.toLowerCase())).find(Boolean) ?? name;
+    const inWords = known.find((field) => inOneWord(field) === inOneWord(name));
+    return spellings.map((spelling) => stored.get(spelling.toLowerCase())).find(Boolean) ?? inWords ?? name;
   };
 }
 
@@ -78,10 +80,17 @@ function writtenTests(value: string): { op: string; value: string }[] {
 
 function filterTest(given: ToolInput, fieldOf: (name: string) => string): Test {
   const [name, op, not] = [firstText(given, 'field'), firstText(given, 'op'), given['not'] === true];
+  const values = textsOf(Array.isArray(given['value']) ? given['value'] : '');
   if (!name) throw new ToolRefusal('Say which field each filter is about; list_entity_types gives the fields of a type.');
   if (op && !queryOps.includes(op)) throw new ToolRefusal(`There is no operator "${op}". Use one of: ${queryOps.join(', ')}.`);
-  const [field, written] = [fieldOf(name), firstText(given, 'value')];
-  const lower = written.toLowerCase();
+  if (!op && values.length > 1) {
+    const each = values.map((value) => filterTest({ field: name, value }, fieldOf));
+    const words = [not && 'not', name, values.join(' or ')].filter(Boolean).join(' ');
+    return { field: fieldOf(name), words, passes: (record) => each.some(({ passes }) => passes(record)) !== not };
+  }
+  const written = values.join(',') || firstText(given, 'value');
+  const lower = written.toLowerCase().replace(/(?<=^[<>=!\s]*[\d.]+)\s*%$/, '');
+  const field = fieldOf(name);
   const value = /^(is|has)[A-Z]/.test(field) && /^(true|false)$/.test(lower) ? (lower === 'true' ? 'yes' : 'no') : lower;
   const tests = op ? [{ op, value }] : writtenTests(value);
   function holds(record: AnyRecord): boolean {
@@ -111,6 +120,22 @@ function windowTest(app: App, input: ToolInput, fieldOf: (name: string) => strin
   };
 }
 
+async function isHeld(records: readonly AnyRecord[], field: string): Promise<boolean> {
+  let held = false;
+  await eachInSteps(records, (record) => {
+    held = !isEmpty(_lveVal(record, field));
+    return !held;
+  });
+  return held;
+}
+
+/** No stage of a deal is called open: its status is. */
+function asMeant(type: string, filter: ToolInput): ToolInput {
+  const isStanding =
+    type === 'opportunity' && /^(deal ?)?stage$/i.test(firstText(filter, 'field')) && /^open$/i.test(firstText(filter, 'value'));
+  return isStanding ? { ...filter, field: 'status' } : filter;
+}
+
 export interface Selected {
   /** With the fields that were named, and no others. */
   records: AnyRecord[];
@@ -129,7 +154,7 @@ export async function select(app: App, type: TableName, input: ToolInput, shown:
   const single = firstText(input, 'filter_field', 'filter_value')
     ? [{ field: firstText(input, 'filter_field') || 'name', value: input['filter_value'] }]
     : [];
-  const filters = [...single, ...listOf(input['filters'])].map((filter) => filterTest(Object(filter), fieldOf));
+  const filters = [...single, ...listOf(input['filters'])].map((filter) => filterTest(asMeant(type, Object(filter) as ToolInput), fieldOf));
   const window = windowTest(app, input, fieldOf);
   const tests = window ? [...filters, window] : filters;
   const sortBy = fieldOf(firstText(input, 'sort_by'));
@@ -147,6 +172,12 @@ export async function select(app: App, type: TableName, input: ToolInput, shown:
 
   const found: AnyRecord[] = [];
   await eachInSteps(all, (record) => void (tests.every(({ passes }) => passes(record)) && found.push(record)));
+  const strange = found.length || !all.length ? [] : filters.filter(({ field }) => !known.includes(field));
+  for (const { field } of strange)
+    if (!(await isHeld(all, field)))
+      throw new ToolRefusal(
+        `No ${type} has anything in a field "${field}", so this tells nothing. list_entity_types with entity_type ${type} gives its fields.`,
+      );
   const records = sortBy ? await sortRecs(found, sortBy, input['sort_dir'], _lveVal) : found;
   return { records, fieldOf, query: filters.map(({ words }) => words).join(', '), dateNote: window?.words ?? '' };
 }

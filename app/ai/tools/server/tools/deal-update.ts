@@ -15,7 +15,7 @@ import { storedKeys } from './field-rules.ts';
 const _OPP_FIELDS: ReadonlyMap<string, string> = new Map(
   Object.entries({
     name: 'name title dealname opportunityname',
-    stage: 'stage dealstage',
+    stage: 'stage dealstage status dealstatus',
     amount: 'amount value dealvalue dealsize',
     closeDate: 'closedate close closingdate expectedclose expectedclosedate',
     nextStep: 'nextstep nextsteps',

@@ -5,6 +5,7 @@ import { normalizeFieldName } from '#book/imports/shared/field-names.ts';
 import { columns, customTypes } from '#book/records/server/door.ts';
 import { CANONICAL_FIELDS_BY_TYPE } from '#book/records/shared/canonical-fields.ts';
 import { CUSTOM_LISTS } from '#book/records/shared/column-registry.ts';
+import { isAccount } from '#book/records/shared/entity-type.ts';
 import { fieldsOf, SUPERSEDED, type FieldsByType } from '#book/records/shared/columns.ts';
 import { isAiProtected } from '../../shared/protected-fields.ts';
 import { isEmpty } from '../../shared/query.ts';
@@ -26,11 +27,19 @@ function registeredFields({ use }: App, type: string): string[] {
   return [...lists.flatMap((list) => registry[list]), ...defined, ...(use(customTypes).all().get(type)?.fields ?? [])];
 }
 
+/** A name without what parts its words: "account owner" and "account_owner" are accountOwner. */
+export const inOneWord = (name: string): string => name.toLowerCase().replace(/[\s_-]/g, '');
+
 /** Tells under which key a field is stored that a model named as people say it. The user's own Owner stays Owner. */
 export function storedKeys(app: App, type: string): (name: string) => string {
   const kept = [...(type === 'company' ? [] : (fieldsOf(ownNames, type) ?? [])), ...registeredFields(app, type)];
   const byName = new Map(kept.map((field) => [field.toLowerCase(), field]));
-  return (name) => byName.get(name.trim().toLowerCase()) ?? normalizeFieldName(name, type === 'partner' ? 'company' : type);
+  const listed = [...(fieldsOf(CANONICAL_FIELDS_BY_TYPE, type) ?? []), ...(isAccount(type) ? ['accountOwner'] : [])];
+  const known = new Map([...listed, ...kept].map((field) => [inOneWord(field), field]));
+  return (name) => {
+    const usual = normalizeFieldName(name, type === 'partner' ? 'company' : type);
+    return byName.get(name.trim().toLowerCase()) ?? (usual === name.trim() ? known.get(inOneWord(name)) : undefined) ?? usual;
+  };
 }
 
 /** Takes away keys such as "First Name" that an earlier write left beside the stored one, which gets the value if it has none. */

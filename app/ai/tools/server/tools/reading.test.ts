@@ -89,7 +89,16 @@ test.each([
   [{ entity_type: 'deal', filter_field: 'close date', filter_value: '2019-12-01 to 2020-02-01' }, ['big']],
   [{ entity_type: 'deal', filter_field: 'amount', filter_value: '>1m' }, ['big']],
   [{ entity_type: 'company', filter_field: 'accountType', filter_value: '!=customer' }, ['har']],
+  [{ entity_type: 'contact', filters: [{ field: 'state', value: ['Oregon', 'AR'] }] }, ['c4', 'c5', 'c6']],
+  [{ entity_type: 'deal', filter_field: 'status', filter_value: 'open' }, ['big', 'none', 'small']],
+  [{ entity_type: 'deal', filter_field: 'stage', filter_value: 'open' }, ['big', 'none', 'small']],
+  [{ entity_type: 'deal', filter_field: 'status', filter_value: 'won' }, []],
 ])('a query chooses by %j', async (input, found) => expect(await ids(input)).toEqual(found));
+
+test('a question about a field that nobody has is not answered with none', async () => {
+  const asked = { entity_type: 'contact', filter_field: 'industry', filter_value: 'food', count_only: true };
+  expect(await app.read('query_records', asked)).toMatch(/^No contact has anything in a field "industry"/);
+});
 
 test('a list holds whole records with what is worked out, or the fields that were named', async () => {
   const whole = (await app.call('query_records', { entity_type: 'company', limit: 1 })).actions[0] as SearchResults;

@@ -95,6 +95,12 @@ test('an update says what changed and what did not', async () => {
   expect(await update('partner', 'part', { accountType: 'customer' })).toMatch(/^Nothing to change on Corvane/);
 });
 
+test('a field is found however its words are parted, and a deal is won by its status too', async () => {
+  await update('company', 'har', { 'account owner': 'Ann Lee' });
+  expect(app.store.get('company', 'har')).toMatchObject({ accountOwner: 'Ann Lee' });
+  expect(await update('opportunity', 'deal', { status: 'won' })).toContain('stage: Qualified → Closed Won');
+});
+
 test('a deal takes what can be read of its fields', async () => {
   expect(
     await update('opportunity', 'deal', { Stage: 'neg', 'Deal value': '$1.5k', probability: '150%', closeDate: 'soon', id: 'x' }),
