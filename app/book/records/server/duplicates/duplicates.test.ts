@@ -96,11 +96,28 @@ test('two deals with one name are two deals at two companies, and equal records 
 
 test('who registered for two events is a guest of both; one who did so twice for the same event is there once', async () => {
   const guest = { firstName: 'Ana', lastName: 'Berg', email: 'ana@norr.example' };
-  await put('lead', { id: 'Lead-1', ...guest, eventId: 'spring' });
-  await put('lead', { id: 'Lead-2', ...guest, eventId: 'autumn' });
-  await put('lead', { id: 'Lead-3', ...guest, eventId: 'autumn' });
+  await put('lead', { id: 'Guest-1', ...guest, eventId: 'spring' });
+  await put('lead', { id: 'Guest-2', ...guest, eventId: 'autumn' });
+  await put('lead', { id: 'Guest-3', ...guest, eventId: 'autumn' });
   const alike = (await groupsOf('lead')).map(({ records }) => records.map(({ id }) => id));
-  expect(alike.filter((ids) => ids.some((id) => /^Lead-[123]$/.test(id)))).toEqual([['Lead-2', 'Lead-3']]);
+  expect(alike.filter((ids) => ids.some((id) => id.startsWith('Guest-')))).toEqual([['Guest-2', 'Guest-3']]);
+});
+
+test('a couple with one address are two people, under whatever form of their names they are on file again', async () => {
+  const email = 'berg@home.example';
+  for (const [id, firstName, lastName] of [
+    ['Berg-1', 'Katherine', 'Berg'],
+    ['Berg-2', 'Otto', 'Berg'],
+    ['Berg-3', 'Kate', 'Lund'],
+    ['Berg-4', 'Berg', 'Otto'],
+    ['Berg-5', 'O.', ''],
+  ] as const)
+    await put('contact', { id, firstName, lastName, email });
+  const alike = (await groupsOf('contact')).map(({ records }) => records.map(({ id }) => id));
+  expect(alike).toEqual([
+    ['Berg-1', 'Berg-3'],
+    ['Berg-2', 'Berg-4', 'Berg-5'],
+  ]);
 });
 
 test('an account that was split for work and for life is no duplicate of itself', async () => {

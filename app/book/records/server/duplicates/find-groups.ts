@@ -1,5 +1,7 @@
 import type { Database } from 'better-sqlite3';
 import type { AnyRecord } from '#core/shared/records.ts';
+import { firstNameOf } from '#book/contacts/shared/person-name.ts';
+import { mayBeSameFirstName } from '#book/contacts/shared/same-person.ts';
 import { isSide } from '#mail/filing/shared/wall.ts';
 import type { DuplicateGroup, DuplicateRecord } from '../../shared/duplicates.ts';
 import { familyName, matchFields, matchKeys } from './match-keys.ts';
@@ -21,29 +23,55 @@ const mayBeOne = (one: string, other: string): boolean => !one === !other && (on
 /** A company that the user deals with at work and at home stands on file twice on purpose. */
 const isSplit = (one: string, other: string): boolean => isSide(one) && isSide(other) && one !== other;
 
+interface Seen {
+  id: string;
+  last: string;
+  side: string;
+  event: string;
+  /** Of a person. */
+  names: readonly [first: string, last: string];
+}
+
+/** A couple or a whole office may share one address; somebody whose two names stand the other way round is still themselves. */
+const mayShareName = ([first, last]: Seen['names'], [otherFirst, otherLast]: Seen['names']): boolean =>
+  mayBeSameFirstName(first, otherFirst) ||
+  (last !== '' && otherLast !== '' && mayBeSameFirstName(first, otherLast) && mayBeSameFirstName(last, otherFirst));
+
+const noNames: Seen['names'] = ['', ''];
+function namesIn(person: Fields): Seen['names'] {
+  const first = firstText(person, 'firstName') || firstNameOf(firstText(person, 'name'));
+  return [first, firstText(person, 'lastName')];
+}
+
 /** Who registers for two events is a guest of both: one of two registrations would be missing from its event. */
 const areTwoGuests = (one: string, other: string): boolean => one !== '' && other !== '' && one !== other;
 
 /** Groups a type's records: whoever shares a key with any member of a group is in it. */
 export function findGroups(db: Database, type: string): DuplicateGroup[] {
-  const firstWith = new Map<string, { id: string; last: string; side: string; event: string }[]>();
+  const isPerson = isPersonType(type);
+  const firstWith = new Map<string, Seen[]>();
   const groupOf = new Map<string, Joined>();
   const columns = matchFields.map((field) => `, data ->> '$.${field}' AS "${field}"`).join('');
   for (const row of db.prepare<[], Fields & { id: string }>(`SELECT id${columns} FROM "${type}" ORDER BY rowid`).iterate()) {
     if (row['_pendingConfirm']) continue;
     const side = firstText(row, 'space');
     const event = type === 'lead' ? firstText(row, 'eventId') : '';
+    const names = isPerson ? namesIn(row) : noNames;
     for (const [reason, value] of Object.entries(matchKeys(type, row))) {
       const key = value && `${reason}:${value}`;
       if (!key) continue;
-      const last = reason === 'phone' && isPersonType(type) ? familyName(row) : '';
+      const last = reason === 'phone' && isPerson ? familyName(row) : '';
       const known = firstWith.get(key) ?? [];
-      const first = known.find((one) => mayBeOne(one.last, last) && !isSplit(one.side, side) && !areTwoGuests(one.event, event));
-      if (!first) firstWith.set(key, [...known, { id: row.id, last, side, event }]);
+      const mayShare = reason === 'email' && isPerson ? mayShareName : () => true;
+      const first = known.find(
+        (one) => mayBeOne(one.last, last) && !isSplit(one.side, side) && !areTwoGuests(one.event, event) && mayShare(one.names, names),
+      );
+      if (!first) firstWith.set(key, [...known, { id: row.id, last, side, event, names }]);
       else join(groupOf, first.id, row.id, reason, key);
       if (first && last.length > first.last.length) first.last = last;
       if (first && !isSide(first.side)) first.side = side;
       if (first) first.event ||= event;
+      if (first && !first.names[0]) first.names = names;
     }
   }
   const read = db
