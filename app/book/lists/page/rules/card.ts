@@ -102,13 +102,26 @@ export function rulesHead({ id, type }: CardContext): Html {
     ${button({ label: 'Export', small: true, press: call('_lrExportMenu', event, id, type), more: { 'aria-haspopup': 'menu' } })}`;
 }
 
+/** By list, the rules that it had when they were put on the page, as one text. */
+const drawnAs = new Map<string, string>();
+function asText({ entityType = 'contact', match, autoGrow = false, conditions = [] }: ListRules = {}): string {
+  const said = conditions.flatMap(({ field, op = 'eq', value: wanted = '' }) => (field ? [[field, op, String(wanted)]] : []));
+  return JSON.stringify([entityType, match === 'any', autoGrow, said]);
+}
+
+/** What is being typed outlives a redrawing of the page; where nobody typed, what another window saved takes its place. */
+function rulesToShow(listId: string, stored: ListRules | undefined): ListRules | undefined {
+  const onPage = document.getElementById(`lrBody_${listId}`) ? _lrCollect(listId) : undefined;
+  const typed = onPage && asText(onPage) !== drawnAs.get(listId) ? onPage : undefined;
+  if (!typed || asText(typed) === asText(stored)) drawnAs.set(listId, asText(stored));
+  return typed ?? stored;
+}
+
 export function drawRules({ id, type, record, lrFound = { matched: [] } }: CardContext): Html {
   if (record['colFilters'] && !record['rules']) return empty({ text: 'The saved view that it was made from fills this list.' });
   const place = { listId: id, listType: type };
   evaluations.set(id, lrFound);
-  // What is being typed on the page outlives its redrawing.
-  const isOpen = document.getElementById(`lrBody_${id}`) !== null;
-  const rules = (isOpen && _lrCollect(id)) || (record['rules'] as ListRules | undefined);
+  const rules = rulesToShow(id, record['rules'] as ListRules | undefined);
   return html`<div class="list-rules" id="lrBody_${id}">${writeRules(place, editRules(id, rules), lrFound)}</div>`;
 }
 

@@ -53,6 +53,20 @@ test('a list that its saved view fills asks for no rules', async () => {
   await on._zvCardRefresh(['list_rules']);
 });
 
+test('rules that another window saves show where nobody is typing, and take nothing from who is', async () => {
+  const { record } = on._entityDetailState!;
+  const save = async (field: string): Promise<string> => {
+    const rules = { entityType: 'company', conditions: [{ field, op: 'eq', value: 'x' }] };
+    Object.assign(on._entityDetailState!, { record: { ...record, rules } });
+    await on._zvCardRefresh(['list_rules']);
+    return find('#lrF_l1_0').value;
+  };
+  expect(await save('status')).toBe('status');
+  find('#lrV_l1_0').value = 'y';
+  expect(await save('zip')).toBe('status');
+  Object.assign(on._entityDetailState!, { record });
+});
+
 test('a sync saves first and tells what changed, not what was looked at', async () => {
   await on._lrSync('l1', 'list');
   expect(toast()).toBe('Already up to date 1 record match these rules');
