@@ -259,9 +259,13 @@ test('the people of a file come onto a list once, with the companies they name',
     members: { length: 4 },
     wanted: [{ name: 'Cem Aydin', company: 'Corvane' }],
   });
+  // A partner stays one, and is no customer beside that.
+  await app.store.put('partner', { id: 'kaya', name: 'Kaya Freight' });
   const other = (text: string) => app.api(importMembers, { ...file, base64: Buffer.from(text).toString('base64') });
   expect(await other('Company,Title\nFjordline,Head of Purchasing')).toMatchObject({ added: 0, wanted: 1 });
   expect(await other('Price\n3')).toMatchObject({ ok: false });
+  expect(await other('E-mail,Company\nidris@kaya.example,Kaya Freight')).toMatchObject({ newContacts: 1, newCompanies: 0 });
+  expect(await app.store.find('contact', { email: 'idris@kaya.example' })).toMatchObject([{ partnerId: 'kaya', company: 'Kaya Freight' }]);
   await other('E-mail,City\ngus@gmail.com,Salem');
   expect(await app.store.find('contact', { email: 'gus@gmail.com' })).toMatchObject([{ personCity: 'Salem' }]);
   await other('E-mail,Unsubscribed\nana@x.example,yes\nfay@x.example,2026-01-02\nben@harlow.example,no');

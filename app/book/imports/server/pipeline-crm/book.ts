@@ -1,6 +1,7 @@
 import { eachInSteps } from '#core/server/pause.ts';
 import type { Store } from '#core/server/store.ts';
 import { newId, type AnyRecord, type TableName } from '#core/shared/records.ts';
+import { partnerIndex } from '#book/companies/server/door.ts';
 import { _coNameCanon } from '#book/companies/shared/company-name.ts';
 import { addressFields, addressesHeld } from '#book/contacts/shared/other-addresses.ts';
 import { comparable, comparableName } from '#book/records/shared/comparable.ts';
@@ -16,6 +17,10 @@ export interface Book {
   create(kind: RecordKind, fields: Fields): Promise<AnyRecord>;
   /** The record that stands for an id of Pipeline CRM from now on. */
   remember(kind: RecordKind, pid: string, id: string): void;
+  /** A partner by its id in Pipeline CRM, else the one that goes by a name or a site. */
+  partner(pid: string, name?: string, site?: string): AnyRecord | undefined;
+  /** The partner that stands for an account of Pipeline CRM from now on. It stays as it is. */
+  rememberPartner(pid: string, partner: AnyRecord): Promise<void>;
   /** Fills what the record lacks now; false when it lacks none of it. */
   fill(kind: RecordKind, id: string, fields: Fields): Promise<boolean>;
 }
@@ -23,7 +28,7 @@ export interface Book {
 const fields = {
   company: ['pipelineCrmId', 'companyName', 'name', 'companyUrl', 'url'],
   contact: ['pipelineCrmId', ...addressFields, 'firstName', 'lastName', 'company'],
-  opportunity: ['pipelineCrmId', 'name', 'companyId'],
+  opportunity: ['pipelineCrmId', 'name', 'companyId', 'partnerId'],
 } as const;
 
 export const pidKey = (pid: string): string => (pid ? `id ${pid}` : '');
@@ -39,7 +44,18 @@ function keysOf(kind: RecordKind, record: Fields): string[] {
   const id = pidKey(of('pipelineCrmId'));
   if (kind === 'company') return [id, siteKey(of('companyUrl', 'url')), companyKey(of('companyName', 'name'))];
   if (kind === 'contact') return [id, ...addressesHeld(record).map(mailKey), personKey(of('firstName'), of('lastName'), of('company'))];
-  return [id, dealKey(of('name'), of('companyId'))];
+  return [id, dealKey(of('name'), of('companyId', 'partnerId'))];
+}
+
+/** The partners by their ids in Pipeline CRM, also by those of records that were merged into them. */
+function partnersByPid(store: Store): Map<string, string> {
+  const known = new Map(store.findLite('partner', ['pipelineCrmId']).map((partner) => [firstText(partner, 'pipelineCrmId'), partner.id]));
+  for (const [merged, into] of mergedIds(store, 'pipelineCrmId', 'partner')) {
+    const heir = known.get(into);
+    if (heir) known.set(merged, heir);
+  }
+  known.delete('');
+  return known;
 }
 
 const prefix = { company: 'Comp-', contact: 'Cont-', opportunity: 'Op-' } as const;
@@ -59,6 +75,7 @@ export async function openBook(store: Store, dryRun: boolean): Promise<Book> {
       if (heir) byKey[kind].set(pidKey(merged), heir);
     }
   }
+  const [partners, partnerIds] = [await partnerIndex(store), partnersByPid(store)];
   const get = (kind: RecordKind, id: string): AnyRecord | undefined =>
     made.get(id) ?? store.get(kind as string as TableName, id) ?? undefined;
 
@@ -70,6 +87,15 @@ export async function openBook(store: Store, dryRun: boolean): Promise<Book> {
         if (record) return record;
       }
       return undefined;
+    },
+    partner: (pid, name = '', site = '') =>
+      (store.get('partner', partnerIds.get(pid) ?? partners.named(name) ?? partners.at(site) ?? '') as AnyRecord | null) ?? undefined,
+    async rememberPartner(pid, partner) {
+      if (!pid) return;
+      partnerIds.set(pid, partner.id);
+      // Pipeline CRM may have the partner twice: the first stays theirs.
+      if (!dryRun && !firstText(partner, 'pipelineCrmId'))
+        await store.patch('partner', partner.id, { pipelineCrmId: pid } as object, { reason: 'import' });
     },
     remember: (kind, pid, id) => void (pid && byKey[kind].set(pidKey(pid), id)),
     async create(kind, given) {

@@ -134,6 +134,23 @@ test('a preview counts and writes nothing; the import brings everything in once'
   );
 });
 
+test('an account that is a partner here makes no company, and its people, deals and notes come in under the partner', async () => {
+  const notes = [{ id: 23, content: 'Brings us Orme', company_id: 1, created_at: '2024/03/05 10:00:00 +0000' }];
+  const { app, run } = await connect({ ...lists, notes: notes as never });
+  await app.store.put('partner', { id: 'k', name: 'Harlow' });
+  await run({ what: everything });
+  expect(app.store.getAll('company').map(({ companyName }) => companyName)).toEqual(['orme.example']);
+  expect([app.store.getAll('contact'), app.store.getAll('opportunity')]).toMatchObject([
+    [{ partnerId: 'k', company: 'Harlow' }],
+    [{ partnerId: 'k' }],
+  ]);
+  expect(app.store.getAll('note')).toMatchObject([{ entityType: 'partner', entityId: 'k' }]);
+  // Whatever it is called by now.
+  await app.store.patch('partner', 'k', { name: 'Harlow Freight' });
+  await run({ what: everything });
+  expect([app.store.count('company'), app.store.count('contact'), app.store.count('opportunity')]).toEqual([1, 1, 1]);
+});
+
 test('one company’s history comes in alone, and a run that breaks leaves its reason', async () => {
   const { app, crm, run } = await connect();
   await app.store.put(tableName('company'), { id: 'Comp-1', companyName: 'Harlow', pipelineCrmId: '1' });

@@ -4,6 +4,7 @@ import { stageOf } from '#book/crm-sync/shared/plan.ts';
 import { localDay } from '#book/records/shared/calendar-day.ts';
 import { firstText, type Fields } from '#book/records/shared/first-text.ts';
 import { companyKey, dealKey, mailKey, personKey, pidKey, siteKey } from './book.ts';
+import type { AnyRecord } from '#core/shared/records.ts';
 import type { Entry } from './client.ts';
 import { mapCompany, mapDeal, mapNote, mapPerson } from './mapping.ts';
 import type { RecordKind } from './report.ts';
@@ -15,11 +16,23 @@ function filled(fields: Fields): { [field: string]: unknown } {
   );
 }
 
-export async function takeCompany({ book, report, extras }: Run, entry: Entry): Promise<void> {
+/** The partner that an account there is here: it stays one, and its people and deals come in under it. */
+function partnerOf({ book }: Run, pid: string, name: string, site: string): AnyRecord | undefined {
+  if (book.find('company', pidKey(pid))) return undefined;
+  return book.partner(pid) ?? (book.find('company', companyKey(name), siteKey(site)) ? undefined : book.partner('', name, site));
+}
+
+export async function takeCompany(run: Run, entry: Entry): Promise<void> {
+  const { book, report, extras } = run;
   const company = mapCompany(entry);
   const { pid, name, site } = company;
   report.companies.read += 1;
   if (!name && !site) return void (report.companies.skipped += 1);
+  const partner = partnerOf(run, pid, name, site);
+  if (partner) {
+    report.companies.matched += 1;
+    return book.rememberPartner(pid, partner);
+  }
   const facts = {
     companyPhone: company.phone,
     companyCity: company.city,
@@ -54,17 +67,16 @@ export async function takeCompany({ book, report, extras }: Run, entry: Entry): 
   book.remember('company', pid, id);
 }
 
-export async function takePerson({ book, report, extras }: Run, entry: Entry): Promise<void> {
+export async function takePerson(run: Run, entry: Entry): Promise<void> {
+  const { book, report, extras } = run;
   const person = mapPerson(entry);
   const { pid, firstName, lastName, email, companyName } = person;
   report.people.read += 1;
-  const domain = _domainFromEmail(email);
-  const company = book.find(
-    'company',
-    pidKey(person.companyPid),
-    companyKey(companyName),
-    domain && !isFreeMail(domain) ? siteKey(domain) : '',
-  );
+  const mailDomain = _domainFromEmail(email);
+  const domain = isFreeMail(mailDomain) ? '' : mailDomain;
+  const company =
+    partnerOf(run, person.companyPid, companyName, domain) ??
+    book.find('company', pidKey(person.companyPid), companyKey(companyName), siteKey(domain));
   const facts = {
     firstName,
     lastName,
@@ -95,12 +107,14 @@ export async function takePerson({ book, report, extras }: Run, entry: Entry): P
   book.remember('contact', pid, id);
 }
 
-export async function takeDeal({ book, report, extras, store, dryRun }: Run, entry: Entry): Promise<void> {
+export async function takeDeal(run: Run, entry: Entry): Promise<void> {
+  const { book, report, extras, store, dryRun } = run;
   const deal = mapDeal(entry);
   const { pid, name } = deal;
   report.deals.read += 1;
   if (!name) return void (report.deals.skipped += 1);
-  const company = book.find('company', pidKey(deal.companyPid), companyKey(deal.companyName));
+  const company =
+    partnerOf(run, deal.companyPid, deal.companyName, '') ?? book.find('company', pidKey(deal.companyPid), companyKey(deal.companyName));
   const found = book.find('opportunity', pidKey(pid), dealKey(name, company?.id));
   if (found) {
     report.deals.matched += 1;
@@ -150,7 +164,7 @@ export async function takeNote({ book, report, dryRun, addNote }: Run, entry: En
     ['company', note.companyPid],
   ];
   const target = homes.flatMap(([type, pid]) => {
-    const id = book.find(type, pidKey(pid))?.id;
+    const id = (book.find(type, pidKey(pid)) ?? (type === 'company' ? book.partner(pid) : undefined))?.id;
     return id ? [{ type, id }] : [];
   })[0];
   if (!target) return void (notes.noRecord += 1);
