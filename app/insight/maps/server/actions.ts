@@ -3,7 +3,7 @@ import { eachInSteps } from '#core/server/pause.ts';
 import { refuse, type Reply } from '#core/server/reply.ts';
 import { isTableName, tableName } from '#core/shared/records.ts';
 import { ai } from '#ai/models/server/door.ts';
-import { companies } from '#book/companies/server/door.ts';
+import { companies, partnerIndex } from '#book/companies/server/door.ts';
 import { localDay } from '#book/records/shared/calendar-day.ts';
 import { createActivity, placeOn } from '#day/calendar/shared/activity-routes.ts';
 import { customers } from '#mail/filing/server/door.ts';
@@ -60,7 +60,8 @@ export async function findFits(
   ];
   const answer = await model._aiGen({ task: 'analyze', feature: 'Mapper', prompt: prompt.filter(Boolean).join('\n'), maxTokens: 1500 });
   if (!answer.ok) return { ok: false, error: answer.error };
-  const index = await app.use(companies).index();
+  // A partner is on file too, though it is no company.
+  const onFile = [await app.use(companies).index(), await partnerIndex(app.store)];
   const named = listIn(answer.text);
   if (!named) return { ok: false, error: 'The AI’s answer could not be read. Try again.' };
   const candidates = named.flatMap((one): IcpCandidate[] => {
@@ -69,7 +70,7 @@ export async function findFits(
       .toLowerCase()
       .replace(/^(?:https?:\/\/)?(?:www\.)?/, '')
       .replace(/\/.*$/, '');
-    const isKnown = index.named(said('name')) || (domain && index.at(domain));
+    const isKnown = onFile.some((index) => index.named(said('name')) || (domain && index.at(domain)));
     if (!said('name') || isKnown) return [];
     return [
       { name: said('name'), domain: /^[\w-]+(?:\.[\w-]+)+$/.test(domain) ? domain : '', city: said('city'), state, why: said('why') },

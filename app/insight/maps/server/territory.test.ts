@@ -150,7 +150,13 @@ test('next moves name the accounts that each is about', async () => {
 
 test('companies that an AI names are told from an answer that names none, and from one that can’t be read', async () => {
   const app = await start();
-  await scriptAi(app, { json: [{ name: 'Juniper Ice', city: 'Bend' }] }, { json: [{ name: 'Marsvik' }] }, 'Sorry, I know of none.');
+  await app.store.put('partner', { id: 'k', companyName: 'Kaya Freight' });
+  await scriptAi(
+    app,
+    { json: [{ name: 'Juniper Ice', city: 'Bend' }] },
+    { json: [{ name: 'Marsvik' }, { name: 'Kaya Freight' }] },
+    'Sorry, I know of none.',
+  );
   const asked = () => app.api(icpFind, { state: 'OR' });
   expect(await asked()).toMatchObject({ ok: true, candidates: [{ name: 'Juniper Ice', state: 'OR' }] });
   expect(await asked()).toMatchObject({ ok: false, error: expect.stringContaining('on file already') });
