@@ -38,6 +38,11 @@ export function worksAt({ type, id, name }: Pick<Account, 'type' | 'id' | 'name'
   return { company: name, ...(type === 'partner' ? { partnerId: id, partnerName: name } : { companyId: id }) };
 }
 
+/** Everybody who works at an account. */
+export function peopleAt({ find }: Pick<Store, 'find'>, { type, id }: Pick<Account, 'type' | 'id'>): Promise<Contact[]> {
+  return find('contact', type === 'partner' ? { partnerId: id } : { companyId: id });
+}
+
 /** The type of the record that is meant: who knows an account by its id alone takes a partner for a company. */
 export function meantType({ get, text }: Pick<Store, 'get' | 'text'>, type: string, id: unknown): string {
   const isPartner = type === 'company' && typeof id === 'string' && id && !text('company', id) && get('partner', id);

@@ -11,8 +11,8 @@ import { comparableName } from '#book/records/shared/comparable.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
 import { displayName } from '#book/records/shared/record-name.ts';
 import { enrichContacts, testApolloKey } from '../../shared/apollo-runs.ts';
-import type { Company } from '../../shared/company.ts';
 import type { Revealed } from '../../shared/enrich-provider.ts';
+import { type Account, accountWith, peopleAt, worksAt } from '../account.ts';
 import { _apolloCall, makeApollo, noApolloKey } from './apollo.ts';
 import { gone } from './from-apollo.ts';
 
@@ -40,20 +40,19 @@ function sameAs(person: Known, contacts: readonly Contact[]): Contact | undefine
   );
 }
 
-async function add(app: App, company: Company, person: Known): Promise<Contact> {
+async function add(app: App, home: Account, person: Known): Promise<Contact> {
   const { firstName, lastName, title, email, linkedin, city, state } = person;
   const found = { jobTitle: title, email, linkedIn: linkedin, personCity: city, personState: state };
-  const account = { companyId: company.id, company: displayName('company', company) };
   const known = Object.fromEntries(Object.entries(found).filter(([, value]) => value));
-  return app.store.put('contact', { id: newId('Cont-', 8), firstName, lastName, ...known, ...account, source: 'Apollo' });
+  return app.store.put('contact', { id: newId('Cont-', 8), firstName, lastName, ...known, ...worksAt(home), source: 'Apollo' });
 }
 
 /** Each person is revealed, which costs a credit, but for those whom their full name shows to be on file. */
-async function importPeople(app: App, company: Company, people: readonly ApolloPerson[]): Promise<ApolloImport> {
+async function importPeople(app: App, home: Account, people: readonly ApolloPerson[]): Promise<ApolloImport> {
   const provider = makeApollo(app);
   const outcome = { created: [] as Contact[], skipped: [] as Contact[], notRevealed: [] as ApolloPerson[], revealError: '' };
   for (const person of people) {
-    const contacts = await app.store.find('contact', { companyId: company.id });
+    const contacts = await peopleAt(app.store, home);
     const name = comparableName(apolloName(person));
     const there = name.includes(' ') ? contacts.find((one) => comparableName(displayName('contact', one)) === name) : undefined;
     const revealed = there ? undefined : await provider.revealPerson(person.id);
@@ -61,7 +60,7 @@ async function importPeople(app: App, company: Company, people: readonly ApolloP
     else if (revealed?.ok && revealed.matched && revealed.lastName) {
       const known = sameAs(revealed, contacts);
       if (known) outcome.skipped.push(known);
-      else outcome.created.push(await add(app, company, revealed));
+      else outcome.created.push(await add(app, home, revealed));
     } else {
       outcome.notRevealed.push(person);
       if (revealed && !revealed.ok) {
@@ -107,9 +106,9 @@ export const answerApolloPeople: Answered[] = [
     return { ok: true, people, page, totalPages: found.pagination.total_pages ?? 1 };
   }),
   answer(importApolloPeople, { ...id, people: z.array(person).max(100) }, async ({ companyId, people }, app) => {
-    const company = app.store.get('company', companyId);
-    if (!company) return refuse(404, gone);
-    return app.loadConfig().apolloApiKey ? importPeople(app, company, people) : noApolloKey;
+    const home = accountWith(app.store, companyId);
+    if (!home) return refuse(404, gone);
+    return app.loadConfig().apolloApiKey ? importPeople(app, home, people) : noApolloKey;
   }),
   answer(testApolloKey, { key: z.string() }, async ({ key }, app) => {
     const tried = await _apolloCall(app, 'GET', '/auth/health', undefined, {}, key.trim() === credentialMask ? '' : key.trim());

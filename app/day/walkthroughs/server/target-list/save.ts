@@ -5,21 +5,21 @@ import { refuse, type Reply } from '#core/server/reply.ts';
 import { counted } from '#core/shared/counted.ts';
 import { phrase } from '#core/shared/phrase.ts';
 import { newId } from '#core/shared/records.ts';
-import { companies as companyBook, type CompanyIndex } from '#book/companies/server/door.ts';
+import { accountWith } from '#book/companies/server/door.ts';
 import { importApolloPeople } from '#book/contacts/shared/apollo-people.ts';
-import { displayName } from '#book/records/shared/record-name.ts';
 import { saveRecord } from '#book/records/shared/record-routes.ts';
 import type { PickedPerson, TargetCompany, TargetPart, TargetRun, TargetsSaved } from '../../shared/target-list.ts';
 import { linkTo, newList } from '../make-list.ts';
 import { enrolMany } from '../offered-sequences.ts';
+import { accountsOnFile, type OnFile } from './on-file.ts';
 
 const filled = (fields: object): object => Object.fromEntries(Object.entries(fields).filter(([, value]) => value));
 type Picked = Partial<TargetCompany> & { name: string };
 
 /** Gives its id, and whether it was made; a second run finds what the first one made. */
-async function companyFor(app: App, index: CompanyIndex, company: Picked): Promise<{ id: string; isNew: boolean } | { error: string }> {
+async function companyFor(app: App, onFile: OnFile, company: Picked): Promise<{ id: string; isNew: boolean } | { error: string }> {
   const { name, domain = '', existingId, industry, employees, revenue, city, state, country, linkedin, from } = company;
-  const known = [existingId, domain && index.at(domain), index.named(name)].find((id) => id && app.store.get('company', id));
+  const known = [existingId, onFile.idOf(company)].find((id) => accountWith(app.store, id));
   if (known) return { id: known, isNew: false };
   const record = filled({
     id: newId('Comp-'),
@@ -36,7 +36,7 @@ async function companyFor(app: App, index: CompanyIndex, company: Picked): Promi
   });
   const saved = await app.api(saveRecord, { type: 'company', record });
   if (!saved.ok) return 'dupe' in saved ? { id: saved.dupe.id, isNew: false } : { error: saved.error };
-  index.add(saved.record);
+  onFile.add(saved.record);
   return { id: saved.record.id, isNew: true };
 }
 
@@ -52,7 +52,7 @@ interface People {
 /** Without a reveal only those come whose full name the search gave; nothing is spent. */
 async function addAsFound(app: App, companyId: string, person: PickedPerson, to: People): Promise<void> {
   if (!person.last_name) return void (to.hidden += 1);
-  const account = app.store.get('company', companyId);
+  const account = accountWith(app.store, companyId);
   const record = filled({
     id: newId('Cont-', 8),
     firstName: person.first_name,
@@ -61,7 +61,7 @@ async function addAsFound(app: App, companyId: string, person: PickedPerson, to:
     linkedIn: person.linkedin_url,
     personCity: person.city,
     personState: person.state,
-    company: account ? displayName('company', account) : person.company,
+    company: account?.name ?? person.company,
     companyId,
     source: 'Target list',
   });
@@ -101,11 +101,11 @@ interface Companies {
   errors: string[];
 }
 async function addCompanies(app: App, picked: readonly Picked[]): Promise<Companies> {
-  const index = await app.use(companyBook).index();
+  const onFile = await accountsOnFile(app);
   const found: Companies = { ids: new Set(), newIds: [], idOf: new Map(), errors: [] };
   for (const company of picked) {
     await pause();
-    const placed = await companyFor(app, index, company);
+    const placed = await companyFor(app, onFile, company);
     if ('error' in placed) {
       found.errors.push(`${company.name}: ${placed.error}`);
       continue;

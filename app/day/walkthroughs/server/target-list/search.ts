@@ -5,13 +5,13 @@ import type { Refused } from '#core/shared/route.ts';
 import { reasonOf } from '#core/server/trouble.ts';
 import { assistant } from '#ai/models/server/door.ts';
 import { answerObject } from '#ai/models/shared/answer-object.ts';
-import { companies as companyBook, type CompanyIndex, enrichment } from '#book/companies/server/door.ts';
+import { accountWith, enrichment, peopleAt } from '#book/companies/server/door.ts';
 import { _coNameCanon } from '#book/companies/shared/company-name.ts';
 import type { FoundCompany } from '#book/companies/shared/enrich-provider.ts';
 import type { Contact } from '#book/contacts/shared/contact.ts';
 import { comparableName } from '#book/records/shared/comparable.ts';
 import { firstText, text } from '#book/records/shared/first-text.ts';
-import { displayName, personName } from '#book/records/shared/record-name.ts';
+import { personName } from '#book/records/shared/record-name.ts';
 import {
   askForTargets,
   cleanList,
@@ -23,6 +23,7 @@ import {
   type TargetCompany,
   type TargetPerson,
 } from '../../shared/target-list.ts';
+import { accountsOnFile } from './on-file.ts';
 
 /** The most companies that one search without a key of one's own, or an AI, names; and over how many people are looked up. */
 const SIZE_CAP = 100;
@@ -39,12 +40,12 @@ const capped = (wanted: number, limit: number): number => (limit > 0 ? Math.min(
 const domainIn = (...given: unknown[]): string => given.map(domOf).find((domain) => domain.indexOf('.') > 0) ?? '';
 const keyOf = ({ domain, name }: { domain: string; name: string }): string => domain || _coNameCanon(name);
 
-/** Marks the company on file that has its website, else its name. */
-function marker({ store }: App, index: CompanyIndex): (company: TargetCompany) => TargetCompany {
+/** Marks what is on file already. */
+async function marker(app: App): Promise<(company: TargetCompany) => TargetCompany> {
+  const onFile = await accountsOnFile(app);
   return (company) => {
-    const existingId = (company.domain && index.at(company.domain)) || index.named(company.name) || '';
-    const existingName = existingId && displayName('company', store.get('company', existingId) ?? {});
-    return { ...company, existingId, existingName };
+    const existingId = onFile.idOf(company);
+    return { ...company, existingId, existingName: accountWith(app.store, existingId)?.name ?? '' };
   };
 }
 
@@ -102,7 +103,7 @@ export async function findCompanies(app: App, asked: CompanySearch): Promise<Fou
   if (!keywords.length && !locations.length && !bounds.length && !name)
     return refused('Give it something to search for: an industry, a place, a size.');
   const criteria = { keywords, locations, ...Object.fromEntries(bounds), perPage, ...(name && { name }) };
-  const { kept, take } = taker(want, marker(app, await app.use(companyBook).index()));
+  const { kept, take } = taker(want, await marker(app));
   let [pages, error] = [0, ''];
   while (kept.length < want && pages < Math.ceil(want / perPage)) {
     pages += 1;
@@ -147,7 +148,7 @@ export async function aiCompanies(app: App, asked: NonNullable<(typeof askForTar
   if (!said.ok) return refused(said.needsSetup ? 'No AI provider is set up yet. Settings → AI.' : said.error);
   const list = answerObject(said.text)?.['companies'];
   if (!Array.isArray(list)) return refused('The AI’s answer could not be read. Try again.');
-  const { kept, take } = taker(want, marker(app, await app.use(companyBook).index()));
+  const { kept, take } = taker(want, await marker(app));
   for (const given of list as unknown[]) {
     const one = Object(given) as object;
     const [name, industry, city, state, country, why] = ['name', 'industry', 'city', 'state', 'country', 'why'].map((key) =>
@@ -203,7 +204,8 @@ export async function findPeople(app: App, asked: PeopleAsked): Promise<NonNulla
       .findPeople(company, titles, 1, Math.min(100, 3 * perCompany), { locations: [] })
       .catch((error: unknown) => refused(reasonOf(error)));
     if (!answer.ok) return { ...group, error: answer.error || 'search failed' };
-    const contacts = existingId ? await app.store.find('contact', { companyId: existingId }) : [];
+    const account = accountWith(app.store, existingId);
+    const contacts = account ? await peopleAt(app.store, account) : [];
     const people = new Map(answer.people.map((person) => [person.apolloId || comparableName(person.name), person]));
     return { ...group, people: [...people.values()].slice(0, perCompany).map((one) => ({ ...one, inCrm: isOnFile(one, contacts) })) };
   }

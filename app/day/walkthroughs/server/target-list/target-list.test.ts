@@ -24,6 +24,7 @@ beforeAll(async () => {
   app = await startTestApp(features);
   await app.saveConfig({ ...ai.config('openai'), apolloUrl: apollo.url });
   await app.store.put('company', { id: 'known', companyName: 'Cold Three', companyUrl: 'www.cold3.example' });
+  await app.store.put('partner', { id: 'friend', companyName: 'Cold Two', companyUrl: 'https://cold2.example' });
 });
 afterAll(() => Promise.all([app.close(), apollo.close(), ai.close()]));
 
@@ -76,11 +77,11 @@ test('what was found is saved once, with its people on their accounts, and a fai
   const hidden = await app.api(saveTargetList, run);
   expect(hidden).toMatchObject({
     parts: [
-      { key: 'companies', text: '3 new companies added, 1 on file already.' },
+      { key: 'companies', text: '2 new companies added, 2 on file already.' },
       { key: 'people', ok: null, text: '2 people left out: their surname is hidden until they are revealed.' },
       { key: 'list', ok: true },
     ],
-    newCompanyIds: { length: 3 },
+    newCompanyIds: { length: 2 },
   });
   expect(apollo.credits).toBe(100);
 
@@ -90,6 +91,8 @@ test('what was found is saved once, with its people on their accounts, and a fai
   expect(app.store.getLinked(again.listId).toSorted()).toEqual([...again.companyIds, ...again.contactIds].toSorted());
   const [ida] = await app.store.find('contact', { email: 'ida@cold0.example' });
   expect(app.store.get('company', ida?.companyId ?? '')).toMatchObject({ companyName: 'Cold 0', companyUrl: 'https://cold0.example' });
+  // A partner that was found is no new company, and its people are the partner's.
+  expect(await app.store.find('contact', { partnerId: 'friend' })).toMatchObject([{ firstName: 'Ole', company: 'Cold Two' }]);
   expect(await app.api(targetSetup, {})).toMatchObject({ last: { titles: 'owner' }, limits: { own: true } });
   expect(await app.api(saveTargetList, { listName: 'Nothing' })).toMatchObject({ ok: false, error: 'Nothing was picked.' });
 });
