@@ -1,4 +1,5 @@
 // What the owner's app asks about its rooms.
+import { isDeepStrictEqual } from 'node:util';
 import { z } from 'zod';
 import type { Shape } from '#core/server/feature.ts';
 import type { Act, ReaderMarks } from '#zones/hub/shared/acts.ts';
@@ -117,27 +118,35 @@ function unheardRoom({ db }: Cloud, { email }: Caller, local?: LocalRecord): Roo
   return local && db.prepare<[string, string], Room>("SELECT * FROM rooms WHERE owner = ? AND local ->> 'id' = ?").get(email, local.id);
 }
 
+/** Whether readers find something else than before: a page that was published again as it was is no news, nor is who may read it. */
+function hasNews(cloud: Cloud, room: Room, payload: ZonePayload): boolean {
+  if (!room.build || room.downAt) return true;
+  const shown = (one: ZonePayload): ZonePayload => ({ ...one, publishedAt: '', viewers: {} });
+  return !isDeepStrictEqual(shown(payloadOf(cloud, room)), shown(payload));
+}
+
 async function publish(sent: Sent<'roomPublish'>, cloud: Cloud, caller: Caller): Promise<Answer<'roomPublish'>> {
   const { db } = cloud;
   const { payload, passwordHash, lost, local, notice, quiet, told } = sent;
   const password = passwordHash && (await sealPassword(passwordHash));
-  const before = db.transaction(() => {
+  const [token, isChanged] = db.transaction(() => {
     const back = lostRoom(cloud, caller, sent);
     const expiresAt = sent.expiresAt ?? (back && lost?.expiresAt);
     const room = sent.room
       ? (back ?? sharedRoom(cloud, caller, sent.room))
       : (managersRoom(cloud, caller, payload) ?? unheardRoom(cloud, caller, local) ?? newRoom(cloud, caller));
     const page = takePart(cloud, room, caller, { payload, ask: sent.ask });
+    const isChanged = hasNews(cloud, room, page.payload);
     closeLinks(cloud, room, page.payload);
     keepPayload(cloud, room, page.payload);
     db.prepare(
       `UPDATE rooms SET downAt = '', password = coalesce(?, password), expiresAt = coalesce(?, expiresAt), local = coalesce(?, local) WHERE token = ?`,
     ).run(password ?? null, expiresAt ?? null, local ? JSON.stringify(local) : null, room.token);
     keepChat(cloud, room, page.ask);
-    return room;
+    return [room.token, isChanged] as const;
   })();
-  const room = sharedRoom(cloud, caller, before.token);
-  const isNews = !quiet && (notice !== undefined || room.build !== before.build) && !(closesAt(room) < cloud.now());
+  const room = sharedRoom(cloud, caller, token);
+  const isNews = !quiet && (notice !== undefined || isChanged) && !(closesAt(room) < cloud.now());
   const notified = isNews ? await tellSubscribers(cloud, room, payload, { ...notice, told }) : 0;
   return { room: room.token, previewKey: room.previewKey, passwordSet: room.password !== '', notified };
 }

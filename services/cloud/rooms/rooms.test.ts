@@ -233,13 +233,15 @@ test('a subscriber hears of a new build until they leave, and a mailed zone hold
   expect(lastMail(world).text).not.toContain(ref);
   // The builds that follow name no readers: who was taken off the page hears of it no more.
   await ask('roomSubscribe', { ref, email: 'elin@marsvik.example' });
-  const notified = async (told?: string[]): Promise<number> =>
-    (await app.use(publishing).publish({ payload: { title: 'New' }, fields: { id }, told })).notified;
-  expect(await notified(['Bo@marsvik.example'])).toBe(0);
-  expect(await notified()).toBe(1);
+  const notified = async (title: string, told?: string[]): Promise<number> =>
+    (await app.use(publishing).publish({ payload: { title }, fields: { id }, told })).notified;
+  expect(await notified('New', ['Bo@marsvik.example'])).toBe(0);
+  expect(await notified('Newer')).toBe(1);
+  // Published again as it is, it has no news.
+  expect(await notified('Newer')).toBe(0);
   const left = await fetch(/http:\S+\/leave\/\w+/.exec(lastMail(world).text)![0], { method: 'POST' });
   expect(await left.text()).toContain(`removeItem("zv_room_sub_${app.store.get('prospect_room', id)?.roomToken}")`);
-  expect(await notified()).toBe(0);
+  expect(await notified('Newest')).toBe(0);
 });
 
 test('a name leads to its zone, is nobody else’s, holds over a publish and is given back', async () => {
