@@ -16,6 +16,7 @@ import { makePublishing, takeDown } from './publishing.ts';
 import { _zmSweepTick } from './service/media.ts';
 import { makeRooms } from './service/rooms.ts';
 import { forgetReader, forgetting } from './erased.ts';
+import { followLeaver } from './left-reader.ts';
 import { followAddress } from './moved-address.ts';
 import { handOver } from './take-over.ts';
 import { makeTurns, turns } from './turns.ts';
@@ -54,6 +55,7 @@ export const hub: ServerFeature = {
   afterErase: forgetReader,
   handOver: [handOver],
   addressMoved: followAddress,
+  onWrite: followLeaver,
   zones: {
     async onActs(arrival, app) {
       await fileSubmissions(arrival, app);
