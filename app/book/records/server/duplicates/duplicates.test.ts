@@ -128,3 +128,13 @@ test('an account that was split for work and for life is no duplicate of itself'
   await put('company', { id: 'Comp-again', ...site });
   expect((await groupsOf('company')).map(({ records }) => records.map(({ id }) => id))).toEqual([['Comp-work', 'Comp-again']]);
 });
+
+test('a company and its divisions share a website and are several', async () => {
+  const companyUrl = 'https://norr.example';
+  await put('company', { id: 'Norr', companyName: 'Norr', companyUrl });
+  await put('company', { id: 'Norr-1', companyName: 'Norr Marine', companyUrl, parentCompanyId: 'Norr' });
+  await put('company', { id: 'Norr-2', companyName: 'Norr Labs', companyUrl, parentCompanyId: 'Norr' });
+  await put('company', { id: 'Norr-3', companyName: 'Norr Labs', companyUrl, parentCompanyId: 'Norr' });
+  const alike = (await groupsOf('company')).map(({ records }) => records.map(({ id }) => id));
+  expect(alike.filter(([id = '']) => id.startsWith('Norr'))).toEqual([['Norr-2', 'Norr-3']]);
+});

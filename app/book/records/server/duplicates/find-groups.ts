@@ -28,6 +28,8 @@ interface Seen {
   last: string;
   side: string;
   event: string;
+  /** The company above this one. */
+  parent: string;
   /** Of a person. */
   names: readonly [first: string, last: string];
 }
@@ -46,6 +48,16 @@ function namesIn(person: Fields): Seen['names'] {
 /** Who registers for two events is a guest of both: one of two registrations would be missing from its event. */
 const areTwoGuests = (one: string, other: string): boolean => one !== '' && other !== '' && one !== other;
 
+/** A company and its division or brand mostly share a website and a phone number; two divisions of one name may be one. */
+const areKin = (one: Seen, other: Seen, reason: string): boolean =>
+  one.parent === other.id || other.parent === one.id || (reason !== 'name' && one.parent !== '' && one.parent === other.parent);
+
+/** Whether two records that share something may be one. */
+function mayJoin(one: Seen, other: Seen, reason: string, isPerson: boolean): boolean {
+  const areTwo = isSplit(one.side, other.side) || areTwoGuests(one.event, other.event) || areKin(one, other, reason);
+  return !areTwo && mayBeOne(one.last, other.last) && (reason !== 'email' || !isPerson || mayShareName(one.names, other.names));
+}
+
 /** Groups a type's records: whoever shares a key with any member of a group is in it. */
 export function findGroups(db: Database, type: string): DuplicateGroup[] {
   const isPerson = isPersonType(type);
@@ -56,17 +68,16 @@ export function findGroups(db: Database, type: string): DuplicateGroup[] {
     if (row['_pendingConfirm']) continue;
     const side = firstText(row, 'space');
     const event = type === 'lead' ? firstText(row, 'eventId') : '';
+    const parent = firstText(row, 'parentCompanyId');
     const names = isPerson ? namesIn(row) : noNames;
     for (const [reason, value] of Object.entries(matchKeys(type, row))) {
       const key = value && `${reason}:${value}`;
       if (!key) continue;
       const last = reason === 'phone' && isPerson ? familyName(row) : '';
       const known = firstWith.get(key) ?? [];
-      const mayShare = reason === 'email' && isPerson ? mayShareName : () => true;
-      const first = known.find(
-        (one) => mayBeOne(one.last, last) && !isSplit(one.side, side) && !areTwoGuests(one.event, event) && mayShare(one.names, names),
-      );
-      if (!first) firstWith.set(key, [...known, { id: row.id, last, side, event, names }]);
+      const own: Seen = { id: row.id, last, side, event, parent, names };
+      const first = known.find((one) => mayJoin(one, own, reason, isPerson));
+      if (!first) firstWith.set(key, [...known, own]);
       else join(groupOf, first.id, row.id, reason, key);
       if (first && last.length > first.last.length) first.last = last;
       if (first && !isSide(first.side)) first.side = side;

@@ -23,6 +23,7 @@ export const matchFields = [
   'companyPhone',
   'space',
   'eventId',
+  'parentCompanyId',
   '_pendingConfirm',
 ] as const;
 
