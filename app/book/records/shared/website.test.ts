@@ -7,6 +7,8 @@ test.each([
   ['harlow.wixsite.com/home', ''],
   ['https://github.com/harlow?tab=repositories', ''],
   ['https://github.com/', 'github.com'],
+  ['http://harlow.example:8080/', 'harlow.example'],
+  ['https://www.müller.example/', 'xn--mller-kva.example'],
   ['n/a', ''],
 ])('the own domain of %s is “%s”', (address, domain) => {
   expect(ownDomain(address)).toBe(domain);

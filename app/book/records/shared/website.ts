@@ -19,10 +19,16 @@ export function websiteOf(record: object): string {
     .replace(/\/+$/, '');
 }
 
+/** Mail never names a port, and writes `müller.de` as `xn--mller-kva.de`. */
+function asMailed(site: string): string {
+  const host = site.replace(/:\d+$/, '');
+  return /^[\w.-]*$/.test(host) || !URL.canParse(`http://${host}`) ? host : new URL(`http://${host}`).hostname;
+}
+
 /** The domain of a firm's own website, where its people may have their mail. A page on a site that many share has none. */
 export function ownDomain(address: unknown): string {
-  const site = domOf(address);
-  const isPage = sharedSites.test(site) && (site.split('.').length > 2 || websiteOf({ url: address }) !== site);
+  const site = asMailed(domOf(address));
+  const isPage = sharedSites.test(site) && (site.split('.').length > 2 || websiteOf({ url: address }) !== domOf(address));
   return site.includes('.') && !isPage ? site : '';
 }
 

@@ -115,7 +115,7 @@ async function slipping(ctx: JobContext, deals: readonly Deal[]): Promise<Slip[]
     );
     const sites = ['companyUrl', 'url', 'website', 'domain'];
     const [account = {}] = (['company', 'partner'] as const).flatMap((type) => app.store.findLiteIds(type, sites, [accountId]));
-    const site = ownDomain(firstText(account, ...sites)).replace(/:.*/, '');
+    const site = ownDomain(firstText(account, ...sites));
     const domains = [isFreeMail(site) ? '' : site, ...[isGone ? '' : main, ...people.map(({ email }) => text(email))].map(workDomain)];
     const touched = Math.max(
       Date.parse(text(deal.createdAt)) || 0,

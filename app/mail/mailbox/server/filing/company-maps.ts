@@ -1,5 +1,4 @@
 import { getDomain } from 'tldts';
-import { domOf } from '#core/shared/domain.ts';
 import type { AnyRecord } from '#core/shared/records.ts';
 import { LargeMap } from '#core/server/large-map.ts';
 import { eachInSteps } from '#core/server/pause.ts';
@@ -108,9 +107,9 @@ export function companyMaps(store: Store): Follower<CompanyMaps> {
   function addSite(domain: string, id: string): void {
     const { url, space } = byId.get(id)!;
     const holder = byId.get(domainMap.get(domain) ?? '');
-    const isBelow = holder && domOf(holder.url) !== domain;
+    const isBelow = holder && ownDomain(holder.url) !== domain;
     // The company whose site is the domain itself comes before one whose site is a page below it.
-    if (!holder || (isBelow && domOf(url) === domain)) domainMap.set(domain, id);
+    if (!holder || (isBelow && ownDomain(url) === domain)) domainMap.set(domain, id);
     if (space === 'work' || space === 'life') domainSide.set(domain, { [space]: id, ...domainSide.get(domain) });
   }
 

@@ -20,6 +20,7 @@ beforeAll(async () => {
     gymWork: { companyName: 'Tallis', url: 'tallis.example', space: 'work' },
     gymLife: { companyName: 'Tallis', url: 'tallis.example', space: 'life' },
     north: { companyName: 'Taught North', url: 'north.taught.example' },
+    umlaut: { companyName: 'Frost & Söhne', companyUrl: 'https://www.kühl.example/start' },
     self: { companyName: 'Quill', url: 'quill.example' },
   };
   for (const [id, company] of Object.entries(companies)) await store.put('company', { id, ...company } as { id: string });
@@ -54,6 +55,7 @@ test.each<[string, Partial<Filed>, string, Direction?]>([
   ['an address that was only guessed', { from: 'bo@guess.example' }, ''],
   ['a contact whose company is gone', { from: 'gone@home.example' }, ''],
   ['a sent mail to two customers', { from: 'me@quill.example', to: 'a@mail.orlick.example, b@harlow.example' }, 'orlick', 'out'],
+  ['a site with an umlaut, as mail writes it', { from: 'x@xn--khl-hoa.example' }, 'umlaut'],
   ['a domain that the user taught', { from: 'x@taught.example' }, 'orlick'],
   ['a sender named like an address of a customer', { from: '"ann@harlow.example" <spam@elsewhere.example>' }, ''],
   ['a receipt of the site on which a customer has its shop', { from: 'receipts@etsy.com' }, ''],
