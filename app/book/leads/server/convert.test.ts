@@ -110,5 +110,9 @@ test('a lead of an account that became a partner becomes the partner’s person'
   await app.api(convertRecord, { fromType: 'company', id: 'Comp-1', toType: 'partner' });
   const made = await app.api(convertLead, { leadId: 'l1' });
   expect(app.store.get('contact', made.ok ? made.contactId : '')).toMatchObject({ partnerId: 'Comp-1', partnerName: 'Marsvik' });
+  // One who only names the partner is theirs too.
+  await app.store.put('lead', { id: 'l2', name: 'Bo Orr', company: 'Marsvik, Inc.' });
+  const second = await app.api(convertLead, { leadId: 'l2' });
+  expect(app.store.get('contact', second.ok ? second.contactId : '')).toMatchObject({ partnerId: 'Comp-1' });
   expect(app.store.count('company')).toBe(0);
 });

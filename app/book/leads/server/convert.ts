@@ -7,7 +7,7 @@ import { eachInSteps } from '#core/server/pause.ts';
 import { refuse } from '#core/server/reply.ts';
 import { reasonOf } from '#core/server/trouble.ts';
 import { newId, tableName } from '#core/shared/records.ts';
-import { companies } from '#book/companies/server/door.ts';
+import { companies, type PartnerIndex, partnerIndex } from '#book/companies/server/door.ts';
 import { hasOptedOut } from '#book/contacts/shared/contact-status.ts';
 import type { Contact } from '#book/contacts/shared/contact.ts';
 import { CONTACT_CORE_FIELDS } from '#book/contacts/shared/core-fields.ts';
@@ -102,13 +102,16 @@ async function companyOf(
   app: App,
   { companyId = '', company = '', email = '' }: Lead,
   owner: string,
-): Promise<{ id: string; isNew: boolean }> {
+): Promise<{ id: string; isNew: boolean; partnerId?: string }> {
   if (companyId && app.store.get('company', companyId)) return { id: companyId, isNew: false };
   // Their company became a partner, and is no company beside that.
-  if (companyId && app.store.get('partner', companyId)) return { id: '', isNew: false };
-  const [index, domain] = [await app.use(companies).index(), email.split('@')[1]?.toLowerCase() ?? ''];
-  const known = (company && index.named(company)) || (domain && !isFreeMail(domain) && index.at(domain)) || '';
-  if (known || !company.trim()) return { id: known, isNew: false };
+  if (companyId && app.store.get('partner', companyId)) return { id: '', isNew: false, partnerId: companyId };
+  const domain = email.split('@')[1]?.toLowerCase() ?? '';
+  const idIn = (known: PartnerIndex): string =>
+    (company && known.named(company)) || (domain && !isFreeMail(domain) && known.at(domain)) || '';
+  const known = idIn(await app.use(companies).index());
+  const partnerId = known ? '' : idIn(await partnerIndex(app.store));
+  if (known || partnerId || !company.trim()) return { id: known, isNew: false, partnerId };
   const name = company.trim();
   const made = { id: newId('Comp-'), companyName: name, name, ...(owner && { accountOwner: owner }) };
   return { id: (await app.store.put('company', made)).id, isNew: true };
@@ -142,7 +145,7 @@ async function convert(app: App, lead: Lead, owner: string): Promise<LeadConvert
   const { first, last } = splitName(lead.name || [lead.firstName, lead.lastName].filter(Boolean).join(' '));
   const { email = '', phone = '', jobTitle = lead.title ?? '', source = '' } = lead;
   const convertedAt = new Date(app.now()).toISOString();
-  const partner = store.get('partner', lead.companyId ?? '');
+  const partner = store.get('partner', company.partnerId ?? '');
   const theirs = partner && { partnerId: partner.id, partnerName: displayName('partner', partner) };
   const about = { ...told(app, lead, convertedAt), ...(owner && { owner }), ...theirs };
   const person = { ...about, firstName: first, lastName: last, email, phone, jobTitle, source, company: lead.company ?? '' };
@@ -151,7 +154,7 @@ async function convert(app: App, lead: Lead, owner: string): Promise<LeadConvert
   const made = { id: newId('Cont-', 8), ...person, ...(lead.teamSyncOff && { teamSyncOff: true }), companyId: company.id };
   const contact = found || (await inUsualMode(() => store.put('contact', made)));
   if (found) {
-    const home = found.companyId ? { company: '' } : { companyId: company.id };
+    const home = found.companyId || found.partnerId ? { company: '', partnerId: '', partnerName: '' } : { companyId: company.id };
     const isNews = ([key, value]: [string, unknown]): boolean => Boolean(value) && !(found[key as keyof Contact] ?? '');
     const news = Object.entries({ ...about, phone, jobTitle, ...home }).filter(isNews);
     if (news.length) await store.patch('contact', found.id, Object.fromEntries(news));

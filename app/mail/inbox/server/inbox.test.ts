@@ -358,10 +358,12 @@ describe('people', () => {
     ['the account of who else writes from there', { email: 'tom@bakerfoods.example' }, 'Baker'],
     ['a new account where those are at several', { email: 'tom@agency.example' }, 'Agency'],
     ['the account that is named', { email: 'tom@gmail.com', company: 'Harlow Ltd' }, 'Harlow'],
+    ['the partner that is named', { email: 'tom@kaya-mail.example', company: 'Kaya Freight' }, 'Kaya Freight'],
     ['no account for a free address', { email: 'tom@gmail.com' }, ''],
   ])('a new contact goes under %s', async (_, sent, company) => {
     await app.store.put('company', { id: 'harlow', companyName: 'Harlow' });
     await app.store.put('company', { id: 'baker', companyName: 'Baker' });
+    await app.store.put('partner', { id: 'kaya', companyName: 'Kaya Freight' });
     await app.store.put('contact', { id: 'ann', email: 'Ann@bakerfoods.example', companyId: 'baker' });
     await app.store.put('contact', { id: 'bo', email: 'bo@agency.example', companyId: 'baker' });
     await app.store.put('contact', { id: 'cy', email: 'cy@agency.example', companyId: 'harlow' });

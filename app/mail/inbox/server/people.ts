@@ -8,7 +8,7 @@ import { _domainBrand } from '#core/shared/domain.ts';
 import { everyAddress, firstAddress } from '#core/shared/header-addresses.ts';
 import { newId, type AnyRecord } from '#core/shared/records.ts';
 import { ownName } from '#core/shared/self.ts';
-import { accountWith, companies, worksAt } from '#book/companies/server/door.ts';
+import { accountWith, companies, partnerIndex, worksAt } from '#book/companies/server/door.ts';
 import type { Contact } from '#book/contacts/shared/contact.ts';
 import { hasOptedOut } from '#book/contacts/shared/contact-status.ts';
 import { splitName } from '#book/contacts/shared/person-name.ts';
@@ -89,7 +89,8 @@ async function accountFor(app: App, email: string, hint: string, isChosen: boole
   const domain = domainOf(email);
   const { dom, brand } = _domainBrand(domain);
   const isOwn = _ownMailDomains(app.loadConfig()).has(dom) && !isFreeMail(dom);
-  const byName = firm ? (await app.use(companies).index()).onlyNamed(firm) : '';
+  const index = await app.use(companies).index();
+  const byName = firm && (index.named(firm) ? index.onlyNamed(firm) : (await partnerIndex(app.store)).named(firm));
   const sure = (isChosen && hint) || accountAt(await filingContext(app), domain) || byName;
   const known = sure || (isOwn ? '' : (await colleaguesOf(app, dom)) || hint);
   if (known || isOwn || isFreeMail(dom)) return known;

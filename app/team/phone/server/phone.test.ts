@@ -307,6 +307,10 @@ test('somebody met twice is one contact, of the first event', async () => {
     [{ companyId: 'harbor', source: 'event', sourceEventId: 'fair' }],
   ]);
   expect(await _deviceTopAccountIds(app, -3)).toHaveLength(1);
+  // Who works for a partner makes no company.
+  await app.store.put('partner', { id: 'kaya', companyName: 'Kaya Freight' });
+  await app.api(captureAtEvent, { eventId: 'fair', name: 'Idris Kaya', company: 'Kaya Freight' });
+  expect([app.store.count('company'), await app.store.find('contact', { partnerId: 'kaya' })]).toMatchObject([2, { length: 1 }]);
 });
 
 test('a mail is carried as its own words', () => {

@@ -1,5 +1,5 @@
 // A phone names records by free text; nothing found is never guessed at.
-import { companies } from '#book/companies/server/door.ts';
+import { companies, partnerIndex } from '#book/companies/server/door.ts';
 import type { Company } from '#book/companies/shared/company.ts';
 import type { Contact } from '#book/contacts/shared/contact.ts';
 import { madeIn } from '#book/records/shared/own-life.ts';
@@ -47,10 +47,10 @@ export async function _mobileResolveEntity(app: App, given: string): Promise<Tar
   return id ? { type: 'company', id } : undefined;
 }
 
-/** The id of the company of that name, made with `fields` when there is none; empty for an empty name. */
+/** The id of the company or partner of that name, made with `fields` when there is none; empty for an empty name. */
 export async function _mkCompany(app: App, given: string, fields: Partial<Company> & Record<string, unknown>): Promise<string> {
   const name = given.trim();
-  const known = name && (await _mobileResolveCompany(app, name));
+  const known = name && ((await _mobileResolveCompany(app, name)) ?? (await partnerIndex(app.store)).named(name));
   if (known !== undefined) return known;
   const id = newId('Comp-');
   const made = {
