@@ -312,6 +312,9 @@ test('a layout that can’t be read now is as it was, so that no edit stores ano
   answers['GET /api/entity-layout'] = { ok: false, error: 'zovira does not answer right now.' };
   await on._entityDetailRefresh();
   expect(cards()).toEqual(['hull', 'sail']);
+  await on.saveEntityLayout(on._entityDetailState!.type, [at('hull', 1, 1, 6), at('sail', 7, 1, 6, 1, { enabled: false })]);
+  await on._entityDetailRefresh();
+  expect(cards()).toEqual(['hull']);
   answers['GET /api/entity-layout'] = read;
 });
 

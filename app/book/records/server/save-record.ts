@@ -8,6 +8,7 @@ import { companies } from '#book/companies/server/door.ts';
 import { isJoined } from '#book/companies/shared/joined.ts';
 import { people } from '#book/contacts/server/door.ts';
 import { deals } from '#book/deals/server/door.ts';
+import { _listTypeIsListish } from '#book/lists/shared/list-type.ts';
 import { notes } from '#book/notes/server/door.ts';
 import { noRecord, saveRecord, type Done, type Repeated, type Saved } from '../shared/record-routes.ts';
 import { customTypes, duplicates, fieldFormats } from './door.ts';
@@ -94,7 +95,10 @@ async function nameAccount(app: App, ...ids: readonly [string, string]): Promise
   const found = findByIds(app.store, ids);
   for (const [holder, other] of [ids, ids.toReversed()].map(([one = '', another = '']) => [found.get(one), found.get(another)])) {
     if (!holder || other?.type !== 'company') continue;
-    const { fieldTypes = {}, vertical } = app.use(customTypes).all().get(holder.type) ?? {};
+    const definition = app.use(customTypes).all().get(holder.type);
+    // Who is put on a list is one of many there.
+    if (!definition || _listTypeIsListish(holder.type, definition)) continue;
+    const { fieldTypes = {}, vertical } = definition;
     const [key, ...more] = Object.keys(fieldTypes).filter(
       (field) => isRefType(fieldTypes[field]) && _refTypesOf(fieldTypes[field]).includes(other.type),
     );

@@ -14,7 +14,7 @@ export function websiteOf(record: object): string {
   if (!site.includes('.')) return '';
   if (!sharedSites.test(site)) return site;
   return comparable(address)
-    .replace(/^https?:\/\/(?:www\.)?/, '')
+    .replace(/^(?:https?:\/\/)?(?:www\.)?/, '')
     .replace(/[?#].*$/, '')
     .replace(/\/+$/, '');
 }

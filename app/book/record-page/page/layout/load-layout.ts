@@ -5,7 +5,7 @@ import { readLayout } from '../../shared/layout-routes.ts';
 import type { LayoutEntry, LayoutScope } from '../../shared/layout.ts';
 import { loadTypeDefinitions } from '../type-definitions.ts';
 import { _defaultEntityLayout, lifeCompany } from './default-layout.ts';
-import { afterSaves } from './save-layout.ts';
+import { afterSaves, asStored } from './save-layout.ts';
 import { _zvLayoutScope, baseScope } from './scope.ts';
 
 /** Types whose pages no definition has a say in. */
@@ -36,15 +36,12 @@ export function _ensureListRulesCard(type: string, layout: LayoutEntry[], capabi
   return layout.toSpliced(related < 0 ? layout.length : related + 1, 0, { type: 'list_rules', enabled: true, w: 12, h: 4 });
 }
 
-/** What was stored when this window last asked, as text: pages change the layout that they draw. */
-const lastRead = new Map<string, string>();
-
 /** Undefined when nothing is stored. What can't be read now is as it was: the next edit would store a page that nobody arranged. */
 async function stored(type: string, scope: LayoutScope): Promise<LayoutEntry[] | undefined> {
   const answer = await afterSaves(() => ask(readLayout, { type, ...(scope && { scope }) }));
   const place = `${type} ${scope}`;
-  if (answer.ok) lastRead.set(place, JSON.stringify(answer.layout ?? []));
-  const layout = JSON.parse(lastRead.get(place) ?? '[]') as unknown;
+  if (answer.ok) asStored.set(place, JSON.stringify(answer.layout ?? []));
+  const layout = JSON.parse(asStored.get(place) ?? '[]') as unknown;
   return Array.isArray(layout) && layout.length ? _ceStripCC(type, layout) : undefined;
 }
 

@@ -17,6 +17,9 @@ function tellMoved(moves: Moved[], layout: readonly LayoutEntry[]): void {
   });
 }
 
+/** Each layout as this window last read or stored it, by its type and scope. As text: pages change the layout that they draw. */
+export const asStored: Map<string, string> = new Map();
+
 /** One save after another, so that what was arranged last is what stays. */
 let last: Promise<unknown> = Promise.resolve();
 let saves = 0;
@@ -48,4 +51,5 @@ export async function saveEntityLayout(type: string, layout: LayoutEntry[], scop
   const answer = await saved;
   savesDone++;
   if (!answer.ok) throw new Error(answer.error);
+  asStored.set(`${type} ${sent.scope}`, JSON.stringify(sent.layout));
 }

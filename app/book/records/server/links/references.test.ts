@@ -81,6 +81,11 @@ test('a record of the user’s own type belongs to the account that it names, it
   await point(machine, 'm1', 'technician');
   await app.api(linkRecords, { type: 'contact', action: 'link', fromId: 'p1', toId: 'm1' });
   expect(store.get(machine, 'm1')).toMatchObject({ technician: '' });
+  const list = tableName('call_lists');
+  await app.api(saveType, { type: list, fields: ['sponsor'], fieldTypes: { sponsor: 'ref:company' } });
+  await store.put(list, { id: 'l1', name: 'Spring calls' });
+  await app.api(linkRecords, { type: list, action: 'link', fromId: 'l1', toId: 'c1' });
+  expect(store.get(list, 'l1')).not.toHaveProperty('sponsorRef');
 });
 
 test('what a record named before it was on file is joined to it once it is', async () => {

@@ -11,7 +11,7 @@ import type { MailPurpose, MailToSend, MailToWrite, NotSent, OutgoingFile, SendA
 import { trackedSends } from '#outreach/tracking/server/door.ts';
 import type { Claim, ScheduledEmail } from '../../shared/scheduled-email.ts';
 import { remotePictures } from '../body/pictures.ts';
-import { eventMail, type EventMail } from '../door.ts';
+import { eventMail, sendQueue, type EventMail } from '../door.ts';
 import { fileSent } from './file-sent.ts';
 import { withoutRe, workingFolder, type Letter } from './letter.ts';
 
@@ -78,7 +78,10 @@ async function byRelay(app: App, parcel: Parcel, relay: EventMail): Delivery {
     if (handed.ok) {
       const { cloudSendAt } = handed;
       const more = { status: 'handed', handedAt: new Date(app.now()).toISOString(), cloudSendAt, sentAt: undefined };
-      return fileTracked(app, parcel, trk, { via, status: 'handed', cloudSendAt, sentAt: cloudSendAt }, more);
+      await fileTracked(app, parcel, trk, { via, status: 'handed', cloudSendAt, sentAt: cloudSendAt }, more);
+      // Whoever was stopped while it was handed over is stopped there too.
+      const { ifUnsent } = app.store.get('scheduled_email', row.id) ?? {};
+      return void (ifUnsent && (await app.use(sendQueue).change(row.id, ['handed'], ifUnsent)));
     }
     const { alreadySent, sentAt, messageId = '' } = handed;
     if (alreadySent) return fileTracked(app, parcel, trk, { via, messageId, ...(sentAt && { sentAt }) });

@@ -267,16 +267,20 @@ test('event mail is handed to the cloud ahead of its time, sent from here when t
     filesFor: () => [],
     senderFor: () => ({}),
     wants: ({ stepNum }) => stepNum === 1,
-    hand: async ({ contactId, dueAt = '' }) =>
-      contactId === 'ann' ? { ok: true, cloudSendAt: dueAt } : { ok: false, error: 'cloud send off' },
+    async hand({ contactId, dueAt = '' }) {
+      if (contactId === 'cy') await app.api(unenrollContact, { contactId, reason: 'manual' });
+      return contactId === 'ben' ? { ok: false, error: 'cloud send off' } : { ok: true, cloudSendAt: dueAt };
+    },
     send: async (_, { to }) => (relayed.push(to), { ok: true }),
     leftHanded: ({ contactId = '' }) => takenBack.push(contactId),
   };
   const { app, smtp } = await start({}, { services: [provide(eventMail, () => events)] });
   await app.saveConfig({ eventSendVia: 'relay' });
-  await startSequence(app, ['ann', 'ben']);
+  await startSequence(app, ['ann', 'ben', 'cy']);
   await pass(app);
-  expect([(await statusesOf(app, 'ann'))[0], (await statusesOf(app, 'ben'))[0], relayed]).toEqual(['handed', 'pending', []]);
+  const first = ['ann', 'ben', 'cy'].map(async (who) => (await statusesOf(app, who))[0]);
+  expect([await Promise.all(first), relayed]).toEqual([['handed', 'pending', 'cancelled'], []]);
+  await expect.poll(() => takenBack.splice(0)).toEqual(['cy']);
   await sendStep(app, 1);
   expect([relayed, smtp.deliveries]).toEqual([['ben@marsvik.example'], []]);
   await app.store.patch('contact', 'ann', { status: 'stopped' });
@@ -286,14 +290,18 @@ test('event mail is handed to the cloud ahead of its time, sent from here when t
 test('who is stopped or put on hold just while a mail fails to leave does not get it later', async () => {
   let meanwhile: (() => Promise<unknown>) | undefined;
   const busy = Object.assign(new Error('Try again later'), { responseCode: 451 });
+  const gone = Object.assign(new Error('5.1.1 No such user'), { responseCode: 550 });
   const { app, smtp } = await start({
-    onRcptTo: (_, __, done) => void (meanwhile ? meanwhile().then(() => done(busy)) : done()),
+    onRcptTo: ({ address }, _, done) =>
+      void (meanwhile ? meanwhile().then(() => done(address.startsWith('dee@') ? gone : busy)) : done()),
   });
-  await startSequence(app, ['ann', 'ben', 'cy']);
+  await app.store.put('contact', { id: 'dee', emailCandidates: [{ address: 'd.holm@marsvik.example', deliverable: 'unknown' }] });
+  await startSequence(app, ['ann', 'ben', 'cy', 'dee']);
   const ways: { [who: string]: () => Promise<unknown> } = {
     ann: () => app.api(unenrollContact, { contactId: 'ann', reason: 'manual' }),
     ben: () => app.use(sendQueue)._engPauseSequence({ type: 'contact', rec: { id: 'ben' } }),
     cy: () => Promise.resolve(),
+    dee: () => app.api(unenrollContact, { contactId: 'dee', reason: 'manual' }),
   };
   for (const [who, stop] of Object.entries(ways)) {
     const [first] = await rowsOf(app, who);
@@ -303,6 +311,11 @@ test('who is stopped or put on hold just while a mail fails to leave does not ge
     meanwhile = undefined;
     await pass(app);
   }
-  expect(await Promise.all(Object.keys(ways).map(async (who) => (await statusesOf(app, who))[0]))).toEqual(['cancelled', 'paused', 'sent']);
+  expect(await Promise.all(Object.keys(ways).map(async (who) => (await statusesOf(app, who))[0]))).toEqual([
+    'cancelled',
+    'paused',
+    'sent',
+    'cancelled',
+  ]);
   expect(smtp.deliveries.flatMap(({ to }) => to)).toEqual(['cy@marsvik.example']);
 });

@@ -112,10 +112,9 @@ export function makeQueueWorker(app: App): QueueWorker {
     }
     if (failed.outcome === 'held') return drop(row, failed.error);
     if (!failed.outcome) {
-      await fail(row, failed.error);
       const goesOn = failed.isDeadAddress && (await app.use(deadAddresses).giveUp(contact.id, to, failed.error));
-      // The next address that the person may have.
-      return goesOn && queue.change(row.id, ['error'], { status: 'pending', error: undefined, processedAt: undefined });
+      // To the next address that the person may have, unless they were stopped meanwhile.
+      return goesOn ? settle(row, { status: 'pending' }) : fail(row, failed.error);
     }
     if (failed.isOffline) offline.add(sender);
     if (failed.isShut) shutAt.set(sender, app.now());
