@@ -1,4 +1,5 @@
 import { beforeEach, expect, test, vi } from 'vitest';
+import { userEvent } from 'vitest/browser';
 import { on } from '#core/page/handlers.ts';
 import { html } from '#core/page/html.ts';
 import type { Served } from '#core/page/testing.ts';
@@ -52,6 +53,21 @@ test('what was not changed, or given up, sends nothing and looks as before', () 
   expect([cell('companyCity').innerHTML, sent()]).toEqual([before, []]);
   type('companyState', 'Bavaria', 'Enter');
   expect([cell('companyState').textContent?.trim(), sent()]).toEqual(['Bavaria', []]);
+});
+
+test('a day that is half typed is not saved as none: Enter says what is missing, and who leaves it has changed nothing', async () => {
+  section('opportunity_details', { renderEntity: (context) => html`<dl>${on._cardCoreRows(context)}</dl>` });
+  served = await openBoard([{ type: 'opportunity_details', enabled: true, x: 1, y: 1, w: 4, h: 6 }], 'opportunity');
+  on._entityDetailState!.record['closeDate'] = '2030-05-04';
+  await on._entityDetailRefresh();
+  const before = cell('closeDate').innerHTML;
+  cell('closeDate').querySelector<HTMLElement>('[aria-label^=Edit]')!.click();
+  const input = cell('closeDate').querySelector<HTMLInputElement>('input[type=date]')!;
+  await userEvent.keyboard('{Backspace}{Enter}');
+  expect([document.activeElement, sent()]).toEqual([input, []]);
+  input.blur();
+  await vi.waitFor(() => expect(cell('closeDate').innerHTML).toBe(before));
+  expect(sent()).toEqual([]);
 });
 
 test('a refused change is taken back, and says why unless it is silent', async () => {

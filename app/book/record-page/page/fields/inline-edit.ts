@@ -39,7 +39,9 @@ export async function _zvInlineCommit(silent = false): Promise<void> {
   if (!edit) return;
   on._zvInlineActive = null;
   const { cell, raw, type, id, field } = edit;
-  const value = controlIn(cell)?.value ?? String(raw ?? '');
+  const control = controlIn(cell);
+  // A day that is half typed reads as none.
+  const value = control && !control.validity.badInput ? control.value : String(raw ?? '');
   const restore = (): void => void (cell.innerHTML = edit.html);
   if (value === String(raw ?? '')) {
     restore();

@@ -25,7 +25,7 @@ function control({ type, field, raw }: InlineEdit, drawnAs: string): Html {
 /** Puts what was typed in the form in which its field is stored; an untouched value stays as it is. */
 function tidy({ cell, raw, type, field }: InlineEdit, drawnAs: string): void {
   const typed = controlIn(cell);
-  if (typed && typed.value !== String(raw ?? '')) typed.value = String(asStored(type, field, drawnAs, typed.value));
+  if (typed && !typed.validity.badInput && typed.value !== String(raw ?? '')) typed.value = String(asStored(type, field, drawnAs, typed.value));
 }
 
 /** Who changed a field by the keyboard stands on its pencil again, unless they have gone on meanwhile. */
@@ -49,7 +49,8 @@ function watch(edit: InlineEdit, drawnAs: string): void {
     if (key === 'Escape') typed.value = String(edit.raw ?? '');
     else if (key !== 'Enter' || (typed instanceof HTMLTextAreaElement && !ctrlKey && !metaKey)) return;
     press.preventDefault();
-    finish(true);
+    // Of a day that is half typed the browser says what is missing.
+    if (typed.reportValidity()) finish(true);
   });
   if (typed instanceof HTMLSelectElement) typed.addEventListener('change', () => finish(true));
   // A redraw of the page takes the focus for a moment and gives it back.
