@@ -2,6 +2,7 @@ import type { App } from '#core/server/app.ts';
 import { eachInSteps } from '#core/server/pause.ts';
 import { type AnyRecord, type Table } from '#core/shared/records.ts';
 import { _oppOutcome, isOpen } from '#book/deals/shared/stages.ts';
+import { firstText } from '#book/records/shared/first-text.ts';
 import { customers } from '#mail/filing/server/door.ts';
 import { measures } from '#insight/reports/server/door.ts';
 
@@ -51,14 +52,18 @@ const deals: Derivation = {
   },
 };
 
-/** Which deals are open is the question that is asked most, and no stage says so. */
+/** Words of other systems that say no more than the stage, and may be older. */
+const plainStatus = /^(?:open|active|(?:closed[ -]*)?(?:won|lost)|closed)?$/i;
+
+/** Which deals are open is the question that is asked most, and no stage says so. A status of the user's own stays beside it: "On hold (open)". */
 const standing: Derivation = {
   gives: ['status'],
-  reads: ['stage'],
+  reads: ['stage', 'status'],
   async add(_, all) {
     await eachInSteps(all, (deal) => {
-      const outcome = _oppOutcome({ stage: String(deal['stage'] ?? '') });
-      deal['status'] = outcome ? `closed ${outcome}` : 'open';
+      const [own, outcome] = [firstText(deal, 'status'), _oppOutcome({ stage: String(deal['stage'] ?? '') })];
+      const now = outcome ? `closed ${outcome}` : 'open';
+      deal['status'] = plainStatus.test(own) ? now : `${own} (${now})`;
     });
   },
 };

@@ -26,6 +26,7 @@ beforeAll(async () => {
     ['small', '900k'],
   ] as const)
     await put('opportunity', { id, name: id, amount, companyId: 'har', stage: 'Proposal', closeDate: id === 'big' ? '2020-01-01' : '' });
+  await app.store.patch('opportunity', 'small', { status: 'In legal review' } as object);
   await put('document', {
     id: 'd1',
     filename: 'terms.txt',
@@ -93,6 +94,7 @@ test.each([
   [{ entity_type: 'deal', filter_field: 'status', filter_value: 'open' }, ['big', 'none', 'small']],
   [{ entity_type: 'deal', filter_field: 'stage', filter_value: 'open' }, ['big', 'none', 'small']],
   [{ entity_type: 'deal', filter_field: 'status', filter_value: 'won' }, []],
+  [{ entity_type: 'deal', filter_field: 'status', filter_value: 'legal review' }, ['small']],
 ])('a query chooses by %j', async (input, found) => expect(await ids(input)).toEqual(found));
 
 test('a question about a field that nobody has is not answered with none', async () => {

@@ -25,7 +25,8 @@ function control({ type, field, raw }: InlineEdit, drawnAs: string): Html {
 /** Puts what was typed in the form in which its field is stored; an untouched value stays as it is. */
 function tidy({ cell, raw, type, field }: InlineEdit, drawnAs: string): void {
   const typed = controlIn(cell);
-  if (typed && !typed.validity.badInput && typed.value !== String(raw ?? '')) typed.value = String(asStored(type, field, drawnAs, typed.value));
+  if (typed && !typed.validity.badInput && typed.value !== String(raw ?? ''))
+    typed.value = String(asStored(type, field, drawnAs, typed.value));
 }
 
 /** Who changed a field by the keyboard stands on its pencil again, unless they have gone on meanwhile. */

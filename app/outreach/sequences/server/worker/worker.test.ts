@@ -292,8 +292,7 @@ test('who is stopped or put on hold just while a mail fails to leave does not ge
   const busy = Object.assign(new Error('Try again later'), { responseCode: 451 });
   const gone = Object.assign(new Error('5.1.1 No such user'), { responseCode: 550 });
   const { app, smtp } = await start({
-    onRcptTo: ({ address }, _, done) =>
-      void (meanwhile ? meanwhile().then(() => done(address.startsWith('dee@') ? gone : busy)) : done()),
+    onRcptTo: ({ address }, _, done) => void (meanwhile ? meanwhile().then(() => done(address.startsWith('dee@') ? gone : busy)) : done()),
   });
   await app.store.put('contact', { id: 'dee', emailCandidates: [{ address: 'd.holm@marsvik.example', deliverable: 'unknown' }] });
   await startSequence(app, ['ann', 'ben', 'cy', 'dee']);
