@@ -21,7 +21,7 @@ export interface FolderSync {
 export async function _imapSyncMailbox(app: App, client: ImapFlow, places: Places, intake: Intake, sync: FolderSync): Promise<void> {
   const { account, folder } = sync;
   const before = places.read(account, folder);
-  if (before && !before.pending.length && (await isUnchanged(client, folder, before))) return;
+  if (before && !before.pending.length && (await isUnchanged(client, folder, before, places.held(account, folder)))) return;
   const lock = await client.getMailboxLock(folder, { readOnly: true });
   try {
     const mailbox = client.mailbox as MailboxObject;
@@ -42,10 +42,12 @@ export async function _imapSyncMailbox(app: App, client: ImapFlow, places: Place
   }
 }
 
-async function isUnchanged(client: ImapFlow, folder: string, { validity, next, mark }: Place): Promise<boolean> {
-  const status = await client.status(folder, { uidValidity: true, uidNext: true, highestModseq: true, unseen: true });
+/** A server without change numbers tells by their count alone that a message has left. */
+async function isUnchanged(client: ImapFlow, folder: string, { validity, next, mark }: Place, held?: number): Promise<boolean> {
+  const status = await client.status(folder, { uidValidity: true, uidNext: true, highestModseq: true, unseen: true, messages: true });
   if (!status) return false;
-  const { uidValidity, uidNext, highestModseq, unseen } = status;
+  const { uidValidity, uidNext, highestModseq, unseen, messages } = status;
+  if (held !== undefined && held !== messages) return false;
   return String(uidValidity) === validity && uidNext === next && String(highestModseq || unseen) === mark;
 }
 

@@ -145,6 +145,23 @@ test('what another program deletes or moves out of the inbox is archived here, a
   expect(archived()).toEqual([]);
 });
 
+test('what left the inbox is archived here also where the server numbers no changes', async () => {
+  mailbox.lacks = /CONDSTORE|QRESYNC|HIGHESTMODSEQ/g;
+  for (const name of ['read', 'stays']) mailbox.deliver(letter(name));
+  await sync();
+  await withConnection(_imapOptsFromCfg(app.loadConfig())!, async (client) => {
+    await client.mailboxOpen('INBOX');
+    await client.messageFlagsAdd('1:*', ['\\Seen']);
+  });
+  await sync();
+  await withConnection(_imapOptsFromCfg(app.loadConfig())!, async (client) => {
+    await client.mailboxOpen('INBOX');
+    await client.messageMove({ subject: 'read' }, 'Trash');
+  });
+  await sync();
+  expect(app.store.getAll('email').flatMap(({ subject, inboxArchived }) => (inboxArchived ? [subject] : []))).toEqual(['read']);
+});
+
 test('why a mailbox can’t be read is kept until it can, for the settings and every window', async () => {
   const { gmailEmail = '', gmailAppPassword = '' } = mailbox.settings;
   await app.saveConfig({ gmailAppPassword: 'another' });

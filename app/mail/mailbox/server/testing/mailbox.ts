@@ -24,6 +24,8 @@ export interface TestMailbox {
   commands: string[];
   /** Commands with this word are refused for now. */
   refuses?: string;
+  /** What the server seems not to know, such as the numbers of changes. */
+  lacks?: RegExp;
   /** Gives every message a new number, as a restored or moved mailbox does. */
   renumber(): void;
   close(): void;
@@ -154,7 +156,8 @@ function serve(socket: TLSSocket, folder: string, mailbox: TestMailbox): void {
   let greeted = false;
   program.stdout.on('data', (data: Buffer) => {
     // Its greeting is for a client that has not signed in.
-    const rest = greeted ? data : data.subarray(data.indexOf('\n') + 1);
+    const told = greeted ? data : data.subarray(data.indexOf('\n') + 1);
+    const rest = mailbox.lacks ? Buffer.from(told.toString('latin1').replace(mailbox.lacks, 'X-NONE'), 'latin1') : told;
     greeted = true;
     const allowed = rest.subarray(0, Math.max(0, mailbox.cutAfter - sent));
     sent += rest.length;
