@@ -1,15 +1,21 @@
 import type { App } from '#core/server/app.ts';
 import { phrase } from '#core/shared/phrase.ts';
+import { accountWith } from '#book/companies/server/door.ts';
+import { people } from '#book/contacts/server/door.ts';
+import type { Contact } from '#book/contacts/shared/contact.ts';
 import { deals } from '#book/deals/server/door.ts';
 import { updateDeal } from '#book/deals/shared/deal-routes.ts';
+import type { Opportunity } from '#book/deals/shared/opportunity.ts';
 import { _oppStageOf, OPP_STAGES } from '#book/deals/shared/stages.ts';
 import { readDay } from '#book/records/shared/calendar-day.ts';
 import { cellText } from '#book/records/shared/cell-value.ts';
 import { readAmount } from '#book/records/shared/field-format.ts';
 import { text, type Fields } from '#book/records/shared/first-text.ts';
+import { comparableName } from '#book/records/shared/comparable.ts';
+import { displayName } from '#book/records/shared/record-name.ts';
 import { fieldFormats } from '#book/records/server/door.ts';
 import { isAiProtected } from '../../shared/protected-fields.ts';
-import { storedKeys } from './field-rules.ts';
+import { storedKeys, valueMeant } from './field-rules.ts';
 
 /** By a name's letters alone. The empty field is the reason, for a win or a loss as the stage has it. */
 const _OPP_FIELDS: ReadonlyMap<string, string> = new Map(
@@ -26,6 +32,7 @@ const _OPP_FIELDS: ReadonlyMap<string, string> = new Map(
     owner: 'owner dealowner nam',
     source: 'source leadsource',
     contactId: 'contactid',
+    contactName: 'contactname contact primarycontact maincontact',
     wonReason: 'wonreason winreason',
     lostReason: 'lostreason lossreason',
     '': 'reason closereason winlossreason',
@@ -77,6 +84,37 @@ export function changeOf(field: string, before: unknown, after: unknown): string
   return `${field}: ${cellText(before) || '(empty)'} → ${cellText(after) || '(empty)'}`;
 }
 
+/** Whom a deal's new contact is, by their id or as they are called at its account. */
+async function contactMeant({ store, use }: App, wanted: string, accountId: string): Promise<Contact | undefined> {
+  const account = accountWith(store, accountId);
+  const staff = account && !store.get('contact', wanted) ? await use(people).around(account.type, { id: account.id }) : [];
+  const called = comparableName(wanted);
+  const whole = staff.filter((person) => comparableName(displayName('contact', person)) === called);
+  const found = whole.length ? whole : staff.filter(({ firstName }) => comparableName(firstName) === called);
+  return store.get('contact', wanted) ?? (found.length === 1 ? found[0] : undefined);
+}
+
+/** What names an account or a person says so in each of a deal's fields for them; gives the words for those that nobody knows. */
+async function nameLinked(app: App, deal: Opportunity, updates: { [field: string]: unknown }): Promise<string[]> {
+  const [companyId, contact] = [text(updates['companyId']), text(updates['contactId']) || text(updates['contactName'])];
+  const account = companyId ? accountWith(app.store, companyId) : undefined;
+  const refusals: string[] = [];
+  if (account?.type === 'company') updates['company'] ??= account.name;
+  else if (companyId && !account) {
+    delete updates['companyId'];
+    refusals.push(`companyId "${companyId}" (search_records gives it)`);
+  }
+  const person = contact && (await contactMeant(app, contact, account?.id ?? (deal.companyId || deal.partnerId || '')));
+  if (person)
+    Object.assign(updates, { contactId: person.id, contactName: displayName('contact', person), contactEmail: person.email ?? '' });
+  else if (contact) {
+    delete updates['contactId'];
+    delete updates['contactName'];
+    refusals.push(`contact "${contact}" (give contactId, from search_records)`);
+  }
+  return refusals;
+}
+
 interface DealUpdated {
   ok: boolean;
   msg: string;
@@ -90,7 +128,7 @@ export async function _aiUpdateOpportunity(app: App, id: string, input: Fields):
   if (!deal)
     return { ok: false, msg: `Opportunity not found: ${id} -- search_records with record_type "opportunity" gives the id.`, updates: {} };
   const keyOf = storedKeys(app, 'opportunity');
-  const named = Object.fromEntries(Object.entries(input).map(([name, value]) => [keyOf(name), value]));
+  const named = Object.fromEntries(Object.entries(input).map(([name, value]) => [keyOf(name), valueMeant(app, keyOf(name), value)]));
   const { updates: given, refusals } = readDealFields(named, deal.stage, new Date(app.now()));
   const updates: Fields = {};
   // The user's own fields hold days and amounts too.
@@ -99,6 +137,7 @@ export async function _aiUpdateOpportunity(app: App, id: string, input: Fields):
     if (typeof read === 'string') refusals.push(read);
     else Object.assign(updates, read);
   }
+  refusals.push(...(await nameLinked(app, deal, updates as { [field: string]: unknown })));
   const refused = refusals.join('; ');
   if (!Object.keys(updates).length)
     return { ok: false, msg: `Nothing to change on ${deal.name || id}${phrase(' -- could not use: ', refused)}`, updates };

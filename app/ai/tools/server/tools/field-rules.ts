@@ -1,6 +1,7 @@
 import type { App } from '#core/server/app.ts';
 import { reasonOf } from '#core/server/trouble.ts';
 import type { AnyRecord, TableName } from '#core/shared/records.ts';
+import { ownName } from '#core/shared/self.ts';
 import { normalizeFieldName } from '#book/imports/shared/field-names.ts';
 import { columns, customTypes } from '#book/records/server/door.ts';
 import { CANONICAL_FIELDS_BY_TYPE } from '#book/records/shared/canonical-fields.ts';
@@ -36,10 +37,17 @@ export function storedKeys(app: App, type: string): (name: string) => string {
   const byName = new Map(kept.map((field) => [field.toLowerCase(), field]));
   const listed = [...(fieldsOf(CANONICAL_FIELDS_BY_TYPE, type) ?? []), ...(isAccount(type) ? ['accountOwner'] : [])];
   const known = new Map([...listed, ...kept].map((field) => [inOneWord(field), field]));
-  return (name) => {
-    const usual = normalizeFieldName(name, type === 'partner' ? 'company' : type);
-    return byName.get(name.trim().toLowerCase()) ?? (usual === name.trim() ? known.get(inOneWord(name)) : undefined) ?? usual;
-  };
+  const usual = (name: string): string => normalizeFieldName(name, type === 'partner' ? 'company' : type);
+  const found = (name: string): string | undefined =>
+    byName.get(name.trim().toLowerCase()) ?? (usual(name) === name.trim() ? known.get(inOneWord(name)) : usual(name));
+  // "Phone number" and "email address" are the phone and the email.
+  return (name) => found(name) ?? found(name.replace(/[\s_](number|address|code|url|profile)$/i, '')) ?? name.trim();
+}
+
+/** "Make me the owner" names the user, whose own name the lists show. */
+export function valueMeant(app: App, field: string, value: unknown): unknown {
+  const isSelf = /^(owner|nam|accountOwner)$/.test(field) && typeof value === 'string' && /^(me|myself)$/i.test(value.trim());
+  return (isSelf && ownName(app.loadConfig())) || value;
 }
 
 /** Takes away keys such as "First Name" that an earlier write left beside the stored one, which gets the value if it has none. */

@@ -10,6 +10,7 @@ import type { Company } from '#book/companies/shared/company.ts';
 import { apolloCompany } from '#book/companies/shared/enrich.ts';
 import { splitName } from '#book/contacts/shared/person-name.ts';
 import { notes } from '#book/notes/server/door.ts';
+import { comparableName } from '#book/records/shared/comparable.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
 import { displayName } from '#book/records/shared/record-name.ts';
 import { saveRecord } from '#book/records/shared/record-routes.ts';
@@ -80,7 +81,10 @@ async function addPeople(input: ToolInput, app: App): Promise<string> {
     if (typeof outcome === 'object') failed.push(`${name} (${outcome.error})`);
     else (outcome ? known : added).push(name);
   }
-  const strangers = [...accounts].flatMap(([name, account]) => (name && !account ? name : []));
+  const partners = (await app.store.findLiteSoon('partner', ['name', 'companyName'])).map((one) =>
+    comparableName(displayName('partner', one)),
+  );
+  const strangers = [...accounts].flatMap(([name, account]) => (name && !account && !partners.includes(comparableName(name)) ? name : []));
   const said = [
     `${added.length ? '✓ ' : ''}Added ${added.length} of ${counted(people.length, 'person', 'people')}${phrase(': ', some(added))}.`,
     phrase(`${known.length} on file already: `, some(known), '.'),

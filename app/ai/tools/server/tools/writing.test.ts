@@ -96,9 +96,38 @@ test('an update says what changed and what did not', async () => {
 });
 
 test('a field is found however its words are parted, and a deal is won by its status too', async () => {
+  await app.saveConfig({ userName: 'Sam Own' });
   await update('company', 'har', { 'account owner': 'Ann Lee' });
   expect(app.store.get('company', 'har')).toMatchObject({ accountOwner: 'Ann Lee' });
+  await update('company', 'har', { owner: 'me' });
+  expect(app.store.get('company', 'har')).toMatchObject({ accountOwner: 'Sam Own' });
   expect(await update('opportunity', 'deal', { status: 'won' })).toContain('stage: Qualified → Closed Won');
+});
+
+test('a person moves to another account by its id, and a deal’s contact goes by name', async () => {
+  await app.store.put('company', { id: 'acme-001', companyName: 'Acme' });
+  await update('contact', 'ann', { companyId: 'acme-001' });
+  expect(app.store.get('contact', 'ann')).toMatchObject({ companyId: 'acme-001', company: 'Acme' });
+  expect(await update('contact', 'ann', { companyId: 'Harlow', 'phone number': '555' })).toMatch(
+    /phone: .* → 555\. Not changed: companyId "Harlow"/,
+  );
+  expect(await update('opportunity', 'deal', { contact: 'Ann' })).toMatch(/^Nothing to change .* contact "Ann"/);
+  await update('opportunity', 'deal', { companyId: 'acme-001', contact: 'Ann' });
+  expect(app.store.get('opportunity', 'deal')).toMatchObject({
+    companyId: 'acme-001',
+    company: 'Acme',
+    contactId: 'ann',
+    contactName: 'Ann Lee',
+  });
+  const fields = { name: 'Racks', company: 'Acme', contact: 'Ann Lee' };
+  await app.call('create_record', { entityType: 'opportunity', fields });
+  expect(app.store.getAll('opportunity').find(({ name }) => name === 'Racks')).toMatchObject({ contactId: 'ann' });
+});
+
+test('a task without a year is due on the day that comes', async () => {
+  const [month, day] = new Date(Date.now() - 86_400_000).toLocaleDateString('en-US', { month: 'short', day: 'numeric' }).split(' ');
+  await app.read('create_task', { subject: 'Call', due_date: `${month} ${day}` });
+  expect(app.store.getAll('activity')[0]?.dueDate).toMatch(new RegExp(`^${new Date(Date.now() - 86_400_000).getFullYear() + 1}-`));
 });
 
 test('a deal takes what can be read of its fields', async () => {
@@ -215,6 +244,10 @@ test('many people are added in one call, each once; enrichment needs its provide
     '✓ Added 1 of 4 people: Bo Van Dyke. 2 on file already: Bo Van Dyke, A. Lee. 1 not added: Cy (cy@ is no address).',
   );
   expect(await app.store.find('contact', { companyId: 'har' })).toHaveLength(2);
+  await app.store.put('partner', { id: 'part', name: 'Corvane' });
+  expect(await app.read('prospect_add_people', { company: 'Corvane', people: [{ name: 'Di Marsh' }] })).toBe(
+    '✓ Added 1 of 1 person: Di Marsh.',
+  );
   expect(await app.read('prospect_enrich_many', { companies: ['har'] })).toMatch(/^No enrichment provider is connected/);
   await app.saveConfig({ apolloApiKey: 'key' });
   expect(await app.read('prospect_enrich_many', { companies: ['harlow', 'Nobody, Inc.'] })).toBe(

@@ -2,19 +2,21 @@ import type { App } from '#core/server/app.ts';
 import { askSelf } from '#core/server/own-route.ts';
 import { callerMark, callerMode } from '#core/server/caller-mark.ts';
 import { phrase } from '#core/shared/phrase.ts';
-import { newId, type AnyRecord, type TableName } from '#core/shared/records.ts';
+import { newId, tableName, type AnyRecord, type TableName } from '#core/shared/records.ts';
 import { isFromOutside, keptFromOutside } from '#ai/mcp/server/door.ts';
 import { aiAudit } from '#ai/models/server/door.ts';
 import { accountWith, companies } from '#book/companies/server/door.ts';
 import { isJoined } from '#book/companies/shared/joined.ts';
 import { liftsOptOut } from '#book/contacts/shared/contact-status.ts';
 import { splitName } from '#book/contacts/shared/person-name.ts';
+import { deals } from '#book/deals/server/door.ts';
 import { updateDeal } from '#book/deals/shared/deal-routes.ts';
 import { DEAL_SUMMARY_FIELDS } from '#book/deals/shared/summary-fields.ts';
 import { isOpen } from '#book/deals/shared/stages.ts';
 import { notes } from '#book/notes/server/door.ts';
 import { _customerWantOn } from '#book/record-page/shared/customer.ts';
 import { duplicates, fieldFormats } from '#book/records/server/door.ts';
+import { localDay } from '#book/records/shared/calendar-day.ts';
 import { _rowVal, cellText } from '#book/records/shared/cell-value.ts';
 import { isAccount } from '#book/records/shared/entity-type.ts';
 import { firstText, text, type Fields } from '#book/records/shared/first-text.ts';
@@ -28,7 +30,7 @@ import { aFlag, anObject, aText, inputOf, type RecordTouched, type ToolInput } f
 import { ToolRefusal, type AiTool, type ToolCall } from '../door.ts';
 import { aRecord, companiesNamed, recordIn, recordWith, typeIn, typeNamed, type Target } from './arguments.ts';
 import { _aiUpdateOpportunity, _oppDate, changeOf, readDealFields } from './deal-update.ts';
-import { storedKeys } from './field-rules.ts';
+import { storedKeys, valueMeant } from './field-rules.ts';
 
 /** Writes what a tool did to a record into the AI's audit log. */
 export function audit(app: App, actionType: string, { type, record, label }: Target, details: Fields = {}): void {
@@ -56,7 +58,7 @@ async function readNew(app: App, type: TableName, given: Fields): Promise<Fields
   const keyOf = storedKeys(app, type);
   const named = Object.fromEntries(
     Object.entries(given)
-      .map(([name, value]) => [keyOf(name), value] as const)
+      .map(([name, value]) => [keyOf(name), valueMeant(app, keyOf(name), value)] as const)
       .filter(([key]) => !isAiProtected(key)),
   );
   const { updates, refusals } = type === 'opportunity' ? readDealFields(named, '', new Date(app.now())) : { updates: named, refusals: [] };
@@ -124,6 +126,7 @@ const createRecord: AiTool = {
     await app.store.put(type, row, { reason: `${staged ? 'staged' : 'added'} by the AI` });
     // A partner may be meant.
     if (isJoined(type)) await app.use(companies).joinNamed(type, [id]);
+    if (type === 'opportunity') await app.use(deals).joinPeople([id]);
     const record: AnyRecord = app.store.get(type, id) ?? row;
     audit(app, 'create', { type, record, label }, { staged });
     if (staged) actions.push({ type: 'pending_create', entityType: type, entityId: id, label, record, duplicates: repeats });
@@ -131,6 +134,14 @@ const createRecord: AiTool = {
     return `✓ ${staged ? 'Staged' : 'Added'} the ${type} ${label}${place}${staged ? ' for review' : ''} (id: ${id}).${phrase(' It may repeat: ', known, '.')}`;
   },
 };
+
+/** Puts a person on an account by its id: what names it goes along. Of two that are called alike, the one that is meant. */
+async function moveTo(app: App, { id, company }: AnyRecord, account: { id: string; name: string }): Promise<string> {
+  await askSelf(app, saveField, { entityType: tableName('contact'), entityId: id, field: 'company', value: account.name });
+  const { companyId, partnerId } = app.store.get('contact', id) ?? {};
+  if (![companyId, partnerId].includes(account.id)) await app.store.patch('contact', id, { companyId: account.id });
+  return changeOf('company', company, account.name);
+}
 
 /** Each field goes the way of a cell that the user typed into. Gives what changed and what did not, in words. */
 async function setFields(app: App, { type, record }: Target, given: Fields): Promise<{ changes: string[]; refusals: string[] }> {
@@ -147,8 +158,17 @@ async function setFields(app: App, { type, record }: Target, given: Fields): Pro
       (ok ? said.changes : said.refusals).push(msg.replace(/^✓ /, ''));
     } else if (type === 'contact' && liftsOptOut(record, { [field]: cellText(value) }).length) {
       said.refusals.push(`${name} (they opted out, and only the user lifts that, on the page of the contact)`);
+    } else if (type === 'contact' && field === 'companyId' && cellText(value)) {
+      const account = accountWith(app.store, cellText(value));
+      if (account) said.changes.push(await moveTo(app, record, account));
+      else said.refusals.push(`${name} "${cellText(value)}" (search_records gives the account’s id)`);
     } else {
-      const saved = await app.api(saveField, { entityType: type, entityId: record.id, field, value: cellText(value) });
+      const saved = await app.api(saveField, {
+        entityType: type,
+        entityId: record.id,
+        field,
+        value: cellText(valueMeant(app, field, value)),
+      });
       if (saved.ok) said.changes.push(changeOf(field, _rowVal(record, field), saved.value));
       else said.refusals.push(`${name}: ${saved.error}`);
     }
@@ -236,12 +256,19 @@ const addNote: AiTool = {
   },
 };
 
+/** Who says "Jan 5" in December means the one to come. */
+function dueDay(written: string, now: Date): string | null {
+  const day = _oppDate(written, now);
+  if (!day || day >= localDay(now) || /\d{4}/.test(written)) return day;
+  return _oppDate(written, new Date(now.getFullYear() + 1, 0, 1));
+}
+
 const createTask: AiTool = {
   name: 'create_task',
   description: 'Adds an open task, on a record or on none.',
   input_schema: inputOf({ subject: aText('What is to be done.'), due_date: aText('YYYY-MM-DD.'), ...aRecord }, 'subject'),
   async run(input, call) {
-    const [subject, dueDate] = [firstText(input, 'subject'), _oppDate(input['due_date'], new Date(call.app.now()))];
+    const [subject, dueDate] = [firstText(input, 'subject'), dueDay(firstText(input, 'due_date'), new Date(call.app.now()))];
     if (!subject || dueDate === null) throw new ToolRefusal('No task was added: give a subject, and the due date as YYYY-MM-DD.');
     const target = firstText(input, 'entity_id', 'entityId') || call.entityId ? await recordIn(input, call) : undefined;
     const activity = {
