@@ -1,5 +1,6 @@
 // The app's own MCP server. An outside assistant starts this program and speaks to it over its standard input and output. It
 // holds nothing of the book: all that it reads and writes goes through the routes of the running app.
+import { setTimeout as pause } from 'node:timers/promises';
 import { Server } from '@modelcontextprotocol/sdk/server/index.js';
 import { StdioServerTransport } from '@modelcontextprotocol/sdk/server/stdio.js';
 import {
@@ -102,6 +103,8 @@ async function callOnce(name: string, input: Record<string, unknown>, givenUp: A
   const call = unanswered.get(key) ?? callTool(name, input);
   unanswered.set(key, call);
   const called = await call;
+  // Word that it gave up may be on its way.
+  if (called.acted && !givenUp.aborted) await pause(50);
   const forget = (): unknown => unanswered.get(key) === call && unanswered.delete(key);
   if (givenUp.aborted && called.acted) setTimeout(forget, repeatedWithin).unref();
   else forget();
