@@ -358,7 +358,7 @@ describe('people', () => {
     ['the account of who else writes from there', { email: 'tom@bakerfoods.example' }, 'Baker'],
     ['a new account where those are at several', { email: 'tom@agency.example' }, 'Agency'],
     ['the account that is named', { email: 'tom@gmail.com', company: 'Harlow Ltd' }, 'Harlow'],
-    ['the partner that is named', { email: 'tom@kaya-mail.example', company: 'Kaya Freight' }, 'Kaya Freight'],
+    ['the partner that is named', { email: 'tom@kaya-mail.example', company: 'Kaya Freight Ltd' }, 'Kaya Freight'],
     ['no account for a free address', { email: 'tom@gmail.com' }, ''],
   ])('a new contact goes under %s', async (_, sent, company) => {
     await app.store.put('company', { id: 'harlow', companyName: 'Harlow' });
