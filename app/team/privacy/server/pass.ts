@@ -6,6 +6,7 @@ import { insideFolder } from '#core/server/inside-folder.ts';
 import { pause } from '#core/server/pause.ts';
 import { recordTablesSql } from '#core/server/store/record-tables.ts';
 import { reasonOf } from '#core/server/trouble.ts';
+import type { AuditRow } from '#core/shared/audit.ts';
 import { type AnyRecord, isTableName, type TableName } from '#core/shared/records.ts';
 import { documentFiling } from '#book/documents/server/door.ts';
 import { _ownMailIdentity } from '#mail/mailbox/shared/own-mail.ts';
@@ -13,9 +14,9 @@ import { type Area, erasedAfterPeriod, erasedOnRequest, type Verdict } from '../
 import { makeAreas } from './areas.ts';
 import type { ChangedRow } from './door.ts';
 import { emptied, scrubDeep } from './scrub.ts';
-import { isPersonTable } from './people.ts';
+import { EMAIL_KEYS, isPersonTable } from './people.ts';
 import type { Subject } from './subject.ts';
-import { NAME_TABLES, touches, verdictOn } from './verdict.ts';
+import { addressesIn, NAME_TABLES, touches, verdictOn } from './verdict.ts';
 
 interface Stored {
   at: number;
@@ -35,6 +36,8 @@ export interface Pass<Row> {
   filesLeft: number;
   errors: number;
   changed: ChangedRow[];
+  /** Addresses that the person had earlier. They may have been somebody else's by mistake, so nothing is judged by them. */
+  former: string[];
 }
 export interface PassOptions<Row> {
   apply?: boolean;
@@ -105,6 +108,7 @@ export async function passOver<Row>(app: App, subject: Subject, options: PassOpt
     filesLeft: 0,
     errors: 0,
     changed: [],
+    former: [],
   };
   const historyEnds = lastRow(app);
   const removed = new Set<string>();
@@ -136,11 +140,18 @@ export async function passOver<Row>(app: App, subject: Subject, options: PassOpt
     if (row['emlPath'] && verdict !== 'scrub') await dropMessageFile(row);
   }
 
+  function noteFormer({ changes = [] }: Partial<AuditRow>): void {
+    const left = changes.flatMap(({ k, from }) => (EMAIL_KEYS.some((field) => field === k) ? addressesIn(from) : []));
+    for (const address of left)
+      if (!subject.emails.has(address) && !own.has(address) && !done.former.includes(address)) done.former.push(address);
+  }
+
   async function judge(table: TableName, stored: Stored): Promise<void> {
     const isHistory = table === historyTable;
     if (!subject.mayMention(stored.data, NAME_TABLES.has(table) || isHistory) && !(isHistory && isOfRemoved(stored))) return;
     // What was written since the page was read must not be lost.
     const row = apply && !isHistory ? store.get(table, stored.id) : parse(stored);
+    if (row && isHistory && subject.ids.has(String(row['entityId'] ?? ''))) noteFormer(row as Partial<AuditRow>);
     const verdict = row && (verdictOn(table, row, subject, own) ?? (isHistory && isOfRemoved(stored) ? 'scrub' : undefined));
     if (!row || !verdict) return;
     const shows = areas.hasRoom(table) && (!apply || verdict === 'review');

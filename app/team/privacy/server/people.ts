@@ -3,6 +3,7 @@ import type { EmailCandidate } from '#book/contacts/shared/contact.ts';
 import { eachInSteps } from '#core/server/pause.ts';
 import { firstText, type Fields } from '#book/records/shared/first-text.ts';
 import { personName } from '#book/records/shared/record-name.ts';
+import { phoneFields } from '#outreach/texts/shared/phone.ts';
 
 /** The record types that hold people. */
 export const personTables = ['contact', 'lead'] as const;
@@ -21,9 +22,10 @@ export interface Person {
   row: Fields;
 }
 
-const EMAIL_KEYS = ['email', 'altEmail', 'email2', 'workEmail', 'personalEmail'] as const;
+export const EMAIL_KEYS = ['email', 'altEmail', 'email2', 'workEmail', 'personalEmail'] as const;
 const fields = [
   ...EMAIL_KEYS,
+  ...phoneFields,
   'emails',
   'emailCandidates',
   'name',

@@ -16,6 +16,7 @@ import { sampleOf, trim } from './areas.ts';
 import { clearFreePages } from './free-pages.ts';
 import { passOver, type Pass } from './pass.ts';
 import { emailsOf, isPersonTable, makePeople, type People, type Person } from './people.ts';
+import { ownLines } from './phones.ts';
 import { withoutOthers } from './scrub.ts';
 import { type Subject, subjectOf } from './subject.ts';
 
@@ -67,7 +68,7 @@ const hashOf = (address: string): string => createHash('sha256').update(`zovira 
 const colleagues =
   'Records that colleagues share go from their computers too. What they keep themselves, such as their own mail and history, each erases there.';
 
-function elsewhere({ orgSyncOrgId }: Config, { live, recordings, changed, totals }: Pass<unknown>): string[] {
+function elsewhere({ orgSyncOrgId }: Config, { live, recordings, changed, totals, former }: Pass<unknown>): string[] {
   const pages = [...new Set(live)].map(
     (title) => `The published page “${title}” showed this person. Publish it again to take them out there.`,
   );
@@ -75,6 +76,7 @@ function elsewhere({ orgSyncOrgId }: Config, { live, recordings, changed, totals
   if (!isHeld) return pages;
   return [
     ...pages,
+    ...former.map((address) => `They were on file with ${address} before. Look for that address too: mail may name it alone.`),
     ...recordings.map((title) => `The recording of “${title}” still has what was said. Delete the call if it must go.`),
     ...(orgSyncOrgId ? [colleagues] : []),
     'Your mailboxes at the mail provider and backups made earlier are not changed from here.',
@@ -119,7 +121,7 @@ export function _makePrivacy(app: App): Privacy {
     await eachInSteps(all, (person) => {
       if (wantedIds.has(person.id) || person.emails.some((address) => wanted.has(address))) found.push(person);
     });
-    return subjectOf(found, wanted);
+    return subjectOf(found, wanted, await ownLines(app, found, all));
   }
 
   async function look<Row>(key: Key, most: number, keep: (table: string, row: AnyRecord, verdict: Verdict, subject: Subject) => Row) {

@@ -277,6 +277,24 @@ test('records that name a person by reference lose them, and colleagues still he
   expect(store.get('showing', 'showing')).not.toHaveProperty('buyer');
 });
 
+test('an erase takes the person’s own number out of what others wrote, and tells of an address that they had before', async () => {
+  const app = await book();
+  const { store } = app;
+  await store.put('company', { id: 'Comp-1', companyName: 'Harbor', companyPhone: '+47 22 33 44 55' });
+  const dee = { id: 'dee', firstName: 'Dee', phone: '+47 22 33 44 55', companyId: 'Comp-1' };
+  await store.put('contact', { ...dee, mobile: '+47 912 34 567', email: 'dee@old.example' });
+  await store.patch('contact', 'dee', { email: 'dee@harbor.example' });
+  const notes = ['Ring Dee at 0047 91 23 45 67, or the desk at 22 33 44 55', 'Invoice 1912345678 is open'];
+  for (const [at, text] of notes.entries()) await store.put('note', { id: `n${at}`, companyId: 'Comp-1', text });
+  await store.put('email', { id: 'm', dir: 'in', addr: 'dee@old.example', from: 'dee@old.example', to: 'me@seller.com', subject: 'Hello' });
+  const former = expect.arrayContaining([expect.stringContaining('dee@old.example')]);
+  expect(await app.api(reportPerson, { id: 'dee' })).toMatchObject({ elsewhere: former });
+  expect(await app.api(erasePerson, { id: 'dee', confirm: 'ERASE' })).toMatchObject({ ok: true, elsewhere: former });
+  expect(store.getAll('note').map(({ text }) => text)).toEqual(['Ring Dee at [removed], or the desk at 22 33 44 55', notes[1]]);
+  expect(await app.api(erasePerson, { email: 'dee@old.example', confirm: 'ERASE' })).toMatchObject({ ok: true });
+  expect(store.get('email', 'm')).toMatchObject({ erased: true });
+});
+
 test('who is past the retention period is due, unless something about any of their records keeps them', async () => {
   const app = await book();
   const { store } = app;

@@ -1,6 +1,7 @@
 import type { SubjectPerson } from '../shared/privacy.ts';
 import type { ErasedPerson } from './door.ts';
 import type { Person } from './people.ts';
+import { spaced as inDigits, wholeNumber } from './phones.ts';
 
 /** What one request is about: the records of a person, and all by which rows name them. */
 export interface Subject extends ErasedPerson {
@@ -10,6 +11,7 @@ export interface Subject extends ErasedPerson {
   /** Whether a stored text may mention the subject: a quick look before it is parsed. */
   mayMention(text: string, byName: boolean): boolean;
   hasAddress(text: string): boolean;
+  /** Also whether their phone number stands there, by which people write of them as well. */
   hasName(text: string): boolean;
 }
 
@@ -31,7 +33,7 @@ function tester(pattern: string, flags = 'iu'): (text: string) => boolean {
 }
 
 /** Null when there is nothing to look for. */
-export function subjectOf(people: readonly Person[], asked: Iterable<string> = []): Subject | null {
+export function subjectOf(people: readonly Person[], asked: Iterable<string> = [], lines: readonly string[] = []): Subject | null {
   const ids = new Set(people.flatMap(({ type, id }) => [id, `${type}:${id}`]));
   const emails = new Set(people.flatMap((person) => person.emails));
   for (const address of asked) if (address.indexOf('@') > 0) emails.add(address.toLowerCase());
@@ -42,14 +44,16 @@ export function subjectOf(people: readonly Person[], asked: Iterable<string> = [
   const names = long.size > mostNames ? [] : [...long];
   const spaced = (name: string, space: string): string => name.trim().split(/\s+/).map(literal).join(space);
   const nameRe = names.length ? new RegExp(wholeName(either(names.map((name) => spaced(name, String.raw`\s+`)))), 'iu') : undefined;
+  const numbers = long.size > mostNames ? [] : lines.map(inDigits);
+  const numberRe = numbers.length ? new RegExp(wholeNumber(either(numbers)), 'iu') : undefined;
   const addressed = wholeAddress(either([...emails].map(literal)));
   const inJson = (text: string): string => JSON.stringify(text).slice(1, -1);
 
   const mayHold = tester(either([...people.map(({ id }) => id), ...emails].map((one) => literal(inJson(one)))), 'i');
-  const mayName = tester(either(names.map((name) => spaced(inJson(name), String.raw`(?:\s|\\[nrtu]\w*)+`))));
+  const mayName = tester(either([...names.map((name) => spaced(inJson(name), String.raw`(?:\s|\\[nrtu]\w*)+`)), ...numbers]));
   const mayHoldAddress = tester(either([...emails].map(literal)), 'i');
   const isAddressed = emails.size ? tester(addressed) : () => false;
-  const all = [emails.size && addressed, nameRe?.source].filter(Boolean).join('|');
+  const all = [emails.size && addressed, nameRe?.source, numberRe?.source].filter(Boolean).join('|');
   const scrubRe = all ? new RegExp(all, 'giu') : undefined;
 
   return {
@@ -59,7 +63,7 @@ export function subjectOf(people: readonly Person[], asked: Iterable<string> = [
     people: people.map(({ type, id, name, emails: [email = ''], company }) => ({ type, id, name, email, company })),
     mayMention: (text, byName) => mayHold(text) || (byName && mayName(text)),
     hasAddress: (text) => mayHoldAddress(text) && isAddressed(text),
-    hasName: (text) => nameRe?.test(text) === true,
+    hasName: (text) => nameRe?.test(text) === true || numberRe?.test(text) === true,
     without: (text) => (scrubRe ? text.replace(scrubRe, REMOVED) : text),
   };
 }
