@@ -52,6 +52,14 @@ test('a sent text shows at once and becomes one line of Messages; a refused one 
   for (const card of document.querySelectorAll('.sms-wrap')) card.remove();
 });
 
+test('who sent STOP is known as such where the user writes to them', async () => {
+  answers['/api/sms/thread'] = { ...thread, stopped: '2020-03-02T12:00:00Z' };
+  document.body.insertAdjacentHTML('beforeend', cardBody('dana').text);
+  await on._smsLoad('dana');
+  expect(texts('.sms-wrap [role=note]')).toEqual(['Dana Castell asked for no more texts (Mar 2, 2020).']);
+  for (const card of document.querySelectorAll('.sms-wrap')) card.remove();
+});
+
 test('a record’s page that is opened again shows what was texted meanwhile, also where its card stays as it was drawn', async () => {
   const { loadEntity, renderEntity, afterRender } = on.SECTION_REGISTRY['texts']!;
   const context = { type: 'contact', id: 'dana' } as CardContext;

@@ -80,7 +80,16 @@ export function _smsHtml(id: string): Html {
   const said = notice(d, local.length > 0);
   return html`${d.phone && html`<div class="sms-head">${numbers}<span class="grow"></span>${logAll}</div>`}
     <div class="sms-thread" role="log" aria-label="Texts with ${d.name}" tabindex="0"><div>${said && empty({ text: said })}${lines.map((line, at) => _smsBubble(line, _smsDay(lines[at - 1]?.at ?? ''), id))}</div></div>
-    ${d.phone && d.platform === 'darwin' && composeHtml(id)}`;
+    ${d.phone && d.platform === 'darwin' && html`${stopNote(d)}${composeHtml(id)}`}`;
+}
+
+/** Said where the user writes: what they send by hand goes all the same. */
+function stopNote({ stopped, name }: NonNullable<CardState['d']>): Html | false {
+  const day = stopped && _smsDay(stopped);
+  return (
+    stopped !== undefined &&
+    html`<p class="sm muted" role="note">${name || 'This person'} asked for no more texts${day && ` (${day})`}.</p>`
+  );
 }
 
 function giveUpIds(id: string): void {

@@ -55,6 +55,7 @@ export const answerTexts: Answered[] = [
       phone,
       rows: read.ok ? read.rows : [],
       reason: read.ok ? '' : read.reason,
+      ...(contact.textOptOut && { stopped: contact.textOptOutAt ?? '' }),
     };
   }),
   answer(sendText, { contactId: id, phone: text, text: z.string() }, ({ text, ...to }, app) =>

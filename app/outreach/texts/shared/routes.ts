@@ -56,6 +56,8 @@ export interface Thread {
   /** The oldest first. */
   rows: ThreadRow[];
   reason: '' | 'no number' | 'no-access' | 'unavailable';
+  /** When they asked for no more texts; empty where only that they did is known. */
+  stopped?: string | undefined;
 }
 /** `which` is the `key` of one of the contact's numbers. */
 export const textThread: Route<{ contact: string; which?: string | undefined }, Thread> = route('GET', '/api/sms/thread');
