@@ -59,7 +59,14 @@ async function followClose({ action, table, record, previous }: Write, app: App)
   else if (reviewed.some((field) => record[field] !== previous[field])) await rebuild(app, record.id);
 }
 
+/** Where two colleagues answered different questions of a deal, all their answers stand. */
+function withAnswers(own: unknown, theirs: unknown): object {
+  const [here, there] = [own, theirs].map((answers) => Object(answers) as Record<string, unknown>);
+  return { ...here, ...Object.fromEntries(Object.entries(there!).filter(([key, answer]) => answer && !here![key])) };
+}
+
 export const deals: ServerFeature = {
+  keptLists: { opportunity: { dealSummary: withAnswers, pricingValues: withAnswers, pricingAnswers: withAnswers } },
   services: [
     provide(dealsService, (app) => ({
       ownDeals: () => ownDeals(app),

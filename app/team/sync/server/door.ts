@@ -23,8 +23,8 @@ declare module '#core/server/feature.ts' {
      */
     leftOut?: { readonly [type: string]: { readonly [field: string]: readonly string[] } };
     /**
-     * Lists of which nothing may be lost where two colleagues wrote without knowing of one another, by type and field. Gives the
-     * user's own list with what is new in the colleague's since then.
+     * Lists and answers of which nothing may be lost where two colleagues wrote without knowing of one another, by type and field.
+     * Gives the user's own with what is new in the colleague's since then.
      */
     keptLists?: { readonly [type: string]: { readonly [field: string]: (own: unknown, theirs: unknown, since: number) => unknown } };
   }

@@ -505,6 +505,20 @@ test('who was erased stays away, whatever colleagues’ apps still write to them
   expect(JSON.stringify([mails, b.store.getAll('lead_tombstone')])).not.toContain('dee@');
 });
 
+test('two colleagues who answer different questions of a deal at the same time keep all the answers', async () => {
+  await using team = await startTeam([ann, ben]);
+  const [a, b] = team.installs;
+  await a.store.put('company', { id: 'Comp-1', companyName: 'Harbor' });
+  await a.store.put('opportunity', { id: 'Opp-1', name: 'Cranes', companyId: 'Comp-1', dealSummary: { need: 'Clear' } });
+  await exchange(a, b);
+  await a.store.patch('opportunity', 'Opp-1', { dealSummary: { need: 'Clear', budget: 'Likely' }, pricingValues: { seats: '40' } });
+  await b.store.patch('opportunity', 'Opp-1', { dealSummary: { need: 'Urgent', champion: 'Strong' }, pricingValues: { sites: '2' } });
+  for (const _ of [1, 2, 3]) await exchange(a, b);
+  const dealSummary = { need: 'Urgent', budget: 'Likely', champion: 'Strong' };
+  for (const { store } of [a, b])
+    expect(store.get('opportunity', 'Opp-1')).toMatchObject({ dealSummary, pricingValues: { seats: '40', sites: '2' } });
+});
+
 test('a colleague whom one does not follow offers an account, which comes whole once it is accepted', async () => {
   await using team = await startTeam([ann, ben], { enabled: true, follows: [] });
   const [a, b] = team.installs;
