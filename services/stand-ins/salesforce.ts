@@ -28,8 +28,10 @@ export async function startSalesforce(objects: Record<string, SalesforceObject>)
   /** The records that the last query found. */
   let all: Values[] = [];
   function search(query: string): Given {
-    const [, name = '', since] = /FROM (\w+)(?: WHERE LastModifiedDate >= (\S+))?/.exec(query) ?? [];
-    all = (objects[name]?.records ?? []).filter((record) => !since || Date.parse(String(record['LastModifiedDate'])) >= Date.parse(since));
+    const [, name = '', since, id] = /FROM (\w+)(?: WHERE (?:LastModifiedDate >= (\S+)|Id = '(\w+)'))?/.exec(query) ?? [];
+    const isMeant = (record: Values): boolean =>
+      id ? record['Id'] === id : !since || Date.parse(String(record['LastModifiedDate'])) >= Date.parse(since);
+    all = (objects[name]?.records ?? []).filter(isMeant);
     return page(name, 0);
   }
   function page(name: string, from: number): Given {

@@ -88,6 +88,29 @@ test.each(Object.entries(systems))('what was merged here stays one record when %
   expect(types.map((type) => app.store.count(type))).toEqual([1, 1, 1]);
 });
 
+test('a record merged here has the news of the one that Salesforce kept of the two', async () => {
+  const LastModifiedDate = '2026-03-01T10:00:00.000+0000';
+  const records = ['A1', 'A2'].map((Id): Record<string, unknown> => ({ Id, Name: `Harlow ${Id}`, LastModifiedDate }));
+  const crm = await startSalesforce({ Account: { label: '', labelPlural: '', fields: [], records } });
+  const app = await startTestApp(features);
+  onTestFinished(async () => void (await Promise.all([app.close(), crm.close()])));
+  await app.saveConfig({ sfLoginHost: crm.url, sfOAuth: { refreshToken: 'refresh' } });
+  const bring = (full: boolean): Promise<unknown> => app.api(salesforcePull, { objects: ['account'], full });
+  await bring(true);
+  const [kept, other] = app.store.getAll('company');
+  await app.api(dupesMerge, { type: 'company', keepId: kept!.id, mergeIds: [other!.id] });
+  // While both are there, the one that stayed here tells the news.
+  Object.assign(records[1]!, { Name: 'Harlow Yard', LastModifiedDate: '2026-03-02T10:00:00.000+0000' });
+  await bring(false);
+  expect(app.store.getAll('company')).toMatchObject([{ companyName: 'Harlow A1', sfId: 'A1' }]);
+  records.shift();
+  Object.assign(records[0]!, { Name: 'Harlow Timber', LastModifiedDate: '2026-03-03T10:00:00.000+0000' });
+  for (const full of [false, true]) {
+    await bring(full);
+    expect(app.store.getAll('company')).toMatchObject([{ id: kept!.id, companyName: 'Harlow Timber', sfId: 'A2' }]);
+  }
+});
+
 test('of records that were merged one after another, the last stands for all', async () => {
   const app = await startTestApp(features);
   onTestFinished(() => app.close());

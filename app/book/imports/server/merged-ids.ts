@@ -32,6 +32,13 @@ export function stayingId(store: Store, field: IdField, type: string, id: string
   }
 }
 
+/** Turns two such records round: the one that stayed here is gone there, and the other goes on for both. */
+export async function standFor(store: Store, field: IdField, type: string, id: string, gone: string): Promise<void> {
+  const [name, before] = [nameOf(field, type, id), nameOf(field, type, gone)];
+  await store.remove('merged_record', name);
+  await store.put('merged_record', { id: before, into: name });
+}
+
 /** By the id there of each record that was merged here, that of the one that stays. */
 export function mergedIds(store: Store, field: IdField, type: string): ReadonlyMap<string, string> {
   const begins = nameOf(field, type, '');

@@ -11,7 +11,7 @@ import { stageOf } from '#book/crm-sync/shared/plan.ts';
 import { isUnderReview } from '#book/records/shared/under-review.ts';
 import { nameIndex } from '#book/search/server/door.ts';
 import { crmSignIns } from '#mail/mailbox/server/door.ts';
-import { stayingId } from '../merged-ids.ts';
+import { standFor, stayingId } from '../merged-ids.ts';
 import {
   _sfMapFor,
   salesforceFields,
@@ -82,12 +82,15 @@ async function pull(app: App, key: SalesforceObject, full: boolean): Promise<Pul
   const map = _sfMapFor(app.loadConfig(), key).filter(({ sf, zv }) => /^\w+$/.test(sf) && zv !== 'id');
   const find = await finderFor(app, key);
   const partnerOf = key === 'account' ? await partnerFinder(app) : undefined;
+  /** Rows of records that were merged into others here. */
+  const merged: Row[] = [];
+  const listed = new Set<string>();
   let changedUpTo = (!full && app.loadConfig().sfLastPull?.[key]?.changedUpTo) || '';
 
   async function take(row: Row): Promise<void> {
     const sfId = String(row['Id']);
     // The record that stays has a row of its own.
-    if (stayingId(store, 'sfId', type, sfId) !== sfId) return;
+    if (stayingId(store, 'sfId', type, sfId) !== sfId) return void merged.push(row);
     const values: Row = Object.fromEntries(map.map(({ sf, zv }) => [zv, zv === 'stage' ? stageOf(row[sf]) : (row[sf] ?? '')]));
     const account = await accountFrom(app, row['AccountId']);
     const [known] = await store.find(type, { sfId });
@@ -112,6 +115,20 @@ async function pull(app: App, key: SalesforceObject, full: boolean): Promise<Pul
     if (isWritten) pulled[record ? 'updated' : 'created'] += 1;
   }
 
+  /** The record that stays may be merged away there later: the news of both come with this row then. */
+  async function takeOver(row: Row): Promise<void> {
+    const sfId = String(row['Id']);
+    const staying = stayingId(store, 'sfId', type, sfId);
+    const [known] = staying === sfId ? [] : await store.find(type, { sfId: staying });
+    if (!known || !/^\w+$/.test(staying)) return;
+    const query = `SELECT Id FROM ${name} WHERE Id = '${staying}'`;
+    const { records = [] } = (await app.use(crmSignIns)._sfApi(`${api}/query?q=${encodeURIComponent(query)}`)) as { records?: Row[] };
+    if (records.length) return;
+    await standFor(store, 'sfId', type, sfId, staying);
+    await store.patch(type, known.id, { sfId }, { actor: 'import', reason: 'from Salesforce' });
+    await take(row);
+  }
+
   const fields = new Set(['Id', 'LastModifiedDate', ...(key === 'account' ? [] : ['AccountId']), ...map.map(({ sf }) => sf)]);
   const since = changedUpTo && ` WHERE LastModifiedDate >= ${new Date(changedUpTo).toISOString()}`;
   try {
@@ -126,7 +143,12 @@ async function pull(app: App, key: SalesforceObject, full: boolean): Promise<Pul
         const changed = new Date(String(row['LastModifiedDate'])).toJSON() ?? '';
         if (changed > changedUpTo) changedUpTo = changed;
       }
+      for (const { Id } of page.records ?? []) listed.add(String(Id));
       next = page.nextRecordsUrl?.startsWith('/') ? page.nextRecordsUrl : undefined;
+    }
+    for (const row of merged) {
+      const isListed = listed.has(stayingId(store, 'sfId', type, String(row['Id'])));
+      if (!isListed) await takeOver(row).catch((error: unknown) => pulled.errors.length < 20 && pulled.errors.push(reasonOf(error)));
     }
   } catch (error) {
     pulled.errors.unshift(reasonOf(error));
