@@ -12,9 +12,9 @@ function keepSetting(dataFolder: string): boolean {
   }
 }
 
-/** The app is hidden only where an icon can bring it back. */
+/** The app is hidden only where an icon can bring it back. While a backup waits to take the book's place, the next start is to complete that. */
 export function shouldKeep({ userData, trayOk }: { userData: string; trayOk: boolean }): boolean {
-  return trayOk && keepSetting(userData);
+  return trayOk && !existsSync(join(userData, 'out', 'storage', 'zovira.db.restore')) && keepSetting(userData);
 }
 
 /** Tells, once on this computer, where the app went when its window closed. Gives whether it was told now. */

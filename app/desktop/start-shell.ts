@@ -28,8 +28,19 @@ import { makeZoom } from './zoom.ts';
 /** A large book on a slow disk may take this long to open. */
 const patienceMs = 60_000;
 
-/** Before a page that crashed is loaded again. */
 const firstRestMs = 500;
+/** A page that held for so long crashed for another reason than before. */
+const soundMs = 10 * 60_000;
+
+/** How long to wait before a page that crashed is loaded again. One that ends each time it is loaded must not keep the computer busy. */
+export function makeRests(now: () => number = Date.now): () => number {
+  let [rest, last] = [firstRestMs, -Infinity];
+  return () => {
+    rest = now() - last > soundMs ? firstRestMs : Math.min(rest * 2, patienceMs);
+    last = now();
+    return rest;
+  };
+}
 
 export interface Launch {
   port: number;
@@ -80,12 +91,11 @@ function followWindows(shell: Shell, session: WindowSession): void {
       await waitForServer(shell.port, patienceMs).catch(() => {});
       if (window.isOpen() && !shell._quitting) window.load(address);
     });
-    let rest = firstRestMs;
+    const nextRest = makeRests();
     window.events.on('crashed', async () => {
+      const rest = nextRest();
       console.log(`[shell] the page of a window ended, loading it again in ${rest} ms`);
       await sleep(rest, undefined, { ref: false });
-      // One that ends each time it is loaded must not keep the computer busy.
-      rest = Math.min(rest * 2, patienceMs);
       if (window.isOpen() && !shell._quitting && isOwn(shell, window.address())) window.load(window.address());
     });
     window.events.once('closed', () => {

@@ -1,7 +1,9 @@
-import { writeFileSync } from 'node:fs';
+import { mkdirSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test } from 'vitest';
 import type { Rectangle, ShellWindow } from './platform.ts';
+import { shouldKeep } from './close-keeps.ts';
+import { makeRests } from './start-shell.ts';
 import { makeFolder } from './testing.ts';
 import { loadWinState, saveWinState } from './window-state.ts';
 
@@ -37,4 +39,22 @@ test('a window keeps its normal place while it fills the screen', () => {
   expect(loadWinState(folder.dataDir, screen)).toEqual({ maximized: false, fullscreen: true, bounds: place });
   save(true, full, { ...place, x: 5 });
   expect(loadWinState(folder.dataDir, screen)?.bounds?.x).toBe(5);
+});
+
+test('while a backup waits to take the book’s place, closing the window quits, so that the next start completes it', () => {
+  const storage = join(folder.dataDir, 'out', 'storage');
+  const kept = (): boolean => shouldKeep({ userData: folder.dataDir, trayOk: true });
+  expect(kept()).toBe(true);
+  mkdirSync(storage, { recursive: true });
+  writeFileSync(join(storage, 'zovira.db.restore'), '');
+  expect(kept()).toBe(false);
+});
+
+test('a page that crashes again and again rests longer each time, and one that held for long is back at once', () => {
+  let now = 0;
+  const next = makeRests(() => now);
+  const rests = Array.from({ length: 9 }, () => next());
+  expect(rests).toEqual([500, 1000, 2000, 4000, 8000, 16_000, 32_000, 60_000, 60_000]);
+  now += 60 * 60_000;
+  expect([next(), next()]).toEqual([500, 1000]);
 });
