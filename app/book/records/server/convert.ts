@@ -3,6 +3,7 @@ import type { App } from '#core/server/app.ts';
 import { answer, type Answered } from '#core/server/feature.ts';
 import { pause } from '#core/server/pause.ts';
 import { refuse } from '#core/server/reply.ts';
+import type { Write } from '#core/server/store.ts';
 import { isTableName, type AnyRecord, type TableName } from '#core/shared/records.ts';
 import { convertRecord, isPartner, person, shape } from '../shared/convert.ts';
 import { displayName } from '../shared/record-name.ts';
@@ -59,6 +60,35 @@ async function convert(app: App, record: AnyRecord, from: TableName, to: TableNa
     await pause();
   }
   await store.remove(from, id, why);
+}
+
+const accounts = ['company', 'partner'] as const;
+
+/** What a colleague filed under an account, while another turned that into a partner or back into a company, follows. */
+async function refile({ store }: App, id: string): Promise<void> {
+  const [to, both] = accounts.filter((type) => store.get(type, id));
+  if (!to || both) return;
+  const from = to === 'partner' ? 'company' : 'partner';
+  const name = displayName(to, store.get(to, id) ?? {});
+  for (const table of ['contact', 'opportunity'] as const) {
+    for (const row of await store.find(table, from === 'company' ? { companyId: id } : { partnerId: id })) {
+      const changes = changesOf(table, { ...row }, { from, to, id, name });
+      if (Object.keys(changes).length) await store.patch(table, row.id, changes, { ...why, actor: 'system' });
+    }
+  }
+}
+
+/** The account and what is filed under it may come in either order. */
+export function followConversion({ action, table, record, previous, actor }: Write, app: App): void {
+  if (actor !== 'sync') return;
+  const isAccount = accounts.some((type) => type === table) && action !== 'update';
+  const isFiled = (table === 'contact' || table === 'opportunity') && action !== 'delete';
+  const named = (['companyId', 'partnerId'] as const).flatMap((field) => {
+    const id = String(record[field] ?? '');
+    return id && id !== previous?.[field] && !app.store.get(field === 'companyId' ? 'company' : 'partner', id) ? id : [];
+  });
+  for (const id of isAccount ? [record.id] : isFiled ? named : [])
+    app.after(`what was filed under ${id}, which is of another type now`, 0, () => refile(app, id));
 }
 
 export const answerConvert: Answered = answer(

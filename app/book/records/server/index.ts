@@ -2,7 +2,7 @@ import { provide, type ServerFeature } from '#core/server/feature.ts';
 import { answerBulk } from './bulk/answer-bulk.ts';
 import { answerColumns } from './columns/answer-columns.ts';
 import { makeColumns } from './columns/columns.ts';
-import { answerConvert } from './convert.ts';
+import { answerConvert, followConversion } from './convert.ts';
 import {
   anyRecords,
   columns,
@@ -117,6 +117,7 @@ export const records: ServerFeature = {
       followName(write, app),
       app.use(lateRefs).noteWrite(write),
       forgetHeir(write, app),
+      followConversion(write, app),
     ]),
   start(app) {
     app.after('the record types that are in use', 0, () => switchOnUsed(app));

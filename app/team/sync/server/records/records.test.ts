@@ -8,6 +8,7 @@ import { recordSync } from '#team/sync/server/door.ts';
 import { localDay } from '#book/records/shared/calendar-day.ts';
 import { bulkUpdate } from '#book/records/shared/bulk-routes.ts';
 import { saveCustomColumns } from '#book/records/shared/column-routes.ts';
+import { convertRecord } from '#book/records/shared/convert.ts';
 import { setRef } from '#book/records/shared/ref-routes.ts';
 import { saveType } from '#book/records/shared/type-routes.ts';
 import { erasePerson } from '#team/privacy/shared/privacy.ts';
@@ -517,6 +518,30 @@ test('two colleagues who answer different questions of a deal at the same time k
   const dealSummary = { need: 'Urgent', budget: 'Likely', champion: 'Strong' };
   for (const { store } of [a, b])
     expect(store.get('opportunity', 'Opp-1')).toMatchObject({ dealSummary, pricingValues: { seats: '40', sites: '2' } });
+});
+
+test('who is added to an account while a colleague turns that into a partner is the partner’s everywhere', async () => {
+  await using team = await startTeam([ann, ben, cy]);
+  const [a, b] = team.installs;
+  const everyone = async (): Promise<void> => {
+    for (const _ of [1, 2, 3]) {
+      await exchange(...team.installs);
+      await notedDown();
+    }
+  };
+  await a.store.put('company', { id: 'Comp-1', companyName: 'Harbor' });
+  await a.store.put('contact', { id: 'before', name: 'Dee', companyId: 'Comp-1' });
+  await everyone();
+  await a.api(convertRecord, { fromType: 'company', id: 'Comp-1', toType: 'partner' });
+  await b.store.put('contact', { id: 'meanwhile', name: 'Ola', companyId: 'Comp-1' });
+  await everyone();
+  for (const { store } of team.installs) {
+    const people = store.getAll('contact').map(({ id, companyId, partnerId }) => [id, companyId ?? '', partnerId]);
+    expect(people.toSorted()).toEqual([
+      ['before', '', 'Comp-1'],
+      ['meanwhile', '', 'Comp-1'],
+    ]);
+  }
 });
 
 test('a colleague whom one does not follow offers an account, which comes whole once it is accepted', async () => {
