@@ -205,7 +205,8 @@ export const TOOLS: OutsideTool[] = [
     async run(args, io) {
       const sheet = await sheetOf(io, args);
       const { id: oppId, name } = sheet.opportunity;
-      const { v, lines: quoted, opts } = versionOf(sheet, args);
+      const { v, lines: quoted, opts, termMonths } = versionOf(sheet, args);
+      const { contractTotal, net } = totalsOf(quoted, { amount: sheet.opportunity.amount, termMonths });
       const named = textsOf(args['to']);
       const to = named.length ? named : (await io.api(dealPeople, { id: oppId })).people.flatMap(({ email }) => email || []);
       if (!to.length) throw new Error('nobody on this deal has an email address. Ask the user whom it goes to, and give that as to.');
@@ -225,7 +226,7 @@ export const TOOLS: OutsideTool[] = [
       });
       // Only now: a draft that was refused hands nothing over.
       await io.api(saveProposal, { ...quote, version: saved.version, markUsed: true, usedAs: 'email' });
-      return `Drafted "${draft.subject}" with v${saved.version} to ${draft.to}. It waits under "Waiting on you" until the user sends it.`;
+      return `Drafted "${draft.subject}" with v${saved.version} to ${draft.to}. That quote comes to ${money(contractTotal || net)}. It waits under "Waiting on you" until the user sends it.`;
     },
   },
 ];
