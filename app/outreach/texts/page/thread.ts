@@ -87,8 +87,7 @@ export function _smsHtml(id: string): Html {
 function stopNote({ stopped, name }: NonNullable<CardState['d']>): Html | false {
   const day = stopped && _smsDay(stopped);
   return (
-    stopped !== undefined &&
-    html`<p class="sm muted" role="note">${name || 'This person'} asked for no more texts${day && ` (${day})`}.</p>`
+    stopped !== undefined && html`<p class="hint" role="note">${name || 'This person'} asked for no more texts${day && ` (${day})`}.</p>`
   );
 }
 
