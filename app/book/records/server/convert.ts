@@ -4,7 +4,7 @@ import { answer, type Answered } from '#core/server/feature.ts';
 import { pause } from '#core/server/pause.ts';
 import { refuse } from '#core/server/reply.ts';
 import type { Write } from '#core/server/store.ts';
-import { isTableName, type AnyRecord, type TableName } from '#core/shared/records.ts';
+import { isTableName, tableName, type AnyRecord, type TableName } from '#core/shared/records.ts';
 import { convertRecord, isPartner, person, shape } from '../shared/convert.ts';
 import { displayName } from '../shared/record-name.ts';
 import { customTypes } from './door.ts';
@@ -72,7 +72,7 @@ async function refile({ store }: App, id: string): Promise<void> {
   const name = displayName(to, store.get(to, id) ?? {});
   for (const table of ['contact', 'opportunity'] as const) {
     for (const row of await store.find(table, from === 'company' ? { companyId: id } : { partnerId: id })) {
-      const changes = changesOf(table, { ...row }, { from, to, id, name });
+      const changes = changesOf(table, { ...row }, { from, to: tableName(to), id, name });
       if (Object.keys(changes).length) await store.patch(table, row.id, changes, { ...why, actor: 'system' });
     }
   }
