@@ -10,6 +10,7 @@ import { wordsOfKey } from '../../shared/field-words.ts';
 import type { AnyMail } from '#mail/mailbox/shared/message.ts';
 import { noAnswerMail } from '#mail/mailbox/shared/no-answer.ts';
 import { _ownMailIdentity } from '#mail/mailbox/shared/own-mail.ts';
+import { ownWords } from '#outreach/tracking/shared/intent.ts';
 import { DAY } from '../../shared/days.ts';
 import type { Wish } from '../../shared/proposal.ts';
 import type { FactHolder, Job } from '../door.ts';
@@ -25,10 +26,12 @@ const quoteStart = /^(?:on\b.+wrote:|from: |sent from my|_{5,}|-{2,}$)/i;
 
 /** What the person wrote: the signature and the quoted mail say who they are, not what changed. */
 export function bodyOnly({ bodyText, body, html }: Pick<AnyMail, 'bodyText' | 'body' | 'html'>): string {
-  const lines = (bodyText || body || html || '')
+  // An address between angle brackets is no tag, and tells where a quoted mail begins.
+  const text = (bodyText || body || html || '')
     .slice(0, 50_000)
     .replace(/<br\s*\/?>|<\/(?:p|div|tr|li)>/gi, '\n')
-    .replace(/<\/?[a-z][^<>]*>/gi, ' ')
+    .replace(/<\/?[a-z][\w:-]*(?:\s[^<>]*|\/)?>/gi, ' ');
+  const lines = ownWords(text)
     .split(/\r?\n/)
     .map((line) => line.replace(/[ \t]+/g, ' ').trim());
   const end = lines.findIndex((line) => signOff.test(line) || quoteStart.test(line));

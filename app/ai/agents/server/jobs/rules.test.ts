@@ -41,6 +41,13 @@ test('a colleague’s acceptance books a meeting, a stranger’s at the same fre
 test('a mail is cut to what its writer wrote', () => {
   expect(bodyOnly({ body: 'Thanks,\nAnn, CEO' })).toBe('');
   expect(bodyOnly({ html: '<p>I  moved.</p><div>Thanks a lot</div>On Monday Bo wrote:<br>old' })).toBe('I moved.\nThanks a lot');
+  // What the user wrote is no news of the customer, however their mail program quotes it.
+  for (const quoted of [
+    'On Mon, Dec 28, 2026 at 10:12 AM Sam Own\n<sam@own.example> wrote:\n\nCall me on 030 1234567',
+    'Am 28.12.2026 um 10:12 schrieb Sam Own:\nCall me on 030 1234567',
+    '> Call me on 030 1234567',
+  ])
+    expect(bodyOnly({ body: `Will do.\n\n${quoted}` })).toBe('Will do.');
 });
 
 test.each([
