@@ -18,7 +18,7 @@ test('nothing is approved until the agents are on; then a change is, and a mail 
 
   await page.getByRole('tab', { name: 'Settings' }).click();
   await page.locator('#qvlHour').fill('27');
-  await page.getByLabel('Slipping deals').selectOption('auto');
+  await page.getByRole('combobox', { name: 'Slipping deals' }).selectOption('auto');
   await page.getByText('deal slip: always do it').first().waitFor();
   await button(page, 'Save').click();
   await button(page, /^They run at 23:00/).waitFor();
