@@ -88,7 +88,9 @@ async function changeSends(app: App, contactId: string, status: string, effects:
     await queue.endTasks(rows);
   }
   const held = { status: 'paused', pausedAt: new Date(app.now()).toISOString(), pauseReason: status };
-  for (const { id } of holding.has(status) ? rows : []) if (await queue.change(id, ['pending'], held)) effects.held += 1;
+  // Whom the user puts on hold gets nothing from the cloud either; who answers is still reminded of the event that they come to.
+  const from = status === 'paused' ? (['pending', 'handed'] as const) : (['pending'] as const);
+  for (const { id } of holding.has(status) ? rows : []) if (await queue.change(id, from, held)) effects.held += 1;
 }
 
 /** Of imports there are fields that no contact has by itself. */

@@ -252,7 +252,7 @@ test('a text is settled by its answer, and a LinkedIn step becomes a task until 
   await expect.poll(async () => (await app.store.find('activity', { contactId: 'ann' }))[0]?.status).toBe('cancelled');
 });
 
-test('event mail is handed to the cloud ahead of its time, sent from here when that refuses, and taken back when cancelled', async () => {
+test('event mail is handed to the cloud ahead of its time, sent from here when that refuses, and taken back when held or cancelled', async () => {
   const [relayed, takenBack]: [string[], string[]] = [[], []];
   const events: EventMail = {
     handOffMs: 3_600_000,
@@ -283,8 +283,12 @@ test('event mail is handed to the cloud ahead of its time, sent from here when t
   await expect.poll(() => takenBack.splice(0)).toEqual(['cy']);
   await sendStep(app, 1);
   expect([relayed, smtp.deliveries]).toEqual([['ben@marsvik.example'], []]);
-  await app.store.patch('contact', 'ann', { status: 'stopped' });
+  await app.store.patch('contact', 'ann', { status: 'paused' });
   await expect.poll(() => takenBack).toEqual(['ann']);
+  await app.store.patch('contact', 'ann', { status: 'active' });
+  await expect.poll(async () => (await pass(app), (await statusesOf(app, 'ann'))[0])).toBe('handed');
+  await app.store.patch('contact', 'ann', { status: 'stopped' });
+  await expect.poll(() => takenBack).toEqual(['ann', 'ann']);
 });
 
 test('who is stopped or put on hold just while a mail fails to leave does not get it later', async () => {
