@@ -186,8 +186,8 @@ export function makeEnrolment(app: App): Enrolment {
         : 'not on file';
       if (reason) reasons.set(contactId, reason);
       if (reason || !contact) continue;
-      // Whoever is on hold gets nothing until the hold ends.
-      const hold = contact.status === 'paused' && { status: 'paused', pausedAt: run.enrolledAt, pauseReason: 'paused' };
+      // Whoever is on hold, by now at the latest, gets nothing until the hold ends.
+      const hold = personOf(store, contactId)?.status === 'paused' && { status: 'paused', pausedAt: run.enrolledAt, pauseReason: 'paused' };
       await Promise.all([
         ...steps.map(({ step, dueAt }) => queue.add({ ...stepFields(app, sequence, step), ...run, ...hold, contactId, dueAt })),
         // A guest of an event who is no contact has no such field.

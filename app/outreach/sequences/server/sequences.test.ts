@@ -13,7 +13,7 @@ import { reflowSequence } from '../shared/plan.ts';
 import { bulkScheduled, dueFollowUps, editScheduled, queueCounts, scheduledEmails, testFollowUp } from '../shared/queue-routes.ts';
 import { _anchorSpreadMs, dayMs } from '../shared/schedule.ts';
 import { heldPeople, removeSequence, storeSequence, type Step } from '../shared/sequence.ts';
-import { sendQueue } from './door.ts';
+import { sendQueue, statusEffects } from './door.ts';
 import { rowsOf, sendStep, startSequence, statusesOf } from '../../../../tests/kit/outreach.ts';
 
 let app: TestApp;
@@ -120,6 +120,29 @@ test('a person’s hold holds their mails and lets them go on; an answer meanwhi
     new Set(['pending']),
     new Set(['paused']),
   ]);
+});
+
+test('of a hold and its end within one moment the later one counts, also for who is enrolled in it', async () => {
+  const sequenceId = await startSequence(app, ['ann']);
+  const say = (id: string, status: string): unknown => app.store.patch('contact', id, { status });
+  await say('ann', 'paused');
+  await app.use(statusEffects).after('ann');
+  for (const { id } of await rowsOf(app, 'ann')) await app.store.patch('scheduled_email', id, { dueAt: '2026-01-05T09:00:00.000Z' });
+  await Promise.all([say('ann', 'active'), say('ann', 'paused')]);
+  await app.use(statusEffects).after('ann');
+  await expect.poll(() => statusesOf(app, 'ann')).toEqual(['paused', 'paused', 'paused']);
+
+  await app.store.put('contact', { id: 'ben', email: 'ben@x.io' });
+  const enrolled = app.api(enrollContacts, { contactIds: ['ben'], sequenceId });
+  // Just as it is asked whether he may be written to.
+  const { find } = app.store;
+  app.store.find = ((table: 'email_send', by: object) => {
+    if (table === 'email_send') void say('ben', 'paused');
+    return find(table, by);
+  }) as typeof find;
+  await enrolled;
+  app.store.find = find;
+  expect(await statusesOf(app, 'ben')).toEqual(['paused', 'paused', 'paused']);
 });
 
 test('of two who are merged in a sequence nobody gets a step twice, and what waits for a deleted person ends', async () => {

@@ -57,7 +57,9 @@ export function makeStatusEffects(app: App): StatusWatch {
         leaves
           ? _statusStopSideEffects(stopping.has(status) ? status : 'opt-out', [{ id }, ...(await sharingAddress(app, record as Contact))])
           : _statusStopSideEffects(status, [{ id }]);
-      const effects = (goesOnNow && !leaves ? resumePaused(app, id) : stop())
+      // One after another: of a hold and its end at once the later one counts.
+      const effects = (underWay.get(id) ?? Promise.resolve(none))
+        .then(() => (goesOnNow && !leaves ? resumePaused(app, id) : stop()))
         .catch((error: unknown) => failed(status, error))
         .finally(() => {
           if (underWay.get(id) === effects) underWay.delete(id);
