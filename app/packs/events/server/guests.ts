@@ -138,12 +138,14 @@ export function followSeat(app: App, lead: Lead, previous: Partial<Lead> = {}): 
   if (isNew ? state === 'unregistered' : state === registrationState(previous.status)) return;
   const changedAt = pageTime(app, lead.eventRegId ?? '');
   app.after('the mails of a guest who changed', settledMs, async () => {
-    const [now, event] = [app.store.get('lead', lead.id), app.use(eventRecords).byId(lead.eventId ?? '')?.rec];
-    if (!event || !now || registrationState(now.status) !== state) return;
+    const [now, found] = [app.store.get('lead', lead.id), app.use(eventRecords).byId(lead.eventId ?? '')];
+    if (!found || !now || registrationState(now.status) !== state) return;
+    const [event, seat] = [found.rec, isNew ? undefined : onPage(now)];
     if (state === 'waitlist') return void (await onWaitlisted(app, now.email ?? '', event));
-    if (state === 'registered') await cutSends(app, await guestIds(app, now), [event.inviteSeqId ?? ''], 'registered');
-    else await leaveSequences(app, now, event);
-    const seat = isNew ? undefined : onPage(now);
+    if (state === 'unregistered') await leaveSequences(app, now, event);
+    // Who has a seat on the page again is reminded of the event like all others; a list confirms nothing.
+    else if (seat) await guestChanged(app, found, now, true);
+    else await cutSends(app, await guestIds(app, now), [event.inviteSeqId ?? ''], 'registered');
     if (seat) await app.use(retries).ensure(seating, now.eventRegId ?? '', { ...seat, quiet: true, changedAt });
   });
 }

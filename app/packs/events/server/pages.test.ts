@@ -199,6 +199,9 @@ test('a seat that is given up in a list goes to those who wait, before whoever r
   await ann.store.patch('lead', eli!.id, { status: 'registered' });
   await expect.poll(figures, { timeout: 10_000 }).toBe(3);
   expect(world.smtp.deliveries.filter(({ to }) => to.includes(next.email))).toHaveLength(1);
+  // Like all who come they are reminded of the event.
+  const reminders = await ann.store.find('scheduled_email', { contactId: eli!.id, status: 'pending' });
+  expect(reminders.map(({ anchor }) => anchor)).toEqual(['event_week_before', 'event_day_before', 'event_day_of']);
   await ann.store.patch('lead', eli!.id, { status: 'unregistered' });
   await expect.poll(figures, { timeout: 10_000 }).toBe(2);
   expect(await guest('register', next)).toMatchObject({ status: 'waitlist' });
