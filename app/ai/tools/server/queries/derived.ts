@@ -53,7 +53,7 @@ const deals: Derivation = {
 };
 
 /** Words of other systems that say no more than the stage, and may be older. */
-const plainStatus = /^(?:open|active|(?:closed[ -]*)?(?:won|lost)|closed)?$/i;
+export const plainStatus: RegExp = /^(?:open|active|(?:closed[ -]*)?(?:won|lost)|closed)?$/i;
 
 /** Which deals are open is the question that is asked most, and no stage says so. A status of the user's own stays beside it: "On hold (open)". */
 const standing: Derivation = {

@@ -15,6 +15,7 @@ import { comparableName } from '#book/records/shared/comparable.ts';
 import { displayName } from '#book/records/shared/record-name.ts';
 import { fieldFormats } from '#book/records/server/door.ts';
 import { isAiProtected } from '../../shared/protected-fields.ts';
+import { plainStatus } from '../queries/derived.ts';
 import { storedKeys, valueMeant } from './field-rules.ts';
 
 /** By a name's letters alone. The empty field is the reason, for a win or a loss as the stage has it. */
@@ -59,12 +60,16 @@ function valueFor(field: string, value: unknown, now: Date): unknown {
   return Number.isFinite(share) ? Math.min(100, Math.max(0, share)) : undefined;
 }
 
+/** "On hold" is no stage: users have a status of their own for it. */
+const isOwnStatus = (name: string, value: unknown): boolean =>
+  /status/i.test(name) && !_oppStageOf(value) && !plainStatus.test(text(value));
+
 /** The fields of a deal as a model named and wrote them, and the words for those that can't be used. */
 export function readDealFields(input: Fields, stage: string | undefined, now: Date): { updates: Fields; refusals: string[] } {
   const named = Object.entries(input).map(([name, value]) => ({
     name,
     value,
-    field: _OPP_FIELDS.get(name.toLowerCase().replace(/[^a-z]/g, '')) ?? name,
+    field: isOwnStatus(name, value) ? name : (_OPP_FIELDS.get(name.toLowerCase().replace(/[^a-z]/g, '')) ?? name),
   }));
   const isLost = /lost/i.test(_oppStageOf(named.find(({ field }) => field === 'stage')?.value) || stage || '');
   const updates: { [field: string]: unknown } = {};

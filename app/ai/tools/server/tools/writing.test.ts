@@ -102,6 +102,8 @@ test('a field is found however its words are parted, and a deal is won by its st
   await update('company', 'har', { owner: 'me' });
   expect(app.store.get('company', 'har')).toMatchObject({ accountOwner: 'Sam Own' });
   expect(await update('opportunity', 'deal', { status: 'won' })).toContain('stage: Qualified → Closed Won');
+  expect(await update('opportunity', 'deal', { status: 'On hold' })).toContain('status: (empty) → On hold');
+  expect(await update('opportunity', 'deal', { status: 'open' })).toMatch(/^Nothing to change/);
 });
 
 test('a person moves to another account by its id, and a deal’s contact goes by name', async () => {
