@@ -82,11 +82,25 @@ test('a calendar that was left at today shows the new day, and one that was left
 test('an edited meeting keeps its time and its length, and those who were mailed its invitation can be told', async () => {
   const guests = { inviteSequence: 0, attendees: [{ email: 'dana@marsvik.example' }], meetingStart: '2999-12-16T09:00:00.000Z' };
   answers['POST /api/activities'] = { ok: true, activity: { id: 'fair', ...guests } };
-  on._actEditTask('fair');
+  await on._actEditTask('fair');
   control('#actEditDue').value = '2025-12-16';
   await on._actEditTaskSave('fair');
   expect(sent()).toMatchObject([{ updates: { meetingStart: iso(16, '09:00'), meetingEnd: iso(16, '10:30'), meetingTime: '09:00' } }]);
   expect(texts('.toast').join()).toMatch(/1 guest still has the old time.*Send the new time/s);
+});
+
+test('a meeting that was moved since the calendar was read is edited as it stands now', async () => {
+  answers['/api/entity/activity/fair'] = {
+    ok: true,
+    record: { ...activities[0], meetingStart: iso(15, '14:00'), meetingEnd: iso(15, '15:00') },
+  };
+  answers['POST /api/activities'] = { ok: true, activity: { id: 'fair' } };
+  await on._actEditTask('fair');
+  expect(control('#actEditTime').value).toBe('14:00');
+  control('#actEditDue').value = '2025-12-17';
+  await on._actEditTaskSave('fair');
+  expect(sent()).toMatchObject([{ updates: { meetingStart: iso(17, '14:00'), meetingEnd: iso(17, '15:00') } }]);
+  delete answers['/api/entity/activity/fair'];
 });
 
 test('a new task is for whoever was picked; a refused one stays in its form', async () => {

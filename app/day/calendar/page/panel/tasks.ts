@@ -130,18 +130,15 @@ export async function _actAddTaskSave(): Promise<void> {
   await write(request, day ? 'Task added' : () => asDone, 'Could not add');
 }
 
-/** One that was opened from another page, while the calendar has not read its day. */
-let elsewhere: Entry | undefined;
-const entryOf = (id: string): Entry | undefined =>
-  [..._actState.events, elsewhere].find((entry) => entry?.ref && String(entry.ref.id) === String(id));
+/** What the editor is open for. The calendar may have been read long before, or not for that day. */
+let edited: Entry | undefined;
 
 export async function _actEditTask(id: string): Promise<void> {
-  if (!entryOf(id)) {
-    const answer = await ask(oneRecord, { type: 'activity', id });
-    if ('record' in answer) [elsewhere] = _actBuildEvents([answer.record as Activity], []);
-  }
-  const entry = entryOf(id);
+  const answer = await ask(oneRecord, { type: 'activity', id });
+  const known = _actState.events.find(({ ref }) => ref && String(ref.id) === String(id));
+  const entry = 'record' in answer ? _actBuildEvents([answer.record as Activity], [])[0] : known;
   if (!entry?.ref) return void on.showToast({ kind: 'error', title: 'Task not found' });
+  edited = entry;
   const { ref } = entry;
   const values = {
     type: typeOf(ref) || 'task',
@@ -156,7 +153,7 @@ export async function _actEditTask(id: string): Promise<void> {
 
 /** A meeting keeps its length; without a time it stands on its whole day. */
 export function _actEditTaskSave(id: string): Promise<void> {
-  const [values, { startMs = 0, endMs = 0, allDay, ref } = {} as Partial<Entry>] = [valuesOf('actEdit'), entryOf(id)];
+  const [values, { startMs = 0, endMs = 0, allDay, ref } = {} as Partial<Entry>] = [valuesOf('actEdit'), edited];
   const minutes = !allDay && endMs > startMs ? (endMs - startMs) / 60_000 : ref?.meetingDurationMin;
   const when = changedById({ day: 'actEditDue', time: 'actEditTime' });
   // It may have been moved while its window was open: only a day or time that was changed here is sent.

@@ -4,7 +4,7 @@ import { tellShell } from '#core/server/tell-shell.ts';
 import { newId } from '#core/shared/records.ts';
 import type { DetectedMeeting, MeetingEnd, MeetingNotice, MeetingOffer, No, Observed, WatchStatus } from '../../shared/detected.ts';
 import { logHeld, logNew, system } from './into-log.ts';
-import { matchOf, nameIn, reopened } from './which-meeting.ts';
+import { matchOf, nameIn, recordOfMeeting, reopened } from './which-meeting.ts';
 
 const minute = 60_000;
 const hour = 60 * minute;
@@ -99,8 +99,8 @@ export function makeLiveWatch(app: App): LiveWatch {
     if (open?.state !== 'live') return undefined;
     const activity = open.activityId ? store.get('activity', open.activityId) : null;
     // Colleagues alone are no business of the timeline, and nobody need be asked about what stands on the calendar.
-    const isInternal = open.calendarId && !open.companyId;
-    const state = activity || open.recorded || open.companyId ? 'logged' : isInternal ? 'dropped' : 'pending';
+    const isWithSomebody = open.companyId || recordOfMeeting(app, open.calendarId);
+    const state = activity || open.recorded || isWithSomebody ? 'logged' : open.calendarId ? 'dropped' : 'pending';
     const meeting = (await change(sessionId, { endedAt: at, state })) ?? open;
     if (activity) await logHeld(app, meeting, activity, 'auto');
     else if (state === 'logged') await logNew(app, meeting, open.recorded ? 'recording' : 'auto');

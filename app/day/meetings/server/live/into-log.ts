@@ -10,7 +10,7 @@ import type { DetectedMeeting } from '../../shared/detected.ts';
 import { meetingLog } from '../door.ts';
 import { accountOf } from '../log/log.ts';
 import { partnersFor } from '../prep/candidates.ts';
-import { late } from './which-meeting.ts';
+import { late, recordOfMeeting } from './which-meeting.ts';
 import { type Attendance, _meetAttendance, _meetMergeAttendees } from './attendance.ts';
 
 export const system = { actor: 'system', reason: 'a live meeting' };
@@ -54,6 +54,8 @@ export async function logNew(app: App, meeting: DetectedMeeting, via: HeldBy): P
   const accounts = new Set(attendance?.attended.flatMap((one) => (one.colleague || !one.companyId ? [] : [one.companyId])));
   // The people who came tell whose meeting it was, when all are of one account.
   const companyId = meeting.companyId || (accounts.size === 1 ? [...accounts][0] : '') || '';
+  const known = recordOfMeeting(app, calendarId);
+  const account = accountWith(store, companyId);
   const start = new Date(startedAt);
   const activity = store.put(
     'activity',
@@ -68,7 +70,8 @@ export async function logNew(app: App, meeting: DetectedMeeting, via: HeldBy): P
       meetingTime: [start.getHours(), start.getMinutes()].map((part) => String(part).padStart(2, '0')).join(':'),
       source: 'meeting-watch',
       ...(row && { attendees: everyoneAt(row), ...(row.uid && { icsUid: row.uid }) }),
-      ...(companyId && placeOn(accountWith(store, companyId)?.type ?? 'company', { id: companyId })),
+      // Somebody who works nowhere has the meeting on their own page.
+      ...(known && !known.companyId ? placeOn(known.type, known) : account && placeOn(account.type, account)),
     },
     system,
   );

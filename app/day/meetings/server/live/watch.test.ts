@@ -127,6 +127,14 @@ test('a customer meeting of the calendar is logged without a question; a call th
   });
   expect(await app.store.find('activity')).toMatchObject([{ subject: 'Prices', companyId: 'Comp-1', outcome: 'held', icsUid: 'u1' }]);
 
+  // Somebody who buys a home works at no account.
+  await app.store.remove('activity', app.store.getAll('activity')[0]?.id ?? '');
+  await app.store.put('contact', { id: 'ida', name: 'Ida Moe' });
+  const alone = { type: 'contact', id: 'ida', name: 'Ida Moe' };
+  await app.store.put('meeting', { id: 'cal_1', source: 'outlook', subject: 'Viewing', startsAt, uid: 'u1', rec: alone });
+  expect(await last('Zoom Meeting, Viewing')).toMatchObject({ ended: { logged: true } });
+  expect(await app.store.find('activity')).toMatchObject([{ subject: 'Viewing', contactId: 'ida', outcome: 'held' }]);
+
   await app.store.remove('meeting', 'cal_1');
   await app.store.remove('activity', app.store.getAll('activity')[0]?.id ?? '');
   expect(await last('Zoom Webinar')).toMatchObject({ ended: { logged: false, pending: true } });

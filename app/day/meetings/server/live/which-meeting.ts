@@ -1,9 +1,10 @@
 // Which meeting it is that a window shows, by its title and what is on the calendar now.
 import type { App } from '#core/server/app.ts';
 import { ownName } from '#core/shared/self.ts';
-import { accountWith } from '#book/companies/server/door.ts';
+import { isTableName, type Table } from '#core/shared/records.ts';
+import { accountIdOf, accountWith } from '#book/companies/server/door.ts';
 import type { Activity } from '#book/notes/shared/activity.ts';
-import { firstText } from '#book/records/shared/first-text.ts';
+import { isAccount } from '#book/records/shared/entity-type.ts';
 import { startingBetween } from '#day/calendar/server/door.ts';
 import { everyoneAt } from '#day/calendar/shared/meeting.ts';
 import { _ownMailIdentity } from '#mail/mailbox/shared/own-mail.ts';
@@ -72,6 +73,14 @@ function nowOn<One>(app: App, name: string, candidates: readonly Candidate<One>[
     .toSorted((a, b) => Number(isNamed(b)) - Number(isNamed(a)) || apart(a) - apart(b))[0]?.one;
 }
 
+/** The record that a meeting of the calendar is with. A private one is on nobody's page. */
+export function recordOfMeeting({ store }: App, calendarId: string = ''): { type: Table; id: string; companyId: string } | undefined {
+  const row = calendarId ? store.get('meeting', calendarId) : null;
+  const { type = '', id = '' } = (!row?.isPrivate && row?.rec) || {};
+  const record = isTableName(type) && store.get(type, id);
+  return record ? { type: type as Table, id, companyId: isAccount(type) ? id : accountIdOf(store, record) } : undefined;
+}
+
 /** A meeting that stands on the calendar alone, with whom it is with as far as that is known. */
 async function fromCalendar(app: App, name: string, onBooks: readonly Activity[], taken: ReadonlySet<string>): Promise<Match> {
   const booked = new Set(onBooks.map(({ meetingStart = '' }) => Date.parse(meetingStart)));
@@ -88,8 +97,7 @@ async function fromCalendar(app: App, name: string, onBooks: readonly Activity[]
   const row = nowOn(app, name, candidates);
   if (!row) return { title: name, activityId: '', companyId: '', companyName: '', participants: [] };
   const { subject, id: calendarId } = row;
-  const rec = row.isPrivate ? undefined : row.rec;
-  const companyId = rec?.type === 'contact' ? firstText(app.store.get('contact', rec.id) ?? {}, 'companyId', 'partnerId') : (rec?.id ?? '');
+  const { companyId = '' } = recordOfMeeting(app, calendarId) ?? {};
   const own = new Set(_ownMailIdentity(app.loadConfig()).emails);
   const participants = everyoneAt(row)
     .filter(({ email }) => !own.has(email.toLowerCase()))
