@@ -16,6 +16,7 @@ import { startMailbox } from '../../../../services/stand-ins/mail.ts';
 import { trackingSync } from '../shared/tracking.ts';
 import { askReader, systemMail, trackedSends } from './door.ts';
 import { pollRelay } from './relay-bounces.ts';
+import { _oooApply } from './reply-effects.ts';
 
 let world: World<readonly [string]>;
 let app: TestApp;
@@ -222,6 +223,17 @@ test('a reply holds the rest, an absence moves it, and old mail does nothing', a
     dueAt: expect.stringContaining(`2999-01-0${day}`),
   });
   expect((await rowsOf(app, 'ben')).slice(1)).toMatchObject([moved(6), moved(9)]);
+});
+
+test('“back on Monday” is the Monday after it was written, however late it is read', async () => {
+  await startSequence(app, ['ann', 'ben']);
+  const [before, dayMs] = [await rowsOf(app, 'ann'), 86_400_000];
+  const weekday = (days: number): string => new Date(app.now() + days * dayMs).toLocaleDateString('en-US', { weekday: 'long' });
+  const daysAgo = (days: number): string => new Date(app.now() - days * dayMs).toISOString();
+  await _oooApply(app, { id: 'ann' }, { subject: 'Automatic reply', body: `I am back on ${weekday(-3)}.`, date: daysAgo(5) });
+  expect(await rowsOf(app, 'ann')).toEqual(before);
+  await _oooApply(app, { id: 'ben' }, { subject: 'Automatic reply', body: `I am back on ${weekday(2)}.`, date: daysAgo(1) });
+  expect((await rowsOf(app, 'ben'))[0]).toMatchObject({ oooShifted: true });
 });
 
 test('a colleague who answers for somebody holds the series, and has neither replied nor left in their name', async () => {

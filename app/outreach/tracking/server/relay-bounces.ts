@@ -6,6 +6,7 @@ import { counted } from '#core/shared/counted.ts';
 import { bounces, sendQueue } from '#outreach/sequences/server/door.ts';
 import type { RelayReport } from '../shared/hosted.ts';
 import { classify, codeOf, type RelayOutcome, type ReportKind } from '../shared/relay-bounce.ts';
+import { _trackParseTs } from '../shared/open-suspect.ts';
 import { _oooParse } from '../shared/replies.ts';
 import { peopleAt } from './people.ts';
 import { _oooApply, markBounced, markLeft, needsUser, tellOfOutcome } from './reply-effects.ts';
@@ -19,8 +20,9 @@ export interface RelayRun extends Record<ReportKind | 'seen' | 'applied' | 'canc
 const bySystem = { actor: 'system' };
 
 /** Without a day of return the steps are held, for the user to resume. */
-async function takeAbsence(app: App, contact: Contact, { subject = '', reason: body = '' }: RelayReport): Promise<void> {
-  if (_oooParse(subject, body, new Date(app.now()))?.returnAt) await _oooApply(app, contact, { subject, body });
+async function takeAbsence(app: App, contact: Contact, { subject = '', reason: body = '', at }: RelayReport): Promise<void> {
+  const date = new Date(_trackParseTs(at) || app.now()).toISOString();
+  if (_oooParse(subject, body, new Date(date))?.returnAt) await _oooApply(app, contact, { subject, body, date });
   else await app.use(sendQueue)._engPauseSequence({ type: 'contact', rec: contact }, 'ooo');
 }
 

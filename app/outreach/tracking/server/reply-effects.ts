@@ -25,10 +25,11 @@ const dueMs = ({ dueAt, sendAt = '' }: ScheduledEmail): number => Date.parse(due
 export async function _oooApply(
   app: App,
   { id }: { id: string },
-  { subject = '', body = '' }: Pick<Email, 'subject' | 'body'>,
+  { subject = '', body = '', date = '' }: Pick<Email, 'subject' | 'body' | 'date'>,
   type = 'contact',
 ): Promise<void> {
-  const absence = _oooParse(subject, body, new Date(app.now()));
+  // "Back on Monday" is the Monday after it was written, however late it is read.
+  const absence = _oooParse(subject, body, new Date(Math.min(Date.parse(date) || Infinity, app.now())));
   if (!absence) return;
   const { returnAt, delegate } = absence;
   const told = [returnAt && `returns ${returnAt}`, delegate && `delegate: ${delegate}`].filter(Boolean).join(' · ');
@@ -39,6 +40,7 @@ export async function _oooApply(
   const { tz = '', sendHour } = app.loadConfig().sendSchedule ?? {};
   const [year = 0, month = 0, day = 0] = returnAt.split('-').map(Number);
   const limit = _evZonedMs(year, month - 1, day + 2, parseInt(String(sendHour), 10) || 9, 0, tz);
+  if (limit <= app.now()) return;
   const start = Date.parse(applySendSchedule(limit, 0, app.loadConfig().sendSchedule));
   const [queue, keepDistance] = [app.use(sendQueue), app.use(distance)];
   const rows = await app.store.find('scheduled_email', { contactId: id, status: 'pending' });

@@ -1,6 +1,7 @@
 /** The message of a queued row, as it goes to one person. */
 import { readFile } from 'node:fs/promises';
 import type { Contact } from '#book/contacts/shared/contact.ts';
+import { localDay } from '#book/records/shared/calendar-day.ts';
 import type { App } from '#core/server/app.ts';
 import { atEndOfBody } from '#core/server/edit-html.ts';
 import { insideFolder } from '#core/server/inside-folder.ts';
@@ -62,7 +63,7 @@ async function historyOf(app: App, sends: readonly EmailSend[]): Promise<string>
   const turns: string[] = [];
   for (const send of sends.slice(0, mostQuoted)) {
     const words = send.body || (send.emlPath ? await _readEmlBody(app, send.emlPath) : '');
-    const head = [timeOf(send).slice(0, 10), send.subject].filter(Boolean).join(' · ');
+    const head = [localDay(new Date(timeOf(send))), send.subject].filter(Boolean).join(' · ');
     if (words)
       turns.push(
         `<div style="margin-top:12px;padding-left:12px;border-left:2px solid #e5e5e5;color:#555"><div style="font-size:12px;color:#767676">${xmlText(head)}</div>${innerBody(asHtml(words))}</div>`,

@@ -3,7 +3,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { buffer } from 'node:stream/consumers';
 import type { SMTPServerOptions } from 'smtp-server';
-import { expect, onTestFinished, test } from 'vitest';
+import { expect, onTestFinished, test, vi } from 'vitest';
 import { provide, type ServerFeature } from '#core/server/feature.ts';
 import { startTestApp, type TestApp } from '#core/server/testing.ts';
 import { features } from '#features.server.ts';
@@ -54,6 +54,18 @@ test('steps go to the present address with their values escaped and their histor
     1,
     '',
   ]);
+});
+
+test('the history tells the day on which the user sent each mail', async () => {
+  vi.stubEnv('TZ', 'America/New_York');
+  onTestFinished(() => void vi.unstubAllEnvs());
+  const { app } = await start();
+  await startSequence(app, ['ann']);
+  await sendStep(app, 1);
+  const [first] = await app.store.find('email_send');
+  await app.store.patch('email_send', first!.id, { sentAt: '2026-03-03T01:30:00.000Z' });
+  await sendStep(app, 2);
+  expect((await app.store.find('email_send', { stepNum: 2 }))[0]!.html).toContain('2026-03-02 · Hello 1');
 });
 
 test('a follow-up names the mail before it, and stays in its conversation', async () => {
