@@ -419,6 +419,18 @@ test('a chat about a record is saved without the reply that is still being writt
   expect(saved?.body).toMatchObject({ messageCount: 3, text: expect.stringMatching(/Since when\?$/) });
 });
 
+test('a chat about a record names those whose tags still stand in the question', async () => {
+  vi.stubGlobal('_entityDetailState', { type: 'company', id: 'c2', record: { id: 'c2', name: 'Harlow' } });
+  served.answers['/api/chat/ask'] = { ok: true, text: 'More.', actions: [] };
+  const card = document.body.appendChild(document.createElement('div'));
+  card.innerHTML = on._aiInsightsCardHtml('company').text;
+  on._aiState.company.mentions = ['Ann Holm', 'Ben Ode'].map((label) => ({ type: 'contact', id: label, label }));
+  card.querySelector('textarea')!.value = 'What does @BenOde want?';
+  await on.aiChatSend('company');
+  expect(served.asked.findLast(({ path }) => path === '/api/chat/ask')?.body).toMatchObject({ mentions: [{ id: 'Ben Ode' }] });
+  card.remove();
+});
+
 test('the box of the Chat page ends just above the bottom of a zoomed page', () => {
   const area = document.body.appendChild(document.createElement('div'));
   area.style.cssText = 'height:900px;overflow:auto;zoom:1.1';

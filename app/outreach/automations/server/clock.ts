@@ -11,6 +11,7 @@ import { localDay } from '#book/records/shared/calendar-day.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
 import { wall } from '#mail/filing/server/door.ts';
 import { _mailHappened } from '#mail/mailbox/shared/message.ts';
+import { _ownMailIdentity } from '#mail/mailbox/shared/own-mail.ts';
 import type { RanNow } from '../shared/routes.ts';
 import { _isFieldSweepRule, asksFirst, isDuplicateSweep, type Rule } from '../shared/rule.ts';
 import { periodOf, recordTypeOf, triggerDefaults } from '../shared/triggers.ts';
@@ -157,6 +158,7 @@ async function silences(app: App, rule: Rule, touches: ReadonlyMap<string, numbe
   const own = ['createdAt', 'lastContactedAt', 'syncedFromInstall', 'owner', 'companyId', 'converted', '_pendingConfirm'] as const;
   const fields = [...new Set([...own, ...about])];
   const isOurs = await actedOnHere(app, type);
+  const mine = _ownMailIdentity(app.loadConfig()).emails;
   // A shop or a clinic of the user's own life is nobody to win back.
   const rows = await app.use(wall)._wallFilter(type, await app.store.findLiteSoon(type, fields));
   await eachInSteps(rows, (row) => {
@@ -164,6 +166,8 @@ async function silences(app: App, rule: Rule, touches: ReadonlyMap<string, numbe
     // The mails of colleagues are on their installs, so silence towards their people can't be told here.
     // A lead that became a contact is met as that, and what an AI proposed is nobody yet.
     if (!isOurs(row) || row.converted || row._pendingConfirm) return;
+    // Nobody writes to themselves, so the user would be silent for ever.
+    if (addressesHeld(row).some((address) => mine.includes(address))) return;
     const last = latestOf(touches, type, row) || Date.parse(String(createdAt));
     const days = Math.floor((app.now() - last) / day);
     const subject = (): Subject | null => {

@@ -435,6 +435,7 @@ test('a daily sweep is due after 24 hours, and one that runs once only by hand',
 
 test('silence and a late task fire once each', async () => {
   await add({ trigger: { type: 'inactive', days: 14 }, actions: ['note'] });
+  await app.store.put('contact', { id: 'the user', firstName: 'Elin', email: 'Elin@quorvel.example' });
   await app.store.put('contact', { id: 'proposed', firstName: 'Bo', _pendingConfirm: true } as object as { id: string });
   await add({ trigger: { type: 'task.overdue', days: 3 }, actions: ['flag_hot'] });
   const start = app.now();

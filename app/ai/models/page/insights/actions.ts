@@ -130,7 +130,9 @@ export async function aiChatSend(et: string): Promise<void> {
   write(et, 'status', webSearch ? 'Searching the web…' : 'Thinking…');
 
   const record = { type: subject.entityType, id: subject.id, label: subject.name };
-  const answer = await ask(askAssistant, { text, history, context: '', about: [record], mentions, webSearch });
+  // A tag that was taken out again names nobody.
+  const tagged = mentions.filter(({ label = '' }) => text.includes(`@${label.replace(/\s/g, '')}`));
+  const answer = await ask(askAssistant, { text, history, context: '', about: [record], mentions: tagged, webSearch });
   if (answer.ok) [reply.content, state.mentions] = [answer.text, []];
   else {
     messages.length = history.length;
