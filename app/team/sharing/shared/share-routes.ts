@@ -41,6 +41,8 @@ export interface SharedRoom extends BaseRecord {
   /** The user stopped it: it is empty, and takes nothing until it is allowed again. */
   deleted?: boolean;
   deletedAt?: string;
+  /** When its owner last allowed it again after having stopped it. */
+  allowedAt?: string;
   /** Who shared it; none on views from before that was noted. */
   ownerInstallId?: string;
   ownerEmail?: string;

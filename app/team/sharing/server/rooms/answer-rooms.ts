@@ -170,7 +170,7 @@ async function restore(app: App, roomId: string): Promise<Partial<Delivery>> {
   return changeAndSend(
     app,
     { ...room, collaborators: [], receiverTeam: [] },
-    { ...allowed, nodes, sharedFields: undefined, collaborators },
+    { ...allowed, allowedAt: nowText(app), nodes, sharedFields: undefined, collaborators },
   );
 }
 

@@ -18,7 +18,7 @@ import type { SharedRoom } from '../../shared/share-routes.ts';
 import { plainAddress, type TransportRecord } from '../../shared/transport.ts';
 import type { TransportKind } from '../door.ts';
 import { _clearShareAlert, announce, retellItem } from '../received/feed.ts';
-import { _fanoutRoomChange, myAddress, othersIn, sendWhole, tellEnded, travelling } from './delivery.ts';
+import { _fanoutRoomChange, myAddress, othersIn, sendFiles, sendWhole, tellEnded, travelling } from './delivery.ts';
 import { dropItem, storeItem, writeRoot } from './items.ts';
 import { makeRoomNotes } from './room-notes.ts';
 
@@ -195,6 +195,12 @@ async function takeItem(record: TransportRecord, app: App): Promise<void> {
   // The filing gives a payload of its own only where it made a document.
   const hasFile = filed !== item && filed.payload?.['id'] !== item.payload?.['id'];
   await storeItem(app, room.id, hasFile ? { ...filed, hasFile } : filed);
+  // Written before its owner allowed the share again: with the others it came to a room that had ended.
+  const isFromBefore = !held && !isOwner && (item.sharedAt ?? '') < (room.allowedAt ?? '');
+  if (isFromBefore && _roomOwnedByMe(room, app.loadConfig())) {
+    await sendWhole(app, room.id);
+    if (hasFile) await sendFiles(app, room, [{ ...filed, hasFile }]);
+  }
   if (held) await retellItem(app, sent.id, item.label ?? '');
   else await tell(app, record, room, `${item.entityType}_shared`, item.label ?? '', sent.id);
 }

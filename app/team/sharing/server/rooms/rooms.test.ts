@@ -374,6 +374,18 @@ test('a draft goes once it is sent; a stopped share takes nothing until it is al
   expect(labelsIn(ben, roomId)).toEqual(['Marsvik', 'Ida', 'Prepared', 'Meanwhile', 'Late']);
 });
 
+test('a note that was on its way while its owner stopped the share stands with all once it is allowed again', async () => {
+  await using world = await startWorld(features, [annAt, benAt, cyAt]);
+  const [ann, ben] = world.installs;
+  const roomId = await shared(world.installs);
+  await pushNote(ben, roomId, 'On the road');
+  await ann.api(routes.stopRoom, { roomId });
+  await takeIn(ben);
+  await ann.api(routes.restoreRoom, { roomId });
+  await takeIn(ann, ben);
+  for (const app of [ann, ben]) expect(labelsIn(app, roomId)).toEqual(['Marsvik', 'On the road']);
+});
+
 test('the files of a portal travel one by one, however many they are, and a later change leaves them there', async () => {
   await using world = await startWorld(features, [annAt, benAt, cyAt]);
   const [ann, ben] = world.installs;
