@@ -1,6 +1,7 @@
 import type { App } from '#core/server/app.ts';
 import { service, type Service } from '#core/server/feature.ts';
 import { pause } from '#core/server/pause.ts';
+import type { Config } from '#core/shared/config.ts';
 import { counted } from '#core/shared/counted.ts';
 import { localDay } from '#book/records/shared/calendar-day.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
@@ -42,6 +43,13 @@ function deedsOf(acts: ZoneEvent[]): Deed[] {
       ? { kind: first.kind, did: first.did, lbl: labelOf(first), n: more.length + 1, at: latest([first, ...more].map(({ at }) => at)) }
       : [],
   );
+}
+
+/** A zone without its owner's side: neither what they read nor what they left unopened is news. */
+function ofReaders(zone: Zone, config: Config): Zone {
+  const only = <Value>(byRef: Record<string, Value> = {}): Record<string, Value> =>
+    Object.fromEntries(Object.entries(byRef).filter(([ref]) => !_roomInternalView(zone, config, { kind: 'view', at: '', ref })));
+  return { ...zone, engage: only(zone.engage), content: { ...zone.content, viewers: only(zone.content?.viewers) } };
 }
 
 /** When somebody first opened the invite and clicked through, where that was after `since`. */
@@ -115,8 +123,9 @@ async function activeZones(app: App, ids: string[], since: string): Promise<{ se
     if (!zone) continue;
     const acts = (fresh.get(id) ?? []).filter((act) => act.kind !== 'answer' && !_roomInternalView(zone, config, act));
     const series = app.use(seriesResults).digestActs(id, since);
-    const people = peopleOf(zone, acts, invites.get(zone.entityId) ?? [], since, series);
-    if (people.length) sections.set(id, sectionOf(zone, acts, people, app.now()));
+    const theirs = ofReaders(zone, config);
+    const people = peopleOf(theirs, acts, invites.get(zone.entityId) ?? [], since, series);
+    if (people.length) sections.set(id, sectionOf(theirs, acts, people, app.now()));
   }
   const told = [...sections.values()].flatMap(({ people }) => people);
   return {

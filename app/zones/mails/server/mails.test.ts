@@ -46,7 +46,13 @@ test('two sweeps at once send one digest a recipient, of their own zones, and no
     { name: 'Cy', email: 'cy@quill.example' },
   ];
   const zones = [
-    await publish(app, 'Marsvik', { viewers: { d: dana }, team }),
+    // A colleague who never opened their own link is no news.
+    await publish(
+      app,
+      'Marsvik',
+      { viewers: { d: dana, b: { ...team[0], kind: 'team' } }, team },
+      { inviteLog: { b: { at: daysAgo(2) } } },
+    ),
     await publish(app, 'Corvane', { viewers: { d: dana }, partnerIds: ['Comp-9'] }),
   ];
   for (const { roomToken: room } of zones)
@@ -66,7 +72,7 @@ test('two sweeps at once send one digest a recipient, of their own zones, and no
   await _zoneDigestSweep(app);
   expect(
     mailsOf(world)
-      .map(([to, mail]) => [to, ...['Marsvik', 'Corvane', 'When?'].filter((word) => mail.includes(word))])
+      .map(([to, mail]) => [to, ...['Marsvik', 'Corvane', 'When?', 'Not opened yet'].filter((word) => mail.includes(word))])
       .sort(),
   ).toEqual([
     ['ann@quill.example', 'Marsvik', 'Corvane', 'When?'],
