@@ -84,6 +84,14 @@ async function startMeeting(): Promise<TestApp> {
   return app;
 }
 
+test('somebody who works nowhere has the deals of their own to price and to change, and no others', async () => {
+  const app = await startMeeting();
+  await app.store.put('contact', { id: 'ida', firstName: 'Ida', email: 'ida@home.example' });
+  await app.store.put('opportunity', { id: 'home', name: 'Their home', amount: 5000, stage: 'Proposal', contactId: 'ida' });
+  await app.store.put('activity', { id: 'b', status: 'done', activityType: 'meeting', contactId: 'ida', meetingStart: ago(2) });
+  expect(await app.api(afterMeeting, { activityId: 'b' })).toMatchObject({ opps: [{ id: 'home' }], pricingLines: ['Their home: $5,000'] });
+});
+
 test('without an AI the transcript gives the tasks with their days and the thank-you', async () => {
   const app = await startMeeting();
   expect(await app.api(afterMeeting, { activityId: 'a' })).toMatchObject({

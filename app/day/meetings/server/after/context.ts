@@ -1,6 +1,7 @@
 /** All that is known of one meeting and of those it was with. */
 import type { App } from '#core/server/app.ts';
 import { firstAddress } from '#core/shared/header-addresses.ts';
+import { isTableName } from '#core/shared/records.ts';
 import type { Contact } from '#book/contacts/shared/contact.ts';
 import type { Opportunity } from '#book/deals/shared/opportunity.ts';
 import { isOpen } from '#book/deals/shared/stages.ts';
@@ -20,6 +21,8 @@ import { whyNoMail } from '#outreach/sequences/server/door.ts';
 import type { AfterView, Recipient } from '../../shared/after.ts';
 import { _meetAttendance } from '../live/attendance.ts';
 import { accountOf, gone } from '../log/log.ts';
+import { recordOf } from '../log/notes.ts';
+import { dealsOn } from '../prep/doc/facts.ts';
 
 export interface Context extends Pick<AfterView, 'company' | 'to' | 'others' | 'pricingDocs'> {
   meeting: Activity;
@@ -85,6 +88,16 @@ async function pricingDocsOf({ store }: App, companyId: string): Promise<Context
     .map((one) => ({ id: one.id, name: nameOf(one) }));
 }
 
+/** Somebody who works nowhere, such as the buyer of a home, has deals of their own. */
+async function dealsAround(app: App, meeting: Activity, companyId: string): Promise<Opportunity[]> {
+  if (companyId) return app.store.find('opportunity', { companyId });
+  const [type, id] = recordOf(meeting);
+  const named = app.store.get('opportunity', meeting.opportunityId || meeting.oppId || '');
+  const theirs = id && isTableName(type) ? await dealsOn(app, { type, id }) : [];
+  const all = [...(named ? [named] : []), ...theirs].filter((deal) => !deal.companyId);
+  return [...new Map(all.map((deal) => [deal.id, deal])).values()];
+}
+
 export async function gather(app: App, activityId: string): Promise<Context> {
   const { store } = app;
   const meeting = store.get('activity', activityId);
@@ -98,7 +111,7 @@ export async function gather(app: App, activityId: string): Promise<Context> {
   const txNote = store.get('note', transcriptId) ?? written.find(_zvNoteIsTx) ?? null;
   const transcript = store.get('transcript', transcriptId) ?? store.get('transcript', txNote?.transcriptId ?? '');
 
-  const deals = companyId ? await store.find('opportunity', { companyId }) : [];
+  const deals = await dealsAround(app, meeting, companyId);
   const newest = deals.toSorted((a, b) => (b.updatedAt ?? '').localeCompare(a.updatedAt ?? ''));
   const own = newest.filter(({ id }) => id === (opportunityId || oppId));
   const opps = [...new Set([...own, ...newest.filter(isOpen), ...newest])];

@@ -59,7 +59,7 @@ function companyFacts(company: object & { id: string }): NonNullable<PrepFacts['
   };
 }
 
-async function dealsOn({ api }: App, { id, type }: RecordRef): Promise<Opportunity[]> {
+export async function dealsOn({ api }: App, { id, type }: Pick<RecordRef, 'id' | 'type'>): Promise<Opportunity[]> {
   const answer = await api(recordDeals, { id, type: tableName(type) });
   return answer.ok ? answer.links.map(({ record }) => record as Opportunity) : [];
 }
