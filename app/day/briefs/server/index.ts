@@ -16,6 +16,7 @@ import { _taskWhoCtx, _taskWhoWhere } from './day/task-who.ts';
 import { makeUnknownSenders, unknownSenders } from './day/unknown-senders.ts';
 import { answerWrap } from './day/wrap.ts';
 import { accountBriefs, replies, taskWhos, waitingDrafts } from './door.ts';
+import { makeWriteOnce, writeOnce } from './drafts/once.ts';
 import { answerReview } from './drafts/review.ts';
 import { answerDrafts, discard, settleLeaving } from './drafts/send.ts';
 import { followAddress, notStale } from './drafts/waiting.ts';
@@ -45,6 +46,7 @@ export const briefs: ServerFeature = {
     provide(repliesBySide, makeRepliesBySide),
     provide(taskWhos, ({ store }) => ({ _taskWhoCtx: (options) => _taskWhoCtx(store, options), _taskWhoWhere })),
     provide(waitingDrafts, (app) => ({ discard: (id) => discard(app, id), notStale: (rows) => notStale(app, rows) })),
+    provide(writeOnce, makeWriteOnce),
     provide(folding, makeFolding),
     provide(accountBriefs, ({ use }) => use(folding)),
     provide(_briefJobs, () => new Map()),

@@ -30,6 +30,7 @@ import { draftReply, replySubject, replyTriage, settleReplies, type ReplyWaiting
 import { isWaitingDraft, waitingStatuses } from '../shared/send-draft.ts';
 import { _addrsOf } from './day/engagement.ts';
 import type { Senders } from './door.ts';
+import { writeOnce } from './drafts/once.ts';
 import { guided } from './drafts/write.ts';
 
 const windowMs = 21 * 86_400_000;
@@ -223,7 +224,7 @@ async function act(app: App, { action, id, days = 1 }: Sent): Promise<{ ok: true
   const found = mailAt(app, id);
   if (!found) return refuse(404, 'That email is not on file any more.');
   const mark = (fields: Partial<AnyMail>): Promise<unknown> => app.store.patch(found.table, id, fields);
-  if (action === 'draft') return { ok: true, draftId: await draftFor(app, found.mail) };
+  if (action === 'draft') return { ok: true, draftId: await app.use(writeOnce)(`reply:${id}`, () => draftFor(app, found.mail)) };
   if (action === 'snooze') {
     const until = new Date(app.now());
     until.setDate(until.getDate() + days);

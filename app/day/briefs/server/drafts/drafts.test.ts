@@ -76,6 +76,18 @@ test('a follow-up is written once, follows the guidance, and goes out once as it
   ]);
 });
 
+test('who asks for the same draft while it is being written gets that one', async () => {
+  const app = await startApp();
+  const ai = await scriptAi(app, 'Subject: Hello\n\nHello');
+  await app.store.put('email', { id: 'asked', from: 'ann@harlow.example', addr: 'ann@harlow.example', subject: 'Prices', dir: 'in' });
+  const both = <Answer>(press: () => Promise<Answer>): Promise<Answer[]> => Promise.all([press(), press()]);
+  const followUps = await both(() => app.api(briefAction, { action: 'draft', items: ann }));
+  const answers = await both(() => app.api(draftReply, { action: 'draft', id: 'asked' }));
+  expect([...followUps, ...answers].every(({ ok }) => ok)).toBe(true);
+  expect([(await app.store.find('email_send', { status: 'generated' })).length, ai.asked.length]).toEqual([2, 2]);
+  expect(answers[0]).toEqual(answers[1]);
+});
+
 test('people who share an address get a draft each, and none that answers a settled mail', async () => {
   const app = await startApp();
   await scriptAi(app, 'Subject: Hello\n\nHello');

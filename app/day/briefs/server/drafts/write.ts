@@ -16,6 +16,7 @@ import { hotList } from '#outreach/automations/shared/routes.ts';
 import { _doNotContact } from '#outreach/sequences/shared/do-not-contact.ts';
 import { staleDraftKeys } from '../../shared/draft-skip.ts';
 import type { ItemRef } from '../../shared/morning-brief.ts';
+import { writeOnce } from './once.ts';
 import { waitingTo } from './waiting.ts';
 
 export interface Person {
@@ -50,6 +51,10 @@ function mayGetDraft({ record }: Person): boolean {
 /** A follow-up to one person, or the one that waits already; null for who must not get any. */
 export async function followUpDraft(app: App, person: Person): Promise<EmailSend | null> {
   if (!mayGetDraft(person)) return null;
+  return app.use(writeOnce)(`${person.type}:${person.record.id}`, () => writeFollowUp(app, person));
+}
+
+async function writeFollowUp(app: App, person: Person): Promise<EmailSend | null> {
   const { type, record } = person;
   const waiting = await waitingTo(app, record);
   if (waiting) return waiting;
