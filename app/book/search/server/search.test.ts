@@ -60,6 +60,15 @@ test('a mail that the app sent is found once, as the mailbox has it', async () =
   expect((await find('harbour')).map(({ unsent }) => unsent)).toEqual([true, undefined]);
 });
 
+test('a draft that was dismissed, or whose mail has left, is found no more', async () => {
+  const drafts = ['left', 'dismissed', 'waits'];
+  for (const id of drafts) await put('email_send', { id, subject: 'Harbour fees', status: 'generated' });
+  await expect.poll(async () => (await ids('harbour')).length).toBe(3);
+  await put('email_send', { id: 'left', subject: 'Harbour fees', status: 'superseded' });
+  await put('email_send', { id: 'dismissed', subject: 'Harbour fees', status: 'discarded' });
+  expect(await ids('harbour')).toEqual(['waits']);
+});
+
 test('finds words within scripts that part none', async () => {
   await put('note', { id: 'n1', text: '株式会社日本製鋼の見積もり。森さんへ' });
   await put('note', { id: 'n2', title: '삼성전자 ABC방문', text: 'การประชุม' });

@@ -20,6 +20,9 @@ const most = 20;
 /** How far down the list is looked for hits on the wanted side. */
 const mostLooked = 320;
 const hiding = ['inboxHidden', 'deletedAt'] as const;
+/** What the user deleted, and drafts that were dismissed or whose mail has a row of its own. */
+const isGone = (table: string, record: { [field: string]: unknown }): boolean =>
+  hiding.some((field) => record[field]) || (table === 'email_send' && ['discarded', 'superseded'].includes(String(record['status'])));
 
 const nameOf = ({ id, messageId }: AnyRecord): string => String(messageId || id).replace(/[<>]/g, '');
 
@@ -28,9 +31,9 @@ export function makeSearch(app: App): Search {
     name: 'search_fts',
     side: '_fts',
     sources: () => _FTS_SOURCES,
-    fieldsOf: (source) => [...searchedFields[source as keyof typeof searchedFields], ...hiding],
-    // A mail that the user deleted is shown nowhere, and to no AI.
-    docFor: (table, record) => (hiding.some((field) => record[field]) ? null : _ftsDocFor(table, record)),
+    fieldsOf: (source) => [...searchedFields[source as keyof typeof searchedFields], ...hiding, 'status'],
+    // It is shown nowhere, and to no AI.
+    docFor: (table, record) => (isGone(table, record) ? null : _ftsDocFor(table, record)),
     dates: ['date', 'sentAt', 'uploadedAt', 'createdAt'],
   });
   /** With their records; the index may be a moment late. */
@@ -44,7 +47,7 @@ export function makeSearch(app: App): Search {
     );
     const hits = found.flatMap((one) => {
       const record = records.get(`${one.table}/${one.id}`);
-      return record && !hiding.some((field) => record[field]) ? { ...one, record } : [];
+      return record && !isGone(one.table, record) ? { ...one, record } : [];
     });
     // What the app sent comes back with the mailbox.
     const copies = new Set(hits.flatMap(({ table, record }) => (table === 'email' ? nameOf(record) : [])));
