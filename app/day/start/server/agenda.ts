@@ -7,6 +7,7 @@ import type { Lite, Store } from '#core/server/store.ts';
 import { isTableName } from '#core/shared/records.ts';
 import { isOver } from '#book/notes/shared/activity.ts';
 import { _cfDayOf, localDay } from '#book/records/shared/calendar-day.ts';
+import { isAccount } from '#book/records/shared/entity-type.ts';
 import { type Fields, firstText } from '#book/records/shared/first-text.ts';
 import { displayName } from '#book/records/shared/record-name.ts';
 import { daysOf } from '#day/calendar/shared/activity-days.ts';
@@ -132,10 +133,12 @@ export function aboutOf(store: Store, task: Partial<Task>, memo: Map<string, Fie
     return known;
   };
   const ref = refOf(task);
-  const other = ref && !['contact', 'company'].includes(ref.type) ? read_(ref.type, ref.id) : {};
+  const isAtAccount = ref !== undefined && isAccount(ref.type);
+  const other = ref && ref.type !== 'contact' && !isAtAccount ? read_(ref.type, ref.id) : {};
   const person = read_('contact', ref?.type === 'contact' ? ref.id : task.contactId || other['contactId']);
-  const company = read_('company', ref?.type === 'company' ? ref.id : task.companyId || other['companyId'] || person['companyId']);
-  return { other, person, company };
+  const accountId = isAtAccount ? ref.id : task.companyId || firstText(other, 'companyId', 'partnerId') || firstText(person, 'companyId', 'partnerId');
+  const company = read_('company', accountId);
+  return { other, person, company: company['id'] ? company : read_('partner', accountId) };
 }
 
 /** Whose a task is: the person, another record it is about, and the company, without what the subject says already. */

@@ -344,6 +344,26 @@ test('a list holds what its words, state and limits ask for, the largest first, 
   expect(await app.api(recordSummary, { type: 'company', id: 'c9' })).toMatchObject({ ok: false, error: 'not found' });
 });
 
+test('a partner’s summary tells of its people and deals, as a customer’s does, and a task on one of them whose it is', async () => {
+  const app = await start();
+  await app.store.put('partner', { id: 'p1', name: 'Nordic Cooling' });
+  await app.store.put('contact', { id: 'ben', firstName: 'Ben', lastName: 'Dahl', partnerId: 'p1', partnerName: 'Nordic Cooling' });
+  await app.store.put('opportunity', { id: 'd1', name: 'Cold room', partnerId: 'p1', partnerName: 'Nordic Cooling' });
+  const call = { subject: 'First call', activityType: 'call', status: 'done', completedAt: '2026-01-05T10:00:00Z' };
+  await app.store.put('activity', { id: 'a1', ...call, entityType: 'contact', entityId: 'ben' });
+  await app.store.put('activity', { id: 'a2', subject: 'Send the drawings', entityType: 'opportunity', entityId: 'd1', dueDate: today });
+  expect(await app.api(recordSummary, { type: 'partner', id: 'p1' })).toMatchObject({
+    companyId: 'p1',
+    done: [{ title: 'First call' }],
+    next: [{ title: 'Send the drawings' }],
+    linked: [
+      { type: 'contact', items: [{ id: 'ben' }] },
+      { type: 'opportunity', items: [{ id: 'd1' }] },
+    ],
+  });
+  expect(await app.api(tasksDue, {})).toMatchObject({ rows: [{ id: 'a2', who: 'Cold room · Nordic Cooling' }] });
+});
+
 test('an agent’s day holds the showings, events and open houses, and a summary what was said of a home', async () => {
   const app = await start();
   await app.use(packs).install(app.use(packs).getPack('real_estate')!);

@@ -74,12 +74,13 @@ test('the week lists what slipped and went quiet; one press changes each as plan
   expect(app.loadConfig().weekClosedAt).toBeTruthy();
 
   // Those that got a next step make room for the rest of a long list.
+  await store.put('partner', { id: 'nordic', name: 'Nordic Cooling' });
   for (let at = 0; at < 41; at += 1) {
-    await store.put('opportunity', { id: `q${at}`, ...quiet });
+    await store.put('opportunity', { id: `q${at}`, ...quiet, companyId: undefined, partnerId: 'nordic' });
     if (at < 40) await put(`next-${at}`, { opportunityId: `q${at}`, dueDate: day(5) });
   }
   const rest = await app.api(readWeek, {});
-  expect(rest.ok && rest.stalling.filter(({ hasTask }) => !hasTask).map(({ id }) => id)).toEqual(['q40']);
+  expect(rest.ok && rest.stalling.filter(({ hasTask }) => !hasTask)).toMatchObject([{ id: 'q40', company: 'Nordic Cooling' }]);
   expect(rest.ok && rest.stalling).toHaveLength(40);
 
   store.patch = () => Promise.reject(new Error('The disk is full'));

@@ -5,6 +5,7 @@ import { answer, type Answered } from '#core/server/feature.ts';
 import { mapInSteps, pause } from '#core/server/pause.ts';
 import { counted } from '#core/shared/counted.ts';
 import { newId } from '#core/shared/records.ts';
+import { accountWith } from '#book/companies/server/door.ts';
 import { deals } from '#book/deals/server/door.ts';
 import { isClosed } from '#book/deals/shared/stages.ts';
 import { isOver, type Activity } from '#book/notes/shared/activity.ts';
@@ -47,8 +48,8 @@ async function weekOf(app: App): Promise<Week> {
     if (waiting.length === most.deals) break;
     await pause();
     const hasTask = await hasOpenTask(app, deal.id);
-    const [name, stage, companyId] = [displayName('opportunity', deal), firstText(deal, 'stage'), firstText(deal, 'companyId')];
-    const company = displayName('company', app.store.get('company', companyId) ?? {}) || firstText(deal, 'company');
+    const [name, stage] = [displayName('opportunity', deal), firstText(deal, 'stage')];
+    const company = accountWith(app.store, firstText(deal, 'companyId', 'partnerId'))?.name || firstText(deal, 'company');
     (hasTask ? planned : waiting).push({ id: deal.id, name, company, stage, why: deal.why, hasTask });
   }
   return {

@@ -15,6 +15,7 @@ import { activitiesWith } from '#book/notes/server/door.ts';
 import type { Activity } from '#book/notes/shared/activity.ts';
 import { anyRecords, customTypes, recordAddresses } from '#book/records/server/door.ts';
 import { shownForm } from '#book/records/shared/calendar-day.ts';
+import { isAccount } from '#book/records/shared/entity-type.ts';
 import { firstText, text } from '#book/records/shared/first-text.ts';
 import { displayName } from '#book/records/shared/record-name.ts';
 import { pluralLabel, singularLabel } from '#book/records/shared/type-label.ts';
@@ -32,8 +33,9 @@ const groupNames: { readonly [type: string]: string } = { buyer_zone: 'Rudi Zadu
 
 /** The records that this one is linked with, and the people and deals of an account. */
 async function linkedRecords({ store, use }: App, type: Table, id: string): Promise<{ type: string; record: AnyRecord }[]> {
-  const own =
-    type === 'company' ? await Promise.all((['contact', 'opportunity'] as const).map((one) => store.find(one, { companyId: id }))) : [];
+  const own = isAccount(type)
+    ? await Promise.all((['contact', 'opportunity'] as const).map((one) => store.find(one, { [`${type}Id`]: id })))
+    : [];
   const [people = [], deals = []] = own as AnyRecord[][];
   const linked = [...use(anyRecords).find(store.getLinked(id)).values()];
   return [...people.map((record) => ({ type: 'contact', record })), ...deals.map((record) => ({ type: 'opportunity', record })), ...linked];
@@ -69,7 +71,7 @@ export function rolesIn(record: AnyRecord, contactId: string): string {
 }
 
 async function activitiesOf({ store }: App, type: Table, id: string): Promise<Activity[]> {
-  const places = { entityId: [id], ...(type === 'company' && { companyId: [id] }), ...(type === 'opportunity' && { opportunityId: [id] }) };
+  const places = { entityId: [id], ...(isAccount(type) && { companyId: [id] }), ...(type === 'opportunity' && { opportunityId: [id] }) };
   const found = await activitiesWith(store, type === 'contact' ? [id] : [], places);
   return found.filter(({ status }) => status !== 'cancelled');
 }
@@ -140,7 +142,7 @@ async function summarize(app: App, type: Table, record: AnyRecord): Promise<Reco
     name: listingOf(app, type, record)?.addr || displayName(type, record) || 'No name',
     label: singularLabel(type, app.use(customTypes).all().get(type)),
     email: firstText(record, 'email'),
-    companyId: type === 'company' ? id : firstText(record, 'companyId'),
+    companyId: isAccount(type) ? id : firstText(record, 'companyId', 'partnerId'),
     address: app.use(recordAddresses)._zvRecordAddress(type, record),
     ...(zone && { buyer: { zone: { id: zone.id } } }),
     ...(stands && { stands }),
