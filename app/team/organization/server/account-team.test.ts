@@ -5,7 +5,7 @@ import { features } from '#features.server.ts';
 import { memberMail } from '#insight/reports/shared/activity.ts';
 import { teammates } from '#team/sync/server/door.ts';
 import { exchange, startTeam } from '../../../../services/cloud/testing-team.ts';
-import { changeTeam, renameSelf } from './account-team.ts';
+import { changeTeam, readdressMember, renameSelf } from './account-team.ts';
 import { addTeamMember, changeAccountTeam, membersFromLog, teamNames } from '../shared/account-team.ts';
 
 test('an account’s team keeps the names it had as a text, has nobody twice and at most one owner', async () => {
@@ -32,7 +32,10 @@ test('an account’s team keeps the names it had as a text, has nobody twice and
   await app.store.put('partner', { id: 'Part-1', name: 'Orr Trading' });
   const ofPartner = { entityType: 'company', entityId: 'Part-1', op: 'add' as const, member: { name: 'Ann Lee' } };
   expect(await app.api(changeAccountTeam, ofPartner)).toMatchObject({ ok: true });
-  expect(app.store.get('partner', 'Part-1')).toMatchObject({ accountTeam: [{ name: 'Ann Lee' }] });
+  await app.store.put('contact', { id: 'Cont-2', partnerId: 'Part-1', nam: 'Dee Orr' });
+  expect(await app.api(membersFromLog, { companyId: 'Part-1' })).toEqual({ ok: true, members: 1 });
+  expect(app.store.get('partner', 'Part-1')).toMatchObject({ accountTeam: [{ name: 'Ann Lee' }, { name: 'Dee Orr' }] });
+  expect(await app.api(teamNames, {})).toMatchObject({ members: ['Ann Lee', 'Cy Roth', 'Dee Orr', 'Elin Berg'] });
   for (const wrong of [
     { ...of, op: 'add' as const, member: { role: 'x' } },
     { ...of, op: 'remove' as const, memberId: 'gone' },
@@ -97,8 +100,14 @@ test('whoever has another name owns their accounts under it', async () => {
     { id: 'b', name: 'Cleo Marsh', email: 'another@quill.example' },
   ];
   await app.store.put('company', { id: 'Comp-1', companyName: 'Marsvik', accountOwner: 'Cleo Marsh', accountTeam });
+  await app.store.put('partner', { id: 'Part-1', name: 'Orr Trading', accountTeam });
   await app.saveConfig({ userName: 'Cleo Ashe' });
   await renameSelf(app);
+  await readdressMember(app, { from: 'cleo@quill.example', to: 'cleo@ashe.example' });
+  expect(app.store.get('partner', 'Part-1')?.['accountTeam']).toMatchObject([
+    { name: 'Cleo Ashe', email: 'cleo@ashe.example' },
+    { name: 'Cleo Marsh' },
+  ]);
   expect(app.store.get('company', 'Comp-1')).toMatchObject({
     accountOwner: 'Cleo Ashe',
     accountTeam: [{ name: 'Cleo Ashe' }, { name: 'Cleo Marsh' }],

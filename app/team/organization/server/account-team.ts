@@ -7,7 +7,7 @@ import { Refusal } from '#core/server/reply.ts';
 import type { Incoming } from '#core/server/store.ts';
 import { isTableName, newId } from '#core/shared/records.ts';
 import { ownName } from '#core/shared/self.ts';
-import { meantType } from '#book/companies/server/door.ts';
+import { accountWith, meantType, peopleAt } from '#book/companies/server/door.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
 import { nameKey } from '#book/contacts/shared/name-key.ts';
 import { teammates } from '#team/sync/server/door.ts';
@@ -23,6 +23,8 @@ import {
 import type { LocalPerson } from '../shared/config.ts';
 import { memberKey } from '../shared/roster.ts';
 import type { TeamMember } from '../shared/routes.ts';
+
+const accounts = ['company', 'partner'] as const;
 
 function changed(team: TeamMember[], change: TeamChange): TeamMember[] {
   if (change.op === 'add') {
@@ -120,7 +122,7 @@ function readdressed(team: TeamMember[], from: string, to: string): TeamMember[]
 
 /** A colleague has another address: the teams of the accounts that they work on know them by it, and so does the user's own list. */
 export async function readdressMember(app: App, { from, to }: { from: string; to: string }, onlyOwn = false): Promise<void> {
-  for (const type of ['company', 'org'] as const) {
+  for (const type of [...accounts, 'org'] as const) {
     for (const { id, accountTeam, syncedFromInstall } of await app.store.findLiteSoon(type, ['accountTeam', 'syncedFromInstall'])) {
       if (
         !String(accountTeam ?? '')
@@ -146,13 +148,14 @@ export async function renameSelf(app: App): Promise<void> {
   const [name, own, former] = [ownName(config), plain(config.userEmail), config.formerNames ?? []];
   const isStale = (one: TeamMember): boolean => plain(one.email) === own && former.includes(one.name ?? '');
   if (!own || !former.length) return;
-  for (const { id, accountTeam } of await app.store.findLiteSoon('company', ['accountTeam'])) {
-    const due = pause();
-    if (due) await due;
-    if (!former.some((one) => String(accountTeam ?? '').includes(one)) || !teamOf(app.store.get('company', id)?.accountTeam).some(isStale))
-      continue;
-    await changeTeam(app, 'company', id, (team) => team.map((one) => (isStale(one) ? { ...one, name } : one)));
-  }
+  for (const type of accounts)
+    for (const { id, accountTeam } of await app.store.findLiteSoon(type, ['accountTeam'])) {
+      const due = pause();
+      if (due) await due;
+      if (!former.some((one) => String(accountTeam ?? '').includes(one)) || !teamOf(accountWith(app.store, id)?.record['accountTeam']).some(isStale))
+        continue;
+      await changeTeam(app, type, id, (team) => team.map((one) => (isStale(one) ? { ...one, name } : one)));
+    }
 }
 
 const text = z.string().max(1000).optional();
@@ -181,11 +184,12 @@ export const accountTeamRoutes: Answered[] = [
     }),
   ),
   answer(membersFromLog, { companyId: z.string().min(1) }, async ({ companyId }, app) => {
-    const before = teamOf(app.store.get('company', companyId)?.accountTeam).length;
-    const people = [app.store.get('company', companyId), ...(await app.store.find('contact', { companyId }))];
+    const account = accountWith(app.store, companyId);
+    const before = teamOf(account?.record['accountTeam']).length;
+    const people = account ? [account.record, ...(await peopleAt(app.store, account))] : [];
     const names = new Set(
       people
-        .flatMap((one) => firstText(one ?? {}, 'nam').split(/[,;/]/))
+        .flatMap((one) => firstText(one, 'nam').split(/[,;/]/))
         .map((name) => name.trim())
         .filter(Boolean),
     );
@@ -196,11 +200,12 @@ export const accountTeamRoutes: Answered[] = [
   }),
   answer(teamNames, {}, async (_, { store }) => {
     const names = new Set<string>();
-    await eachInSteps(await store.findLiteSoon('company', ['accountTeam']), ({ accountTeam }) => {
-      const kept = String(accountTeam ?? '');
-      if (!kept || kept === '[]') return;
-      for (const { name } of teamOf(kept.startsWith('[') ? JSON.parse(kept) : kept)) if (name) names.add(name);
-    });
+    for (const type of accounts)
+      await eachInSteps(await store.findLiteSoon(type, ['accountTeam']), ({ accountTeam }) => {
+        const kept = String(accountTeam ?? '');
+        if (!kept || kept === '[]') return;
+        for (const { name } of teamOf(kept.startsWith('[') ? JSON.parse(kept) : kept)) if (name) names.add(name);
+      });
     return { ok: true, members: [...names].toSorted((a, b) => a.localeCompare(b)) };
   }),
 ];
