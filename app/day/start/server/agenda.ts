@@ -136,7 +136,9 @@ export function aboutOf(store: Store, task: Partial<Task>, memo: Map<string, Fie
   const isAtAccount = ref !== undefined && isAccount(ref.type);
   const other = ref && ref.type !== 'contact' && !isAtAccount ? read_(ref.type, ref.id) : {};
   const person = read_('contact', ref?.type === 'contact' ? ref.id : task.contactId || other['contactId']);
-  const accountId = isAtAccount ? ref.id : task.companyId || firstText(other, 'companyId', 'partnerId') || firstText(person, 'companyId', 'partnerId');
+  const accountId = isAtAccount
+    ? ref.id
+    : task.companyId || firstText(other, 'companyId', 'partnerId') || firstText(person, 'companyId', 'partnerId');
   const company = read_('company', accountId);
   return { other, person, company: company['id'] ? company : read_('partner', accountId) };
 }

@@ -152,7 +152,10 @@ export async function renameSelf(app: App): Promise<void> {
     for (const { id, accountTeam } of await app.store.findLiteSoon(type, ['accountTeam'])) {
       const due = pause();
       if (due) await due;
-      if (!former.some((one) => String(accountTeam ?? '').includes(one)) || !teamOf(accountWith(app.store, id)?.record['accountTeam']).some(isStale))
+      if (
+        !former.some((one) => String(accountTeam ?? '').includes(one)) ||
+        !teamOf(accountWith(app.store, id)?.record['accountTeam']).some(isStale)
+      )
         continue;
       await changeTeam(app, type, id, (team) => team.map((one) => (isStale(one) ? { ...one, name } : one)));
     }

@@ -24,9 +24,9 @@ export interface CompanySides {
   sideOf(companyId: string): Side | '';
   /** Empty also for a company whose side can't be told. */
   _tsSideOfCompany(companyId: string): Side | '';
-  /** A company that was written, or got its first record, may have changed its side. */
   /** Whether a sent mail is the user's own business, whoever got it. */
   isPrivateSend(mail: Partial<MailRow>): boolean;
+  /** A company that was written, or got its first record, may have changed its side. */
   noteWrite(write: Write): void;
 }
 export const companySides: Service<CompanySides> = service('the sides of accounts');

@@ -70,9 +70,16 @@ function rootHere(app: App, key: string): string {
   return root ? `${root.type}:${root.rec.id}` : '';
 }
 
+/** What is written about a partner's people names the partner as their company. */
+function ofPartner({ store }: App, key: string): string {
+  const [type, id] = split(key);
+  const partner = `partner:${id}`;
+  return type === 'company' && (store.get('partner', id) || store.get('rec_offer', partner)) ? partner : key;
+}
+
 /** A note on a contact that is held itself joins the account that is offered with it. */
 export async function _rsRootKeyResolve(app: App, incoming: RecordChange): Promise<string> {
-  let key = _rsRootKeyOfEv(incoming);
+  let key = ofPartner(app, _rsRootKeyOfEv(incoming));
   if (!('rid' in incoming)) return key;
   const own = `${incoming.type}:${incoming.rid}`;
   const here = rootHere(app, own);

@@ -572,6 +572,21 @@ test('a colleague whom one does not follow offers an account, which comes whole 
   expect(b.store.count('rec_hold')).toBe(0);
 });
 
+test('a partner is offered with what was written about its people, and once accepted, news of them comes by itself', async () => {
+  await using team = await startTeam([ann, ben], { enabled: true, follows: [] });
+  const [a, b] = team.installs;
+  await a.store.put('partner', { id: 'Partner-1', name: 'Nordic Cooling', shareWith: b.loadConfig().installId! });
+  await a.store.put('contact', { id: 'Contact-1', name: 'Dee', partnerId: 'Partner-1' });
+  await a.store.put('note', { id: 'Note-1', text: 'Called', entityType: 'contact', entityId: 'Contact-1' });
+  await exchange(a, b);
+  expect(b.store.getAll('rec_offer')).toMatchObject([{ id: 'partner:Partner-1', label: 'Nordic Cooling' }]);
+  await b.api(settleOffer, { root: 'partner:Partner-1', action: 'accept' });
+  await a.store.put('note', { id: 'Note-2', text: 'Called again', entityType: 'contact', entityId: 'Contact-1' });
+  await exchange(a, b);
+  expect(b.store.getAll('note').map(({ id }) => id)).toEqual(['Note-1', 'Note-2']);
+  expect(b.store.count('rec_hold')).toBe(0);
+});
+
 test('a removed member loses what was shared and keeps their own; a service that can’t be reached erases nothing', async () => {
   await using team = await startTeam([ann, ben]);
   const [a, b] = team.installs;
