@@ -53,6 +53,16 @@ test('a note that can not be pinned says so and stays in its input', async () =>
   expect(document.querySelector<HTMLTextAreaElement>('#dashNoteText')?.value).toBe('Call Dana');
 });
 
+test('a card that was removed by mistake comes back where it stood', async () => {
+  const refused = served.answers['POST /api/dashboard/cards'];
+  served.answers['POST /api/dashboard/cards'] = (sent: HomeCard) => (cards.push(sent), { ok: true });
+  await on._dpRemoveCard('b');
+  expect(drawn()).toBe('acd');
+  [...document.querySelectorAll<HTMLButtonElement>('#toasts button')].find(({ textContent }) => textContent.includes('Undo'))?.click();
+  await vi.waitFor(() => expect(drawn()).toBe('abcd'));
+  served.answers['POST /api/dashboard/cards'] = refused;
+});
+
 test('an action card opens no script, data or file', async () => {
   const open = vi.spyOn(window, 'open').mockReturnValue(null);
   for (const url of [' JavaScript:alert(1)', 'data:text/html,x', 'file:///etc/passwd', 'slack://open', 'harlow.example']) {

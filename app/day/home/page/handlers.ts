@@ -17,6 +17,7 @@ export {
   _dashStartAutoRefresh,
   _dashToggleSpan,
   _dashUpdateCardData,
+  _dpPutBack,
   _dpRemoveCard,
 } from './cards/saved.ts';
 export * from './hot.ts';

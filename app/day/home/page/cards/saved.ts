@@ -60,13 +60,27 @@ export async function _dashSaveCardTitle(id: string, title: string): Promise<voi
   await changeCard(id, (card) => (card.title = title));
 }
 
+/** Puts a card that was removed back before the one that it stood before. */
+export async function _dpPutBack(removed: HomeCard, nextId: string): Promise<void> {
+  if (!(await on._dashPinCard(removed)) || !nextId) return;
+  await changeAndDraw(removed.id, (card, cards) => {
+    cards.splice(cards.indexOf(card), 1);
+    const at = cards.findIndex(({ id }) => id === nextId);
+    cards.splice(at < 0 ? cards.length : at, 0, card);
+  });
+}
+
 /** Its text goes with it, so one press brings it back. */
 export async function _dpRemoveCard(id: string): Promise<void> {
   let removed: HomeCard | undefined;
-  const { error } = await changeCard(id, (card, cards) => ([removed] = cards.splice(cards.indexOf(card), 1)));
+  let nextId = '';
+  const { error } = await changeCard(id, (card, cards) => {
+    nextId = cards[cards.indexOf(card) + 1]?.id ?? '';
+    [removed] = cards.splice(cards.indexOf(card), 1);
+  });
   await on._dashLoadPinned();
   if (error || !removed) return;
-  const undo = { actionLabel: 'Undo', onclickJs: call('_dashPinCard', removed) };
+  const undo = { actionLabel: 'Undo', onclickJs: call('_dpPutBack', removed, nextId) };
   showToast({ kind: 'info', id: 'card-removed', title: `${removed.title || 'The card'} was removed`, ...undo });
 }
 
