@@ -17,7 +17,7 @@ import { googleRoutes } from './google/guests.ts';
 import { inviteRoutes } from './invite/invites.ts';
 import { rsvpRoutes } from './invite/rsvp.ts';
 import { dayEntries } from './on-day.ts';
-import { makeMeetingSweep, reminderRoutes } from './reminders.ts';
+import { makeMeetingSweep, reminderRoutes, settleInvitation } from './reminders.ts';
 
 export const calendar: ServerFeature = {
   services: [provide(feedReader, makeFeedReader), provide(googleCal, makeGoogleCal), provide(bookingSweep, makeBookingSweep)],
@@ -46,7 +46,7 @@ export const calendar: ServerFeature = {
     // A colleague may move the user's meeting, but not take it from its guests.
     const isEdit = write.actor === 'sync' && write.action === 'update';
     if (write.table === 'activity' && (write.actor === 'user' || isEdit)) tellGoogle(app, write);
-    return followEvent(write, app);
+    return write.table === 'activity' ? settleInvitation(app, write) : followEvent(write, app);
   },
   mail: {
     onImport: (mail, files, app) => _importInviteMeetings(app, mail, files, app.store.get('contact', mail.contactId ?? '')),

@@ -1,7 +1,7 @@
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import { startTestApp, type TestApp } from '#core/server/testing.ts';
 import { features } from '#features.server.ts';
-import { updateActivity } from '../shared/activity-routes.ts';
+import { settleActivity, updateActivity } from '../shared/activity-routes.ts';
 import { ackMeeting, type Upcoming, upcomingMeetings } from '../shared/reminders.ts';
 import { makeMeetingSweep } from './reminders.ts';
 
@@ -117,4 +117,16 @@ test('each date of a weekly invitation stands once, also when the invitation is 
     const dates = await app.store.find('meeting', { uid: 'weekly' });
     expect(dates.map(({ startsAt = '' }) => Date.parse(startsAt))).toEqual([0, 7, 14].map((days) => Date.parse(at(600 + days * 1440))));
   }
+});
+
+test('the mail that invited to a meeting rings no reminder once the user moved it or took it off the calendar', async () => {
+  later(60);
+  const startsAt = at(10);
+  for (const id of ['gone', 'later']) {
+    await app.store.put('meeting', { id: `meet_${id}`, emailId: id, subject: id, startsAt });
+    await app.store.put('activity', { id, activityType: 'meeting', subject: id, meetingStart: startsAt });
+  }
+  await app.api(settleActivity, { action: 'delete', activityId: 'gone' });
+  await app.api(updateActivity, { action: 'update', activityId: 'later', updates: { meetingStart: at(300) } });
+  await expect.poll(async () => (await due()).map(({ id }) => id)).toEqual([]);
 });

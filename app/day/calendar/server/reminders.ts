@@ -6,8 +6,8 @@ import { firstAddress } from '#core/shared/header-addresses.ts';
 import { eachInSteps, pause } from '#core/server/pause.ts';
 import { refuse } from '#core/server/reply.ts';
 import { sortInSteps } from '#core/server/sort-in-steps.ts';
-import { isOver } from '#book/notes/shared/activity.ts';
-import type { Lite } from '#core/server/store.ts';
+import { type Activity, isOver } from '#book/notes/shared/activity.ts';
+import type { Lite, Write } from '#core/server/store.ts';
 import { timeOf } from '#mail/mailbox/shared/message.ts';
 import { ownOnes } from '#team/sync/server/door.ts';
 import { typesFrom, wordsOf as typeWords } from '../shared/activity-types.ts';
@@ -84,6 +84,22 @@ export function makeMeetingSweep(app: App): () => Promise<void> {
     }
     if (found) app.log(`[meetings] found ${found} upcoming meeting invite(s) in mail`);
   };
+}
+
+/** Once the user moved a meeting or took it off the calendar, the mail that invited to it calls nobody to the old time. */
+export async function settleInvitation({ store, now }: App, write: Write): Promise<void> {
+  const { action, record, previous, actor, reason, into } = write;
+  const isDeleted = action === 'delete';
+  if (actor !== 'user' || (isDeleted && (reason || into))) return;
+  const [before, start] = [(isDeleted ? record : previous) as Activity | undefined, (record as Activity).meetingStart];
+  const at = Date.parse(before?.meetingStart ?? '');
+  if (!before || !at || (!isDeleted && Date.parse(start ?? '') === at)) return;
+  const names = namesOfActivity(before);
+  for (const meeting of await startingBetween(store, 'meeting', at, at)) {
+    const isFromMail = meeting.emailId && meeting.source !== 'outlook' && !meeting.doneAt;
+    if (isFromMail && namesOfMeeting(meeting).some((name) => names.includes(name)))
+      await store.patch('meeting', meeting.id, { doneAt: new Date(now()).toISOString() }, { actor: 'system' });
+  }
 }
 
 interface Marks {
