@@ -142,7 +142,7 @@ test('an account that is a partner here makes no company, and its people, deals 
   expect(app.store.getAll('company').map(({ companyName }) => companyName)).toEqual(['orme.example']);
   expect([app.store.getAll('contact'), app.store.getAll('opportunity')]).toMatchObject([
     [{ partnerId: 'k', company: 'Harlow' }],
-    [{ partnerId: 'k' }],
+    [{ partnerId: 'k', partnerName: 'Harlow', company: '' }],
   ]);
   expect(app.store.getAll('note')).toMatchObject([{ entityType: 'partner', entityId: 'k' }]);
   // Whatever it is called by now.

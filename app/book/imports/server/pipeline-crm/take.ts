@@ -113,8 +113,8 @@ export async function takeDeal(run: Run, entry: Entry): Promise<void> {
   const { pid, name } = deal;
   report.deals.read += 1;
   if (!name) return void (report.deals.skipped += 1);
-  const company =
-    partnerOf(run, deal.companyPid, deal.companyName, '') ?? book.find('company', pidKey(deal.companyPid), companyKey(deal.companyName));
+  const partner = partnerOf(run, deal.companyPid, deal.companyName, '');
+  const company = partner ?? book.find('company', pidKey(deal.companyPid), companyKey(deal.companyName));
   const found = book.find('opportunity', pidKey(pid), dealKey(name, company?.id));
   if (found) {
     report.deals.matched += 1;
@@ -129,8 +129,9 @@ export async function takeDeal(run: Run, entry: Entry): Promise<void> {
     amount: deal.amount,
     closeDate: deal.closeDate || (deal.closedAt && localDay(new Date(deal.closedAt))),
     companyId: company?.id ?? '',
-    company: firstText(company ?? {}, 'companyName', 'name') || deal.companyName,
-    url: firstText(company ?? {}, 'companyUrl', 'url'),
+    // A partner is no deal's company.
+    company: partner ? '' : firstText(company ?? {}, 'companyName', 'name') || deal.companyName,
+    url: partner ? '' : firstText(company ?? {}, 'companyUrl', 'url'),
     contactId: contact?.id ?? '',
     owner: '',
     pipelineCrmId: pid,
