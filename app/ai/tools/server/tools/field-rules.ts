@@ -31,6 +31,9 @@ function registeredFields({ use }: App, type: string): string[] {
 /** A name without what parts its words: "account owner" and "account_owner" are accountOwner. */
 export const inOneWord = (name: string): string => name.toLowerCase().replace(/[\s_-]/g, '');
 
+/** "Phone number" and "email address" are the phone and the email. A company number is not the company, nor an industry code the industry. */
+const saidTwice = /(?<=phone|mobile|cell|fax|e-?mail|street|zip|linkedin|website)[\s_](?:number|address|code|url|profile)$/i;
+
 /** Tells under which key a field is stored that a model named as people say it. The user's own Owner stays Owner. */
 export function storedKeys(app: App, type: string): (name: string) => string {
   const kept = [...(type === 'company' ? [] : (fieldsOf(ownNames, type) ?? [])), ...registeredFields(app, type)];
@@ -40,8 +43,7 @@ export function storedKeys(app: App, type: string): (name: string) => string {
   const usual = (name: string): string => normalizeFieldName(name, type === 'partner' ? 'company' : type);
   const found = (name: string): string | undefined =>
     byName.get(name.trim().toLowerCase()) ?? (usual(name) === name.trim() ? known.get(inOneWord(name)) : usual(name));
-  // "Phone number" and "email address" are the phone and the email.
-  return (name) => found(name) ?? found(name.replace(/[\s_](number|address|code|url|profile)$/i, '')) ?? name.trim();
+  return (name) => found(name) ?? found(name.replace(saidTwice, '')) ?? name.trim();
 }
 
 /** "Make me the owner" names the user, whose own name the lists show. */

@@ -101,6 +101,9 @@ test('a field is found however its words are parted, and a deal is won by its st
   expect(app.store.get('company', 'har')).toMatchObject({ accountOwner: 'Ann Lee' });
   await update('company', 'har', { owner: 'me' });
   expect(app.store.get('company', 'har')).toMatchObject({ accountOwner: 'Sam Own' });
+  await update('company', 'har', { 'company number': '04812345', 'industry code': '2651', 'phone number': '+1 503 555 0148' });
+  expect(app.store.get('company', 'har')).toMatchObject({ companyName: 'Harlow & Sons', companyPhone: expect.stringContaining('0148') });
+  expect(app.store.get('company', 'har')?.companyIndustry).not.toBe('2651');
   expect(await update('opportunity', 'deal', { status: 'won' })).toContain('stage: Qualified → Closed Won');
   expect(await update('opportunity', 'deal', { status: 'On hold' })).toContain('status: (empty) → On hold');
   expect(await update('opportunity', 'deal', { status: 'open' })).toMatch(/^Nothing to change/);
@@ -110,6 +113,13 @@ test('a person moves to another account by its id, and a deal’s contact goes b
   await app.store.put('company', { id: 'acme-001', companyName: 'Acme' });
   await update('contact', 'ann', { companyId: 'acme-001' });
   expect(app.store.get('contact', 'ann')).toMatchObject({ companyId: 'acme-001', company: 'Acme' });
+  // Who worked for a partner leaves it, also for one of two companies that are called alike.
+  await app.store.put('partner', { id: 'kaya', name: 'Kaya Freight' });
+  for (const id of ['peak-1', 'peak-2']) await app.store.put('company', { id, companyName: 'Peak' });
+  await app.store.put('contact', { id: 'bea', firstName: 'Bea', company: 'Kaya Freight', partnerId: 'kaya', partnerName: 'Kaya Freight' });
+  await update('contact', 'bea', { companyId: 'peak-2' });
+  expect(app.store.get('contact', 'bea')).toMatchObject({ companyId: 'peak-2', company: 'Peak' });
+  expect(app.store.get('contact', 'bea')?.partnerId).toBeUndefined();
   expect(await update('contact', 'ann', { companyId: 'Harlow', 'phone number': '555' })).toMatch(
     /phone: .* → 555\. Not changed: companyId "Harlow"/,
   );

@@ -2,12 +2,13 @@ import type { App } from '#core/server/app.ts';
 import { askSelf } from '#core/server/own-route.ts';
 import { callerMark, callerMode } from '#core/server/caller-mark.ts';
 import { phrase } from '#core/shared/phrase.ts';
-import { newId, tableName, type AnyRecord, type TableName } from '#core/shared/records.ts';
+import { newId, type AnyRecord, type TableName } from '#core/shared/records.ts';
 import { isFromOutside, keptFromOutside } from '#ai/mcp/server/door.ts';
 import { aiAudit } from '#ai/models/server/door.ts';
 import { accountWith, companies } from '#book/companies/server/door.ts';
 import { isJoined } from '#book/companies/shared/joined.ts';
 import { liftsOptOut } from '#book/contacts/shared/contact-status.ts';
+import { moveContact } from '#book/contacts/shared/people-routes.ts';
 import { splitName } from '#book/contacts/shared/person-name.ts';
 import { deals } from '#book/deals/server/door.ts';
 import { updateDeal } from '#book/deals/shared/deal-routes.ts';
@@ -135,14 +136,6 @@ const createRecord: AiTool = {
   },
 };
 
-/** Puts a person on an account by its id: what names it goes along. Of two that are called alike, the one that is meant. */
-async function moveTo(app: App, { id, company }: AnyRecord, account: { id: string; name: string }): Promise<string> {
-  await askSelf(app, saveField, { entityType: tableName('contact'), entityId: id, field: 'company', value: account.name });
-  const { companyId, partnerId } = app.store.get('contact', id) ?? {};
-  if (![companyId, partnerId].includes(account.id)) await app.store.patch('contact', id, { companyId: account.id });
-  return changeOf('company', company, account.name);
-}
-
 /** Each field goes the way of a cell that the user typed into. Gives what changed and what did not, in words. */
 async function setFields(app: App, { type, record }: Target, given: Fields): Promise<{ changes: string[]; refusals: string[] }> {
   const said = { changes: [] as string[], refusals: [] as string[] };
@@ -160,8 +153,11 @@ async function setFields(app: App, { type, record }: Target, given: Fields): Pro
       said.refusals.push(`${name} (they opted out, and only the user lifts that, on the page of the contact)`);
     } else if (type === 'contact' && field === 'companyId' && cellText(value)) {
       const account = accountWith(app.store, cellText(value));
-      if (account) said.changes.push(await moveTo(app, record, account));
-      else said.refusals.push(`${name} "${cellText(value)}" (search_records gives the account’s id)`);
+      if (account) {
+        // By its id: of two accounts that are called alike, it is the one that is meant.
+        const { company } = await askSelf(app, moveContact, { contactId: record.id, toCompanyId: account.id });
+        said.changes.push(changeOf('company', record['company'], company.name));
+      } else said.refusals.push(`${name} "${cellText(value)}" (search_records gives the account’s id)`);
     } else {
       const saved = await app.api(saveField, {
         entityType: type,
