@@ -56,7 +56,19 @@ async function idsOf({ use }: App, email: string, lead?: Lead): Promise<string[]
   return [...new Set([...contacts.map(({ id }) => id), ...(lead ? [lead.id, lead.contactId ?? ''] : [])])].filter(Boolean);
 }
 
-/** Cancels what has yet to go to these people in these sequences, and counts it. */
+/** What has yet to go to these people in these sequences. */
+async function goingTo({ store }: App, ids: readonly string[], sequenceIds: readonly string[], step?: number): Promise<ScheduledEmail[]> {
+  const rows: ScheduledEmail[] = [];
+  for (const contactId of ids) rows.push(...(await store.find('scheduled_email', { contactId })));
+  return rows.filter(
+    (row) =>
+      hasStatus(row, [...activeStatuses, 'handed']) &&
+      sequenceIds.includes(row.sequenceId || '-') &&
+      (step === undefined || row.stepNum === step),
+  );
+}
+
+/** Cancels it, and counts it. */
 export async function cutSends(
   app: App,
   ids: readonly string[],
@@ -64,15 +76,7 @@ export async function cutSends(
   reason: string,
   step?: number,
 ): Promise<number> {
-  const rows: ScheduledEmail[] = [];
-  for (const contactId of ids) rows.push(...(await app.store.find('scheduled_email', { contactId })));
-  const going = rows.filter(
-    (row) =>
-      hasStatus(row, [...activeStatuses, 'handed']) &&
-      sequenceIds.includes(row.sequenceId || '-') &&
-      (step === undefined || row.stepNum === step),
-  );
-  return app.use(sendQueue).cancel(going, reason);
+  return app.use(sendQueue).cancel(await goingTo(app, ids, sequenceIds, step), reason);
 }
 
 export function guestIds(app: App, lead: Lead): Promise<string[]> {
@@ -136,16 +140,19 @@ export function followSeat(app: App, lead: Lead, previous: Partial<Lead> = {}): 
   const [state, isNew] = [registrationState(lead.status), previous.eventId !== lead.eventId];
   if (!lead.eventId || lead.syncedFromInstall) return;
   if (isNew ? state === 'unregistered' : state === registrationState(previous.status)) return;
+  // Who is not coming may be a qualified lead all the same.
+  if (!isNew && state === 'registered' && !/^\s*registered\s*$/i.test(lead.status ?? '')) return;
   const changedAt = pageTime(app, lead.eventRegId ?? '');
   app.after('the mails of a guest who changed', settledMs, async () => {
     const [now, found] = [app.store.get('lead', lead.id), app.use(eventRecords).byId(lead.eventId ?? '')];
     if (!found || !now || registrationState(now.status) !== state) return;
     const [event, seat] = [found.rec, isNew ? undefined : onPage(now)];
+    const { inviteSeqId = '', registeredSeqId = '' } = event;
     if (state === 'waitlist') return void (await onWaitlisted(app, now.email ?? '', event));
     if (state === 'unregistered') await leaveSequences(app, now, event);
     // Who has a seat on the page again is reminded of the event like all others; a list confirms nothing.
-    else if (seat) await guestChanged(app, found, now, true);
-    else await cutSends(app, await guestIds(app, now), [event.inviteSeqId ?? ''], 'registered');
+    else if (seat && !(await goingTo(app, await guestIds(app, now), [registeredSeqId])).length) await guestChanged(app, found, now, true);
+    else await cutSends(app, await guestIds(app, now), [inviteSeqId], 'registered');
     if (seat) await app.use(retries).ensure(seating, now.eventRegId ?? '', { ...seat, quiet: true, changedAt });
   });
 }

@@ -8,6 +8,7 @@ import { startWorld } from '../../../../services/cloud/testing.ts';
 import type { EventRecord } from '../shared/event.ts';
 import type { GuestOperations } from '../shared/function.ts';
 import {
+  cancelRegistration,
   deleteEventPage,
   eventOfPerson,
   eventRegistrants,
@@ -231,6 +232,36 @@ test('a guest who cancels gets the same calendar entry taken off, and a deleted 
   expect(await ann.api(pullRegistrations, {})).toMatchObject({ imported: 0, total: 1 });
   expect(await ann.store.find('lead', { source: 'event' })).toMatchObject([{ name: 'Cy', status: 'unregistered', registered: false }]);
   expect(eventToken).toMatch(/^[0-9a-f]{32}$/);
+});
+
+test('what a list says of a guest gives them no seat unless it says so, and a host’s own word keeps its confirmation', async () => {
+  const { world, ann, published, register } = await start();
+  await using _ = world;
+  await register('Cy');
+  await register('Dee');
+  await ann.api(pullRegistrations, {});
+  const leads = await ann.store.find('lead', { eventId: 'dinner' });
+  const [cy, dee] = ['Cy', 'Dee'].map((guest) => leads.find(({ name }) => name === guest)!.id) as [string, string];
+  const stepsFor = async (contactId: string): Promise<unknown[]> =>
+    (await ann.store.find('scheduled_email', { contactId, status: 'pending' })).map(({ stepNum }) => stepNum);
+  expect(await ann.api(cancelRegistration, { leadId: cy })).toMatchObject({ ok: true });
+  // They are not coming, and are a lead like any other.
+  await ann.store.patch('lead', cy, { status: 'Qualified' });
+  await ann.store.patch('lead', dee, { status: 'unregistered' });
+  const seats = async (): Promise<unknown> => {
+    await ann.api(pullRegistrations, {});
+    return ann.loadConfig().eventRooms?.[0]?.regCount;
+  };
+  await expect.poll(seats, { timeout: 10_000 }).toBe(1);
+  expect(await stepsFor(cy)).toEqual([]);
+
+  await ann.api(deleteEventPage, { id: published.room.id });
+  expect(await ann.api(promoteGuest, { leadId: dee, over: true })).toMatchObject({ ok: true });
+  expect(await stepsFor(dee)).toEqual([1, 2, 3, 4]);
+  await ann.store.patch('lead', cy, { status: 'unregistered' });
+  await ann.store.patch('lead', cy, { status: 'registered' });
+  await expect.poll(() => stepsFor(cy), { timeout: 10_000 }).toEqual([2, 3, 4]);
+  expect(await stepsFor(dee)).toEqual([1, 2, 3, 4]);
 });
 
 test('who registers again after their lead was deleted has a seat, also where the app has yet to tell the page', async () => {
