@@ -140,7 +140,9 @@ export async function _ppZonePost(roomId: string): Promise<void> {
       tell(answer.error || 'The zone was not updated', 'late');
       return showToast({ kind: 'error', title: 'Zone not updated', msg: answer.error || 'No reason given.' });
     }
-    const told = answer.notified ? `${counted(answer.notified, 'follower')} told.` : 'Nobody is following it yet, so nobody was told.';
+    const told = answer.notified
+      ? `${counted(answer.notified, 'follower')} told.`
+      : 'Nobody was told: nobody follows it yet, or it showed the same before.';
     tell(`v${version} is on the zone (${counted(answer.rows, 'row')}).`, 'ok');
     zones = zones.map((zone) => (zone.id === roomId ? { ...zone, hasPricing: true, rows: answer.rows, otherDeal: false } : zone));
     control.textContent = 'Update the zone';
