@@ -16,7 +16,7 @@ import { makePublishing, takeDown } from './publishing.ts';
 import { _zmSweepTick } from './service/media.ts';
 import { makeRooms } from './service/rooms.ts';
 import { forgetReader, forgetting } from './erased.ts';
-import { followLeaver } from './left-reader.ts';
+import { followLeaver, leaving } from './left-reader.ts';
 import { followAddress } from './moved-address.ts';
 import { handOver } from './take-over.ts';
 import { makeTurns, turns } from './turns.ts';
@@ -51,7 +51,7 @@ export const hub: ServerFeature = {
     heavy: { prospect_room: ['content', 'rawBlocks'] },
   },
   config: { secrets: ['agentConsoleUrl'] },
-  retried: [takeDown, forgetting],
+  retried: [takeDown, forgetting, leaving],
   afterErase: forgetReader,
   handOver: [handOver],
   addressMoved: followAddress,

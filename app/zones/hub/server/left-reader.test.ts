@@ -1,7 +1,8 @@
 import { expect, test } from 'vitest';
+import { retries, retryEveryMs } from '#core/server/retries.ts';
 import { features } from '#features.server.ts';
 import { startWorld } from '../../../../services/cloud/testing.ts';
-import { takeOffPages } from './left-reader.ts';
+import { leaving, takeOffPages } from './left-reader.ts';
 import { publishTestZone } from './testing.ts';
 
 test('who is at another account now, or no longer there, is a reader of the customer’s page no more', async () => {
@@ -26,4 +27,15 @@ test('who is at another account now, or no longer there, is a reader of the cust
   expect(await ask('roomGet', { ref: ofTom, dev: 'phone' })).toMatchObject({ ok: false, needPassword: true });
   const notes = await app.store.find('note', { entityId: 'Comp-1' });
   expect(notes.map(({ text }) => text).sort()).toEqual([expect.stringContaining('Kari'), expect.stringContaining('Tom')]);
+
+  // Without a network it is done later.
+  const [{ fetch }, now] = [app, app.now()];
+  app.fetch = () => Promise.reject(new Error('No connection'));
+  await app.store.patch('contact', 'Elin', { companyId: 'Comp-2' });
+  expect(await app.use(retries).ensure(leaving, 'Elin', { contactId: 'Elin', accountId: 'Comp-1' })).toMatchObject({ ok: false });
+  expect(readers()).toEqual(['Elin']);
+  app.fetch = fetch;
+  app.now = () => now + 2 * retryEveryMs;
+  await app.use(retries).tryDue();
+  expect(readers()).toEqual([]);
 });

@@ -1,5 +1,6 @@
 // Who no longer works at a customer reads that customer's pages as a stranger would.
 import type { App } from '#core/server/app.ts';
+import { retries, type Retried } from '#core/server/retries.ts';
 import type { Write } from '#core/server/store.ts';
 import { reasonOf } from '#core/server/trouble.ts';
 import { isInactive } from '#book/contacts/shared/contact-status.ts';
@@ -29,13 +30,14 @@ function without(content: ZonePayload, ref: string): ZonePayload {
   };
 }
 
-/** Takes a person off the live pages of an account where they worked, unless they are back by now. */
+/** Takes a person off the live pages of an account where they worked, unless they are back by now. Throws where one still has them. */
 export async function takeOffPages(app: App, contactId: string, accountId: string): Promise<void> {
   const { store } = app;
   const contact = store.get('contact', contactId);
   const isThere = contact?.companyId === accountId || !contact?.companyId;
   if (!contact || (isThere && !isInactive(contact))) return;
   const titles: string[] = [];
+  let failed = '';
   const rows = await app.use(zoneDesk).rows();
   for (const { id } of rows.filter((row) => row.published && !row.teamZone && row.contactIds?.includes(contactId))) {
     const zone = store.get('prospect_room', id);
@@ -48,18 +50,27 @@ export async function takeOffPages(app: App, contactId: string, accountId: strin
       await app.use(publishing).republish(id, change, { fields: { contactIds }, quiet: true });
       titles.push(zone.title || 'The page');
     } catch (error) {
-      // The next publish does it.
-      app.log(`[zones] a reader who left stays on ${id}: ${reasonOf(error)}`);
+      failed = reasonOf(error);
+      app.log(`[zones] a reader who left is still on ${id}: ${failed}`);
     }
   }
-  if (!titles.length) return;
   const text = `${displayName('contact', contact)} is not there any more, and was taken off “${titles.join('”, “')}”.`;
-  await app.use(notes).addNoteToEntity('company', accountId, { text, system: true });
+  if (titles.length) await app.use(notes).addNoteToEntity('company', accountId, { text, system: true });
+  if (failed) throw new Error(failed);
 }
+
+/** The user may be without a network when they hear that somebody has left. */
+export const leaving: Retried<{ contactId: string; accountId: string }> = {
+  kind: 'zone reader who left',
+  attempt: ({ contactId, accountId }, app) => takeOffPages(app, contactId, accountId),
+};
 
 export function followLeaver({ action, table, record, previous }: Write, app: App): void {
   if (table !== 'contact' || action !== 'update' || !previous || !app.store.count('prospect_room')) return;
   const [before, now] = [firstText(previous, 'companyId'), firstText(record, 'companyId')];
   const hasLeft = (now && now !== before) || (isInactive(record) && !isInactive(previous));
-  if (before && hasLeft) app.after('the pages of who left a customer', settleMs, () => takeOffPages(app, record.id, before));
+  if (!before || !hasLeft) return;
+  const again = (): Promise<unknown> =>
+    app.use(retries).ensure(leaving, `${record.id} ${before}`, { contactId: record.id, accountId: before });
+  app.after('the pages of who left a customer', settleMs, () => takeOffPages(app, record.id, before).catch(again));
 }
