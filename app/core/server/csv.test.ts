@@ -19,6 +19,14 @@ test('quoted fields hold commas, quotes and line breaks, in the encodings that s
   expect(_parseCsvBuffer(Buffer.from('a\n'.repeat(6000))).rows).toHaveLength(5000);
 });
 
+test('a blank after a comma leaves a quoted field whole', () => {
+  const text = 'Name, Company, City\nAnn Lee, "Harlow, Sons & Co", Bath\nBo Lund, 5" pipe, "open, Oslo\n';
+  expect(_parseCsvBuffer(Buffer.from(text)).rows).toEqual([
+    ['Ann Lee', 'Harlow, Sons & Co', ' Bath'],
+    ['Bo Lund', ' 5" pipe', ' "open', ' Oslo'],
+  ]);
+});
+
 test.each([
   ['windows-1250', 'Firma,Miasto\nŻabka,Wrocław\nKowalski,Łódź'],
   ['windows-1251', 'Компания,Город\nООО Волга,Москва'],

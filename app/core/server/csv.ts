@@ -85,7 +85,10 @@ function readCsv(file: string, most: number): string[][] {
   const [before = '', named] = /^[\r\n]*(?:"?sep=([,;\t|])"?[\r\n]+)?/i.exec(file) ?? [];
   const text = file.slice(before.length);
   const mark = named ?? separatorOf(text.slice(0, 20_000));
-  const field = new RegExp(`(?:"([^"]*(?:""[^"]*)*)"?)?([^${mark}\\r\\n]*)([${mark}]|\\r*\\n|\\r|$)`, 'y');
+  const [inQuotes, ends] = ['[^"]*(?:""[^"]*)*', `[${mark}]|\\r*\\n|\\r|$`];
+  // Some programs write a blank after each comma. A quote that no other one closes is a mark of the text there.
+  const blanks = ` +(?="${inQuotes}" *(?:${ends}))`;
+  const field = new RegExp(`(?:(?:${blanks})?"(${inQuotes})"?)?([^${mark}\\r\\n]*)(${ends})`, 'y');
   const rows: string[][] = [];
   let row: string[] = [];
   let end: string | undefined;

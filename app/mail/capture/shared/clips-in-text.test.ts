@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { _phoneFromText, anyPhoneIn, personIn } from './person-in-text.ts';
+import { _phoneFromText, anyPhoneIn, companyIn, personIn } from './person-in-text.ts';
 import { readAddress } from './street-address.ts';
 
 test.each([
@@ -21,8 +21,13 @@ test.each([
   ['Harlow Marine and Boat Company\nAnn Lee\nann@harlow.example\n+1 503 555 0148', ['Ann', 'Lee', 'ann@harlow.example', '+1 503 555 0148']],
   ['ann.van_lee@harlow.example', ['Ann', 'Van Lee', 'ann.van_lee@harlow.example', '']],
   ['Best regards,\nLee, Ann\nann@harlow.example', ['Ann', 'Lee', 'ann@harlow.example', '']],
+  ['John O’Neil | VP Sales | Acme Inc.\nM: 503-555-0148', ['John', 'O’Neil', '', '503-555-0148']],
   ['nothing', ['', '', '', '']],
 ])('the person in %j', (text, person) => expect(Object.values(personIn(text))).toEqual(person));
+
+test('the firm in a signature of one line', () => {
+  expect(companyIn('John O’Neil | VP Sales | Acme Inc.')).toEqual({ name: 'Acme Inc.', site: '' });
+});
 
 test.each([
   ['We are at 1180 Pier Street, Suite 4, Astoria, OR 97103.', ['1180 Pier Street', '4', 'Astoria', 'OR', '97103']],

@@ -44,17 +44,19 @@ export interface PersonInText {
   phone: string;
 }
 
+/** Many signatures stand in one line, with strokes or dots between their parts. */
+const partsOf = (text: string): string[] => text.split(/\n|\s*\|\s*|\s+[·•]\s+/).map((part) => part.trim());
+
 export function personIn(text: string): PersonInText {
   const email = firstAddress(text);
   const phone = anyPhoneIn(text);
-  const lines = text.split('\n').map((line) => line.trim());
   const isName = (line: string): boolean => {
     const { length } = line.split(/\s+/);
     const isOther = line.includes('@') || (phone && line.includes(phone)) || _CAP_SIGNOFF_RE.test(line);
     return !isOther && length >= 2 && length <= 4 && line.length < 48;
   };
   const local = email.slice(0, email.indexOf('@')).split(/[._]+/).map(capital).join(' ');
-  return { ...splitName(beforeCredentials(lines.find(isName) ?? local)), email, phone };
+  return { ...splitName(beforeCredentials(partsOf(text).find(isName) ?? local)), email, phone };
 }
 
 /** The firm that a few highlighted lines name, and its site; both empty where they name none. */
@@ -62,9 +64,6 @@ export function companyIn(text: string): { name: string; site: string } {
   const address = /(?:https?:\/\/|www\.)[\p{L}\p{M}\d.-]+\.\p{L}{2,}/iu.exec(text)?.[0] ?? firstAddress(text).replace(/.*@/, '');
   const { dom, brand } = _domainBrand(domOf(address));
   const site = isFreeMail(dom) ? '' : dom;
-  const named = text
-    .split('\n')
-    .map((line) => line.trim())
-    .find((line) => line.length <= 60 && !line.includes('@') && _capIsOrgLine(line));
+  const named = partsOf(text).find((part) => part.length <= 60 && !part.includes('@') && _capIsOrgLine(part));
   return { name: named ?? (site && brand), site };
 }
