@@ -6,6 +6,7 @@ import { _queryAsNum, _queryOne, isEmpty, type QueryFilter } from '#ai/tools/sha
 import { recordQueries } from '#ai/tools/server/door.ts';
 import { listedCloseDay } from '#book/deals/shared/stages.ts';
 import { _rowVal } from '#book/records/shared/cell-value.ts';
+import { isUnderReview } from '#book/records/shared/under-review.ts';
 import { wall } from '#mail/filing/server/door.ts';
 import type { Aggregate, Aggregation, QueryAnswer, RecordQuery } from '../shared/query.ts';
 
@@ -38,7 +39,7 @@ async function candidates(app: App, { type, match }: Asked, tests: readonly Quer
   const byId =
     match !== 'any' && type !== 'lead' && tests.find(({ field, op = 'eq', value }) => op === 'eq' && value && /[a-z]Id$/.test(field));
   if (byId && isTableName(type)) return app.store.find(type, { [byId.field]: byId.value });
-  const all = await app.use(recordQueries)._queryFetchType(type, read);
+  const all = await app.use(recordQueries)._queryFetchType(type, [...read, '_pendingConfirm']);
   // Cards count accounts as the other tiles do: without the shops and clinics of the user's own life.
   return app.use(wall).ofWork(type, all);
 }
@@ -63,6 +64,8 @@ async function run(app: App, asked: Asked): Promise<QueryAnswer> {
   );
   const found: AnyRecord[] = [];
   await eachInSteps(await candidates(app, asked, tests, [...read].toSorted() as string[]), (record) => {
+    // What an AI proposed is no record until the user says so.
+    if (isUnderReview(record)) return;
     const one = (filter: QueryFilter): boolean => passes(record, filter);
     if (!tests.length || (match === 'any' ? tests.some(one) : tests.every(one))) found.push(record);
   });

@@ -8,10 +8,13 @@ import { eveningWrap } from '#day/briefs/shared/morning-brief.ts';
 import { queryMetric } from '#day/home/shared/cards.ts';
 import { startDay } from '#day/start/shared/day.ts';
 import { startList } from '#day/start/shared/records.ts';
-import { pipelineAnalytics } from '#insight/reports/shared/analysis.ts';
+import { leadFunnel, pipelineAnalytics } from '#insight/reports/shared/analysis.ts';
+import { runDataReport } from '#insight/reports/shared/data-report.ts';
+import { readSpec, runReport } from '#insight/reports/shared/report-spec.ts';
 import { todaysMail } from '#mail/inbox/shared/routes.ts';
 import { computeScorecard } from '#team/dashboard/server/door.ts';
-import { dealForecast } from '../shared/slots.ts';
+import { queryRecords } from '../shared/query.ts';
+import { dealForecast, slotData } from '../shared/slots.ts';
 
 test('wherever deals and mails are counted, the same ones count', async () => {
   const app = await startTestApp(features);
@@ -42,6 +45,20 @@ test('wherever deals and mails are counted, the same ones count', async () => {
   // What an AI proposed counts once the user says yes.
   const proposed = { id: 'p', name: 'Proposed', stage: 'Proposal', amount: 900, createdAt: now, _pendingConfirm: true };
   await app.store.put('opportunity', proposed);
+
+  await app.store.put('lead', { id: 'l', name: 'Proposed', _pendingConfirm: true } as never);
+  const spec = readSpec({ entity: 'opportunity' });
+  expect({
+    card: await app.api(queryRecords, { type: 'opportunity', aggregate: { agg: 'sum', field: 'amount' } }),
+    report: await app.api(runDataReport, { entityType: 'opportunity' }),
+    described: await app.api(runReport, { spec }),
+    leads: [await app.api(leadFunnel, {}), await app.api(slotData, { q: 'leads_total' }), await app.api(queryRecords, { type: 'lead' })],
+  }).toMatchObject({
+    card: { count: 7, aggregate: { value: 700 } },
+    report: { records: { length: 7 } },
+    described: { total: 7 },
+    leads: [{ totals: { leads: 0 } }, { value: 0 }, { total: 0 }],
+  });
 
   const list = await app.api(startList, { type: 'opportunity', state: 'open' });
   const opps = await app.api(dealList, {});

@@ -6,6 +6,7 @@ import type { RecordType } from '#core/shared/records.ts';
 import { fmtAmount } from '#book/deals/shared/money.ts';
 import { notByUser } from '#book/notes/shared/note.ts';
 import { startOfLast } from '#book/records/shared/calendar-day.ts';
+import { isUnderReview } from '#book/records/shared/under-review.ts';
 import { metricValues } from '#day/home/server/door.ts';
 import type { Metric } from '#day/home/shared/cards.ts';
 import { tasksDue } from '#day/start/shared/tasks-due.ts';
@@ -43,13 +44,14 @@ async function replyRate(app: App): Promise<string> {
   return n ? `${Math.round(100 * rate)}% of ${n}` : '0';
 }
 
+const underReview = ['_pendingConfirm'] as const;
 const figures: Readonly<Record<SlotStat, Counted>> = {
   companies_total: metric('companies_count'),
   companies_new_week: metric('companies_count', 'week'),
   contacts_total: metric('contacts_count'),
   contacts_new_week: metric('contacts_count', 'week'),
-  leads_total: async ({ store }) => store.count('lead'),
-  leads_new_week: ofThisWeek('lead'),
+  leads_total: async ({ store }) => (await store.findLiteSoon('lead', underReview)).filter((lead) => !isUnderReview(lead)).length,
+  leads_new_week: ofThisWeek('lead', underReview, (lead) => !isUnderReview(lead)),
   opps_open: metric('opportunities_open'),
   pipeline_value: async (app) => fmtAmount(await metric('opportunities_value')(app)),
   emails_sent_today: metric('emails_sent', 'today'),

@@ -11,7 +11,10 @@ export async function workTracks<Row extends { id: string; contactId?: unknown; 
   tracks: readonly Row[],
 ): Promise<Row[]> {
   const [isErrand, isOfWork] = [await use(wall).errands(), await use(wall).mailOf('work')];
-  const hasAccount = (contactId: unknown): boolean => Boolean(contactId && store.get('contact', String(contactId))?.companyId);
+  function hasAccount(contactId: unknown): boolean {
+    const contact = contactId ? store.get('contact', String(contactId)) : null;
+    return Boolean(contact?.companyId || contact?.partnerId);
+  }
   return filterInSteps(
     tracks,
     (track) => !isErrand(track) && (isOfWork({ accountEmail: String(track.accountEmail ?? '') }, 'out') || hasAccount(track.contactId)),

@@ -62,8 +62,13 @@ export async function openAccounts(place: HTMLElement): Promise<void> {
       <div class="rp-pad">${formFoot('rptExportStatus', button({ label: 'PDF', small: true, press: call('exportReportPdf') }), button({ label: 'Mail as a file', small: true, press: call('exportReportEml') }))}</div>
       <div id="rptPreview"></div>`,
   })}`.text;
+  await readAccounts();
+}
+
+/** The reports with the brand kit, the groups and the mails that there are by now. */
+export async function readAccounts(): Promise<void> {
   const kits = await ask(brandKits, {});
-  brand = kits.ok ? brandKitOf(kits.kits, '') : undefined;
+  if (kits.ok) brand = brandKitOf(kits.kits, '');
   await Promise.all([loadNamReports(), populateReportFilters().then(loadReportPreview)]);
 }
 

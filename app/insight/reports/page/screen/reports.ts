@@ -2,7 +2,7 @@ import { call, expose } from '#core/page/handlers.ts';
 import { html } from '#core/page/html.ts';
 import { pageHead, tabs } from '#core/page/kit.ts';
 import { rewrite } from '#core/page/rewrite.ts';
-import { loadNamReports, loadReportPreview, openAccounts } from './accounts.ts';
+import { openAccounts, readAccounts } from './accounts.ts';
 import { openBuilder, reopenBuilder } from './builder.ts';
 import { openDescribed, reopenDescribed } from './described.ts';
 import * as handlers from './handlers.ts';
@@ -27,7 +27,7 @@ interface Way {
 const views: Record<View, Way> = {
   data: { label: 'Records', open: openBuilder, again: reopenBuilder },
   saved: { label: 'Saved reports', open: openDescribed, again: reopenDescribed },
-  accounts: { label: 'Account managers', open: openAccounts, again: () => Promise.all([loadNamReports(), loadReportPreview()]) },
+  accounts: { label: 'Account managers', open: openAccounts, again: readAccounts },
 };
 let shown: View = 'data';
 

@@ -7,6 +7,7 @@ import type { AnyMail } from '#mail/mailbox/shared/message.ts';
 import { rows as recordRows } from '#book/records/server/door.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
 import { displayName } from '#book/records/shared/record-name.ts';
+import { isUnderReview } from '#book/records/shared/under-review.ts';
 import { _cfDayOf } from '#book/records/shared/calendar-day.ts';
 import { outcomeOf, type ActivityCompany, type ActivityContact } from '../../shared/activity.ts';
 import { groupInSteps, isInbound, once, type MailItem } from '../reports/filed-items.ts';
@@ -18,7 +19,7 @@ export interface WrittenTo {
 }
 
 const contactFields =
-  'companyId partnerId firstName lastName email jobTitle linkedIn company url status callBooked call_booked oppCreated opportunityCreated lastEmailed nam personState'.split(
+  'companyId partnerId firstName lastName email jobTitle linkedIn company url status callBooked call_booked oppCreated opportunityCreated lastEmailed nam personState _pendingConfirm'.split(
     ' ',
   );
 const dayOf = (time: unknown): string => _cfDayOf(String(time ?? '')) || (String(time ?? '').split('T')[0] ?? '');
@@ -41,10 +42,11 @@ export async function writtenTo(app: App, since = ''): Promise<WrittenTo[]> {
   const found: WrittenTo[] = [];
   const isOfWork = await app.use(wall).mailOf('work');
   await eachInSteps(await app.use(wall)._wallFilter('contact', await read('contact', contactFields)), (row) => {
+    if (isUnderReview(row)) return;
     const contact = row as Partial<WrittenTo['contact']> & { id: string; lastEmailed?: string };
     const address = contact.email?.trim().toLowerCase() ?? '';
     const all = once([...(byContact.get(row.id) ?? []), ...((address && byAddress.get(address)) || [])], ({ id }) => id);
-    const own = all.filter(({ accountEmail }) => isOfWork({ accountEmail, companyId: contact.companyId }, 'out'));
+    const own = all.filter(({ accountEmail }) => isOfWork({ accountEmail, companyId: contact.companyId || contact.partnerId }, 'out'));
     // A friend is on file too, and hears from the private mailbox.
     if (all.length && !own.length) return;
     const [newest] = own.map(timeOf).toSorted((a, b) => b.localeCompare(a));

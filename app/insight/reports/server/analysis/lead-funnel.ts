@@ -8,6 +8,7 @@ import { displayName } from '#book/records/shared/record-name.ts';
 import type { Opportunity } from '#book/deals/shared/opportunity.ts';
 import { isClosed, isWon } from '#book/deals/shared/stages.ts';
 import { _cfDayOf, localDay } from '#book/records/shared/calendar-day.ts';
+import { isUnderReview } from '#book/records/shared/under-review.ts';
 import { wall } from '#mail/filing/server/door.ts';
 import type { LeadFunnel } from '../../shared/analysis.ts';
 import { groupInSteps } from '../reports/filed-items.ts';
@@ -65,7 +66,8 @@ class Spans {
 }
 
 export async function followLeads(app: App): Promise<LeadFunnel> {
-  const leads = (await app.use(wall)._wallFilter('lead', await app.store.find('lead'))) as AnyLead[];
+  const all = (await app.use(wall)._wallFilter('lead', await app.store.find('lead'))) as AnyLead[];
+  const leads = all.filter((lead) => !isUnderReview(lead));
   const outcomes = await outcomesOf(app, leads);
   const sources = new Map<string, LeadFunnel['bySource'][number]>();
   const [toContact, toDeal, toClose] = [new Spans(), new Spans(), new Spans()];

@@ -1,11 +1,12 @@
 import type { App } from '#core/server/app.ts';
-import { eachInSteps } from '#core/server/pause.ts';
+import { eachInSteps, filterInSteps } from '#core/server/pause.ts';
 import { sortInSteps } from '#core/server/sort-in-steps.ts';
 import { tableName, type AnyRecord } from '#core/shared/records.ts';
 import { _cfDayOf, localDay, onTheClock } from '#book/records/shared/calendar-day.ts';
 import { comparePlaces, placeOf, type Place } from '#book/records/shared/cell-order.ts';
 import { _rowVal } from '#book/records/shared/cell-value.ts';
 import { fieldsOf } from '#book/records/shared/columns.ts';
+import { isUnderReview } from '#book/records/shared/under-review.ts';
 import { customTypes, fieldFormats, rows as recordRows } from '#book/records/server/door.ts';
 import { wall } from '#mail/filing/server/door.ts';
 import type { DataReport, DataReportSpec } from '../../shared/data-report.ts';
@@ -52,10 +53,10 @@ export async function readRows(app: App, spec: DataReportSpec): Promise<AnyRecor
   const ofOthers = named.filter((field) => field.includes('.'));
   const counted = named.filter((field) => fieldsOf(measured, type)?.includes(field));
   const references = ofOthers.map((field) => field.slice(0, field.indexOf('.'))).flatMap((field) => [field, `${field}Ref`, 'companyId']);
-  const rows = await app
-    .use(recordRows)
-    .read(type, [...new Set([...named, ...references, 'companyId', ...(counted.length ? usedToMeasure : [])])]);
-  if (counted.length) await addMeasures(app, type, rows, { counted, isInWindow: windowOf(app, spec, 1) });
+  const read = new Set([...named, ...references, 'companyId', '_pendingConfirm', ...(counted.length ? usedToMeasure : [])]);
+  // What an AI proposed is no record until the user says so.
+  const rows = await filterInSteps(await app.use(recordRows).read(type, [...read]), (row) => !isUnderReview(row));
+  if (counted.length) await addMeasures(app, type, rows, { counted, isInWindow: windowOf(app, spec, 1), isForWork: true });
   if (ofOthers.length) await addJoined(app, spec, rows, ofOthers);
   return rows;
 }

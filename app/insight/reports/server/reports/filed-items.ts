@@ -76,6 +76,8 @@ export interface MailItem extends Item {
   to?: string | string[];
   from?: string;
   contactEmail?: string;
+  /** The mailbox that it left from or came to. */
+  accountEmail?: string;
 }
 
 export function isInbound({ direction, dir }: MailItem): boolean {

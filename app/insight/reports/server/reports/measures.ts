@@ -1,12 +1,13 @@
 import type { App } from '#core/server/app.ts';
 import { eachInSteps } from '#core/server/pause.ts';
 import { tableName, type AnyRecord, type Table } from '#core/shared/records.ts';
-import { customers } from '#mail/filing/server/door.ts';
+import { customers, wall } from '#mail/filing/server/door.ts';
 import { allMail } from '#mail/mailbox/server/door.ts';
 import { timeOf, type AnyMail } from '#mail/mailbox/shared/message.ts';
 import { fieldsOf, type FieldsByType } from '#book/records/shared/columns.ts';
 import { rows as recordRows } from '#book/records/server/door.ts';
 import { ownDomain } from '#book/records/shared/website.ts';
+import { workTracks } from '#outreach/tracking/server/door.ts';
 import { opensAndClicks, type TrackedSend } from '#outreach/tracking/shared/engagement.ts';
 import { isWritten } from '#outreach/tracking/shared/replies.ts';
 import {
@@ -27,7 +28,7 @@ const activity = ['emailsSent', 'repliesReceived', 'callsBooked', 'emailOpens', 
 /** What a report can count for each account or person. */
 export const measured: FieldsByType = { company: ['contactsCount', 'accountType', 'nam', ...activity], contact: activity };
 /** The fields of a row that counting needs. */
-export const usedToMeasure: readonly string[] = ['companyUrl', 'url', 'email', 'nam', 'accountOwner'];
+export const usedToMeasure: readonly string[] = ['companyId', 'partnerId', 'companyUrl', 'url', 'email', 'nam', 'accountOwner'];
 
 export interface Tracked extends TrackedSend {
   token?: string;
@@ -55,6 +56,7 @@ export function _trkOpensClicks(
 interface Person {
   id: string;
   companyId?: string;
+  partnerId?: string;
   email?: string;
   nam?: string;
 }
@@ -63,16 +65,24 @@ interface Evidence {
   mailsByDomain: ReadonlyMap<string, MailItem[]>;
   calls: Filed<Item>;
   tracks: Tracks;
+  counts(mail: MailItem, account: string): boolean;
 }
 interface Wanted {
   counted: readonly string[];
   /** The days whose mails and calls count. */
   isInWindow(date: unknown): boolean;
+  /** Leaves out what passed between the private mailbox and somebody without an account. */
+  isForWork?: boolean;
 }
 
 /** Counts what happened for each row, a company or a contact, and who manages it. */
-export async function addMeasures(app: App, type: string, rows: AnyRecord[], { counted, isInWindow }: Wanted): Promise<void> {
-  const evidence = counted.some((field) => activity.includes(field)) ? await gatherEvidence(app, isInWindow) : undefined;
+export async function addMeasures(
+  app: App,
+  type: string,
+  rows: AnyRecord[],
+  { counted, isInWindow, isForWork = false }: Wanted,
+): Promise<void> {
+  const evidence = counted.some((field) => activity.includes(field)) ? await gatherEvidence(app, isInWindow, isForWork) : undefined;
   const contacts: Person[] = type === 'company' ? await app.use(recordRows).read('contact', ['companyId', 'email', 'nam']) : [];
   const peopleOf = await groupInSteps(contacts, ({ companyId }) => companyId);
   const customerIds = counted.includes('accountType') ? await app.use(customers).ids() : undefined;
@@ -100,9 +110,14 @@ export async function measureAll(app: App, type: Table): Promise<AnyRecord[]> {
   return rows;
 }
 
-function countFor({ mails, mailsByDomain, calls, tracks }: Evidence, people: Person[], company?: { id: string; domain: string }): object {
+function countFor(
+  { mails, mailsByDomain, calls, tracks, counts }: Evidence,
+  people: Person[],
+  company?: { id: string; domain: string },
+): object {
   const ids = people.map(({ id }) => id);
-  const all = company ? _coSends(mails, mailsByDomain, company, ids) : _gather(mails, '', ids);
+  const account = company?.id || people[0]?.companyId || people[0]?.partnerId || '';
+  const all = (company ? _coSends(mails, mailsByDomain, company, ids) : _gather(mails, '', ids)).filter((mail) => counts(mail, account));
   const repliesReceived = all.filter(isInbound).length;
   const { opens, clicks } = _trkOpensClicks(
     tracks,
@@ -121,7 +136,8 @@ function countFor({ mails, mailsByDomain, calls, tracks }: Evidence, people: Per
   };
 }
 
-async function gatherEvidence(app: App, isInWindow: (date: unknown) => boolean): Promise<Evidence> {
+async function gatherEvidence(app: App, isInWindow: (date: unknown) => boolean, isForWork: boolean): Promise<Evidence> {
+  const isOfWork = isForWork && (await app.use(wall).mailOf('work'));
   const { read } = app.use(recordRows);
   const mails: MailItem[] = [];
   await eachInSteps(
@@ -139,7 +155,7 @@ async function gatherEvidence(app: App, isInWindow: (date: unknown) => boolean):
     const people = new Set([String(one['contactId'] ?? ''), ...(String(one['contactIds'] ?? '').match(/[^\s"[\],]+/g) ?? [])]);
     return [...people].map((contactId) => ({ ...one, contactId }));
   });
-  const tracked: Tracked[] = await read(tableName('email_track'), [
+  const allTracked: Tracked[] = await read(tableName('email_track'), [
     'token',
     'contactId',
     'toKey',
@@ -149,8 +165,11 @@ async function gatherEvidence(app: App, isInWindow: (date: unknown) => boolean):
     'sentAt',
     'firstOpenAt',
     'lastOpenAt',
+    'accountEmail',
   ]);
+  const tracked = isForWork ? await workTracks(app, allTracked) : allTracked;
   return {
+    counts: (mail, companyId) => !isOfWork || isOfWork({ accountEmail: mail.accountEmail, companyId }, isInbound(mail) ? 'in' : 'out'),
     mails: await fileItems(mails),
     mailsByDomain: await groupInSteps(mails, _otherDomain),
     calls: await fileItems(calls as Item[]),

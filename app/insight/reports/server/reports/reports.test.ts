@@ -134,6 +134,12 @@ test('the deals, people and mail of the user’s own life count in no figure of 
     { window: { sends: 1 } },
     { rows: [{ id: 'track-work' }] },
   ]);
+  const fields = ['emailsSent', 'lastName'];
+  const people = await app.use(reports)._dataReportRun({ entityType: 'contact', fields, sortBy: 'lastName' });
+  expect(people.records).toEqual([
+    { id: 'friend', emailsSent: 0, lastName: 'Friend' },
+    { id: 'person-work', emailsSent: 1, lastName: 'Rue' },
+  ]);
   // Once a friend works for an account, a window that holds the list reads it anew.
   const tag = (await app.request(trackingList.path)).headers.get('etag') ?? '';
   await app.store.patch('contact', 'friend', { companyId: 'of-work' });
