@@ -50,6 +50,7 @@ function formulaIn(text: string, cols: readonly string[]): string {
 }
 
 export const cards: ServerFeature = {
+  mergedLists: ['_cc'],
   async onFieldsRenamed(type, names, app) {
     const all = definitions(app);
     const named = (blocks: Block[]): Block[] => blocks.map((block) => (block.key ? { ...block, key: newNameOf(names, block.key) } : block));

@@ -81,7 +81,7 @@ declare module '#core/server/feature.ts' {
   interface ServerFeature {
     /** What names a record beside its id, such as the key in a person's links: always as many, in one order. */
     otherNames?(type: Table, id: string, app: App): string[];
-    /** Fields that hold a list of things with an id, a key or a time of their own: a merge keeps those of both records. */
+    /** Fields that hold a list of things with an id, a key or a time of their own, or texts by a key: a merge keeps those of both records. */
     mergedLists?: readonly string[];
     /** Tables that keep one row for a record, and that row's id: a merge gives it to the record that stays. */
     rowsByRecord?: { readonly [table: string]: (recordId: string, type: string) => string };

@@ -23,8 +23,10 @@ export function foldRecord(keeper: AnyRecord, merged: AnyRecord, listed: readonl
     if ((ownFields.test(field) && !listed.includes(field)) || !isFilled(value) || foreign.has(field)) continue;
     if (field === 'companyId' && accounts.has(String(value))) continue;
     if (!isFilled(keeper[field])) folded.fields[field] = value;
+    else if (listed.includes(field) && isByKey(value)) folded.fields[field] = unitedTexts(keeper[field], value, folded.aside);
     else if (listed.includes(field)) folded.fields[field] = united(keeper[field], value, ownKey);
     else if (lists.has(field)) folded.fields[field] = united(keeper[field], value);
+    else if (isHandMade(value)) folded.fields[field] = united(keeper[field], value, handMadeKey);
     else if (typeof value !== 'object' && !sameText(value, keeper[field])) folded.aside[field] = String(value);
   }
   // Whoever asked for no more mail under one of the names gets none under the other.
@@ -55,6 +57,28 @@ const ownKey = (item: unknown): string => {
   const { id, key, at } = partsOf(item);
   return String(id || key || at || itemKey(item));
 };
+/** The items that users list on a card: ticks, links, and rows of texts. Rows of numbers are something else, such as an outline. */
+function handMadeKey(item: unknown): string {
+  if (Array.isArray(item)) return item.every((cell) => cell === null || typeof cell === 'string') ? JSON.stringify(item) : '';
+  const { t, done, url, label } = partsOf(item);
+  if (typeof t === 'string' && done !== undefined) return `t ${t.trim().toLowerCase()}`;
+  return typeof url === 'string' && typeof label === 'string' ? `url ${url.trim()}` : '';
+}
+const isHandMade = (value: unknown): boolean => Array.isArray(value) && value.every((item) => handMadeKey(item) !== '');
+
+const isByKey = (value: unknown): boolean => typeof value === 'object' && !Array.isArray(value);
+/** Texts by a key, such as the notes on a record's cards. One that the keeper has otherwise goes aside. */
+function unitedTexts(own: unknown, more: unknown, aside: Folded['aside']): object {
+  const texts: { [key: string]: unknown } = { ...Object(own) };
+  for (const [key, text] of Object.entries(Object(more) as object)) {
+    if (!isFilled(texts[key])) texts[key] = text;
+    else if (isFilled(text) && !sameText(text, texts[key])) {
+      const label = 'Text on a card';
+      aside[label] = [aside[label], String(text)].filter(Boolean).join('\n');
+    }
+  }
+  return texts;
+}
 function united(own: unknown, more: unknown, keyOf = itemKey): unknown {
   if (!Array.isArray(own) || !Array.isArray(more)) return own;
   const known = new Set(own.map((item) => keyOf(item)));

@@ -253,6 +253,39 @@ test('the deals and events that two partners told of on their pages all stay, al
   expect(get('on_market', 'List-aaaa1111')).toMatchObject({ sellerDocs: ['deed', 'plan', 'survey'] });
 });
 
+test('what was written on the cards of two records all stays: notes, ticks, links and rows', async () => {
+  const [roof, gate] = [
+    { t: 'Roof', done: true },
+    { t: 'Gate', done: false },
+  ];
+  const [map, plan] = [
+    { url: 'https://map.example', label: '' },
+    { url: 'https://plan.example', label: 'Plan' },
+  ];
+  const square = [[1, 2]];
+  const own = { steps: [roof], pages: [map], rooms: [['Hall', '2']], outline: square, _cc: { cc_a: 'Paid in May', cc_b: '' } };
+  const more = { steps: [{ t: 'roof', done: false }, gate], pages: [plan], rooms: [['Attic', null]], outline: [[3, 4]] };
+  await put('company', { id: keep, companyName: 'Harlow', ...own });
+  await put('company', {
+    id: gone,
+    companyName: 'Harlow Inc',
+    ...more,
+    _cc: { cc_a: 'Pays late', cc_b: 'Two docks', cc_c: 'Gate code 7' },
+  });
+  await app.api(dupesMerge, { type: 'company', keepId: keep, mergeIds: [gone] });
+  expect(get('company', keep)).toMatchObject({
+    steps: [roof, gate],
+    pages: [map, plan],
+    rooms: [
+      ['Hall', '2'],
+      ['Attic', null],
+    ],
+    outline: square,
+    _cc: { cc_a: 'Paid in May', cc_b: 'Two docks', cc_c: 'Gate code 7' },
+  });
+  expect(app.store.getAll('note').map(({ text }) => text)).toEqual([expect.stringContaining('Pays late')]);
+});
+
 test('the quotes of two deals all stay, each under a number of its own, and so do the links and people of two lists', async () => {
   const quote = (v: number, at: string, used: boolean): object => ({ v, at, used, lines: [], opts: {}, termMonths: 0 });
   await put('opportunity', { id: 'Opp-aaaa1111', name: 'Roof', proposals: [quote(1, '2026-03-01T10:00Z', false)] });
