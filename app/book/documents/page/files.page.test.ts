@@ -2,6 +2,7 @@ import { expect, test, vi } from 'vitest';
 import { on } from '#core/page/handlers.ts';
 import { openFrame, serve } from '#core/page/testing.ts';
 import { _docSuggestQueuePush } from './drop/suggestions.ts';
+import { _inboxFilesTreeHtml } from './files/tree.ts';
 
 const entry = (docId: string, name: string) => ({ docId, name, mime: '', at: `2026-01-0${docId}`, src: 'filed' });
 const group = {
@@ -50,6 +51,12 @@ test('a selection grows by key and by range, and its move tells what stayed behi
   press('m:m:0', { shiftKey: true });
   press('d:3', { ctrlKey: true });
   expect(selected()).toEqual(['d:2', 'd:1', 'm:m:0']);
+
+  // On another account's card nothing of it can be moved, and no category hides that account's files.
+  on._zvFilesChoose('category', 'Contract');
+  const other = _inboxFilesTreeHtml({ ...group, key: 'c:2', files: [{ emailId: 'n', idx: 0, name: 'd.zip', mime: '', at: '' }] }).text;
+  expect([other.includes('Move to…'), other.includes('d.zip')]).toEqual([false, true]);
+  on._zvFilesChoose('category', '');
 
   const moving = on._zvFilesMoveKeys(selected());
   (await vi.waitUntil(() => document.querySelector<HTMLElement>('#dropResults [data-id=f1] button'), 10_000)).click();

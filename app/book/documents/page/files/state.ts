@@ -17,8 +17,9 @@ export interface FilesState {
   _zvFilesSelAnchor: string;
   /** The stacks whose older versions show. */
   _zvFilesOpenVers: Set<string>;
-  /** The category that the tree is narrowed to; empty for all. */
+  /** The category that the tree is narrowed to, empty for all, and the group whose tree it is. */
   category: string;
+  categoryIn: string;
   /** How many rows a long section shows, once the user asked for more. */
   shown: Map<string, number>;
 }
@@ -30,6 +31,7 @@ export const files: FilesState = {
   _zvFilesSelAnchor: '',
   _zvFilesOpenVers: new Set(),
   category: '',
+  categoryIn: '',
   shown: new Map(),
 };
 
@@ -37,7 +39,7 @@ export const stored = { landing: 'zovira_files_sort', view: 'zovira_files_view',
 export const _inboxFilesSort = (): string => kept(stored.landing) ?? '';
 export const _zvFilesView = (): string => kept(stored.view) ?? 'list';
 export const _zvFilesSort = (): string => kept(stored.sort) ?? '';
-export const _zvFilesCat = (): string => files.category;
+export const _zvFilesCat = ({ key }: Pick<GroupHead, 'key'>): string => (files.categoryIn === key ? files.category : '');
 
 /** The element of this id that is on screen: a page that was left may hold another. */
 export function _zvFilesEl(id: string): HTMLElement | undefined {

@@ -84,25 +84,24 @@ const orders = [{ value: '', label: 'By date' }, ...['name', 'type', 'size'].map
 
 /** While files are selected, what can be done with them takes the place of the controls. */
 function _zvFilesCtlHtml(group: FileGroup): Html {
-  const { size } = files._zvFilesSel;
-  if (size)
-    return html`<div class="files-controls"><span class="mid">${size} selected</span><span class="grow"></span>
-      ${button({ label: 'Move to…', small: true, press: call('_zvFilesMoveKeys', [...files._zvFilesSel]) })}${button({ label: 'Clear', small: true, press: call('_zvFilesSelClear') })}</div>`;
+  // What was selected in another group is not seen here, and must not be moved from here.
+  const selected = files._zvFilesSel.size ? group.files.map(_zvFileKey).filter((key) => files._zvFilesSel.has(key)) : [];
+  const category = _zvFilesCat(group);
+  if (selected.length)
+    return html`<div class="files-controls"><span class="mid">${selected.length} selected</span><span class="grow"></span>
+      ${button({ label: 'Move to…', small: true, press: call('_zvFilesMoveKeys', selected) })}${button({ label: 'Clear', small: true, press: call('_zvFilesSelClear') })}</div>`;
   // The one in force stays on offer when its last document has left it: there is no other way back to all.
-  const known = new Set([
-    ..._ZV_DOC_CATS,
-    ...[_zvFilesCat(), ...group.files.map(({ docCategory }) => docCategory)].flatMap((one) => one || []),
-  ]);
+  const known = new Set([..._ZV_DOC_CATS, ...[category, ...group.files.map(({ docCategory }) => docCategory)].flatMap((one) => one || [])]);
   const isGrid = _zvFilesView() === 'grid';
   return html`<div class="files-controls">
-    ${select({ label: 'Category', bare: true, value: _zvFilesCat(), choices: [{ value: '', label: 'All categories' }, ...known], change: call('_zvFilesChoose', 'category', value) })}
+    ${select({ label: 'Category', bare: true, value: category, choices: [{ value: '', label: 'All categories' }, ...known], change: call('_zvFilesChoose', 'category', value) })}
     ${select({ label: 'Order', bare: true, value: _zvFilesSort(), choices: orders, change: call('_zvFilesChoose', 'sort', value) })}<span class="grow"></span>
     ${iconButton({ label: isGrid ? 'Show as a list' : 'Show as tiles', icon: isGrid ? 'list' : 'grid', small: true, press: call('_zvFilesChoose', 'view', isGrid ? 'list' : 'grid') })}
   </div>`;
 }
 
 export function _inboxFilesTreeHtml(group: FileGroup): Html {
-  const category = _zvFilesCat();
+  const category = _zvFilesCat(group);
   const tree = _inboxFilesTree(
     group.files.filter(({ docCategory }) => !category || docCategory === category),
     _zvFilesSort(),
@@ -130,7 +129,7 @@ export function _inboxFilesRedraw(): void {
 }
 
 export function _zvFilesChoose(what: 'category' | 'sort' | 'view', choice: string): void {
-  if (what === 'category') files.category = choice;
+  if (what === 'category') Object.assign(files, { category: choice, categoryIn: _zvFilesGroupOn()?.key ?? '' });
   else keep(stored[what], choice);
   _inboxFilesRedraw();
 }

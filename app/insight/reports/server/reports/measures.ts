@@ -155,7 +155,7 @@ async function gatherEvidence(app: App, isInWindow: (date: unknown) => boolean, 
     const people = new Set([String(one['contactId'] ?? ''), ...(String(one['contactIds'] ?? '').match(/[^\s"[\],]+/g) ?? [])]);
     return [...people].map((contactId) => ({ ...one, contactId }));
   });
-  const allTracked: Tracked[] = await read(tableName('email_track'), [
+  const allTracked: (Tracked & { id: string })[] = await read(tableName('email_track'), [
     'token',
     'contactId',
     'toKey',

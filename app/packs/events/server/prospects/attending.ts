@@ -11,6 +11,7 @@ import { accountWith, enrichment } from '#book/companies/server/door.ts';
 import { importApolloPeople } from '#book/contacts/shared/apollo-people.ts';
 import { listAccounts } from '#book/imports/server/door.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
+import { isUnderReview } from '#book/records/shared/under-review.ts';
 import {
   addAttendingContacts,
   type AttendingChange,
@@ -30,7 +31,10 @@ export async function _evAttending(app: App, rid: string): Promise<AttendingComp
   const { store } = app;
   const companies = store.findLeanIds('company', store.getLinked(rid));
   const people = companies.length ? await store.findAny('contact', { companyId: companies.map(({ id }) => id) }) : [];
-  const byCompany = Map.groupBy(people, ({ companyId }) => companyId);
+  const byCompany = Map.groupBy(
+    people.filter((one) => !isUnderReview(one)),
+    ({ companyId }) => companyId,
+  );
   const buyers = await app.use(customers).ids();
   const rows = companies.map((company): AttendingCompany => {
     const contactIds = (byCompany.get(company.id) ?? []).map(({ id }) => id);

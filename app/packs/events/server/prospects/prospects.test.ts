@@ -169,6 +169,8 @@ test('companies come from a text, a sheet or a filed report, and bring the peopl
   const names = { 'Comp-1': 'alder', 'Comp-2': 'Birch, Inc.', 'Comp-3': 'Cedar Works' };
   for (const [id, companyName] of Object.entries(names)) await app.store.put('company', { id, companyName });
   await app.store.put('contact', { id: 'ann', firstName: 'Ann', companyId: 'Comp-1' });
+  // Somebody whom an AI found and nobody confirmed is no contact yet.
+  await app.store.put('contact', { id: 'found', firstName: 'Fay', companyId: 'Comp-1', _pendingConfirm: true } as never);
   const attend = (more: object) => app.api(changeAttending, { recordId, ...more });
 
   expect(await attend({ text: '1. Birch, Inc.\n- Alder\nUnheard Of' })).toMatchObject({
