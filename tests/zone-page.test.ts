@@ -107,6 +107,21 @@ test('two readers see each other’s acts and a new build, and a half-typed answ
   expect(await zone.acts('question', 'task', 'quote')).toMatchObject([{ ref: 'elin' }, { taskId: 't2', done: true }, { requested: true }]);
 });
 
+test('a step that its reader opened again by a slip is done once the seller ticks it', async () => {
+  const tasks = [{ id: 't1', label: 'Sign the offer' }];
+  const zone = await publish({ title: 'The offer', tasks });
+  const page = await visit(`${zone.url}?p=elin`);
+  const box = page.getByLabel('Sign the offer');
+  await box.check();
+  await shows(page, '1 of 1 complete');
+  await box.uncheck();
+  await shows(page, '0 of 1 complete');
+  await zone.change({ tasks: [{ ...tasks[0]!, done: true, doneAt: new Date().toISOString() }] });
+  await shows(page, '1 of 1 complete');
+  await box.uncheck();
+  await shows(page, '0 of 1 complete');
+});
+
 test('an open page says so once its zone is withdrawn', async () => {
   const zone = await publish(customerZone());
   const page = await visit(zone.url);

@@ -10,6 +10,7 @@ import { dupesMerge } from '#book/records/shared/duplicates.ts';
 import { zoneStatus } from '#zones/builder/shared/launch.ts';
 import { readDraft, readPrefill, saveDraft } from '#zones/builder/shared/routes.ts';
 import { saveTemplate } from '#zones/builder/shared/templates.ts';
+import type { ZonePayload } from '../shared/payload.ts';
 import { roomInbox } from '../shared/room-inbox.ts';
 import {
   answerQuestion,
@@ -339,6 +340,25 @@ test('a zone tells when its owner last wrote it, which a form opened afterwards 
   expect(app.store.get('prospect_room', id)).toMatchObject({ writtenAt, content: { title: 'Refreshed' } });
   await publishTestZone(app);
   expect((app.store.get('prospect_room', id)?.writtenAt ?? '') > published).toBe(true);
+});
+
+test('a step that the seller ticks or opens after a reader did stands as the seller says', async () => {
+  await using world = await startWorld(features, people);
+  const [app] = world.installs;
+  const publish = async (done: boolean): Promise<ZonePayload> => {
+    const rows = [{ id: 't1', label: 'Sign', done }];
+    const { id } = await publishTestZone(app, { tasks: rows, blocks: [{ kind: 'tasks', rows }] });
+    return app.store.get('prospect_room', id)?.content ?? {};
+  };
+  const timeIn = ({ tasks = [], blocks = [] }: ZonePayload): string => {
+    expect(blocks[0]?.rows?.[0]?.['doneAt']).toBe(tasks[0]?.doneAt);
+    return tasks[0]?.doneAt ?? '';
+  };
+  expect(timeIn(await publish(false))).toBe('');
+  const tickedAt = timeIn(await publish(true));
+  expect(tickedAt).not.toBe('');
+  expect(timeIn(await publish(true))).toBe(tickedAt);
+  expect(timeIn(await publish(false)) > tickedAt).toBe(true);
 });
 
 test('pages that the service lost with its last hours return on their links, an erased one does not', async () => {

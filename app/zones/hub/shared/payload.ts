@@ -48,6 +48,8 @@ export interface PlanStep {
   label?: string;
   due?: string;
   done?: boolean;
+  /** When the seller last ticked or opened it: what a reader had said of it before that counts no more. */
+  doneAt?: string;
 }
 /** A published question; `at` is the time of the reader's question that it answers. */
 export interface QaEntry {

@@ -73,6 +73,15 @@ function withWholeAddresses(block: Block): Block {
   };
 }
 
+/** The steps with the time at which the seller last ticked or opened each, by what was published `before`. */
+function withDoneAt(steps: readonly BlockRow[], before: ReadonlyMap<string | undefined, BlockRow>, at: string): BlockRow[] {
+  return steps.map((step) => {
+    const was = before.get(step.id);
+    const doneAt = Boolean(step.done) === Boolean(was?.done) ? was?.['doneAt'] : at;
+    return doneAt ? { ...step, doneAt } : step;
+  });
+}
+
 const none = (): never[] => [];
 
 /** Gives blocks what they only name. The record's mail and components are read once, when the first block asks. */
@@ -177,9 +186,12 @@ export async function _roomBuildPayload(
   const autoEvents = await app.use(zoneMaterial)._roomAutoEvents(entityType, entityId, blocks);
   if (where === 'publish') await fillLinkCards(app, [...blocks, ...cards]);
   const { look, lookSet, siteLook, siteLookId } = stored;
+  const publishedAt = nextBuild(app, stored);
+  const stepsIn = (list: readonly Block[] = []): BlockRow[] => list.flatMap(({ kind, rows = [] }) => (kind === 'tasks' ? rows : []));
+  const before = new Map([...(stored.tasks ?? []), ...stepsIn(stored.blocks)].map((step) => [step.id, { ...step }]));
   const payload: ZonePayload = {
     title: body.title?.trim() || companyName,
-    publishedAt: nextBuild(app, stored),
+    publishedAt,
     ...(body.variant === 'team' && { zoneKind: 'team' }),
     sharedBy: {
       name: ownName(config),
@@ -192,8 +204,8 @@ export async function _roomBuildPayload(
     // Without a day the page shows none, but the label is kept for the form.
     goal: goalDate || goalLabel ? { date: goalDate ?? '', label: goalLabel } : undefined,
     agenda: agenda(body),
-    tasks: body.tasks ?? [],
-    blocks,
+    tasks: withDoneAt(body.tasks ?? [], before, publishedAt),
+    blocks: blocks.map((block) => (block.kind === 'tasks' ? { ...block, rows: withDoneAt(block.rows ?? [], before, publishedAt) } : block)),
     cards,
     overview,
     sections,

@@ -10,18 +10,25 @@ import { asLink, button, dotted, meter, type Markup } from '../base/markup.ts';
 import { blocksOf, rowsShown } from '../base/shown.ts';
 import { _whoName, redraw, zone } from '../base/state.ts';
 
+/** What a reader said of a step, unless the seller has ticked or opened it since. */
+function saidOf({ id = '', doneAt = '' }: PlanStep): (typeof zone.TASKSTATE)[string] | undefined {
+  const said = zone.TASKSTATE[id];
+  return said && said.at > doneAt ? said : undefined;
+}
+
 function stepsOf(payload: ZonePayload): PlanStep[] {
   const steps: PlanStep[] = rowsShown(payload, 'tasks') ?? payload.tasks ?? [];
   return steps
     .filter(({ label }) => label)
     .map((step, at) => {
       const id = step.id || `t${at}`;
-      return { ...step, id, done: zone.TASKSTATE[id]?.done ?? step.done };
+      return { ...step, id, done: saidOf({ ...step, id })?.done ?? step.done };
     });
 }
 
-function step({ id = '', label, due, done }: PlanStep): Html {
-  const by = done && zone.TASKSTATE[id]?.name;
+function step(one: PlanStep): Html {
+  const { id = '', label, due, done } = one;
+  const by = done && saidOf(one)?.name;
   return html`<li data-key="${id}"><label>
     <input type="checkbox" onchange="${act('toggleTask', element, id)}"${attributes({ checked: Boolean(done) })}>
     <span>${label}<small>${dotted(monthAndDay(due), by !== 'Prospect' && by)}</small></span>
