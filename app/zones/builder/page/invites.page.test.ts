@@ -80,6 +80,24 @@ test('who takes no mail is marked among those to invite, and not ticked', async 
   dialog.close();
 });
 
+test('who was just invited is not ticked any more, or the next invite would go to them again', async () => {
+  const contacts = ['Elin', 'Tom'].map((name) => ({ id: name, name, jobTitle: '', email: `${name}@sea.example` }));
+  const before = served.answers['/api/room/prefill'];
+  served.answers['/api/room/prefill'] = { ...(before as object), contacts };
+  const results = [
+    { email: 'elin@sea.example', ok: true },
+    { email: 'tom@sea.example', ok: false, error: 'The mailbox is full.' },
+  ];
+  served.answers['/api/room/invite'] = { ok: true, sent: 1, results };
+  await on._roomOpen('sea', 'company', { mount: 'here', inline: true });
+  served.answers['/api/room/prefill'] = before;
+  const envelopes = [...document.querySelectorAll<HTMLInputElement>('.roomInvC')];
+  for (const box of envelopes) box.click();
+  const send = document.querySelector<HTMLButtonElement>('#roomInvBtn')!;
+  await on._roomInviteSend(send);
+  expect([envelopes.map(({ checked }) => checked), send.textContent]).toEqual([[false, true], '✉ Send invite (1)']);
+});
+
 test('what another window published meanwhile is replaced only when the user says so, and invites are for the zone that was published', async () => {
   await on._roomOpen('sea', 'company', { mount: 'here', inline: true });
   type('roomTitle', 'Ours');

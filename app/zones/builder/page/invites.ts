@@ -9,6 +9,7 @@ import { counted } from '#core/shared/counted.ts';
 import { phrase } from '#core/shared/phrase.ts';
 import { _zvTodayLocal } from '#book/records/shared/calendar-day.ts';
 import { zoneUsage, type Usage } from '#zones/desk/shared/routes.ts';
+import { plainAddress } from '#zones/mails/shared/digest.ts';
 import { correctReader, inviteByAddress, sendInvites, sendUpdate, type Undelivered } from '#zones/mails/shared/invite-routes.ts';
 import { showAddress } from './people.ts';
 import { _roomBlocks, _roomState, boxes, byId, tell, writeLine } from './state.ts';
@@ -173,6 +174,10 @@ export async function _roomInviteSend(pressed: HTMLButtonElement): Promise<void>
   done();
   if (!answer.ok) return tell('error', 'Invite', answer.error || 'send failed');
   const failed = answer.results.filter(({ ok }) => !ok).map(({ email }) => email);
+  // Who has it now would get it again with the next one's.
+  const reached = new Set(answer.results.flatMap(({ ok, email }) => (ok ? email : [])));
+  for (const box of boxes('.roomInvC:checked')) if (reached.has(plainAddress(box.value))) box.checked = false;
+  on._rbPeopleCounts();
   tell(
     failed.length ? 'error' : 'success',
     'Invites',
