@@ -128,13 +128,17 @@ test('technologies come from the record first, each once in its first spelling',
     platform: 'Shop One, Two',
     techStack: 'Oracle; SAP, C++, C#',
     erp: ['A', { name: 'B' }],
-    companyTechStack: { CRM: 'Hub' },
   };
   expect(techStack.bodyOf({ tech: ['oracle! [mail]', 'Loggers [note 3]'] }, company)).toBe(
-    ['CRM: Hub', 'Oracle', 'SAP', 'C++', 'C#', 'Platform: Shop One, Two', 'ERP: A', 'ERP: B', 'Loggers']
-      .map((one) => `- ${one}`)
-      .join('\n'),
+    ['Oracle', 'SAP', 'C++', 'C#', 'Platform: Shop One, Two', 'ERP: A', 'ERP: B', 'Loggers'].map((one) => `- ${one}`).join('\n'),
   );
+  // The record's card took the older list over when it was edited, and Oracle was taken off there.
+  expect(techStack.listOf(null, { ...company, companyTechStack: { Other: 'SAP' } })).toEqual([
+    'Other: SAP',
+    'Platform: Shop One, Two',
+    'ERP: A',
+    'ERP: B',
+  ]);
   expect(techStack.bodyOf(null, {})).toBe('');
 });
 

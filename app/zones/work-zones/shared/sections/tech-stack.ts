@@ -7,11 +7,11 @@ import { inLine, withoutSource } from './lines.ts';
 export const TITLE = 'Tech stack';
 export const MAX = 12;
 
+type Field = readonly [field: string, label?: string];
+/** The record's own card takes these over with its first edit, and shows from then on what became of them. */
+const older: readonly Field[] = [['techStack'], ['tech_stack'], ['companyTech']];
 /** In this order. One with a label holds a single technology, the others a list. */
-const fields: readonly (readonly [field: string, label?: string])[] = [
-  ['techStack'],
-  ['tech_stack'],
-  ['companyTech'],
+const fields: readonly Field[] = [
   ['technologies'],
   ['technology'],
   ['tech'],
@@ -34,7 +34,7 @@ export function fromRecord(company: object | null | undefined): string[] {
   const typed = record['companyTechStack'];
   const byCategory = Object.entries(techStackOf(record)).map(([category, used]) => inLine(`${category}: ${used}`, 120));
   const plain = typeof typed === 'string' && !typed.trim().startsWith('{') ? itemsOf(typed, false).map((item) => inLine(item, 120)) : [];
-  const others = fields.flatMap(([field, label]) =>
+  const others = [...(byCategory.length ? [] : older), ...fields].flatMap(([field, label]) =>
     itemsOf(record[field], label !== undefined).flatMap((item) => {
       const { name, label: called } = Object(item) as { name?: unknown; label?: unknown };
       const text = inLine(typeof item === 'string' ? item : name || called, 120);
