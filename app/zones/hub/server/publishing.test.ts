@@ -351,7 +351,7 @@ test('a step that the seller ticks or opens after a reader did stands as the sel
     return app.store.get('prospect_room', id)?.content ?? {};
   };
   const timeIn = ({ tasks = [], blocks = [] }: ZonePayload): string => {
-    expect(blocks[0]?.rows?.[0]?.['doneAt']).toBe(tasks[0]?.doneAt);
+    expect(blocks[0]?.rows?.[0]?.doneAt).toBe(tasks[0]?.doneAt);
     return tasks[0]?.doneAt ?? '';
   };
   expect(timeIn(await publish(false))).toBe('');

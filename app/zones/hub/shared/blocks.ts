@@ -36,6 +36,7 @@ export interface BlockRow {
   /** Of a step: `YYYY-MM-DD`, or empty. */
   due?: string;
   done?: boolean;
+  doneAt?: string;
   item?: string;
   price?: string;
   /** Of a document: its pages as pictures. */

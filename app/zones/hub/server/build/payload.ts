@@ -10,7 +10,7 @@ import { hasAudience, type Block, type BlockRow, type PublishedThread } from '..
 import { publishedComponent } from '../../shared/component.ts';
 import { cut } from '../../shared/cut.ts';
 import { isPicked, type AccountThread } from '../../shared/material.ts';
-import type { AgendaEntry, PublishBody, ZonePayload } from '../../shared/payload.ts';
+import type { AgendaEntry, PlanStep, PublishBody, ZonePayload } from '../../shared/payload.ts';
 import { _qfTrim, headingIn, type QuoteGroup } from '../../shared/quote-fields.ts';
 import type { Zone } from '../../shared/zone.ts';
 import { accountOf } from '../account-of.ts';
@@ -74,10 +74,12 @@ function withWholeAddresses(block: Block): Block {
 }
 
 /** The steps with the time at which the seller last ticked or opened each, by what was published `before`. */
-function withDoneAt(steps: readonly BlockRow[], before: ReadonlyMap<string | undefined, BlockRow>, at: string): BlockRow[] {
+function withDoneAt<Step extends PlanStep>(steps: readonly Step[], before: ReadonlyMap<string | undefined, PlanStep>, at: string): Step[] {
   return steps.map((step) => {
+    // One of an older page has no id to be known by.
+    if (!step.id) return step;
     const was = before.get(step.id);
-    const doneAt = Boolean(step.done) === Boolean(was?.done) ? was?.['doneAt'] : at;
+    const doneAt = Boolean(step.done) === Boolean(was?.done) ? was?.doneAt : at;
     return doneAt ? { ...step, doneAt } : step;
   });
 }
@@ -188,7 +190,9 @@ export async function _roomBuildPayload(
   const { look, lookSet, siteLook, siteLookId } = stored;
   const publishedAt = nextBuild(app, stored);
   const stepsIn = (list: readonly Block[] = []): BlockRow[] => list.flatMap(({ kind, rows = [] }) => (kind === 'tasks' ? rows : []));
-  const before = new Map([...(stored.tasks ?? []), ...stepsIn(stored.blocks)].map((step) => [step.id, { ...step }]));
+  const before = new Map(
+    [...(stored.tasks ?? []), ...stepsIn(stored.blocks)].map((step): [string | undefined, PlanStep] => [step.id, step]),
+  );
   const payload: ZonePayload = {
     title: body.title?.trim() || companyName,
     publishedAt,

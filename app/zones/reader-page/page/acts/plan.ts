@@ -26,9 +26,8 @@ function stepsOf(payload: ZonePayload): PlanStep[] {
     });
 }
 
-function step(one: PlanStep): Html {
-  const { id = '', label, due, done } = one;
-  const by = done && saidOf(one)?.name;
+function step({ id = '', label, due, done }: PlanStep): Html {
+  const by = done && zone.TASKSTATE[id]?.done && zone.TASKSTATE[id].name;
   return html`<li data-key="${id}"><label>
     <input type="checkbox" onchange="${act('toggleTask', element, id)}"${attributes({ checked: Boolean(done) })}>
     <span>${label}<small>${dotted(monthAndDay(due), by !== 'Prospect' && by)}</small></span>
