@@ -14,7 +14,7 @@ import { teamJournal } from '../door.ts';
 import { teamOn } from '../on-account.ts';
 import { exchange, notedDown, startTeam } from '../../../../../services/cloud/testing-team.ts';
 import { teamEvents } from '#team/organization/shared/routes.ts';
-import { eidOf, journal } from './journal.ts';
+import { _tsJournalCall, eidOf, journal } from './journal.ts';
 
 const entries = ({ store }: TestApp): JournalEntry[] => store.getAll('journal').toSorted((a, b) => a.seq - b.seq);
 const written = async (app: TestApp): Promise<JournalEntry[]> => {
@@ -98,6 +98,11 @@ test('nothing of a personal account, of one kept to oneself or of a colleague’
   await _tsJournalEmailOut(mail);
   await _tsJournalEmailOut({ ...mail, to: ['', ''] });
   await _tsJournalEmailOut({ ...mail, contactId: 'Contact-own' });
+  await _tsJournalEmailOut({ ...mail, entityType: 'opportunity', entityId: 'Opp-own' });
+  // A call with somebody who is kept to oneself tells as much of them as a note.
+  await store.put('activity', { id: 'Act-own', activityType: 'call', status: 'open', contactId: 'Contact-own', companyId: 'Comp-1' });
+  const call = { companyId: 'Comp-1', activityId: 'Act-own', title: 'Call', summary: 'They look for another job' };
+  await _tsJournalCall(app, await store.put('transcript', { id: 'Call-own', ...call }));
   await _tsJournalEmailOut({ ...mail, contactId: '', entityType: 'company', entityId: 'Comp-life' });
   const [sent, ...more] = entries(app).slice(before);
   expect(sent).toMatchObject({

@@ -72,8 +72,10 @@ export function makeJournal(app: App): Journal {
 
 const told = new Set(['contact', 'lead', 'opportunity', 'note', 'activity'].map(tableName) as string[]);
 
-/** Whether the user keeps a record to themself, or what it is about. */
+/** Whether the user keeps a record to themself, or what it is about; a call is about its meeting. */
 export function isKeptOff(app: App, id: string | undefined): boolean {
+  const call = id ? app.store.get('transcript', id) : null;
+  if (call) return isKeptOff(app, call.activityId);
   return [...told].some((table) => {
     const record = id ? (app.store.get(tableName(table), id) as AnyRecord | null) : null;
     return record && isKept(app, table, record);
@@ -101,7 +103,7 @@ export async function _tsJournalEmailOut(app: App, info: SendDescription): Promi
     .trim()
     .toLowerCase();
   const companyId = email && _tsCompanyFor(app, info.contactId, info.entityType, info.entityId);
-  if (!companyId || !isTold(app, companyId) || isKeptOff(app, info.contactId)) return;
+  if (!companyId || !isTold(app, companyId) || [info.contactId, info.entityId].some((id) => isKeptOff(app, id))) return;
   if (info.accountEmail && app.use(companySides).isPrivateSend({ accountEmail: info.accountEmail })) return;
   const { subject, via, sequenceId = '', sequenceName, stepNum = null } = info;
   const payload = {
@@ -119,7 +121,7 @@ export async function _tsJournalEmailOut(app: App, info: SendDescription): Promi
 export async function _tsJournalCall(app: App, call: Transcript): Promise<void> {
   const record: AnyRecord = { ...call };
   const companyId = call.companyId || _tsCompanyFor(app, record['contactId'], record['entityType'], record['entityId']);
-  if (!isTold(app, companyId)) return;
+  if (!isTold(app, companyId) || isKeptOff(app, call.id)) return;
   if ((await app.store.find('journal', { about: call.id })).some(({ kind }) => kind === 'call_summary')) return;
   const payload = {
     summary: cut(call.summary, 1200),
