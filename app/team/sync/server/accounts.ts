@@ -167,7 +167,10 @@ export function isKept(app: App, table: string, record: AnyRecord, root: Root = 
   if (clientsOf(app, root.type, root.rec).some((person) => isKept(app, 'contact', person))) return true;
   if (!writtenAbout.has(table)) return false;
   const about = isAccount(record['entityType']) ? null : stored(app, record['entityType'], record['entityId']);
-  return Boolean((about ?? stored(app, 'contact', record['contactId']))?.teamSyncOff);
+  if ((about ?? stored(app, 'contact', record['contactId']))?.teamSyncOff) return true;
+  // What was said in a meeting is filed on the account, whomever it was with.
+  const meeting = table === 'note' ? stored(app, 'activity', record['activityId']) : null;
+  return meeting !== null && isKept(app, 'activity', meeting);
 }
 
 export const nameOfAccount = (app: App, companyId: string): string => {

@@ -145,6 +145,19 @@ test('what is made in life mode and is about no account stays with its maker', a
   expect(b.store.getAll('contact').map(({ name }) => name)).toContain('Una Reed');
 });
 
+test('what was said in a call with somebody who is kept to oneself stays with the user, though it is filed on a shared account', async () => {
+  await using team = await startTeam(people);
+  const [a, b] = team.installs;
+  await a.store.put('company', { id: 'Comp-1', companyName: 'Harbor', space: 'work' });
+  await a.store.put('contact', { id: 'Contact-own', name: 'Dee', companyId: 'Comp-1', teamSyncOff: true });
+  for (const contactId of ['', 'Contact-own'])
+    await a.store.put('activity', { id: `Act-${contactId}`, activityType: 'call', status: 'done', companyId: 'Comp-1', contactId });
+  for (const activityId of ['Act-', 'Act-Contact-own'])
+    await a.store.put('note', { id: `On ${activityId}`, text: 'Word for word', entityType: 'company', entityId: 'Comp-1', activityId });
+  await exchange(a, b);
+  expect(b.store.getAll('note').map(({ id }) => id)).toEqual(['On Act-']);
+});
+
 test('what comes in for work reaches colleagues, also where it is asked for in life mode', async () => {
   await using team = await startTeam(people);
   const [a, b] = team.installs;
