@@ -11,7 +11,7 @@ import { changeMembers, listMembers, listRecipients, type Member, type MemberCha
 import { findList, noSuchList, type StoredList } from './answer-lists.ts';
 import { filteredIds } from './members.ts';
 
-const memberTypes = new Set(['contact', 'company', 'opportunity', 'lead']);
+const memberTypes = new Set(['contact', 'company', 'partner', 'opportunity', 'lead']);
 
 export function linkedTo({ store, use }: App, listId: string): AnyFound[] {
   return [...use(anyRecords).find(store.getLinked(listId)).values()];

@@ -4,7 +4,9 @@ import type { App } from '#core/server/app.ts';
 import { answer, type Answered } from '#core/server/feature.ts';
 import { isTableName, type AnyRecord, type TableName } from '#core/shared/records.ts';
 import { fieldsOf, labelOf, SUPERSEDED } from '#book/records/shared/columns.ts';
+import { isAccount } from '#book/records/shared/entity-type.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
+import { displayName } from '#book/records/shared/record-name.ts';
 import { csvMarks, toCsv, type Sheet } from '#book/records/shared/sheet-files.ts';
 import { workbookFile, type AnyFound } from '#book/records/server/door.ts';
 import { exportList, type ListBundle } from '../shared/rule-routes.ts';
@@ -31,13 +33,14 @@ async function recordsOn(app: App, { record }: StoredList): Promise<AnyFound[]> 
   return matches ? found(app, matches.type, matches.ids) : records;
 }
 
-/** The accounts on a list: its companies, those of its people and deals, and the pasted sites. */
+/** The accounts on a list: its companies and partners, the companies of its people and deals, and the pasted sites. */
 async function accountsOn(app: App, list: StoredList): Promise<Account[]> {
   const { record } = list;
-  const ids = (await recordsOn(app, list)).map((one) => (one.type === 'company' ? one.record.id : firstText(one.record, 'companyId')));
-  const companies = app.store.findLeanIds('company', [...new Set(ids)].filter(Boolean)) as AnyRecord[];
-  const accounts = companies.map((company) =>
-    Object.fromEntries(shared.flatMap((field) => (company[field] ? [[field, company[field]]] : []))),
+  const on = await recordsOn(app, list);
+  const ids = [...new Set(on.map(({ type, record: one }) => (isAccount(type) ? one.id : firstText(one, 'companyId'))))].filter(Boolean);
+  const partners = app.store.findLeanIds('partner', ids).map((one) => ({ ...one, companyName: displayName('partner', one) }));
+  const accounts = ([...app.store.findLeanIds('company', ids), ...partners] as AnyRecord[]).map((account) =>
+    Object.fromEntries(shared.flatMap((field) => (account[field] ? [[field, account[field]]] : []))),
   );
   const pasted = [record.listItems, record.items].find(Array.isArray) ?? [];
   return [...accounts, ...pasted.map(({ name, url }) => ({ companyName: name, companyUrl: url }))];

@@ -230,6 +230,19 @@ test('a list goes to another install as a bundle that makes no company twice, an
   ]);
 });
 
+test('a partner that a shared list names stands on the list, goes along with its file, and leaves it with the others', async () => {
+  const app = await startApp();
+  await app.store.put('partner', { id: 'kaya', name: 'Kaya Freight' });
+  const bundle = { name: 'Fair', accounts: [{ companyName: 'Kaya Freight' }, { companyName: 'Orme' }] };
+  const taken = await app.api(importList, { bundle });
+  const recordId = taken.ok ? taken.listId : '';
+  expect([taken, await app.api(listMembers, { recordId })]).toMatchObject([{ created: 1, matched: 1 }, { others: 2 }]);
+  const file = (await app.api(exportList, { listId: recordId, listType: list })) as { bundle: ListBundle };
+  expect(file.bundle.accounts.map(({ companyName }) => companyName)).toEqual(['Orme', 'Kaya Freight']);
+  await app.api(changeMembers, { recordId, clearAll: true });
+  expect(app.store.getLinked(recordId)).toEqual([]);
+});
+
 test('the people of a file come onto a list once, with the companies they name', async () => {
   const app = await startApp();
   await app.store.put(list, { id: 'l1', name: 'Fair' });

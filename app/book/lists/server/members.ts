@@ -14,7 +14,7 @@ import { addressOf } from '../shared/pasted-links.ts';
 
 const mostLinks = 300;
 const mostMatches = 300;
-const linkable = ['company', 'contact', 'opportunity'].map(tableName);
+const linkable = ['company', 'partner', 'contact', 'opportunity'].map(tableName);
 type CompanyOf = (id: string) => Fields | null;
 
 export async function _listItemsFor(app: App, list: List, type?: string): Promise<ListItem[]> {
