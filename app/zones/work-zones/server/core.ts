@@ -54,7 +54,7 @@ async function byName(app: App, accounts: Iterable<ResolvedAccount>): Promise<Re
 
 export function makeWorkZone(app: App): WorkZones {
   const record = makeRecord(app);
-  const { all, find, get, upsert, addAccount, change, setNotify } = record;
+  const { all, find, get, upsert, addAccount, removeAccounts, change, setNotify } = record;
 
   async function accountsOf(zone: WorkZone): Promise<ResolvedAccount[]> {
     // The demonstration page shows none of the user's own.
@@ -166,9 +166,9 @@ export function makeWorkZone(app: App): WorkZones {
       const picked = accounts.map(({ cid, id, tell }) => ({ cid: cid || id || '', tell })).filter(({ cid }) => cid);
       for (const { cid, tell } of picked) await addAccount(zone, cid, { tell, by });
       const left = excluded.filter((cid) => !picked.some((one) => one.cid === cid));
-      const changed = await change(zone, (now) => ({ excluded: [...new Set([...now.excluded, ...left])] }));
+      await removeAccounts(zone, left);
       if (mode) await setNotify(zone, mode);
-      if (!(await accountsOf(changed)).length) throw new Refusal('A page needs at least one account.');
+      if (!(await accountsOf(get(zone.id) ?? zone)).length) throw new Refusal('A page needs at least one account.');
       const published = await publish(zone, 'set up', true);
       return answerOf(get(zone.id) ?? zone, published);
     },

@@ -47,8 +47,8 @@ export const workZonesFeature: ServerFeature = {
   routes: [...answerWorkZones, ...answerWritten, ...answerTargets, ...answerFiles],
   tables: { indexed: { work_zone: ['email', 'roomId', 'partnerId'] } },
   rowsByRecord: { account_share: shareIdOf, company_overview: writtenId.company_overview, demo_plan: writtenId.demo_plan },
-  beforeWrite({ table, record }) {
-    if (table === 'work_zone') joinAccounts(record as Partial<WorkZone>);
+  beforeWrite({ table, record, previous }) {
+    if (table === 'work_zone') joinAccounts(record as Partial<WorkZone>, previous as Partial<WorkZone> | undefined);
   },
   onWrite: noteWrite,
   handOver: [handOver],

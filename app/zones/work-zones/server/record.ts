@@ -24,15 +24,20 @@ function without<Value>(map: { [key: string]: Value } = {}, key: string): { [key
   return Object.fromEntries(Object.entries(map).filter(([one]) => one !== key));
 }
 
-/** In place: two accounts that were merged are one on the page, with what was said of either. One that is on it is not kept off it, too. */
-export function joinAccounts(zone: Partial<WorkZone>): void {
+/**
+ * In place: two accounts that were merged are one on the page, with what was said of either. One that comes to be on it and kept off
+ * it at once is on it; where an older page names one that was left out, that stays off.
+ */
+export function joinAccounts(zone: Partial<WorkZone>, previous: Partial<WorkZone> | undefined): void {
   const { accounts = [], excluded = [] } = zone;
   const byId = Map.groupBy(accounts, ({ cid }) => cid);
   if (byId.size < accounts.length)
     zone.accounts = [...byId.values()].map((same) =>
       Object.assign({}, ...same.map((one) => Object.fromEntries(Object.entries(one).filter(([, value]) => value)))),
     );
-  if (excluded.some((cid) => byId.has(cid))) zone.excluded = excluded.filter((cid) => !byId.has(cid));
+  const wasBoth = (cid: string): boolean =>
+    !previous || Boolean(previous.excluded?.includes(cid) && previous.accounts?.some((one) => one.cid === cid));
+  if (excluded.some((cid) => byId.has(cid))) zone.excluded = excluded.filter((cid) => !byId.has(cid) || wasBoth(cid));
 }
 
 type Operations = Omit<WorkZones, 'accountsOf' | 'list' | 'titleFor' | 'share' | 'setup' | 'compose' | 'publish' | 'notify' | 'refresh'>;

@@ -285,6 +285,23 @@ test('an account stays on the page, as what it was there, when a doublet of it t
   await app.close();
 });
 
+test('an account that the walk takes off a page is off it, and stays off', async () => {
+  await using world = await startWorld(features, people);
+  const [app] = world.installs;
+  await share(app);
+  const zones = app.use(workZones);
+  const shown = async (email = ben): Promise<unknown> => (await zones.accountsOf(zones.find(email)!)).map(({ cid }) => cid);
+  const sent = { person: { email: ben, name: 'Ben Ash' }, accounts: [], notify: 'off' as const };
+  expect(await app.api(routes.setUpWorkZone, { ...sent, excluded: ['Comp-2'] })).toMatchObject({ ok: true, accounts: 1 });
+  expect(await shown()).toEqual(['Comp-1']);
+  // An older page still names the account that was left out.
+  const accounts = ['Comp-1', 'Comp-2'].map((cid) => ({ cid, addedAt: '' }));
+  const older = { ...zones.find(ben)!, id: 'older', email: 'cleo@quill.example', accounts, excluded: ['Comp-2'] };
+  await app.store.put('work_zone', older);
+  for (const title of ['Director', 'Chair']) await app.store.patch('work_zone', 'older', { title });
+  expect(await shown(older.email)).toEqual(['Comp-1']);
+});
+
 test('a colleague whose seat was deactivated is told nothing new', async () => {
   await using world = await startTeam(['ann@quill.example', ben]);
   const [app, left] = world.installs;
