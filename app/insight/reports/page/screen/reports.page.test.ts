@@ -152,4 +152,12 @@ test('account managers whose days were changed twice show the days that were cho
   await Promise.all([cards, choices]);
   expect(place.querySelector('#namReportsContainer')?.textContent).toContain('Chosen last');
   expect(place.querySelector('#rptFilterVal')?.textContent).toBe('AllChosen last');
+
+  // Whoever comes back finds the groups and the brand of now.
+  answers['/api/nam-report-data'] = groupOf('New here');
+  answers['/api/brand-kits'] = { ok: true, kits: [{ id: 'k1', name: 'Quill', isDefault: true, primaryColor: '#123456' }] };
+  await on._rptTab('data');
+  await on._rptTab('accounts');
+  expect(place.querySelector('#rptFilterVal')?.textContent).toBe('AllNew here');
+  expect(place.querySelector<HTMLIFrameElement>('#rptPreview iframe')?.srcdoc).toContain('#123456');
 });

@@ -117,6 +117,13 @@ test('the deals, people and mail of the user’s own life count in no figure of 
     await app.store.put('email_send', { id: `mail-${space}`, contactId, accountEmail, to: email, status: 'sent', sentAt });
     await app.store.put('email_track', { id: `track-${space}`, contactId, accountEmail, toKey: email, subject: space, sentAt });
   }
+  // A partner's people are of work, whichever mailbox they are written to from; who was only proposed is nobody yet.
+  await app.store.put('partner', { id: 'partner', name: 'Corvane' });
+  for (const [id, more] of Object.entries({ ally: { partnerId: 'partner' }, found: { companyId: 'of-work', _pendingConfirm: true } })) {
+    await app.store.put('contact', { id, lastName: id, email: `${id}@corvane.example`, ...more });
+    await app.store.put('email_send', { id: `mail-${id}`, contactId: id, accountEmail: 'ann@gmail.com', status: 'sent', sentAt });
+  }
+  await app.store.put('email_track', { id: 'track-ally', contactId: 'ally', accountEmail: 'ann@gmail.com', sentAt });
   // A friend is on file without an account.
   await app.store.put('contact', { id: 'friend', lastName: 'Friend', email: 'friend@home.example' });
   await app.store.put('email_send', { id: 'm3', contactId: 'friend', accountEmail: 'ann@gmail.com', status: 'sent', sentAt });
@@ -130,13 +137,14 @@ test('the deals, people and mail of the user’s own life count in no figure of 
   ]).toMatchObject([
     { data: { value: 500 } },
     { totals: { open: 1 } },
-    { nams: [{ contacts: 1, companies: [{ company: 'Of work' }] }] },
-    { window: { sends: 1 } },
-    { rows: [{ id: 'track-work' }] },
+    { nams: [{ contacts: 2, companies: [{ company: 'Of work' }, { company: 'Corvane' }] }] },
+    { window: { sends: 2 } },
+    { rows: [{ id: expect.stringMatching(/ally|work/) }, { id: expect.stringMatching(/ally|work/) }] },
   ]);
   const fields = ['emailsSent', 'lastName'];
   const people = await app.use(reports)._dataReportRun({ entityType: 'contact', fields, sortBy: 'lastName' });
   expect(people.records).toEqual([
+    { id: 'ally', emailsSent: 1, lastName: 'ally' },
     { id: 'friend', emailsSent: 0, lastName: 'Friend' },
     { id: 'person-work', emailsSent: 1, lastName: 'Rue' },
   ]);
