@@ -155,6 +155,14 @@ test('what is kept to the team is on no page, and what is kept to oneself reache
   expect(await ann.api(publishZone, { entityId: 'Comp-1', title: 'The cold room', contacts, blocks: [] })).toMatchObject({ ok: true });
   const customer = sent();
   const pages: string[] = [];
+  // Somebody there is kept to oneself; a call with them is filed on the account all the same.
+  const [when, on] = [ago(80), { companyId: 'Comp-1', entityType: 'company', entityId: 'Comp-1' }];
+  const said = { companyId: 'Comp-1', title: 'OWN-call', text: 'OWN-spoken', activityId: 'Act-own', createdAt: when };
+  const held = { activityType: 'call', subject: 'OWN-chat', meetingStart: when, status: 'done', transcriptId: 'Tx-own' };
+  await ann.store.put('contact', { id: 'Cont-own', companyId: 'Comp-1', firstName: 'OWN-friend', teamSyncOff: true });
+  await ann.store.put('activity', { id: 'Act-own', companyId: 'Comp-1', contactId: 'Cont-own', ...held });
+  await ann.store.put('transcript', { id: 'Tx-own', ...said, summary: 'OWN-summary', status: 'done' });
+  await ann.store.put('note', { id: 'own', ...said, ...on, noteType: 'meeting', transcriptId: 'Tx-own', aiEvaluation: 'OWN-summary' });
   for (const [email, lens] of [
     ['cy@quill.example', 'team'],
     ['max@quill.example', 'manager'],
@@ -190,6 +198,8 @@ test('what is kept to the team is on no page, and what is kept to oneself reache
   expect(pages).toHaveLength(3);
   expect(customer).toContain('TOLD-visit');
   expect(marksIn([customer, ...pages].join('\n'), /(?:OWN|TEAM)-[\w-]+/g)).toEqual([]);
+  const own = { note: 'own', activity: 'Act-own', transcript: 'Tx-own', contact: 'Cont-own' } as const;
+  for (const type of ['note', 'activity', 'transcript', 'contact'] as const) await ann.store.remove(type, own[type]);
 
   // What an AI reads for a text that goes to others, and what stands for {{ai_insights}} in a mail.
   const read = await ann.use(recordContext)('company', 'Comp-1', 'toOthers');

@@ -41,11 +41,11 @@ function keptToSelf({ opps, contacts, notes, activities }: AccountFacts): string
   const kept = new Set([...opps, ...contacts].flatMap(({ id, teamSyncOff }) => (teamSyncOff ? id : [])));
   const isKept = (one: (typeof activities | typeof notes)[number]): boolean =>
     one.teamSyncOff === true || ['entityId', 'contactId', 'opportunityId', 'oppId'].some((field) => kept.has(firstText(one, field)));
-  return [
-    ...kept,
-    ...activities.filter(isKept).map(({ id }) => id),
-    ...notes.filter(isKept).flatMap(({ id, transcriptId }) => [id, transcriptId ?? id]),
-  ];
+  const meetings = activities.filter(isKept);
+  // What was said in one of them is filed on the account.
+  const said = new Set(meetings.map(({ id }) => id));
+  const written = notes.filter((note) => isKept(note) || said.has(note.activityId ?? ''));
+  return [...kept, ...[...meetings, ...written].flatMap(({ id, transcriptId }) => [id, transcriptId ?? id])];
 }
 
 /** The account without these notes, activities, calls, deals and people. */

@@ -62,7 +62,8 @@ async function recordedCalls({ store }: App, window: Window, filed: FiledUnder, 
   const calls: OwnCall[] = [];
   await eachInSteps(ids, (id) => {
     const call = store.get('transcript', id);
-    if (!call || !isTold(call)) return;
+    const meeting = call?.activityId ? store.get('activity', call.activityId) : null;
+    if (!call || !isTold(call) || (meeting && !isTold(meeting))) return;
     const at = ms(call.endedAt || call.createdAt);
     const { title = 'Call', summary, next_steps: nextSteps, objections, durationMs = 0, id: transcriptId } = call;
     calls.push({ ...filed(call), at, title, type: typeOf(title), summary, nextSteps, objections, durationMs, transcriptId });
