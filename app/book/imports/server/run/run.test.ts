@@ -4,6 +4,7 @@ import { expect, onTestFinished, test, vi } from 'vitest';
 import { startTestApp, type TestApp } from '#core/server/testing.ts';
 import type { ServerEvent } from '#core/shared/events.ts';
 import { features } from '#features.server.ts';
+import { statusEffects } from '#outreach/sequences/server/door.ts';
 import { startWorker, stopWorker, workerReports, type ReportFile, type RunMode } from '../../shared/run.ts';
 
 interface Site {
@@ -65,6 +66,8 @@ test('a run writes reports that can be read, and settles the mails of those who 
   const own = { id: 'Comp-3', companyName: 'Dr. Molar', companyUrl: 'http://127.0.0.1:1', companyCity: 'Wells', space: 'life' as const };
   await app.store.put('company', own);
   await app.store.put('contact', { id: 'Cont-1', status: 'opt-out' });
+  // The opt-out has cancelled what was there; this one is left from before.
+  await app.use(statusEffects).after('Cont-1');
   await app.store.put('scheduled_email', { id: 's1', contactId: 'Cont-1', status: 'pending' });
   const lines = await run('all');
   expect(lines).toContain('1 queued mails follow the status of their people now.');
