@@ -77,6 +77,6 @@ test('what sold in an area becomes a postcard, and a seller’s page that can’
   expect(await page.getByPlaceholder('A note to the seller, dated today').inputValue()).toBe('Two showings on Saturday.');
   expect(ida.store.get('on_market', home!.id)).not.toHaveProperty('sellerUpdate');
   await takeDown();
+  await link.waitFor({ state: 'detached' });
   await page.getByRole('button', { name: 'Publish' }).waitFor();
-  expect(await link.count()).toBe(0);
 });
