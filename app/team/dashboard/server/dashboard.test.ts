@@ -239,6 +239,13 @@ test('work with a partner counts and names them, but none with one of the privat
   expect(await app.api(routes.qbr, {})).toMatchObject({ rows: [{ company: 'The Agency', companyId: 'Agency' }] });
 });
 
+test('calls that were noted on people without an account are one each, also when their day alone is known', async () => {
+  const app = await start();
+  const note = { noteType: 'call', entityType: 'lead', date: today, aiEvaluation: 'They are interested' };
+  for (const id of ['Lead-1', 'Lead-2']) await app.store.put('note', { ...note, id: `n-${id}`, entityId: id, text: id });
+  expect((await app.api(routes.managerNumbers, {})) as ManagerAnswer).toMatchObject({ reps: [{ calls: 2 }] });
+});
+
 test('an AI, whose words a live page shows, reads nothing that the user keeps to themselves', async () => {
   const app = await start();
   const { store } = app;

@@ -3,6 +3,7 @@ import type { App } from '#core/server/app.ts';
 import type { Write } from '#core/server/store.ts';
 import type { Refused } from '#core/shared/route.ts';
 import { newId, type AnyRecord, type TableName } from '#core/shared/records.ts';
+import { accountWith, peopleAt, worksAt, type Account } from '#book/companies/server/door.ts';
 import type { Contact } from '#book/contacts/shared/contact.ts';
 import { notes } from '#book/notes/server/door.ts';
 import { textOf } from '#book/notes/shared/note.ts';
@@ -79,24 +80,35 @@ export async function adopt(app: App, eid: string): Promise<{ ok: true; created?
   if (entry?.kind !== 'contact_new') return { ok: false, error: 'That contact is not in the team feed any more.' };
   const { name = '', email = '', company = '' } = entry.entityRef;
   const { title = '', phone = '', mobile = '' } = entry.payload as Partial<Record<string, string>>;
-  const [account] = (await store.findLiteSoon('company', ['name', 'companyName'])).filter((row) =>
-    [row.name, row.companyName].some((own) => own && accountKey(String(own)) === accountKey(company)),
-  );
-  const brought: Partial<Contact> = { name, email, jobTitle: title, phone, mobile, company, companyId: account?.id ?? '' };
-  const given = Object.fromEntries(Object.entries(brought).filter(([, value]) => value));
-  const known = (email && use(notes).getContactIdByEmail(email)) || (await namesake(app, name, account?.id));
+  const account = await accountNamed(app, company);
+  const home = account ? worksAt(account) : { company };
+  const person: Partial<Contact> = { name, email, jobTitle: title, phone, mobile };
+  const given = (brought: object): [string, unknown][] => Object.entries(brought).filter(([, value]) => value);
+  const known = (email && use(notes).getContactIdByEmail(email)) || (await namesake(app, name, account));
   const own = known && store.get('contact', known);
   if (!own) {
     const id = newId('Contact-');
-    await store.put('contact', { ...given, id, source: 'team' });
+    await store.put('contact', { ...Object.fromEntries(given({ ...person, ...home })), id, source: 'team' });
     return { ok: true, created: true, id };
   }
-  const lacking = Object.fromEntries(Object.entries(given).filter(([field]) => !own[field as keyof Contact]));
-  if (Object.keys(lacking).length) await store.patch('contact', own.id, lacking);
-  return { ok: true, filled: Object.keys(lacking).length > 0, id: own.id };
+  // Whoever works elsewhere by the user's own records stays there.
+  const isElsewhere = own.companyId || own.partnerId || (own.company && accountKey(own.company) !== accountKey(company));
+  const lacking = given({ ...person, ...(!isElsewhere && home) }).filter(([field]) => !own[field as keyof Contact]);
+  if (lacking.length) await store.patch('contact', own.id, Object.fromEntries(lacking));
+  return { ok: true, filled: lacking.length > 0, id: own.id };
 }
 
-async function namesake({ store }: App, name: string, companyId: string | undefined): Promise<string> {
-  const people = companyId ? await store.find('contact', { companyId }) : [];
+/** The company that goes by a name, else the partner. */
+async function accountNamed({ store }: App, called: string): Promise<Account | undefined> {
+  for (const table of ['company', 'partner'] as const) {
+    const rows = called ? await store.findLiteSoon(table, ['name', 'companyName']) : [];
+    const found = rows.find((row) => [row.name, row.companyName].some((own) => own && accountKey(String(own)) === accountKey(called)));
+    if (found) return accountWith(store, found.id);
+  }
+  return undefined;
+}
+
+async function namesake({ store }: App, name: string, account: Account | undefined): Promise<string> {
+  const people = account ? await peopleAt(store, account) : [];
   return people.find((person) => name && person.name?.trim().toLowerCase() === name.trim().toLowerCase())?.id ?? '';
 }

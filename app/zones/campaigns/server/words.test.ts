@@ -27,6 +27,7 @@ test('a paragraph loses its greeting and marks, and is cut at a sentence', () =>
   expect(tidy(`"Hi Mia, ${sentence}"`)).toBe(sentence.trim());
   expect(tidy(sentence.repeat(9))).toBe(sentence.repeat(5).trim());
   expect([tidy('None.'), tidy('x'.repeat(59))]).toEqual(['', '']);
+  expect(tidy(`Nonetheless, ${sentence}`)).toContain('Nonetheless');
 });
 
 test('the notes give priorities and the two latest meetings', () => {

@@ -104,7 +104,7 @@ export function tidy(text: string): string {
     .replace(/[*_#>`]/g, '')
     .replace(/\s+/g, ' ')
     .trim();
-  if (said.length < 60 || /^none/i.test(said)) return '';
+  if (said.length < 60 || /^none\b/i.test(said)) return '';
   const words = said.replace(/^(?:hi|hello|dear)\b[^.]{0,40}?,\s*/i, '');
   if (words.length <= PARA_MAX) return words;
   const cut = words.slice(0, PARA_MAX);

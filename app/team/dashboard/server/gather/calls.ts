@@ -80,7 +80,7 @@ async function notedCalls({ store }: App, window: Window, filed: FiledUnder, { i
   });
   const ofOneCall = Map.groupBy(
     store.findLeanIds('note', ids).filter(isTold),
-    (note) => `${note.companyId}\n${text(note.date || note.createdAt).slice(0, 16)}`,
+    (note) => `${note.companyId || note.entityId}\n${text(note.date || note.createdAt).slice(0, 16)}`,
   );
   return [...ofOneCall.values()].flatMap((notes): OwnCall[] => {
     const [first] = notes as [Note, ...Note[]];

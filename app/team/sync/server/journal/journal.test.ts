@@ -152,6 +152,27 @@ test('the hub gathers what each install journalled, sealed on the way; an accoun
   expect(await ben.api(teamEvents, {})).toMatchObject({ events: [{ kind: 'contact_new' }] });
 });
 
+test('a colleague’s contact joins the account of that name, be it a partner; who works elsewhere by the user’s records stays there', async () => {
+  const app = await start();
+  const { store } = app;
+  await store.put('partner', { id: 'Partner-1', name: 'Ally', space: 'work' });
+  await store.put('contact', { id: 'Contact-kim', name: 'Kim', email: 'kim@ally.example', partnerId: 'Partner-1', company: 'Ally' });
+  const entry = { installId: 'inst_b', authorEmail: 'ben@quill.example', kind: 'contact_new', t: 1, payload: { phone: '555' } } as const;
+  for (const [name, company] of [
+    ['Kim', 'Harbor'],
+    ['Pat', 'Ally'],
+  ] as const) {
+    const entityRef = { name, email: `${name.toLowerCase()}@ally.example`, company };
+    await store.put('corp_journal', { ...entry, id: name, eid: name, account: company.toLowerCase(), entityRef } as unknown as TeamEntry);
+    await app.api(adoptContact, { eid: name });
+  }
+  const adopted = store.getAll('contact').filter(({ phone }) => phone === '555');
+  expect(adopted.map(({ name, partnerId, companyId }) => [name, partnerId, companyId])).toEqual([
+    ['Kim', 'Partner-1', undefined],
+    ['Pat', 'Partner-1', undefined],
+  ]);
+});
+
 test('work on an account is told to those who have it, and on others to whom the user usually shares with', async () => {
   await using team = await startTeam(['ann@quill.example', 'ben@quill.example', 'cy@quill.example']);
   const [ann, ben, cy] = team.installs;
