@@ -310,6 +310,25 @@ test('a colleague whom a partner asks for is approved from the mail, added once,
   expect(smtp.deliveries.slice(before).map(({ to }) => to[0])).toEqual([olu]);
 });
 
+test('a partner’s person with another address on file has their page, its mails and their link under that one', async () => {
+  await using world = await startWorld(features, ['ann@quill.example']);
+  const [app] = world.installs;
+  await fill(app);
+  await app.api(setUpPartner, choices);
+  const { id } = app.use(workZones).find(pia)!;
+  await app.api(addPeople, { id, people: [{ email: olu }] });
+  await app.store.put('contact', { id: 'Cont-2', firstName: 'Olu', email: olu, partnerId: 'Part-1' });
+  const refs = [pia, olu].map((email) => openPage(app, email, pia).ref);
+  const now = ['pia.lund@corvane.example', 'olu.ade@corvane.example'];
+  for (const [at, email] of now.entries()) await app.store.patch('contact', `Cont-${at + 1}`, { email });
+  await expect.poll(() => app.use(workZones).get(id)).toMatchObject({ email: now[0], readers: [{ email: now[1] }] });
+  await app.use(workZones).publish({ id }, 'test', true);
+  expect(now.map((email) => openPage(app, email, now[0]).ref)).toEqual(refs);
+  expect(await app.api(partnerStatus, { partnerId: 'Part-1' })).toMatchObject({
+    people: now.toReversed().map((email) => ({ email, ofPartner: true })),
+  });
+});
+
 test('the page of who left a partner just before the app was stopped comes down at the next start', async () => {
   await using world = await startWorld(features, ['ann@quill.example']);
   const [app] = world.installs;
@@ -317,7 +336,7 @@ test('the page of who left a partner just before the app was stopped comes down 
   await app.api(setUpPartner, choices);
   await app.store.patch('contact', 'Cont-1', { partnerId: undefined, partnerName: undefined, companyId: 'Comp-2' });
   const page = (): unknown => app.use(workZones).find(pia);
-  await expect.poll(page).toMatchObject({ leavers: ['Cont-1'] });
+  await expect.poll(page).toMatchObject({ leavers: [{ id: 'Cont-1', email: pia }] });
   await closeDue(app);
   await expect.poll(page).toMatchObject({ leavers: [], unpublishedAt: expect.any(String) as string });
 });
@@ -332,13 +351,15 @@ test('who leaves a partner for another account reads the joint accounts no more,
   await app.api(addPeople, { id: page.id, people: [{ email: olu }] });
   const leave = async (id: string, change: object): Promise<void> => {
     await app.store.patch('contact', id, { partnerId: undefined, ...change });
-    await closePagesOf(app, id, 'Part-1');
+    await expect.poll(() => app.use(workZones).get(page.id)?.leavers).toMatchObject([{ id }]);
+    for (const leaver of app.use(workZones).get(page.id)?.leavers ?? []) await closePagesOf(app, leaver, 'Part-1');
   };
-  await leave('Cont-2', { companyId: 'Comp-2' });
+  await leave('Cont-2', { companyId: 'Comp-2', email: 'olu@isfjord.example' });
   expect(app.use(workZones).get(page.id)).toMatchObject({ readers: [] });
   // Taken off the partner alone, they may still work there.
   await leave('Cont-1', {});
   expect(app.use(workZones).get(page.id)?.unpublishedAt).toBeUndefined();
+  await app.store.patch('contact', 'Cont-1', { partnerId: 'Part-1' });
   await leave('Cont-1', { companyId: 'Comp-2' });
   await expect.poll(() => app.use(workZones).get(page.id)?.unpublishedAt).toBeTruthy();
   // The walk brings back only who is ticked in it.

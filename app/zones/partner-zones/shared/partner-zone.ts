@@ -16,6 +16,11 @@ const onUnlessOff: ReadonlySet<string> = new Set<PagePart>(['wins', 'events', 'a
 export type Shown = { [part: string]: boolean };
 export const isShown = (part: PagePart, stored: Shown = {}): boolean => stored[part] ?? onUnlessOff.has(part);
 
+/** Somebody who left a partner, with the address by which they read its pages. */
+export interface Leaver {
+  id: string;
+  email: string;
+}
 declare module '#zones/hub/shared/work-zone.ts' {
   interface WorkZone {
     /** Accounts that came by themselves, because the partner works on them. */
@@ -25,7 +30,7 @@ declare module '#zones/hub/shared/work-zone.ts' {
     partnerShare?: Share;
     partnerShow?: Shown;
     /** The partner's people who were filed elsewhere a moment ago, and whose reading is still to be ended. */
-    leavers?: string[];
+    leavers?: Leaver[];
   }
 }
 
