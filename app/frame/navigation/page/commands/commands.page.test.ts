@@ -126,6 +126,9 @@ test('a name is a contact, else a deal, else the company of a contact', async ()
   expect(await on.findEntity('renew')).toEqual({ type: 'opportunity', id: 'o1', name: 'Renewal', companyId: 'c1' });
   expect(await on.findEntity('seafood')).toEqual({ type: 'company', key: 'marsvik.example', name: 'Marsvik Seafood', companyId: 'c1' });
   expect(await on.findEntity('nobody')).toBeUndefined();
+  // Somebody of the user's own life is none of those whom work means.
+  const searches = served.asked.filter(({ path }) => path === '/api/allcontacts');
+  expect(searches.map(({ query }) => query.get('mode'))).toEqual(searches.map(() => 'work'));
 });
 
 test('what a command finds opens the record and closes the bar', async () => {

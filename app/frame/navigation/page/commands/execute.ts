@@ -162,7 +162,7 @@ function goTo(page: string, filters: Record<string, unknown>): void {
 
 async function find(text: string): Promise<void> {
   showLines([]);
-  const answer = await ask(contactSearch, { page: 1, pageSize: 8, includePartner: 1, q: text, sort: 'name' });
+  const answer = await ask(contactSearch, { page: 1, pageSize: 8, includePartner: 1, q: text, sort: 'name', mode: on._zvUiMode() });
   for (const { id, name, domain } of finders.companies.best(text, 6, 2)) addResult({ type: 'company', id, name, location: domain });
   for (const { id, firstName = '', lastName = '', ...more } of 'contacts' in answer ? answer.contacts : []) {
     const { email = '', jobTitle = '', company = '', companyId = '' } = more;

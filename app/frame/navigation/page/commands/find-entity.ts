@@ -5,6 +5,7 @@ import type { Contact } from '#book/contacts/shared/contact.ts';
 import { contactSearch } from '#book/contacts/shared/contact-search.ts';
 import { dealList } from '#book/deals/shared/deal-routes.ts';
 import { personName } from '#book/records/shared/record-name.ts';
+import { _zvUiMode } from '../mode.ts';
 import { _cmdSelectedEntity, type Mention } from './mentions.ts';
 
 /** The record that a typed name means. A contact's key is the address, a company's the domain. */
@@ -33,7 +34,7 @@ function fromMention({
 }
 
 async function contactsNamed(name: string): Promise<Contact[]> {
-  const answer = await ask(contactSearch, { page: 1, includePartner: 1, q: name, state: '', sort: 'name' });
+  const answer = await ask(contactSearch, { page: 1, includePartner: 1, q: name, state: '', sort: 'name', mode: _zvUiMode() });
   return 'contacts' in answer ? answer.contacts : [];
 }
 
@@ -50,7 +51,7 @@ export async function findEntity(typed: string): Promise<Found | undefined> {
     const { id, email = '', companyId = '' } = contact;
     return { type: 'contact', key: email, name: personName(contact), contactId: id, companyId, email };
   }
-  const answer = await ask(dealList, { all: '1' });
+  const answer = await ask(dealList, { all: '1', mode: _zvUiMode() });
   const deal = 'opps' in answer ? answer.opps.find((one) => holds(one.name)) : undefined;
   if (deal) return { type: 'opportunity', id: deal.id, name: deal.name ?? '', companyId: deal.companyId ?? '' };
   const colleague = contacts.find((one) => holds(one.company));
