@@ -294,7 +294,8 @@ test('a Dynamics deal keeps a stage that only reads back otherwise, and is lost 
 
 test('HubSpot gives stages of any pipeline and custom objects, and says which scope a refused write lacks', async () => {
   const associations = { companies: { results: [{ id: '1' }] } };
-  const deal = { id: '8', properties: { dealname: 'Loggers', dealstage: '11', hs_num_visits: '4' }, associations };
+  const chance = 'hs_deal_stage_probability';
+  const deal = { id: '8', properties: { dealname: 'Loggers', dealstage: '11', hs_num_visits: '4', [chance]: '0.4' }, associations };
   const hubspot = await startHubspot('pat', {
     companies: [{ id: '1', properties: { name: 'Harlow' } }],
     contacts: [{ id: '5', properties: { email: 'ann@harlow.example', hs_email_optout: 'true' } }],
@@ -306,7 +307,7 @@ test('HubSpot gives stages of any pipeline and custom objects, and says which sc
   hubspot.properties = {
     companies: [{ name: 'name' }],
     contacts: [{ name: 'email' }, optOut],
-    deals: [{ name: 'dealname' }, { name: 'hs_num_visits', hubspotDefined: true }],
+    deals: [{ name: 'dealname' }, { name: 'hs_num_visits', hubspotDefined: true }, { name: chance, type: 'number' }],
   };
   hubspot.schemas = [{ name: 'boats', objectTypeId: '2-7', labels: { singular: 'Boat', plural: 'Boats' }, properties: [{ name: 'hull' }] }];
   const app = await started({ hubspotUrl: hubspot.url, hubspotToken: 'pat' });
@@ -324,9 +325,10 @@ test('HubSpot gives stages of any pipeline and custom objects, and says which sc
   await app.use(_syncCore).drain();
   expect(first(app, 'sync_outbox')['error']).toContain('needs the write scope');
   hubspot.mayWrite = true;
-  await app.store.patch('opportunity', first(app, 'opportunity').id, { name: 'Ten loggers' });
+  expect(first(app, 'opportunity')['probability']).toBe(40);
+  await app.store.patch('opportunity', first(app, 'opportunity').id, { name: 'Ten loggers', probability: 60 } as object);
   await app.use(_syncCore).drain();
-  expect(deal.properties).toMatchObject({ dealstage: '21', dealname: 'Ten loggers' });
+  expect(deal.properties).toMatchObject({ dealstage: '21', dealname: 'Ten loggers', [chance]: 0.6 });
   // Both pipelines have a stage that wins a deal; this one is in the second.
   await app.store.patch('opportunity', first(app, 'opportunity').id, { stage: 'Closed Won' });
   await app.use(_syncCore).drain();

@@ -2,6 +2,7 @@ import type { Config } from '#core/shared/config.ts';
 import type { HubspotClient } from '#book/imports/server/door.ts';
 import { stageOf, type ObjectKind, type SyncFieldType } from '../../shared/plan.ts';
 import {
+  aNumber,
   answerOf,
   byName,
   changeOf,
@@ -134,11 +135,18 @@ function stageWriting({ options }: Described, own: Choice[], given: unknown): Wr
   return stage ? { value: stage.value, readsAs: stage.label } : { note: `stage "${String(given)}" is not in a HubSpot pipeline` };
 }
 
+function shareWriting(given: unknown): Writing {
+  const percent = aNumber(given);
+  if (!('value' in percent)) return percent;
+  return percent.value === null ? { value: '' } : { value: Number(percent.value) / 100, readsAs: percent.value };
+}
+
 function writing({ kind, fields }: DescribedObject, ownStages: Choice[], name: string, given: unknown): Writing {
   const field = fields.get(name);
   if (name === company.name) return { note: 'the company association is changed in HubSpot' };
   if (!field || field.readOnly || field.system) return { note: `${name} is not changeable in HubSpot` };
   if (kind === 'deal' && name === 'dealstage') return stageWriting(field, ownStages, given);
+  if (name === probability) return shareWriting(given);
   if (field.type === 'enum' || field.type === 'boolean') return oneChoice(field, given);
   if (field.type === 'multienum') return severalChoices(field, given);
   if (field.type === 'date') return { value: dayOf(given) };
