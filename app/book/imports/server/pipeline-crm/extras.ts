@@ -1,6 +1,7 @@
 import { capital } from '#core/shared/capital.ts';
 import type { Client, Entry } from './client.ts';
 import { partOf, text, userName } from './mapping.ts';
+import { plainText } from './plain-text.ts';
 
 export type Kind = 'company' | 'person' | 'deal';
 export interface Extra {
@@ -160,7 +161,7 @@ const standard: { readonly [Name in Kind]: readonly (readonly [label: string, re
     ['Unsubscribed', isYes('unsubscribed')],
     ['Email bounced', isYes('bounced')],
     ['Last emailed', (entry) => text(entry['last_emailed_at']).slice(0, 10)],
-    ['Summary', plain('summary')],
+    ['Summary', (entry) => plainText(entry['summary'])],
     ['Facebook', plain('facebook_url')],
     ['Twitter', plain('twitter')],
     ['Instant message', plain('instant_message')],

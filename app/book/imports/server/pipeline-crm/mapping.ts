@@ -138,7 +138,7 @@ export function mapDeal(entry: Entry): MappedDeal {
     companyName: first(entry['company_name'], partOf(entry['company'], 'name')),
     primaryPid: first(entry['primary_contact_id'], partOf(entry['primary_contact'], 'id')),
     personPids: (ids.length ? ids.map(text) : listOf(entry['people']).map((person) => partOf(person, 'id'))).filter(Boolean),
-    closeDate: text(entry['expected_close_date']).slice(0, 10),
+    closeDate: text(entry['expected_close_date']).slice(0, 10).replaceAll('/', '-'),
     closedAt: timeOf(entry['closed_time']),
     archived: Boolean(entry['is_archived']),
     owner: userName(entry['owner']),

@@ -1,6 +1,8 @@
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { startTestApp, type TestApp } from '#core/server/testing.ts';
 import { tableName } from '#core/shared/records.ts';
+import { hasOptedOut } from '#book/contacts/shared/contact-status.ts';
+import { dupesMerge } from '#book/records/shared/duplicates.ts';
 import { dealsRetrospective, pipelineAnalytics } from '#insight/reports/shared/analysis.ts';
 import { features } from '#features.server.ts';
 import { startPipelineCrm, type PipelineCrm } from '../../../../../services/stand-ins/pipeline-crm.ts';
@@ -216,4 +218,42 @@ test('a deal that was lost there is lost here: when, why and where it came from'
     totals: { lost: 1 },
     sources: [{ source: 'Trade fair', lost: 1 }],
   });
+});
+
+test('colleagues who share an address and deals that share a name each come in; a stage that won a deal there wins it here', async () => {
+  const people = [
+    { id: 5, first_name: 'Ann', last_name: 'Lee', email: 'info@harlow.example', company_id: 1, summary: '<p>Met in May</p>' },
+    { id: 6, first_name: 'Ben', last_name: 'Orr', email: 'info@harlow.example', company_id: 1 },
+  ];
+  const renewal = { name: 'Renewal', company_id: 1, expected_close_date: '2025/11/30' };
+  const signed = { deal_stage: { name: 'Signed', percent: 100 }, closed_time: '2024/05/06 10:00:00 +0000' };
+  const deals = [
+    { id: 8, ...renewal, ...signed },
+    { id: 9, ...renewal },
+  ];
+  const { app, run } = await connect({ ...lists, people: people as never, deals: deals as never });
+  await run({ what: everything });
+  expect(app.store.getAll('contact')).toMatchObject([{ firstName: 'Ann', summary: 'Met in May' }, { firstName: 'Ben' }]);
+  expect(app.store.getAll('opportunity')).toMatchObject([{ stage: 'Closed Won' }, { closeDate: '2025-11-30' }]);
+  // Two that were merged here stay one.
+  const [ann, ben] = app.store.getAll('contact');
+  await app.api(dupesMerge, { type: 'contact', keepId: ann!.id, mergeIds: [ben!.id] });
+  await run({ what: everything });
+  expect([app.store.count('contact'), app.store.count('opportunity')]).toEqual([1, 2]);
+});
+
+test('who wanted no mail there gets none here, until the user allows it again', async () => {
+  const ann = { ...lists.people[0]!, unsubscribed: true };
+  const { app, crm, run } = await connect({ ...lists, people: [ann] });
+  const isOut = (): boolean => hasOptedOut(app.store.getAll('contact')[0]!);
+  await run({ what: everything });
+  expect(isOut()).toBe(true);
+  await app.store.patch('contact', app.store.getAll('contact')[0]!.id, { unsubscribed: undefined } as object);
+  await run({ what: everything });
+  expect(isOut()).toBe(false);
+  for (const unsubscribed of [false, true]) {
+    Object.assign(crm.lists['people']![0]!, { unsubscribed });
+    await run({ what: everything });
+  }
+  expect(isOut()).toBe(true);
 });

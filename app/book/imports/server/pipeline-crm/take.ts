@@ -1,12 +1,15 @@
 import { _domainFromEmail } from '#mail/mailbox/shared/domain-from-email.ts';
 import { isFreeMail } from '#mail/mailbox/shared/free-mail.ts';
+import { isSet } from '#book/contacts/shared/contact-status.ts';
+import { mayBeSameFirstName } from '#book/contacts/shared/same-person.ts';
 import { stageOf } from '#book/crm-sync/shared/plan.ts';
+import { isClosing } from '#book/deals/shared/stages.ts';
 import { localDay } from '#book/records/shared/calendar-day.ts';
 import { firstText, type Fields } from '#book/records/shared/first-text.ts';
 import { companyKey, dealKey, mailKey, personKey, pidKey, siteKey } from './book.ts';
 import type { AnyRecord } from '#core/shared/records.ts';
 import type { Entry } from './client.ts';
-import { mapCompany, mapDeal, mapNote, mapPerson } from './mapping.ts';
+import { mapCompany, mapDeal, mapNote, mapPerson, type MappedDeal } from './mapping.ts';
 import type { RecordKind } from './report.ts';
 import type { Run } from './run-import.ts';
 
@@ -14,6 +17,11 @@ function filled(fields: Fields): { [field: string]: unknown } {
   return Object.fromEntries(
     Object.entries(fields).filter(([, value]) => value !== '' && value !== null && value !== undefined && value !== false),
   );
+}
+
+/** Whether a record stands for another entry there than the one with this id. */
+function isOthers(record: AnyRecord, pid: string): boolean {
+  return !['', pid].includes(firstText(record, 'pipelineCrmId'));
 }
 
 /** The partner that an account there is here: it stays one, and its people and deals come in under it. */
@@ -67,8 +75,11 @@ export async function takeCompany(run: Run, entry: Entry): Promise<void> {
   book.remember('company', pid, id);
 }
 
+/** That somebody was said to want no mail. It counts once: the user may lift it here, and Pipeline CRM goes on saying so. */
+const toldOptOut = '_pipelineCrmOptOut';
+
 export async function takePerson(run: Run, entry: Entry): Promise<void> {
-  const { book, report, extras } = run;
+  const { book, report, extras, store, dryRun } = run;
   const person = mapPerson(entry);
   const { pid, firstName, lastName, email, companyName } = person;
   report.people.read += 1;
@@ -92,19 +103,37 @@ export async function takePerson(run: Run, entry: Entry): Promise<void> {
     companyId: company?.id ?? '',
     pipelineCrmId: pid,
   };
-  const found = book.find('contact', pidKey(pid), mailKey(email), mailKey(person.email2), personKey(firstName, lastName, facts.company));
+  const isOut = isSet(entry['unsubscribed']);
+  // Colleagues may share an address.
+  const isColleague = (one: AnyRecord): boolean => isOthers(one, pid) && !mayBeSameFirstName(firstText(one, 'firstName'), firstName);
+  const found =
+    book.find('contact', pidKey(pid)) ??
+    [mailKey(email), mailKey(person.email2), personKey(firstName, lastName, facts.company)]
+      .map((key) => book.find('contact', key))
+      .find((one) => one && !isColleague(one));
   if (found) {
+    const wasTold = Boolean(Reflect.get(found, toldOptOut));
     report.people.matched += 1;
     // Somebody who is filed under another account stays there.
     const { companyId: _, company: __, ...others } = facts;
     const missing = firstText(found, 'companyId', 'partnerId', 'company') ? others : facts;
-    if (await book.fill('contact', found.id, { ...missing, ...extras('person', 'contact', entry, found) })) report.people.filled += 1;
+    const more = extras('person', 'contact', entry, wasTold ? { ...found, unsubscribed: true } : found);
+    if (await book.fill('contact', found.id, { ...missing, ...more })) report.people.filled += 1;
+    if (isOut !== wasTold && !dryRun)
+      await store.patch('contact', found.id, { [toldOptOut]: isOut || undefined } as object, { reason: 'import' });
     return book.remember('contact', pid, found.id);
   }
-  const made = filled({ ...facts, pipelineCrmOwner: person.owner });
+  const made = filled({ ...facts, pipelineCrmOwner: person.owner, [toldOptOut]: isOut });
   const { id } = await book.create('contact', { ...made, ...extras('person', 'contact', entry, made) });
   report.people.created += 1;
   book.remember('contact', pid, id);
+}
+
+/** A stage that ends deals in words of its own, such as "Signed", goes by ours. */
+function stageFor({ stage, percent, closedAt }: MappedDeal): string {
+  const ours = stageOf(stage);
+  const ended = closedAt && (percent === 100 ? 'Closed Won' : percent === 0 && 'Closed Lost');
+  return ended && !isClosing(ours) ? ended : ours;
 }
 
 export async function takeDeal(run: Run, entry: Entry): Promise<void> {
@@ -115,7 +144,9 @@ export async function takeDeal(run: Run, entry: Entry): Promise<void> {
   if (!name) return void (report.deals.skipped += 1);
   const partner = partnerOf(run, deal.companyPid, deal.companyName, '');
   const company = partner ?? book.find('company', pidKey(deal.companyPid), companyKey(deal.companyName));
-  const found = book.find('opportunity', pidKey(pid), dealKey(name, company?.id));
+  const alike = book.find('opportunity', dealKey(name, company?.id));
+  // Next year's "Renewal" of the same account is another deal.
+  const found = book.find('opportunity', pidKey(pid)) ?? (alike && !isOthers(alike, pid) ? alike : undefined);
   if (found) {
     report.deals.matched += 1;
     await book.fill('opportunity', found.id, { pipelineCrmId: pid, ...extras('deal', 'opportunity', entry, found) });
@@ -125,7 +156,7 @@ export async function takeDeal(run: Run, entry: Entry): Promise<void> {
   const made = {
     type: 'opportunity',
     name,
-    stage: stageOf(deal.stage),
+    stage: stageFor(deal),
     amount: deal.amount,
     closeDate: deal.closeDate || (deal.closedAt && localDay(new Date(deal.closedAt))),
     companyId: company?.id ?? '',
