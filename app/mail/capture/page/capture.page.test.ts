@@ -60,6 +60,22 @@ test('a text without records is offered as a list of its links', async () => {
   expect(served.asked.at(-1)).toMatchObject({ path: '/api/lists', body: { items: [{ url: 'a' }] } });
 });
 
+test('neither the keys that open the form nor a clip take away what is being written in it', async () => {
+  on._captureOpen();
+  const field = document.querySelector<HTMLTextAreaElement>('#captureText')!;
+  field.value = 'Met Ann at the fair';
+  const heard = vi.fn();
+  addEventListener('keydown', heard);
+  field.dispatchEvent(new KeyboardEvent('keydown', { key: 'V', ctrlKey: true, shiftKey: true, bubbles: true }));
+  removeEventListener('keydown', heard);
+  on._captureOpen();
+  on.onEvent({ type: 'clip', token: 'abc' } as never);
+  await new Promise((next) => setTimeout(next, 50));
+  expect([heard.mock.calls.length, field.isConnected, field.value]).toEqual([0, true, 'Met Ann at the fair']);
+  expect(served.asked.some(({ path }) => path === '/api/capture-staged')).toBe(false);
+  document.getElementById('captureModal')?.remove();
+});
+
 test('a clip or a link that the page was opened with is followed once', async () => {
   const before = location.href;
   const opened: unknown[] = [];

@@ -1,7 +1,9 @@
 import { ask, noServer } from '#core/page/ask.ts';
+import { isTypedIn } from '#core/page/changed-fields.ts';
 import { call, event } from '#core/page/handlers.ts';
 import { attributes, html, type Html } from '#core/page/html.ts';
 import { button, icon, openDialog, textArea } from '#core/page/kit.ts';
+import { latinKey } from '#core/page/latin-key.ts';
 import { keepsTyped } from '#core/page/questions.ts';
 import { showToast } from '#core/page/toast.ts';
 import { counted } from '#core/shared/counted.ts';
@@ -45,8 +47,20 @@ function closeForm(): void {
   form?.remove();
 }
 
+/** Whether the form is open with something of the user's own in it. */
+export function isCapturing(): boolean {
+  const form = find<HTMLDialogElement>('captureModal');
+  return form?.open === true && isTypedIn(form);
+}
+
+/** The keys that open the form paste plain text on many computers: within it they do that. */
+function leavePasting(press: KeyboardEvent): void {
+  if (press.shiftKey && (press.ctrlKey || press.metaKey) && latinKey(press) === 'v') press.stopPropagation();
+}
+
 /** Opens the form that turns pasted text into records. */
 export function _captureOpen(prefill: Prefill = {}): void {
+  if (!prefill.text && isCapturing()) return find('captureText')?.focus();
   shared.state = newState(prefill.sourceUrl, prefill.sourceTitle);
   closeForm();
   const commit = button({
@@ -64,6 +78,7 @@ export function _captureOpen(prefill: Prefill = {}): void {
     actions: html`<div id="captureFooter" class="row grow" hidden><span id="captureCount" class="muted grow"></span>${commit}</div>`,
   });
   keepsTyped(dialog);
+  dialog.addEventListener('keydown', leavePasting);
   void readClipperKey().then(() => find('captureClipper')?.setAttribute('href', _captureBookmarkletStr()));
   setTimeout(() => {
     const text = find<HTMLTextAreaElement>('captureText');
