@@ -10,7 +10,15 @@ import { wall } from '#mail/filing/server/door.ts';
 import { workZoneHelpers } from '#zones/hub/server/door.ts';
 import { cut, firstOf } from '#zones/hub/shared/cut.ts';
 import type { WorkZone } from '#zones/hub/shared/work-zone.ts';
-import { accountsOf as resolve, isForPartner, notifyOf, personKey, readersOf, type ResolvedAccount } from '../shared/rules.ts';
+import {
+  accountsOf as resolve,
+  isForPartner,
+  lensFromRole,
+  notifyOf,
+  personKey,
+  readersOf,
+  type ResolvedAccount,
+} from '../shared/rules.ts';
 import type { Candidate, Published, ShownAccount, ZoneListRow } from '../shared/routes.ts';
 import { accountTeams, pipelineIds, refuseOwnLife } from './accounts.ts';
 import { makeCompose } from './compose/compose.ts';
@@ -142,6 +150,8 @@ export function makeWorkZone(app: App): WorkZones {
       // It would show an outsider the whole pipeline.
       if (lens === 'manager' && before && isForPartner(before))
         throw new Refusal(`${before.name || before.email} has a partner’s page: one address has one page.`);
+      if (lens === 'manager' && lensFromRole(person.role, person.outside) === 'partner')
+        throw new Refusal('A manager’s page shows your whole open pipeline, which is not for partners.');
       // It would never show there.
       if (accountId) await refuseOwnLife(app, accountId);
       // An account that joins a page changes nothing of how the page is written, unless a manager's page is asked for.

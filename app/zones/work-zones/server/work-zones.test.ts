@@ -109,6 +109,9 @@ test('a page for somebody who has a Sales Zone leaves that one alone', async () 
   const answer = await app.api(routes.setUpWorkZone, { person, accounts: [{ cid: 'Comp-1' }] });
   expect(answer).toMatchObject({ ok: false, error: 'Ben Ash has a Sales Zone: one address has one page.' });
   expect(app.use(workZones).find(ben)).toMatchObject({ lens: 'manager', accounts: [] });
+  const partner = { email: 'nora@northwind.example', role: 'partner', outside: true };
+  expect(await app.api(routes.shareWorkZone, { person: partner, accountId: 'Comp-1', lens: 'manager' })).toMatchObject({ ok: false });
+  expect(app.use(workZones).find(partner.email)).toBeUndefined();
 });
 
 test('a place of the user’s own life is shared with nobody', async () => {
