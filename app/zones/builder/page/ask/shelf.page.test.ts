@@ -46,6 +46,11 @@ test('ticking all stops at the limit and leaves the account’s own files to a p
   expect(ticked()).toEqual([]);
   button('Tick', 2).click();
   expect(ticked()).toEqual(['plan']);
+  // What is ticked and not saved doesn't go with a press of a key.
+  expect(document.body.dispatchEvent(new KeyboardEvent('keydown', { key: 'Escape', bubbles: true, cancelable: true }))).toBe(false);
+  await expect.poll(() => document.body.textContent).toContain('Discard what you typed?');
+  [...document.querySelectorAll('button')].find(({ textContent }) => textContent?.trim() === 'Discard')?.click();
+  await expect.poll(() => document.querySelector<HTMLDialogElement>('#zvZaModal')?.open ?? false).toBe(false);
 });
 
 test('a document moves to another group once, and what was ticked meanwhile stays', async () => {

@@ -4,6 +4,7 @@ import { atWork } from '#core/page/at-work.ts';
 import { call, element } from '#core/page/handlers.ts';
 import { attributes, html, type Html } from '#core/page/html.ts';
 import { button, empty, field, icon, openDialog } from '#core/page/kit.ts';
+import { keepsTyped } from '#core/page/questions.ts';
 import { counted } from '#core/shared/counted.ts';
 import { askDocs, askGroup, askShelf, type Shelf, type ShelfRow } from '../../shared/ask/routes.ts';
 import { RES_ALL, RES_MAX_DOCS, RES_MAX_PIECES, short } from '../../shared/ask/rules.ts';
@@ -192,13 +193,16 @@ export async function _zvZoneAskDocs(zoneId: string, keep?: string[]): Promise<v
       ${button({ label: 'Tick all', small: true, press: call('_zvZoneAskDocsTick', true), more: { id: 'zaTickAll' } })}${button({ label: 'None', small: true, press: call('_zvZoneAskDocsTick', false) })}</div>${hint}
     <div id="zaList" data-zone="${zoneId}">${docs.length ? zaGroups(answer, (row) => docRow(row, isOn(row)), isOn) : none}</div>`;
   closeShelf();
-  openDialog({
+  const dialog = openDialog({
     id: 'zvZaModal',
     title: 'Documents that the zone answers from',
     width: 620,
     body,
     actions: html`${button({ label: 'Cancel', press: call('_dialogClose', element) })}${button({ label: 'Save', kind: 'primary', press: call('_zvZoneAskDocsSave', zoneId, element) })}`,
   });
+  // What was ticked before a document moved is not saved yet either.
+  const before = new Set(docs.filter((row) => (keep ? row.on : isOn(row))).map(({ id }) => id));
+  keepsTyped(dialog, () => before.symmetricDifference(new Set(tickedIds())).size > 0);
   _zvZoneAskDocsFilter();
   shelf()?.scrollTo({ top: scrolled });
 }
