@@ -8,8 +8,8 @@ import { phrase } from '#core/shared/phrase.ts';
 import { ai } from '#ai/models/server/door.ts';
 import { answerObject } from '#ai/models/shared/answer-object.ts';
 import { nameOf, orgShelf } from '#book/documents/shared/document.ts';
-import { firstText } from '#book/records/shared/first-text.ts';
 import { briefIdOf } from '#day/briefs/shared/account-brief.ts';
+import { accountOf } from '#zones/hub/server/door.ts';
 import type { ZonePayload } from '#zones/hub/shared/payload.ts';
 import type { Zone } from '#zones/hub/shared/zone.ts';
 import { customerZone, isOrg, resName } from '../shared/ask/rules.ts';
@@ -56,9 +56,7 @@ async function resourcesFor({ store }: App, { askDocs = [] }: Zone): Promise<{ n
 export async function proposeHighlights(app: App, id: string): Promise<NonNullable<typeof writeHighlights.answer>> {
   const zone = zoneOf(app, id);
   if (!customerZone(zone)) throw new Refusal('Highlights are for customer zones.');
-  const { entityId = '', entityType } = zone;
-  const record = !entityType || entityType === 'company' ? null : app.store.get(entityType as 'contact', entityId);
-  const companyId = record ? firstText(record, 'companyId') : entityId;
+  const companyId = accountOf(app, zone)?.id ?? '';
   const [resources, brief] = [await resourcesFor(app, zone), app.store.get('account_brief', briefIdOf(companyId))];
   const [needs, product] = [brief ? needsOf({ ...brief }) : '', productInfo(app)];
   if (!resources.length && !product)

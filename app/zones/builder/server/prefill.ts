@@ -13,9 +13,8 @@ import { isKeptToTeam } from '#book/notes/shared/note.ts';
 import { noteBehind } from '#book/notes/shared/promise.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
 import { displayName } from '#book/records/shared/record-name.ts';
-import { readRef } from '#book/records/shared/ref-routes.ts';
 import { isUnderReview } from '#book/records/shared/under-review.ts';
-import { components, zoneMaterial } from '#zones/hub/server/door.ts';
+import { accountIdOf, components, zoneMaterial } from '#zones/hub/server/door.ts';
 import type { TeamPerson } from '#zones/hub/shared/payload.ts';
 import { zonesLike } from '#zones/hub/shared/zone.ts';
 import type { Person, Prefill, ZoneKey } from '../shared/routes.ts';
@@ -62,9 +61,7 @@ async function openTasksOf({ store }: App, entityType: string, entityId: string)
 
 /** The account that a record is, belongs to or, as a project may, names. */
 async function accountOf(app: App, entityType: string, record: AnyRecord): Promise<Company | null> {
-  // Who was picked stands there by name, which another may have, with the reference beside it.
-  const picked = ['clientRef', 'clientIdRef', 'companyRef'].map((field) => readRef(firstText(record, field))).find((ref) => ref);
-  const id = entityType === 'company' ? record.id : (picked?.[1] ?? firstText(record, 'companyId', 'clientId'));
+  const id = entityType === 'company' ? record.id : accountIdOf(record);
   const name = id || entityType === 'contact' ? '' : firstText(record, 'client', 'company');
   return app.store.get('company', id || (name && (await app.use(companies).index()).named(name)) || '');
 }

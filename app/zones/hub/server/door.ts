@@ -17,7 +17,7 @@ import type { PublishBody, TimelineEvent, ZonePayload } from '../shared/payload.
 import type { ZoneEvent } from '../shared/room-inbox.ts';
 import type { Refreshed, Zone, ZoneRow } from '../shared/zone.ts';
 
-export { accountOf } from './account-of.ts';
+export { accountIdOf, accountOf } from './account-of.ts';
 export { referenced } from './build/references.ts';
 export { nextBuild } from './next-build.ts';
 export { answeredThere, refuseExpired, wasDeleted } from './readers.ts';
