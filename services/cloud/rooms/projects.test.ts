@@ -23,4 +23,10 @@ test('a customer approves on a project’s page what stands there, and the contr
   await app.api(pullZone, { id });
   const states = ['c1', 'c2', 'c3'].map((order) => app.store.get(tableName('change_order'), order)?.['status']);
   expect(states).toEqual(['Approved', 'Pending', 'Pending']);
+
+  // The contractor asks again for what has changed: the tick of before approves nothing more.
+  await app.store.patch(tableName('change_order'), 'c1', { status: 'Pending', signedBy: '' });
+  await tick(refOf('Elin Berg'), 'Elin Berg', 'co_c2');
+  await app.api(pullZone, { id });
+  expect(['c1', 'c2'].map((order) => app.store.get(tableName('change_order'), order)?.['status'])).toEqual(['Pending', 'Approved']);
 });

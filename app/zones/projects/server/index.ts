@@ -1,12 +1,27 @@
 import { z } from 'zod';
+import type { App } from '#core/server/app.ts';
 import { answer, type ServerFeature } from '#core/server/feature.ts';
 import { tableName } from '#core/shared/records.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
 import type {} from '#zones/builder/server/door.ts';
 import { zoneDesk } from '#zones/hub/server/door.ts';
 import { _roomInternalView, isOwn, viewerOf, type Act } from '#zones/hub/shared/acts.ts';
+import type { Zone } from '#zones/hub/shared/zone.ts';
 import { projectPhotos, type Tick } from '../shared/project.ts';
 import { applyApprovals, customerBlocks, gather, photosFor, projectBlocks, renewBlocks, renewCustomerBlocks } from './project-zone.ts';
+
+/** What customers last said of each step. The contractor's own people can't approve for them. */
+function ticksOf(app: App, zone: Zone, acts: Zone['activity'] = []): Record<string, Tick> {
+  const [config, me] = [app.loadConfig(), app.use(zoneDesk).me()];
+  // The page's word for a reader it can't name signs nothing.
+  const nameOf = ({ name, ref }: Act): string | undefined => (name === 'Prospect' ? viewerOf(zone, ref)?.name : name);
+  return Object.fromEntries(
+    acts.flatMap((act) => {
+      if (act?.kind !== 'task' || !act.taskId || isOwn(zone, act, me) || _roomInternalView(zone, config, act)) return [];
+      return [[act.taskId, { done: act.done, at: act.at, name: nameOf(act) }]];
+    }),
+  );
+}
 
 export const projectZones: ServerFeature = {
   routes: [
@@ -26,32 +41,28 @@ export const projectZones: ServerFeature = {
   },
   zoneName: ({ entityType, entityId }, { store }) =>
     entityType === 'project' ? firstText(store.get(tableName('project'), entityId) ?? {}, 'name') : undefined,
-  async zoneNews({ entityType = 'company', entityId = '', variant, rawBlocks, publishedAt }, app) {
+  async zoneNews(zone, app) {
+    const { entityType = 'company', entityId = '', variant, rawBlocks, publishedAt } = zone;
     if (variant || !rawBlocks) return undefined;
     if (entityType === 'company') return renewCustomerBlocks(app, entityId, rawBlocks, publishedAt);
     const gathered = entityType === 'project' ? await gather(app, entityId) : null;
-    return gathered ? renewBlocks(rawBlocks, gathered) : undefined;
+    return gathered ? renewBlocks(rawBlocks, gathered, ticksOf(app, zone, zone.activity)) : undefined;
   },
   zones: {
     inviteWords: ({ entityType }) =>
       entityType === 'project' ? 'one live page for your project: the steps, the documents, and a place to ask questions.' : undefined,
     async onActs({ zone, added }, app) {
-      if (zone.entityType !== 'project' || !added.some(({ kind }) => kind === 'task')) return;
-      const [config, me] = [app.loadConfig(), app.use(zoneDesk).me()];
-      // The contractor's own people can't approve for their customer.
-      const ticks = (zone.activity ?? []).filter(
-        (act) => act?.kind === 'task' && act.taskId && !isOwn(zone, act, me) && !_roomInternalView(zone, config, act),
-      );
-      // The page's word for a reader it can't name signs nothing.
-      const nameOf = ({ name, ref }: Act): string | undefined => (name === 'Prospect' ? viewerOf(zone, ref)?.name : name);
-      const taskState: Record<string, Tick> = Object.fromEntries(
-        ticks.map((act) => [act.taskId, { done: act.done, at: act.at, name: nameOf(act) }]),
-      );
+      if (zone.entityType !== 'project') return;
+      // An earlier tick has had its effect: what is asked again needs a new one.
+      const ticks = ticksOf(app, zone, added);
+      if (!Object.keys(ticks).length) return;
       const steps = [
         ...(zone.content?.tasks ?? []),
         ...(zone.content?.blocks ?? []).flatMap(({ kind, rows = [] }) => (kind === 'tasks' ? rows : [])),
       ];
-      const changed = await applyApprovals(app, taskState, new Map(steps.map(({ id = '', label = '' }) => [id, label])));
+      // It may have been worded anew since, with another price.
+      const read = new Map(added.map(({ taskId = '', label }) => [taskId, label]));
+      const changed = await applyApprovals(app, ticks, new Map(steps.map(({ id = '', label = '' }) => [id, read.get(id) || label])));
       if (changed.length) app.log(`[zones] approved on a project’s page: ${changed.join(', ')}`);
     },
   },

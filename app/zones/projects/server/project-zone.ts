@@ -88,6 +88,9 @@ export async function photosFor({ store }: App, { project, daily_log: logs }: Pi
     .map(({ id, filename }) => ({ id, filename: filename?.slice(0, 160) || 'Photo' }));
 }
 
+/** The last that was said of each step, by its id. */
+type Ticks = Readonly<Record<string, Tick>>;
+
 const decided = {
   change_order: /\b(?:approved|declined|rejected|void|cancell?ed|closed|completed?)\b/i,
   bid: /\b(?:accepted|won|awarded|lost|declined|rejected|withdrawn|closed)\b/i,
@@ -98,11 +101,7 @@ export function isUndecided(type: 'change_order' | 'bid', record: object): boole
 }
 
 /** Carries out what readers approved; `offered` are the steps of their page, by id, as they read there. Gives the records that it changed. */
-export async function applyApprovals(
-  { store, now }: App,
-  taskState: Readonly<Record<string, Tick>>,
-  offered: ReadonlyMap<string, string>,
-): Promise<string[]> {
+export async function applyApprovals({ store, now }: App, taskState: Ticks, offered: ReadonlyMap<string, string>): Promise<string[]> {
   const approvals = approvalsFrom(Object.fromEntries(Object.entries(taskState).filter(([taskId]) => offered.has(taskId))));
   const why = { actor: 'zone', reason: 'project-zone-approval' };
   const changed: string[] = [];
@@ -192,7 +191,7 @@ export function projectBlocks(gathered: Gathered): Block[] {
 const agreed = /\b(?:approved|accepted|won|awarded|completed?)\b/i;
 
 /** The steps of an earlier page, with those that came since; one that the contractor took off stays off. */
-function renewSteps(block: Block, gathered: Gathered): { block: Block; news: string[] } {
+function renewSteps(block: Block, gathered: Gathered, ticks: Ticks): { block: Block; news: string[] } {
   const open = approvalSteps(gathered);
   const decided = new Map(
     (['change_order', 'bid'] as const).flatMap((type) =>
@@ -203,13 +202,20 @@ function renewSteps(block: Block, gathered: Gathered): { block: Block; news: str
   const news: string[] = [];
   const rows = (block.rows ?? []).flatMap((row): BlockRow[] => {
     const now = open.find(({ id }) => id === row.id);
+    const { done: isTicked, at = '' } = ticks[row.id ?? ''] ?? {};
+    // It was approved, and has been opened again: the page asks anew.
+    if (now && (row['agreed'] || (isTicked && at > (row.doneAt ?? '')))) {
+      news.push(now.label ?? '');
+      const isOwn = row['made'] !== hashOf(row.label ?? '');
+      return [{ ...row, ...(!isOwn && { label: now.label, made: now['made'] }), agreed: false, done: false, doneAt: at }];
+    }
     // A new price, say, unless the contractor worded the step.
     if (now && now.label !== row.label && row['made'] === hashOf(row.label ?? '')) {
       news.push(now.label ?? '');
       return [{ ...row, label: now.label, made: now['made'] }];
     }
     if (now || !/^(?:co|bid)_/.test(row.id ?? '')) return [row];
-    return agreed.test(decided.get(row.id ?? '') ?? '') ? [{ ...row, done: true }] : [];
+    return agreed.test(decided.get(row.id ?? '') ?? '') ? [{ ...row, done: true, agreed: true }] : [];
   });
   const known = new Set([...(block.brought ?? []), ...rows.map(({ id }) => id)]);
   const added = open.filter(({ id }) => !known.has(id));
@@ -217,14 +223,14 @@ function renewSteps(block: Block, gathered: Gathered): { block: Block; news: str
   return { block: { ...block, rows: [...rows, ...added], brought }, news: [...news, ...added.flatMap(({ label }) => label ?? [])] };
 }
 
-/** The blocks of a page that was published earlier, as the job stands now. What the contractor wrote in them stays. */
-export function renewBlocks(blocks: readonly Block[], gathered: Gathered): { blocks: Block[]; news: string[] } {
+/** The blocks of a page that was published earlier, as the job stands now; `ticks` are its customers'. What the contractor wrote in them stays. */
+export function renewBlocks(blocks: readonly Block[], gathered: Gathered, ticks: Ticks = {}): { blocks: Block[]; news: string[] } {
   const now = new Map(projectBlocks(gathered).map((block) => [block.made?.as, block]));
   const steps = blocks.find(({ kind }) => kind === 'tasks');
   const news: string[] = [];
   const renewed = blocks.map((block): Block => {
     if (block === steps) {
-      const more = renewSteps(block, gathered);
+      const more = renewSteps(block, gathered, ticks);
       news.push(...more.news);
       return more.block;
     }

@@ -5,6 +5,7 @@ import { features } from '#features.server.ts';
 import { setRef } from '#book/records/shared/ref-routes.ts';
 import { readPrefill, type Prefill } from '#zones/builder/shared/routes.ts';
 import { _roomDefaultTitle } from '#zones/builder/shared/title.ts';
+import { accountOf } from '#zones/hub/server/door.ts';
 import type { Block } from '#zones/hub/shared/blocks.ts';
 import type { Zone } from '#zones/hub/shared/zone.ts';
 import { projectPhotos } from '../shared/project.ts';
@@ -103,6 +104,21 @@ test('a page that is opened again has what came since, and keeps what its owner 
   await store.patch(order, 'c3', { status: 'Declined' });
   const last = await open();
   expect([last.news, stepsOf(last.blocks)]).toEqual([[], [['co_c1', true]]]);
+
+  // Opened again, each asks anew: one that the page had as done, and one that a reader's tick still marks.
+  for (const id of ['c1', 'c3']) await store.patch(order, id, { status: 'Pending' });
+  const tick = { kind: 'task', taskId: 'co_c3', done: true, name: 'Elin', at: '2026-02-05T12:00:00Z' } as const;
+  await store.patch('prospect_room', 'z', { activity: [tick] });
+  const again = await open();
+  expect([again.news, stepsOf(again.blocks)]).toEqual([
+    ['Approve the change: Thicker door — $900', 'Approve the change: Two outlets — $700'],
+    [
+      ['co_c1', false],
+      ['co_c3', false],
+    ],
+  ]);
+  await store.patch('prospect_room', 'z', { rawBlocks: again.blocks });
+  expect((await open()).news).toEqual([]);
 });
 
 test('a client who was picked is found, and jobs or customers of one name see nothing of each other', async () => {
@@ -118,6 +134,7 @@ test('a client who was picked is found, and jobs or customers of one name see no
   expect([first, second].map((job) => job?.change_order.map(({ id }) => id))).toEqual([['c1'], ['c2']]);
   expect((await customerBlocks(app, 'sea', [])).projects).toBe(1);
   expect(await app.api(readPrefill, { entityType: 'project', entityId: 'p4' })).toMatchObject({ company: { id: 'other' }, contacts: [] });
+  expect(accountOf(app, { entityType: 'project', entityId: 'p4' })?.id).toBe('other');
   await app.api(setRef, { entityType: project, entityId: 'p4', key: 'client', refType: 'contact', refId: 'elin' });
   await store.patch(project, 'p4', { clientId: '', clientIdRef: '' });
   expect(await gather(app, 'p4')).toMatchObject({ client: undefined, contacts: [{ id: 'elin' }] });

@@ -79,7 +79,8 @@ function withDoneAt<Step extends PlanStep>(steps: readonly Step[], before: Reado
     // One of an older page has no id to be known by.
     if (!step.id) return step;
     const was = before.get(step.id);
-    const doneAt = Boolean(step.done) === Boolean(was?.done) ? was?.doneAt : at;
+    const [heldAt = '', givenAt = ''] = [was?.doneAt, step.doneAt];
+    const doneAt = Boolean(step.done) !== Boolean(was?.done) ? at : heldAt > givenAt ? heldAt : givenAt;
     return doneAt ? { ...step, doneAt } : step;
   });
 }
