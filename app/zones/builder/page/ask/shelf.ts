@@ -201,8 +201,8 @@ export async function _zvZoneAskDocs(zoneId: string, keep?: string[]): Promise<v
     actions: html`${button({ label: 'Cancel', press: call('_dialogClose', element) })}${button({ label: 'Save', kind: 'primary', press: call('_zvZoneAskDocsSave', zoneId, element) })}`,
   });
   // What was ticked before a document moved is not saved yet either.
-  const before = new Set(docs.filter((row) => (keep ? row.on : isOn(row))).map(({ id }) => id));
-  keepsTyped(dialog, () => before.symmetricDifference(new Set(tickedIds())).size > 0);
+  const before = docs.filter((row) => (keep ? row.on : isOn(row))).map(({ id }) => id);
+  keepsTyped(dialog, () => before.toSorted().join() !== tickedIds().sort().join());
   _zvZoneAskDocsFilter();
   shelf()?.scrollTo({ top: scrolled });
 }
