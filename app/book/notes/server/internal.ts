@@ -98,11 +98,14 @@ export const answerInternal: Answered[] = [
     return held || sumUp(app, 'internalSummary', about, notes);
   }),
   answer(notesSummary, account, async (about, app) => {
+    const { domains } = _ownMailIdentity(app.loadConfig());
     const found = await app.api(noteList, { about: about.companyId });
-    const notes =
-      'records' in found
-        ? _sortNotesDesc((found.records as Note[]).filter((note) => !_isAiNote(note) && !note.system && textOf(note).trim()))
-        : [];
-    return notes.length ? sumUp(app, 'notesSummary', about, notes) : refuse(400, 'There are no notes about this account yet.');
+    const written = ('records' in found ? (found.records as Note[]) : []).filter(
+      (note) => !_isAiNote(note) && !note.system && textOf(note).trim(),
+    );
+    // This one goes into mails; what is internal has a summary of its own.
+    const notes = _sortNotesDesc(written.filter((note) => !isInternalNote(note, domains)));
+    if (notes.length) return sumUp(app, 'notesSummary', about, notes);
+    return refuse(400, written.length ? 'All notes about this account are internal.' : 'There are no notes about this account yet.');
   }),
 ];
