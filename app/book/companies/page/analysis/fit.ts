@@ -1,4 +1,5 @@
 import { ask, noServer } from '#core/page/ask.ts';
+import { longWork } from '#core/page/at-work.ts';
 import { call, element, on } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
 import { button } from '#core/page/kit/button.ts';
@@ -58,12 +59,14 @@ export function fitButton(label: string, { companyId, name, url, area }: FitOf):
 }
 
 /** Looks at the fit from the card, into the area that the button names. */
-export async function _analysisFit(pressed: HTMLElement): Promise<void> {
+export async function _analysisFit(pressed: HTMLButtonElement): Promise<void> {
   const { id: companyId = '', name = '', url = '', area: areaId = '' } = pressed.dataset;
   const area = document.getElementById(areaId);
   if (!area) return;
   area.innerHTML = html`<p class="muted">Analyzing…</p>`.text;
+  const work = longWork(pressed, 'Analyzing…');
   const answer = await ask(analyzeCompany, { companyId, name, url });
+  work.done();
   if (!answer.ok) area.innerHTML = html`<p class="late" role="alert">${why(answer, 'Could not analyze.')}</p>`.text;
   else if (!(await showStored(companyId))) {
     const today = _cfDayOf(new Date().toISOString());
