@@ -265,6 +265,45 @@ test('people who were ticked in Apollo’s list are added from each of its pages
   });
 });
 
+test('while people are enrolled nobody is enrolled again, and another record’s card says nothing of it', async () => {
+  const ann = { type: 'contact', id: 'p1', record: { id: 'p1', email: 'ann@x.example' } };
+  const shown = { ...ann, mountEl: document.body };
+  Object.assign(window, { _entityDetailState: shown });
+  expose({ _zvCfgEnsure: async () => ({}), loadEntity: redraw });
+  document.body.insertAdjacentHTML('beforeend', '<div id="viewEntityDetail">Ann</div>');
+  const enrolled = Promise.withResolvers<object>();
+  Object.assign(served.answers, {
+    '/api/sequences': { ok: true, sequences: [{ id: 's1', name: 'First steps' }] },
+    '/api/scheduled-emails': { ok: true, scheduled: [] },
+    '/api/enroll-sequence': () => enrolled.promise,
+  });
+  const draw = async (open: typeof ann): Promise<void> => {
+    const section = SECTION_REGISTRY['outreach']!;
+    const context = { mode: 'entity', scope: 'contact', docs: [], ...open } as unknown as CardContext;
+    Object.assign(context, await section.loadEntity?.(context));
+    const place = document.getElementById('outreachHere') ?? document.body.appendChild(document.createElement('div'));
+    place.id = 'outreachHere';
+    place.innerHTML = String(section.renderEntity?.(context));
+    section.afterRender?.(context, place);
+  };
+  const button = (): HTMLButtonElement => document.querySelector('#companyEnrollBtn')!;
+  const said = (): string => document.querySelector('#companyEnrollStatus')?.textContent ?? '';
+  await draw(ann);
+  document.querySelector<HTMLSelectElement>('#companyEnrollSeq')!.value = 's1';
+  on.onContactCheckChange();
+  expect(button().disabled).toBe(false);
+  button().click();
+  await draw(ann);
+  expect([button().disabled, said()]).toEqual([true, 'Enrolling...']);
+
+  const bo = { type: 'contact', id: 'p2', record: { id: 'p2', email: 'bo@x.example' } };
+  Object.assign(window, { _entityDetailState: { ...shown, ...bo } });
+  await draw(bo);
+  enrolled.resolve({ ok: true });
+  await vi.waitFor(() => expect(button().disabled).toBe(false));
+  expect(said()).toBe('');
+});
+
 test('an account is found by its id, else by its name, be it a company or a partner', async () => {
   Object.assign(served.answers, {
     '/api/entity/company/fitter': { ok: false, error: 'gone' },

@@ -36,8 +36,8 @@ let isUnread = false;
 let _lastCompanyContacts: readonly Contact[] = [];
 let lastCompanyId = '';
 export const selectedContactEmails: Set<string> = new Set();
-/** What the last enrolment came to; it outlasts the redraw that it causes. */
-let outcome: { id: string; words: string; tone: 'ok' | 'soon' } | undefined;
+/** How an enrolment goes, or what the last one came to; it outlasts the redraws that it causes. */
+let outcome: { id: string; words: string; tone: 'ok' | 'soon'; isRunning?: boolean } | undefined;
 
 const sequenceName = (reference: string): string => _availableSequences.find(({ id }) => id === reference)?.name ?? reference;
 
@@ -101,15 +101,22 @@ function chosen(): readonly Contact[] {
 export function onContactCheckChange(): void {
   for (const { value, checked } of document.querySelectorAll<HTMLInputElement>('.contact-chk'))
     selectedContactEmails[checked ? 'add' : 'delete'](value);
-  document.getElementById('companyEnrollBtn')?.toggleAttribute('disabled', !typed('companyEnrollSeq') || !chosen().length);
+  const canEnrol = typed('companyEnrollSeq') && chosen().length && !outcome?.isRunning;
+  document.getElementById('companyEnrollBtn')?.toggleAttribute('disabled', !canEnrol);
   for (const control of document.querySelectorAll('[data-needs-ticks]')) control.toggleAttribute('disabled', !chosen().length);
+}
+
+/** Tells it on the card of its own record alone: the user may be on another by now. */
+function tell(said: NonNullable<typeof outcome>): void {
+  outcome = said;
+  if (on._entityDetailState?.id === said.id) say('companyEnrollStatus', said.words, said.tone);
+  onContactCheckChange();
 }
 
 export async function enrollCompanyContacts(): Promise<void> {
   const [sequence, fromAccount, whom, page] = [typed('companyEnrollSeq'), typed('companyEnrollFromAcct'), chosen(), on._entityDetailState];
-  if (!sequence || !whom.length || !page) return;
-  document.getElementById('companyEnrollBtn')?.toggleAttribute('disabled', true);
-  say('companyEnrollStatus', 'Enrolling...', 'soon');
+  if (!sequence || !whom.length || !page || outcome?.isRunning) return;
+  tell({ id: page.id, words: 'Enrolling...', tone: 'soon', isRunning: true });
   const refusals: string[] = [];
   for (const { id: contactId, email = '' } of whom) {
     const answer = await ask(enrollAddress, { email, contactId, sequence, fromAccount });
@@ -119,9 +126,8 @@ export async function enrollCompanyContacts(): Promise<void> {
   const words = refused
     ? `✓ ${enrolled} enrolled, ${refused} failed (${refusals[0]})`
     : `✓ Enrolled ${enrolled} in ${sequenceName(sequence)}`;
-  const said = (outcome = { id: page.id, words, tone: refused ? ('soon' as const) : ('ok' as const) });
-  say('companyEnrollStatus', words, said.tone);
-  onContactCheckChange();
+  const said = { id: page.id, words, tone: refused ? ('soon' as const) : ('ok' as const) };
+  tell(said);
   setTimeout(() => {
     if (outcome !== said) return;
     outcome = undefined;
