@@ -202,6 +202,18 @@ test('contacts on file are found once typing pauses, and put on a company by mov
   expect(toasts()).toContain('Cy was moved here');
 });
 
+test('somebody new on a partner’s deal works for the partner', async () => {
+  served.answers['/api/entity/opportunity/d2'] = { ok: true, record: { id: 'd2', partnerId: 'a1', partnerName: 'Alder' } };
+  served.answers['/api/entity/contact'] = { ok: true, id: 'p9', record: { id: 'p9' } };
+  await on._entityAddContact('opportunity', 'd2');
+  const first = document.querySelector<HTMLInputElement>('dialog[open] #ecFirst')!;
+  first.focus();
+  first.value = 'Cy';
+  document.querySelector<HTMLFormElement>('dialog[open] form')!.requestSubmit();
+  const made = (): unknown => served.asked.find(({ path }) => path === '/api/entity/contact')?.body;
+  await vi.waitFor(() => expect(made()).toMatchObject({ record: { firstName: 'Cy', partnerId: 'a1', company: 'Alder' } }));
+});
+
 test('a search begun before it is known who is on the record stays, and whom a deal names is on it', async () => {
   served.answers['/api/allcontacts'] = { contacts: [{ id: 'p1', firstName: 'Ann' }] };
   served.answers['/api/entity-links/d1'] = () => {

@@ -162,14 +162,14 @@ export const deleteCompanyNote = (position: number): Promise<void> => deleteNote
 const boxId = (type: string): string => `${type}NoteInput`;
 
 /** The open company or contact as notes and the people scan know it. */
-function openRecord(): { type: string; companyId: string; domain: string; about: object } | undefined {
+function openRecord(): { type: string; accountId: string; domain: string; about: object } | undefined {
   const { type, id = '', record = { id } } = on._entityDetailState ?? {};
   if (type !== 'company' && type !== 'contact') return undefined;
   const companyId = type === 'company' ? id : firstText(record, 'companyId');
   const person = type === 'contact' && { contactId: id, contactEmail: firstText(record, 'email'), contactName: personName(record) };
   return {
     type,
-    companyId,
+    accountId: companyId || firstText(record, 'partnerId'),
     domain: ownDomain(firstText(record, 'companyDomain', 'domain', 'companyUrl', 'url')),
     about: { entityType: type, entityId: id, companyId, ...person },
   };
@@ -195,7 +195,7 @@ export async function addContactNote(control: HTMLButtonElement): Promise<void> 
   on._mentionClear(box.id);
   // The card may have been drawn anew meanwhile, with the text carried over.
   for (const shown of document.querySelectorAll<HTMLTextAreaElement>(`#${box.id}`)) if (shown.value.trim() === text) shown.value = '';
-  void on._autoExtractContactsFromNote(text, open.companyId, open.domain, { entityType: open.type });
+  void on._autoExtractContactsFromNote(text, open.accountId, open.domain, { entityType: open.type });
   await refreshContactNotes();
 }
 
@@ -214,7 +214,7 @@ export async function _pullNoteContacts(control: HTMLButtonElement): Promise<voi
   if (!open || !text) return void showToast({ kind: 'warning', title: 'Type a note first' });
   Object.assign(control, { disabled: true, textContent: 'Scanning...' });
   try {
-    await on._autoExtractContactsFromNote(text, open.companyId, open.domain, { notify: true });
+    await on._autoExtractContactsFromNote(text, open.accountId, open.domain, { notify: true });
   } finally {
     Object.assign(control, { disabled: false, textContent: scanLabel });
   }

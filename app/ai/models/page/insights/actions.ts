@@ -184,7 +184,7 @@ export async function _aiInsightsFindContacts(et: string): Promise<void> {
   const text = [stateOf(et).lastSummary, ...replies].join('\n\n').trim();
   if (!text) return void showToast({ kind: 'warning', title: 'Run an AI insight first', msg: 'There is no AI text to scan yet.' });
   const { record = {}, id = '', type = et === 'company' ? et : 'custom_entity' } = on._entityDetailState ?? {};
-  const [companyId, domain] = [firstText(record, 'companyId', 'id') || id, firstText(record, 'companyUrl', 'url')];
+  const [companyId, domain] = [firstText(record, 'companyId', 'partnerId', 'id') || id, firstText(record, 'companyUrl', 'url')];
   try {
     await on._autoExtractContactsFromNote(text, companyId, domain, { notify: true, entityType: type });
   } catch (error) {

@@ -28,8 +28,10 @@ function accountOf(type: string, id: string, record: AnyRecord): Partial<Contact
   const name = firstText(record, 'companyName', 'name');
   if (type === 'company') return { companyId: id, company: name };
   if (type === 'partner') return { partnerId: id, partnerName: name, company: name };
-  const companyId = firstText(record, 'companyId');
-  return companyId ? { companyId, company: firstText(record, 'company') } : {};
+  const [companyId, partnerId] = [firstText(record, 'companyId'), firstText(record, 'partnerId')];
+  if (companyId) return { companyId, company: firstText(record, 'company') };
+  const partnerName = firstText(record, 'partnerName', 'company');
+  return partnerId ? { partnerId, partnerName, company: partnerName } : {};
 }
 
 function typed(dialog: ParentNode, id: string): string {

@@ -119,7 +119,7 @@ export async function _zvNeedsEnrichDoc(docId: string): Promise<void> {
   const page = on._entityDetailState;
   if (!docId || !page) return;
   // Facts are kept on an account, also when the document lies with one of its people or deals.
-  const companyId = (page.type !== 'company' && firstText(page.record, 'companyId')) || page.id;
+  const companyId = (page.type !== 'company' && firstText(page.record, 'companyId', 'partnerId')) || page.id;
   const read = await ask(documentText, { docId });
   if (!read.ok && read.error === noServer) return sayFailed('Could not read the document', read.error);
   if (!read.ok || !read.text.trim())

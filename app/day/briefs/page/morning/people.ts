@@ -85,7 +85,7 @@ export function showPeople(): void {
 export async function _briefBizNewOpp(id: string, name: string, company: string): Promise<void> {
   const read = await ask(oneRecord, { type: tableName('contact'), id });
   await on.openNewOpportunityModal();
-  const companyId = read.ok ? firstText(read.record, 'companyId') : '';
+  const companyId = read.ok ? firstText(read.record, 'companyId', 'partnerId') : '';
   if (companyId) await on._pickNewOppCompany(companyId, company);
   on._pickNewOppContact(id, read.ok ? firstText(read.record, 'email') : '', name);
 }
