@@ -2,6 +2,7 @@ import { beforeEach, expect, test, vi } from 'vitest';
 import { expose, on } from '#core/page/handlers.ts';
 import { type CardContext, SECTION_REGISTRY } from '#core/page/sections.ts';
 import { openFrame, serve } from '#core/page/testing.ts';
+import type { Member } from '../shared/people-routes.ts';
 
 const redraw = vi.fn(async () => {});
 const page = { type: 'company', id: 'c1', record: { id: 'c1', primaryContactId: 'p1' } as Record<string, unknown> };
@@ -71,16 +72,19 @@ test('a person of two records shows once, and ticks outlive a redraw but not the
 
 test('a record without a card of its people knows its colleagues, and nobody from the page before', async () => {
   await drawCard(member('p1', 'Ann Lee'));
+  const { fillDirectory } = await import('./card/directory.ts');
+  fillDirectory({ type: 'partner', id: 'a1' }, [member('p5', 'Eve Roy') as Member]);
   const known = [
     page,
     { type: 'contact', id: 'p2', record: { id: 'p2', companyId: 'c1' } },
     { type: 'contact', id: 'p3', record: { id: 'p3', companyId: 'c2' } },
     { type: 'lead', id: 'l1', record: { id: 'l1' } },
+    { type: 'contact', id: 'p6', record: { id: 'p6', partnerId: 'a1' } },
   ].map((open) => {
     Object.assign(window, { _entityDetailState: open });
     return Object.keys(on._entityContactObjs);
   });
-  expect(known).toEqual([['p1@x.example'], ['p1@x.example'], [], []]);
+  expect(known).toEqual([['p1@x.example'], ['p1@x.example'], [], [], ['p5@x.example']]);
 });
 
 test('who is ticked and has no address is told of, and nobody else gets their mail', async () => {

@@ -34,13 +34,14 @@ function keep(key: string, directory: Directory): Directory {
 }
 
 /**
- * The people of the open record by their address, or those of its company where it shows none of its own; never those of
+ * The people of the open record by their address, or those of its account where it shows none of its own; never those of
  * the record before. Others add to it and never remove.
  */
 export function openDirectory(): Directory {
   const { type = '', id = '', record = {} } = on._entityDetailState ?? {};
-  const [own, companyId] = [`${type}:${id}`, firstText(record, 'companyId')];
-  const key = directories.has(own) || !companyId ? own : `company:${companyId}`;
+  const [own, companyId, partnerId] = [`${type}:${id}`, firstText(record, 'companyId'), firstText(record, 'partnerId')];
+  const account = companyId ? `company:${companyId}` : partnerId && `partner:${partnerId}`;
+  const key = directories.has(own) || !account ? own : account;
   return directories.get(key) ?? keep(key, {});
 }
 export let _entitySeqCache: readonly Sequence[] = [];

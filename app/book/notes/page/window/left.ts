@@ -31,7 +31,8 @@ export function leaveNote(): void {
   const values = fields.map((id) => fieldOf(id)?.value ?? '');
   if (!values[0]?.trim()) return;
   const { type, id, label, record = {} } = on._zvNoteTgt ?? {};
-  const target = type && id && { type, id, label, record: { companyId: firstText(record, 'companyId'), partnerId: firstText(record, 'partnerId') } };
+  const target = type &&
+    id && { type, id, label, record: { companyId: firstText(record, 'companyId'), partnerId: firstText(record, 'partnerId') } };
   keep(keyStart + fieldOf(boxId)?.dataset['note'], JSON.stringify({ ...(target && { target }), values, mentions: _mentionGet(boxId) }));
 }
 
