@@ -72,9 +72,10 @@ async function settleDraft(app: App, draftId: string, how: How): Promise<void> {
 export async function execute(app: App, id: string, how: How): Promise<Acted> {
   const asked = waiting(app, id);
   // A mail that has left is only noted.
-  if (how === 'approved' && !('ok' in asked) && !asked.action?.alreadySent && (await isOvertaken(app, asked))) {
-    await settleOvertaken(app, asked);
-    return refused('That was settled meanwhile, so nothing was done.');
+  if (how === 'approved' && !('ok' in asked) && !asked.action?.alreadySent) {
+    const isOver = await isOvertaken(app, asked);
+    if (isOver) await settleOvertaken(app, asked);
+    if (isOver) return refused(isOver === true ? 'That was settled meanwhile, so nothing was done.' : isOver);
   }
   const found = waiting(app, id);
   if ('ok' in found) return found;

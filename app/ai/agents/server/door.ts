@@ -86,8 +86,8 @@ export interface Job {
   /** It also takes part in a run for one account. */
   forAccounts?: boolean;
   propose(ctx: JobContext): AsyncIterable<Wish> | Iterable<Wish>;
-  /** Whether what it found no longer holds, so that nobody is asked any more. Asked after writes: it finds all by an index. */
-  isOver?(proposal: Proposal, look: Look): boolean | Promise<boolean>;
+  /** Whether what it found no longer holds, or the words for why: nobody is asked any more. Asked after writes: it finds all by an index. */
+  isOver?(proposal: Proposal, look: Look): boolean | string | Promise<boolean>;
   /** What one still asks for when its mail alone was settled elsewhere; without an answer it ends. */
   besidesMail?(proposal: Proposal, app: App): Partial<Proposal> | undefined;
   /** The type of action that `execute` carries out; a job without one proposes actions that the queue knows. */
@@ -130,7 +130,7 @@ export interface Proposals {
   /** Leaves the newest of those that would do the same; gives the number superseded. */
   collapse(): Promise<number>;
   /** Whether what it is about was settled elsewhere meanwhile. */
-  isOvertaken(proposal: Proposal): Promise<boolean>;
+  isOvertaken(proposal: Proposal): Promise<boolean | string>;
   /** Ends the wait of one that events have overtaken; false when it doesn't wait any more. */
   end(id: string, reason: string): Promise<boolean>;
   /** Collapses, then ends all that waited over seven days, the rules' approvals too; gives their number. */

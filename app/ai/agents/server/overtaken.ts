@@ -72,10 +72,12 @@ function jobOf(app: App, { event }: Proposal): Job | undefined {
     .find(({ name }) => event === `qvl.${name}`);
 }
 
-export async function isOvertaken(app: App, proposal: Proposal): Promise<boolean> {
+/** The words for why, where its job has some. */
+export async function isOvertaken(app: App, proposal: Proposal): Promise<boolean | string> {
   const { kind, entityType, entityId, at, payload, action } = proposal;
   if (lostItsRecord(app, proposal) || hasNobodyLeft(app, proposal) || (await wasDeletedOrMerged(app, proposal))) return true;
-  if (await jobOf(app, proposal)?.isOver?.(proposal, { app, mails: () => mailsSince(app, proposal) })) return true;
+  const isOver = await jobOf(app, proposal)?.isOver?.(proposal, { app, mails: () => mailsSince(app, proposal) });
+  if (isOver) return isOver;
   if (action?.type === 'field_update' && isTableName(entityType))
     return firstText(app.store.get(entityType, entityId) ?? {}, text(action['field'])) !== text(action['before']);
   const asked = mailAt(app, text(payload?.['mailId']));

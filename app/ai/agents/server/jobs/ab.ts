@@ -1,9 +1,10 @@
 /** Proposes the call of an A/B test, once its numbers tell the arms apart or never will. */
 import { counted } from '#core/shared/counted.ts';
+import type { App } from '#core/server/app.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
 import { abTests } from '#outreach/sequences/server/door.ts';
 import { emailAnalytics, type TestSummary, type Verdict } from '#outreach/sequences/shared/ab-test.ts';
-import type { Wish } from '../../shared/proposal.ts';
+import type { ProposedAction, Wish } from '../../shared/proposal.ts';
 import type { Job } from '../door.ts';
 
 const kind = 'qvl.ab';
@@ -42,6 +43,15 @@ function wishFor({ id, seqId, seqName, step, metric, startedAt, total, arms }: T
   };
 }
 
+/** Why a test can't be called any more; empty while it can. */
+function whyOver({ store }: Pick<App, 'store'>, action: ProposedAction): string {
+  const steps = store.get('sequence', firstText(action, 'seqId'))?.steps;
+  const test = steps?.find(({ stepNum }) => stepNum === Number(action['stepNum']))?.ab;
+  if (!test) return 'the test is gone';
+  if (test.id !== action['abId']) return 'a different test is on this step now';
+  return test.status === 'running' ? '' : `this test was already ${test.status}`;
+}
+
 export const ab: Job = {
   name: 'ab',
   kind,
@@ -58,13 +68,13 @@ export const ab: Job = {
     }
   },
 
+  isOver: ({ action }, { app }) => (action ? whyOver(app, action) : false),
+
   actionType: 'ab_call',
-  async execute(action, _, { app, db }) {
+  async execute(action, _, { app }) {
     const [seqId, stepNum, winner] = [firstText(action, 'seqId'), Number(action['stepNum']), firstText(action, 'winner')];
-    const test = db.get('sequence', seqId)?.steps?.find((step) => step.stepNum === stepNum)?.ab;
-    if (!test) throw new Error('the test is gone');
-    if (test.id !== action['abId']) throw new Error('a different test is on this step now');
-    if (test.status !== 'running') throw new Error(`this test was already ${test.status}`);
+    const over = whyOver(app, action);
+    if (over) throw new Error(over);
     const { seqName, followupId } = await app.use(abTests).callTest({ seqId, stepNum, winner, by: 'qvl', note: firstText(action, 'note') });
     return { ok: true, note: `step ${stepNum} of "${seqName}" now sends ${winner} to everyone from here on`, followupId };
   },

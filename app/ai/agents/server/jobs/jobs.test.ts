@@ -6,6 +6,8 @@ import { route } from '#core/shared/route.ts';
 import { scriptAi } from '../../../../../services/stand-ins/ai.ts';
 import { startSmtp } from '../../../../../services/stand-ins/mail.ts';
 import { settleReply } from '#day/briefs/shared/reply-triage.ts';
+import { abTests } from '#outreach/sequences/server/door.ts';
+import type { Step } from '#outreach/sequences/shared/sequence.ts';
 import { DAY, dayFrom, workdays } from '../../shared/days.ts';
 import type { Proposal } from '../../shared/proposal.ts';
 import { runOnAccount } from '../../shared/runs.ts';
@@ -382,16 +384,19 @@ test('a weak step is rewritten as a test while it is live, and the test is calle
   await app.use(proposals).resolve(draw!.id, 'skip');
   expect(await callAt(299, 'no_difference')).toBeUndefined();
   expect(await approve(app, await callAt(300, 'winner'))).toMatchObject({ followupId: variant?.id });
-  expect(await approve(app, await callAt(400, 'winner'))).toEqual({ ok: false, error: 'this test was already called' });
+  const late = await callAt(400, 'winner');
+  // Called by hand meanwhile, it is no longer asked about.
+  expect(await app.use(proposals).isOvertaken(late!)).toBe('this test was already called');
+  expect(await approve(app, late)).toEqual({ ok: false, error: 'this test was already called' });
 });
 
-test('the weak steps of a sequence that nobody is in are swapped, but for one that was given other words since', async () => {
+test('the weak steps of a sequence that nobody is in are swapped, but for one that was given other words since, and one that is tested', async () => {
   const rates = { n: 50, openRate: 0.1, clickRate: 0 };
-  const sequences = [{ seqId: 's', steps: [1, 2, 3].map((step) => ({ ...rates, step, matureN: 50 })) }];
+  const sequences = [{ seqId: 's', steps: [1, 2, 3, 4].map((step) => ({ ...rates, step, matureN: 50 })) }];
   const app = await startAgentApp({ routes: [answering('GET', '/api/email/analytics', () => ({ ok: true, totals: rates, sequences }))] });
   await scriptAi(app, { json: { subject: 'Better' } });
-  for (const id of ['t1', 't2', 't3', 'own']) await app.store.put('followup', { id, subject: 'Bad' });
-  const steps = [1, 2, 3].map((stepNum) => ({ stepNum, followupId: `t${stepNum}` }));
+  for (const id of ['t1', 't2', 't3', 't4', 'own']) await app.store.put('followup', { id, subject: 'Bad' });
+  const steps: Step[] = [1, 2, 3, 4].map((stepNum) => ({ stepNum, followupId: `t${stepNum}` }));
   await app.store.put('sequence', { id: 's', name: 'Cold', steps });
   const after = { subject: 'Better', opening: '' };
   const stale = await app.use(proposals).propose({
@@ -405,8 +410,14 @@ test('the weak steps of a sequence that nobody is in are swapped, but for one th
   const note = expect.stringMatching(/saved with 1 more for the rest of the sequence; 2 steps of "Cold" use them for new enrollments$/);
   const [tuned] = await app.runFor('tune');
   await app.store.patch('sequence', 's', { steps: steps.with(2, { stepNum: 3, followupId: 'own' }) });
+  await app.use(abTests).startTest({ seqId: 's', stepNum: 4, challengers: ['own'], metric: 'open' });
   expect(await approve(app, tuned)).toMatchObject({ note });
-  expect(app.store.get('sequence', 's')?.steps).toMatchObject([{ tunedFrom: 't1' }, { tunedFrom: 't2' }, { followupId: 'own' }]);
+  expect(app.store.get('sequence', 's')?.steps).toMatchObject([
+    { tunedFrom: 't1' },
+    { tunedFrom: 't2' },
+    { followupId: 'own' },
+    { followupId: 't4' },
+  ]);
 });
 
 test('new companies are found once a week, by the AI where no provider is connected', async () => {

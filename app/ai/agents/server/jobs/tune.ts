@@ -93,7 +93,7 @@ function weakOnes({ app, now }: JobContext, { totals, factors = [], sequences = 
 
 const copyOf = ({ subject = '', body = '' }: Followup): Copy => ({ subject, opening: openingOf(body) });
 
-/** Words that the user has changed since are theirs, and a step may send another template by now. */
+/** Words that the user has changed since are theirs, and a step may send another template, or test one, by now. */
 function wasChanged(
   { store }: App,
   { seqId, stepNum, followupId }: Rewrite & Pick<Tuning, 'seqId'>,
@@ -103,9 +103,8 @@ function wasChanged(
   const template = store.get('followup', followupId);
   const before = preview?.kind === 'tune' ? preview.rewrites[at]?.before : undefined;
   if (!template || template.archived || (before && JSON.stringify(copyOf(template)) !== JSON.stringify(before))) return true;
-  return (
-    Boolean(seqId) && !store.get('sequence', seqId ?? '')?.steps?.some((one) => one.stepNum === stepNum && one.followupId === followupId)
-  );
+  const step = store.get('sequence', seqId ?? '')?.steps?.find((one) => one.stepNum === stepNum && one.followupId === followupId);
+  return Boolean(seqId) && (!step || step.ab?.status === 'running');
 }
 
 async function rewrite(ctx: JobContext, { template, stepNum, reasons }: Weak, factors: readonly Factor[]): Promise<Rewrite> {
