@@ -11,7 +11,7 @@ import { displayName } from '#book/records/shared/record-name.ts';
 import { heldActivity } from '#outreach/engagement/shared/contact-comm.ts';
 import { leadScoring, leadSignals, previewScoring, saveScoring, type Inventory, type Move, type Signal } from '../shared/lead-score.ts';
 import { _leadFieldHit, _leadReOk, _leadScoreCfg, _leadScoreDefaults, LEAD_ROOM_KINDS, LEAD_ZONE_SIGNALS } from '../shared/lead-scoring.ts';
-import { eachScored, isSignal, roomKindOf, storeScores, zoneSignals } from './scores.ts';
+import { eachScored, isSignal, roomKindOf, scoredLeads, storeScores, zoneSignals } from './scores.ts';
 
 const mostMoves = 50;
 const usualTypes = ['call', 'meeting', 'demo'];
@@ -84,7 +84,7 @@ export const answerScoring: Answered[] = [
   answer(leadSignals, {}, async (_, app) => ({ ok: true, inventory: await inventoryOf(app) })),
   answer(previewScoring, { scoring: numbers }, async ({ scoring }, app) => {
     const [saved, wanted] = [_leadScoreCfg(app.loadConfig()), _leadScoreCfg({ leadScoring: scoring })];
-    const [leads, moves] = [await app.store.find('lead'), [] as Move[]];
+    const [leads, moves] = [await scoredLeads(app), [] as Move[]];
     await eachScored(app, leads, (lead, scoreBy) => {
       const [{ score: before, letter: beforeLetter }, { score: after, letter: afterLetter }] = [scoreBy(saved), scoreBy(wanted)];
       if (before !== after || beforeLetter !== afterLetter)

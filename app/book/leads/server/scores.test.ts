@@ -27,6 +27,9 @@ test('a lead scores by what it did; new numbers are previewed, clamped, stored o
 
   const webinar = { points: 10, repeat: true, cap: 2, when: { kind: 'activity', activityType: 'webinar' } };
   const scoring = { ..._leadScoreDefaults(), actions: [webinar] };
+  // Who became a contact is scored no more.
+  await app.store.put('lead', { id: 'cy', name: 'Cy', email: 'cy@gmail.com', converted: true });
+  await app.store.put('activity', { id: 'a4', entityId: 'cy', activityType: 'webinar', status: 'done' });
   expect(await app.api(previewScoring, { scoring })).toMatchObject({
     total: 2,
     moved: 1,

@@ -146,12 +146,17 @@ export function makeLeadScores(app: App): LeadScores {
   };
 }
 
-/** Writes the scores where grids and briefs read them. A converted lead keeps its last, and a colleague's lead is theirs to score. */
+/** A converted lead keeps its last score, and a colleague's lead is theirs to score. */
+export async function scoredLeads({ store }: App): Promise<Lead[]> {
+  const own: Lead[] = [];
+  await eachInSteps(await store.find('lead'), (lead) => lead.converted || lead.syncedFromInstall || own.push(lead));
+  return own;
+}
+
+/** Writes the scores where grids and briefs read them. */
 export async function storeScores(app: App): Promise<void> {
   const scoring = _leadScoreCfg(app.loadConfig());
-  const own: Lead[] = [];
-  await eachInSteps(await app.store.find('lead'), (lead) => lead.converted || lead.syncedFromInstall || own.push(lead));
-  await eachScored(app, own, async ({ id, leadScore, leadLetter }, scoreBy) => {
+  await eachScored(app, await scoredLeads(app), async ({ id, leadScore, leadLetter }, scoreBy) => {
     const { score, letter } = scoreBy(scoring);
     if (score !== leadScore || letter !== leadLetter)
       await app.store.patch('lead', id, { leadScore: score, leadLetter: letter }, { actor: 'system' });
