@@ -31,6 +31,9 @@ function mailFrom(contactId: string, days: number, more: object = {}): Promise<u
 
 test('a lost account that writes again is listed until it is put aside, and can be scored from that day', async () => {
   await app.store.put('opportunity', { id: 'o', companyId: 'sea', stage: 'Closed Lost', closeDate: today(ago(20)) });
+  // An AI proposed it, and the user has not said yes.
+  const guess = { id: 'guess', companyId: 'sea', stage: 'Proposal', _pendingConfirm: true };
+  await app.store.put('opportunity', guess);
   const closed = (await app.use(_acctEng).all())[0]?.closedDeal?.day;
   expect(closed).toBe(today(ago(20)));
   await Promise.all([mailFrom('dana', 30), mailFrom('dana', 9, { mailClass: 'newsletter' }), mailFrom('tomas', 4)]);
@@ -49,6 +52,19 @@ test('a lost account that writes again is listed until it is put aside, and can 
   await app.api(trackAccount, { companyId: 'sea', off: true });
   await app.api(trackAccount, { companyId: 'sea', dismiss: true });
   expect(await app.api(accountReturns, {})).toMatchObject({ back: [], tracked: [] });
+});
+
+test('whoever puts one account aside sees the others at once, without a wait for all to be scored again', async () => {
+  await app.store.put('company', { id: 'lake', companyName: 'Norrvik' });
+  await app.store.put('contact', { id: 'ida', firstName: 'Ida', email: 'ida@norrvik.example', companyId: 'lake' });
+  for (const companyId of ['sea', 'lake'])
+    await app.store.put('opportunity', { id: `o-${companyId}`, companyId, stage: 'Closed Lost', closeDate: today(ago(20)) });
+  await mailFrom('dana', 4);
+  await mailFrom('ida', 3, { addr: 'ida@norrvik.example', companyId: 'lake' });
+  expect(await app.api(accountReturns, {})).toMatchObject({ back: [{ id: 'lake' }, { id: 'sea' }] });
+  await mailFrom('ida', 1, { addr: 'ida@norrvik.example', companyId: 'lake' });
+  await app.api(trackAccount, { companyId: 'sea', dismiss: true });
+  expect(await app.api(accountReturns, {})).toMatchObject({ back: [{ id: 'lake', back: { n: 1 } }] });
 });
 
 test('an open deal is read by its own people and its product’s answers; one without an account is left out', async () => {

@@ -10,6 +10,7 @@ import { businessTypeOf } from '#book/deals/shared/business-type.ts';
 import type { Opportunity } from '#book/deals/shared/opportunity.ts';
 import { _closedDayOf, isClosed, isWon } from '#book/deals/shared/stages.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
+import { isUnderReview } from '#book/records/shared/under-review.ts';
 import { wall } from '#mail/filing/server/door.ts';
 import { compareOf, forPage, readOf, type Comparison } from '../shared/account-engagement.ts';
 import {
@@ -19,7 +20,6 @@ import {
   readBaselines,
   saveBaselines,
   trackAccount,
-  type AccountReading,
   type Accounts,
   type NamedReading,
   type ReturnRow,
@@ -42,9 +42,9 @@ function closeDayOf(deal: Opportunity): string {
   return [_closedDayOf(deal), deal.closeDate].find(isDay)?.slice(0, 10) ?? today(Date.parse(deal.updatedAt ?? ''));
 }
 
-/** The deal that sets the baseline: the newest open one, else the newest. */
+/** The deal that sets the baseline: the newest open one, else the newest. What an AI proposed is none until the user says so. */
 async function dealOf(app: App, company: Company): Promise<{ deal: Opportunity; kind: DealKind; open: boolean } | null> {
-  const all = await app.store.find('opportunity', { companyId: company.id });
+  const all = (await app.store.find('opportunity', { companyId: company.id })).filter((deal) => !isUnderReview(deal));
   const newestFirst = all.toSorted((a, b) => (b.createdAt ?? '').localeCompare(a.createdAt ?? ''));
   const deal = newestFirst.find((one) => !isClosed(one)) ?? newestFirst[0];
   if (!deal) return null;
@@ -149,7 +149,7 @@ async function trackingFields(app: App, company: Company, { from, off, dismiss }
 
 export function makeAccountEngagement(app: App): AccountEngagement {
   let last: { at: number; readings: Promise<NamedReading[]>; isDone?: boolean } | undefined;
-  const afresh = (id: string): Promise<AccountReading | null> => one(app, id, app.loadConfig().engagementBaselines);
+  const afresh = (id: string): Promise<NamedReading | null> => one(app, id, app.loadConfig().engagementBaselines);
 
   function all({ force = false } = {}): Promise<NamedReading[]> {
     if (last && !force && Math.abs(app.now() - last.at) < REUSE_MS) return last.readings;
@@ -160,6 +160,15 @@ export function makeAccountEngagement(app: App): AccountEngagement {
       () => last === run && (last = undefined),
     );
     return (last = run).readings;
+  }
+
+  /** Only one account reads differently: whoever pressed the switch need not wait until all are scored again. */
+  function replace(id: string, reading: NamedReading | null): void {
+    if (!last) return;
+    last.readings = last.readings.then((all) =>
+      all.flatMap((row) => (row.id === id ? (reading ? { ...reading, compare: row.compare } : []) : row)),
+    );
+    last.readings.catch(() => {});
   }
 
   return {
@@ -184,8 +193,9 @@ export function makeAccountEngagement(app: App): AccountEngagement {
       const fields = company ? await trackingFields(app, company, tracking) : 'No such account.';
       if (typeof fields === 'string') return { ok: false, error: fields };
       await app.store.patch('company', id, fields);
-      last = undefined;
-      return { ok: true, engagement: await afresh(id) };
+      const engagement = await afresh(id);
+      replace(id, engagement);
+      return { ok: true, engagement };
     },
     async returns(options) {
       const rows = (await all(options)).flatMap(({ id, name, score, back, tracking, closedDeal }): ReturnRow[] =>
