@@ -16,7 +16,11 @@ const anyContact = 'the primary external contact at the company';
 export function factsOf(type: string, record: object): Required<PromptFacts> {
   const isPerson = type === 'contact' || type === 'lead';
   return {
-    company: isPerson ? firstText(record, 'company', 'companyName') : firstText(record, 'companyName', 'company', 'name'),
+    // A deal with a partner names them alone.
+    company: firstText(
+      record,
+      ...(isPerson ? ['company', 'companyName', 'partnerName'] : ['companyName', 'company', 'partnerName', 'name']),
+    ),
     contact: isPerson ? displayName(type, record) : '',
     url: firstText(record, 'companyUrl', 'url', 'website'),
     industry: firstText(record, 'companyIndustry', 'industry'),

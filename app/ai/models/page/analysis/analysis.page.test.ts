@@ -4,7 +4,7 @@ import { type CardContext, SECTION_REGISTRY } from '#core/page/sections.ts';
 import { openFrame, serve, type Served } from '#core/page/testing.ts';
 import type { PromptRun } from '../../shared/run-prompt.ts';
 import { draftFile } from './draft.ts';
-import { _aiaResolvePrompt, _aiaRunKey } from '../../shared/analyses.ts';
+import { _aiaResolvePrompt, _aiaRunKey, factsOf } from '../../shared/analyses.ts';
 
 const library = [
   { name: 'Renewal risk ', prompt: 'Will {{company}} renew? {{notes}}', webSearch: true },
@@ -70,6 +70,14 @@ test('a prompt is filled as it stands, whatever the record holds', () => {
   expect(_aiaResolvePrompt('{{company}}|{{contact}}|{{notes}}|{{company}}', { company: '$& Sons' })).toBe(
     '$& Sons|the primary external contact at the company||$& Sons',
   );
+});
+
+test.each([
+  ['opportunity', { name: 'Renewal', partnerId: 'a1', partnerName: 'Alder' }, 'Alder'],
+  ['opportunity', { name: 'Renewal', company: 'Sea', partnerName: 'Alder' }, 'Sea'],
+  ['product', { name: 'Loggers' }, 'Loggers'],
+])('the company that a prompt asks for on a record of type %s with %o is %s', (type, record, company) => {
+  expect(factsOf(type, record).company).toBe(company);
 });
 
 test('the record’s own runs stand under their analysis, the newest open', () => {

@@ -63,7 +63,11 @@ test('the summary goes as plain text too', () => {
 });
 
 test('a page without an account lends its heading, and without one the meeting stands for itself', () => {
-  delete on._entityDetailState!.record['company'];
+  const { record } = on._entityDetailState!;
+  delete record['company'];
+  record['partnerName'] = 'Alder';
+  expect(read(docHtml(bare, false).text).title).toBe('Alder — Meeting summary');
+  delete record['partnerName'];
   expect(read(docHtml(bare, false).text).title).toBe('Nautilus — Meeting summary');
   document.querySelector('#edRecordHead')?.remove();
   const page = read(docHtml(bare, false).text);
