@@ -37,7 +37,7 @@ import type { SalesforceAccess } from './oauth/salesforce.ts';
 /** How other features take part in the mail that comes and goes. */
 export interface MailHooks {
   /** Why a message must stay here; empty when it may go. */
-  whyHeld?(message: MailToSend, app: App): string | Promise<string>;
+  whyHeld?(message: Pick<MailToSend, 'purpose' | 'to'>, app: App): string | Promise<string>;
   /** Changes a message before it leaves the user's own mailbox; to throw stops it, with the error's sentence. */
   beforeSend?(message: MailToSend, app: App): MailToSend | Promise<MailToSend>;
   /** Changes a stored mail's HTML or text before a window shows it, or quotes it in another mail. */

@@ -12,7 +12,9 @@ export interface DraftRun {
   total: number;
   done: number;
   failed: number;
-  /** Of the first eight that failed: the subject and why. */
+  /** Those that stay in Outlook, for whoever they are to is not to be written to. */
+  held: number;
+  /** Of the first eight that did not leave: the subject and why. */
   errors: string[];
   running: boolean;
 }

@@ -86,7 +86,7 @@ test('one sign-in window is watched, until it is closed or Outlook is connected'
 
 test('only the ticked drafts are sent, and the card says how it went', async () => {
   const drafts = ['a', 'b'].map((id) => ({ id, subject: `Offer ${id}`, to: 'ann@harlow.example' }));
-  const run = { total: 1, done: 0, failed: 1, errors: ['Offer b: Refused.'], running: false };
+  const run = { total: 1, done: 0, failed: 1, held: 0, errors: ['Offer b: Refused.'], running: false };
   answers['GET /api/config'] = { outlookAccount: 'me@outlook.example' };
   answers['/api/outlook/drafts'] = { ok: true, drafts };
   answers['/api/outlook/drafts/send'] = { ok: true, run };

@@ -10,12 +10,12 @@ const status = 'cfgOutlookDrafts';
 const askEveryMs = 2000;
 let nextLook: number | undefined;
 
-function tell({ total, done, failed, errors, running }: DraftRun): void {
-  const left = `${done} of ${counted(total, 'draft')} sent${failed ? `, ${failed} failed` : ''}.`;
+function tell({ total, done, failed, held, errors, running }: DraftRun): void {
+  const left = `${done} of ${counted(total, 'draft')} sent${failed ? `, ${failed} failed` : ''}${held ? `, ${held} held back` : ''}.`;
   say(
     status,
     [left, running && 'The others follow one by one.', ...errors].filter(Boolean).join(' '),
-    failed ? 'late' : running ? 'soon' : 'ok',
+    failed || held ? 'late' : running ? 'soon' : 'ok',
   );
 }
 

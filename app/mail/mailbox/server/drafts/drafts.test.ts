@@ -5,6 +5,7 @@ import { aiTools } from '#ai/tools/server/door.ts';
 import { startTestApp } from '#core/server/testing.ts';
 import { features } from '#features.server.ts';
 import { startMicrosoft } from '../../../../../services/stand-ins/microsoft.ts';
+import type { MailToSend } from '../../shared/outgoing.ts';
 import { outlookDraftRun, outlookDrafts, sendOutlookDrafts } from '../../shared/outlook-drafts.ts';
 import { makeDraftFor } from '../../shared/triage-drafts.ts';
 import { mailbox } from '../index.ts';
@@ -85,6 +86,30 @@ test('the first draft that names a mail, or replies to its sender, answers it', 
   ]);
 });
 
+test('of several drafts in Outlook, one to somebody who opted out meanwhile stays there; one that is sent alone leaves', async () => {
+  const optedOut = new Set<string>();
+  const whyHeld = ({ purpose, to }: Pick<MailToSend, 'purpose' | 'to'>): string =>
+    purpose === 'outreach' && to.some((one) => optedOut.has(one)) ? 'opted out of email' : '';
+  const [app, microsoft] = await Promise.all([startTestApp([mailbox, { mail: { whyHeld } }]), startMicrosoft()]);
+  onTestFinished(async () => void (await Promise.all([app.close(), microsoft.close()])));
+  await app.saveConfig({ ...microsoft.settings, outlookClientId: 'client', outlookOAuth: { refreshToken: 'refresh' } });
+  for (const id of ['ann', 'bo']) {
+    const toRecipients = [{ emailAddress: { address: `${id}@harlow.example` } }];
+    microsoft.put({ id, source: '', folder: 'drafts', subject: `Offer ${id}`, toRecipients });
+  }
+  const due: (() => unknown)[] = [];
+  app.after = (_name, _ms, work) => void due.push(work);
+  await app.api(sendOutlookDrafts, { ids: ['ann', 'bo'] });
+  await due[0]!();
+  optedOut.add('bo@harlow.example');
+  await due[1]!();
+  const errors = ['Offer bo: not sent, opted out of email'];
+  expect(await app.api(outlookDraftRun, {})).toMatchObject({ run: { done: 1, failed: 0, held: 1, errors } });
+  await app.api(sendOutlookDrafts, { ids: ['bo'] });
+  await due.at(-1)!();
+  expect(microsoft.sent).toHaveLength(2);
+});
+
 test('Outlook’s drafts leave one by one with their pauses; one refused stops no other, and none leaves twice', async () => {
   const [app, microsoft] = await Promise.all([startTestApp([mailbox]), startMicrosoft()]);
   onTestFinished(async () => void (await Promise.all([app.close(), microsoft.close()])));
@@ -109,7 +134,7 @@ test('Outlook’s drafts leave one by one with their pauses; one refused stops n
     [90_000, 2],
   ]);
   const errors = ['Offer b: At least one recipient is required.'];
-  expect(await app.api(outlookDraftRun, {})).toEqual({ ok: true, run: { total: 3, done: 2, failed: 1, errors, running: false } });
+  expect(await app.api(outlookDraftRun, {})).toEqual({ ok: true, run: { total: 3, done: 2, failed: 1, held: 0, errors, running: false } });
   expect(app.lines).toContain(`[outlook-drafts] staggered send finished: 2 sent, 1 failed — ${errors[0]}`);
 
   microsoft.put({ id: 'c', source: '', folder: 'drafts', toRecipients });

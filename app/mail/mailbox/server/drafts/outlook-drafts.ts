@@ -4,6 +4,7 @@ import { answer, service, type Answered, type Service } from '#core/server/featu
 import type { Refused } from '#core/shared/route.ts';
 import { outlookDraftRun, outlookDrafts, sendOutlookDrafts, type DraftRun, type OutlookDraft } from '../../shared/outlook-drafts.ts';
 import { askGraph } from '../graph/api.ts';
+import { whyHeld } from '../send/send-direct.ts';
 
 interface DraftSender {
   list(): Promise<{ ok: true; drafts: OutlookDraft[] } | Refused>;
@@ -54,14 +55,22 @@ export function makeDraftSender(app: App): DraftSender {
 
   /** Each draft asks for its token afresh: a long run outlives one. */
   async function sendFrom(at: number, drafts: readonly OutlookDraft[], pauses: readonly number[], state: DraftRun): Promise<void> {
-    const { id, subject } = drafts[at]!;
+    const { id, subject, to } = drafts[at]!;
+    const note = (why: string): void => void (state.errors.length < mostErrors && state.errors.push(`${subject}: ${why}`));
     try {
-      await askGraph(app, 'POST', `/messages/${encodeURIComponent(id)}/send`, undefined, '');
-      sent.add(id);
-      state.done += 1;
+      // Somebody may have asked for no more mail since the run began.
+      const held = await whyHeld(app, { purpose: drafts.length > 1 ? 'outreach' : 'personal', to: [to] });
+      if (held) {
+        state.held += 1;
+        note(`not sent, ${held}`);
+      } else {
+        await askGraph(app, 'POST', `/messages/${encodeURIComponent(id)}/send`, undefined, '');
+        sent.add(id);
+        state.done += 1;
+      }
     } catch (error) {
       state.failed += 1;
-      if (state.errors.length < mostErrors) state.errors.push(`${subject}: ${(error as Error).message.trim()}`);
+      note((error as Error).message.trim());
     }
     if (at + 1 === drafts.length) finish(state);
     else app.after('an Outlook draft', pauses[at % pauses.length]! * 1000, () => sendFrom(at + 1, drafts, pauses, state));
@@ -72,7 +81,7 @@ export function makeDraftSender(app: App): DraftSender {
     progress: () => run,
     async start(ids, pauses = usualPauses) {
       if (run?.running) return { ok: false, error: 'Drafts are being sent already. Wait until they have left.' };
-      const [before, state] = [run, { total: 0, done: 0, failed: 0, errors: [], running: true }];
+      const [before, state] = [run, { total: 0, done: 0, failed: 0, held: 0, errors: [], running: true }];
       run = state;
       const listed = await list();
       const waiting = new Map(listed.ok ? listed.drafts.map((draft) => [draft.id, draft]) : []);

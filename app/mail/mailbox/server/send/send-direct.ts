@@ -52,15 +52,22 @@ const transports: Record<SendMethod, Transport> = {
   },
 };
 
+/** Why a message must stay here; empty when it may go. */
+export async function whyHeld(app: App, message: Pick<MailToSend, 'purpose' | 'to'>): Promise<string> {
+  for (const hooks of app.gather('mail')) {
+    const why = await hooks.whyHeld?.(message, app);
+    if (why) return why;
+  }
+  return '';
+}
+
 /** The one way a message leaves from the user's own mailbox. What fails comes back as a sentence. */
 export async function _sendEmailDirect(app: App, config: Config, asked: MailToSend): Promise<SendAnswer> {
   // Spam filters distrust a mail that is HTML alone.
   let message = asked.html && !asked.text && !asked.calendar ? { ...asked, text: plainOf(asked.html) } : asked;
   try {
-    for (const hooks of app.gather('mail')) {
-      const error = await hooks.whyHeld?.(asked, app);
-      if (error) return { ok: false, error, outcome: 'held' };
-    }
+    const error = await whyHeld(app, asked);
+    if (error) return { ok: false, error, outcome: 'held' };
     for (const hooks of app.gather('mail')) message = (await hooks.beforeSend?.(message, app)) ?? message;
   } catch (error) {
     return { ok: false, error: reasonOf(error) };
