@@ -17,6 +17,8 @@ test('a zone is offered the account’s partners with what is on file of them, a
   await store.put('activity', { id: 'marked', ...task, subject: 'Agree on our floor price', internal: true });
   await store.put('note', { id: 'kept', companyId: 'sea', text: 'Follow up', scopeOverride: 'internal' });
   await store.put('activity', { id: 'Act-kept', ...task, subject: 'Ask Ben about the margin', source: 'note' });
+  for (const source of ['automation', 'work_zone_request'])
+    await store.put('activity', { id: source, ...task, subject: 'Follow up: Pia, who read the pricing', source });
 
   const found = await app.api(readPrefill, { entityId: 'sea' });
   if (!found.ok) throw new Error(found.error);

@@ -46,11 +46,14 @@ async function partnersOf(app: App, companyId: string): Promise<Prefill['partner
 }
 
 const mostTasks = 20;
+/** What the app has its user do: follow up on a sign of interest, or answer a colleague. It is no step that was agreed on with the customer. */
+const ownChore = /^(?:work_zone|automation|brief|bounce|sequence|qvl:event)/;
 
 /** The tasks with the account or the person, without those kept to the team; a meeting has its hour, and is none. */
 async function openTasksOf({ store }: App, entityType: string, entityId: string): Promise<Prefill['openTasks']> {
   const own = await (entityType === 'contact' ? activitiesWith(store, [entityId]) : store.find('activity', { companyId: entityId }));
-  const isOurs = (task: Activity): boolean => isAmongUs(task) || isKeptToTeam(store.get('note', noteBehind(task) ?? '') ?? {});
+  const isOurs = (task: Activity): boolean =>
+    isAmongUs(task) || ownChore.test(task.source ?? '') || isKeptToTeam(store.get('note', noteBehind(task) ?? '') ?? {});
   return own
     .filter((task) => !isOurs(task))
     .filter(({ dueDate, meetingStart, status = 'open', subject }) => dueDate && subject && !meetingStart && status === 'open')
