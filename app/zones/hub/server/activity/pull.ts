@@ -4,6 +4,7 @@ import { reasonOf } from '#core/server/trouble.ts';
 import type { Config } from '#core/shared/config.ts';
 import { newId } from '#core/shared/records.ts';
 import { heirs, type Heirs } from '#book/records/server/door.ts';
+import { _cfDayOf } from '#book/records/shared/calendar-day.ts';
 import { _transportProxyUrl } from '#team/sharing/shared/transport-settings.ts';
 import { hideOwn, isHousekeeping, type Act } from '../../shared/acts.ts';
 import type { Pulled } from '../../shared/operations.ts';
@@ -60,7 +61,8 @@ export function makeZoneActivity(app: App): ZoneActivity {
     const on = { entityType: 'company', entityId: cid, companyId: cid };
     await store.put(
       'activity',
-      { id, activityType: 'follow_up', subject, status: 'open', date: at, source: 'work_zone', ...on, notes },
+      // Without a day it would be on no list of what is to be done.
+      { id, activityType: 'follow_up', subject, status: 'open', date: at, dueDate: _cfDayOf(at), source: 'work_zone', ...on, notes },
       { actor: 'zone' },
     );
     return id;

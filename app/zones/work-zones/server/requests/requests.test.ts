@@ -54,8 +54,9 @@ test('a colleague becomes a task and settles once they are on the team; deals ar
     { name: 'Per Lie', status: 'open' },
     { deal: 'A second door', status: 'own', account: 'Marsvik Seafood' },
   ]);
-  const tasks = (await app.store.find('activity', { entityId: 'Comp-1' })).map(({ subject }) => subject);
-  expect(tasks.sort()).toEqual([
+  const tasks = await app.store.find('activity', { entityId: 'Comp-1' });
+  expect(tasks.every(({ dueDate }) => dueDate)).toBe(true);
+  expect(tasks.map(({ subject }) => subject).sort()).toEqual([
     'Ben Ash asked for the full transcript of The demo',
     'Ben Ash asks to add Mia Berg to the team on Marsvik Seafood',
     'Ben Ash asks to add Per Lie to the team on Marsvik Seafood',
