@@ -70,6 +70,39 @@ test('a window asks before it closes over typed work, and locks without asking',
   expect(asked).toBe(2);
 });
 
+test('what is typed in a pane beside the page moves with it, and isn’t closed away unasked', async () => {
+  await using app = await startApp({ companies: 10, arranged: true });
+  const page = await app.open();
+  await page.locator('#topFind .find').waitFor();
+  await page.evaluate(`_zvSplitOpen('right', 'company', 'company-1', 'Marsvik Seafood', 'building')`);
+  const pane = page.locator('.split-pane');
+  const inside = page.frameLocator('.split-pane iframe');
+  await inside.getByRole('button', { name: 'Edit fields' }).click();
+  const city = inside.getByRole('textbox', { name: 'City' });
+  await city.fill('Berg');
+  await pane.getByRole('button', { name: 'Move this pane' }).click();
+  await page.locator('#zvSplitPane_left').waitFor();
+  expect(await city.inputValue()).toBe('Berg');
+  for (const name of ['Close this pane', 'Close the pane and open']) {
+    await pane.getByRole('button', { name }).click();
+    await page.locator('#confirmModal').getByRole('button', { name: 'Cancel' }).click();
+    expect(await city.inputValue()).toBe('Berg');
+  }
+  await city.press('Enter');
+  await inside.getByText('Berg').first().waitFor();
+
+  // Whoever goes on in there finds that page named above it, and opens it full size.
+  await page.frames().at(-1)!.evaluate(`_openEntityPage('company', 'company-2')`);
+  const name = await inside
+    .getByRole('heading', { level: 1 })
+    .getByText(/^(?!Marsvik)./)
+    .first()
+    .textContent();
+  await pane.locator('header').getByText(name!.trim()).waitFor();
+  await pane.getByRole('button', { name: 'Close the pane and open' }).click();
+  await page.locator('#viewEntityDetail h1').getByText(name!.trim()).waitFor();
+});
+
 test('a restore that waits is told in every window, also in one that opens later', async () => {
   await using app = await startApp();
   const page = await app.open();

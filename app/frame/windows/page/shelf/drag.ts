@@ -1,6 +1,6 @@
 import { _zvSplitOpen } from '../split/panes.ts';
 import { _zvSplitZonesHide, _zvSplitZonesShow } from '../split/zones.ts';
-import { isRecordPill, movePill, type Pill, pillOf, pills, _zvDockRemove } from './shelf.ts';
+import { isRecordPill, movePill, type Pill, pillOf, pills, _zvDockAdd, _zvDockRemove } from './shelf.ts';
 
 /** The pill that is being dragged. */
 let dragged = '';
@@ -28,17 +28,17 @@ export function _zvDockDrop(event: DragEvent, targetId: string): void {
   if (dragged) movePill(dragged, targetId);
 }
 
-function openBeside(side: string, { id, label, icon, meta }: Pill): void {
+async function openBeside(side: string, { id, label, icon, open, meta }: Pill): Promise<void> {
   if (!meta.split) return;
   _zvDockRemove(id);
-  _zvSplitOpen(side, meta.split.type, meta.split.id, label, icon);
+  if (!(await _zvSplitOpen(side, meta.split.type, meta.split.id, label, icon))) _zvDockAdd(id, icon, label, open, meta);
 }
 
 /** The page of the dragged pill opens at the edge where it was dropped. */
 export function _zvSplitZoneDrop(side: string): void {
   const pill = pillOf(dragged);
   _zvDockDragEnd();
-  if (pill) openBeside(side, pill);
+  if (pill) void openBeside(side, pill);
 }
 
 /** Arrows with Shift move a pill along the shelf; with Control or Command they open its page at that edge. */
@@ -47,7 +47,7 @@ export function _zvDockKey(event: KeyboardEvent, id: string): void {
   const pill = pillOf(id);
   if (!step || !pill || event.altKey) return;
   const at = pills.indexOf(pill);
-  if (event.ctrlKey || event.metaKey) openBeside(step < 0 ? 'left' : 'right', pill);
+  if (event.ctrlKey || event.metaKey) void openBeside(step < 0 ? 'left' : 'right', pill);
   else if (!event.shiftKey) document.querySelector<HTMLElement>(`#zvDock [data-pill="${CSS.escape(pills[at + step]?.id ?? id)}"]`)?.focus();
   else if (pills[at + step]) movePill(id, pills[step < 0 ? at - 1 : at + 2]?.id);
   event.preventDefault();
