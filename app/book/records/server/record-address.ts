@@ -10,8 +10,8 @@ const asWords = (text: string): string =>
     .filter(Boolean)
     .join(' ')} `;
 
-/** A city alone is no address; a part that the street names already is not added again. */
-function ownLine(record: object): string {
+/** A record's own address. A city alone is none; a part that the street names already is not added again. */
+export function ownLine(record: object): string {
   const street = firstText(record, 'companyAddress', 'address');
   const parts = [
     firstText(record, 'companyCity', 'personCity', 'city'),

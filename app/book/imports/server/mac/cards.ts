@@ -43,8 +43,8 @@ function personCard(store: Store, contact: Fields): Card {
     lastName: firstText(contact, 'lastName') || rest.join(' '),
     organization: firstText(contact, 'company') || account?.name || '',
     jobTitle: firstText(contact, 'jobTitle'),
-    email: firstText(contact, 'email'),
-    phone: firstText(contact, 'phone'),
+    email: firstText(contact, 'email', 'altEmail'),
+    phone: firstText(contact, 'phone', 'workPhone', 'directPhone'),
     mobile: firstText(contact, 'mobile'),
     url: firstText(contact, 'url'),
   };

@@ -48,6 +48,13 @@ test('a card reads back in an address book as it is on the record', async () => 
   await put('partner', { id: 'Part-1', name: 'Orr Trading' });
   await put('contact', { id: 'Cont-4', firstName: 'Bo', partnerId: 'Part-1' });
   expect(_vcardFor(app.store, 'contact', 'Cont-4')!.text).toContain('ORG:Orr Trading\r\n');
+  // As the details of a person and of an account keep them.
+  const reached = { workPhone: '555 3', directPhone: '555 4', altEmail: 'cy@home.example', linkedinProfile: 'https://linkedin.com/in/cy' };
+  await put('contact', { id: 'Cont-5', firstName: 'Cy', ...reached });
+  const cy = _vcardFor(app.store, 'contact', 'Cont-5')!.text;
+  for (const value of Object.values(reached)) expect(cy).toContain(`:${value}\r\n`);
+  await put('company', { id: 'Comp-2', companyName: 'Orme', companyAddress: '2 Low St', companyCity: 'Wells', companyZip: '0150' });
+  expect(_vcardFor(app.store, 'company', 'Comp-2')!.text).toContain('ADR;TYPE=WORK:;;2 Low St\\, Wells\\, 0150;;;;\r\n');
   await put('lead', { id: 'Lead-1', firstName: 'Ann', lastName: 'Lee', company: 'Marsh', email: 'ann@marsh.example' });
   expect(values(_vcardFor(app.store, 'lead', 'Lead-1')!.text)).toMatchObject({ fn: 'Ann Lee', org: 'Marsh', email: 'ann@marsh.example' });
 });

@@ -2,6 +2,7 @@ import type { Store } from '#core/server/store.ts';
 import type { Table } from '#core/shared/records.ts';
 import { accountWith } from '#book/companies/server/door.ts';
 import { firstText, type Fields } from '../../shared/first-text.ts';
+import { ownLine } from '../record-address.ts';
 import { contentLines, escapeText, fileName, openAddress, product, type BuiltFile } from './content-lines.ts';
 
 /** A person's card for a contact or a lead, an organisation's for any other record; nothing for one that is not there. */
@@ -28,6 +29,9 @@ interface Card {
 }
 
 const whenFilled = (property: string, value: string): string[] => (value ? [property + escapeText(value)] : []);
+/** A line for each of the fields that says something new. */
+const eachOf = (property: string, record: Fields, ...fields: string[]): string[] =>
+  [...new Set(fields.map((field) => firstText(record, field)))].flatMap((value) => whenFilled(property, value));
 
 function personCard(store: Store, contact: Fields): Card {
   const [first, last] = [firstText(contact, 'firstName'), firstText(contact, 'lastName')];
@@ -40,10 +44,10 @@ function personCard(store: Store, contact: Fields): Card {
       `FN:${escapeText(name)}`,
       ...whenFilled('ORG:', firstText(contact, 'company') || account?.name || ''),
       ...whenFilled('TITLE:', firstText(contact, 'jobTitle')),
-      ...whenFilled('EMAIL;TYPE=INTERNET,WORK:', firstText(contact, 'email')),
-      ...whenFilled('TEL;TYPE=WORK,VOICE:', firstText(contact, 'phone')),
+      ...eachOf('EMAIL;TYPE=INTERNET,WORK:', contact, 'email', 'altEmail'),
+      ...eachOf('TEL;TYPE=WORK,VOICE:', contact, 'phone', 'workPhone', 'directPhone'),
       ...whenFilled('TEL;TYPE=CELL:', firstText(contact, 'mobile')),
-      ...whenFilled('URL;TYPE=LinkedIn:', firstText(contact, 'linkedIn', 'linkedin', 'linkedinUrl')),
+      ...whenFilled('URL;TYPE=LinkedIn:', firstText(contact, 'linkedinProfile', 'linkedIn', 'linkedin', 'linkedinUrl')),
       ...whenFilled('URL:', firstText(contact, 'url')),
     ],
   };
@@ -51,7 +55,7 @@ function personCard(store: Store, contact: Fields): Card {
 
 function organisationCard(account: Fields): Card {
   const name = firstText(account, 'companyName', 'name') || 'Company';
-  const address = firstText(account, 'companyAddress', 'address', 'location');
+  const address = ownLine(account) || firstText(account, 'location');
   return {
     name,
     lines: [
