@@ -5,6 +5,13 @@ export function guardDownloads(by: () => Promise<boolean>): void {
   guard = by;
 }
 
+let follower: ((name: string, file: Blob) => unknown) | undefined;
+
+/** Sets who hears of every file that the user is handed. */
+export function followDownloads(by: (name: string, file: Blob) => unknown): void {
+  follower = by;
+}
+
 /** Whether records may be saved to a file now. */
 export async function mayTakeOut(): Promise<boolean> {
   return !guard || guard();
@@ -19,6 +26,7 @@ export async function download(name: string, file: Blob): Promise<boolean> {
 
 /** The same for a file that is meant for others or holds no records, such as an invite, a template or a quote. */
 export function handOver(name: string, file: Blob): void {
+  void follower?.(name, file);
   const link = Object.assign(document.createElement('a'), { href: URL.createObjectURL(file), download: name });
   link.click();
   setTimeout(() => URL.revokeObjectURL(link.href), 60_000);

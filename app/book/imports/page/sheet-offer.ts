@@ -1,9 +1,10 @@
 import { ask } from '#core/page/ask.ts';
+import { followDownloads } from '#core/page/download.ts';
 import { call, on, wrap } from '#core/page/handlers.ts';
 import { showToast } from '#core/page/toast.ts';
 import { request } from '#core/shared/route.ts';
 import { type SheetOffer, whatIsNew, whatItHolds } from '#core/shared/sheet-offer.ts';
-import { resolveSheet, sheetFile } from '../shared/sheet-offer.ts';
+import { ownSheet, resolveSheet, sheetFile } from '../shared/sheet-offer.ts';
 import { takeFile } from './import/file.ts';
 import { upload } from './import/state.ts';
 
@@ -64,6 +65,8 @@ export async function _zvSheetImportOpen(id: string): Promise<void> {
     showToast({ kind: 'error', title, msg: error instanceof Error ? error.message : String(error) });
   }
 }
+
+followDownloads((name, { size: bytes }) => /\.(xlsx?|csv)$/i.test(name) && ask(ownSheet, { bytes }));
 
 wrap('onEvent', 'sheet offers', (before) => (event) => {
   if (event.type === 'sheet_offered') _zvSheetOffer(event.offer);

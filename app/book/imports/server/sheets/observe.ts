@@ -15,7 +15,7 @@ import { companies as accounts, partnerIndex } from '#book/companies/server/door
 import { comparableName } from '#book/records/shared/comparable.ts';
 import { addressFields, addressesHeld } from '#book/contacts/shared/other-addresses.ts';
 import { displayName } from '#book/records/shared/record-name.ts';
-import { observeSheet, resolveSheet, sheetFile } from '../../shared/sheet-offer.ts';
+import { observeSheet, ownSheet, resolveSheet, sheetFile } from '../../shared/sheet-offer.ts';
 import { judgeSheet, type Listed } from './judge.ts';
 
 const largest = 25 * 1024 * 1024;
@@ -63,17 +63,33 @@ export async function _sheetFindPath({ use }: App, name: string): Promise<string
   return found.filter(({ file }) => file?.isFile()).sort((a, b) => b.file!.mtimeMs - a.file!.mtimeMs)[0]?.path ?? '';
 }
 
-/** Offers a sheet once; one that the user opened with the app is offered again. */
+/** The sizes of the sheets that the app made since it started. */
+const ownSizes = new Set<number>();
+
+/** Who works on a list saves it again and again: it is offered once a day, and no more once the user didn't want it. */
+function wasOffered({ store, now }: App, path: string): boolean {
+  const dayAgo = new Date(now() - 24 * 60 * 60_000).toISOString();
+  return store.getAll('sheet_offer').some((offer) => offer.path === path && (offer.status === 'dismissed' || (offer.at ?? '') > dayAgo));
+}
+
+/** Offers a sheet that turned up; one that the user opened with the app is offered whatever was before. */
 async function observe(app: App, path: string, source: string | undefined): Promise<boolean> {
   const file = isAbsolute(path) ? await stat(path).catch(() => undefined) : undefined;
   if (!file?.isFile() || file.size > largest) return false;
   const id = createHash('sha256').update(`${path}|${file.mtimeMs}|${file.size}`).digest('hex').slice(0, 16);
-  if (app.store.get('sheet_offer', id) && source !== 'shell') return false;
+  if (source !== 'shell' && (ownSizes.has(file.size) || app.store.get('sheet_offer', id) || wasOffered(app, path))) return false;
   const table = await _sheetParse(await readFile(path), basename(path)).catch(() => undefined);
   const listed = table && judgeSheet(table);
   if (!listed) return false;
   const offer = await offerOf(app, id, basename(path), listed);
-  await app.store.put('sheet_offer', { id, path, name: offer.name, kind: offer.kind, status: 'offered' });
+  await app.store.put('sheet_offer', {
+    id,
+    path,
+    name: offer.name,
+    kind: offer.kind,
+    status: 'offered',
+    at: new Date(app.now()).toISOString(),
+  });
   app.broadcast({ type: 'sheet_offered', offer });
   tellShell({ __zvSheet: offer });
   return true;
@@ -96,6 +112,10 @@ export const answerSheets: Answered[] = [
     ok: true,
     offered: await observe(app, path === basename(path) ? await _sheetFindPath(app, path) : path, source),
   })),
+  answer(ownSheet, { bytes: z.int().positive() }, ({ bytes }) => {
+    ownSizes.add(bytes);
+    return { ok: true };
+  }),
   answer(sheetFile, { id: z.string() }, ({ id }, app) => fileReply(app, id)),
   answer(resolveSheet, { id: z.string(), status: z.enum(['dismissed', 'imported']) }, async ({ id, status }, app) => {
     await app.store.patch('sheet_offer', id, { status });

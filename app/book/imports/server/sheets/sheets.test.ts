@@ -1,11 +1,11 @@
-import { mkdtempSync, rmSync, writeFileSync } from 'node:fs';
+import { mkdtempSync, rmSync, statSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, expect, test } from 'vitest';
 import { startTestApp } from '#core/server/testing.ts';
 import type { SheetOffer } from '#core/shared/sheet-offer.ts';
 import { features } from '#features.server.ts';
-import { observeSheet, resolveSheet } from '../../shared/sheet-offer.ts';
+import { observeSheet, ownSheet, resolveSheet } from '../../shared/sheet-offer.ts';
 import { judgeSheet } from './judge.ts';
 
 const app = await startTestApp(features);
@@ -47,6 +47,31 @@ test('a list is offered once, served by its offer alone, and offered again when 
   expect((await app.request(`/api/sheet/file?id=${encodeURIComponent(path)}`)).status).toBe(404);
   await app.api(resolveSheet, { id, status: 'dismissed' });
   expect(app.store.get('sheet_offer', id)?.status).toBe('dismissed');
+});
+
+test('a list that is worked on is offered once a day, and neither one that was declined nor an export of the app', async () => {
+  const { now } = app;
+  const path = join(folder, 'Route.csv');
+  let rows = 'Email,Company\n';
+  const saved = async (): Promise<unknown> => {
+    rows += `a${rows.length}@acme.io,Acme\nb${rows.length}@bolt.io,Bolt\n`;
+    writeFileSync(path, rows);
+    const answer = await app.api(observeSheet, { path, source: 'folder' });
+    return 'offered' in answer && answer.offered;
+  };
+  expect([await saved(), await saved()]).toEqual([true, false]);
+  app.now = () => now() + 25 * 3_600_000;
+  expect(await saved()).toBe(true);
+  const { id = '' } = app.store.getAll('sheet_offer').findLast((offer) => offer.path === path) ?? {};
+  await app.api(resolveSheet, { id, status: 'dismissed' });
+  app.now = () => now() + 50 * 3_600_000;
+  expect(await saved()).toBe(false);
+  app.now = now;
+
+  const exported = join(folder, 'Contacts.csv');
+  writeFileSync(exported, `${rows}c@corr.io,Corr\n`);
+  await app.api(ownSheet, { bytes: statSync(exported).size });
+  expect(await app.api(observeSheet, { path: exported, source: 'folder' })).toMatchObject({ offered: false });
 });
 
 test('an offer counts as new what the import would make', async () => {
