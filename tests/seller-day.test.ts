@@ -61,8 +61,10 @@ test('a seller’s day, from the brief to the wrap-up: what is done in one place
   await page.locator('.inb-choices').getByText('Marsvik Seafood').click();
   await page.getByText('Nothing waiting. Every email has an account.').waitFor();
   await page.getByTitle('Marsvik Seafood').first().click();
-  await page.getByRole('textbox', { name: 'Your reply' }).fill('I come on Thursday.');
-  await page.keyboard.press('Control+Enter');
+  const reply = page.getByRole('textbox', { name: 'Your reply' });
+  await reply.fill('I come on Thursday.');
+  await reply.press('Control+Enter');
+  await expect.poll(() => smtp.deliveries.map(({ to }) => to), { timeout: 60_000 }).toEqual([['tomas@northquay.example']]);
   // Whoever is answered becomes a contact of the account that their mail was filed at.
   const tomas = async (): Promise<unknown> => {
     const { records } = (await (await app.request('/api/entity/contact')).json()) as { records: { email?: string; companyId?: string }[] };
