@@ -55,7 +55,7 @@ const usualNames: Record<string, Record<string, string>> = {
     personState: 'state mailingstate address1stateorprovince',
     linkedIn: 'hslinkedinurl',
   },
-  lead: { ...ofPeople, source: 'leadsource leadsourcecode', status: 'status' },
+  lead: { ...ofPeople, source: 'leadsource leadsourcecode', status: 'status', converted: 'isconverted' },
   opportunity: {
     name: 'dealname name',
     amount: 'amount estimatedvalue',

@@ -121,6 +121,20 @@ test('an org comes over with its custom object and links; the dry run and a seco
   expect(org.received.filter(({ method }) => method === 'PATCH')).toEqual([]);
 });
 
+test('who was converted there is no open lead here, and all others are', async () => {
+  const fields = [
+    { name: 'Id', type: 'id' },
+    { name: 'Email', type: 'email' },
+    { name: 'IsConverted', label: 'Converted', type: 'boolean', updateable: false },
+  ];
+  const records = [false, true].map((IsConverted) => ({ Id: `L${IsConverted}`, Email: `${IsConverted}@harlow.example`, IsConverted }));
+  const org = await startSalesforce({ Lead: { label: 'Lead', labelPlural: 'Leads', fields, records } });
+  onTestFinished(() => org.close());
+  const app = await started({ sfLoginHost: org.url, sfOAuth: { refreshToken: 'refresh', accessToken: 'access-1', instanceUrl: org.url } });
+  await bringOver(app, 'salesforce');
+  expect(app.store.getAll('lead').map(({ converted }) => converted)).toEqual([undefined, true]);
+});
+
 test('after a wipe the next import brings everything back, and records of own types that stayed no second time', async () => {
   const app = await started({ syncSample: true });
   await bringOver(app, 'sample');

@@ -7,6 +7,7 @@ test.for([
   ['2024 Budget', [], 'f2024Budget'],
   ['?!', [], 'field'],
   ['Name', ['name'], 'nameHubspot'],
+  ['Account Type', [], 'accountTypeHubspot'],
   ['Name', ['name', 'nameHubspot'], 'nameHubspot2'],
 ] as const)('%s beside %s gets the key %s', ([label, taken, key]) => expect(fieldKey(label, taken, 'hubspot')).toBe(key));
 

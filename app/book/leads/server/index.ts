@@ -1,7 +1,9 @@
 import { z } from 'zod';
 import type { App } from '#core/server/app.ts';
 import { answer, provide, type ServerFeature } from '#core/server/feature.ts';
-import type { Write } from '#core/server/store.ts';
+import { eachInSteps } from '#core/server/pause.ts';
+import type { Incoming, Write } from '#core/server/store.ts';
+import { isSet } from '#book/contacts/shared/contact-status.ts';
 import { leadNews } from '../shared/news.ts';
 import { answerScoring } from './answer-scoring.ts';
 import { arrivals, noteArrival } from './arrivals.ts';
@@ -15,6 +17,22 @@ async function leaveContact({ store }: App, { action, table, record, reason, int
   if (action !== 'delete' || table !== 'contact' || into || reason === 'converted') return;
   for (const { id } of await store.find('lead', { contactId: record.id }))
     await store.patch('lead', id, { contactId: undefined }, { actor: 'system', reason: 'contact deleted' });
+}
+
+/** The app asks whether the field holds anything: the "No" of another CRM or of a list would take each lead for a contact. */
+function readConverted({ table, record }: Incoming): void {
+  if (table !== 'lead' || typeof record['converted'] !== 'string') return;
+  if (isSet(record['converted'])) record['converted'] = true;
+  else delete record['converted'];
+}
+
+/** Leads that came in before that was read. */
+async function openAgain({ store }: App): Promise<void> {
+  const closed: string[] = [];
+  await eachInSteps(await store.findLiteSoon('lead', ['converted']), ({ id, converted }) => {
+    if (converted && !isSet(converted)) closed.push(id);
+  });
+  for (const id of closed) await store.patch('lead', id, { converted: undefined }, { actor: 'system', reason: 'not converted' });
 }
 
 export const leads: ServerFeature = {
@@ -33,6 +51,7 @@ export const leads: ServerFeature = {
     answerConvert,
   ],
   tables: { indexed: { lead: ['contactId'] } },
+  beforeWrite: readConverted,
   onWrite(write, app) {
     noteArrival(app.use(arrivals), write);
     return leaveContact(app, write);
@@ -40,5 +59,6 @@ export const leads: ServerFeature = {
   start(app) {
     keepScored(app);
     app.after('the activities of converted leads', 40_000, () => repair(app.store));
+    app.after('leads that were never converted', 45_000, () => openAgain(app));
   },
 };
