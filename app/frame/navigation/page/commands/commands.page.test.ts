@@ -84,10 +84,10 @@ test('a name chosen after an @ is taken as it was chosen', async () => {
 });
 
 test('a deal’s amount is read whole, or refused', async () => {
-  served.answers['POST /api/entity/opportunity'] = { ok: true, id: 'o2', record: {} };
+  served.answers['POST /api/opportunities'] = { ok: true, id: 'o2', opp: {} };
   type('add opp Big one $5k');
   await on.execCmd();
-  expect(served.asked.findLast(({ body }) => body)?.body).toMatchObject({ record: { name: 'Big one', amount: 5000 } });
+  expect(served.asked.findLast(({ body }) => body)?.body).toMatchObject({ action: 'create', opp: { name: 'Big one', amount: 5000 } });
   served.asked.length = 0;
   type('add opp Once');
   await Promise.all([on.execCmd(), on.execCmd()]);

@@ -4,6 +4,7 @@ import { on } from '#core/page/handlers.ts';
 import { domOf } from '#core/shared/domain.ts';
 import type { AnyRecord, RecordType } from '#core/shared/records.ts';
 import { contactSearch } from '#book/contacts/shared/contact-search.ts';
+import { createDeal } from '#book/deals/shared/deal-routes.ts';
 import { localDay } from '#book/records/shared/calendar-day.ts';
 import { readAmount } from '#book/records/shared/field-format.ts';
 import { madeIn } from '#book/records/shared/own-life.ts';
@@ -69,14 +70,17 @@ function addCompany(text: string): unknown {
   return companyName ? save('company', { companyName, companyUrl: site }, `Added ${companyName}.`) : said('What is it called?', true);
 }
 
-function addDeal(text: string): unknown {
+async function addDeal(text: string): Promise<void> {
   const { rest, company, companyId } = atAccount(text);
   const [typed = ''] = /-?[$€£]\s*\S+(?:\s+(?:thousand|million|billion)\b)?/i.exec(rest) ?? [];
   const amount = readAmount(typed);
   if (typed && amount === undefined) return said(whyUnread('currency', typed), true);
   const name = rest.replace(typed, '').replace(/\s+/g, ' ').trim();
   const money = amount !== undefined && { amount };
-  return name ? save('opportunity', { name, company, companyId, ...money }, `Added ${name}.`) : said('What is the deal called?', true);
+  if (!name) return said('What is the deal called?', true);
+  const answer = await ask(createDeal, { action: 'create', opp: { name, ...(company && { company, companyId }), ...money } });
+  if (answer.ok) done(`Added ${name}.`);
+  else said(answer.error, true);
 }
 
 /** Parts a name from the text after it: the mention chosen last, else the longest beginning that names a record. */
