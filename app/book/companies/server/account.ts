@@ -79,4 +79,6 @@ export function namePartner(incoming: Incoming, store: Store): void {
   delete record['companyId'];
   const { company, ...home } = worksAt(partner);
   Object.assign(record, home, table === 'contact' && !record['company'] && { company });
+  // A partner is no deal's company.
+  if (table === 'opportunity' && comparableName(record['company']) === comparableName(partner.name)) delete record['company'];
 }

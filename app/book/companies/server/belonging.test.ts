@@ -111,6 +111,15 @@ test('who names a partner that no company shares its name with works there, whet
   }
 });
 
+test('a deal that names a partner as its company came by them, and has no customer yet', async () => {
+  await put('partner', { id: 'Partner-3', name: 'Northgate' });
+  await put('opportunity', { id: 'opportunity-1', name: 'Ramps', company: 'Northgate' });
+  await app.use(companies).joinNamed('opportunity', ['opportunity-1']);
+  const { company, partnerId } = app.store.get('opportunity', 'opportunity-1') ?? {};
+  expect([company, partnerId]).toEqual([undefined, 'Partner-3']);
+  await app.store.remove('opportunity', 'opportunity-1');
+});
+
 test('the people of a deleted partner are contacts like others again, and join the company of its name', async () => {
   await put('partner', { id: 'Partner-4', name: 'Eastmere' });
   await put('contact', { id: 'Cont-e', name: 'Ida', company: 'Eastmere', partnerId: 'Partner-4', partnerName: 'Eastmere' });

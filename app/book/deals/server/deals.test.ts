@@ -184,7 +184,7 @@ test('a deal begun with somebody of no known company is on the account where the
   await store.put('opportunity', { id: 'd2', name: 'Price list', contactId: 'p1' });
   await store.put('opportunity', { id: 'd3', name: 'For a friend', contactId: 'p1', company: 'Birch' });
   await api(moveContact, { contactId: 'p1', toCompanyId: 'c1' });
-  expect(store.get('opportunity', 'd2')).toMatchObject({ companyId: 'c1', company: 'Marsvik Seafood' });
+  await expect.poll(() => store.get('opportunity', 'd2')).toMatchObject({ companyId: 'c1', company: 'Marsvik Seafood' });
   expect(store.get('opportunity', 'd3')?.companyId).toBeUndefined();
 });
 
