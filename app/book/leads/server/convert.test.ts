@@ -116,3 +116,11 @@ test('a lead of an account that became a partner becomes the partner’s person'
   expect(app.store.get('contact', second.ok ? second.contactId : '')).toMatchObject({ partnerId: 'Comp-1' });
   expect(app.store.count('company')).toBe(0);
 });
+
+test('a yes or no that came as a word is one, and who was never converted stays an open lead', async () => {
+  const app = await startTestApp(features);
+  onTestFinished(() => app.close());
+  await app.store.put('lead', { id: 'l1', name: 'Ada Lund', converted: 'No', attended: 'Yes', noShow: 'false' } as never);
+  const lead = app.store.get('lead', 'l1');
+  expect([lead?.converted, lead?.attended, lead?.noShow]).toEqual([undefined, true, undefined]);
+});

@@ -19,11 +19,15 @@ async function leaveContact({ store }: App, { action, table, record, reason, int
     await store.patch('lead', id, { contactId: undefined }, { actor: 'system', reason: 'contact deleted' });
 }
 
-/** The app asks whether the field holds anything: the "No" of another CRM or of a list would take each lead for a contact. */
-function readConverted({ table, record }: Incoming): void {
-  if (table !== 'lead' || typeof record['converted'] !== 'string') return;
-  if (isSet(record['converted'])) record['converted'] = true;
-  else delete record['converted'];
+const flags = ['converted', 'attended', 'noShow', 'walkIn'] as const;
+
+/** The app asks whether such a field holds anything: the "No" of another CRM or of a list would take each lead for a contact. */
+function readFlags({ table, record }: Incoming): void {
+  for (const flag of table === 'lead' ? flags : []) {
+    if (typeof record[flag] !== 'string') continue;
+    if (isSet(record[flag])) record[flag] = true;
+    else delete record[flag];
+  }
 }
 
 /** Leads that came in before that was read. */
@@ -51,7 +55,7 @@ export const leads: ServerFeature = {
     answerConvert,
   ],
   tables: { indexed: { lead: ['contactId'] } },
-  beforeWrite: readConverted,
+  beforeWrite: readFlags,
   onWrite(write, app) {
     noteArrival(app.use(arrivals), write);
     return leaveContact(app, write);
