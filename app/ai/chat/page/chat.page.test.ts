@@ -206,6 +206,14 @@ test('a hit opens its own record, also once a later list has been drawn', async 
   expect([rows.length, opened.mock.calls.join(' ')]).toEqual([11, 'lead,l0 lead,l9 contact,c1']);
 });
 
+test('somebody new at a partner is added there', async () => {
+  served.answers['/api/entity-search'] = { ok: true, results: [hit('p1', 'partner', 'Harlow')] };
+  const add = vi.fn();
+  Object.assign(window, { _openEntityPage: vi.fn(), _entityAddContact: add });
+  await on._dashLocalAddContact('Ann', 'Lee', '', 'Harlow');
+  expect(add).toHaveBeenCalledWith('partner', 'p1');
+});
+
 test('an answer to a conversation that was ended meanwhile is dropped', async () => {
   const { promise, resolve } = Promise.withResolvers();
   served.answers['/api/chat/ask'] = () => promise;

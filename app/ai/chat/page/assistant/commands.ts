@@ -3,7 +3,7 @@ import { on } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
 import { counted } from '#core/shared/counted.ts';
 import { phrase } from '#core/shared/phrase.ts';
-import { recordSearch } from '#book/search/shared/record-search.ts';
+import { accountTypes, recordSearch } from '#book/search/shared/record-search.ts';
 import { stateCode } from '#insight/maps/shared/us-states.ts';
 import { lookupIn, type Lookup } from '../../shared/requests.ts';
 import { _dashHistory } from '../thread/messages.ts';
@@ -26,12 +26,13 @@ async function targetOf(atCo: string, name: string, who: string): Promise<{ type
     if (stop?.kind === 'entity' && stop.type && stop.id) return { type: stop.type, id: stop.id };
     return `Which account should ${who} go on? Open the account first, or say "add contact ${who} at <company>".`;
   }
-  const found = await ask(recordSearch, { q: atCo, type: 'company' });
+  const found = await ask(recordSearch, { q: atCo, type: accountTypes });
   if (!found.ok) return `Could not look up "${atCo}" just now — nothing was created.`;
-  const [company, other] = found.results;
+  const { company: companies, partner: partners = [] } = Object.groupBy(found.results, ({ entityType }) => entityType);
+  const [company, other] = companies ?? partners;
   if (!company) return `No account called "${atCo}" here. Nothing was created.`;
   if (other) return `More than one account matches "${atCo}" — open the one you mean and say "add contact ${name || who}" again.`;
-  return { type: 'company', id: company.id, name: company.name || atCo };
+  return { type: company.entityType, id: company.id, name: company.name || atCo };
 }
 
 /** Fills the Add contact form of an account. The form saves; the chat never does. */
