@@ -103,7 +103,9 @@ export function zoviraType(type: string): { dataType: string; input: string } {
 const reserved = new Set(
   `id type name title links extra source status space tags notes owner people products photo constructor createdat createdby updatedat
   createdbyinstallid updatedbyinstallid syncedfrominstall companyid contactid partnerid parentid leadid companyname url website domain phone
-  street address city state zip country industry revenue employees description location linkedinprofile stagehistory closedat accounttype`.split(/\s+/),
+  street address city state zip country industry revenue employees description location linkedinprofile stagehistory closedat accounttype`.split(
+    /\s+/,
+  ),
 );
 
 const capital = (word: string): string => word.charAt(0).toUpperCase() + word.slice(1).toLowerCase();

@@ -220,7 +220,12 @@ test('a deal that was lost there is lost here: when, why and where it came from'
   });
 });
 
-test('colleagues who share an address and deals that share a name each come in; a stage that won a deal there wins it here', async () => {
+test('branches of one website, colleagues of one address and deals of one name each come in; a stage that won a deal there wins it here', async () => {
+  const companies = [
+    { id: 1, name: 'Harlow Bath', web: 'harlow.example' },
+    { id: 2, name: 'Harlow Wells', web: 'harlow.example' },
+    { id: 3, name: 'Harlow Wells Ltd', web: 'harlow.example' },
+  ];
   const people = [
     { id: 5, first_name: 'Ann', last_name: 'Lee', email: 'info@harlow.example', company_id: 1, summary: '<p>Met in May</p>' },
     { id: 6, first_name: 'Ben', last_name: 'Orr', email: 'info@harlow.example', company_id: 1 },
@@ -231,8 +236,9 @@ test('colleagues who share an address and deals that share a name each come in; 
     { id: 8, ...renewal, ...signed },
     { id: 9, ...renewal },
   ];
-  const { app, run } = await connect({ ...lists, people: people as never, deals: deals as never });
+  const { app, run } = await connect({ ...lists, companies: companies as never, people: people as never, deals: deals as never });
   await run({ what: everything });
+  expect(app.store.getAll('company').map(({ companyName }) => companyName)).toEqual(['Harlow Bath', 'Harlow Wells']);
   expect(app.store.getAll('contact')).toMatchObject([{ firstName: 'Ann', summary: 'Met in May' }, { firstName: 'Ben' }]);
   expect(app.store.getAll('opportunity')).toMatchObject([{ stage: 'Closed Won' }, { closeDate: '2025-11-30' }]);
   // Two that were merged here stay one.

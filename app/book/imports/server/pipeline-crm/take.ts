@@ -53,7 +53,12 @@ export async function takeCompany(run: Run, entry: Entry): Promise<void> {
     pipelineCrmId: pid,
   };
   const web = site && `https://${site}`;
-  const found = book.find('company', pidKey(pid), siteKey(site), companyKey(name));
+  // Branches may share a website.
+  const isBranch = (one: AnyRecord): boolean =>
+    name !== '' && isOthers(one, pid) && companyKey(name) !== companyKey(firstText(one, 'companyName', 'name'));
+  const found =
+    book.find('company', pidKey(pid)) ??
+    [siteKey(site), companyKey(name)].map((key) => book.find('company', key)).find((one) => one && !isBranch(one));
   if (found) {
     report.companies.matched += 1;
     const website = firstText(found, 'companyUrl', 'url') ? {} : { companyUrl: web, url: web };
