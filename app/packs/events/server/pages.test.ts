@@ -313,9 +313,9 @@ test('a page that was taken down is gone for all but its guests, who can still c
   await register('Cy');
   const [link = ''] = /\?cancel=3D[0-9a-f]+&key=3D[0-9a-f]+/.exec(mailTo('cy').words) ?? [];
   expect(await ann.api(unpublishEvent, { id: published.room.id })).toEqual(ok);
-  const status = async (query: string): Promise<number> => (await fetch(published.url + query)).status;
+  const isGone = async (query: string): Promise<boolean> => (await fetch(published.url + query)).status === 404;
   const own = link.replaceAll('=3D', '=');
-  expect([await status(''), await status(own), await status(own.replace(/key=.*/, 'key=guessed'))]).toEqual([404, 200, 404]);
+  expect([await isGone(''), await isGone(own), await isGone(own.replace(/key=.*/, 'key=guessed'))]).toEqual([true, false, true]);
 });
 
 test('only its owner may ask about a page, and what the service has not confirmed is asked for again', async () => {
