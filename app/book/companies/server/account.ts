@@ -5,6 +5,7 @@ import { isAccount } from '#book/records/shared/entity-type.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
 import { displayName } from '#book/records/shared/record-name.ts';
 import type { Contact } from '#book/contacts/shared/contact.ts';
+import { accountOf, type Opportunity } from '#book/deals/shared/opportunity.ts';
 import type { Company } from '../shared/company.ts';
 
 export interface Account {
@@ -41,6 +42,12 @@ export function worksAt({ type, id, name }: Pick<Account, 'type' | 'id' | 'name'
 /** Everybody who works at an account. */
 export function peopleAt({ find }: Pick<Store, 'find'>, { type, id }: Pick<Account, 'type' | 'id'>): Promise<Contact[]> {
   return find('contact', type === 'partner' ? { partnerId: id } : { companyId: id });
+}
+
+/** What an account buys or bought; what a partner sells to a company is that company's. */
+export async function dealsAt({ findAny }: Pick<Store, 'findAny'>, accountId: string): Promise<Opportunity[]> {
+  const found = await findAny('opportunity', { companyId: [accountId], partnerId: [accountId] });
+  return found.filter((deal) => accountOf(deal) === accountId);
 }
 
 /** The type of the record that is meant: who knows an account by its id alone takes a partner for a company. */

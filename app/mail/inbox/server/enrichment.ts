@@ -9,7 +9,7 @@ import { counted } from '#core/shared/counted.ts';
 import { firstAddress } from '#core/shared/header-addresses.ts';
 import { newId } from '#core/shared/records.ts';
 import { ownName } from '#core/shared/self.ts';
-import { accountWith, worksAt } from '#book/companies/server/door.ts';
+import { accountWith, dealsAt, worksAt } from '#book/companies/server/door.ts';
 import type { Company } from '#book/companies/shared/company.ts';
 import { COMPANY_CORE_FIELDS } from '#book/companies/shared/core-fields.ts';
 import { _enrichFocus } from '#book/companies/shared/document-focus.ts';
@@ -211,7 +211,7 @@ const answerScan = answer(scanForFacts, scanned, async ({ companyId, text, sourc
   const { record: account } = accountWith(app.store, companyId) ?? {};
   if (!account) return refuse(404, notAnAccount);
   const prompt = _enrichFocus(text);
-  const deals = isDocument(source) ? (await app.store.find('opportunity', { companyId })).filter(isOpen) : undefined;
+  const deals = isDocument(source) ? (await dealsAt(app.store, companyId)).filter(isOpen) : undefined;
   const system = instructions(account, ownName(app.loadConfig())) + (deals ? extraInstructions(deals, localDay(new Date(app.now()))) : '');
   const about = { feature: 'enrichment', entityType: 'company', entityId: companyId };
   const said = await app.use(ai)._aiGen({ task: 'extract', kind: 'json', system, prompt, ...about });

@@ -3,9 +3,10 @@ import type { App } from '#core/server/app.ts';
 import { reasonOf } from '#core/server/trouble.ts';
 import { isTableName, type AnyRecord } from '#core/shared/records.ts';
 import { cardContext } from '#ai/models/server/door.ts';
+import { dealsAt } from '#book/companies/server/door.ts';
 import { closedAt } from '#book/deals/shared/closed-at.ts';
 import { amountOf } from '#book/deals/shared/money.ts';
-import { accountOf, type Opportunity } from '#book/deals/shared/opportunity.ts';
+import type { Opportunity } from '#book/deals/shared/opportunity.ts';
 import { fullMoney } from '#book/records/shared/short-money.ts';
 import { isLost, isOpen, isWon } from '#book/deals/shared/stages.ts';
 import { _cfDayOf } from '#book/records/shared/calendar-day.ts';
@@ -40,8 +41,7 @@ export function _briefWhen(given: unknown, label = 'Date', now: number = Date.no
 
 /** What a company or a partner buys or bought, without what an AI only proposed. */
 export async function dealsOf({ store }: App, accountId: string): Promise<Opportunity[]> {
-  const found = await store.findAny('opportunity', { companyId: [accountId], partnerId: [accountId] });
-  return found.filter((deal) => accountOf(deal) === accountId && !isUnderReview(deal));
+  return (await dealsAt(store, accountId)).filter((deal) => !isUnderReview(deal));
 }
 
 /** What the account's readers sent in its zones, the newest of them, but for what the brief has read. */

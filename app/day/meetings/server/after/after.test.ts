@@ -92,6 +92,17 @@ test('somebody who works nowhere has the deals of their own to price and to chan
   expect(await app.api(afterMeeting, { activityId: 'b' })).toMatchObject({ opps: [{ id: 'home' }], pricingLines: ['Their home: $5,000'] });
 });
 
+test('a meeting with a partner tells of the partner’s own deals, and not of those that it sells to others', async () => {
+  const app = await startMeeting();
+  await app.store.put('partner', { id: 'alder', name: 'Alder' });
+  await app.store.put('contact', { id: 'cy', firstName: 'Cy', email: 'cy@alder.example', partnerId: 'alder' });
+  const deal = { stage: 'Proposal', partnerId: 'alder', partnerName: 'Alder' };
+  await app.store.put('opportunity', { ...deal, id: 'resale', name: 'Resale', amount: 7000 });
+  await app.store.put('opportunity', { ...deal, id: 'through', name: 'Probes', amount: 8000, companyId: 'harlow' });
+  await app.store.put('activity', { id: 'c', status: 'done', activityType: 'meeting', contactId: 'cy', meetingStart: ago(2) });
+  expect((await app.api(afterMeeting, { activityId: 'c' })) as object).toMatchObject({ opps: [{ id: 'resale' }] });
+});
+
 test('without an AI the transcript gives the tasks with their days and the thank-you', async () => {
   const app = await startMeeting();
   expect(await app.api(afterMeeting, { activityId: 'a' })).toMatchObject({

@@ -2,6 +2,7 @@
 import type { App } from '#core/server/app.ts';
 import { firstAddress } from '#core/shared/header-addresses.ts';
 import { isTableName } from '#core/shared/records.ts';
+import { dealsAt } from '#book/companies/server/door.ts';
 import type { Contact } from '#book/contacts/shared/contact.ts';
 import type { Opportunity } from '#book/deals/shared/opportunity.ts';
 import { isOpen } from '#book/deals/shared/stages.ts';
@@ -90,7 +91,7 @@ async function pricingDocsOf({ store }: App, companyId: string): Promise<Context
 
 /** Somebody who works nowhere, such as the buyer of a home, has deals of their own. */
 async function dealsAround(app: App, meeting: Activity, companyId: string): Promise<Opportunity[]> {
-  if (companyId) return app.store.find('opportunity', { companyId });
+  if (companyId) return dealsAt(app.store, companyId);
   const [type, id] = recordOf(meeting);
   const named = app.store.get('opportunity', meeting.opportunityId || meeting.oppId || '');
   const theirs = id && isTableName(type) ? await dealsOn(app, { type, id }) : [];

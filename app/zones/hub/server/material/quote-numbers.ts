@@ -1,6 +1,7 @@
 // The numbers that a reader gives for a quote answer the questions of the deal that they are for.
 import type { App } from '#core/server/app.ts';
 import { askSelf } from '#core/server/own-route.ts';
+import { dealsAt } from '#book/companies/server/door.ts';
 import { dealProducts } from '#book/deals/server/door.ts';
 import type { Opportunity } from '#book/deals/shared/opportunity.ts';
 import { saveAnswers } from '#book/deals/shared/pricing-routes.ts';
@@ -25,8 +26,9 @@ async function dealFor(app: App, zone: Zone, labels: readonly string[]): Promise
   const about = zone.entityType === 'opportunity' ? (zone.entityId ?? '') : '';
   const named = store.get('opportunity', String(pricingBlock(zone.content?.blocks)?.['oppId'] ?? '')) ?? store.get('opportunity', about);
   if (named) return named;
-  const companyId = zone.entityType === 'contact' ? firstText(store.get('contact', zone.entityId ?? '') ?? {}, 'companyId') : zone.entityId;
-  const open = companyId ? (await store.find('opportunity', { companyId })).filter(isOpen) : [];
+  const reader = zone.entityType === 'contact' && store.get('contact', zone.entityId ?? '');
+  const accountId = reader ? firstText(reader, 'companyId', 'partnerId') : zone.entityId;
+  const open = accountId ? (await dealsAt(store, accountId)).filter(isOpen) : [];
   const asking = open.filter((deal) => labels.some((label) => metricsOf(app, deal).has(label)));
   return asking.length === 1 ? asking[0] : undefined;
 }
