@@ -150,7 +150,8 @@ export function makeWorkZone(app: App): WorkZones {
       // It would show an outsider the whole pipeline.
       if (lens === 'manager' && before && isForPartner(before))
         throw new Refusal(`${before.name || before.email} has a partner’s page: one address has one page.`);
-      if (lens === 'manager' && lensFromRole(person.role, person.outside) === 'partner')
+      // Where one account is shared with several at once, a partner may be among them.
+      if (lens === 'manager' && accountId && lensFromRole(person.role, person.outside) === 'partner')
         throw new Refusal('A manager’s page shows your whole open pipeline, which is not for partners.');
       // It would never show there.
       if (accountId) await refuseOwnLife(app, accountId);
