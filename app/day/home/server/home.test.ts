@@ -32,9 +32,10 @@ test('the model makes a card of a metric or of data that can be drawn, and no ot
 });
 
 test('the summary has the thin companies, the managers, who is due, and each person once at their next step', async () => {
-  for (const id of ['full', 'thin', 'bare']) await store.put('company', { id, companyName: id });
+  for (const id of ['full', 'thin', 'bare'])
+    await store.put('company', { id, companyName: id, accountOwner: id === 'thin' ? 'Bo' : 'Ann' });
   for (let at = 0; at < 6; at++)
-    await store.put('contact', { id: `p${at}`, email: `p${at}@x.example`, companyId: at ? 'full' : 'thin', nam: 'Ann' });
+    await store.put('contact', { id: `p${at}`, email: `p${at}@x.example`, companyId: at ? 'full' : 'thin', ...(at > 4 && { nam: 'Cy' }) });
   const proposed = { _pendingConfirm: true };
   await store.put('company', { id: 'proposed', companyName: 'Proposed', ...proposed });
   await store.put('contact', { id: 'guess', email: 'guess@x.example', companyId: 'bare', nam: 'Ann', ...proposed });
@@ -54,12 +55,12 @@ test('the summary has the thin companies, the managers, who is due, and each per
     });
   expect(await app.api(bookSummary, {})).toMatchObject({
     total: 6,
-    byNam: { Ann: 6 },
+    byNam: { Ann: 4, Bo: 1, Cy: 1 },
     companies: [
       { id: 'bare', count: 0 },
       { id: 'thin', count: 1 },
     ],
-    pendingToday: [{ email: 'p0@x.example' }],
+    pendingToday: [{ email: 'p0@x.example', nam: 'Bo' }],
     sequences: [
       {
         name: 'Fair',

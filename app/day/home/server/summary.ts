@@ -20,20 +20,22 @@ interface Counts<Key> {
 const raise = <Key>(counts: Counts<Key>, key: Key): unknown => counts.set(key, (counts.get(key) ?? 0) + 1);
 
 async function peopleSummary({ store, use }: App): Promise<Pick<BookSummary, 'total' | 'byNam' | 'companies'>> {
-  const [byManager, byCompany] = [new Map<string, number>(), new LargeMap<number>()];
+  const [byManager, byCompany, owners] = [new Map<string, number>(), new LargeMap<number>(), new LargeMap<string>()];
   let total = 0;
+  const companies = await store.findLiteSoon('company', ['companyName', 'companyUrl', 'accountOwner', '_pendingConfirm']);
+  await eachInSteps(companies, ({ id, accountOwner }) => void (accountOwner && owners.set(id, text(accountOwner))));
   const contacts = await store.findLiteSoon('contact', ['companyId', 'nam', '_pendingConfirm']);
   await eachInSteps(await use(wall)._wallFilter('contact', contacts), (contact) => {
     // What an AI proposed is no record until the user says so.
     if (isUnderReview(contact)) return;
     total += 1;
     const { companyId, nam } = contact;
-    raise(byManager, text(nam) || 'Unassigned');
+    // Few people name a manager of their own: theirs is their account's.
+    raise(byManager, text(nam) || owners.get(text(companyId)) || 'Unassigned');
     raise(byCompany, text(companyId));
   });
   // By their number of contacts, so that the emptiest come first without a sort.
   const thin = Array.from({ length: fewContacts }, (): ThinCompany[] => []);
-  const companies = await store.findLiteSoon('company', ['companyName', 'companyUrl', '_pendingConfirm']);
   await eachInSteps(await use(wall)._wallFilter('company', companies), (company) => {
     if (isUnderReview(company)) return;
     const { id, companyName, companyUrl } = company;
@@ -58,9 +60,10 @@ async function queueSummary({ store, now }: App): Promise<Pick<BookSummary, 'pen
   });
   const pendingToday = store
     .findLeanIds('contact', [...due.keys()])
-    .flatMap(({ id, email, name = '', firstName = '', lastName = '', company = '', nam = '' }): PendingContact | [] =>
-      email ? { email, name, firstName, lastName, company, nam, emlType: due.get(id) ?? '' } : [],
-    );
+    .flatMap(({ id, email, name = '', firstName = '', lastName = '', company = '', companyId = '', nam }): PendingContact | [] => {
+      const manager = nam || store.get('company', companyId)?.accountOwner || '';
+      return email ? { email, name, firstName, lastName, company, nam: manager, emlType: due.get(id) ?? '' } : [];
+    });
   return { pendingToday, sequences: [...nextSteps].map(([name, people]) => sequenceOf(name, people)) };
 }
 

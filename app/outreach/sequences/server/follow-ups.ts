@@ -35,14 +35,14 @@ async function whoIsDue(app: App): Promise<DueFollowUps> {
     const people = byDay.get(localDay(new Date(dueAt))) ?? byDay.get('overdue')!;
     const contact = !people.has(contactId) && personOf(app.store, contactId);
     if (!contact) return;
-    const { email = '', firstName = '', lastName = '', company = '', linkedIn = '', nam = '' } = contact;
+    const { email = '', firstName = '', lastName = '', company = '', companyId = '', linkedIn = '' } = contact;
     people.set(contactId, {
       email,
       firstName,
       lastName,
       company,
       linkedIn,
-      nam,
+      nam: contact.nam || app.store.get('company', companyId)?.accountOwner || '',
       nextType: followupName || (stepNum ? `Step ${stepNum}` : 'Follow-up'),
     });
   });

@@ -362,7 +362,8 @@ test('without a mailbox a due mail becomes a draft, which can be put back', asyn
 
 test('today’s follow-ups are listed and can be sent at once; a template can be tried', async () => {
   await startSequence(app, []);
-  for (const id of ['ann', 'ben']) await app.store.put('contact', { id, firstName: id, email: `${id}@x.io` });
+  await app.store.put('company', { id: 'harlow', companyName: 'Harlow', accountOwner: 'Bo' });
+  for (const id of ['ann', 'ben']) await app.store.put('contact', { id, firstName: id, email: `${id}@x.io`, companyId: 'harlow' });
   app.now = () => new Date(2027, 0, 6, 8).getTime();
   for (const [contactId, day] of [
     ['ben', 4],
@@ -371,7 +372,8 @@ test('today’s follow-ups are listed and can be sent at once; a template can be
   ] as const)
     await app.api(scheduleEmail, { contactId, followupId: 'Fu-1', dueAt: new Date(2027, 0, day, 15).toISOString() });
   const { due, days, overdue } = await askSelf(app, dueFollowUps, {});
-  expect([due[0]?.nextType, days.map(({ count }) => count), overdue.length]).toEqual(['Mail 1', [1, 1, 0, 0, 0, 0, 0], 1]);
+  expect(due).toMatchObject([{ nextType: 'Mail 1', nam: 'Bo' }]);
+  expect([days.map(({ count }) => count), overdue.length]).toEqual([[1, 1, 0, 0, 0, 0, 0], 1]);
   await app.api(startWorker, { mode: 'followups' });
   await expect.poll(() => statusesOf(app, 'ann'), { timeout: 60_000 }).toEqual(['sent', 'pending']);
   expect(await statusesOf(app, 'ben')).toEqual(['sent']);
