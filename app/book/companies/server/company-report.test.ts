@@ -29,6 +29,9 @@ test('an account is reported on from all that people put on file about it', asyn
     amount: 4200,
     dealSummary: { competition: 'Frostly' },
   });
+  // These two carry no id of the account, and stand on its page all the same.
+  await store.put('contact', { id: 'p4', company: 'Marsvik', firstName: 'Ida', lastName: 'Named' });
+  await store.put('opportunity', { id: 'd2', contactId: 'p1', name: 'Of Dana', stage: 'Demo' });
   await store.put('note', { id: 'n1', companyId: 'c1', text: 'Wants  ten.', date: '2026-10-01' });
   await store.put('note', {
     id: 'n3',
@@ -47,18 +50,23 @@ test('an account is reported on from all that people put on file about it', asyn
     date: '2026-10-02T08:00:00Z',
     bodyText: 'When can it come?',
   } as never);
+  await app.saveConfig({ gmailEmail: 'me@seller.example', extraInboxes: [{ id: 'own', label: '', email: 'me@gmail.com', appPassword: '' }] });
+  const friend = { from: 'dana@x.example', contactId: 'p1', accountEmail: 'me@gmail.com', date: '2026-10-03T08:00:00Z' };
+  await store.put('email', { id: 'm2', subject: 'Sailing on Sunday', ...friend } as never);
 
   const ask = (companyId: string): Promise<unknown> => app.api(companyReport, { companyId, name: '', mode: 'condensed', force: true });
   expect(await ask('c1')).toMatchObject({
     ok: true,
     html: '<h3>Summary</h3><p>Well.</p>',
-    counts: { contacts: 2, opps: 1, notes: 2, emails: 1 },
+    counts: { contacts: 3, opps: 2, notes: 2, emails: 1 },
     generatedAt: expect.stringMatching(/^20/),
   });
   for (const known of [
     'City: Astoria',
     '- Dana Castell, Purchasing',
     '- Ole Lund, has left or wants no mail',
+    '- Ida Named',
+    '- Of Dana | stage: Demo',
     '- Loggers | stage: Proposal | amount: 4200 | rating: ',
     '  competition: Frostly\n  >> Competitors on this deal: Frostly.',
     ' — attendees: Dana Castell, Ole\n    Spoke with them.\n    Highlights: Ten rooms',
@@ -66,6 +74,7 @@ test('an account is reported on from all that people put on file about it', asyn
     'Offer — When can it come?',
   ])
     expect(asked[0]?.context).toContain(known);
+  expect(asked[0]?.context).not.toContain('Sailing');
   expect(asked[0]?.text).toMatch(/Marsvik.*150 words/s);
   expect(await ask('c1')).toMatchObject({ ok: false, error: 'No credit is left.' });
   expect(await ask('gone')).toMatchObject({ ok: false });

@@ -3,11 +3,13 @@ import { assistant } from '#ai/models/server/door.ts';
 import type { App } from '#core/server/app.ts';
 import { answer, type Answered } from '#core/server/feature.ts';
 import { refuse } from '#core/server/reply.ts';
+import { people } from '#book/contacts/server/door.ts';
 import type { Contact } from '#book/contacts/shared/contact.ts';
 import type { Opportunity } from '#book/deals/shared/opportunity.ts';
 import { dealRating } from '#book/deals/shared/rating-routes.ts';
 import { dealLines, inShort } from '#book/deals/shared/report-lines.ts';
 import { companyReport, type ReportLength } from '#book/record-page/shared/report-routes.ts';
+import { wall } from '#mail/filing/server/door.ts';
 import { mailReading } from '#mail/mailbox/server/door.ts';
 import { type HistoryMail, mailTexts, recordMail } from '#mail/mailbox/shared/record-mail.ts';
 import { _isAiNote } from '#book/notes/shared/ai-note.ts';
@@ -17,6 +19,7 @@ import { _zvNoteIsTx } from '#book/notes/shared/row.ts';
 import { _isMeetingNote, _ntPrefix } from '#book/notes/shared/summary-rules.ts';
 import { _cfDayOf } from '#book/records/shared/calendar-day.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
+import { recordDeals } from '#book/records/shared/link-routes.ts';
 import { displayName } from '#book/records/shared/record-name.ts';
 import { isUnderReview } from '#book/records/shared/under-review.ts';
 import { _doNotContact } from '#outreach/sequences/shared/do-not-contact.ts';
@@ -97,10 +100,13 @@ function mailLine(
   return `- [${_cfDayOf(sentAt)}] ${who}: ${subject} — ${inShort(_emailText({ text: texts[id] || snippet }), longest)}`;
 }
 
-/** The latest mails that people wrote to one another. */
-async function mailLines({ api }: App, companyId: string): Promise<string[]> {
+/** The latest mails that people wrote to one another. A friend on file may also write to the user's private mailbox, which is no work. */
+async function mailLines({ api, store, use }: App, companyId: string): Promise<string[]> {
   const found = await api(recordMail, { type: 'company', id: companyId });
-  const mails = 'emails' in found ? found.emails.filter(({ mailClass }) => !mailClass).slice(0, most.emails) : [];
+  const isOfWork = use(wall)._sideOf(companyId) === 'life' ? () => true : await use(wall).mailOf('work');
+  const isReadable = ({ id, dir = 'in', isPrivate }: HistoryMail): boolean =>
+    !isPrivate || isOfWork(store.get('email', id) ?? store.get('email_send', id) ?? {}, dir);
+  const mails = 'emails' in found ? found.emails.filter((mail) => !mail.mailClass && isReadable(mail)).slice(0, most.emails) : [];
   const read = mails.length ? await api(mailTexts, { ids: mails.map(({ id }) => id).join() }) : { texts: {} };
   return mails.map((mail) => mailLine(mail, 'texts' in read ? read.texts : {}));
 }
@@ -114,15 +120,16 @@ interface Material {
 }
 
 async function materialOf(app: App, companyId: string): Promise<Material> {
-  const { store } = app;
-  const [people, deals, notes, emails] = await Promise.all([
-    store.find('contact', { companyId }),
-    store.find('opportunity', { companyId }),
+  const { api, store, use } = app;
+  const [members, linked, notes, emails] = await Promise.all([
+    use(people).of({ companyId }),
+    api(recordDeals, { type: 'company', id: companyId }),
     store.findAny('note', { companyId: [companyId], entityId: [companyId] }),
     mailLines(app, companyId),
   ]);
+  const deals = linked.ok ? linked.links.map(({ record }) => record as Opportunity) : [];
   // What an AI proposed is not on file until the user says so.
-  const contacts = people.filter((one) => !isUnderReview(one));
+  const contacts = members.map(({ record }) => record).filter((one) => !isUnderReview(one));
   const opps = deals.filter((one) => !isUnderReview(one)).toSorted((a, b) => (b.createdAt ?? '').localeCompare(a.createdAt ?? ''));
   const written = notes
     .filter((note) => !_isAiNote(note) && !note.system && textOf(note).trim())

@@ -9,7 +9,7 @@ vi.spyOn(console, 'debug').mockReturnValue();
 const unsafe = '<img src="data:," onerror="window.ran = 1"><a href="java&#9;script:run()">x</a><form><input></form>';
 const followups = [
   { id: 'f1', name: 'Hello', subject: 'For {{FirstName}}', body: `<p>Hello {{firstname}}, {{ FirstName }} INSERTTABLE</p>${unsafe}` },
-  { id: 'f2', name: 'Built', body: '', blocks: [{ id: 'b1', t: 'text', html: unsafe }], eventId: 'e1', eventName: 'Fair' },
+  { id: 'f2', name: 'Built', body: '<p>As it was saved</p>', blocks: [{ id: 'b1', t: 'text', html: unsafe }], eventId: 'e1', eventName: 'Fair' },
 ];
 const answers = {
   '/api/config': {},
@@ -80,6 +80,15 @@ test('a built template opens as blocks in its folder; leaving them keeps the mai
   expect([on._eb.on, on._eb.blocks.map(({ t }) => t), get('fuEventFolder').value]).toEqual([true, ['button', 'text'], 'e1']);
   on._ebToggle(false);
   expect(get('fuBody').value).toMatch(/#9333ea.*href="https:\/\/harlow\.example"/s);
+  // It follows the blocks until somebody writes in it.
+  on._ebToggle(true);
+  on._ebSet(0, 'text', 'Come along');
+  on._ebToggle(false);
+  expect(get('fuBody').value).toContain('Come along');
+  on._rteSetHtml('fuBodyRte', '<p>By hand</p>');
+  on._ebToggle(true);
+  on._ebToggle(false);
+  expect(get('fuBody').value).toBe('<p>By hand</p>');
 
   served.answers['/api/followup-template'] = { ok: false, error: 'The disk is full.' };
   await on.saveFollowupTemplate();

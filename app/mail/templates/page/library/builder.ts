@@ -18,6 +18,8 @@ import { _ebRender, _ebSafeHtml } from './render.ts';
 export const _eb: { on: boolean; blocks: Block[]; brand: Brand } = { on: false, blocks: [], brand: noBrand };
 /** The block whose fields show. */
 let opened: Block | undefined;
+/** What of the rich editor stands in the blocks too. While nobody writes in it, it follows them. */
+let built = '';
 let context: ReturnType<typeof _ebContext> | undefined;
 
 export async function _ebContext(): Promise<{ ctx: Occasion; brand: Brand }> {
@@ -75,6 +77,7 @@ export function _ebLoad(template: Followup | null): void {
   _eb.blocks = Array.isArray(template?.blocks) ? structuredClone(template.blocks) : [];
   _eb.brand = noBrand;
   [opened, context] = [undefined, undefined];
+  built = _eb.blocks.length ? (byId('fuBodyRte')?.innerHTML ?? '') : '';
   _ebToggle(_eb.blocks.length > 0);
 }
 
@@ -91,7 +94,11 @@ export function _ebToggle(isOn: boolean): void {
     void readContext();
     return _ebDraw();
   }
-  if (_eb.blocks.length && isBlank(byId('fuBodyRte'))) on._rteSetHtml('fuBodyRte', _ebRender(_eb.blocks));
+  const editor = byId('fuBodyRte');
+  if (_eb.blocks.length && (isBlank(editor) || editor?.innerHTML === built)) {
+    on._rteSetHtml('fuBodyRte', _ebRender(_eb.blocks));
+    built = editor?.innerHTML ?? '';
+  }
   on.refreshFollowupPreview();
 }
 
@@ -119,6 +126,7 @@ export function _ebFromBody(): void {
   const editor = byId('fuBodyRte');
   opened = newBlock('text', _eb.brand, isBlank(editor) ? {} : { html: _ebSafeHtml(editor?.innerHTML) });
   _eb.blocks = [opened];
+  built = editor?.innerHTML ?? '';
   _ebDraw();
 }
 
