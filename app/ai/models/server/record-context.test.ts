@@ -65,6 +65,17 @@ Recently completed:
   expect(await cards('huge')).toBe(`\n${'x'.repeat(60_000)}\n…[trimmed to fit context budget]\n`);
 });
 
+test('of an old customer’s many deals, files and tasks the AI reads those that matter now', async () => {
+  for (let at = 1; at < 9; at++) {
+    await app.store.put('opportunity', { id: `o${at}`, name: `Deal ${at}`, companyId: 'sea', stage: at < 8 ? 'Closed Won' : 'Demo' });
+    await app.store.put('activity', { id: `a${at}`, companyId: 'sea', subject: `Call ${at}`, status: 'done', completedAt: `2026-01-0${at}` });
+    const file = { filename: `File ${at}`, extractedText: 'x'.repeat(8000), uploadedAt: `2026-01-0${at}` };
+    await app.store.put('document', { id: `f${at}`, entityType: 'company', entityId: 'sea', ...file });
+  }
+  const text = await cards();
+  expect(text.match(/(Deal|File|Call) \d/g)).toEqual(expect.arrayContaining(['Deal 8', 'File 8', 'Call 8']));
+});
+
 test('a note that is kept to the own side is marked, and left out of what goes to others unread', async () => {
   await app.store.put('note', { id: 'n', entityType: 'company', entityId: 'sea', text: 'They would pay 40k', scopeOverride: 'internal' });
   const read = app.use(recordContext);

@@ -4,6 +4,8 @@ import { isTableName, tableName, type AnyRecord } from '#core/shared/records.ts'
 import { meantType } from '#book/companies/server/door.ts';
 import { people as peopleOfRecords } from '#book/contacts/server/door.ts';
 import type { Contact } from '#book/contacts/shared/contact.ts';
+import type { Opportunity } from '#book/deals/shared/opportunity.ts';
+import { isOpen } from '#book/deals/shared/stages.ts';
 import { notesOn } from '#book/notes/server/door.ts';
 import { isKeptToTeam, textOf, type Note } from '#book/notes/shared/note.ts';
 import { _isAiNote } from '#book/notes/shared/ai-note.ts';
@@ -72,7 +74,9 @@ function peopleSection(people: readonly Contact[]): string {
 
 async function dealSection({ api }: App, type: string, id: string, toOthers: boolean): Promise<string> {
   const answer = await api(recordDeals, { id, type: tableName(type) });
-  const deals = (answer.ok ? answer.links : []).filter(({ record }) => !(toOthers && isUnderReview(record)));
+  const deals = (answer.ok ? answer.links : [])
+    .filter(({ record }) => !(toOthers && isUnderReview(record)))
+    .toSorted((a, b) => Number(isOpen(b.record as Opportunity)) - Number(isOpen(a.record as Opportunity)));
   const dealLine = ({ name, record }: LinkEntry): string =>
     `${name} [id ${record.id}]: ${factLines({ ...record })
       .slice(0, 8)

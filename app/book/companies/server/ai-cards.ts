@@ -2,6 +2,7 @@ import { isTableName } from '#core/shared/records.ts';
 import { phrase } from '#core/shared/phrase.ts';
 import type { CardContract } from '#ai/models/server/door.ts';
 import type { Opportunity } from '#book/deals/shared/opportunity.ts';
+import { isOpen } from '#book/deals/shared/stages.ts';
 import { DEAL_SUMMARY_FIELDS } from '#book/deals/shared/summary-fields.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
 import { isUnderReview } from '#book/records/shared/under-review.ts';
@@ -28,7 +29,9 @@ const analysis: CardContract = {
   async aiContext(type, id, { store }) {
     const company = type === 'company' ? store.get('company', id) : null;
     if (!company) return '';
-    const deals = (await store.find('opportunity', { companyId: id })).filter((deal) => !isUnderReview(deal)).slice(0, mostDeals);
+    const known = (await store.find('opportunity', { companyId: id })).filter((deal) => !isUnderReview(deal));
+    // What is still to be won comes before what an old customer once bought.
+    const deals = known.toSorted((a, b) => Number(isOpen(b)) - Number(isOpen(a))).slice(0, mostDeals);
     const hint =
       'These values are readable and editable. To set or change a deal field (budget, risks, next steps, objections, timeline and the others), call the update_deal_summary tool.';
     return block(`=== ANALYSIS (ICP fit + deal qualification) ===\n${hint}`, [...fitLines(company), ...deals.flatMap(dealLines)]);

@@ -4,7 +4,10 @@ import { appendDocumentsSection } from '../shared/documents-section.ts';
 export const documentsCard: CardContract = {
   async aiContext(entityType, entityId, { store }) {
     const lines: string[] = [];
-    appendDocumentsSection(lines, await store.find('document', { entityId, entityType }));
+    const documents = await store.find('document', { entityId, entityType });
+    // Of many, the latest are the ones that are asked about.
+    documents.sort((a, b) => (b.uploadedAt ?? '').localeCompare(a.uploadedAt ?? ''));
+    appendDocumentsSection(lines, documents);
     return lines.join('\n').trim();
   },
 };

@@ -5,6 +5,7 @@ import { activitiesWith } from '#book/notes/server/door.ts';
 import type { Activity } from '#book/notes/shared/activity.ts';
 import { isInternalMeeting } from '#book/notes/shared/scope.ts';
 import { localDay } from '#book/records/shared/calendar-day.ts';
+import { firstText } from '#book/records/shared/first-text.ts';
 import { _ownMailIdentity } from '#mail/mailbox/shared/own-mail.ts';
 
 const most = { open: 20, done: 6 };
@@ -16,6 +17,7 @@ async function activitiesOf(store: Store, type: string, id: string): Promise<Act
   return activitiesWith(store, [...people.map((person) => person.id), ...store.getLinked(id)], { companyId: [id] });
 }
 
+const endOf = (activity: Activity): string => firstText(activity, 'completedAt', 'meetingStart', 'dueDate', 'date', 'createdAt');
 const isDone = ({ status = '' }: Activity): boolean => /^(done|completed|closed)$/i.test(status);
 
 function lineOf(activity: Activity, today: string, ownDomains: readonly string[]): string {
@@ -30,6 +32,7 @@ export const activitiesCard: CardContract = {
     const { domains } = _ownMailIdentity(loadConfig());
     const today = localDay(new Date(now()));
     const groups = Object.groupBy(await activitiesOf(store, type, id), (activity) => (isDone(activity) ? 'done' : 'open'));
+    groups.done?.sort((a, b) => endOf(b).localeCompare(endOf(a)));
     const lines = (group: 'open' | 'done'): string =>
       (groups[group] ?? [])
         .slice(0, most[group])
