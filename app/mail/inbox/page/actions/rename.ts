@@ -61,6 +61,8 @@ export async function _inboxRenameLabelGo(domain: string): Promise<void> {
     showToast({ kind: 'success', title: 'Account renamed', msg: `The ${answer.company.name || label} account was renamed to match.` });
   }
   await on.loadInboxPage();
+  // The head of the open conversation names its account too.
+  if (inbox._inboxOpenMsgObj) await on._inboxBubbleRepaint();
 }
 
 export function _inboxRenameContact(id: string, name: string): void {

@@ -323,7 +323,14 @@ test('among people, who is no contact is renamed by the label of their firm, and
   expect(pencils.map((one) => one.closest<HTMLElement>('[data-bucket]')?.dataset['bucket'])).toEqual(['em:ann@harlow.example']);
   press(pencils[0]!);
   expect(find<HTMLInputElement>('#zvLblInp').value).toBe('Harlow');
-  find('#zvLblPop').remove();
+
+  // The open conversation names the account too.
+  const [_inboxBubbleRepaint, drawn] = [vi.fn(), on._inboxBubbleRepaint];
+  Object.assign(window, { _inboxBubbleRepaint, _inboxOpenMsgObj: { id: 'm1' } });
+  answers['/api/inbox/rename-label'] = { ok: true, domainLabels: { 'harlow.example': 'Harlow Ltd' } };
+  await on._inboxRenameLabelGo('harlow.example');
+  expect(_inboxBubbleRepaint).toHaveBeenCalledOnce();
+  Object.assign(window, { _inboxBubbleRepaint: drawn, _inboxOpenMsgObj: null });
   answers['/api/inbox'] = before;
 });
 
