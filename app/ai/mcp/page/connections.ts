@@ -187,7 +187,8 @@ export async function _connAdd(): Promise<void> {
     const server = {
       name: name.trim(),
       command: command.trim(),
-      args: args.split(/\s+/).filter(Boolean),
+      // A folder's name may hold a blank: such an argument stands in quotes.
+      args: [...args.matchAll(/"([^"]*)"|\S+/g)].map(([written, quoted]) => quoted ?? written),
       env: Object.fromEntries(variables),
     };
     const answer = await ask(saveServer, { op: 'save', server });

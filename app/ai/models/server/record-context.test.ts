@@ -68,7 +68,13 @@ Recently completed:
 test('of an old customer’s many deals, files and tasks the AI reads those that matter now', async () => {
   for (let at = 1; at < 9; at++) {
     await app.store.put('opportunity', { id: `o${at}`, name: `Deal ${at}`, companyId: 'sea', stage: at < 8 ? 'Closed Won' : 'Demo' });
-    await app.store.put('activity', { id: `a${at}`, companyId: 'sea', subject: `Call ${at}`, status: 'done', completedAt: `2026-01-0${at}` });
+    await app.store.put('activity', {
+      id: `a${at}`,
+      companyId: 'sea',
+      subject: `Call ${at}`,
+      status: 'done',
+      completedAt: `2026-01-0${at}`,
+    });
     const file = { filename: `File ${at}`, extractedText: 'x'.repeat(8000), uploadedAt: `2026-01-0${at}` };
     await app.store.put('document', { id: `f${at}`, entityType: 'company', entityId: 'sea', ...file });
   }

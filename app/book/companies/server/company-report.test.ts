@@ -50,7 +50,10 @@ test('an account is reported on from all that people put on file about it', asyn
     date: '2026-10-02T08:00:00Z',
     bodyText: 'When can it come?',
   } as never);
-  await app.saveConfig({ gmailEmail: 'me@seller.example', extraInboxes: [{ id: 'own', label: '', email: 'me@gmail.com', appPassword: '' }] });
+  await app.saveConfig({
+    gmailEmail: 'me@seller.example',
+    extraInboxes: [{ id: 'own', label: '', email: 'me@gmail.com', appPassword: '' }],
+  });
   const friend = { from: 'dana@x.example', contactId: 'p1', accountEmail: 'me@gmail.com', date: '2026-10-03T08:00:00Z' };
   await store.put('email', { id: 'm2', subject: 'Sailing on Sunday', ...friend } as never);
 

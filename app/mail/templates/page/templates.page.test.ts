@@ -9,7 +9,14 @@ vi.spyOn(console, 'debug').mockReturnValue();
 const unsafe = '<img src="data:," onerror="window.ran = 1"><a href="java&#9;script:run()">x</a><form><input></form>';
 const followups = [
   { id: 'f1', name: 'Hello', subject: 'For {{FirstName}}', body: `<p>Hello {{firstname}}, {{ FirstName }} INSERTTABLE</p>${unsafe}` },
-  { id: 'f2', name: 'Built', body: '<p>As it was saved</p>', blocks: [{ id: 'b1', t: 'text', html: unsafe }], eventId: 'e1', eventName: 'Fair' },
+  {
+    id: 'f2',
+    name: 'Built',
+    body: '<p>As it was saved</p>',
+    blocks: [{ id: 'b1', t: 'text', html: unsafe }],
+    eventId: 'e1',
+    eventName: 'Fair',
+  },
 ];
 const answers = {
   '/api/config': {},

@@ -5,7 +5,7 @@ import type { InboxMessage } from '../../shared/message.ts';
 import { enrichPeople } from '../../shared/routes.ts';
 import { _zvRicherName } from '../../shared/turns/names.ts';
 import { inbox } from '../state.ts';
-import { ownAddresses } from './identity.ts';
+import { _zvPrettyLocal, ownAddresses } from './identity.ts';
 
 const freshMs = { unknown: 15_000, known: 60_000 };
 
@@ -53,6 +53,12 @@ export interface ThreadPerson {
   inDb: boolean;
   /** The time of the latest message that involves them. */
   last: string;
+}
+
+/** Who is on file with a whole name is called by that: the user may have corrected what the mail says. */
+export function personName({ email, name }: ThreadPerson): string {
+  const filed = inbox._zvPeopleInfo[email]?.name?.trim() ?? '';
+  return /\s/.test(filed) ? filed : _zvRicherName(name, filed) || _zvPrettyLocal(email);
 }
 
 /** Everybody on the messages, by address, in the order in which they appear. */

@@ -8,8 +8,8 @@ import { counted } from '#core/shared/counted.ts';
 import type { InboxMessage } from '../../shared/message.ts';
 import { domainOf } from '../../shared/turns/names.ts';
 import { messagesOf, openAccount, threadsOfAccount } from '../conversation/context.ts';
-import { _zvOrgOfDomain, _zvPrettyLocal, accountOfDomain } from '../conversation/identity.ts';
-import { _inboxPeopleFromMsgs, _zvEnrichPeople, onPeopleKnown, type ThreadPerson } from '../conversation/people.ts';
+import { _zvOrgOfDomain, accountOfDomain } from '../conversation/identity.ts';
+import { _inboxPeopleFromMsgs, _zvEnrichPeople, onPeopleKnown, personName, type ThreadPerson } from '../conversation/people.ts';
 import { newestFirst, ours, paintWaiting, personOf, waits, when } from '../conversation/waiting.ts';
 import { byId } from '../lists/frame.ts';
 import { _inboxToggleSec } from '../rail/sections.ts';
@@ -194,7 +194,7 @@ export async function _zvInbAWaiting(companyId: string): Promise<void> {
 function peopleRow(person: ThreadPerson, companyId: string): Html {
   const { email, own, inDb, jobTitle } = person;
   const known = inbox._zvPeopleInfo[email];
-  const name = (person.name || known?.name || '').trim() || _zvPrettyLocal(email);
+  const name = personName(person);
   const home = accountOfDomain(domainOf(email));
   const homeName = home && _zvOrgOfDomain(domainOf(email));
   const tag = (words: string, kind = ''): Html => html`<span class="zvP-tag ${kind}">${words}</span>`;

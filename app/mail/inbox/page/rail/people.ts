@@ -10,10 +10,10 @@ import { _phoneCandidates } from '#outreach/texts/shared/phone.ts';
 import { addToRoster } from '#team/organization/shared/routes.ts';
 import { isAccountKey } from '../../shared/bucket.ts';
 import { addContact } from '../../shared/routes.ts';
-import { _msgvIsRobot, _zvBareAddr, _zvRicherName, domainOf } from '../../shared/turns/names.ts';
+import { _msgvIsRobot, _zvBareAddr, domainOf } from '../../shared/turns/names.ts';
 import { accountBeside, messagesOf, openAccount, standsUnder } from '../conversation/context.ts';
 import { _mailCounterparty, _zvOrgOfDomain, _zvPrettyLocal, accountOfDomain, isOwnDomain, photoOf } from '../conversation/identity.ts';
-import { _inboxPeopleFromMsgs, _zvEnrichPeople, type ThreadPerson } from '../conversation/people.ts';
+import { _inboxPeopleFromMsgs, _zvEnrichPeople, personName, type ThreadPerson } from '../conversation/people.ts';
 import { openPop } from '../conversation/places.ts';
 import { inbox } from '../state.ts';
 
@@ -35,8 +35,8 @@ function offerFor({ email, jobTitle, inDb }: ThreadPerson, name: string): Html |
 
 function personRow(person: ThreadPerson): Html {
   const { email, jobTitle } = person;
-  const { name: filed = '', title, contactId, leadId, status = '', team } = inbox._zvPeopleInfo[email] ?? {};
-  const name = _zvRicherName(person.name, filed) || _zvPrettyLocal(email);
+  const { title, contactId, leadId, status = '', team } = inbox._zvPeopleInfo[email] ?? {};
+  const name = personName(person);
   const more = iconButton({
     label: `More about ${name}`,
     icon: 'more',

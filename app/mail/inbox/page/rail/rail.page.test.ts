@@ -72,6 +72,13 @@ test('beside a person’s mail, the tasks are those of their account, also once 
   Object.assign(on, { _inboxBox: 'business' });
 });
 
+test('who was renamed has the new name beside the mail that still says the old one', async () => {
+  on._zvPeopleInfo['dana@marsvik.example'] = { contactId: 'p1', name: 'Dani Castell Ruiz' };
+  on._inboxRefreshRail(on._inboxOpenMsgObj!);
+  expect(texts('#insec_wcppl .cut')[0]).toBe('Dani Castell Ruiz');
+  delete on._zvPeopleInfo['dana@marsvik.example'];
+});
+
 test('the menu of a person offers the numbers of their signature that their record lacks, and no fax', async () => {
   const signature = 'See order 555-010-2222.\n\nDana Castell\nP: 503-555-0148 | M: 503-555-0177 | F: 503-555-0149';
   layOut(served, [mail('a', 1, { body: signature }), mail('a', 2, { dir: 'out', from: 'me@x.example', body: 'Call 503-555-0100' })]);
