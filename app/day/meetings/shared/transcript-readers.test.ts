@@ -100,3 +100,11 @@ test.each([
 ])('%j stays as it is: %s', (text) => {
   expect(_transcriptForModel(text)).toEqual({ text, changed: false, speakers: [], turns: 0 });
 });
+
+test('subtitles have no speakers, and keep every word', () => {
+  const subtitles = ['So the board wants\na quote by May', 'and we would like\nthree sensors more', 'for the second hall', 'Thank you all'];
+  const file = (cues: string[]): string => cues.map((said, at) => `0:0${at}.000 --> 0:0${at}.900\n${said}`).join('\n\n');
+  expect(_transcriptForModel(file(subtitles))).toMatchObject({ turns: 0, speakers: [] });
+  const spoken = ['Ann Lee\nIs it May?', 'Yes', 'Ann Lee\nThen we are on.'];
+  expect(_transcriptForModel(file(spoken)).text).toBe('Ann Lee (0:00): Is it May?\nSpeaker (0:01): Yes\nAnn Lee (0:02): Then we are on.');
+});

@@ -89,9 +89,11 @@ const cue = /^\s*(?:\d+\s+)?(\d{1,2}):(\d{1,2})(?::(\d{1,2}))?[.,]\d{1,3}\s*-->\
 const cueKey = /^\s*(?:\d+|[\da-f]{8}-[\da-f-]{27}(?:\/[\d-]+)?)\s*$/i;
 const voice = /^<v\s+([^>]{1,60})>(.*)$/;
 
-/** Short speech ends with a mark, and long speech has more words. */
+/** Short speech ends with a mark, and long speech has more words. Half a sentence of a subtitle begins or ends in lower case. */
 function looksLikeName(line: string): boolean {
-  return line.length <= 60 && !/[.!?,;:]$/.test(line) && line.split(/\s+/).length <= 6 && /^[\p{L}'"‘’“”(]/u.test(line);
+  const words = line.split(/\s+/);
+  const isHalfSentence = words.length > 2 && [words[0], words.at(-1)].some((word = '') => /^\p{Ll}/u.test(word));
+  return line.length <= 60 && !/[.!?,;:]$/.test(line) && words.length <= 6 && !isHalfSentence && /^[\p{L}'"‘’“”(]/u.test(line);
 }
 
 function readCue(lines: readonly string[]): { name: string; said: string } {
@@ -104,6 +106,8 @@ function readCue(lines: readonly string[]): { name: string; said: string } {
     // A longer cue goes on below, and its tag ends there.
     else said.push(words.replace(/<\/v>$/, ''));
   }
+  // A line that stands alone was said, however much it looks like a name.
+  if (!said.length) return { name: 'Speaker', said: name };
   return { name: name || 'Speaker', said: said.join(' ') };
 }
 
