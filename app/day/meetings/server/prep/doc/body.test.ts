@@ -44,6 +44,28 @@ test('a prompt’s text is read into the page, whatever marks it uses', () => {
   expect(body.company.context).toContain('And in June.');
 });
 
+test('lines across the page are no words, and a table’s rows are read like a list', () => {
+  const text = `# Meeting prep
+
+---
+
+## People
+| Name | Why |
+|:-----|----:|
+| Dana Lee | Signs |
+
+***
+## Next steps
+- [ ] Send the price
+> Be brief.`;
+  const body = fromSections([{ name: 'Meeting prep', text }]);
+  expect(body).toMatchObject({
+    summary: '',
+    people: [{ name: 'Dana Lee', angle: 'Signs' }],
+    nextSteps: ['Send the price', 'Be brief.'],
+  });
+});
+
 test('a text without headings goes where its prompt’s name says, and a long one gets a title of whole words', () => {
   const long = 'cold rooms that watch themselves '.repeat(5).trim();
   const [value] = fromSections([{ name: 'Value propositions', text: long }]).valueProps;

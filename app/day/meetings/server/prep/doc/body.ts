@@ -102,8 +102,22 @@ export interface Block {
 }
 
 const headings = [/^\s*#{1,6}\s+(.+)$/, /^\s*(?:\*\*|__)([^*]{2,80})(?:\*\*|__)\s*:?$/, /^\s*(\p{Lu}[^.!?:*]{1,48}):$/u];
-const bullet = /^\s*(?:[-*•▪◦]|\d+[.)])\s+(.+)$/;
+const bullet = /^\s*(?:[-*•▪◦]|\d+[.)])\s+(?:\[[ x]\]\s+)?(.+)$/i;
 const label = /^\s*(?:\*\*|__)([^*]{2,60}?)(?::\s*(?:\*\*|__)|(?:\*\*|__)\s*:)\s+(.+)$/;
+
+/** A line across the page, or under the head of a table. */
+const rule = /^[\s|:]*(?:-[\s|:]*){3,}$|^\s*(?:[*_]\s*){3,}$/;
+
+/** The lines that say something. A table's rows are items like others, without its head. */
+function linesOf(text: string): string[] {
+  const all = text.split(/\r?\n/).map((line) => line.replace(/^\s*>\s?/, '').trimEnd());
+  return all.flatMap((line, at) => {
+    const [, cells] = /^\s*\|(.+)\|$/.exec(line) ?? [];
+    if (!line.trim() || rule.test(line) || (cells && rule.test(all[at + 1] ?? ''))) return [];
+    const told = cells?.split('|').map((cell) => cell.trim());
+    return told ? `- ${told.filter(Boolean).join(' — ')}` : line;
+  });
+}
 
 /** What a prompt gave, cut at its headings. */
 export function splitBlocks(text: string): Block[] {
@@ -113,8 +127,7 @@ export function splitBlocks(text: string): Block[] {
     blocks.push(block);
     return block;
   };
-  for (const line of text.split(/\r?\n/).map((one) => one.trimEnd())) {
-    if (!line.trim()) continue;
+  for (const line of linesOf(text)) {
     const [, item] = bullet.exec(line) ?? [];
     const head = !item && headings.map((heading) => heading.exec(line)?.[1]).find(Boolean);
     const [, name, said = ''] = (!item && label.exec(line)) || [];
