@@ -15,6 +15,11 @@ test('a summary has four status lines above three next steps at most, and none t
   ]);
 });
 
+test('a summary shows no marks of Markdown, and no headings over nothing', () => {
+  const answer = ['**Where it stands**', '* **Budget:** approved', '**Legal** reads the contract', '', '## Next steps', '→ **Call** Dana'];
+  expect(_zvShapeSummary(answer.join('\n'))).toBe('Legal reads the contract\n- Budget: approved\n→ Call Dana');
+});
+
 test('a note’s kind stands before its text', () => {
   const notes = [{ noteType: 'site_walk', subject: 'Pricing' }, { activityType: 'site_walk' }, { noteType: 'info' }];
   expect(notes.map(_ntPrefix)).toEqual(['[Site Walk: Pricing] ', '[Site Walk] ', '']);

@@ -16,12 +16,17 @@ export function _zvSellerIdentityLines(config: Config): string[] {
   return seller ? [identity, segments] : [segments];
 }
 
+/** A heading would stand apart from what it was over. */
+const heading = /^(?:#{1,6}\s.*|\*\*[^*]+\*\*:?)$/;
+
 /** A model's summary in the shape that it was asked for: other text, four status lines and three next steps at most, none twice. */
 export function _zvShapeSummary(text: string): string {
   const seen = new Set(['']);
   const lines = text
     .split('\n')
     .map((line) => line.trim())
+    .filter((line) => !heading.test(line))
+    .map((line) => line.replace(/\*\*(.+?)\*\*/g, '$1'))
     .filter((line) => !seen.has(plainForm(line)) && seen.add(plainForm(line)));
   const status = lines.filter((line) => /^[-•*]/.test(line)).map((line) => line.replace(/^[-•*]+\s*/, '- '));
   const steps = lines.filter((line) => line.startsWith('→'));
