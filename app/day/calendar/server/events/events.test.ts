@@ -42,6 +42,11 @@ test.each<[string, string, object]>([
     'Join us for the Summit on March 4 at 6pm.\nWe look forward to it.',
     { name: 'Join us for the Summit', startsAt: '2026-03-04T18:00', venue: '' },
   ],
+  [
+    'an invitation with a day to answer by',
+    'Please RSVP by Monday, February 2\nWinter Party\nFebruary 20, 2026 at 7 PM\nSpeaker: Dana Lee\nQuay 9',
+    { name: 'Winter Party', startsAt: '2026-02-20T19:00', venue: 'Quay 9' },
+  ],
   ['a day without a time', 'Fair\n14.03.2026', { name: 'Fair', startsAt: '2026-03-14', timeStart: '', endsAt: '' }],
 ])('%s is read as an event', (_, text, event) => expect(_eventParse(text, now)).toMatchObject(event));
 

@@ -9,6 +9,10 @@ const mostText = 16_000;
 const mostEvents = 6;
 
 const label = /^(?:when|date|time|day|where|location|venue|place|what|event|title|subject|rsvp|register)\s*:\s*/i;
+/** "Speaker: Dana Lee" names no place. */
+const anyLabel = /^\p{L}[\p{L} ]{1,20}:\s/u;
+/** What leads to the day until which one may answer; the event is on another. */
+const deadline = /\b(?:rsvp|regist\w+|repl(?:y|ies)|respond|confirm|sign up|book|order|deadline)\b[^.!?]{0,40}\b(?:by|before|until)\s+(?:\p{L}+,?\s+)?$/iu;
 const link = /https?:\/\/[^\s<>"')\]]+/i;
 
 function labelled(lines: readonly string[], names: RegExp): string {
@@ -40,7 +44,8 @@ export function _eventParse(text: string, now: Date = new Date(), dayLine = 0): 
   const written = text.split('\n').map((line, place) => ({ place, line: line.replace(/^[\s>*•#-]+/, '').trim() }));
   const kept = written.filter(({ line }) => line);
   const lines = kept.map(({ line }) => line);
-  const days = kept.map(({ line, place }) => (place < dayLine ? undefined : daysIn(line, now)[0]));
+  const dayIn = (line: string) => daysIn(line, now).find((day) => !deadline.test(line.slice(0, day.at)));
+  const days = kept.map(({ line, place }) => (place < dayLine ? undefined : dayIn(line)));
   const at = days.findIndex(Boolean);
   const found = days[at];
   const dateLine = lines[at] ?? '';
@@ -54,7 +59,7 @@ export function _eventParse(text: string, now: Date = new Date(), dayLine = 0): 
   const below = lines.slice(at + 1, at + 4).filter((line) => isTitle(line) && !timesIn(line).start);
   const name = labelled(lines, /^(?:what|event|title|subject)\s*:\s*/i) || heading || above || sentence || (found && below[0]) || '';
   // A place is no sentence.
-  const place = found && below.find((line) => line !== name && !/[.!?,]$/.test(line) && line.length <= 100);
+  const place = found && below.find((line) => line !== name && !/[.!?,]$/.test(line) && !anyLabel.test(line) && line.length <= 100);
   const venue = labelled(lines, /^(?:where|location|venue|place)\s*:\s*/i) || place || '';
 
   const when = onThisClock(found?.day ?? '', times, namedZone(`${timed ?? ''} ${rest}`));
