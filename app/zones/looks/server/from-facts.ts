@@ -1,6 +1,6 @@
 import { domainName, domOf } from '#core/shared/domain.ts';
 import type { PageFacts } from '#core/shared/shell.ts';
-import { contrast, hex, isVivid, luminance, mixed, readableOn } from '../shared/colour.ts';
+import { contrast, isVivid, luminance, mixed, readableOn, siteColour } from '../shared/colour.ts';
 import { paintOf } from '../shared/site-look.ts';
 import { slotOf } from './fonts.ts';
 
@@ -16,7 +16,7 @@ const heightOf = (value: unknown): number => Math.max(0, Number(value) || 0);
 function bandsOf({ sections }: Facts): [colour: string, height: number][] {
   const totals = new Map<string, number>();
   for (const [paint, height] of sections?.slice(0, 200) ?? []) {
-    const colour = hex(paint);
+    const colour = siteColour(paint);
     if (colour) totals.set(colour, (totals.get(colour) ?? 0) + heightOf(height));
   }
   return [...totals].sort((a, b) => b[1] - a[1]);
@@ -24,14 +24,14 @@ function bandsOf({ sections }: Facts): [colour: string, height: number][] {
 
 /** The colour that a visitor sees most: many a dark site paints its bands and leaves its body white. */
 export function pageColor(facts: Facts): string {
-  const [body, height, bands] = [hex(facts.bg) || '#ffffff', heightOf(facts.docHeight), bandsOf(facts)];
+  const [body, height, bands] = [siteColour(facts.bg) || '#ffffff', heightOf(facts.docHeight), bandsOf(facts)];
   if (!height) return body;
   const [top] = bands;
   if (top && top[1] >= height * 0.6 && contrast(top[0], body) >= 1.6) return top[0];
   const dark = bands.filter(([colour]) => isDark(colour));
   const darkHeight = dark.reduce((sum, [, tall]) => sum + tall, heightOf(facts.darkRun));
   if (luminance(body) <= 0.5 || darkHeight < height / 2) return body;
-  return dark[0]?.[0] ?? [hex(facts.footerBg), hex(facts.headerBg)].find(isDark) ?? body;
+  return dark[0]?.[0] ?? [siteColour(facts.footerBg), siteColour(facts.headerBg)].find(isDark) ?? body;
 }
 
 /** What a site calls itself in a page's title, which mostly names the page too. */
@@ -46,11 +46,11 @@ function siteName(title: string = '', url: string): string {
 export function lookFromFacts(facts: Facts, url: string): object {
   const { heading, button, font = '' } = facts;
   const bg = pageColor(facts);
-  const text = readableOn(bg, hex(facts.text));
+  const text = readableOn(bg, siteColour(facts.text));
   const bands = bandsOf(facts).map(([colour]) => colour);
-  const used = [...new Set([button?.bg, facts.link, ...(facts.palette ?? []), heading?.color, facts.headerBg, ...bands].map(hex))];
+  const used = [...new Set([button?.bg, facts.link, ...(facts.palette ?? []), heading?.color, facts.headerBg, ...bands].map(siteColour))];
   const [accent = text, accent2] = used.filter((colour) => colour && isVivid(colour) && contrast(colour, bg) >= 1.5);
-  const [fill, header] = [hex(button?.bg) || accent, hex(facts.headerBg) || bg];
+  const [fill, header] = [siteColour(button?.bg) || accent, siteColour(facts.headerBg) || bg];
   const fonts = { heading: slotOf(heading?.font || font), body: slotOf(font) };
   return {
     name: siteName(facts.title, url),
@@ -62,13 +62,13 @@ export function lookFromFacts(facts: Facts, url: string): object {
       accent,
       accent2,
       button: fill,
-      buttonText: readableOn(fill, hex(button?.text)),
+      buttonText: readableOn(fill, siteColour(button?.text)),
       surface: mixed(bg, text, 0.05),
       muted: mixed(text, bg, 0.3),
       header,
-      headerText: readableOn(header, hex(facts.headerText)),
-      heading: readableOn(bg, hex(heading?.color) || text),
-      deep: [hex(facts.footerBg), header, ...bands, text].find(isDark),
+      headerText: readableOn(header, siteColour(facts.headerText)),
+      heading: readableOn(bg, siteColour(heading?.color) || text),
+      deep: [siteColour(facts.footerBg), header, ...bands, text].find(isDark),
     },
     fonts,
     radius: button?.radius,

@@ -3,7 +3,7 @@ import { startTestApp } from '#core/server/testing.ts';
 import type { Config } from '#core/shared/config.ts';
 import { features } from '#features.server.ts';
 import type { ZonePayload } from '#zones/hub/shared/payload.ts';
-import { hex } from '../shared/colour.ts';
+import { hex, siteColour } from '../shared/colour.ts';
 import { changeSavedLooks, cleanLook, paintOf } from '../shared/site-look.ts';
 import { defaultLook, setDefaultLook, stampLook } from '../shared/zone-look.ts';
 import { lookFromFacts, pageColor, type Facts } from './from-facts.ts';
@@ -25,6 +25,14 @@ test.for([
   ['hsla(360deg,100%,50%,.2)', '#ff0000'],
   ['Navy', '#000080'],
 ])('the colour %s reads as "%s"', ([given, read]) => expect(hex(given)).toBe(read));
+
+test.for([
+  ['oklch(1 0 0)', '#ffffff'],
+  ['oklch(62.8% 0.2577 29.23)', '#ff0000'],
+  ['oklch(0.546 0.245 262.881 / 1)', '#155dfc'],
+  ['oklch(0.5 0.1 none / 20%)', ''],
+  ['#ABC', '#aabbcc'],
+])('the colour %s of a website reads as "%s"', ([given, read]) => expect(siteColour(given)).toBe(read));
 
 test('only public addresses are read', () => {
   const refused = ['localhost:3000', 'intranet', '192.168.1.10', '172.20.0.5', 'http://[::1]/', 'http://0x7f.1', 'nas.local'];
@@ -56,7 +64,7 @@ test.for<[Facts, string]>([
 test('a site is read from its markup and its first eight sheets, past a broken rule', async () => {
   const links = Array.from({ length: 12 }, (_, at) => `<link rel="stylesheet" href="/s${at}.css">`).join('');
   const served: Record<string, string> = {
-    '/': `<title>Marsvik | Fish</title><link rel="stylesheet" href="http://10.0.0.1/x.css">${links}<style>:root{--brand:#0a7a6b}</style>`,
+    '/': `<title>Marsvik | Fish</title><img class="custom-logo" src="data:image/gif;base64,R0" data-src="/fish.svg"><link rel="stylesheet" href="http://10.0.0.1/x.css">${links}<style>:root{--brand:#0a7a6b}</style>`,
     '/s0.css': `a{color red} body{background:#fdfcf7;color:#222;font-family:"Proxima Nova",sans-serif}
       @media (min-width:1px){h1,h2{font-family:Lora;font-weight:600}} .btn{background:var(--brand);border-radius:.25rem`,
   };
@@ -69,6 +77,7 @@ test('a site is read from its markup and its first eight sheets, past a broken r
     colors: { bg: '#fdfcf7', text: '#222222', accent: '#0a7a6b', buttonText: '#ffffff' },
     fonts: { heading: { name: 'Lora' }, body: { name: 'Montserrat', close: true, wanted: 'Proxima Nova' } },
     radius: 4,
+    logo: 'https://marsvik.example/fish.svg',
   });
   expect(await readSite('marsvik.example/gone', { fetch })).toEqual({ ok: false, error: 'The site did not answer (HTTP 404).' });
 });

@@ -45,11 +45,12 @@ async function readMarkup({ text, url }: Fetched): Promise<{ css: string; sheets
   let [inside, css, title, siteName, logo, icon] = ['', '', '', '', '', ''];
   const resolved = (address = ''): string => (address && URL.parse(address, url)?.href) || '';
   const parser = new Parser({
-    onopentag(tag, { style = '', rel = '', as = '', href, src, alt, property, content = '' }) {
+    onopentag(tag, { style = '', rel = '', as = '', href, src, alt, class: names, property, content = '', 'data-src': later }) {
       inside = tag === 'title' && title ? '' : tag;
       if (/^[^"']{4,400}$/.test(style) && inline.length < mostInline) inline.push(`.inline${inline.length}{${style}}`);
       if (tag === 'meta' && property === 'og:site_name') siteName ||= content;
-      if (tag === 'img' && /logo/i.test(`${src} ${alt}`)) logo ||= resolved(src);
+      // Until it is in view, a picture may have a blank one in its place.
+      if (tag === 'img' && /logo/i.test(`${src} ${alt} ${names}`)) logo ||= [later, src].map(resolved).find((url) => /^https:/.test(url)) ?? '';
       if (tag !== 'link') return;
       if (/\bicon\b/i.test(rel)) icon ||= resolved(href);
       const sheet = (/stylesheet/i.test(rel) || /^style/i.test(as)) && /^https?:/.test(resolved(href)) && okUrl(resolved(href));

@@ -1,5 +1,5 @@
 import { pause } from '#core/server/pause.ts';
-import { hex } from '../shared/colour.ts';
+import { siteColour } from '../shared/colour.ts';
 import type { Facts } from './from-facts.ts';
 
 export interface StyleRule {
@@ -66,7 +66,7 @@ export async function factsOfStyles(all: StyleRule[]): Promise<Facts> {
     for (const [property, value] of Object.entries(decl)) {
       // The first counts: later ones are mostly those of a dark theme.
       if (property.startsWith('--') && !variables.has(property)) variables.set(property, value);
-      const colour = hex(value);
+      const colour = siteColour(value);
       if (colour) uses.set(colour, (uses.get(colour) ?? 0) + (/^--.*(primary|brand|accent)/.test(property) ? 25 : 1));
     }
     await pause();
@@ -84,7 +84,7 @@ export async function factsOfStyles(all: StyleRule[]): Promise<Facts> {
     }
     return value.trim();
   }
-  const groundOf = (part: Part): string => hex(valueOf(part, 'background-color')) || hex(valueOf(part, 'background'));
+  const groundOf = (part: Part): string => siteColour(valueOf(part, 'background-color')) || siteColour(valueOf(part, 'background'));
   const main = groundOf('mainButton') ? 'mainButton' : 'button';
   const corner = valueOf(main, 'border-radius') || valueOf('button', 'border-radius');
   const weight = valueOf('heading', 'font-weight');

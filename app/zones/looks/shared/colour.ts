@@ -75,6 +75,29 @@ export function hex(value: unknown): string {
   return hsl ? fromHsl(Number(hsl[1]), Number(hsl[2]) / 100, Number(hsl[3]) / 100) : (named.get(text) ?? '');
 }
 
+const oklchForm = /^oklch\(\s*([\d.]+)(%?)\s+([\d.]+)(%?)\s+(-?[\d.]+|none)(?:deg)?(?:\s*\/\s*([\d.]+)(%?))?\s*\)/i;
+const shareOf = (number = '1', percent = '', whole = 1): number => (percent ? (Number(number) / 100) * whole : Number(number));
+
+/** The colours of a website, which may be written as OKLCH: so do many that were made lately, and so browsers tell them. */
+export function siteColour(value: unknown): string {
+  const [, light, lightPercent, chroma, chromaPercent, hue, alpha, alphaPercent] = oklchForm.exec(String(value ?? '').trim()) ?? [];
+  if (!light) return hex(value);
+  if (shareOf(alpha, alphaPercent) < 0.5) return '';
+  const [lightness, reach, angle] = [shareOf(light, lightPercent), shareOf(chroma, chromaPercent, 0.4), (Number(hue) || 0) * (Math.PI / 180)];
+  const [a, b] = [reach * Math.cos(angle), reach * Math.sin(angle)];
+  const [long, middle, short] = [
+    (lightness + 0.3963377774 * a + 0.2158037573 * b) ** 3,
+    (lightness - 0.1055613458 * a - 0.0638541728 * b) ** 3,
+    (lightness - 0.0894841775 * a - 1.291485548 * b) ** 3,
+  ] as const;
+  const linear = [
+    4.0767416621 * long - 3.3077115913 * middle + 0.2309699292 * short,
+    -1.2684380046 * long + 2.6097574011 * middle - 0.3413193965 * short,
+    -0.0041960863 * long - 0.7034186147 * middle + 1.707614701 * short,
+  ];
+  return written(linear.map((share) => 255 * (share <= 0.0031308 ? 12.92 * share : 1.055 * share ** (1 / 2.4) - 0.055)));
+}
+
 /** From 0 for black to 1 for white. */
 export function luminance(colour: string): number {
   const [red = 0, green = 0, blue = 0] = channelsOf(colour)
