@@ -59,20 +59,22 @@ function projectValue(path: string, value: unknown): unknown {
   return path === 'email_thread.summary' ? _shareStripInternal(String(value ?? '')) : value;
 }
 
-/** `allowed` stands in for the type's own list, where the owner picked the fields. */
 /** What the account uses is kept by category; in a room it is a list. Who wrote something is told there under one name. */
-function valueOf(record: Fields, field: string): unknown {
+function valueOf(type: string, record: Fields, field: string): unknown {
   if (field === 'author') return firstText(record, 'author', 'createdBy');
+  // A meeting to come is on its own day, and not on the one on which it was put down.
+  if (type === 'activity' && field === 'date') return firstText(record, 'meetingStart', 'dueDate', 'date');
   return field === 'tech_stack' ? [...Object.values(techStackOf(record)), oldTechText(record)].flatMap(_splitTech) : record[field];
 }
 
+/** `allowed` stands in for the type's own list, where the owner picked the fields. */
 export function _shareProjectPayload(
   type: string,
   record: Fields,
   allowed: readonly string[] | undefined = _SHARE_PAYLOAD_ALLOW.get(type),
 ): Fields {
   if (!allowed) return record;
-  const fields = allowed.map((field) => [field, projectValue(`${type}.${field}`, valueOf(record, field))] as const);
+  const fields = allowed.map((field) => [field, projectValue(`${type}.${field}`, valueOf(type, record, field))] as const);
   const payload = Object.fromEntries(fields.filter(([, value]) => hasValue(value)));
   if (payload['contactEmail']) return payload;
   // Never the whole header, which may name everybody who was copied.

@@ -33,6 +33,7 @@ test.each([
     { text: 'Hi', internal: true, title: { a: 1 }, mentions: [{ id: 1, phone: 'x' }, 'Bo'] },
     { text: 'Hi', mentions: [{ id: '1' }, {}] },
   ],
+  ['activity', { subject: 'Demo', date: '2026-01-02', dueDate: '2026-02-03' }, { subject: 'Demo', date: '2026-02-03' }],
   ['opportunity', { products: Array(250).fill(null), name: ['a'] }, { products: Array(200).fill('') }],
   [
     'email_thread',

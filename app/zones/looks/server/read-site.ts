@@ -50,7 +50,8 @@ async function readMarkup({ text, url }: Fetched): Promise<{ css: string; sheets
       if (/^[^"']{4,400}$/.test(style) && inline.length < mostInline) inline.push(`.inline${inline.length}{${style}}`);
       if (tag === 'meta' && property === 'og:site_name') siteName ||= content;
       // Until it is in view, a picture may have a blank one in its place.
-      if (tag === 'img' && /logo/i.test(`${src} ${alt} ${names}`)) logo ||= [later, src].map(resolved).find((url) => /^https:/.test(url)) ?? '';
+      if (tag === 'img' && /logo/i.test(`${src} ${alt} ${names}`))
+        logo ||= [later, src].map(resolved).find((url) => url.startsWith('https:')) ?? '';
       if (tag !== 'link') return;
       if (/\bicon\b/i.test(rel)) icon ||= resolved(href);
       const sheet = (/stylesheet/i.test(rel) || /^style/i.test(as)) && /^https?:/.test(resolved(href)) && okUrl(resolved(href));

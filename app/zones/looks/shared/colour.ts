@@ -83,7 +83,11 @@ export function siteColour(value: unknown): string {
   const [, light, lightPercent, chroma, chromaPercent, hue, alpha, alphaPercent] = oklchForm.exec(String(value ?? '').trim()) ?? [];
   if (!light) return hex(value);
   if (shareOf(alpha, alphaPercent) < 0.5) return '';
-  const [lightness, reach, angle] = [shareOf(light, lightPercent), shareOf(chroma, chromaPercent, 0.4), (Number(hue) || 0) * (Math.PI / 180)];
+  const [lightness, reach, angle] = [
+    shareOf(light, lightPercent),
+    shareOf(chroma, chromaPercent, 0.4),
+    (Number(hue) || 0) * (Math.PI / 180),
+  ];
   const [a, b] = [reach * Math.cos(angle), reach * Math.sin(angle)];
   const [long, middle, short] = [
     (lightness + 0.3963377774 * a + 0.2158037573 * b) ** 3,

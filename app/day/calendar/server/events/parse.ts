@@ -12,7 +12,8 @@ const label = /^(?:when|date|time|day|where|location|venue|place|what|event|titl
 /** "Speaker: Dana Lee" names no place. */
 const anyLabel = /^\p{L}[\p{L} ]{1,20}:\s/u;
 /** What leads to the day until which one may answer; the event is on another. */
-const deadline = /\b(?:rsvp|regist\w+|repl(?:y|ies)|respond|confirm|sign up|book|order|deadline)\b[^.!?]{0,40}\b(?:by|before|until)\s+(?:\p{L}+,?\s+)?$/iu;
+const deadline =
+  /\b(?:rsvp|regist\w+|repl(?:y|ies)|respond|confirm|sign up|book|order|deadline)\b[^.!?]{0,40}\b(?:by|before|until)\s+(?:\p{L}+,?\s+)?$/iu;
 const link = /https?:\/\/[^\s<>"')\]]+/i;
 
 function labelled(lines: readonly string[], names: RegExp): string {
