@@ -87,11 +87,12 @@ function timeOf(hour: string, minute = '00', half?: string): string {
 }
 
 let cities: Map<string, string> | undefined;
+const clockBefore = /^.*?(?:\d:\d\d(?:\s?[ap]\.?m\b\.?)?|\d\s?[ap]\.?m\b\.?)\s*/i;
 
-/** The zone whose city a text names, as Outlook and Google write beside a time. */
+/** The zone whose city a text names, as Outlook, Google and Zoom write beside a time. */
 function zoneOfCity(text: string): string {
   cities ??= new Map(Intl.supportedValuesOf('timeZone').map((zone) => [(zone.split('/').at(-1) ?? '').replaceAll('_', ' '), zone]));
-  const words = text.split(/[,;()\n–-]/).map((word) => word.trim());
+  const words = text.split(/[,;()\n–-]/).map((word) => word.replace(clockBefore, '').trim());
   return words.map((word) => cities?.get(word)).find(Boolean) ?? '';
 }
 

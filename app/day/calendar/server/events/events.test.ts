@@ -47,6 +47,11 @@ test.each<[string, string, object]>([
     'Please RSVP by Monday, February 2\nWinter Party\nFebruary 20, 2026 at 7 PM\nSpeaker: Dana Lee\nQuay 9',
     { name: 'Winter Party', startsAt: '2026-02-20T19:00', venue: 'Quay 9' },
   ],
+  [
+    'what a booking page tells its owner',
+    'A new event has been scheduled.\nInvitee:\nDana Lee\ndana@harlow.example\nEvent Date/Time:\n10:00am - Tuesday, 10 February 2026\nReply to confirm',
+    { name: 'Dana Lee', startsAt: '2026-02-10T10:00', venue: '' },
+  ],
   ['a day without a time', 'Fair\n14.03.2026', { name: 'Fair', startsAt: '2026-03-14', timeStart: '', endsAt: '' }],
 ])('%s is read as an event', (_, text, event) => expect(_eventParse(text, now)).toMatchObject(event));
 
@@ -77,6 +82,8 @@ test.each([
   ['Wednesday Jul 15, 2026 ⋅ 2pm – 3pm (Central European Time - Oslo)', '2026-07-15T14:00', '2026-07-15T15:00', 'Europe/Oslo'],
   ['onsdag 15. juli 2026 kl. 14.00-15.00', '2026-07-15T14:00', '2026-07-15T15:00', ''],
   ['January 14 10:00 PM to January 15 1:00 AM (GMT+05:30)', '2026-01-14T22:00', '2026-01-15T01:00', '+05:30'],
+  ['Jan 12, 2026 10:00 AM London', '2026-01-12T10:00', '', 'Europe/London'],
+  ['10:00am - Tuesday, 13 January 2026 (Central European Time)', '2026-01-13T10:00', '', 'Europe/Warsaw'],
   ['March 3, 11 - 1pm', '2026-03-03T11:00', '2026-03-03T13:00', ''],
   ['mar. 3 nov. 2026 14:00', '2026-11-03T14:00', '', ''],
 ])('%s', (line, startsAt, endsAt, timezone) => expect(readWhen(line, now)).toEqual({ startsAt, endsAt, timezone }));
@@ -267,7 +274,8 @@ test('a saved event is a meeting on the account of its mail, once', async () => 
   expect(saved).toMatchObject({ ok: true, meeting: { created: true, companyName: 'Marsvik' } });
   const id = saved.ok ? saved.id : '';
   await app.api(saveEvent, { action: 'save', event: { ...event, id, startsAt: '2027-05-04T12:00', endsAt: '' } });
-  expect(await app.store.find('activity', { eventId: id })).toMatchObject([{ subject: 'Tasting', meetingTime: '12:00' }]);
+  // The meeting follows once the event is written.
+  await expect.poll(() => app.store.find('activity', { eventId: id })).toMatchObject([{ subject: 'Tasting', meetingTime: '12:00' }]);
   // On the event's own page too.
   expect(app.store.get(tableName('marketing_event'), id)).toMatchObject({ date: '2027-05-04', time: expect.stringMatching(/^12:00 PM/) });
   expect(await app.api(saveEvent, { action: 'save', event: { ...event, name: 'Twin', startsAt: '2027-05-04T12:03' } })).toMatchObject({

@@ -38,7 +38,7 @@ export function wordsOf({ use }: Pick<App, 'use'>, { body, html }: { body: strin
 
 /** "When: …", or the word on a line of its own and the time on the next. */
 const whenLine =
-  /^[\s>*]*(?:when|date|time|wann|termin|når|när|tid|hvornår|quand|cu[aá]ndo|quando|wanneer)\s*(?::\s*|\n\s*)(\S.{5,200})$/gim;
+  /^[\s>*]*(?:when|date|time|(?:event )?date(?:\/| and | & )time|wann|termin|når|när|tid|hvornår|quand|cu[aá]ndo|quando|wanneer)\s*(?::\s*|\n\s*)(\S.{5,200})$/gim;
 
 /** The same of an invitation to a place, which a calendar program sent: only that can be answered. */
 export function meetingInPerson({ attachments = [] }: InvitingMail, now: number): MeetingFound | null {

@@ -9,11 +9,11 @@ const mostText = 16_000;
 const mostEvents = 6;
 
 const label = /^(?:when|date|time|day|where|location|venue|place|what|event|title|subject|rsvp|register)\s*:\s*/i;
-/** "Speaker: Dana Lee" names no place. */
-const anyLabel = /^\p{L}[\p{L} ]{1,20}:\s/u;
+/** "Speaker: Dana Lee" names no place, nor does what the reader is to do. */
+const noPlace = /^(?:\p{L}[\p{L} ]{1,20}:\s|(?:reply|call|text|click|add|hosted|please|register|sign up|book|bring)\b)/iu;
 /** What leads to the day until which one may answer; the event is on another. */
 const deadline =
-  /\b(?:rsvp|regist\w+|repl(?:y|ies)|respond|confirm|sign up|book|order|deadline)\b[^.!?]{0,40}\b(?:by|before|until)\s+(?:\p{L}+,?\s+)?$/iu;
+  /\b(?:rsvp|regist\w+|repl(?:y|ies)|respond|confirm|sign up|book|order|tickets?|deadline)\b[^.!?]{0,40}\b(?:by|before|until)\s+(?:\p{L}+,?\s+)?$/iu;
 const link = /https?:\/\/[^\s<>"')\]]+/i;
 
 function labelled(lines: readonly string[], names: RegExp): string {
@@ -25,8 +25,9 @@ function labelled(lines: readonly string[], names: RegExp): string {
   );
 }
 
-/** Whether a line can name something: it says more than a time or an address. */
-const isTitle = (line: string): boolean => /\p{L}{3}/u.test(line) && !label.test(line) && !link.test(line) && line.length <= 140;
+/** Whether a line can name something: it says more than a time or an address, and is no label of what stands below it. */
+const isTitle = (line: string): boolean =>
+  /\p{L}{3}/u.test(line) && !/:$|\S@\S/.test(line) && !label.test(line) && !link.test(line) && line.length <= 140;
 
 /** What stands before the date in its line: a heading of its own, or the beginning of a sentence that leads to it. */
 function beforeDate(line: string, date: string): { heading: string; sentence: string } {
@@ -60,7 +61,7 @@ export function _eventParse(text: string, now: Date = new Date(), dayLine = 0): 
   const below = lines.slice(at + 1, at + 4).filter((line) => isTitle(line) && !timesIn(line).start);
   const name = labelled(lines, /^(?:what|event|title|subject)\s*:\s*/i) || heading || above || sentence || (found && below[0]) || '';
   // A place is no sentence.
-  const place = found && below.find((line) => line !== name && !/[.!?,]$/.test(line) && !anyLabel.test(line) && line.length <= 100);
+  const place = found && below.find((line) => line !== name && !/[.!?,]$/.test(line) && !noPlace.test(line) && line.length <= 100);
   const venue = labelled(lines, /^(?:where|location|venue|place)\s*:\s*/i) || place || '';
 
   const when = onThisClock(found?.day ?? '', times, namedZone(`${timed ?? ''} ${rest}`));
