@@ -66,6 +66,26 @@ test('lines across the page are no words, and a table’s rows are read like a l
   });
 });
 
+test('an answer stays with its objection, and what explains an item with that item', () => {
+  const text = `🎯 **Goal**
+Agree on the pilot.
+**Value propositions**
+1. **Less waste**
+   They lost 40 pallets in March.
+**Objections**
+- "No budget until July"
+  - *Response:* Bill it in July.
+- **Objection:** Too complex. **Answer:** It takes a day.`;
+  expect(fromSections([{ name: 'Meeting prep', text }])).toMatchObject({
+    goal: 'Agree on the pilot.',
+    valueProps: [{ title: 'Less waste', why: 'They lost 40 pallets in March.' }],
+    objections: [
+      { objection: '"No budget until July"', answer: 'Bill it in July.' },
+      { objection: 'Too complex.', answer: 'It takes a day.' },
+    ],
+  });
+});
+
 test('a text without headings goes where its prompt’s name says, and a long one gets a title of whole words', () => {
   const long = 'cold rooms that watch themselves '.repeat(5).trim();
   const [value] = fromSections([{ name: 'Value propositions', text: long }]).valueProps;

@@ -110,7 +110,7 @@ const rule = /^[\s|:]*(?:-[\s|:]*){3,}$|^\s*(?:[*_]\s*){3,}$/;
 
 /** The lines that say something. A table's rows are items like others, without its head. */
 function linesOf(text: string): string[] {
-  const all = text.split(/\r?\n/).map((line) => line.replace(/^\s*>\s?/, '').trimEnd());
+  const all = text.split(/\r?\n/).map((line) => line.replace(/^(\s*)(?:>\s?|(?:\p{Extended_Pictographic}\uFE0F?\s*)+)/u, '$1').trimEnd());
   return all.flatMap((line, at) => {
     const [, cells] = /^\s*\|(.+)\|$/.exec(line) ?? [];
     if (!line.trim() || rule.test(line) || (cells && rule.test(all[at + 1] ?? ''))) return [];
@@ -131,7 +131,12 @@ export function splitBlocks(text: string): Block[] {
     const [, item] = bullet.exec(line) ?? [];
     const head = !item && headings.map((heading) => heading.exec(line)?.[1]).find(Boolean);
     const [, name, said = ''] = (!item && label.exec(line)) || [];
-    if (head) begin(head);
+    const items = blocks.at(-1)?.items ?? [];
+    const answer = /^(?:answer|response|reply)\s*:\s*(.+)/i.exec(plain(item ?? ''))?.[1];
+    // What stands indented below an item goes on with it, and so does the answer to it.
+    const more = items.length > 0 && (answer || (!item && !head && !name && /^\s{2,}/.test(line) && plain(line)));
+    if (more) items.push(`${items.pop()} — ${more}`);
+    else if (head) begin(head);
     else if (name) begin(name).paragraphs.push(plain(said));
     else if (item) blocks.at(-1)?.items.push(plain(item));
     else blocks.at(-1)?.paragraphs.push(plain(line));
@@ -165,7 +170,8 @@ function splitEarly(line: string, latest: number): [string, string] {
   return found && found.index <= latest ? [line.slice(0, found.index), line.slice(found.index + found[0].length)] : [line, ''];
 }
 
-function objectionIn(line: string): { objection: string; answer: string } {
+function objectionIn(written: string): { objection: string; answer: string } {
+  const line = written.replace(/^objection\s*:\s*/i, '').replace(/\s(?:answer|response|reply)\s*:\s/i, ' — ');
   const [, objection = line, answer = ''] = /^(.{6,160}?)\s(?:—|–|->|→)\s(.+)$/.exec(line) ?? [];
   return { objection, answer };
 }
