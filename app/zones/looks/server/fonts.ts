@@ -23,7 +23,14 @@ const substitutes: [RegExp, string][] = [
   [/times/, 'Tinos'],
 ];
 
-const unquoted = (family: string): string => family.replace(/["']/g, '').trim();
+/** The name that a site's tools had before they marked it as theirs: __DM_Sans_a1b2c3, open-sans, Manrope Variable. */
+const unquoted = (family: string): string =>
+  family
+    .replace(/["']/g, '')
+    .trim()
+    .replace(/^__(.+)_[\da-f]{6}$/, (_, name: string) => name.replaceAll('_', ' '))
+    .replace(/(?<=\w)-(?=\w)/g, ' ')
+    .replace(/ (?:variable|var|vf|webfont)$/i, '');
 const packed = (family: string): string => family.toLowerCase().replace(/\s/g, '');
 
 /** The library's family for one that a site asks for; `stack` is the site's whole list. */

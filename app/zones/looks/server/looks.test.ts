@@ -6,6 +6,7 @@ import type { ZonePayload } from '#zones/hub/shared/payload.ts';
 import { hex, siteColour } from '../shared/colour.ts';
 import { changeSavedLooks, cleanLook, paintOf } from '../shared/site-look.ts';
 import { defaultLook, setDefaultLook, stampLook } from '../shared/zone-look.ts';
+import { slotOf } from './fonts.ts';
 import { lookFromFacts, pageColor, type Facts } from './from-facts.ts';
 import { okUrl, readSite } from './read-site.ts';
 
@@ -33,6 +34,14 @@ test.for([
   ['oklch(0.5 0.1 none / 20%)', ''],
   ['#ABC', '#aabbcc'],
 ])('the colour %s of a website reads as "%s"', ([given, read]) => expect(siteColour(given)).toBe(read));
+
+test.for([
+  ['"__DM_Sans_a1b2c3", "__DM_Sans_Fallback_a1b2c3"', 'DM Sans'],
+  ['open-sans, sans-serif', 'Open Sans'],
+  ['source-sans-pro, sans-serif', 'Source Sans 3'],
+  ['"Manrope Variable", sans-serif', 'Manrope'],
+  ['-apple-system, "Segoe UI", Roboto', ''],
+])('the fonts %s give "%s"', ([stack, name]) => expect(slotOf(stack)).toMatchObject({ name }));
 
 test('only public addresses are read', () => {
   const refused = ['localhost:3000', 'intranet', '192.168.1.10', '172.20.0.5', 'http://[::1]/', 'http://0x7f.1', 'nas.local'];
