@@ -86,12 +86,21 @@ function timeOf(hour: string, minute = '00', half?: string): string {
   return hours > 23 || (half && Number(hour) > 12) ? '' : `${String(hours).padStart(2, '0')}:${minute}`;
 }
 
+/** Cities that mails name, and the system lists under another name. */
+const namedElse = [
+  ['Kolkata', 'Asia/Kolkata'],
+  ['Beijing', 'Asia/Shanghai'],
+  ['Kyiv', 'Europe/Kiev'],
+] as const;
 let cities: Map<string, string> | undefined;
 const clockBefore = /^.*?(?:\d:\d\d(?:\s?[ap]\.?m\b\.?)?|\d\s?[ap]\.?m\b\.?)\s*/i;
 
 /** The zone whose city a text names, as Outlook, Google and Zoom write beside a time. */
 function zoneOfCity(text: string): string {
-  cities ??= new Map(Intl.supportedValuesOf('timeZone').map((zone) => [(zone.split('/').at(-1) ?? '').replaceAll('_', ' '), zone]));
+  cities ??= new Map([
+    ...namedElse,
+    ...Intl.supportedValuesOf('timeZone').map((zone) => [(zone.split('/').at(-1) ?? '').replaceAll('_', ' '), zone] as const),
+  ]);
   const words = text.split(/[,;()\n–-]/).map((word) => word.replace(clockBefore, '').trim());
   return words.map((word) => cities?.get(word)).find(Boolean) ?? '';
 }

@@ -4,7 +4,7 @@ import { _transcriptForModel } from './transcript-readers.ts';
 const teams = `Second hall
 Dana Castell   0:03
 Good morning.
-Bob Vance   0:07
+Bob Vance - 0:07
 3 minutes 24 seconds
 Morning. We open in May.
 

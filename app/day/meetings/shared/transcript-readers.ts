@@ -57,9 +57,11 @@ function turnsBetween(raw: string, markers: readonly Marker[], clean = (said: st
 }
 
 function markersIn(raw: string, pattern: RegExp): Marker[] {
-  return [...raw.matchAll(pattern)].flatMap(({ 0: whole, 1: name = '', 2: at = '', index }) =>
-    name.trim().length < 2 ? [] : [{ name: name.trim(), at, from: index, to: index + whole.length }],
-  );
+  return [...raw.matchAll(pattern)].flatMap(({ 0: whole, 1: written = '', 2: at = '', index }) => {
+    // A dash may lead to the clock.
+    const name = written.replace(/[\s–—-]+$/, '');
+    return name.length < 2 ? [] : [{ name, at, from: index, to: index + whole.length }];
+  });
 }
 
 const teamsHead = /^[ \t]*([\p{Lu}\p{Lo}][^\n:!?;]{0,58}?)[ \t]+(\d{1,2}:\d{2}(?::\d{2})?)[ \t]*\r?$/gmu;

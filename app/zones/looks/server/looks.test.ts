@@ -35,7 +35,7 @@ test.for([
   ['#ABC', '#aabbcc'],
 ])('the colour %s of a website reads as "%s"', ([given, read]) => expect(siteColour(given)).toBe(read));
 
-test.for([
+test.for<[string, string]>([
   ['"__DM_Sans_a1b2c3", "__DM_Sans_Fallback_a1b2c3"', 'DM Sans'],
   ['open-sans, sans-serif', 'Open Sans'],
   ['source-sans-pro, sans-serif', 'Source Sans 3'],

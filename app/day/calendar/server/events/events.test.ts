@@ -82,6 +82,7 @@ test.each([
   ['Wednesday Jul 15, 2026 ⋅ 2pm – 3pm (Central European Time - Oslo)', '2026-07-15T14:00', '2026-07-15T15:00', 'Europe/Oslo'],
   ['onsdag 15. juli 2026 kl. 14.00-15.00', '2026-07-15T14:00', '2026-07-15T15:00', ''],
   ['January 14 10:00 PM to January 15 1:00 AM (GMT+05:30)', '2026-01-14T22:00', '2026-01-15T01:00', '+05:30'],
+  ['Jan 12, 2026 9:30 AM Mumbai, Kolkata, New Delhi', '2026-01-12T09:30', '', 'Asia/Kolkata'],
   ['Jan 12, 2026 10:00 AM London', '2026-01-12T10:00', '', 'Europe/London'],
   ['10:00am - Tuesday, 13 January 2026 (Central European Time)', '2026-01-13T10:00', '', 'Europe/Warsaw'],
   ['March 3, 11 - 1pm', '2026-03-03T11:00', '2026-03-03T13:00', ''],
