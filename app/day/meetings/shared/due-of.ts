@@ -1,4 +1,5 @@
 import { localDay } from '#book/records/shared/calendar-day.ts';
+import { daysIn } from '#day/calendar/shared/written-time.ts';
 
 const weekdays = ['sunday', 'monday', 'tuesday', 'wednesday', 'thursday', 'friday', 'saturday'];
 
@@ -21,6 +22,10 @@ export function dueOf(given: string, now: number): string {
     if (y) return named(Number(y) + (y.length === 2 ? 2000 : 0));
     return named(year) < inDays(0) ? named(year + 1) : named(year);
   }
+  const [named] = daysIn(given, today);
+  // What is to be done by a day that has gone is for the next year.
+  if (named)
+    return /\d{4}/.test(named.text) || named.day >= inDays(0) ? named.day : named.day.replace(/^\d+/, (its) => String(Number(its) + 1));
   if (has(/\b(?:today|eod)\b|end of (?:the )?day/)) return inDays(0);
   if (has(/\btomorrow\b/)) return inDays(1);
   const weekday = weekdays.findIndex((name) => new RegExp(`\\b(?:${name}|${name.slice(0, 3)}(?=[\\s.,;]|$))`).test(words));

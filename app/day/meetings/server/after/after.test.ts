@@ -26,6 +26,8 @@ test.each([
   ['next month', '2026-04-03'],
   ['in 3 days', '2026-03-07'],
   ['2026-05-01', '2026-05-01'],
+  ['by Thursday, March 12', '2026-03-12'],
+  ['the 2nd of March', '2027-03-02'],
   ['soon', ''],
   ['showed them the demo', ''],
   ['support 24/7', ''],
@@ -79,7 +81,7 @@ async function startMeeting(): Promise<TestApp> {
     meetingStart: ago(3),
     attendees: [{ email: 'me@seller.example' }, { email: 'dana@harlow.example' }],
   });
-  const lists = { next_steps: ['Pricing: send the quote tomorrow'], commitments: ['Book the site visit'] };
+  const lists = { next_steps: ['Pricing: send the quote tomorrow'], commitments: ['Book the site visit at 10:30'] };
   await app.store.put('transcript', { id: 't1', summary: 'They want it.', text: 'What does it cost?', ...lists });
   return app;
 }
@@ -116,7 +118,7 @@ test('without an AI the transcript gives the tasks with their days and the thank
   expect(read).toMatchObject({ via: 'transcript', aiError: '', pricingLines: ['Sensors: $9,000'], plan: { recap: 'They want it.' } });
   expect(read.plan.ourSteps).toMatchObject([
     { what: 'send the quote tomorrow', due: inDays(1) },
-    { what: 'Book the site visit', due: '' },
+    { what: 'Book the site visit at 10:30', due: '' },
   ]);
   expect(read.email.subject).toBe('Thank you, and next steps — Harlow & Co');
   expect(read.email.html).toContain('where Harlow &amp; Co is headed');

@@ -19,10 +19,9 @@ function items(value: unknown): string[] {
     .filter(Boolean);
 }
 
-/** Items often come headed, as in "Pricing: send the quote". */
+/** Items often come headed, as in "Pricing: send the quote". A time of day is no head. */
 function unlabelled(item: string): string {
-  const colon = item.indexOf(':');
-  return (colon > 0 && colon < 60 && item.slice(colon + 1).trim()) || item;
+  return /^[^:]{1,59}:\s+(\S.*)$/s.exec(item)?.[1] ?? item;
 }
 
 export function fallbackPlan({ meeting, transcript, txNote, company, to, now }: Context): Plan {
