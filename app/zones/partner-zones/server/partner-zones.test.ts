@@ -7,6 +7,7 @@ import { convertRecord } from '#book/records/shared/convert.ts';
 import { publishZone } from '#zones/hub/shared/zone.ts';
 import { workZones } from '#zones/work-zones/server/door.ts';
 import { openPage, pull } from '../../../../services/cloud/work-page.ts';
+import { accountZones } from '#zones/work-zones/shared/files/account-share.ts';
 import { refreshWorkZones, shareWorkZone } from '#zones/work-zones/shared/routes.ts';
 import { closeDue, closePagesOf } from './leavers.ts';
 import { similarTo } from './partnership.ts';
@@ -327,6 +328,8 @@ test('a partner’s person with another address on file has their page, its mail
   expect(await app.api(partnerStatus, { partnerId: 'Part-1' })).toMatchObject({
     people: now.toReversed().map((email) => ({ email, ofPartner: true })),
   });
+  // An account is on the page of each of the partner's people, so a page is told by both names.
+  expect(await app.api(accountZones, { cid: 'Comp-1' })).toMatchObject({ zones: [{ name: 'Corvane · Pia Lund' }] });
 });
 
 test('the page of who left a partner just before the app was stopped comes down at the next start', async () => {

@@ -36,7 +36,8 @@ export async function stateOf(app: App, cid: string): Promise<AccountZones> {
     name,
     zones: zones.map((zone) => ({
       id: zone.id,
-      name: zone.partnerName || zone.name || zone.email,
+      // Each of a partner's people has a page of their own.
+      name: [zone.partnerName, zone.name || zone.email].filter(Boolean).join(' · '),
       kind: kindOf(zone),
       live: Boolean(zone.roomId) && !zone.unpublishedAt,
       publishedAt: zone.publishedAt,
