@@ -4,7 +4,7 @@ import type { App } from '#core/server/app.ts';
 import { eachInSteps } from '#core/server/pause.ts';
 import { Refusal } from '#core/server/reply.ts';
 import { newId, tableName, type AnyRecord, type TableName } from '#core/shared/records.ts';
-import { companies } from '#book/companies/server/door.ts';
+import { companies, partnerIndex } from '#book/companies/server/door.ts';
 import { documentFiling } from '#book/documents/server/door.ts';
 import { notes } from '#book/notes/server/door.ts';
 import { customTypes } from '#book/records/server/door.ts';
@@ -209,7 +209,8 @@ export async function adopt(app: App, type: string, payload: Fields, sharedBy: s
     if (type === 'sequence') return adoptSequence(app, payload, accepting);
     if (type === 'document') return adoptDocument(app, payload);
     const account = ['contact', 'opportunity'].includes(type) && firstText(payload, 'company');
-    const companyId = account && (await app.use(companies).index()).onlyNamed(account);
+    const index = await app.use(companies).index();
+    const companyId = account && (index.named(account) ? index.onlyNamed(account) : (await partnerIndex(app.store)).named(account));
     return _materializeAccount(app, type, { ...ownFields(payload), ...(companyId && { companyId }) }, accepting);
   }
   const { id, outcome } = await byType();

@@ -85,6 +85,21 @@ test('a shared record lights the signal, is added once, and what was dismissed s
   expect([await ben.api(shareInbox, {}), ben.store.count('shared_update')]).toMatchObject([{ items: [] }, 0]);
 });
 
+test('a shared person joins the account of that name, be it a partner', async () => {
+  await using world = await startWorld(features, [annAt, benAt]);
+  const [ann, ben] = world.installs;
+  await takeIn(ann, ben);
+  await ben.store.put('company', { id: 'Comp-1', companyName: 'Marsvik' });
+  await ben.store.put('partner', { id: 'Part-1', name: 'Coldline' });
+  for (const company of ['Marsvik', 'Coldline'])
+    await ben.api(acceptItem, { id: await send(ann, ben, 'contact', { name: 'Ida', email: `ida@${company}.example`, company }) });
+  const joined = ben.store.getAll('contact').map(({ companyId, partnerId }) => [companyId, partnerId]);
+  expect(joined).toEqual([
+    ['Comp-1', undefined],
+    [undefined, 'Part-1'],
+  ]);
+});
+
 test('a template or a sequence that says something new is added beside the one of its name', async () => {
   await using world = await startWorld(features, [annAt, benAt]);
   const [ann, ben] = world.installs;
