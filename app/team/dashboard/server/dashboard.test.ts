@@ -7,6 +7,7 @@ import { features } from '#features.server.ts';
 import { transport } from '#team/sharing/server/door.ts';
 import { teamJournal } from '#team/sync/server/door.ts';
 import { exchange, notedDown, startTeam } from '../../../../services/cloud/testing-team.ts';
+import type { TeamEntry } from '#team/sync/shared/journal.ts';
 import { teamStats } from '#team/usage/server/door.ts';
 import type { ManagerAnswer } from '../shared/routes.ts';
 import * as routes from '../shared/routes.ts';
@@ -236,6 +237,10 @@ test('work with a partner counts and names them, but none with one of the privat
   const answer = (await app.api(routes.managerNumbers, {})) as ManagerAnswer;
   expect(answer.reps).toMatchObject([{ calls: 1, contacts: 1, opsNew: 1 }]);
   expect(answer.calls).toMatchObject([{ company: 'The Agency', companyId: 'Agency' }]);
+  const theirs = { kind: 'activity', installId: 'inst_b', authorEmail: 'ben@quill.example', payload: { activityType: 'Call' } } as const;
+  const entry = { ...theirs, id: 'e', eid: 'e', t: Date.now(), entityRef: { company: 'The Agency' }, account: 'the agency' };
+  await store.put('corp_journal', entry as unknown as TeamEntry);
+  expect(((await app.api(routes.managerNumbers, {})) as ManagerAnswer).calls).toMatchObject([{ companyId: 'Agency' }, { companyId: 'Agency' }]);
   expect(await app.api(routes.qbr, {})).toMatchObject({ rows: [{ company: 'The Agency', companyId: 'Agency' }] });
 });
 

@@ -1,5 +1,5 @@
 import type { App } from '#core/server/app.ts';
-import { companies } from '#book/companies/server/door.ts';
+import { companies, partnerIndex } from '#book/companies/server/door.ts';
 import { wall } from '#mail/filing/server/door.ts';
 import { keptRecords } from '#team/sync/server/door.ts';
 import { text } from './values.ts';
@@ -17,12 +17,12 @@ export const aboutFields = ['id', 'companyId', 'partnerId', 'entityId', 'contact
 
 export async function accountsOf(app: App, forOthers = false): Promise<Accounts> {
   const { store, use } = app;
-  const [index, sideOf] = await Promise.all([use(companies).index(), use(wall)._wallSideMap()]);
+  const [index, partners, sideOf] = await Promise.all([use(companies).index(), partnerIndex(store), use(wall)._wallSideMap()]);
   const kept = forOthers ? await keptRecords(app) : new Set<string>();
   const names = new Map<string, string>();
   const named = (table: 'company' | 'partner', id: string): Named => store.findLiteIds(table, ['name', 'companyName'], [id])[0];
   return {
-    idOf: (name) => (name && index.named(name)) || '',
+    idOf: (name) => (name && (index.named(name) ?? partners.named(name))) || '',
     isWork: (id) => sideOf(text(id)) !== 'life',
     isTold(record) {
       const { teamSyncOff, ...fields } = record as Partial<Record<string, unknown>>;
