@@ -332,6 +332,19 @@ test('a partner’s person with another address on file has their page, its mail
   expect(await app.api(accountZones, { cid: 'Comp-1' })).toMatchObject({ zones: [{ name: 'Corvane · Pia Lund' }] });
 });
 
+test('a partner’s page bears the name that the partner has now', async () => {
+  await using world = await startWorld(features, ['ann@quill.example']);
+  const [app] = world.installs;
+  await fill(app);
+  await app.api(setUpPartner, choices);
+  for (const name of ['Corvane Group', 'Coldline']) {
+    await app.store.patch('partner', 'Part-1', { name });
+    await expect.poll(() => app.use(workZones).find(pia)?.partnerName).toBe(name);
+    await app.api(refreshWorkZones, { why: 'sweep' });
+    expect(app.store.getAll('prospect_room')).toMatchObject([{ title: `Ann and ${name}: our accounts` }]);
+  }
+});
+
 test('the page of who left a partner just before the app was stopped comes down at the next start', async () => {
   await using world = await startWorld(features, ['ann@quill.example']);
   const [app] = world.installs;

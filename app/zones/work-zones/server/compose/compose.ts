@@ -413,8 +413,9 @@ async function withinBudget({ blocks, accounts }: Composing): Promise<Block[]> {
 /** Of what is shown. Visits count only as the page reads them, or each look at it would publish it again. */
 async function hashOf({ zone, work, blocks, stamps }: Composing): Promise<string> {
   const { accounts = [], ...rest } = work;
+  const partner = zone.partnerName ? [zone.partnerName] : [];
   const hash = createHash('sha256').update(
-    JSON.stringify([zone.name, zone.email, zone.readers, { ...rest, visits: Math.min(3, work.visits ?? 0) }, ...stamps]),
+    JSON.stringify([zone.name, zone.email, zone.readers, { ...rest, visits: Math.min(3, work.visits ?? 0) }, ...stamps, ...partner]),
   );
   await eachInSteps([...accounts, ...blocks], (part) => hash.update(JSON.stringify(part)));
   return hash.digest('hex').slice(0, 32);
