@@ -240,7 +240,10 @@ test('work with a partner counts and names them, but none with one of the privat
   const theirs = { kind: 'activity', installId: 'inst_b', authorEmail: 'ben@quill.example', payload: { activityType: 'Call' } } as const;
   const entry = { ...theirs, id: 'e', eid: 'e', t: Date.now(), entityRef: { company: 'The Agency' }, account: 'the agency' };
   await store.put('corp_journal', entry as unknown as TeamEntry);
-  expect(((await app.api(routes.managerNumbers, {})) as ManagerAnswer).calls).toMatchObject([{ companyId: 'Agency' }, { companyId: 'Agency' }]);
+  expect(((await app.api(routes.managerNumbers, {})) as ManagerAnswer).calls).toMatchObject([
+    { companyId: 'Agency' },
+    { companyId: 'Agency' },
+  ]);
   expect(await app.api(routes.qbr, {})).toMatchObject({ rows: [{ company: 'The Agency', companyId: 'Agency' }] });
 });
 
