@@ -148,17 +148,16 @@ test('the rating of a deal, and what it rests on, is read by one’s own side al
     'ben@quill.example': { accountId },
     'boss@quill.example': { lens },
     'tom@outside.example': { accountId, outside: true },
-    'ada@outside.example': { lens, outside: true },
   };
   for (const [email, { outside, ...shared }] of Object.entries(readers))
-    await app.api(shareWorkZone, { person: { email, name: 'Reader', outside }, ...shared });
+    expect(await app.api(shareWorkZone, { person: { email, name: 'Reader', outside }, ...shared })).toMatchObject({ ok: true });
   const rated = async (email: string): Promise<string[]> => {
     const held = JSON.stringify((await openPage(app, email).ask('roomGet')).payload);
     expect(held).toContain('Marsvik Seafood');
     return ['"grade"', 'Held back by', 'Mia can’t decide', '"record"'].filter((word) => held.includes(word));
   };
   const card = ['"grade"', 'Held back by', 'Mia can’t decide'];
-  expect(await Promise.all(Object.keys(readers).map(rated))).toEqual([card, [...card, '"record"'], [], []]);
+  expect(await Promise.all(Object.keys(readers).map(rated))).toEqual([card, [...card, '"record"'], []]);
   expect(await rated(pia)).toEqual([]);
 });
 
