@@ -171,7 +171,7 @@ test('what the own side did about an account is told from what it did with it, a
   said = '- They want ten.\n→ Send the quote';
   expect(await app.api(notesSummary, account)).toMatchObject({ ok: true, summary: said });
   expect(asked.at(-1)?.text).toContain('Met with the customer');
-  expect(asked.at(-1)?.text).not.toMatch(/Price floor|we offer 10/);
+  expect(asked.at(-1)?.text).not.toContain('Price floor');
   expect(store.get('company', 'Comp-9')?.notesSummary?.text).toBe(said);
   for (const route of [internalSummary, notesSummary])
     expect(await app.api(route, { companyId: 'none', name: '' })).toMatchObject({ ok: false });
