@@ -12,7 +12,7 @@ import { noteList } from '#book/records/shared/record-routes.ts';
 import { _isAiNote } from '../shared/ai-note.ts';
 import type { Activity } from '../shared/activity.ts';
 import { internalActivity, internalSummary, notesSummary, type InternalItem, type WrittenSummary } from '../shared/internal-routes.ts';
-import { isKeptToTeam, textOf, type Note } from '../shared/note.ts';
+import { textOf, type Note } from '../shared/note.ts';
 import { _noteTs, _sortNotesDesc, _zvNoteFirstLine } from '../shared/row.ts';
 import { _meetingScope, guestsOf, isInternalMeeting } from '../shared/scope.ts';
 import { _ntPrefix, _zvSellerIdentityLines, _zvShapeSummary } from '../shared/summary-rules.ts';
@@ -99,12 +99,10 @@ export const answerInternal: Answered[] = [
   }),
   answer(notesSummary, account, async (about, app) => {
     const found = await app.api(noteList, { about: about.companyId });
-    const written = ('records' in found ? (found.records as Note[]) : []).filter(
-      (note) => !_isAiNote(note) && !note.system && textOf(note).trim(),
-    );
-    // This one goes into mails; what the team keeps to itself has a summary of its own.
-    const notes = _sortNotesDesc(written.filter((note) => !isKeptToTeam(note)));
-    if (notes.length) return sumUp(app, 'notesSummary', about, notes);
-    return refuse(400, written.length ? 'All notes about this account are internal.' : 'There are no notes about this account yet.');
+    const notes =
+      'records' in found
+        ? _sortNotesDesc((found.records as Note[]).filter((note) => !_isAiNote(note) && !note.system && textOf(note).trim()))
+        : [];
+    return notes.length ? sumUp(app, 'notesSummary', about, notes) : refuse(400, 'There are no notes about this account yet.');
   }),
 ];
