@@ -147,6 +147,12 @@ test('what a command finds opens the record and closes the bar', async () => {
   expect([input(), on._activePanel]).toEqual([null, 'companies']);
 });
 
+test('people of a state are found by its name and by its letters', async () => {
+  type('show contacts in oregon');
+  await on.execCmd();
+  expect(Reflect.get(window, '_pendingNavFilters')).toEqual({ page: 'contact', filters: { personState: { vals: ['OR', 'Oregon'] } } });
+});
+
 test('record rows name everyone, and open people by their record', async () => {
   const holder = document.createElement('div');
   const records = [

@@ -10,6 +10,7 @@ import { readAmount } from '#book/records/shared/field-format.ts';
 import { madeIn } from '#book/records/shared/own-life.ts';
 import { saveRecord } from '#book/records/shared/record-routes.ts';
 import { whyUnread } from '#book/records/shared/typed-field.ts';
+import { stateCode, stateName } from '#insight/maps/shared/us-states.ts';
 import { followupTemplates } from '#mail/templates/shared/template.ts';
 import { enrollContacts } from '#outreach/sequences/shared/enrolment.ts';
 import { sequenceList } from '#outreach/sequences/shared/sequence.ts';
@@ -164,6 +165,12 @@ function goTo(page: string, filters: Record<string, unknown>): void {
   _handleCmdNavigation({ page, filters });
 }
 
+/** A state stands in the book by its name or by its letters. */
+function inState(typed: string): unknown {
+  const code = stateCode(typed);
+  return code ? { vals: [code, stateName(code)] } : typed;
+}
+
 async function find(text: string): Promise<void> {
   showLines([]);
   const answer = await ask(contactSearch, { page: 1, pageSize: 8, includePartner: 1, q: text, sort: 'name', mode: on._zvUiMode() });
@@ -184,7 +191,7 @@ const commands: Command[] = [
   [/^enroll?\s+/i, enroll],
   [/^send\s+/i, send],
   [/^show (?:ops|opps|deals) in\s+/i, (stage) => goTo('opportunities', { stage })],
-  [/^show contacts in\s+/i, (state) => goTo('contacts', { personState: state })],
+  [/^show contacts in\s+/i, (state) => goTo('contacts', { personState: inState(state) })],
   [/^find\s+/i, find],
 ];
 
