@@ -131,6 +131,18 @@ test('a name is a contact, else a deal, else the company of a contact', async ()
   expect(searches.map(({ query }) => query.get('mode'))).toEqual(searches.map(() => 'work'));
 });
 
+test('a note on a partner is filed there, and one on an account that is not on file is refused', async () => {
+  served.answers['POST /api/entity/note'] = { ok: true, id: 'n2', record: {} };
+  for (const partnerId of ['k1', '']) {
+    served.answers['/api/allcontacts'] = { contacts: [{ ...dana, company: 'Harlow', companyId: '', partnerId }] };
+    type('note @Harlow wants a quote');
+    await on.execCmd();
+  }
+  served.answers['/api/allcontacts'] = { contacts: [dana] };
+  expect(served.asked.flatMap(({ body }) => body ?? [])).toMatchObject([{ record: { entityId: 'k1', text: 'wants a quote' } }]);
+  expect(lines()).toEqual(['Nobody of this name was found. Choose one after an @.']);
+});
+
 test('what a command finds opens the record and closes the bar', async () => {
   type('find mars');
   await userEvent.keyboard('{Enter}');

@@ -96,11 +96,15 @@ async function parted(text: string): Promise<{ about: Found; rest: string } | un
   return undefined;
 }
 
+/** Empty for a company that is only a word on somebody's record: nothing can be filed there. */
+const idOf = ({ id, contactId, companyId }: Found): string => contactId || id || companyId;
+
 /** The record as notes and activities name it. */
-function filedOn({ type, id, contactId, companyId }: Found): Partial<AnyRecord> {
+function filedOn(found: Found): Partial<AnyRecord> {
+  const { type, id, contactId, companyId } = found;
   return {
     entityType: type,
-    entityId: contactId || id || companyId,
+    entityId: idOf(found),
     companyId,
     ...(type === 'contact' && { contactId }),
     ...(type === 'opportunity' && { opportunityId: id }),
@@ -109,14 +113,14 @@ function filedOn({ type, id, contactId, companyId }: Found): Partial<AnyRecord> 
 
 async function note(text: string): Promise<void> {
   const found = await parted(text);
-  if (!found) return said('Nobody of this name was found. Choose one after an @.', true);
+  if (!found || !idOf(found.about)) return said('Nobody of this name was found. Choose one after an @.', true);
   await save('note', { ...filedOn(found.about), text: found.rest, date: new Date().toISOString() }, `Noted on ${found.about.name}.`);
 }
 
 async function activity(text: string): Promise<void> {
   const [, name = '', activityType = '', subject = ''] = /^(.+?)\s+(call|meeting|email|task)\b\s*(.*)$/i.exec(text) ?? [];
   const about = name ? await findEntity(name.replace(/^@/, '')) : undefined;
-  if (!about) return said('Write it as: activity @Name call Subject', true);
+  if (!about || !idOf(about)) return said('Write it as: activity @Name call Subject', true);
   const [kind, now] = [activityType.toLowerCase(), new Date()];
   // Due today, it stands among the tasks of the day, where it can be ticked off or moved.
   const due = { status: 'open', dueDate: localDay(now), date: now.toISOString() };

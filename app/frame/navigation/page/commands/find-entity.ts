@@ -55,5 +55,8 @@ export async function findEntity(typed: string): Promise<Found | undefined> {
   const deal = 'opps' in answer ? answer.opps.find((one) => holds(one.name)) : undefined;
   if (deal) return { type: 'opportunity', id: deal.id, name: deal.name ?? '', companyId: deal.companyId ?? '' };
   const colleague = contacts.find((one) => holds(one.company));
-  return colleague && { type: 'company', key: domOf(colleague.url), name: colleague.company ?? '', companyId: colleague.companyId ?? '' };
+  if (!colleague) return undefined;
+  // The server knows a partner by the id alone.
+  const { url, company = '', companyId, partnerId } = colleague;
+  return { type: 'company', key: domOf(url), name: company, companyId: companyId || partnerId || '' };
 }
