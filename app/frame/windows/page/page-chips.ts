@@ -4,6 +4,7 @@ import type { Call, Html } from '#core/page/html.ts';
 import type { IconKey } from '#core/page/icons/icon.ts';
 import { panelOf, shownPanel } from '#core/page/panels.ts';
 import { iconButton } from '#core/page/kit/button.ts';
+import { isAccount } from '#book/records/shared/entity-type.ts';
 import { here } from './opened-as.ts';
 
 const homePage = 'summary';
@@ -18,9 +19,9 @@ function chip(id: string | undefined, label: string, icon: IconKey, press?: Call
   return iconButton({ label, icon, small: true, ...(press && { press }), more: { id, 'data-page-chip': true } });
 }
 
-/** A person or a company can leave the app as a card. */
+/** A person or an account can leave the app as a card. */
 function cardChips({ type, id }: { type: string; id: string }): Html[] {
-  if (type !== 'contact' && type !== 'company') return [];
+  if (!isAccount(type) && type !== 'contact' && type !== 'lead') return [];
   const card = chip(ids[2], 'Save as a contact card, or drag it to another app', 'contact');
   return onMac ? [chip(ids[3], 'Add to the Contacts app', 'useradd', call('_zvPageToContacts', type, id)), card] : [card];
 }

@@ -2,6 +2,7 @@ import { beforeEach, expect, test, vi } from 'vitest';
 import { on } from '#core/page/handlers.ts';
 import { openFrame, serve } from '#core/page/testing.ts';
 import { openedAs } from './opened-as.ts';
+import { drawPageChips } from './page-chips.ts';
 import { placeOf, windowName } from './pop-window.ts';
 import { insideWindow } from './shelf/place.ts';
 import { pills } from './shelf/shelf.ts';
@@ -57,6 +58,17 @@ test('a record page moves to a window of its own, or stays where the window is r
   expect(opened.mock.lastCall?.slice(0, 2)).toEqual(['/?zvwin=companies&zvrole=records&zvopen=company%3Ac%2F1%20x', 'zvRec_c1x']);
   expect(on._activePanel).toBe('companies');
   expect(windowName('zvPanel_', 'custom:lead')).toBe('zvPanel_customlead');
+});
+
+test('a person and an account can be saved as a card from their page, whatever they are to the user', async () => {
+  const withCard = async (type: string): Promise<boolean> => {
+    await on._openEntityPage(type, `${type}-1`);
+    drawPageChips();
+    return document.getElementById('zvPageCardBtn') !== null;
+  };
+  const shown = [];
+  for (const type of ['company', 'partner', 'contact', 'lead', 'opportunity']) shown.push(await withCard(type));
+  expect(shown).toEqual([true, true, true, true, false]);
 });
 
 test('a reply leaves nothing behind where its window is refused, and old ones are swept', () => {
