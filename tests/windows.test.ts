@@ -40,6 +40,8 @@ test('windows beside the main one hand one another their records, and all show w
   await list.getByText('Corvane Cold Logistics').first().click();
   await heading(record).getByText('Corvane Cold Logistics').waitFor();
   expect(await main.evaluate('_activePanel')).not.toBe('record');
+  await record.reload();
+  await heading(record).getByText('Corvane Cold Logistics').waitFor();
 
   await list.getByText('Marsvik Seafood').first().click();
   await heading(record).getByText('Marsvik Seafood').waitFor();

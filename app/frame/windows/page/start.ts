@@ -78,6 +78,15 @@ function reportPage(): void {
   if (key && !panelOf(key)?.within) void bridge.zvWinPanel?.(key);
 }
 
+/** A reload, and the next start of the app, bring back the record that shows now: others may have landed here since. */
+function nameRecord(): void {
+  const stop = on._navCur;
+  if (stop?.kind !== 'entity') return;
+  const address = new URL(location.href);
+  address.searchParams.set('zvopen', `${stop.type}:${stop.id}`);
+  history.replaceState(history.state, '', address);
+}
+
 /** The style sheet gives each kind of window its own frame. */
 function frameName(): string {
   if (here.composer) return 'composer';
@@ -102,6 +111,7 @@ export function startWindow(): void {
   if (_zvWinFrame) {
     sendOpensAway();
     followPages(reportPage);
+    if (here.role === 'records') followPages(nameRecord);
   }
   on._zvWinBarRender();
   void openFirst();
