@@ -15,7 +15,7 @@ import { companies as accounts, partnerIndex } from '#book/companies/server/door
 import { comparableName } from '#book/records/shared/comparable.ts';
 import { addressFields, addressesHeld } from '#book/contacts/shared/other-addresses.ts';
 import { displayName } from '#book/records/shared/record-name.ts';
-import { observeSheet, ownSheet, resolveSheet, sheetFile } from '../../shared/sheet-offer.ts';
+import { observeSheet, ownSheet, resolveSheet, sheetFile, type StoredOffer } from '../../shared/sheet-offer.ts';
 import { judgeSheet, type Listed } from './judge.ts';
 
 const largest = 25 * 1024 * 1024;
@@ -66,10 +66,12 @@ export async function _sheetFindPath({ use }: App, name: string): Promise<string
 /** The sizes of the sheets that the app made since it started. */
 const ownSizes = new Set<number>();
 
-/** Who works on a list saves it again and again: it is offered once a day, and no more once the user didn't want it. */
+const dayMs = 24 * 60 * 60_000;
+
+/** Who works on a list saves it again and again: it is offered once a day, and for a month no more when the user didn't want it. */
 function wasOffered({ store, now }: App, path: string): boolean {
-  const dayAgo = new Date(now() - 24 * 60 * 60_000).toISOString();
-  return store.getAll('sheet_offer').some((offer) => offer.path === path && (offer.status === 'dismissed' || (offer.at ?? '') > dayAgo));
+  const isRecent = ({ status, at = '' }: StoredOffer): boolean => now() - Date.parse(at) < (status === 'dismissed' ? 30 : 1) * dayMs;
+  return store.getAll('sheet_offer').some((offer) => offer.path === path && isRecent(offer));
 }
 
 /** Offers a sheet that turned up; one that the user opened with the app is offered whatever was before. */
