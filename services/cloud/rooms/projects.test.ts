@@ -12,11 +12,14 @@ test('a customer approves on a project’s page what stands there, and the contr
   for (const id of ['c1', 'c2', 'c3']) await app.store.put(tableName('change_order'), { id, projectId: 'p1', status: 'Pending' });
   const rows = ['co_c1', 'co_c2'].map((id) => ({ id, label: 'Approve it' }));
   const team = [{ name: 'Ann', email: 'ann@quill.example' }];
-  const project = { entityType: 'project', entityId: 'p1', team, blocks: [{ kind: 'tasks', rows }], tasks: rows };
+  await app.store.put('partner', { id: 'sub', name: 'Corvane' });
+  await app.store.put('contact', { id: 'pia', firstName: 'Pia', email: 'pia@corvane.example', partnerId: 'sub' });
+  const project = { entityType: 'project', entityId: 'p1', team, partnerIds: ['pia'], blocks: [{ kind: 'tasks', rows }], tasks: rows };
   const { id, ask } = await publishTestZone(app, project);
   const viewers = Object.entries(app.store.get('prospect_room', id)?.content?.viewers ?? {});
   const refOf = (name: string): string => viewers.find(([, one]) => one.name === name)?.[0] ?? '';
   const tick = (ref: string, name: string, taskId: string) => ask('roomDelta', { ref, name, dev: ref, kind: 'task', taskId, done: true });
+  await tick(refOf('Pia'), 'Pia', 'co_c2');
   await tick(refOf('Elin Berg'), 'Elin Berg', 'co_c1');
   await tick(refOf('Ann'), 'Ann', 'co_c2');
   await tick(refOf('Elin Berg'), 'Elin Berg', 'co_c3');

@@ -10,7 +10,7 @@ import type { Zone } from '#zones/hub/shared/zone.ts';
 import { projectPhotos, type Tick } from '../shared/project.ts';
 import { applyApprovals, customerBlocks, gather, photosFor, projectBlocks, renewBlocks, renewCustomerBlocks } from './project-zone.ts';
 
-/** What customers last said of each step. The contractor's own people can't approve for them. */
+/** What readers last said of each step, without the contractor's own people. */
 function ticksOf(app: App, zone: Zone, acts: Zone['activity'] = []): Record<string, Tick> {
   const [config, me] = [app.loadConfig(), app.use(zoneDesk).me()];
   // The page's word for a reader it can't name signs nothing.
@@ -53,8 +53,13 @@ export const projectZones: ServerFeature = {
       entityType === 'project' ? 'one live page for your project: the steps, the documents, and a place to ask questions.' : undefined,
     async onActs({ zone, added }, app) {
       if (zone.entityType !== 'project') return;
-      // An earlier tick has had its effect: what is asked again needs a new one.
-      const ticks = ticksOf(app, zone, added);
+      // A partner on the page, such as a subcontractor, approves nothing for the customer. And an earlier tick has had its effect: what is
+      // asked again needs a new one.
+      const ticks = ticksOf(
+        app,
+        zone,
+        added.filter(({ ref }) => viewerOf(zone, ref)?.kind !== 'partner'),
+      );
       if (!Object.keys(ticks).length) return;
       const steps = [
         ...(zone.content?.tasks ?? []),

@@ -203,7 +203,7 @@ function renewSteps(block: Block, gathered: Gathered, ticks: Ticks): { block: Bl
   const rows = (block.rows ?? []).flatMap((row): BlockRow[] => {
     const now = open.find(({ id }) => id === row.id);
     const { done: isTicked, at = '' } = ticks[row.id ?? ''] ?? {};
-    // It was approved, and has been opened again: the page asks anew.
+    // It was approved and has been opened again, or was ticked by somebody who can't approve it: the page asks anew.
     if (now && (row['agreed'] || (isTicked && at > (row.doneAt ?? '')))) {
       news.push(now.label ?? '');
       const isOwn = row['made'] !== hashOf(row.label ?? '');
@@ -223,7 +223,7 @@ function renewSteps(block: Block, gathered: Gathered, ticks: Ticks): { block: Bl
   return { block: { ...block, rows: [...rows, ...added], brought }, news: [...news, ...added.flatMap(({ label }) => label ?? [])] };
 }
 
-/** The blocks of a page that was published earlier, as the job stands now; `ticks` are its customers'. What the contractor wrote in them stays. */
+/** The blocks of a page that was published earlier, as the job stands now; `ticks` are its readers'. What the contractor wrote in them stays. */
 export function renewBlocks(blocks: readonly Block[], gathered: Gathered, ticks: Ticks = {}): { blocks: Block[]; news: string[] } {
   const now = new Map(projectBlocks(gathered).map((block) => [block.made?.as, block]));
   const steps = blocks.find(({ kind }) => kind === 'tasks');
