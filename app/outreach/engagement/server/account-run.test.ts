@@ -95,6 +95,21 @@ test('an open deal is read by its own people and its product’s answers; one wi
   });
 });
 
+test('a colleague’s account is theirs to score, and one without a deal leaves the list', async () => {
+  await app.store.put('company', { id: 'lake', companyName: 'Norrvik' });
+  const theirs = { id: 'theirs', companyId: 'lake', stage: 'Proposal', owner: 'Ida Berg', syncedFromInstall: 'inst_ida' };
+  await app.store.put('opportunity', theirs);
+  const met = { activityType: 'meeting', status: 'done', meetingStart: new Date(ago(2)).toISOString(), syncedFromInstall: 'inst_ida' };
+  await app.store.put('activity', { id: 'met', companyId: 'lake', ...met });
+  await app.store.put('opportunity', { id: 'o', companyId: 'sea', stage: 'Proposal' });
+  await mailFrom('dana', 3);
+  expect(await app.api(allAccounts, { top: 5 })).toMatchObject({ accounts: [{ id: 'sea' }], scored: 1 });
+  await app.store.remove('opportunity', 'o');
+  app.use(_acctEng).release(0);
+  expect(await app.api(allAccounts, {})).toMatchObject({ accounts: [] });
+  expect(app.store.get('account_engagement', 'sea')?.hasOpenDeal).toBe(false);
+});
+
 test('a page opened after a start shows the scores of the last run until all are scored anew', async () => {
   await app.store.put('opportunity', { id: 'o', companyId: 'sea', stage: 'Proposal' });
   await mailFrom('dana', 3);

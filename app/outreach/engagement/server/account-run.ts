@@ -5,13 +5,14 @@ import { answer, type Answered } from '#core/server/feature.ts';
 import { behindTheScenes, eachInSteps, pause } from '#core/server/pause.ts';
 import { reasonOf } from '#core/server/trouble.ts';
 import type { Company } from '#book/companies/shared/company.ts';
-import { dealProducts } from '#book/deals/server/door.ts';
+import { dealProducts, deals } from '#book/deals/server/door.ts';
 import { businessTypeOf } from '#book/deals/shared/business-type.ts';
 import type { Opportunity } from '#book/deals/shared/opportunity.ts';
 import { _closedDayOf, isClosed, isWon } from '#book/deals/shared/stages.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
 import { isUnderReview } from '#book/records/shared/under-review.ts';
 import { wall } from '#mail/filing/server/door.ts';
+import { ownOnes } from '#team/sync/server/door.ts';
 import { compareOf, forPage, readOf, type Comparison } from '../shared/account-engagement.ts';
 import {
   accountReturns,
@@ -87,14 +88,31 @@ async function one(app: App, id: string, baselines: Baselines | undefined): Prom
   return { ...reading, ...account, status: 'closed', closedDeal, back: showing(back, company.engagementBackDismissed) ? back : null };
 }
 
+/** The accounts that the user has a deal with. What a colleague's customers answer lies in the colleague's mailbox. */
+async function ownAccounts(app: App): Promise<Set<string>> {
+  const ids = new Set<string>();
+  const [isOwn, isMadeHere] = [await app.use(deals).ownDeals(), ownOnes(app)];
+  const all = await app
+    .use(wall)
+    .ofWork('opportunity', await app.store.findLiteSoon('opportunity', ['companyId', 'owner', 'syncedFromInstall']));
+  await eachInSteps(all, (deal) => void ((isOwn(deal) || isMadeHere(deal)) && ids.add(String(deal.companyId ?? ''))));
+  return ids;
+}
+
+/** An account that is scored no more, as its deals were deleted, leaves the list that the next start shows first. */
+async function retire({ store }: App, readings: readonly NamedReading[]): Promise<void> {
+  const [scored, left] = [new Set(readings.map(({ id }) => id)), [] as string[]];
+  await store.eachLite('account_engagement', ['hasOpenDeal', 'tracking'], ({ id, hasOpenDeal, tracking }) => {
+    if ((hasOpenDeal || tracking) && !scored.has(id)) left.push(id);
+  });
+  for (const id of left) await store.patch('account_engagement', id, { hasOpenDeal: false, tracking: undefined }, { actor: 'system' });
+}
+
 async function scoreAll(app: App): Promise<NamedReading[]> {
   const { engagementBaselines } = app.loadConfig();
   const passOver = (id: string) => (failure: unknown) => app.log(`[engagement] ${id} was passed over: ${reasonOf(failure)}`);
-  const ids = new Set<string>();
-  const deals = await app.use(wall).ofWork('opportunity', await app.store.findLiteSoon('opportunity', ['companyId']));
-  await eachInSteps(deals, ({ companyId }) => ids.add(String(companyId ?? '')));
   const readings: NamedReading[] = [];
-  for (const id of ids) {
+  for (const id of await ownAccounts(app)) {
     await pause();
     const reading = await one(app, id, engagementBaselines).catch(passOver(id));
     if (reading) readings.push(reading);
@@ -113,6 +131,7 @@ async function scoreAll(app: App): Promise<NamedReading[]> {
     reading.compare = compare;
     await app.store.put('account_engagement', { ...stored, compare }, { actor: 'system', onlyChanges: true }).catch(passOver(id));
   }
+  await retire(app, readings);
   return readings;
 }
 
