@@ -26,6 +26,7 @@ test('the unmarked are no-shows where somebody was marked; else the attendance i
     all: [-2, true, false],
     old: [-12, true, null],
     going: [-2, true, null],
+    night: [-1, true, null],
   } as const;
   for (const [id, [days, ...marks]] of Object.entries(events)) {
     await app.store.put(tableName('marketing_event'), { id, name: id, date: dayFrom(Date.now(), days) });
@@ -34,6 +35,8 @@ test('the unmarked are no-shows where somebody was marked; else the attendance i
   }
   await app.store.patch(tableName('marketing_event'), 'some', { date: undefined, when: dayFrom(Date.now(), -2) });
   await app.store.patch(tableName('marketing_event'), 'going', { endDate: dayFrom(Date.now(), 1) });
+  const abroad = { time: '11:00 PM', timezone: 'Pacific/Honolulu', durationHours: 24 };
+  await app.store.patch(tableName('marketing_event'), 'night', abroad);
   // Who cancelled, or never got a seat, did not stay away.
   for (const status of ['unregistered', 'waitlist']) await app.store.put('lead', { id: status, eventId: 'some', status });
   const found = await app.runFor('event_followup');

@@ -1,5 +1,6 @@
 /** After an event, those whom nobody marked get neither its follow-up nor its no-show mail: this proposes the marking. */
 import { counted } from '#core/shared/counted.ts';
+import { tableName } from '#core/shared/records.ts';
 import type { Job } from '#ai/agents/server/door.ts';
 import { DAY, dayFrom, HOUR } from '#ai/agents/shared/days.ts';
 import type { Lead } from '#book/leads/shared/lead.ts';
@@ -7,7 +8,8 @@ import { localDay } from '#book/records/shared/calendar-day.ts';
 import { firstText, text } from '#book/records/shared/first-text.ts';
 import { displayName } from '#book/records/shared/record-name.ts';
 import { runAfterEvent } from '#day/walkthroughs/shared/after-event.ts';
-import { _evDateOf } from '#day/calendar/shared/event-clock.ts';
+import { _evDateOf, _evWindowMs } from '#day/calendar/shared/event-clock.ts';
+import { _evStartHM } from '#outreach/sequences/shared/event-times.ts';
 import { isCalledOff } from '../shared/event.ts';
 import { onRoster } from '../shared/evening/ratings.ts';
 import { eventRecords } from './door.ts';
@@ -43,6 +45,9 @@ function endOf(event: object): number {
   return last > first ? last : first;
 }
 
+/** An evening far from this computer's clock, or past midnight, still goes on. */
+const stillRuns = (event: object | null, now: number): boolean => _evStartHM(event) !== null && _evWindowMs(event).endsAt > now;
+
 const isMarked = ({ attended, noShow }: Lead): boolean => typeof attended === 'boolean' || noShow === true;
 
 export const eventFollowup: Job = {
@@ -56,11 +61,11 @@ export const eventFollowup: Job = {
     );
     const events = tables.flat();
     const past = events.filter((event) => {
-      const { syncedFromInstall } = event;
+      const { id, type, syncedFromInstall } = event;
       // A colleague's guests hear from them.
       if (syncedFromInstall) return false;
       const since = now - endOf(event);
-      return since >= 0 && since <= WINDOW_DAYS * DAY && !isCalledOff(event);
+      return since >= 0 && since <= WINDOW_DAYS * DAY && !isCalledOff(event) && !stillRuns(store.get(tableName(type), id), now);
     });
     if (events.length) looked(past.length, `${counted(past.length, 'event')} in the last ${WINDOW_DAYS} days`);
     for (const { id: eventId, type: entityType, name, followupSeqId, noShowSeqId } of past) {
