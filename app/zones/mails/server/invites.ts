@@ -175,14 +175,15 @@ export const answerInvites: Answered[] = [
     await app.use(publishing).readdress(id, ref, email);
     stamp(app, id, ref, undefined);
     // The contact on file has the address that bounced too, and the next publish would bring it back.
-    const contact = app.store.get('contact', before?.id ?? '');
     const workZone = app.store.get('work_zone', zone.entityType === 'work_zone' ? (zone.entityId ?? '') : '');
     const bounced = plainAddress(before?.email);
+    const ofPartner = workZone?.partnerId ? await app.store.find('contact', { partnerId: workZone.partnerId }) : [];
+    const contact = app.store.get('contact', before?.id ?? '') ?? ofPartner.find((one) => plainAddress(one.email) === bounced);
     const readers = workZone?.readers?.map((one) => (plainAddress(one.email) === bounced ? { ...one, email } : one));
     if (workZone) await app.store.patch('work_zone', workZone.id, workZone.email === bounced ? { email } : { readers });
     // The accounts on their page are those whose team lists them.
     if (workZone) await app.use(memberAddresses)(bounced, email);
-    if (contact && plainAddress(contact.email) === plainAddress(before?.email)) await app.store.patch('contact', contact.id, { email });
+    if (contact && plainAddress(contact.email) === bounced) await app.store.patch('contact', contact.id, { email });
     return { ok: true, email };
   }),
 ];

@@ -5,6 +5,7 @@ import type { App } from '#core/server/app.ts';
 import { tableName } from '#core/shared/records.ts';
 import { convertRecord } from '#book/records/shared/convert.ts';
 import { publishZone } from '#zones/hub/shared/zone.ts';
+import { correctReader } from '#zones/mails/shared/invite-routes.ts';
 import { workZones } from '#zones/work-zones/server/door.ts';
 import { openPage, pull } from '../../../../services/cloud/work-page.ts';
 import { accountZones } from '#zones/work-zones/shared/files/account-share.ts';
@@ -327,6 +328,10 @@ test('a partner’s person with another address on file has their page, its mail
   expect(await app.api(partnerStatus, { partnerId: 'Part-1' })).toMatchObject({
     people: now.toReversed().map((email) => ({ email, ofPartner: true })),
   });
+  // Corrected on the page, it is corrected on file.
+  const roomId = app.use(workZones).get(id)?.roomId ?? '';
+  expect(await app.api(correctReader, { id: roomId, ref: refs[0]!, email: pia })).toMatchObject({ ok: true });
+  expect([app.store.get('contact', 'Cont-1')?.email, app.use(workZones).get(id)?.email]).toEqual([pia, pia]);
   // An account is on the page of each of the partner's people, so a page is told by both names.
   expect(await app.api(accountZones, { cid: 'Comp-1' })).toMatchObject({ zones: [{ name: 'Corvane · Pia Lund' }] });
 });
