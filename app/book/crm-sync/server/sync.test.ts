@@ -133,6 +133,15 @@ test('who was converted there is no open lead here, and all others are', async (
   const app = await started({ sfLoginHost: org.url, sfOAuth: { refreshToken: 'refresh', accessToken: 'access-1', instanceUrl: org.url } });
   await bringOver(app, 'salesforce');
   expect(app.store.getAll('lead').map(({ converted }) => converted)).toEqual([undefined, true]);
+
+  const rows = [0, 1].map((statecode) => ({ leadid: `l${statecode}`, emailaddress1: `${statecode}@orme.example`, statecode }));
+  const dataverse = await startDataverse({ lead: { set: 'leads', columns: { emailaddress1: 'String', statecode: 'State' }, rows } });
+  onTestFinished(() => dataverse.close());
+  const addresses = { microsoftSignInUrl: dataverse.url, dynamicsDiscoveryUrl: `${dataverse.url}/discovery` };
+  const another = await started({ ...addresses, dynOAuth: { refreshToken: 'refresh' } });
+  await another.api(dynamicsEnvironment, { url: dataverse.url, name: 'Sales' });
+  expect(await bringOver(another, 'dynamics')).toMatchObject({ created: 2, fieldsMade: 0 });
+  expect(another.store.getAll('lead').map(({ converted }) => converted)).toEqual([undefined, true]);
 });
 
 test('after a wipe the next import brings everything back, and records of own types that stayed no second time', async () => {

@@ -80,6 +80,9 @@ const bookkeeping = new Set(
 
 /** The column that carries a deal's one stage: Won or Lost by its state, else its sales stage. */
 const stageColumn = 'salesstage';
+/** A lead that became a contact has that in its state, which is no column of its own to carry. */
+const converted: Described = { name: 'isconverted', label: 'Converted', type: 'boolean', readOnly: true, system: false, options: [] };
+const qualified = 1;
 const salesStages: readonly [ours: string, theirs: string][] = [
   ['Prospecting', 'Qualify'],
   ['Qualified', 'Develop'],
@@ -133,12 +136,14 @@ function rowOf({ kind, key, fields }: Table, row: Values): SourceRow {
   const values = Object.fromEntries(carried.map((field) => [field.name, valueOf(field, row)]));
   if (kind === 'deal')
     values[stageColumn] = closings.find(({ state }) => state === row['statecode'])?.stage ?? ourStage(String(values[stageColumn] ?? ''));
+  if (kind === 'lead') values[converted.name] = row['statecode'] === qualified ? 'Yes' : 'No';
   return { id: String(row[key]), updatedAt: String(row['modifiedon'] ?? ''), fields: values };
 }
 
 function selectionOf({ kind, key, fields }: Table): string {
-  const columns = [...fields.values()].filter(({ system }) => !system).map(columnOf);
-  return `$select=${[key, ...columns, ...(fields.has('modifiedon') ? ['modifiedon'] : []), ...(kind === 'deal' ? ['statecode'] : [])].join()}`;
+  const columns = [...fields.values()].filter((field) => !field.system && field !== converted).map(columnOf);
+  const hasState = kind === 'deal' || kind === 'lead';
+  return `$select=${[key, ...columns, ...(fields.has('modifiedon') ? ['modifiedon'] : []), ...(hasState ? ['statecode'] : [])].join()}`;
 }
 
 function stageWriting({ options }: Described, given: unknown): Writing {
@@ -202,6 +207,7 @@ export function makeDynamicsAdapter({ token, fetch }: { token: CrmSignIns['_dynT
     );
     const columns = all.filter(({ AttributeOf, IsValidForRead }) => !AttributeOf && IsValidForRead !== false);
     const fields = byName(columns.map((column) => described(column, choices.get(column.LogicalName))));
+    if (kinds.get(name) === 'lead') fields.set(converted.name, converted);
     return {
       set,
       key,
