@@ -59,6 +59,7 @@ test('tags, clicks and a drafted answer go along, also to a contact who was ther
   await app.store.put('lead', { id: 'l1', name: 'Ada Lund', hot: true, hotReason: 'Clicked a link', ...ada } as { id: string });
   await app.store.put('contact', { id: 'c1', firstName: 'Ada', email: ada.email, tags: ['VIP'] } as { id: string });
   await app.store.put('email_track', { id: 't1', contactId: 'l1', clickCount: 1 });
+  await app.store.put('engagement_signal', { id: 's1', kind: 'click', entityType: 'lead', entityId: 'l1' });
   const reply = { ruleId: 'qvl', kind: 'qvl.reply_draft', status: 'pending', entityType: 'lead', entityId: 'l1' } as const;
   await app.store.put('automation_pending', { id: 'p1', ...reply });
   await app.store.put(tableName('list'), { id: 'fair', name: 'Fair' });
@@ -67,6 +68,7 @@ test('tags, clicks and a drafted answer go along, also to a contact who was ther
   expect(app.store.getLinked('fair')).toEqual(['c1']);
   expect(app.store.get('contact', 'c1')).toMatchObject({ tags: ['VIP', 'Fair'] });
   expect(app.store.get('email_track', 't1')?.contactId).toBe('c1');
+  expect(app.store.get('engagement_signal', 's1')).toMatchObject({ entityType: 'contact', entityId: 'c1' });
   expect(await app.api(hotList, {})).toMatchObject({ hot: [{ type: 'contact', id: 'c1', hotReason: 'Clicked a link' }] });
   expect(app.store.get('automation_pending', 'p1')).toMatchObject({ entityType: 'contact', entityId: 'c1' });
 });

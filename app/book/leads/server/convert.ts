@@ -59,11 +59,13 @@ export async function _leadCarryOver(app: App, lead: Lead, contactId: string): P
     });
   await attempt(() => app.use(enrolment).settleMerged(contactId));
   // The opens and clicks of those mails, and what is drafted for the lead and waits for a yes.
-  for (const table of ['email_track', 'engagement_signal'] as const)
-    await attempt(async () => {
-      for (const { id } of await store.find(table, { contactId: lead.id }))
-        await store.patch(table, id, { contactId }, { actor: 'system' });
-    });
+  await attempt(async () => {
+    for (const { id } of await store.find('email_track', { contactId: lead.id }))
+      await store.patch('email_track', id, { contactId }, { actor: 'system' });
+    const theirs = { contactId, entityType: 'contact', entityId: contactId };
+    for (const { id } of await store.findAny('engagement_signal', { contactId: [lead.id], entityId: [lead.id] }))
+      await store.patch('engagement_signal', id, theirs, { actor: 'system' });
+  });
   await attempt(async () => {
     for (const { id, entityType } of await store.find('automation_pending', { entityId: lead.id, status: 'pending', ruleId: 'qvl' }))
       if (entityType === 'lead')

@@ -70,7 +70,7 @@ export const tracking: ServerFeature = {
   ],
   routes,
   mail: { ...sendHooks, onInbound },
-  tables: { unaudited: ['tracking_mark'], indexed: { email_track: ['contactId', 'toKey'], engagement_signal: ['contactId'] } },
+  tables: { unaudited: ['tracking_mark'], indexed: { email_track: ['contactId', 'toKey'], engagement_signal: ['contactId', 'entityId'] } },
   wiping: { along: { email_send: ['email_track', 'engagement_signal'] } },
   config: {
     secrets: ['trackLinkKey', 'trackSecret', 'handedTracking[].secret', 'handedTracking[].key'],
