@@ -6,9 +6,10 @@ import { leads } from './index.ts';
 const app = await startTestApp([leads]);
 afterAll(() => app.close());
 
-test('a lead that came from outside is news once; one that the user entered or changed is none', async () => {
+test('a lead that came from outside is news once; one that the user entered or changed, or another CRM had, is none', async () => {
   expect(await app.api(leadNews, { since: '' })).toEqual({ ok: true, latest: '', items: [] });
   await app.store.put('lead', { id: 'l1', name: 'Typed' });
+  await app.store.put('lead', { id: 'l0', name: 'Pulled' }, { actor: 'import' });
   await app.store.put('lead', { id: 'l2', email: 'dana@example.com', company: 'Marsvik', source: 'Web form' }, { actor: 'zone' });
   await app.store.patch('lead', 'l2', { name: 'Dana' }, { actor: 'system' });
   const answer = await app.api(leadNews, { since: '' });

@@ -14,8 +14,11 @@ function newsOf({ id, createdAt, name, email, source, company }: AnyRecord): Lea
   return { kind: 'lead', title: `New lead: ${who}`, sub: [company, source].filter(Boolean).join(' · '), ...about };
 }
 
+/** Whose writes are no arrival: the user knows of theirs, and a first import brings in the leads of years. */
+const known: ReadonlySet<string> = new Set(['user', 'sync', 'import']);
+
 export function noteArrival(list: LeadNews[], { action, table, actor, record }: Write): void {
-  if (action !== 'create' || table !== 'lead' || actor === 'user' || actor === 'sync') return;
+  if (action !== 'create' || table !== 'lead' || known.has(actor)) return;
   list.push(newsOf(record));
   if (list.length > mostKept) list.shift();
 }
