@@ -102,17 +102,19 @@ test('the search finds each record by a file that leads back to it, and none tha
   await app.store.put('company', { id: 'o/2', companyName: 'Acme' });
   await app.store.put('company', { id: 'o3', companyName: '../etc/passwd' });
   await app.store.put('company', { id: 'o4', companyName: 'ACME' });
-  expect(await writeStubs(app.store, folder)).toEqual({ companies: 4, contacts: 2 });
+  expect(await writeStubs(app.store, folder)).toEqual({ companies: 5, contacts: 2 });
   expect(readdirSync(join(folder, 'Companies')).toSorted()).toEqual([
     'ACME (o4).webloc',
     'Acme (o_2).webloc',
     'Acme.webloc',
+    'Orr Trading.webloc',
     'etc passwd.webloc',
   ]);
   expect(readFileSync(join(folder, 'Companies/Acme (o_2).webloc'), 'utf8')).toContain('<string>zovira://open/company/o%2F2</string>');
+  expect(readFileSync(join(folder, 'Companies/Orr Trading.webloc'), 'utf8')).toContain('zovira://open/partner/r1');
   await app.store.remove('company', 'o3');
   await writeStubs(app.store, folder);
-  expect(readdirSync(join(folder, 'Companies'))).toHaveLength(3);
+  expect(readdirSync(join(folder, 'Companies'))).toHaveLength(4);
 });
 
 test('what only a Mac has is refused elsewhere; the stubs are off until they are wanted', async () => {

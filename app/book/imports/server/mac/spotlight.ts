@@ -19,11 +19,11 @@ function stubText(type: string, id: string): string {
 }
 
 /** The files by their names. Namesakes are told apart by their ids. */
-function stubsOf(type: string, records: Iterable<{ id: string; words: string }>): Map<string, string> {
+function stubsOf(records: Iterable<{ type: string; id: string; words: string }>): Map<string, string> {
   const stubs = new Map<string, string>();
   // To a Mac's disk, "ACME" and "Acme" are one name.
   const taken = new Set<string>();
-  for (const { id, words } of records) {
+  for (const { type, id, words } of records) {
     const name = safeFileName(words, 100);
     if (!name) continue;
     const isTaken = taken.has(name.toLowerCase());
@@ -43,17 +43,18 @@ async function writeAll(folder: string, stubs: Map<string, string>): Promise<num
   return files.length;
 }
 
-/** Writes a stub for each company and contact, and takes away those of records that are gone. */
+/** Writes a stub for each account and contact, and takes away those of records that are gone. */
 export async function writeStubs(store: Store, root: string): Promise<{ companies: number; contacts: number }> {
-  const companies = store
-    .findLite('company', ['companyName', 'name'])
-    .map((company) => ({ id: company.id, words: displayName('company', company) }));
+  const companies = (['company', 'partner'] as const).flatMap((type) =>
+    store.findLite(type, ['companyName', 'name']).map((account) => ({ type, id: account.id, words: displayName(type, account) })),
+  );
   const contacts = store.findLite('contact', ['firstName', 'lastName', 'name', 'email', 'company']).map((contact) => ({
+    type: 'contact',
     id: contact.id,
     words: [displayName('contact', contact), contact.company].filter(Boolean).join(' — '),
   }));
   return {
-    companies: await writeAll(join(root, 'Companies'), stubsOf('company', companies)),
-    contacts: await writeAll(join(root, 'People'), stubsOf('contact', contacts)),
+    companies: await writeAll(join(root, 'Companies'), stubsOf(companies)),
+    contacts: await writeAll(join(root, 'People'), stubsOf(contacts)),
   };
 }
