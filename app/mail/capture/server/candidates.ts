@@ -6,7 +6,7 @@ import { firstText } from '#book/records/shared/first-text.ts';
 import type { CapturedContact } from '../shared/capture.ts';
 import { isAlike, isSameSite, mailDomainOf, type Candidate } from './resolve-company.ts';
 
-/** The few accounts on file that any of these people may belong to, in the order of the book. */
+/** The few companies on file that any of these people may belong to, in the order of the book, and the partners. */
 export async function candidatesFor({ store, use }: App, people: readonly CapturedContact[]): Promise<Candidate[]> {
   const index = await use(companies).index();
   const domains = [...new Set(people.flatMap((person) => mailDomainOf(person) || []))];
@@ -18,7 +18,8 @@ export async function candidatesFor({ store, use }: App, people: readonly Captur
   await eachInSteps(names.length ? index.names() : [], (known) => {
     if (names.some((name) => name === known || isAlike(name, known))) ids.push(index.named(known) ?? '');
   });
-  return store
-    .findLiteIds('company', ['companyName', 'name', 'companyUrl', 'url'], ids)
-    .map((one) => ({ id: one.id, name: firstText(one, 'companyName', 'name'), domain: firstText(one, 'companyUrl', 'url') }));
+  const fields = ['companyName', 'name', 'companyUrl', 'url'] as const;
+  // Of partners there are few.
+  const found = [...store.findLiteIds('company', fields, ids), ...(await store.findLiteSoon('partner', fields))];
+  return found.map((one) => ({ id: one.id, name: firstText(one, 'companyName', 'name'), domain: firstText(one, 'companyUrl', 'url') }));
 }

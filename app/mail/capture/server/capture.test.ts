@@ -116,6 +116,12 @@ test('what is told of a partner is filed with the partner', async () => {
   expect(app.store.get('partner', 'orr')?.phone).toBe('(503) 555-0142');
   expect(await app.store.find('contact', { email: 'bo@orr-trading.example' })).toMatchObject([{ partnerId: 'orr' }]);
   expect(await app.store.find('note', { entityId: 'orr' })).toMatchObject([{ entityType: 'partner' }]);
+  // Also where nobody ticked the firm itself.
+  for (const email of ['ida@mail.orr-trading.example', 'ida@gmail.com']) {
+    const contacts = [{ name: 'Ida Berg', email, ...(email.endsWith('gmail.com') && { company: 'Orr Trading Ltd' }) }];
+    await app.api(captureSave, { companies: [], contacts, notes: [], events: [] });
+    expect(await app.store.find('contact', { email }), email).toMatchObject([{ partnerId: 'orr' }]);
+  }
 });
 
 test('a clipped page stands with the account whose site it is and the people it names', async () => {
