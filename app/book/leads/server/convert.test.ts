@@ -9,6 +9,7 @@ import { convertRecord } from '#book/records/shared/convert.ts';
 import { enrolment } from '#outreach/sequences/server/door.ts';
 import { startSequence, statusesOf } from '../../../../tests/kit/outreach.ts';
 import { convertLead } from '../shared/convert.ts';
+import { openAgain } from './index.ts';
 
 test('a contact keeps what was known of the lead, also that they want no mail', async () => {
   const app = await startTestApp(features);
@@ -125,4 +126,11 @@ test('a yes or no that came as a word is one, and who was never converted stays 
   await app.store.put('lead', { id: 'l1', name: 'Ada Lund', converted: 'No', attended: 'Yes', noShow: 'false' } as never);
   const lead = app.store.get('lead', 'l1');
   expect([lead?.converted, lead?.attended, lead?.noShow]).toEqual([undefined, true, undefined]);
+
+  // As an earlier import left them.
+  await app.store.put('lead', { id: 'l2', name: 'Bo Ray', converted: true });
+  app.store.rawRun(`UPDATE lead SET data = json_set(data, '$.converted', 'No') WHERE id = ?`, ['l1']);
+  expect(app.store.get('lead', 'l1')?.converted).toBe('No');
+  await openAgain(app);
+  expect(['l1', 'l2'].map((id) => app.store.get('lead', id)?.converted)).toEqual([undefined, true]);
 });

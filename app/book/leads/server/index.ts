@@ -31,7 +31,7 @@ function readFlags({ table, record }: Incoming): void {
 }
 
 /** Leads that came in before that was read. */
-async function openAgain({ store }: App): Promise<void> {
+export async function openAgain({ store }: App): Promise<void> {
   const closed: string[] = [];
   await eachInSteps(await store.findLiteSoon('lead', ['converted']), ({ id, converted }) => {
     if (converted && !isSet(converted)) closed.push(id);
