@@ -1,6 +1,6 @@
 // The Activity tab: one category of the team's work, with its charts, its rows and what an AI makes of them.
 import { ask } from '#core/page/ask.ts';
-import { drawInto } from '#core/page/form-lines.ts';
+import { drawInto, rewriteInto } from '#core/page/form-lines.ts';
 import { call, element, on } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
 import { button, card, chip, empty, row, tryAgain, waitingRows } from '#core/page/kit.ts';
@@ -19,6 +19,9 @@ const reads = new Map<string, Html>();
 
 export const callsOnScreen = (): readonly CallRow[] => (held?.answer.panel.kind === 'calls' ? held.answer.panel.rows : []);
 export const dropActivity = (): void => void (held = null);
+/** What was read before something changed; it shows until it is read again. */
+let isOld = false;
+export const renewActivity = (): void => void (isOld = true);
 const metricNow = (): Metric => _tdActMetric || 'calls';
 const show = (metric: Metric, amount: number): string => (metric === 'revenue' ? _tdMoney(amount) : amount.toLocaleString('en-US'));
 
@@ -127,18 +130,20 @@ export function _tdActHtml(): Html {
 
 export function _tdActRender(): void {
   if (_tdTab !== 'activity') return;
-  drawInto('tdTab', _tdActHtml());
+  rewriteInto('tdTab', _tdActHtml());
   void _tdDealGrades();
 }
 
 export async function _tdActLoad(force = false): Promise<void> {
   const key = _tdViewQS(metricNow());
-  if (force || held?.key !== key) {
-    drawInto('tdTab', waitingRows({ title: 'Reading team activity…', rows: 6, marks: false }));
+  if (force || isOld || held?.key !== key) {
+    if (!force && held?.key === key) _tdActRender();
+    else drawInto('tdTab', waitingRows({ title: 'Reading team activity…', rows: 6, marks: false }));
     const answer = await ask(teamActivity, viewOf(metricNow()));
     // The user may look at something else by now.
     if (key !== _tdViewQS(metricNow())) return;
     held = answer.ok ? { key, answer } : null;
+    isOld = false;
   }
   _tdActRender();
 }

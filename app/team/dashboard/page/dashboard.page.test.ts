@@ -170,6 +170,36 @@ test('targets are summed as they are typed, and nobody is listed twice', async (
   expect(sent).not.toHaveProperty('fy');
 });
 
+test('targets that are saved from another tab leave what it shows', async () => {
+  on._tdOpenTab('calls');
+  served.answers['/api/teamsync/targets'] = { ok: true };
+  await on._tdTargetsOpen();
+  await on._tdTargetsSave(document.createElement('button'));
+  expect(document.getElementById('tdTab')?.textContent).toContain('Harbor');
+});
+
+test('news of a colleague leave the activity as it stands while it is read again', async () => {
+  on._tdSetRep('');
+  served.answers['/api/teamsync/activity'] = {
+    ok: true,
+    metric: 'notes',
+    windowLabel: '',
+    bars: [],
+    winLoss: [],
+    panel: { kind: 'notes', total: 0, evaluated: 0, rows: [] },
+  };
+  on._tdOpenTab('activity');
+  await vi.waitFor(() => expect(shown()).toContain('Won beside lost'));
+  served.answers['/api/teamsync/ai-reads'] = { ok: true, reads: [{ id: 'r1', label: 'Read on Monday' }] };
+  await on._tdAiHistory();
+  const before = asked('/activity');
+  await on._tdLoad();
+  await vi.waitFor(() => expect(asked('/activity')).toBe(before + 1));
+  await vi.waitFor(() => expect(document.querySelector('#tdTab .waiting')).toBeNull());
+  expect(shown()).toContain('Read on Monday');
+  on._tdOpenTab('reps');
+});
+
 test('a rep whose last open deal was closed can still be exchanged for all', async () => {
   const summary = { deals: 0, amount: 0, weighted: 0, blank: 0 };
   served.answers['/api/teamsync/qbr'] = { ok: true, rows: [], summary, reps: ['Ann'] };

@@ -95,7 +95,8 @@ export function _tdQbrHtml(): Html {
 
 export async function _tdQbrLoad(force = false): Promise<void> {
   if (!_tdQbrData || force || isReviewOld) {
-    drawInto(body, _tdQbrData && !force ? _tdQbrHtml() : waitingRows({ title: 'Reading the open deals…', rows: 6, marks: false }));
+    const waiting = waitingRows({ title: 'Reading the open deals…', rows: 6, marks: false });
+    if (_tdTab === 'qbr') drawInto(body, _tdQbrData && !force ? _tdQbrHtml() : waiting);
     const rep = _tdQbrRep;
     const answer = await ask(qbr, { rep });
     // Somebody else is looked at by now.
@@ -224,7 +225,9 @@ export function _tdForecastHtml(): Html {
 
 export async function _tdForecastLoad(force = false): Promise<void> {
   if (!_tdFc || force || isForecastOld) {
-    drawInto(body, _tdFc && !force ? _tdForecastHtml() : waitingRows({ title: 'Reading the pipeline…', rows: 6, marks: false }));
+    const waiting = waitingRows({ title: 'Reading the pipeline…', rows: 6, marks: false });
+    // It is also read after the targets were set from another tab, which stays.
+    if (_tdTab === 'forecast') drawInto(body, _tdFc && !force ? _tdForecastHtml() : waiting);
     const answer = await ask(forecast, {});
     _tdFc = answer.ok ? answer : null;
     isForecastOld = false;

@@ -1,7 +1,7 @@
 // The Team page: what every rep did, in figures, tabs and lists.
 import { ask } from '#core/page/ask.ts';
 import { download } from '#core/page/download.ts';
-import { drawInto, typed } from '#core/page/form-lines.ts';
+import { drawInto, rewriteInto, typed } from '#core/page/form-lines.ts';
 import { call, element, on, value } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
 import {
@@ -170,7 +170,7 @@ function drawTab(): void {
   if (!data)
     return drawInto('tdTab', empty({ text: 'The team’s work could not be read.', action: tryAgain(call('_tdLoad')), alert: true }));
   const seen = _tdApplyRep(data);
-  drawInto('tdTab', tab === 'calls' ? callLog(seen) : scoreboard(seen));
+  rewriteInto('tdTab', tab === 'calls' ? callLog(seen) : scoreboard(seen));
 }
 
 function offerHub(): Html | '' {
@@ -197,7 +197,7 @@ export async function _tdLoad(): Promise<void> {
   // Another rep is chosen from the same answer; another time has an answer of its own on the way.
   if (JSON.stringify(window) !== JSON.stringify(windowNow())) return;
   set({ data: answer.ok ? answer : null });
-  activity.dropActivity();
+  activity.renewActivity();
   pipeline.renewPipeline();
   renewGrades();
   _tdRender();
