@@ -36,8 +36,11 @@ export async function loadChatPage(): Promise<void> {
   if (rewrite(mount, html`<div class="chats"><div id="chatRoomList">Loading…</div><div id="chatConvPane"></div></div>`)) noneOpen();
   _chatPrefsRender();
   on._zvChatFit();
+  const before = _chatPageActiveRoom;
   await _chatReloadLeft();
   _chatSyncStart();
+  // Another one was opened while the lists were on their way.
+  if (before !== _chatPageActiveRoom) return;
   const open = _chatLeftState.rooms.find(({ id }) => id === _chatPageActiveRoom);
   // A Sales Room opens on a page of its own.
   if (!open || open.rootType === 'team') return leaveRoom();

@@ -105,6 +105,11 @@ test('a Sales Room that is read beside the list is lit there, and is left with t
   expect(lit()).toEqual(['Spring sprint']);
   await on.loadChatPage();
   expect([lit(), document.getElementById('chatConvPane')?.textContent]).toEqual([[], expect.stringContaining('Select a conversation')]);
+  // One that is opened while the lists are still on their way stays.
+  const loading = on.loadChatPage();
+  on._chatOpenRoom('t1');
+  await loading;
+  expect(lit()).toEqual(['Spring sprint']);
 });
 
 test('the page of Sales Rooms follows those that come and go while it is open', async () => {
