@@ -92,6 +92,27 @@ test('buyers invited while the page of an open house was down get its link once 
   expect(await app.api(publishEvent, { recordId: house!.id })).not.toHaveProperty('withoutLink');
 });
 
+test('a home that a buyer is still to see is not called seen, and nothing was said of it', async () => {
+  const app = await startTestApp(features);
+  await app.use(customTypes).change((types) => types.set('on_market', listing as never));
+  const put = (type: string, record: object): Promise<unknown> => app.store.put(tableName(type), record as AnyRecord);
+  await put('contact', { id: 'ana', firstName: 'Ana', email: 'ana@buyer.example' });
+  await put('buyer_zone', { id: 'zone', name: 'Ana' });
+  await app.store.link('zone', 'ana');
+  const day = (days: number): string => new Date(app.now() + days * 86_400_000).toISOString().slice(0, 10);
+  const seen = { coming: { showingDate: day(3) }, shown: { showingDate: day(-3) }, rated: { showingDate: day(-2), feedback: 'Too small' } };
+  for (const [id, showing] of Object.entries(seen)) {
+    await put('on_market', { id, name: id, listingStatus: 'Active' });
+    await put('showing', { id: `s-${id}`, buyer: 'Ana', buyerRef: 'contact:ana', listingId: id, ...showing });
+  }
+  const zone = await app.api(startZone, { id: 'zone' });
+  expect(zone.ok && [zone.homes.map(({ id }) => id).toSorted(), zone.feedback.map(({ home }) => home)]).toEqual([
+    ['rated', 'shown'],
+    ['rated'],
+  ]);
+  await app.close();
+});
+
 test('what a buyer answered after a showing reads in the words of its questions', () => {
   const questions = [
     null,

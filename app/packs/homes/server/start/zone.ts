@@ -5,6 +5,7 @@ import { answer, type Answered } from '#core/server/feature.ts';
 import { refuse } from '#core/server/reply.ts';
 import { type AnyRecord, tableName } from '#core/shared/records.ts';
 import { firstNameOf } from '#book/contacts/shared/person-name.ts';
+import { localDay } from '#book/records/shared/calendar-day.ts';
 import { firstText, text } from '#book/records/shared/first-text.ts';
 import { briefIdOf } from '#day/briefs/shared/account-brief.ts';
 import { homesForSale } from '#day/start/server/door.ts';
@@ -65,6 +66,19 @@ export function feedbackRow(said: AnyRecord, homes: ReadonlyMap<string, Pick<Zon
     }),
     thoughts: (firstText(said, 'feedback') || text(answers['thoughts'])).slice(0, longestThought),
   };
+}
+
+/** What the buyers said after a showing; a showing may also be booked, and still to come. */
+function wasSaid(showing: AnyRecord): boolean {
+  const answers = Object.values(Object(showing['answers']) as object);
+  return firstText(showing, 'feedback', 'interestLevel') !== '' || answers.some((answer) => text(answer) !== '');
+}
+
+/** What somebody rated was seen, and so was what was shown on a day that is over. */
+function wasShown(showing: AnyRecord, today: string): boolean {
+  const day = firstText(showing, 'showingDate').slice(0, 10);
+  const isOff = /cancel|declin|request/i.test(`${firstText(showing, 'showingStatus')} ${firstText(showing, 'status')}`);
+  return wasSaid(showing) || (day !== '' && day < today && !isOff);
 }
 
 /** The homes that somebody on the page marked, rated or is to see, each with what was done there. */
@@ -131,8 +145,15 @@ async function readZone(app: App, zone: BuyerZone): Promise<StartZone> {
       store.find('buyer_need', { buyerRef: `contact:${id}` }),
     ]),
   );
-  const [showings, needs] = [of.filter((_, at) => at % 2 === 0).flat(), of.filter((_, at) => at % 2 === 1).flat()] as AnyRecord[][];
-  const homes = homesOf(app, zone, buyers, showings ?? [], needs ?? []);
+  const [showings = [], needs = []] = [0, 1].map((odd) => of.filter((_, at) => at % 2 === odd).flat()) as AnyRecord[][];
+  const today = localDay(new Date(app.now()));
+  const homes = homesOf(
+    app,
+    zone,
+    buyers,
+    showings.filter((one) => wasShown(one, today)),
+    needs,
+  );
   const isUp = room !== undefined && isLive(room);
   const byId = new Map(homes.map((home) => [home.id, home]));
   const answers = new Map((room?.content?.qa ?? []).map(({ at = '', a }) => [at, text(a)]));
@@ -149,7 +170,10 @@ async function readZone(app: App, zone: BuyerZone): Promise<StartZone> {
     stage: text(zone.stage),
     steps: _bzProcessFor(app.loadConfig()),
     homes,
-    feedback: (showings ?? []).map((said) => feedbackRow(said, byId)).toSorted((a, b) => b.at.localeCompare(a.at)),
+    feedback: showings
+      .filter(wasSaid)
+      .map((said) => feedbackRow(said, byId))
+      .toSorted((a, b) => b.at.localeCompare(a.at)),
   };
 }
 
