@@ -2,7 +2,7 @@ import { unaccented } from '#core/shared/searched.ts';
 import type { App } from '#core/server/app.ts';
 import { eachInSteps } from '#core/server/pause.ts';
 import { _domainBrand, domOf } from '#core/shared/domain.ts';
-import { companies } from '#book/companies/server/door.ts';
+import { companies, partnerIndex } from '#book/companies/server/door.ts';
 import { websiteOf } from '#book/records/shared/website.ts';
 
 const squashed = (text: string): string => unaccented(text).replace(/[^a-z0-9]/g, '');
@@ -10,14 +10,16 @@ const squashed = (text: string): string => unaccented(text).replace(/[^a-z0-9]/g
 const shortest = 4;
 
 /** The account whose site a page is on, or whose name is the site's own, written as one word. */
-export async function _clipMatchCompany({ use }: App, url: string): Promise<string | undefined> {
+export async function _clipMatchCompany({ store, use }: App, url: string): Promise<string | undefined> {
   const host = domOf(url).replace(/:\d+$/, '');
   if (!host) return undefined;
   const index = await use(companies).index();
   const root = _domainBrand(host).dom;
   // Where many firms have a page on one site, neither the site nor its name tells whose a page is.
   const isShared = websiteOf({ url }) !== domOf(url);
-  const known = index.at(url) ?? (isShared ? undefined : (index.at(host) ?? index.at(root)));
+  const company = index.at(url) ?? (isShared ? undefined : (index.at(host) ?? index.at(root)));
+  const partners = company || isShared ? undefined : await partnerIndex(store);
+  const known = company ?? partners?.at(host) ?? partners?.at(root);
   const word = squashed(root.split('.')[0] ?? '');
   if (known || isShared || word.length < shortest) return known;
   let found: string | undefined;

@@ -19,7 +19,9 @@ test('a clipped page is filed under the account whose site or whole name its add
   const names = { dots: '...', al: 'Al', link: 'Link', orme: 'Orme Marine, Inc.', harlow: 'Harlow' };
   for (const [id, companyName] of Object.entries(names)) await app.store.put('company', { id, companyName });
   await app.store.patch('company', 'harlow', { companyUrl: 'https://www.bakers.example/' });
+  await app.store.put('partner', { id: 'orr', name: 'Orr Trading', url: 'orrtrade.example' });
   const expected = {
+    'https://blog.orrtrade.example/news': 'orr',
     'https://blog.bakers.example/news/1': 'harlow',
     'https://ormemarine.example': 'orme',
     'https://orme.example/a': 'orme',
