@@ -410,3 +410,17 @@ test('a mail that a search still finds opens in the reader, and leads to its acc
   await on._memOpenEmailWhenReady('gone', { companyId: 'c1' });
   expect([opened, toasts()]).toEqual([['c1'], expect.stringContaining('Could not jump straight to that message.')]);
 });
+
+test('the mailbox that is unlinked is the one whose row was pressed, also where another window changed the list', async () => {
+  const place = document.body.appendChild(document.createElement('div'));
+  const linked = (...emails: string[]): object => ({ extraInboxes: emails.map((email) => ({ email })) });
+  answers['GET /api/config'] = linked('one@gmail.com', 'two@gmail.com');
+  await on._extraInboxOpen(place);
+  answers['GET /api/config'] = linked('two@gmail.com', 'new@gmail.com');
+  on._extraInboxes = [{ email: 'two@gmail.com' }, { email: 'new@gmail.com' }] as typeof on._extraInboxes;
+  answers['POST /api/config'] = { ok: true };
+  find('#extraInboxList button').click();
+  await expect.poll(() => asked.findLast(({ body }) => body)?.body).toEqual(linked('two@gmail.com', 'new@gmail.com'));
+  delete answers['GET /api/config'];
+  delete answers['POST /api/config'];
+});

@@ -49,7 +49,7 @@ export async function _extraInboxPaint(): Promise<void> {
     row({
       title: label || email,
       detail: trouble(email) || email,
-      actions: button({ label: '✕', small: true, press: call('_extraInboxRemove', at), more: { title, 'aria-label': title } }),
+      actions: button({ label: '✕', small: true, press: call('_extraInboxRemove', at, email), more: { title, 'aria-label': title } }),
     }),
   );
   const none = empty({ text: 'No additional inboxes linked yet — add one below to sync and send from a second account.' });
@@ -81,8 +81,8 @@ export async function _extraInboxAdd(): Promise<void> {
   showToast({ kind: 'success', title: 'Inbox linked', msg: 'It joins the next sync.' });
 }
 
-export async function _extraInboxRemove(index: number): Promise<void> {
-  const email = inbox._extraInboxes?.[index]?.email;
+/** The row names its address: another window may have changed the list behind it. */
+export async function _extraInboxRemove(index: number, email: string | undefined = inbox._extraInboxes?.[index]?.email): Promise<void> {
   const config = await readNow();
   if (typeof config === 'string') return refuse(notSaved, config);
   if (!(await _extraInboxSave((config.extraInboxes ?? []).filter((one) => one.email !== email)))) return;
