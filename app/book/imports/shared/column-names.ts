@@ -164,3 +164,18 @@ export function _accKeyFor(header: string): ColumnKey {
   const name = header.trim().replace(/[^\p{L}\p{N}]+(.?)/gu, (_, next: string) => next.toUpperCase());
   return { key: name && `x_${name.charAt(0).toLowerCase()}${name.slice(1)}`, custom: true };
 }
+
+/**
+ * The same for all columns of a sheet. Beside the company's, a plain "Name" is that of a person, who is none of its
+ * fields; and what an export calls "Billing City" is the city where no other column is.
+ */
+export function _accKeysFor(headers: readonly string[]): ColumnKey[] {
+  const keys = headers.map(_accKeyFor);
+  const isPerson = (at: number): boolean => /^\s*name\s*$/i.test(headers[at]!);
+  const isNamed = keys.some(({ key }, at) => key === 'companyName' && !isPerson(at));
+  return keys.map((found, at) => {
+    if (isNamed && isPerson(at)) return { key: '', custom: true };
+    const plain = found.custom && !headers[at]!.includes('(') && fieldIn(_ACC_SYN, plainHeading(headers[at]!, 'company'));
+    return plain && !keys.some(({ key }) => key === plain) ? { key: plain, custom: false } : found;
+  });
+}

@@ -9,11 +9,17 @@ const endsLine = new Set(
   'p div tr li blockquote table ul ol dl dd dt section article header footer figure figcaption pre details summary'.split(' '),
 );
 const oneLine = (text: string): string => text.replace(/\s+/g, ' ').trim();
+/** Soft hyphens and their like stand within words, which no search would find then. */
+const withoutHints = (text: string): string => text.replace(/[\u00ad\u200b\u2060\ufeff]/g, '');
+
+/** Some servers put a whole page into one form. */
+const isPageItself = (form: Node): boolean =>
+  'children' in form && Boolean(findOne(({ name }) => /^(?:h1|main|article|nav|footer)$/.test(name), form.children));
 
 /** A node as Markdown, as far as headings and lists go. */
 function written(node: Node, skipped: ReadonlySet<string>): string {
   if (!('attribs' in node)) return node.type === 'text' ? node.data.replace(/\s+/g, ' ') : '';
-  if (skipped.has(node.name)) return ' ';
+  if (skipped.has(node.name) && !(node.name === 'form' && isPageItself(node))) return ' ';
   const inner = node.children.map((child) => written(child, skipped)).join('');
   const level = Number(/^h([1-6])$/.exec(node.name)?.[1]);
   if (level) return oneLine(inner) ? `\n\n${'#'.repeat(level)} ${oneLine(inner)}\n\n` : '\n';
@@ -29,9 +35,7 @@ function textOf(nodes: Node[], skipped: string[]): string {
     .join('')
     .split('\n')
     .map(oneLine);
-  return lines
-    .filter((line) => line !== '-')
-    .join('\n')
+  return withoutHints(lines.filter((line) => line !== '-').join('\n'))
     .replace(/\n{3,}/g, '\n\n')
     .replace(/^(- .*)\n\n(?=- )/gm, '$1\n')
     .trim();
@@ -56,7 +60,7 @@ export function readPage(html: string): PageText {
   );
   const content = named('main').length ? named('main').slice(0, 1) : articles;
   const text = textOf(content.length ? content : children, [...neverRead, 'nav', 'aside', ...(content.length ? [] : ['header', 'footer'])]);
-  const own = oneLine(textContent(named('title').slice(0, 1)));
+  const own = oneLine(withoutHints(textContent(named('title').slice(0, 1))));
   const title = /^# (.+)/m.exec(text)?.[1] || own.split(/\s[^\p{L}\p{N}_\s]\s/u)[0] || own;
   return { title: title.slice(0, 140), text };
 }
@@ -101,8 +105,10 @@ export function linksOf(html: string, baseUrl: string, scope: Scope): { url: str
   const seen = new Set([addressKey(baseUrl)]);
   const { children } = parseDocument(html);
   for (const unread of findAll(({ name }) => name === 'noscript' || name === 'template', children)) DomUtils.removeElement(unread);
+  // A page may say what its links are to be read from.
+  const from = URL.parse(findOne(({ name, attribs }) => name === 'base' && 'href' in attribs, children)?.attribs['href'] ?? '', baseUrl);
   return findAll(({ name }) => name === 'a', children).flatMap((anchor) => {
-    const url = URL.parse(anchor.attribs['href']?.trim() ?? '', baseUrl);
+    const url = URL.parse(anchor.attribs['href']?.trim() ?? '', from?.href ?? baseUrl);
     if (
       !url ||
       !/^https?:$/.test(url.protocol) ||
@@ -113,6 +119,6 @@ export function linksOf(html: string, baseUrl: string, scope: Scope): { url: str
       return [];
     url.hash = '';
     seen.add(addressKey(url.href));
-    return { url: url.href, title: (oneLine(textContent(anchor)) || lastSegment(url).replace(/[-_]+/g, ' ')).slice(0, 120) };
+    return { url: url.href, title: (oneLine(withoutHints(textContent(anchor))) || lastSegment(url).replace(/[-_]+/g, ' ')).slice(0, 120) };
   });
 }

@@ -5,7 +5,7 @@ import { startTestApp, type TestApp } from '#core/server/testing.ts';
 import { features } from '#features.server.ts';
 import { startStandIn, type Given, type StandIn } from '../../../../../services/stand-ins/stand-in.ts';
 import { addPages, lookAtPage, refreshPages } from '../../shared/web-resources.ts';
-import { readPage } from './read-page.ts';
+import { linksOf, readPage, scopeOf } from './read-page.ts';
 import { robotsAllows, robotsRules } from './robots.ts';
 import { guard, makeWebReader, webReader } from './web-reader.ts';
 
@@ -75,6 +75,14 @@ test('a page is read without its frame', () => {
   const html =
     '<title>Prices | Varden</title><header>Menu</header><main><nav>Back</nav><h2>Plans</h2><ul><li><p>One</p></li><li></li><li>Two &amp; more</li></ul></main>';
   expect(readPage(html)).toEqual({ title: 'Prices', text: '## Plans\n\n- One\n- Two & more' });
+});
+
+test('a page within one form is read, its words are whole, and its links start where it says', () => {
+  const html =
+    '<head><base href="/"></head><body><form id="aspnetForm"><nav>Menu</nav><h1>K\u00fchl&shy;hallen</h1><p>Bis&shy;her <b>12</b></p><a href="de/preise">Preise</a></form>';
+  expect(readPage(html)).toEqual({ title: 'K\u00fchlhallen', text: '# K\u00fchlhallen\n\nBisher 12\nPreise' });
+  const url = 'https://varden.example/de/';
+  expect(linksOf(html, url, scopeOf(url))).toEqual([{ url: `${url}preise`, title: 'Preise' }]);
 });
 
 test('the longest rule for every program decides', () => {

@@ -1,7 +1,7 @@
 import type { App } from '#core/server/app.ts';
 import { readWorkbook } from '#core/server/workbook/workbook.ts';
 import { documentFiling } from '#book/documents/server/door.ts';
-import { _ACC_SYN } from '../../shared/column-names.ts';
+import { _ACC_SYN, fieldIn } from '../../shared/column-names.ts';
 
 interface Place {
   sheets: string[];
@@ -13,7 +13,7 @@ export type AccountsSheet = Place &
 
 const searchedRows = 15;
 const isFigure = (cell: string): boolean => /^[\d$€£,. %()-]+$/.test(cell);
-const namesAccount = (cell: string): boolean => _ACC_SYN.slice(0, 2).some(([, heading]) => heading.test(cell.replace(/[\s_]+/g, ' ')));
+const namesAccount = (cell: string): boolean => Boolean(fieldIn(_ACC_SYN.slice(0, 2), cell));
 
 /** A title above the columns is no header: the columns' names are words, and one of them is the company's or its website's. */
 function isHeader(row: readonly string[]): boolean {

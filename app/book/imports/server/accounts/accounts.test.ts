@@ -99,6 +99,15 @@ test('a sheet among the documents is read from its heading on, and brings accoun
   expect(await app.api(accountsImport, both)).toMatchObject({ created: 0, updated: 1 });
   expect(app.store.get('partner', 'Part-1')).toMatchObject({ name: 'Orr Trading', companyCity: 'Bath' });
 
+  // A German list, and one of people at their companies as another system exports it.
+  writeFileSync(absPath, 'Firma;Ort\nHarlow;Bath\n');
+  expect(await app.api(accountsPreview, { id })).toMatchObject({ rows: [{ name: 'Harlow', accountId: 'Comp-1' }] });
+  writeFileSync(absPath, 'Account Name,Name,Billing City,Billing State/Province\nHarlow,Ann Smith,Bath,Maine\n');
+  expect(await app.api(accountsPreview, { id })).toMatchObject({
+    columns: [{ key: 'companyName' }, { key: '' }, { key: 'companyCity' }, { key: 'companyState' }],
+    rows: [{ name: 'Harlow' }],
+  });
+
   writeFileSync(absPath, `Company,City\n${Array.from({ length: 6000 }, (_, at) => `Firm ${at},Bath\n`).join('')}`);
   expect(await app.api(accountsPreview, { id })).toMatchObject({ counts: { new: 6000 } });
   writeFileSync(absPath, 'Colour,Size\nred,4\n');

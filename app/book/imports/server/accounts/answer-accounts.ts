@@ -11,7 +11,7 @@ import { isProtected } from '#book/records/shared/columns.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
 import { websiteOf } from '#book/records/shared/website.ts';
 import { accountsImport, accountsPreview, type AccountsImport, type PreviewRow } from '../../shared/accounts.ts';
-import { _accKeyFor } from '../../shared/column-names.ts';
+import { _accKeysFor } from '../../shared/column-names.ts';
 import { type ImportItem, type Outcome, summaryOf } from '../../shared/import-log.ts';
 import { importLog } from '../door.ts';
 import { _accountsSheetRead, type AccountsSheet } from './accounts-sheet.ts';
@@ -56,7 +56,8 @@ function changesTo({ type, record }: Account, fields: Fields, overwrite = false)
 }
 
 async function preview(app: App, sheet: Read): Promise<{ rows: PreviewRow[]; mapping: Fields }> {
-  const mapping = Object.fromEntries(sheet.headers.map((header) => [header, _accKeyFor(header).key]));
+  const keys = _accKeysFor(sheet.headers);
+  const mapping = Object.fromEntries(sheet.headers.map((header, at) => [header, keys[at]!.key]));
   const [index, partners] = [await app.use(companies).index(), await partnerIndex(app.store)];
   const seen = new Set<string>();
   const rows: PreviewRow[] = [];
@@ -135,7 +136,7 @@ export const answerAccounts: Answered[] = [
       ok: true,
       sheet: sheet.sheet,
       sheets: sheet.sheets,
-      columns: sheet.headers.map((header) => ({ header, ..._accKeyFor(header) })),
+      columns: _accKeysFor(sheet.headers).map((key, at) => ({ header: sheet.headers[at]!, ...key })),
       rows,
       counts,
     };
