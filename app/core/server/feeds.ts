@@ -1,3 +1,4 @@
+import { DomUtils, parseDocument } from 'htmlparser2';
 import type { App } from './app.ts';
 import { pageUpTo } from './outbound/body-up-to.ts';
 
@@ -17,19 +18,47 @@ function textOf(given: unknown): string {
   return typeof text === 'string' ? text.trim() : '';
 }
 
-function entryOf(title: unknown, link: unknown, date: unknown): FeedEntry {
-  const [url, time] = [textOf(link), Date.parse(textOf(date))];
-  return { title: textOf(title), url: /^https?:\/\//i.test(url) ? url : '', at: time ? new Date(time).toISOString() : '' };
+const longestTitle = 140;
+
+/** What a text says that comes as HTML, as nearly all do, whatever their format asks for. */
+function said(html: unknown): string {
+  return DomUtils.textContent(parseDocument(textOf(html)))
+    .replace(/\s+/g, ' ')
+    .trim();
 }
 
-async function entriesIn(text: string): Promise<FeedEntry[] | undefined> {
+/** The zones that a date may name are few: one that is read an hour off still has its day. */
+function timeOf(date: unknown): string {
+  const written = textOf(date);
+  const time = Date.parse(written) || Date.parse(written.replace(/ [A-Z]{3,5}$/, ' GMT'));
+  return time ? new Date(time).toISOString() : '';
+}
+
+/** A short post has a text and no title. */
+function entryOf(from: string, titles: readonly unknown[], links: readonly unknown[], date: unknown): FeedEntry {
+  const title = titles.map(said).find(Boolean) ?? '';
+  const url = URL.parse(links.map(textOf).find(Boolean) ?? 'none:', from)?.href ?? '';
+  return {
+    title: title.length > longestTitle ? `${title.slice(0, longestTitle).trimEnd()}…` : title,
+    url: /^https?:/.test(url) ? url : '',
+    at: timeOf(date),
+  };
+}
+
+async function entriesIn(text: string, from: string): Promise<FeedEntry[] | undefined> {
   const { parseFeed } = await import('feedsmith');
   const read = parseFeed(text);
-  if (read.format === 'rss') return read.feed.items?.map(({ title, link, pubDate }) => entryOf(title, link, pubDate));
-  if (read.format === 'rdf') return read.feed.items?.map(({ title, link }) => entryOf(title, link, ''));
-  if (read.format === 'json') return read.feed.items?.map(({ title, url, date_published }) => entryOf(title, url, date_published));
-  return read.feed.entries?.map(({ title, links, published, updated }) =>
-    entryOf(title, links?.find(({ rel = 'alternate' }) => rel === 'alternate')?.href, published ?? updated),
+  if (read.format === 'rss')
+    return read.feed.items?.map(({ title, link, guid, description, pubDate }) =>
+      entryOf(from, [title, description], [link, /^https?:/.test(guid?.value ?? '') && guid], pubDate),
+    );
+  if (read.format === 'rdf') return read.feed.items?.map(({ title, link, description }) => entryOf(from, [title, description], [link], ''));
+  if (read.format === 'json')
+    return read.feed.items?.map(({ title, url, content_text, content_html, date_published }) =>
+      entryOf(from, [title, content_text, content_html], [url], date_published),
+    );
+  return read.feed.entries?.map(({ title, links, summary, content, published, updated }) =>
+    entryOf(from, [title, summary, content], [links?.find(({ rel = 'alternate' }) => rel === 'alternate')?.href], published ?? updated),
   );
 }
 
@@ -38,6 +67,6 @@ export async function readFeed(app: Pick<App, 'fetch'>, purpose: string, url: st
   const answer = await app.fetch(purpose, url, { outside: true, signal: AbortSignal.timeout(10_000) });
   if (!answer.ok) throw new Error(`The feed answered with HTTP ${answer.status}.`);
   const text = await pageUpTo(answer, mostBytes);
-  const entries = await entriesIn(text).catch(() => Promise.reject(new Error('There is no feed that can be read at that address.')));
+  const entries = await entriesIn(text, url).catch(() => Promise.reject(new Error('There is no feed that can be read at that address.')));
   return (entries ?? []).filter(({ title }) => title);
 }

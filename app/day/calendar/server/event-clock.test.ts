@@ -25,6 +25,8 @@ test.each([
   ['7:00 PM CET', '19:00', 'CET'],
   ['7:00 PM PST', '19:00', 'PST'],
   ['after lunch', '', 'ET'],
+  ['5:30 - 7 PM', '17:30', 'ET'],
+  ['7 PM PT', '19:00', 'PT'],
 ])('%s is read as %s in %s', (written, t, z) => expect(_evTimeParse(written)).toEqual({ t, z }));
 
 test('a form that nobody touched leaves the time as it was written', () => {
@@ -65,6 +67,22 @@ test('an event runs on its own clock, by its own account, and for its whole day 
   expect(at({ time: '5:00 PM - 6:30 PM' })).toEqual(['2026-03-11T00:00', 5, 90]);
   expect(at({}).slice(0, 1)).toEqual(['2026-03-10T07:00']);
   expect(_evWindowMs({ date: 'soon' })).toEqual({ startsAt: 0, endsAt: 0, meetMins: 0 });
+});
+
+test.each([
+  ['6-8pm', '18:00', 120],
+  ['5:30 - 7:00 PM', '17:30', 90],
+  ['11am to 1 p.m.', '11:00', 120],
+  ['11 – 1 pm', '11:00', 120],
+  ['7.30pm', '19:30', 0],
+  ['18 – 20 Uhr', '18:00', 120],
+  ['18.30 Uhr', '18:30', 0],
+  ['19h30', '19:30', 0],
+  ['09:30 - 11:00', '09:30', 90],
+  ['doors 6:30 pm, dinner 7:00 PM', '18:30', 0],
+])('an event at %s starts at %s and takes %d minutes', (time, start, minutes) => {
+  const { startsAt, meetMins } = _evWindowMs({ date: '2026-03-10', time });
+  expect([new Date(startsAt).toTimeString().slice(0, 5), meetMins]).toEqual([start, minutes]);
 });
 
 test('the calendar link runs to the next day, over the end of a year too', () => {

@@ -2,6 +2,7 @@ import { localDay } from '#book/records/shared/calendar-day.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
 import { _evZoneOf, _zvParseHM } from '#outreach/sequences/shared/event-times.ts';
 import { _evTzOffsetMs } from '#outreach/sequences/shared/schedule.ts';
+import { timesIn } from './clock-times.ts';
 import { _evWindowMs } from './event-clock.ts';
 
 /** The zones that an event's time is offered in. */
@@ -16,7 +17,6 @@ export function _evTimeCompose(time: string, zone?: string | null): string {
   return zone === null ? words : `${words} ${zone?.trim() || 'ET'}`;
 }
 
-const clock = /(?<!\d)(\d{1,2}):(\d\d)(?!\d)(?:\s*([ap])m\b)?/i;
 const knownZone = /\b(ET|CT|MT|PT|GMT|UTC)\b/i;
 /** What stands right behind a time, such as `PST` or `CET`, is its zone too. */
 const writtenZone = /\d\s*(?:[apAP][mM])?\s+([A-Z]{2,5})\s*$/;
@@ -29,11 +29,9 @@ interface Picked {
 
 /** The first time of day in a text, and the zone that it names. */
 function readTime(written: string): Picked {
-  const [, hours = '', minutes = '', half = ''] = clock.exec(written) ?? [];
-  const hour = half ? (Number(hours) % 12) + (/p/i.test(half) ? 12 : 0) : Number(hours);
   const [, last = ''] = writtenZone.exec(written) ?? [];
   const zone = /^[AP]M$/.test(last) ? '' : last;
-  return { t: hours && `${String(hour).padStart(2, '0')}:${minutes}`, z: zone || knownZone.exec(written)?.[1]?.toUpperCase() || '' };
+  return { t: timesIn(written).start, z: zone || knownZone.exec(written)?.[1]?.toUpperCase() || '' };
 }
 
 /** The same as a picker takes it: ET where the text names no zone. */
@@ -62,16 +60,14 @@ export function zoneChoices(shown: string): { value: string; label: string }[] {
 }
 
 const minutesOf = (time: string): number => Number(time.slice(0, 2)) * 60 + Number(time.slice(3));
-const range = new RegExp(String.raw`${clock.source}\s*(?:[-–—]|to)\s*(${clock.source})`, 'i');
 
 /** A new start for what was written: the end of a range moves along, so that it lasts as long as before. */
 function movedTime(written: string, time: string, given: string | null): string {
   const zone = given || null;
-  const [, , , half, end = '', , , endHalf] = range.exec(written) ?? [];
+  const { start, end } = timesIn(written);
   if (!time || !end) return _evTimeCompose(time, zone);
-  const start = half || !endHalf ? written : written.replace(clock, (first) => `${first} ${endHalf}m`);
   const day = 24 * 60;
-  const ends = (minutesOf(time) + minutesOf(_evTimeParse(end).t) - minutesOf(_evTimeParse(start).t) + day) % day;
+  const ends = (minutesOf(time) + minutesOf(end) - minutesOf(start) + day) % day;
   const endTime = [Math.floor(ends / 60), ends % 60].map((part) => String(part).padStart(2, '0')).join(':');
   return `${_evTimeCompose(time, null)} – ${_evTimeCompose(endTime, zone)}`;
 }

@@ -1,6 +1,7 @@
 /** Days, times and zones as people and mail programs write them. */
 import { nearestDay, readDay } from '#book/records/shared/calendar-day.ts';
 import { _evZoneOf } from '#outreach/sequences/shared/event-times.ts';
+import { timesIn } from './clock-times.ts';
 import { _tzNormalize, momentIn } from './time-zones.ts';
 
 /** The months in the languages in which invitations come, the short forms that are no other word included. */
@@ -59,31 +60,6 @@ export function daysIn(text: string, now: Date): FoundDay[] {
   const isApart = ({ at, text: own }: FoundDay): boolean =>
     !found.some((other) => other.at < at && other.at + other.text.length > at && other.text !== own);
   return found.filter(isApart).toSorted((a, b) => a.at - b.at);
-}
-
-const clock = String.raw`(\d{1,2})(?::([0-5]\d)(?::[0-5]\d)?)?(?:\s?([ap])\.?\s?m\b\.?)?`;
-const span = new RegExp(String.raw`(?<![\d:.,$€£])${clock}(?:\s*(?:-|–|—|to|until|til|till|bis)\s*${clock})?(?![\d:%])`, 'giu');
-
-/** The first time of day in a text, with the one that it runs to: `HH:MM`, or empty. A bare number is none. */
-export function timesIn(text: string): { start: string; end: string } {
-  // In some countries a point stands in a time, and a word before it.
-  const plain = text.replace(/\bkl(?:okken|ockan)?\.?\s*\d{1,2}(?:\.\d\d)?(?:\s*[-–]\s*\d{1,2}\.\d\d)?/gi, (times) =>
-    times.replace(/^\D+/, '').replace(/\./g, ':').replace(/^\d+$/, '$&:00'),
-  );
-  for (const [, hour = '', minute, half, endHour, endMinute, endHalf] of plain.matchAll(span)) {
-    const end = endHour && (endMinute || endHalf) ? timeOf(endHour, endMinute, endHalf ?? half) : '';
-    if (!minute && !half && !(end && endHalf)) continue;
-    // "11 – 1 pm" begins in the morning.
-    const borrowed = half ?? (endHalf && Number(hour) % 12 > Number(endHour) % 12 ? 'a' : endHalf);
-    const start = timeOf(hour, minute, Number(hour) > 12 ? undefined : borrowed);
-    if (start) return { start, end };
-  }
-  return { start: '', end: '' };
-}
-
-function timeOf(hour: string, minute = '00', half?: string): string {
-  const hours = half ? (Number(hour) % 12) + (/p/i.test(half) ? 12 : 0) : Number(hour);
-  return hours > 23 || (half && Number(hour) > 12) ? '' : `${String(hours).padStart(2, '0')}:${minute}`;
 }
 
 /** Cities that mails name, and the system lists under another name. */

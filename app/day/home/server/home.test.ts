@@ -91,5 +91,12 @@ test('RSS and Atom give the same entries, and only web addresses', async () => {
     { title: 'A', url: '' },
     { title: 'B', url: 'https://n.example/b' },
   ]);
+  const blog = `<rss version="2.0"><channel><title>N</title>
+    <item><title><![CDATA[It&#8217;s <b>caf&eacute;</b> &amp; co]]></title><link>/1</link><pubDate>Tue, 29 Dec 2026 10:00:00 CET</pubDate></item>
+    <item><description>&lt;p&gt;A short post&lt;/p&gt;</description><guid>https://n.example/2</guid></item></channel></rss>`;
+  expect(await read(blog)).toEqual([
+    { title: 'It’s café & co', url: 'https://news.example/1', at: '2026-12-29T10:00:00.000Z' },
+    { title: 'A short post', url: 'https://n.example/2', at: '' },
+  ]);
   await expect(read('<html></html>')).rejects.toThrow('no feed');
 });

@@ -1,5 +1,6 @@
 /** The times of steps that are tied to an event. */
 import { firstText, text } from '#book/records/shared/first-text.ts';
+import { timesIn } from '#day/calendar/shared/clock-times.ts';
 import { _anchorSpreadMs, _evZonedMs, _evZoneOk } from './schedule.ts';
 
 /** Days from the event's, the hour on this computer's clock, and what the editor calls it. */
@@ -57,10 +58,17 @@ function startTimeOf(event: object): string {
   return firstText(event, ...Object.keys(event).filter((field) => /^(?:(?:start|event)_?)?time$/i.test(field)));
 }
 
+/** What runs from one hour to another starts with the first, though only the last may say in which half of the day. */
+function startIn(written: string): ClockTime | null {
+  const [{ start, end }, known] = [timesIn(written), _zvParseHM(written)];
+  const isWritten24 = /\d\s?uhr\b|\dh\d/i.test(written);
+  return (known && end) || (!known && (isWritten24 || /\d\.\d\d\s?[ap]/i.test(written))) ? _zvParseHM(start) : known;
+}
+
 export function _evStartHM(event: object | null): ClockTime | null {
   if (!event) return null;
-  const places = [startTimeOf(event), ...['when', 'start_date', 'date'].map((field) => firstText(event, field))];
-  return places.map(_zvParseHM).find(Boolean) ?? null;
+  const days = ['when', 'start_date', 'date'].map((field) => _zvParseHM(firstText(event, field)));
+  return startIn(startTimeOf(event)) ?? days.find(Boolean) ?? null;
 }
 
 /** The zone that an event's time is written in; empty when it names none. */

@@ -3,7 +3,8 @@ import { localDay } from '#book/records/shared/calendar-day.ts';
 import { localClock } from '../../shared/activity-days.ts';
 import type { EventCandidate } from '../../shared/events.ts';
 import { subjectPrefixes } from '#mail/mailbox/shared/reading/languages.ts';
-import { _EVT_MONTHS, daysIn, momentOf, namedZone, timesIn } from '../../shared/written-time.ts';
+import { timesIn } from '../../shared/clock-times.ts';
+import { _EVT_MONTHS, daysIn, momentOf, namedZone } from '../../shared/written-time.ts';
 
 const mostText = 16_000;
 const mostEvents = 6;
