@@ -40,8 +40,10 @@ const mostGiven = 25;
 const keyOf = (accountId: string, { entityId }: FoundPerson): string => `${accountId}|${entityId}`;
 const picked = ({ companies, pick }: Options): ThinAccount[] => companies.filter(({ id }) => pick.has(id));
 
-function chosen({ found, tick }: Options): FoundPerson[] {
-  return Object.entries(found).flatMap(([id, { staged }]) => staged.filter((person) => tick.has(keyOf(id, person))));
+/** Those of an account whose tick was taken away are out of sight, and stay out. */
+function chosen(options: Options): FoundPerson[] {
+  const { found, tick } = options;
+  return picked(options).flatMap(({ id }) => found[id]?.staged.filter((person) => tick.has(keyOf(id, person))) ?? []);
 }
 
 function accountLine({ id, name, domain, industry, contacts, hot, deals }: ThinAccount, isPicked: boolean): Html {
@@ -88,11 +90,13 @@ function foundAt({ id, name }: ThinAccount, { found, status, tick, running }: Op
   ].filter(Boolean);
   const people = here?.staged.map((person) => personLine(id, person, tick.has(keyOf(id, person))));
   const failed = here && (here.error || here.unavailable) && !running;
-  const state = status[id] === 'searching' ? 'Searching…' : here ? '' : 'Waits for its turn';
+  // The search ends where the user leaves these steps.
+  const isLeft = !running && !status[id];
+  const state = status[id] === 'searching' ? 'Searching…' : here ? '' : isLeft ? 'Not searched yet' : 'Waits for its turn';
   return html`<section class="wiz-block">${kit.lbl(name)}${state && html`<p class="muted" role="status">${state}</p>`}
     ${here?.error && html`<p class="soon" role="alert">${here.error}</p>`}${people}
     ${here && !here.error && !here.unavailable && !here.staged.length && kit.help('Nobody new was found.')}${told.length > 0 && kit.help(told.join(' '))}
-    ${failed && html`<p class="wiz-beside">${kit.chip('Search again', call('_zvsFxAgain', id))}</p>`}</section>`;
+    ${(failed || isLeft) && html`<p class="wiz-beside">${kit.chip(isLeft ? 'Search' : 'Search again', call('_zvsFxAgain', id))}</p>`}</section>`;
 }
 
 const flow = _zvsWizFlow<State>({
@@ -175,7 +179,7 @@ export async function _zvsFxStep(to: number): Promise<void> {
   if (state.step === 2 && !state.error) await search(state);
 }
 
-/** Searches an account again whose search failed. */
+/** Searches an account again whose search failed, or goes on where the search ended. */
 export async function _zvsFxAgain(id: string): Promise<void> {
   const state = flow.mine();
   if (!state || state.o.running) return;

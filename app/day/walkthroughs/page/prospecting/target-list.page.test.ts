@@ -92,3 +92,41 @@ test('a search for executives that failed can be made again', async () => {
   await vi.waitFor(() => expect(stage()).toContain('Liv Moe'));
   expect(stage()).not.toContain(error);
 });
+
+test('executives of an account that was ticked off again are not added', async () => {
+  const accounts = ['polar', 'harlow'].map((id) => ({ id, name: id, domain: '', industry: '', contacts: 0, hot: false, deals: 0 }));
+  Object.assign(answers, {
+    '/api/start/find-execs': { ok: true, companies: accounts, empty: 2 },
+    '/api/company/find-executives': ({ companyId }: { companyId: string }) => {
+      const staged = [{ entityId: `of-${companyId}`, record: { firstName: 'Liv' }, duplicates: [] }];
+      return { ok: true, staged, webSearchUsed: true, searchUnavailable: false, skipped: 0 };
+    },
+    '/api/start/find-execs/import': { ok: true, parts: [], added: 1, failed: 0 },
+  });
+  await on._zvsWizOpen('find_execs', { companyIds: ['polar', 'harlow'] });
+  await on._zvsFxStep(2);
+  await on._zvsFxStep(1);
+  on._zvsFxPick('harlow', false);
+  await on._zvsFxStep(3);
+  expect(stage()).toContain('1 person added');
+  await on._zvsFxGo();
+  expect(asked.at(-1)?.body).toMatchObject({ people: [{ entityId: 'of-polar' }] });
+  expect(asked.at(-1)?.body).not.toHaveProperty('people.1');
+});
+
+test('a search for executives that ended when the user left goes on with the next account', async () => {
+  const first = Promise.withResolvers<object>();
+  const none = { ok: true, staged: [], webSearchUsed: true, searchUnavailable: false, skipped: 0 };
+  answers['/api/company/find-executives'] = () => first.promise;
+  await on._zvsWizOpen('find_execs', { companyIds: ['polar', 'harlow'] });
+  void on._zvsFxStep(2);
+  const context = on._zvsWizCtx();
+  const left = context.ST.cur!;
+  context.done({ view: 'home' });
+  first.resolve(none);
+  await vi.waitFor(() => expect(left).toHaveProperty('o.running', false));
+  context.done(left);
+  const press = [...document.querySelectorAll<HTMLElement>('#zvStartStage button')].find(({ textContent }) => textContent === 'Search');
+  press?.click();
+  await vi.waitFor(() => expect(left).toHaveProperty('o.status.harlow', 'done'));
+});

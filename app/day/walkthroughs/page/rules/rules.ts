@@ -56,16 +56,16 @@ function chosenIn(rule: Rule): Chosen {
   return { hot: types.has('flag_hot'), task: types.has('task'), draft: types.has('draft') };
 }
 
+function storedIn(rules: readonly Rule[]): State['o']['existing'] {
+  const found = signalKeys.map((signal) => [signal, ruleFor(signal, rules)] as const);
+  return Object.fromEntries(found.filter(([, rule]) => rule));
+}
+
 async function open(): Promise<Opened<State> | Refused> {
   const [stored, config] = await Promise.all([ask(automations, {}), ask(readConfig, {})]);
   if (!stored.ok) return { ok: false, error: kit.err(stored, 'The automations could not be read.') };
   if ('error' in config) return { ok: false, error: String(config.error) };
-  const existing = Object.fromEntries(
-    signalKeys.flatMap((signal) => {
-      const rule = ruleFor(signal, stored.rules);
-      return rule ? [[signal, rule]] : [];
-    }),
-  ) as State['o']['existing'];
+  const existing = storedIn(stored.rules);
   const taken = new Set(Object.values(existing).map(({ id }) => id));
   const acts = (signal: Signal): Chosen => (existing[signal] ? chosenIn(existing[signal]) : { ...defaults[signal] });
   const microsoft = config.outlookAccount ? { outlookOAuth: { account: config.outlookAccount } } : {};
@@ -267,6 +267,9 @@ export function _zvsRuGo(): Promise<void> {
           text: domains.length ? `Ignoring ${kit.plural(ignored.domains.length, 'domain')} you named.` : 'No extra domains to ignore.',
         }
       : { ok: false, text: `The ignored domains did not save: ${kit.err(ignored)}` };
+    // What was changed on the Automations page since these steps were opened stays.
+    const now = await ask(automations, {});
+    if (now.ok) state.o.existing = storedIn(now.rules);
     const parts = [first];
     for (const rule of wantedRules(state)) {
       const saved = await ask(saveRule, { op: 'save', rule });
