@@ -47,6 +47,11 @@ export async function _compRecountForOpp(app: App, oppId: string, before?: Oppor
   await recountAll(app);
 }
 
+export async function recountCompetitor(app: App, type: TableName, id: string): Promise<void> {
+  app.use(uncounted).competitors.set(id, type);
+  await recountAll(app);
+}
+
 /** Counts a competitor anew that was linked to a deal or taken off one, wherever that was done. */
 export async function recountLinked(app: App, { a, b }: LinkChange): Promise<void> {
   const { store } = app;

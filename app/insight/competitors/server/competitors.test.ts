@@ -99,3 +99,31 @@ test('a competitor is counted anew wherever it was linked to a deal or taken off
   await store.unlink('nord', 'one');
   await expect.poll(() => store.get(type, 'nord')).toMatchObject({ dealsFaced: 1, dealsLost: 1 });
 });
+
+test('a competitor is counted by the deals that named it before it was on file, and no more by one that was deleted', async () => {
+  const type = tableName('competitor');
+  const services = [
+    provide(customTypes, () => ({ all: () => new Map([['competitor', {}]]) }) as unknown as CustomTypes),
+    provide(wall, () => ({ errands: async () => () => false }) as never),
+  ];
+  const app = await startTestApp([{ services }, competitors]);
+  onTestFinished(() => app.close());
+  const { store } = app;
+  const deal = (id: string, competition: string, stage: string): Promise<unknown> =>
+    store.put('opportunity', { id, name: id, stage, dealSummary: { competition } });
+  await deal('one', 'Nordlight', 'Closed Won');
+  await deal('two', 'Frostek', 'Closed Lost');
+  await deal('linked', '', 'Closed Lost');
+  await store.put(type, { id: 'nord', name: 'Nordlight' });
+  await expect.poll(() => store.get(type, 'nord')).toMatchObject({ dealsFaced: 1, dealsWon: 1 });
+  await store.patch(type, 'nord', { name: 'Frostek' });
+  await expect.poll(() => store.get(type, 'nord')).toMatchObject({ dealsFaced: 1, dealsWon: 0, dealsLost: 1 });
+  await store.link('nord', 'linked');
+  await expect.poll(() => store.get(type, 'nord')).toMatchObject({ dealsFaced: 2 });
+  await store.remove('opportunity', 'linked');
+  await expect.poll(() => store.get(type, 'nord')).toMatchObject({ dealsFaced: 1 });
+  await store.remove('opportunity', 'two');
+  await expect.poll(() => store.get(type, 'nord')).toMatchObject({ dealsFaced: 0 });
+  await deal('three', 'Frostek', 'Proposal');
+  await expect.poll(() => store.get(type, 'nord')).toMatchObject({ dealsFaced: 1, status: 'In play' });
+});

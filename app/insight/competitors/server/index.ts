@@ -2,13 +2,22 @@ import { z } from 'zod';
 import type { App } from '#core/server/app.ts';
 import { answer, provide, type ServerFeature } from '#core/server/feature.ts';
 import { refuse, type Reply } from '#core/server/reply.ts';
+import type { Write } from '#core/server/store.ts';
 import type { TableName } from '#core/shared/records.ts';
 import { _oppCompetitionText } from '#book/deals/shared/competition.ts';
 import { isClosing } from '#book/deals/shared/stages.ts';
 import { textOf, type Note } from '#book/notes/shared/note.ts';
 import { customTypes } from '#book/records/server/door.ts';
 import { type Competitor, findDeals, isCompetitorType, linkDeals, researchCompetitor } from '../shared/competitor.ts';
-import { _compRecountForOpp, _wzBattlecards, answerBattleCards, competitorsForAI, recountLinked, uncounted } from './battle-cards.ts';
+import {
+  _compRecountForOpp,
+  _wzBattlecards,
+  answerBattleCards,
+  competitorsForAI,
+  recountCompetitor,
+  recountLinked,
+  uncounted,
+} from './battle-cards.ts';
 import { _compRecount, dealsNaming } from './deals.ts';
 import { battlecards } from './door.ts';
 import { _compNoteScan, addApproved } from './mentions.ts';
@@ -24,6 +33,13 @@ const gone = (): Reply => refuse(404, 'That competitor is not on file any more.'
 /** A note that came with an import tells of the past, and a change of its marks says nothing new. */
 function saysSomethingNew(note: Note, previous: Partial<Note> | undefined): boolean {
   return !note.imported && textOf(note) !== '' && (!previous || textOf(previous) !== textOf(note));
+}
+
+/** The deals may have named a competitor before it was on file, or before it had this name. What came with an import stays. */
+function isUncounted({ action, table, record, previous }: Pick<Write, 'action' | 'table' | 'record' | 'previous'>, { use }: App): boolean {
+  const isNew = !previous && (record as Competitor).dealsFaced === undefined;
+  const isRenamed = previous !== undefined && previous['name'] !== record['name'];
+  return action !== 'delete' && (isNew || isRenamed) && isCompetitorType(table, use(customTypes).all().get(table));
 }
 
 export const competitors: ServerFeature = {
@@ -60,10 +76,11 @@ export const competitors: ServerFeature = {
   ],
   async onWrite({ action, table, record, previous }, app) {
     if (table === 'note' && action !== 'delete' && saysSomethingNew(record as Note, previous)) await _compNoteScan(app, record as Note);
-    if (table !== 'opportunity' || !previous) return;
-    const hasClosed = record['stage'] !== previous['stage'] && isClosing(record['stage']);
-    const namesOthers = _oppCompetitionText(record) !== _oppCompetitionText(previous);
-    if (hasClosed || namesOthers) await _compRecountForOpp(app, record.id, previous);
+    if (isUncounted({ action, table, record, previous }, app)) await recountCompetitor(app, table as TableName, record.id);
+    if (table !== 'opportunity') return;
+    const hasClosed = previous && record['stage'] !== previous['stage'] && isClosing(record['stage']);
+    const namesOthers = _oppCompetitionText(record) !== _oppCompetitionText(previous ?? {});
+    if (hasClosed || namesOthers || action === 'delete') await _compRecountForOpp(app, record.id, previous ?? record);
   },
   onLink: (change, app) => recountLinked(app, change),
 };

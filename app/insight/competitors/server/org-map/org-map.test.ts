@@ -53,7 +53,7 @@ test('a deal’s battle cards are of the competitors that it links or names, and
   await app.store.link('d1', 'Frostbyte');
   expect(await app.api(battleCards, { oppId: 'd1' })).toMatchObject({ competitors: [{ isLinked: false }, { isLinked: true }] });
   await app.api(updateDeal, { action: 'update', oppId: 'd1', updates: { stage: 'Closed Won' } });
-  await expect.poll(() => app.store.getAll(rivals).map((rival) => rival['dealsWon'])).toEqual([1, 1, undefined]);
+  await expect.poll(() => app.store.getAll(rivals).map((rival) => rival['dealsWon'])).toEqual([1, 1, 0]);
 });
 
 test('the first competitor brings the record type by which deals find it', async () => {
