@@ -32,7 +32,7 @@ export function accountOf({ store }: App, document: Document): string {
   if (entityType === 'partner') return entityId;
   if (entityType === 'opportunity') return buyerOf(store.get('opportunity', entityId) ?? {});
   const owner = isTableName(entityType) && PERSONAL_TYPES.includes(entityType) ? store.get(entityType, entityId) : null;
-  return owner ? firstText(owner, 'companyId') : '';
+  return owner ? firstText(owner, 'companyId', 'partnerId') : '';
 }
 
 export const itemOf = (document: Document): BriefItem => ({

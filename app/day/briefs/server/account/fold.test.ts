@@ -223,6 +223,9 @@ test('the brief of a partner is written from its mail and clips too, and follows
   await app.store.put('opportunity', { id: 'brought', name: 'Docks', partnerId: 'north', companyId, stage: 'Proposal' });
   const extractedText = 'The terms of resale for the whole of next year.';
   await app.store.put('document', { id: 'terms', filename: 'Terms.pdf', entityType: 'opportunity', entityId: 'own', extractedText });
+  await app.store.put('contact', { id: 'una', firstName: 'Una', partnerId: 'north' });
+  const told = 'What Una says about the branches in the north.';
+  await app.store.put('document', { id: 'una1', filename: 'Una.pdf', entityType: 'contact', entityId: 'una', extractedText: told });
   await app.store.put('clip', {
     id: 'clip',
     url: 'https://northquay.example',
@@ -233,7 +236,7 @@ test('the brief of a partner is written from its mail and clips too, and follows
   await app.api(refreshBrief, { companyId: 'north', entityType: 'partner' });
   const prompt = ai.asked[0]?.prompt ?? '';
   expect(prompt).toMatch(/RECORD: Northquay Resellers[^]*- Resale, Closed Won[^]*a branch in Oslo/);
-  expect([prompt.includes('terms of resale'), prompt.includes('Docks')]).toEqual([true, false]);
+  expect(['terms of resale', 'Una says', 'Docks'].map((words) => prompt.includes(words))).toEqual([true, true, false]);
   await app.store.put('note', { id: 'n2', text: 'They want a stand in May.', date: ago(0), entityType: 'partner', entityId: 'north' });
   await _commFold(app);
   expect(ai.asked[1]?.prompt).toMatch(/RECORD: Northquay Resellers[^]*a stand in May/);

@@ -136,8 +136,8 @@ async function documentsOf(app: App, recordId: string, withPeople: boolean): Pro
   const { store } = app;
   const owners = [recordId];
   if (withPeople) {
-    const [deals, contacts] = await Promise.all([dealsOf(app, recordId), store.find('contact', { companyId: recordId })]);
-    owners.push(...deals.map(({ id }) => id), ...contacts.map(({ id }) => id));
+    const [deals, members] = await Promise.all([dealsOf(app, recordId), app.use(people).of({ companyId: recordId })]);
+    owners.push(...deals.map(({ id }) => id), ...members.map(({ record }) => record.id));
   }
   const documents = await store.findAny('document', { entityId: owners, ...(withPeople && { companyId: [recordId] }) });
   return documents.filter((document) => !docSkipWhy(document)).map(itemOf);
