@@ -62,6 +62,13 @@ test('a clipped page is read, filed by its site, and gives the account and the c
     ['Bo', 'harlow'],
   ]);
 
+  // Whoever was deleted is offered again.
+  const { id: boId } = app.store.getAll('contact').find(({ firstName }) => firstName === 'Bo')!;
+  expect(await clips()).toMatchObject([{ people: [{}, { contactId: boId }] }]);
+  await app.store.remove('contact', boId);
+  expect((await clips())[0]?.people?.[1]).not.toHaveProperty('contactId');
+  expect(await app.api(addClipPeople, { id })).toMatchObject({ added: ['Bo Orr'] });
+
   // The page read again still knows whom it led to.
   ai.say({ json: { summary: 'The plant is open.', people: [{ name: 'Bo Orr', title: 'Engineer' }, { name: 'Ann Moe' }] } });
   await clip({ url: 'https://harlow.example/about' });

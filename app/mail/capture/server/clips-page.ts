@@ -47,10 +47,15 @@ async function assign(app: App, clip: Clip, index: number, contact: Contact): Pr
   return missing.map(([field]) => known[field as keyof typeof known]);
 }
 
+/** A contact that was deleted since leaves the found person free to be added again. */
+function isInContacts({ store }: App, { contactId = '' }: ClippedName): boolean {
+  return contactId !== '' && store.get('contact', contactId) !== null;
+}
+
 /** Makes a contact of a found person, unless they are on file; gives the name of a new one. */
 async function addPerson(app: App, clip: Clip, index: number): Promise<string> {
   const person = clip.people?.[index];
-  if (!person?.name || person.contactId) return '';
+  if (!person?.name || isInContacts(app, person)) return '';
   const { email = '' } = person;
   const [there] = email ? (await app.use(nameIndex)()).withAddress(email).filter(({ type }) => type === 'contact') : [];
   const { first: firstName, last: lastName } = splitName(person.name);
@@ -70,7 +75,8 @@ async function addPerson(app: App, clip: Clip, index: number): Promise<string> {
 const clipId = { id: z.string() };
 
 export const answerClipsPage: Answered[] = [
-  answer(clipList, {}, async (_, { store }) => {
+  answer(clipList, {}, async (_, app) => {
+    const { store } = app;
     const newest = store
       .findLite('clip', ['capturedAt'])
       .toSorted((a, b) => String(b.capturedAt).localeCompare(String(a.capturedAt)))
@@ -83,7 +89,10 @@ export const answerClipsPage: Answered[] = [
         const account = accountWith(store, clip.companyId);
         // The facts of a page go by the names of a company's fields.
         const offers = account?.type === 'company' ? _clipFieldSuggestions(clip, account.record) : [];
-        return { ...listed, company: account?.name ?? '', offers };
+        const people = clip.people?.map(({ contactId, ...person }) => {
+          return isInContacts(app, { ...person, contactId }) ? { ...person, contactId } : person;
+        });
+        return { ...listed, ...(people && { people }), company: account?.name ?? '', offers };
       }),
     };
   }),
