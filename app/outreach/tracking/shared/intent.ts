@@ -2,6 +2,8 @@
 import { _emailHeaderAddrs, everyAddress } from '#core/shared/header-addresses.ts';
 import { _mailHappened, timeOf, wasSent, type AnyMail } from '#mail/mailbox/shared/message.ts';
 import { _emailThreadSegments } from '#mail/mailbox/shared/reading/segments.ts';
+import { wantsNoMail } from './opt-out-words.ts';
+import { autoReplySubject } from './replies.ts';
 
 export interface Intent {
   cat: 'ooo' | 'unsubscribe' | 'objection' | 'interested' | 'not_now' | 'question' | 'reply';
@@ -45,21 +47,17 @@ export function ownWords(body: string): string {
 }
 
 export function _triageClassify(subject: string, body: string): Intent {
-  const text = `${subject} \n ${ownWords(body)}`.toLowerCase().replaceAll('’', "'");
-  return intents.find(([, phrases]) => phrases.split('|').some((phrase) => text.includes(phrase)))?.[0] ?? plainReply;
+  const own = ownWords(body);
+  const text = `${subject} \n ${own}`.toLowerCase().replaceAll('’', "'");
+  // The phrases are English; a machine's subject and a wish for no more mail are known in other languages too.
+  const told = autoReplySubject.test(subject) ? 'ooo' : wantsNoMail(subject, own) ? 'unsubscribe' : '';
+  const found = intents.find(([{ cat }, phrases]) => cat === told || phrases.split('|').some((phrase) => text.includes(phrase)));
+  return found?.[0] ?? plainReply;
 }
 
-const wish =
-  /^\W*(?:(?:please|bitte|merci de|por favor),? )?(?:unsubscribe|remove me|take me off|opt me out|(?:mich )?(?:abmelden|abbestellen|austragen)|me d[ée]s(?:inscrire|abonner)|(?:darme de )?baja|uitschrijven|afmelden)(?: me)?(?: (?:from )?(?:this|your|the)(?: \w+)? list)?(?:,? (?:please|thanks|bitte|danke|merci|gracias))?\W*$/i;
-/** What can mean nothing else, also between a greeting and a name, in a hurry or with a threat. */
-const plainWish =
-  /^\W*(?:please |kindly )?(?:unsubscribe me|stop (?:e-?mailing|contacting|spamming|writing(?: to)?) me|(?:remove me|take me off|opt me out)(?: from| of)? (?:this|your|the)(?: \w+)? (?:list|e-?mails?))(?: (?:now|today|immediately|at once|right away|asap|please|thanks))*(?: or (?:else|i|i.ll|we|we.ll)\b.*)?\W*$/i;
-
-/** Whether a reply says nothing but that its sender wants no more mail, as the footer asks them to. */
+/** Whether a reply says that its sender wants no more mail, as the footer asks them to. */
 export function asksToUnsubscribe(subject: string, body: string): boolean {
-  const own = ownWords(body);
-  const isPlain = own.length < 200 && own.split(/[.!?,\n]+/).some((part) => plainWish.test(part));
-  return isPlain || [subject, own].some((text) => text.length < 80 && wish.test(text));
+  return wantsNoMail(subject, ownWords(body));
 }
 
 /** What a mail asks of the user, as an AI read it. */

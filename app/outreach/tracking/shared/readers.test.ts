@@ -2,7 +2,7 @@ import { expect, test } from 'vitest';
 import { _extractBouncedRecipient, _isBounceMessage, isDeliveryReport, isFinalFailure } from './bounce.ts';
 import { _trackClickBase } from './hosted.ts';
 import { _triageClassify, _triageImports, asksToUnsubscribe } from './intent.ts';
-import { _oooParse, _sigHarvest } from './replies.ts';
+import { _oooParse, _sigHarvest, hasLeft } from './replies.ts';
 import { classifyRow } from './scanner-clicks.ts';
 import type { EmailTrack } from './track.ts';
 import { _utmTag } from './utm.ts';
@@ -16,7 +16,7 @@ test.each([
   [`Thanks, noted.${quote}`, 'reply'],
 ])('the intent of %j is %s', (body, cat) => expect(_triageClassify('Re: Hello', body).cat).toBe(cat));
 
-test('only a reply that says nothing else opts out by itself', () => {
+test('who says that they want no more mail opts out, in any language; who writes of something else does not', () => {
   const bodies = [
     `Unsubscribe${quote}`,
     'Please take me off your mailing list, thanks',
@@ -25,10 +25,20 @@ test('only a reply that says nothing else opts out by itself', () => {
     'Not interested, stop emailing me!',
     'How did you get my address? Take me off your list or I will report you.',
     'Remove me from this list immediately',
+    'Guten Tag,\n\nbitte nehmen Sie mich aus Ihrem Verteiler.\n\nMit freundlichen Grüßen\nJens Vogt',
+    'Merci de ne plus me contacter.',
+    'Please don’t email me again',
+    'STOP',
+  ];
+  const others = [
     'Please remove me from the cc of that thread',
+    'We cannot come on Thursday. Please remove me from the guest list.',
+    'Stop! The address is wrong.',
+    'Please do not email me the drawings, use the portal.',
     quote,
   ];
-  expect(bodies.map((body) => asksToUnsubscribe('Re: Hello', body))).toEqual([true, true, true, true, true, true, true, false, false]);
+  expect([...bodies, ...others].filter((body) => asksToUnsubscribe('Re: Hello', body))).toEqual(bodies);
+  expect(_triageClassify('AW: Hello', bodies[7]!).cat).toBe('unsubscribe');
 });
 
 test('imported replies wait until the user has written again', () => {
@@ -77,9 +87,22 @@ test.each([
   ['Je suis absent jusqu’au 1er février. Merci de contacter ben@x.io', '2027-02-01', 'ben@x.io'],
   ['Estaré de vacaciones hasta el 4 de enero.', '2027-01-04', ''],
   ['Ik ben afwezig tot 11 januari.', '2027-01-11', ''],
+  ['Ich bin ab dem 23.12.2026 nicht im Büro und ab dem 04.01.2027 wieder erreichbar.', '2027-01-04', ''],
+  ['En congés du 24 décembre au 3 janvier inclus.', '2027-01-04', ''],
+  ['Out from 28/12, back on 04/01/2027', '2027-01-04', ''],
 ])('the absence %j', (body, returnAt, delegate) => {
   expect(_oooParse('Automatic reply: Hello', body, new Date(2026, 11, 26))).toEqual({ returnAt, delegate });
 });
+
+test.each([
+  ['Tom Harker has left Harlow Foods. Someone will get back to you.', true],
+  ['Herr Vogt arbeitet nicht mehr bei uns.', true],
+  ['Je ne fais plus partie de la société.', true],
+  ['I am no longer at my desk today.', false],
+  ['I have left early today.', false],
+  ['My last day at work was December 22; I return on January 4.', false],
+  ['Kim has left the company. While I am away, write to ben@x.io', false],
+])('%j tells of a departure: %s', (words, left) => expect(hasLeft(words)).toBe(left));
 
 test('a signature is read, and never the quoted one', () => {
   const body = `Yes.\n\nBest,\nAnn Holm\nHead of Purchasing | Marsvik\nFax: 503 555 0199\nM: (503) 555-0148\nwww.marsvik.example${quote}`;

@@ -86,7 +86,7 @@ test('a notice of the app’s own services is filed under the person whom it is 
   expect(await app.api(addContact, { email: 'mail@zovira.app', name: 'Ada Hale' })).toMatchObject({ ok: false });
 });
 
-test('a question to the firm’s group address is a person’s mail; a newsletter to it stays one', async () => {
+test('a question to the firm’s group address is a person’s mail; a newsletter to it stays one, and the note of an absence is none', async () => {
   const app = await startTestApp(features);
   onTestFinished(() => app.close());
   const group = [
@@ -95,7 +95,8 @@ test('a question to the firm’s group address is a person’s mail; a newslette
     'List-Unsubscribe: <mailto:leave+1@seller.com>, <https://groups.google.com/a/seller.com/sales>',
   ];
   const newsletter = [...group, 'List-Unsubscribe: <https://news.example/out?to=sales@seller.com>'];
-  const stored = [group, newsletter, newsletter.toReversed()].map((headers) => {
+  const absence = ['Precedence: bulk', 'Auto-Submitted: auto-replied'];
+  const stored = [group, newsletter, newsletter.toReversed(), absence].map((headers) => {
     const message = app
       .use(mailReading)
       .parseMessage(Buffer.from([...headers, 'From: ann@acme.com', '', 'When will it come?'].join('\r\n')));
@@ -106,5 +107,6 @@ test('a question to the firm’s group address is a person’s mail; a newslette
     [undefined, false],
     ['bulk', true],
     ['bulk', true],
+    ['notification', false],
   ]);
 });

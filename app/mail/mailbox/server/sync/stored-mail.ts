@@ -107,6 +107,8 @@ function cameByOwnGroup(headers: ParsedMessage['headers'], account: string): boo
 /** Mail that no person wrote to the user alone. */
 function mailClassOf(headers: ParsedMessage['headers'], isForFirm: boolean): string {
   const sentBy = headers.get('auto-submitted')?.toLowerCase() ?? 'no';
+  // Some programs mark the note of an absent person as bulk, too.
+  if (sentBy.startsWith('auto-replied')) return 'notification';
   if (!isForFirm && (headers.has('list-unsubscribe') || /bulk|list|junk/i.test(headers.get('precedence') ?? ''))) return 'bulk';
   return sentBy.startsWith('auto-') || noAnswerAddress(headers.get('from') ?? '') ? 'notification' : '';
 }

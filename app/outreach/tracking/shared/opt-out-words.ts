@@ -1,0 +1,65 @@
+/**
+ * How people ask for no more mail, in their own words. Each is a whole sentence: what goes on may be about something else,
+ * and the one word "Unsubscribe" may stand in a footer.
+ */
+
+const adjectives = '(?:mailing|e-?mail(?:ing)?|distribution|contact|marketing|newsletter|subscriber|sales|spam|call(?:ing)?)';
+const lists = `(?:lists?|e-?mails?|mailings?|newsletters?|database|system|records|sequence)`;
+/** "The list" may be that of an event's guests. */
+const yours = `(?:(?:this|these|your|all|any)(?: ${adjectives})* ${lists}|the(?: ${adjectives})+ ${lists}|(?:this|the) newsletter)`;
+const us = '(?:me|us|my (?:e-?mail|name|address|details|data)(?: address)?)';
+const mails = '(?:(?:any|these|such|your|more|further|marketing|unsolicited|spam) )*(?:e-?mails?|messages?|mails?|spam|newsletters?)';
+const noMore = '(?: again| any ?more| any further| ever again)';
+
+const deinen = '(?:ihre[mnr]?|eure[mnr]?|de[mr]|diese[mr])';
+const verteiler = '(?:(?:e-?)?mail-?|newsletter-?)?(?:verteiler|verteilerliste|liste|mailingliste|datenbank|newsletter)';
+const mich = '(?:mich|uns|meine (?:e-?mail-?)?adresse|meine daten)';
+const werbung = '(?:(?:weiteren?|solchen?|ihrer) )*(?:e-?mails?|mails?|nachrichten|werbung|newsletter|werbemails)';
+
+const sentences = [
+  `unsubscribe ${us}(?: from ${yours})?|i(?: want| wish| would like|.d like) to (?:unsubscribe|opt[ -]?out|be removed)(?: (?:from|of) ${yours})?`,
+  `(?:remove|take|opt|delete) ${us} (?:off|out|from)(?: of| from)? ${yours}`,
+  `stop (?:e-?mailing|contacting|spamming|messaging|writing(?: to)?) ${us}${noMore}?`,
+  `stop sending (?:${us} ${mails}|${mails}(?: to ${us})?)${noMore}?`,
+  `(?:do not|don.?t|never) (?:e-?mail|contact|write(?: to)?|message|spam) ${us}${noMore}`,
+  `(?:do not|don.?t|never) send ${us} ${mails}${noMore}?`,
+  `(?:nehmen|streichen|löschen|entfernen|tragen) sie (?:bitte )?${mich}(?: bitte)? (?:aus|von) ${deinen} ${verteiler}(?: heraus| raus| aus)?`,
+  `${mich} (?:aus|von) ${deinen} ${verteiler} (?:zu )?(?:nehmen|streichen|löschen|entfernen|austragen)`,
+  `(?:senden|schicken|schreiben) sie (?:mir|uns) (?:bitte )?keine ${werbung}(?: mehr)?|keine (?:weiteren ${werbung}|${werbung} mehr)(?: an mich)?(?: senden| schicken)?`,
+  `(?:kontaktieren|schreiben) sie (?:mich|mir|uns) (?:bitte )?nicht (?:mehr|wieder)|ich möchte keine ${werbung} (?:mehr )?(?:von ihnen )?(?:erhalten|bekommen)`,
+  '(?:de )?(?:me|nous) (?:retirer|supprimer|enlever|désinscrire|désabonner|radier) (?:de|des) (?:votre|vos|cette) (?:listes?|mailings?|fichiers?|newsletter|base)(?: de (?:diffusion|contacts?|données))?',
+  '(?:de )?ne plus (?:me|nous) (?:contacter|écrire|solliciter|envoyer d.?e-?mails?)|arrêtez de m.envoyer des e-?mails',
+  '(?:elimín|bórr|quít|sáqu|elimin|borr|quit|saqu)[ea]n?me de (?:su|la|esta) lista(?: de (?:correos?|distribución))?|no (?:me )?(?:envíen?|manden?)(?:me)? más (?:correos?|e-?mails?|mensajes)',
+  '(?:cancellate|rimuovete|togliete)(?:mi|ci) dalla (?:vostra|tua|sua) (?:mailing )?lista?|non (?:scriv|contatt)[ae]te(?:mi|ci) più',
+  '(?:haal|verwijder) (?:mij|me) (?:van|uit) (?:de|uw|jullie|deze) (?:mailing)?lijst|stuur (?:mij|me) geen (?:e-?)?mails? meer',
+];
+const courtesy = [
+  'please|pls|plz|kindly|just|now|today|immediately|at once|right away|asap|thanks|thank you',
+  'bitte|danke|merci|svp|veuillez|por favor|gracias|per favore|grazie|graag|bedankt|aub',
+].join('|');
+const whole = (wishes: readonly string[]): RegExp =>
+  new RegExp(
+    `^[^\\p{L}]*(?:(?:${courtesy}|(?:can|could|would|will) you)[, ]+)*(?:${wishes.join('|')})(?:[, ]+(?:${courtesy}))*(?: or (?:else|i|i.ll|we|we.ll)(?!\\p{L}).*)?[^\\p{L}]*$`,
+    'iu',
+  );
+const sentence = whole(sentences);
+
+/** What says it where nothing else is written, as the footer asks for it. */
+const inSubject = [
+  'unsubscribe(?: from .{3,40})?|remove me|take me off(?: the list)?|opt[ -]?(?:me )?out',
+  '(?:mich )?(?:abmelden|abbestellen|austragen)|newsletter abbestellen|(?:me )?d[ée]s(?:inscrire|abonner|inscription|abonnement)',
+  '(?:darme de |dar de )?baja|cancellami|disiscrivimi|(?:mij )?(?:uitschrijven|afmelden)',
+];
+const subjectAlone = whole(inSubject);
+const textAlone = whole([...inSubject, ...sentences, 'stop|remove|no more (?:e-?)?mails?']);
+
+const shortest = 80;
+/** Who writes more than this before it writes of something else. */
+const beginning = 300;
+
+/** Whether somebody asks for no more mail; `own` is what they wrote themselves. */
+export function wantsNoMail(subject: string, own: string): boolean {
+  if ((subject.length < shortest && subjectAlone.test(subject)) || (own.length < shortest && textAlone.test(own))) return true;
+  const parts = own.slice(0, beginning).split(/[.!?,;\n]+|\s(?:and|und|et|y|en)\s/);
+  return parts.some((part) => sentence.test(part));
+}
