@@ -290,8 +290,13 @@ test('the report of a letter that went by hand to a mistyped address stands in t
   for (const address of ['ann@marsvik.example', 'rhut@falkport.example', 'bne@marsvik.example'])
     await receive(...report(address, 'failed', '5.1.1'));
   await receive(...report('bne@marsvik.example', 'delayed', '4.4.1'));
+  // A full mailbox refuses the letter; its address is right, and stays.
+  await app.store.put('contact', { id: 'cy', email: 'cy@marsvik.example' });
+  await send('cy@marsvik.example');
+  await receive('From: postmaster@marsvik.example\nSubject: Undeliverable: Order form', 'The mailbox of cy@marsvik.example is full.');
   const reports = (await app.store.find('email', { dir: 'in' })).toSorted((a, b) => a.createdAt!.localeCompare(b.createdAt!));
-  expect(reports.map(({ inboxHidden }) => Boolean(inboxHidden))).toEqual([true, false, false, true]);
+  expect(reports.map(({ inboxHidden }) => Boolean(inboxHidden))).toEqual([true, false, false, true, false]);
+  expect(['ann', 'cy'].map((id) => app.store.get('contact', id)?.status)).toEqual(['undeliverable', undefined]);
 });
 
 test('what came back goes out again whole: a mail by hand with its files and sender, news of an event with its calendar entry', async () => {

@@ -47,6 +47,14 @@ export function isFinalFailure(mail: Report): boolean {
   );
 }
 
+const refusal =
+  /\b5\.(?:2\.[23]|3\.4)\b|(?:mailbox|inbox|postfach|quota)[^\n]{0,80} (?:full|voll|exceeded)|over ?quota|exceeded .{0,20}quota|(?:message|mail)(?: size)? (?:is )?(?:too (?:large|big)|exceeds)|\bspam\b|content restriction|black ?list|block ?list|dmarc/i;
+
+/** Whether the server takes no mail of this kind, or none at the moment: the mailbox is full, or a filter refused it. Its address is right. */
+export function isRefusal(told: string): boolean {
+  return refusal.test(told) && !/unknown|no such|n.t exist|not (?:found|exist)/i.test(told);
+}
+
 /** The status code of a report, such as 5.1.1; empty when it states none. */
 export function statusOf(mail: Report): string {
   return /^status: *([245]\.\d+\.\d+)/im.exec(textOfReport(mail))?.[1] ?? '';

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { _extractBouncedRecipient, _isBounceMessage, isDeliveryReport, isFinalFailure } from './bounce.ts';
+import { _extractBouncedRecipient, _isBounceMessage, isDeliveryReport, isFinalFailure, isRefusal } from './bounce.ts';
 import { _trackClickBase } from './hosted.ts';
 import { _triageClassify, _triageImports, asksToUnsubscribe } from './intent.ts';
 import { _oooParse, _sigHarvest, hasLeft } from './replies.ts';
@@ -68,6 +68,14 @@ test.each([
 ])('%j: a bounce, a report, final', (mail, told) => {
   expect([_isBounceMessage(mail), isDeliveryReport(mail), isFinalFailure(mail)]).toEqual(told);
 });
+
+test.each([
+  ['5.2.2 mailbox full', true],
+  ['5.7.1 Message rejected as spam', true],
+  ['5.3.4 message too large', true],
+  ['5.1.1 user unknown', false],
+  ['5.7.1 Recipient not authorized', false],
+])('%j refuses the mail and not its address: %s', (told, refused) => expect(isRefusal(told)).toBe(refused));
 
 test('the failed address is the one that the report states, else one that was written to', () => {
   const dsnText = 'Final-Recipient: rfc822; ben@x.io\nAction: delivered\n\nFinal-Recipient: rfc822; <Ann@x.io>\nAction: failed';

@@ -1,5 +1,6 @@
 import { counted } from '#core/shared/counted.ts';
 import type { BaseRecord } from '#core/shared/records.ts';
+import { isRefusal } from './bounce.ts';
 import type { RelayReport } from './hosted.ts';
 import { hasLeft } from './replies.ts';
 
@@ -46,6 +47,7 @@ export const codeOf = ({ status, code }: RelayReport): string => String(status |
 export function classify(report: RelayReport): ReportKind {
   if (report.auto) return hasLeft(`${report.subject}\n${report.reason}`) ? 'left' : 'ooo';
   const code = codeOf(report);
+  if (isRefusal(`${code} ${report.reason}`)) return 'soft';
   const isFinal = code ? code.startsWith('5') : /unknown|no such|not (?:found|exist)|rejected|denied/i.test(report.reason ?? '');
   return isFinal ? 'hard' : 'soft';
 }
