@@ -78,6 +78,9 @@ test('only the changed fields of a record are saved; a refusal keeps what was ty
   const city = document.querySelector<HTMLInputElement>('[data-fk=companyCity]')!;
   city.value = 'Ilwaco';
   city.dispatchEvent(new Event('input', { bubbles: true }));
+  // As at the end of an enrichment that ran meanwhile.
+  await on._ddLoadSection('details');
+  expect(city.isConnected).toBe(true);
   answers['POST /api/entity/company'] = { ok: false, error: 'That city is locked.' };
   const save = [...document.querySelectorAll<HTMLButtonElement>('#ddCol4 .btn.primary')].at(-1)!;
   await on._ddDetailsSave(save);
@@ -234,6 +237,10 @@ test.each([
   ['Could we set up a call tomorrow, 9:30?', true, { date: '2026-03-06', time: '09:30' }],
   ['The ice came at noon.', false, { date: '', time: '12:00' }],
   ['We met 12 people.', false, { date: '', time: '' }],
+  ['Thanks for the call on Monday at 9:15. Could we meet on Friday, March 20 at 2pm?', true, { date: '2026-03-20', time: '14:00' }],
+  ['Friday at 2pm suits me. Shall we talk then?', true, { date: '2026-03-06', time: '14:00' }],
+  ['Any questions? Feel free to call me at (360) 555-0123, I’m available if you need help.', false, { date: '', time: '' }],
+  ['You can also call us.', false, { date: '', time: '' }],
 ])('%s', (text, isAsked, when) => {
   expect([on._ddMeetingIntent(text), on._ddExtractDateTime(text, '2026-03-05T10:00:00')]).toEqual([isAsked, when]);
 });

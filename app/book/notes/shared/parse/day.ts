@@ -105,11 +105,15 @@ const forms: [pattern: string, read: Read][] = [
     ({ period = '' }, now) => endOf(period.toLowerCase(), now),
   ],
 ];
+const fullMonth = '(?:jan(?:uary)?|feb(?:ruary)?|mar(?:ch)?|apr(?:il)?|may|june?|july?|aug(?:ust)?|sept?(?:ember)?|oct(?:ober)?|nov(?:ember)?|dec(?:ember)?)';
+const writtenDay = String.raw`(?:the )?\d\d?(?:st|nd|rd|th)?(?: of)? ${fullMonth}\b|${fullMonth}\.? \d|\d\d?/\d\d?\b|\d{4}-\d\d-\d|the \d\d?(?:st|nd|rd|th)\b`;
+/** A weekday with its date, as in "Friday, January 8": the date says which Friday. */
+const besideDate = new RegExp(String.raw`(?<![\p{L}\d])${dayName}\.?,? \(?(?=${writtenDay})`, 'giu');
 const patterns = forms.map(([pattern, read]) => ({ pattern: new RegExp(String.raw`(?<![\p{L}\d/])${pattern}`, 'giu'), read }));
 
 /** The first day that a text names, counted from the day on which it was written. */
 export function extractDate(text: string | null | undefined, now: Date): FoundDate | null {
-  const plain = (text ?? '').replace(/\s+/g, ' ');
+  const plain = (text ?? '').replace(/\s+/g, ' ').replace(besideDate, 'on ');
   let first: (FoundDate & { at: number }) | null = null;
   for (const { pattern, read } of patterns) {
     for (const { index: at, 0: phrase, groups = {} } of plain.matchAll(pattern)) {

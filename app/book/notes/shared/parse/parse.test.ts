@@ -46,6 +46,11 @@ test('the first day that a text names is found in the words people use', () => {
     ['support 24/7, half 1/2', ''],
     ['the end of the quarter', '2026-09-30'],
     ['Last Friday went well', ''],
+    ['Call them Friday, September 18 at 10', '2026-09-18', 'September 18'],
+    ['Would Tues., 15 September, or Thu (Sep 17) suit you?', '2026-09-15'],
+    ['see them on Mon 9/21', '2026-09-21'],
+    ['Friday the 18th at 4', '2026-09-18'],
+    ['Friday, Marcus 5 comes', '2026-09-04'],
     ['February 31 or tomorrow', '2026-09-03', 'tomorrow'],
   ];
   for (const [text, date, phrase] of cases) {

@@ -162,7 +162,8 @@ export const details: DeepDiveSection = {
   load:
     async ({ type, record }) =>
     () => {
-      fill('ddCol4', editorHtml(type, record));
+      // What is being written stays, while an enrichment fills other fields.
+      if (!document.querySelector('#ddCol4 .editing')) fill('ddCol4', editorHtml(type, record));
       return _ddDetailsView(record);
     },
 };

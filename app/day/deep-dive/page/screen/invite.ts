@@ -30,9 +30,10 @@ export interface InviteSuggestion {
 export let _ddInviteSuggestion: InviteSuggestion | null = null;
 
 const asks = [
-  /\b(?:can|could|shall|should|let['’]?s|would (?:like|love) to|want to|happy to|able to|free to|time (?:to|for)|schedule|set up|arrange|book|propose|suggest)\b[^.?!\n]{0,60}\b(?:meet|meeting|call|demo|chat|catch up|catch-up|visit|talk)\b/i,
-  /\b(?:meet|meeting|call|demo|visit|talk)\b[^.?!\n]{0,40}\b(?:on|at|next|this|tomorrow|monday|tuesday|wednesday|thursday|friday)\b/i,
-  /\b(?:are you|i am|i['’]m|we are|we['’]re) (?:free|available)\b/i,
+  /\b(?:(?<!\byou (?:also )?)(?:can|could)|shall|should|let['’]?s|would (?:like|love) to|want to|happy to|able to|(?<!\bfeel )free to|time (?:to|for)|schedule|set up|arrange|book|propose|suggest)\b[^.?!\n]{0,60}\b(?:meet|meeting|call|demo|chat|catch up|catch-up|visit|talk)\b/i,
+  // "Call me at 360-555-0123" stands below every other mail.
+  /\b(?:meet|meeting|call|demo|visit|talk)\b[^.?!\n]{0,40}\b(?:on|at(?! [+(]?\d{3})|next|this|tomorrow|monday|tuesday|wednesday|thursday|friday)\b/i,
+  /\b(?:are you|i am|i['’]m|we are|we['’]re) (?:free|available)\b(?! (?:if|to (?:help|answer)|for any)\b)/i,
 ];
 
 /** Whether a text asks for a meeting or proposes one. */
@@ -40,17 +41,29 @@ export function _ddMeetingIntent(text: string): boolean {
   return asks.some((form) => form.test(text));
 }
 
+/** A text from the sentence on that asks for the meeting. */
+function fromRequest(text: string): string {
+  const at = asks.map((form) => text.search(form)).find((index) => index >= 0) ?? 0;
+  return text.slice(/[^.?!\n]*$/.exec(text.slice(0, at))?.index ?? 0);
+}
+
 const clock = /\b(?:(\d{1,2}):(\d\d)\s*([ap])?\.?m?\b|(\d{1,2})\s*([ap])\.?m\b)|\b(noon)\b/i;
 
-/** The day and the time that a text states, counted from when it was written. */
-export function _ddExtractDateTime(text: string, written: string): { date: string; time: string } {
+function clockIn(text: string): string {
   const [, hour = '', minutes = '00', half = '', bareHour = '', bareHalf = '', noon = ''] = clock.exec(text) ?? [];
-  const now = new Date(written || Date.now());
-  const date = extractDate(text, Number.isNaN(now.getTime()) ? new Date() : now)?.date ?? '';
-  if (noon) return { date, time: '12:00' };
+  if (noon) return '12:00';
   const [named, part] = [hour || bareHour, (half || bareHalf).toLowerCase()];
   const at = part ? (Number(named) % 12) + (part === 'p' ? 12 : 0) : Number(named);
-  return { date, time: named && at < 24 && Number(minutes) < 60 ? `${String(at).padStart(2, '0')}:${minutes}` : '' };
+  return named && at < 24 && Number(minutes) < 60 ? `${String(at).padStart(2, '0')}:${minutes}` : '';
+}
+
+/** The day and the time that a text states for the meeting, counted from when it was written. */
+export function _ddExtractDateTime(text: string, written: string): { date: string; time: string } {
+  const now = new Date(written || Date.now());
+  const dayIn = (part: string): string => extractDate(part, Number.isNaN(now.getTime()) ? new Date() : now)?.date ?? '';
+  // What stands before the request may tell of another day.
+  const request = fromRequest(text);
+  return { date: dayIn(request) || dayIn(text), time: clockIn(request) || clockIn(text) };
 }
 
 const accountName = (): string => firstText(_ddState.record ?? {}, 'companyName', 'name');
