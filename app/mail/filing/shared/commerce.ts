@@ -10,7 +10,7 @@ type Mail = Pick<AnyMail, 'subject' | 'body' | 'bodyText' | 'plainAll' | 'html' 
 export const _CM_ORDER_RE: RegExp =
   /\b(?:your (?:[\w'’]+ ){0,3}(?:order|package|parcel|shipment|purchase)|order(?:ed| confirm\w*| received| placed| update| number| no| status)|shipped|shipping confirmation|out for delivery|delivered|on (?:its|the) way|arriving)\b|\border ?[#:]/i;
 export const _CM_BILL_RE: RegExp =
-  /\b(?:your (?:[\w'’]+ ){0,3}(?:bill|statement)|(?:bill|invoice|statement) is (?:ready|available)|(?:amount|balance|payment|past) (?:is )?due)\b/i;
+  /\b(?:your (?:[\w'’]+ ){0,3}(?:bill|statement)|(?:bill|invoice|statement) is (?:ready|available)|(?:amount|balance|payment|past)(?: of \$[\d,.]+)? (?:is )?due)\b/i;
 export const _RCPT_RE: RegExp =
   /(?<!\b(?:read|return|confirm|acknowledge|of) )\breceipt\b(?! of (?!(?:your )?payment))|\b(?:order|purchase) confirm|\bthanks?(?: you)? for your (?:order|purchase)\b/i;
 export const _CM_PAID_RE: RegExp =

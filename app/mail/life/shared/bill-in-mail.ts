@@ -15,7 +15,17 @@ const dueDay = new RegExp(
   'i',
 );
 const dueSoon = /\bdue (?:(today|tomorrow)|in (\d{1,2}) days?)\b/i;
-const amounts = [/amount due/, /total due/, /balance due/, /payment due/, /new balance/, /amount/, /total/];
+/** A card's least payment stands beside what is owed. */
+const amounts = [
+  /(?<!minimum )amount due/,
+  /total due/,
+  /balance due/,
+  /(?<!minimum )payment due/,
+  /(?:new|statement) balance/,
+  /payment of/,
+  /amount|minimum payment/,
+  /total/,
+];
 
 /** The day by which a mail asks to be paid; empty when it names none. */
 function dueIn(text: string, date: string | undefined): string {
