@@ -57,9 +57,12 @@ function nameOn(line: string): string {
   return isName && !menuWord.test(name) ? name : '';
 }
 
+/** The page says a name twice, and under it how the person is spoken of. */
+const pronouns = /^\(?(?:she|he|they|ze|xe)\s?\/\s?\p{L}+(?:\s?\/\s?\p{L}+)?\)?(?:\s*[·•].*)?$/iu;
+
 function readPage(lines: string[]): Pick<CapturedProfile, 'name' | 'headline'> {
   const at = lines.slice(0, 10).findIndex((line) => nameOn(line));
-  const below = lines[at + 1] ?? '';
+  const below = lines.slice(at + 1).find((line) => !pronouns.test(line) && nameOn(line) !== nameOn(lines[at] ?? '')) ?? '';
   if (at < 0) return { name: '', headline: '' };
   const headline = below.length > 160 || noHeadline.test(below) ? '' : below.replace(new RegExp(String.raw`[·•]\s?${degree}.*$`, 'i'), '');
   return { name: nameOn(lines[at]!), headline: headline.trim() };

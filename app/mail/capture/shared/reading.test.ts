@@ -72,6 +72,8 @@ test('a profile is known by its address or by its pasted page', () => {
   });
   const page = 'Skip to main\nDana Whitfield, MBA · 2nd\nHead of Purchasing at Harlow · 2nd degree\nContact info\n500+ connections\nAbout';
   expect(_captureLinkedIn(page)).toMatchObject({ name: 'Dana Whitfield', headline: 'Head of Purchasing at Harlow', pasted: true });
+  const twice = 'Dana Whitfield\nDana Whitfield\nShe/Her · 2nd\nHead of Purchasing at Harlow\nContact info\n500+ connections\nAbout';
+  expect(_captureLinkedIn(twice)).toMatchObject({ name: 'Dana Whitfield', headline: 'Head of Purchasing at Harlow' });
   const lead = _captureLinkedIn('See linkedin.com/sales/lead/ACwAAB,NAME_SEARCH,x1?_ntb=2');
   expect(lead).toMatchObject({ profileUrl: 'https://www.linkedin.com/sales/lead/ACwAAB', nameGuess: '' });
   expect(_captureLinkedIn('https://notlinkedin.com/in/dana-whitfield')).toBeNull();

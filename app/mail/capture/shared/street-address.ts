@@ -13,7 +13,7 @@ export interface StreetAddress {
 
 const numbered = /(?<![\d$#.,-])\d{1,6}[A-Za-z]?\s+(?=[\p{L}\d])[\p{L}\d .'’-]{2,60}/u;
 /** "FL 34102" is Florida, and no floor. */
-const unitForm = /[,\s]+(?:#\s*|(?:apt|apartment|unit|suite|ste|floor|fl(?=\.?\s*\d{1,3}(?!\d))|room|rm)\.?\s*#?\s*)([\w-]{1,8})\b/i;
+const unitForm = /[,\s]+(?:#\s*|(?:apt|apartment|unit|suite|ste|floor|fl(?=\.?\s*\d{1,3}(?!\d))|room|rm)(?![a-z])\.?\s*#?\s*)([\w-]{1,8})\b/i;
 const words =
   'street|st|avenue|ave|road|rd|drive|dr|lane|ln|boulevard|blvd|court|ct|circle|cir|way|place|pl|terrace|ter|parkway|pkwy|highway|hwy|square|sq|trail|trl|loop|alley|pier|plaza|row|run|pike|broadway';
 /** Names of streets are often made of such words too, as in Pier Street. */
@@ -24,6 +24,10 @@ const tail =
   /^\.?(?:\s+(?:[NS]\.?[EW]\.?|[NSEW]\.?|\d{1,4}|(?:north|south)(?:east|west)?(?=$)|(?:east|west)(?=$))(?![\w-])|\s+of\s+(?:the\s+)?[\p{L}]+(?=$))/iu;
 /** They stand in sentences, and in no street's name. */
 const ofSentence = /\s(?:on|in|at|to|from|by|is|are|minutes?|hours?|days?|miles?)\s/;
+
+const country = /,?\s+(?:united states(?: of america)?|u\.?s\.?a\.?|us)$/i;
+/** In "St. Marks Place" it is a saint. */
+const saint = /^st\.?\s+(?=\p{L}{3})/iu;
 
 /** Whether a text may name a building; nothing is looked up for it. */
 export function _placeLooksAddr(text: string): boolean {
@@ -37,6 +41,7 @@ export function readAddress(text: string): StreetAddress | null {
     .replace(/\s*\n\s*/g, ', ')
     .replace(/\s+/g, ' ')
     .replace(/[\s.,;]+$/, '')
+    .replace(country, '')
     .slice(0, 400);
   const found = numbered.exec(line);
   if (!found) return null;
@@ -48,7 +53,10 @@ export function readAddress(text: string): StreetAddress | null {
     .map((part) => part.trim())
     .filter(Boolean);
   const name = first.replace(/^\S+\s+/, '');
-  const word = streetWord.exec(name);
+  const before = saint.exec(name)?.[0].length ?? 0;
+  const later = before ? streetWord.exec(name.slice(before)) : null;
+  if (later) later.index += before;
+  const word = later ?? streetWord.exec(name);
   const named = word && !ofSentence.test(` ${name.slice(0, word.index)}`) ? word : null;
   // Without a comma, what follows the street's own word is the town.
   const wordEnd = named ? first.length - name.length + named.index + named[0].length : first.length;

@@ -198,6 +198,11 @@ test('the proposed subject of a meeting names whichever account is chosen, also 
   expect(document.getElementById('zvMeetTypeHint')?.textContent).toBe('on Tarn Ice');
 });
 
+test('a mail that was copied whole is offered as a note', async () => {
+  on._zvSelCapShow({ text: 'From: Ann Lee <ann@harlow.example>\nTo: me@quill.example\nSubject: RE: Pricing\n\nHow much is it?' });
+  await expect.poll(() => on._zvSelCapDest).toBe('note');
+});
+
 test('follow-ups run on the accounts of a list only when ticked, and never on none', async () => {
   served.answers['/api/capture/suggest'] = { ok: true, fields: [], people: [], dealFields: [], list: { rows: 2, people: false } };
   served.answers['/api/lists'] = { ok: true, lists: [{ id: 'l', name: '' }], views: [] };

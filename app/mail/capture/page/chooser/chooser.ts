@@ -15,6 +15,7 @@ import {
   type FieldRow,
   type PendingCapture,
 } from '../../shared/selection.ts';
+import { _captureEmail } from '../../shared/pasted-text.ts';
 import * as state from './state.ts';
 import { _zvSelCapDestPanels, _zvSelCapSuggPaint } from './panels.ts';
 
@@ -164,6 +165,8 @@ export function _zvSelCapShapePaint({ list, linkedin, person, people, meeting }:
   const found = shapes.filter(([, , isThere]) => isThere);
   for (const [at, [key, label]] of found.entries()) _zvSelCapAddDest(key, label, at === 0 && !meeting);
   if (meeting) choose('meeting');
+  // Who only wrote a mail has met nobody: it is kept as it stands.
+  else if (_captureEmail(state.shown?.text ?? '')) choose('note');
   _zvSelCapDestPanels();
 }
 

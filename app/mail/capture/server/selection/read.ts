@@ -80,13 +80,17 @@ async function personOf(
   return found ? { id: found.id, name: displayName('contact', found), same: false } : undefined;
 }
 
+const ofMeetings = /\b(?:meeting|invit(?:e|ation)|agenda|transcript|attendees|minutes)\b/i;
+const header = /^[ \t]*(?:from|to|cc|bcc|sent|date|subject):/i;
+
+/** A pasted mail tells of a meeting where its subject or a day in it does; the day of its own header is none. */
 function _captureInvite(text: string): routes.CaptureSuggestion['meeting'] {
   const mail = _captureEmail(text);
-  const lines = text.slice(0, 4000).split('\n');
-  const when = /\b(?:when|meeting|invite|agenda|transcript|attendees|minutes)\b/i.test(text.slice(0, 4000))
-    ? lines.map(parseWhen).find(Boolean)
-    : undefined;
-  if (!mail && !when) return undefined;
+  const all = text.slice(0, 4000).split('\n');
+  const lines = mail ? all.filter((line) => !header.test(line)) : all;
+  const isMeant = /\bwhen\b/i.test(lines.join('\n')) || ofMeetings.test(all.join('\n'));
+  const when = isMeant ? lines.map(parseWhen).find(Boolean) : undefined;
+  if (!when && !ofMeetings.test(mail?.subject ?? '')) return undefined;
   const day = localDay(new Date(when?.start ?? (Date.parse(mail?.date ?? '') || Date.now())));
   return {
     subject:

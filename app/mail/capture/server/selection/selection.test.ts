@@ -60,6 +60,15 @@ test('a text tells its account and people, or the company that is none yet', asy
   expect(await app.api(routes.readCapture, { text: 'short' })).toMatchObject({ skipped: true });
 });
 
+test('a mail that was copied whole is a meeting only where it tells of one', async () => {
+  const head = 'From: Ann Lee <ann@harlow.example>\nSent: Monday, December 28, 2026 9:12 AM\nTo: Me <me@quill.example>\n';
+  const meetingIn = async (text: string): Promise<unknown> => granted(await app.api(routes.suggestCapture, { text: head + text })).meeting;
+  expect(await meetingIn('Subject: RE: Pricing\n\nThanks for the meeting. Could you send the quote?')).toBeUndefined();
+  const invitation = 'Subject: Demo\nWhen: Friday, January 8, 2027 10:00 AM-11:00 AM\nWhere: Teams';
+  expect(await meetingIn(invitation)).toEqual({ subject: 'Demo', day: '2027-01-08' });
+  expect(await meetingIn('Subject: Meeting notes\n\nWe agreed on two freezers.')).toEqual({ subject: 'Meeting notes', day: '2026-12-28' });
+});
+
 test('a pasted list is matched, and its accounts are put on a list, given a field and reported', async () => {
   const text = 'Company,Website\nHarlow Foods,harlow.example\nMarsvik,marsvik.example';
   const sent = { text, source: 'Fair', onlyKnown: true, createCompanies: true };
