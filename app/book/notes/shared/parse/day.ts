@@ -105,7 +105,8 @@ const forms: [pattern: string, read: Read][] = [
     ({ period = '' }, now) => endOf(period.toLowerCase(), now),
   ],
 ];
-const fullMonth = '(?:jan(?:uary)?|feb(?:ruary)?|mar(?:ch)?|apr(?:il)?|may|june?|july?|aug(?:ust)?|sept?(?:ember)?|oct(?:ober)?|nov(?:ember)?|dec(?:ember)?)';
+const fullMonth =
+  '(?:jan(?:uary)?|feb(?:ruary)?|mar(?:ch)?|apr(?:il)?|may|june?|july?|aug(?:ust)?|sept?(?:ember)?|oct(?:ober)?|nov(?:ember)?|dec(?:ember)?)';
 const writtenDay = String.raw`(?:the )?\d\d?(?:st|nd|rd|th)?(?: of)? ${fullMonth}\b|${fullMonth}\.? \d|\d\d?/\d\d?\b|\d{4}-\d\d-\d|the \d\d?(?:st|nd|rd|th)\b`;
 /** A weekday with its date, as in "Friday, January 8": the date says which Friday. */
 const besideDate = new RegExp(String.raw`(?<![\p{L}\d])${dayName}\.?,? \(?(?=${writtenDay})`, 'giu');

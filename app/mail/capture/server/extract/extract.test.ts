@@ -73,6 +73,17 @@ const cases: [what: string, text: string, found: Partial<Captured>][] = [
     },
   ],
   [
+    'a table that an AI wrote',
+    'Here are two buyers:\n\n| Name | Email | Company |\n|:-----|-------|---------|\n| **Ann Lee** | [ann@harlow.example](mailto:ann@harlow.example) | Harlow Foods |\n| Ben Orr | ben@gmail.com | Orr Ltd |\n\nShall I look for more?',
+    {
+      contacts: [
+        { name: 'Ann Lee', company: 'Harlow Foods', email: 'ann@harlow.example' },
+        { name: 'Ben Orr', company: 'Orr Ltd', email: 'ben@gmail.com' },
+      ],
+      notes: [],
+    },
+  ],
+  [
     'an address card',
     'Tolland Ice Works Inc.\n12 Main Street, Rockland, ME 04841',
     {

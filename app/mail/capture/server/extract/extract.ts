@@ -74,9 +74,33 @@ function factsIn(text: string): Partial<CapturedCompany> {
   return Object.fromEntries(facts.map(({ field, value }) => [short[field as keyof typeof short] ?? field, value]));
 }
 
+const dashes = /^\s*\|?\s*:?-{2,}:?\s*(?:\|\s*:?-{2,}:?\s*)+\|?\s*$/;
+
+/** A table as AI models write it: strokes between the cells, dashes below the headings, and often a sentence before. */
+function strokedTable(lines: readonly string[]): { headers: string[]; rows: string[][] } | undefined {
+  const at = lines.findIndex((line) => dashes.test(line));
+  const below = lines.slice(at + 1);
+  const end = below.findIndex((line) => !line.includes('|'));
+  const filled = end < 0 ? below : below.slice(0, end);
+  if (at < 1 || lines.filter((line) => line.trim()).length > 2 * (filled.length + 2)) return undefined;
+  const cells = (line: string): string[] =>
+    line
+      .replace(/^\s*\||\|\s*$/g, '')
+      .split('|')
+      .map((cell) =>
+        cell
+          .replace(/\*\*|`/g, '')
+          .replace(/\[([^\]]*)\]\([^)]*\)/g, '$1')
+          .trim(),
+      );
+  return { headers: cells(lines[at - 1]!), rows: filled.map(cells) };
+}
+
 /** The table of people or companies that a text is, copied from a sheet or a page; null for any other text. */
 export function tableIn(text: string): ListShape | null {
   const lines = withoutEnds(text).split(/\r?\n/);
+  const stroked = strokedTable(lines);
+  if (stroked) return _listShape(stroked);
   const isTable = /[\t,;]/.test(lines[0]!);
   // In a single column, a comma is part of the name.
   const [headers = [], ...rows] = isTable ? [] : lines.map((line) => [line.trim()]);

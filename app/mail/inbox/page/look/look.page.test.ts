@@ -133,6 +133,8 @@ test.each([
   ['Sign in at www.mybank.co.uk', 'https://evil.co.uk/mybank.co.uk', 'mybank.co.uk'],
   ['help.mybank.co.uk', 'https://www.mybank.co.uk/', ''],
   ['Press here', 'https://evil.example', ''],
+  ['Offer 2.10.pdf', 'https://marsvik.sharepoint.com/x', ''],
+  ['Invoice.pdf at mybank.com', 'https://evil.example', 'mybank.com'],
 ])('a link that says “%s” and leads to %s names another site: %s', async (words, address, site) => {
   expect(await on._zvLinkGuard.mismatch(words, address)).toBe(site);
 });

@@ -9,9 +9,15 @@ function host(address: string): string {
   return URL.canParse(address) ? domOf(new URL(address).hostname) : '';
 }
 
+/** "Offer.pdf" names a file, and no site. */
+const fileName = /\.(?:pdf|docx?|xlsx?|pptx?|csv|txt|rtf|ics|eml|html?|png|jpe?g|gif|heic)$/;
+
 /** The site that a link's words name where its address leads to another; else empty. The list of public suffixes is long, so it is read when it is first needed. */
 async function mismatch(words: string, address: string): Promise<string> {
-  const named = /(?:[\p{L}\p{N}-]+\.)+\p{L}{2,}/u.exec(words.toLowerCase())?.[0].replace(/^www\./, '') ?? '';
+  const [site = ''] = (words.toLowerCase().match(/(?:[\p{L}\p{N}-]+\.)+\p{L}{2,}(?![\p{L}\p{N}])/gu) ?? []).filter(
+    (name) => !fileName.test(name),
+  );
+  const named = site.replace(/^www\./, '');
   if (!named || !host(address)) return '';
   const { getDomain } = await import('tldts');
   // What is under a private suffix, such as a hosted page, belongs to whoever rents it.
