@@ -81,4 +81,10 @@ test('an account is reported on from all that people put on file about it', asyn
   expect(asked[0]?.text).toMatch(/Marsvik.*150 words/s);
   expect(await ask('c1')).toMatchObject({ ok: false, error: 'No credit is left.' });
   expect(await ask('gone')).toMatchObject({ ok: false });
+  // A deal of the team may be with a partner.
+  await store.put('partner', { id: 'q1', name: 'Quay Partners' } as never);
+  await store.put('contact', { id: 'p5', partnerId: 'q1', firstName: 'Pia', lastName: 'Quay' });
+  await store.put('opportunity', { id: 'd3', partnerId: 'q1', name: 'Resale', stage: 'Proposal' });
+  said.push({ ok: true, text: '<p>Well.</p>' });
+  expect(await ask('q1')).toMatchObject({ ok: true, counts: { contacts: 1, opps: 1 } });
 });

@@ -25,6 +25,7 @@ import { isUnderReview } from '#book/records/shared/under-review.ts';
 import { _doNotContact } from '#outreach/sequences/shared/do-not-contact.ts';
 import type { Company } from '../shared/company.ts';
 import { COMPANY_CORE_FIELDS } from '../shared/core-fields.ts';
+import { type Account, accountWith } from './account.ts';
 
 const most = { contacts: 60, opps: 40, notes: 50, emails: 40 };
 const longest = 600;
@@ -101,9 +102,9 @@ function mailLine(
 }
 
 /** The latest mails that people wrote to one another. A friend on file may also write to the user's private mailbox, which is no work. */
-async function mailLines({ api, store, use }: App, companyId: string): Promise<string[]> {
-  const found = await api(recordMail, { type: 'company', id: companyId });
-  const isOfWork = use(wall)._sideOf(companyId) === 'life' ? () => true : await use(wall).mailOf('work');
+async function mailLines({ api, store, use }: App, { type, id: accountId }: Account): Promise<string[]> {
+  const found = await api(recordMail, { type, id: accountId });
+  const isOfWork = use(wall)._sideOf(accountId) === 'life' ? () => true : await use(wall).mailOf('work');
   const isReadable = ({ id, dir = 'in', isPrivate }: HistoryMail): boolean =>
     !isPrivate || isOfWork(store.get('email', id) ?? store.get('email_send', id) ?? {}, dir);
   const mails = 'emails' in found ? found.emails.filter((mail) => !mail.mailClass && isReadable(mail)).slice(0, most.emails) : [];
@@ -119,13 +120,14 @@ interface Material {
   emails: string[];
 }
 
-async function materialOf(app: App, companyId: string): Promise<Material> {
+async function materialOf(app: App, account: Account): Promise<Material> {
   const { api, store, use } = app;
+  const { type, id } = account;
   const [members, linked, notes, emails] = await Promise.all([
-    use(people).of({ companyId }),
-    api(recordDeals, { type: 'company', id: companyId }),
-    store.findAny('note', { companyId: [companyId], entityId: [companyId] }),
-    mailLines(app, companyId),
+    use(people).of({ companyId: id }),
+    api(recordDeals, { type, id }),
+    store.findAny('note', { companyId: [id], entityId: [id] }),
+    mailLines(app, account),
   ]);
   const deals = linked.ok ? linked.links.map(({ record }) => record as Opportunity) : [];
   // What an AI proposed is not on file until the user says so.
@@ -156,11 +158,11 @@ const sent = { companyId: z.string(), name: z.string(), mode: z.enum(['full', 'c
 
 /** Everything on file about an account, told by the AI in one piece. Each call is a run of it: what was told before is kept by the page. */
 export const answerCompanyReport: Answered = answer(companyReport, sent, async ({ companyId, name, mode }, app) => {
-  const company = app.store.get('company', companyId);
-  if (!company) return refuse(404, 'This company is not on file any more.');
-  const { contacts, opps, meetings, notes, emails } = await materialOf(app, companyId);
+  const account = accountWith(app.store, companyId);
+  if (!account) return refuse(404, 'This company is not on file any more.');
+  const { contacts, opps, meetings, notes, emails } = await materialOf(app, account);
   const sections = [
-    ['The account', factLines(company)],
+    ['The account', factLines(account.record)],
     ['People', contacts],
     ['Deals', opps],
     ['Meetings, the newest first', meetings],
@@ -171,9 +173,9 @@ export const answerCompanyReport: Answered = answer(companyReport, sent, async (
   const said = await app.use(assistant).answer({
     task: 'analyze',
     kind: 'brief',
-    entityType: 'company',
-    entityId: company.id,
-    text: task(name || displayName('company', company), mode),
+    entityType: account.type,
+    entityId: account.id,
+    text: task(name || account.name, mode),
     history: [],
     context,
     maxTokens: 4000,
