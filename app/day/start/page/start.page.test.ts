@@ -80,6 +80,16 @@ test('a walkthrough takes what it understands; the rest goes on as a request, an
   expect(find('.zvh')).not.toBeNull();
 });
 
+test('an account that is asked for by its name may be a partner', async () => {
+  const quay = { id: 'q1', entityType: 'partner', entityLabel: 'Partner', name: 'Quay Partners', label: 'Quay Partners', sub: '' };
+  answers['/api/start/ask'] = { ok: true, view: 'search', term: 'Quay Partners', type: 'company' };
+  answers['/api/entity-search'] = () => ({ ok: true, results: asked.at(-1)?.query.get('type') === 'partner' ? [quay] : [] });
+  const opened = vi.spyOn(on, '_openEntityPage').mockResolvedValue();
+  await send('open account Quay Partners');
+  expect(opened).toHaveBeenCalledExactlyOnceWith('partner', 'q1');
+  opened.mockRestore();
+});
+
 test('steps that were left for another page stand there again on the classic dashboard too, until the user ends them', async () => {
   on._zvsStartOff();
   const state = { view: 'wiz', wiz: 'half_walk', step: 2, said: 'half', error: '' } as const;

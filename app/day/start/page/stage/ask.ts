@@ -45,6 +45,9 @@ async function findNamed({ term, type, update }: Search): Promise<RecordHit[] | 
   const found = answer.results.filter(({ id, otherSide }) => id && !otherSide).slice(0, mostPicks);
   // A stage is that of a deal first, and may be anyone's.
   if (!found.length && type && update) return findNamed({ view: 'search', term });
+  // Whoever asks for an account may mean a partner.
+  const partners = !found.length && type === 'company' && (await findNamed({ view: 'search', term, type: 'partner' }));
+  if (partners && partners.length) return partners;
   const near = answer.results.length > 0 ? undefined : await ask(startFuzzy, { q: term, type, mode: on._zvUiMode() });
   if (!near?.ok) return found;
   return near.rows.map(({ type: entityType, id, name, sub }) => {
