@@ -134,7 +134,12 @@ test('the page of Sales Rooms follows those that come and go while it is open', 
     ['Spring', 'true'],
     ['Autumn', 'false'],
   ]);
+  await on._wrSettingsOpen();
   expect(await follows(autumn)).toEqual([['Autumn', 'true']]);
+  // What was being set for the one that went is not set for the other.
+  await on._wrGoalsSave(document.createElement('button'));
+  expect(sent('/api/team-room/settings')).toMatchObject([{ roomId: 'Spring' }]);
+  document.querySelector<HTMLDialogElement>('dialog[open]')?.close();
 });
 
 test('a Sales Room’s goals, quotas and rewards are worked out from the latest cards', async () => {

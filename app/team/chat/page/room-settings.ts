@@ -42,7 +42,7 @@ export function _wrSettingsOpen(): void {
   });
   const box = document.getElementById('wrSetRewards') as HTMLTextAreaElement;
   box.defaultValue = rewards.map(({ threshold, reward }) => `${threshold} ${reward}`).join('\n');
-  shown = formOf(quotas(), rewards);
+  [roomId, shown] = [room.id, formOf(quotas(), rewards)];
   keepsTyped(dialog);
 }
 
@@ -85,10 +85,11 @@ const formOf = (set: Quotas | undefined, rewards: Reward[]): RoomSettings & { go
   rewards,
   goals: goalsIn(document.querySelectorAll<HTMLInputElement>('.wrGoalInp')),
 });
+/** The room whose settings stand open, and what they said: the page may show another room by now. */
+let roomId = '';
 let shown: ReturnType<typeof formOf> | undefined;
 
 export async function _wrGoalsSave(pressed: HTMLButtonElement): Promise<void> {
-  const roomId = on._wrPageActive;
   const [rewards, set] = [rewardsIn((document.getElementById('wrSetRewards') as HTMLTextAreaElement).value), quotas()];
   const refuse = (title: string): void => void on.showToast({ kind: 'error', title });
   if (!rewards) return refuse('Begin each reward with its points, such as “500 Lunch on the team”');

@@ -200,6 +200,12 @@ test('news of a colleague leave the activity as it stands while it is read again
   on._tdOpenTab('reps');
 });
 
+test('the team opens where somebody can be added, and not on the button that takes the first one off', async () => {
+  served.answers['/api/teamsync/roster'] = { ok: true, members: [{ id: 'm1', name: 'Ann', email: 'ann@quill.example' }], suggested: [] };
+  await on._tdRosterOpen();
+  expect(document.activeElement?.id).toBe('tdRosterEmail');
+});
+
 test('a rep whose last open deal was closed can still be exchanged for all', async () => {
   const summary = { deals: 0, amount: 0, weighted: 0, blank: 0 };
   served.answers['/api/teamsync/qbr'] = { ok: true, rows: [], summary, reps: ['Ann'] };

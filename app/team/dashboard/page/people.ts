@@ -59,7 +59,7 @@ function drawRoster({ members, suggested }: Roster): void {
     body: html`<p class="muted">The dashboard counts these people. Until somebody is here, it counts everyone in your organization.</p>
       ${members.length ? members.map(memberRow) : empty({ text: 'Nobody yet.' })}
       ${suggested.length > 0 && html`${sectionHead({ title: 'They may belong here', count: suggested.length })}${suggested.slice(0, 12).map(suggestedRow)}`}
-      ${sectionHead({ title: 'Somebody else' })}<div data-enter>${field({ label: 'Email', type: 'email', more: { id: 'tdRosterEmail' } })}${field({ label: 'Name', more: { id: 'tdRosterName' } })}${field({ label: 'Also called', more: { id: 'tdRosterAlias', placeholder: 'Another spelling, as deals name their owner' } })}
+      ${sectionHead({ title: 'Somebody else' })}<div data-enter>${field({ label: 'Email', type: 'email', more: { id: 'tdRosterEmail', autofocus: true } })}${field({ label: 'Name', more: { id: 'tdRosterName' } })}${field({ label: 'Also called', more: { id: 'tdRosterAlias', placeholder: 'Another spelling, as deals name their owner' } })}
       <div class="acts">${button({ label: 'Add', kind: 'line', press: call('_tdRosterAddTyped') })}</div></div><p id="tdRosterMsg" class="late" role="alert"></p>`,
     actions: button({ label: 'Done', kind: 'primary', press: call('_dialogClose', element) }),
   });
