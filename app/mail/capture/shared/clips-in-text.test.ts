@@ -42,6 +42,8 @@ test.each([
   ['350 Fifth Avenue, New York, NY 10118, United States', ['350 Fifth Avenue', '', 'New York', 'NY', '10118']],
   ['12 Main St, Sterling, VA 20164, USA', ['12 Main St', '', 'Sterling', 'VA', '20164']],
   ['8 St. Marks Place, Apt3, New York, NY', ['8 St. Marks Place', '3', 'New York', 'NY', '']],
+  ['500 Central Ave St Petersburg, FL 33701', ['500 Central Ave', '', 'St Petersburg', 'FL', '33701']],
+  ['1600 Pennsylvania Ave NW, Washington, D.C. 20500', ['1600 Pennsylvania Ave NW', '', 'Washington', 'DC', '20500']],
   ['I have 3 questions on the way to you', null],
   ['We sold 40 loggers last week', null],
   ['Invoice 4410 is due', null],

@@ -17,8 +17,11 @@ const unitForm =
   /[,\s]+(?:#\s*|(?:apt|apartment|unit|suite|ste|floor|fl(?=\.?\s*\d{1,3}(?!\d))|room|rm)(?![a-z])\.?\s*#?\s*)([\w-]{1,8})\b/i;
 const words =
   'street|st|avenue|ave|road|rd|drive|dr|lane|ln|boulevard|blvd|court|ct|circle|cir|way|place|pl|terrace|ter|parkway|pkwy|highway|hwy|square|sq|trail|trl|loop|alley|pier|plaza|row|run|pike|broadway';
+/** "500 Central Ave St Petersburg" ends with a town. */
+const saintTown =
+  '(?<=\\b(?:street|st|avenue|ave|road|rd|drive|dr|lane|ln|boulevard|blvd|ct|circle|cir|way|terrace|ter|pkwy|hwy|trl) )st\\b';
 /** Names of streets are often made of such words too, as in Pier Street. */
-const streetWord = new RegExp(`\\b(?:${words})(?:\\s+(?:${words}))*\\b`, 'i');
+const streetWord = new RegExp(`\\b(?:${words})(?:\\s+(?!${saintTown})(?:${words}))*\\b`, 'i');
 
 /** What belongs to the street behind its own word: "14th Street NW", "County Road 14", "Avenue of the Americas". */
 const tail =
@@ -64,7 +67,9 @@ export function readAddress(text: string): StreetAddress | null {
   const end = wordEnd + (tail.exec(first.slice(wordEnd))?.[0].length ?? 0);
   const street = first.slice(0, end).replace(/[\s.]+$/, '');
   const parts = [first.slice(end).replace(/^[\s.]+/, ''), ...others].filter(Boolean);
-  const place = /^(.*?)[\s,]*\b([A-Za-z]{2}|[A-Z][a-z]+(?: [A-Z][a-z]+)?)?\s*(\d{5}(?:-\d{4})?)?$/.exec(parts.slice(0, 3).join(', '));
+  const place = /^(.*?)[\s,]*\b([A-Za-z]\.?[A-Za-z]|[A-Z][a-z]+(?: [A-Z][a-z]+)?)?[\s.,]*(\d{5}(?:-\d{4})?)?$/.exec(
+    parts.slice(0, 3).join(', '),
+  );
   const state = stateCode(place?.[2] ?? '') ?? '';
   const town = (state ? place?.[1] : [place?.[1], place?.[2]].filter(Boolean).join(' ')) ?? '';
   const city = town.split(',')[0]?.trim() ?? '';

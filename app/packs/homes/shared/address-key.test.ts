@@ -32,3 +32,14 @@ test('a pasted address comes apart at its commas, a unit staying with the street
     { street: 'Elm Hall, East', ...none },
   ]);
 });
+
+test('an address as it stands on an envelope, or as maps copy it, has its town as well', () => {
+  const written = [
+    '1 Elm St Cedar Bend, OR 97103',
+    '1 Elm St Cedar Bend, OR 97103 United States',
+    '1 Elm St, Cedar Bend OR 97103',
+    '1 Elm St, Cedar Bend, Oregon 97103-1234',
+  ];
+  for (const one of written) expect(partsOf(one), one).toEqual({ street: '1 Elm St', city: 'Cedar Bend', state: 'OR', zip: '97103' });
+  expect(partsOf('12 Salem CT')).toMatchObject({ street: '12 Salem CT', city: '' });
+});

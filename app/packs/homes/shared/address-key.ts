@@ -1,6 +1,7 @@
 // One home written in several ways has one key.
 import { _addrKey } from '#book/records/shared/address-key.ts';
 import { US_STATES } from '#insight/maps/shared/us-states.ts';
+import { readAddress } from '#mail/capture/shared/street-address.ts';
 
 const words = (list: string): ReadonlySet<string> => new Set(list.split(' '));
 const SITE_UNIT = words('apt apartment unit ste suite no number spc space');
@@ -69,12 +70,21 @@ export function mayBeSameTown(one: Town, other: Town): boolean {
   return !one.zip || !other.zip || one.zip.slice(0, 5) === other.zip.slice(0, 5);
 }
 
-/** An address as people paste it, "12 Main St, Apt 4, Astoria, OR 97103", in its parts; what has no comma is a street. */
+/** An address as people paste it, "12 Main St, Apt 4, Astoria, OR 97103", in its parts; what has no comma and no state is a street. */
 export function partsOf(pasted: string): Town & { street: string; state: string } {
   const [street = '', ...rest] = /^\s*\d/.test(pasted) ? pasted.split(',').map((part) => part.trim()) : [pasted.trim()];
   const isUnit = /^#|^\d/.test(rest[0] ?? '') || SITE_UNIT.has(_siteNorm(rest[0] ?? '').split(' ')[0]!);
   const unit = isUnit ? rest.shift() : undefined;
   const [city = '', ...region] = rest;
   const [, state = '', zip = ''] = /^([a-z]{2})?\b\s*(\d{5})?/i.exec(region.join(' ')) ?? [];
+  // On an envelope no comma stands before the town: "12 Main St Astoria, OR 97103".
+  const read = /^\s*\d/.test(pasted) && !(city && state) ? readAddress(pasted) : null;
+  if (read?.state)
+    return {
+      street: [read.street, read.unit && `#${read.unit}`].filter(Boolean).join(' '),
+      city: read.city,
+      state: read.state,
+      zip: read.zip.slice(0, 5),
+    };
   return { street: [street, unit].filter(Boolean).join(' '), city, state: state.toUpperCase(), zip };
 }

@@ -55,6 +55,20 @@ test('a report’s text gives what was marked, without what is printed on every 
   ]);
 });
 
+test('a report whose form is not known is not told as one without a finding', () => {
+  const other = [
+    'Roof',
+    'Deficiencies',
+    '2.1.1 Coverings',
+    'Safety hazard: shingles are missing.',
+    'Attic',
+    'NI',
+    'Mold on the sheathing.',
+  ];
+  expect(readReport(other.join('\n'))).toMatchObject({ sections: 0, items: [] });
+  expect(readReport(['Roof', 'Acceptable', 'Attic', 'NI'].join('\n'))).toMatchObject({ sections: 2, items: [] });
+});
+
 test('an inspection stands on the listing and its property; filed again, it keeps what the second leaves out', async () => {
   const app = await startTestApp(features);
   await app.api(installPack, { id: 'real_estate', sample: true });

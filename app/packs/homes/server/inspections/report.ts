@@ -14,7 +14,7 @@ export interface ReportFacts {
   company: string;
   date: string;
   address: string;
-  /** How many parts of the house were looked at. */
+  /** How many parts of the house were looked at; none where no part was rated in words that are known. */
   sections: number;
   items: Finding[];
 }
@@ -180,12 +180,14 @@ export function readReport(given: string): ReportFacts {
   const norm = _inspNorm(given);
   const found = (pattern: RegExp): string => pattern.exec(norm)?.[1]?.replaceAll(/\s+/g, ' ').trim().slice(0, 120) ?? '';
   const lines = _inspStrip(norm.split('\n'));
+  // A report on another form names the same parts of a house; that nothing was found in it is not known.
+  const isRated = lines.some((line) => ['ACC', 'MAR', 'DEF'].includes(INSP_RATING_WORD.get(line.trim().toLowerCase()) ?? ''));
   return {
     inspector: found(/^\s*inspector(?: name)? *: *(.+)$/im) || found(/^\s*inspected by *:? *(.+)$/im),
     company: found(/^\s*(?:inspection )?company(?: name)? *: *(.+)$/im),
     date: found(/^\s*(?:inspection date|date of inspection) *: *(.+)$/im) || found(/\b(\d{1,2}\/\d{1,2}\/\d{4})\b/),
     address: found(/^\s*(?:property|inspection) address *: *(.+)$/im),
-    sections: new Set(lines.filter(_inspIsHeading).map((line) => line.trim().toLowerCase())).size,
+    sections: isRated ? new Set(lines.filter(_inspIsHeading).map((line) => line.trim().toLowerCase())).size : 0,
     items: _inspSummaryItems(lines),
   };
 }
