@@ -185,7 +185,7 @@ export function makeCountyOwners(app: App): CountyOwners {
       const kind = _mlrOwnerKind(asCounty);
       const { firstName, lastName } =
         kind === 'person'
-          ? _ctyPerson({ nameOrder }, _mlrStripTags(asCounty.split('/')[0]!))
+          ? _ctyPerson({ nameOrder }, _mlrStripTags(asCounty.split(/[/;]/)[0]!))
           : { firstName: '', lastName: _ctyTitle(_mlrStripTags(asCounty)) };
       const name = `${firstName} ${lastName}`.trim();
       const namesakes = (await app.use(contactIndex)()).byName(name);

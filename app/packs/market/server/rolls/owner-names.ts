@@ -26,8 +26,13 @@ export interface OwnerName {
   asCounty: string;
 }
 
+const ownersIn = (owner: string): string[] => owner.split(/[/;]/);
+/** Surnames of several words, as DE LA CRUZ and VAN DYKE, where a given name follows them. */
+const longSurname =
+  /^(?:DE(?: LA| LOS| LAS| EL)?|DEL|DELLA|DI|DA|DOS|LA|VAN(?: DER?| DEN)?|VON(?: DER)?|SAN|SANTA|ST|MC|MAC|O) \S+(?= \S)/i;
+
 export function _ctyPerson({ nameOrder }: Partial<Pick<County, 'nameOrder'>>, owner: string): OwnerName {
-  const first = oneLine(owner.split('/')[0]);
+  const first = oneLine(ownersIn(owner)[0]);
   const [, surname, given] = /^([^,]*[^,\s])\s*,\s*([^\s,].*)$/.exec(first) ?? [];
   if (surname && given) {
     const [firstName = '', ...middle] = given.split(' ');
@@ -35,10 +40,18 @@ export function _ctyPerson({ nameOrder }: Partial<Pick<County, 'nameOrder'>>, ow
   }
   const words = first.split(' ').filter(Boolean);
   if (!words.length) return { firstName: '', lastName: '', asCounty: owner };
-  const [one = '', two = '', ...rest] = words;
-  return nameOrder === 'last-first' && two
-    ? { firstName: _ctyTitle(two), lastName: _ctyTitle(one), middle: _ctyTitle(rest.join(' ')), asCounty: owner }
-    : { firstName: _ctyTitle(one), lastName: _ctyTitle([two, ...rest].join(' ')), middle: '', asCounty: owner };
+  if (nameOrder === 'last-first' && words.length > 1) {
+    const lastName = longSurname.exec(first)?.[0] ?? words[0]!;
+    // "DOE JR JOHN" is John.
+    const [firstName = '', ...middle] = first
+      .slice(lastName.length)
+      .trim()
+      .replace(/^(JR|SR|I{2,3}|IV)\.? (\S+)/i, '$2 $1')
+      .split(' ');
+    return { firstName: _ctyTitle(firstName), lastName: _ctyTitle(lastName), middle: _ctyTitle(middle.join(' ')), asCounty: owner };
+  }
+  const [firstName = '', ...others] = words;
+  return { firstName: _ctyTitle(firstName), lastName: _ctyTitle(others.join(' ')), middle: '', asCounty: owner };
 }
 
 const CTY_PUBLIC_RE =
@@ -61,12 +74,16 @@ export function _mlrStripTags(name: string): string {
   );
 }
 
+/** "DOE FAMILY TR" is a trust, and "DOE JANE TR" a trustee. */
+const spellTrust = (owner: string): string =>
+  oneLine(owner).replace(/\b((?:FAM(?:ILY)?|LIV(?:ING)?|(?:IR)?REV(?:OC(?:ABLE)?)?)\.?) TR\b\.?/gi, '$1 TRUST');
+
 export function _mlrOwnerKind(owner: string): OwnerKind {
-  const name = oneLine(owner);
+  const name = spellTrust(owner);
   if (!name) return 'unknown';
   if (CTY_PUBLIC_RE.test(name)) return 'public';
   if (/\bTRUST\b/i.test(name) && !/\b(?:LLC|INC|CORP|BANK|N\.?A)\b/i.test(name)) return 'trust';
-  return CTY_ENTITY_RE.test(_mlrStripTags(name.split('/')[0]!)) ? 'company' : 'person';
+  return CTY_ENTITY_RE.test(_mlrStripTags(ownersIn(name)[0]!)) ? 'company' : 'person';
 }
 
 /** A roll is written surname first unless its county says otherwise. */
@@ -74,7 +91,7 @@ const surnameFirst = ({ nameOrder }: Pick<County, 'nameOrder'>): Pick<County, 'n
 
 /** A person as a card names them, with the second owner of the same surname. */
 export function _mlrPersonName(county: Pick<County, 'nameOrder'>, owner: string): string {
-  const [first = '', second = ''] = owner.split('/').map(_mlrStripTags).filter(Boolean);
+  const [first = '', second = ''] = ownersIn(owner).map(_mlrStripTags).filter(Boolean);
   const { firstName, lastName } = _ctyPerson(surnameFirst(county), first);
   if (!firstName && !lastName) return '';
   const [, other = ''] = /^([^\s,]{2,})(?: [^\s,])?$/.exec(second) ?? [];
@@ -90,7 +107,7 @@ export interface Addressee {
 
 export function _mlrAddressee(county: Pick<County, 'nameOrder'>, owner: string, careOf: string): Addressee {
   const kind = _mlrOwnerKind(owner);
-  const plain = _ctyTitle(_mlrStripTags(owner));
+  const plain = _ctyTitle(_mlrStripTags(spellTrust(owner)));
   const inCare = careOf && `c/o ${_ctyTitle(careOf)}`;
   if (kind === 'person') return { kind, name: _mlrPersonName(county, owner) || _ctyTitle(owner), company: inCare };
   if (kind === 'company') return { kind, name: plain, company: inCare };

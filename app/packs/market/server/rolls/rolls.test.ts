@@ -114,6 +114,14 @@ test('names come out of capitals, each the way its county writes them', () => {
     ['DOE FAMILY TRUST', 'ACME HOLDINGS LLC', 'Doe Family Trust', ''],
     ['TIDE HOLDINGS LLC', 'ROE SUE', 'Tide Holdings LLC', 'c/o Roe Sue'],
     ['CITY OF ASTORIA', '', '', ''],
+    ['DE LA CRUZ MARIA E', '', 'Maria De La Cruz', ''],
+    ['VAN DYKE DIRK/ANNA', '', 'Dirk & Anna Van Dyke', ''],
+    ['ST JOHN MARY', '', 'Mary St John', ''],
+    ['LE VAN MINH', '', 'Van Le', ''],
+    ['DOE JR JOHN', '', 'John Doe', ''],
+    ['DOE JOHN; DOE JANE', '', 'John Doe', ''],
+    ['DOE REV LIV TR', '', 'Doe Rev Liv Trust', ''],
+    ['DOE JANE TR', '', 'Jane Doe', ''],
   ];
   for (const [owner, careOf, name, company] of addressed) expect(_mlrAddressee(county, owner, careOf)).toMatchObject({ name, company });
 });
