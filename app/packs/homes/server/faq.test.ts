@@ -25,6 +25,8 @@ test('what the agent writes of a home’s questions lands among what buyers aske
   const rows = [
     { key: 'howoldistheroof', q: 'How old is the roof?', a: 'From 2019.', public: true },
     { q: 'Котельня нова?', a: '' },
+    { q: 'Є 2 ванни?', a: '' },
+    { q: 'Гараж на 2 авто?', a: '' },
     { q: ' ' },
   ];
   expect(await app.api(saveFaq, { id, rows, removed })).toMatchObject({ ok: true });
@@ -32,11 +34,13 @@ test('what the agent writes of a home’s questions lands among what buyers aske
     ['How old is the roof?', 'From 2019.', true, 2],
     ['Any pets?', '', false, 1],
     ['Котельня нова?', '', false, undefined],
+    ['Є 2 ванни?', '', false, undefined],
+    ['Гараж на 2 авто?', '', false, undefined],
   ]);
   // Reworded into one that stands already, it is that one.
   await app.api(saveFaq, { id, rows: [{ key: 'anypets', q: 'How old is the roof', a: 'New.' }], removed: [] });
-  expect(faq()).toHaveLength(2);
+  expect(faq()).toHaveLength(4);
   await app.api(saveFaq, { id, rows: [{ key: 'howoldistheroof', q: ' ', a: 'New.' }], removed: [] });
-  expect(faq()).toHaveLength(1);
+  expect(faq()).toHaveLength(3);
   await app.close();
 });

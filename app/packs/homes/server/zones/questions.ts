@@ -37,9 +37,9 @@ declare module '#zones/hub/shared/zone.ts' {
 }
 const BZ_QTEXT_MAX = 60;
 
-/** A question in another script has a key too. */
+/** A question in another script has a key too, and not only that of the digits in it. */
 export const questionKey = (question: string): string =>
-  _lfqNorm(question) ||
+  (!/[^\p{Script=Latin}\P{L}]/u.test(question) && _lfqNorm(question)) ||
   (/[\p{L}\p{N}]/u.test(question) ? createHash('sha256').update(question.toLowerCase().trim()).digest('hex').slice(0, 20) : '');
 
 /**
