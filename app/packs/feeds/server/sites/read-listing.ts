@@ -1,10 +1,10 @@
 /** One listing's page as a card: from what it tells search engines, else from its words. */
 import { DomUtils, parseDocument } from 'htmlparser2';
-import { capital } from '#core/shared/capital.ts';
 import { text, type Fields } from '#book/records/shared/first-text.ts';
 import { _toNumber } from '#book/records/shared/typed-number.ts';
 import { streetOf } from '#packs/homes/shared/address-key.ts';
 import type { ListingCard } from '../../shared/feeds.ts';
+import { pageFacts } from './page-facts.ts';
 
 type Nodes = ReturnType<typeof parseDocument>['children'];
 const { findAll } = DomUtils;
@@ -15,7 +15,7 @@ const wordsOf = (nodes: Nodes): string =>
     .map((node) =>
       node.type === 'text'
         ? node.data
-        : node.type === 'tag' && !/^(?:noscript|template|nav|footer)$/.test(node.name)
+        : node.type === 'tag' && !/^(?:title|noscript|template|nav|footer|select|datalist)$/.test(node.name)
           ? `\n${wordsOf(node.children)}\n`
           : '',
     )
@@ -47,9 +47,9 @@ const matched = (words: string, ...patterns: RegExp[]): string =>
   patterns.map((pattern) => pattern.exec(words)?.[1]?.trim()).find(Boolean) ?? '';
 
 const inOneLine = /(\d+[\w-]* [^,|–—\n]{3,60}),\s*([A-Za-z][A-Za-z .'’-]{1,40}),?\s+([A-Z]{2})\b(?:\s*,?\s*(\d{5}))?/;
-const badges = [/\b(SOLD|PENDING|UNDER CONTRACT|COMING SOON)\b(?! (?:LISTINGS|PROPERTIES|HOMES))/, /\b(sold) (?:for|on|price|date)\b/i];
-const statusWords =
-  /\b(?:status|listing status)\s*:?\s*(active under contract|active|pending|sold|closed|coming soon|contingent|under contract|off market|withdrawn|expired)\b/i;
+/** A street alone, as a page is often called by it. */
+const streetAlone = /^(\d+[\w-]* (?!(?:[\w.]+ )?(?:beds?|bedrooms?|baths?|homes?|listings?|acres?|sq)\b)[^,|–—\n]{3,60}?)\s*(?:[,|–—]|$)/i;
+const townLine = /^([A-Za-z][A-Za-z .'’-]{1,40}),?\s+([A-Z]{2})\b(?:\s*,?\s*(\d{5}))?/;
 
 function pictures(nodes: Nodes, entries: readonly Fields[], meta: (name: string) => string[], pageUrl: string): string[] {
   const told = entries
@@ -78,6 +78,16 @@ function pictures(nodes: Nodes, entries: readonly Fields[], meta: (name: string)
   return [...found.values()];
 }
 
+/** A street that the page is called by, with the town that stands below it: an office's own address is on each of its pages. */
+function inParts(titles: readonly string[], words: string): string[] | undefined {
+  const street = titles.map((line) => streetAlone.exec(line.trim())?.[1]).find(Boolean);
+  if (!street) return undefined;
+  const lines = words.split('\n');
+  const at = lines.findIndex((line) => line.startsWith(street));
+  const town = at < 0 ? undefined : lines.slice(at + 1, at + 5).flatMap((line) => townLine.exec(line)?.slice(1) ?? []);
+  return ['', street, ...(town ?? [])];
+}
+
 export function readListing(html: string, pageUrl: string): ListingCard {
   const nodes = parseDocument(html).children;
   const entries = structured(nodes);
@@ -86,48 +96,51 @@ export function readListing(html: string, pageUrl: string): ListingCard {
     metas.flatMap(({ attribs }) =>
       (attribs['property'] ?? attribs['name']) === name && attribs['content'] ? [attribs['content'].trim()] : [],
     );
-  const words = wordsOf(nodes)
+  const all = wordsOf(nodes)
     .replaceAll(/[^\S\n]+/g, ' ')
     .replaceAll(/\s*\n\s*/g, '\n');
   const titles = [
     ...meta('og:title'),
-    ...findAll(({ name }) => /^(?:h1|title)$/.test(name), nodes).map((node) => DomUtils.textContent(node)),
+    ...findAll(({ name }) => /^(?:h1|title)$/.test(name), nodes).map((node) =>
+      wordsOf(node.children)
+        .trim()
+        .replaceAll(/\s*\n\s*/g, ', '),
+    ),
   ];
 
   const homes = entries.filter((entry) => !isType(entry, /organization|person|agent|localbusiness/i));
   const place = homes.map(({ address }) => Object(address) as Fields).find((address) => text(address['streetAddress']));
-  const [, street = '', city = '', state = '', zip = ''] = [...titles, words].map((line) => inOneLine.exec(line)).find(Boolean) ?? [];
+  const [, street = '', city = '', state = '', zip = ''] =
+    titles.map((line) => inOneLine.exec(line)).find(Boolean) ?? inParts(titles, all) ?? inOneLine.exec(all) ?? [];
   const town = place
     ? { city: text(place['addressLocality']), state: text(place['addressRegion']), zip: text(place['postalCode']).slice(0, 5) }
     : { city: city.trim(), state, zip: zip.slice(0, 5) };
   const address = place ? streetOf(text(place['streetAddress']), town) : street.trim();
 
+  const { words, ...said } = pageFacts(all, address);
   const offers = homes.flatMap(({ offers: offered }) => [offered].flat().map((one) => Object(one) as Fields));
-  const price =
-    first([...offers, ...homes], 'price', 'lowPrice') || meta('product:price:amount')[0] || matched(words, /\$\s?(\d[\d,]{4,})/);
+  const price = first([...offers, ...homes], 'price', 'lowPrice') || meta('product:price:amount')[0];
   const isGone = offers.some((offer) => /soldout|outofstock|discontinued/i.test(text(offer['availability'])));
   return {
     address,
     ...town,
-    price: _toNumber(price) ?? 0,
-    beds: first(homes, 'numberOfBedrooms') || matched(words, /(\d+)\s*(?:bedrooms?|beds?|bd|br)\b/i, /\b(?:bedrooms?|beds?)\s*:?\s*(\d+)/i),
-    baths:
-      first(homes, 'numberOfBathroomsTotal') ||
-      matched(words, /(\d+(?:\.\d+)?)\s*(?:bathrooms?|baths?|ba)\b/i, /\b(?:bathrooms?|baths?)\s*:?\s*(\d+(?:\.\d+)?)/i),
-    sqft: _toNumber(first(homes, 'floorSize') || matched(words, /(\d[\d,]{2,})\s*(?:sq\.? ?\/?ft|square f(?:ee|oo)t|sf)\b/i)) ?? 0,
+    price: _toNumber(price) || said.price,
+    beds: first(homes, 'numberOfBedrooms') || said.beds,
+    baths: first(homes, 'numberOfBathroomsTotal') || said.baths,
+    sqft: _toNumber(first(homes, 'floorSize')) || said.sqft,
     lotSize: matched(words, /(\d+(?:\.\d+)? acres?)\b/i),
     yearBuilt: first(homes, 'yearBuilt') || matched(words, /\b(?:year built|built in)\s*:?\s*((?:18|19|20)\d\d)\b/i),
     propertyType: matched(
       words,
       /\b(?:property type|type)\s*:?\s*(single[- ]family|condo(?:minium)?|town ?(?:house|home)|multi[- ]family|land|manufactured)/i,
     ),
-    status: capital(matched(words, statusWords, ...badges).toLowerCase() || (isGone ? 'sold' : 'active')),
-    mls: matched(words, /\bMLS\s*(?:®|™|\(r\))?\s*(?:(?:listing )?(?:id|number|no\.?))?\s*[#:]*\s*#?\s*([A-Z]{0,5}-?\d[\w-]{3,18})\b/i),
-    dom: matched(words, /(\d+) days? on (?:the )?market/i, /\bdays on (?:the )?market\s*:?\s*(\d+)/i),
-    listedBy: matched(
-      words,
-      /\b(?:[Ll]isted [Bb]y|[Ll]isting [Aa]gent|[Pp]resented [Bb]y)\s*:?\s*([A-Z][\w.'’-]+(?: [A-Z][\w.'’-]*){1,2})/,
+    status: said.status || (isGone ? 'Sold' : 'Active'),
+    mls: matched(
+      [...titles, words].join('\n'),
+      /\bMLS\s*(?:®|™|\(r\))?\s*(?:(?:listing )?(?:id|number|no\.?))?\s*[#:]*\s*#?\s*([A-Z]{0,5}-?\d[\w-]{3,18})\b/i,
     ),
+    dom: matched(words, /(\d+) days? on (?:the )?market/i, /\bdays on (?:the )?market\s*:?\s*(\d+)/i),
+    listedBy: matched(all, /\b(?:[Ll]isted [Bb]y|[Ll]isting [Aa]gent|[Pp]resented [Bb]y)\s*:?\s*([A-Z][\w.'’-]+(?: [A-Z][\w.'’-]*){1,2})/),
     listedOffice: '',
     url: pageUrl,
     description: first(homes, 'description') || (meta('og:description')[0] ?? meta('description')[0] ?? ''),

@@ -11,6 +11,7 @@ import { findDoubles, mergeDoubles, pullSite, runSource, sitePullStatus, updateS
 import { _sitePullPhotos } from '../photos.ts';
 import { _siteListingLinks } from './links.ts';
 import { sitePulls } from './pull-site.ts';
+import { readListing } from './read-listing.ts';
 
 let app: TestApp;
 let site: AgentSite;
@@ -71,6 +72,37 @@ test('only links to single listings count, whoever built the site', () => {
   const idx = '<a href="/idx/listing/OR2/A-17/9-Elm?a=1&amp;b=2"><a href="/idx/listing/OR2/A-17/photos">';
   expect(slugs(links + idx)).toEqual(['/idx/listing/OR2/A-17/9-Elm OR2 A-17']);
 });
+
+const home = { address: '12 Main St', city: 'Astoria', price: 515_000, beds: '3', baths: '2', sqft: 1640, status: 'Active' };
+const dl = (...facts: string[]): string => facts.map((one, at) => (at % 2 ? `<dd>${one}</dd>` : `<dt>${one}</dt>`)).join('');
+const others = '<h3>Similar Homes</h3><b>SOLD</b><p>$700,000</p><p>5 Beds</p>';
+test.each([
+  [
+    'labels above their numbers',
+    `<h1>12 Main St, Astoria, OR 97103</h1><p>$515,000</p>${dl('Bedrooms', '3', 'Bathrooms', '2', 'Sq Ft', '1,640', 'Year Built', '1924')}`,
+    home,
+  ],
+  [
+    'numbers above their labels',
+    `<h1>12 Main St<br>Astoria, OR 97103</h1><p>$515,000</p>${dl('3', 'Beds', '2', 'Baths', '1,640', 'Square Feet', '1924', 'Year Built')}`,
+    home,
+  ],
+  [
+    'all on one line',
+    '<h1>Craftsman</h1><p>12 Main St, Astoria, OR 97103</p><p>Taxes: $12,100</p><p>Offered at $515K</p><p>Bedrooms: 3 Bathrooms: 2 Sq Ft: 1,640</p>',
+    home,
+  ],
+  [
+    'an office’s address, a menu, a history and other homes around it',
+    `<div>100 Quay St, Seaside, OR 97138</div><a>BUY</a><a>SOLD</a><a>CONTACT</a><h1>12 Main St</h1><h2>Astoria, OR 97103</h2><p>Est. payment</p><p>$13,412/mo</p><p>$515,000</p><p>3 bd</p><p>2 ba</p><p>Lot: 5,227 sqft</p><p>1,640 sqft</p><h3>History</h3><p>2019</p><p>Listed</p><p>Sold for $310,000</p>${others}`,
+    home,
+  ],
+  ['a home that was sold', `<h1>12 Main St, Astoria, OR 97103</h1><b>Sold</b><p>$515,000</p>`, { address: '12 Main St', status: 'Sold' }],
+])('a page is read as people read it: %s', (_, body, wanted) =>
+  expect(
+    readListing(`<html><head><title>Coast Realty</title></head><body>${body}</body></html>`, 'https://coast.example/homes/1'),
+  ).toMatchObject(wanted),
+);
 
 test('a site is read into listings with their photos, again without doubles, and the user’s own price stays', async () => {
   expect(await app.api(pullSite, { url: 'no site' })).toMatchObject({
