@@ -15,6 +15,7 @@ test.each([
 
 test.each([
   ['receipts@shop.io', 'Nordic Hosting, February', true],
+  ['dana@buyer.io', 'Zugesagt: Kühlräume', true],
   ['Shop <billing@shop.io>', 'Your receipt from Shop #2201', true],
   ['orders@shop.io', 'Order confirmation 4711', true],
   ['invoices+eu@shop.io', 'Your March invoice is available', true],

@@ -1,5 +1,6 @@
 import { firstAddress } from '#core/shared/header-addresses.ts';
 import type { AnyMail } from './message.ts';
+import { calendarPrefix } from './reading/languages.ts';
 
 const noReply = 'no-?reply|do-?not-?reply';
 const NOREPLY_FROM = new RegExp(
@@ -19,6 +20,8 @@ export function noAnswerMail({ mailClass, from, addr, fromAddr }: Pick<AnyMail, 
 /** What calendars, mail servers and absent people send by themselves; an invitation's own words are a letter of their own. */
 const NOREPLY_SUBJ =
   /^\s*(?:(?:accepted|declined|tentative|canceled|cancelled|updated invitation|invitation|automatic reply|auto(?:matic)?[ -]?response|autoreply|out of (?:the )?office)\s*(?::|$)|undeliver|delivery (?:status notification|has failed|failure)|mail delivery (?:failed|subsystem)|returned mail)/i;
+
+const foreignAnswer = new RegExp(`^\\s*${calendarPrefix('accepted', 'declined', 'cancelled', 'changed')}`, 'i');
 
 /** People answer at billing@ and orders@ too, so there only a subject that programs write makes a mail a receipt. */
 const RECEIPT_FROM = /^(?:receipts?|billing|invoices?|invoicing|orders?)(?:$|[._+-])/;
@@ -40,6 +43,7 @@ export function nobodyAnswers(mail: Readable): boolean {
   if (
     /^(?:bulk|event|notification)$/i.test(mail.mailClass ?? '') ||
     NOREPLY_SUBJ.test(mail.subject ?? '') ||
+    foreignAnswer.test(mail.subject ?? '') ||
     noAnswerMail(mail) ||
     isReceipt(mail)
   )

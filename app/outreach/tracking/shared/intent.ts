@@ -1,6 +1,7 @@
 /** What a reply means, told from fixed phrases: the same text always gets the same intent. */
 import { _emailHeaderAddrs, everyAddress } from '#core/shared/header-addresses.ts';
 import { _mailHappened, timeOf, wasSent, type AnyMail } from '#mail/mailbox/shared/message.ts';
+import { calendarPrefix } from '#mail/mailbox/shared/reading/languages.ts';
 import { _emailThreadSegments } from '#mail/mailbox/shared/reading/segments.ts';
 import { wantsNoMail } from './opt-out-words.ts';
 import { autoReplySubject } from './replies.ts';
@@ -74,8 +75,7 @@ declare module '#mail/mailbox/shared/message.ts' {
   }
 }
 
-export const calendarAnswer: RegExp =
-  /^\s*(?:accepted|declined|tentative|tentatively accepted|new time proposed|cancell?ed|updated invitation)\s*:/i;
+export const calendarAnswer: RegExp = new RegExp(`^\\s*${calendarPrefix('accepted', 'declined', 'cancelled', 'changed')}`, 'i');
 
 export interface ImportedReply extends Record<
   'id' | 'asksKind' | 'from' | 'fromName' | 'subject' | 'body' | 'date' | 'companyId' | 'messageId' | 'snoozedUntil',

@@ -122,7 +122,10 @@ test('a signature is read, and never the quoted one', () => {
     linkedIn: 'https://www.linkedin.com/in/annholm',
   };
   expect(_sigHarvest(body, html, 'ann@marsvik.example', 'Ann Holm')).toEqual(found);
-  expect(Object.values(_sigHarvest(`Yes.${quote}`, '', 'ann@marsvik.example', 'Ann Holm')).join('')).toBe('');
+  // An assistant signs with a title and a number of their own.
+  const byOthers = ['Yes.', 'Ann Holm will join you.\n\nBest,\nKim Ode\nExecutive Assistant\n503-555-0177'];
+  const ofOthers = byOthers.flatMap((words) => Object.values(_sigHarvest(words + quote, '', 'ann@marsvik.example', 'Ann Holm')));
+  expect(ofOthers.join('')).toBe('');
 });
 
 test('a scanner clicks too soon, in a sweep, or together with a colleague', () => {

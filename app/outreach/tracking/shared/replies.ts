@@ -4,6 +4,7 @@ import { firstAddress } from '#core/shared/header-addresses.ts';
 import { isFreeMail } from '#mail/mailbox/shared/free-mail.ts';
 import type { Email } from '#mail/mailbox/shared/message.ts';
 import { _ebBoundaryAt } from '#mail/mailbox/shared/reading/boundary.ts';
+import { withoutNotice } from '#mail/mailbox/shared/reading/added.ts';
 import { _sigTitleLine, _titleNotTheirs, _zvFooterless, _CAP_SIGNOFF_RE } from '#mail/mailbox/shared/reading/signature.ts';
 import { returnDay } from './return-day.ts';
 
@@ -77,14 +78,28 @@ export type Signature = Record<'linkedIn' | 'phone' | 'title' | 'companyUrl', st
 
 const longestSignature = 15;
 
+const plainLetters = (text: string): string => text.normalize('NFD').replace(/\p{M}/gu, '').toLowerCase();
+
 /** The lines below the sender's name, or below their sign-off. */
 function signatureLines(body: string, name: string): string[] {
-  const lines = ownLines(body).slice(-longestSignature);
-  const named = name ? lines.findLastIndex((line) => line.length < 100 && line.toLowerCase().startsWith(name.toLowerCase())) : -1;
+  const lines = ownLines(withoutNotice(body)).slice(-longestSignature);
+  const key = plainLetters(name);
+  // "Ann Lee will join" is no signature, nor is "Ann Lee's assistant".
+  const isName = (line: string): boolean =>
+    line.length < 100 && plainLetters(line).startsWith(key) && /^\s*(?:$|[^\p{L}\s'’]|\p{Lu}{2,5}(?!\p{L}))/u.test(line.slice(name.length));
+  const named = name ? lines.findLastIndex(isName) : -1;
   if (named >= 0) return [lines[named]!.slice(name.length), ...lines.slice(named + 1)];
   const signed = lines.findLastIndex((line) => _CAP_SIGNOFF_RE.test(line) || /^--$/.test(line));
-  return signed < 0 ? [] : lines.slice(signed + 1);
+  const below = signed < 0 ? [] : lines.slice(signed + 1);
+  // An assistant may have written it, and signed with their own name.
+  const isTheirs = !key || key.split(/\s+/).some((part) => plainLetters(below[0] ?? '').includes(part));
+  return isTheirs ? below : [];
 }
+
+/** Numbers that are no telephone's. */
+const otherNumber = /fax|^f\b|https?:|\b(?:id|pin|vat|ust\S*|iban|hrb|siret|reg\S*|company n\S+|licen[sc]e|lic)\b/i;
+/** A firm's or department's name, and its slogan, hold the words of titles too. */
+const noTitle = /^[^,|]*\b(?:inc|llc|ltd|gmbh|corp|plc|department|dept)\b|^(?:we|our|your|i|the|call|book|meet|visit|ask)\b|:|[.!?]$/i;
 
 export function _sigHarvest(body: string, html: string, email: string, name: string): Signature {
   const pieces = signatureLines(body, name).flatMap((line) => line.replace(/^[\s,]+/, '').split(/\s*[|·•]\s*/));
@@ -94,15 +109,13 @@ export function _sigHarvest(body: string, html: string, email: string, name: str
   const own =
     pieces.join(' ').match(profile)?.[0] ??
     html.match(profile)?.find((link) => names.some((part) => link.toLowerCase().includes(part, 16)));
-  const phones = pieces
-    .filter((piece) => !/\bfax\b|^f\b|https?:/i.test(piece))
-    .flatMap((piece) => piece.match(/\+?\(?\d[\d ().-]{8,20}\d/) ?? []);
+  const phones = pieces.filter((piece) => !otherNumber.test(piece)).flatMap((piece) => piece.match(/\+?\(?\d[\d ().-]{8,20}\d/) ?? []);
   const domain = email.toLowerCase().replace(/^.*@/, '');
   const sites = pieces.flatMap((piece) => piece.match(/(?:https?:\/\/|www\.)[\w.-]+/gi) ?? []).map(domOf);
   return {
     linkedIn: own ? `https://www.${own}` : '',
     phone: phones.find((phone) => /^\d{10,15}$/.test(phone.replace(/\D/g, ''))) ?? '',
-    title: pieces.slice(0, 4).find((piece) => _sigTitleLine(piece) && !/[.!?]$/.test(piece) && !_titleNotTheirs(piece, { name })) ?? '',
+    title: pieces.slice(0, 4).find((piece) => _sigTitleLine(piece) && !noTitle.test(piece) && !_titleNotTheirs(piece, { name })) ?? '',
     companyUrl: !isFreeMail(domain) && sites.includes(domain) ? `https://${domain}` : '',
   };
 }

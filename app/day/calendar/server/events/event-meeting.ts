@@ -6,6 +6,7 @@ import { accountWith } from '#book/companies/server/door.ts';
 import type { Activity } from '#book/notes/shared/activity.ts';
 import { localDay } from '#book/records/shared/calendar-day.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
+import { calendarPrefix } from '#mail/mailbox/shared/reading/languages.ts';
 import { _evStartHM } from '#outreach/sequences/shared/event-times.ts';
 import { ownOnes } from '#team/sync/server/door.ts';
 import { localClock } from '../../shared/activity-days.ts';
@@ -23,7 +24,10 @@ export function startOf(value: unknown): number {
   return Date.parse(/^\d{4}-\d\d-\d\d$/.test(written) ? `${written}T12:00` : written);
 }
 
-const prefix = /^\s*(?:tentatively accepted|accepted|declined|tentative|updated invitation|invitation|cancell?ed|fwd?|re)\s*:\s*/i;
+const prefix = new RegExp(
+  `^\\s*(?:(?:invitation|einladung|fwd?|wg|re|aw)\\s*:|${calendarPrefix('accepted', 'declined', 'cancelled', 'changed')})\\s*`,
+  'i',
+);
 
 /** A title without what answers and forwarded copies put before it. */
 export function cleanName(title: string): string {

@@ -12,6 +12,7 @@ import { _ownMailIdentity } from '#mail/mailbox/shared/own-mail.ts';
 import { isFreeMail } from '#mail/mailbox/shared/free-mail.ts';
 import type { IndexedMail } from '#mail/mailbox/shared/inbox-lists.ts';
 import { timeOf, type AnyMail } from '#mail/mailbox/shared/message.ts';
+import { calendarPrefix } from '#mail/mailbox/shared/reading/languages.ts';
 import { holdsTags } from '#mail/mailbox/shared/signature.ts';
 import { ownWords } from '#outreach/tracking/shared/intent.ts';
 import { windowOf } from '../../shared/log.ts';
@@ -68,7 +69,15 @@ const RESCHED = new RegExp(
     String.raw`\b${wishes} (?:please |possibly |maybe |perhaps |just )?${verbs}(?: back| out)? (?:${theMeeting}\b(?! (?:forward|ahead|along|on)\b)|${toAnotherTime})`,
     String.raw`\b(?<!(?:no|not|n['’]t) (?:need|have|want) to )(?:re-?schedul(?:e|ing)|postpon(?:e|ing))\b`,
     String.raw`\b(?:find|pick|try|suggest|propose|do|look for) (?:an?other|a new|a different|some other) (?:time|day|date|slot)\b`,
-    String.raw`\b(?:can(?:['’]t|not| not| no longer)|won['’]t be able to|(?:am |are |['’]m |['’]re )?(?:not able|unable) to) (?:make (?:it|${theMeeting})|attend|join (?:us|you|${theMeeting}))\b`,
+    String.raw`\b${wishes} cancel (?:today|tomorrow|\w+day)\b`,
+    String.raw`\b(?:can(?:['’]t|not| not| no longer)|won['’]t be able to|(?:i|we) (?:probably )?won['’]t|(?:am |are |['’]m |['’]re )?(?:not able|unable) to) (?:make (?:it|today|tomorrow|\w+day|${theMeeting})|attend|join (?:us|you|${theMeeting}))\b`,
+    String.raw`\b(?:today|tomorrow|\w+day) (?:(?:doesn['’]t|does not|won['’]t) work (?:for me |for us )?any ?more|no longer (?:works|suits))\b`,
+    // In other languages the verb may stand at the end.
+    String.raw`(?:termin|treffen|meeting|gespräch|telefonat|call|besprechung|besuch)\b(?![^.,!?\n]{0,60}\bnicht )[^.,!?\n]{0,60} (?:verschieben|verlegen|absagen|vertagen)\b`,
+    String.raw`\b(?<!pas )(?:reporter|décaler|annuler|déplacer|repousser) (?:notre|le|la|ce|cette|l['’]) ?(?:rendez-vous|rdv|réunion|appel|entretien|visio)`,
+    String.raw`\b(?:aplazar|cambiar|mover|cancelar|posponer|reprogramar) (?:nuestr[oa]|la|el|esta) (?:reunión|llamada|cita|visita)`,
+    String.raw`\b(?:spostare|rimandare|annullare|rinviare) (?:il nostro |la nostra |il |la |l['’])(?:appuntamento|riunione|incontro|chiamata|call)`,
+    String.raw`(?:afspraak|vergadering|gesprek)\b(?![^.,!?\n]{0,40}\bniet )[^.,!?\n]{0,40} (?:verzetten|verplaatsen|afzeggen)\b`,
     String.raw`\bnew time proposed\b`,
   ].join('|'),
   'i',
@@ -76,12 +85,12 @@ const RESCHED = new RegExp(
 
 const replies = String.raw`^\s*(?:(?:re|fwd?|aw|wg|sv)\s*:\s*)*`;
 const CANCEL_SUBJECT = new RegExp(
-  String.raw`${replies}(?:cancel(?:l?ed|l?ing|lation)\b|declined\s*:)|\b(?:meeting|call|demo|appointment|visit|invitation|event)(?: is| was| has been)? cancel(?:l?ed|lation)\b`,
+  String.raw`${replies}(?:cancel(?:l?ed|l?ing|lation)\b|${calendarPrefix('declined', 'cancelled')})|\b(?:meeting|call|demo|appointment|visit|invitation|event)(?: is| was| has been)? cancel(?:l?ed|lation)\b`,
   'i',
 );
 
 /** One who declines leaves the meeting to the other guests. */
-const DECLINED = new RegExp(String.raw`${replies}declined\s*:`, 'i');
+const DECLINED = new RegExp(replies + calendarPrefix('declined'), 'i');
 
 /** A received mail with its words, which are read only when somebody looks. */
 export interface ReceivedMail {

@@ -6,6 +6,7 @@ import { localDay } from '#book/records/shared/calendar-day.ts';
 import { createActivity } from '#day/calendar/shared/activity-routes.ts';
 import { followUp } from '../../shared/after.ts';
 import { correctMeeting, decideMeeting, meetingOnDay, mergeMeetings, noteOnMeeting, sweepMeetings } from '../../shared/log.ts';
+import { rescheduleMail } from './asked-to-move.ts';
 import { _txFileTranscriptNote } from './file-note.ts';
 import { linkRecent } from './link-notes.ts';
 import { matchRecording } from './log.ts';
@@ -61,6 +62,18 @@ test('a meeting that ended was held, unless its own people asked to move it', as
   const stamp = get('moved')?.updatedAt;
   expect(await sweep()).toMatchObject({ held: 0, waiting: 2 });
   expect(get('moved')?.updatedAt).toBe(stamp);
+});
+
+test.each([
+  ['Können wir den Termin auf nächste Woche verschieben?', true],
+  ['Je dois malheureusement annuler notre réunion de demain.', true],
+  ['So sorry, I have to cancel tomorrow.', true],
+  ['Wir müssen die Lieferung verschieben, der Termin am Donnerstag bleibt.', false],
+  ['The parcel won’t make it by Friday, but I will be there.', false],
+])('%j asks to move a meeting: %s', async (words, isAsked) => {
+  const received = { id: 'm', from: 'ann@harlow.example', at: 5, subject: 'Re: Thursday', words: () => words };
+  const people = { addresses: new Set([received.from]), domains: new Set<string>() };
+  expect(Boolean(await rescheduleMail([received], people, 0, 10))).toBe(isAsked);
 });
 
 test('a meeting that its only guest declined waits for the user; one of several leaves it to the others', async () => {

@@ -80,14 +80,28 @@ export const subjectPrefixes: RegExp = new RegExp(`^(?:\\s*(?:${prefixes})(?:\\[
 
 /** Words that end a letter. */
 export const foreignEndings: string = [
-  '(?:(?:mit|viele|beste|liebe|herzliche|schöne|freundliche[mnrs]?) )*(?:grüße|grüßen|grüsse|grüssen|gruß|gruss)(?: aus \\p{L}+)?|mfg',
-  '(?:bien |très )?cordialement|bien à vous|(?:meilleures|sincères) salutations|salutations distinguées',
+  '(?:(?:mit|viele|(?:beste|liebe|herzliche|schöne|sonnige|freundliche)[mnrs]?|danke und|vielen dank und) )*(?:grüße|grüßen|grüsse|grüssen|gruß|gruss)(?: aus \\p{L}+| \\p{L}+)?|mfg|[lv]g',
+  '(?:bien |très )?cordialement|cdlt|bonne (?:journée|soirée|fin de journée)|bien à vous|(?:meilleures|sincères) salutations|salutations distinguées',
   '(?:un )?(?:cordial )?saludos?(?: cordiales)?|atentamente|(?:cordiali|distinti) saluti|un saluto|atenciosamente|(?:com os melhores )?cumprimentos',
   '(?:met )?(?:vriendelijke|hartelijke) groet(?:en)?|(?:med )?(?:vänliga?|venlig|vennlig|bästa) (?:hälsning(?:ar)?|hilsen)|mvh|hilsen',
   '(?:ystävällisin )?terveisin|pozdrawiam(?: serdecznie)?|z poważaniem|s pozdravem|с уважением',
 ].join('|');
 const ways =
-  'von meinem|gesendet (?:mit|von)|envoyé (?:de(?:puis)?|à partir)|enviado (?:desde|do|de)|inviato da|verstuurd vanaf|skickat från|sendt fra';
+  'von meine[mr](?:\\/meiner)?|gesendet (?:mit|von)|envoyé (?:de(?:puis)?|à partir)|enviado (?:desde|do|de)|inviato da|verstuurd vanaf|skickat från|sendt fra';
 const devices =
   'phone|ipad|android|galaxy|samsung|huawei|xiaomi|outlook|yahoo|mail|telefon|téléphone|mobil|móvil|handy|gesendet$|\\bapp\\b';
-export const foreignDevices: string = `(?:${ways}) (?=[^\\n]{0,60}(?:${devices}))[^\\n]*`;
+export const foreignDevices: string = `(?:${ways}) (?=[^\\n]{0,60}(?:${devices}))[^\\n]*|(?:\\p{L}+ )?outlook (?:für|pour|para|per|voor|för) (?:ios|android|mac)[^\\n]*`;
+
+const calendarWords = {
+  accepted: `accepted|tentative|tentatively accepted|zugesagt|mit vorbehalt|accepté|provisoire|aceptad[oa]|provisional|accettat[oa]|geaccepteerd|
+    voorlopig|aceite|accepterat|accepteret|godtatt`,
+  declined: 'declined|abgelehnt|refusé|rechazad[oa]|rifiutat[oa]|geweigerd|afgewezen|recusad[oa]|avböjt|afvist|avslått',
+  cancelled: 'cancell?ed|abgesagt|annulée?|cancelad[oa]|annullat[oa]|geannuleerd|inställt|aflyst|avlyst',
+  changed: `new time proposed|updated invitation|neue (?:uhr)?zeit vorgeschlagen|aktualisierte einladung|nouvelle heure proposée|invitation modifiée|
+    nueva hora propuesta|invitación actualizada`,
+};
+
+/** What calendar programs write before a meeting's name when they answer an invitation, or tell of a change. */
+export function calendarPrefix(...kinds: (keyof typeof calendarWords)[]): string {
+  return `(?:${kinds.map((kind) => calendarWords[kind].replace(/\s*\n\s*/g, '')).join('|')})\\s*:`;
+}

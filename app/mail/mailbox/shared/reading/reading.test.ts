@@ -174,7 +174,19 @@ test.each([
   ['Four gates.\n\nSent from my iPhone\n\nAnd two doors please', 'Four gates.\n\n\nAnd two doors please'],
   ['Monday is fine.\nThanks,\nAnn van Lee | Head of Sales\nHarlow Inc.', 'Monday is fine.'],
   ['> Monday?\nYes.', '> Monday?\nYes.'],
-])('%j says %j', (body, own) => expect(_emailThreadSegments(body)[0]?.text).toBe(own));
+  ['Monday is fine.\n\nAnn Lee\nHead of Sales\nT: +1 503 555 0148', 'Monday is fine.'],
+  ['Their new contact is:\nAnn Lee\n+1 503 555 0148', 'Their new contact is:\nAnn Lee\n+1 503 555 0148'],
+  [
+    'CAUTION: This email originated from outside of the\norganization. Do not click links unless you know the sender.\nMonday is fine.',
+    'Monday is fine.',
+  ],
+  [
+    'Ja.\n\nMit besten Grüßen\n\ni. A. Ann Lee\n\nDiese E-Mail ist vertraulich. Wenn Sie nicht der richtige Adressat sind, löschen Sie sie bitte.',
+    'Ja.',
+  ],
+  ['Hi,\nThis email was sent by mistake. We need four.', 'Hi,\nThis email was sent by mistake. We need four.'],
+  ['Do not click the tiles together yet.', 'Do not click the tiles together yet.'],
+])('%j says %j', (body, own) => expect(_emailThreadSegments(body, 'Ann Lee <ann@harlow.example>')[0]?.text).toBe(own));
 
 test('a letter of thanks alone is no signature, and the list of people below it no letter', () => {
   expect(
@@ -221,6 +233,7 @@ test('no text holds the reader up', () => {
     'Am 5. 9:30 '.repeat(20_000),
     '5 9:30\n'.repeat(30_000),
     'mit '.repeat(50_000),
+    '\nthis mail'.repeat(10_000),
   ]) {
     quoteStart(text);
     _bodyCarriesQuote(text);

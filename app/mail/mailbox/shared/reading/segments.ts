@@ -1,9 +1,11 @@
 import { _ebBoundaryAt, _ebParseHeaderWho, type QuotedSender } from './boundary.ts';
+import { withoutNotice, withoutWarning } from './added.ts';
 import { _ebFirstNonBlank } from './header-block.ts';
 import { _fixMojibake } from './mojibake.ts';
 import { withoutPadding } from './padding.ts';
 import { quotedLines } from './quoted-lines.ts';
-import { _CAP_SIGNOFF_RE, _DEVICE_RE } from './signature.ts';
+import { _ebExtractWho } from './names.ts';
+import { _CAP_SIGNOFF_RE, _DEVICE_RE, _sigTitleLine } from './signature.ts';
 
 /** One message of a thread, as a mail's text holds it. */
 export interface Segment extends QuotedSender {
@@ -16,17 +18,22 @@ const longestSignature = 40;
 /** Ends a letter, or is all of it. */
 const thanks = /^\s*(?:many )?(?:thanks|thank you|thx)\b/i;
 
-/** The text without its sign-off and signature; empty when nothing else is there. */
-export function _ebStripSignature(text: string): string {
+/** The text without its sign-off and signature; empty when nothing else is there. `who` wrote it, and may sign with the name alone. */
+export function _ebStripSignature(text: string, who = ''): string {
   // A telephone names itself in the middle where its owner wrote on below.
-  const lines = text.split('\n').filter((line) => !_DEVICE_RE.test(line));
+  const lines = withoutNotice(text)
+    .split('\n')
+    .filter((line) => !_DEVICE_RE.test(line));
   const first = lines.findIndex((line) => line.trim());
   const isSignOff = (line: string, at: number): boolean =>
     lines.length - at <= longestSignature &&
     _CAP_SIGNOFF_RE.test(line) &&
     isSignature(lines.slice(at + 1), at === first || thanks.test(line));
   const isRule = (line: string, at: number): boolean => line === '-- ' || (line === '--' && isSignature(lines.slice(at + 1), true));
-  const end = lines.findIndex((line, at) => isRule(line, at) || isSignOff(line, at));
+  const name = lettersOf(_ebExtractWho(who));
+  const isName = (line: string, at: number): boolean =>
+    name !== '' && at > first && lettersOf(line.split(/[,|·(]| [-–] /)[0]!) === name && isLetterhead(lines, at);
+  const end = lines.findIndex((line, at) => isRule(line, at) || isSignOff(line, at) || isName(line, at));
   if (end < 0) return lines.join('\n').trim();
   return lines.slice(0, end).join('\n').trim() || (thanks.test(lines[end]!) ? lines[end]!.trim() : '');
 }
@@ -36,6 +43,15 @@ function isSignature(lines: string[], needsName: boolean): boolean {
   const written = lines.map((line) => line.trim()).filter(Boolean);
   if (written.some((line) => line.length > 120 || isSentence(line) || postscript.test(line))) return false;
   return !needsName || !written[0] || signersName.test(written[0].split(/[,|·(]| [-–] /)[0]!.trim());
+}
+
+const lettersOf = (text: string): string => text.toLowerCase().replace(/[^\p{L}]+/gu, '');
+
+/** Whether a signature goes on below a name. "The new contact is:" names somebody to the reader. */
+function isLetterhead(lines: readonly string[], at: number): boolean {
+  const [before, below] = [lines.slice(0, at).findLast((line) => line.trim()) ?? '', lines.slice(at + 1)];
+  const isFurniture = (line: string): boolean => _sigTitleLine(line) || /\S@\S|https?:|www\.|\d[\d ()./-]{6,}\d/.test(line);
+  return below.length < longestSignature && !/:\s*$/.test(before) && below.some(isFurniture) && isSignature(below, false);
 }
 
 const signersName = /^[-–~]*\s*(?:\p{L}+|(?:\p{Lu}[\p{L}'’.-]*\s+(?:\p{Ll}{2,3}\s+){0,2}){0,3}\p{Lu}(?:[\p{L}'’-]*|r?\.))$/u;
@@ -94,8 +110,11 @@ function withoutLastLine(lines: string[]): string[] {
 }
 
 function segmentOf({ sender, passages }: Gathered): Segment {
-  const whole = passages.map((lines) => withoutLastLine(lines).join('\n').trim()).filter(Boolean);
-  const text = whole.map(_ebStripSignature).filter(Boolean).join('\n\n');
+  const whole = passages.map((lines) => withoutWarning(withoutLastLine(lines).join('\n')).trim()).filter(Boolean);
+  const text = whole
+    .map((passage) => _ebStripSignature(passage, sender.who))
+    .filter(Boolean)
+    .join('\n\n');
   return { ...sender, text, ...(text !== whole.join('\n\n') && { cut: true as const }) };
 }
 

@@ -5,7 +5,9 @@ const roles =
   lead|supervisor|coordinator|specialist|analyst|engineer|developer|architect|designer|consultant|advisor|adviser|agent|broker|realtor|
   representative|rep|executive|associate|assistant|administrator|officer|accountant|controller|buyer|planner|strategist|scientist|
   technician|attorney|lawyer|counsel|paralegal|nurse|physician|doctor|professor|teacher|editor|writer|producer|recruiter|trainer|intern|
-  sales|marketing|operations|procurement|purchasing|finance|engineering|product`.replace(/\s*\n\s*/g, '');
+  sales|marketing|operations|procurement|purchasing|finance|engineering|product|leiter|leiterin|geschäftsführer|geschäftsführerin|einkauf|
+  vertrieb|einkäufer|einkäuferin|directeur|directrice|responsable|gérant|gérante|acheteur|acheteuse|directora|gerente|jefe|jefa|direttore|
+  direttrice|responsabile|inkoper|hoofd`.replace(/\s*\n\s*/g, '');
 /** Words that stand in job titles. */
 export const _SIG_TITLE_RE: RegExp = new RegExp(`\\b(?:${roles})\\b`, 'i');
 
@@ -15,7 +17,8 @@ const webAddress = /@|https?:|www\.|\.(?:com|net|org)\b/i;
 
 const endings = [
   '(?:(?:best|kind|warm|many|with (?:best|kind))\\s*)?(?:regards|wishes|thanks)',
-  'thanks(?: again| so much)?|thank you|thx|cheers|sincerely|best|yours (?:truly|sincerely)|respectfully',
+  'thanks(?: again| so much| in advance)?|thank you|thx|cheers|sincerely|(?:all the )?best|warmly|yours (?:truly|sincerely)|respectfully',
+  'have a (?:great|good|nice|lovely) (?:day|evening|week|weekend|one)',
 ];
 const devices = `sent (?:from|with|via) (?:my|outlook|yahoo|mail|proton|samsung|gmail|aol) \\w[^\\n]*|get +outlook for [^\\n]*|${foreignDevices}`;
 /** The line by which a telephone or a mail program names itself. */

@@ -1,0 +1,55 @@
+/** What machines add to a letter: the warning of a gateway above it, and the lines of a legal department below it. */
+
+const label = /^\s*\[ext(?:ern(?:al)?)?(?: e-?mail| sender| message)?\]:?\s*/i;
+const fromOutside = new RegExp(
+  [
+    'external (?:e-?mail|sender|message)(?!s)|(?:mail|message)[^.]{0,40} (?:originated|came|sent|is) (?:from )?(?:an? )?(?:outside|external)',
+    'n.t often get e-?mail from|(?:mail|nachricht)[^.]{0,40} (?:von (?:außerhalb|extern)|externe[nr] (?:absender|quelle))|nicht (?:häufig|oft) (?:eine )?e-?mails? von',
+    '(?:courriel|mail|message)[^.]{0,20} provient (?:de l.ext|d.un exp)|n.obtenez pas souvent|(?:correo|mensaje|messaggio|mail)[^.]{0,20} proviene (?:de fuera|de un remitente externo|dall.esterno)',
+  ].join('|'),
+  'i',
+);
+const advice = new RegExp(
+  [
+    'links?\\b.*attachments?|attachments?.*links?\\b|click|unless you|know the content|report (?:it|this|suspicious)|learn why this is important',
+    'klicken|anhänge|warum dies wichtig ist|cliquez|pièces jointes|pourquoi (?:c.est|est-ce) important|haga clic|cliccare|klik',
+  ].join('|'),
+  'i',
+);
+/** A sentence may be wrapped: the next line then goes on in small letters. */
+const sentences = /\s*(?:[^.!\n]|[.!](?!\s|$)|\n(?=\p{Ll}))+[.!]*\s*/gu;
+const longestWarning = 1200;
+
+/** Without the warning that a firm's gateway puts above each mail from outside. */
+export function withoutWarning(text: string): string {
+  const rest = text.replace(label, '');
+  let end = 0;
+  for (const { 0: sentence, index } of rest.slice(0, longestWarning).matchAll(sentences)) {
+    const isWarning = fromOutside.test(sentence) || ((end > 0 || rest !== text) && advice.test(sentence));
+    if (!isWarning) break;
+    end = index + sentence.length;
+  }
+  return rest.slice(end).trim() ? rest.slice(end) : text;
+}
+
+const openings = [
+  '(?:this|the (?:information|contents?)(?: contained)? (?:in|of) this) (?:e-?mail|message|communication|transmission)',
+  'confidentiality|disclaimer|(?:legal|privacy) notice|if you are not the|diese (?:e-?mail|nachricht)|vertraulichkeitshinweis',
+  'ce (?:message|courriel|mail|courrier)|este (?:mensaje|correo)|questo messaggio|esta mensagem|dit (?:e-?mail)?bericht|deze e-?mail',
+];
+/** An everyday "This mail was sent by mistake" is no notice. */
+const meanings = [
+  'not the (?:intended|named)|sole use of the|if you (?:have )?received? (?:this|it) |nicht der (?:richtige|beabsichtigte|vorgesehene)|irrtümlich erhalten',
+  'si vous (?:n.êtes pas|avez reçu ce|recevez ce)|si (?:usted )?no es el destinatario|se (?:non siete|avete ricevuto|non è|você não|não for)',
+  '(?:indien|als) u (?:niet|dit)',
+];
+const notice = new RegExp(`(?<=\\n)[ \\t*_]*(?:${openings.join('|')})(?=[^]{0,700}?(?:${meanings.join('|')}))`, 'i');
+const footer =
+  /(?<=\n)[ \t*_]*(?:please )?(?:consider|think (?:of|about)) the environment|(?<=\n)[ \t*_]*(?:bitte )?(?:denken sie an die umwelt|prüfen sie, ob diese (?:e-?)?mail)/i;
+
+/** Without what a firm says of confidence below each of its mails. */
+export function withoutNotice(text: string): string {
+  const found = [notice, footer].map((one) => text.search(one)).filter((at) => at > 0);
+  const kept = found.length ? text.slice(0, Math.min(...found)) : text;
+  return kept.trim() ? kept : text;
+}
