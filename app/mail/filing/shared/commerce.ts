@@ -10,7 +10,7 @@ type Mail = Pick<AnyMail, 'subject' | 'body' | 'bodyText' | 'plainAll' | 'html' 
 export const _CM_ORDER_RE: RegExp =
   /\b(?:your (?:[\w'’]+ ){0,3}(?:order|package|parcel|shipment|purchase)|order(?:ed| confirm\w*| received| placed| update| number| no| status)|shipped|shipping confirmation|out for delivery|delivered|on (?:its|the) way|arriving)\b|\border ?[#:]/i;
 export const _CM_BILL_RE: RegExp =
-  /\b(?:your (?:[\w'’]+ ){0,3}(?:bill|statement)|(?:bill|invoice|statement) is (?:ready|available)|(?:amount|balance|payment|past)(?: of \$[\d,.]+)? (?:is )?due)\b/i;
+  /\b(?:your (?:[\w'’]+ ){0,3}(?:bill|statement)|(?:bill|invoice|statement)(?: (?!for |of )\S+){0,6} is (?:now )?(?:ready|available|(?:past |over)?due)|(?:amount|balance|payment|past)(?: of \$[\d,.]+)? (?:is )?due)\b/i;
 export const _RCPT_RE: RegExp =
   /(?<!\b(?:read|return|confirm|acknowledge|of) )\breceipt\b(?! of (?!(?:your )?payment))|\b(?:order|purchase) confirm|\bthanks?(?: you)? for your (?:order|purchase)\b/i;
 export const _CM_PAID_RE: RegExp =
@@ -58,7 +58,8 @@ export function _cmPlainText({ plainAll, body, bodyText, html, snippet }: Mail):
   return (plainAll || body || bodyText || html || snippet || '')
     .slice(0, 100_000)
     .replace(/<(style|script)\b[^]*?(?:<\/\1>|$)|<\/?[a-z][^<>]*>|&nbsp;/gi, ' ')
-    .replace(/&#36;|&dollar;/g, '$')
+    .replace(/&#36;|&dollar;|\bUS\$|\bUSD\s?(?=\d)/g, '$')
+    .replace(/(?<![$\d.,])(\d[\d,]*\.\d\d) ?USD\b/g, '$$$1')
     .replace(/\s+/g, ' ');
 }
 const commerceText = (mail: Mail): string => `${mail.subject ?? ''} • ${_cmPlainText(mail)}`;
@@ -93,16 +94,33 @@ export function _cmAmountNear(text: string, labels: readonly RegExp[]): number |
   return amounts.find((amount) => amount !== null) ?? null;
 }
 
+/** Money that is no dollars, and is never shown as such. */
+export const otherMoney: string = String.raw`[€£¥₹]|\b(?:eur|gbp|chf|sek|nok|dkk|pln|inr|jpy)\b`;
+const total = String.raw`(?<!\bsub[- ]?)\b(?:total(?: (?:paid|charged?|amount|price|cost))?|amount(?: (?:paid|charged))?|you paid|(?:payment|gift|donation) of)[:\s|]*`;
+const totalInDollars = new RegExp(String.raw`${total}(?:usd ?)?\$\s*(\d[\d,]{0,9}(?:\.\d{2})?)`, 'gi');
+const totalElsewhere = new RegExp(String.raw`${total}(?:\d[\d.,'’ ]*)?(?:${otherMoney})`, 'i');
+
+const dollarsIn = (text: string, form: RegExp): number[] => [...text.matchAll(form)].flatMap(([, figure]) => amountOf(figure) ?? []);
+
 export interface Receipt {
   payee: string;
   amount: number | null;
 }
 
-/** The total of a receipt is its largest figure. Money that comes back is no payment. */
+/** Money that a customer paid to the user. */
+const income = /\byou(?:['’]ve| have)?(?: just)? received (?:an? )?(?:new )?(?:payment|money|\$)|\bpayment received from (?!you\b)|\bsent you \$/i;
+
+/**
+ * The total of a receipt is the largest figure that is called so, else its largest: beside it stand the change, a credit
+ * and what friends would get. Money that comes back, or in, is no payment.
+ */
 export function _mailExtractReceipt(mail: Mail, brand: string): Receipt | undefined {
   const { subject = '' } = mail;
   if (!(_RCPT_RE.test(subject) || _CM_PAID_RE.test(subject)) || /shipp(?:ed|ing)|deliver|track|refund/i.test(subject)) return undefined;
-  const amounts = [...commerceText(mail).matchAll(/\$\s*(\d[\d,]{0,9}(?:\.\d{2})?)/g)].flatMap(([, figure]) => amountOf(figure) ?? []);
+  const text = commerceText(mail);
+  if (income.test(text)) return undefined;
+  const totals = dollarsIn(text, totalInDollars);
+  const amounts = totals.length || totalElsewhere.test(text) ? totals : dollarsIn(text, /\$\s*(\d[\d,]{0,9}(?:\.\d{2})?)/g);
   return { payee: brand, amount: amounts.length ? Math.max(...amounts) : null };
 }
 
@@ -149,27 +167,32 @@ function trackingIn(text: string, config: Config): Tracking[] {
   return [...found.values()];
 }
 
-/** An order's number holds a digit: "order confirmation" names none. */
-const orderNumber = /order ?(?:number|no\.?|#|:)? ?[:#]? ?(?=[a-z-]*\d)([a-z0-9][a-z0-9-]{4,24})\b(?=[\s.,)]|$)/i;
+/** An order's number holds a digit: "order confirmation" names none. Small shops count from #1001. */
+const orderNumber = /order ?(?:number|no\.?|#|:)? ?[:#]? ?(?=[a-z-]*\d)((?:(?<=#)\d{3}|[a-z0-9][a-z0-9-]{3})[a-z0-9-]{1,21})\b(?=[\s.,)]|$)/i;
 
 function statusOf(subject: string): Order['status'] {
-  if (/\bdelivered\b/i.test(subject)) return 'delivered';
+  if (/(?<!\b(?:be|being|not|never|not yet) |n['’]t )\bdelivered\b/i.test(subject)) return 'delivered';
   if (/out for delivery/i.test(subject)) return 'out for delivery';
-  return /shipped|on (?:the|its) way|shipping\s+confirmation|\barriv/i.test(subject) ? 'shipped' : 'ordered';
+  return /delivered|shipped|on (?:the|its) way|shipping\s+confirmation|\barriv/i.test(subject) ? 'shipped' : 'ordered';
 }
+
+/** Advertisements have things delivered as well. */
+const tellsOfParcel = (subject: string): boolean =>
+  /\b(?:order|package|parcel|shipment|purchase|items?)\b|^\W*(?:shipped|delivered|out for delivery)\b/i.test(subject) &&
+  !/%|\b(?:free|off|save|sale|get)\b/i.test(subject);
 
 export function _mailExtractOrder(mail: Mail, brand: string, config: Config = {}): Order | undefined {
   const { subject = '' } = mail;
   if (!_CM_ORDER_RE.test(subject) || _CM_BILL_RE.test(subject)) return undefined;
   const text = commerceText(mail).replace(/\s+/g, ' ');
   const orderNo = /\b\d{3}-\d{7}-\d{7}\b/.exec(text)?.[0] ?? orderNumber.exec(text)?.[1] ?? '';
-  const [tracking, status] = [trackingIn(text, config), statusOf(subject)];
-  if (!orderNo && !tracking.length && status === 'ordered') return undefined;
+  const [tracking, status] = [trackingIn(text, config).filter(({ number }) => number !== orderNo), statusOf(subject)];
+  if (!orderNo && !tracking.length && (status === 'ordered' || !tellsOfParcel(subject))) return undefined;
   return {
     retailer: brand,
     orderNo,
     tracking,
     status,
-    amount: _cmAmountNear(text, [/order total/, /grand total/, /total charged/, /total:/]),
+    amount: totalElsewhere.test(text) ? null : _cmAmountNear(text, [/order total/, /grand total/, /total charged/, /(?<!sub[- ]?)total:/, /(?<!sub[- ]?)\btotal\b(?! sav)/]),
   };
 }

@@ -39,6 +39,13 @@ test('a receipt’s amount is its largest, and shipping mail is no receipt', () 
   expect(_mailExtractReceipt({ subject: 'Receipt: it has shipped', body }, 'Shop')).toBeUndefined();
 });
 
+test.each([
+  ['Your receipt', 'Subtotal $17.00 Total $18.55 Cash $50.00 Change $31.45', 18.55],
+  ['Thank you for your payment', '<td>Amount</td><td>$120.00</td> Your available credit is $8,000.00', 120],
+  ['Your receipt', 'You paid €49.90. Give a friend $10.00', null],
+  ['Payment received', 'You received a payment of $45.00 USD from Ann Lee', undefined],
+])('“%s: %s” is a receipt of %s', (subject, body, amount) => expect(_mailExtractReceipt({ subject, body }, 'Shop')?.amount).toBe(amount));
+
 test('an order has a number, tracking or a status', () => {
   const order = (subject: string, html = ''): ReturnType<typeof _mailExtractOrder> => _mailExtractOrder({ subject, html }, 'Shop');
   const ups = '1Z999AA10123456784';
@@ -55,6 +62,12 @@ test('an order has a number, tracking or a status', () => {
   const shipped = order('Out for delivery', `FedEx 55-${'5'.repeat(12)} ${numbers.join(' ')}`);
   expect([shipped?.status, shipped?.tracking.map(({ number }) => number)]).toEqual(['out for delivery', numbers.slice(0, 3)]);
   expect(order('Delivered', numbers[0])).toMatchObject({ tracking: [], amount: null });
+  expect(order('Our year, delivered', 'Read the report')).toBeUndefined();
+  expect(order('Your order #1042 could not be delivered', 'Subtotal: $99.00 Total: $79.00')).toMatchObject({
+    orderNo: '1042',
+    status: 'shipped',
+    amount: 79,
+  });
 });
 
 test('the user’s kinds of places change and follow the built-in ones', () => {

@@ -1,5 +1,5 @@
 import { localDay } from '#book/records/shared/calendar-day.ts';
-import { _CM_BILL_RE, _CM_PAID_RE, _cmAmountNear, _cmParseDate, _cmPlainText } from '#mail/filing/shared/commerce.ts';
+import { _CM_BILL_RE, _CM_PAID_RE, _cmAmountNear, _cmParseDate, _cmPlainText, otherMoney } from '#mail/filing/shared/commerce.ts';
 import type { AnyMail } from '#mail/mailbox/shared/message.ts';
 
 export interface BillInMail {
@@ -9,9 +9,10 @@ export interface BillInMail {
   payUrl: string;
 }
 
-const day = String.raw`(?:\d{1,2}(?:st|nd|rd|th)? [a-z]{3,9}(?:,? \d{4})?|[a-z]{3,9}\.? \d{1,2}(?!\d)(?:st|nd|rd|th)?(?:,? \d{4})?|\d{1,2}\/\d{1,2}(?:\/\d{2,4})?|\d{4}-\d{2}-\d{2})`;
+const month = String.raw`(?:jan|feb|mar|apr|may|jun|jul|aug|sep|oct|nov|dec)[a-z]{0,6}`;
+const day = String.raw`(?:\d{1,2}(?:st|nd|rd|th)? ${month}(?:,? \d{4})?|${month}\.? \d{1,2}(?!\d)(?:st|nd|rd|th)?(?:,? \d{4})?|\d{1,2}\/\d{1,2}(?:\/\d{2,4})?|\d{1,2}\.\d{1,2}\.\d{4}|\d{4}-\d{2}-\d{2})`;
 const dueDay = new RegExp(
-  String.raw`\b(?:due(?: date)?|pay(?:ment)? by|autopay(?: date)?)\b[: ]*(?:is |on |by |for )*(?:[a-z]{3,6}day,? )?(${day})`,
+  String.raw`\b(?:due(?: date)?|pay(?:ment)? by|autopay(?: date)?)\b[: ]*(?:\$[\d.,]+ )?(?:is |on |by |for )*(?:[a-z]{3,6}day,? )?(${day})`,
   'i',
 );
 const dueSoon = /\bdue (?:(today|tomorrow)|in (\d{1,2}) days?)\b/i;
@@ -27,19 +28,34 @@ const amounts = [
   /total/,
 ];
 
+/** A date as it is written where the month comes first. Others write the day first, which points, a 13th month or their money show. */
+function monthFirst(written: string, isAbroad: boolean): string {
+  const [, first, mark, second, rest = ''] = /^(\d{1,2})([/.])(\d{1,2})(?:[/.](\d+))?$/.exec(written) ?? [];
+  if (!first) return written.replace(/^(\d{1,2})\D{0,2} ([a-z]+)/i, '$2 $1');
+  const isDayFirst = mark === '.' || Number(first) > 12 || (isAbroad && Number(second) <= 12);
+  return (isDayFirst ? [second, first] : [first, second]).concat(rest || []).join('/');
+}
+
 /** The day by which a mail asks to be paid; empty when it names none. */
-function dueIn(text: string, date: string | undefined): string {
-  const [, written = ''] = dueDay.exec(text) ?? [];
-  const due = _cmParseDate(written.replace(/^(\d{1,2})\D{0,2} ([a-z]+)/i, '$2 $1'), date);
+function dueIn(text: string, date: string | undefined, isAbroad: boolean): string {
+  const { 1: written = '', index = 0 } = dueDay.exec(text) ?? [];
+  const sent = date ? new Date(date) : new Date();
+  // What "was due on 12/1" lies behind, also where no year is named.
+  const from = /\bwas $/i.test(text.slice(0, index)) ? new Date(sent.getFullYear(), sent.getMonth() - 11, sent.getDate()) : sent;
+  const due = _cmParseDate(monthFirst(written, isAbroad), from.toISOString());
   const [isSoon, word = '', days] = dueSoon.exec(text) ?? [];
   if (due || !isSoon) return due;
-  const from = date ? new Date(date) : new Date();
-  return localDay(new Date(from.getFullYear(), from.getMonth(), from.getDate() + (days ? Number(days) : Number(/tomorrow/i.test(word)))));
+  return localDay(new Date(sent.getFullYear(), sent.getMonth(), sent.getDate() + (days ? Number(days) : Number(/tomorrow/i.test(word)))));
 }
 
 /** The sum that is asked for, as it stands after its label: of another currency, nothing, or owed to the reader. */
-const asked =
-  /\b(?:amount|total|balance|payment) due\b[^$€£¥₹]{0,40}?(?:(?<other>[€£¥₹]|\b(?:eur|gbp|chf|sek|nok|dkk|pln|inr|jpy)\b)|(?<owed>[-−]\$|\$[-−(]\d|\$\s?0(?:\.00)?(?![\d.,]*\d)))/i;
+const asked = new RegExp(
+  String.raw`\b(?:amount|total|balance|payment) due\b[^$€£¥₹]{0,40}?(?:(?<other>${otherMoney})|(?<owed>[-−]\$|\$[-−(]\d|\$\s?0(?:\.00)?(?![\d.,]*\d)))`,
+  'i',
+);
+/** A bank's statement tells what somebody has, until it asks for money. */
+const statementOnly = /^(?!.*\b(?:bill|invoice|due)\b).*\bstatement\b/i;
+const asksForMoney = /\bdue\b|\bminimum payment\b|\bautopay\b|\bpay (?:by|now|online|your|my|this|bill|it|the)\b/i;
 
 /** The first link of a mail that says it pays the bill, else one that shows it. */
 function payLink(html: string): string {
@@ -55,7 +71,8 @@ export function billInMail(mail: Pick<AnyMail, 'subject' | 'body' | 'plainAll' |
   const { subject = '', html = '', date } = mail;
   if (!_CM_BILL_RE.test(subject) || _CM_PAID_RE.test(subject)) return undefined;
   const text = `${subject} • ${_cmPlainText(mail)}`.replace(/\s+/g, ' ');
+  if (statementOnly.test(subject) && !asksForMoney.test(text)) return undefined;
   const { other, owed } = asked.exec(text)?.groups ?? {};
   if (owed || /\bcredit note\b/i.test(subject) || /\bno payment is due\b(?! (?:until|before))/i.test(text)) return undefined;
-  return { amount: other ? null : _cmAmountNear(text, amounts), due: dueIn(text, date), payUrl: payLink(html) };
+  return { amount: other ? null : _cmAmountNear(text, amounts), due: dueIn(text, date, Boolean(other)), payUrl: payLink(html) };
 }

@@ -19,6 +19,7 @@ import { mailFiling } from '#mail/mailbox/server/door.ts';
 import { _domainFromEmail } from '#mail/mailbox/shared/domain-from-email.ts';
 import { isFreeMail } from '#mail/mailbox/shared/free-mail.ts';
 import { directionOf, timeOf, type Email } from '#mail/mailbox/shared/message.ts';
+import { subjectPrefixes } from '#mail/mailbox/shared/reading/languages.ts';
 import { billInMail, type BillInMail } from '../../shared/bill-in-mail.ts';
 import type { FromMail, MailOrder } from '../../shared/commerce.ts';
 
@@ -32,9 +33,9 @@ const steps: readonly MailOrder['status'][] = ['ordered', 'shipped', 'out for de
 const further = (one: MailOrder['status'], other: MailOrder['status']): MailOrder['status'] =>
   steps.indexOf(one) > steps.indexOf(other) ? one : other;
 
-/** Whether a mail says that the whole order ended before its time; of a single item the rest still comes. */
+/** Whether a mail says that the whole order ended before its time; of a single item, or a part of the money, the rest still comes. */
 function endIn(subject: string): MailOrder['status'] | undefined {
-  if (/\bitems?\b|\bcan(?:not)? be\b|\bfree\b/i.test(subject)) return undefined;
+  if (/\bitems?\b|\bpartial(?:ly)?\b|\b(?:can|could)(?: ?not|n['’]t)? be\b|\bfree\b/i.test(subject)) return undefined;
   if (/\bcancell?(?:ed|ation)\b/i.test(subject)) return 'cancelled';
   return /\breturned\b|\brefund(?:ed)?\b|\breturn\b.*\b(?:received|complete|processed)\b/i.test(subject) ? 'returned' : undefined;
 }
@@ -162,8 +163,8 @@ async function writeReceipt(app: App, { companyId, ...mail }: Source & { seller:
 /** Keeps the order, the bill or the receipt of a received mail. To read it again changes nothing. */
 export async function readCommerce(app: App, mail: Email): Promise<void> {
   const { subject = '' } = mail;
-  // People answer about an order; shops and billers write anew.
-  if (directionOf(mail, 'email') !== 'in' || !isCommerce(subject) || /^\s*(?:re|aw|sv)\s*:/i.test(subject)) return;
+  // People answer about an order or send its mail on; shops and billers write anew.
+  if (directionOf(mail, 'email') !== 'in' || !isCommerce(subject) || subjectPrefixes.test(subject)) return;
   const address = mail.addr || _domainFromEmail(mail.from);
   const { dom: domain, brand } = _domainBrand(address.slice(address.indexOf('@') + 1));
   // A friend who writes of an order sells nothing.

@@ -1,0 +1,17 @@
+import { expect, test } from 'vitest';
+import { billInMail } from './bill-in-mail.ts';
+
+const card = 'Statement balance: $2,310.44 Minimum payment due: $35.00 Payment due date: 01/15/2027';
+
+test.each([
+  ['Your December statement is available', card, [2310.44, '2027-01-15']],
+  ['Your statement is ready to view', 'Ending balance $10,432.11', undefined],
+  ['Invoice INV-2201 from Lark Studio is due', 'Amount due USD 1,500.00 Due January 3', [1500, '2027-01-03']],
+  ['Your bill is ready', 'Total amount due $82.10 by January 12, 2027', [82.1, '2027-01-12']],
+  ['Payment past due', 'The invoice of $300.00 was due on 12/1.', [300, '2026-12-01']],
+  ['Your bill is ready', 'Amount due: £82.10 Due date: 03/01/2027', [null, '2027-01-03']],
+  ['Your bill is ready', 'Amount due: 82,10 EUR Due date: 15.01.2027', [null, '2027-01-15']],
+])('“%s: %s” asks for %j', (subject, body, asked) => {
+  const bill = billInMail({ subject, body, date: '2026-12-21T10:00:00Z' });
+  expect(bill && [bill.amount, bill.due]).toEqual(asked);
+});
