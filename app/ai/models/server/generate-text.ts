@@ -1,3 +1,4 @@
+import { withoutThoughts } from '../shared/answer-object.ts';
 import type { Turn } from '../shared/assistant.ts';
 import type { Generated, Picture } from '../shared/call.ts';
 import { isOllama } from '../shared/vendors.ts';
@@ -14,7 +15,7 @@ export interface TextRequest {
 type Call = (providers: Providers, to: Destination, request: TextRequest) => Promise<Generated | Failed>;
 
 const generated = (text: string | null | undefined, usage: unknown, cut: boolean): Generated => {
-  return { ok: true, text: (text ?? '').trim(), usage, ...(cut && { cut }) };
+  return { ok: true, text: withoutThoughts(text ?? '').trim(), usage, ...(cut && { cut }) };
 };
 const withSystem = ({ system }: TextRequest, messages: object[]): object[] =>
   system ? [{ role: 'system', content: system }, ...messages] : messages;

@@ -1,9 +1,71 @@
+/** What a model thinks aloud before it answers; some servers leave out the mark that opens it. */
+const thoughts = /^\s*(?:<(think|thinking|reasoning)>[^]*?(?:<\/\1>|$)|(?:(?!<think)[^])*?<\/think>)\s*/i;
+
+/** A model's answer without its thoughts, which are nobody's to read, store or send. */
+export function withoutThoughts(text: string): string {
+  return text.replace(thoughts, '');
+}
+
+/** Models break lines within texts, leave a comma before the end and explain themselves in comments. */
+function mended(json: string): string {
+  return json.replace(/"(?:[^"\\]|\\[^])*"|\/\/[^\n]*|,(?=\s*[}\]])/g, (piece) =>
+    piece.startsWith('"') ? piece.replace(/[\n\r\t]/g, (mark) => JSON.stringify(mark).slice(1, -1)) : '',
+  );
+}
+
+function parsed(json: string): unknown {
+  for (const one of [json, mended(json)])
+    try {
+      return JSON.parse(one);
+    } catch {
+      // The next may be read.
+    }
+  return undefined;
+}
+
+/** Where the object or list that begins at a place ends; -1 where it is never closed. */
+function endOf(text: string, from: number): number {
+  const marks = /"(?:[^"\\]|\\[^])*"|[[{]|[\]}]/g;
+  marks.lastIndex = from;
+  let depth = 0;
+  for (let found = marks.exec(text); found; found = marks.exec(text)) {
+    if (found[0].startsWith('"')) continue;
+    depth += /[[{]/.test(found[0]) ? 1 : -1;
+    if (!depth) return marks.lastIndex;
+  }
+  return -1;
+}
+
+/** How many brackets of a text are tried. */
+const mostTried = 200;
+
+/** The longest object or list in an answer: the words around it may hold brackets too, or an example. */
+function jsonIn(text: string, isWanted: (found: unknown) => boolean): unknown {
+  let [longest, length] = [null as unknown, 0];
+  const opening = /[[{]/g;
+  for (let tried = 0, mark = opening.exec(text); mark && tried < mostTried; tried += 1, mark = opening.exec(text)) {
+    const end = endOf(text, mark.index);
+    const found = end < 0 ? undefined : parsed(text.slice(mark.index, end));
+    if (found === undefined) continue;
+    // What stands within another is a part of it, and no answer.
+    opening.lastIndex = end;
+    if (isWanted(found) && end - mark.index > length) [longest, length] = [found, end - mark.index];
+  }
+  return longest;
+}
+
 /** The JSON object in an AI's answer, which may have words or marks around it. */
 export function answerObject(text: string): { [key: string]: unknown } | null {
-  try {
-    const found: unknown = JSON.parse(text.slice(text.indexOf('{'), text.lastIndexOf('}') + 1));
-    return typeof found === 'object' ? (found as { [key: string]: unknown }) : null;
-  } catch {
-    return null;
-  }
+  return jsonIn(text, (found) => !Array.isArray(found)) as { [key: string]: unknown } | null;
+}
+
+/** A list, or the only one that an object holds: some models answer with nothing but objects. */
+function listIn(found: unknown): unknown[] | null {
+  const lists = Array.isArray(found) ? [found as unknown[]] : Object.values(Object(found) as object).filter(Array.isArray);
+  return lists.length === 1 ? (lists[0] as unknown[]) : null;
+}
+
+/** The JSON list in an AI's answer. */
+export function answerList(text: string): unknown[] | null {
+  return listIn(jsonIn(text, (found) => listIn(found) !== null));
 }

@@ -1,6 +1,7 @@
 import type { App } from '#core/server/app.ts';
 import { reasonOf } from '#core/server/trouble.ts';
 import { ai } from '#ai/models/server/door.ts';
+import { answerObject } from '#ai/models/shared/answer-object.ts';
 import { _transcriptForModel } from '#day/meetings/shared/transcript-readers.ts';
 import { callLists, type CallReading, type Transcript, type TranscriptJob } from '../shared/transcript.ts';
 import { memory, type CallHooks, type Transcribe, type TranscriptJobs } from './door.ts';
@@ -16,13 +17,10 @@ function callPrompt({ title, participants = [], text = '' }: Transcript): string
 
 /** Nothing for an answer that holds no object. */
 function readingIn(answer: string): CallReading | undefined {
-  try {
-    const said = JSON.parse(answer.slice(answer.indexOf('{'), answer.lastIndexOf('}') + 1)) as Record<string, unknown>;
-    const lists = callLists.map((list) => [list, Array.isArray(said[list]) ? said[list].slice(0, most.items) : []]);
-    return { summary: String(said['summary'] ?? '').slice(0, most.summary), ...Object.fromEntries(lists) };
-  } catch {
-    return undefined;
-  }
+  const said = answerObject(answer);
+  if (!said) return undefined;
+  const lists = callLists.map((list) => [list, Array.isArray(said[list]) ? said[list].slice(0, most.items) : []]);
+  return { summary: String(said['summary'] ?? '').slice(0, most.summary), ...Object.fromEntries(lists) };
 }
 
 export function makeTranscriptJobs(app: App): TranscriptJobs {

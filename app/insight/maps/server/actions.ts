@@ -3,6 +3,7 @@ import { eachInSteps } from '#core/server/pause.ts';
 import { refuse, type Reply } from '#core/server/reply.ts';
 import { isTableName, tableName } from '#core/shared/records.ts';
 import { ai } from '#ai/models/server/door.ts';
+import { answerList } from '#ai/models/shared/answer-object.ts';
 import { companies, partnerIndex } from '#book/companies/server/door.ts';
 import { localDay } from '#book/records/shared/calendar-day.ts';
 import { createActivity, placeOn } from '#day/calendar/shared/activity-routes.ts';
@@ -80,14 +81,8 @@ export async function findFits(
   return { ok: true, candidates: candidates.slice(0, mostCandidates) };
 }
 
-function listIn(text: string): { [key: string]: unknown }[] | undefined {
-  try {
-    const found: unknown = JSON.parse(text.slice(text.indexOf('['), text.lastIndexOf(']') + 1));
-    return Array.isArray(found) ? found.filter((one) => one && typeof one === 'object') : undefined;
-  } catch {
-    return undefined;
-  }
-}
+const listIn = (text: string): { [key: string]: unknown }[] | undefined =>
+  answerList(text)?.filter((one): one is { [key: string]: unknown } => Boolean(one) && typeof one === 'object');
 
 interface BulkRequest {
   action: BulkAction;

@@ -1,6 +1,7 @@
 // The pieces of text that a series is made of: what the account said it needs, and its pain points with their answers.
 import { createHash } from 'node:crypto';
 import { phrase } from '#core/shared/phrase.ts';
+import { answerList } from '#ai/models/shared/answer-object.ts';
 import { factText, untagged, type AccountBrief, type Fact } from '#day/briefs/shared/account-brief.ts';
 import { shownLines, type Banner } from '#zones/builder/shared/highlights.ts';
 import type { AccountCall } from '#zones/hub/shared/material.ts';
@@ -63,14 +64,8 @@ const unmarked = (text: unknown, most: number): string =>
 
 export function parsePairs(text: string): Pair[] {
   if (/^\s*none\b/i.test(text)) return [];
-  let listed: unknown;
-  try {
-    listed = JSON.parse(text.slice(text.indexOf('['), text.lastIndexOf(']') + 1));
-  } catch {
-    return [];
-  }
   const pairs = new Map<string, Pair>();
-  for (const entry of Array.isArray(listed) ? (listed as unknown[]) : []) {
+  for (const entry of answerList(text) ?? []) {
     const given = Object(entry) as { pain?: unknown; answer?: unknown };
     const [pain, answer] = [unmarked(given.pain, 120), unmarked(given.answer, 260)];
     if (pain.length >= 8 && answer.length >= 15 && !pairs.has(pain.toLowerCase())) pairs.set(pain.toLowerCase(), { pain, answer });

@@ -1,4 +1,5 @@
 import type { ChatCompletion, Destination, Outcome, Providers } from '#ai/models/server/door.ts';
+import { withoutThoughts } from '#ai/models/shared/answer-object.ts';
 import { isOllama } from '#ai/models/shared/vendors.ts';
 import type { ToolDefinition, ToolInput } from '../../shared/tool.ts';
 
@@ -122,7 +123,7 @@ function replyIn(outcome: Outcome<Partial<ChatCompletion> & { raw?: object }>): 
     name: called.name,
     input: inputIn(called.arguments),
   }));
-  const data = { message: { role: 'assistant', ...(outcome.data.raw ?? message) }, text: message?.content ?? '', calls };
+  const data = { message: { role: 'assistant', ...(outcome.data.raw ?? message) }, text: withoutThoughts(message?.content ?? ''), calls };
   return { ...outcome, data: { ...data, cut: finish_reason === 'length' } };
 }
 
