@@ -38,7 +38,7 @@ function monthFirst(written: string, isAbroad: boolean): string {
 
 /** The day by which a mail asks to be paid; empty when it names none. */
 function dueIn(text: string, date: string | undefined, isAbroad: boolean): string {
-  const { 1: written = '', index = 0 } = dueDay.exec(text) ?? [];
+  const { 1: written = '', index } = dueDay.exec(text) ?? { index: 0 };
   const sent = date ? new Date(date) : new Date();
   // What "was due on 12/1" lies behind, also where no year is named.
   const from = /\bwas $/i.test(text.slice(0, index)) ? new Date(sent.getFullYear(), sent.getMonth() - 11, sent.getDate()) : sent;
