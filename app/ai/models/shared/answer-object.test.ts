@@ -6,6 +6,10 @@ test.each([
   ['I left out {unknown} fields.\n{"a": "x"}', { a: 'x' }],
   ['{\n  "a": "Hi Ann,\n\nthank you.", // short\n  "b": ["x", "y",],\n}', { a: 'Hi Ann,\n\nthank you.', b: ['x', 'y'] }],
   ['{"a": "see https://lark.example/{id}"}', { a: 'see https://lark.example/{id}' }],
+  [
+    '{"phone": "N/A", "city": "Not specified on the website", "name": "Unknown Pleasures"}',
+    { phone: '', city: '', name: 'Unknown Pleasures' },
+  ],
   ['A list was asked for: [{"name": "Ann"}, {"name": "Ben"}]', null],
   ['{"a": "breaks o', null],
   ['I can’t help with that.', null],

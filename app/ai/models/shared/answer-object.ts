@@ -13,10 +13,14 @@ function mended(json: string): string {
   );
 }
 
+/** What models write into a field for which they found nothing. */
+const nothing =
+  /^(?:n\/a|unknown|null|undefined|[-–—]+|(?:not|none|no information) (?:available|specified|provided|mentioned|stated|given|found|known|listed|disclosed)(?: (?:in|on|by) .{1,60})?)\.?$/i;
+
 function parsed(json: string): unknown {
   for (const one of [json, mended(json)])
     try {
-      return JSON.parse(one);
+      return JSON.parse(one, (_, value: unknown) => (typeof value === 'string' && nothing.test(value.trim()) ? '' : value));
     } catch {
       // The next may be read.
     }
@@ -54,7 +58,7 @@ function jsonIn(text: string, isWanted: (found: unknown) => boolean): unknown {
   return longest;
 }
 
-/** The JSON object in an AI's answer, which may have words or marks around it. */
+/** The JSON object in an AI's answer, which may have words or marks around it. What says that nothing is known is empty. */
 export function answerObject(text: string): { [key: string]: unknown } | null {
   return jsonIn(text, (found) => !Array.isArray(found)) as { [key: string]: unknown } | null;
 }

@@ -12,7 +12,7 @@ Leave out every field that the text does not give. Never guess a number.`;
 /** A field that the model gave in another form counts as not given. */
 const amount = z
   .unknown()
-  .transform((given) => readAmount(given))
+  .transform((given) => readAmount(typeof given === 'string' ? given.replace(/\s*%$/, '') : given))
   .pipe(z.number().nonnegative())
   .optional()
   .catch(undefined);

@@ -1,7 +1,7 @@
 import { nameOf, type Document } from './document.ts';
 
 const categories: readonly [category: string, words: RegExp][] = [
-  ['Contract', / (nda|non ?disclosure|msa|sow|agreement|contract|amendment|addendum|terms|eula|license) /],
+  ['Contract', / (nda|non ?disclosure|msa|sow|statement of work|agreement|contract|amendment|addendum|terms|eula|license) /],
   ['Legal', / (legal|counsel|compliance|dpa|gdpr|policy|waiver) /],
   ['Proposal', / (proposal|quote|quotation|estimate|pricing|rfp|rfq) /],
   ['Invoice', / (invoice|receipt|statement|folio|bill) /],

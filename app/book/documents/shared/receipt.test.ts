@@ -11,5 +11,9 @@ test('a receipt is read as it is written where it comes from', () => {
   // A count in a column of its own is no part of the amount.
   expect(read('Café Lune\nTotal\n2\n150,00 €')).toEqual([150, '']);
   expect(read("Konditorei\n13.07.2024\nTotal CHF 1'234.50")).toEqual([1234.5, '2024-07-13']);
+  // The first total may be before tax, or the shop's name.
+  expect(read('Café Lune\nTotal HT 1 000,00 €\nTVA 200,00 €\nTotal TTC 1 200,00 €')).toEqual([1200, '']);
+  expect(read('TOTAL TEA & MORE\nOolong 19.99\nSubtotal 19.99\nTax 1.60\nTOTAL 21.59')).toEqual([21.59, '']);
+  expect(_docTextReceipt('INVOICE # 2201\nLark Studio LLC\nTotal $12.00', 'a.pdf')?.merchant).toBe('Lark Studio LLC');
   expect(read('Harbor Inn\n45/45/2024\nTotal 12.00')).toEqual([12, '']);
 });

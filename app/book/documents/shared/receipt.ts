@@ -38,18 +38,22 @@ const nearChars = 60;
 /** With cents or with a currency mark: a bare number may be a count of items. Blanks part thousands only before a decimal comma. */
 const amount = /(?:\d{1,3}(?:[^\S\r\n]\d{3})+(?=,)|\d[\d,.'’]*)[.,]\d{2}(?![\d/-])|(?<=[$€£] ?)\d[\d,]*/;
 
+/** Of several totals the largest counts: the others are before tax, or of the food alone. */
 function _docAmountNear(text: string, label: RegExp): number {
-  for (const { index, 0: words } of text.matchAll(label)) {
+  const read = [...text.matchAll(label)].map(({ index, 0: words }) => {
     const after = text.slice(index + words.length, index + words.length + nearChars);
-    const read = Number(readAmount(amount.exec(after)?.[0] ?? ''));
-    if (read > 0) return read;
-  }
-  return 0;
+    return Number(readAmount(amount.exec(after)?.[0] ?? '')) || 0;
+  });
+  return Math.max(0, ...read);
 }
+
+/** An invoice says first what it is. */
+const heading =
+  /^(?:page|(?:tax |pro ?forma |sales )?(?:invoice|receipt|bill|statement)|rechnung|quittung|facture|factura|fattura|factuur|faktura)\b(?:[\s#:.°º-]|n[°ºo](?!\p{L})|(?=\S*\d)\S+|of|copy|number)*$/iu;
 
 function payeeIn(text: string, filename: string): string {
   const lines = text.split(/\r?\n/, 12).map((line) => line.trim());
-  const named = lines.find((line) => /[a-z]{3}/i.test(line) && !/^page\b/i.test(line));
+  const named = lines.find((line) => /[a-z]{3}/i.test(line) && !/^page\b/i.test(line) && !heading.test(line));
   return named?.slice(0, 60) ?? (filename.replace(/\.[a-z\d]+$/i, '') || 'Receipt');
 }
 

@@ -21,7 +21,15 @@ const words =
 const signals = new RegExp(String.raw`(?:[$€£]|\b(?:USD|EUR|GBP)) ?\d|\b\d{1,3}(?:,\d{3})+(?:\.\d\d)?\b|\b(?:${words})\b`, 'gi');
 const contractYear = /\b(?:year|yr|y)[ -]?[1-5]\b|\b20\d\d\b|\bfy[ -]?\d{2,4}\b/i;
 const totalColumn = /\b(?:total|tcv)\b|contract value/i;
-const totalInWords = /\b(?:total|tcv|contract value)\b[^$€£\d\n]{0,20}([$€£]? ?\d(?:[\d.,]*\d)?(?: ?[km]\b)?)/i;
+const figure = String.raw`\d(?:[\d.,]*\d)?(?: ?[km]\b)?`;
+/** A figure without its currency may count seats or months, as in "Total for 50 seats: $7,200". */
+const totalInWords = [
+  new RegExp(String.raw`\b(?:total|tcv|contract value)\b(?:[^$€£.\n]|\.(?! )){0,40}?([$€£] ?${figure})`, 'i'),
+  new RegExp(
+    String.raw`\b(?:total|tcv|contract value)\b[^$€£\d\n]{0,20}(?=[\d.,]*(?:\d{3}| ?(?:[km]|usd|eur|gbp)\b))(${figure})(?! ?(?!usd|eur|gbp|per\b)[\p{L}%])`,
+    'iu',
+  ),
+];
 
 const isTotal = (label = ''): boolean => /\btotal\b/i.test(label) && !/sub[ -]?total/i.test(label);
 
@@ -46,8 +54,8 @@ export function _capturePricing(text: string, table?: CapturedTable | null): Pri
     return amount === undefined ? [] : [{ label, amount }];
   });
   const column = headers.findIndex((label) => totalColumn.test(label));
-  const inProse = Math.round(_captureMoney(totalInWords.exec(text)?.[1] ?? '') ?? 0) || null;
+  const inProse = Math.round(_captureMoney(totalInWords.map((form) => form.exec(text)?.[1]).find(Boolean) ?? '') ?? 0) || null;
   const total = (column < 0 ? undefined : columnAmount(rows, column)) ?? sumOf(years) ?? inProse;
   if (!years.length && total === null && hits < 4) return null;
-  return { hits, years, total, currency: text.includes('€') ? 'EUR' : text.includes('£') ? 'GBP' : 'USD' };
+  return { hits, years, total, currency: /€|\beur\b/i.test(text) ? 'EUR' : /£|\bgbp\b/i.test(text) ? 'GBP' : 'USD' };
 }

@@ -57,6 +57,8 @@ test('a quote gives what each contract year costs, with and without a row of tot
   expect(_capturePricing('price and quote')).toBeNull();
   expect(_capturePricing('The quote. Total: $124,000')).toMatchObject({ years: [], total: 124_000 });
   expect(_capturePricing('Our quote: TCV $1.2M')?.total).toBe(1_200_000);
+  expect(_capturePricing('Price: total cost of 5 licences over 36 months: $2,500')?.total).toBe(2500);
+  expect(_capturePricing('Total number of seats: 50. Price per seat $12. Annual total $7,200.')?.total).toBe(7200);
 });
 
 test('a profile is known by its address or by its pasted page', () => {

@@ -108,7 +108,8 @@ export interface Receipt {
 }
 
 /** Money that a customer paid to the user. */
-const income = /\byou(?:['’]ve| have)?(?: just)? received (?:an? )?(?:new )?(?:payment|money|\$)|\bpayment received from (?!you\b)|\bsent you \$/i;
+const income =
+  /\byou(?:['’]ve| have)?(?: just)? received (?:an? )?(?:new )?(?:payment|money|\$)|\bpayment received from (?!you\b)|\bsent you \$/i;
 
 /**
  * The total of a receipt is the largest figure that is called so, else its largest: beside it stand the change, a credit
@@ -168,7 +169,8 @@ function trackingIn(text: string, config: Config): Tracking[] {
 }
 
 /** An order's number holds a digit: "order confirmation" names none. Small shops count from #1001. */
-const orderNumber = /order ?(?:number|no\.?|#|:)? ?[:#]? ?(?=[a-z-]*\d)((?:(?<=#)\d{3}|[a-z0-9][a-z0-9-]{3})[a-z0-9-]{1,21})\b(?=[\s.,)]|$)/i;
+const orderNumber =
+  /order ?(?:number|no\.?|#|:)? ?[:#]? ?(?=[a-z-]*\d)((?:(?<=#)\d{3}|[a-z0-9][a-z0-9-]{3})[a-z0-9-]{1,21})\b(?=[\s.,)]|$)/i;
 
 function statusOf(subject: string): Order['status'] {
   if (/(?<!\b(?:be|being|not|never|not yet) |n['’]t )\bdelivered\b/i.test(subject)) return 'delivered';
@@ -193,6 +195,8 @@ export function _mailExtractOrder(mail: Mail, brand: string, config: Config = {}
     orderNo,
     tracking,
     status,
-    amount: totalElsewhere.test(text) ? null : _cmAmountNear(text, [/order total/, /grand total/, /total charged/, /(?<!sub[- ]?)total:/, /(?<!sub[- ]?)\btotal\b(?! sav)/]),
+    amount: totalElsewhere.test(text)
+      ? null
+      : _cmAmountNear(text, [/order total/, /grand total/, /total charged/, /(?<!sub[- ]?)total:/, /(?<!sub[- ]?)\btotal\b(?! sav)/]),
   };
 }

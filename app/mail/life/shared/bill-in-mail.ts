@@ -38,11 +38,13 @@ function monthFirst(written: string, isAbroad: boolean): string {
 
 /** The day by which a mail asks to be paid; empty when it names none. */
 function dueIn(text: string, date: string | undefined, isAbroad: boolean): string {
-  const { 1: written = '', index } = dueDay.exec(text) ?? { index: 0 };
-  const sent = date ? new Date(date) : new Date();
+  const found = dueDay.exec(text);
+  const sent = new Date(Date.parse(date ?? '') || Date.now());
   // What "was due on 12/1" lies behind, also where no year is named.
-  const from = /\bwas $/i.test(text.slice(0, index)) ? new Date(sent.getFullYear(), sent.getMonth() - 11, sent.getDate()) : sent;
-  const due = _cmParseDate(monthFirst(written, isAbroad), from.toISOString());
+  const from = /\bwas $/i.test(text.slice(0, found?.index ?? 0))
+    ? new Date(sent.getFullYear(), sent.getMonth() - 11, sent.getDate())
+    : sent;
+  const due = _cmParseDate(monthFirst(found?.[1] ?? '', isAbroad), from.toISOString());
   const [isSoon, word = '', days] = dueSoon.exec(text) ?? [];
   if (due || !isSoon) return due;
   return localDay(new Date(sent.getFullYear(), sent.getMonth(), sent.getDate() + (days ? Number(days) : Number(/tomorrow/i.test(word)))));

@@ -18,14 +18,25 @@ export function activitySubject(text: string | null | undefined, { person, compa
   return name ? `${subject} — ${name}` : subject;
 }
 
-const scaled = '(k|m|b|thousand|million|billion)';
+const scales = 'k|m|b|thousand|million|billion';
+const scaled = `(${scales})`;
 const figure = String.raw`(\d[\d,.]*)`;
-const money = new RegExp(String.raw`(?:[$€£]|\b(?:[Uu][Ss][Dd]|[Ee][Uu][Rr]|[Gg][Bb][Pp]))\s?${figure}(?:\s?${scaled})?\b`, 'i');
-const bare = new RegExp(String.raw`(?<![\p{L}\d]|\d[.,])${figure}\s?${scaled}\b`, 'iu');
+/** Of "$1.5-2M" the first end, which is scaled as the second. */
+const upTo = String.raw`(?:\s?(?:[-–]|to)\s?[$€£]?\d[\d,.]*(?=\s?(?:${scales})\b))?`;
+/** The price of one piece is no deal's worth. */
+const ofOne = String.raw`(?![\d,.]*\d)(?!\s?(?:each\b|apiece\b|(?:per|a|\/)\s?(?:unit|piece|seat|user|item|hour)\b))`;
+const money = new RegExp(String.raw`(?:[$€£]|\b(?:usd|eur|gbp))\s?${figure}${upTo}(?:\s?${scaled})?\b${ofOne}`, 'i');
+const moneyAfter = new RegExp(
+  String.raw`(?<![\p{L}\d]|\d[., ])(\d{1,3}(?: \d{3})+|\d[\d,.]*)(?:\s?${scaled})?\s?(?:[€£]|(?:usd|eur|gbp|euros?|dollars)\b)${ofOne}`,
+  'iu',
+);
+/** Thousands of people, or of anything else that is counted, are no sum. */
+const counted = String.raw`(?!\s(?:users|people|employees|customers|visitors|followers|members|units|miles|km|run|records|contacts|e?mails)\b)`;
+const bare = new RegExp(String.raw`(?<![\p{L}\d]|\d[.,])${figure}\s?${scaled}\b${counted}`, 'iu');
 
 /** The first sum that a text names, in whole units: no deal of €40.000 is worth forty. */
 export function extractAmount(text: string | null | undefined): number | null {
-  const [, digits = '', magnitude = ''] = money.exec(text ?? '') ?? bare.exec(text ?? '') ?? [];
+  const [, digits = '', magnitude = ''] = [money, moneyAfter, bare].map((form) => form.exec(text ?? '')).find(Boolean) ?? [];
   const sum = `${digits} ${magnitude}`;
   const amount = readAmount(sum) ?? readAmount(sum, ',');
   return amount === undefined ? null : Math.round(amount);

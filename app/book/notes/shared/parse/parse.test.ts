@@ -152,6 +152,9 @@ test('an amount keeps its magnitude, however that is written', () => {
     ['worth 3 b', 3e9],
     ['It costs $500. More later', 500],
     ['100k', 100_000],
+    ['250k users and a budget of $1.5-2M', 1_500_000],
+    ['a 5m door for 12.000 €', 12_000],
+    ['12,500 units at $3.20 each', null],
     ['nothing', null],
   ];
   for (const [text, amount] of cases) expect(extractAmount(text), text).toBe(amount);
