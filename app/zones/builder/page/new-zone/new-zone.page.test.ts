@@ -3,7 +3,7 @@ import { on } from '#core/page/handlers.ts';
 import { openFrame, serve } from '#core/page/testing.ts';
 
 openFrame();
-const { asked } = serve({
+const { answers, asked } = serve({
   '/api/config': {},
   '/api/entity-types': { ok: true, types: {} },
   '/api/entity-search': { ok: true, results: [] },
@@ -21,4 +21,19 @@ test('who a page is made for is looked for in work, also while the app shows the
   const modes = (): unknown[] => asked.flatMap(({ path, query }) => (path === '/api/entity-search' ? query.get('mode') : []));
   await expect.poll(modes).toEqual(['work', 'work']);
   localStorage.removeItem('zovira_mode');
+});
+
+test('where there is no zones service, the preview says so', async () => {
+  const none = { contacts: [], partnerRoster: [], roster: [], orgRoster: [], start: [], components: [], calls: [], threads: [] };
+  Object.assign(answers, {
+    '/api/room/prefill': { ok: true, ...none, autoSteps: [], openTasks: [], productProfile: '' },
+    '/api/room/draft': { ok: true },
+    '/api/room/preview': { ok: true, payload: { viewers: {} }, previewUrl: '/r/' },
+  });
+  openZn();
+  await on._zvsZnPick('company', 'harlow', 'Harlow');
+  const note = (): string | null | undefined => document.getElementById('zvsZnNote')?.textContent;
+  await expect.poll(note).toBe('The preview shows here once the address of the zones service is in the settings.');
+  expect(document.querySelector('#zvsZnPrev')?.checkVisibility()).toBe(false);
+  on._zvsHome();
 });
