@@ -296,3 +296,12 @@ test('a hand-over file has a subject that mail programs read, and a plain name',
     'followup_followup.eml',
   ]);
 });
+
+test('what was due yesterday is late at the end of the day', () => {
+  const yesterday = new Date();
+  yesterday.setDate(yesterday.getDate() - 1);
+  const lists = { done: [], ahead: [], zones: [], dealsMoved: [], open: [{ ...task, dueDate: yesterday.toLocaleDateString('sv') }] };
+  const counts = { tasksDone: 0, tasksOpen: 1, tasksAhead: 0, emailsSent: 0, replies: 0 };
+  const { text } = on._wrapHtml({ ok: true, suggestions: { draftsReady: 0, hot: 0 }, ...counts, ...lists } as never);
+  expect(text).toMatch(/late[^>]*>Yesterday/);
+});

@@ -5,7 +5,7 @@ import { html, type Html } from '#core/page/html.ts';
 import { button, card, empty, figure, pageHead, row, tryAgain, waitingRows, icon as drawIcon } from '#core/page/kit.ts';
 import { rewrite } from '#core/page/rewrite.ts';
 import { counted } from '#core/shared/counted.ts';
-import { dueLabel } from '#day/calendar/shared/due.ts';
+import { daysUntil, dueLabel } from '#day/calendar/shared/due.ts';
 import { type EveningWrap, eveningWrap, type TaskRow, type ZoneActivity } from '../../shared/morning-brief.ts';
 import { _briefExtrasHtml, _briefFetchExtras } from '../morning/grids.ts';
 import { _briefTaskIcon } from '../morning/tasks.ts';
@@ -25,7 +25,7 @@ export function _wrapTaskWho({ linkedName = '', company = '', who = '' }: Partia
 
 function taskLine(task: TaskRow): Html {
   const { id, subject, dueDate, activityType } = task;
-  const due = dueDate && figure(dueLabel(dueDate), dueLabel(dueDate).endsWith('overdue') ? 'late' : 'muted');
+  const due = dueDate && figure(dueLabel(dueDate), daysUntil(dueDate) < 0 ? 'late' : 'muted');
   const mark = html`<span class="muted">${drawIcon(_briefTaskIcon(activityType), 's')}</span>`;
   return row({ mark, title: subject, detail: html`${_wrapTaskWho(task)}${due}`, press: call('_briefTaskOpenAny', id) });
 }
