@@ -48,6 +48,26 @@ function dateIn(text: string): { day: string; after: string } {
 /** The first day that a notice names, month first. */
 export const _stDate = (text: string): string => dateIn(text).day;
 
+const anyDay = new RegExp(
+  String.raw`\b(?<name>${ST_MONTHS})\.?\s+(?<day>\d\d?)(?:st|nd|rd|th)?\b(?!:)(?:,?\s+(?<year>\d{4})\b)?|\b(?<month>\d\d?)\/(?<date>\d\d?)\/(?<short>\d{4}|\d\d)\b`,
+  'gi',
+);
+const nearlyAMonth = 28 * 86_400_000;
+
+/** The days that a notice names, each with the text behind it. One without a year is the next after the mail was sent. */
+function daysIn(text: string, sent: string): { day: string; after: string }[] {
+  return [...text.matchAll(anyDay)].flatMap((found) => {
+    const { name = '', day = '', year, month, date, short = '' } = found.groups!;
+    const ofMonth = month ?? String(firstLetters.indexOf(name.slice(0, 3).toLowerCase()) + 1);
+    const behind = [ofMonth, date ?? day].map((part) => part.padStart(2, '0')).join('-');
+    const told = year ?? (short.length === 2 ? `20${short}` : short);
+    if (!told && !sent) return [];
+    const isPast = Date.parse(`${sent.slice(0, 4)}-${behind}`) < Date.parse(sent) - nearlyAMonth;
+    const of = told || String(Number(sent.slice(0, 4)) + Number(isPast));
+    return [{ day: `${of}-${behind}`, after: text.slice(found.index + found[0].length) }];
+  });
+}
+
 /** Whether a showing on file is one that such mails told of, and no day of the user's holds it. */
 export const isNoticed = ({ noticeAt, showingDayId }: Showing): boolean => Boolean(noticeAt) && !showingDayId;
 /** Whether a showing was called off, or never granted. */
@@ -62,6 +82,8 @@ export interface ParsedNotice {
   /** `Confirmed` and the like. */
   status: string;
   date: string;
+  /** Another day that it names; of an appointment that was moved the former one. */
+  formerDate: string;
   /** `HH:MM`. */
   time: string;
   address: string;
@@ -100,25 +122,81 @@ function agentUnder(lines: readonly string[], named: RegExp): NoticeAgent {
   return { name: name.includes('@') ? '' : name, email, phone: phone.exec(all)?.[0] ?? '' };
 }
 
-const street = /^\d+\s+(?!(?:minutes?|hours?|am|pm)\b)[\p{L}\d][^:@]*\p{L}{2}/iu;
+const noStreet =
+  'minutes?|hours?|days?|weeks?|months?|years?|am|pm|new|more|of|or|to|in|showings?|appointments?|requests?|buyers?|people|agents?|homes?|listings?|properties|beds?|bedrooms?|bd|baths?|bathrooms?|ba|star|sq';
+const number = String.raw`\d+[a-z]?[^\S\n]+(?!(?:${noStreet})\b)`;
+const street = new RegExp(String.raw`^${number}[\p{L}\d][^:@]*\p{L}{2}`, 'iu');
+/** The home within a sentence or a subject: "your showing at 12 Fern Street on Saturday". */
+const inSentence = new RegExp(
+  String.raw`(?:\b(?:at|for|of)|[-–—:|])\s+(${number}[\p{L}\d][^\n:@]*?)(?=\s+(?:on|from|has|have|is|was|at|by|will|scheduled)\b|\s+[-–—|(]|[.!?;](?:\s|$)|\n|$)`,
+  'iu',
+);
+const townLine = /^\p{L}[\p{L} .'’-]*,\s*[A-Z]{2}\b/u;
 
-/** What a notice says; empty for what it leaves out. */
-export function parseNotice(subject: string, body: string): ParsedNotice {
-  const text = `${subject}\n${body}`.replaceAll('\r', '').replaceAll(/^[> ]+/gm, '');
-  const lines = text.split('\n');
-  const { day, after } = dateIn(text);
-  const time = /\b\d\d?(?::\d\d)?\s*[ap]\.?m\b/i.exec(after)?.[0].replace('.', '') ?? '';
-  const word =
-    /(?:showing|appointment)(?: (?:is|was|has been))? (confirmed|declined|cancell?ed|requested|rescheduled)/i.exec(text)?.[1] ?? '';
-  const state = word.toLowerCase().replace('canceled', 'cancelled');
-  const named = under(lines, /^\s*(?:property(?: address)?|listing(?: address)?|address|location)\s*:/i)[0] ?? '';
-  const buyerSide = agentUnder(lines, /^\s*(?:buyer[’']?s?[’']? agent|showing agent|requested by|agent showing)\s*:?/i);
+function addressIn(lines: readonly string[]): string {
+  const labelled = /^\s*(?:property(?: address)?|listing(?: address)?|address|location)\s*:/i;
+  const [named = ''] = under(lines, labelled);
+  const at = lines.findIndex((line) => (named ? line.includes(named) && labelled.test(line) : street.test(line.trim())));
+  const found = named || (lines[at] ?? '').trim();
+  if (!found) return inSentence.exec(lines.join('\n'))?.[1]?.trim() ?? '';
+  // The town may stand on a line of its own.
+  const below = (lines[at + 1] ?? '').trim();
+  return at >= 0 && !found.includes(',') && townLine.test(below) ? `${found}, ${below}` : found;
+}
+
+const headLine = /^\W*(?:from|sent|date|to|cc|reply-to|subject)\W*:/i;
+
+/** Without what a mail program writes above a forwarded notice: when that was sent is not when the home is shown. */
+function withoutHead(lines: readonly string[]): string[] {
+  let isHead = false;
+  return lines.flatMap((line, at) => {
+    isHead = headLine.test(line) && (isHead || (/^\W*from\W*:.*@/i.test(line) && headLine.test(lines[at + 1] ?? '')));
+    if (!isHead) return line;
+    return /^\W*subject\W*:/i.test(line) ? line.replace(headLine, '').trim() : [];
+  });
+}
+
+const states = 'confirmed|declined|cancell?ed|requested|rescheduled';
+/** How an appointment stands, by the plainest words that the mail has for it. */
+const stateWords: readonly RegExp[] = [
+  new RegExp(String.raw`(?:showing|appointment)(?: (?:is|was|has been))? (${states})`, 'i'),
+  // The home and the hour may stand between: "your showing at 12 Fern Street has been cancelled".
+  new RegExp(String.raw`(?:showing|appointment)\b(?:[^\n]|\n(?!\n)){0,200}?\s(?:is|was|been)\s(?:now\s)?(${states})\b`, 'i'),
+  new RegExp(String.raw`\b(${states})\s(?:your|the|this|an?)\s(?:[\w-]+\s)?(?:showing|appointment)`, 'i'),
+  /\b(?:showing|appointment) (request|confirmation|cancellation)\b(?!\s*(?:#|no\b|number|code|id\b|:))/i,
+  new RegExp(String.raw`^(?:(?:fwd?|re):\s*)*(${states})\b`, 'i'),
+];
+const stateOf: readonly (readonly [start: string, state: string])[] = [
+  ['confirm', 'Confirmed'],
+  ['declin', 'Declined'],
+  ['cancel', 'Cancelled'],
+  ['request', 'Requested'],
+  ['resched', 'Rescheduled'],
+];
+
+/** What a notice says; empty for what it leaves out. `sent` is when the mail was. */
+export function parseNotice(subject: string, body: string, sent: string = ''): ParsedNotice {
+  const lines = withoutHead(`${subject}\n${body}`.replaceAll('\r', '').replaceAll(/^[> ]+/gm, '').split('\n'));
+  const text = lines.join('\n');
+  const word = stateWords.map((words) => words.exec(text)?.[1]?.toLowerCase()).find(Boolean) ?? '';
+  const status = stateOf.find(([start]) => word.startsWith(start))?.[1] ?? '';
+  const days = daysIn(text, sent);
+  const moved = /\bnew (?:date|time|appointment)\b|\b(?:rescheduled|moved|changed)\b[^\n]*? to\b/i.exec(text);
+  const isNew = ({ after }: { after: string }): boolean => moved !== null && text.length - after.length > moved.index;
+  const { day = '', after = text } = (status === 'Rescheduled' && days.find(isNew)) || days[0] || {};
+  const hour = /\b\d\d?(?::\d\d)?\s*[ap]\.?m\b/i;
+  const time = (hour.exec(after) ?? hour.exec(text))?.[0].replace('.', '') ?? '';
+  const buyerSide = agentUnder(
+    lines,
+    /^\s*(?:buyer[’']?s?[’']? agent|showing agent|requested by|agent showing|agent(?: name)?(?=\s*:))\s*:?/i,
+  );
   return {
-    status: state.charAt(0).toUpperCase() + state.slice(1),
+    status,
     date: day,
+    formerDate: days.find((one) => one.day !== day)?.day ?? '',
     time: _lsAt(time),
-    address: named || (lines.find((line) => street.test(line.trim())) ?? '').trim(),
-    mlsNumber: /\bMLS\s*(?:#|no\.?|number|id)?\s*:?\s*#?([A-Z\d-]*\d[A-Z\d-]{3,})/i.exec(text)?.[1] ?? '',
+    address: addressIn(lines),
+    mlsNumber: /\b(?:MLS|ML(?=\s*#)|listing (?=id|#))\s*(?:#|no\.?|number|id)?\s*:?\s*#?([A-Z\d-]*\d[A-Z\d-]{3,})/i.exec(text)?.[1] ?? '',
     confirmation: /\bconfirmation\s*(?:#|no\.?|number|code|id)?\s*:?\s*#?([A-Z\d-]*\d[A-Z\d-]{2,})/i.exec(text)?.[1] ?? '',
     agentName: buyerSide.name,
     agentEmail: buyerSide.email,

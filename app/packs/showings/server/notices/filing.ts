@@ -8,15 +8,16 @@ import type { Config } from '#core/shared/config.ts';
 import type { AnyRecord } from '#core/shared/records.ts';
 import type { Contact } from '#book/contacts/shared/contact.ts';
 import { customTypes } from '#book/records/server/door.ts';
-import { text } from '#book/records/shared/first-text.ts';
+import { firstText, text } from '#book/records/shared/first-text.ts';
 import { personName } from '#book/records/shared/record-name.ts';
 import { mailIndex, mailReading } from '#mail/mailbox/server/door.ts';
 import type { Email } from '#mail/mailbox/shared/message.ts';
 import { contactIndex, listingAgents, listings, places } from '#packs/homes/server/door.ts';
 import { _siteAddrKey, _siteNorm } from '#packs/homes/shared/address-key.ts';
+import type { Showing } from '#packs/homes/shared/home-records.ts';
 import { propertyIdOf } from '#packs/homes/shared/listing.ts';
 import { linkShowing } from '../day-records.ts';
-import { _stIsShowingTime, parseNotice, type ParsedNotice } from '../../shared/notice.ts';
+import { _stIsShowingTime, isNoticed, parseNotice, type ParsedNotice } from '../../shared/notice.ts';
 
 declare module '#core/shared/config.ts' {
   interface ConfigKeys {
@@ -111,12 +112,34 @@ export function makeShowingNotices(app: App): ShowingNotices {
     return shown ? { [field]: shown, ...(contact && { [`${field}Ref`]: `contact:${contact.id}` }) } : {};
   }
 
+  /** The showing that an earlier mail told of: not each names the agent, the number or the former day. */
+  async function toldBefore({ status, date, formerDate, ...notice }: ParsedNotice, label: string): Promise<string | undefined> {
+    const isMoved = status === 'Rescheduled';
+    const isSame = (showing: Showing): boolean => {
+      const [number, agent] = [firstText(showing, 'confirmation'), plain(showing.buyerAgent)];
+      if (number && notice.confirmation) return number === notice.confirmation;
+      if (agent && notice.agentName) return agent === plain(notice.agentName);
+      return isMoved || !notice.time || showing.showingTime === notice.time;
+    };
+    const onDay = await store.find(type, { showingDate: (isMoved && formerDate) || date });
+    const home = _siteAddrKey(label);
+    const found = onDay.filter((showing) => isNoticed(showing) && _siteAddrKey(text(showing.property)) === home && isSame(showing));
+    return found.length === 1 ? found[0]!.id : undefined;
+  }
+
   async function file(mail: Email): Promise<string | undefined> {
     if (!_stIsShowingTime(mail) || !(await _stEnsureShowingFields())) return undefined;
     const body = text(mail.body) || app.use(mailReading).textOfHtml(text(mail.html));
-    const notice = parseNotice(text(mail.subject), body);
+    const notice = parseNotice(text(mail.subject), body, text(mail.date));
     const { address, date, time, status, mlsNumber, confirmation, agentName, agentEmail, agentPhone } = notice;
     if (!address || !date) return undefined;
+    const label = streetIn(address);
+    const key = confirmation || [_siteAddrKey(label), date, agentEmail || plain(agentName) || time].join('|');
+    const made = `Shw-${createHash('sha256').update(`notice|${key}`).digest('hex').slice(0, 16)}`;
+    const id = store.get(type, made) ? made : ((await toldBefore(notice, label)) ?? made);
+    const stored = store.get(type, id) as AnyRecord | null;
+    // The service also asks for feedback and sends reports.
+    if (!status && !/appointment details/i.test(body)) return stored?.id;
     const home = await homeAt(app, address);
     const listing = home?.listingId ? app.use(listings)._bzFindListing(home.listingId) : undefined;
     const config = app.loadConfig();
@@ -125,11 +148,9 @@ export function makeShowingNotices(app: App): ShowingNotices {
     const own = { name: me ? personName(me) : text(config.userName), email: text(me?.email) || text(config.userEmail) };
     const told = notice.listingAgent;
     const seller = told.name || told.email ? told : carries?.name ? carries : isMine ? told : own;
-    const label = streetIn(address);
-    const key = confirmation || [_siteAddrKey(label), date, agentEmail || plain(agentName)].join('|');
-    const id = `Shw-${createHash('sha256').update(`notice|${key}`).digest('hex').slice(0, 16)}`;
+    const who = agentName || agentEmail || text(stored?.['buyerAgent']) || 'a showing';
     const fields = {
-      name: `${label} — ${agentName || agentEmail || 'a showing'}`,
+      name: `${label} — ${who}`,
       property: label,
       ...(listing && { listing: label, listingId: listing.id, listingRef: `${listing._type}:${listing.id}` }),
       ...(home?.propertyId && { propertyRef: `property:${home.propertyId}` }),
@@ -144,7 +165,6 @@ export function makeShowingNotices(app: App): ShowingNotices {
       noticeAt: text(mail.date),
       emailId: mail.id,
     };
-    const stored = store.get(type, id) as AnyRecord | null;
     // A first sync may bring an appointment's mails in any order: the newest tells how it stands, and tells it once.
     if (stored && text(stored['noticeAt']) >= fields.noticeAt) return id;
     await store.put(type, { ...stored, ...fields, id } as AnyRecord & { id: string }, bySystem);

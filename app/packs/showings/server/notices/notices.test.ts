@@ -6,7 +6,7 @@ import { features } from '#features.server.ts';
 import type { Email } from '#mail/mailbox/shared/message.ts';
 import { installPack } from '#packs/registry/shared/pack.ts';
 import { listingShowings } from '../../shared/listing-showings.ts';
-import { _stDate, _stIsShowingTime } from '../../shared/notice.ts';
+import { _stDate, _stIsShowingTime, parseNotice } from '../../shared/notice.ts';
 import { dayEntries } from '../day-entries.ts';
 import { _stIAmBuyerAgent, showingNotices } from './filing.ts';
 
@@ -34,6 +34,34 @@ test('a notice is known by its sender or by its words, and its HTML is read only
   expect(reads).toBe(2);
   const days = ['On Saturday, October 4th, 2025 at noon', 'for 10/4/2025', '4 October 2025', 'Sept. 9 2025', 'February 31, 2025'];
   expect(days.map(_stDate)).toEqual(['2025-10-04', '2025-10-04', '', '2025-09-09', '2025-02-31']);
+});
+
+test('a notice is read in the words and the order in which it comes', () => {
+  const read = (subject: string, ...lines: string[]): string[] => {
+    const { status, date, time, address } = parseNotice(subject, lines.join('\n'), '2025-10-02T15:00:00.000Z');
+    return [status, date, time, address];
+  };
+  const at = ['2025-10-04', '11:00', '12 Fern Street'];
+  const inWords = 'Your showing at 12 Fern Street on Saturday, October 4, 2025 at 11:00 AM\nhas been cancelled by Vi Oak.';
+  expect(read('An update', 'Hi Ida,', inWords)).toEqual(['Cancelled', ...at]);
+  expect(read('Showing Request', '1 new showing request', 'Property: 12 Fern Street', 'Date: 10/4/25', '11:00 AM')).toEqual([
+    'Requested',
+    ...at,
+  ]);
+  expect(read('Showing Confirmed: 12 Fern Street', 'Saturday, October 4', '11:00 AM', 'Sent October 2, 2025')).toEqual([
+    'Confirmed',
+    ...at,
+  ]);
+  const head = ['From: ShowingTime <x@showingtime.com>', 'Date: Thu, Oct 2, 2025 at 3:12 PM', 'Subject: Showing Confirmed', 'To: Ida'];
+  const below = ['', '12 Fern Street', 'Cedar Bend, OR 97701', 'October 4, 2025, 11:00 AM'];
+  expect(read('Fwd: A showing', '---------- Forwarded message ---------', ...head, ...below)).toEqual([
+    'Confirmed',
+    '2025-10-04',
+    '11:00',
+    '12 Fern Street, Cedar Bend, OR 97701',
+  ]);
+  const moved = ['Old time: Saturday, October 4, 2025 11:00 AM', 'New time: Sunday, October 5, 2025 2:30 PM', '12 Fern Street'];
+  expect(read('Showing rescheduled', ...moved)).toEqual(['Rescheduled', '2025-10-05', '14:30', '12 Fern Street']);
 });
 
 const notice = (id: string, date: string, word: string, more = ''): Email => ({
@@ -110,6 +138,19 @@ test('the mails of one showing are one record on the listing, as the newest tell
   await file(notice('e', '2025-10-03T19:00', 'cancelled'));
   expect(await onCard()).toMatchObject({ off: true });
   expect(await onDay()).toEqual([shown]);
+
+  // A mail that names neither agent nor number is about the showing at that hour; a report and a question are about none.
+  const said = (mail: string, subject: string, body: string) =>
+    file({ ...notice(mail, `2025-10-04T1${mail}`, ''), subject, body: body.replace('HOME', '310 Fern Street, Unit 2C') });
+  const off = 'Your showing at HOME on October 4, 2025 at 11:00 AM has been cancelled.';
+  expect(await said('1', 'An update', off)).toBe(shown);
+  expect(app.store.get('showing', shown!)).toMatchObject({ showingStatus: 'Cancelled', name: '310 Fern Street Unit 2C — Vi Oak' });
+  const later = await said('2', 'Rescheduled', `${off.replace('been cancelled', 'been rescheduled to October 6, 2025 at 3 PM')}`);
+  expect([later, app.store.get('showing', shown!)?.showingDate]).toEqual([shown, '2025-10-06']);
+  const count = app.store.count(showing);
+  await said('3', 'Your weekly report', '5 showings this week\nHOME\nOctober 4, 2025');
+  await said('4', 'Feedback requested', 'How was your showing of HOME on October 5, 2025 at 11:00 AM?');
+  expect(app.store.count(showing)).toBe(count);
 
   const config = { ...app.loadConfig(), userName: 'Ida Elm', managedAgents: [{ id: '', name: 'Vi Oak', email: '' }] };
   const brings = async (agentName: string, agentEmail = ''): Promise<boolean> =>
