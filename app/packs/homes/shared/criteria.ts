@@ -16,19 +16,42 @@ export interface Criteria
 export const BN_NUM = (value: unknown): number => readAmount(value) ?? _toNumber(value) ?? 0;
 /** What people answer who have no wish. */
 const noWish =
-  /^(?:n\/?a|no|none|nothing|any(?:thing|where)?|flexible|unsure|not sure|no preference|open)(?: (?:yet|really|special|is fine))?\W*$/i;
+  /^(?:(?:i[’']m|we[’']re|i am|we are)\s+)?(?:n\/?a|no|none|nothing|any(?:thing|where)?|wherever|whatever|flexible|unsure|not sure|no preference|open(?: to (?:any\w*|all|ideas|suggestions))?|(?:it )?does(?:n[’']t| not) matter|do(?:n[’']t| not) (?:care|know|mind))(?: (?:yet|really|special|is fine))?\W*$/i;
 export const BN_LIST = (value: unknown): string[] =>
   (Array.isArray(value) ? value : text(value).split(/[,;\n]/)).map(text).filter((item) => item && !noWish.test(item));
 
+const between = /\s+(?:or|and|but|then)\s+|\s*[/&]\s*/i;
 /** Of several named in one breath, as in "Cedar Bend or Mill Lake", each. */
-const eachOf = (items: readonly string[]): string[] => items.flatMap((item) => BN_LIST(item.split(/\s+(?:or|and)\s+|\s*[/&]\s*/i)));
+const eachOf = (item: string): string[] => BN_LIST(item.split(between));
 
-/** The name in "near Cedar Bend OR" and in "the Cedar Bend area"; none in a state's letters. */
-const placeName = (area: string): string =>
-  area
+/** Of "no condos" the condos. */
+export const ruledOut = /^(?:no|not|any(?:thing|where)? (?:but|except)|except|other than|avoid)\s+(?:(?:an?|in|the)\s+)*(.+)$/i;
+
+/** The kinds that somebody wants; of "no condos or townhouses", neither is. */
+function kindsIn(item: string): string[] {
+  const [, unwanted] = ruledOut.exec(item) ?? [];
+  return unwanted ? eachOf(unwanted).map((kind) => `no ${kind}`) : eachOf(item);
+}
+
+const beforePlace =
+  /^(?!lake in the\b).*\b(?:in|near|around|close to|next to|(?:minutes?|mins?|miles?|mi|hours?|drive|side|part|outskirts) (?:of|from))\s+(?=\S)/i;
+const aboutPlace =
+  /^(?:(?:anywhere|somewhere|downtown|greater|the|also|even|either|ideally|mainly|maybe|mostly|perhaps|possibly|preferably|probably|i|we|would|love|like|prefer|want)\s+)+(?=\S)/i;
+const behindPlace =
+  /(?<=\S)\s+(?:areas?|neighbou?rhoods?|or nearby|nearby|metro|preferred|ideally|please|too|as well|if possible|(?:is|are|would be|works?)\b.*)\W*$/i;
+const noPlace = /^(?:surrounding|nearby|neighbou?ring|close by|suburbs|outskirts)\b/i;
+
+/** The name in "near Cedar Bend OR" and in "we love the Cedar Bend area"; none in a state's letters. */
+function placeName(area: string): string {
+  const place = area
+    .replaceAll(/\s*\([^)]*\)/g, '')
     .replace(/(?:^|\s+)([A-Z]{2})$/, (written, code: string) => (Object.hasOwn(US_STATES, code) ? '' : written))
-    .replace(/^(?:(?:anywhere|somewhere|in|near|around|close to|downtown|the)\s+)+(?=\S)/i, '')
-    .replace(/(?<=\S)\s+(?:areas?|neighbou?rhoods?|or nearby|nearby)$/i, '');
+    .replace(beforePlace, '')
+    .replace(aboutPlace, '')
+    .replace(behindPlace, '')
+    .replace(behindPlace, '');
+  return noPlace.test(place) ? '' : place;
+}
 
 /** A search's wants; a field's older name is read where its present one is empty. */
 export function _bnCriteria(need: object | null): Criteria {
@@ -41,8 +64,11 @@ export function _bnCriteria(need: object | null): Criteria {
     bedsMin: number('bedsMin', 'beds'),
     bathsMin: number('bathsMin', 'baths'),
     sqftMin: number('sqftMin', 'sqft'),
-    areas: eachOf(list('areas')).map(placeName).filter(Boolean),
-    types: eachOf(list('propertyTypes', 'propertyType')),
+    areas: list('areas')
+      .flatMap((item) => (ruledOut.test(item) ? [] : eachOf(item)))
+      .map(placeName)
+      .filter(Boolean),
+    types: list('propertyTypes', 'propertyType').flatMap(kindsIn),
     must: list('mustHaves', 'mustHave'),
     breakers: list('dealBreakers', 'dealBreaker'),
     ...(text(wishes['buyerRef']) && { buyer: text(wishes['buyerRef']) }),

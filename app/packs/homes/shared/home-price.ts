@@ -16,11 +16,18 @@ export function _ifMoney(value: unknown, price: boolean = true): number {
 const figure = String.raw`(\d+(?:\.\d+)?)\s*(k\b|mm?\b|thousand|mil\w*)?`;
 const range = new RegExp(String.raw`${figure}\s*(?:-|–|to|and|or)\s*\$?\s*${figure}`);
 
+/** What stands beside a price and is none: "20% down", "3 beds", "$3,000 a month". */
+const noPrice =
+  /\$?\s*\d[\d.]*\s*k?\s*(?:(?:(?:an?|per|each|every)\s+|\/\s*)(?:month|mo\b|week|year|yr)|monthly|%|percent|\+?[\s-]*(?:beds?|bedrooms?|br|bd|baths?|bathrooms?|ba|acres?|months?|years?)\b)/g;
+
 /** The price that somebody wants to pay at least or at most, also where they name a range: `400-450k`. */
 export function homePrice(value: unknown, end: 'least' | 'most'): number {
   const words = String(value ?? '')
     .toLowerCase()
-    .replaceAll(',', '');
+    .replaceAll(',', '')
+    .replaceAll(noPrice, ' ')
+    .replace(/\bhalf a mil(?:lion)?\b/, '500k')
+    .replace(/\b(?:a|one) mil(?:lion)?\b/, '1 million');
   const [, low = '', lowUnit, high = '', highUnit = ''] = range.exec(words) ?? [];
   const [from, to] = [_ifMoney(low + (lowUnit ?? highUnit)), _ifMoney(high + highUnit)];
   // What follows a price may count something else, such as the down payment.

@@ -97,11 +97,13 @@ export function _bnPhraseHit(phrase: string, hay: string): boolean | undefined {
 }
 
 const families: readonly (readonly string[])[] = [
-  ['single family', 'detached', 'sfr', 'ranch', 'craftsman', 'bungalow', 'colonial', 'split level', 'cape'],
+  ['single family', 'detached', 'sfr', 'sfh', 'sfd', 'ranch', 'craftsman', 'bungalow', 'colonial', 'split level', 'cape', 'cabin', 'cottage', 'farmhouse'],
   ['condo', 'condominium', 'apartment', 'flat', 'loft'],
+  ['co op', 'cooperative', 'stock cooperative'],
   ['townhouse', 'townhome', 'row house', 'attached'],
-  ['multi family', 'duplex', 'triplex', 'fourplex', 'multi'],
+  ['multi family', 'duplex', 'triplex', 'fourplex', 'quadruplex', 'quadplex', 'multi'],
   ['land', 'lot', 'acreage', 'vacant'],
+  ['manufactured', 'mobile', 'modular'],
   ['commercial', 'retail', 'office', 'industrial', 'mixed use'],
 ];
 function plainType(type: string): string {
@@ -110,9 +112,12 @@ function plainType(type: string): string {
     .replaceAll(/\b(?:residence|residential|homes?|houses?|property)\b/g, ' ')
     .replaceAll(/[^a-z\d]+/g, ' ')
     .trim();
-  // A house and nothing more is what one family lives in.
-  return rest || (/\bhouses?\b/i.test(type) ? 'single family' : '');
+  // "A house with a yard" is what one family lives in.
+  const isHouse = /\bhouses?\b/i.test(type) && !families.some((family) => isOf(rest, family));
+  return isHouse ? 'single family' : rest;
 }
+const isOf = (type: string, family: readonly string[]): boolean =>
+  family.some((one) => ` ${type}`.includes(` ${one === 'row house' ? 'row' : one}`));
 /** Whether it tells one kind of home from another, which "Home" and "Residential" do not. */
 export const saysType = (type: string): boolean => plainType(type) !== '';
 
@@ -121,7 +126,5 @@ export function _bnTypeHit(want: string, have: string): boolean {
   const [wanted, home] = [plainType(want), plainType(have)];
   if (!wanted || !home) return false;
   if (wanted.includes(home) || home.includes(wanted)) return true;
-  const isOf = (type: string, family: readonly string[]): boolean =>
-    family.some((one) => ` ${type}`.includes(` ${one === 'row house' ? 'row' : one}`));
   return families.some((family) => isOf(wanted, family) && isOf(home, family));
 }

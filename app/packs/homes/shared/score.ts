@@ -1,7 +1,7 @@
 import { counted } from '#core/shared/counted.ts';
 import { firstText, text, type Fields } from '#book/records/shared/first-text.ts';
 import { townKey } from './address-key.ts';
-import { BN_NUM, type Criteria } from './criteria.ts';
+import { BN_NUM, ruledOut, type Criteria } from './criteria.ts';
 import type { Fit } from './home-records.ts';
 import { _bnPhraseHit, _bnTypeHit, _bnWordIn, saysType } from './phrases.ts';
 
@@ -127,15 +127,33 @@ function sizeFound(wanted: number, has: number): Found | undefined {
   return { weight, met: has >= wanted * 0.9 ? 0.6 : 0.1, reason: `${(wanted - has).toLocaleString('en-US')} sq ft short` };
 }
 
+const ways: { readonly [way: string]: string } = { northeast: 'ne', northwest: 'nw', southeast: 'se', southwest: 'sw' };
+const quarter = /(?:^|\s)(north(?:east|west)?|south(?:east|west)?|east|west|[ns][ew])\s+(.+)$/;
+const wayOf = (way: string): string => ways[way] ?? way;
+
+/** Whether an area is the quarter of the town in which a home lies: "NE Alder Street" in Portland is NE Portland. */
+function isInQuarter(area: string, place: string): boolean {
+  const [, way, town] = quarter.exec(area) ?? [];
+  if (!way || !town || !area.startsWith(way)) return false;
+  const [address = '', city = ''] = place.split(apart);
+  const [, of = ''] = quarter.exec(address) ?? [];
+  return wayOf(of) === wayOf(way) && city === town;
+}
+
 function areaFound(areas: readonly string[], place: string): Found | undefined {
   if (!areas.length) return undefined;
-  const found = areas.find((area) => _bnWordIn(townKey(area.replace(/,.*$/, '')), place));
+  const found = areas.find((area) => {
+    const key = placeKey(area.replace(/,.*$/, ''));
+    return _bnWordIn(key, place) || isInQuarter(key, place);
+  });
   if (found) return { weight: 20, met: 1, reason: `in ${found}` };
   return { weight: 20, met: 0, reason: `not in ${areas.slice(0, 2).join(' or ')}`, cap: belowMid };
 }
 
 function typeFound(wanted: readonly string[], has: string): Found | undefined {
-  const types = wanted.filter(saysType);
+  const unwanted = wanted.flatMap((type) => ruledOut.exec(type)?.[1] ?? []);
+  if (unwanted.some((type) => _bnTypeHit(type, has))) return { weight: 10, met: 0, reason: `not wanted: ${has}`, cap: 35 };
+  const types = wanted.filter((type) => saysType(type) && !ruledOut.test(type));
   if (!types.length) return undefined;
   if (!saysType(has)) return { weight: 10, met: 0.4, reason: 'not seen: its type' };
   if (types.some((type) => _bnTypeHit(type, has))) return { weight: 10, met: 1, reason: has };

@@ -69,6 +69,19 @@ test('a report whose form is not known is not told as one without a finding', ()
   expect(readReport(['Roof', 'Acceptable', 'Attic', 'NI'].join('\n'))).toMatchObject({ sections: 2, items: [] });
 });
 
+test('what an inspector wrote in few words is a finding, and no heading of the report', () => {
+  const lines = ['Inspector: Lou Park    License #: 1234', '2. Electrical', 'Panel', 'Defective', 'Double-tapped breakers', 'Bathroom 2'];
+  const { inspector, sections, items } = readReport(
+    [...lines, 'Marginal', 'Toilet is loose and', 'Bathroom fan is noisy', 'Heating & cooling', 'Acceptable'].join('\n'),
+  );
+  expect([inspector, sections, ...items.map(({ section, text }) => [section, text])]).toEqual([
+    'Lou Park',
+    3,
+    ['Electrical — Panel', 'Double-tapped breakers'],
+    ['Bathroom 2', 'Toilet is loose and Bathroom fan is noisy'],
+  ]);
+});
+
 test('an inspection stands on the listing and its property; filed again, it keeps what the second leaves out', async () => {
   const app = await startTestApp(features);
   await app.api(installPack, { id: 'real_estate', sample: true });

@@ -42,14 +42,33 @@ const INSP_RATING_WORD: ReadonlyMap<string, Rating> = new Map([
 /** The form's own labels, which come back on every page. */
 const INSP_FORM_LINE =
   /^(?:type|material|location|condition|comments?|observations?|recommendations?|description|style|age|capacity|brand|fuel|method of inspection)\s*:?/i;
-const parts =
-  /^(?:roof(?:ing)?|exterior|grounds?|site|structure|foundation|basement|crawl ?space|attic|insulation|ventilation|electrical|plumbing|water heater|heating|cooling|hvac|air conditioning|fireplace|chimney|kitchen|appliances?|laundry|bath(?:room)?s?|bedrooms?|living room|dining room|interior|doors?|windows?|garage|carport|deck|porch|balcony|stairs?|pool|spa|well|septic|gas|lots? and grounds)(?:[ ,&/]+[a-z &/,]+)?$/i;
+const part =
+  '(?:roof(?:ing)?|exterior|grounds?|site|structure|foundation|basement|crawl ?space|attic|insulation|ventilation|electrical|plumbing|water heater|heating|cooling|hvac|air conditioning|fireplace|chimney|kitchen|appliances?|laundry|bath(?:room)?s?|bedrooms?|living room|dining room|interior|doors?|windows?|garage|carport|deck|porch|balcony|stairs?|pool|spa|well|septic|gas|lots? and grounds)';
+const parts = new RegExp(
+  String.raw`^(?:(?:master|primary|main|half|full|guest|hall|upstairs|downstairs) )?${part}(?:[ ,&/]+[a-z &/,]+)?(?: #?\d{1,2})?$`,
+  'i',
+);
+const ofHeading = new RegExp(
+  `^(?:and|of|the|or|${part}|coverings?|systems?|components?|panels?|vents?|surfaces?|walls?|ceilings?|floors?|siding|drainage|fixtures|equipment|general|room)$`,
+  'i',
+);
+/** "Roof covering" is a heading; "Windows stick" and "Roof is near its end" are what somebody found. */
+const isPrinted = (line: string): boolean => {
+  const [, ...others] = line.replace(new RegExp(`^${part}`, 'i'), 'Part').split(/[^\p{L}]+/u);
+  return others.every((word) => !word || /^\p{Lu}/u.test(word) || ofHeading.test(word));
+};
 
 /** Whether a line names a part of the house under which findings stand. */
 export function _inspIsHeading(line: string): boolean {
-  const bare = line.trim().replace(/\s*:$/, '');
-  return bare.length <= 48 && parts.test(bare);
+  const bare = headingOf(line);
+  return bare.length <= 48 && parts.test(bare) && isPrinted(bare);
 }
+/** Without its number, as in "3.1 Roofing:". */
+const headingOf = (line: string): string =>
+  line
+    .trim()
+    .replace(/^\d{1,2}(?:\.\d{1,2})*[.)]?\s+/, '')
+    .replace(/\s*:$/, '');
 
 export function _inspNorm(given: string): string {
   return given
@@ -106,14 +125,17 @@ export function _inspSummaryItems(lines: readonly string[]): Finding[] {
     const rating = INSP_RATING_WORD.get(line.toLowerCase());
     if (_inspIsHeading(line)) {
       part = '';
-      open(line.replace(/\s*:$/, ''));
+      open(headingOf(line));
     } else if (rating && current) {
-      if (current.rating) open(text(current.section).split(' — ')[0] ?? '', rating);
-      else rate(rating);
+      if (current.rating) {
+        current.words = current.words.filter((word) => word !== part);
+        open(text(current.section).split(' — ')[0] ?? '', rating);
+      } else rate(rating);
     } else if (!rating && current) {
       const isPart = isTitle(line) && (!current.rating || (line.split(/\s+/).length <= 4 && !/[.!?]$/.test(line)));
       if (isPart) part = line;
-      else current.words.push(line);
+      // "Double-tapped breakers" looks like the title of the next part, until no rating follows it.
+      if (!isPart || current.rating) current.words.push(line);
     }
   }
   return items
@@ -178,7 +200,13 @@ export async function _inspAiSummary(app: App, { inspector, date, address, items
 /** Reads a report's text; without sections it is no inspection. */
 export function readReport(given: string): ReportFacts {
   const norm = _inspNorm(given);
-  const found = (pattern: RegExp): string => pattern.exec(norm)?.[1]?.replaceAll(/\s+/g, ' ').trim().slice(0, 120) ?? '';
+  // Two columns of a form come as one line.
+  const found = (pattern: RegExp): string =>
+    (pattern.exec(norm)?.[1] ?? '')
+      .split(/\s{3,}|\s+(?:inspect\w+ )?(?:license|phone|cell|e-?mail|date|time|address|client|company|report)\b[^:]{0,9}:/i)[0]!
+      .replaceAll(/\s+/g, ' ')
+      .trim()
+      .slice(0, 120);
   const lines = _inspStrip(norm.split('\n'));
   // A report on another form names the same parts of a house; that nothing was found in it is not known.
   const isRated = lines.some((line) => ['ACC', 'MAR', 'DEF'].includes(INSP_RATING_WORD.get(line.trim().toLowerCase()) ?? ''));

@@ -59,10 +59,19 @@ const counts = /^(?:beds|baths|sqft)(?:Min)?$/;
 /** An answer in somebody's own words as its field keeps it; empty for none. */
 export function valueOf(field: string, answer: string): string | number {
   if (prices.has(field)) return homePrice(answer, field === 'priceMin' ? 'least' : 'most') || '';
-  if (field === 'hoaFee') return _ifMoney(answer, false) || '';
+  if (field === 'hoaFee') {
+    // They are asked for by the month.
+    const months = /\b(?:years?|yr|yearly|annual\w*)\b/i.test(answer) ? 12 : /\bquarter/i.test(answer) ? 3 : 1;
+    return Math.round(_ifMoney(answer, false) / months) || '';
+  }
+  if (field === 'yearBuilt') return /\b(?:1[6-9]|20)\d\d\b/.exec(answer)?.[0] ?? answer.trim();
   if (counts.test(field)) return Number(/\d+(?:\.\d+)?/.exec(normalize(answer))?.[0] ?? '') || '';
   if (field === 'preApproved')
-    return /^\s*(?:y|yes|already|i am|we are)/i.test(answer) ? 'Yes' : /^\s*n/i.test(answer) ? 'No' : answer.trim();
+    return /^\s*(?:no|not|nope|nah|n)\b|n[’']t\b/i.test(answer)
+      ? 'No'
+      : /^\s*(?:y|already|i am|we are)|\b(?:was|were|been|got) (?:pre-?\s?)?approved\b/i.test(answer)
+        ? 'Yes'
+        : answer.trim();
   return answer.trim();
 }
 

@@ -54,12 +54,27 @@ test('wishes are read as people write them', () => {
     'the St. Helens area',
     'Columbia County',
     'anywhere',
+    'Open to anything',
+    'We love the St. Helens area (near the river)',
+    'Mostly Scappoose but St. Helens is ok',
+    'within 20 minutes of downtown St. Helens',
+    'anywhere but Scappoose',
   ];
   for (const areas of towns) expect([areas, fits({ areas })]).toEqual([areas, 'high']);
   for (const areas of ['Scappoose', 'Helens Bay']) expect([areas, fits({ areas })]).toEqual([areas, 'low']);
   for (const priceMax of ['400-450k', 'up to $450,000', '450', 450_000]) expect([priceMax, fits({ priceMax })]).toEqual([priceMax, 'high']);
   for (const propertyTypes of ['house', 'condo or house', 'Home', 'not sure']) expect(fits({ propertyTypes, bedsMin: '3+' })).toBe('high');
   expect(fits({ propertyTypes: 'Condo' })).toBe('low');
+  for (const propertyTypes of ['a house with a big yard', 'SFH', 'no condos or townhouses', 'anything but a condo', 'doesn’t matter'])
+    expect([propertyTypes, fits({ propertyTypes })]).toEqual([propertyTypes, 'high']);
+  for (const propertyTypes of ['no single family homes', 'mobile home'])
+    expect([propertyTypes, fits({ propertyTypes })]).toEqual([propertyTypes, 'low']);
+  // A quarter is told by the street.
+  const inTown = (address: string, areas: string): string =>
+    _bnScore(_bnCriteria({ areas, priceMax: '450k' }), { listPrice: 438_000 }, { address, city: 'Portland' }).fit;
+  const streets = ['1423 NE Alder St', '1423 Northeast Alder St', '1423 SE Alder St', '1423 Alder St'];
+  expect(streets.map((address) => inTown(address, 'NE Portland'))).toEqual(['high', 'high', 'low', 'low']);
+  expect([inTown('12 N Elm St', 'North Portland'), inTown('12 N Elm St', 'North Bend')]).toEqual(['high', 'low']);
 });
 
 async function start(): Promise<TestApp> {
