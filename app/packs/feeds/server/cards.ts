@@ -20,10 +20,14 @@ const joined = (...parts: string[]): string => parts.filter(Boolean).join(' ');
 const unit = (said: string): string => (said ? `#${said.replace(/^#\s*/, '')}` : '');
 const zip = (said: string): string => said.slice(0, 5);
 
+/** Some services send names of a fixed list without their spaces: `ActiveUnderContract`, `LakeOswego`; `McMinnville` has none. */
+const spaced = (said: string): string =>
+  said.includes(' ') ? said : said.replaceAll(/(?<!\b(?:Mc|Mac|De|Du|La|Le|Sea))(?<=\p{Ll})(?=\p{Lu})/gu, ' ');
+
 export function _mlsCardReso(record: Fields): ListingCard {
   const media = list(record['Media']).map((one) => Object(one) as Fields);
   const acres = _mlsS(record, 'LotSizeAcres');
-  const place = { city: _mlsS(record, 'City'), state: _mlsS(record, 'StateOrProvince'), zip: zip(_mlsS(record, 'PostalCode')) };
+  const place = { city: spaced(_mlsS(record, 'City')), state: _mlsS(record, 'StateOrProvince'), zip: zip(_mlsS(record, 'PostalCode')) };
   return {
     address:
       streetOf(_mlsS(record, 'UnparsedAddress'), place) ||
@@ -41,8 +45,8 @@ export function _mlsCardReso(record: Fields): ListingCard {
     sqft: number(record, 'LivingArea', 'BuildingAreaTotal'),
     lotSize: Number(acres) ? `${acres} ac` : _mlsS(record, 'LotSizeArea'),
     yearBuilt: _mlsS(record, 'YearBuilt'),
-    propertyType: _mlsS(record, 'PropertySubType', 'PropertyType'),
-    status: _mlsS(record, 'StandardStatus', 'MlsStatus'),
+    propertyType: spaced(_mlsS(record, 'PropertySubType', 'PropertyType')),
+    status: spaced(_mlsS(record, 'StandardStatus', 'MlsStatus')),
     mls: _mlsS(record, 'ListingId', 'ListingKey'),
     dom: _mlsS(record, 'DaysOnMarket'),
     listedBy: _mlsS(record, 'ListAgentFullName'),
@@ -144,7 +148,7 @@ export function _mlsCardSimplyRets(record: Fields): ListingCard {
 
 /** A home that was let closes like one that was sold, but its rent is no price. */
 const isLease = (record: Fields): boolean =>
-  /\blease\b|^rnt$/i.test(_mlsS(record, 'PropertyType') || _mlsS(at(record, 'property'), 'type'));
+  /\blease\b|^rnt$/i.test(spaced(_mlsS(record, 'PropertyType')) || _mlsS(at(record, 'property'), 'type'));
 
 export function _mlsCard(style: FeedStyle, record: unknown, imagesUrl: string): ListingCard {
   const fields = Object(record) as Fields;

@@ -7,6 +7,7 @@ import { installPack } from '#packs/registry/shared/pack.ts';
 import { startListingFeeds, type FeedHome, type ListingFeeds } from '../../../../services/stand-ins/listing-feeds.ts';
 import { listFeeds, saveFeed, testFeed, type FeedToSave, type ListingFeed } from '../shared/feeds.ts';
 import { makeFeedService } from './ask-service.ts';
+import { _mlsCard } from './cards.ts';
 import { providersOf } from './providers.ts';
 import { feedPulls } from './pull-feed.ts';
 import { makeQueries } from './queries.ts';
@@ -76,6 +77,17 @@ test('each kind of service signs in its own way and gives every page, and a rang
   }
   expect(service.received.some(({ path }) => path === '/bridge/OData/north coast/Property')).toBe(true);
   expect(service.tokens).toHaveLength(1);
+});
+
+test('what a service writes without spaces is read as its words', () => {
+  const place = { UnparsedAddress: '1 Elm Street', City: 'LakeOswego', PropertySubType: 'SingleFamilyResidence' };
+  expect(_mlsCard('reso', { ...place, StandardStatus: 'ActiveUnderContract' }, '')).toMatchObject({
+    city: 'Lake Oswego',
+    propertyType: 'Single Family Residence',
+    status: 'Active Under Contract',
+  });
+  const rented = { City: 'McMinnville', PropertyType: 'ResidentialLease', StandardStatus: 'Closed', ClosePrice: 2400 };
+  expect(_mlsCard('reso', rented, '')).toMatchObject({ city: 'McMinnville', status: 'Leased', closePrice: 0 });
 });
 
 test('a next page on another host gets no credential', async () => {

@@ -25,7 +25,7 @@ const between = /\s+(?:or|and|but|then)\s+|\s*[/&]\s*/i;
 const eachOf = (item: string): string[] => BN_LIST(item.split(between));
 
 /** Of "no condos" the condos. */
-export const ruledOut = /^(?:no|not|any(?:thing|where)? (?:but|except)|except|other than|avoid)\s+(?:(?:an?|in|the)\s+)*(.+)$/i;
+export const ruledOut: RegExp = /^(?:no|not|any(?:thing|where)? (?:but|except)|except|other than|avoid)\s+(?:(?:an?|in|the)\s+)*(.+)$/i;
 
 /** The kinds that somebody wants; of "no condos or townhouses", neither is. */
 function kindsIn(item: string): string[] {

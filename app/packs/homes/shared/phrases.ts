@@ -97,7 +97,22 @@ export function _bnPhraseHit(phrase: string, hay: string): boolean | undefined {
 }
 
 const families: readonly (readonly string[])[] = [
-  ['single family', 'detached', 'sfr', 'sfh', 'sfd', 'ranch', 'craftsman', 'bungalow', 'colonial', 'split level', 'cape', 'cabin', 'cottage', 'farmhouse'],
+  [
+    'single family',
+    'detached',
+    'sfr',
+    'sfh',
+    'sfd',
+    'ranch',
+    'craftsman',
+    'bungalow',
+    'colonial',
+    'split level',
+    'cape',
+    'cabin',
+    'cottage',
+    'farmhouse',
+  ],
   ['condo', 'condominium', 'apartment', 'flat', 'loft'],
   ['co op', 'cooperative', 'stock cooperative'],
   ['townhouse', 'townhome', 'row house', 'attached'],

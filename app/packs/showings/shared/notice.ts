@@ -176,7 +176,12 @@ const stateOf: readonly (readonly [start: string, state: string])[] = [
 
 /** What a notice says; empty for what it leaves out. `sent` is when the mail was. */
 export function parseNotice(subject: string, body: string, sent: string = ''): ParsedNotice {
-  const lines = withoutHead(`${subject}\n${body}`.replaceAll('\r', '').replaceAll(/^[> ]+/gm, '').split('\n'));
+  const lines = withoutHead(
+    `${subject}\n${body}`
+      .replaceAll('\r', '')
+      .replaceAll(/^[> ]+/gm, '')
+      .split('\n'),
+  );
   const text = lines.join('\n');
   const word = stateWords.map((words) => words.exec(text)?.[1]?.toLowerCase()).find(Boolean) ?? '';
   const status = stateOf.find(([start]) => word.startsWith(start))?.[1] ?? '';
