@@ -1,3 +1,4 @@
+import { everyAddress } from '#core/shared/header-addresses.ts';
 import type { TableFile } from '#core/shared/table-file.ts';
 import { isOptOutName, isSet } from '#book/contacts/shared/contact-status.ts';
 import { _geoParseLoc } from '#insight/maps/shared/location.ts';
@@ -25,11 +26,31 @@ export function placeOfPerson({ city, state, ...person }: { [field: string]: str
   return { ...person, ...(city && { personCity: city }), ...(state && { personState: state }) };
 }
 
+/**
+ * A person's row with bare addresses. Lists also hold `mailto:` links, names before an address, and two in one cell; "n/a"
+ * or "none" is said of whoever has none, and mail can't go there.
+ */
+export function withAddresses<Row extends { [field: string]: string }>(row: Row): Row {
+  const read = (cell = ''): string[] => {
+    const shown = cell.replace(/[\u200b-\u200f\u2060\ufeff\u00ad]/g, '');
+    return shown.match(everyAddress) ?? (shown.includes('@') ? [shown.trim()] : []);
+  };
+  const [[email, second], [other = second]] = [read(row['email']), read(row['altEmail'])];
+  const found = { ...row, ...(email && { email }), ...(other && { altEmail: other }) };
+  if (row['email'] && !email) delete found['email'];
+  if (row['altEmail'] && !other) delete found['altEmail'];
+  return found;
+}
+
 /** The people of a sheet, with where they and their companies are and who wants no mail, by what its headings say. */
 export function peopleRows({ headers, rows }: Pick<TableFile, 'headers' | 'rows'>): { [field: string]: string }[] {
   const map = peopleMap(headers);
   return rows.map((cells) => {
     const { location = '', unsubscribed = '', ...row } = listRow(map, cells);
-    return { ...(location && !row['city'] && _geoParseLoc(location)), ...row, ...(isSet(unsubscribed) && { unsubscribed: 'yes' }) };
+    return withAddresses({
+      ...(location && !row['city'] && _geoParseLoc(location)),
+      ...row,
+      ...(isSet(unsubscribed) && { unsubscribed: 'yes' }),
+    });
   });
 }

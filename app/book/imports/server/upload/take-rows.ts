@@ -14,6 +14,7 @@ import type { Fields } from '#book/records/shared/first-text.ts';
 import { displayName } from '#book/records/shared/record-name.ts';
 import { stageAbroad } from '../../shared/column-names.ts';
 import type { ImportItem, ImportSummary } from '../../shared/import-log.ts';
+import { withAddresses } from '../../shared/people-rows.ts';
 import type { GivenRows, Row, Taken } from '../door.ts';
 import { mergedIds } from '../merged-ids.ts';
 import { makeFinder, withRow, type Match } from './find-record.ts';
@@ -88,13 +89,6 @@ async function joinOthers(app: App, type: Table, ids: readonly string[]): Promis
 function withDealWords(row: Row): Row {
   const [, contactName = '', contactEmail = ''] = /^([^(<;]+?) *[(<]([^\s()<>]+@[^\s()<>]+)[)>]/.exec(row['contactName'] ?? '') ?? [];
   return { ...row, ...(row['stage'] && { stage: stageOf(stageAbroad(row['stage'])) }), ...(contactEmail && { contactName, contactEmail }) };
-}
-
-/** Lists say "n/a" or "none" of whoever has no address; mail can't go there. */
-function withAddresses(row: Row): Row {
-  return Object.fromEntries(
-    Object.entries(row).filter(([field, value]) => !['email', 'altEmail'].includes(field) || !value || value.includes('@')),
-  );
 }
 
 const shapes: { readonly [type: string]: (row: Row) => Row } = {

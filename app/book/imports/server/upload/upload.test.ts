@@ -137,6 +137,16 @@ test('people are known by their e-mail, and by name and company where one side h
   expect(stored('contact')[0]).toMatchObject({ phone: '2' });
 });
 
+test.each([
+  ['mailto:ann@quay.example', 'ann@quay.example'],
+  ['Ben Orr <ben@quay.example>', 'ben@quay.example'],
+  ['cy@quay.example; cy@home.example', 'cy@quay.example', 'cy@home.example'],
+  ['\u200bdee@quay.example (work)', 'dee@quay.example'],
+])('the address in “%s” is %s', async (email, own, other) => {
+  await upload('contact', [{ firstName: 'Quay', lastName: own, email }]);
+  expect(stored('contact').at(-1)).toMatchObject({ email: own, ...(other && { altEmail: other }) });
+});
+
 test('people without an address stay themselves, whatever their list says in its place', async () => {
   const company = 'Polar Dairy';
   const rows = ['Arne Vik', 'Berit Sund'].map((name) => ({ name, company, email: 'n/a' }));
