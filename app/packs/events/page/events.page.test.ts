@@ -187,6 +187,9 @@ test('a partner is made once and put on the event, and hears back though the lis
   served.answers['/api/events/attendees'] = { ok: false, error: 'away' };
   await on._epPartnersLoad();
   expect(on._epExtrasPatch({}).replyAlso).toEqual(record.replyAlso);
+  // As it is copied from a mail.
+  find<HTMLInputElement>('#epReplyAlsoExtra').value = '"Elm, Bo" <bo@elm.example>; Cy Oak <cy@oak.example>';
+  expect(on._epExtrasPatch({}).replyAlso).toEqual([...record.replyAlso, 'cy@oak.example']);
 
   find<HTMLInputElement>('#epPartnerQ').value = 'Elm';
   on._epPartnerSearch();

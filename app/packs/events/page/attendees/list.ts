@@ -9,6 +9,7 @@ import { request } from '#core/shared/route.ts';
 import { systemMark } from '#book/records/shared/sheet-files.ts';
 import { attendeeFile, sendAttendeeList } from '../../shared/attendee-list.ts';
 import { eventAttendees } from '../../shared/routes.ts';
+import { typedAddresses } from '../words.ts';
 
 /** The event whose list is being sent. */
 export const _evAlState = { recId: '' };
@@ -63,9 +64,7 @@ const isAddress = (typed: string): boolean => /^[^\s@]+@[^\s@]+\.[a-z]{2,}$/i.te
 
 export async function _evAlSend(pressed: HTMLButtonElement): Promise<void> {
   const typed = (id: string): string => document.querySelector<HTMLInputElement>(`#${id}`)?.value ?? '';
-  const others = typed('evAlOther')
-    .split(/[\s,;]+/)
-    .filter(Boolean);
+  const others = typedAddresses(typed('evAlOther'));
   const wrong = others.filter((one) => !isAddress(one));
   if (wrong.length) return void showToast({ kind: 'warning', title: 'Check the address', msg: wrong.join(', ') });
   const to = [...[...document.querySelectorAll<HTMLInputElement>('.evAlPick:checked')].map(({ value }) => value), ...others];

@@ -83,6 +83,9 @@ test.each([
 test.each([
   ['https://www.youtube.com/watch?v=abc_DEF-123&t=4', 'https://www.youtube-nocookie.com/embed/abc_DEF-123'],
   [' https://youtu.be/abcdef ', 'https://www.youtube-nocookie.com/embed/abcdef'],
+  ['https://www.youtube.com/live/abc_DEF-123?si=x', 'https://www.youtube-nocookie.com/embed/abc_DEF-123'],
+  ['https://m.youtube.com/watch?app=desktop&v=abcdef', 'https://www.youtube-nocookie.com/embed/abcdef'],
+  ['https://vimeo.com/channels/staffpicks/123', 'https://player.vimeo.com/video/123'],
   ['https://vimeo.com/video/123', 'https://player.vimeo.com/video/123'],
   ['https://films.example/?u=https://youtu.be/abcdef', ''],
 ])('%s plays at %j', (url, player) => expect(videoEmbed(url)).toBe(player));

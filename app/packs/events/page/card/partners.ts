@@ -10,6 +10,7 @@ import { linkRecords, saveRecord } from '#book/records/shared/record-routes.ts';
 import { linkableSearch, type Linkable } from '#book/search/shared/linkable-search.ts';
 import { setTeamRole } from '../../shared/evening/routes.ts';
 import { eventAttendees, linkAttendee, type EventPartner } from '../../shared/routes.ts';
+import { typedAddresses } from '../words.ts';
 import { _epType, draftOf } from './draft.ts';
 
 /** The partners of the event whose card shows, as last read. */
@@ -60,18 +61,16 @@ function drawReplyAlso(): void {
   if (!extra || extra.dataset['trimmed']) return;
   extra.dataset['trimmed'] = '1';
   const own = new Set(known.map(({ address }) => address));
-  extra.value = addressesIn(extra.value)
+  extra.value = typedAddresses(extra.value)
     .filter((address) => !own.has(address.toLowerCase()))
     .join(', ');
 }
-
-const addressesIn = (typed: string): string[] => typed.split(/[,;\s]+/).filter(Boolean);
 
 /** Who hears back beside the sender, as the card has it now; undefined without that part of the card. */
 export function replyAlsoNow(): string[] | undefined {
   if (!byId('epReplyAlso')) return undefined;
   const ticked = [...(byId('epReplyAlsoPartners')?.querySelectorAll<HTMLInputElement>('input:checked') ?? [])].map((one) => one.value);
-  const typed = addressesIn(byId<HTMLInputElement>('epReplyAlsoExtra')?.value ?? '');
+  const typed = typedAddresses(byId<HTMLInputElement>('epReplyAlsoExtra')?.value ?? '');
   const all = [...ticked, ...typed].map((one) => one.trim().toLowerCase()).filter((one) => mail.test(one));
   return [...new Set(all)].slice(0, 8);
 }
