@@ -35,7 +35,8 @@ export function withAddresses<Row extends { [field: string]: string }>(row: Row)
     const shown = cell.replace(/[\u200b-\u200f\u2060\ufeff\u00ad]/g, '');
     return shown.match(everyAddress) ?? (shown.includes('@') ? [shown.trim()] : []);
   };
-  const [[email, second], [other = second]] = [read(row['email']), read(row['altEmail'])];
+  const [email, second] = read(row['email']);
+  const [other = second] = read(row['altEmail']);
   const found = { ...row, ...(email && { email }), ...(other && { altEmail: other }) };
   if (row['email'] && !email) delete found['email'];
   if (row['altEmail'] && !other) delete found['altEmail'];

@@ -4,6 +4,7 @@ import { counted } from '#core/shared/counted.ts';
 import type { AnyRecord } from '#core/shared/records.ts';
 import { ai } from '#ai/models/server/door.ts';
 import { isEmpty } from '#ai/tools/shared/query.ts';
+import { localDay } from '#book/records/shared/calendar-day.ts';
 import { cellText } from '#book/records/shared/cell-value.ts';
 import type { RecordQuery } from '../shared/query.ts';
 import { entityQuery } from './query.ts';
@@ -46,7 +47,7 @@ export async function summarize(
     feature: 'a summary card',
     maxTokens: 700,
     system,
-    prompt: `INSTRUCTION:\n${prompt}\n\nRECORDS (${about}):\n${lines.join('\n')}`,
+    prompt: `TODAY: ${localDay(new Date(app.now()))}\n\nINSTRUCTION:\n${prompt}\n\nRECORDS (${about}):\n${lines.join('\n')}`,
   });
   if (said.ok) return { ok: true, summary: said.text.trim(), count: lines.length };
   return refuse(200, said.error, said.needsSetup ? { needsSetup: true, hint: 'Set one up in Settings → AI.' } : {});

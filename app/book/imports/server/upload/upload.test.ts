@@ -138,10 +138,10 @@ test('people are known by their e-mail, and by name and company where one side h
 });
 
 test.each([
-  ['mailto:ann@quay.example', 'ann@quay.example'],
-  ['Ben Orr <ben@quay.example>', 'ben@quay.example'],
+  ['mailto:ann@quay.example', 'ann@quay.example', undefined],
+  ['Ben Orr <ben@quay.example>', 'ben@quay.example', undefined],
   ['cy@quay.example; cy@home.example', 'cy@quay.example', 'cy@home.example'],
-  ['\u200bdee@quay.example (work)', 'dee@quay.example'],
+  ['\u200bdee@quay.example (work)', 'dee@quay.example', undefined],
 ])('the address in “%s” is %s', async (email, own, other) => {
   await upload('contact', [{ firstName: 'Quay', lastName: own, email }]);
   expect(stored('contact').at(-1)).toMatchObject({ email: own, ...(other && { altEmail: other }) });
