@@ -63,7 +63,10 @@ async function entriesIn(text: string, from: string): Promise<FeedEntry[] | unde
 }
 
 /** The entries of an RSS, Atom, RDF or JSON feed at an address from outside. Throws a sentence when there is none. */
-export async function readFeed(app: Pick<App, 'fetch'>, purpose: string, url: string): Promise<FeedEntry[]> {
+export async function readFeed(app: Pick<App, 'fetch'>, purpose: string, given: string): Promise<FeedEntry[]> {
+  // Sites also give it as `feed://…`, and people without anything before the name.
+  const plain = given.trim().replace(/^feed:(?:\/\/)?/i, '');
+  const url = /^https?:\/\//i.test(plain) ? plain : `https://${plain}`;
   const answer = await app.fetch(purpose, url, { outside: true, signal: AbortSignal.timeout(10_000) });
   if (!answer.ok) throw new Error(`The feed answered with HTTP ${answer.status}.`);
   const text = await pageUpTo(answer, mostBytes);

@@ -83,7 +83,7 @@ test('the weather is asked once for all windows, and a feed never from this comp
 });
 
 test('RSS and Atom give the same entries, and only web addresses', async () => {
-  const read = (text: string) => readFeed({ fetch: async () => new Response(text) }, 'A test', 'https://news.example');
+  const read = (text: string) => readFeed({ fetch: async () => new Response(text) }, 'A test', 'feed://news.example');
   const rss = '<rss version="2.0"><channel><title>N</title><item><title>A</title><link>javascript:x</link></item></channel></rss>';
   const atom =
     '<feed xmlns="http://www.w3.org/2005/Atom"><title>N</title><entry><title>B</title><link href="https://n.example/b"/></entry></feed>';

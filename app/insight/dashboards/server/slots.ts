@@ -93,7 +93,7 @@ function textAt(json: unknown, at: string): string {
 async function valueAt(app: App, url: string, at: string): Promise<string> {
   const reply = await app.fetch('A figure on the dashboard', url, { outside: true, signal: AbortSignal.timeout(10_000) });
   if (!reply.ok) throw new Error(`The address answered with HTTP ${reply.status}.`);
-  return textAt(JSON.parse((await bodyUpTo(reply, mostBytes)).toString()), at);
+  return textAt(JSON.parse(new TextDecoder().decode(await bodyUpTo(reply, mostBytes))), at);
 }
 
 /** It runs in an origin of its own and may load from the web; the app, which is no `https:` address, is out of its reach. */

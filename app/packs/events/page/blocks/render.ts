@@ -20,8 +20,10 @@ export function richText(written: string): Html {
   })}`;
 }
 
-const youTube = /^(?:https?:\/\/)?(?:(?:www\.|m\.)?youtube(?:-nocookie)?\.com\/(?:watch\?(?:[^#\s]*&)?v=|embed\/|shorts\/|live\/)|youtu\.be\/)([\w-]{6,})/i;
-const vimeo = /^(?:https?:\/\/)?(?:www\.|player\.)?vimeo\.com\/(?:video\/|channels\/[\w-]+\/|manage\/videos\/)?(\d+)(?:(?:\/|\?h=)([0-9a-f]+))?/i;
+const youTube =
+  /^(?:https?:\/\/)?(?:(?:www\.|m\.)?youtube(?:-nocookie)?\.com\/(?:watch\?(?:[^#\s]*&)?v=|embed\/|shorts\/|live\/)|youtu\.be\/)([\w-]{6,})/i;
+const vimeo =
+  /^(?:https?:\/\/)?(?:www\.|player\.)?vimeo\.com\/(?:video\/|channels\/[\w-]+\/|manage\/videos\/)?(\d+)(?:(?:\/|\?h=)([0-9a-f]+))?/i;
 
 /** The player of a video's address; empty for a site that has none. */
 export function videoEmbed(url: string): string {
