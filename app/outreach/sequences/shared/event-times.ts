@@ -46,16 +46,18 @@ const withMinutes = /(?<![\d:])([01]?\d)\s*:\s*([0-5]\d)\s*([ap])\.?m/i;
 const wholeHour = /(?<![\d:])([01]?\d)()\s*([ap])\.?m/i;
 const of24Hours = /(?<!\d)([01]\d|2[0-3])\s*:\s*([0-5]\d)(?!\d)/;
 
+const withNoon = (written: string): string => written.replace(/\b(?:12(?::00)?\s*)?noon\b/gi, '12:00 PM');
+
 /** The one reader of a time of day. A bare 9:30 could be either half of the day, and is none. */
 export function _zvParseHM(written: unknown): ClockTime | null {
-  const given = text(written);
+  const given = withNoon(text(written));
   const [, hour, minute, half] = withMinutes.exec(given) ?? wholeHour.exec(given) ?? of24Hours.exec(given) ?? [];
   if (hour === undefined) return null;
   return { hour: half ? (Number(hour) % 12) + (/p/i.test(half) ? 12 : 0) : Number(hour), minute: Number(minute) };
 }
 
 function startTimeOf(event: object): string {
-  return firstText(event, ...Object.keys(event).filter((field) => /^(?:(?:start|event)_?)?time$/i.test(field)));
+  return withNoon(firstText(event, ...Object.keys(event).filter((field) => /^(?:(?:start|event)_?)?time$/i.test(field))));
 }
 
 /** What runs from one hour to another starts with the first, though only the last may say in which half of the day. */

@@ -44,6 +44,8 @@ test.each([
   ['12 AM', 0, 0],
   ['12:15 pm', 12, 15],
   ['at 17:30', 17, 30],
+  ['12 noon', 12, 0],
+  ['Noon to 2 PM', 12, 0],
   ['9:30'],
   ['2026-08-10'],
 ] as [string, number?, number?][])('the time %s', (written, hour, minute) =>

@@ -215,7 +215,7 @@ test('what two hosts mark at the door and what a guest says comes into the book,
   expect(recap.ok && recap.html).toContain('It cost $1,200.50');
   expect(await app.api(logRecap, { recordId, includeCosts: false })).toMatchObject({ result: 'created' });
   expect(await app.api(logRecap, { recordId, includeCosts: false })).toMatchObject({ result: 'same' });
-  const to = 'bo@elm, Cy Fir <cy@fir.example>';
+  const to = 'bo@elm, "Fir, Cy" <cy@fir.example>';
   expect(await app.api(sendRecap, { recordId, to, message: 'Hi', includeCosts: false })).toMatchObject({
     sent: 1,
     failed: ['bo@elm: not an email address'],

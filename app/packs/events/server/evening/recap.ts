@@ -3,6 +3,7 @@ import { z } from 'zod';
 import type { App } from '#core/server/app.ts';
 import { answer, type Answered } from '#core/server/feature.ts';
 import { refuse } from '#core/server/reply.ts';
+import { _emailHeaderAddrs, withoutAddress } from '#core/shared/header-addresses.ts';
 import { tableName, type AnyRecord } from '#core/shared/records.ts';
 import type { Lead } from '#book/leads/shared/lead.ts';
 import { firstText, text } from '#book/records/shared/first-text.ts';
@@ -108,7 +109,8 @@ export async function buildRecap(app: App, { rec }: FoundEvent, withCosts: boole
   const feedback = await feedbackOf(app, rec.id, stats.attended);
   const costs = withCosts ? await costsOf(app, rec.id) : null;
   const answers = await app.store.find('event_feedback', { eventId: rec.id });
-  const own = new Map(answers.map(({ email, rating }) => [email, rating]));
+  // A guest at the door may have left no address.
+  const own = new Map(answers.flatMap(({ email, rating }) => (email ? [[email, rating]] : [])));
   const people = (given: readonly Lead[]): RecapPerson[] => given.map((lead) => _pOf(lead, own));
   const came = leads.filter(({ attended }) => attended === true);
   const groups: [string, RecapPerson[]][] = [
@@ -141,16 +143,12 @@ export async function buildRecap(app: App, { rec }: FoundEvent, withCosts: boole
   };
 }
 
-/** A name may stand before its address; what holds none is told, and not passed over. */
+/** The line may be a mail's own, with names before their addresses; what names no address is told, and not passed over. */
 function recipientsIn(typed: string): { to: string[]; wrong: string[] } {
-  const [to, wrong] = [new Set<string>(), new Set<string>()];
-  for (const part of typed.split(/[,;\n]+/).flatMap((one) => one.trim() || [])) {
-    const words = part.split(/\s+/).map((one) => one.replace(/^<|>$/g, '').toLowerCase());
-    const found = words.filter((one) => /^[^\s@]+@[^\s@]+\.[^\s@]+$/.test(one));
-    for (const one of found) to.add(one);
-    for (const one of found.length ? words.filter((word) => word.includes('@') && !found.includes(word)) : [part]) wrong.add(one);
-  }
-  return { to: [...to], wrong: [...wrong] };
+  const line = typed.replace(/\n+/g, ', ').replace(/(@[^\s,;<>]+)\s+(?=[^\s,;<>]+@)/g, '$1, ');
+  const to = [...new Set(_emailHeaderAddrs(line).map(({ email }) => email))];
+  const broken = line.split(/[,;]/).filter((part) => /[^\s@<]@[^\s@>]/.test(part) && !_emailHeaderAddrs(part).length);
+  return { to, wrong: [...withoutAddress(line), ...broken.map((part) => part.trim())] };
 }
 
 const gone = 'That event is not on file any more.';
