@@ -14,7 +14,7 @@ interface Rule {
 }
 
 const notThePost = String.raw`^(?!.*(MAIL|OWN|TAX_?PAYER|BILL))`;
-const notLand = String.raw`^(?!.*(LOT|LAND|PARCEL|ACRE|SHAPE|GEO))`;
+const notLand = String.raw`^(?!.*(LOT|LAND|LND|PARCEL|ACRE|SHAPE|GEO))`;
 
 /** In the order in which the roles claim their fields: the owner's post before the house. */
 export const CTY_ROLES: readonly Rule[] = [
@@ -26,6 +26,7 @@ export const CTY_ROLES: readonly Rule[] = [
       String.raw`^OWN(ER)?_?(NAME|NM)?_?1?$`,
       String.raw`^OWN(ER)?(?!.*(ADDR|ADR|CITY|STATE|ZIP|TYPE|OCC|CODE|STREET|CNTRY|COUNTRY|PCT|ID$|NO$))`,
       String.raw`TAX_?PAYER_?(NAME|1)?$`,
+      String.raw`_OWN(ER)?_?NAME$`,
     ],
     many: true,
   },
@@ -35,7 +36,7 @@ export const CTY_ROLES: readonly Rule[] = [
     pats: [
       String.raw`^MAIL(ING)?_?ADDR(ESS)?_?1$`,
       String.raw`^MAIL(ING)?_?(ADDR(ESS)?|STREET|LINE_?1)$`,
-      String.raw`^(OWN(ER)?|TAX_?PAYER|BILL(ING)?)_?ADDR(ESS)?_?1?$`,
+      String.raw`^(OWN(ER)?|TAX_?PAYER|BILL(ING)?)_?ADDR(ESS)?_?(LINE)?_?1?$`,
       String.raw`^MAIL.*ADDR`,
       String.raw`^ADDR(ESS)?_?1$`,
     ],
@@ -48,7 +49,8 @@ export const CTY_ROLES: readonly Rule[] = [
     pats: [
       String.raw`^(SITUS|SITE|PROP(ERTY)?|PHY(S(ICAL)?)?|LOC(ATION)?|HOUSE|STREET|FULL)_?ADDR(ESS)?_?1?$`,
       String.raw`${notThePost}.*(SITUS|SITE|PROP|PHYS|LOC).*ADDR`,
-      String.raw`^SITUS$`,
+      String.raw`^SITUS(_?(CONCAT|FULL|DISPLAY))?$`,
+      String.raw`^ADDR(ESS)?_?FULL$`,
       String.raw`${notThePost}.*ADDR(ESS)?$`,
     ],
   },
@@ -57,6 +59,7 @@ export const CTY_ROLES: readonly Rule[] = [
     label: 'Town of the home',
     pats: [
       String.raw`^(SITUS|SITE|PROP|PHY|LOC).*CITY`,
+      String.raw`^CTY_?NAME$`,
       String.raw`${notThePost}.*CITY_?(NAME|DECODE)$`,
       String.raw`${notThePost}.*CITY$`,
       String.raw`^(TOWN|MUNI)`,
@@ -94,7 +97,8 @@ export const CTY_ROLES: readonly Rule[] = [
     role: 'sqft',
     label: 'Living area',
     pats: [
-      String.raw`(LIV(ING)?|HEATED).*(AREA|AR$|SPACE|SQ|SF)`,
+      String.raw`(LIV(ING)?|LVG|HEATED).*(AREA|AR$|SPACE|SQ|SF)`,
+      String.raw`^SFLA$`,
       String.raw`${notLand}.*(SQ(UARE)?_?(FT|FEET|FOOT)|SQFT)`,
       String.raw`(BLDG|BUILDING|FIN(ISHED)?|GROSS)_?(AREA|SF)`,
     ],

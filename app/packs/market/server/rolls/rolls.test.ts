@@ -36,6 +36,13 @@ test('the fields of a layer are told apart by their names', () => {
       texts('OWNER1 OWNER2 OWNER_ADDR OWNER_CITY ADDRESS DEED_DATE'),
       { owner: ['OWNER1', 'OWNER2'], mail: 'OWNER_ADDR', mailCity: 'OWNER_CITY', address: 'ADDRESS' },
     ],
+    [
+      texts('OWN_NAME OWN_ADDR1 PHY_ADDR1 TOT_LVG_AR LND_SQFOOT'),
+      { owner: 'OWN_NAME', mail: 'OWN_ADDR1', address: 'PHY_ADDR1', sqft: 'TOT_LVG_AR' },
+    ],
+    // The taxpayer's address is not the home's.
+    [texts('TAXPAYER_NAME KCTP_ADDR KCTP_CITY ADDR_FULL CTYNAME'), { owner: 'TAXPAYER_NAME', address: 'ADDR_FULL', city: 'CTYNAME' }],
+    [texts('py_owner_name situsConcat situsCity'), { owner: 'py_owner_name', address: 'situsConcat', city: 'situsCity' }],
     [texts('MAIL_ADDR2 MAIL_ADDR3 MAIL_ADDR1'), { mail: ['MAIL_ADDR1', 'MAIL_ADDR2', 'MAIL_ADDR3'] }],
   ];
   for (const [fields, map] of rolls) expect(_ctyAutoMap(fields).map).toEqual(map);
