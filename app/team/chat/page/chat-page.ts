@@ -166,7 +166,7 @@ export function _chatOpenRoom(roomId: string): void {
     'chatConvPane',
     html`<header class="chat-head"><h2 class="cut">${name}</h2><span class="grow"></span>
         ${room && !isConversation(room) && button({ label: 'Open the account', small: true, press: call('_saOpenRoom', roomId) })}
-        ${button({ label: 'Add people', small: true, press: call('_chatAddPeople', roomId), more })}
+        ${room && !isConversation(room) && room.mine !== false && button({ label: 'Add people', small: true, press: call('_chatAddPeople', roomId), more })}
         ${iconButton({ label: 'Chat appearance', icon: 'palette', small: true, press: call('_chatPrefsOpen', roomId) })}</header>
       ${on._teamChatHtml(roomId)}${_chatEmojiBar(roomId)}`,
   );

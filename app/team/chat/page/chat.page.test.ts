@@ -33,6 +33,10 @@ test('people and shared accounts stand in one list; a chat goes with the second 
   expect(left()).toContain('Cy');
   await on._chatOpenRoom('dm_1');
   expect(document.querySelector('#chatConvPane h2')?.textContent).toBe('Ben');
+  // Only an own account takes more people.
+  const offers = (): (string | null)[] =>
+    Array.from(document.querySelectorAll('.chat-head .btn'), ({ ariaLabel, textContent }) => ariaLabel || textContent);
+  expect(offers()).toEqual(['Chat appearance']);
   await vi.waitFor(() => expect(sent('/api/chat/read')).toEqual([{ roomId: 'dm_1' }]));
   await on._chatEmojiPick('dm_1', '👍');
   expect(document.querySelector<HTMLInputElement>('#teamChatInput_dm_1')?.value).toBe('👍');
@@ -51,6 +55,8 @@ test('people and shared accounts stand in one list; a chat goes with the second 
   document.querySelector<HTMLInputElement>('#chatNewEmail')!.value = 'dee@quill.example';
   await on._chatNewChat();
   expect(left()).toContain('no invite is needed');
+  on._chatOpenRoom('room_1');
+  expect(offers()).toEqual(['Open the account', 'Add people', 'Chat appearance']);
 });
 
 test('lists that can’t be read stay as they were, and are never taken for empty ones', async () => {

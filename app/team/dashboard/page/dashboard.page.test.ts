@@ -241,6 +241,23 @@ test('what was drafted for a deal is saved once, however often that is pressed, 
   expect([asked('/apply'), toasts]).toEqual([before + 2, ['Could not save', 'Saved to the deal']]);
 });
 
+test('the deals under review stay listed while they are read again after a draft', async () => {
+  const row = { oppId: 'o1', companyId: '', company: 'Harbor', name: 'Cranes', rep: '', stage: 'Proposal', amount: 1, closeDate: '' };
+  const listed: number[] = [];
+  served.answers['/api/teamsync/qbr'] = () => {
+    listed.push(document.querySelectorAll('.td-deal').length);
+    return { ok: true, rows: [row], summary: { deals: 1, amount: 1, weighted: 1, blank: 1 }, reps: [] };
+  };
+  on._tdOpenTab('qbr');
+  await on._tdQbrLoad(true);
+  listed.length = 0;
+  await on._tdQbrDraft('o1');
+  await on._tdQbrDiscard('o1');
+  await on._tdQbrDraft('o1');
+  await on._tdQbrApply('o1');
+  expect(listed).toEqual([1, 1]);
+});
+
 test('the report that was asked for last stays, though an earlier one comes after it', async () => {
   document.body.insertAdjacentHTML('beforeend', '<div id="tdReport"></div>');
   on._tdDealIx.push({ companyId: 'slow', company: 'Slow' }, { companyId: 'fast', company: 'Fast' });

@@ -129,9 +129,15 @@ export async function _tdQbrDraft(oppId: string): Promise<void> {
   drafts.set(oppId, drafted);
   drawInto(place, html`${draftBox(oppId)}`);
 }
+/** The list stays meanwhile, so that nobody loses their place in it. */
+function readReviewAgain(): Promise<void> {
+  isReviewOld = true;
+  return _tdQbrLoad();
+}
+
 export function _tdQbrDiscard(oppId: string): Promise<void> {
   drafts.delete(oppId);
-  return _tdQbrLoad(true);
+  return readReviewAgain();
 }
 
 export async function _tdQbrApply(oppId: string): Promise<void> {
@@ -150,7 +156,7 @@ export async function _tdQbrApply(oppId: string): Promise<void> {
     'Saved to the deal',
     `${counted(wrote.length, 'field')} filled in${refused.length ? ` — ${refused.length} left alone, already written by hand` : ''}`,
   );
-  await _tdQbrLoad(true);
+  await readReviewAgain();
 }
 
 /** Prints what is on the screen, and not a second look at it. */

@@ -99,7 +99,7 @@ async function act(places: readonly number[], move: TaskMove): Promise<void> {
     const answer = await ask(actOnTask, { id: task.id, action: move });
     if (answer.ok) {
       state.rows = state.rows?.filter((one) => one !== task) ?? [];
-      state.did.push(`${label}: ${task.subject}`);
+      state.did.push(`${label}: ${task.subject || 'Task'}`);
     } else state.error = on._zvsWizKit.err(answer, tasks.length > 1 ? 'One of them did not save.' : 'That did not save.');
   }
   state.busy = false;
