@@ -12,9 +12,11 @@ export function noAnswerAddress(address: string): boolean {
   return NOREPLY_FROM.test(firstAddress(address).replace(/@.*/, ''));
 }
 
-/** Whether a mail asks for no reply, so that it never counts as one that the user owes. */
-export function noAnswerMail({ mailClass, from, addr, fromAddr }: Pick<AnyMail, 'mailClass' | 'from' | 'addr' | 'fromAddr'>): boolean {
-  return mailClass === 'bulk' || noAnswerAddress(from || addr || fromAddr || '');
+type Sent = Pick<AnyMail, 'mailClass' | 'from' | 'addr' | 'fromAddr' | 'replyTo'>;
+
+/** Whether a mail asks for no reply, so that it never counts as one that the user owes. What a website's form sent is answered to its visitor. */
+export function noAnswerMail({ mailClass, from, addr, fromAddr, replyTo }: Sent): boolean {
+  return mailClass === 'bulk' || noAnswerAddress((!mailClass && replyTo) || from || addr || fromAddr || '');
 }
 
 /** What calendars, mail servers and absent people send by themselves; an invitation's own words are a letter of their own. */
@@ -33,7 +35,7 @@ function isReceipt({ from, addr, subject = '' }: Pick<AnyMail, 'from' | 'addr' |
   return RECEIPT_FROM.test(local) && (RECEIPT_SUBJ.test(subject) || (local.startsWith('receipt') && !/^\s*re:/i.test(subject)));
 }
 
-interface Readable extends Pick<AnyMail, 'mailClass' | 'from' | 'addr' | 'subject' | 'body'> {
+interface Readable extends Pick<AnyMail, 'mailClass' | 'from' | 'addr' | 'subject' | 'body' | 'replyTo'> {
   attachments?: readonly { name?: string; mime?: string }[] | undefined;
   attMeta?: readonly { name?: string; mime?: string }[] | undefined;
 }

@@ -3,6 +3,8 @@ import { startTestApp } from '#core/server/testing.ts';
 import { features } from '#features.server.ts';
 import { addContact, readMessage } from '#mail/inbox/shared/routes.ts';
 import { mailReading } from '../door.ts';
+import type { Email } from '../../shared/message.ts';
+import { nobodyAnswers } from '../../shared/no-answer.ts';
 import { makeIntake } from './intake.ts';
 import { storedMail, type Arrival } from './stored-mail.ts';
 
@@ -84,6 +86,32 @@ test('a notice of the app’s own services is filed under the person whom it is 
   expect(mail).toMatchObject({ addr: 'ada@acme.com', fromName: 'Ada Hale', contactId: 'ada' });
   expect(await app.api(readMessage, { id: mail!.id })).toMatchObject({ message: { from: '"Ada Hale" <ada@acme.com>' } });
   expect(await app.api(addContact, { email: 'mail@zovira.app', name: 'Ada Hale' })).toMatchObject({ ok: false });
+});
+
+test('what a visitor wrote into a website’s form is their mail, and no notice of a machine', async () => {
+  const app = await startTestApp(features);
+  onTestFinished(() => app.close());
+  const stored = (from: string, subject: string, replyTo = 'ann@acme.com'): Email => {
+    const text = 'From: Ann Lee <ann@acme.com>\n\nMessage Body:\nTwo cold rooms, please.';
+    const raw = Buffer.from(`From: ${from}\nReply-To: ${replyTo}\nTo: me@seller.com\nSubject: ${subject}\n\n${text}`);
+    const given = { account: 'me@seller.com', isUnread: true, isFlagged: false, receivedAt: new Date() };
+    return storedMail({ message: app.use(mailReading).parseMessage(raw), direction: 'in', handle: { imapUid: '1' }, ...given });
+  };
+  const [own, hosted, notice, wish] = [
+    stored('Seller <wordpress@seller.com>', 'New message from your website'),
+    stored('noreply@forms.example', 'Contact form submission'),
+    stored('noreply@files.example', 'Ann shared a file with you'),
+    stored('noreply@forms.example', 'Contact form submission', 'noreply@forms.example'),
+  ];
+  expect(own).toMatchObject({ addr: 'ann@acme.com', from: '"Ann Lee" <ann@acme.com>', fromName: 'Ann Lee' });
+  // Anybody can name another's address in a mail from elsewhere.
+  expect(hosted).toMatchObject({ addr: 'noreply@forms.example', replyTo: 'ann@acme.com' });
+  expect([own, hosted, notice, wish].map((mail) => mail && [mail.mailClass, nobodyAnswers(mail)])).toEqual([
+    [undefined, false],
+    [undefined, false],
+    ['notification', true],
+    ['notification', true],
+  ]);
 });
 
 test('a question to the firm’s group address is a person’s mail; a newsletter to it stays one, and the note of an absence is none', async () => {

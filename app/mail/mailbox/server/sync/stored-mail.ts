@@ -8,6 +8,7 @@ import { beginningOf } from '../../shared/reading/segments.ts';
 import { _zvAttMetaOf } from '../../shared/slim-files.ts';
 import { noticeAbout } from '../../shared/system-mail.ts';
 import type { ParsedMessage } from '../mime/parse-message.ts';
+import { formMailOf } from './form-mail.ts';
 
 /** How a mailbox finds a message again, whichever way the app reaches it. */
 export type Handle = Pick<Email, 'imapUid' | 'imapMailbox' | 'imapValidity' | 'graphId' | 'gmailId' | 'gmailThreadId'>;
@@ -45,8 +46,10 @@ export function mailId({ headers, body }: Pick<ParsedMessage, 'headers' | 'body'
 export function storedMail(arrival: Arrival): Email {
   const { message, direction, account, handle, isUnread, isFlagged } = arrival;
   const header = (name: string): string => message.headers.get(name) ?? '';
-  const about = noticeAbout(header('from'), header('reply-to'));
-  const sender = about ?? _emailHeaderAddrs(header('from'))[0];
+  const form = direction === 'in' ? formMailOf(message, account) : undefined;
+  const from = form?.isOwnSite ? form.visitor : header('from');
+  const about = noticeAbout(from, header('reply-to'));
+  const sender = about ?? _emailHeaderAddrs(from)[0];
   const other = direction === 'in' ? sender : _emailHeaderAddrs(header('to'))[0];
   const isForFirm = cameByOwnGroup(message.headers, account);
   const mail: Email = {
@@ -56,8 +59,8 @@ export function storedMail(arrival: Arrival): Email {
     references: header('references'),
     accountEmail: account.trim().toLowerCase(),
     ...handle,
-    from: header('from'),
-    replyTo: answersElsewhere(header('from'), header('reply-to')),
+    from,
+    replyTo: answersElsewhere(from, header('reply-to')),
     fromName: sender?.name ?? '',
     to: header('to'),
     cc: header('cc'),
@@ -66,7 +69,8 @@ export function storedMail(arrival: Arrival): Email {
     date: sentAt(header('date'), arrival.receivedAt).toISOString(),
     subject: header('subject'),
     ...contentOf(message),
-    mailClass: mailClassOf(message.headers, isForFirm) || (about && direction === 'in' ? 'event' : ''),
+    // A program sends it, but a person waits for an answer.
+    mailClass: (!form && mailClassOf(message.headers, isForFirm)) || (about && direction === 'in' ? 'event' : ''),
     listUnsub: isForFirm ? '' : header('list-unsubscribe'),
     inboxUnread: direction === 'in' && isUnread,
     ...(isFlagged && { flagColor: mailboxFlag }),
