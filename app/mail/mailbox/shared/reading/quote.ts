@@ -1,3 +1,5 @@
+import { quoteStart } from './quoted-lines.ts';
+
 const signs = [
   /conversation history/i,
   /threading provided by|threaded by zovira|messages by zovira/i,
@@ -17,5 +19,5 @@ const signs = [
  * yes only leaves the quote out.
  */
 export function _bodyCarriesQuote(body: string): boolean {
-  return signs.some((sign) => sign.test(body));
+  return signs.some((sign) => sign.test(body)) || quoteStart(body) >= 0;
 }

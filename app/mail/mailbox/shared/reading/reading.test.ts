@@ -17,6 +17,7 @@ test('a body that quotes its thread is known by each program’s way of quoting'
     'On Mon, 5 Jan 2026, Ann Lee <ann@harlow.example> wrote:\n> Hi',
     '<div class=gmail_quote>',
     'From: Ann\r\n\r\n  Sent: Monday',
+    'Ja.\n\nVon: Ann Lee <ann@harlow.example>\nGesendet: Montag\nAn: Bo\nBetreff: Tore',
   ];
   expect(quoting.filter((body) => !_bodyCarriesQuote(body))).toEqual([]);
   expect(['', 'From: the desk of Ann\nFrom: Bo', 'On and on, she wrote a lot'].filter(_bodyCarriesQuote)).toEqual([]);
@@ -185,6 +186,7 @@ test.each([
     'Ja.',
   ],
   ['Hi,\nThis email was sent by mistake. We need four.', 'Hi,\nThis email was sent by mistake. We need four.'],
+  ['Have a great weekend!\n\nAnn', 'Have a great weekend!'],
   ['Do not click the tiles together yet.', 'Do not click the tiles together yet.'],
 ])('%j says %j', (body, own) => expect(_emailThreadSegments(body, 'Ann Lee <ann@harlow.example>')[0]?.text).toBe(own));
 

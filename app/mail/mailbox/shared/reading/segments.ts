@@ -16,7 +16,7 @@ export interface Segment extends QuotedSender {
 
 const longestSignature = 40;
 /** Ends a letter, or is all of it. */
-const thanks = /^\s*(?:many )?(?:thanks|thank you|thx)\b/i;
+const thanks = /^\s*(?:(?:many )?(?:thanks|thank you|thx)|have a)\b/i;
 
 /** The text without its sign-off and signature; empty when nothing else is there. `who` wrote it, and may sign with the name alone. */
 export function _ebStripSignature(text: string, who = ''): string {
@@ -47,11 +47,13 @@ function isSignature(lines: string[], needsName: boolean): boolean {
 
 const lettersOf = (text: string): string => text.toLowerCase().replace(/[^\p{L}]+/gu, '');
 
+const announces = /:\s*$|\b(?:follows|following|below|folgt|folgende\w*|suivante?s?|siguientes?)\b/i;
+
 /** Whether a signature goes on below a name. "The new contact is:" names somebody to the reader. */
 function isLetterhead(lines: readonly string[], at: number): boolean {
   const [before, below] = [lines.slice(0, at).findLast((line) => line.trim()) ?? '', lines.slice(at + 1)];
   const isFurniture = (line: string): boolean => _sigTitleLine(line) || /\S@\S|https?:|www\.|\d[\d ()./-]{6,}\d/.test(line);
-  return below.length < longestSignature && !/:\s*$/.test(before) && below.some(isFurniture) && isSignature(below, false);
+  return below.length < longestSignature && !announces.test(before) && below.some(isFurniture) && isSignature(below, false);
 }
 
 const signersName = /^[-–~]*\s*(?:\p{L}+|(?:\p{Lu}[\p{L}'’.-]*\s+(?:\p{Ll}{2,3}\s+){0,2}){0,3}\p{Lu}(?:[\p{L}'’-]*|r?\.))$/u;
