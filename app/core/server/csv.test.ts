@@ -46,6 +46,7 @@ test('a text that was kept from being worked out comes back as it was', () => {
     ["'t Hooft", '=1+1'],
     ["'24", '=A1("x")'],
   ]);
+  expect(_parseCsvBuffer(Buffer.from('Phone,Zip\n="0441234567","=""01234"""')).rows).toEqual([['0441234567', '01234']]);
 });
 
 test('semicolons and tabs part the fields too', () => {

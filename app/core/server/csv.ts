@@ -77,8 +77,11 @@ function separatorOf(text: string): string {
   return best?.mark ?? ',';
 }
 
-/** Stands before what a spreadsheet would otherwise work out, and is no part of the text. */
-const guard = /^'(?=\s*[=+\-@])/;
+/**
+ * What keeps a spreadsheet from working a text out, or from taking the zeros off a postcode as in `="01234"`, is no part
+ * of the text.
+ */
+const guard = /^'(?=\s*[=+\-@])|^="([^"]*)"$/;
 
 /** A field in quotes may hold commas, line breaks and doubled quotes. */
 function readCsv(file: string, most: number): string[][] {
@@ -94,7 +97,7 @@ function readCsv(file: string, most: number): string[][] {
   let end: string | undefined;
   while (field.lastIndex < text.length && rows.length < most) {
     const [, quoted = '', plain = '', after] = field.exec(text) ?? [];
-    row.push((quoted.replaceAll('""', '"') + plain).replace(guard, ''));
+    row.push((quoted.replaceAll('""', '"') + plain).replace(guard, (_, text: string = '') => text));
     end = after;
     if (!end || end === mark) continue;
     rows.push(row);

@@ -91,6 +91,14 @@ test('names of any script are names, and nothing that was said is lost', () => {
   );
 });
 
+test('a cue may name its speaker before the words, and remarks and looks are not said', () => {
+  const said = ['Ann Lee: <i>Good</i> morning.', 'Bob Vance: Our budget: 40k.', 'Ann Lee: Thank you.'];
+  const file = said.map((words, at) => `NOTE Confidence: 0.8${at}\n\n0:0${at}.000 --> 0:0${at}.900\n${words}`).join('\n\n');
+  expect(_transcriptForModel(`WEBVTT\n\n${file}`).text).toBe(
+    'Ann Lee (0:00): Good morning.\nBob Vance (0:01): Our budget: 40k.\nAnn Lee (0:02): Thank you.',
+  );
+});
+
 test.each([
   ['', 'nothing'],
   ['We met at 9:30 - and spoke.\nThen lunch - 12:00 - and more.', 'prose'],

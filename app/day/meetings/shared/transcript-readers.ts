@@ -59,7 +59,7 @@ function turnsBetween(raw: string, markers: readonly Marker[], clean = (said: st
 function markersIn(raw: string, pattern: RegExp): Marker[] {
   return [...raw.matchAll(pattern)].flatMap(({ 0: whole, 1: written = '', 2: at = '', index }) => {
     // A dash may lead to the clock.
-    const name = written.replace(/[\s–—-]+$/, '');
+    const name = written.replace(/[\s–—|-]+$/, '');
     return name.length < 2 ? [] : [{ name, at, from: index, to: index + whole.length }];
   });
 }
@@ -90,6 +90,12 @@ const cue = /^\s*(?:\d+\s+)?(\d{1,2}):(\d{1,2})(?::(\d{1,2}))?[.,]\d{1,3}\s*-->\
 /** The number or the key of a cue, on the line before its times. */
 const cueKey = /^\s*(?:\d+|[\da-f]{8}-[\da-f-]{27}(?:\/[\d-]+)?)\s*$/i;
 const voice = /^<v\s+([^>]{1,60})>(.*)$/;
+/** `Ann Lee: said`, as some programs write it within a cue. */
+const named = /^(\p{Lu}[\p{L}\p{M}\d.'’-]*(?: [\p{Lu}\d(][\p{L}\p{M}\d.'’()-]*){1,4}): +(.*)$/u;
+/** A remark on a cue, such as how sure its words are. */
+const remark = /^NOTE\b/;
+/** How the words are to look. */
+const looks = /<\/?(?:[biuc]|font|ruby|rt|lang)\b[^>]*>/gi;
 
 /** Short speech ends with a mark, and long speech has more words. Half a sentence of a subtitle begins or ends in lower case. */
 function looksLikeName(line: string): boolean {
@@ -102,7 +108,7 @@ function readCue(lines: readonly string[]): { name: string; said: string } {
   let name = '';
   const said: string[] = [];
   for (const line of lines) {
-    const [, tagged, words = line] = voice.exec(line) ?? [];
+    const [, tagged, words = line] = voice.exec(line) ?? (name ? undefined : named.exec(line)) ?? [];
     name ||= tagged?.trim() ?? '';
     if (!name && !said.length && looksLikeName(line)) name = line;
     // A longer cue goes on below, and its tag ends there.
@@ -121,7 +127,8 @@ export function _txVttReader(raw: string): Reading {
   for (const [index, line] of all.entries()) {
     if (cueKey.test(line) && cue.test(all[index + 1] ?? '')) continue;
     const found = cue.exec(line);
-    const text = line.trim();
+    const text = line.replace(looks, '').trim();
+    if (remark.test(text)) continue;
     if (found) {
       const [first = 0, second = 0, third] = found.slice(1, 4).map((part) => (part === undefined ? undefined : Number(part)));
       cues.push({ at: third === undefined ? _txClock(0, first, second) : _txClock(first, second, third), lines: [] });

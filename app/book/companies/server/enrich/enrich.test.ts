@@ -164,6 +164,11 @@ test('a company’s empty fields are read from its website by an AI', async () =
   // Each fact says where it is from.
   const text = 'Filled in by enrichment\nIndustry: Seafood (from the website sea.example)\nEmployees: 240 (from the website sea.example)';
   expect(await app.store.find('note', { entityId: 'sea' })).toMatchObject([{ text }]);
+  // Models answer in words, too.
+  await app.store.patch('company', 'sea', { companyEmployees: '' });
+  const words = { companyEmployees: 'about 1,200 employees (2025)', companyPhone: 'Not available', companyLinkedinUrl: 'N/A' };
+  said = { ok: true, text: `Here you are:\n\`\`\`json\n${JSON.stringify(words)}\n\`\`\`` };
+  expect(await run()).toEqual({ ok: true, filled: { companyEmployees: 1200 }, fetched: true });
   page = '';
   expect(await run()).toEqual({ ok: true, filled: {}, fetched: false });
 

@@ -7,6 +7,7 @@ import { refuse } from '#core/server/reply.ts';
 import type { Refused } from '#core/shared/route.ts';
 import { notes } from '#book/notes/server/door.ts';
 import { labelOf } from '#book/records/shared/columns.ts';
+import { readAmount } from '#book/records/shared/field-format.ts';
 import { enrichCompany, type Filled } from '../../shared/enrich.ts';
 import { companyPages, enrichment } from '../door.ts';
 import { fillEmpty } from './fill-empty.ts';
@@ -36,6 +37,21 @@ companyDescription is one or two plain sentences, companyEmployees a number.
 ${source}`;
 }
 
+/** How many work there: "about 1,200 employees" is 1200, while `51-200` stays as it is. */
+function headcount(said: string | number): string | number {
+  const [, least = '', most] = /(\d[\d,]*(?:\.\d+)?(?: ?k\b)?)(?: ?(?:[-–]|to) ?(\d[\d,]*(?: ?k\b)?))?/i.exec(String(said)) ?? [];
+  const [from, to] = [readAmount(least) ?? 0, readAmount(most) ?? 0];
+  return to ? `${from}-${to}` : from || '';
+}
+
+/** The value as its field holds it; empty where the model wrote something else. */
+function valueOf(key: string, said: string | number): string | number {
+  if (key === 'companyEmployees') return headcount(said);
+  // A model may write the address as a link of its own.
+  if (key === 'companyLinkedinUrl') return /(?:https?:\/\/)?(?:[\w-]+\.)?linkedin\.com\/[^\s)\]>"]+/i.exec(String(said))?.[0] ?? '';
+  return said;
+}
+
 async function read(app: App, name: string, site: string): Promise<{ ok: true; found: Filled; fetched: boolean } | Refused> {
   const page = site ? await app.use(companyPages).grab(/^https?:\/\//i.test(site) ? site : `https://${site}`, longestPage) : '';
   const said = await app
@@ -45,8 +61,9 @@ async function read(app: App, name: string, site: string): Promise<{ ok: true; f
   const known = answerObject(said.text);
   if (!known) return { ok: false, error: 'The AI’s answer could not be read. Try again.' };
   const found = asked.flatMap((key) => {
-    const value = known[key];
-    return typeof value === 'number' || (typeof value === 'string' && value.trim()) ? [[key, value] as const] : [];
+    const given = known[key];
+    const value = typeof given === 'number' || typeof given === 'string' ? valueOf(key, given) : '';
+    return String(value).trim() ? [[key, value] as const] : [];
   });
   return { ok: true, found: Object.fromEntries(found), fetched: page !== '' };
 }

@@ -27,10 +27,11 @@ export function calendarText({ name, filename, mime, contentType, b64, data, tex
   return content.includes('BEGIN:VEVENT') ? content : '';
 }
 
-/** The dates of a calendar, from a year ago to two years ahead; one that can't be read has none. */
+/** The dates that a calendar announces, from a year ago to two years ahead; one that calls them off, or can't be read, has none. */
 function _calIcsParse(text: string, now: number): Occurrence[] {
+  if (isAnswer(text) || /^METHOD:CANCEL/im.test(text)) return [];
   try {
-    return meetingsFromIcs(text, now - 400 * dayMs, now + 800 * dayMs);
+    return meetingsFromIcs(text, now - 400 * dayMs, now + 800 * dayMs).filter(({ status }) => status !== 'CANCELLED');
   } catch {
     return [];
   }
@@ -85,7 +86,6 @@ export const isAnswer = (text: string): boolean => /^METHOD:(?:REPLY|COUNTER|DEC
 
 /** The meetings that a calendar invites to, those ahead first. An answer or a cancellation invites to nothing. */
 export function invitedMeetings(text: string, now: number): InvitedMeeting[] {
-  if (isAnswer(text) || /^METHOD:CANCEL/im.test(text)) return [];
   const dates = _calIcsParse(text, now);
   const [ahead, past] = [dates.filter(({ end }) => end > now), dates.filter(({ end }) => end <= now)];
   return [...ahead, ...past.toReversed()].map(({ start, end, seriesStart, allDay, summary, organizer, url, joinUrl, ...facts }) => {
