@@ -52,6 +52,12 @@ test.each([
   [{ date: '2026-03-10T00:00:00.000Z' }, 'Tue Mar 10 2026 00:00'],
   [{ date: '2026-03-10T18:00' }, 'Tue Mar 10 2026 18:00'],
   [{ date: '2019-12-31', when: 'March 5, 2026' }, 'Thu Mar 05 2026 00:00'],
+  [{ when: 'Thursday, October 15, 2026 at 6 PM' }, 'Thu Oct 15 2026 00:00'],
+  [{ when: 'October 15-16, 2026' }, 'Thu Oct 15 2026 00:00'],
+  [{ when: 'Donnerstag, 15. Oktober 2026' }, 'Thu Oct 15 2026 00:00'],
+  [{ when: 'October 15 at the pier' }, undefined],
+  [{ when: 'Summer 2026' }, undefined],
+  [{ when: 'March 2026, 7 PM' }, undefined],
   [{ date: 'Thu 2pm ET' }, undefined],
   [{ date: '2026-02-31' }, undefined],
 ])('the day of %o', (event, day) => expect(_evDateOf(event)?.toString().slice(0, 21)).toBe(day));

@@ -3,6 +3,7 @@ import { firstText, text } from '#book/records/shared/first-text.ts';
 import { readDay } from '#book/records/shared/calendar-day.ts';
 import { _evStartHM, _evZoneOf, _zvParseHM } from '#outreach/sequences/shared/event-times.ts';
 import { _evZonedMs, hourMs, minuteMs } from '#outreach/sequences/shared/schedule.ts';
+import { daysIn } from './written-time.ts';
 
 const EV_DEFAULT_HOURS = 3;
 /** An event counts as running for this long after its end. */
@@ -11,12 +12,26 @@ const EV_CLOSE_PAD_HOURS = 2;
 /** A bare day, also one stored as midnight UTC, is that day on this computer's calendar. */
 const wholeDay = /^(\d{4})-(\d\d)-(\d\d)(?:T00:00(?::00)?(?:\.000)?Z)?$/;
 
+/** The day in words such as "Thursday, October 15, 2026 at 6 PM"; of several days in a row, the first. One without its year is none. */
+function dayWithin(written: string): string {
+  const first = written.replace(/(?<![\d-])(\d{1,2}\.?)\s*[-–]\s*\d{1,2}(?=[.,\s])\.?/, '$1');
+  return daysIn(first, new Date()).find(({ text: day }) => /20\d\d/.test(day))?.day ?? '';
+}
+
 function readDate(written: string): Date | null {
   const [, year, month, day] = wholeDay.exec(written) ?? [];
-  const named = year ? '' : readDay(written);
-  const date = year ? new Date(Number(year), Number(month) - 1, Number(day)) : new Date(named ? `${named}T00:00` : written);
-  const isReal = !year || (date.getMonth() === Number(month) - 1 && date.getDate() === Number(day));
-  return isReal && date.getFullYear() >= 2020 && date.getFullYear() <= 2040 ? date : null;
+  const inRange = (date: Date): boolean => date.getFullYear() >= 2020 && date.getFullYear() <= 2040;
+  if (year) {
+    const date = new Date(Number(year), Number(month) - 1, Number(day));
+    return inRange(date) && date.getMonth() === Number(month) - 1 && date.getDate() === Number(day) ? date : null;
+  }
+  // Of "Summer 2026" or "March 2026, 7 PM" the system would make the first of a month.
+  if (!/(?<!\d)\d{1,2}(?!\d)/.test(written.replace(/\b20\d\d\b|\d{1,2}(?::\d\d)+|\d{1,2}\s*[ap]\.?m\b/gi, ' '))) return null;
+  const named = readDay(written);
+  const date = new Date(named ? `${named}T00:00` : written);
+  if (inRange(date)) return date;
+  const within = new Date(`${dayWithin(written)}T00:00`);
+  return inRange(within) ? within : null;
 }
 
 /** The event's day; its hours are read by `_evWindowMs` alone. */

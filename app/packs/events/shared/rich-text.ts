@@ -26,7 +26,7 @@ export function richParts(written: string): TextPart[] {
   return parts;
 }
 
-/** `**bold**` and `*italic*` in a line that is HTML-escaped already. */
+/** `**bold**` and `*italic*` in a line that is HTML-escaped already. The stars of a "5* hotel with 4* rooms" are none of them. */
 export function marked(escaped: string): string {
-  return escaped.replace(/\*\*(.+?)\*\*(?!\*)/g, '<strong>$1</strong>').replace(/\*(.+?)\*/g, '<em>$1</em>');
+  return escaped.replace(/\*\*(?=\S)(.+?)(?<=\S)\*\*(?!\*)/g, '<strong>$1</strong>').replace(/\*(?=\S)(.+?)(?<=\S)\*/g, '<em>$1</em>');
 }

@@ -78,6 +78,7 @@ test('a form that lists the company too asks for it once, and may require it', (
 test.each([
   ['- a\n* b\n1. c', '<ul><li>a</li><li>b</li></ul><ol><li>c</li></ol>'],
   ['a\nb\n\n***c*** <i>', '<p>a<br />b</p><p><strong><em>c</em></strong> &lt;i&gt;</p>'],
+  ['a 5* hotel with 4* rooms', '<p>a 5* hotel with 4* rooms</p>'],
 ])('%j is written as %s', (written, shown) => expect(richText(written).text).toBe(shown));
 
 test.each([
