@@ -5,6 +5,7 @@ import { answer, type Answered } from '#core/server/feature.ts';
 import { refuse } from '#core/server/reply.ts';
 import { counted } from '#core/shared/counted.ts';
 import { type AnyRecord, isTableName, newId, type TableName, tableName } from '#core/shared/records.ts';
+import { ownName } from '#core/shared/self.ts';
 import { notes } from '#book/notes/server/door.ts';
 import { customTypes } from '#book/records/server/door.ts';
 import { localDay } from '#book/records/shared/calendar-day.ts';
@@ -168,6 +169,7 @@ export const answerNewEvent: Answered[] = [
       ok: true,
       type: eventTable(app.use(customTypes).all().keys()),
       fromName: _evFromName(config),
+      user: ownName(config),
       brand: { ...(await _evBrandFor(app, { id: '' })), page },
       canSummarize: app.answers(summaryTo),
       ...(me && { me }),

@@ -22,6 +22,8 @@ export interface EventSetup {
   /** The record type in which events are made. */
   type: string;
   fromName: string;
+  /** The user's name; empty until they have said it. */
+  user: string;
   /** The user, where they have a contact of their own. */
   me?: TeamMember;
   /** What the page bears of the user's organization. */

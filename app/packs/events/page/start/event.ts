@@ -133,8 +133,8 @@ const finding = typedSearch(
     const which = searched;
     const found = answer.ok ? answer.results.filter(({ kind }) => which === 'team' || kind === 'contact').slice(0, mostHits) : undefined;
     view.hits[which] = found;
+    // Whoever has gone on to another field stays there.
     drawn(view, { error: answer.ok ? '' : `The search did not answer: ${answer.error}` });
-    focusEnd(which);
   },
 );
 export function _zvsEvFind(which: Box, text: string): void {

@@ -26,7 +26,7 @@ function viewOf({ o, setup }: EvView): PageView {
     locationUrl: '',
     address: o.kind === 'online' ? '' : o.address.trim(),
     description: o.description,
-    hosts: named.length > 0 ? named : [{ name: 'You', company: page.orgName }],
+    hosts: named.length > 0 ? named : [{ name: setup?.user || 'You', company: page.orgName }],
     contactEmail: '',
     startsAt: 0,
     brand: { ...brand, page: { ...page, virtual } },

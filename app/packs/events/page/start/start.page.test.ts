@@ -61,6 +61,26 @@ test('an event is checked step by step, shows its page, and a list that can’t 
   expect(stage()).toContain('It stands.');
 });
 
+test('the page beside an event without a host names the user', async () => {
+  answers['/api/start/ev-setup'] = { ok: true, type: 'marketing_event', fromName: '', user: 'Elin Hale', canSummarize: false };
+  await openEv();
+  const frame = document.querySelector<HTMLIFrameElement>('#zvsEvPrev');
+  await expect.poll(() => frame?.contentDocument?.body?.textContent).toContain('Elin Hale');
+});
+
+test('people who are found while the user types in another field leave the caret there', async () => {
+  const results = [{ kind: 'contact', id: 'A', name: 'Ann Moe', email: 'ann@b.example', sub: '' }];
+  answers['/api/events/linkable-search'] = { ok: true, results };
+  state().step = 2;
+  on._zvsWizCtx().render();
+  const focusOn = (selector: string): void => document.querySelector<HTMLElement>(`#zvStartStage ${selector}`)?.focus();
+  focusOn('#zvsEvQ_team');
+  on._zvsEvFind('team', 'an');
+  focusOn('textarea');
+  await expect.poll(stage).toContain('Ann Moe');
+  expect(document.activeElement?.tagName).toBe('TEXTAREA');
+});
+
 test('six questions at most, each of a length that fits; a Thursday that leaves two weeks', () => {
   const fields = evFields({ ask: { company: true, title: false, phone: true }, custom: `${'x'.repeat(100)}\n${'a\n'.repeat(8)}` });
   expect([fields.length, fields[0]?.type, fields[1]?.label.length]).toEqual([7, 'tel', 80]);

@@ -69,7 +69,8 @@ const finding = typedSearch(220, findEither, (hits) => {
   const view = mine();
   if (!view) return;
   drawn(view, { hits, error: hits ? '' : 'The search did not answer. Type again in a moment.' });
-  focusEnd('zvsZnQ');
+  // Whoever types elsewhere meanwhile, such as to the assistant, stays there.
+  if (!document.activeElement?.matches('input, textarea, [contenteditable]')) focusEnd('zvsZnQ');
 });
 
 export function _zvsZnFind(text: string): void {
