@@ -53,11 +53,16 @@ function placeName(area: string): string {
   return noPlace.test(place) ? '' : place;
 }
 
+/** A home is ruled out by "no garage" where it has none, and by "no HOA" where there is one. */
+const lacked =
+  /^(?:no|without|lack of|lacking|not enough)\s+(?:an?\s+)?(.*\b(?:garage|carport|parking|driveway|(?:back)?yard|garden|basement|storage|closets?|laundry|dishwasher|air conditioning|a\/c|ac|deck|patio|office|privacy|fence|fireplace|pets?|(?:natural )?light|space)\b.*)$/i;
+
 /** A search's wants; a field's older name is read where its present one is empty. */
 export function _bnCriteria(need: object | null): Criteria {
   const wishes = Object(need) as Fields;
   const number = (...fields: string[]): number => fields.map((field) => BN_NUM(wishes[field])).find(Boolean) ?? 0;
   const list = (...fields: string[]): string[] => fields.map((field) => BN_LIST(wishes[field])).find((items) => items.length) ?? [];
+  const breakers = list('dealBreakers', 'dealBreaker');
   return {
     priceMin: homePrice(wishes['priceMin'], 'least'),
     priceMax: homePrice(wishes['priceMax'], 'most') || homePrice(wishes['budget'], 'most'),
@@ -69,8 +74,8 @@ export function _bnCriteria(need: object | null): Criteria {
       .map(placeName)
       .filter(Boolean),
     types: list('propertyTypes', 'propertyType').flatMap(kindsIn),
-    must: list('mustHaves', 'mustHave'),
-    breakers: list('dealBreakers', 'dealBreaker'),
+    must: [...list('mustHaves', 'mustHave'), ...breakers.flatMap((one) => lacked.exec(one)?.[1] ?? [])],
+    breakers: breakers.filter((one) => !lacked.test(one)),
     ...(text(wishes['buyerRef']) && { buyer: text(wishes['buyerRef']) }),
   };
 }

@@ -50,7 +50,9 @@ export function _hvBalance(amount: number, rate: number, term: number, paid: num
 
 export function _hvLoan(price: number, day: string, offer: Offer | undefined, history: RateHistory, now: number): Loan {
   if (/cash/i.test(offer?.financingType ?? '')) return { cash: true, amount: 0, balance: 0, payment: 0, assumed: [] };
-  const said = BN_NUM(offer?.downPayment);
+  // Offers name it in percent as often as in dollars.
+  const typed = BN_NUM(offer?.downPayment);
+  const said = typed <= 100 ? Math.round((price * typed) / 100) : typed;
   const isSaid = said > 0 && said < price;
   const assumed = isSaid ? [] : ['20% down'];
   const amount = price - (isSaid ? said : Math.round(price * 0.2));

@@ -12,6 +12,7 @@ import { readAmount } from '#book/records/shared/field-format.ts';
 import { saveRecord } from '#book/records/shared/record-routes.ts';
 import { fullMoney } from '#book/records/shared/short-money.ts';
 import type { BuyerNeed } from '../../shared/home-records.ts';
+import { BN_NUM } from '../../shared/criteria.ts';
 import { _ifMoney } from '../../shared/home-price.ts';
 import { buyerNeeds, createNeed } from '../../shared/matches-routes.ts';
 import { bareNumber, type NeedField, needFields, type NeedLine, searchStatuses } from '../../shared/need-fields.ts';
@@ -97,11 +98,12 @@ function wishes(need: BuyerNeed): Html {
   const said = (key: NeedField): string => textOf(need[key]);
   const [from, to] = [_bnMoney(need.priceMin), _bnMoney(need.priceMax)];
   const price = from && to ? `${from} to ${to}` : from ? `from ${from}` : to && `up to ${to}`;
-  const rooms = [
-    said('bedsMin') && `${said('bedsMin')}+ bd`,
-    said('bathsMin') && `${said('bathsMin')}+ ba`,
-    said('sqftMin') && `${Number(said('sqftMin')).toLocaleString('en-US')}+ sq ft`,
-  ];
+  // An import may bring "3+" and "1,800".
+  const least = (key: NeedField, unit: string): string => {
+    const figure = BN_NUM(need[key]);
+    return figure ? `${figure.toLocaleString('en-US')}+ ${unit}` : said(key);
+  };
+  const rooms = [least('bedsMin', 'bd'), least('bathsMin', 'ba'), least('sqftMin', 'sq ft')];
   const approved = isYes(said('preApproved'))
     ? _bnMoney(need.preApprovalAmount)
       ? `approved for ${_bnMoney(need.preApprovalAmount)}`

@@ -13,7 +13,7 @@ import { displayName } from '#book/records/shared/record-name.ts';
 import { turns } from '#zones/hub/server/door.ts';
 import { mailButton, mailPage } from '#zones/mails/shared/markup.ts';
 import { addPerson, intakeEmail, intakeSent, type AddPerson } from '../../shared/intake.ts';
-import { isOnMarket } from '../../shared/listing.ts';
+import { homeLabel, isOnMarket } from '../../shared/listing.ts';
 import { contactIndex } from '../contact-index.ts';
 import { searches } from '../matching/searches.ts';
 import { ownContact } from '../own-contact.ts';
@@ -58,8 +58,8 @@ async function addHome(app: App, seller: Contact, { property, listing }: AddPers
     offered ??
     (await store.put('on_market', {
       id: newId('On_market-'),
-      name: `${address} — Listing`,
-      property: address,
+      name: `${homeLabel({}, home) || address} — Listing`,
+      property: homeLabel({}, home) || address,
       propertyRef: `property:${home.id}`,
       listingStatus: 'Coming soon',
       listDate: localDay(new Date(app.now())),

@@ -130,12 +130,15 @@ async function fileHome(app: App, contact: Contact, wishes: { [field: string]: s
 export async function sellersHome(app: App, seller: Contact, facts: { [field: string]: string | number }): Promise<Property> {
   const { store } = app;
   const address = text(facts['address']);
-  const { street, city, zip } = partsOf(address);
+  const { street, ...town } = partsOf(address);
+  // Who writes the whole address has named the town; a service of listings will tell them apart, and is to find the home.
+  const place = Object.fromEntries(Object.entries(town).flatMap(([field, said]) => (said ? [[field, said]] : [])));
+  const told = { ...place, ...facts, address: street };
   const homes = await openAddressBook(app);
-  const known = store.get('property', homes.find(street, { city: text(facts['city']) || city, zip: text(facts['zip']) || zip }) ?? '');
+  const known = store.get('property', homes.find(street, { city: text(told['city']), zip: text(told['zip']) }) ?? '');
   const owner = { owner: displayName('contact', seller), ownerRef: `contact:${seller.id}` };
-  if (known) await homes.fill(known, { ...facts, ...(!firstText(known, 'owner', 'ownerRef') && owner) }, 'a new seller');
-  const home = known ?? (await store.put('property', { id: newId('Property-'), name: address, ...facts, ...owner }));
+  if (known) await homes.fill(known, { ...told, ...(!firstText(known, 'owner', 'ownerRef') && owner) }, 'a new seller');
+  const home = known ?? (await store.put('property', { id: newId('Property-'), name: street, ...told, ...owner }));
   await store.link(home.id, seller.id);
   return home;
 }

@@ -69,6 +69,9 @@ test('what a seller says of another home is not written onto the one that they h
   await answer('12 Main', '3');
   expect(homes()[0]).toEqual(['12 Main Street', 3]);
   expect(homes()).toHaveLength(2);
+  // The whole address in one line, as people write it: a feed that names its parts is to find the home.
+  await answer('55 Harbor View, Cedar, OR 97701', '2');
+  expect(await app.store.find('property', { address: '55 Harbor View' })).toMatchObject([{ city: 'Cedar', state: 'OR', zip: '97701' }]);
   // One of which only a name is known is meant where no other has the number.
   await app.store.put('property', { id: 'cabin', name: 'The cabin', ownerRef: 'contact:dana' });
   await app.store.put('property', { id: 'lake', name: '7 Lake Road', address: '7 Lake Road', ownerRef: 'contact:dana' });

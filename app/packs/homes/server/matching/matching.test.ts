@@ -69,6 +69,9 @@ test('wishes are read as people write them', () => {
     expect([propertyTypes, fits({ propertyTypes })]).toEqual([propertyTypes, 'high']);
   for (const propertyTypes of ['no single family homes', 'mobile home'])
     expect([propertyTypes, fits({ propertyTypes })]).toEqual([propertyTypes, 'low']);
+  const ruled = (dealBreakers: string): string =>
+    _bnScore(_bnCriteria({ priceMax: '450k', dealBreakers }), { listPrice: 438_000 }, { ...home, garage: '2 car', hoaFee: 200 }).fit;
+  expect([ruled('no garage'), ruled('No HOA'), ruled('HOA')]).toEqual(['high', 'low', 'low']);
   // A quarter is told by the street.
   const inTown = (address: string, areas: string): string =>
     _bnScore(_bnCriteria({ areas, priceMax: '450k' }), { listPrice: 438_000 }, { address, city: 'Portland' }).fit;

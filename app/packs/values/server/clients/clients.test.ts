@@ -66,6 +66,7 @@ test('a loan is worked out from the rate of the week in which they closed', () =
   const loan = (downPayment: number, financingType = 'Conventional', bought = '2023-11-01'): Loan =>
     _hvLoan(400_000, bought, { id: 'o', financingType, downPayment }, history, now);
   expect(loan(100_000)).toMatchObject({ amount: 300_000, rate: 7.79, months: 27, assumed: [expect.stringContaining('7.79%')] });
+  expect(loan(25)).toMatchObject({ amount: 300_000 });
   expect(loan(400_000)).toMatchObject({ amount: 320_000, assumed: ['20% down', expect.any(String)] });
   expect(loan(5, 'All CASH')).toEqual({ cash: true, amount: 0, balance: 0, payment: 0, assumed: [] });
   expect(loan(5, '', '2010-01-01')).toMatchObject({ unknownRate: true });
