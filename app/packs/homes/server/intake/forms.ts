@@ -133,7 +133,7 @@ export async function sellersHome(app: App, seller: Contact, facts: { [field: st
   const { street, ...town } = partsOf(address);
   // Who writes the whole address has named the town; a service of listings will tell them apart, and is to find the home.
   const place = Object.fromEntries(Object.entries(town).flatMap(([field, said]) => (said ? [[field, said]] : [])));
-  const told = { ...place, ...facts, address: street };
+  const told: { [field: string]: string | number } & { address: string } = { ...place, ...facts, address: street };
   const homes = await openAddressBook(app);
   const known = store.get('property', homes.find(street, { city: text(told['city']), zip: text(told['zip']) }) ?? '');
   const owner = { owner: displayName('contact', seller), ownerRef: `contact:${seller.id}` };

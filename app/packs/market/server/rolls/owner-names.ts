@@ -57,7 +57,7 @@ export function _ctyPerson({ nameOrder }: Partial<Pick<County, 'nameOrder'>>, ow
 const CTY_PUBLIC_RE =
   /\b(?:(?:CITY|TOWN|VILLAGE|BOROUGH|COUNTY|STATE|PORT|COMMONWEALTH) OF|UNITED STATES|U ?S ?A\b|SCHOOL DIST(?:RICT)?|(?:FIRE|WATER|PARK|SANITARY|IRRIGATION|FLOOD CONTROL|UTILITY|PORT) DIST(?:RICT)?|HOUSING AUTH(?:ORITY)?|DEPT|DEPARTMENT OF|COUNTY$|PUBLIC (?:WORKS|LIBRARY)|UNIVERSITY|MUNICIPAL(?:ITY)?)\b/i;
 const CTY_ENTITY_RE =
-  /\b(?:L ?L ?C|L ?L ?P|P ?L ?L ?C|INC|INCORPORATED|CORP|CORPORATION|CO|COMPANY|LTD|LIMITED|LP|BANK|HOLDINGS?|PROPERTIES|INVESTMENTS?|PARTNERS(?:HIP)?|ENTERPRISES?|ASSOC(?:IATION|IATES|S)?|HOA|HOMES|BUILDERS|DEVELOPMENT|REALTY|CHURCH OF|(?:BAPTIST|LUTHERAN|METHODIST|CATHOLIC|PRESBYTERIAN|COMMUNITY|CHRISTIAN|EPISCOPAL|BIBLE) CHURCH|MINISTR(?:Y|IES)|FOUNDATION|FUND|MORTGAGE|CLUB|CEMETERY|SOCIETY|LEAGUE|VENTURES?|CAPITAL|RENTALS?|MANAGEMENT)\b\.?/i;
+  /\b(?:L ?L ?C|L ?L ?P|P ?L ?L ?C|INC|INCORPORATED|CORP|CORPORATION|CO|COMPANY|LTD|LIMITED|LP|BANK|HOLDINGS?|PROPERTIES|INVESTMENTS?|PARTNERS(?:HIP)?|ENTERPRISES?|ASSOC(?:IATION|IATES|S)?|HOA|HOMES|BUILDERS|DEVELOPMENT|REALTY|CHURCH OF|(?:BAPTIST|LUTHERAN|METHODIST|CATHOLIC|PRESBYTERIAN|COMMUNITY|CHRISTIAN|EPISCOPAL|BIBLE) CHURCH|MINISTR(?:Y|IES)|FOUNDATION|FUND|MORTGAGE|CLUB|CEMETERY|SOCIETY|LEAGUE|VENTURES?|CAPITAL|RENTALS?|MANAGEMENT|MUTUAL|INSURANCE|ELECTRIC|UTILIT(?:Y|IES)|HABITAT FOR|HOSPITAL|COOPERATIVE|ESTATES?)\b\.?/i;
 
 export type OwnerKind = 'public' | 'trust' | 'company' | 'person' | 'unknown';
 
@@ -78,9 +78,12 @@ export function _mlrStripTags(name: string): string {
 const spellTrust = (owner: string): string =>
   oneLine(owner).replace(/\b((?:FAM(?:ILY)?|LIV(?:ING)?|(?:IR)?REV(?:OC(?:ABLE)?)?)\.?) TR\b\.?/gi, '$1 TRUST');
 
+/** What some rolls write where they name nobody. */
+const noOwner =
+  /^(?:(?:unknown|current|confidential|unlisted)(?: owners?)?|owners? (?:unknown|of record)|not available|n\/a|withheld|none)$/i;
 export function _mlrOwnerKind(owner: string): OwnerKind {
   const name = spellTrust(owner);
-  if (!name) return 'unknown';
+  if (!name || noOwner.test(name)) return 'unknown';
   if (CTY_PUBLIC_RE.test(name)) return 'public';
   if (/\bTRUST\b/i.test(name) && !/\b(?:LLC|INC|CORP|BANK|N\.?A)\b/i.test(name)) return 'trust';
   return CTY_ENTITY_RE.test(_mlrStripTags(ownersIn(name)[0]!)) ? 'company' : 'person';

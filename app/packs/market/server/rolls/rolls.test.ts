@@ -129,6 +129,8 @@ test('names come out of capitals, each the way its county writes them', () => {
     ['DOE JOHN; DOE JANE', '', 'John Doe', ''],
     ['DOE REV LIV TR', '', 'Doe Rev Liv Trust', ''],
     ['DOE JANE TR', '', 'Jane Doe', ''],
+    ['ESTATE OF JANE DOE', '', 'Estate Of Jane Doe', ''],
+    ['UNKNOWN OWNER', '', '', ''],
   ];
   for (const [owner, careOf, name, company] of addressed) expect(_mlrAddressee(county, owner, careOf)).toMatchObject({ name, company });
 });
