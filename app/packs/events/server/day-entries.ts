@@ -47,6 +47,9 @@ function entryOf(type: TableName, event: AnyRecord, kind: string, now: number): 
   };
 }
 
+/** The day of a date, or of a stored time. */
+const dayIn = (said: string): string => readDay(said) || readDay(said.slice(0, 10));
+
 interface Held {
   type: TableName;
   /** What the user calls such a record. */
@@ -62,7 +65,7 @@ async function heldBetween(from: string, to: string, app: App): Promise<Held[]> 
     const days = new Map<string, string>();
     await eachInSteps(await app.store.findLiteSoon(type, [...dateFields, 'status', ...(own ? [own] : [])]), (row) => {
       const date = _evDateOf(row);
-      const day = date ? localDay(date) : own && readDay(firstText(row, own).slice(0, 10));
+      const day = date ? localDay(date) : own && dayIn(firstText(row, own));
       if (day && day >= from && day <= to && !isCalledOff(row)) days.set(row.id, day);
     });
     const kind = singularLabel(type, app.use(customTypes).all().get(type));
@@ -87,7 +90,7 @@ export const recordCalendar: RecordCalendar = {
   async read(from, to, app) {
     return (await heldBetween(from, to, app)).map(({ type, event, day, kind }) => {
       const { startsAt, meetMins } = _evWindowMs(event);
-      const last = readDay(firstText(event, 'endDate').slice(0, 10)) || day;
+      const last = dayIn(firstText(event, 'endDate')) || day;
       const allDay = _evStartHM(event) === null || last > day;
       const iso = (ms: number): string => new Date(ms).toISOString();
       return {

@@ -4,7 +4,13 @@ import { localDay } from '#book/records/shared/calendar-day.ts';
 import { briefExtras } from '#day/briefs/shared/morning-brief.ts';
 import { features } from '#features.server.ts';
 import { installPack } from '#packs/registry/shared/pack.ts';
+import { milestonesOf } from '../shared/transaction.ts';
 import { datesOn } from './contract-dates.ts';
+
+test('a deadline is one however its day was written', () => {
+  const written = ['December 12, 2026', '12 Dec 2026', '12/12/2026', '2026-12-12T00:00:00.000Z'];
+  for (const closingDate of written) expect(milestonesOf({ closingDate }).at(-1), closingDate).toMatchObject({ date: '2026-12-12' });
+});
 
 test('the dates of a home under contract are told until they are kept, waived or the sale is over', async () => {
   const app = await startTestApp(features);

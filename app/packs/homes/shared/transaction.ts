@@ -91,7 +91,8 @@ export const isOpen = (transaction: object): boolean =>
 export function milestonesOf(transaction: Partial<Transaction>, today: string = _zvTodayLocal()): Milestone[] {
   const [isUnderWay, isOver] = [isOpen(transaction), isClosed(transaction)];
   return steps.map(({ key, label, field, ...rest }) => {
-    const date = readDay(firstText(transaction, field).slice(0, 10));
+    const said = firstText(transaction, field);
+    const date = readDay(said) || readDay(said.slice(0, 10));
     const days = date ? Math.round((Date.parse(date) - Date.parse(today)) / dayMs) : 0;
     // An offer was accepted on its day, and a sale that has closed went all its way; nobody has to say so.
     const isDone = date !== '' && (isOver || (key === 'acceptance' && days <= 0));

@@ -45,12 +45,14 @@ export function _mlrPlan({ map }: Pick<County, 'map'>, names: readonly string[])
   };
   const ownerOnly = !_ctyFieldList(map.address).length;
   const ofHome = (role: CountyRole): string => (ownerOnly ? fieldOf(map, role) : '');
+  // Rolls without fields of that name call them the owner's.
+  const ofOwner = (what: string): string => pick(`(?:OWN(?:ER)?|TAX_?PAYER|PY)_?(?:ADDR(?:ESS)?_?)?(?:${what})`);
   const lines = names.filter((name) => /^MAIL(?:ING)?_?ADDR(?:ESS)?_?\d$/i.test(name)).toSorted();
   return {
     lines: lines.length ? lines : _ctyFieldList(map.mail),
     city: pick('MAIL(?:ING)?_?CITY') || fieldOf(map, 'mailCity') || ofHome('city'),
-    state: pick('MAIL(?:ING)?_?(?:STATE|ST)') || (ownerOnly ? pick('STATE(?:_?ABBR|_?CODE)?') : ''),
-    zip: pick('MAIL(?:ING)?_?ZIP(?:_?CODE)?') || ofHome('zip'),
+    state: pick('MAIL(?:ING)?_?(?:STATE|ST)') || ofOwner('STATE|ST') || (ownerOnly ? pick('STATE(?:_?ABBR|_?CODE)?') : ''),
+    zip: pick('MAIL(?:ING)?_?ZIP(?:_?CODE)?') || ofOwner('ZIP(?:_?(?:CODE|CD))?') || ofHome('zip'),
     zip4: pick('(?:MAIL(?:ING)?_?)?ZIP_?(?:PLUS_?)?4'),
     country: pick('MAIL(?:ING)?_?(?:CNTRY|COUNTRY)'),
     careOf: pick('IN_?CARE_?OF', 'CARE_?OF'),

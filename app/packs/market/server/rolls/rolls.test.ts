@@ -157,6 +157,13 @@ test('an owner’s post is read whole or refused, however the county spreads it 
     state: 'STATE',
   });
 
+  for (const [state, zip] of [
+    ['OWN_STATE', 'OWN_ZIPCD'],
+    ['OWNERSTATE', 'OWNERZIP'],
+    ['ownerAddrState', 'ownerAddrZip'],
+  ])
+    expect(_mlrPlan({ map: { mail: 'A', address: 'SITUS' } }, ['A', 'SITUS', state!, zip!, 'PHY_ZIPCD'])).toMatchObject({ state, zip });
+
   const row = (lines: string[], city = '', state = '', zip: string | number = '', country = '') =>
     _mlrAddress(
       {
