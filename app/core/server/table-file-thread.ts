@@ -14,7 +14,7 @@ export interface TableJob {
 async function readTable({ bytes, name, most }: TableJob): Promise<Uint8Array<ArrayBuffer>> {
   const all = /\.(csv|tsv|tab|txt)$/i.test(name) ? rowsOfText(bytes) : await rowsOfWorkbook(bytes, name);
   const above = headingAt(all) + 1;
-  const rows = above ? all.slice(above) : [];
+  const rows = above ? withoutFooter(all.slice(above)) : [];
   const table: TableFile = { headers: all[above - 1] ?? [], rows: rows.slice(0, most), above, total: rows.filter(holdsText).length };
   return new TextEncoder().encode(JSON.stringify(table));
 }
@@ -40,6 +40,17 @@ function headingAt(rows: string[][]): number {
     const isAlike = below.filter(({ length }) => length > cells.length / 2).length > below.length / 2;
     return isAlike && !cells.some((cell) => /[\d@]/.test(cell)) ? at : heading;
   }, first);
+}
+
+const ofFooter = /\bcopyright\b|\bconfidential\b|\ball rights reserved\b|^\s*(?:generated|exported|report run) (?:by|on|at)\b/i;
+
+/** Reports end with whose they are: below an empty line, one cell to a row. */
+function withoutFooter(rows: string[][]): string[][] {
+  const last = rows.findLastIndex(holdsText);
+  const start = rows.findLastIndex((row) => row.filter(isFilled).length > 1) + 1;
+  const gap = rows.findIndex((row, at) => at >= start && !holdsText(row));
+  const isFooter = start > 0 && gap >= 0 && gap < last && rows.slice(gap).some(([cell = '']) => ofFooter.test(cell));
+  return isFooter ? rows.slice(0, gap) : rows;
 }
 
 function rowsOfText(bytes: Uint8Array): string[][] {

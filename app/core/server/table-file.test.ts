@@ -17,6 +17,20 @@ test('a text file is read from its first line that holds anything, and counted t
   expect(await _sheetParse(Buffer.from('\n,\n'), 'empty.csv')).toEqual({ headers: [], rows: [], above: 0, total: 0 });
 });
 
+test('whose a report is stands at its end, and is none of its rows; a name that was added there is one', async () => {
+  const report = 'Account,City\nHarlow,Astoria\nMarsvik,Ilwaco\n\n';
+  const footer =
+    '"Accounts in Oregon"\n"Copyright (c) 2000-2026 A Maker, inc. All rights reserved."\n"Confidential Information - Do Not Distribute"\n';
+  expect(await _sheetParse(Buffer.from(report + footer), 'report.csv')).toMatchObject({
+    total: 2,
+    rows: [
+      ['Harlow', 'Astoria'],
+      ['Marsvik', 'Ilwaco'],
+    ],
+  });
+  expect(await _sheetParse(Buffer.from(`${report}Tarn Ice\n`), 'report.csv')).toMatchObject({ total: 3 });
+});
+
 test('a title and the names of groups stand above the heading', async () => {
   const heading = ['First name', 'Last name', 'City', 'E-mail'];
   const people = [['Ann', 'Tern', 'Bath', 'ann@tern.example']];

@@ -240,6 +240,8 @@ test.each([
   ['Thanks for the call on Monday at 9:15. Could we meet on Friday, March 20 at 2pm?', true, { date: '2026-03-20', time: '14:00' }],
   ['Friday at 2pm suits me. Shall we talk then?', true, { date: '2026-03-06', time: '14:00' }],
   ['Any questions? Feel free to call me at (360) 555-0123, I’m available if you need help.', false, { date: '', time: '' }],
+  ['Could we meet on Tuesday at 3?', true, { date: '2026-03-10', time: '15:00' }],
+  ['Let’s meet at 12 Quay Road.', true, { date: '', time: '' }],
   ['You can also call us.', false, { date: '', time: '' }],
 ])('%s', (text, isAsked, when) => {
   expect([on._ddMeetingIntent(text), on._ddExtractDateTime(text, '2026-03-05T10:00:00')]).toEqual([isAsked, when]);

@@ -179,10 +179,16 @@ test('a bill is listed once, with what its reminders name, until it is paid or s
   await receive('e2', 'bill@ferngas.example', ago(1), 'Your bill is ready', 'Amount due: $0.00. Credit balance $23.10');
   const card = 'Statement balance: $1,204.55. Minimum payment due: $35.00. Payment due date: January 14, 2099.';
   await receive('e3', 'bill@ferncard.example', ago(1), 'Your credit card statement is available', card);
-  await receive('e4', 'bill@fernloan.example', ago(1), 'Reminder: your payment of $54.20 is due', 'Sign in to pay.');
+  await receive(
+    'e4',
+    'bill@fernloan.example',
+    ago(1),
+    'Reminder: your payment of $54.20 is due',
+    'Please pay on or before January 15, 2099.',
+  );
   await scan();
   expect([await open('birchwater'), await open('ferntel'), await open('ferngas')]).toEqual([[[45, ahead(3)]], [[null, '2099-01-15']], []]);
-  expect([await open('ferncard'), await open('fernloan')]).toEqual([[[1204.55, '2099-01-14']], [[54.2, '']]]);
+  expect([await open('ferncard'), await open('fernloan')]).toEqual([[[1204.55, '2099-01-14']], [[54.2, '2099-01-15']]]);
   await receive('w4', water, ago(0), 'Payment received', 'We received your payment of $45.00.');
   await scan();
   await scan();

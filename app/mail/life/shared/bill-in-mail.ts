@@ -11,8 +11,9 @@ export interface BillInMail {
 
 const month = String.raw`(?:jan|feb|mar|apr|may|jun|jul|aug|sep|oct|nov|dec)[a-z]{0,6}`;
 const day = String.raw`(?:\d{1,2}(?:st|nd|rd|th)? ${month}(?:,? \d{4})?|${month}\.? \d{1,2}(?!\d)(?:st|nd|rd|th)?(?:,? \d{4})?|\d{1,2}\/\d{1,2}(?:\/\d{2,4})?|\d{1,2}\.\d{1,2}\.\d{4}|\d{4}-\d{2}-\d{2})`;
+const asksFor = String.raw`due(?: date)?|pay(?:ment|able)?(?: \$[\d,.]*\d)?(?= (?:by|(?:on or )?before)\b)|autopay(?: date)?|will be (?:drafted|charged|debited|withdrawn|deducted|collected)(?= on\b)`;
 const dueDay = new RegExp(
-  String.raw`\b(?:due(?: date)?|pay(?:ment)? by|autopay(?: date)?)\b[: ]*(?:\$[\d.,]+ )?(?:is |on |by |for )*(?:[a-z]{3,6}day,? )?(${day})`,
+  String.raw`\b(?:${asksFor})\b[: ]*(?:\$[\d.,]+ )?(?:(?:is|on|or|by|for|before|no later than)\b[: ]*)*(?:[a-z]{3,6}day,? )?(${day})`,
   'i',
 );
 const dueSoon = /\bdue (?:(today|tomorrow)|in (\d{1,2}) days?)\b/i;

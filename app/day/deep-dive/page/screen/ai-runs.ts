@@ -49,9 +49,14 @@ export function _ddResultCard(run: Note, isOpen: boolean): Html {
 
 const advises = /\b(?:next|recommend|should|follow up|ask|send|call|schedule|offer|propose|invite|confirm)\b/i;
 
+/** "## Recommended next steps" and the like. */
+const isHeading = (line: string): boolean => /^\s*#|^\s*\*\*[^*]+\*\*:?\s*$|:\**\s*$/.test(line);
+
 /** The lines of an answer that say what to do. */
 export function adviceIn(text: string): string[] {
-  const lines = text.split(/\n+|(?<=[.!?])\s+/).map((line) =>
+  const said = text.split(/\n+/).filter((line) => !isHeading(line));
+  const sentences = said.flatMap((line) => line.split(/(?<=(?<!\b[ap]\.m|\b(?:mr|ms|mrs|dr|vs|no|inc|ltd))[.!?]\**)\s+/i));
+  const lines = sentences.map((line) =>
     line
       .replace(/^[\s\-*•#>\d.)]+/, '')
       .replaceAll('**', '')

@@ -1,4 +1,5 @@
 /** The ways from the Deep Dive into the composer. */
+import { mdToHtml } from '#ai/models/shared/markdown.ts';
 import { ask } from '#core/page/ask.ts';
 import { on } from '#core/page/handlers.ts';
 import { companyContacts } from '#book/contacts/shared/people-routes.ts';
@@ -50,11 +51,16 @@ export function _ddComposeWith(text: string, subject = ''): Promise<void> {
   return on._mailCompose(_ddEngineOpts({ mode: 'new', bodyHtml: _inboxTextToHtml(text), subject }));
 }
 
-/** A new mail with the text of a saved AI run or of a note. */
+/** A new mail with what an AI wrote, in Markdown and at times with a subject on top, or with the text of a note. */
 export function _ddEmailText(id: string): Promise<void> {
-  const saved = [...Object.values(_ddState.aiRuns).flat(), ..._ddState.notesAll, ..._ddState.items];
-  const found = saved.findLast((one) => one.id === id);
-  return _ddComposeWith(found ? firstText(found, 'text', 'content') : '');
+  const run = Object.values(_ddState.aiRuns)
+    .flat()
+    .find((one) => one.id === id);
+  const note = [..._ddState.notesAll, ..._ddState.items].findLast((one) => one.id === id);
+  if (!run || note) return _ddComposeWith(note ? firstText(note, 'text', 'content') : '');
+  const text = firstText(run, 'text', 'content');
+  const [top = '', subject = ''] = /^\s*\**subject:\**\s*(.+?)\**\s*\n+/i.exec(text) ?? [];
+  return on._mailCompose(_ddEngineOpts({ mode: 'new', bodyHtml: mdToHtml(text.slice(top.length)), subject }));
 }
 
 /** Brings mail files in, which are filed by who is on them. */

@@ -49,10 +49,16 @@ function fromRequest(text: string): string {
 
 const clock = /\b(?:(\d{1,2}):(\d\d)\s*([ap])?\.?m?\b|(\d{1,2})\s*([ap])\.?m\b)|\b(noon)\b/i;
 
+/** "At 3" is in the afternoon, where people work. */
+const bareHour =
+  /\b(?:at|around) (\d{1,2})(?= ?(?:[?.,;!)\n]|$|(?:on|or|if|then|works?|sharp|tomorrow|today|this|next|(?:mon|tues|wednes|thurs|fri)day)\b))/i;
+
 function clockIn(text: string): string {
-  const [, hour = '', minutes = '00', half = '', bareHour = '', bareHalf = '', noon = ''] = clock.exec(text) ?? [];
+  const [found, hour = '', minutes = '00', half = '', wholeHour = '', wholeHalf = '', noon = ''] = clock.exec(text) ?? [];
   if (noon) return '12:00';
-  const [named, part] = [hour || bareHour, (half || bareHalf).toLowerCase()];
+  const bare = found ? 0 : Number(bareHour.exec(text)?.[1] ?? 0);
+  if (bare > 0 && bare <= 12) return `${String(bare < 8 ? bare + 12 : bare).padStart(2, '0')}:00`;
+  const [named, part] = [hour || wholeHour, (half || wholeHalf).toLowerCase()];
   const at = part ? (Number(named) % 12) + (part === 'p' ? 12 : 0) : Number(named);
   return named && at < 24 && Number(minutes) < 60 ? `${String(at).padStart(2, '0')}:${minutes}` : '';
 }

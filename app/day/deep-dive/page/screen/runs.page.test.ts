@@ -56,6 +56,20 @@ test('only what says what to do is advice', () => {
     'You should send the quote by Friday.',
     'Call Dana about the dock',
   ]);
+  const written =
+    '## Recommended next steps\n\n**What to do next**\n\nYou should do this:\n- **Call Dr. Orr** at 3 p.m. about the dock. They like it.';
+  expect(adviceIn(written)).toEqual(['Call Dr. Orr at 3 p.m. about the dock.']);
+});
+
+test('a mail with what an AI wrote has its subject, and no marks of Markdown', async () => {
+  const compose = vi.spyOn(on, '_mailCompose').mockResolvedValue(undefined);
+  const written = run('3', '**Subject:** Your cold room\n\nHi Dana,\n\n- **Ice** <b>by</b> Friday');
+  on._ddState.aiRuns = { fit: [written as never] };
+  await on._ddEmailText('3');
+  const { subject = '', bodyHtml = '' } = compose.mock.lastCall![0] as { subject?: string; bodyHtml?: string };
+  expect([subject, bodyHtml.includes('**')]).toEqual(['Your cold room', false]);
+  expect(bodyHtml).toMatch(/^<p>Hi Dana,<\/p>[^]*<strong>Ice<\/strong> &lt;b&gt;by/);
+  compose.mockRestore();
 });
 
 test('a report that can’t become a PDF is printed, and never lost', async () => {
