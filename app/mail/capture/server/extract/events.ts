@@ -1,5 +1,6 @@
 import { localDay, readDay } from '#book/records/shared/calendar-day.ts';
 import type { CapturedEvent } from '../../shared/capture.ts';
+import { _captureEmail } from '../../shared/pasted-text.ts';
 
 const months = ['jan', 'feb', 'mar', 'apr', 'may', 'jun', 'jul', 'aug', 'sep', 'oct', 'nov', 'dec'];
 const month = `(${months.join('|')})[a-z]*\\.?`;
@@ -34,9 +35,17 @@ function timeIn(text: string): string {
   return `${String(hours).padStart(2, '0')}:${minutes}`;
 }
 
+/** When a mail was sent, in its header or above what it quotes. */
+const whenSent = /^[ \t>]*(?:sent:.*|on .*\bwrote:)\s*$/gim;
+const headerDate = /^[ \t>]*date:.*$/im;
+
 /** What a text says will happen on a day: with a time, or a word such as "meeting". */
 export function eventsIn(text: string, now: Date): CapturedEvent[] {
-  const sentences = text.split(/\n|(?<=[.!?])\s+(?=\p{Lu})/u).map((sentence) => sentence.replace(/^[\s•*-]+/, '').trim());
+  const sentences = text
+    .replace(whenSent, '')
+    .replace(_captureEmail(text) ? headerDate : '', '')
+    .split(/\n|(?<=[.!?])\s+(?=\p{Lu})/u)
+    .map((sentence) => sentence.replace(/^[\s•*-]+/, '').trim());
   return sentences.flatMap((sentence) => {
     const date = dayIn(sentence, now);
     const time = timeIn(sentence);

@@ -84,6 +84,26 @@ const cases: [what: string, text: string, found: Partial<Captured>][] = [
     },
   ],
   [
+    'names with what hangs on them',
+    'Dr. Maria Nunez, PhD\nHead of Procurement\nmn@harlow.example\n\nAnn (Annie) Lee\nBuyer\nal@harlow.example\n\nBen Orr, REALTOR®\nbo@harlow.example',
+    { contacts: [{ name: 'Dr. Maria Nunez' }, { name: 'Ann Lee' }, { name: 'Ben Orr', jobTitle: 'REALTOR®' }] },
+  ],
+  [
+    'a mail that was copied whole: the day of its header is no event',
+    'From: Ann Lee <ann@harlow.example>\nSent: Monday, December 28, 2026 9:12 AM\nTo: me@quill.example\nSubject: Ice\n\nSee the quote.\n\nOn Sun, Dec 27, 2026 at 3:15 PM Bo wrote:\n> Hi',
+    { events: [] },
+  ],
+  [
+    'an address over two lines, below a signature',
+    'Ann Lee\nBuyer\nHarlow Foods, Inc.\nann@harlow.example\n1180 Pier Street, Suite 4\nAstoria, OR 97103',
+    { companies: [{ name: 'Harlow Foods, Inc.', address: '1180 Pier Street #4', city: 'Astoria', state: 'OR', zip: '97103' }] },
+  ],
+  [
+    'an address between strokes',
+    'Ann Lee | Buyer | ann@harlow.example\nHarlow Foods, Inc. | 22 Quay Rd | Astoria, OR 97103 | 503-555-0142',
+    { companies: [{ address: '22 Quay Rd', city: 'Astoria' }] },
+  ],
+  [
     'an address card',
     'Tolland Ice Works Inc.\n12 Main Street, Rockland, ME 04841',
     {

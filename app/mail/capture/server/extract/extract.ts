@@ -6,6 +6,7 @@ import { peopleRows } from '#book/imports/shared/people-rows.ts';
 import type { Captured, CapturedCompany, CapturedContact, ClippedText } from '../../shared/capture.ts';
 import { _clipFieldSuggestions } from '../../shared/clip-fields.ts';
 import { withoutEnds } from '../../shared/selection.ts';
+import { readAddress } from '../../shared/street-address.ts';
 import { eventsIn } from './events.ts';
 import { isFirm, peopleIn, workDomain } from './people.ts';
 
@@ -62,6 +63,23 @@ function companyAt(sourceUrl: string): CapturedCompany[] {
   return dom.includes('.') && /[a-z]/.test(dom) && !networks.test(dom) ? [{ name: brand, domain: dom }] : [];
 }
 
+const endOfAddress = /\b(?:[A-Z]{2}|[A-Z][a-z]+),?\s+\d{5}(?:-\d{4})?(?![\d-])/;
+
+/** An address as signatures have it: with a suite, over two lines, or between strokes. */
+function addressIn(text: string): Partial<CapturedCompany> {
+  const lines = text.replace(/[ \t]*[|·•][ \t]*/g, ', ').split('\n');
+  for (const [at, line] of lines.entries()) {
+    const end = endOfAddress.exec(line);
+    if (!end) continue;
+    const own = line.slice(0, end.index + end[0].length);
+    for (const written of [own, `${lines[at - 1] ?? ''}\n${own}`]) {
+      const { street = '', unit = '', city = '', state = '', zip = '' } = readAddress(written) ?? {};
+      if (city && state && zip) return { address: [street, unit && `#${unit}`].filter(Boolean).join(' '), city, state, zip };
+    }
+  }
+  return {};
+}
+
 function factsIn(text: string): Partial<CapturedCompany> {
   const short = {
     companyAddress: 'address',
@@ -71,7 +89,10 @@ function factsIn(text: string): Partial<CapturedCompany> {
     companyPhone: 'phone',
   } as const;
   const facts = _clipFieldSuggestions({ text }, { id: '' });
-  return Object.fromEntries(facts.map(({ field, value }) => [short[field as keyof typeof short] ?? field, value]));
+  const told: Partial<CapturedCompany> = Object.fromEntries(
+    facts.map(({ field, value }) => [short[field as keyof typeof short] ?? field, value]),
+  );
+  return told.address ? told : { ...told, ...addressIn(text) };
 }
 
 const dashes = /^\s*\|?\s*:?-{2,}:?\s*(?:\|\s*:?-{2,}:?\s*)+\|?\s*$/;

@@ -2,6 +2,7 @@ import { capital } from '#core/shared/capital.ts';
 import { _emailHeaderAddrs, everyAddress, type HeaderAddress } from '#core/shared/header-addresses.ts';
 import { _domainBrand } from '#core/shared/domain.ts';
 import { _coNameCanon } from '#book/companies/shared/company-name.ts';
+import { _personNameStrip, beforeCredentials } from '#book/contacts/shared/person-name.ts';
 import { isFreeMail } from '#mail/mailbox/shared/free-mail.ts';
 import { _CAP_SIGNOFF_RE } from '#mail/mailbox/shared/reading/signature.ts';
 import { comparable } from '#book/records/shared/comparable.ts';
@@ -9,7 +10,7 @@ import type { CapturedContact } from '../../shared/capture.ts';
 import { anyPhoneIn } from '../../shared/person-in-text.ts';
 
 const jobWords =
-  /\b(?:chief|c[efimot]o|president|vp|director|manager|head of|lead|engineer|consultant|partner|founder|owner|buyer|sales|purchasing|procurement|analyst|officer|assistant|coordinator|specialist|representative|executive|supervisor|attorney|professor|editor|agent|broker|architect|developer|designer|secretary|treasurer)\b/i;
+  /\b(?:chief|c[efimot]o|president|vp|director|manager|head of|lead|engineer|consultant|partner|founder|owner|buyer|sales|purchasing|procurement|analyst|officer|assistant|coordinator|specialist|representative|executive|supervisor|attorney|professor|editor|agent|broker|realtor|architect|developer|designer|secretary|treasurer)\b/i;
 const person = /^\p{Lu}[\p{L}'’.-]*(?: (?:\p{Lu}[\p{L}'’.-]*|de|van|von|der|la|di|da|bin|al)){1,4}$/u;
 /** "山田 太郎", but no department and no post. */
 const eastern =
@@ -41,6 +42,13 @@ function jobAndFirm(line: string): { jobTitle: string; company: string } {
 function namedFirst(line: string): string[] {
   const [, name = '', job = ''] = /^(.+?)\s*[,|–—·-]\s+(.+)$/.exec(line) ?? [];
   return isPerson(name) && isJob(job) ? [name, job] : [line];
+}
+
+/** "Ann Lee, MBA" and "Ann (Annie) Lee" are a person, too. */
+function bareName(line: string): string {
+  const hasMore = beforeCredentials(line) !== line || /^\S+ \([^()]*\) \S/.test(line);
+  const name = hasMore ? _personNameStrip(line) : line;
+  return isPerson(name) ? name : line;
 }
 
 function nameFromAddress(email: string): string {
@@ -110,7 +118,7 @@ function personAt({ email, name }: HeaderAddress): CapturedContact {
 /** The people of a block of lines: a list, or the signature of one person. */
 export function peopleIn(given: readonly string[]): CapturedContact[] {
   if (given.flatMap(onePerAddress).flatMap(addressesIn).length > 1) return peopleOf(given);
-  const lines = given.flatMap(cellsOf).flatMap(namedFirst);
+  const lines = given.flatMap(cellsOf).flatMap(namedFirst).map(bareName);
   const addressed = lines.flatMap(addressesIn);
   const [address] = addressed;
   const domain = workDomain(address?.email);
