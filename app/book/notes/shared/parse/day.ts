@@ -31,6 +31,10 @@ const countOf = (words: string): number => {
   return /^an?$/i.test(words) ? 1 : Number(words) || counts.indexOf(words.toLowerCase());
 };
 
+const several = '(?:a )?couple(?: of)?|(?:a )?few|an?';
+const later = (from: Date, count: string, unit: string): string =>
+  unit.toLowerCase() === 'month' ? monthsOn(from, countOf(count)) : daysOn(from, countOf(count) * (unit.toLowerCase() === 'day' ? 1 : 7));
+
 const monthName = '(?:jan|feb|mar|apr|may|jun|jul|aug|sep|oct|nov|dec)[a-z]{0,6}';
 const weekdays = ['sun', 'mon', 'tue', 'wed', 'thu', 'fri', 'sat'];
 /** "Sat", "sun" and the like are words too, and mean a day only behind one of these. */
@@ -86,9 +90,15 @@ const forms: [pattern: string, read: Read][] = [
   [String.raw`tomorrow\b`, (_, now) => daysOn(now, 1)],
   [
     // Of "in 2 to 3 weeks" the earlier counts.
-    String.raw`in (?:about )?(?<count>a couple(?: of)?|a few|an?|${number})(?:(?: to | or | ?[-–] ?)${number})? (?<unit>day|week|wk|month)s?\b`,
-    ({ count = '', unit = '' }, now) =>
-      unit === 'month' ? monthsOn(now, countOf(count)) : daysOn(now, countOf(count) * (unit === 'day' ? 1 : 7)),
+    String.raw`(?:with)?in (?:about |the next )?(?<count>${several}|${number})(?:(?: to | or | ?[-–] ?)${number})? (?<unit>day|week|wk|month)s?\b`,
+    ({ count = '', unit = '' }, now) => later(now, count, unit),
+  ],
+  [
+    String.raw`(?<count>${several}|${number}) (?<unit>day|week|wk|month)s? from (?:(?<name>${dayName})|(?<tomorrow>tomorrow)|now|today)\b`,
+    ({ count = '', unit = '', name, tomorrow }, now) => {
+      const start = name ? weekdayDate(now, weekdays.indexOf(name.slice(0, 3).toLowerCase())) : daysOn(now, tomorrow ? 1 : 0);
+      return later(new Date(`${start}T12:00`), count, unit);
+    },
   ],
   [
     String.raw`next week(?:,? on|,)? (?<name>${dayName})`,

@@ -101,7 +101,7 @@ const cases: [what: string, text: string, found: Partial<Captured>][] = [
   [
     'an address between strokes',
     'Ann Lee | Buyer | ann@harlow.example\nHarlow Foods, Inc. | 22 Quay Rd | Astoria, OR 97103 | 503-555-0142',
-    { companies: [{ address: '22 Quay Rd', city: 'Astoria' }] },
+    { companies: [{ name: 'Harlow', address: '22 Quay Rd', city: 'Astoria' }] },
   ],
   [
     'an address card',
