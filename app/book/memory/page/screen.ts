@@ -187,8 +187,16 @@ export async function _memSearch(): Promise<void> {
   else if (answer.note) drawInto('memHits', empty({ text: html`<span class="soon">${answer.note}</span>` }));
 }
 
+/** Models also write "[1, 2]", and words in bold. */
 function withCitations(answer: string): Html {
   const pieces = answer
+    .replaceAll('**', '')
+    .replace(/\[(\d+(?:, ?\d+)+)\]/g, (_, all: string) =>
+      all
+        .split(',')
+        .map((one) => `[${one.trim()}]`)
+        .join(''),
+    )
     .split(/\[(\d+)\]/)
     .map((piece, at) =>
       at % 2 ? html`<button type="button" onclick="${call('_memOpenSource', Number(piece) - 1)}">[${piece}]</button>` : piece,

@@ -11,7 +11,7 @@ test('a description is written from the company’s site, which is data, or says
   const writer = provide(assistant, () => ({
     answer({ text, context }) {
       asked.push(`${text}|${context}`);
-      return { ok: true, text: ' They ship ice. ' };
+      return { ok: true, text: ' Here is a description of Marsvik:\n\n**They** ship ice. ' };
     },
   }));
   const reader = provide(companyPages, () => ({ grab: async (address) => (address.includes('marsvik.example') ? 'We ship ice.' : '') }));
