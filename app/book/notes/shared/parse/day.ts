@@ -65,6 +65,15 @@ function endOf(period: string, now: Date): string {
   return localDay(new Date(year, until, 0));
 }
 
+const fullMonth =
+  '(?:jan(?:uary)?|feb(?:ruary)?|mar(?:ch)?|apr(?:il)?|may|june?|july?|aug(?:ust)?|sept?(?:ember)?|oct(?:ober)?|nov(?:ember)?|dec(?:ember)?)';
+
+/** "End of March" is its last day, and "mid March" the 15th. */
+function dayInMonth(isEnd: boolean, month: string, year: number | string): string {
+  const first = readDay(`${month} 1 ${year}`);
+  return isEnd ? localDay(new Date(Number(first.slice(0, 4)), Number(first.slice(5, 7)), 0)) : `${first.slice(0, 8)}15`;
+}
+
 type Read = (groups: { [name: string]: string | undefined }, now: Date) => string;
 const forms: [pattern: string, read: Read][] = [
   [String.raw`(?<day>\d{4}-\d\d-\d\d)(?!\d)`, ({ day = '' }) => readDay(day)],
@@ -114,9 +123,12 @@ const forms: [pattern: string, read: Read][] = [
     String.raw`(?:the )?end of (?:the |this )?(?<period>week|month|quarter|year)\b`,
     ({ period = '' }, now) => endOf(period.toLowerCase(), now),
   ],
+  [
+    String.raw`(?:(?:the )?(?<end>end) of|mid(?:dle of)?)[ -](?<month>${fullMonth})\b(?:,? (?<year>20\d\d)\b)?`,
+    ({ end, month = '', year }, now) =>
+      year ? dayInMonth(Boolean(end), month, year) : coming((one) => dayInMonth(Boolean(end), month, one), now),
+  ],
 ];
-const fullMonth =
-  '(?:jan(?:uary)?|feb(?:ruary)?|mar(?:ch)?|apr(?:il)?|may|june?|july?|aug(?:ust)?|sept?(?:ember)?|oct(?:ober)?|nov(?:ember)?|dec(?:ember)?)';
 const writtenDay = String.raw`(?:the )?\d\d?(?:st|nd|rd|th)?(?: of)? ${fullMonth}\b|${fullMonth}\.? \d|\d\d?/\d\d?\b|\d{4}-\d\d-\d|the \d\d?(?:st|nd|rd|th)\b`;
 /** A weekday with its date, as in "Friday, January 8": the date says which Friday. */
 const besideDate = new RegExp(String.raw`(?<![\p{L}\d])${dayName}\.?,? \(?(?=${writtenDay})`, 'giu');

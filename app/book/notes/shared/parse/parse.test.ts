@@ -48,6 +48,8 @@ test('the first day that a text names is found in the words people use', () => {
     ['due 10/3', '2026-10-03', '10/3'],
     ['support 24/7, half 1/2', ''],
     ['the end of the quarter', '2026-09-30'],
+    ['closing by the end of February', '2027-02-28'],
+    ['mid-October, or end of March 2028', '2026-10-15'],
     ['Last Friday went well', ''],
     ['Call them Friday, September 18 at 10', '2026-09-18', 'September 18'],
     ['Would Tues., 15 September, or Thu (Sep 17) suit you?', '2026-09-15'],
