@@ -10,6 +10,10 @@ test.each([
     '{"phone": "N/A", "city": "Not specified on the website", "name": "Unknown Pleasures"}',
     { phone: '', city: '', name: 'Unknown Pleasures' },
   ],
+  [
+    '{"email": "[ann@lark.example](mailto:ann@lark.example)", "url": "[Lark](https://lark.example)", "facts": ["[Lark](https://lark.example)"]}',
+    { email: 'ann@lark.example', url: 'https://lark.example', facts: ['[Lark](https://lark.example)'] },
+  ],
   ['A list was asked for: [{"name": "Ann"}, {"name": "Ben"}]', null],
   ['{"a": "breaks o', null],
   ['I can’t help with that.', null],

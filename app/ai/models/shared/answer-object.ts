@@ -17,10 +17,23 @@ function mended(json: string): string {
 const nothing =
   /^(?:n\/a|unknown|null|undefined|[-–—]+|(?:not|none|no information) (?:available|specified|provided|mentioned|stated|given|found|known|listed|disclosed)(?: (?:in|on|by) .{1,60})?)\.?$/i;
 
+const link = /^\[([^\]]+)\]\((?:mailto:|tel:)?([^()\s]+)\)$/;
+
+/** A field's value without what only stands in for one, and without the marks of a link. */
+function plain(field: string, value: unknown): unknown {
+  if (typeof value !== 'string') return value;
+  const text = value.trim();
+  if (nothing.test(text)) return '';
+  const [, words, address] = link.exec(text) ?? [];
+  // In a list of sources, name and address both count.
+  if (!words || /^\d+$/.test(field)) return value;
+  return /url|link|web|site|domain|source/i.test(field) ? address : words;
+}
+
 function parsed(json: string): unknown {
   for (const one of [json, mended(json)])
     try {
-      return JSON.parse(one, (_, value: unknown) => (typeof value === 'string' && nothing.test(value.trim()) ? '' : value));
+      return JSON.parse(one, plain);
     } catch {
       // The next may be read.
     }

@@ -10,7 +10,7 @@ type Mail = Pick<AnyMail, 'subject' | 'body' | 'bodyText' | 'plainAll' | 'html' 
 export const _CM_ORDER_RE: RegExp =
   /\b(?:your (?:[\w'’]+ ){0,3}(?:order|package|parcel|shipment|purchase)|order(?:ed| confirm\w*| received| placed| update| number| no| status)|shipped|shipping confirmation|out for delivery|delivered|on (?:its|the) way|arriving)\b|\border ?[#:]/i;
 export const _CM_BILL_RE: RegExp =
-  /\b(?:your (?:[\w'’]+ ){0,3}(?:bill|statement)|(?:bill|invoice|statement)(?: (?!for |of )\S+){0,6} is (?:now )?(?:ready|available|(?:past |over)?due)|(?:amount|balance|payment|past)(?: of \$[\d,.]+)? (?:is )?due)\b/i;
+  /\b(?:your (?:[\w'’]+ ){0,3}(?:bill|statement)|(?:bill|invoice|statement)(?: (?!for |of )\S+){0,6} is (?:now )?(?:ready|available|(?:past |over)?due)|(?:new|your) invoice from|invoice #?(?=[\w-]*\d)[\w-]+ from|(?:amount|balance|payment|past)(?: of \$[\d,.]+)? (?:is )?due)\b/i;
 export const _RCPT_RE: RegExp =
   /(?<!\b(?:read|return|confirm|acknowledge|of) )\breceipt\b(?! of (?!(?:your )?payment))|\b(?:order|purchase) confirm|\bthanks?(?: you)? for your (?:order|purchase)\b/i;
 export const _CM_PAID_RE: RegExp =
@@ -178,6 +178,7 @@ function statusOf(subject: string): Order['status'] {
   return /delivered|shipped|on (?:the|its) way|shipping\s+confirmation|\barriv/i.test(subject) ? 'shipped' : 'ordered';
 }
 
+const cameToNothing = /(?:\bnot|n['’]t)(?: be)? (?:placed|completed|processed|confirmed)\b/i;
 /** Advertisements have things delivered as well. */
 const tellsOfParcel = (subject: string): boolean =>
   /\b(?:order|package|parcel|shipment|purchase|items?)\b|^\W*(?:shipped|delivered|out for delivery)\b/i.test(subject) &&
@@ -185,7 +186,7 @@ const tellsOfParcel = (subject: string): boolean =>
 
 export function _mailExtractOrder(mail: Mail, brand: string, config: Config = {}): Order | undefined {
   const { subject = '' } = mail;
-  if (!_CM_ORDER_RE.test(subject) || _CM_BILL_RE.test(subject)) return undefined;
+  if (!_CM_ORDER_RE.test(subject) || _CM_BILL_RE.test(subject) || cameToNothing.test(subject)) return undefined;
   const text = commerceText(mail).replace(/\s+/g, ' ');
   const orderNo = /\b\d{3}-\d{7}-\d{7}\b/.exec(text)?.[0] ?? orderNumber.exec(text)?.[1] ?? '';
   const [tracking, status] = [trackingIn(text, config).filter(({ number }) => number !== orderNo), statusOf(subject)];

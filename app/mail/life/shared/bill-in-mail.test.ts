@@ -6,6 +6,9 @@ const card = 'Statement balance: $2,310.44 Minimum payment due: $35.00 Payment d
 test.each([
   ['Your December statement is available', card, [2310.44, '2027-01-15']],
   ['Your statement is ready to view', 'Ending balance $10,432.11', undefined],
+  ['Invoice 2201 from Lark Studio LLC', 'Balance due $1,500.00 Due 01/03/2027', [1500, '2027-01-03']],
+  ['Your invoice from Lark Software', 'Amount paid $20.00', undefined],
+  ['Your payment due date has changed', 'It is the 15th of each month now.', undefined],
   ['Invoice INV-2201 from Lark Studio is due', 'Amount due USD 1,500.00 Due January 3', [1500, '2027-01-03']],
   ['Your bill is ready', 'Total amount due $82.10 by January 12, 2027', [82.1, '2027-01-12']],
   ['Payment past due', 'The invoice of $300.00 was due on 12/1.', [300, '2026-12-01']],

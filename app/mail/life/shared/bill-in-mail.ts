@@ -56,9 +56,10 @@ const asked = new RegExp(
   String.raw`\b(?:amount|total|balance|payment) due\b[^$€£¥₹]{0,40}?(?:(?<other>${otherMoney})|(?<owed>[-−]\$|\$[-−(]\d|\$\s?0(?:\.00)?(?![\d.,]*\d)))`,
   'i',
 );
-/** A bank's statement tells what somebody has, until it asks for money. */
-const statementOnly = /^(?!.*\b(?:bill|invoice|due)\b).*\bstatement\b/i;
-const asksForMoney = /\bdue\b|\bminimum payment\b|\bautopay\b|\bpay (?:by|now|online|your|my|this|bill|it|the)\b/i;
+/** A bank's statement tells what somebody has, and an invoice what a card was charged, until they ask for money. */
+const mayAskNothing = /^(?!.*\b(?:bill|due)\b).*\b(?:statement|invoice)\b/i;
+const asksForMoney =
+  /\b(?:due|payable)\b|\bplease pay\b|\bminimum payment\b|\bautopay\b|\bpay (?:by|now|online|your|my|this|bill|it|the)\b/i;
 
 /** The first link of a mail that says it pays the bill, else one that shows it. */
 function payLink(html: string): string {
@@ -74,8 +75,10 @@ export function billInMail(mail: Pick<AnyMail, 'subject' | 'body' | 'plainAll' |
   const { subject = '', html = '', date } = mail;
   if (!_CM_BILL_RE.test(subject) || _CM_PAID_RE.test(subject)) return undefined;
   const text = `${subject} • ${_cmPlainText(mail)}`.replace(/\s+/g, ' ');
-  if (statementOnly.test(subject) && !asksForMoney.test(text)) return undefined;
+  if (mayAskNothing.test(subject) && !asksForMoney.test(text)) return undefined;
   const { other, owed } = asked.exec(text)?.groups ?? {};
   if (owed || /\bcredit note\b/i.test(subject) || /\bno payment is due\b(?! (?:until|before))/i.test(text)) return undefined;
-  return { amount: other ? null : _cmAmountNear(text, amounts), due: dueIn(text, date, Boolean(other)), payUrl: payLink(html) };
+  const bill = { amount: other ? null : _cmAmountNear(text, amounts), due: dueIn(text, date, Boolean(other)), payUrl: payLink(html) };
+  // "Your payment due date has changed" asks for nothing.
+  return Object.values(bill).some(Boolean) || other || /\b(?:ready|available)\b/i.test(subject) ? bill : undefined;
 }

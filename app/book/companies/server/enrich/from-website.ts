@@ -44,14 +44,6 @@ function headcount(said: string | number): string | number {
   return to ? `${from}-${to}` : from || '';
 }
 
-/** The value as its field holds it; empty where the model wrote something else. */
-function valueOf(key: string, said: string | number): string | number {
-  if (key === 'companyEmployees') return headcount(said);
-  // A model may write the address as a link of its own.
-  if (key === 'companyLinkedinUrl') return /(?:https?:\/\/)?(?:[\w-]+\.)?linkedin\.com\/[^\s)\]>"]+/i.exec(String(said))?.[0] ?? '';
-  return said;
-}
-
 async function read(app: App, name: string, site: string): Promise<{ ok: true; found: Filled; fetched: boolean } | Refused> {
   const page = site ? await app.use(companyPages).grab(/^https?:\/\//i.test(site) ? site : `https://${site}`, longestPage) : '';
   const said = await app
@@ -62,7 +54,8 @@ async function read(app: App, name: string, site: string): Promise<{ ok: true; f
   if (!known) return { ok: false, error: 'The AI’s answer could not be read. Try again.' };
   const found = asked.flatMap((key) => {
     const given = known[key];
-    const value = typeof given === 'number' || typeof given === 'string' ? valueOf(key, given) : '';
+    const said = typeof given === 'number' || typeof given === 'string' ? given : '';
+    const value = key === 'companyEmployees' ? headcount(said) : said;
     return String(value).trim() ? [[key, value] as const] : [];
   });
   return { ok: true, found: Object.fromEntries(found), fetched: page !== '' };

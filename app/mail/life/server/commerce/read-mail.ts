@@ -147,9 +147,12 @@ const paymentServices = /^(?:stripe|paypal|squareup|square|paddle|gumroad|lemons
 
 /** The shop that such a service names; empty where the sender is the shop. */
 function sellerIn(subject: string, domain: string): string {
-  const named = /\b(?:receipt|payment|order|purchase) (?:from|to|at|with) (.+?)(?= ?[#([|]| [-–—] |$)/i.exec(subject)?.[1];
+  const named = /\b(?:receipt|payment(?: sent)?|order|purchase) (?:from|to|at|with) (.+?)(?= ?[#([|]| [-–—] |$)/i.exec(subject)?.[1];
   return (paymentServices.test(domain) && named?.replace(/[.!\s]+$/, '')) || '';
 }
+
+/** Whom an invoice is from, where a bookkeeping service sends it. */
+const biller = /\binvoice\b.*? from (.+?)(?= ?[#([|]| [-–—] | (?:is|for)\b|$)/i;
 
 /** Written once: from then on a receipt is the user's to correct. */
 async function writeReceipt(app: App, { companyId, ...mail }: Source & { seller: string }, found: object): Promise<void> {
@@ -178,7 +181,7 @@ export async function readCommerce(app: App, mail: Email): Promise<void> {
   const order = _mailExtractOrder(mail, payee, app.loadConfig());
   if (order) await writeOrder(app, source, order);
   const bill = billInMail(mail);
-  if (bill) await writeBill(app, source, payee, bill);
+  if (bill) await writeBill(app, source, biller.exec(subject)?.[1] ?? payee, bill);
   if (_CM_PAID_RE.test(subject) && !/\b(?:no|not|if|refund\w*)\b/i.test(subject)) await settleBill(app, source, mail);
   const seller = sellerIn(subject, domain);
   const receipt = _mailExtractReceipt(mail, seller || payee);

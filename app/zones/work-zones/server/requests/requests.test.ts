@@ -11,6 +11,7 @@ test('a suggestion needs somebody, or a deal on an account; its amount is what s
   expect(suggest('wz_teammate', { email: 'no address', note: 'x' })).toBeUndefined();
   expect(suggest('wz_teammate', { email: ' MIA@x.example ' })).toMatchObject({ name: 'mia@x.example', email: 'mia@x.example' });
   expect(suggest('wz_deal', { deal: 'A door' })).toBeUndefined();
+  expect(suggest('wz_deal', { accountName: 'Nord', amount: '€40.000' })).toMatchObject({ amount: 40_000 });
   expect(suggest('wz_deal', { accountName: 'Nord', amount: '$12,400.60', closeDate: 'soon' })).toMatchObject({
     deal: 'New deal',
     account: 'Nord',

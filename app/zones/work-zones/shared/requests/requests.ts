@@ -1,6 +1,7 @@
 /** What readers suggest: colleagues, whom the owner adds, and deals of their own. */
 import type { Activity } from '#book/notes/shared/activity.ts';
 import { _cfDayOf } from '#book/records/shared/calendar-day.ts';
+import { readAmount } from '#book/records/shared/field-format.ts';
 import { phrase } from '#core/shared/phrase.ts';
 import { cut } from '#zones/hub/shared/cut.ts';
 import type { WorkZone } from '#zones/hub/shared/work-zone.ts';
@@ -56,7 +57,7 @@ const KINDS: { readonly [formTitle: string]: ReaderRequest['kind'] | 'remove' } 
 };
 
 function moneyOf(text: string): number {
-  const amount = Number(text.replace(/[^\d.]/g, ''));
+  const amount = readAmount(text) ?? readAmount(text, ',') ?? Number(text.replace(/[^\d.]/g, ''));
   return Math.min(mostMoney, Math.max(0, Math.round(amount) || 0));
 }
 
