@@ -12,3 +12,20 @@ test('a place in a sheet of people is the company’s, unless its heading says o
   });
   expect(sheet(['Name', 'City'], ['Ann', 'Boise'])).toEqual({});
 });
+
+test('the column of addresses is found by what it holds, also in a list without headings', () => {
+  expect(
+    prospectRows({
+      headers: ['Name', 'Reach at'],
+      rows: [
+        ['Ann Lee', 'ann@b.example'],
+        ['Bo', ''],
+      ],
+    }),
+  ).toMatchObject([{ name: 'Ann Lee', email: 'ann@b.example' }, { name: 'Bo' }]);
+  expect(prospectRows({ headers: ['ann@b.example'], rows: [['bo@b.example']] }).map(({ email }) => email)).toEqual([
+    'ann@b.example',
+    'bo@b.example',
+  ]);
+  expect(prospectRows({ headers: ['Name', 'Shoe'], rows: [['Ann', '38']] })).toEqual([]);
+});

@@ -22,6 +22,10 @@ function isHeader(row: readonly string[]): boolean {
   return cells.length >= 2 && words >= Math.ceil(cells.length / 2) && cells.some(namesAccount);
 }
 
+/** What adds the others up stands below them, and is no account. */
+const isSum = (row: readonly string[] = []): boolean =>
+  row.some((cell) => /^(?:grand |sub)?totals?:?$|^(?:summe|gesamt):?$/i.test(cell?.trim()));
+
 export async function _accountsSheetRead({ use }: App, docId: string, sheetIdx?: string | number): Promise<AccountsSheet> {
   const path = await use(documentFiling).pathOf(docId);
   if (!path) throw new Error('The file of this document is gone.');
@@ -33,6 +37,7 @@ export async function _accountsSheetRead({ use }: App, docId: string, sheetIdx?:
   if (headerRow < 0)
     return { ok: false, ...place, error: 'No header row names a company or website column, so this does not read as an account list.' };
   const filled = [...grid.entries()].filter(([at, row]) => at > headerRow && row.some((cell) => cell?.trim()));
+  while (filled.length > 1 && isSum(filled.at(-1)?.[1])) filled.pop();
   const headers = (grid[headerRow] ?? []).map((cell) => cell.trim());
   return { ok: true, ...place, headerRow, headers, rows: filled.map(([, row]) => row), numbers: filled.map(([at]) => at + 1) };
 }

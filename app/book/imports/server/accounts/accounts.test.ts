@@ -100,8 +100,11 @@ test('a sheet among the documents is read from its heading on, and brings accoun
   expect(app.store.get('partner', 'Part-1')).toMatchObject({ name: 'Orr Trading', companyCity: 'Bath' });
 
   // A German list, and one of people at their companies as another system exports it.
-  writeFileSync(absPath, 'Firma;Ort\nHarlow;Bath\n');
-  expect(await app.api(accountsPreview, { id })).toMatchObject({ rows: [{ name: 'Harlow', accountId: 'Comp-1' }] });
+  writeFileSync(absPath, 'Firma;Ort\nHarlow;Bath\n;see below\nSumme;1\n');
+  expect(await app.api(accountsPreview, { id })).toMatchObject({
+    rows: [{ name: 'Harlow', accountId: 'Comp-1' }],
+    counts: { new: 0 },
+  });
   writeFileSync(absPath, 'Account Name,Name,Billing City,Billing State/Province\nHarlow,Ann Smith,Bath,Maine\n');
   expect(await app.api(accountsPreview, { id })).toMatchObject({
     columns: [{ key: 'companyName' }, { key: '' }, { key: 'companyCity' }, { key: 'companyState' }],

@@ -65,6 +65,8 @@ async function preview(app: App, sheet: Read): Promise<{ rows: PreviewRow[]; map
     const fields = fieldsOf(sheet, mapping, cells);
     const name = fields['companyName'] ?? '';
     const key = _coNameCanon(name) || websiteOf(fields);
+    // A line of notes among the accounts names none.
+    if (!name && !key) continue;
     const found = accountOf(index, partners, fields);
     const account = accountWith(app.store, found?.id);
     const status = key && seen.has(key) ? 'duplicate' : !account ? 'new' : found?.isNear ? 'near' : 'known';
