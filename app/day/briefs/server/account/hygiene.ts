@@ -95,9 +95,9 @@ const forms: readonly (readonly [form: RegExp, parts: readonly ('y' | 'm' | 'd')
 ];
 const day = 86_400_000;
 
-/** The days that a text names, in milliseconds. A day without a year is the nearest one that is not over a month ahead. */
+/** The days that a text names, in milliseconds. A day without a year is the latest one that is not over a month ahead. */
 function daysIn(text: string, now: number): number[] {
-  const today = new Date(now);
+  const thisYear = new Date(now).getUTCFullYear();
   return forms.flatMap(([form, order]) =>
     [...text.matchAll(form)].flatMap((found) => {
       const part = (which: 'y' | 'm' | 'd'): string => found[order.indexOf(which) + 1] ?? '';
@@ -105,8 +105,9 @@ function daysIn(text: string, now: number): number[] {
       const [monthAt, date, year] = [named < 0 ? Number(part('m')) - 1 : named, Number(part('d')), part('y')];
       const at = (y: number): number => Date.UTC(y, monthAt, date);
       const full = year.length === 2 ? 2000 + Number(year) : Number(year);
-      const guessed = at(today.getUTCFullYear());
-      const time = full ? at(full) : guessed - now > 30 * day ? at(today.getUTCFullYear() - 1) : guessed;
+      // In December, January is the next one.
+      const guessed = [thisYear + 1, thisYear].find((one) => at(one) - now <= 30 * day) ?? thisYear - 1;
+      const time = at(full || guessed);
       return new Date(time).getUTCDate() === date && new Date(time).getUTCMonth() === monthAt ? time : [];
     }),
   );

@@ -21,6 +21,11 @@ test.each([
   ['Meeting on 31 February 2026', ''],
 ])('“%s” tells of an event that was over on “%s”', (fact, day) => expect(pastEventDate(fact, now)).toBe(day));
 
+test('in December an event of January is still to come', () => {
+  const over = ['Demo on January 14', 'Demo on December 14'].map((fact) => pastEventDate(fact, Date.parse('2026-12-29T15:00Z')));
+  expect(over).toEqual(['', '2026-12-14']);
+});
+
 test('an event of today is not over while it is today where the user is', () => {
   const zone = process.env['TZ'];
   onTestFinished(() => void (process.env['TZ'] = zone));
