@@ -50,11 +50,20 @@ export function _oppDate(given: unknown, now: Date = new Date()): string | null 
   );
 }
 
+const halfYear = 183 * 86_400_000;
+
+/** In December, a deal that closes "Jan 15" closes in the year to come. */
+function dealDay(given: unknown, now: Date): string | null {
+  const day = _oppDate(given, now);
+  const isLongAgo = Boolean(day) && Date.parse(day!) < now.getTime() - halfYear;
+  return isLongAgo && !/\d{4}/.test(text(given)) ? _oppDate(given, new Date(now.getFullYear() + 1, 0, 1)) : day;
+}
+
 /** The value as it is to be stored; undefined for one that the field can't hold. */
 function valueFor(field: string, value: unknown, now: Date): unknown {
   if (field === 'stage') return _oppStageOf(value) || undefined;
   if (field === 'amount') return readAmount(value);
-  if (field === 'closeDate' || field === 'nextStepDate') return _oppDate(value, now) ?? undefined;
+  if (field === 'closeDate' || field === 'nextStepDate') return dealDay(value, now) ?? undefined;
   if (field !== 'probability') return typeof value === 'string' ? value.slice(0, 2000) : value;
   const share = Number(text(value).replace('%', '') || NaN);
   return Number.isFinite(share) ? Math.min(100, Math.max(0, share)) : undefined;

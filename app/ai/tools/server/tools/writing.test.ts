@@ -8,7 +8,7 @@ import { confirmRecord } from '#book/records/shared/review-routes.ts';
 import { saveRule, type UnsavedRule } from '#outreach/automations/shared/routes.ts';
 import type { PendingCreate, ToolInput } from '../../shared/tool.ts';
 import { startToolApp, type ToolApp } from '../testing.ts';
-import { _oppDate } from './deal-update.ts';
+import { _oppDate, readDealFields } from './deal-update.ts';
 
 let app: ToolApp;
 let enriched: unknown[];
@@ -170,6 +170,10 @@ test('a deal takes what can be read of its fields', async () => {
     null,
     '',
   ]);
+  const inDecember = ['Jan 15', 'Dec 3', '2026-01-15', '3/4/26'].map((closeDate) =>
+    readDealFields({ closeDate }, '', new Date(2026, 11, 29)),
+  );
+  expect(inDecember.map(({ updates }) => updates['closeDate'])).toEqual(['2027-01-15', '2026-12-03', '2026-01-15', '2026-03-04']);
 });
 
 test('whoever buys what a deal that is won here names is a customer', async () => {
