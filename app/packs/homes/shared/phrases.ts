@@ -2,9 +2,10 @@
 
 /** Wishes, and the words by which a description tells that a home has it. */
 const BN_SYN: { readonly [wish: string]: readonly string[] } = {
-  yard: ['backyard', 'garden', 'lawn', 'fenced'],
+  yard: ['backyard', 'bkyd', 'bkyrd', 'garden', 'lawn', 'fenced'],
   garden: ['yard', 'raised beds', 'landscaped'],
-  garage: ['carport', 'covered parking'],
+  garage: ['gar', 'carport', 'covered parking'],
+  'rv parking': ['rv pad', 'rv space', 'rv garage', 'boat parking'],
   parking: ['garage', 'carport', 'driveway', 'parking space'],
   workshop: ['shop', 'studio', 'outbuilding', 'detached garage'],
   office: ['den', 'study', 'home office', 'bonus room', 'flex room'],
@@ -17,12 +18,15 @@ const BN_SYN: { readonly [wish: string]: readonly string[] } = {
   'move-in ready': ['turnkey', 'remodeled', 'renovated', 'updated throughout'],
   updated: ['remodeled', 'renovated', 'new kitchen', 'refreshed'],
   'new kitchen': ['remodeled kitchen', 'updated kitchen'],
-  basement: ['lower level', 'daylight basement'],
+  basement: ['bsmt', 'bsmnt', 'lower level', 'daylight basement'],
+  hardwood: ['hardwoods', 'hdwd', 'hrdwd', 'wood floors'],
   deck: ['patio', 'balcony', 'terrace', 'porch'],
   patio: ['deck', 'terrace', 'courtyard'],
   acreage: ['acres', 'acre'],
   solar: ['photovoltaic', 'solar panels'],
-  'air conditioning': ['a/c', 'central air', 'heat pump', 'mini split'],
+  'air conditioning': ['a/c', 'ac', 'central air', 'heat pump', 'mini split'],
+  'central air': ['a/c', 'ac', 'air conditioning', 'heat pump'],
+  walkable: ['walk to', 'walking distance', 'walk score', 'walkscore'],
   pets: ['fenced', 'dog run'],
   guest: ['adu', 'guest suite', 'in-law', 'mother-in-law'],
   elevator: ['lift'],
@@ -72,7 +76,9 @@ function planOf(phrase: string): Plan {
   const known = plans.get(phrase);
   if (known) return known;
   const wish = phrase.toLowerCase().trim();
-  const all = Object.entries(BN_SYN).flatMap(([key, synonyms]) => (wish.includes(key) ? synonyms : []));
+  // A garage is no place for a motor home.
+  const isLarge = /\b(?:rv|boat|trailer)\b/.test(wish);
+  const all = Object.entries(BN_SYN).flatMap(([key, synonyms]) => (wish.includes(key) && !(isLarge && key === 'parking') ? synonyms : []));
   const words = _bnWords(wish);
   const plan = {
     wish,
