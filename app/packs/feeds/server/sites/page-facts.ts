@@ -20,8 +20,8 @@ const number = String.raw`(?<![\d,.$/-])(\d[\d,]*(?:\.\d+)?)`;
 const patterns = known.map(({ label, ...range }) => ({
   ...range,
   alone: new RegExp(String.raw`^${total}(?:${label})\.?\s?:?$`, 'i'),
-  before: new RegExp(String.raw`${number} ?(?:${label})\b`, 'gi'),
-  behind: new RegExp(String.raw`\b(?:${label})\.? ?:? ?${number}`, 'gi'),
+  before: new RegExp(String.raw`${number}[ -]?(?:full )?(?:${label})\b`, 'gi'),
+  behind: new RegExp(String.raw`\b(?:${label})\.?(?: \(full\))? ?:? ?${number}`, 'gi'),
 }));
 const beginsWithLabel = new RegExp(String.raw`^${total}(?:${known.map(({ label }) => label).join('|')})\b`, 'i');
 const ofLand = /\b(?:lot|land|parcel)\b[^|·•,;]*$/i;

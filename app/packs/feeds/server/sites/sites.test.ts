@@ -92,6 +92,7 @@ test.each([
     '<h1>Craftsman</h1><p>12 Main St, Astoria, OR 97103</p><p>Taxes: $12,100</p><p>Offered at $515K</p><p>Bedrooms: 3 Bathrooms: 2 Sq Ft: 1,640</p>',
     home,
   ],
+  ['sentences', '<h1>12 Main St, Astoria, OR 97103</h1><p>A 3-bedroom, 2-bath home of 1,640 square feet, offered at $515,000.</p>', home],
   [
     'an office’s address, a menu, a history and other homes around it',
     `<div>100 Quay St, Seaside, OR 97138</div><a>BUY</a><a>SOLD</a><a>CONTACT</a><h1>12 Main St</h1><h2>Astoria, OR 97103</h2><p>Est. payment</p><p>$13,412/mo</p><p>$515,000</p><p>3 bd</p><p>2 ba</p><p>Lot: 5,227 sqft</p><p>1,640 sqft</p><h3>History</h3><p>2019</p><p>Listed</p><p>Sold for $310,000</p>${others}`,
