@@ -114,6 +114,16 @@ test('only the changed fields of a record are saved; a refusal keeps what was ty
   expect([on._ddState.companyId, document.querySelector('#ddHeader h1')?.textContent]).toEqual(['c2', 'Harlow Vets']);
 });
 
+test('a new field takes the place of none that the app keeps', async () => {
+  await on._ddSelectCompany('c1');
+  for (const label of ['Space', 'Dock doors']) {
+    document.querySelector<HTMLInputElement>('#ddNewFieldName')!.value = label;
+    on._ddAddField();
+  }
+  const fields = [...document.querySelectorAll<HTMLElement>('#ddDetailsFields [data-fk]')].map(({ dataset }) => dataset['fk']);
+  expect([fields.includes('space'), fields.at(-1)]).toEqual([false, 'dock_doors']);
+});
+
 test('a colleague’s account shows its details, and none of what the app keeps of its way here', () => {
   const shown = on._ddDetailsView({ companyName: 'Harlow', territory: 'North', syncedFromInstall: 'inst_1', shareWith: 'org' }).text;
   expect(shown).toContain('North');

@@ -126,6 +126,13 @@ test('a receipt’s file lands in its month’s folder, never over another, and 
     expect(readFileSync(join(app.dataDir, filePath), 'utf8')).toBe(text);
   }
   expect(existsSync(join(app.dataDir, 'receipts/2026/x.pdf'))).toBe(false);
+  const photo = { ...sent, companyId: '', mime: 'image/heic', data: `data:image/heic;base64,${Buffer.from('photo').toString('base64')}` };
+  const { receipt } = granted(await app.api(receipts.uploadReceipt, { ...photo, name: 'IMG_0042.HEIC' }));
+  const opened = await app.request(`/api/receipt/file?id=${receipt.id}`);
+  expect([opened.headers.get('content-disposition'), await opened.text()]).toEqual([expect.stringMatching(/^attachment.*HEIC/), 'photo']);
+  expect(await app.api(receipts.uploadReceipt, { ...photo, name: 'list.docx', mime: '', data: 'data:;base64,AAAA' })).toMatchObject({
+    ok: false,
+  });
   expect(await app.api(receipts.updateReceipt, { id: first.id, amount: '$1,200.50', date: '2026-03-04' })).toEqual({ ok: true });
   expect(await app.api(receipts.updateReceipt, { id: first.id, amount: 'lots' })).toMatchObject({ ok: false });
   expect(app.store.get('company', 'vet')).toMatchObject({ costTotal: 1200.5, receiptCount: 2 });

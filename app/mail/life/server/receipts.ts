@@ -9,7 +9,7 @@ import { insideFolder } from '#core/server/inside-folder.ts';
 import { refuse, Reply } from '#core/server/reply.ts';
 import { type AnyRecord, isTableName, newId, tableName } from '#core/shared/records.ts';
 import { documentFiling } from '#book/documents/server/door.ts';
-import { kindOf, pictureType } from '#book/documents/shared/file-kind.ts';
+import { _zvIsImageDoc, kindOf, pictureType } from '#book/documents/shared/file-kind.ts';
 import { receipts } from '#book/records/server/door.ts';
 import { _zvTodayLocal, readDay } from '#book/records/shared/calendar-day.ts';
 import { readAmount } from '#book/records/shared/field-format.ts';
@@ -81,7 +81,8 @@ async function upload(app: App, sent: NewReceipt): Promise<{ ok: true; receipt: 
   const bytes = Buffer.from(data, 'base64');
   if (!bytes.length) return refuse(400, 'This file is empty or could not be read.');
   const kind = kindOf(sent.name, sent.mime || mime);
-  if (kind !== 'picture' && kind !== 'pdf') return refuse(415, 'A receipt is a picture or a PDF file.');
+  if (kind !== 'picture' && kind !== 'pdf' && !_zvIsImageDoc(sent.name, sent.mime || mime))
+    return refuse(415, 'A receipt is a picture or a PDF file.');
   if (sent.companyId && !app.store.get('company', sent.companyId)) return refuse(404, 'This place is not on file any more.');
   const filePath = await keepFile(app, sent, bytes);
   const { companyId, payee, date } = sent;

@@ -109,6 +109,8 @@ export function _ddAddField(): void {
   const label = (name as HTMLInputElement | null)?.value.trim();
   if (!label || !editor) return;
   const key = label.toLowerCase().replace(/\s/g, '_');
+  if (_ddNeverField(key))
+    return void showToast({ kind: 'error', title: `The app has a “${label}” of its own`, msg: 'Give the field another name.' });
   const dataType = (format as HTMLSelectElement | null)?.value ?? '';
   const input = dataType === 'currency' || dataType === 'percent' ? dataType : 'number';
   if (dataType) void on._ccRegisterField('company', key, { label, dataType, input, comp: 'field', origin: 'local' });
