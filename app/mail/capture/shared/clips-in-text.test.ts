@@ -15,6 +15,7 @@ test.each([
   ['28.12.2026\nUSt-IdNr. DE 123456789\nTel.+49 (0)421 33 44 55', '+49 (0)421 33 44 55'],
   ['Astoria, OR 97103-1234, since 1998 - 2026\nT 030/1234567', '030/1234567'],
   ['28/12/2026 at 10:30', ''],
+  ['Registered in England No. 01234567\nFax: 0113 496 0001\nTel: 0113 496 0000', '0113 496 0000'],
 ])('the number of any country in %j is “%s”', (text, phone) => expect(anyPhoneIn(text)).toBe(phone));
 
 test.each([

@@ -28,7 +28,8 @@ export function _phoneFromText(text: string): string {
 const anyNumber = /(?:\+|(?<![\p{L}\d./-]))\(?\d[\d ()./-]{5,20}\d(?![\d-])/gu;
 /** A day, a span of years, and a long postcode. */
 const noPhone = /^(?:\d{1,4}([./-])\d{1,2}\1\d{1,4}|\d{4} ?- ?\d{4}|\d{5}-\d{4})$/;
-const ofRegisters = /\b(?:iban|bic|vat|ust|hrb|siret|steuer\p{L}*|tax|org\.? ?n[or]\.?)(?!\p{L})/iu;
+const ofRegisters =
+  /\b(?:iban|bic|vat|ust|hrb|rcs|sire[nt]|steuer\p{L}*|tax|org\.? ?n[or]\.?|regist\p{L}*|company n(?:o|umber))(?!\p{L})|^\s*(?:tele)?fax\b/iu;
 
 /** The first number of any country, as it is written; signatures also hold the numbers of banks and registers. */
 export function anyPhoneIn(text: string): string {

@@ -168,6 +168,14 @@ const cases: [what: string, text: string, found: Partial<Captured>][] = [
     '株式会社日本製鋼\n営業部 部長\n山田 太郎\nyamada@nihon.example',
     { contacts: [{ name: '山田 太郎', email: 'yamada@nihon.example' }] },
   ],
+  [
+    'a site’s page about its firm, with its menu',
+    'Home About Services Contact\n\nFernhaus Technik GmbH\nHafenstraße 12, 26121 Oldenburg\n\nTelefon: +49 441 123456\ninfo@fernhaus.example',
+    {
+      companies: [{ name: 'Fernhaus Technik GmbH', domain: 'fernhaus.example' }],
+      contacts: [expect.objectContaining({ name: 'info@fernhaus.example' })],
+    },
+  ],
   ['a column of names', 'Company\nOrme, Inc.\nTolland Ice', { companies: [{ name: 'Orme, Inc.' }, { name: 'Tolland Ice' }], contacts: [] }],
   [
     'a day before its month',

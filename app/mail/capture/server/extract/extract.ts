@@ -3,6 +3,7 @@ import { _domainBrand, domOf } from '#core/shared/domain.ts';
 import { _coNameCanon } from '#book/companies/shared/company-name.ts';
 import { _listShape, type ListShape } from '#book/imports/shared/list-shape.ts';
 import { peopleRows } from '#book/imports/shared/people-rows.ts';
+import { comparable } from '#book/records/shared/comparable.ts';
 import type { Captured, CapturedCompany, CapturedContact, ClippedText } from '../../shared/capture.ts';
 import { _clipFieldSuggestions } from '../../shared/clip-fields.ts';
 import { withoutEnds } from '../../shared/selection.ts';
@@ -43,6 +44,8 @@ function employerOf({ company = '', email }: CapturedContact): CapturedCompany {
   return { name: company, domain: workDomain(email) };
 }
 
+const lettersOf = (name: string): string => comparable(name).replace(/[^\p{L}\p{N}]/gu, '');
+
 /** Each company once; one that is only known by its domain is called after it. */
 function companiesOf(named: readonly CapturedCompany[]): CapturedCompany[] {
   const found = new Map<string, Required<Pick<CapturedCompany, 'name' | 'domain'>>>();
@@ -52,7 +55,16 @@ function companiesOf(named: readonly CapturedCompany[]): CapturedCompany[] {
     Object.assign(known, { name: known.name || name, domain: known.domain || domain });
     for (const key of keys) if (!found.has(key)) found.set(key, known);
   }
-  return [...new Set(found.values())].map(({ name, domain }) => ({ name: name || _domainBrand(domain).brand, ...(domain && { domain }) }));
+  const all = [...new Set(found.values())];
+  // A page whose address is info@fernhaus.example names its firm elsewhere: Fernhaus Technik GmbH.
+  for (const site of all.filter(({ name }) => !name)) {
+    const start = site.domain.slice(0, site.domain.indexOf('.')).replaceAll('-', '');
+    const meant = all.filter(({ name, domain }) => name && !domain && start.length > 3 && lettersOf(name).startsWith(start));
+    if (meant.length !== 1) continue;
+    site.name = meant[0]!.name;
+    all.splice(all.indexOf(meant[0]!), 1);
+  }
+  return all.map(({ name, domain }) => ({ name: name || _domainBrand(domain).brand, ...(domain && { domain }) }));
 }
 
 const networks = /(?:^|\.)(?:linkedin|facebook|instagram|twitter|x|youtube|google|wikipedia|github)\.\w+$/;

@@ -29,8 +29,10 @@ export function isFirm(line: string): boolean {
 }
 
 const isJob = (line: string): boolean => line.length <= 80 && jobWords.test(line) && !/[@!?]/.test(line);
+/** What a page's menu leads to. */
+const ofMenu = /\b(?:home|about|services|products|contact|login|support|privacy|careers)\b/i;
 const isPerson = (line: string): boolean =>
-  (person.test(line) || eastern.test(line)) && !isJob(line) && !isFirm(line) && !_CAP_SIGNOFF_RE.test(line);
+  !ofMenu.test(line) && (person.test(line) || eastern.test(line)) && !isJob(line) && !isFirm(line) && !_CAP_SIGNOFF_RE.test(line);
 
 /** "Buyer, Harlow Marine", "Buyer at Harlow Marine" and "Buyer | Harlow Marine" name both. */
 function jobAndFirm(line: string): { jobTitle: string; company: string } {
