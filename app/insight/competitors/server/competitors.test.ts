@@ -103,7 +103,7 @@ test('a competitor is counted anew wherever it was linked to a deal or taken off
 test('a competitor is counted by the deals that named it before it was on file, and no more by one that was deleted', async () => {
   const type = tableName('competitor');
   const services = [
-    provide(customTypes, () => ({ all: () => new Map([['competitor', {}]]) }) as unknown as CustomTypes),
+    provide(customTypes, () => ({ all: () => new Map([['competitor', { fields: ['researchedDate'] }]]) }) as unknown as CustomTypes),
     provide(wall, () => ({ errands: async () => () => false }) as never),
   ];
   const app = await startTestApp([{ services }, competitors]);
@@ -124,6 +124,9 @@ test('a competitor is counted by the deals that named it before it was on file, 
   await expect.poll(() => store.get(type, 'nord')).toMatchObject({ dealsFaced: 1 });
   await store.remove('opportunity', 'two');
   await expect.poll(() => store.get(type, 'nord')).toMatchObject({ dealsFaced: 0 });
+  const supplier = tableName('vendor');
+  await store.put(supplier, { id: 'foam', name: 'Frostek' });
   await deal('three', 'Frostek', 'Proposal');
   await expect.poll(() => store.get(type, 'nord')).toMatchObject({ dealsFaced: 1, status: 'In play' });
+  expect(store.get(supplier, 'foam')).not.toHaveProperty('dealsFaced');
 });

@@ -8,7 +8,7 @@ import { _oppCompetitionText } from '#book/deals/shared/competition.ts';
 import { isClosing } from '#book/deals/shared/stages.ts';
 import { textOf, type Note } from '#book/notes/shared/note.ts';
 import { customTypes } from '#book/records/server/door.ts';
-import { type Competitor, findDeals, isCompetitorType, linkDeals, researchCompetitor } from '../shared/competitor.ts';
+import { type Competitor, findDeals, isCompetitorType, isResearchable, linkDeals, researchCompetitor } from '../shared/competitor.ts';
 import {
   _compRecountForOpp,
   _wzBattlecards,
@@ -35,11 +35,14 @@ function saysSomethingNew(note: Note, previous: Partial<Note> | undefined): bool
   return !note.imported && textOf(note) !== '' && (!previous || textOf(previous) !== textOf(note));
 }
 
-/** The deals may have named a competitor before it was on file, or before it had this name. What came with an import stays. */
+/**
+ * The deals may have named a competitor before it was on file, or before it had this name. What came with an import stays. Vendors
+ * may be suppliers, so only types that are made for competitors get figures unasked.
+ */
 function isUncounted({ action, table, record, previous }: Pick<Write, 'action' | 'table' | 'record' | 'previous'>, { use }: App): boolean {
   const isNew = !previous && (record as Competitor).dealsFaced === undefined;
   const isRenamed = previous !== undefined && previous['name'] !== record['name'];
-  return action !== 'delete' && (isNew || isRenamed) && isCompetitorType(table, use(customTypes).all().get(table));
+  return action !== 'delete' && (isNew || isRenamed) && isResearchable(use(customTypes).all().get(table));
 }
 
 export const competitors: ServerFeature = {
