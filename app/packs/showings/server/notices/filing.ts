@@ -13,7 +13,7 @@ import { personName } from '#book/records/shared/record-name.ts';
 import { mailIndex, mailReading } from '#mail/mailbox/server/door.ts';
 import type { Email } from '#mail/mailbox/shared/message.ts';
 import { contactIndex, listingAgents, listings, places } from '#packs/homes/server/door.ts';
-import { _siteAddrKey, _siteNorm } from '#packs/homes/shared/address-key.ts';
+import { _siteAddrKey, _siteNorm, partsOf } from '#packs/homes/shared/address-key.ts';
 import type { Showing } from '#packs/homes/shared/home-records.ts';
 import { propertyIdOf } from '#packs/homes/shared/listing.ts';
 import { linkShowing } from '../day-records.ts';
@@ -57,7 +57,9 @@ export async function _stIAmBuyerAgent(
 
 /** Up to its town. A unit may stand behind a comma of its own, and is another home than its neighbour. */
 const streetIn = (address: string): string =>
-  /^[^,]*(?:,\s*(?:#|(?:apt|apartment|unit|ste|suite|no)\b)[^,]*)?/i.exec(address)![0].replace(',', '').trim();
+  address.includes(',')
+    ? /^[^,]*(?:,\s*(?:#|(?:apt|apartment|unit|ste|suite|no)\b)[^,]*)?/i.exec(address)![0].replace(',', '').trim()
+    : partsOf(address).street;
 
 /** The home on file at an address; none where two towns have one and the notice doesn't tell which. */
 async function homeAt(app: App, address: string): Promise<{ listingId: string; listingType: string; propertyId: string } | undefined> {

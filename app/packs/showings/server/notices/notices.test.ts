@@ -123,6 +123,10 @@ test('the mails of one showing are one record on the listing, as the newest tell
   const shown = await file({ ...condo, body });
   const [unit] = await app.store.find('on_market', { property: '310 Fern Street 2C' });
   expect(app.store.get('showing', shown!)).toMatchObject({ listingId: unit!.id });
+  // On one line without a comma, as on an envelope.
+  const plain = condo.body!.replace('18 Juniper Lane, Cedar Bend, OR', '18 Juniper Lane Cedar Bend OR').replace('55120', '55122');
+  const envelope = await file({ ...condo, id: 'v', body: plain.replace('October 4th', 'October 7th') });
+  expect(app.store.get('showing', envelope!)).toMatchObject({ property: '18 Juniper Lane', listing: '18 Juniper Lane' });
   await file(notice('d', '2025-10-03T18:00', 'rescheduled'));
   expect(app.store.get(showing, id!)).toMatchObject({ showingStatus: 'Rescheduled' });
 
