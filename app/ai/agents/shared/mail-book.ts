@@ -9,6 +9,7 @@ import { _inboxCleanSubject, _mailMsgIds, bare } from '#mail/inbox/shared/turns/
 import { _domainFromEmail } from '#mail/mailbox/shared/domain-from-email.ts';
 import { isFreeMail } from '#mail/mailbox/shared/free-mail.ts';
 import { directionOf, timeOf, type AnyMail } from '#mail/mailbox/shared/message.ts';
+import { calendarPrefix } from '#mail/mailbox/shared/reading/languages.ts';
 
 export interface Mail {
   /** Shared: change none. Its body is read from disk when somebody looks. */
@@ -88,6 +89,8 @@ export class MailBook {
 export const isMeeting = (activity: object): boolean =>
   firstText(activity, 'status') !== 'cancelled' && (_isMeetingType(firstText(activity, 'activityType', 'type')) || hasItsHour(activity));
 
+const accepted = new RegExp(`^\\s*${calendarPrefix('accepted')}`, 'i');
+
 /** Whether a meeting with a person, or with anyone at their company, was put on the calendar or accepted since a time. */
 export function meetingBooked(
   mails: readonly Mail[],
@@ -100,9 +103,7 @@ export function meetingBooked(
   const isTheirs = ({ contactId, contactIds, companyId }: Activity): boolean =>
     contactId === person.id || contactIds?.includes(person.id) === true || (!!companyId && companyId === person.companyId);
   const accepts = ({ row, isIn, from }: Mail): boolean =>
-    isIn &&
-    /^\s*(?:accepted|tentative|tentatively accepted)\s*:/i.test(row.subject ?? '') &&
-    (from === address || (domain !== '' && workDomain(from) === domain));
+    isIn && accepted.test(row.subject ?? '') && (from === address || (domain !== '' && workDomain(from) === domain));
   return (
     activities.some((one) => isMeeting(one) && isTheirs(one) && Date.parse(firstText(one, 'createdAt', 'date')) >= since) ||
     mails.some((mail) => mail.at >= since && accepts(mail))

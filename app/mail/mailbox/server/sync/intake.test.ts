@@ -88,6 +88,20 @@ test('a notice of the app’s own services is filed under the person whom it is 
   expect(await app.api(addContact, { email: 'mail@zovira.app', name: 'Ada Hale' })).toMatchObject({ ok: false });
 });
 
+test('an answer to the user is a person’s mail, though the firm’s program marks all that it sends as bulk', async () => {
+  const app = await startTestApp(features);
+  onTestFinished(() => app.close());
+  await app.store.put('email_send', { id: 's', messageId: '<asked@seller.com>', status: 'sent', to: 'ann@acme.com' });
+  const given = { account: 'me@seller.com', isUnread: true, isFlagged: false, receivedAt: new Date() };
+  for (const [id, answered] of Object.entries({ answer: '<asked@seller.com>', news: '<last-issue@acme.com>' })) {
+    const headers = [`Message-ID: <${id}@acme.com>`, `In-Reply-To: ${answered}`, 'List-Unsubscribe: <https://acme.com/out>'];
+    const message = app.use(mailReading).parseMessage(Buffer.from([...headers, 'From: ann@acme.com', '', 'Yes, four.'].join('\r\n')));
+    await makeIntake(app, {}).take({ message, direction: 'in', handle: { imapUid: id }, ...given });
+  }
+  const classOf = async (id: string): Promise<unknown> => (await app.store.find('email', { messageId: `<${id}@acme.com>` }))[0]?.mailClass;
+  expect([await classOf('answer'), await classOf('news')]).toEqual([undefined, 'bulk']);
+});
+
 test('what a visitor wrote into a website’s form is their mail, and no notice of a machine', async () => {
   const app = await startTestApp(features);
   onTestFinished(() => app.close());

@@ -4,7 +4,7 @@ import { eachInSteps } from '#core/server/pause.ts';
 import type { Config } from '#core/shared/config.ts';
 import { plainAddress } from '../../shared/account-query.ts';
 import { _modeTagOf } from '../../shared/mailbox-side.ts';
-import type { Email, StoredFile } from '../../shared/message.ts';
+import { wasSent, type Email, type StoredFile } from '../../shared/message.ts';
 import { _zvAttMetaOf } from '../../shared/slim-files.ts';
 import type { SyncAnswer } from '../../shared/sync.ts';
 import { mailFiles, mailFiling } from '../door.ts';
@@ -57,8 +57,17 @@ export function makeIntake(app: App, config: Config): Intake {
 
   const accountOfSender = senderAccounts(store, config.inboxAutoProvision === true);
 
-  async function add(mail: Email, mailboxFolder = ''): Promise<Taken> {
-    const isReceived = mail.dir === 'in';
+  /** Some firms' programs mark as bulk whatever their people send. */
+  async function answersUser({ inReplyTo = '' }: Email): Promise<boolean> {
+    const messageId = inReplyTo.trim();
+    if (!messageId) return false;
+    return (await store.find('email_send', { messageId })).length > 0 || (await store.find('email', { messageId })).some(wasSent);
+  }
+
+  async function add(given: Email, mailboxFolder = ''): Promise<Taken> {
+    const isReceived = given.dir === 'in';
+    const { mailClass, listUnsub: _wayOut, ...asPersons } = given;
+    const mail = isReceived && mailClass === 'bulk' && (await answersUser(given)) ? asPersons : given;
     // Taken for each mail: an account that was made for the one before has to be known.
     const context = await app.use(mailFiling)._mailCtxCached(config);
     const contact = contactAt(mail.addr ?? '', context);
