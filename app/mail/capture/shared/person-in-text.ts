@@ -31,9 +31,14 @@ const noPhone = /^(?:\d{1,4}([./-])\d{1,2}\1\d{1,4}|\d{4} ?- ?\d{4}|\d{5}-\d{4})
 const ofRegisters =
   /\b(?:iban|bic|vat|ust|hrb|rcs|sire[nt]|steuer\p{L}*|tax|org\.? ?n[or]\.?|regist\p{L}*|company n(?:o|umber))(?!\p{L})|^\s*(?:tele)?fax\b/iu;
 
+const faxNumber = /(?<!\p{L})(?:\p{L}{0,12}fax\p{L}{0,8}|f)[ .:]*(?=[+(\d])[\d ()+./-]+/giu;
+
 /** The first number of any country, as it is written; signatures also hold the numbers of banks and registers. */
 export function anyPhoneIn(text: string): string {
-  const lines = text.split('\n').filter((line) => !ofRegisters.test(line));
+  const lines = text
+    .replace(faxNumber, ' ')
+    .split('\n')
+    .filter((line) => !ofRegisters.test(line));
   const numbers = lines.flatMap((line) => [...line.matchAll(anyNumber)].map(([found]) => found.trim()));
   return numbers.find((number) => !noPhone.test(number) && /^\d{8,15}$/.test(number.replace(/\D/g, ''))) ?? '';
 }
@@ -48,7 +53,12 @@ export interface PersonInText {
 /** Many signatures stand in one line, with strokes or dots between their parts. */
 const partsOf = (text: string): string[] => text.split(/\n|\s*\|\s*|\s+[·•]\s+/).map((part) => part.trim());
 
-export function personIn(text: string): PersonInText {
+/** A name without "i. A." before it and "(she/her)" behind. */
+export const plainName = (line: string): string =>
+  line.replace(/^(?:i\. ?[AaVv]\.|ppa\.) ?(?=\p{Lu})/u, '').replace(/\s*\((?:she|he|they|sie|er|elle|il)\b[^()]*\)$/i, '');
+
+export function personIn(given: string): PersonInText {
+  const text = given.split('\n').map(plainName).join('\n');
   const email = firstAddress(text);
   const phone = anyPhoneIn(text);
   const isName = (line: string): boolean => {

@@ -84,6 +84,14 @@ const cases: [what: string, text: string, found: Partial<Captured>][] = [
     },
   ],
   [
+    'a German signature in blocks, the fax first',
+    'i. V. Jens Vogt\nLeiter Einkauf\n\nHarlow GmbH\n\nFax: +49 40 5550148-99\nTel.: +49 40 5550148-12\njens.vogt@harlow.example<mailto:jens.vogt@harlow.example>',
+    {
+      contacts: [{ name: 'Jens Vogt', email: 'jens.vogt@harlow.example', phone: '+49 40 5550148-12', jobTitle: 'Leiter Einkauf' }],
+      companies: [{ name: 'Harlow GmbH', domain: 'harlow.example' }],
+    },
+  ],
+  [
     'names with what hangs on them',
     'Dr. Maria Nunez, PhD\nHead of Procurement\nmn@harlow.example\n\nAnn (Annie) Lee\nBuyer\nal@harlow.example\n\nBen Orr, REALTOR®\nbo@harlow.example',
     { contacts: [{ name: 'Dr. Maria Nunez' }, { name: 'Ann Lee' }, { name: 'Ben Orr', jobTitle: 'REALTOR®' }] },

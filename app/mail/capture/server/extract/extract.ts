@@ -6,22 +6,26 @@ import { peopleRows } from '#book/imports/shared/people-rows.ts';
 import { comparable } from '#book/records/shared/comparable.ts';
 import type { Captured, CapturedCompany, CapturedContact, ClippedText } from '../../shared/capture.ts';
 import { _clipFieldSuggestions } from '../../shared/clip-fields.ts';
+import { _ebDeMailto } from '#mail/mailbox/shared/reading/names.ts';
+import { plainName } from '../../shared/person-in-text.ts';
 import { withoutEnds } from '../../shared/selection.ts';
 import { readAddress } from '../../shared/street-address.ts';
 import { eventsIn } from './events.ts';
 import { isFirm, peopleIn, workDomain } from './people.ts';
 
 /** Finds the companies, people, notes and dates in a text that somebody pasted or clipped; `own` are the user's addresses, whom a mail names, too. */
-export function extract({ text, sourceUrl = '' }: ClippedText, now: Date, own: readonly string[] = []): Captured {
+export function extract({ text: given, sourceUrl = '' }: ClippedText, now: Date, own: readonly string[] = []): Captured {
+  // Outlook leaves a copy behind each address.
+  const text = _ebDeMailto(given);
   const table = fromTable(text);
   if (table) return table;
   const blocks = text.split(/\n\s*\n/).map((block) =>
     block
       .split('\n')
-      .map((line) => line.trim())
+      .map((line) => plainName(line.trim()))
       .filter(Boolean),
   );
-  const contacts = blocks.flatMap(peopleIn).filter(({ email = '' }) => !own.includes(email));
+  const contacts = oneEach(blocks.flatMap(peopleIn)).filter(({ email = '' }) => !own.includes(email));
   const firms = blocks
     .flat()
     .filter((line) => isFirm(line) && !contacts.some(({ company, name }) => (company && line.includes(company)) || line.startsWith(name)));
@@ -33,6 +37,17 @@ export function extract({ text, sourceUrl = '' }: ClippedText, now: Date, own: r
   const [only, another] = companies;
   if (only && !another) Object.assign(only, factsIn(text));
   return { companies, contacts, notes: prose.length ? [{ text: prose.join('\n\n') }] : [], events };
+}
+
+/** A signature may stand in several blocks, with the name in one and the address in another. */
+function oneEach(found: readonly CapturedContact[]): CapturedContact[] {
+  const kept: CapturedContact[] = [];
+  for (const one of found) {
+    const same = kept.find(({ name, email }) => name === one.name && (!email || !one.email || email === one.email));
+    if (same) Object.assign(same, { ...one, ...same });
+    else kept.push({ ...one });
+  }
+  return kept;
 }
 
 /** Sentences, and no address card or list of links. */
@@ -50,7 +65,8 @@ const lettersOf = (name: string): string => comparable(name).replace(/[^\p{L}\p{
 function companiesOf(named: readonly CapturedCompany[]): CapturedCompany[] {
   const found = new Map<string, Required<Pick<CapturedCompany, 'name' | 'domain'>>>();
   for (const { name, domain = '' } of named) {
-    const keys = [domain && `at ${domain}`, name && `called ${_coNameCanon(name)}`].filter(Boolean);
+    const called = _coNameCanon(name || _domainBrand(domain).brand).replaceAll(' ', '');
+    const keys = [domain && `at ${domain}`, called && `called ${called}`].filter(Boolean);
     const known = keys.map((key) => found.get(key)).find(Boolean) ?? { name: '', domain: '' };
     Object.assign(known, { name: known.name || name, domain: known.domain || domain });
     for (const key of keys) if (!found.has(key)) found.set(key, known);

@@ -10,7 +10,7 @@ import type { CapturedContact } from '../../shared/capture.ts';
 import { anyPhoneIn } from '../../shared/person-in-text.ts';
 
 const jobWords =
-  /\b(?:chief|c[efimot]o|president|vp|director|manager|head of|lead|engineer|consultant|partner|founder|owner|buyer|sales|purchasing|procurement|analyst|officer|assistant|coordinator|specialist|representative|executive|supervisor|attorney|professor|editor|agent|broker|realtor|architect|developer|designer|secretary|treasurer)\b/i;
+  /\b(?:chief|c[efimot]o|president|vp|director|manager|head of|lead|engineer|consultant|partner|founder|owner|buyer|sales|purchasing|procurement|analyst|officer|assistant|coordinator|specialist|representative|executive|supervisor|attorney|professor|editor|agent|broker|realtor|architect|developer|designer|secretary|treasurer|leiter(?:in)?|geschäftsführer(?:in)?|einkäufer(?:in)?|directeur|directrice|responsable|gérante?|acheteu(?:r|se)|directora|gerente|jef[ea]|direttore|direttrice|responsabile|inkoper)\b/i;
 const person = /^\p{Lu}[\p{L}'’.-]*(?: (?:\p{Lu}[\p{L}'’.-]*|de|van|von|der|la|di|da|bin|al)){1,4}$/u;
 /** "山田 太郎", but no department and no post. */
 const eastern =
