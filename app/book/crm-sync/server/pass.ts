@@ -7,6 +7,7 @@ import { reasonOf } from '#core/server/trouble.ts';
 import { newId, tableName, type AnyRecord, type TableName } from '#core/shared/records.ts';
 import { type PartnerIndex, partnerIndex } from '#book/companies/server/door.ts';
 import { isNamedBySite } from '#book/companies/shared/named-by-site.ts';
+import { isSet } from '#book/contacts/shared/contact-status.ts';
 import { fieldFormats, heirs, merges } from '#book/records/server/door.ts';
 import { dayFromOutside } from '#book/records/shared/calendar-day.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
@@ -217,6 +218,8 @@ export class Pass {
     const carried = Object.entries(object.fields).filter(([source]) => source in fields);
     const values = Object.fromEntries(carried.map(([source, key]) => [key, ownValue(this.app, object, source, fields[source])]));
     if (object.ztype === 'company') return values;
+    // Who became a contact here is no lead again because nobody did the same there.
+    if (object.ztype === 'lead' && !isSet(values['converted'])) delete values['converted'];
     const { store } = this.app;
     const references = Object.entries(object.references);
     const accounts = references.flatMap(([source, refTo]) => this.recordOf(refTo, fields[source]) ?? []);

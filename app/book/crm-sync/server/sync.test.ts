@@ -140,8 +140,10 @@ test('who was converted there is no open lead here, and all others are', async (
   const addresses = { microsoftSignInUrl: dataverse.url, dynamicsDiscoveryUrl: `${dataverse.url}/discovery` };
   const another = await started({ ...addresses, dynOAuth: { refreshToken: 'refresh' } });
   await another.api(dynamicsEnvironment, { url: dataverse.url, name: 'Sales' });
-  expect(await bringOver(another, 'dynamics')).toMatchObject({ created: 2, fieldsMade: 0 });
-  expect(another.store.getAll('lead').map(({ converted }) => converted)).toEqual([undefined, true]);
+  // Who became a contact here is no open lead again because nobody did so there.
+  await another.store.put('lead', { id: 'own', email: '0@orme.example', converted: true, contactId: 'c' });
+  expect(await bringOver(another, 'dynamics')).toMatchObject({ created: 1, matched: 1, fieldsMade: 0, conflicts: 0 });
+  expect(another.store.getAll('lead').map(({ converted }) => converted)).toEqual([true, true]);
 });
 
 test('after a wipe the next import brings everything back, and records of own types that stayed no second time', async () => {
