@@ -52,7 +52,7 @@ const refusal =
 
 /** Whether the server takes no mail of this kind, or none at the moment: the mailbox is full, or a filter refused it. Its address is right. */
 export function isRefusal(told: string): boolean {
-  return refusal.test(told) && !/unknown|no such|n.t exist|not (?:found|exist)/i.test(told);
+  return refusal.test(told) && !/\b5\.1\.[0-36]\b|unknown|no such|n.t exist|not (?:found|exist)/i.test(told);
 }
 
 /** The status code of a report, such as 5.1.1; empty when it states none. */

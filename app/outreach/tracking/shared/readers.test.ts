@@ -74,6 +74,7 @@ test.each([
   ['5.7.1 Message rejected as spam', true],
   ['5.3.4 message too large', true],
   ['5.1.1 user unknown', false],
+  ['5.1.1 Recipient address rejected by anti-spam.harlow.example', false],
   ['5.7.1 Recipient not authorized', false],
 ])('%j refuses the mail and not its address: %s', (told, refused) => expect(isRefusal(told)).toBe(refused));
 
