@@ -14,6 +14,7 @@ test.each([
     '{"email": "[ann@lark.example](mailto:ann@lark.example)", "url": "[Lark](https://lark.example)", "facts": ["[Lark](https://lark.example)"]}',
     { email: 'ann@lark.example', url: 'https://lark.example', facts: ['[Lark](https://lark.example)'] },
   ],
+  ['```json\n[{"a": 1}]\n```', { a: 1 }],
   ['A list was asked for: [{"name": "Ann"}, {"name": "Ben"}]', null],
   ['{"a": "breaks o', null],
   ['I can’t help with that.', null],

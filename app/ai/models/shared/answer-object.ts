@@ -71,9 +71,13 @@ function jsonIn(text: string, isWanted: (found: unknown) => boolean): unknown {
   return longest;
 }
 
+/** Some models put their one object into a list. */
+const alone = (found: unknown): unknown => (Array.isArray(found) && found.length === 1 ? (found[0] as unknown) : found);
+
 /** The JSON object in an AI's answer, which may have words or marks around it. What says that nothing is known is empty. */
 export function answerObject(text: string): { [key: string]: unknown } | null {
-  return jsonIn(text, (found) => !Array.isArray(found)) as { [key: string]: unknown } | null;
+  const isObject = (found: unknown): boolean => typeof alone(found) === 'object' && !Array.isArray(alone(found));
+  return alone(jsonIn(text, isObject)) as { [key: string]: unknown } | null;
 }
 
 /** A list, or the only one that an object holds: some models answer with nothing but objects. */
