@@ -36,7 +36,7 @@ function timeOf(date: unknown): string {
 
 /** A short post has a text and no title. */
 function entryOf(from: string, titles: readonly unknown[], links: readonly unknown[], date: unknown): FeedEntry {
-  const title = titles.values().map(said).find(Boolean) ?? '';
+  const title = said(titles.find((one) => said(one) !== ''));
   const url = URL.parse(links.map(textOf).find(Boolean) ?? 'none:', from)?.href ?? '';
   return {
     title: title.length > longestTitle ? `${title.slice(0, longestTitle).trimEnd()}…` : title,

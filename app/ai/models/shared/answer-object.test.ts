@@ -17,6 +17,8 @@ test.each([
   ['```json\n[{"a": 1}]\n```', { a: 1 }],
   ['A list was asked for: [{"name": "Ann"}, {"name": "Ben"}]', null],
   ['{"a": "breaks o', null],
+  ['{"a": "x", "b": [{"who": "Ann"}, {"who": "Be', null],
+  ['{"a": "a 19" rack", "b": [{"who": "Ann"}]}', null],
   ['I can’t help with that.', null],
 ])('the object in %j', (text, found) => expect(answerObject(text)).toEqual(found));
 
@@ -24,6 +26,7 @@ test('the list in an answer', () => {
   expect(answerList('As you asked [see above]:\n[{"name": "Ann"}]')).toEqual([{ name: 'Ann' }]);
   expect(answerList('{"people": [{"name": "Ann"}]}')).toEqual([{ name: 'Ann' }]);
   expect(answerList('Nobody [that I know of].')).toBeNull();
+  expect(answerList('[{"name": "Ann", "tags": ["x"]}, {"name": "B')).toBeNull();
 });
 
 test('what a model thinks aloud is no part of its answer', () => {

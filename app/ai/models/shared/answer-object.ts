@@ -63,10 +63,13 @@ function jsonIn(text: string, isWanted: (found: unknown) => boolean): unknown {
   for (let tried = 0, mark = opening.exec(text); mark && tried < mostTried; tried += 1, mark = opening.exec(text)) {
     const end = endOf(text, mark.index);
     const found = end < 0 ? undefined : parsed(text.slice(mark.index, end));
-    if (found === undefined) continue;
+    const isJson = /^[[{]\s*["[{]/.test(text.slice(mark.index, mark.index + 100));
+    // An answer that was cut off, or is broken, is none: a piece of it would pass for the whole.
+    if (end < 0 && isJson) return null;
+    if (found === undefined && !isJson) continue;
     // What stands within another is a part of it, and no answer.
     opening.lastIndex = end;
-    if (isWanted(found) && end - mark.index > length) [longest, length] = [found, end - mark.index];
+    if (found !== undefined && isWanted(found) && end - mark.index > length) [longest, length] = [found, end - mark.index];
   }
   return longest;
 }
