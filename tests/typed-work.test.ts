@@ -65,7 +65,13 @@ test('a window asks before it closes over typed work, and locks without asking',
   await page.getByRole('textbox', { name: 'City' }).fill('Berg');
   expect(await close()).toBe(2);
 
+  // Nor does a page beside it, which hears of the lock a moment later.
+  await page.evaluate(`_zvSplitOpen('right', 'company', 'company-2', 'Beside', 'building')`);
+  const beside = page.frameLocator('.split-pane iframe');
+  await beside.getByRole('button', { name: 'Edit fields' }).click();
+  await beside.getByRole('textbox', { name: 'City' }).fill('Tal');
   await page.evaluate(`onEvent({ type: 'app_lock' })`);
+  await page.locator('.split-pane').waitFor({ state: 'detached' });
   await page.getByRole('textbox', { name: 'City' }).waitFor({ state: 'detached' });
   expect(asked).toBe(2);
 });

@@ -12,5 +12,7 @@ export function asksBeforeLeaving(isTyped: () => boolean): () => void {
 /** Loads the page anew whatever is typed: nothing may keep a locked app in sight. */
 export function reloadAtOnce(): void {
   isAtOnce = true;
+  // A page in a frame would ask for itself.
+  for (const frame of document.querySelectorAll('iframe')) frame.remove();
   location.reload();
 }
