@@ -1,4 +1,5 @@
 import { localDay } from '#book/records/shared/calendar-day.ts';
+import { extractDate } from '#book/notes/shared/parse/day.ts';
 import { daysIn } from '#day/calendar/shared/written-time.ts';
 
 const weekdays = ['sunday', 'monday', 'tuesday', 'wednesday', 'thursday', 'friday', 'saturday'];
@@ -23,9 +24,14 @@ export function dueOf(given: string, now: number): string {
     return named(year) < inDays(0) ? named(year + 1) : named(year);
   }
   const [named] = daysIn(given, today);
+  // "The January 5 demo" only says what it is about, where another day is named too.
+  const isAside = named && /^\p{L}/u.test(named.text) && /\b(?:the|our|your|their|of|from)\s+$/i.test(given.slice(0, named.at));
+  const other = isAside ? dueOf(given.replace(named.text, ''), now) : '';
+  if (other) return other;
   // What is to be done by a day that has gone is for the next year.
   if (named)
     return /\d{4}/.test(named.text) || named.day >= inDays(0) ? named.day : named.day.replace(/^\d+/, (its) => String(Number(its) + 1));
+  if (has(/\b(?:days?|weeks?|months?) from (?:today|now|tomorrow)\b/)) return extractDate(given, today)?.date ?? '';
   if (has(/\b(?:today|eod)\b|end of (?:the )?day/)) return inDays(0);
   if (has(/\btomorrow\b/)) return inDays(1);
   const weekday = weekdays.findIndex((name) => new RegExp(`\\b(?:${name}|${name.slice(0, 3)}(?=[\\s.,;]|$))`).test(words));

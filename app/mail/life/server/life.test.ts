@@ -180,7 +180,7 @@ test('a bill is listed once, with what its reminders name, until it is paid or s
     'e1',
     'bill@ferntel.example',
     ago(1),
-    'Your invoice is ready',
+    'Your invoice from December 2098 is ready',
     'Amount due: 49,90 €. Due date: 15 January 2099. Save $5.00.',
   );
   await receive('e2', 'bill@ferngas.example', ago(1), 'Your bill is ready', 'Amount due: $0.00. Credit balance $23.10');

@@ -27,5 +27,7 @@ test('the column of addresses is found by what it holds, also in a list without 
     'ann@b.example',
     'bo@b.example',
   ]);
+  const asked = prospectRows({ headers: ['Name', 'Email', 'Sent to ann@b.example'], rows: [['Bo', 'bo@b.example', 'yes']] });
+  expect(asked).toMatchObject([{ name: 'Bo', email: 'bo@b.example' }]);
   expect(prospectRows({ headers: ['Name', 'Shoe'], rows: [['Ann', '38']] })).toEqual([]);
 });

@@ -16,8 +16,9 @@ function addressColumn({ headers, rows }: Table): number {
 
 /** The people of a sheet, by what its headings say; none where no column holds their addresses. A bare list of these has no heading. */
 export function prospectRows({ headers, rows }: Table): ProspectRow[] {
-  if (headers.some(firstAddress)) return prospectRows({ headers: headers.map(() => ''), rows: [headers, ...rows] });
-  if (_listMap(headers).includes('email')) return peopleRows({ headers, rows });
+  const isNamed = _listMap(headers.map((heading) => (firstAddress(heading) ? '' : heading))).includes('email');
+  if (!isNamed && headers.some(firstAddress)) return prospectRows({ headers: headers.map(() => ''), rows: [headers, ...rows] });
+  if (isNamed) return peopleRows({ headers, rows });
   const at = addressColumn({ headers, rows });
   return at < 0 ? [] : peopleRows({ headers: headers.with(at, 'Email'), rows });
 }

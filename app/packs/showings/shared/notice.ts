@@ -174,6 +174,12 @@ const stateOf: readonly (readonly [start: string, state: string])[] = [
   ['resched', 'Rescheduled'],
 ];
 
+/** What leads to the new day of an appointment that was moved. */
+const movedTo = new RegExp(
+  String.raw`\bnew (?:date|time|appointment)\b|\b(?:rescheduled|moved|changed)\b[^\n]*? to\b|\bfrom\b[^\n]*?(?:\b(?:${ST_MONTHS})\b|\d\/\d)[^\n]*? to\b`,
+  'i',
+);
+
 /** What a notice says; empty for what it leaves out. `sent` is when the mail was. */
 export function parseNotice(subject: string, body: string, sent: string = ''): ParsedNotice {
   const lines = withoutHead(
@@ -186,8 +192,8 @@ export function parseNotice(subject: string, body: string, sent: string = ''): P
   const word = stateWords.map((words) => words.exec(text)?.[1]?.toLowerCase()).find(Boolean) ?? '';
   const status = stateOf.find(([start]) => word.startsWith(start))?.[1] ?? '';
   const days = daysIn(text, sent);
-  const moved = /\bnew (?:date|time|appointment)\b|\b(?:rescheduled|moved|changed)\b[^\n]*? to\b/i.exec(text);
-  const isNew = ({ after }: { after: string }): boolean => moved !== null && text.length - after.length > moved.index;
+  const moved = movedTo.exec(text);
+  const isNew = ({ after }: { after: string }): boolean => moved !== null && text.length - after.length > moved.index + moved[0].length;
   const { day = '', after = text } = (status === 'Rescheduled' && days.find(isNew)) || days[0] || {};
   const hour = /\b\d\d?(?::\d\d)?\s*[ap]\.?m\b/i;
   const time = (hour.exec(after) ?? hour.exec(text))?.[0].replace('.', '') ?? '';

@@ -151,8 +151,9 @@ function sellerIn(subject: string, domain: string): string {
   return (paymentServices.test(domain) && named?.replace(/[.!\s]+$/, '')) || '';
 }
 
-/** Whom an invoice is from, where a bookkeeping service sends it. */
-const biller = /\binvoice\b.*? from (.+?)(?= ?[#([|]| [-–—] | (?:is|for)\b|$)/i;
+/** Whom an invoice is from, where a bookkeeping service sends it; one "from December 2026" is of that month. */
+const biller =
+  /\binvoice\b.*? from (?!\d|(?:jan|feb|mar|apr|may|jun|jul|aug|sep|oct|nov|dec)[a-z]{0,6}\.?(?: \d| is\b|$))(.+?)(?= ?[#([|]| [-–—] | (?:is|for)\b|$)/i;
 
 /** Written once: from then on a receipt is the user's to correct. */
 async function writeReceipt(app: App, { companyId, ...mail }: Source & { seller: string }, found: object): Promise<void> {

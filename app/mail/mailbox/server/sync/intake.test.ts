@@ -105,26 +105,27 @@ test('an answer to the user is a person’s mail, though the firm’s program ma
 test('what a visitor wrote into a website’s form is their mail, and no notice of a machine', async () => {
   const app = await startTestApp(features);
   onTestFinished(() => app.close());
-  const stored = (from: string, subject: string, replyTo = 'ann@acme.com'): Email => {
-    const text = 'From: Ann Lee <ann@acme.com>\n\nMessage Body:\nTwo cold rooms, please.';
+  const visitors = 'From: Ann Lee <ann@acme.com>\n\nMessage Body:\nTwo cold rooms, please.';
+  const stored = (from: string, subject: string, replyTo = 'ann@acme.com', text = visitors): Email => {
     const raw = Buffer.from(`From: ${from}\nReply-To: ${replyTo}\nTo: me@seller.com\nSubject: ${subject}\n\n${text}`);
     const given = { account: 'me@seller.com', isUnread: true, isFlagged: false, receivedAt: new Date() };
     return storedMail({ message: app.use(mailReading).parseMessage(raw), direction: 'in', handle: { imapUid: '1' }, ...given });
   };
-  const [own, hosted, notice, wish] = [
+  const [own, hosted, notice, wish, order, part] = [
     stored('Seller <wordpress@seller.com>', 'New message from your website'),
     stored('noreply@forms.example', 'Contact form submission'),
     stored('noreply@files.example', 'Ann shared a file with you'),
     stored('noreply@forms.example', 'Contact form submission', 'noreply@forms.example'),
+    stored('noreply@shop.example', 'Your order is on its way', 'help@acme.com', 'Questions? Use our contact form.'),
+    stored('noreply@news.acme.com', 'Your order', 'help@acme.com', 'There is a contact form on each page.'),
   ];
   expect(own).toMatchObject({ addr: 'ann@acme.com', from: '"Ann Lee" <ann@acme.com>', fromName: 'Ann Lee' });
   // Anybody can name another's address in a mail from elsewhere.
   expect(hosted).toMatchObject({ addr: 'noreply@forms.example', replyTo: 'ann@acme.com' });
-  expect([own, hosted, notice, wish].map((mail) => mail && [mail.mailClass, nobodyAnswers(mail)])).toEqual([
+  expect([own, hosted, notice, wish, order, part].map((mail) => mail && [mail.mailClass, nobodyAnswers(mail)])).toEqual([
     [undefined, false],
     [undefined, false],
-    ['notification', true],
-    ['notification', true],
+    ...[notice, wish, order, part].map(() => ['notification', true]),
   ]);
 });
 

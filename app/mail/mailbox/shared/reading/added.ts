@@ -1,10 +1,12 @@
 /** What machines add to a letter: the warning of a gateway above it, and the lines of a legal department below it. */
 
 const label = /^\s*\[ext(?:ern(?:al)?)?(?: e-?mail| sender| message)?\]:?\s*/i;
+/** People write of an external mail provider, too: only what speaks of this mail is a warning. */
 const fromOutside = new RegExp(
   [
-    'external (?:e-?mail|sender|message)(?!s)|(?:mail|message)[^.]{0,40} (?:originated|came|sent|is) (?:from )?(?:an? )?(?:outside|external)',
-    'n.t often get e-?mail from|(?:mail|nachricht)[^.]{0,40} (?:von (?:außerhalb|extern)|externe[nr] (?:absender|quelle))|nicht (?:häufig|oft) (?:eine )?e-?mails? von',
+    '^\\W*(?:(?:caution|warning|attention|notice|alert|this is an?)\\W+){0,2}external (?:e-?mail|sender|message)(?=\\W*$|\\s*[:–—-]|\\s+(?:from|use|do not|please|warning|notice|alert)\\b)',
+    '(?:mail|message)[^.]{0,40} originated (?:from )?(?:an? )?(?:outside|external)|this (?:e-?mail|message) (?:(?:came|was sent|is) from (?:an? )?(?:outside|external)|is external)',
+    'you don.t often get e-?mail from|(?:mail|nachricht)[^.]{0,40} (?:von (?:außerhalb|extern)|externe[nr] (?:absender|quelle))|nicht (?:häufig|oft) (?:eine )?e-?mails? von',
     '(?:courriel|mail|message)[^.]{0,20} provient (?:de l.ext|d.un exp)|n.obtenez pas souvent|(?:correo|mensaje|messaggio|mail)[^.]{0,20} proviene (?:de fuera|de un remitente externo|dall.esterno)',
   ].join('|'),
   'i',
@@ -39,7 +41,7 @@ const openings = [
 ];
 /** An everyday "This mail was sent by mistake" is no notice. */
 const meanings = [
-  'not the (?:intended|named)|sole use of the|if you (?:have )?received? (?:this|it) |nicht der (?:richtige|beabsichtigte|vorgesehene)|irrtümlich erhalten',
+  'not the (?:intended|named)|sole use of the|if you (?:have )?received? (?:this|it) (?=[^.]{0,80}(?:error|mistake))|nicht der (?:richtige|beabsichtigte|vorgesehene)|irrtümlich erhalten',
   'si vous (?:n.êtes pas|avez reçu ce|recevez ce)|si (?:usted )?no es el destinatario|se (?:non siete|avete ricevuto|non è|você não|não for)',
   '(?:indien|als) u (?:niet|dit)',
 ];

@@ -187,6 +187,9 @@ test.each([
   ],
   ['Hi,\nThis email was sent by mistake. We need four.', 'Hi,\nThis email was sent by mistake. We need four.'],
   ['Have a great weekend!\n\nAnn', 'Have a great weekend!'],
+  ['Our external email provider is down. Call me?', 'Our external email provider is down. Call me?'],
+  ['The mail room is outside the gate. Come at 3.', 'The mail room is outside the gate. Come at 3.'],
+  ['EXTERNAL EMAIL: Do not click links.\n\nMonday is fine.', 'Monday is fine.'],
   ['Do not click the tiles together yet.', 'Do not click the tiles together yet.'],
 ])('%j says %j', (body, own) => expect(_emailThreadSegments(body, 'Ann Lee <ann@harlow.example>')[0]?.text).toBe(own));
 

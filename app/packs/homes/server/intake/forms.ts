@@ -67,7 +67,8 @@ export function valueOf(field: string, answer: string): string | number {
   if (field === 'yearBuilt') return /\b(?:1[6-9]|20)\d\d\b/.exec(answer)?.[0] ?? answer.trim();
   if (counts.test(field)) return Number(/\d+(?:\.\d+)?/.exec(normalize(answer))?.[0] ?? '') || '';
   if (field === 'preApproved')
-    return /^\s*(?:no|not|nope|nah|n)\b|n[’']t\b/i.test(answer)
+    // "Yes, but we haven't got the letter" is a yes.
+    return /^\s*(?:no|not|nope|nah|n)\b|^(?!\s*y).*(?:n[’']t|\b(?:am|are|been|have) not)\b/i.test(answer)
       ? 'No'
       : /^\s*(?:y|already|i am|we are)|\b(?:was|were|been|got) (?:pre-?\s?)?approved\b/i.test(answer)
         ? 'Yes'

@@ -14,8 +14,15 @@ test('money is read as people write it', () => {
   const most = ['20% down on 450k', '3 beds under 400k', '$3,000 a month', 'half a million'];
   expect(most.map((answer) => valueOf('priceMax', answer))).toEqual([450_000, 400_000, '', 500_000]);
   expect([valueOf('hoaFee', '$600 a year'), valueOf('yearBuilt', 'about 1987, I think')]).toEqual([50, '1987']);
-  const approved = ['Navy Federal approved us', 'We were pre-approved', 'Haven’t yet', 'No'];
-  expect(approved.map((answer) => valueOf('preApproved', answer))).toEqual(['Navy Federal approved us', 'Yes', 'No', 'No']);
+  const approved = [
+    'Navy Federal approved us',
+    'We were pre-approved',
+    'Yes, but we don’t have the letter yet',
+    'Haven’t yet',
+    'We are not',
+    'No',
+  ];
+  expect(approved.map((answer) => valueOf('preApproved', answer))).toEqual(['Navy Federal approved us', 'Yes', 'Yes', 'No', 'No', 'No']);
   // The page cuts longer questions, and their answers would name no field.
   for (const kind of ['buyer', 'seller']) expect(_ifSpec(kind).fields.filter((question) => question.length > 60)).toEqual([]);
   expect(_ifSpec('x')).toMatchObject({ title: _ifSpec('buyer').title, groups: [{ at: 0 }, {}] });

@@ -62,6 +62,8 @@ test('a notice is read in the words and the order in which it comes', () => {
   ]);
   const moved = ['Old time: Saturday, October 4, 2025 11:00 AM', 'New time: Sunday, October 5, 2025 2:30 PM', '12 Fern Street'];
   expect(read('Showing rescheduled', ...moved)).toEqual(['Rescheduled', '2025-10-05', '14:30', '12 Fern Street']);
+  const wrapped = 'From October 4, 2025 11:00 AM to October 5, 2025 2:30 PM';
+  expect(read('Showing rescheduled', wrapped, '12 Fern Street')).toEqual(['Rescheduled', '2025-10-05', '14:30', '12 Fern Street']);
 });
 
 const notice = (id: string, date: string, word: string, more = ''): Email => ({
