@@ -30,7 +30,8 @@ const venmo = (id: string, payer: string, amount: string, from = 'venmo@venmo.co
   from: `Venmo <${from}>`,
   subject: `Fwd: ${payer} paid you $${amount}`,
   date: '2026-03-02T09:00:00Z',
-  bodyText: `${payer} paid you\n$${amount}\nSpring dues, thank you\nSee transaction`,
+  // As it reads once the HTML is gone: invisible padding for the list, and the amount in pieces.
+  bodyText: `${'\u034f\u200c \u00ad'.repeat(9)}\n${payer} paid you\n$\n${amount.replace('.', '\n.\n')}\nSpring dues, thank you\nSee transaction`,
 });
 
 test('a payment for two riders is split by what they owe, once, and nothing is filed twice', async () => {

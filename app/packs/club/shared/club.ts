@@ -1,6 +1,7 @@
 import type { AnyRecord, BaseRecord } from '#core/shared/records.ts';
 import { route, type Route } from '#core/shared/route.ts';
 import { _cfDayOf } from '#book/records/shared/calendar-day.ts';
+import { withoutPadding } from '#mail/mailbox/shared/reading/padding.ts';
 import { dayKey, normal, str } from '#packs/registry/shared/fields.ts';
 
 /** A number, which older records and forms hold as text. */
@@ -348,13 +349,14 @@ export function venmoParse(mail: AnyRecord & { [field: string]: unknown }): Venm
   const payer = before.replace(/^fwd?: ?/i, '').trim();
   const amount = Number(digits.replaceAll(',', ''));
   if (!payer || /^you\b/i.test(payer) || !(amount > 0)) return undefined;
-  const lines = read('text', 'bodyText', 'body')
+  const lines = withoutPadding(read('text', 'bodyText', 'body'))
     .replace(/<[^>]{0,2000}>/g, '\n')
     .replaceAll('&nbsp;', ' ')
     .replaceAll('&amp;', '&')
     .split('\n')
     .map((line) => line.replace(/\s+/g, ' ').trim());
-  const note =
-    lines.find((line) => line.length >= 2 && line.length < 200 && !notThePayersWords.test(line) && normal(line) !== normal(payer)) ?? '';
+  // The amount often stands in pieces, each on its own line.
+  const isTheirs = (line: string): boolean => !notThePayersWords.test(line) && normal(line) !== normal(payer) && !digits.includes(line);
+  const note = lines.find((line) => line.length >= 2 && line.length < 200 && isTheirs(line)) ?? '';
   return { payer, amount, note, paidDate: _cfDayOf(read('date', 'sentAt', 'at', 'createdAt')), sourceId: read('messageId', 'id') };
 }
