@@ -2,6 +2,7 @@ import { createHash } from 'node:crypto';
 import { readFile, rename, rm, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import type { App } from '#core/server/app.ts';
+import { decodeText } from '#core/server/csv.ts';
 import { systemPrograms } from '#core/server/platform/system-programs.ts';
 import { reasonOf } from '#core/server/trouble.ts';
 import { claimCode, joinTeam } from '#team/organization/shared/routes.ts';
@@ -49,7 +50,7 @@ export function parseManaged(text: string): { value: ManagedFile } | { error: st
 async function readOne(path: string): Promise<Read<{ value: ManagedFile }> | undefined> {
   let text: string;
   try {
-    text = await readFile(path, 'utf8');
+    text = decodeText(await readFile(path));
   } catch (error) {
     if (['ENOENT', 'ENOTDIR'].includes((error as NodeJS.ErrnoException).code ?? '')) return undefined;
     return { ok: false, path, error: `managed.json could not be read: ${reasonOf(error)}` };
@@ -104,7 +105,7 @@ export async function scrub(path: string, log: App['log']): Promise<'none' | 'sc
   if (!path) return 'none';
   const temporary = `${path}.tmp-${process.pid}`;
   try {
-    const { invite, joinCode, ...rest } = JSON.parse(await readFile(path, 'utf8')) as Record<string, unknown>;
+    const { invite, joinCode, ...rest } = JSON.parse(decodeText(await readFile(path))) as Record<string, unknown>;
     if (invite === undefined && joinCode === undefined) return 'none';
     await writeFile(temporary, `${JSON.stringify(rest, null, 2)}\n`, { mode: 0o600 });
     await rename(temporary, path);

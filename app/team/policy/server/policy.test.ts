@@ -56,10 +56,12 @@ test('data is refused with its reasons until the computer is as it must be', asy
 });
 
 test('right after the start an encrypted disk is not taken for one that can’t be checked', async () => {
-  leave('policy.json', { requireDiskEncryption: true, strictDiskCheck: true });
+  // As Windows' own tools save it.
+  leave('policy.json', `\ufeff${JSON.stringify({ requireDiskEncryption: true, strictDiskCheck: true })}`);
   const app = await startTestApp([...features, imitatePrograms({ fdesetup: () => 'FileVault is On.' }).feature]);
   onTestFinished(() => app.close());
   expect((await read(app))[0]).toBe(200);
+  expect(await app.api(policyStatus, {})).toMatchObject({ policy: { requireDiskEncryption: true } });
 });
 
 test('what IT left on the computer counts before the settings, and nobody lifts a rule by saving one', async () => {
@@ -112,8 +114,10 @@ test.each([
 });
 
 test('the administrator’s file decides the organization, a person’s own may bring the invite, which is taken out once spent', async () => {
-  const own = leave('own.json', { orgId: 'quill', invite: 'zvteam1:x', note: 'seat 4' });
-  const machine = leave('machine.json', { orgId: 'quill', orgName: 'Quill' });
+  const own = leave('own.json', `\ufeff${JSON.stringify({ orgId: 'quill', invite: 'zvteam1:x', note: 'seat 4' })}`);
+  const machine = join(folder, 'machine.json');
+  // The redirection of a Windows script writes UTF-16.
+  writeFileSync(machine, `\ufeff${JSON.stringify({ orgId: 'quill', orgName: 'Quill' })}`, 'utf16le');
   expect(await readManaged(own, machine)).toMatchObject({ machineWide: true, tokenPath: own, value: { invite: 'zvteam1:x' } });
   const other = leave('other.json', { orgId: 'harlow', invite: 'zvteam1:y' });
   expect(await readManaged(other, machine)).toMatchObject({ value: { invite: '' }, ignored: expect.stringContaining('(harlow)') });

@@ -1,6 +1,7 @@
 import { readFileSync, statSync } from 'node:fs';
 import { join } from 'node:path';
 import type { App } from '#core/server/app.ts';
+import { decodeText } from '#core/server/csv.ts';
 import { systemPrograms } from '#core/server/platform/system-programs.ts';
 import { reasonOf } from '#core/server/trouble.ts';
 import {
@@ -39,7 +40,8 @@ const switchesOf = (given: readonly object[]): PolicySwitches =>
 function readFile(path: string, log: App['log']): object | 'broken' | undefined {
   let text: string;
   try {
-    text = readFileSync(path, 'utf8');
+    // Windows' own tools write a mark before the text, or UTF-16.
+    text = decodeText(readFileSync(path));
   } catch (error) {
     if (['ENOENT', 'ENOTDIR'].includes((error as NodeJS.ErrnoException).code ?? '')) return undefined;
     log(`[policy] ${path} unreadable: ${reasonOf(error)}`);
