@@ -122,8 +122,10 @@ async function signIn(sent: { orgId: string; idToken: string; nonce: string }, c
     throw new Refusal(403, why);
   };
   if (!providerOf(sso)) throw new Refusal(409, 'Your organization has not set up sign-in.');
+  // Some providers name themselves with a slash at the end.
+  const names = [issuer, `${issuer}/`];
   const { payload } = await keysOf(issuer)
-    .then((key) => jwtVerify(sent.idToken, key, { issuer, audience: clientId, currentDate: new Date(cloud.now()) }))
+    .then((key) => jwtVerify(sent.idToken, key, { issuer: names, audience: clientId, currentDate: new Date(cloud.now()) }))
     .catch((error: unknown) => refuse('', `The sign-in could not be verified: ${reasonOf(error)}`));
   const email = String(payload['email'] ?? '').toLowerCase();
   if (payload['nonce'] !== sent.nonce) refuse(email, 'This sign-in belongs to another request. Start it again.');

@@ -104,7 +104,7 @@ export const ssoRoutes: Answered[] = [
         .use(sso)
         .finish(query)
         .catch((error: unknown) => ({ ok: false as const, error: reasonOf(error) }));
-      if (!done.ok) return plainPage(400, 'You are not signed in', `${done.error} You can close this window.`);
+      if (!done.ok) return plainPage(400, 'You are not signed in', `${done.error.replace(/[^.!?]$/, '$&.')} You can close this window.`);
       const until = new Date(done.validUntil).toLocaleDateString([], { dateStyle: 'medium' });
       return plainPage(200, 'You are signed in', `As ${done.email}, until ${until}. You can close this window and go back to zovira.`);
     },

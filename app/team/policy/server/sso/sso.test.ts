@@ -32,10 +32,8 @@ test('a required company sign-in shuts the gate until the member has signed in, 
   const invite = await ann.api(teamInvite, { email: 'ben@quill.example' });
   expect(await ben.api(joinTeam, { invite: invite.ok ? invite.invite : '' })).toMatchObject({ ok: true });
 
-  const identity = await startIdentity(
-    clientId,
-    [ann, ben].map(({ port }) => `http://localhost:${port}/oauth/sso/callback`),
-  );
+  const callbacks = [ann, ben].map(({ port }) => `http://localhost:${port}/oauth/sso/callback`);
+  const identity = await startIdentity(clientId, callbacks);
   onTestFinished(() => identity.close());
   const settings = { issuer: `${identity.issuer}/`, clientId, required: true, recheckDays: 1 };
   expect(await ben.api(setSsoPolicy, { sso: settings })).toMatchObject({ ok: false });
@@ -75,6 +73,12 @@ test('a required company sign-in shuts the gate until the member has signed in, 
   await ben.use(sso).refresh();
   expect(await ben.api(ssoStatus, {})).toMatchObject({ signedIn: false, expired: false, email: '' });
   expect((await ben.request('/api/config')).status).toBe(423);
+
+  const slashed = await startIdentity(clientId, callbacks, '/');
+  onTestFinished(() => slashed.close());
+  await ann.api(setSsoPolicy, { sso: { ...settings, issuer: `${slashed.issuer}/` } });
+  await ben.use(sso).refresh();
+  expect((await signInAt(ben, slashed, 'ben@quill.example'))[1]).toContain('As ben@quill.example');
 });
 
 test('the mailbox address that a sign-in filled in follows the account, and one of the user’s own stays', async () => {
