@@ -9,6 +9,7 @@ import type { Listing } from '#packs/homes/shared/home-records.ts';
 import { BP_ACTIVE_RE, isOnMarket } from '#packs/homes/shared/listing.ts';
 import type { ListingCard, Pulled } from '../shared/feeds.ts';
 import type { PhotoSource } from './photos.ts';
+import { plainWords } from './sites/read-listing.ts';
 import { _siteListingTwin, _siteMlsKey, _siteUrlKey, onFile, readOnFile } from './twins.ts';
 
 const dayMs = 86_400_000;
@@ -106,7 +107,9 @@ export async function openLanding(app: App, source: PhotoSource, whose = 'me'): 
     const listing = store.get(type, id) as (Listing & Fields) | null;
     if (!listing) return false;
     const [told, before] = [toldBy(card), listing.pulled?.[source]];
-    const news = Object.entries(told).filter(([key, value]) => value !== before?.[key]);
+    // One that came as HTML once, and that the user has tidied up since, says nothing new.
+    const isTidied = text(listing.description) !== before?.description && plainWords(text(before?.description)) === told.description;
+    const news = Object.entries(told).filter(([key, value]) => value !== before?.[key] && !(key === 'description' && isTidied));
     // A site may lag behind the listing service. What the user has changed stays until the source says something else;
     // of a listing that they typed themselves, the source tells the price and the status.
     const isLesser = source === 'site' && listing.pulled?.mls !== undefined;

@@ -100,7 +100,7 @@ const statusWords =
   /\b(?:status|listing status)\s*:?\s*(active under contract|active|pending|sold|closed|coming soon|contingent|under contract|off market|withdrawn|expired)\b/i;
 const badges = [
   /\b(SOLD|PENDING|UNDER CONTRACT|COMING SOON)\b(?! (?:LISTINGS|PROPERTIES|HOMES))/,
-  /^(?:just )?(sold|pending|under contract|coming soon|contingent)!?$/im,
+  /^(?:just |sale )?(sold|pending|under contract|coming soon|contingent)(?: sale)?!?$/im,
   /\b(sold) (?:for|on|price|date)\b/i,
 ];
 

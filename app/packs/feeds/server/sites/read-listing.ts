@@ -2,6 +2,7 @@
 import { DomUtils, parseDocument } from 'htmlparser2';
 import { text, type Fields } from '#book/records/shared/first-text.ts';
 import { _toNumber } from '#book/records/shared/typed-number.ts';
+import { stateCode, US_STATES } from '#insight/maps/shared/us-states.ts';
 import { streetOf } from '#packs/homes/shared/address-key.ts';
 import type { ListingCard } from '../../shared/feeds.ts';
 import { pageFacts } from './page-facts.ts';
@@ -46,10 +47,44 @@ const first = (entries: readonly Fields[], ...keys: string[]): string =>
 const matched = (words: string, ...patterns: RegExp[]): string =>
   patterns.map((pattern) => pattern.exec(words)?.[1]?.trim()).find(Boolean) ?? '';
 
-const inOneLine = /(\d+[\w-]* [^,|–—\n]{3,60}),\s*([A-Za-z][A-Za-z .'’-]{1,40}),?\s+([A-Z]{2})\b(?:\s*,?\s*(\d{5}))?/;
+const unit = String.raw`(?:,\s*(?:[Uu]nit|UNIT|[Aa]pt\.?|APT\.?|[Ss]uite|[Ss]te\.?|#)\s*#?\s*[\w-]{1,6}\b)?`;
+const number = String.raw`(?:\b[NSEW])?\d+[\w-]*`;
+const region = `([A-Z]{2}|${Object.values(US_STATES).join('|').replace('|Virginia', '|(?<!West )Virginia')})`;
+const town = String.raw`([A-Za-z][A-Za-z .'’-]{1,40}),?\s+${region}\b(?:\s*,?\s*(\d{5}))?`;
+const inOneLine = new RegExp(String.raw`(${number} [^,|–—\n]{3,60}${unit}),\s*${town}`);
 /** A street alone, as a page is often called by it. */
-const streetAlone = /^(\d+[\w-]* (?!(?:[\w.]+ )?(?:beds?|bedrooms?|baths?|homes?|listings?|acres?|sq)\b)[^,|–—\n]{3,60}?)\s*(?:[,|–—]|$)/i;
-const townLine = /^([A-Za-z][A-Za-z .'’-]{1,40}),?\s+([A-Z]{2})\b(?:\s*,?\s*(\d{5}))?/;
+const streetAlone = new RegExp(
+  String.raw`^(${number} (?!(?:[\w.]+ )?(?:beds?|bedrooms?|baths?|homes?|listings?|acres?|sq)\b)[^,|–—\n]{3,60}?${unit})\s*(?:[,|–—]|$)`,
+  'i',
+);
+const townLine = new RegExp(`^${town}`);
+const labelled = (words: string, label: string, value: string): string =>
+  new RegExp(String.raw`^(?:${label})\s*:?\s*(${value})$`, 'im').exec(words)?.[1] ?? '';
+
+/** An address in a table of facts, a line for each of its parts. */
+function inTable(words: string): string[] | undefined {
+  const street = labelled(words, '(?:street |property |full )?address', String.raw`${number} [^,|\n]{3,60}`);
+  const city = labelled(words, 'city|town', "[A-Za-z][A-Za-z .'’-]{1,40}");
+  return street && city
+    ? ['', street, city, labelled(words, 'state', '[A-Za-z ]{2,20}'), labelled(words, 'zip(?: ?code)?|postal code', String.raw`\d{5}`)]
+    : undefined;
+}
+
+/** A site may write its descriptions as HTML. */
+export const plainWords = (said: string): string =>
+  /<\w|&#?\w+;/.test(said)
+    ? wordsOf(parseDocument(said).children)
+        .replaceAll(/\s*\n\s*/g, '\n')
+        .trim()
+    : said;
+
+const parts: { readonly [sign: string]: string } = { '¼': '0.25', '½': '0.5', '¾': '0.75' };
+function acresIn(words: string): string {
+  const [, size = '', above, below] = /(?<![\d.,/])((\d+)\/(\d+)|[¼½¾]|\d[\d,]*(?:\.\d+)?|\.\d+)[ -]?acres?\b/i.exec(words) ?? [];
+  if (!size) return '';
+  const acres = above ? String(Math.round((Number(above) / Number(below)) * 100) / 100) : (parts[size] ?? size.replace(/^\./, '0.'));
+  return `${acres} ${acres === '1' ? 'acre' : 'acres'}`;
+}
 
 function pictures(nodes: Nodes, entries: readonly Fields[], meta: (name: string) => string[], pageUrl: string): string[] {
   const told = entries
@@ -98,7 +133,8 @@ export function readListing(html: string, pageUrl: string): ListingCard {
     );
   const all = wordsOf(nodes)
     .replaceAll(/[^\S\n]+/g, ' ')
-    .replaceAll(/\s*\n\s*/g, '\n');
+    .replaceAll(/\s*\n\s*/g, '\n')
+    .replaceAll(/(\d) ?(?:½|1\/2)(?=[ -]?ba)/gi, '$1.5');
   const titles = [
     ...meta('og:title'),
     ...findAll(({ name }) => /^(?:h1|title)$/.test(name), nodes).map((node) =>
@@ -111,24 +147,25 @@ export function readListing(html: string, pageUrl: string): ListingCard {
   const homes = entries.filter((entry) => !isType(entry, /organization|person|agent|localbusiness/i));
   const place = homes.map(({ address }) => Object(address) as Fields).find((address) => text(address['streetAddress']));
   const [, street = '', city = '', state = '', zip = ''] =
-    titles.map((line) => inOneLine.exec(line)).find(Boolean) ?? inParts(titles, all) ?? inOneLine.exec(all) ?? [];
-  const town = place
+    titles.map((line) => inOneLine.exec(line)).find(Boolean) ?? inParts(titles, all) ?? inTable(all) ?? inOneLine.exec(all) ?? [];
+  const where = place
     ? { city: text(place['addressLocality']), state: text(place['addressRegion']), zip: text(place['postalCode']).slice(0, 5) }
     : { city: city.trim(), state, zip: zip.slice(0, 5) };
-  const address = place ? streetOf(text(place['streetAddress']), town) : street.trim();
+  const written = place ? streetOf(text(place['streetAddress']), where) : street.trim();
 
-  const { words, ...said } = pageFacts(all, address);
+  const { words, ...said } = pageFacts(all, written);
   const offers = homes.flatMap(({ offers: offered }) => [offered].flat().map((one) => Object(one) as Fields));
   const price = first([...offers, ...homes], 'price', 'lowPrice') || meta('product:price:amount')[0];
   const isGone = offers.some((offer) => /soldout|outofstock|discontinued/i.test(text(offer['availability'])));
   return {
-    address,
-    ...town,
+    address: written.replace(/,\s*/, ' '),
+    ...where,
+    state: stateCode(where.state) ?? where.state,
     price: _toNumber(price) || said.price,
     beds: first(homes, 'numberOfBedrooms') || said.beds,
     baths: first(homes, 'numberOfBathroomsTotal') || said.baths,
     sqft: _toNumber(first(homes, 'floorSize')) || said.sqft,
-    lotSize: matched(words, /(\d+(?:\.\d+)? acres?)\b/i),
+    lotSize: acresIn(words),
     yearBuilt: first(homes, 'yearBuilt') || matched(words, /\b(?:year built|built in)\s*:?\s*((?:18|19|20)\d\d)\b/i),
     propertyType: matched(
       words,
@@ -143,7 +180,7 @@ export function readListing(html: string, pageUrl: string): ListingCard {
     listedBy: matched(all, /\b(?:[Ll]isted [Bb]y|[Ll]isting [Aa]gent|[Pp]resented [Bb]y)\s*:?\s*([A-Z][\w.'’-]+(?: [A-Z][\w.'’-]*){1,2})/),
     listedOffice: '',
     url: pageUrl,
-    description: first(homes, 'description') || (meta('og:description')[0] ?? meta('description')[0] ?? ''),
+    description: plainWords(first(homes, 'description') || (meta('og:description')[0] ?? meta('description')[0] ?? '')),
     photos: pictures(nodes, homes, meta, pageUrl),
     closePrice: 0,
     closeDate: '',

@@ -98,6 +98,21 @@ test.each([
     `<div>100 Quay St, Seaside, OR 97138</div><a>BUY</a><a>SOLD</a><a>CONTACT</a><h1>12 Main St</h1><h2>Astoria, OR 97103</h2><p>Est. payment</p><p>$13,412/mo</p><p>$515,000</p><p>3 bd</p><p>2 ba</p><p>Lot: 5,227 sqft</p><p>1,640 sqft</p><h3>History</h3><p>2019</p><p>Listed</p><p>Sold for $310,000</p>${others}`,
     home,
   ],
+  [
+    'a state by its name, half baths and a part of an acre',
+    '<h1>12 Main St</h1><h3>Astoria, Oregon 97103</h3><p>Sale pending</p><p>$515,000</p><p>3 beds, 2½ baths, .25 acres</p>',
+    { address: '12 Main St', city: 'Astoria', state: 'OR', zip: '97103', baths: '2.5', lotSize: '0.25 acres', status: 'Pending' },
+  ],
+  [
+    'a unit behind a comma',
+    '<h1>12 Main St, Unit 4B, Astoria, OR 97103</h1><p>1/4 acre</p>',
+    { address: '12 Main St Unit 4B', city: 'Astoria', lotSize: '0.25 acres' },
+  ],
+  [
+    'an address in a table, and a description in HTML',
+    '<meta name="description" content="Bright &amp;amp; new&lt;br&gt;By the sea"><h1>Bungalow</h1><li><b>Address:</b> 12 Main St</li><li><b>City:</b> Astoria</li><li><b>State:</b> OR</li><li><b>Zip:</b> 97103</li><footer>100 Quay St, Seaside, OR 97138</footer>',
+    { address: '12 Main St', city: 'Astoria', state: 'OR', zip: '97103', description: 'Bright & new\nBy the sea' },
+  ],
   ['a home that was sold', `<h1>12 Main St, Astoria, OR 97103</h1><b>Sold</b><p>$515,000</p>`, { address: '12 Main St', status: 'Sold' }],
 ])('a page is read as people read it: %s', (_, body, wanted) =>
   expect(

@@ -1,6 +1,6 @@
 import type { App } from '#core/server/app.ts';
 import type { Config } from '#core/shared/config.ts';
-import { localDay } from '#book/records/shared/calendar-day.ts';
+import { _cfDayOf, localDay } from '#book/records/shared/calendar-day.ts';
 import { firstText, text } from '#book/records/shared/first-text.ts';
 import { townKey } from '../../shared/address-key.ts';
 import { _bzFeedbackPublic, homeLabel, propertyIdOf } from '../../shared/listing.ts';
@@ -28,7 +28,7 @@ async function showingsOf(app: App, listingId: string): Promise<NonNullable<Sell
   for (const said of await app.store.find('showing', { listingId })) {
     const booked = firstText(said, 'showingStatus');
     if (/declin|cancel|request/i.test(booked)) continue;
-    const date = firstText(said, 'showingDate', 'createdAt').slice(0, 10);
+    const date = _cfDayOf(firstText(said, 'showingDate', 'createdAt'));
     const day = shown.get(said.showingDayId || said.id) ?? { date, answers: 0 };
     if (said.role !== 'agent' && (!booked || said.answers || said.feedback)) day.answers += 1;
     shown.set(said.showingDayId || said.id, day);

@@ -51,6 +51,17 @@ test.each([
   ['A condo, pre-approved for 95000', { 'Kind of home': ['Condo'], Money: ['Pre-approved for $95K'] }],
   ['4 beds with a walk-in closet, in 6 weeks', { Size: ['4+ beds'], When: ['Within 3 months'] }],
   ['3 beds, 2 1/2 baths, on ½ acre', { Size: ['3+ beds', '2.5+ baths', '0.5 acres+'] }],
+  [
+    'We make $140,000 a year and have $80,000 for a down payment; monthly payment under $2,500, HOA fees under 300 a month. 3 beds',
+    { Size: ['3+ beds'] },
+  ],
+  ['In the high 400s, 2-3 acres, no HOA', { Budget: ['$400K–$500K'], Size: ['2 acres+'], 'Deal-breakers': ['HOA'] }],
+  ['3 beds, no HOA under 450', { Budget: ['Up to $450K'], Size: ['3+ beds'], 'Deal-breakers': ['HOA'] }],
+  [
+    'Our max is 475, away from the highway, near light rail and restaurants, by the end of the year',
+    { Budget: ['Up to $475K'], 'Must-haves': ['Close to transit'], 'Deal-breakers': ['Near a highway'], When: ['By the end of the year'] },
+  ],
+  ['Looking to buy in Oct, near Mar Vista', { Where: ['Mar Vista'], When: ['In Oct'] }],
   ['Pre approved for 525,000', { Money: ['Pre-approved for $525K'] }],
 ])('%s', (words, read) => {
   expect(shown(parse(words, { areas }))).toEqual(read);

@@ -83,10 +83,21 @@ const speaksOfMoney = /\$|\d ?(?:k|m|mil|million|thousand|grand)\b|\b(?:budget|p
 const otherUnit =
   '(?! ?(?:\\+ ?)?(?:beds?|br|bd|bedrooms?|baths?|ba|bathrooms?|sq|square|sf|acres?|months?|weeks?|years?|car|stor|level|%))';
 
+const sum = '\\$? ?\\b\\d+(?:\\.\\d+)?(?: ?(?:k|thousand|grand|m|mil|million))?\\b';
+const smallSum = '\\$? ?\\b\\d{2,4}(?:\\.\\d+)?\\b(?! ?(?:k|thousand|grand|m|mil|million)\\b)';
+const upTo = '(?: (?:is|are|of|at|around|about|under|below|up to|over|less than|(?:no|not) more than|at most|max(?:imum)?))+ ';
+/** What somebody earns, pays each month or can put down is no price. */
+const otherSums = [
+  `${sum} (?:saved )?(?:for (?:an? |the |our |my )?|as (?:an? )?)?down(?: ?payment)?\\b`,
+  `\\b(?:down ?payment|income|salary|(?:we|i) (?:make|earn)|(?<!down )payments?)(?:${upTo}| )${sum}`,
+  `(?<!\\bno )\\b(?:hoa(?: fees?| dues)?|fees?|dues|tax(?:es)?)${upTo}${smallSum}`,
+].map((pattern) => new RegExp(`${pattern}(?:(?: an?| per| each| every) (?:month|year)\\b| ?/ ?(?:mo|month|yr|year)\\b)?`, 'g'));
+
 /** Numbers that look like prices: a phone, a rent, and a zip, which is a place. */
 function readOtherNumbers(work: Work, profile: BuyerProfile, options: Options): void {
+  for (const other of otherSums) work.each(other, () => undefined);
   work.each(/(?:\+?1[ .-]?)?(?:\(\d{3}\) ?|\b\d{3}[ .-])\d{3}[ .-]\d{4}\b/g, () => undefined);
-  work.each(/\$? ?\b\d+(?:\.\d+)?k? ?(?:(?:an?|per|each|every) |\/ ?)(?:month|mo|week)\b|\$? ?\b\d+ monthly\b/g, () => undefined);
+  work.each(/\$? ?\b\d+(?:\.\d+)?k? ?(?:(?:an?|per|each|every) |\/ ?)(?:month|mo|week|year|yr)\b|\$? ?\b\d+ monthly\b/g, () => undefined);
   work.each(/(?<![$\d.,-] ?)\b\d{5}\b(?! ?(?:-|to|and|k|thousand|grand|dollars)\b| ?- ?\d)/g, ([zip], at) => {
     if (
       /\b(?:budget|price|spend|afford|max(?:imum)?|under|below|up to|over|above|than|least|most|approved (?:for|at))(?: is| of| about| around)? $/.test(
@@ -115,6 +126,14 @@ function readPrices(work: Work, profile: BuyerProfile): void {
     profile[field] = value;
     return true;
   };
+  // "In the high 400s".
+  work.each(
+    /(\b(?:up to|under|below) )?(?:\bin )?(?:\bthe )?(?:\b(?:low|mid|high|upp)(?:er|dle)?[- ](?:to[- ](?:mid|high|upper)[- ])?)?\$? ?(?<![\d.])([1-9])00(?:k|000)?'?s\b/g,
+    ([, isMost, hundreds]) => {
+      if (!isMost) profile.priceMin ??= Number(hundreds) * 100_000;
+      profile.priceMax = (Number(hundreds) + 1) * 100_000;
+    },
+  );
   work.each(new RegExp(`\\bpre[- ]?approved (?:for|up to|at) ${amount}${otherUnit}`, 'g'), ([, number = '', suffix]) => {
     const value = priceOf(number, suffix, '', true);
     if (value === null) return false;
@@ -131,7 +150,7 @@ function readPrices(work: Work, profile: BuyerProfile): void {
     set('priceMin', priceOf(number, suffix)),
   );
   const most =
-    '(?:under|below|up to|max(?:imum)?(?: of)?|less than|no more than|not over|at most|budget(?: is| of| around)?|spend|afford|around|about|cap(?:ped)? at)';
+    '(?:under|below|up to|max(?:imum)?(?: of| is)?|less than|no more than|not over|at most|budget(?: is| of| around)?|spend|afford|around|about|cap(?:ped)? at)';
   work.each(new RegExp(`\\b${most} ${amount}${otherUnit}`, 'g'), ([, number = '', suffix]) =>
     set('priceMax', priceOf(number, suffix, '', true)),
   );
@@ -173,7 +192,10 @@ function readSizes(work: Work, profile: BuyerProfile): void {
     profile[isMost ? 'sqftMax' : 'sqftMin'] = Number(number);
   });
   work.each(
-    new RegExp(`${atMost}(?:at least |over )?(\\d+(?:\\.\\d+)?|\\.\\d+) ?\\+? ?acres?(?: lot| or more)?`, 'g'),
+    new RegExp(
+      `${atMost}(?:at least |over )?(\\d+(?:\\.\\d+)?|\\.\\d+)(?: ?(?:-|to|or) ?\\d+(?:\\.\\d+)?)? ?\\+? ?acres?(?: lot| or more)?`,
+      'g',
+    ),
     ([whole, isMost, number]) => {
       if (isMost) uniqPush(profile.extras, cap(whole));
       else profile.lotMinAcres = Number(number);
@@ -199,7 +221,7 @@ const small = '(?: an?| the| any| in| near| on| next to| interested)*';
 const before = (words: string): RegExp => new RegExp(`\\b(?:${words})${small}(?: [\\w'/-]+(?: [\\w'/-]+){0,2} (?:or|nor)${small})* $`);
 /** What stands shortly before a thing tells whether it is wanted. */
 const ruledOut = before(
-  "no(?! (?:more|less|need)\\b)|not(?! (?:sure|only|just|too|more|less)\\b)|(?<!\\b(?:can'?t|cannot|can not|won'?t|not|no|nothing|never)(?: \\w+){0,3} )without|avoid|(?:don'?t|do not) (?:want|like)|hate|never|nothing|anything but|except",
+  "no(?! (?:more|less|need)\\b)|not(?! (?:sure|only|just|too|more|less)\\b)|(?<!\\b(?:can'?t|cannot|can not|won'?t|not|no|nothing|never)(?: \\w+){0,3} )without|avoid|(?:don'?t|do not) (?:want|like)|hate|never|nothing|anything but|except|(?:away|far) from",
 );
 const unneeded = before("(?:don'?t|do not|doesn'?t) (?:really )?(?:need|care about|mind)|no need for");
 const isOptional = /^ (?:is |are )?(?:optional|not (?:needed|necessary|required|important|a must))\b/;

@@ -21,15 +21,15 @@ export const NEG: RegExp = /\b(?:not|no|don'?t|never|avoid|away from|without|hat
 const set = (words: string): ReadonlySet<string> => new Set(words.split(' '));
 /** They end a phrase that named a place, without being part of it. */
 export const FILL: ReadonlySet<string> = set(
-  'please now soon asap ideally preferably maybe if possible and or but with for the a an area-wise too also somewhere anywhere really very just',
+  'please now soon asap ideally preferably maybe if possible and or but with for the a an area-wise too also somewhere anywhere really very just first',
 );
 /** What stands after "in" or "near" and is no place. */
 export const NOTPL: ReadonlySet<string> = set(
-  'the my our a an good great nice safe quiet cash month months week weeks year years january february march april may june july august september october november december school schools work mind general budget range case order fact love need house home homes place area neighborhood law laws laundry unit ground condition shape time no now water shopping stores store transit train highway freeway downtown-ish family kids person process total all least most ready closet closets pantry shower back front owner then addition need between person writing return question advance foreclosure',
+  'the my our a an good great nice safe quiet cash month months week weeks year years january february march april may june july august september october november december school schools work mind general budget range case order fact love need house home homes place area neighborhood law laws laundry unit ground condition shape time no now water shopping stores store transit train highway freeway downtown-ish family kids person process total all least most ready closet closets pantry shower back front owner then addition need between person writing return question advance foreclosure rail stops hiking next few their your',
 );
 /** Alone they name no place, as they do in "Mill Lake". */
 export const LANDMARKS: ReadonlySet<string> = set(
-  'river lake beach ocean sea coast bay woods forest mountains hospital university college airport church library bus city town country park parks spring summer fall autumn winter',
+  'river lake beach ocean sea coast bay woods forest mountains hospital university college airport church library bus city town country park parks spring summer fall autumn winter suburbs amenities shops restaurants cafes dining trails daycare elementary middle high low mid end beginning light myself ourselves',
 );
 
 /** Kinds of home, each with the words for it. */
@@ -102,9 +102,10 @@ export const timelines: readonly [label: string, words: RegExp][] = [
     /\b(?:within |in (?:about )?)?(?:1|2|3) months?\b|\b(?:a )?couple (?:of )?months\b|\bnext month\b|\b(?:within|in|in about) \d+ weeks\b/g,
   ],
 ];
-const months = 'january|february|march|april|may|june|july|august|september|october|november|december|christmas';
+const months =
+  'january|february|march|april|may|june|july|august|september|october|november|december|christmas|jan|feb|mar(?! [a-z])|apr|jun|jul|aug|sept?|oct|nov|dec';
 export const season: RegExp = new RegExp(
-  `\\b(?:(?:by|before|after|around|this|next|in) (?:the |early |late |mid-?)?(?:end of |beginning of |next )?)(?:spring|summer|fall|autumn|winter|the holidays|${months})\\b`,
+  `\\b(?:(?:by|before|after|around|this|next|in) (?:the |early |late |mid-?)?(?:end of |beginning of |next )?)(?:spring|summer|fall|autumn|winter|the holidays|${months})\\b|\\b(?:(?:by|before|after|around|at) )?(?:the )?end of (?:the |this )?(?:school )?(?:year|month)\\b`,
   'g',
 );
 /** Of these, what is written with a capital. */
