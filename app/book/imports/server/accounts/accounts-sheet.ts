@@ -22,9 +22,13 @@ function isHeader(row: readonly string[]): boolean {
   return cells.length >= 2 && words >= Math.ceil(cells.length / 2) && cells.some(namesAccount);
 }
 
-/** What adds the others up stands below them, and is no account. */
-const isSum = (row: readonly string[] = []): boolean =>
-  row.some((cell) => /^(?:grand |sub)?totals?:?$|^(?:summe|gesamt):?$/i.test(cell?.trim()));
+const sumWord = /^(?:(?:grand |sub)?totals?|summe|gesamt):?$/i;
+
+/** What adds the others up stands below them, and is no account; one that is called Total has more to say than figures. */
+const isSum = (row: readonly string[] = []): boolean => {
+  const cells = row.map((cell) => cell?.trim()).filter(Boolean);
+  return cells.some((cell) => sumWord.test(cell)) && cells.every((cell) => sumWord.test(cell) || isFigure(cell));
+};
 
 export async function _accountsSheetRead({ use }: App, docId: string, sheetIdx?: string | number): Promise<AccountsSheet> {
   const path = await use(documentFiling).pathOf(docId);

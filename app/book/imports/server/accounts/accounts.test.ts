@@ -105,6 +105,8 @@ test('a sheet among the documents is read from its heading on, and brings accoun
     rows: [{ name: 'Harlow', accountId: 'Comp-1' }],
     counts: { new: 0 },
   });
+  writeFileSync(absPath, 'Company,City\nHarlow,Bath\nTotal,Paris\n');
+  expect(await app.api(accountsPreview, { id })).toMatchObject({ rows: [{ name: 'Harlow' }, { name: 'Total' }] });
   writeFileSync(absPath, 'Account Name,Name,Billing City,Billing State/Province\nHarlow,Ann Smith,Bath,Maine\n');
   expect(await app.api(accountsPreview, { id })).toMatchObject({
     columns: [{ key: 'companyName' }, { key: '' }, { key: 'companyCity' }, { key: 'companyState' }],
