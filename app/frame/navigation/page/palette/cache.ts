@@ -37,7 +37,7 @@ export let finders: Finders = {
   ),
   opps: finder(
     (deal) => deal.name,
-    (deal) => deal.company,
+    (deal) => deal.company || deal.partnerName,
   ),
   leads: finder(
     (lead) => lead.name || lead.email,

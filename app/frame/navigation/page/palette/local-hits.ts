@@ -23,7 +23,9 @@ export function _cmdkLocalHits(term: string): Row[] {
       ),
     ...opps
       .best(term, 4)
-      .map(({ id, name, company }) => recordRow('opportunity', id, 'handshake', marked(name || 'Opportunity', term), company || 'Deal')),
+      .map(({ id, name, company, partnerName }) =>
+        recordRow('opportunity', id, 'handshake', marked(name || 'Opportunity', term), company || partnerName || 'Deal'),
+      ),
     ...leads
       .best(term, 4)
       .map(({ id, name, email, company }) => recordRow('lead', id, 'leads', marked(name || email || 'Lead', term), company || 'Lead')),

@@ -64,6 +64,15 @@ test('a saved view is found by its name, and opens on its list', async () => {
   expect(on._svOpenAndApply).toHaveBeenCalledWith(view);
 });
 
+test('a deal is found by the partner whom it is with', async () => {
+  served.answers['/api/opportunities'] = { opps: [{ id: 'o1', name: 'Resale', partnerName: 'Alder' }] };
+  type('alder');
+  await vi.waitFor(async () => {
+    await on._cmdkWarmCache();
+    expect(rows()).toEqual(['Resale', 'Ask zovira: alder']);
+  });
+});
+
 test('what the server finds joins the rows, unless the user typed on', async () => {
   const late = Promise.withResolvers<unknown>();
   served.answers['/api/allcontacts'] = late.promise;
