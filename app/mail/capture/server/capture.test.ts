@@ -70,6 +70,8 @@ test('a clipped page fills what the company lacks', () => {
   // A person's own number is not the company's.
   const numbers = { text: 'Ann Moe 208-555-0142, reception 208-555-0100', people: [{ phone: '(208) 555-0142' }] };
   expect(_clipFieldSuggestions(numbers, { id: 'a' })).toMatchObject([{ value: '208-555-0100' }]);
+  const fax = { text: 'Fax: 208-555-0177\nT 208-555-0100' };
+  expect(_clipFieldSuggestions(fax, { id: 'a' })).toMatchObject([{ value: '208-555-0100' }]);
 });
 
 test('what the user chose is filed once, people under their company', async () => {

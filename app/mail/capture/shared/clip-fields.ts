@@ -1,6 +1,7 @@
 import type { Company } from '#book/companies/shared/company.ts';
 import { _digits } from '#book/records/shared/phone-number.ts';
 import type { Clip, ClippedFacts } from './clip.ts';
+import { withoutFax } from './person-in-text.ts';
 
 /** What is read of a web page that was clipped for a company. */
 type Told = Partial<Pick<Clip, 'companyFacts' | 'summary' | 'facts' | 'text'>> & { people?: readonly { phone?: string }[] };
@@ -23,7 +24,9 @@ export function _clipFieldSuggestions(clip: Told | null | undefined, company: Co
   const words = [summary, ...facts, text.slice(0, mostText)].filter(Boolean).join('\n');
   // Somebody's own number is not the company's.
   const own = new Set(people.map((one) => numberOf(one.phone)));
-  const shared = words.match(phone)?.find((number) => !own.has(numberOf(number)));
+  const shared = withoutFax(words)
+    .match(phone)
+    ?.find((number) => !own.has(numberOf(number)));
   const place = known.address ? known : { ...placeIn(words), ...filled(known) };
   const found: [field: keyof Company, label: string, value: string | undefined][] = [
     ['companyAddress', 'Address', place.address],

@@ -33,10 +33,11 @@ const ofRegisters =
 
 const faxNumber = /(?<!\p{L})(?:\p{L}{0,12}fax\p{L}{0,8}|f)[ .:]*(?=[+(\d])[\d ()+./-]+/giu;
 
+export const withoutFax = (text: string): string => text.replace(faxNumber, ' ');
+
 /** The first number of any country, as it is written; signatures also hold the numbers of banks and registers. */
 export function anyPhoneIn(text: string): string {
-  const lines = text
-    .replace(faxNumber, ' ')
+  const lines = withoutFax(text)
     .split('\n')
     .filter((line) => !ofRegisters.test(line));
   const numbers = lines.flatMap((line) => [...line.matchAll(anyNumber)].map(([found]) => found.trim()));
