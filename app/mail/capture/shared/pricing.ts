@@ -22,11 +22,12 @@ const signals = new RegExp(String.raw`(?:[$€£]|\b(?:USD|EUR|GBP)) ?\d|\b\d{1,
 const contractYear = /\b(?:year|yr|y)[ -]?[1-5]\b|\b20\d\d\b|\bfy[ -]?\d{2,4}\b/i;
 const totalColumn = /\b(?:total|tcv)\b|contract value/i;
 const figure = String.raw`\d(?:[\d.,]*\d)?(?: ?[km]\b)?`;
-/** A figure without its currency may count seats or months, as in "Total for 50 seats: $7,200". */
+/** What stands behind a figure that counts seats or months, as in "Total for 50 seats: $7,200". */
+const things = String.raw` ?(?!(?:usd|eur|gbp|per|plus|and|for|over|was)\b)[\p{L}%]`;
 const totalInWords = [
-  new RegExp(String.raw`\b(?:total|tcv|contract value)\b(?:[^$€£.\n]|\.(?! )){0,40}?([$€£] ?${figure})`, 'i'),
+  new RegExp(String.raw`\b(?:total|tcv|contract value)\b(?:(?!\d,\d{3}(?!${things}))[^$€£.\n]|\.(?! )){0,40}?([$€£] ?${figure})`, 'iu'),
   new RegExp(
-    String.raw`\b(?:total|tcv|contract value)\b[^$€£\d\n]{0,20}(?=[\d.,]*(?:\d{3}| ?(?:[km]|usd|eur|gbp)\b))(${figure})(?! ?(?!usd|eur|gbp|per\b)[\p{L}%])`,
+    String.raw`\b(?:total|tcv|contract value)\b[^$€£\d\n]{0,20}(?=[\d.,]*(?:\d{3}| ?(?:[km]|usd|eur|gbp)\b))(${figure})(?![\d.,]*\d)(?!${things})`,
     'iu',
   ),
 ];

@@ -58,6 +58,13 @@ test('a quote gives what each contract year costs, with and without a row of tot
   expect(_capturePricing('The quote. Total: $124,000')).toMatchObject({ years: [], total: 124_000 });
   expect(_capturePricing('Our quote: TCV $1.2M')?.total).toBe(1_200_000);
   expect(_capturePricing('Price: total cost of 5 licences over 36 months: $2,500')?.total).toBe(2500);
+  const inWords = ['total 12,000 plus $500 setup', 'Total: 12,000 (was $14,000)', 'Total 450 for 3 months', 'Total for 500 seats'];
+  expect(inWords.map((text) => _capturePricing(`Price quote: ${text}, list price per seat, annual`)?.total)).toEqual([
+    12_000,
+    12_000,
+    450,
+    null,
+  ]);
   expect(_capturePricing('Total number of seats: 50. Price per seat $12. Annual total $7,200.')?.total).toBe(7200);
 });
 
