@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { _geoParseLoc, nearness } from './location.ts';
+import { _geoParseLoc, endsAbroad, nearness } from './location.ts';
 
 test.each([
   ['Austin, TX 78701', 'Austin', 'TX'],
@@ -13,8 +13,22 @@ test.each([
   ['20121 Milano, MI, Italy', 'Milano', ''],
   ['In der Au 5, Linz', 'Linz', ''],
   ['5 Rue de la Paix, Paris', 'Paris', ''],
+  ['123 Main St\nSpringfield, IL 62704\nUnited States', 'Springfield', 'IL'],
+  ['Hauptstr. 5\n10115 Berlin\nGermany', 'Berlin', ''],
+  ['Washington, District of Columbia, United States', 'Washington', 'DC'],
+  ['Toronto, Ontario, Canada', 'Toronto', ''],
+  ['London, England, United Kingdom', 'London', ''],
+  ['Toronto, ON M5V 2T6', 'Toronto', ''],
 ])('%s is in %s, %s', (text, city, state) => {
   expect(_geoParseLoc(text)).toEqual({ city, state });
+});
+
+test('an address ends abroad, in one line or in several', () => {
+  expect(['5 Via Roma, Milano, Italy', 'Hauptstr. 5\n10115 Berlin\nGermany\n', '1 Main St\nAustin, TX'].map(endsAbroad)).toEqual([
+    true,
+    true,
+    false,
+  ]);
 });
 
 test('a place is near by its city, less so by its state', () => {

@@ -7,6 +7,8 @@ export interface Location {
 }
 
 const numbers = /^\d+(-\d{4})?$/;
+/** An address comes in one line or in several. */
+const between = /[,\r\n]+/;
 
 /** As people there and elsewhere write them. Georgia is left to the state. */
 const otherCountries: ReadonlySet<string> = new Set(
@@ -26,16 +28,26 @@ export const isAbroad = (country: string): boolean => isOtherCountry(country) ||
 
 /** Whether an address ends with another country than the USA. */
 export function endsAbroad(address: string): boolean {
-  return isOtherCountry(address.slice(address.lastIndexOf(',') + 1).trim());
+  return isOtherCountry(address.trim().split(between).at(-1)!.trim());
 }
 
 const ownCountry = /^(?:u\.?s\.?(?:a\.?)?|united states(?: of america)?)$/i;
 
+/**
+ * The city in the pieces of an address abroad. It stands before its region: "Toronto, ON", or as profiles name a place,
+ * "Toronto, Ontario, Canada"; in a whole address, the street comes first.
+ */
+function cityAbroad(pieces: string[][], isStreet: boolean): string {
+  const named = pieces.filter((words) => !/^[A-Z]{2,3}$/.test(words[0]!) && !isOtherCountry(words.join(' ')));
+  return (isStreet ? named.at(-1) : named[0])?.join(' ') ?? '';
+}
+
 /** The city and state in an address or in what somebody typed; undefined when it names none. */
 export function _geoParseLoc(text: string): Location | undefined {
-  const pieces = text.split(',').map((piece) =>
+  const pieces = text.split(between).map((piece) =>
     piece
       .trim()
+      .replace(/^greater\s+/i, '')
       .split(/\s+/)
       .filter((word) => word && !numbers.test(word)),
   );
@@ -43,8 +55,7 @@ export function _geoParseLoc(text: string): Location | undefined {
   if (filled.length > 1 && ownCountry.test(filled.at(-1)!.join(' '))) filled.pop();
   // In Italy MI is Milan, and in Australia WA is no Washington.
   if (filled.length > 1 && isOtherCountry(filled.at(-1)!.join(' '))) {
-    const city = filled.slice(0, -1).findLast(([first = '']) => !/^[A-Z]{2,3}$/.test(first));
-    return { city: city?.join(' ') ?? '', state: '' };
+    return { city: cityAbroad(filled, /\d/.test(text)), state: '' };
   }
   for (let at = filled.length - 1; at >= 0; at--) {
     const found = stateIn(filled[at]!, at === filled.length - 1);
@@ -52,20 +63,21 @@ export function _geoParseLoc(text: string): Location | undefined {
     const before = found.before.length ? found.before : (filled[at - 1] ?? []);
     return { city: before.join(' '), state: found.state };
   }
-  const last = filled.at(-1);
-  return last && filled.length > 1 ? { city: last.join(' '), state: '' } : undefined;
+  return filled.length > 1 ? { city: cityAbroad(filled, true), state: '' } : undefined;
 }
 
 /**
- * The last state that a piece of an address names, in one word or two, and the words before it. Streets are named for states,
+ * The last state that a piece of an address names, in up to three words, and the words before it. Streets are named for states,
  * and "la" and "in" are words: these count at the end of a piece alone.
  */
 function stateIn(words: string[], isLast: boolean): { state: string; before: string[] } | undefined {
   for (let at = words.length - 1; at >= 0; at--) {
     const isEnd = at === words.length - 1;
     if (!isEnd && !isLast) return undefined;
-    const two = at > 0 ? stateCode(`${words[at - 1]} ${words[at]}`) : undefined;
-    if (two) return { state: two, before: words.slice(0, at - 1) };
+    for (const from of [at - 2, at - 1]) {
+      const several = from >= 0 ? stateCode(words.slice(from, at + 1).join(' ')) : undefined;
+      if (several) return { state: several, before: words.slice(0, from) };
+    }
     const word = words[at]!;
     const one = isEnd || word.length > 2 || word === word.toUpperCase() ? stateCode(word) : undefined;
     if (one) return { state: one, before: words.slice(0, at) };
