@@ -49,11 +49,16 @@ export function withLineEnds(text: string): string {
   );
 }
 
+/** An address in angle brackets, as people type it, beside tags of which it is none: "Ann <ann@acme.com>". */
+export function keepAddresses(text: string): string {
+  return text.replace(/<(?=[^\s<>"'=]*(?:@|:\/\/)[^\s<>"']*>)/g, '&lt;');
+}
+
 /** The saved signature with the logo in its place, or above it where it names none; empty when none is saved. */
 export function signatureHtml(config: Signing): string {
   const saved = config.signature?.trim() ?? '';
   if (!saved) return '';
-  const text = holdsTags(saved) ? saved : saved.replaceAll('<', '&lt;');
+  const text = holdsTags(saved) ? keepAddresses(saved) : saved.replaceAll('<', '&lt;');
   const written = withLineEnds(text);
   const source = mailLogoOf(config).replaceAll('"', '%22');
   const logo = source && `<img src="${source}" alt="Logo" style="max-height:60px;border:0;display:block;margin-bottom:6px">`;

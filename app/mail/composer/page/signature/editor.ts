@@ -3,7 +3,7 @@ import { drawInto, show, typed } from '#core/page/form-lines.ts';
 import { call, on } from '#core/page/handlers.ts';
 import { html, trusted } from '#core/page/html.ts';
 import { button, field, icon, openFloat } from '#core/page/kit.ts';
-import { logoOf, logoToken, signatureHtml } from '#mail/mailbox/shared/signature.ts';
+import { keepAddresses, logoOf, logoToken, signatureHtml } from '#mail/mailbox/shared/signature.ts';
 
 export let _sigPreviewVisible = true;
 let saving: ReturnType<typeof setTimeout> | undefined;
@@ -102,7 +102,7 @@ export function _sigStripFormatting(): void {
   const area = box();
   if (!area) return;
   if (!/<[a-z][a-z\d]*[\s/>]/i.test(area.value)) return void on.showToast({ kind: 'info', title: 'Already plain text' });
-  const broken = area.value.replace(/<br\s*\/?>|<\/(?:p|div|tr|li|h[1-6]|table)>/gi, '\n');
+  const broken = keepAddresses(area.value).replace(/<br\s*\/?>|<\/(?:p|div|tr|li|h[1-6]|table)>/gi, '\n');
   const text = new DOMParser().parseFromString(broken.replace(/<\/?t(?:able|body|head|r|d|h)\b[^>]*>/gi, ''), 'text/html').body.textContent;
   area.value = text
     .replace(/[ \t]+\n/g, '\n')

@@ -16,6 +16,7 @@ test.each<[Partial<Bucket>, string]>([
   [{ bucket: 'quill.' }, 'The bucket name is not a valid S3 bucket name.'],
   [{ region: 'US-EAST-1' }, 'The region looks wrong (for example us-east-1).'],
   [{ accessKeyId: 'short' }, 'The access key ID looks wrong.'],
+  [{ accessKeyId: 'akiatesttesttest' }, 'The access key ID looks wrong.'],
   [{ secretAccessKey: 'short' }, 'The secret access key looks wrong.'],
   [{ endpoint: 'minio' }, 'The endpoint is not an address.'],
   [{ endpoint: 'http://store.example' }, 'The endpoint must be https.'],
@@ -29,7 +30,7 @@ test('an object stands under the bucket’s own host, or in the path of another 
     path: '/our-backups/a%20b/c%2A.txt',
     key: 'our-backups/a b/c*.txt',
   });
-  const { cfg: own } = okConfig({ ...typed, endpoint: 'https://store.example:9000/ui/' });
+  const { cfg: own } = okConfig({ ...typed, endpoint: 'https://store.example:9000/ui/', accessKeyId: '005a1b2c3d4e5f60000000001' });
   expect(target(own!, 'c.txt')).toEqual({ host: 'store.example:9000', path: '/quill-backups/c.txt', key: 'c.txt' });
 });
 
