@@ -67,7 +67,10 @@ test.each([
   [{ signature: 'Elin', orgLogo: 'data:1' }, '[data:1]Elin'],
   [{ signature: 'Elin', orgLogo: 'data:image/svg+xml,1', orgLogoPng: 'data:image/png,1' }, '[data:image/png,1]Elin'],
   [{ signature: ' ', orgLogo: 'data:1' }, ''],
-  [{ signature: 'Elin <elin@a.example>\n<a href="https://a.example">Site</a>' }, 'Elin &lt;elin@a.example><br><a href="https://a.example">Site</a>'],
+  [
+    { signature: 'Elin <elin@a.example>\n<a href="https://a.example">Site</a>' },
+    'Elin &lt;elin@a.example><br><a href="https://a.example">Site</a>',
+  ],
   [{ signature: '<p>Elin\nHale</p>' }, '<p>Elin\nHale</p>'],
 ])('the signature of %j', (config, wanted) => expect(signatureHtml(config).replace(/<img src="([^"]*)"[^>]*>/, '[$1]')).toBe(wanted));
 

@@ -42,6 +42,19 @@ async function book(): Promise<TestApp> {
   return app;
 }
 
+test('a person is found and taken out as phones and links write them', async () => {
+  const app = await book();
+  await app.store.put('contact', { id: 'Cont-sean', firstName: 'Sean', lastName: "O'Brien", email: 'sean@acme.com' });
+  await app.store.put('note', { id: 'n-typed', companyId: 'Comp-1', text: 'Sean O’Brien called' });
+  const link = 'https://news.example/stop?to=sean%40acme.com';
+  await app.store.put('note', { id: 'n-link', companyId: 'Comp-1', text: `${link} is for sean@acme.com` });
+  expect(await app.api(erasePerson, { id: 'Cont-sean', confirm: 'ERASE' })).toMatchObject({ ok: true });
+  expect(['n-typed', 'n-link'].map((id) => app.store.get('note', id)?.text)).toEqual([
+    '[removed] called',
+    'https://news.example/stop?to=[removed] is for [removed]',
+  ]);
+});
+
 test('an erased person leaves no byte in the database, and a colleague with a longer address stays whole', async () => {
   const app = await book();
   const { store } = app;

@@ -20,6 +20,10 @@ export const REMOVED = '[removed]';
 const mostNames = 3;
 
 const literal = (text: string): string => text.replace(/[\\^$.*+?()[\]{}|/]/g, String.raw`\$&`);
+/** Links carry an address as `ann%40acme.com`. */
+const literalAddress = (address: string): string => literal(address).replace('@', '(?:@|%40)');
+/** Phones and mail programs write O’Brien for who is on file as O'Brien. */
+const literalName = (word: string): string => literal(word).replace(/['’‘ʼ`]/g, "['’‘ʼ`]");
 const either = (patterns: Iterable<string>): string => [...patterns].join('|');
 /** Of `joann@acme.com` and `ann@acme.com.au`, no part is the address `ann@acme.com`. */
 const wholeAddress = (patterns: string): string =>
@@ -42,11 +46,11 @@ export function subjectOf(people: readonly Person[], asked: Iterable<string> = [
   const long = new Set(people.map(({ name }) => name).filter((name) => name.length >= 5 && name.trim().includes(' ')));
   // A batch of people is never matched by name.
   const names = long.size > mostNames ? [] : [...long];
-  const spaced = (name: string, space: string): string => name.trim().split(/\s+/).map(literal).join(space);
+  const spaced = (name: string, space: string): string => name.trim().split(/\s+/).map(literalName).join(space);
   const nameRe = names.length ? new RegExp(wholeName(either(names.map((name) => spaced(name, String.raw`\s+`)))), 'iu') : undefined;
   const numbers = long.size > mostNames ? [] : lines.map(inDigits);
   const numberRe = numbers.length ? new RegExp(wholeNumber(either(numbers)), 'iu') : undefined;
-  const addressed = wholeAddress(either([...emails].map(literal)));
+  const addressed = wholeAddress(either([...emails].map(literalAddress)));
   const inJson = (text: string): string => JSON.stringify(text).slice(1, -1);
 
   const mayHold = tester(either([...people.map(({ id }) => id), ...emails].map((one) => literal(inJson(one)))), 'i');

@@ -70,7 +70,7 @@ export function _apiUsageRemoveUser(index: number, name: string): Promise<void> 
 
 export function renderApiUsage({ lines }: { lines: string[] }): void {
   for (const line of lines) {
-    const [, name, count] = /^(\S+)\s+([\d,]+)\s+requests/i.exec(line) ?? [];
+    const [, name, count] = /^(.+?)\s+([\d,]+)\s+requests/i.exec(line) ?? [];
     if (name) drawInto(`usage-${name}`, html`${count} req`);
   }
   const summary = lines

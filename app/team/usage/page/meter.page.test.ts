@@ -1,6 +1,7 @@
 import { afterEach, expect, test, vi } from 'vitest';
 import { _bootStep, _zvBootErrors } from '#core/page/boot-step.ts';
 import { html, type Html } from '#core/page/html.ts';
+import { renderApiUsage } from './api-usage.ts';
 import { _usageHeartbeatStart } from './heartbeat.ts';
 import { _statFlush, _statHaversineMiles, _statTrackInit, _statTravelToggle } from './meter.ts';
 import { _zvUsageKindRows, _zvUsageMoreRows } from './report-rows.ts';
@@ -107,4 +108,10 @@ test('the summary names every field that is sent, and escapes what it does not k
     /Views=0;[^]*Packs on this install=none;[^]*Other[^]*&lt;b&gt;=0;/,
   );
   expect(_zvUsageMoreRows(undefined, row).text).toBe('');
+});
+
+test('a user with a first and a last name is told how many requests were theirs', () => {
+  document.body.insertAdjacentHTML('beforeend', '<span id="usage-Dana Castell"></span>');
+  renderApiUsage({ lines: ['Dana Castell  1,594 requests ← you', 'Today: 3 requests'] });
+  expect(document.getElementById('usage-Dana Castell')?.textContent).toBe('1,594 req');
 });

@@ -24,7 +24,8 @@ export function okConfig(typed: Partial<Bucket>): { cfg: Bucket; error?: undefin
   if (!/^[a-z0-9][a-z0-9.-]{1,61}[a-z0-9]$/.test(bucket)) return { error: 'The bucket name is not a valid S3 bucket name.' };
   if (!/^[a-z0-9-]{2,30}$/.test(region)) return { error: 'The region looks wrong (for example us-east-1).' };
   // Stores of other makers name their keys in lower case too.
-  if (!(given('endpoint') ? /^[A-Za-z0-9]{16,128}$/ : /^[A-Z0-9]{16,128}$/).test(accessKeyId)) return { error: 'The access key ID looks wrong.' };
+  if (!(given('endpoint') ? /^[A-Za-z0-9]{16,128}$/ : /^[A-Z0-9]{16,128}$/).test(accessKeyId))
+    return { error: 'The access key ID looks wrong.' };
   if (secretAccessKey.length < 16) return { error: 'The secret access key looks wrong.' };
   const endpoint = given('endpoint').replace(/\/+$/, '');
   const parsed = URL.parse(endpoint);
