@@ -6,11 +6,18 @@ export function withoutThoughts(text: string): string {
   return text.replace(thoughts, '');
 }
 
-/** Models break lines within texts, leave a comma before the end and explain themselves in comments. */
+const otherWords: { readonly [word: string]: string } = { None: 'null', NaN: 'null', True: 'true', False: 'false' };
+
+/**
+ * Models break lines within texts, leave a comma before the end and explain themselves in comments. Some write `None` for
+ * nothing, and 48,000 as people do.
+ */
 function mended(json: string): string {
-  return json.replace(/"(?:[^"\\]|\\[^])*"|\/\/[^\n]*|,(?=\s*[}\]])/g, (piece) =>
-    piece.startsWith('"') ? piece.replace(/[\n\r\t]/g, (mark) => JSON.stringify(mark).slice(1, -1)) : '',
-  );
+  const pieces = /"(?:[^"\\]|\\[^])*"|\/\/[^\n]*|,(?=\s*[}\]])|\b(?:None|NaN|True|False)\b|(?<=:\s*)-?[1-9]\d{0,2}(?:,\d{3})+(?![\d,])/g;
+  return json.replace(pieces, (piece) => {
+    if (piece.startsWith('"')) return piece.replace(/[\n\r\t]/g, (mark) => JSON.stringify(mark).slice(1, -1));
+    return otherWords[piece] ?? (/^-?\d/.test(piece) ? piece.replaceAll(',', '') : '');
+  });
 }
 
 /** What models write into a field for which they found nothing. */

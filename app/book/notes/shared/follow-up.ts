@@ -2,7 +2,7 @@ import { localDay } from '#book/records/shared/calendar-day.ts';
 import { extractDate } from './parse/day.ts';
 
 const promise = /follow ?-?up|circle back|check ?back|check in|touch base|reconnect|reach back|next steps?|let'?s connect|reach out/;
-const days: { [unit: string]: number } = { day: 1, week: 7, month: 30 };
+const days: { [unit: string]: number } = { day: 1, week: 7, month: 30, year: 365 };
 
 /** "Dr. Smith" and "Mar. 3" go on behind their points. */
 const endOfSentence = /(?<!\b(?:[Dd]r|[Mm]rs?|[Mm]s|[Pp]rof|[Ss]t))[.!?]+(?=\s+\p{Lu}|\s*$)|\n/u;
@@ -11,7 +11,7 @@ const endOfSentence = /(?<!\b(?:[Dd]r|[Mm]rs?|[Mm]s|[Pp]rof|[Ss]t))[.!?]+(?=\s+\
 export function _parseFollowupOffsetDays(text: string): number | null {
   const said = text.toLowerCase().replaceAll('’', "'");
   if (!promise.test(said)) return null;
-  const after = /in (?:an? )?(?:(\d+) )?(day|week|month)s?\b/.exec(said);
+  const after = /in (?:an? )?(?:(\d+) )?(day|week|month|year)s?\b/.exec(said);
   if (after) return Number(after[1] ?? 1) * (days[after[2] ?? ''] ?? 1);
   if (said.includes('next week')) return 7;
   if (said.includes('next month')) return 30;

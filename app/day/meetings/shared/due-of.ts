@@ -17,7 +17,7 @@ export function dueOf(given: string, now: number): string {
 
   const written = /\b\d{4}-\d{2}-\d{2}\b/.exec(words)?.[0];
   if (written) return written;
-  const [, m, d, y] = /\b(0?[1-9]|1[0-2])\/(0?[1-9]|[12]\d|3[01])(?:\/(\d{4}|\d{2}))?\b(?!\/)/.exec(words) ?? [];
+  const [, m, d, y] = /(?<![\d/])(0?[1-9]|1[0-2])\/(0?[1-9]|[12]\d|3[01])(?:\/(\d{4}|\d{2}))?\b(?!\/| of\b)/.exec(words) ?? [];
   if (m && d) {
     const named = (inYear: number): string => day(inYear, Number(m) - 1, Number(d));
     if (y) return named(Number(y) + (y.length === 2 ? 2000 : 0));
@@ -31,10 +31,14 @@ export function dueOf(given: string, now: number): string {
   // What is to be done by a day that has gone is for the next year.
   if (named)
     return /\d{4}/.test(named.text) || named.day >= inDays(0) ? named.day : named.day.replace(/^\d+/, (its) => String(Number(its) + 1));
-  if (has(/\b(?:days?|weeks?|months?) from (?:today|now|tomorrow)\b/)) return extractDate(given, today)?.date ?? '';
-  if (has(/\b(?:today|eod)\b|end of (?:the )?day/)) return inDays(0);
-  if (has(/\btomorrow\b/)) return inDays(1);
-  const weekday = weekdays.findIndex((name) => new RegExp(`\\b(?:${name}|${name.slice(0, 3)}(?=[\\s.,;]|$))`).test(words));
+  const said = extractDate(given, today);
+  // In next steps, "next Friday" is the first to come, and "next month" in 30 days.
+  if (said && !/^next \w+$|end of (?:the |this )?week$/i.test(said.phrase)) return said.date;
+  if (has(/\beod\b|end of (?:the )?day/)) return inDays(0);
+  const isAhead = String.raw`(?<!\b(?:last|since|every) )\b`;
+  const weekday = weekdays.findIndex((name) =>
+    new RegExp(`${isAhead}(?:${name}|${name.slice(0, 3)}(?=[\\s.,;]|$))(?! (?:last week|week|after next)\\b)`).test(words),
+  );
   if (weekday >= 0) {
     const ahead = daysUntil(weekday, today);
     return inDays(ahead + (has(/next week/) && ahead < 7 ? 7 : 0));
@@ -42,8 +46,6 @@ export function dueOf(given: string, now: number): string {
   if (has(/end of (?:the )?week|this week/)) return inDays(daysUntil(5, today));
   if (has(/next week/)) return inDays(7);
   if (has(/(?:two|2) weeks/)) return inDays(14);
-  if (has(/end of (?:the )?month|this month/)) return day(year, month + 1, 0);
-  if (has(/next month/)) return inDays(30);
-  const [, count] = /\bin (\d{1,2}) days?\b/.exec(words) ?? [];
-  return count ? inDays(Number(count)) : '';
+  if (has(/this month/)) return day(year, month + 1, 0);
+  return has(/next month/) ? inDays(30) : '';
 }

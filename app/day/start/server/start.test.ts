@@ -319,9 +319,16 @@ test('a list holds what its words, state and limits ask for, the largest first, 
   const plan = await app.api(planUpdate, { type: 'opportunity', id: 'roof', changes: { closeDate: '12/24', stage: 'negotiation' } });
   expect(plan).toMatchObject({ changes: { closeDate: { to: expect.stringMatching(/^\d{4}-12-24$/) }, stage: { to: 'Negotiation' } } });
   expect(await app.api(planUpdate, { type: 'opportunity', id: 'roof', changes: { stage: 'Soon' } })).toMatchObject({ ok: false });
-  for (const closeDate of ['31/12', '31/02/2027', 'feb 30', 'next month'])
+  for (const closeDate of ['31/12', '31/02/2027', 'feb 30', 'next month', 'last friday'])
     expect(await app.api(planUpdate, { type: 'opportunity', id: 'roof', changes: { closeDate } })).toMatchObject({
       error: expect.stringMatching(/^Close date: “[^:]* is no date/),
+    });
+  for (const [closeDate, day] of [
+    ['the day after tomorrow', addDays(today, 2)],
+    ['end of January', expect.stringMatching(/-01-31$/)],
+  ] as const)
+    expect(await app.api(planUpdate, { type: 'opportunity', id: 'roof', changes: { closeDate } })).toMatchObject({
+      changes: { closeDate: { to: day } },
     });
   const won = await app.api(planUpdate, { type: 'opportunity', id: 'roof', changes: { stage: 'won' } });
   expect(won).toMatchObject({ changes: { stage: { to: 'Closed Won' } } });

@@ -65,8 +65,9 @@ function valueFor(field: string, value: unknown, now: Date): unknown {
   if (field === 'amount') return readAmount(value);
   if (field === 'closeDate' || field === 'nextStepDate') return dealDay(value, now) ?? undefined;
   if (field !== 'probability') return typeof value === 'string' ? value.slice(0, 2000) : value;
-  const share = Number(text(value).replace('%', '') || NaN);
-  return Number.isFinite(share) ? Math.min(100, Math.max(0, share)) : undefined;
+  const written = text(value).replace(/ ?(?:%|percent)$/i, '');
+  const share = Number(written || NaN) * (/^0?\.\d+$/.test(text(value)) ? 100 : 1);
+  return Number.isFinite(share) ? Math.round(Math.min(100, Math.max(0, share)) * 100) / 100 : undefined;
 }
 
 /** "On hold" is no stage: users have a status of their own for it. */

@@ -174,6 +174,10 @@ test('a deal takes what can be read of its fields', async () => {
     readDealFields({ closeDate }, '', new Date(2026, 11, 29)),
   );
   expect(inDecember.map(({ updates }) => updates['closeDate'])).toEqual(['2027-01-15', '2026-12-03', '2026-01-15', '2026-03-04']);
+  const shares = [0.6, '0.25', '60 percent', 5].map(
+    (probability) => readDealFields({ probability }, '', new Date()).updates['probability'],
+  );
+  expect(shares).toEqual([60, 25, 60, 5]);
 });
 
 test('whoever buys what a deal that is won here names is a customer', async () => {

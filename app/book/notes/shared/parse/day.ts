@@ -32,8 +32,9 @@ const countOf = (words: string): number => {
 };
 
 const several = '(?:a )?couple(?: of)?|(?:a )?few|an?';
+const daysOf: { readonly [unit: string]: number } = { day: 1, fortnight: 14 };
 const later = (from: Date, count: string, unit: string): string =>
-  unit.toLowerCase() === 'month' ? monthsOn(from, countOf(count)) : daysOn(from, countOf(count) * (unit.toLowerCase() === 'day' ? 1 : 7));
+  unit.toLowerCase() === 'month' ? monthsOn(from, countOf(count)) : daysOn(from, countOf(count) * (daysOf[unit.toLowerCase()] ?? 7));
 
 const monthName = '(?:jan|feb|mar|apr|may|jun|jul|aug|sep|oct|nov|dec)[a-z]{0,6}';
 const weekdays = ['sun', 'mon', 'tue', 'wed', 'thu', 'fri', 'sat'];
@@ -65,6 +66,14 @@ function endOf(period: string, now: Date): string {
   return localDay(new Date(year, until, 0));
 }
 
+/** "The end of next week" is its Friday, and its start the Monday. */
+function edgeOfNext(isEnd: boolean, period: string, now: Date): string {
+  if (period === 'week') return weekdayDate(now, isEnd ? 5 : 1, true);
+  const last = new Date(`${endOf(period, now)}T12:00`);
+  const first = new Date(last.getFullYear(), last.getMonth(), last.getDate() + 1);
+  return isEnd ? endOf(period, first) : localDay(first);
+}
+
 const fullMonth =
   '(?:jan(?:uary)?|feb(?:ruary)?|mar(?:ch)?|apr(?:il)?|may|june?|july?|aug(?:ust)?|sept?(?:ember)?|oct(?:ober)?|nov(?:ember)?|dec(?:ember)?)';
 
@@ -87,23 +96,29 @@ const forms: [pattern: string, read: Read][] = [
     ({ month, day, year }, now) => (year ? readDay(`${month} ${day} ${year}`) : coming((one) => readDay(`${month} ${day} ${one}`), now)),
   ],
   [
-    String.raw`(?<day>\d\d?)(?:st|nd|rd|th)?(?: of)? (?<month>${monthName})\b\.?(?: (?<year>20\d\d)\b)?`,
+    String.raw`(?<day>\d\d?)(?:st|nd|rd|th)?(?: ?[-–] ?\d\d?(?:st|nd|rd|th)?)?(?: of)? (?<month>${monthName})\b\.?(?: (?<year>20\d\d)\b)?`,
     ({ month, day, year }, now) => (year ? readDay(`${month} ${day} ${year}`) : coming((one) => readDay(`${month} ${day} ${one}`), now)),
   ],
   [
     String.raw`(?<=\b(?:on|by|until|till|before|due) the )(?<day>\d\d?)(?:st|nd|rd|th)(?= (?:at|and|or|to|with)\b|[^ \w]|$)`,
     ({ day }, now) => dayOfMonth(Number(day), now),
   ],
+  [
+    // "By 1.12." is written so where the day comes first.
+    String.raw`(?<=\b(?:on|by|until|till|before|due|for) )(?<day>\d\d?)\.(?<month>0?[1-9]|1[0-2])\.(?!\d)`,
+    ({ day, month }, now) => coming((year) => readDay(`${year}-${month}-${day}`), now),
+  ],
+  [String.raw`(?:the )?(?<day>\d\d?)(?:st|nd|rd|th) of next month\b`, ({ day }, now) => readDay(`${monthsOn(now, 1).slice(0, 8)}${day}`)],
   [String.raw`(?:today|tonight)\b`, (_, now) => localDay(now)],
   [String.raw`(?:the )?day after tomorrow\b`, (_, now) => daysOn(now, 2)],
-  [String.raw`tomorrow\b`, (_, now) => daysOn(now, 1)],
+  [String.raw`(?:tomorrow|tmrw)\b`, (_, now) => daysOn(now, 1)],
   [
     // Of "in 2 to 3 weeks" the earlier counts.
-    String.raw`(?:with)?in (?:about |the next )?(?<count>${several}|${number})(?:(?: to | or | ?[-–] ?)${number})? (?<unit>day|week|wk|month)s?\b`,
+    String.raw`(?:with)?in (?:about |the next )?(?<count>${several}|${number})(?:(?: to | or | ?[-–] ?)${number})? (?<unit>day|week|wk|fortnight|month)s?\b`,
     ({ count = '', unit = '' }, now) => later(now, count, unit),
   ],
   [
-    String.raw`(?<count>${several}|${number}) (?<unit>day|week|wk|month)s? from (?:(?<name>${dayName})|(?<tomorrow>tomorrow)|now|today)\b`,
+    String.raw`(?<count>${several}|${number}) (?<unit>day|week|wk|fortnight|month)s? from (?:(?<name>${dayName})|(?<tomorrow>tomorrow)|now|today)\b`,
     ({ count = '', unit = '', name, tomorrow }, now) => {
       const start = name ? weekdayDate(now, weekdays.indexOf(name.slice(0, 3).toLowerCase())) : daysOn(now, tomorrow ? 1 : 0);
       return later(new Date(`${start}T12:00`), count, unit);
@@ -116,12 +131,24 @@ const forms: [pattern: string, read: Read][] = [
   [String.raw`next week\b`, (_, now) => daysOn(now, 7)],
   [String.raw`next month\b`, (_, now) => monthsOn(now, 1)],
   [
-    String.raw`(?<next>next )?(?<!\b(?:last|since|every) )(?<name>${dayName})(?: (?<week>next week)\b)?`,
+    // "Friday week" and "the Friday after next" mean different days to different people.
+    String.raw`(?<next>next )?(?<!\b(?:last|since|every) )(?<name>${dayName})(?! (?:last week|week|after next)\b)(?: (?<week>next week)\b)?`,
     ({ next, week, name = '' }, now) => weekdayDate(now, weekdays.indexOf(name.slice(0, 3).toLowerCase()), Boolean(next ?? week)),
   ],
   [
     String.raw`(?:the )?end of (?:the |this )?(?<period>week|month|quarter|year)\b`,
     ({ period = '' }, now) => endOf(period.toLowerCase(), now),
+  ],
+  [
+    String.raw`(?:the )?(?:(?<end>end)|start|beginning) of next (?<period>week|month|quarter|year)\b`,
+    ({ end, period = '' }, now) => edgeOfNext(Boolean(end), period.toLowerCase(), now),
+  ],
+  [
+    String.raw`(?:the )?end of q(?<quarter>[1-4])\b(?:,? (?<year>20\d\d)\b)?`,
+    ({ quarter, year }, now) => {
+      const last = (inYear: number): string => localDay(new Date(inYear, Number(quarter) * 3, 0));
+      return year ? last(Number(year)) : coming(last, now);
+    },
   ],
   [
     String.raw`(?:(?:the )?(?<end>end) of|mid(?:dle of)?)[ -](?<month>${fullMonth})\b(?:,? (?<year>20\d\d)\b)?`,

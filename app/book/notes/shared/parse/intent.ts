@@ -18,9 +18,9 @@ export function activitySubject(text: string | null | undefined, { person, compa
   return name ? `${subject} — ${name}` : subject;
 }
 
-const scales = 'k|m|b|thousand|million|billion';
+const scales = 'k|m|b|mil|thousand|million|billion';
 const scaled = `(${scales})`;
-const figure = String.raw`(\d[\d,.]*)`;
+const figure = String.raw`(\d{1,3}(?: \d{3})+(?!\d)|\d[\d,.]*)`;
 /** Of "$1.5-2M" the first end, which is scaled as the second. */
 const upTo = String.raw`(?:\s?(?:[-–]|to)\s?[$€£]?\d[\d,.]*(?=\s?(?:${scales})\b))?`;
 /** The price of one piece is no deal's worth. */
@@ -34,9 +34,13 @@ const moneyAfter = new RegExp(
 const counted = String.raw`(?!\s(?:users|people|employees|customers|visitors|followers|members|units|miles|km|run|records|contacts|e?mails)\b)`;
 const bare = new RegExp(String.raw`(?<![\p{L}\d]|\d[.,])${figure}\s?${scaled}\b${counted}`, 'iu');
 
+/** "Raised from 40k to 55k" names a sum that no longer holds. */
+const former = /(?<=\b(?:rais|increas|reduc|lower|chang|cut|went|up|down)\w* (?:it )?)from [$€£]?\d[\d,.]*\s?\w* (?=to [$€£]?\d)/gi;
+
 /** The first sum that a text names, in whole units: no deal of €40.000 is worth forty. */
-export function extractAmount(text: string | null | undefined): number | null {
-  const [, digits = '', magnitude = ''] = [money, moneyAfter, bare].map((form) => form.exec(text ?? '')).find(Boolean) ?? [];
+export function extractAmount(given: string | null | undefined): number | null {
+  const text = (given ?? '').replace(former, '');
+  const [, digits = '', magnitude = ''] = [money, moneyAfter, bare].map((form) => form.exec(text)).find(Boolean) ?? [];
   const sum = `${digits} ${magnitude}`;
   const amount = readAmount(sum) ?? readAmount(sum, ',');
   return amount === undefined ? null : Math.round(amount);

@@ -57,6 +57,14 @@ test('the first day that a text names is found in the words people use', () => {
     ['Friday the 18th at 4', '2026-09-18'],
     ['Friday, Marcus 5 comes', '2026-09-04'],
     ['February 31 or tomorrow', '2026-09-03', 'tomorrow'],
+    ['in a fortnight', '2026-09-16'],
+    ['by the end of next month', '2026-10-31'],
+    ['start of next week', '2026-09-07'],
+    ['the 5th of next month', '2026-10-05'],
+    ['end of Q1', '2027-03-31'],
+    ['at the fair 14–16 October', '2026-10-14'],
+    ['due 1.12. or 12/1', '2026-12-01', '1.12.'],
+    ['met them Monday last week, or the Friday after next', ''],
   ];
   for (const [text, date, phrase] of cases) {
     const found = extractDate(text, wednesday);
@@ -161,6 +169,8 @@ test('an amount keeps its magnitude, however that is written', () => {
     ['a 5m door for 12.000 €', 12_000],
     ['12,500 units at $3.20 each', null],
     ['nothing', null],
+    ['an offer of $48 000', 48_000],
+    ['raised the order from 40k to 55k', 55_000],
   ];
   for (const [text, amount] of cases) expect(extractAmount(text), text).toBe(amount);
   expect(extractAmount('1,'.repeat(100_000))).toBeNull();

@@ -9,6 +9,7 @@ import { refuse } from '#core/server/reply.ts';
 import type { AnyRecord, Table } from '#core/shared/records.ts';
 import { contactStatuses } from '#book/contacts/shared/contact-status.ts';
 import { _oppStageOf, OPP_STAGES } from '#book/deals/shared/stages.ts';
+import { extractDate } from '#book/notes/shared/parse/day.ts';
 import { customTypes, fieldFormats } from '#book/records/server/door.ts';
 import { _cfDayOf, localDay, readDay, shownForm } from '#book/records/shared/calendar-day.ts';
 import { COUNTED, labelOf, STAMPS } from '#book/records/shared/columns.ts';
@@ -18,7 +19,7 @@ import { displayName } from '#book/records/shared/record-name.ts';
 import { fullMoney } from '#book/records/shared/short-money.ts';
 import { singularLabel } from '#book/records/shared/type-label.ts';
 import { typedLike } from '#book/records/shared/typed-like.ts';
-import { findDay, hm } from '../ask/dates.ts';
+import { findDay, hm, type NamedDay } from '../ask/dates.ts';
 import { homesForSale } from '../door.ts';
 import { type FieldRow, type PlannedChange, planUpdate, type RecordFields, startFields, type UpdatePlan } from '../../shared/records.ts';
 import { listingOf } from './listings.ts';
@@ -197,14 +198,30 @@ async function fieldsOf(app: App, type: Table, record: AnyRecord): Promise<Recor
   return { type, id: record.id, name: nameOf(app, type, record), label, fields, hints: Object.fromEntries(hints) };
 }
 
-/** A day in words, and the time after it: "friday", "tomorrow 3pm". Empty for one that no month has: the reader of requests runs on into the next. */
+/** What may stand beside a day without making it another. */
+const besideDay =
+  /\d{1,2}(?::\d\d)?(?: *[ap]\.?m\b)?|\b(?:on|by|at|around|the|this|morning|afternoon|evening|noon|(?:mon|tue|tues|wed|wednes|thu|thurs|fri|sat|satur|sun)(?:day)?)\b|[\s,.]/g;
+
+/** Whether a day has the figures by which it was named: the reader of requests runs on from February 30 into March. */
+function isReal({ day, words }: NamedDay): boolean {
+  const figures = (words.match(/\d+/g) ?? []).slice(0, 2).map(Number);
+  return figures.every((figure, at) => figure === Number(day.split('-').at(at - figures.length)));
+}
+
+/** A day in words, and the time after it: "friday", "tomorrow 3pm", "end of January". Empty where other words remain. */
 function dayInWords(typed: string, now: number): string {
-  const { day = '', words = '' } = findDay(typed.toLowerCase(), localDay(new Date(now))) ?? {};
-  const [figures, minutes] = [(words.match(/\d+/g) ?? []).slice(0, 2).map(Number), hm(typed)];
-  const isReal = figures.every((figure, at) => figure === Number(day.split('-').at(at - figures.length)));
-  if (!isReal || minutes === undefined) return isReal ? day : '';
+  const text = `on ${typed.toLowerCase()}`;
+  const [named, said] = [findDay(text, localDay(new Date(now))), extractDate(text, new Date(now))];
+  const readings = [
+    ...(named && isReal(named) ? [named] : []),
+    // "Next month" is no day.
+    ...(said && !/^next \w+$/.test(said.phrase) ? [{ day: said.date, words: said.phrase }] : []),
+  ];
+  const meant = readings.find(({ words }) => !text.replace(words, ' ').replace(besideDay, ''));
+  const minutes = meant && hm(text.replace(meant.words, ' '));
+  if (minutes === undefined) return meant?.day ?? '';
   const clock = [Math.floor(minutes / 60), minutes % 60].map((part) => String(part).padStart(2, '0'));
-  return `${day} ${clock.join(':')}`;
+  return `${meant?.day} ${clock.join(':')}`;
 }
 
 /** The value to store for what was typed, or the sentence that refuses it. */
