@@ -17,6 +17,7 @@ test.each([
   ['```json\n[{"a": 1}]\n```', { a: 1 }],
   ['A list was asked for: [{"name": "Ann"}, {"name": "Ben"}]', null],
   ['{"a": None, "b": 48,000, "c": "None, 1,000"}', { a: null, b: 48_000, c: 'None, 1,000' }],
+  ['{"lastName": "None", "email": "none", "competition": "None"}', { lastName: '', email: '', competition: 'None' }],
   ['{"a": "breaks o', null],
   ['{"a": "x", "b": [{"who": "Ann"}, {"who": "Be', null],
   ['{"a": "a 19" rack", "b": [{"who": "Ann"}]}', null],

@@ -13,7 +13,7 @@ const otherWords: { readonly [word: string]: string } = { None: 'null', NaN: 'nu
  * nothing, and 48,000 as people do.
  */
 function mended(json: string): string {
-  const pieces = /"(?:[^"\\]|\\[^])*"|\/\/[^\n]*|,(?=\s*[}\]])|\b(?:None|NaN|True|False)\b|(?<=:\s*)-?[1-9]\d{0,2}(?:,\d{3})+(?![\d,])/g;
+  const pieces = /"(?:[^"\\]|\\[^])*"|\/\/[^\n]*|,(?=\s*[}\]])|\b(?:None|NaN|True|False)\b|(?<=:\s*)-?[1-9]\d{0,2}(?:,\d{3})+(?!,?\d)/g;
   return json.replace(pieces, (piece) => {
     if (piece.startsWith('"')) return piece.replace(/[\n\r\t]/g, (mark) => JSON.stringify(mark).slice(1, -1));
     return otherWords[piece] ?? (/^-?\d/.test(piece) ? piece.replaceAll(',', '') : '');
@@ -24,13 +24,17 @@ function mended(json: string): string {
 const nothing =
   /^(?:n\/a|unknown|null|undefined|[-–—]+|(?:not|none|no information) (?:available|specified|provided|mentioned|stated|given|found|known|listed|disclosed)(?: (?:in|on|by) .{1,60})?)\.?$/i;
 
+/** Elsewhere "none" may be an answer, such as which competitors there are. */
+const noDetail = /^(?:none|nil|tbd|not applicable)\.?$/i;
+const detail = /(?:name|title|e-?mail|phone|url|website|domain|city|date)$/i;
+
 const link = /^\[([^\]]+)\]\((?:mailto:|tel:)?([^()\s]+)\)$/;
 
 /** A field's value without what only stands in for one, and without the marks of a link. */
 function plain(field: string, value: unknown): unknown {
   if (typeof value !== 'string') return value;
   const text = value.trim();
-  if (nothing.test(text)) return '';
+  if (nothing.test(text) || (noDetail.test(text) && detail.test(field))) return '';
   const [, words, address] = link.exec(text) ?? [];
   // In a list of sources, name and address both count.
   if (!words || /^\d+$/.test(field)) return value;

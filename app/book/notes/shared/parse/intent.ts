@@ -35,7 +35,7 @@ const counted = String.raw`(?!\s(?:users|people|employees|customers|visitors|fol
 const bare = new RegExp(String.raw`(?<![\p{L}\d]|\d[.,])${figure}\s?${scaled}\b${counted}`, 'iu');
 
 /** "Raised from 40k to 55k" names a sum that no longer holds. */
-const former = /(?<=\b(?:rais|increas|reduc|lower|chang|cut|went|up|down)\w* (?:it )?)from [$€£]?\d[\d,.]*\s?\w* (?=to [$€£]?\d)/gi;
+const former = /(?<=\b(?:rais|increas|reduc|lower|chang|cut|went|up|down)\w* (?:\w+ ){0,3})from [$€£]?\d[\d,.]*\s?\w* (?=to [$€£]?\d)/gi;
 
 /** The first sum that a text names, in whole units: no deal of €40.000 is worth forty. */
 export function extractAmount(given: string | null | undefined): number | null {
