@@ -54,7 +54,7 @@ export function _mlsCardReso(record: Fields): ListingCard {
     url: '',
     description: _mlsS(record, 'PublicRemarks'),
     photos: media
-      .filter((one) => text(one['MediaURL']))
+      .filter((one) => text(one['MediaURL']) && !/tour|video|audio|document/i.test(text(one['MediaCategory'])))
       .toSorted((a, b) => (Number(a['Order']) || 0) - (Number(b['Order']) || 0))
       .map((one) => text(one['MediaURL'])),
     closePrice: number(record, 'ClosePrice'),

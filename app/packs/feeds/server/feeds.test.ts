@@ -86,6 +86,11 @@ test('what a service writes without spaces is read as its words', () => {
     propertyType: 'Single Family Residence',
     status: 'Active Under Contract',
   });
+  const media = [
+    { MediaURL: 'https://mls.example/tour', MediaCategory: 'Unbranded Virtual Tour', Order: 0 },
+    { MediaURL: 'https://mls.example/1.jpg', MediaCategory: 'Photo', Order: 1 },
+  ];
+  expect(_mlsCard('reso', { Media: media }, '').photos).toEqual(['https://mls.example/1.jpg']);
   const rented = { City: 'McMinnville', PropertyType: 'ResidentialLease', StandardStatus: 'Closed', ClosePrice: 2400 };
   expect(_mlsCard('reso', rented, '')).toMatchObject({ city: 'McMinnville', status: 'Leased', closePrice: 0 });
 });

@@ -52,6 +52,8 @@ async function read(app: App, address: string, source: PhotoSource): Promise<Buf
     signal: AbortSignal.timeout(patienceMs),
   });
   if (!answer.ok) throw new Error(`HTTP ${answer.status}`);
+  // A site that refuses programs may answer with a page.
+  if (/^text\/html/i.test(answer.headers.get('content-type') ?? '')) throw new Error('no picture');
   const bytes = await bodyUpTo(answer, mostBytes + 1);
   if (!bytes.length) throw new Error('empty');
   if (bytes.length > mostBytes) throw new Error('too large');

@@ -173,7 +173,10 @@ test('a site is read into listings with their photos, again without doubles, and
 });
 
 test('photos of one name in folders of their own all arrive, and a key that changes brings none again', async () => {
-  const service = createServer((_, reply) => reply.end(photo)).listen(0);
+  const service = createServer(({ url }, reply) => {
+    if (url?.startsWith('/refused')) reply.setHeader('content-type', 'text/html');
+    reply.end(photo);
+  }).listen(0);
   await once(service, 'listening');
   const base = `http://127.0.0.1:${(service.address() as AddressInfo).port}`;
   await app.store.put('on_market', { id: 'in-folders' });
@@ -188,6 +191,8 @@ test('photos of one name in folders of their own all arrive, and a key that chan
   expect(await pull('/1/large.jpg?key=b', '/2/large.jpg?key=b', '/3/large.jpg?key=b')).toBe(2);
   expect(await pull('/3/large.jpg?key=c', '/2/large.jpg?key=c', '/1/large.jpg?key=c')).toBe(0);
   expect(await pull('/photo?id=1', '/photo?id=2')).toBe(2);
+  // A page in the place of a photo is none.
+  expect(await pull('/refused/9.jpg')).toBe(0);
   service.close();
   await app.store.remove('on_market', 'in-folders');
 });

@@ -89,6 +89,7 @@ test('names come out of capitals, each the way its county writes them', () => {
     "O'BRIEN-LEE": "O'brien-Lee",
     MC: 'Mc',
     '102ND  ST NE': '102nd St NE',
+    '123 MAIN ST APT 4B': '123 Main St Apt 4B',
     'SMITH-JONES LLC': 'Smith-Jones LLC',
   };
   for (const [given, title] of Object.entries(titles)) expect(_ctyTitle(given)).toBe(title);
@@ -106,6 +107,11 @@ test('names come out of capitals, each the way its county writes them', () => {
 
   const kinds = {
     'CITY OF ASTORIA': 'public',
+    'SECRETARY OF HOUSING & URBAN DEV': 'public',
+    'SUNSET BAY HOMEOWNERS ASSN': 'company',
+    'ST MARYS CHURCH': 'company',
+    'CHURCH JOHN': 'person',
+    'PACIFIC POWER & LIGHT': 'company',
     'DOE FAMILY TRUST': 'trust',
     'FIRST TRUST BANK NA': 'company',
     'LE MINH': 'person',
