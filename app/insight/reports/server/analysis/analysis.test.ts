@@ -5,7 +5,7 @@ import { tableName } from '#core/shared/records.ts';
 import { saveSummary } from '#book/deals/shared/rating-routes.ts';
 import { localDay } from '#book/records/shared/calendar-day.ts';
 import { linkDeals } from '#insight/competitors/shared/competitor.ts';
-import { deliverability, leadFunnel, pipelineAnalytics, sendAnalytics } from '../../shared/analysis.ts';
+import { dealsRetrospective, deliverability, leadFunnel, pipelineAnalytics, sendAnalytics } from '../../shared/analysis.ts';
 import { openingWord, series } from './analytics.ts';
 import { lintOne, readDns } from './deliverability.ts';
 import { makeMemo } from './memo.ts';
@@ -181,4 +181,13 @@ test('a deal counts once against a competitor that it names and that was linked 
   expect(await app.api(pipelineAnalytics, { days: 90 })).toMatchObject({
     competition: { contested: { deals: 2, lost: 2 }, uncontested: { deals: 1 }, byCompetitor: [{ name: 'Frostline', deals: 2, lost: 2 }] },
   });
+});
+
+test('a reason names the account of its deal, be it a partner', async () => {
+  const app = await start();
+  const lost = { stage: 'Closed Lost', closeDate: localDay(new Date()), lostReason: 'Price' };
+  await app.store.put('opportunity', { id: 'docks', name: 'Docks', ...lost, company: 'Marsvik Seafood' });
+  await app.store.put('opportunity', { id: 'piers', name: 'Piers', ...lost, partnerId: 'cor', partnerName: 'Corvane' });
+  const { lost: told } = (await app.api(dealsRetrospective, { days: 90 })) as { lost: { company: string }[] };
+  expect(told.map(({ company }) => company).toSorted()).toEqual(['Corvane', 'Marsvik Seafood']);
 });

@@ -135,7 +135,13 @@ async function readReasons(app: App, days: number): Promise<{ ok: true; won: Rea
     const reason = text((outcome === 'won' ? deal.wonReason : deal.lostReason) || deal.closeReason);
     const date = _cfDayOf(closedAt(deal));
     if (reason && !(instantOf(date) < since))
-      reasons[outcome].push({ reason, deal: text(deal.name), company: text(deal.company), amount: amountOf(deal), date });
+      reasons[outcome].push({
+        reason,
+        deal: text(deal.name),
+        company: text(deal.company || deal.partnerName),
+        amount: amountOf(deal),
+        date,
+      });
   });
   const newestFirst = (list: Reason[]): Promise<Reason[]> => sortInSteps(list, (a, b) => (a.date < b.date ? 1 : a.date > b.date ? -1 : 0));
   return { ok: true, won: await newestFirst(reasons.won), lost: await newestFirst(reasons.lost) };
