@@ -8,4 +8,9 @@ test.each([
   ['Limited', 'limited'],
   ['Société Générale SA', 'societe generale'],
   ['ガス', 'ガス'],
+  ['Harlow S.à r.l.', 'harlow'],
+  ['Harlow GmbH und Co. KG', 'harlow'],
+  ['Harlow S.p.A.', 'harlow'],
+  ['Harlow Spa, LLC', 'harlow spa'],
+  ['Harlow U.S.A.', 'harlow u s a'],
 ])('%s is %s', (name, canon) => expect(_coNameCanon(name)).toBe(canon));

@@ -14,13 +14,20 @@ export function withoutLegalForm(name: string): string {
   return words.join(' ').replace(/,$/, '');
 }
 
+/** Legal forms as they read once their points are blanks: "S.à r.l.", "S.p.A.", "GmbH und Co. KG". */
+const spacedForms =
+  /(?<=\S\S) (?:s a r l|s a s|s p a|s r l|s r o|s l u?|s a(?: de c v)?|s de r l de c v|b v|n v|a s|a\/s|l l c|l l p|l p|e k|e v|e g|sp z o o|p(?:ty|vt|rivate) l(?:td|imited)|gmbh und co kg|g m b h)$/;
+/** Of the many that treat guests; the legal form is written "S.p.A." or "SpA". */
+const isSpa = /(?<!\p{L})(?:Spa|spa|SPA)(?!\p{L})/u;
+
 /** The form under which two spellings of one company's name are equal, with and without accents: "Harlow & Sons, Inc." is "harlow and sons". */
 export function _coNameCanon(name: string): string {
   const text = unaccented(name)
     .replace(/['’‘]/g, '')
     .replace(/[.,"“”()]/g, ' ')
     .replaceAll('&', ' and ');
-  const words = text.split(/\s+/).filter(Boolean);
-  while (words.length > 1 && legalWords.has(words.at(-1) ?? '')) words.pop();
+  const words = text.trim().replace(/\s+/g, ' ').replace(spacedForms, '').split(' ').filter(Boolean);
+  const isLegal = (word = ''): boolean => legalWords.has(word) && !(word === 'spa' && isSpa.test(name));
+  while (words.length > 1 && isLegal(words.at(-1))) words.pop();
   return words.join(' ');
 }

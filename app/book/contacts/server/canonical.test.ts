@@ -29,6 +29,13 @@ test.each([
   ['Dr. Mara Lind', 'Dr. Mara', 'Lind'],
   ['Cher', 'Cher', ''],
   ['Lee, Jr.', 'Lee, Jr.', ''],
+  ['Prof. Dr. med. Hans Meier', 'Prof. Dr. med. Hans', 'Meier'],
+  ['Frau Weber', 'Frau Weber', ''],
+  ['John Smith, MD', 'John', 'Smith, MD'],
+  ['Huber, Anna (Einkauf)', 'Anna', 'Huber (Einkauf)'],
+  ['Ann (she/her) Lee', 'Ann', 'Lee (she/her)'],
+  ['DUPONT Claire', 'Claire', 'DUPONT'],
+  ['HARLOW Support', 'HARLOW', 'Support'],
 ])('the whole name %o has its parts', (whole, first, last) => expect(splitName(whole)).toEqual({ first, last }));
 
 test.each([
@@ -39,6 +46,9 @@ test.each([
   ['Jane Smith, Realtor', 'Jane'],
   ['Dr. Mara Lind', 'Mara'],
   ['Mr. Lind', 'Mr. Lind'],
+  ['Herr Karl Weber', 'Karl'],
+  ['Dr. Huber, Anna', 'Anna'],
+  ['DUPONT Claire', 'Claire'],
   ['Whitlock, MBA', 'Whitlock'],
   ['Harlow, Inc.', 'Harlow'],
   ['dana@castell.example', ''],

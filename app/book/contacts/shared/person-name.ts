@@ -24,13 +24,40 @@ export function _normPersonParts(first: unknown, last: unknown): PersonParts {
   return { first: trimCommas(parts.first), last: trimCommas(parts.last) };
 }
 
-const wholeName = /^((?:(?:dr|prof|mrs?|ms)\.?\s+)?[^\s,]+)\s+([^,]+)$/i;
+/** What stands before a name: "Prof. Dr. med.", "Herr", "Dipl.-Ing.". */
+const title = String.raw`(?:(?:dr\.?(?:\s?(?:med|rer|nat|jur|phil|dent|vet|oec|pol|h|c)\.)*|dr\.?-ing|dipl\.?-\p{L}+|prof|mrs?|ms|mx|miss|sir|rev|herrn?|frau|mme|mlle)\.?\s+)`;
+const wholeName = new RegExp(String.raw`^(${title}*(?!${title})[^\s,]+)\s+([^,]+)$`, 'iu');
+const titlesAhead = new RegExp(`^${title}+`, 'iu');
 
-/** A whole name as lists have it in one column; a single word is a first name. A title alone is none, so it stays with the next word. */
+/** A first name without the titles before it. */
+export const withoutTitle = (first: string): string => first.replace(titlesAhead, '');
+
+/** French and German lists write the surname first and in capitals: "DUPONT Claire". What a firm's mailbox is called looks alike. */
+const capitalFamily = /^(\p{Lu}{3,}(?:[-'’ ]\p{Lu}{2,})*)\s+(\p{Lu}\p{Ll}+(?:[- ]\p{Lu}\p{Ll}+)?)$/u;
+const ofFirm =
+  /(?<!\p{L})(?:team|support|services?|sales|info|news\p{L}*|office|billing|accounts?|customers?|orders?|online|shop|store|group|hotels?|bank|foods?|gmbh|inc|ltd|today|events?|marketing|kundenservice|vertrieb|einkauf)$/iu;
+
+function fromCapitals(whole: string): PersonParts | undefined {
+  const [, last, first] = (!ofFirm.test(whole) && capitalFamily.exec(whole)) || [];
+  return first && last ? { first, last } : undefined;
+}
+
+const inQuotes = /^(["'])(.*)\1$/s;
+const inBrackets = /\s*(?:\([^()]*\)|\[[^[\]]*\])/g;
+
+/**
+ * A whole name as lists have it in one column; a single word is a first name. A title alone is none, so it stays with the
+ * next word. Credentials and what stands in brackets follow the last name: "Huber, Anna (Berlin)" is Anna "Huber (Berlin)".
+ */
 export function splitName(whole: string): PersonParts {
-  const parts = _normPersonParts(whole, '');
+  const written = whole.trim().replace(inQuotes, '$2');
+  const plain = written.replace(inBrackets, ' ').replace(/\s+/g, ' ').trim();
+  const name = beforeCredentials(plain);
+  const parts = fromCapitals(name) ?? _normPersonParts(name, '');
   const [, first = parts.first, last = parts.last] = (!parts.last && wholeName.exec(parts.first)) || [];
-  return { first, last };
+  if (!last) return _normPersonParts(written, '');
+  const notes = (written.match(inBrackets) ?? []).map((note) => ` ${note.trim()}`);
+  return { first, last: [last, plain.slice(name.length), ...notes].join('') };
 }
 
 function fromBackslashes(whole: string): PersonParts | undefined {
@@ -47,35 +74,41 @@ function fromSplit(first: string, last: string): PersonParts | undefined {
 
 function fromWhole(whole: string, last: string): PersonParts | undefined {
   const [, family, given] = (!last && familyFirst.exec(whole)) || [];
-  return family && given && !_NAME_SUFFIX_RE.test(given.split(/\s+/)[0]!) ? { first: given, last: family } : undefined;
+  return family && given && !isCredential(given.split(/\s+/)[0]!) ? { first: given, last: family } : undefined;
 }
 
 function trimCommas(part: string): string {
   return part.replace(/^[,\s]+/, '').replace(/[,\s]+$/, '');
 }
 
-/** Two letters that are a surname as often as a credential: they count only in a list after a comma. */
-const listedCredential = /^(?:md|rn|pe)\.?$/i;
+/** Two letters that are a name as often as a credential: they count only in capitals and after a comma. */
+const listedCredential = /^(?:MD|M\.D\.|RN|PE)$/;
+const isCredential = (word: string): boolean => _NAME_SUFFIX_RE.test(word) || listedCredential.test(word);
 
-const titled = /^((?:(?:dr|prof|mrs?|ms)\.?\s+)+)(\S+)(\s+\S.*)?$/i;
+const titled = new RegExp(String.raw`^(${title}+)(\S+)(\s+\S.*)?$`, 'iu');
 
 /** Two words before a comma are as often a whole name with what its bearer does: "Jane Smith, Realtor". */
 const oneFamily = new RegExp(String.raw`^(?:${particle}\s+){0,3}\S+, *(\S.*)$`, 'iu');
 
+/** "Dr. Huber, Anna" is greeted as "Huber, Anna" is. */
+const titledFamily = new RegExp(String.raw`^${title}+(?=[^\s,]+,\s*\p{Lu})`, 'iu');
+
 /** What a person is called in a greeting; empty where only the address is known. */
-export function firstNameOf(name: string): string {
-  if (name.includes('@')) return '';
+export function firstNameOf(written: string): string {
+  if (written.includes('@')) return '';
+  const name = written.trim().replace(inQuotes, '$2').replace(titledFamily, '');
+  const capitals = fromCapitals(name);
+  if (capitals) return capitals.first.split(' ')[0]!;
   const [family = ''] = name.split(',');
   const person = _coNameCanon(name) === _coNameCanon(family) ? family : beforeCredentials(name);
   const [, given = person] = oneFamily.exec(person.trim()) ?? [];
-  const [, title, first = given.trim().split(/\s+/)[0] ?? '', last] = titled.exec(given.trim()) ?? [];
-  return title && !last ? given.trim() : first;
+  const [, titles, first = given.trim().split(/\s+/)[0] ?? '', last] = titled.exec(given.trim()) ?? [];
+  return titles && !last ? given.trim() : first.replace(/,$/, '');
 }
 
 /** The name before the credentials that follow it after commas: "Mike Whitlock, MBA, PhD". */
 export function beforeCredentials(name: string): string {
   const parts = name.split(',');
-  const isCredential = (word: string): boolean => _NAME_SUFFIX_RE.test(word) || listedCredential.test(word);
   while (parts.length > 1 && wordsOf(parts.at(-1)!).every(isCredential)) parts.pop();
   return parts.join(',');
 }

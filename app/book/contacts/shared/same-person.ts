@@ -1,7 +1,7 @@
 import { unaccented } from '#core/shared/searched.ts';
 import { isOneEditApart } from '#book/records/shared/similarity.ts';
 import { _firstNameCanon } from './first-names.ts';
-import { _NAME_SUFFIX_RE } from './person-name.ts';
+import { _NAME_SUFFIX_RE, withoutTitle } from './person-name.ts';
 
 export interface Person {
   firstName?: string;
@@ -16,11 +16,13 @@ const withoutSuffix = (name = ''): string =>
     .split(/\s+/)
     .filter((word) => !_NAME_SUFFIX_RE.test(word))
     .join('');
-const plainEmail = (email = ''): string => email.toLowerCase().trim();
+/** Lists say "n/a" or "none" of whoever has no address: that is nothing to share. */
+export const plainEmail = (email = ''): string => (email.includes('@') ? email.toLowerCase().trim() : '');
+const given = (firstName = ''): string => letters(withoutTitle(firstName));
 
 /** Two people with the same key are the same person; empty when either name is missing. */
 export function _ctNameKey(firstName: string, lastName: string): string {
-  const first = _firstNameCanon(firstName);
+  const first = _firstNameCanon(withoutTitle(firstName));
   const last = unaccented(lastName)
     .split(/\s+/)
     .filter((word) => word && !_NAME_SUFFIX_RE.test(word))
@@ -33,7 +35,7 @@ export function _contactDupScore(a: Person, b: Person): number {
   const email = plainEmail(a.email);
   if (email && email === plainEmail(b.email)) return 0.98;
   const last = [letters(withoutSuffix(a.lastName)), letters(withoutSuffix(b.lastName))] as const;
-  const first = [letters(a.firstName), letters(b.firstName)] as const;
+  const first = [given(a.firstName), given(b.firstName)] as const;
   if (![...first, ...last].every(Boolean)) return 0;
   const sameFirst = firstNameScore(...first);
   if (last[0] === last[1]) return sameFirst === 1 ? 0.99 : sameFirst;
@@ -80,14 +82,14 @@ export function keysToAsk(person: Person): string[] {
 
 /** Nobody matches better than who has one of these. */
 export function surestKeys({ email, firstName, lastName }: Person): string[] {
-  const name = [letters(firstName), letters(withoutSuffix(lastName))];
+  const name = [given(firstName), letters(withoutSuffix(lastName))];
   return [plainEmail(email), name.every(Boolean) ? name.join('=') : ''].filter(Boolean);
 }
 
 function keysOf({ firstName = '', lastName = '' }: Person, slips: number[]): string[] {
-  const first = letters(firstName);
+  const first = given(firstName);
   const last = letters(withoutSuffix(lastName));
-  const whole = firstName || lastName ? [`${_firstNameCanon(firstName)}|${withoutSuffix(unaccented(lastName))}`] : [];
+  const whole = firstName || lastName ? [`${_firstNameCanon(withoutTitle(firstName))}|${withoutSuffix(unaccented(lastName))}`] : [];
   if (!first || !last) return whole;
   const partsOf = (name: string): string[] => (name.length < 4 ? [name] : slips.flatMap((slip) => halvesOf(name, name.length + slip)));
   const firstKeys = new Set([_firstNameCanon(first), `${first.slice(0, 3)}*`, ...partsOf(first)]);

@@ -6,13 +6,17 @@ interface PhoneNumber {
 
 /** Of a text with words beside the number, or with two numbers, the digits alone would say something else. */
 export function isOnePhone(text: string): boolean {
-  return /^\+?(?:[\s().-]*\d){1,15}[\s().-]*(?:(?:ext\.?|x|#)\s*\d{1,6})?$/i.test(text.trim());
+  return /^\+?(?:[\s().-]*\d){1,15}[\s().-]*(?:,?\s*(?:extension|ext\.?|x|#)\s*\d{1,6})?$/i.test(text.trim());
 }
 
 function read(typed: unknown): PhoneNumber {
-  const text = String(typed ?? '').trim();
-  const [, extension = ''] = /(?:ext\.?|x|#)\s*(\d{1,6})$/i.exec(text) ?? [];
-  const digits = (extension ? text.slice(0, text.search(/(?:ext\.?|x|#)\s*\d+$/i)) : text).replace(/\D/g, '');
+  // The zero of "+49 (0)30" is dialled only at home, and sheets make a number of "5035550148".
+  const text = String(typed ?? '')
+    .trim()
+    .replace(/^((?:\+|00)\s*\d{1,3})\s*\(0\)/, '$1')
+    .replace(/^(\d{7,15})\.0$/, '$1');
+  const [, extension = ''] = /(?:extension|ext\.?|x|#)\s*(\d{1,6})$/i.exec(text) ?? [];
+  const digits = (extension ? text.slice(0, text.search(/(?:extension|ext\.?|x|#)\s*\d+$/i)) : text).replace(/\D/g, '');
   return { digits: /^\+(?!\s*1)/.test(text) && digits ? `+${digits}` : digits, extension };
 }
 
@@ -35,9 +39,13 @@ export function fmtPhoneUS(stored: unknown): string {
   return area ? [`(${area}) ${exchange}-${line}`, extension && `x${extension}`].filter(Boolean).join(' ') : text;
 }
 
+/** The first of two numbers in one cell. A stroke after a few digits parts an area code from its number. */
+const firstOfTwo = /^(\+?(?:[\s().-]*\d){7,15}\)?)\s*(?:[/;,|]|or|oder|ou)\s*(?=\+?\(?\d(?:[\s().-]*\d){6})/i;
+
 /** The address that calls a number; a phone waits for the line before it dials the extension. */
 export function telOf(stored: unknown): string {
-  const text = String(stored ?? '').trim();
+  const written = String(stored ?? '').trim();
+  const text = firstOfTwo.exec(written)?.[1] ?? written;
   const { digits, extension } = read(text);
   return `tel:${text.startsWith('+') ? '+' : ''}${digits.replace('+', '')}${extension && `,${extension}`}`;
 }

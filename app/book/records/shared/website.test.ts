@@ -18,4 +18,12 @@ test.each([
 test('a page on a site that many share is the same one however its address is written', () => {
   const written = ['https://www.facebook.com/Harlow/', 'www.facebook.com/harlow', 'facebook.com/harlow?ref=page'];
   expect(written.map((url) => websiteOf({ url }))).toEqual(written.map(() => 'facebook.com/harlow'));
+  const others = [
+    'facebook.com/profile.php?id=1000',
+    'facebook.com/profile.php?id=2000',
+    'maps.google.com/?cid=1',
+    'goo.gl/maps/a',
+    'goo.gl/maps/b',
+  ];
+  expect(new Set(others.map((url) => websiteOf({ url }))).size).toBe(others.length);
 });

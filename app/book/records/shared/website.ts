@@ -4,19 +4,22 @@ import { firstText } from './first-text.ts';
 
 /** Sites on which many firms have their page: there the address names the firm, not the host. */
 const sharedSites =
-  /^(?:[\w-]+\.)*(?:facebook|instagram|linkedin|linktr|twitter|x|yelp|youtube|tiktok|etsy|github|google|wixsite|wordpress|blogspot)\.\w+$/;
+  /^(?:[\w-]+\.)*(?:(?:facebook|instagram|linkedin|linktr|twitter|x|yelp|youtube|tiktok|etsy|github|google|wixsite|wordpress|blogspot|booking|tripadvisor|opentable)\.\w+(?:\.\w\w)?|goo\.gl|g\.page|wa\.me|t\.me|bit\.ly)$/;
 
 /** What tells one website from another. */
 export function websiteOf(record: object): string {
   const address = firstText(record, 'companyUrl', 'url');
   const site = domOf(address);
   // Two companies with `n/a` or `none` have no site in common.
-  if (!site.includes('.')) return '';
+  if (!/\.[\p{L}\d]/u.test(site)) return '';
   if (!sharedSites.test(site)) return site;
-  return comparable(address)
+  const page = comparable(address)
     .replace(/^(?:https?:\/\/)?(?:www\.)?/, '')
     .replace(/[?#].*$/, '')
     .replace(/\/+$/, '');
+  // Pages without a name of their own differ by a number alone.
+  const [number = ''] = /(?<=[?&])c?id=[^&#]+/.exec(comparable(address)) ?? [];
+  return number ? `${page}?${number}` : page;
 }
 
 /** Mail never names a port, and writes `müller.de` as `xn--mller-kva.de`. */
@@ -39,6 +42,6 @@ const namedHosts = /^([\w-]+)\.(?:wixsite|wordpress|blogspot|etsy|github)\.\w+$/
 export function nameOfSite(address: string): string {
   if (ownDomain(address)) return _domainBrand(address).brand;
   const [site = '', ...path] = websiteOf({ url: address }).split('/');
-  const page = namedHosts.exec(site)?.[1] ?? path.at(-1) ?? site;
+  const page = (namedHosts.exec(site)?.[1] ?? path.at(-1) ?? site).replace(/\?.*$/, '');
   return _domainBrand(page ? `${page.replace(/[^\p{L}\p{N}]+/gu, '-')}.page` : address).brand;
 }

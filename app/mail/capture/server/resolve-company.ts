@@ -15,7 +15,13 @@ function makePool(companies: readonly Candidate[]): Pool {
   const sites = Map.groupBy(known, ({ domain }) => _domainBrand(domain).dom);
   return (domain, name) => ({
     byDomain: () => (domain ? sites.get(_domainBrand(domain).dom)?.find((one) => isSameSite(domain, one.domain))?.company : undefined),
-    byName: () => (name ? (known.find((one) => one.name === name) ?? known.find((one) => isAlike(one.name, name)))?.company : undefined),
+    byName() {
+      const same = name ? known.find((one) => one.name === name) : undefined;
+      if (same || !name) return same?.company;
+      // "Harlow" may be Harlow Foods or Harlow Marine: nobody can tell.
+      const alike = known.filter((one) => isAlike(one.name, name));
+      return alike.every((one) => one.name === alike[0]!.name) ? alike[0]?.company : undefined;
+    },
   });
 }
 

@@ -4,7 +4,7 @@ import { _domainBrand, domOf } from '#core/shared/domain.ts';
 import { firstAddress } from '#core/shared/header-addresses.ts';
 import { beforeCredentials, splitName } from '#book/contacts/shared/person-name.ts';
 import { isFreeMail } from '#mail/mailbox/shared/free-mail.ts';
-import { _CAP_SIGNOFF_RE, _capIsOrgLine } from '#mail/mailbox/shared/reading/signature.ts';
+import { _CAP_SIGNOFF_RE, _capIsOrgLine, _SIG_TITLE_RE } from '#mail/mailbox/shared/reading/signature.ts';
 
 const shape =
   /(?:\+?1[\s.-]*)?(?:\(\d{3}\)|(?<!\d)\d{3})[\s.-]\s?\d{3}[\s.-]\d{4}(?!\d)(?:\s*(?:extension|ext|ex|xt|x)[\s.:#-]*(\d{1,6}))?/gi;
@@ -64,7 +64,12 @@ export function personIn(given: string): PersonInText {
   const phone = anyPhoneIn(text);
   const isName = (line: string): boolean => {
     const { length } = line.split(/\s+/);
-    const isOther = line.includes('@') || (phone && line.includes(phone)) || _CAP_SIGNOFF_RE.test(line);
+    const isOther =
+      line.includes('@') ||
+      (phone && line.includes(phone)) ||
+      _CAP_SIGNOFF_RE.test(line) ||
+      _capIsOrgLine(line) ||
+      _SIG_TITLE_RE.test(line);
     return !isOther && length >= 2 && length <= 4 && line.length < 48;
   };
   const local = email.slice(0, email.indexOf('@')).split(/[._]+/).map(capital).join(' ');

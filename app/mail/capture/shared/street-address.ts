@@ -42,7 +42,8 @@ export function _placeLooksAddr(text: string): boolean {
 export function readAddress(text: string): StreetAddress | null {
   const line = text
     .trim()
-    .replace(/\s*\n\s*/g, ', ')
+    .replace(/\s*[\n|]\s*/g, ', ')
+    .replace(/(?<=[\s,])(\d{1,3})(?:st|nd|rd|th) fl(?:oor|\.)?(?=[\s,]|$)/i, 'Floor $1')
     .replace(/\s+/g, ' ')
     .replace(/[\s.,;]+$/, '')
     .replace(country, '')

@@ -120,6 +120,18 @@ test('a couple with one address are two people, under whatever form of their nam
   ]);
 });
 
+test('what lists write for want of an address, a number or a name makes nobody the same', async () => {
+  const nothing = { email: 'n/a', phone: '000-000-0000' };
+  await put('contact', { id: 'Anna-1', firstName: 'Anna', ...nothing });
+  await put('contact', { id: 'Anna-2', firstName: 'Anna', ...nothing });
+  await put('contact', { id: 'None-1', firstName: 'Unknown', lastName: 'Unknown', company: 'Norr' });
+  await put('contact', { id: 'None-2', firstName: 'Unknown', lastName: 'Unknown', company: 'Norr' });
+  for (const lastName of ['Holm Sr.', 'Holm', 'Holm Jr.'])
+    await put('contact', { id: lastName, firstName: 'Jon', lastName, company: 'Holm' });
+  const alike = (await groupsOf('contact')).map(({ records }) => records.map(({ id }) => id));
+  expect(alike.filter(([id]) => /^(?:Anna|None|Holm)/.test(id!))).toEqual([['Holm Sr.', 'Holm']]);
+});
+
 test('an account that was split for work and for life is no duplicate of itself', async () => {
   const site = { companyName: 'Corvane', companyUrl: 'corvane.com' };
   await put('company', { id: 'Comp-work', ...site, space: 'work' });

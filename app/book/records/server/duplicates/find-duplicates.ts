@@ -1,6 +1,6 @@
 import type { App } from '#core/server/app.ts';
 import type { AnyRecord, Table } from '#core/shared/records.ts';
-import { _contactDupScore, _ctNameKey, keysToAsk, surestKeys } from '#book/contacts/shared/same-person.ts';
+import { _contactDupScore, _ctNameKey, keysToAsk, plainEmail, surestKeys } from '#book/contacts/shared/same-person.ts';
 import { comparable, comparableName } from '../../shared/comparable.ts';
 import { _jaroWinkler } from '../../shared/similarity.ts';
 import type { DuplicateCandidate } from '../door.ts';
@@ -57,7 +57,7 @@ async function scorePeople({ use }: App, type: PersonType, record: Fields): Prom
 
 async function scoreNames({ store }: App, type: Table, record: Fields, threshold: number): Promise<Scored[]> {
   const name = displayName(type, record);
-  const email = comparable(firstText(record, 'email'));
+  const email = plainEmail(firstText(record, 'email'));
   const website = type === 'company' ? websiteOf(record) : '';
   const scored: Scored[] = [];
   const fields = [

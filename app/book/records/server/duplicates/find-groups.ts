@@ -4,7 +4,7 @@ import { firstNameOf } from '#book/contacts/shared/person-name.ts';
 import { mayBeSameFirstName } from '#book/contacts/shared/same-person.ts';
 import { isSide } from '#mail/filing/shared/wall.ts';
 import type { DuplicateGroup, DuplicateRecord } from '../../shared/duplicates.ts';
-import { familyName, matchFields, matchKeys } from './match-keys.ts';
+import { familyName, generationOf, matchFields, matchKeys } from './match-keys.ts';
 import { isPersonType } from './person-places.ts';
 import { firstText, type Fields } from '../../shared/first-text.ts';
 import { isProtected } from '../../shared/columns.ts';
@@ -30,6 +30,7 @@ interface Seen {
   event: string;
   /** The company above this one. */
   parent: string;
+  generation: string;
   /** Of a person. */
   names: readonly [first: string, last: string];
 }
@@ -45,8 +46,8 @@ function namesIn(person: Fields): Seen['names'] {
   return [first, firstText(person, 'lastName')];
 }
 
-/** Who registers for two events is a guest of both: one of two registrations would be missing from its event. */
-const areTwoGuests = (one: string, other: string): boolean => one !== '' && other !== '' && one !== other;
+/** Who registers for two events is a guest of both: one of two registrations would be missing from its event. So are father and son two. */
+const areTwo = (one: string, other: string): boolean => one !== '' && other !== '' && one !== other;
 
 /** A company and its division or brand mostly share a website and a phone number; two divisions of one name may be one. */
 const areKin = (one: Seen, other: Seen, reason: string): boolean =>
@@ -54,8 +55,9 @@ const areKin = (one: Seen, other: Seen, reason: string): boolean =>
 
 /** Whether two records that share something may be one. */
 function mayJoin(one: Seen, other: Seen, reason: string, isPerson: boolean): boolean {
-  const areTwo = isSplit(one.side, other.side) || areTwoGuests(one.event, other.event) || areKin(one, other, reason);
-  return !areTwo && mayBeOne(one.last, other.last) && (reason !== 'email' || !isPerson || mayShareName(one.names, other.names));
+  const isApart = areTwo(one.event, other.event) || areTwo(one.generation, other.generation);
+  if (isApart || isSplit(one.side, other.side) || areKin(one, other, reason)) return false;
+  return mayBeOne(one.last, other.last) && (reason !== 'email' || !isPerson || mayShareName(one.names, other.names));
 }
 
 /** Groups a type's records: whoever shares a key with any member of a group is in it. */
@@ -69,19 +71,21 @@ export function findGroups(db: Database, type: string): DuplicateGroup[] {
     const side = firstText(row, 'space');
     const event = type === 'lead' ? firstText(row, 'eventId') : '';
     const parent = firstText(row, 'parentCompanyId');
+    const generation = isPerson ? generationOf(row) : '';
     const names = isPerson ? namesIn(row) : noNames;
     for (const [reason, value] of Object.entries(matchKeys(type, row))) {
       const key = value && `${reason}:${value}`;
       if (!key) continue;
       const last = reason === 'phone' && isPerson ? familyName(row) : '';
       const known = firstWith.get(key) ?? [];
-      const own: Seen = { id: row.id, last, side, event, parent, names };
+      const own: Seen = { id: row.id, last, side, event, parent, generation, names };
       const first = known.find((one) => mayJoin(one, own, reason, isPerson));
       if (!first) firstWith.set(key, [...known, own]);
       else join(groupOf, first.id, row.id, reason, key);
       if (first && last.length > first.last.length) first.last = last;
       if (first && !isSide(first.side)) first.side = side;
       if (first) first.event ||= event;
+      if (first) first.generation ||= generation;
       if (first && !first.names[0]) first.names = names;
     }
   }

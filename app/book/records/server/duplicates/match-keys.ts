@@ -1,9 +1,10 @@
 import { _coNameCanon } from '#book/companies/shared/company-name.ts';
 import { _firstNameCanon } from '#book/contacts/shared/first-names.ts';
-import { _ctNameKey } from '#book/contacts/shared/same-person.ts';
+import { _ctNameKey, plainEmail } from '#book/contacts/shared/same-person.ts';
 import { comparable, comparableName } from '../../shared/comparable.ts';
 import { isPersonType } from './person-places.ts';
 import { firstText, type Fields } from '../../shared/first-text.ts';
+import { _digits } from '../../shared/phone-number.ts';
 import { websiteOf } from '../../shared/website.ts';
 
 export const matchFields = [
@@ -33,7 +34,7 @@ export function matchKeys(type: string, record: Fields): Record<string, string> 
   const name = _coNameCanon(firstText(record, 'companyName', 'name', 'title', 'label'));
   const firstName = _firstNameCanon(firstText(record, 'firstName'));
   return {
-    email: comparable(firstText(record, 'email')),
+    email: plainEmail(firstText(record, 'email')),
     ...(isPersonType(type)
       ? { phone: phoneKey(record, firstName), name: personKey(record) }
       : { url: websiteOf(record), phone: phoneKey(record, name.split(' ')[0] ?? ''), name }),
@@ -46,10 +47,14 @@ function dealKey(deal: Fields): string {
   return name && `${name}|${firstText(deal, 'companyId') || comparableName(firstText(deal, 'company'))}`;
 }
 
+/** What people type where a number is asked for. */
+const noNumber = /^(?:(\d)\1*|1234567(?:890?)?)$/;
+
 /** A house shares its number: it tells who somebody is only together with a name. */
 function phoneKey(record: Fields, name: string): string {
-  const digits = firstText(record, 'mobile', 'companyPhone', 'phone').replace(/\D/g, '').slice(-10);
-  return digits.length >= 7 && name ? `${digits}|${name}` : '';
+  const [number = ''] = _digits(firstText(record, 'mobile', 'companyPhone', 'phone')).split('x');
+  const digits = number.replace('+', '').slice(-10);
+  return digits.length >= 7 && !noNumber.test(digits) && name ? `${digits}|${name}` : '';
 }
 
 /** The letters of a person's last name, without what stands after it. */
@@ -57,6 +62,13 @@ export function familyName(person: Fields): string {
   const [name = ''] = comparableName(firstText(person, 'lastName')).split(/[(,]/);
   return name.replace(/[^\p{L}]/gu, '');
 }
+
+/** Father and son: "Jr." of "John Smith Jr."; empty where the name doesn't tell. */
+export function generationOf(person: Fields): string {
+  return /(?<!\p{L})(?:jr|sr|i{2,3}|iv)(?=\.?(?:$|[\s,(]))/iu.exec(firstText(person, 'lastName'))?.[0].toLowerCase() ?? '';
+}
+
+const noName = /^(?:unknown|n\/?a|none|-+|\?+|\.+)$/;
 
 function personKey(person: Fields): string {
   const firstName = firstText(person, 'firstName');
@@ -66,5 +78,8 @@ function personKey(person: Fields): string {
       .replaceAll(',', ' '),
   );
   const [first, last] = (_ctNameKey(firstName, lastName) || `${_firstNameCanon(firstName)}|${lastName}`).split('|');
-  return first || last ? `${first}|${last}|${_coNameCanon(firstText(person, 'company'))}` : '';
+  const company = _coNameCanon(firstText(person, 'company'));
+  // Many who write are known as "Anna" and nothing else.
+  const isKnown = first && last ? !(noName.test(first) && noName.test(last)) : (first || last) && company;
+  return isKnown ? `${first}|${last}|${company}` : '';
 }
