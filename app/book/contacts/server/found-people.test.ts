@@ -22,7 +22,7 @@ test('people whom a note names and the account lacks wait for the user’s word,
   const people = [
     { firstName: 'Harlow' },
     { firstName: 'Bob' },
-    { firstName: 'Ann', lastName: 'Lee', jobTitle: ' Buyer ', email: '' },
+    { name: 'Ann Lee', jobTitle: ' Buyer ', email: 'not given in the note' },
     { firstName: 'Ann' },
     { jobTitle: 'Manager' },
     null,

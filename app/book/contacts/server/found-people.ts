@@ -3,6 +3,7 @@ import { assistant, providers } from '#ai/models/server/door.ts';
 import { answerObject } from '#ai/models/shared/answer-object.ts';
 import type { App } from '#core/server/app.ts';
 import { answer, type Answered } from '#core/server/feature.ts';
+import { isMailAddress } from '#core/shared/mail-address.ts';
 import { newId } from '#core/shared/records.ts';
 import type { Refused } from '#core/shared/route.ts';
 import { worksAt } from '#book/companies/server/door.ts';
@@ -13,6 +14,7 @@ import { firstText } from '#book/records/shared/first-text.ts';
 import type { Contact } from '../shared/contact.ts';
 import { _firstNameCanon } from '../shared/first-names.ts';
 import { extractContacts, findExecutives, type FoundExecutives, type FoundPerson } from '../shared/found-people.ts';
+import { splitName } from '../shared/person-name.ts';
 import { _contactDupScore } from '../shared/same-person.ts';
 import { addressGuesses, people } from './door.ts';
 
@@ -25,7 +27,11 @@ type Named = Pick<Contact, 'firstName' | 'lastName' | 'jobTitle' | 'email' | 'ph
 const fields = ['firstName', 'lastName', 'jobTitle', 'email', 'phone'] as const;
 
 function personIn(given: unknown): Named[] {
-  const said = Object(given) as { [field: string]: unknown };
+  const { name, ...said } = Object(given) as { [field: string]: unknown };
+  // Some models give the whole name, whatever they were asked for, and words in place of an address.
+  if (typeof name === 'string' && !said['firstName'] && !said['lastName'])
+    ({ first: said['firstName'], last: said['lastName'] } = splitName(name));
+  if (!isMailAddress(String(said['email'] ?? '').trim())) delete said['email'];
   const known = fields.flatMap((field) => (typeof said[field] === 'string' && said[field].trim() ? [[field, said[field].trim()]] : []));
   const person = Object.fromEntries(known) as Named;
   return person.firstName || person.email ? [person] : [];
