@@ -1,6 +1,9 @@
 // Runs every test: `npm test`, or `npm test -- app/mail/mailbox --project server` for a part of them.
 import { spawnSync } from 'node:child_process';
+import { existsSync } from 'node:fs';
+import { join } from 'node:path';
 import { parseCLI, startVitest } from 'vitest/node';
+import { buildPage, root } from './build-page.ts';
 import { chromium, ffmpeg, findOnPath, findProgram, imapServer, type Program } from './programs.ts';
 
 const needed = [chromium, imapServer, ffmpeg];
@@ -30,6 +33,9 @@ if (still.length) {
   console.error(`The tests need ${still.map(({ name }) => name).join(' and ')}: type "${commandFor(still)}", then start them again.`);
   process.exit(1);
 }
+
+// Tests of the server open the pages for people outside. Journeys build what is not up to date by themselves.
+if (!existsSync(join(root, 'dist/pages'))) await buildPage();
 
 const { filter, options } = parseCLI(['vitest', 'run', ...process.argv.slice(2)]);
 const vitest = await startVitest(filter, options);
