@@ -47,6 +47,7 @@ test.for([
   ['[x](javascript:alert(1)) <b>', '<p>[x](javascript:alert(1)) &lt;b&gt;</p>'],
   ['[x](javascript:alert)', '<p>x</p>'],
   ['[a](https://e.org/?a=1&b=2) [c](/contact/)', '<p><a href="https://e.org/?a=1&amp;b=2">a</a> <a href="/contact/">c</a></p>'],
+  ['[a](e.org/join) [b](ann@e.org)', '<p><a href="https://e.org/join">a</a> <a href="mailto:ann@e.org">b</a></p>'],
   ['[a](https://e.org/**b) c** "', '<p><a href="https://e.org/%2A%2Ab">a</a> c** &quot;</p>'],
 ])('long texts may use a part of Markdown, and no markup: %s', ([text, written]) => {
   expect(md(text).text).toBe(written);

@@ -1,5 +1,6 @@
 import { xmlText } from '#core/shared/xml-text.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
+import { wholeAddress } from '#book/records/shared/web-address.ts';
 import { _evTimeCompose } from '#day/calendar/shared/event-time.ts';
 
 /** HTML text that may stand in a page as it is. */
@@ -54,7 +55,7 @@ function inline(line: string, href: (path: string) => string): string {
   return esc(line)
     .replace(/\[([^[\]]+)\]\(([^()\s]+)\)/g, (_, label: string, written: string) => {
       const address = written.replaceAll('&amp;', '&');
-      const target = isSitePath(address) ? href(address) : safeUrl(address);
+      const target = isSitePath(address) ? href(address) : safeUrl(wholeAddress(address));
       // A star in an address is no mark for bold or italic.
       return target ? `<a href="${esc(target).replaceAll('*', '%2A')}">${label}</a>` : label;
     })

@@ -88,7 +88,7 @@ export const general: { [kind: string]: BlockKind } = {
     label: 'Text',
     desc: 'A heading and paragraphs',
     group: 'Basics',
-    hint: 'Two stars make **bold**, a line that begins with a dash makes a list, [words](address) a link.',
+    hint: 'Two stars make **bold**, lines that begin with a dash make a list after an empty line, [words](address) a link.',
     fields: [...commonFields, { key: 'body', label: 'Text', type: 'longtext' }],
     render(block, _, R) {
       const body = textOf(block, 'body');
