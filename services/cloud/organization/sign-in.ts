@@ -174,7 +174,8 @@ const security = z.object({
   offboard: z.enum(['release', 'lock', 'purge', 'erase']).optional(),
 });
 const issuer = text(300)
-  .transform((given) => given.replace(/\/+$/, ''))
+  // Some providers show only the address of the document that describes them.
+  .transform((given) => given.replace(/\/\.well-known\/openid-configuration\/*$/i, '').replace(/\/+$/, ''))
   .refine((given) => /^https:\/\/[^/\s]+/i.test(given), 'The issuer’s address must begin with https://.');
 const sso = z.object({
   issuer,

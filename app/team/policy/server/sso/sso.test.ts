@@ -76,7 +76,7 @@ test('a required company sign-in shuts the gate until the member has signed in, 
 
   const slashed = await startIdentity(clientId, callbacks, '/');
   onTestFinished(() => slashed.close());
-  await ann.api(setSsoPolicy, { sso: { ...settings, issuer: `${slashed.issuer}/` } });
+  await ann.api(setSsoPolicy, { sso: { ...settings, issuer: `${slashed.issuer}/.well-known/openid-configuration` } });
   await ben.use(sso).refresh();
   expect((await signInAt(ben, slashed, 'ben@quill.example'))[1]).toContain('As ben@quill.example');
 });
