@@ -32,6 +32,8 @@ test.each([
   ['follow up 3/20', '2026-03-20'],
   ['Follow up by the 2nd', '2026-04-02'],
   ['Follow up on the offer of February 20', null],
+  ['Follow up in May', '2026-05-01'],
+  ['Check in early April, they may have news', '2026-04-01'],
 ])('%s: %s', (text, day) => expect(followUpDay(text, new Date(2026, 2, 4, 16))).toBe(day));
 
 test.each([
@@ -39,6 +41,9 @@ test.each([
   ['follow up with next', 'Follow up with Next'],
   ["Follow-up with mary-kate o'neil. She decides", "Follow up with Mary-Kate O'Neil"],
   ['Follow up with Dr. Smith’s office in 2 weeks', "Follow up with Dr. Smith's Office"],
+  ['Follow up with Dana\nSend the quote', 'Follow up with Dana'],
+  ['Follow up with J. Smith (buyer) if no reply', 'Follow up with J. Smith'],
+  ['Follow up with Dana re: pricing', 'Follow up with Dana'],
   ['Schedule an internal sync, then a call with our partner', 'Schedule internal call|Schedule call with partner'],
   ['Need to book a demo; circle back', 'Schedule follow-up|Set up meeting'],
   ['Bookings met with doubt', ''],
@@ -53,6 +58,8 @@ test.each([
 test.each([
   ['Called, no answer, will follow up in 2 weeks', 'Outreach attempt (no answer)'],
   ['Had a great meeting, demo was strong', 'Demo'],
+  ['Called, left him a message', 'Outreach attempt (no answer)'],
+  ['Could not reach her', 'Outreach attempt (no answer)'],
   ['Sent the helmet with the strap', undefined],
   ['Hopped on a call.', 'Call'],
   ['Meeting online', 'Meeting'],

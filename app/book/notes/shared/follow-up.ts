@@ -1,5 +1,5 @@
 import { localDay } from '#book/records/shared/calendar-day.ts';
-import { extractDate } from './parse/day.ts';
+import { extractDate, monthNamed } from './parse/day.ts';
 
 const promise = /follow ?-?up|circle back|check ?back|check in|touch base|reconnect|reach back|next steps?|let'?s connect|reach out/;
 const days: { [unit: string]: number } = { day: 1, week: 7, month: 30, year: 365 };
@@ -27,7 +27,8 @@ export function followUpDay(text: string, from: Date): string | null {
   const said = text.toLowerCase().replaceAll('’', "'");
   const at = said.search(promise);
   if (/\b(?:no need to|don'?t|do not|never) $/.test(said.slice(0, Math.max(0, at)))) return null;
-  const named = at < 0 ? null : extractDate(text.slice(at).split(endOfSentence)[0], from);
+  const sentence = at < 0 ? '' : text.slice(at).split(endOfSentence)[0]!;
+  const named = extractDate(sentence, from) ?? monthNamed(sentence, from, 'first');
   if (named) return named.date;
   const offset = _parseFollowupOffsetDays(text);
   return offset === null ? null : localDay(new Date(from.getFullYear(), from.getMonth(), from.getDate() + offset));

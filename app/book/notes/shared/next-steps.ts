@@ -25,7 +25,12 @@ const noName: ReadonlySet<string> = new Set(
   wednesday thursday friday eod eow`.split(/\s+/),
 );
 
-function nameOf(words: string[]): string {
+/** What stands behind one of these is about the name, and no part of it. */
+const behindName: ReadonlySet<string> = new Set('about on regarding re for if unless at before after when once'.split(' '));
+
+function nameOf(given: string[]): string {
+  const end = given.findIndex((word, at) => at > 0 && behindName.has(word));
+  const words = end < 0 ? given : given.slice(0, end);
   while (words.length > 1 && noName.has(words.at(-1)!)) words.pop();
   return words
     .join(' ')
@@ -38,9 +43,10 @@ export function _detectNextSteps(text: string): NextStep[] {
   const said = ` ${text
     .toLowerCase()
     .replaceAll('’', "'")
-    .replace(/[:()/]/g, ' ')
+    .replace(/[:/]|\)/g, ' ')
+    .replaceAll('(', ' . ')
     // No name and no phrase goes on behind the end of a clause.
-    .replace(/[,;!?]|(?<!\b(?:dr|mrs?|ms|prof|st))\.(?=\s|$)/g, ' . ')
+    .replace(/[,;!?\n]|(?<!\b(?:dr|mrs?|ms|prof|st|[a-z]))\.(?=\s|$)/g, ' . ')
     .replace(/\s+/g, ' ')
     .trim()} `;
   const steps: NextStep[] = [];

@@ -14,7 +14,8 @@ const connect = (activityType: ActivityClass['activityType'], subject: string): 
 
 const told: [wordings: string, ActivityClass][] = [
   [
-    `no (?:answer|response)|didn'?t (?:pick up|answer)|left (?:a )?(?:voicemail|vm|message)|(?:voicemail|vm) |couldn'?t reach|unreachable|
+    `no (?:answer|response)|(?:didn'?t|did not) (?:pick up|answer)|left (?:(?:him|her|them) )?(?:a )?(?:voicemail|vm|message)|(?:voicemail|l?vm) |
+    (?:couldn'?t|could not) reach|unreachable|
     went to voicemail`,
     { kind: 'outreach', activityType: 'call', subject: 'Outreach attempt (no answer)' },
   ],

@@ -49,6 +49,11 @@ const ofProfile = new RegExp(String.raw`\b(?:experience|about|education|mutual|$
 const personWord = /^\p{Lu}[\p{L}'’.-]+$/u;
 const menuWord = /\b(?:linkedin|contact|message|connect|follow|more|premium|experience|education|about|skills|activity)\b/i;
 const noHeadline = new RegExp(String.raw`connections|contact info|followers|^[^\p{L}\d]*${degree}`, 'iu');
+/** What stands above the person where the whole window was copied. */
+const siteMenu =
+  /^(?:\d+|\d+ (?:new |notifications? ).*|skip to .*|home|my network|jobs|messaging|notifications|me|for business|learning|try premium.*|background image|view .*(?:profile|photo).*|.* (?:cover photo|profile picture))$/i;
+/** How near the person is to the user stands on a line of its own. */
+const nearness = new RegExp(String.raw`^[^\p{L}\d]*${degree}\+?(?: degree connection)?$`, 'iu');
 
 function nameOn(line: string): string {
   const name = _personNameStrip(line.split(/[·•|]/)[0] ?? '');
@@ -60,7 +65,8 @@ function nameOn(line: string): string {
 /** The page says a name twice, and under it how the person is spoken of. */
 const pronouns = /^\(?(?:she|he|they|ze|xe)\s?\/\s?\p{L}+(?:\s?\/\s?\p{L}+)?\)?(?:\s*[·•].*)?$/iu;
 
-function readPage(lines: string[]): Pick<CapturedProfile, 'name' | 'headline'> {
+function readPage(page: string[]): Pick<CapturedProfile, 'name' | 'headline'> {
+  const lines = page.filter((line) => !siteMenu.test(line) && !nearness.test(line));
   const at = lines.slice(0, 10).findIndex((line) => nameOn(line));
   const below = lines.slice(at + 1).find((line) => !pronouns.test(line) && nameOn(line) !== nameOn(lines[at] ?? '')) ?? '';
   if (at < 0) return { name: '', headline: '' };
@@ -106,7 +112,7 @@ function piecesOf(title: string): string[] {
   const plain = title
     .slice(0, 1000)
     .replace(/\s+/g, ' ')
-    .replace(/^ ?\(\d+\) ?/, '');
+    .replace(/^ ?\(\d+\+?\) ?/, '');
   return plain
     .replace(ownName, '')
     .split(betweenBlanks)
@@ -168,7 +174,7 @@ const labels = new Map<string, keyof CompanyFacts>([
 
 const readers: { [Fact in keyof CompanyFacts]?: (value: string) => string } = {
   employees(value) {
-    const count = /^[\d,]+(?:\s?[-–]\s?[\d,]+)?\+?/.exec(value)?.[0].replace(/\s/g, '');
+    const count = /^\d[\d,.]*k?(?:\s?[-–]\s?\d[\d,.]*k?)?\+?/i.exec(value)?.[0].replace(/\s/g, '');
     return count ?? (/employee/i.test(value) ? value : '');
   },
   website(value) {

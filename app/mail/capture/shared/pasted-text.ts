@@ -2,7 +2,14 @@
 import { readDay } from '#book/records/shared/calendar-day.ts';
 import { readAmount } from '#book/records/shared/field-format.ts';
 
-const sum = /(-?)(?:\$\s{0,3})?(\d(?:[\d.,]*\d)?)(?:\s{0,3}([km])\b)?/i;
+/** Thousands may stand apart, as in "12 500" and "12'500". */
+export const figureApart = String.raw`\d{1,3}(?:[ \u00a0\u202f'’]\d{3})+(?!\d)(?:[.,]\d\d?(?!\d))?`;
+export const magnitude = '(?:[km]|thousand|million|mio|mln|billion|bn)';
+/** Only where a text begins with them do figures that stand apart belong together: "Option 1 500" names two. */
+const sum = new RegExp(
+  String.raw`(-?)(?:\$\s{0,3})?((?<=^[^\p{L}\d]*(?:[A-Z]{3}\s?)?)${figureApart}|\d(?:[\d.,]*\d)?)(?:\s{0,3}(${magnitude})\b)?`,
+  'iu',
+);
 
 /** The first amount in a text; below zero after a minus sign, or where brackets enclose the whole text as in accounts. */
 export function _captureMoney(text: string): number | null {
@@ -22,7 +29,8 @@ export interface PastedMail {
 /** A mail that was pasted whole, with its headers on top. */
 export function _captureEmail(text: string): PastedMail | null {
   const top = text.slice(0, 1200);
-  const header = (name: string): string => new RegExp(`^[ \\t]*(?:${name}):(.*)$`, 'im').exec(top)?.[1]?.trim() ?? '';
+  // Mail as plain text writes bold words between asterisks.
+  const header = (name: string): string => new RegExp(`^[ \\t]*\\*?(?:${name}):\\*?(.*)$`, 'im').exec(top)?.[1]?.trim() ?? '';
   const mail = { from: header('From'), to: header('To'), subject: header('Subject'), date: header('Sent|Date') };
   return mail.from && (mail.subject || mail.to) ? mail : null;
 }

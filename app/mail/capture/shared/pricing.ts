@@ -1,4 +1,4 @@
-import { _captureMoney } from './pasted-text.ts';
+import { _captureMoney, figureApart, magnitude } from './pasted-text.ts';
 
 /** A captured table: the first cell of each row is its label. */
 export interface CapturedTable {
@@ -21,7 +21,7 @@ const words =
 const signals = new RegExp(String.raw`(?:[$€£]|\b(?:USD|EUR|GBP)) ?\d|\b\d{1,3}(?:,\d{3})+(?:\.\d\d)?\b|\b(?:${words})\b`, 'gi');
 const contractYear = /\b(?:year|yr|y)[ -]?[1-5]\b|\b20\d\d\b|\bfy[ -]?\d{2,4}\b/i;
 const totalColumn = /\b(?:total|tcv)\b|contract value/i;
-const figure = String.raw`\d(?:[\d.,]*\d)?(?: ?[km]\b)?`;
+const figure = String.raw`(?:${figureApart}|\d(?:[\d.,]*\d)?)(?: ?${magnitude}\b)?`;
 /** What stands behind a figure that counts seats or months, as in "Total for 50 seats: $7,200". */
 const things = String.raw` ?(?!(?:usd|eur|gbp|per|plus|and|for|over|was)\b)[\p{L}%]`;
 const totalInWords = [

@@ -6,11 +6,14 @@ import { _capturePricing } from './pricing.ts';
 test('an amount is read with its magnitude and its sign', () => {
   const texts = ['$12.5k', '(2,400)', '-$500', '€1.2M', '12 months', 'no digits', '€ 1.200,50', '€40.000'];
   expect(texts.map(_captureMoney)).toEqual([12500, -2400, -500, 1_200_000, 12, null, 1200.5, 40_000]);
+  const apart = ['$12 million', "CHF 1'200", '12 500,00 €', 'Option 1 500', '12 MB'];
+  expect(apart.map(_captureMoney)).toEqual([12_000_000, 1200, 12_500, 1, 12]);
 });
 
 test('a pasted mail has a sender, and a subject or a recipient', () => {
   const mail = 'From: Dana <dana@harlow.example>\n Sent: Tue 3 March\nTo: me@x.example\n\nHello';
   expect(_captureEmail(mail)).toEqual({ from: 'Dana <dana@harlow.example>', to: 'me@x.example', subject: '', date: 'Tue 3 March' });
+  expect(_captureEmail('*From:* Dana\n*Subject:* Cold rooms')).toMatchObject({ from: 'Dana', subject: 'Cold rooms' });
   expect(_captureEmail('From: Dana\nSent: today')).toBeNull();
 });
 
@@ -57,6 +60,7 @@ test('a quote gives what each contract year costs, with and without a row of tot
   expect(_capturePricing('price and quote')).toBeNull();
   expect(_capturePricing('The quote. Total: $124,000')).toMatchObject({ years: [], total: 124_000 });
   expect(_capturePricing('Our quote: TCV $1.2M')?.total).toBe(1_200_000);
+  expect(_capturePricing('Our quote: total contract value $1.2 million')?.total).toBe(1_200_000);
   expect(_capturePricing('Price: total cost of 5 licences over 36 months: $2,500')?.total).toBe(2500);
   const inWords = ['total 12,000 plus $500 setup', 'Total: 12,000 (was $14,000)', 'Total 450 for 3 months', 'Total for 500 seats'];
   expect(inWords.map((text) => _capturePricing(`Price quote: ${text}, list price per seat, annual`)?.total)).toEqual([
@@ -83,6 +87,9 @@ test('a profile is known by its address or by its pasted page', () => {
   expect(_captureLinkedIn(page)).toMatchObject({ name: 'Dana Whitfield', headline: 'Head of Purchasing at Harlow', pasted: true });
   const twice = 'Dana Whitfield\nDana Whitfield\nShe/Her · 2nd\nHead of Purchasing at Harlow\nContact info\n500+ connections\nAbout';
   expect(_captureLinkedIn(twice)).toMatchObject({ name: 'Dana Whitfield', headline: 'Head of Purchasing at Harlow' });
+  const window = `0 notifications total\nSkip to search\nHome\nMy Network\n2\nJobs\nMessaging\nNotifications\n3 new notifications\nMe\nFor Business
+Try Premium for $0\nDana Whitfield\n · 3rd+\nHead of Purchasing at Harlow\nContact info\n500+ connections\nExperience`;
+  expect(_captureLinkedIn(window)).toMatchObject({ name: 'Dana Whitfield', headline: 'Head of Purchasing at Harlow' });
   const lead = _captureLinkedIn('See linkedin.com/sales/lead/ACwAAB,NAME_SEARCH,x1?_ntb=2');
   expect(lead).toMatchObject({ profileUrl: 'https://www.linkedin.com/sales/lead/ACwAAB', nameGuess: '' });
   expect(_captureLinkedIn('https://notlinkedin.com/in/dana-whitfield')).toBeNull();
@@ -101,7 +108,7 @@ test('a clipped page tells who or what it is of, and never with the words of ano
   expect(
     _liClipCoIdentity(
       'linkedin.com/company/harlow',
-      '(1) Harlow & Sons: About | LinkedIn',
+      '(99+) Harlow & Sons: About | LinkedIn',
       'Harlow & Sons | 1,204 followers on LinkedIn. We bake.',
     ),
   ).toEqual({
@@ -111,6 +118,7 @@ test('a clipped page tells who or what it is of, and never with the words of ano
   });
   const panel = 'Website\nharlow.example/shop\nIndustry\n\nFood\nCompany size\nHeadquarters\nPortland\nCompany size\n51 - 200 employees';
   expect(_liCoFacts(panel)).toEqual({ website: 'https://harlow.example/shop', industry: 'Food', hq: 'Portland', employees: '51-200' });
+  expect(['10K+ employees', '501-1K employees'].map((size) => _liCoFacts(`Company size\n${size}`).employees)).toEqual(['10K+', '501-1K']);
   const kinds = [dana, 'linkedin.com/sales/account/12', 'https://x.example/news/a', 'https://news/a', 'https://x.example/newsroom/'];
   expect(kinds.map(_clipKind)).toEqual(['profile', 'company_page', 'article', 'page', 'page']);
 });

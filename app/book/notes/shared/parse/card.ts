@@ -37,7 +37,9 @@ const CO_CONNECTORS: ReadonlySet<string> = new Set('& + and of the for in on de 
 /** Words that two or three capitals in a row may be, and that are nobody's name. */
 const noName =
   /\b(?:regards|thanks|thank|hello|dear|meeting|notes?|follow|next|steps?|call|contact|info|about|team|street|avenue|road|new|united|the|and|inc|llc|ltd|gmbh|corp|group|company|foods|bank|university)\b/i;
-const looksLikeName = (line: string): boolean => !noName.test(line) && !_SIG_TITLE_RE.test(line);
+/** "Met José Garcia" and "Called Mom" are sentences; "Will Smith" is none. */
+const saysWhatWasDone = (line: string): boolean => !/^will\s/i.test(line) && NOT_A_TITLE_START.has(line.toLowerCase().split(/\s+/)[0]!);
+const looksLikeName = (line: string): boolean => !noName.test(line) && !_SIG_TITLE_RE.test(line) && !saysWhatWasDone(line);
 
 /** Whether a line holds a person's name and nothing else. */
 export function lineIsName(given: string | null | undefined): boolean {

@@ -83,6 +83,20 @@ function dayInMonth(isEnd: boolean, month: string, year: number | string): strin
   return isEnd ? localDay(new Date(Number(first.slice(0, 4)), Number(first.slice(5, 7)), 0)) : `${first.slice(0, 8)}15`;
 }
 
+const wholeMonth = new RegExp(
+  String.raw`\b(?:in|by|early(?: in)?|late(?: in)?|(?:start|beginning) of) (?<month>${fullMonth})\b(?! \d\d?\b)(?:,? (?<year>20\d\d)\b)?`,
+  'i',
+);
+/** The first or last day of the month that a text names and no day of it: "follow up in March", "closing in March". */
+export function monthNamed(text: string, now: Date, edge: 'first' | 'last'): FoundDate | null {
+  const found = wholeMonth.exec(text);
+  const { month = '', year } = found?.groups ?? {};
+  if (!found) return null;
+  const dayIn = (one: number | string): string => (edge === 'last' ? dayInMonth(true, month, one) : readDay(`${month} 1 ${one}`));
+  const date = year ? dayIn(year) : coming(dayIn, now);
+  return date ? { date, phrase: found[0] } : null;
+}
+
 type Read = (groups: { [name: string]: string | undefined }, now: Date) => string;
 const forms: [pattern: string, read: Read][] = [
   [String.raw`(?<day>\d{4}-\d\d-\d\d)(?!\d)`, ({ day = '' }) => readDay(day)],

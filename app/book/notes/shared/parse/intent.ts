@@ -1,6 +1,6 @@
 // What a note asks for: an action, and the deal that is to be made of it.
 import { readAmount } from '#book/records/shared/field-format.ts';
-import { extractDate } from './day.ts';
+import { extractDate, monthNamed } from './day.ts';
 
 /** Whom a note is about, as far as its words tell; an empty name for nobody. */
 export interface About {
@@ -108,7 +108,8 @@ export function parseOpportunity(given: string | null | undefined, about: Partia
   const text = given ?? '';
   const amount = extractAmount(text);
   // The day of the next call is no day to close on, so the words about closing come first.
-  const found = extractDate(closeClause.exec(text)?.[1], now) ?? extractDate(text, now);
+  const clause = closeClause.exec(text);
+  const found = (clause && (extractDate(`on ${clause[1]}`, now) ?? monthNamed(clause[0], now, 'last'))) ?? extractDate(text, now);
   const firm = about?.company?.name;
   return {
     name:

@@ -33,11 +33,16 @@ const metSomebody = new RegExp(
 );
 const wentSomewhere = new RegExp(String.raw`\b(?:[Vv]isited|[Ss]topped by|[Nn]ew account:?) (?<company>${firm})`, 'u');
 
+/** "Call with Legal" and "spoke to the CEO of Acme" name a place in a firm, and nobody. */
+const noPerson =
+  /^(?:(?:customer )?(?:support|service|success)|legal|finance|accounting|accounts payable|billing|hr|it|sales|marketing|procurement|purchasing|operations|ops|engineering|reception|c[a-z]o|vp|mom|dad)$/i;
+
 /** The person, title and firm as the note writes them: on a card at its top, else in its sentences. */
 function writtenIn(text: string, selfNames: readonly string[]): { person: string; title: string; company: string } {
   const card = readCard(text, { selfNames });
   const said = { person: '', title: '', company: '', ...wentSomewhere.exec(text)?.groups };
   const met = metSomebody.exec(text)?.groups ?? {};
+  if (noPerson.test(met['person'] ?? '')) delete met['person'];
   if (!selfNames.map(norm).includes(norm(met['person'])))
     Object.assign(said, Object.fromEntries(Object.entries(met).filter(([, part]) => part)));
   return { person: card.person || said.person, title: card.title || said.title, company: card.company || said.company };
@@ -60,7 +65,7 @@ export function parseNote(
   const person = matchContact(written.person, contacts, found?.id) ?? findContactInText(text, contacts, found?.id);
   const company = found ?? companies.find(({ id }) => id === person?.companyId);
   const isKnown = contacts.some((contact) => {
-    const [one, other] = [norm(contactName(contact)), norm(written.person)];
+    const [one = '', other = ''] = [contactName(contact), written.person].map((name) => norm(name.normalize('NFD').replace(/\p{M}/gu, '')));
     return `${one} `.startsWith(`${other} `) || `${other} `.startsWith(`${one} `);
   });
   const isFirm = companies.some((company) => matchCompany(written.person, [company]));

@@ -150,6 +150,11 @@ test('a person is named whole, whatever stands before or within the name', () =>
   const named = (text: string): unknown => parseNote(text, wednesday, [], []).newPerson;
   expect(named('Met with Jean-Pierre de la Cruz from Acme')).toEqual({ name: 'Jean-Pierre de la Cruz', title: '', companyName: 'Acme' });
   expect(named('Spoke with Dr. Sarah Chen at Harlow Medical')).toMatchObject({ name: 'Sarah Chen', companyName: 'Harlow Medical' });
+  expect(named('Met José Garcia')).toMatchObject({ name: 'José Garcia' });
+  expect(named('Will Moss')).toMatchObject({ name: 'Will Moss' });
+  for (const text of ['Called Mom', 'Called HR', 'Call with Legal on Monday', 'Spoke with the CEO of Acme', 'Visited Harlow'])
+    expect(named(text), text).toBeUndefined();
+  expect(parseNote('Met José Garcia', wednesday, [], [{ id: '1', name: 'José García' }]).newPerson).toBeUndefined();
 });
 
 test('an amount keeps its magnitude, however that is written', () => {
@@ -205,6 +210,8 @@ test('a deal in a note gets its name, amount and day', () => {
     closeDate: '2026-10-01',
     warnings: ['no amount found'],
   });
+  const closing = ['a deal closing in October', 'a deal, closing 10/3', 'closing by the end of May'];
+  expect(closing.map((text) => parseOpportunity(text, about, wednesday).closeDate)).toEqual(['2026-10-31', '2026-10-03', '2027-05-31']);
   for (const [note, name] of Object.entries({
     'Called Dana at Harlow. Create a deal for $40k': 'Harlow — new opportunity',
     'I called Dana Whitfield, make a deal of it': 'Harlow — new opportunity',

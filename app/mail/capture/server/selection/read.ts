@@ -81,7 +81,7 @@ async function personOf(
 }
 
 const ofMeetings = /\b(?:meeting|invit(?:e|ation)|agenda|transcript|attendees|minutes)\b/i;
-const header = /^[ \t]*(?:from|to|cc|bcc|sent|date|subject):/i;
+const header = /^[ \t]*\*?(?:from|to|cc|bcc|sent|date|subject):/i;
 
 /** A pasted mail tells of a meeting where its subject or a day in it does; the day of its own header is none. */
 function _captureInvite(text: string): routes.CaptureSuggestion['meeting'] {
