@@ -29,6 +29,9 @@ const directionals = shortForms(directions);
 export function _addrKey(street: string | null | undefined, unit?: string | null): string {
   const words = (street ?? '')
     .toLowerCase()
+    .replaceAll('’', "'")
+    // "N.E." is one direction, as "NE" is.
+    .replace(/\b([ns])\. ?([ew])(?:\.|(?= ))/g, '$1$2 ')
     .replace(/[.,#]/g, ' ')
     .split(/\s+/)
     .map((word) => _ADDR_SUFFIX.get(word) ?? directionals.get(word) ?? word);

@@ -74,7 +74,13 @@ export async function findFits(
     const isKnown = onFile.some((index) => index.named(said('name')) || (domain && index.at(domain)));
     if (!said('name') || isKnown) return [];
     return [
-      { name: said('name'), domain: /^[\w-]+(?:\.[\w-]+)+$/.test(domain) ? domain : '', city: said('city'), state, why: said('why') },
+      {
+        name: said('name'),
+        domain: /^[\w-]+(?:\.[\w-]+)+$/.test(domain) ? domain : '',
+        city: said('city').split(',')[0]!.trim(),
+        state,
+        why: said('why'),
+      },
     ];
   });
   if (!candidates.length) return { ok: false, error: 'The AI named no company that is not on file already.' };

@@ -152,8 +152,10 @@ async function accountOf(app: App, { url, title, description }: ClippedPage): Pr
 }
 
 /** The same page clipped again is read anew, and stays filed where the user put it. */
-export async function landClip(app: App, page: ClippedPage): Promise<{ id: string; company: string }> {
+export async function landClip(app: App, given: ClippedPage): Promise<{ id: string; company: string }> {
   const { store, now } = app;
+  // Behind a page on LinkedIn stands by which way the visitor came.
+  const page = { ...given, url: given.url.replace(/(linkedin\.com\/(?:in|company)\/[^?#]*)[?#].*$/is, '$1') };
   const [earlier] = await store.find('clip', { url: page.url });
   const companyId = earlier?.companyId || (await accountOf(app, page));
   const { id } = await store.put('clip', {

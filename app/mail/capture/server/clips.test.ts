@@ -49,6 +49,10 @@ test('a clipped profile is nobody’s who has another profile, however alike the
     return app.store.get('contact', 'dana')?.jobTitle;
   };
   expect([await clip('dana-w-2'), await clip('dana-w-1')]).toEqual([undefined, 'Buyer']);
+  // However the user came to the page, it is the same one.
+  const again = { url: 'https://www.linkedin.com/in/dana-w-1?miniProfileUrn=urn%3Ali', title: 'Dana Whitfield | LinkedIn', text: 'Buyer' };
+  await landClip(app, again);
+  expect(app.store.count('clip')).toBe(2);
 });
 
 test('a clipped profile leaves one note on its contact, and rewrites it only with news', async () => {

@@ -3,13 +3,7 @@ import { _personNameStrip } from '#book/contacts/shared/person-name.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
 import { displayName } from '#book/records/shared/record-name.ts';
 import type { Clip, ClippedName } from './clip.ts';
-import { isProfile } from './linkedin.ts';
-
-const squashed = (address: string): string =>
-  address
-    .toLowerCase()
-    .replace(/^https?:\/\/(?:www\.)?/, '')
-    .replace(/[^a-z0-9]/g, '');
+import { profileAddress } from './linkedin.ts';
 
 const plainName = (name = ''): string => _personNameStrip(name).toLowerCase();
 /** Whether somebody whom a page names has this name, whatever stands around it. */
@@ -20,11 +14,11 @@ export function _clipsForEntity(rows: readonly Clip[], type: string, id: string,
   if (type !== 'contact') return rows.filter(({ companyId }) => companyId === id);
   const name = displayName('contact', record).toLowerCase();
   const email = firstText(record, 'email').trim().toLowerCase();
-  const profile = squashed(firstText(record, 'linkedIn', 'linkedinProfile', 'linkedinUrl', 'linkedin_url'));
+  const profile = profileAddress(firstText(record, 'linkedIn', 'linkedinProfile', 'linkedinUrl', 'linkedin_url'));
   const isThem = (person: ClippedName): boolean =>
     person.contactId === id || (email !== '' && person.email?.toLowerCase() === email) || (name !== '' && plainName(person.name) === name);
   return rows.filter(
     ({ url, people = [], personEnrich }) =>
-      personEnrich?.contactId === id || people.some(isThem) || (profile !== '' && isProfile(url) && squashed(url) === profile),
+      personEnrich?.contactId === id || people.some(isThem) || (profile !== '' && profileAddress(url) === profile),
   );
 }

@@ -27,6 +27,8 @@ const personIn = (text: string): Place | undefined => profileIn(text) ?? placeIn
 const companyIn = (text: string): Place | undefined =>
   placeIn(text, companyPage, 'company', '/') ?? placeIn(text, account, 'sales/company');
 
+/** A person's own page, the same however its address was copied; empty for any other page. */
+export const profileAddress = (address: string): string => personIn(address)?.address.toLowerCase() ?? '';
 /** Whether an address is a person's own page. */
 export const isProfile = (address: string): boolean => personIn(address) !== undefined;
 

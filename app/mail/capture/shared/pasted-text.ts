@@ -3,7 +3,7 @@ import { readDay } from '#book/records/shared/calendar-day.ts';
 import { readAmount } from '#book/records/shared/field-format.ts';
 
 /** Thousands may stand apart, as in "12 500" and "12'500". */
-export const figureApart = String.raw`\d{1,3}(?:[ \u00a0\u202f'’]\d{3})+(?!\d)(?:[.,]\d\d?(?!\d))?`;
+export const figureApart: string = String.raw`\d{1,3}(?:[ \u00a0\u202f'’]\d{3})+(?!\d)(?:[.,]\d\d?(?!\d))?`;
 export const magnitude = '(?:[km]|thousand|million|mio|mln|billion|bn)';
 /** Only where a text begins with them do figures that stand apart belong together: "Option 1 500" names two. */
 const sum = new RegExp(

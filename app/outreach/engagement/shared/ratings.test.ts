@@ -48,8 +48,11 @@ test('power is read from the title, and a role that the user sells to counts mor
     'Product Owner',
     'Executive Assistant to the CEO',
     'Partner Manager',
+    'C.E.O.',
+    'CEO|Founder',
+    'Buyer (VP)',
   ];
-  expect(titles.map((title) => _powerTier(title).tier)).toEqual([5, 5, 4, 4, 4, 3, 2, 1, 0, 5, 4, 1, 1, 2]);
+  expect(titles.map((title) => _powerTier(title).tier)).toEqual([5, 5, 4, 4, 4, 3, 2, 1, 0, 5, 4, 1, 1, 2, 5, 5, 4]);
   const scores = (wanted: string): number[] =>
     ['CEO', 'VP Sales', 'Director', 'Manager'].map((title) => _powerRating(title, { targetPersona: wanted }).score);
   expect([scores('decision-makers'), scores('sales managers'), scores('')]).toEqual([

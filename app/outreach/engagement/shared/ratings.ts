@@ -114,7 +114,9 @@ const tiers: readonly (readonly [tier: number, label: string, entries: RegExp])[
 export function _powerTier(title = ''): { tier: number; label: string } {
   const text = ` ${title
     .toLowerCase()
-    .replace(/[.,/\s-]/g, ' ')
+    // "C.E.O." is one word, and a profile's headline parts its titles by any mark.
+    .replace(/(?<!\p{L})(\p{L})\.(?=\p{L}(?!\p{L}))/gu, '$1')
+    .replace(/[.,/\s|;:•·()–—-]+/g, ' ')
     // Whoever assists the CEO is none.
     .replace(/\b(assistant|secretary|advis[eo]r) to .*/, '$1')
     .trim()} `;
