@@ -2,7 +2,7 @@ import { readAmount } from './field-format.ts';
 
 /** A figure with what belongs to it, up to where its word ends. Of the magnitudes, the last four are no amount that is read. */
 const figures =
-  /(?:[$€£¥] ?)?\d(?:[\d.,]*\d)?(?: ?(?:billion|bn|mrd|million|mil|mio|mln|mm|thousand|[bmk]|trillion|tn|lakh|crore)\b|\p{L}*)/giu;
+  /(?:[$€£¥] ?)?\d(?:[\d.,]*\d)?(?: ?(?:billion|bn|mrd|million|mio|mln|mm|thousand|[bmk]|trillion|tn|lakh|crore)\b|\p{L}*)/giu;
 const isYear = (figure: string): boolean => /^(?:19|20)\d\d$/.test(figure);
 
 /** The one sum that a sentence speaks of. Only a currency or a magnitude makes a figure money: `12 months` is none. */

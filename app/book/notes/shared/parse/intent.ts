@@ -18,7 +18,7 @@ export function activitySubject(text: string | null | undefined, { person, compa
   return name ? `${subject} — ${name}` : subject;
 }
 
-const scales = 'k|m|b|mil|thousand|million|billion';
+const scales = 'k|m|b|thousand|million|billion';
 const scaled = `(${scales})`;
 const figure = String.raw`(\d{1,3}(?: \d{3})+(?!\d)|\d[\d,.]*)`;
 /** Of "$1.5-2M" the first end, which is scaled as the second. */
