@@ -51,7 +51,11 @@ async function connectMailbox(): Promise<(headers: string, body: string) => Prom
   await app.saveConfig({ ...mailbox.settings, ...world.smtp.settings });
   return async (headers, body) => {
     mailbox.deliver(`${headers}\nTo: me@quill.example\nMessage-ID: <${crypto.randomUUID()}@x>\n\n${body}\n`.replaceAll('\n', '\r\n'));
-    await expect.poll(async () => 'busy' in (await app.api(syncRoute, {}))).toBe(false);
+    const isRead = async (): Promise<boolean> => {
+      const answer = await app.api(syncRoute, {});
+      return !('busy' in answer || 'error' in answer);
+    };
+    await expect.poll(isRead).toBe(true);
   };
 }
 
