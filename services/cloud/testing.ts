@@ -41,7 +41,7 @@ export async function startWorld<const People extends readonly string[]>(
 ): Promise<World<People>> {
   const folder = mkdtempSync(join(tmpdir(), 'zovira-cloud-'));
   const smtp = await startSmtp();
-  const settings = { file: join(folder, 'cloud.db'), smtp: `smtps://cloud:right@localhost:${smtp.settings.smtpPort}`, more };
+  const settings = { file: join(folder, 'cloud.db'), smtp: `smtps://cloud:right@127.0.0.1:${smtp.settings.smtpPort}`, more };
   const cloud = await startCloud(services, { ...settings, port: 0 });
 
   const hasIdentity = features.some(({ services: own = [] }) => own.some(({ service }) => service === installIdentity));

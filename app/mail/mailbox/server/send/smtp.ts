@@ -1,3 +1,4 @@
+import { connect, type Socket } from 'node:net';
 import { Readable } from 'node:stream';
 import { createTransport, type Transporter } from 'nodemailer';
 import { reasonOf } from '#core/server/trouble.ts';
@@ -24,11 +25,30 @@ const signInMs = 12_000;
 /** A server may take its time to check a large message. */
 const silentMs = 120_000;
 
+type Reached = (error: Error | null, socket: { connection?: Socket }) => void;
+
+/** Finds the server as the system does, which also knows the names of a VPN and of its own file of hosts. nodemailer asks the DNS alone. */
+function reach(host: string, port: number, done: Reached): void {
+  const connection = connect({ host, port });
+  const late = setTimeout(() => connection.destroy(Object.assign(new Error('Connection timed out'), { code: 'ETIMEDOUT' })), signInMs);
+  const fail = (error: Error): void => {
+    clearTimeout(late);
+    // With several addresses each has failed in its own way.
+    done(error instanceof AggregateError ? (error.errors[0] as Error) : error, {});
+  };
+  connection.once('error', fail).once('connect', () => {
+    clearTimeout(late);
+    connection.off('error', fail);
+    done(null, { connection });
+  });
+}
+
 function open({ host, port, secure, user, pass }: MailLogin, more: { socketTimeout?: number; authMethod?: string } = {}): Transporter {
   return createTransport({
     host,
     port,
     secure,
+    getSocket: (_, done: Reached) => reach(host, port, done),
     // Without an encrypted connection nothing is said, the password least of all.
     requireTLS: !secure,
     auth: { user, pass },
