@@ -152,7 +152,8 @@ function stepHtml(now: State): Html {
   return now.step === summary ? summaryHtml(now) : openingHtml(now);
 }
 
-const placeOf = ({ step, sub }: State): string => `${step} ${sub}`;
+const placeOf = ({ step, sub }: State): string => (step === backups ? `${step} ${sub}` : String(step));
+const here = (): string | undefined => state && placeOf(state);
 const fields = (): HTMLInputElement[] => [...document.querySelectorAll<HTMLInputElement>(`#${bodyId} :is(input, select, textarea)[id]`)];
 const isBox = ({ type }: HTMLInputElement): boolean => type === 'checkbox' || type === 'radio';
 
@@ -180,11 +181,12 @@ function draw(): void {
   takeUp(state);
   document.querySelector<HTMLElement>(`#${bodyId} :is(input:not([type=checkbox]), .btn.primary)`)?.focus();
 }
-/** What came back; nothing is drawn once the setup was closed. */
-function keep(change: Partial<State>): void {
+/** What came back; nothing is drawn once the setup was closed. Who has left the step `from` meanwhile stays where they are, with what they type. */
+function keep(change: Partial<State>, from?: string): void {
   if (!state) return;
-  Object.assign(state, change);
-  draw();
+  const hasGoneOn = from !== undefined && placeOf(state) !== from;
+  Object.assign(state, change, hasGoneOn && { step: state.step });
+  if (!hasGoneOn) draw();
 }
 
 async function _zvOrgSetup(step?: number): Promise<void> {
@@ -220,13 +222,14 @@ async function _zvOrgSetupSaveSignin(pressed: HTMLButtonElement): Promise<void> 
   const sso = signInOf(prefix, usualDays);
   if (!sso.issuer || !sso.clientId) return fail('The issuer address and the client ID are both needed. Or leave this step for later.');
   const wasConfigured = state?.policy?.configured;
+  const from = here();
   const finished = atWork(pressed, 'Saving…');
   const policy = await ask(setSsoPolicy, { sso });
   finished();
   if (!policy.ok) return fail(policy.error || 'Could not save the provider.');
   showToast({ kind: 'success', title: 'Sign-in provider saved' });
   const goesOn = wasConfigured && (policy.signedIn || !policy.required);
-  keep({ policy, ...(goesOn && { step: backups }) });
+  keep({ policy, ...(goesOn && { step: backups }) }, from);
 }
 async function _zvOrgSetupSignIn(): Promise<void> {
   say('zvOrgSignInLine', 'Your browser has opened your provider’s sign-in page. Finish there; this updates by itself.');
@@ -240,19 +243,21 @@ whenSignedIn((status) => {
 });
 
 async function _zvOrgSetupSaveRules(pressed: HTMLButtonElement): Promise<void> {
+  const from = here();
   const finished = atWork(pressed, 'Saving…');
   const answer = await ask(vaultSettings, changedSince(rulesIn(state?.backups), rulesOf(prefix)));
   finished();
   if (!answer.ok) return fail(answer.error || 'Could not save.');
   showToast({ kind: 'success', title: 'Backup rules saved' });
-  keep({ backups: answer, step: controls });
+  keep({ backups: answer, step: controls }, from);
 }
 async function _zvOrgSetupKeyBegin(pressed: HTMLButtonElement): Promise<void> {
+  const from = here();
   const finished = atWork(pressed, 'Making a key…');
   const answer = await ask(vaultSetupBegin, {});
   finished();
   if (!answer.ok || !answer.recoveryKey) return fail((!answer.ok && answer.error) || 'Could not make a key.');
-  keep({ key: { ...answer, group: '' }, sub: 'key' });
+  keep({ key: { ...answer, group: '' }, sub: 'key' }, from);
 }
 function _zvOrgSetupKeyNext(): void {
   const key = state?.key;
@@ -264,6 +269,7 @@ function _zvOrgSetupKeyNext(): void {
   keep({ sub: 'bucket' });
 }
 async function _zvOrgSetupVaultFinish(pressed: HTMLButtonElement): Promise<void> {
+  const from = here();
   const finished = atWork(pressed, 'Testing the bucket…');
   const answer = await ask(vaultSetupConfirm, {
     typed: state?.key?.group ?? '',
@@ -276,35 +282,37 @@ async function _zvOrgSetupVaultFinish(pressed: HTMLButtonElement): Promise<void>
     forgetKey();
     delete state?.key;
     showToast({ kind: 'success', title: 'Backups are on', msg: `Key check ${answer.fingerprint}.` });
-    return keep({ backups: answer, sub: '', step: controls });
+    return keep({ backups: answer, sub: '', step: controls }, from);
   }
   const error = answer.error || 'Backups were not turned on.';
   if (/start again|not kept/i.test(error)) {
     delete state?.key;
-    keep({ sub: '' });
-  } else if (/last group/i.test(error)) keep({ sub: 'key' });
+    keep({ sub: '' }, from);
+  } else if (/last group/i.test(error)) keep({ sub: 'key' }, from);
   fail(error);
 }
 
 async function _zvOrgSetupSaveControls(pressed: HTMLButtonElement): Promise<void> {
+  const from = here();
   const finished = atWork(pressed, 'Saving…');
   const policy = await ask(setSsoPolicy, { security: controlsOf(prefix) });
   finished();
   if (!policy.ok) return fail(policy.error || 'Could not save the controls.');
   showToast({ kind: 'success', title: 'Controls saved' });
-  keep({ policy, step: people });
+  keep({ policy, step: people }, from);
 }
 
 async function _zvOrgSetupInvite(pressed: HTMLButtonElement): Promise<void> {
   const [name, email, it] = [typed('zvOrgName'), typed('zvOrgEmail').toLowerCase(), isTicked('zvOrgIt')];
   if (!isMailAddress(email)) return fail('Enter the person’s email address: the invite is made for that address alone.');
+  const from = here();
   const finished = atWork(pressed, 'Making the invite…');
   const answer = await ask(teamInvite, { label: name || email, email, ...(it && { it }) });
   finished();
   if (!answer.ok || !answer.invite) return fail((!answer.ok && answer.error) || 'Could not make the invite.');
   const label = `${name ? `${name} (${email})` : email}${it ? ', as an IT admin' : ''}`;
   const { admin = state?.admin } = await readStanding();
-  keep({ invite: { label, invite: answer.invite, email, name, it }, ...(admin && { admin }) });
+  keep({ invite: { label, invite: answer.invite, email, name, it }, ...(admin && { admin }) }, from);
 }
 
 /** The message that brings the invite, for the user's own mail program. */

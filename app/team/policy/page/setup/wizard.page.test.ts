@@ -1,0 +1,28 @@
+import { expect, test } from 'vitest';
+import { openFrame, serve } from '#core/page/testing.ts';
+
+const security = { requireDiskEncryption: false, requireAppLock: false, blockExports: false, offboard: 'release' };
+const policy = { ok: true, inOrg: true, canEdit: true, configured: false, sso: null, redirectUri: '', security };
+const { answers } = serve({
+  '/api/config': {},
+  '/api/entity-types': { ok: true, types: {} },
+  '/api/sso/policy': policy,
+  '/api/vault/status': { ok: true, configured: false },
+  '/api/org/admin': { ok: true, org: { members: {}, invites: {} } },
+});
+openFrame();
+const { on } = await import('#core/page/handlers.ts');
+const { _zvOrgSetup } = await import('./wizard.ts');
+
+test('who goes on while a step is saved stays there, with what they typed', async () => {
+  const name = (): HTMLInputElement | null => document.querySelector('#zvOrgName');
+  await _zvOrgSetup(2);
+  answers['POST /api/sso/policy'] = { ...policy, security: { ...security, blockExports: true } };
+  document.querySelector<HTMLButtonElement>('#zvOrgSetupBody .btn.primary')?.click();
+  on._zvOrgSetupGo(3);
+  name()!.value = 'Ann Lee';
+  await expect.poll(() => document.body.textContent).toContain('Controls saved');
+  expect(name()?.value).toBe('Ann Lee');
+  on._zvOrgSetupGo(4);
+  expect(document.querySelector('#zvOrgSetupBody h3')?.textContent).toBe('1 of 4 in place');
+});
