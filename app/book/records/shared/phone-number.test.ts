@@ -14,3 +14,11 @@ test.each([
 ])('%s is stored as %s, reads %s and is called by %s', (typed, stored, shown, called) => {
   expect([_digits(typed), fmtPhoneUS(_digits(typed)), telOf(typed)]).toEqual([stored, shown, called]);
 });
+
+test.each([
+  ['1-800-FLOWERS', 'tel:18003569377'],
+  ['(888) GET-A-DOCTOR', 'tel:8884382362'],
+  ['800 555-0148 ext. 204', 'tel:8005550148,204'],
+])('%s is called by %s', (written, called) => {
+  expect(telOf(written)).toBe(called);
+});

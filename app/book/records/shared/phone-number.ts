@@ -42,10 +42,21 @@ export function fmtPhoneUS(stored: unknown): string {
 /** The first of two numbers in one cell. A stroke after a few digits parts an area code from its number. */
 const firstOfTwo = /^(\+?(?:[\s().-]*\d){7,15}\)?)\s*(?:[/;,|]|or|oder|ou)\s*(?=\+?\(?\d(?:[\s().-]*\d){6})/i;
 
+const freeCall = /^((?:\+?1[\s.-]*)?\(?8(?:00|33|44|55|66|77|88)\)?)((?:[\s.-]*[a-z\d]){7})/i;
+/** The digit on whose key each letter stands, from A to Z. */
+const keys = '22233344455566677778889999';
+
+/** The number of "1-800-FLOWERS". What a longer word has beyond it is not dialled. */
+function spelled(text: string): string | undefined {
+  const [, area = '', word = ''] = freeCall.exec(text) ?? [];
+  const digitOf = (letter: string): string => keys[letter.toLowerCase().charCodeAt(0) - 97] ?? '';
+  return /[a-z]{3}/i.test(word) ? area + word.replace(/[a-z]/gi, digitOf) : undefined;
+}
+
 /** The address that calls a number; a phone waits for the line before it dials the extension. */
 export function telOf(stored: unknown): string {
   const written = String(stored ?? '').trim();
-  const text = firstOfTwo.exec(written)?.[1] ?? written;
+  const text = firstOfTwo.exec(written)?.[1] ?? spelled(written) ?? written;
   const { digits, extension } = read(text);
   return `tel:${text.startsWith('+') ? '+' : ''}${digits.replace('+', '')}${extension && `,${extension}`}`;
 }
