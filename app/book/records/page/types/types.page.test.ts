@@ -117,6 +117,9 @@ test('an AI drafts the whole type, which is stored when the user says so', async
   const late = Promise.withResolvers<object>();
   answers['/api/ai/draft-entity'] = () => late.promise;
   const drafting = on._etAiDraft();
+  const left = find<HTMLDialogElement>('#entityTypeModal');
+  left.close();
+  await expect.poll(() => left.isConnected).toBe(false);
   await on._etModalOpen();
   late.resolve({ ok: true, def });
   await drafting;
