@@ -56,10 +56,13 @@ test('a locked computer that is marked lost erases itself when it opens; its rec
   await picture('list');
 
   const ben = await bens.open();
-  // It asks for the organization's rules a quarter of a minute after its start, and may have heard already.
   await ben.getByRole('dialog', { name: /^(?:zovira is locked|This computer was removed)$/ }).waitFor();
   const notice = ben.getByRole('dialog', { name: 'This computer was removed' });
-  if (!(await notice.isVisible())) await bens.restart();
+  // It asks once soon after its start, which may have been before it was marked, and then not for half an hour.
+  const state = async () => (await (await bens.request('/api/lost/state')).json()) as { lastCheck: string; wiped: object; wiping: boolean };
+  await expect.poll(async () => (await state()).lastCheck).not.toBe('');
+  const { wiped, wiping } = await state();
+  if (!wiped && !wiping) await bens.restart();
   await notice.getByText('Ann Lee at Quill marked this computer lost.').waitFor({ timeout: 90_000 });
   await ben.keyboard.press('Escape');
   await ben.keyboard.press('Escape');
