@@ -92,6 +92,10 @@ test('the wall places what came from mail by its mailbox, and recall by company,
   ];
   expect(await app.use(wall)._memWallHits(hits, 'work')).toEqual([hits[1], hits[3]]);
   expect(await app.use(wall)._memWallHits(hits, 'life')).toEqual([hits[0], hits[2], hits[3]]);
+  await store.put('company', { id: 'gone' });
+  expect(await app.use(wall)._memWallHits(hits, 'life')).toEqual([hits[0], hits[2]]);
+  await store.remove('company', 'gone');
+  expect(await app.use(wall)._memWallHits(hits, 'life')).toEqual([hits[0], hits[2], hits[3]]);
 
   // A customer's mail is work whichever mailbox it came to, and who has only the private one works from it.
   await store.put('company', { id: 'harlow', space: 'work' });

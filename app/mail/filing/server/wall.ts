@@ -114,15 +114,20 @@ async function readOwnLife(store: Store, { life }: OffWork): Promise<ReadonlySet
 
 const accountTables = ['company', 'partner'] as const;
 
-/** The ids of all accounts on file. */
-function followAccounts(store: Store): Follower<LargeMap<true>> {
-  const known = new LargeMap<true>();
+/** Tells whether an account is on file. Each is looked up once, when it is first asked for: few are, of a large book. */
+function followAccounts(store: Store): Follower<(id: string) => boolean> {
+  const known = new Map<string, boolean>();
   return {
     async read() {
-      for (const table of accountTables) await eachInSteps(await store.findLiteSoon(table, []), ({ id }) => known.set(id, true));
-      return known;
+      accountTables.forEach((table) => store.ensureTable(table));
+      const found = store.sidePrepare(accountTables.map((table) => `SELECT 1 FROM ${table} WHERE id = ?`).join(' UNION ALL '));
+      return (id) => {
+        const isKnown = known.get(id) ?? found.all(id, id).length > 0;
+        known.set(id, isKnown);
+        return isKnown;
+      };
     },
-    follow: ({ action, record: { id } }) => (action === 'delete' ? known.delete(id) : known.set(id, true)),
+    follow: ({ record: { id } }) => known.delete(id),
   };
 }
 
@@ -159,15 +164,15 @@ export function makeWall(app: App): Wall {
   const offWork = keptBy(app, 'companies off the work side', version, () => readOffWork(store));
   /** Takes whatever is not on file for work. */
   const sides = keptBy(app, 'sides of companies', version, async () => sideAmong(await offWork()));
-  const onFile = keptInStep(app, 'ids of accounts', accountTables, () => followAccounts(store));
+  const onFile = keptInStep(app, 'accounts on file', accountTables, () => followAccounts(store));
   const ownLife = keptBy(app, 'records of the life side', version, async () => readOwnLife(store, await offWork()));
   const accounts = new WeakMap<readonly IndexedMail[], Promise<LargeMap<string>>>();
 
   async function _wallSideMap(): Promise<SideOf> {
-    const [sideOf, known] = [await sides(), await onFile.now()];
+    const [sideOf, isOnFile] = [await sides(), await onFile.now()];
     return (companyId) => {
       const side = sideOf(companyId);
-      return side !== 'work' || known.has(companyId) ? side : '';
+      return side !== 'work' || isOnFile(companyId) ? side : '';
     };
   }
   async function _zvSideResolver(): ReturnType<Wall['_zvSideResolver']> {
