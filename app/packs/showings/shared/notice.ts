@@ -97,7 +97,7 @@ export interface ParsedNotice {
 }
 
 const label = /^\s*[A-Z][\w’'/# ]{1,30}:/;
-const phone = /\(?\d{3}\)?[ .-]?\d{3}[ .-]\d{4}/;
+const phone = /\(?\b\d{3}\)?[ .-]?\d{3}[ .-]?\d{4}\b/;
 
 /** What stands behind a label: the rest of its line, and the lines below it up to a gap or the next label. */
 function under(lines: readonly string[], named: RegExp): string[] {
@@ -106,7 +106,7 @@ function under(lines: readonly string[], named: RegExp): string[] {
   const rest = lines[at]!.replace(named, '').trim();
   const below = lines.slice(at + 1, at + 6);
   const end = below.findIndex(
-    (line, index) => (!line.trim() && (rest || index > 0)) || label.test(line.replace(/^\s*(?:phone|e-?mail|office|cell):/i, '')),
+    (line, index) => (!line.trim() && (rest || index > 0)) || label.test(line.replace(/^\s*(?:tele)?(?:phone|e-?mail|office|cell|mobile|direct|tel|text):/i, '')),
   );
   return [rest, ...(end < 0 ? below : below.slice(0, end))].map((line) => line.trim()).filter(Boolean);
 }
@@ -117,6 +117,7 @@ function agentUnder(lines: readonly string[], named: RegExp): NoticeAgent {
   const email = firstAddress(all);
   const name = (block[0] ?? '')
     .replace(phone, '')
+    .replace(/^(\p{L}[\p{L}'’-]+), (\p{L}+)(?=\s*(?:$|[|(<•]| - ))/u, '$2 $1')
     .split(/[,|(<•]| - /)[0]!
     .trim();
   return { name: name.includes('@') ? '' : name, email, phone: phone.exec(all)?.[0] ?? '' };
@@ -124,7 +125,7 @@ function agentUnder(lines: readonly string[], named: RegExp): NoticeAgent {
 
 const noStreet =
   'minutes?|hours?|days?|weeks?|months?|years?|am|pm|new|more|of|or|to|in|showings?|appointments?|requests?|buyers?|people|agents?|homes?|listings?|properties|beds?|bedrooms?|bd|baths?|bathrooms?|ba|star|sq';
-const number = String.raw`\d+[a-z]?[^\S\n]+(?!(?:${noStreet})\b)`;
+const number = String.raw`(?:\d+(?:-?[a-z])?|(?:[nsew]\d+){1,2})[^\S\n]+(?!(?:${noStreet})\b)`;
 const street = new RegExp(String.raw`^${number}[\p{L}\d][^:@]*\p{L}{2}`, 'iu');
 /** The home within a sentence or a subject: "your showing at 12 Fern Street on Saturday". */
 const inSentence = new RegExp(
@@ -156,15 +157,17 @@ function withoutHead(lines: readonly string[]): string[] {
   });
 }
 
-const states = 'confirmed|declined|cancell?ed|requested|rescheduled';
+const states = 'confirmed|declined|cancell?ed|requested|rescheduled|moved';
 /** How an appointment stands, by the plainest words that the mail has for it. */
 const stateWords: readonly RegExp[] = [
+  new RegExp(String.raw`^\s*(?:appointment |showing )?status\s*:?\s*(${states})\b`, 'im'),
   new RegExp(String.raw`(?:showing|appointment)(?: (?:is|was|has been))? (${states})`, 'i'),
   // The home and the hour may stand between: "your showing at 12 Fern Street has been cancelled".
   new RegExp(String.raw`(?:showing|appointment)\b(?:[^\n]|\n(?!\n)){0,200}?\s(?:is|was|been)\s(?:now\s)?(${states})\b`, 'i'),
   new RegExp(String.raw`\b(${states})\s(?:your|the|this|an?)\s(?:[\w-]+\s)?(?:showing|appointment)`, 'i'),
   /\b(?:showing|appointment) (request|confirmation|cancellation)\b(?!\s*(?:#|no\b|number|code|id\b|:))/i,
   new RegExp(String.raw`^(?:(?:fwd?|re):\s*)*(${states})\b`, 'i'),
+  /\b(?:showing|appointment)(?:[’']s)? (?:time|date|day) (?:is |was |has |been )*(changed)\b/i,
 ];
 const stateOf: readonly (readonly [start: string, state: string])[] = [
   ['confirm', 'Confirmed'],
@@ -172,11 +175,13 @@ const stateOf: readonly (readonly [start: string, state: string])[] = [
   ['cancel', 'Cancelled'],
   ['request', 'Requested'],
   ['resched', 'Rescheduled'],
+  ['moved', 'Rescheduled'],
+  ['changed', 'Rescheduled'],
 ];
 
 /** What leads to the new day of an appointment that was moved. */
 const movedTo = new RegExp(
-  String.raw`\bnew (?:date|time|appointment)\b|\b(?:rescheduled|moved|changed)\b[^\n]*? to\b|\bfrom\b[^\n]*?(?:\b(?:${ST_MONTHS})\b|\d\/\d)[^\n]*? to\b`,
+  String.raw`\bnew (?:date|time|appointment)\b|\n\s*(?:now|new)\s*:|\b(?:rescheduled|moved|changed)\b[^\n]*? to\b|\bfrom\b[^\n]*?(?:\b(?:${ST_MONTHS})\b|\d\/\d)[^\n]*? to\b`,
   'i',
 );
 
@@ -186,16 +191,20 @@ export function parseNotice(subject: string, body: string, sent: string = ''): P
     `${subject}\n${body}`
       .replaceAll('\r', '')
       .replaceAll(/^[> ]+/gm, '')
+      // Bold type, as the plain text of a mail has it.
+      .replaceAll(/^\*(.+?)\*/gm, '$1')
       .split('\n'),
   );
   const text = lines.join('\n');
-  const word = stateWords.map((words) => words.exec(text)?.[1]?.toLowerCase()).find(Boolean) ?? '';
+  // What a visitor thought of a home tells nothing of how the appointment stands.
+  const isFeedback = /\bfeedback\b/i.test(subject);
+  const word = (isFeedback ? [] : stateWords).map((words) => words.exec(text)?.[1]?.toLowerCase()).find(Boolean) ?? '';
   const status = stateOf.find(([start]) => word.startsWith(start))?.[1] ?? '';
   const days = daysIn(text, sent);
   const moved = movedTo.exec(text);
   const isNew = ({ after }: { after: string }): boolean => moved !== null && text.length - after.length > moved.index + moved[0].length;
   const { day = '', after = text } = (status === 'Rescheduled' && days.find(isNew)) || days[0] || {};
-  const hour = /\b\d\d?(?::\d\d)?\s*[ap]\.?m\b/i;
+  const hour = /\b\d\d?(?::\d\d)?\s*[ap]\.?m\b|\b\d\d?:\d\d\s?[ap]\b/i;
   const time = (hour.exec(after) ?? hour.exec(text))?.[0].replace('.', '') ?? '';
   const buyerSide = agentUnder(
     lines,

@@ -69,6 +69,28 @@ test('a report whose form is not known is not told as one without a finding', ()
   expect(readReport(['Roof', 'Acceptable', 'Attic', 'NI'].join('\n'))).toMatchObject({ sections: 2, items: [] });
 });
 
+test('ticked boxes tell what was found, in columns before each part and in lines behind it', () => {
+  const found = (...lines: string[]): unknown[] => {
+    const { sections, items } = readReport(lines.join('\n'));
+    return [sections, ...items.map(({ section, rating, text }) => [section, rating, text])];
+  };
+  const columns = [
+    'I=Inspected  NI=Not Inspected  NP=Not Present  D=Deficient',
+    'I. STRUCTURAL SYSTEMS',
+    '☒ ☐ ☐ ☐ A. Foundations',
+    'Comments: Performing as intended.',
+    '☒ ☐ ☐ ☒ B. Grading and Drainage',
+    'Comments: Slopes towards',
+    'the north wall.',
+    'II. ELECTRICAL SYSTEMS',
+    '☐ ☐ ☒ ☐ A. Doorbell',
+  ];
+  expect(found(...columns)).toEqual([3, ['Grading and Drainage', 'DEF', 'Slopes towards the north wall.']]);
+  const legend = ['ACC (Acceptable) The item was fine', 'DEF (Defective) The item failed'];
+  const behind = ['ROOF', 'Condition: ☐ Good ☑ Fair ☐ Poor', 'Moss.', 'Kitchen ☐ Good ☐ Fair ☑ Poor', 'No water.', 'Attic ☑ Good ☐ Poor'];
+  expect(found(...legend, ...behind)).toEqual([3, ['ROOF', 'MAR', 'Moss.'], ['Kitchen', 'DEF', 'No water.']]);
+});
+
 test('what an inspector wrote in few words is a finding, and no heading of the report', () => {
   const lines = ['Inspector: Lou Park    License #: 1234', '2. Electrical', 'Panel', 'Defective', 'Double-tapped breakers', 'Bathroom 2'];
   const { inspector, sections, items } = readReport(

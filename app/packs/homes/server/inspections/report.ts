@@ -104,6 +104,55 @@ const isDefinition = (line: string): boolean =>
 const isTitle = (line: string): boolean => /^[A-Z][A-Za-z /&-]{2,40}$/.test(line);
 const severityOf = (rating: Rating): string => (rating === 'DEF' ? 'major' : rating === 'MAR' ? 'review' : 'note');
 
+/** Ratings that only count beside a box. */
+const ticked: ReadonlyMap<string, Rating> = new Map([
+  ...INSP_RATING_WORD,
+  ['good', 'ACC'],
+  ['fair', 'MAR'],
+  ['poor', 'DEF'],
+  ['unsatisfactory', 'DEF'],
+  ['deficient', 'DEF'],
+]);
+const worst: readonly Rating[] = ['DEF', 'MAR', 'ACC', 'NI', 'NP'];
+const box = /\[([x ])\]\s*([^[\]]*)/gi;
+
+/** "Gutters [ ] Good [x] Poor" as the two lines that other reports have: the part, and how it was rated. */
+function withoutBoxes(line: string): string[] {
+  const boxes = [...line.matchAll(box)].map(([, mark, word = '']) => ({ isOn: mark !== ' ', rating: ticked.get(word.trim().toLowerCase()) }));
+  const part = (line.split('[')[0] ?? '').replace(/\b(?:overall )?(?:condition|rating)\b\s*:?\s*$/i, '').trim();
+  // Where a rating stands in front, each box belongs to the word before it.
+  if (boxes.filter(({ rating }) => rating).length < 2 || ticked.has(part.toLowerCase())) return [line];
+  const given = worst.find((rating) => boxes.some((one) => one.isOn && one.rating === rating));
+  return [part, given ? INSP_RATING_LABEL[given] : ''].filter(Boolean);
+}
+
+/** Four boxes before each part, which say: inspected, not inspected, not present, deficient. */
+const inColumns = /^((?:\[[x ]\]\s*){4})(?:[A-Z]\.\s*)?(\p{Lu}.*)$/u;
+const columnsLegend = /\bI\s*=\s*Inspected\b[^]{0,80}\bD\s*=\s*Deficien/i;
+
+/** The form that some states prescribe; nothing for a report on another. */
+function readColumns(norm: string, lines: readonly string[]): Pick<ReportFacts, 'sections' | 'items'> | undefined {
+  if (!columnsLegend.test(norm)) return undefined;
+  const rows: { section: string; isDeficient: boolean; words: string[] }[] = [];
+  let isOpen = false;
+  for (const line of lines.map((one) => one.trim()).filter(Boolean)) {
+    const [, boxes = '', section = ''] = inColumns.exec(line) ?? [];
+    if (section) rows.push({ section, isDeficient: /\[x\]\s*$/.test(boxes), words: [] });
+    isOpen = section !== '' || (isOpen && !/^[IVX]+\.\s+\p{Lu}/u.test(line) && !columnsLegend.test(line));
+    if (!section && isOpen && !/^(?:types?\b|viewed from|approximate|energy source)[^:]*:/i.test(line)) rows.at(-1)?.words.push(line.replace(/^comments?:\s*/i, ''));
+  }
+  const items = rows
+    .filter(({ isDeficient }) => isDeficient)
+    .map(({ section, words }) => ({
+      section,
+      rating: 'DEF',
+      ratingLabel: 'Deficient',
+      severity: severityOf('DEF'),
+      text: words.join(' ').replaceAll(/\s+/g, ' ').trim().slice(0, 600),
+    }));
+  return rows.length ? { sections: rows.length, items } : undefined;
+}
+
 /** What the inspector marked as marginal or defective, in the order of the report. */
 export function _inspSummaryItems(lines: readonly string[]): Finding[] {
   const items: (Finding & { words: string[] })[] = [];
@@ -121,7 +170,12 @@ export function _inspSummaryItems(lines: readonly string[]): Finding[] {
     part = '';
   };
   for (const line of lines.map((one) => one.trim()).filter(Boolean)) {
-    if (isDefinition(line)) break;
+    // What the ratings mean is printed in front, too.
+    if (isDefinition(line)) {
+      if (items.some((item) => item.rating)) break;
+      current = undefined;
+      continue;
+    }
     const rating = INSP_RATING_WORD.get(line.toLowerCase());
     if (_inspIsHeading(line)) {
       part = '';
@@ -207,16 +261,19 @@ export function readReport(given: string): ReportFacts {
       .replaceAll(/\s+/g, ' ')
       .trim()
       .slice(0, 120);
-  const lines = _inspStrip(norm.split('\n'));
+  const printed = _inspStrip(norm.split('\n'));
+  const lines = printed.flatMap(withoutBoxes);
   // A report on another form names the same parts of a house; that nothing was found in it is not known.
   const isRated = lines.some((line) => ['ACC', 'MAR', 'DEF'].includes(INSP_RATING_WORD.get(line.trim().toLowerCase()) ?? ''));
   return {
-    inspector: found(/^\s*inspector(?: name)? *: *(.+)$/im) || found(/^\s*inspected by *:? *(.+)$/im),
+    inspector: found(/^\s*(?:inspector(?: name)?|name of inspector) *: *(.+)$/im) || found(/^\s*inspected by *:? *(.+)$/im),
     company: found(/^\s*(?:inspection )?company(?: name)? *: *(.+)$/im),
     date: found(/^\s*(?:inspection date|date of inspection) *: *(.+)$/im) || found(/\b(\d{1,2}\/\d{1,2}\/\d{4})\b/),
-    address: found(/^\s*(?:property|inspection) address *: *(.+)$/im),
-    sections: isRated ? new Set(lines.filter(_inspIsHeading).map((line) => line.trim().toLowerCase())).size : 0,
-    items: _inspSummaryItems(lines),
+    address: found(/^\s*(?:(?:property|inspection) address|address of inspected property|concerning) *: *(.+)$/im),
+    ...(readColumns(norm, printed) ?? {
+      sections: isRated ? new Set(lines.filter(_inspIsHeading).map((line) => line.trim().toLowerCase())).size : 0,
+      items: _inspSummaryItems(lines),
+    }),
   };
 }
 

@@ -62,6 +62,18 @@ test('a notice is read in the words and the order in which it comes', () => {
   ]);
   const moved = ['Old time: Saturday, October 4, 2025 11:00 AM', 'New time: Sunday, October 5, 2025 2:30 PM', '12 Fern Street'];
   expect(read('Showing rescheduled', ...moved)).toEqual(['Rescheduled', '2025-10-05', '14:30', '12 Fern Street']);
+  const sameDay = ['Previously: Sat, Oct 4 at 11:00 AM', 'Now: Sat, Oct 4 at 3:00p'];
+  expect(read('Showing time changed for 12 Fern Street', ...sameDay)).toEqual(['Rescheduled', '2025-10-04', '15:00', '12 Fern Street']);
+  const told = ['*Status*', 'CANCELLED by the agent', '*Showing Agent*', 'Oak, Vi (Mill Realty)', 'Mobile: 5035550143', 'vi@mill.example'];
+  expect(parseNotice('Appointment Details', ['N1234 County Road K', '10/4/2025', ...told].join('\n'))).toMatchObject({
+    status: 'Cancelled',
+    address: 'N1234 County Road K',
+    agentName: 'Vi Oak',
+    agentEmail: 'vi@mill.example',
+    agentPhone: '5035550143',
+  });
+  const rated = ['Vi Oak on the showing confirmed for October 4, 2025:', 'Price: a little high'];
+  expect(read('Feedback for 12 Fern Street', ...rated)[0]).toBe('');
   const wrapped = 'From October 4, 2025 11:00 AM to October 5, 2025 2:30 PM';
   expect(read('Showing rescheduled', wrapped, '12 Fern Street')).toEqual(['Rescheduled', '2025-10-05', '14:30', '12 Fern Street']);
 });
