@@ -106,7 +106,9 @@ function under(lines: readonly string[], named: RegExp): string[] {
   const rest = lines[at]!.replace(named, '').trim();
   const below = lines.slice(at + 1, at + 6);
   const end = below.findIndex(
-    (line, index) => (!line.trim() && (rest || index > 0)) || label.test(line.replace(/^\s*(?:tele)?(?:phone|e-?mail|office|cell|mobile|direct|tel|text):/i, '')),
+    (line, index) =>
+      (!line.trim() && (rest || index > 0)) ||
+      label.test(line.replace(/^\s*(?:tele)?(?:phone|e-?mail|office|cell|mobile|direct|tel|text):/i, '')),
   );
   return [rest, ...(end < 0 ? below : below.slice(0, end))].map((line) => line.trim()).filter(Boolean);
 }

@@ -118,7 +118,10 @@ const box = /\[([x ])\]\s*([^[\]]*)/gi;
 
 /** "Gutters [ ] Good [x] Poor" as the two lines that other reports have: the part, and how it was rated. */
 function withoutBoxes(line: string): string[] {
-  const boxes = [...line.matchAll(box)].map(([, mark, word = '']) => ({ isOn: mark !== ' ', rating: ticked.get(word.trim().toLowerCase()) }));
+  const boxes = [...line.matchAll(box)].map(([, mark, word = '']) => ({
+    isOn: mark !== ' ',
+    rating: ticked.get(word.trim().toLowerCase()),
+  }));
   const part = (line.split('[')[0] ?? '').replace(/\b(?:overall )?(?:condition|rating)\b\s*:?\s*$/i, '').trim();
   // Where a rating stands in front, each box belongs to the word before it.
   if (boxes.filter(({ rating }) => rating).length < 2 || ticked.has(part.toLowerCase())) return [line];
@@ -139,7 +142,8 @@ function readColumns(norm: string, lines: readonly string[]): Pick<ReportFacts, 
     const [, boxes = '', section = ''] = inColumns.exec(line) ?? [];
     if (section) rows.push({ section, isDeficient: /\[x\]\s*$/.test(boxes), words: [] });
     isOpen = section !== '' || (isOpen && !/^[IVX]+\.\s+\p{Lu}/u.test(line) && !columnsLegend.test(line));
-    if (!section && isOpen && !/^(?:types?\b|viewed from|approximate|energy source)[^:]*:/i.test(line)) rows.at(-1)?.words.push(line.replace(/^comments?:\s*/i, ''));
+    if (!section && isOpen && !/^(?:types?\b|viewed from|approximate|energy source)[^:]*:/i.test(line))
+      rows.at(-1)?.words.push(line.replace(/^comments?:\s*/i, ''));
   }
   const items = rows
     .filter(({ isDeficient }) => isDeficient)
