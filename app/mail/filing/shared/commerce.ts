@@ -10,9 +10,9 @@ type Mail = Pick<AnyMail, 'subject' | 'body' | 'bodyText' | 'plainAll' | 'html' 
 export const _CM_ORDER_RE: RegExp =
   /\b(?:your (?:[\w'’]+ ){0,3}(?:order|package|parcel|shipment|purchase)|order(?:ed| confirm\w*| received| placed| update| number| no| status)|shipped|shipping confirmation|out for delivery|delivered|on (?:its|the) way|arriving)\b|\border ?[#:]/i;
 export const _CM_BILL_RE: RegExp =
-  /\b(?:your (?:[\w'’]+ ){0,3}(?:bill|statement)|(?:bill|invoice|statement)(?: (?!for |of )\S+){0,6} is (?:now )?(?:ready|available|(?:past |over)?due)|(?:new|your) invoice from|invoice #?(?=[\w-]*\d)[\w-]+ from|(?:amount|balance|payment|past)(?: of \$[\d,.]+)? (?:is )?due)\b/i;
+  /\b(?:your (?:[\w'’]+ ){0,3}(?:bill|statement)|(?:bill|invoice|statement)(?: (?!for |of )\S+){0,6} is (?:now )?(?:ready|available|(?:past |over)?due)|(?:new|your) invoice from|payment request from|invoice #?(?=[\w-]*\d)[\w-]+ from|(?:amount|balance|payment|past)(?: of \$[\d,.]+)? (?:is )?due)\b/i;
 export const _RCPT_RE: RegExp =
-  /(?<!\b(?:read|return|confirm|acknowledge|of) )\breceipt\b(?! of (?!(?:your )?payment))|\b(?:order|purchase) confirm|\bthanks?(?: you)? for your (?:order|purchase)\b/i;
+  /(?<!\b(?:read|return|confirm|acknowledge|of|(?:send|need|want|missing|lost|upload|submit|attach)(?: (?:me|us|the|an?|your|my|in))*) )\breceipt\b(?! of (?!(?:your )?payment))|\b(?:order|purchase) confirm|\bthanks?(?: you)? for your (?:order|purchase)\b/i;
 export const _CM_PAID_RE: RegExp =
   /\bpayment (?:was |has been )?(?:received|confirm|processed|success|sent)|\byou paid\b|\bfor your payment\b/i;
 
@@ -55,12 +55,16 @@ export function _digestGist(messages: readonly { subject?: string; out?: boolean
 
 /** The words of a mail without markup. */
 export function _cmPlainText({ plainAll, body, bodyText, html, snippet }: Mail): string {
-  return (plainAll || body || bodyText || html || snippet || '')
-    .slice(0, 100_000)
-    .replace(/<(style|script)\b[^]*?(?:<\/\1>|$)|<\/?[a-z][^<>]*>|&nbsp;/gi, ' ')
-    .replace(/&#36;|&dollar;|\bUS\$|\bUSD\s?(?=\d)/g, '$')
-    .replace(/(?<![$\d.,])(\d[\d,]*\.\d\d) ?USD\b/g, '$$$1')
-    .replace(/\s+/g, ' ');
+  return (
+    (plainAll || body || bodyText || html || snippet || '')
+      .slice(0, 100_000)
+      .replace(/<(style|script)\b[^]*?(?:<\/\1>|$)|<\/?[a-z][^<>]*>|&nbsp;/gi, ' ')
+      .replace(/&#36;|&dollar;|\bUS ?\$|\bUSD\s?(?=\d)/g, '$')
+      .replace(/(?<![$\d.,])(\d[\d,]*\.\d\d) ?USD\b/g, '$$$1')
+      .replace(/\s+/g, ' ')
+      // Cents that stand raised.
+      .replace(/(\$ ?\d[\d,]*) (?=\.\d\d\b)/g, '$1')
+  );
 }
 const commerceText = (mail: Mail): string => `${mail.subject ?? ''} • ${_cmPlainText(mail)}`;
 
@@ -87,17 +91,28 @@ function amountOf(figure: string | undefined): number | null {
   return amount > 0 && amount < 1_000_000 ? amount : null;
 }
 
+/** A whole figure: "1.250,00" and "1 250.00" are no dollar and a quarter. */
+const figure = String.raw`\d[\d,]{0,12}(?:\.\d{2})?(?![.,]?\d| \d{3}[.,]\d\d\b)`;
 /** The dollars that follow the first of some labels that has any, else the first figure with cents. */
 export function _cmAmountNear(text: string, labels: readonly RegExp[]): number | null {
-  const near = labels.map(({ source }) => new RegExp(String.raw`(?:${source})[^$\d]{0,50}\$\s?(?<figure>[\d,]+(?:\.\d{2})?)`, 'i'));
-  const amounts = [...near, /\$\s?(?<figure>[\d,]+\.\d{2})/].map((pattern) => amountOf(pattern.exec(text)?.groups?.['figure']));
+  const near = labels.map(
+    ({ source }) => new RegExp(String.raw`(?:${source})(?: ?\(\d+ items?\))?[^$\d]{0,50}\$\s?(?<figure>${figure})`, 'i'),
+  );
+  const amounts = [...near, /\$\s?(?<figure>\d[\d,]*\.\d{2})(?![.,]?\d)/].map((pattern) =>
+    amountOf(pattern.exec(text)?.groups?.['figure']),
+  );
   return amounts.find((amount) => amount !== null) ?? null;
 }
 
 /** Money that is no dollars, and is never shown as such. */
 export const otherMoney: string = String.raw`[€£¥₹]|\b(?:eur|gbp|chf|sek|nok|dkk|pln|inr|jpy)\b`;
+/** What was paid is less than the total where a part of it is still owed. */
+const paidSum = new RegExp(
+  String.raw`\b(?:(?:total|amount) (?:paid|charged)|you paid|(?:payment|gift|donation|your deposit) of)[:\s|]*(?:usd ?)?\$\s*(${figure})`,
+  'gi',
+);
 const total = String.raw`(?<!\bsub[- ]?)\b(?:total(?: (?:paid|charged?|amount|price|cost))?|amount(?: (?:paid|charged))?|you paid|(?:payment|gift|donation) of)[:\s|]*`;
-const totalInDollars = new RegExp(String.raw`${total}(?:usd ?)?\$\s*(\d[\d,]{0,9}(?:\.\d{2})?)`, 'gi');
+const totalInDollars = new RegExp(String.raw`${total}(?:usd ?)?\$\s*(${figure})`, 'gi');
 const totalElsewhere = new RegExp(String.raw`${total}(?:\d[\d.,'’ ]*)?(?:${otherMoney})`, 'i');
 
 const dollarsIn = (text: string, form: RegExp): number[] => [...text.matchAll(form)].flatMap(([, figure]) => amountOf(figure) ?? []);
@@ -109,10 +124,10 @@ export interface Receipt {
 
 /** Money that a customer paid to the user. */
 const income =
-  /\byou(?:['’]ve| have)?(?: just)? received (?:an? )?(?:new )?(?:payment|money|\$)|\bpayment received from (?!you\b)|\bsent you \$/i;
+  /\byou(?:['’]ve| have)?(?: just)? received (?:an? )?(?:new )?(?:payment|money|\$)|\bpayment received from (?!you\b)|\bsent you \$|\byou(?:['’]ve)? (?:got|been) paid\b|\bpaid you\b|(?<!\b(?:you|have|we|i)|['’]ve) (?:just )?paid (?:your )?invoice\b/i;
 
 /**
- * The total of a receipt is the largest figure that is called so, else its largest: beside it stand the change, a credit
+ * The sum of a receipt is what it says was paid, else the largest figure that is called a total, else its largest: beside it stand the change, a credit
  * and what friends would get. Money that comes back, or in, is no payment.
  */
 export function _mailExtractReceipt(mail: Mail, brand: string): Receipt | undefined {
@@ -120,8 +135,10 @@ export function _mailExtractReceipt(mail: Mail, brand: string): Receipt | undefi
   if (!(_RCPT_RE.test(subject) || _CM_PAID_RE.test(subject)) || /shipp(?:ed|ing)|deliver|track|refund/i.test(subject)) return undefined;
   const text = commerceText(mail);
   if (income.test(text)) return undefined;
-  const totals = dollarsIn(text, totalInDollars);
-  const amounts = totals.length || totalElsewhere.test(text) ? totals : dollarsIn(text, /\$\s*(\d[\d,]{0,9}(?:\.\d{2})?)/g);
+  const tellsPaid = text.search(paidSum) >= 0;
+  const totals = dollarsIn(text, tellsPaid ? paidSum : totalInDollars);
+  const amounts =
+    tellsPaid || totals.length || totalElsewhere.test(text) ? totals : dollarsIn(text, new RegExp(String.raw`\$\s*(${figure})`, 'g'));
   return { payee: brand, amount: amounts.length ? Math.max(...amounts) : null };
 }
 
@@ -170,7 +187,7 @@ function trackingIn(text: string, config: Config): Tracking[] {
 
 /** An order's number holds a digit: "order confirmation" names none. Small shops count from #1001. */
 const orderNumber =
-  /order ?(?:number|no\.?|#|:)? ?[:#]? ?(?=[a-z-]*\d)((?:(?<=#)\d{3}|[a-z0-9][a-z0-9-]{3})[a-z0-9-]{1,21})\b(?=[\s.,)]|$)/i;
+  /order ?(?:confirmation )?(?:number|no\.?|#|:)? ?[:#]? ?(?=[a-z-]*\d)((?:(?<=#)\d{3}|[a-z0-9][a-z0-9-]{3})[a-z0-9-]{1,21})\b(?=[\s.,)]|$)/i;
 
 function statusOf(subject: string): Order['status'] {
   if (/(?<!\b(?:be|being|not|never|not yet) |n['’]t )\bdelivered\b/i.test(subject)) return 'delivered';

@@ -44,6 +44,10 @@ test.each([
   ['Thank you for your payment', '<td>Amount</td><td>$120.00</td> Your available credit is $8,000.00', 120],
   ['Your receipt', 'You paid €49.90. Give a friend $10.00', null],
   ['Payment received', 'You received a payment of $45.00 USD from Ann Lee', undefined],
+  ['Payment received', 'Tom Vance paid invoice 2201. Total $900.00', undefined],
+  ['Receipt for your payment', 'Amount paid: $120.00 Total loan amount $9,000.00', 120],
+  ['Your receipt', 'Total $45.00 Free credit -$45.00 Amount paid $0.00', null],
+  ['Please send us the receipt', 'Lunch was $50.00', undefined],
 ])('“%s: %s” is a receipt of %s', (subject, body, amount) => expect(_mailExtractReceipt({ subject, body }, 'Shop')?.amount).toBe(amount));
 
 test('an order has a number, tracking or a status', () => {
@@ -63,6 +67,7 @@ test('an order has a number, tracking or a status', () => {
   expect([shipped?.status, shipped?.tracking.map(({ number }) => number)]).toEqual(['out for delivery', numbers.slice(0, 3)]);
   expect(order('Delivered', numbers[0])).toMatchObject({ tracking: [], amount: null });
   expect(order('Our year, delivered', 'Read the report')).toBeUndefined();
+  expect(order('Order confirmation #88123', 'Item total $10.00 Order total (2 items): $54.10')?.amount).toBe(54.1);
   expect(order('Your order #1042 could not be delivered', 'Subtotal: $99.00 Total: $79.00')).toMatchObject({
     orderNo: '1042',
     status: 'shipped',

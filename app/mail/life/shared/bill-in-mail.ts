@@ -10,10 +10,12 @@ export interface BillInMail {
 }
 
 const month = String.raw`(?:jan|feb|mar|apr|may|jun|jul|aug|sep|oct|nov|dec)[a-z]{0,6}`;
-const day = String.raw`(?:\d{1,2}(?:st|nd|rd|th)? ${month}(?:,? \d{4})?|${month}\.? \d{1,2}(?!\d)(?:st|nd|rd|th)?(?:,? \d{4})?|\d{1,2}\/\d{1,2}(?:\/\d{2,4})?|\d{1,2}\.\d{1,2}\.\d{4}|\d{4}-\d{2}-\d{2})`;
-const asksFor = String.raw`due(?: date)?|pay(?:ment|able)?(?: \$[\d,.]*\d)?(?= (?:by|(?:on or )?before)\b)|autopay(?: date)?|will be (?:drafted|charged|debited|withdrawn|deducted|collected)(?= on\b)`;
+const day = String.raw`(?:\d{1,2}(?:st|nd|rd|th)?[ -]${month}(?:(?:,? |-)\d{4})?|${month}\.? \d{1,2}(?!\d)(?:st|nd|rd|th)?(?:,? \d{4})?|\d{1,2}\/\d{1,2}(?:\/\d{2,4})?|\d{1,2}([.-])\d{1,2}\2\d{4}|\d{4}([/-])\d{2}\3\d{2})`;
+const asksFor = String.raw`due(?: date)?|pay(?:ment|able)?(?: \$[\d,.]*\d| (?:this|the) (?:amount|bill|balance|invoice))?(?= (?:by|(?:on or )?before)\b)|autopay(?: date)?|will be (?:drafted|charged|debited|withdrawn|deducted|collected|made|processed|paid|taken)(?= on\b)|will (?:charge|debit|draft) your [a-z ]{4,30}?(?=(?: \$[\d,.]*\d)? on\b)`;
+/** Headings that stand between a table's "Due date" and the day below it. */
+const headings = String.raw`(?:(?:account|amount|balance|due|invoice|minimum|number|payment|status|total)\b[ |:]*)*`;
 const dueDay = new RegExp(
-  String.raw`\b(?:${asksFor})\b[: ]*(?:\$[\d.,]+ )?(?:(?:is|on|or|by|for|before|no later than)\b[: ]*)*(?:[a-z]{3,6}day,? )?(${day})`,
+  String.raw`\b(?:${asksFor})\b[: |]*${headings}(?:\$[\d.,]+[ |]*)?(?:(?:is|on|or|by|for|before|no later than|\d\d?(?::\d\d)? ?[ap]m)\b[: ]*)*(?:[a-z]{3,6}day,? )?(${day})`,
   'i',
 );
 const dueSoon = /\bdue (?:(today|tomorrow)|in (\d{1,2}) days?)\b/i;
@@ -25,14 +27,15 @@ const amounts = [
   /(?<!minimum )payment due/,
   /(?:new|statement) balance/,
   /payment of/,
+  /please pay/,
   /amount|minimum payment/,
   /total/,
 ];
 
 /** A date as it is written where the month comes first. Others write the day first, which points, a 13th month or their money show. */
 function monthFirst(written: string, isAbroad: boolean): string {
-  const [, first, mark, second, rest = ''] = /^(\d{1,2})([/.])(\d{1,2})(?:[/.](\d+))?$/.exec(written) ?? [];
-  if (!first) return written.replace(/^(\d{1,2})\D{0,2} ([a-z]+)/i, '$2 $1');
+  const [, first, mark, second, rest = ''] = /^(\d{1,2})([/.-])(\d{1,2})(?:[/.-](\d+))?$/.exec(written) ?? [];
+  if (!first) return written.replace(/^(\d{4})\/(\d\d)\//, '$1-$2-').replace(/^(\d{1,2})\D{0,2}[ -]([a-z]+)-?/i, '$2 $1 ');
   const isDayFirst = mark === '.' || Number(first) > 12 || (isAbroad && Number(second) <= 12);
   return (isDayFirst ? [second, first] : [first, second]).concat(rest || []).join('/');
 }
@@ -53,7 +56,7 @@ function dueIn(text: string, date: string | undefined, isAbroad: boolean): strin
 
 /** The sum that is asked for, as it stands after its label: of another currency, nothing, or owed to the reader. */
 const asked = new RegExp(
-  String.raw`\b(?:amount|total|balance|payment) due\b[^$€£¥₹]{0,40}?(?:(?<other>${otherMoney})|(?<owed>[-−]\$|\$[-−(]\d|\$\s?0(?:\.00)?(?![\d.,]*\d)))`,
+  String.raw`\b(?:(?:amount|total|balance|payment) due|(?:account|current|new|statement) balance)\b[^$€£¥₹]{0,40}?(?:(?<other>${otherMoney})|(?<owed>[-−]\$|\$[-−(]\d|\$\s?0(?:\.00)?(?![\d.,]*\d)))`,
   'i',
 );
 /** A bank's statement tells what somebody has, and an invoice what a card was charged, until they ask for money. */
@@ -77,7 +80,12 @@ export function billInMail(mail: Pick<AnyMail, 'subject' | 'body' | 'plainAll' |
   const text = `${subject} • ${_cmPlainText(mail)}`.replace(/\s+/g, ' ');
   if (mayAskNothing.test(subject) && !asksForMoney.test(text)) return undefined;
   const { other, owed } = asked.exec(text)?.groups ?? {};
-  if (owed || /\bcredit note\b/i.test(subject) || /\bno payment is due\b(?! (?:until|before))/i.test(text)) return undefined;
+  if (
+    owed ||
+    /\bcredit note\b/i.test(subject) ||
+    /\bno payment is due\b(?! (?:until|before))|\bno payment (?:is )?(?:needed|required|necessary)\b/i.test(text)
+  )
+    return undefined;
   const bill = { amount: other ? null : _cmAmountNear(text, amounts), due: dueIn(text, date, Boolean(other)), payUrl: payLink(html) };
   // "Your payment due date has changed" asks for nothing.
   return Object.values(bill).some(Boolean) || other || /\b(?:ready|available)\b/i.test(subject) ? bill : undefined;

@@ -37,7 +37,9 @@ const further = (one: MailOrder['status'], other: MailOrder['status']): MailOrde
 function endIn(subject: string): MailOrder['status'] | undefined {
   if (/\bitems?\b|\bpartial(?:ly)?\b|\b(?:can|could)(?: ?not|n['’]t)? be\b|\bfree\b/i.test(subject)) return undefined;
   if (/\bcancell?(?:ed|ation)\b/i.test(subject)) return 'cancelled';
-  return /\breturned\b|\brefund(?:ed)?\b|\breturn\b.*\b(?:received|complete|processed)\b/i.test(subject) ? 'returned' : undefined;
+  return /\breturned\b|\brefund(?:ed)?\b|\breturn\b.*\b(?:received|complete|processed)\b|\breceived (?:your|the) return\b/i.test(subject)
+    ? 'returned'
+    : undefined;
 }
 
 type Source = Omit<FromMail, 'id' | 'amount'>;
@@ -72,10 +74,12 @@ function knownOrders({ store }: App, { emailId, domain }: Source, { orderNo, tra
 }
 
 /** From reading what is known of an order to its writing nothing is awaited, so two mails can't make two of it. */
-async function writeOrder(app: App, source: Source, order: Order): Promise<void> {
+async function writeOrder(app: App, source: Source, order: Order, refunded: number | null): Promise<void> {
   const [former, ...copies] = knownOrders(app, source, order);
   const told = [...(former ? [former] : []), ...copies];
   const parcels = new Map([...told.flatMap(({ tracking }) => tracking), ...order.tracking].map((one) => [one.number, one]));
+  // Less than half of the money is what a part of it cost.
+  const isPart = Boolean(refunded && former?.amount && refunded < former.amount / 2);
   // Whoever names the order's number sold it; the other carries it.
   const isSellers = !former || former.domain === source.domain || (!former.orderNo && order.orderNo !== '');
   const seller = isSellers ? {} : { domain: former.domain, companyId: former.companyId };
@@ -89,7 +93,7 @@ async function writeOrder(app: App, source: Source, order: Order): Promise<void>
       retailer: (former?.domain === source.domain || !isSellers) && former?.retailer ? former.retailer : order.retailer,
       orderNo: former?.orderNo || order.orderNo,
       tracking: [...parcels.values()],
-      status: told.map(({ status }) => status).reduce(further, endIn(source.subject) ?? order.status),
+      status: told.map(({ status }) => status).reduce(further, (!isPart && endIn(source.subject)) || order.status),
       amount: former?.amount ?? order.amount,
     },
     bySystem,
@@ -153,7 +157,7 @@ function sellerIn(subject: string, domain: string): string {
 
 /** Whom an invoice is from, where a bookkeeping service sends it; one "from December 2026" is of that month. */
 const biller =
-  /\binvoice\b.*? from (?!\d|(?:jan|feb|mar|apr|may|jun|jul|aug|sep|oct|nov|dec)[a-z]{0,6}\.?(?: \d| is\b|$))(.+?)(?= ?[#([|]| [-–—] | (?:is|for)\b|$)/i;
+  /\b(?:invoice|payment request)\b.*? from (?!\d|(?:jan|feb|mar|apr|may|jun|jul|aug|sep|oct|nov|dec)[a-z]{0,6}\.?(?: \d| is\b|$))(.+?)(?= ?[#([|]| [-–—] | (?:is|for)\b|$)/i;
 
 /** Written once: from then on a receipt is the user's to correct. */
 async function writeReceipt(app: App, { companyId, ...mail }: Source & { seller: string }, found: object): Promise<void> {
@@ -180,7 +184,8 @@ export async function readCommerce(app: App, mail: Email): Promise<void> {
   const at = timeOf(mail);
   const source: Source = { emailId: mail.id, subject, accountEmail: mail.accountEmail ?? '', domain, companyId, at, seenAt: at };
   const order = _mailExtractOrder(mail, payee, app.loadConfig());
-  if (order) await writeOrder(app, source, order);
+  const refunded = order && /\brefund/i.test(subject) ? _cmAmountNear(_cmPlainText(mail), [/refund\w*/]) : null;
+  if (order) await writeOrder(app, source, order, refunded);
   const bill = billInMail(mail);
   if (bill) await writeBill(app, source, biller.exec(subject)?.[1] ?? payee, bill);
   if (_CM_PAID_RE.test(subject) && !/\b(?:no|not|if|refund\w*)\b/i.test(subject)) await settleBill(app, source, mail);
