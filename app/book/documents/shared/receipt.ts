@@ -30,7 +30,7 @@ const totalLabels = [
   /\bgrand\s+total\b/gi,
   /\bamount\s+charged\b/gi,
   /\bcard\s+total\b/gi,
-  /\btotal\b/gi,
+  /\btotal\b|\b(?:gesamt(?:betrag|summe)|rechnungsbetrag|endbetrag|net à payer|totaal|totale)\b/gi,
   /\bamount\s+due\b/gi,
   /\bbalance\s+due\b/gi,
 ];
@@ -51,19 +51,47 @@ function _docAmountNear(text: string, label: RegExp): number {
 const heading =
   /^(?:page|(?:tax |pro ?forma |sales )?(?:invoice|receipt|bill|statement)|rechnung|quittung|facture|factura|fattura|factuur|faktura)\b(?:[\s#:.°º-]|n[°ºo](?!\p{L})|(?=\S*\d)\S+|of|copy|number)*$/iu;
 
+/** Whoever has to pay is named there, in the same line or the next. */
+const payer = /^(?:(?:bill(?:ed)?|sold|ship(?:ped)?|invoice(?:d)?) to|prepared for|customer|client)\b\s*:?\s*/i;
+
 function payeeIn(text: string, filename: string): string {
-  const lines = text.split(/\r?\n/, 12).map((line) => line.trim());
-  const named = lines.find((line) => /[a-z]{3}/i.test(line) && !/^page\b/i.test(line) && !heading.test(line));
+  const lines = text
+    .split(/\r?\n/, 12)
+    .map((line) => line.trim())
+    .filter(Boolean);
+  const named = lines.find(
+    (line, at) =>
+      /[a-z]{3}/i.test(line) &&
+      !/^page\b/i.test(line) &&
+      !heading.test(line) &&
+      !payer.test(line) &&
+      lines[at - 1]?.replace(payer, '') !== '',
+  );
   return named?.slice(0, 60) ?? (filename.replace(/\.[a-z\d]+$/i, '') || 'Receipt');
 }
 
+const month = '(?:jan|feb|mar|apr|may|jun|jul|aug|sep|oct|nov|dec)[a-z]{0,6}';
+const days = [
+  /\b20\d\d-\d\d-\d\d\b/,
+  /\b\d\d?[/.-]\d\d?[/.-]20\d\d\b/,
+  new RegExp(String.raw`\b(?:${month}\.? \d\d?(?:st|nd|rd|th)?,? 20\d\d|\d\d?(?:st|nd|rd|th)?[ -]${month}\.?,?[ -]20\d\d)\b`, 'i'),
+  /(?<![\d/.-])\d\d?([/.-])\d\d?\1\d\d(?![\d/.-])/,
+];
+/** Where the day stands before the month, also between slashes. */
+const dayFirst = /[€£]|\b(?:eur|gbp|chf)\b/i;
+
 function dayIn(text: string): string {
-  const written = [/\b20\d\d-\d\d-\d\d\b/, /\b\d\d?[/.-]\d\d?[/.-]20\d\d\b/];
-  return written.map((form) => readDay(form.exec(text)?.[0] ?? '')).find(Boolean) ?? '';
+  const order = dayFirst.test(text) ? 'day first' : undefined;
+  return days.map((form) => readDay(form.exec(text)?.[0] ?? '', order)).find(Boolean) ?? '';
 }
+
+/** Money that comes back is no expense. */
+const refund =
+  /^\W*(?:credit (?:note|memo)|refund(?: (?:receipt|confirmation))?\s*(?:$|[#:\d])|gutschrift|(?:facture |note )?d?[’']?avoir|nota (?:de|di) cr[eé]dito)/im;
 
 /** Null for a text that names no total. */
 export function _docTextReceipt(text: string, filename: string): Receipt | null {
+  if (refund.test(text.split(/\r?\n/, 15).join('\n'))) return null;
   const total = totalLabels.map((label) => _docAmountNear(text, label)).find(Boolean);
   return total ? { merchant: payeeIn(text, filename), total, date: dayIn(text), currency: 'USD', _fromText: true } : null;
 }

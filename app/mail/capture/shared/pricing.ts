@@ -19,6 +19,7 @@ const words =
   `price|pricing|costs?|fees?|total|subtotal|annual|per (?:year|month|seat|user)|subscription|licen[sc]e|quote|quotation|term|discount|
   list price|(?:year|yr) ?[1-5]|y[1-5]`.replace(/\s*\n\s*/g, '');
 const signals = new RegExp(String.raw`(?:[$€£]|\b(?:USD|EUR|GBP)) ?\d|\b\d{1,3}(?:,\d{3})+(?:\.\d\d)?\b|\b(?:${words})\b`, 'gi');
+const otherMoney = /\p{Sc}|\b(?:chf|sek|nok|dkk|pln|inr|jpy|cny)\b/iu;
 const contractYear = /\b(?:year|yr|y)[ -]?[1-5]\b|\b20\d\d\b|\bfy[ -]?\d{2,4}\b/i;
 const totalColumn = /\b(?:total|tcv)\b|contract value/i;
 const figure = String.raw`(?:${figureApart}|\d(?:[\d.,]*\d)?)(?: ?${magnitude}\b)?`;
@@ -48,15 +49,18 @@ const sumOf = (years: Pricing['years']): number | undefined =>
 /** What a quote or a price list asks, by contract year and in all; null for a text that is none. */
 export function _capturePricing(text: string, table?: CapturedTable | null): Pricing | null {
   const hits = text.match(signals)?.length ?? 0;
-  if (hits < 2) return null;
+  // Yen or crowns are never shown as dollars.
+  if (hits < 2 || (!/[$€£]|\b(?:usd|eur|gbp)\b/i.test(text) && otherMoney.test(text))) return null;
   const { headers, rows } = table ?? { headers: [], rows: [] };
   const years = headers.flatMap((label, column) => {
     const amount = contractYear.test(label) ? columnAmount(rows, column) : undefined;
     return amount === undefined ? [] : [{ label, amount }];
   });
   const column = headers.findIndex((label) => totalColumn.test(label));
-  const inProse = Math.round(_captureMoney(totalInWords.map((form) => form.exec(text)?.[1]).find(Boolean) ?? '') ?? 0) || null;
+  const currency = /€|\beur\b/i.test(text) ? 'EUR' : /£|\bgbp\b/i.test(text) ? 'GBP' : 'USD';
+  const written = totalInWords.map((form) => form.exec(text)?.[1]).find(Boolean) ?? '';
+  const inProse = Math.round(_captureMoney(currency === 'EUR' ? `€${written.replace('€', '')}` : written) ?? 0) || null;
   const total = (column < 0 ? undefined : columnAmount(rows, column)) ?? sumOf(years) ?? inProse;
   if (!years.length && total === null && hits < 4) return null;
-  return { hits, years, total, currency: /€|\beur\b/i.test(text) ? 'EUR' : /£|\bgbp\b/i.test(text) ? 'GBP' : 'USD' };
+  return { hits, years, total, currency };
 }

@@ -59,6 +59,8 @@ test('a quote gives what each contract year costs, with and without a row of tot
   expect(withTotal).toMatchObject({ years: [{ amount: 900 }, { amount: 800 }], currency: 'EUR' });
   expect(_capturePricing('price and quote')).toBeNull();
   expect(_capturePricing('The quote. Total: $124,000')).toMatchObject({ years: [], total: 124_000 });
+  expect(_capturePricing('The quote: annual fee 12.000 EUR, total 14.500 EUR')?.total).toBe(14_500);
+  expect(_capturePricing('The quote. Annual price ¥1,200,000, total ¥1,200,000')).toBeNull();
   expect(_capturePricing('Our quote: TCV $1.2M')?.total).toBe(1_200_000);
   expect(_capturePricing('Our quote: total contract value $1.2 million')?.total).toBe(1_200_000);
   expect(_capturePricing('Price: total cost of 5 licences over 36 months: $2,500')?.total).toBe(2500);
