@@ -29,7 +29,22 @@ export function _cfDayIn(typed: string): string {
   const text = typed.trim();
   if (!text || /^\d{4}-\d{2}-\d{2}$/.test(text)) return text;
   if (/^\d{4}(-\d{2})?$/.test(text)) return `${text}-01-01`.slice(0, 10);
-  return readDay(text) || localDay(new Date(text));
+  // Of what names no year, the platform makes a day of 2001.
+  return readDay(text) || (/\d{4}/.test(text) ? localDay(new Date(text)) : nearDay(text.toLowerCase(), new Date()));
+}
+
+const near: { readonly [word: string]: number } = { yesterday: -1, today: 0, tomorrow: 1 };
+/** Half a year. */
+const nearest = 182;
+
+/** "Yesterday", and the nearest day that "Dec 28", "28.12." or "12/28" may mean. */
+function nearDay(text: string, now: Date): string {
+  const away = (days: number): string => localDay(new Date(now.getFullYear(), now.getMonth(), now.getDate() + days));
+  if (Object.hasOwn(near, text)) return away(near[text]!);
+  const [bare, mark] = [text.replace(/\.$/, ''), text.includes('.') ? '.' : '/'];
+  const dayIn = (year: number): string => readDay(`${text} ${year}`) || readDay(`${bare}${mark}${year}`);
+  const days = [-1, 0, 1].map((years) => dayIn(now.getFullYear() + years));
+  return days.find((day) => day >= away(-nearest)) ?? '';
 }
 
 /** Whether a value is a time as records store it. */

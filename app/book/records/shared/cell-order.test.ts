@@ -11,7 +11,7 @@ test('a comma parts thousands, never decimals', () => {
 });
 
 test('numbers come first in both directions; blanks, dates and names follow in order', () => {
-  const cells = [85, '2026-08-14', '', '9', 'Alpha 9', '1,250', 'beta 2', '8/5/2026'];
-  expect(sorted(cells)).toEqual(['9', 85, '1,250', '', '8/5/2026', '2026-08-14', 'Alpha 9', 'beta 2']);
-  expect(sorted(cells, true)).toEqual(['1,250', 85, '9', 'beta 2', 'Alpha 9', '2026-08-14', '8/5/2026', '']);
+  const cells = [85, '2026-08-14', '', '9', 'Älpha 9', '1,250', 'beta 2', '8/5/2026'];
+  expect(sorted(cells)).toEqual(['9', 85, '1,250', '', '8/5/2026', '2026-08-14', 'Älpha 9', 'beta 2']);
+  expect(sorted(cells, true)).toEqual(['1,250', 85, '9', 'beta 2', 'Älpha 9', '2026-08-14', '8/5/2026', '']);
 });

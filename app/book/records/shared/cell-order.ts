@@ -1,3 +1,4 @@
+import { unaccented } from '#core/shared/searched.ts';
 import { instantOf } from './calendar-day.ts';
 import { cellText } from './cell-value.ts';
 
@@ -10,7 +11,7 @@ export function _etIsNumeric(value: unknown): boolean {
   return typeof value === 'string' && numeric.test(value.trim()) && /\d/.test(value);
 }
 
-/** Where a cell stands in its column. Made once a cell, so that comparing two costs nothing. */
+/** Where a cell stands in its column, names without regard to accents: Öl is among the O. Made once a cell, so that comparing two costs nothing. */
 export interface Place {
   kind: 0 | 1 | 2 | 3;
   value: number | string;
@@ -22,10 +23,10 @@ const text = 3;
 
 export function placeOf(value: unknown): Place {
   if (_etIsNumeric(value)) return { kind: number, value: Number(String(value).replaceAll(',', '')) };
-  const shown = cellText(value);
+  const shown = cellText(value).trim();
   if (!shown) return { kind: blank, value: '' };
   const instant = instantOf(shown);
-  return Number.isNaN(instant) ? { kind: text, value: shown.toLowerCase() } : { kind: date, value: instant };
+  return Number.isNaN(instant) ? { kind: text, value: unaccented(shown) } : { kind: date, value: instant };
 }
 
 /** Numbers come first in both directions; blank cells, dates and texts follow in this order, or in the reverse. */

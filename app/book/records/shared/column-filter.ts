@@ -1,3 +1,4 @@
+import { searched, spelledOut } from '#core/shared/searched.ts';
 import { _cfDayIn, _cfDayOf, shownForm } from './calendar-day.ts';
 import { cellText } from './cell-value.ts';
 import { readAmount } from './field-format.ts';
@@ -73,15 +74,28 @@ function listTest({ vals, blanks = false }: ValueList): TextTest {
 function conditionTest({ op, val }: Required<Condition>): TextTest {
   if (op === 'empty') return (text) => !text;
   if (op === 'notempty') return Boolean;
-  if (isOrder(op)) return orderTest(op, val);
-  return val ? wordTest(op, val.toLowerCase()) : () => true;
+  const wanted = val.trim();
+  const typed = signed(wanted);
+  if (typed && (isOrder(op) || op === 'contains')) return orderTest(...typed);
+  if (isOrder(op)) return orderTest(op, wanted);
+  return wanted ? wordTest(op, wanted) : () => true;
+}
+
+// A person looks for deals from `50k`; cells hold whole figures.
+const numberIn = (val: string): number => readAmount(val) ?? _cfNum(val);
+
+const signs: { readonly [sign: string]: keyof typeof orders } = { '>': 'gt', '>=': 'gte', '≥': 'gte', '<': 'lt', '<=': 'lte', '≤': 'lte' };
+
+/** Who types `>50k` or `< 8/14/2026` means what the sign says, whatever is chosen beside it. */
+function signed(val: string): [op: keyof typeof orders, val: string] | undefined {
+  const [, sign = '', bound = ''] = /^([<>]=?|[≤≥])\s*(\S.*)$/.exec(val) ?? [];
+  return bound && (_cfDayIn(bound) || !Number.isNaN(numberIn(bound))) ? [signs[sign]!, bound] : undefined;
 }
 
 function orderTest(op: keyof typeof orders, val: string): TextTest {
   const holds = orders[op];
   const day = _cfDayIn(val);
-  // A person looks for deals from `50k`; cells hold whole figures.
-  const number = readAmount(val) ?? _cfNum(val);
+  const number = numberIn(val);
   return (text) => {
     const cellDay = _cfDayOf(text);
     if (cellDay) return day !== '' && holds(cellDay, day);
@@ -89,17 +103,24 @@ function orderTest(op: keyof typeof orders, val: string): TextTest {
   };
 }
 
-/** A date is found by its day in either way of writing it. */
-function wordTest(op: string, wanted: string): TextTest {
-  const fits: TextTest =
-    op === 'eq' || op === 'ne'
-      ? (text) => text === wanted
-      : op === 'starts'
-        ? (text) => text.startsWith(wanted)
-        : (text) => text.includes(wanted);
+/** Accents that few people type don't count. A date is found by its day in either way of writing it, and a figure by what it is worth. */
+function wordTest(op: string, val: string): TextTest {
+  const wanted = searched(val);
+  const isWhole = op === 'eq' || op === 'ne';
+  const fits = (text: string): boolean =>
+    isWhole ? text === wanted : op === 'starts' ? text.startsWith(wanted) : text.includes(wanted);
+  const says = (text: string): boolean => {
+    if (fits(searched(text))) return true;
+    const others = spelledOut(text);
+    return others !== '' && others.split('\n').some(fits);
+  };
   const mayBeDay = /^[\d/-]+$/.test(wanted);
+  // `02134` is no number.
+  const isNumber = (text: string): boolean => !/^0\d/.test(text) && !Number.isNaN(numberIn(text));
+  const worth = isWhole && isNumber(val) ? numberIn(val) : undefined;
   const found: TextTest = (text, said) => {
-    if (fits(text.toLowerCase()) || (said && fits(said.toLowerCase()))) return true;
+    if (says(text) || (said && says(said))) return true;
+    if (worth !== undefined && isNumber(text) && numberIn(text) === worth) return true;
     if (!mayBeDay) return false;
     const day = _cfDayOf(text);
     return day !== '' && (fits(day) || fits(shownForm(day)));
