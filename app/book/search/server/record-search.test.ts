@@ -67,6 +67,10 @@ test('a name is found by a word within it, and however its marks are typed', asy
   expect(((await app.api(recordSearch, { q: '田中太郎' })) as { results: RecordHit[] }).results).toMatchObject([{ id: 'p1' }]);
   const typed = ['日本', 'jp morgan', 'loreal', 'McDonald’s', 'lodz strasse', 'mueller soerensen'];
   expect(await Promise.all(typed.map(found))).toEqual(names.map((name) => [name]));
+
+  await app.store.put('company', { id: 'c9', companyName: 'Harlow & Sons', companyUrl: 'harlow.example' });
+  const pasted = ['Harlow & Sons, Inc.', 'https://www.harlow.example/about', 'Harlow Inc.'];
+  expect(await Promise.all(pasted.map(found))).toEqual([['Harlow & Sons'], ['Harlow & Sons'], []]);
 });
 
 test('what is on the other side of the wall takes no place among the texts', async () => {

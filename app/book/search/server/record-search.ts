@@ -1,6 +1,8 @@
 import type { App } from '#core/server/app.ts';
+import { domOf } from '#core/shared/domain.ts';
 import type { AnyRecord, TableName } from '#core/shared/records.ts';
 import { findable, searched, spelledOut } from '#core/shared/searched.ts';
+import { _coNameCanon } from '#book/companies/shared/company-name.ts';
 import { _recLite } from '#book/lists/shared/list-rules.ts';
 import { _cmdkRank } from '#frame/navigation/shared/rank.ts';
 import { customTypes, type AnyFound } from '#book/records/server/door.ts';
@@ -11,7 +13,7 @@ import type { Side } from '#mail/mailbox/shared/mailbox-side.ts';
 import type { RecordHit, RecordQuery } from '../shared/record-search.ts';
 import { nameInOne, parted } from '../shared/unspaced.ts';
 import { nearTo } from './near.ts';
-import { isEnough, makeTextIndex, wordsOf, type TextIndex } from './text-index.ts';
+import { isEnough, makeTextIndex, wordsOf, type Found, type TextIndex } from './text-index.ts';
 
 export interface RecordSearch extends Omit<TextIndex, 'find' | 'begin'> {
   search(query: RecordQuery): Promise<RecordHit[]>;
@@ -44,6 +46,15 @@ export function makeRecordSearch(app: App): RecordSearch {
     },
   });
 
+  /** By a page's address that was pasted, or by a firm's whole name where it is on file without its "Inc.". */
+  async function findPasted(q: string, also: readonly string[]): Promise<Found[]> {
+    if (/^(?:https?:\/\/|www\.)\S+$/i.test(q.trim())) return index.find([...wordsOf(domOf(q)), ...also], mostRanked);
+    const name = _coNameCanon(q);
+    const words = wordsOf(name).filter((word) => word !== 'and');
+    if (words.length >= wordsOf(q.replaceAll('&', ' ')).length || !isEnough(words)) return [];
+    return (await index.find([...words, ...also], mostRanked)).filter(({ title }) => _coNameCanon(title) === name);
+  }
+
   /** Only what is shown is read whole: the index knows the names. */
   async function findBest(q: string, words: string[], type: string): Promise<AnyFound[]> {
     const also = type ? [wordOfType(type)] : [];
@@ -52,6 +63,7 @@ export function makeRecordSearch(app: App): RecordSearch {
     // Somebody may type more marks than the record has: "O’Neil" for Oneil.
     const plain = wordsOf(withoutMarks(q));
     if (!found.length && plain.length < words.length) found.push(...(await index.find([...plain, ...also], mostRanked)));
+    if (!found.length) found.push(...(await findPasted(q, also)));
     const ranked = found
       .map((one) => ({ ...one, rank: _cmdkRank(one.title, '', q) }))
       .toSorted((a, b) => b.rank - a.rank || a.title.length - b.title.length);

@@ -13,9 +13,10 @@ describe('a typed request', () => {
   let app: TestApp;
   beforeAll(async () => {
     app = await startTestApp(features);
-    await app.store.put('company', { id: 'c1', companyName: 'Marsvik Seafood' });
+    await app.store.put('company', { id: 'c1', companyName: 'Marsvik Seafood', companyUrl: 'marsvik.example' });
     await app.store.put('company', { id: 'c2', companyName: 'Maple Stone' });
-    await app.store.put('contact', { id: 'p1', firstName: 'Dana', lastName: 'Castell', jobTitle: 'Buyer' });
+    await app.store.put('company', { id: 'c3', companyName: 'Mühle' });
+    await app.store.put('contact', { id: 'p1', firstName: 'Dana', lastName: 'Castell', jobTitle: 'Buyer', phone: '+1 415 555 0134' });
     await app.store.put('contact', { id: 'p2', firstName: 'Dana', lastName: 'Castel', email: 'zones@mail.zovira.app' });
   });
   afterAll(() => app.close());
@@ -45,6 +46,10 @@ describe('a typed request', () => {
       'move the Marsvik deal to negotiation',
       { view: 'search', term: 'Marsvik', type: 'opportunity', update: { field: 'stage', value: 'negotiation' } },
     ],
+    [
+      'mark Marsvik as won',
+      { view: 'search', term: 'Marsvik', type: 'opportunity', update: { field: 'stage', value: 'won' } },
+    ],
     ['update company Marsvik', { view: 'search', term: 'Marsvik', type: 'company', update: {} }],
     ['create a rudi zadu for Dana Castell', { view: 'act', act: 'home_zone', who: 'Dana Castell' }],
     ['Add a buyer Dana Castell', { view: 'act', act: 'add_buyer', who: 'Dana Castell' }],
@@ -60,6 +65,11 @@ describe('a typed request', () => {
     ['Marsvik?', { view: 'search', term: 'Marsvik Seafood', type: 'company' }],
     ['dana', { view: 'search', term: 'dana' }],
     ['zones@mail.zovira.app', { view: 'search', term: 'zones@mail.zovira.app' }],
+    ['Dana Castel <Dana@Marsvik.example>', { view: 'search', term: 'dana@marsvik.example' }],
+    ['https://www.marsvik.example/about', { view: 'search', term: 'marsvik.example', type: 'company' }],
+    ['(415) 555-0134', { view: 'search', term: 'Dana Castell', type: 'contact' }],
+    ['muehle', { view: 'search', term: 'Mühle', type: 'company' }],
+    ['day after tomorrow', { view: 'day', date: addDays(today, 2) }],
     ['marsvki seafodo', { view: 'search', term: 'Marsvik Seafood', type: 'company' }],
   ])('“%s” is placed without AI', async (q, understood) => {
     expect(await app.api(startAsk, { q })).toEqual({ ok: true, ...understood });

@@ -2,6 +2,7 @@
 import type { ListFilter, Understood, UpdateHint } from '../../shared/ask.ts';
 import type { HowTo } from '../../shared/home.ts';
 import { _oppStageOf } from '#book/deals/shared/stages.ts';
+import { extractDate } from '#book/notes/shared/parse/day.ts';
 import { findDay } from './dates.ts';
 import { findAmounts } from './listing-filter.ts';
 import type { TypeWords } from './types.ts';
@@ -43,10 +44,15 @@ const ofDay = new Set(
 );
 
 const day: Reader = (text, { today }) => {
-  const named = findDay(text, today);
-  const words = wordsOf(named ? text.replace(named.words, ' ') : text);
-  const asks = words.every((word) => ofDay.has(word) || dayNouns.has(word)) && (named || words.some((word) => dayNouns.has(word)));
-  return asks ? { view: 'day', date: named?.day ?? today } : undefined;
+  const said = extractDate(text, new Date(`${today}T12:00`));
+  // "Next week" is no day.
+  const inWords = said && !/^next \w+$/.test(said.phrase) ? { day: said.date, words: said.phrase } : undefined;
+  for (const named of [findDay(text, today), inWords]) {
+    const words = wordsOf(named ? text.replace(named.words, ' ') : text);
+    const asks = words.every((word) => ofDay.has(word) || dayNouns.has(word)) && (named || words.some((word) => dayNouns.has(word)));
+    if (asks) return { view: 'day', date: named?.day ?? today };
+  }
+  return undefined;
 };
 
 // Something to be done
@@ -185,14 +191,14 @@ const listings: Reader = (text, speech) => {
 // One record
 
 const bring = /^(?:(bring up|pull up|look up)|find|open|show me|show|go to|search for|search|who is) +(.+)$/;
-const change = /^(?:(update)|change|edit|set|move) +(?!me\b)(.+)$/;
+const change = /^(?:(update)|change|edit|set|move|mark) +(?!me\b)(.+)$/;
 /** Fields by which a deal is meant, whoever it is named after. */
 const ofDeals = /^(?:deal )?(?:stage|amount|close date|closing|next step)$/i;
 const mostWords = 6;
 
 /** "marsvik roof price to 1.04M": the name, the field before "to", and the value after it. */
 function splitUpdate(text: string, { fields }: Speech): { term: string; update: UpdateHint } {
-  const [, before = text, value] = /^(.+?)(?: +(?:to|=)|:) +(.+)$/.exec(text) ?? [];
+  const [, before = text, value] = /^(.+?)(?: +(?:to|=|as)|:) +(.+)$/.exec(text) ?? [];
   const words = before.replace(/^the +/, '').split(' ');
   const isField = (some: readonly string[]): boolean => fields.has(some.join(' ').toLowerCase());
   const hint = (field: readonly string[]): UpdateHint => ({ ...(field.length && { field: field.join(' ') }), ...(value && { value }) });
@@ -225,7 +231,9 @@ const search: Reader = (text, speech, typed) => {
   if (changed) {
     const { term, update } = splitUpdate(asTyped(typed, changed).replace(/ +(?:to|=)$/, ''), speech);
     const named = typeOf(term, speech);
-    const type = named.type ?? (ofDeals.test(update.field ?? '') ? 'opportunity' : undefined);
+    // "Move Harlow to Proposal" speaks of a deal there.
+    const isStage = !isUpdate && !update.field && (update.value ?? '').length > 2 && _oppStageOf(update.value) !== '';
+    const type = named.type ?? (isStage || ofDeals.test(update.field ?? '') ? 'opportunity' : undefined);
     if (type === 'opportunity' && !update.field && _oppStageOf(update.value)) update.field = 'stage';
     // "Change my password" is about no record.
     return isUpdate || update.field ? { view: 'search', term: named.term, ...(type && { type }), update } : undefined;

@@ -2,8 +2,12 @@ import { z } from 'zod';
 import type { App } from '#core/server/app.ts';
 import { answer, type Answered } from '#core/server/feature.ts';
 import { refuse } from '#core/server/reply.ts';
-import { isMailAddress } from '#core/shared/mail-address.ts';
+import { domOf } from '#core/shared/domain.ts';
+import { firstAddress } from '#core/shared/header-addresses.ts';
 import { localDay } from '#book/records/shared/calendar-day.ts';
+import { isOnePhone } from '#book/records/shared/phone-number.ts';
+import { displayName } from '#book/records/shared/record-name.ts';
+import { nameIndex } from '#book/search/server/door.ts';
 import { recordSearch } from '#book/search/shared/record-search.ts';
 import { startAsk, type Understood } from '../../shared/ask.ts';
 import { holdsWords, wordsIn } from '../../shared/holds-words.ts';
@@ -18,9 +22,24 @@ const talk =
   /^(?:thanks?|hello|hi|hey|yes|no|ok|okay|sure|great|help|why|how|what|when|where|who|which|can|could|should|is|are|do|does|did|write|tell|give|explain|summari[sz]e|draft|remind|call|send|email)\b/i;
 const mostWords = 5;
 
+/** "Ann Moss <ann@harlow.example>", the address of a firm's page, or a phone number that somebody has. */
+async function pastedFrom(text: string, app: App): Promise<Understood | undefined> {
+  const address = /^(?:mailto:)?\S+$|<\S+>$/i.test(text) && firstAddress(text.replace(/^mailto:/i, ''));
+  if (address) return { view: 'search', term: address };
+  if (/^(?:https?:\/\/)?[\p{L}\d-]+(?:\.[\p{L}\d-]+)+(?:[/?#]\S*)?$/iu.test(text)) {
+    const site = domOf(text);
+    const found = await app.api(recordSearch, { q: site, type: 'company', mode: 'work' });
+    return found.ok && found.results.some(({ otherSide }) => !otherSide) ? { view: 'search', term: site, type: 'company' } : undefined;
+  }
+  const [called] = isOnePhone(text) ? (await app.use(nameIndex)()).withPhone(text) : [];
+  const bearer = called && app.store.get(called.type, called.id);
+  return bearer ? { view: 'search', term: displayName(called.type, bearer), type: called.type } : undefined;
+}
+
 /** The record that a text without any other word names, whole or in part, also with a letter or two that are wrong. */
 async function bareName(text: string, app: App): Promise<Understood | undefined> {
-  if (isMailAddress(text)) return { view: 'search', term: text };
+  const pasted = await pastedFrom(text, app);
+  if (pasted) return pasted;
   const words = wordsIn(text);
   if (!words.length || words.length > mostWords || talk.test(text)) return undefined;
   const known = await app.api(recordSearch, { q: text, mode: 'work' });

@@ -2,11 +2,17 @@ import { readAmount } from '#book/records/shared/field-format.ts';
 import { shortMoney } from '#book/records/shared/short-money.ts';
 import type { ListingFilter } from '../../shared/records.ts';
 
-const amount = String.raw`[$€£]? *(\d[\d.,]*) *(k|million|mil|m)?\b`;
-const between = new RegExp(String.raw`\bbetween ${amount} and ${amount}`);
-const most = new RegExp(String.raw`\b(?:under|below|less than|max|up to|no more than) ${amount}`);
-const least = new RegExp(String.raw`(?<!\bno )\b(?:over|above|more than|min|at least|starting at) ${amount}`);
-const beds = /(\d+) *\+? *(?:beds?|br|bd|bdrm|bedrooms?)\b/;
+const amount = String.raw`[$€£]? *(\d[\d.,]*) *(k|million|mil|m)?\b(?: *(?:dollars|euros?|usd|eur)\b)?`;
+const ranges = [
+  // "From 2024 to 2025" speaks of years.
+  String.raw`\b(?:between|from) (?!(?:19|20)\d\d (?:and|to))${amount} *(?:and|to) ${amount}`,
+  // Only a unit tells that this is no number of rooms.
+  String.raw`(?<![\d-])${amount} ?[-–] ?[$€£]? *(\d[\d.,]*) *(k|million|mil|m)\b`,
+].map((words) => new RegExp(words));
+const worth = String.raw`(?:\b(?:worth|bigger|larger|priced) )?`;
+const most = new RegExp(String.raw`${worth}(?:\b(?:under|below|less than|smaller than|max|up to|no more than) |<=? ?)${amount}`);
+const least = new RegExp(String.raw`${worth}(?:(?<!\bno )\b(?:over|above|more than|bigger than|larger than|min|at least|starting at) |>=? ?)${amount}`);
+const beds = /(\d+)(?: *(?:[-–]|to|or) *\d+)? *\+? *(?:beds?|br|bd|bdrm|bedrooms?)\b/;
 const states = /\b(?:sold|pending|active|expired|withdrawn|coming soon|in escrow)\b/;
 /** "In escrow" is a state and no town. */
 const town =
@@ -42,10 +48,11 @@ export function findAmounts(text: string): { amounts: Amounts; rest: string } {
     rest = rest.replace(found[0], ' ');
   };
   const keep = (key: 'min' | 'max', value: number | undefined): void => void (value !== undefined && (amounts[key] = value));
-  take(between, ([, low, lowUnit, high, highUnit]) => {
-    keep('min', read(low, lowUnit ?? highUnit));
-    keep('max', read(high, highUnit));
-  });
+  for (const range of ranges)
+    take(range, ([, low, lowUnit, high, highUnit]) => {
+      keep('min', read(low, lowUnit ?? highUnit));
+      keep('max', read(high, highUnit));
+    });
   take(most, ([, figure, unit]) => keep('max', read(figure, unit)));
   take(least, ([, figure, unit]) => keep('min', read(figure, unit)));
   return { amounts, rest };

@@ -35,6 +35,10 @@ test.each([
 test.each([
   ['homes under 750k in riverton', { max: 750_000, town: 'riverton' }],
   ['between 500 and 700k', { min: 500_000, max: 700_000 }],
+  ['from 20k to 50,000 dollars', { min: 20_000, max: 50_000 }],
+  ['3-4 beds, 400-600k', { beds: 3, min: 400_000, max: 600_000 }],
+  ['from 2024 to 2025', {}],
+  ['worth >50k', { min: 50_000 }],
   ['no more than $1.2 million', { max: 1_200_000 }],
   ['over €50.000', { min: 50_000 }],
   ['3+ bedrooms', { beds: 3 }],

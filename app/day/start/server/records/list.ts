@@ -18,7 +18,7 @@ import { pluralLabel } from '#book/records/shared/type-label.ts';
 import { recordSearch } from '#book/search/shared/record-search.ts';
 import { wall } from '#mail/filing/server/door.ts';
 import type { ListFilter } from '../../shared/ask.ts';
-import { holdsWords, wordsIn } from '../../shared/holds-words.ts';
+import { holdsWords, wordsHeld, wordsIn } from '../../shared/holds-words.ts';
 import { rangeWords } from '../ask/listing-filter.ts';
 import { homesForSale } from '../door.ts';
 import { type NamedRecord, type RecordList, startList } from '../../shared/records.ts';
@@ -75,7 +75,7 @@ function isIn(row: Row, type: Table, words: string, state: string): boolean {
 
 /** Each word of a search begins one of the record's. */
 function holds(row: Row, told: readonly string[], wanted: readonly string[]): boolean {
-  const held = ` ${wordsIn(told.map((field) => row[field] ?? '').join(' ')).join(' ')}`;
+  const held = ` ${wordsHeld(told.map((field) => row[field] ?? '').join(' ')).join(' ')}`;
   return wanted.every((word) => held.includes(` ${word}`));
 }
 
