@@ -93,9 +93,29 @@ test('a deal’s amount is read whole, or refused', async () => {
   await Promise.all([on.execCmd(), on.execCmd()]);
   await on.execCmd();
   expect([served.asked.length, lines(), input().value]).toEqual([1, ['Added Once.'], '']);
+  for (const [typed, opp] of Object.entries({
+    'Roof 48k': { name: 'Roof', amount: 48_000 },
+    'Roof 2027 at Marsvik Seafood $48k': { name: 'Roof 2027', amount: 48_000, companyId: 'c1' },
+    'Cold room for 12,500 at Marsvik Seafood': { name: 'Cold room', amount: 12_500, companyId: 'c1' },
+    '10k race': { name: '10k race' },
+  })) {
+    type(`add deal ${typed}`);
+    await on.execCmd();
+    expect(served.asked.findLast(({ body }) => body)?.body, typed).toMatchObject({ opp });
+  }
   type('add opp Big one $312,00O');
   await on.execCmd();
   expect(lines()[0]).toContain('“$312,00O” is no amount');
+});
+
+test('a contact is read whole from what was typed or pasted', async () => {
+  served.answers['POST /api/entity/contact'] = { ok: true, id: 'p2', record: {} };
+  type('add contact Dr. Lena Park <lena@marsvik.example> (415) 555-0134 at Marsvik Seafood');
+  await on.execCmd();
+  expect(lines()).toEqual(['Added Dr. Lena Park.']);
+  expect(served.asked.findLast(({ body }) => body)?.body).toMatchObject({
+    record: { firstName: 'Dr. Lena', lastName: 'Park', email: 'lena@marsvik.example', phone: '(415) 555-0134', companyId: 'c1' },
+  });
 });
 
 test('a person is put into a sequence, or written to from a template, by name', async () => {

@@ -3,7 +3,9 @@ import { ask } from '#core/page/ask.ts';
 import { on } from '#core/page/handlers.ts';
 import { domOf } from '#core/shared/domain.ts';
 import type { AnyRecord, RecordType } from '#core/shared/records.ts';
+import { newContactIn } from '#ai/chat/shared/requests.ts';
 import { contactSearch } from '#book/contacts/shared/contact-search.ts';
+import { splitName } from '#book/contacts/shared/person-name.ts';
 import { createDeal } from '#book/deals/shared/deal-routes.ts';
 import { localDay } from '#book/records/shared/calendar-day.ts';
 import { readAmount } from '#book/records/shared/field-format.ts';
@@ -53,30 +55,41 @@ function atAccount(text: string): { rest: string; company: string; companyId: st
   return { rest: rest.trim(), company: same ? known.name : company, companyId: same ? known.id : '' };
 }
 
+const phone = /(?<!\S)\+?\(?\d[\d\s().-]{5,}\d(?!\S)/;
+
 function addContact(text: string): unknown {
-  const { rest, company, companyId } = atAccount(text);
-  const email = /\S+@\S+/.exec(rest)?.[0] ?? '';
-  const [firstName = '', ...last] = rest.replace(email, '').trim().split(/\s+/);
-  if (!firstName && !email) return said('Who? Write a name or an e-mail address.', true);
+  const [number = ''] = phone.exec(text) ?? [];
+  const typed = newContactIn(`add contact ${text.replace(number, '')}`);
+  if (!typed) return said('Write it as: add contact First Last, the e-mail address, then “at” and the company.', true);
+  const { company, companyId } = atAccount(` at ${typed.atCo}`);
+  const { first: firstName, last: lastName } = splitName(`${typed.first} ${typed.last}`);
+  const { email } = typed;
   return save(
     'contact',
-    { firstName, lastName: last.join(' '), email, company, companyId },
-    `Added ${`${firstName} ${last.join(' ')}`.trim() || email}.`,
+    { firstName, lastName, email, ...(number && { phone: number }), company, companyId },
+    `Added ${`${firstName} ${lastName}`.trim() || email}.`,
   );
 }
 
 function addCompany(text: string): unknown {
-  const site = text.split(/\s+/).findLast((word) => /^\S+\.[a-z]{2,}\S*$/i.test(word)) ?? '';
-  const companyName = text.replace(site, '').trim() || domOf(site);
+  const site = text.split(/[\s()<>]+/).findLast((word) => /^\S+\.[a-z]{2,}\S*$/i.test(word)) ?? '';
+  const companyName = text.replace(site, '').replace(/\(\s*\)|<\s*>|[\s,]+$/g, '').trim() || domOf(site);
   return companyName ? save('company', { companyName, companyUrl: site }, `Added ${companyName}.`) : said('What is it called?', true);
 }
 
+/** With a currency, or at the end of the name: "Roof 48k" has an amount, and "Phase 2" and "Roof 2027" have none. */
+const amounts = [
+  /-?[$€£]\s*\S+(?:\s+(?:thousand|million|billion)\b)?/i,
+  /(?<!\S)\d[\d.,]*(?:\s?(?:k|m|thousand|million))?\s?(?:[$€£]|usd|eur|gbp|dollars|euros?)(?!\S)/i,
+  /(?<!\S)(?:\d[\d.,]*\s?(?:k|m|thousand|million)|\d{1,3}(?:,\d{3})+)(?=\s*$|\s+at\s)/i,
+];
+
 async function addDeal(text: string): Promise<void> {
-  const { rest, company, companyId } = atAccount(text);
-  const [typed = ''] = /-?[$€£]\s*\S+(?:\s+(?:thousand|million|billion)\b)?/i.exec(rest) ?? [];
-  const amount = readAmount(typed);
+  const typed = amounts.map((form) => form.exec(text)?.[0]).find(Boolean) ?? '';
+  const amount = readAmount(typed.replace(/\s?(?:dollars|euros?)$/i, ''));
   if (typed && amount === undefined) return said(whyUnread('currency', typed), true);
-  const name = rest.replace(typed, '').replace(/\s+/g, ' ').trim();
+  const { rest, company, companyId } = atAccount(text.replace(typed, ' ').replace(/\s+/g, ' ').trim());
+  const name = rest.replace(/\s+(?:for|worth)$/i, '');
   const money = amount !== undefined && { amount };
   if (!name) return said('What is the deal called?', true);
   const answer = await ask(createDeal, { action: 'create', opp: { name, ...(company && { company, companyId }), ...money } });
