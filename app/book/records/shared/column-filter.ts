@@ -107,8 +107,7 @@ function orderTest(op: keyof typeof orders, val: string): TextTest {
 function wordTest(op: string, val: string): TextTest {
   const wanted = searched(val);
   const isWhole = op === 'eq' || op === 'ne';
-  const fits = (text: string): boolean =>
-    isWhole ? text === wanted : op === 'starts' ? text.startsWith(wanted) : text.includes(wanted);
+  const fits = (text: string): boolean => (isWhole ? text === wanted : op === 'starts' ? text.startsWith(wanted) : text.includes(wanted));
   const says = (text: string): boolean => {
     if (fits(searched(text))) return true;
     const others = spelledOut(text);

@@ -46,10 +46,7 @@ describe('a typed request', () => {
       'move the Marsvik deal to negotiation',
       { view: 'search', term: 'Marsvik', type: 'opportunity', update: { field: 'stage', value: 'negotiation' } },
     ],
-    [
-      'mark Marsvik as won',
-      { view: 'search', term: 'Marsvik', type: 'opportunity', update: { field: 'stage', value: 'won' } },
-    ],
+    ['mark Marsvik as won', { view: 'search', term: 'Marsvik', type: 'opportunity', update: { field: 'stage', value: 'won' } }],
     ['update company Marsvik', { view: 'search', term: 'Marsvik', type: 'company', update: {} }],
     ['create a rudi zadu for Dana Castell', { view: 'act', act: 'home_zone', who: 'Dana Castell' }],
     ['Add a buyer Dana Castell', { view: 'act', act: 'add_buyer', who: 'Dana Castell' }],

@@ -11,7 +11,9 @@ const ranges = [
 ].map((words) => new RegExp(words));
 const worth = String.raw`(?:\b(?:worth|bigger|larger|priced) )?`;
 const most = new RegExp(String.raw`${worth}(?:\b(?:under|below|less than|smaller than|max|up to|no more than) |<=? ?)${amount}`);
-const least = new RegExp(String.raw`${worth}(?:(?<!\bno )\b(?:over|above|more than|bigger than|larger than|min|at least|starting at) |>=? ?)${amount}`);
+const least = new RegExp(
+  String.raw`${worth}(?:(?<!\bno )\b(?:over|above|more than|bigger than|larger than|min|at least|starting at) |>=? ?)${amount}`,
+);
 const beds = /(\d+)(?: *(?:[-–]|to|or) *\d+)? *\+? *(?:beds?|br|bd|bdrm|bedrooms?)\b/;
 const states = /\b(?:sold|pending|active|expired|withdrawn|coming soon|in escrow)\b/;
 /** "In escrow" is a state and no town. */

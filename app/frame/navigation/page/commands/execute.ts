@@ -73,7 +73,11 @@ function addContact(text: string): unknown {
 
 function addCompany(text: string): unknown {
   const site = text.split(/[\s()<>]+/).findLast((word) => /^\S+\.[a-z]{2,}\S*$/i.test(word)) ?? '';
-  const companyName = text.replace(site, '').replace(/\(\s*\)|<\s*>|[\s,]+$/g, '').trim() || domOf(site);
+  const companyName =
+    text
+      .replace(site, '')
+      .replace(/\(\s*\)|<\s*>|[\s,]+$/g, '')
+      .trim() || domOf(site);
   return companyName ? save('company', { companyName, companyUrl: site }, `Added ${companyName}.`) : said('What is it called?', true);
 }
 
