@@ -61,6 +61,8 @@ export interface Zone extends BaseRecord, ReaderMarks {
   quoteHandled?: Record<string, unknown>;
   /** Of a seller page: the first day that its home was seen sold or off the market without a day of sale. */
   offMarketSeenAt?: string;
+  /** Of a seller page: the day for which its rule took it down last. */
+  ruleDay?: string;
 }
 declare module '#core/shared/records.ts' {
   interface RecordTypes {

@@ -211,6 +211,12 @@ test('a seller page comes down by its rule', async () => {
     expect(app.store.get('prospect_room', `z${n}`)?.unpublishReason).toBe(why && `${why}, as set when the page was made`);
   expect(await _szUnpublishCore(app, 'h1')).toEqual({ ok: true, already: true });
   expect(await app.store.find('note', { entityId: 'h1' })).toHaveLength(1);
+  // Whoever publishes it again wants it up; another day holds anew.
+  const again = () => app.use(publishing).publish({ payload: {}, fields: { id: 'z1', entityType: 'seller_zone', entityId: 'h1' } });
+  await again();
+  expect(await _szTakeDownSweep(app)).toBe(0);
+  await app.store.patch(homes, 'h1', { sellerTakeDown: { when: 'date', date: '2026-03-31' } } as object);
+  expect(await _szTakeDownSweep(app)).toBe(1);
   // A merge of two listings may leave it a second page; a colleague's is theirs to take down.
   const shared = { id: 'a colleague’s', entityType: 'seller_zone', entityId: 'h1', teamZone: true, roomToken: 'theirs' };
   await app.store.put('prospect_room', { ...shared, publishedAt: '2026-03-01T08:00:00.000Z' } as never);

@@ -104,8 +104,10 @@ export async function _szTakeDownSweep(app: App): Promise<number> {
     try {
       const listing = _sdListingRec(app, zone.entityId ?? '')?.rec;
       const due = listing && (await dueOf(app, zone, listing, today));
-      if (!due || due.day > today) continue;
+      // Whoever published it again after that day wants it up.
+      if (!due || due.day > today || due.day === zone.ruleDay) continue;
       await _szUnpublishCore(app, listing.id, `${due.why}, as set when the page was made`);
+      await app.store.patch('prospect_room', zone.id, { ruleDay: due.day }, { actor: 'system' });
       count += 1;
     } catch (error) {
       app.log(`[seller-zone] take-down sweep: ${reasonOf(error)}`);
