@@ -159,6 +159,11 @@ test('figures of the Census show how sure they are', () => {
   expect(shown({ ...figures, income: { ...income, wide: false } })).not.toContain('±');
   expect([shown({ ...figures, income: undefined }), shown({ none: 'nozcta' })]).toEqual(['', '']);
   expect(shown({ none: 'nokey' })).toContain('Add one in settings');
+  const went = vi.fn();
+  expose({ _handleCmdNavigation: went });
+  place.innerHTML = String(draw._acsHtml({ acs: { none: 'nokey' } }));
+  place.querySelector('button')!.click();
+  expect(went).toHaveBeenCalledWith(expect.objectContaining({ page: 'config', sub: 'advanced' }));
 
   const ago = (days: number): string => draw._nbhAgo(new Date(Date.now() - days * dayMs - 1000).toISOString());
   expect([ago(0), ago(1), ago(29), draw._nbhAgo('soon')]).toEqual(['today', 'yesterday', '29 days ago', '']);

@@ -43,7 +43,7 @@ const {
   _wsSet,
   _wsTab,
 } = await import('./builder/deeds.ts');
-const { _wsWizClose, _wsWzGo } = await import('./launch/deeds.ts');
+const { _wsWizClose, _wsWzGo, _wsWzProject } = await import('./launch/deeds.ts');
 const { shrink } = await import('./builder/photos.ts');
 const sent = (): Website[] => asked.filter(({ path }) => path === '/api/website/save').map(({ body }) => (body as { site: Website }).site);
 
@@ -161,6 +161,25 @@ test('who leaves the walkthrough while it publishes hears that it failed', async
   answer.resolve({ ok: false, error: 'The key was revoked.' });
   await publishing;
   expect(document.getElementById('toasts')?.textContent).toContain('The key was revoked.');
+});
+
+test('another project than the one that was checked is checked before the walkthrough goes on', async () => {
+  Object.assign(on, { _zvsWizKit: new Proxy({}, { get: () => () => html`` }) });
+  answers['/api/website/save'] = ({ site: given }: { site: Website }) => ({ ok: true, site: given });
+  answers['/api/website/firebase-test'] = { ok: false, error: 'The key is not of that project.' };
+  const test = { ok: true, site: 'hill-riders-1', url: 'https://hill-riders-1.web.app' } as const;
+  Object.assign(S.site!.publish, { project: 'hill-riders-1', firebaseSite: 'hill-riders-1' });
+  answers['/api/website/site'] = () => ({ ok: true, site: S.site, status: { ...status, firebase: { hasKey: true, clientEmail: '' } } });
+  S.wiz = { mode: 'launch', step: 2, choice: 'free', error: '', busy: false, busyText: '', test };
+  await _wsWzProject('hill-riders-1');
+  expect(S.wiz?.test).toBe(test);
+  await _wsWzProject('https://console.firebase.google.com/project/hill-riders-2/overview');
+  expect(asked.filter(({ path }) => path === '/api/website/firebase-test').map(({ body }) => body)).toEqual([
+    { siteId: site.id, firebaseSite: 'hill-riders-2' },
+  ]);
+  expect(S.wiz?.test).toMatchObject({ ok: false });
+  S.wiz = undefined;
+  answers['/api/website/site'] = { ok: true, site, status };
 });
 
 test('a page that is renamed has its new name and address wherever they stand', async () => {

@@ -46,8 +46,9 @@ const share = (part: number | undefined): string => (part === undefined || !Numb
 export function _acsHtml({ acs }: Partial<Pick<Hood, 'acs'>>): Html | '' {
   if (!acs) return '';
   if ('none' in acs) {
+    const keys = { page: 'config', tab: 'integrations', sub: 'advanced', card: 'Keys, audits and digests' };
     if (acs.none === 'nokey')
-      return html`<p class="hood-note">Income, schooling and commute for this zip are free from the Census, which wants a key first. <button type="button" class="hood-link" onclick="${call('goPanel', 'config')}">Add one in settings</button> — it takes a minute, and everything above works without it.</p>`;
+      return html`<p class="hood-note">Income, schooling and commute for this zip are free from the Census, which wants a key first. <button type="button" class="hood-link" onclick="${call('_handleCmdNavigation', keys)}">Add one in settings</button> — it takes a minute, and everything above works without it.</p>`;
     return acs.none === 'error' ? html`<p class="hood-note">The Census could not be read: ${acs.why}</p>` : '';
   }
   const { income, degreeShare, ownShare, homeValue, rent, commuteMin, medianAge, emptyShare, year, zip, people, thin } = acs;

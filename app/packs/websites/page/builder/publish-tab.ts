@@ -35,7 +35,7 @@ function formsPart(): Html {
   if (on) return row({ title: 'Forms are on', detail: 'What people send lands in Leads.' });
   const action = canMint
     ? button({ label: 'Turn on forms', small: true, press: call('_wsFormsOn', element) })
-    : button({ label: 'Open Settings', small: true, press: call('goPanel', 'config') });
+    : button({ label: 'Open Settings', small: true, press: call('_wsWzSettings') });
   return empty({
     text: canMint ? 'Forms are off; your site shows your email instead.' : 'Forms need your email verified in zovira first (Settings).',
     action,

@@ -193,8 +193,13 @@ export async function _wsWzProject(text: string): Promise<void> {
   }
   delete wiz.projectDraft;
   delete wiz.projectErr;
+  const checkedSite = site.publish.firebaseSite;
   takeProject(site, project);
+  // What was checked is another site.
+  const isOther = site.publish.firebaseSite !== checkedSite;
+  if (isOther) wiz.test = undefined;
   await saveThenRead();
+  if (isOther && S.status?.firebase.hasKey) await _wsWzTest();
 }
 
 export async function _wsWzKey(): Promise<void> {
@@ -240,8 +245,9 @@ export async function _wsWzForms(): Promise<void> {
   });
 }
 
+/** Where the user's address is verified. */
 export function _wsWzSettings(): void {
-  on.goPanel('config');
+  on._handleCmdNavigation({ page: 'config', tab: 'me' });
 }
 
 export function _wsWzChoice(choice: Walk['choice']): void {
