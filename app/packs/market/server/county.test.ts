@@ -105,6 +105,15 @@ test('an unknown county is found, checked on real rows, and read: its sales beco
   expect(await app.api(routes.recordOwner, { propertyId: home!.id })).toMatchObject({ made: false, name: 'Margit Okafor' });
   const [note] = await app.store.find('note', { entityId: made.ok ? made.contactId : '' });
   expect(note!.text).toContain('OKAFOR MARGIT/RUNE');
+  // Of a couple in one value the first is the contact.
+  for (const [owner, firstName, lastName] of [
+    ['JOHN & MARY SMITH', 'John', 'Smith'],
+    ['Tom Doe and Mary Roe', 'Tom', 'Doe'],
+  ]) {
+    await app.store.put('property', { id: 'shared-home', address: '1 Elm St', owner });
+    const answer = await app.api(routes.recordOwner, { propertyId: 'shared-home' });
+    expect(app.store.get('contact', answer.ok ? answer.contactId : '')).toMatchObject({ firstName, lastName });
+  }
   expect(app.use(notes)).toBeDefined();
 });
 

@@ -8,6 +8,7 @@ import { reasonOf } from '#core/server/trouble.ts';
 import { address } from '#core/shared/addresses.ts';
 import { counted } from '#core/shared/counted.ts';
 import { newId } from '#core/shared/records.ts';
+import { splitName } from '#book/contacts/shared/person-name.ts';
 import { notes } from '#book/notes/server/door.ts';
 import { firstText, text } from '#book/records/shared/first-text.ts';
 import { displayName } from '#book/records/shared/record-name.ts';
@@ -104,6 +105,12 @@ async function withoutOwner(app: App, county: County, { zips = [], cities = [] }
   return found;
 }
 
+/** "JOHN & MARY SMITH" is John Smith, and "JOHN DOE & MARY ROE" John Doe. */
+function firstOfCouple(names: string): string {
+  const [first = '', second] = names.split(/\s+(?:&|and)\s+/i);
+  return second && !first.includes(' ') ? `${first} ${splitName(second).last}`.trim() : first;
+}
+
 export function makeCountyOwners(app: App): CountyOwners {
   const { store } = app;
   const state: OwnersState = { running: false, log: [], failed: '', report: null };
@@ -185,7 +192,7 @@ export function makeCountyOwners(app: App): CountyOwners {
       const kind = _mlrOwnerKind(asCounty);
       const { firstName, lastName } =
         kind === 'person'
-          ? _ctyPerson({ nameOrder }, _mlrStripTags(asCounty.split(/[/;]/)[0]!))
+          ? _ctyPerson({ nameOrder }, firstOfCouple(_mlrStripTags(asCounty.split(/[/;]/)[0]!)))
           : { firstName: '', lastName: _ctyTitle(_mlrStripTags(asCounty)) };
       const name = `${firstName} ${lastName}`.trim();
       const namesakes = (await app.use(contactIndex)()).byName(name);
