@@ -130,3 +130,23 @@ test('the mail that invited to a meeting rings no reminder once the user moved i
   await app.api(updateActivity, { action: 'update', activityId: 'later', updates: { meetingStart: at(300) } });
   await expect.poll(async () => (await due()).map(({ id }) => id)).toEqual([]);
 });
+
+test('a booking page that writes without a calendar file moves a meeting, and calls it off', async () => {
+  const written = (minutes: number): string => `${at(minutes).slice(0, 16).replace('T', ' ')} UTC`;
+  const [first, second] = [written(3000), written(4000)];
+  const url = 'https://harlow.zoom.us/j/88';
+  const sweep = makeMeetingSweep(app);
+  const arrive = async (id: string, subject: string, ...lines: string[]): Promise<unknown> => {
+    const body = [...lines, 'Location:', url].join('\n');
+    await app.store.put('email', { id, dir: 'in', from: 'bookings@harlow.example', date: at(0), subject, body });
+    later(5);
+    await sweep();
+    return (await app.store.find('meeting', {})).flatMap(({ emailId, url: link, doneAt }) => (link === url && !doneAt ? emailId : []));
+  };
+  expect(await arrive('booked', 'New Event: Demo', 'Event Date/Time:', first)).toEqual(['booked']);
+  const meetingStart = new Date(first).toISOString();
+  await app.store.put('activity', { id: 'put', activityType: 'meeting', meetingStart, meetingUrl: url });
+  expect(await arrive('moved', 'Updated: Demo', 'Former Date/Time:', first, 'Updated Date/Time:', second)).toEqual(['moved']);
+  expect(app.store.get('activity', 'put')).toMatchObject({ status: 'cancelled' });
+  expect(await arrive('off', 'Canceled: Demo', 'Event Date/Time:', second)).toEqual([]);
+});

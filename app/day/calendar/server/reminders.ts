@@ -8,15 +8,15 @@ import { refuse } from '#core/server/reply.ts';
 import { sortInSteps } from '#core/server/sort-in-steps.ts';
 import { type Activity, isOver } from '#book/notes/shared/activity.ts';
 import type { Lite, Write } from '#core/server/store.ts';
-import { timeOf } from '#mail/mailbox/shared/message.ts';
+import { type Email, timeOf } from '#mail/mailbox/shared/message.ts';
 import { ownOnes } from '#team/sync/server/door.ts';
 import { typesFrom, wordsOf as typeWords } from '../shared/activity-types.ts';
-import { namesOfActivity, namesOfMeeting } from '../shared/meeting.ts';
+import { type Meeting, namesOfActivity, namesOfMeeting } from '../shared/meeting.ts';
 import { ackMeeting, type MeetingAck, remindMinutes, type Upcoming, upcomingMeetings } from '../shared/reminders.ts';
 import { complete } from './activities.ts';
 import { calendarText, laterDates } from './events/from-ics.ts';
 import { followInvitation, noteGuestAnswer } from './events/invitations.ts';
-import { _meetingFromMail, wordsOf } from './events/meeting-in-mail.ts';
+import { _meetingFromMail, formerStart, wordsOf } from './events/meeting-in-mail.ts';
 import { startingBetween } from './starting.ts';
 
 const minute = 60_000;
@@ -29,6 +29,27 @@ const snoozeMs = 5 * minute;
 const begunMs = 10 * minute;
 
 const mailFields = ['date', 'createdAt', 'inboxHidden', 'deletedAt', 'dir', 'direction'] as const;
+
+/** Whoever invited to a meeting without a calendar file calls it off, or moves it, in the same way. */
+async function endFormer({ store, now }: App, mail: Email, start: number): Promise<void> {
+  if (!(start > now())) return;
+  const at = new Date(now()).toISOString();
+  const isTheirs = ({ emailId = '', from, uid, doneAt }: Meeting): boolean => {
+    const invitation = store.get('email', emailId);
+    return !uid && !doneAt && from === (mail.from || mail.addr) && invitation !== null && timeOf(invitation) < timeOf(mail);
+  };
+  for (const { id, url } of (await startingBetween(store, 'meeting', start, start)).filter(isTheirs)) {
+    await store.patch('meeting', id, { doneAt: at }, { actor: 'system' });
+    for (const activity of await startingBetween(store, 'activity', start, start))
+      if (url && activity.meetingUrl === url && !activity.icsUid && !isOver(activity))
+        await store.patch(
+          'activity',
+          activity.id,
+          { status: 'cancelled', cancelledAt: at },
+          { actor: 'system', reason: 'its organizer wrote' },
+        );
+  }
+}
 
 /** Finds invitations to meetings by video in the mail of the last month; each mail is read once a run of the app. */
 export function makeMeetingSweep(app: App): () => Promise<void> {
@@ -44,7 +65,9 @@ export function makeMeetingSweep(app: App): () => Promise<void> {
       await followInvitation(app, calendar, subject || 'invite');
       await noteGuestAnswer(app, calendar, firstAddress(addr || from || ''), timeOf(mail));
     }
-    const found = _meetingFromMail(mail, wordsOf(app, { body, html }), now());
+    const words = wordsOf(app, { body, html });
+    if (!calendar) await endFormer(app, mail, Date.parse(formerStart(mail, words, now())));
+    const found = _meetingFromMail(mail, words, now());
     if (!found?.startsAt || Date.parse(found.startsAt) < now() - graceMs) return false;
     const { kind, url, when, startsAt, endsAt, invited } = found;
     const facts = { subject: subject.slice(0, 200), kind, url, when, from: (from || addr || '').slice(0, 200) };

@@ -3,19 +3,46 @@ const clock = String.raw`(\d{1,2})(?::([0-5]\d)(?::[0-5]\d)?)?(?:\s?([ap])\.?\s?
 const span = new RegExp(String.raw`(?<![\d:.,$€£])${clock}(?:\s*(?:-|–|—|to|until|til|till|bis)\s*${clock})?(?![\d:%])`, 'giu');
 
 const padded = (_: string, hour: string, minute = '00'): string => `${hour.padStart(2, '0')}:${minute}`;
-/** As in "18 – 20 Uhr". */
-const untilUhr = /(?<![\d:.])\d{1,2}(?:[.:][0-5]\d)?(?:(?:\s?uhr)?\s*(?:-|–|—|bis)\s*\d{1,2}(?:[.:][0-5]\d)?)?\s?uhr\b/gi;
+const hours = 'one two three four five six seven eight nine ten eleven twelve'.split(' ');
+
+/** "Half past two" as "2:30". */
+function inFigures(_: string, part: string, name: string): string {
+  const hour = Number(name) || hours.indexOf(name.toLowerCase()) + 1;
+  if (/to$/i.test(part)) return `${hour === 1 ? 12 : hour - 1}:45`;
+  return `${hour}:${/^half/i.test(part) ? '30' : '15'}`;
+}
+
+const point = String.raw`\d{1,2}(?:[.:][0-5]\d)?`;
+const figures = (times: string): string => times.replace(/(\d{1,2})(?:[.:](\d\d))?/g, padded);
+/** What stands for a time in words, and how some countries write one, with the same in figures and colons. */
+const spellings: [written: RegExp, plain: (match: string, ...groups: string[]) => string][] = [
+  [/\b(?:12(?::00)?\s?)?(?:noon|midday)\b/gi, () => '12:00 PM'],
+  [new RegExp(String.raw`\b(half past|quarter past|quarter to) (${hours.join('|')}|1[0-2]|[1-9])\b`, 'gi'), inFigures],
+  [/(?<=\d:[0-5]\d ?)([ap])(?![\p{L}.])/giu, (half) => `${half}m`],
+  // "18 – 20 Uhr"; in Dutch "2 uur" is also how long something lasts.
+  [
+    new RegExp(String.raw`(?<![\d:.])${point}(?:(?:\s?uhr)?\s*(?:-|–|—|bis)\s*${point})?\s?uhr\b`, 'gi'),
+    (times) => figures(times.replace(/\s?uhr/gi, '')),
+  ],
+  [
+    new RegExp(String.raw`(?<!\p{L})om ${point}(?:\s*(?:-|–|tot)\s*${point})?\s?uur\b`, 'giu'),
+    (times) => figures(times.replace('tot', '-')),
+  ],
+  // "De 14h à 15h30"; "2h30" is a length as well.
+  [/(?<![\d:.])([7-9]|1\d|2[0-3])\s?h\s?([0-5]\d)(?![\p{L}\d])/giu, padded],
+  [/(?<![\d:.])([7-9]|1\d|2[0-3])\s?h(?=\s?(?:à|-|–)\s?\d)/giu, (_, hour) => `${hour}:00`],
+  [/(?<=\d:\d\d ?(?:à|-|–) ?|(?<!\p{L})(?:à|às|las) )([7-9]|1\d|2[0-3])\s?h(?![\p{L}\d])/giu, (_, hour) => `${hour}:00`],
+  [/(?<=\d:\d\d ?)à(?= ?\d)/g, () => '-'],
+  [/(?<![\d:.])(\d{1,2})\.([0-5]\d)(?=\s?[ap]\.?\s?m\b|\s*[-–]\s*\d{1,2}\.[0-5]\d\s?[ap]\.?\s?m\b)/gi, padded],
+  [
+    /(?<!\p{L})(?:kl(?:okken|ockan)?\.?|ore)\s*\d{1,2}(?:[.:]\d\d)?(?:\s*[-–]\s*\d{1,2}(?:[.:]\d\d)?)?/giu,
+    (times) => figures(times.replace(/^\D+/, '')),
+  ],
+];
 
 /** The first time of day in a text, with the one that it runs to: `HH:MM`, or empty. A bare number is none. */
 export function timesIn(text: string): { start: string; end: string } {
-  // In some countries a point or a letter stands in a time, and a word before it or behind it.
-  const colons = text
-    .replace(untilUhr, (times) => times.replace(/\s?uhr/gi, '').replace(/(\d{1,2})(?:[.:](\d\d))?/g, padded))
-    .replace(/(?<![\d:.])([7-9]|1\d|2[0-3])h([0-5]\d)(?![\p{L}\d])/giu, padded)
-    .replace(/(?<![\d:.])(\d{1,2})\.([0-5]\d)(?=\s?[ap]\.?\s?m\b|\s*[-–]\s*\d{1,2}\.[0-5]\d\s?[ap]\.?\s?m\b)/gi, padded);
-  const plain = colons.replace(/\bkl(?:okken|ockan)?\.?\s*\d{1,2}(?:\.\d\d)?(?:\s*[-–]\s*\d{1,2}\.\d\d)?/gi, (times) =>
-    times.replace(/^\D+/, '').replace(/\./g, ':').replace(/^\d+$/, '$&:00'),
-  );
+  const plain = spellings.reduce((words, [written, replaced]) => words.replace(written, replaced), text);
   for (const [, hour = '', minute, half, endHour, endMinute, endHalf] of plain.matchAll(span)) {
     const end = endHour && (endMinute || endHalf) ? timeOf(endHour, endMinute, endHalf ?? half) : '';
     if (!minute && !half && !(end && endHalf)) continue;
@@ -27,7 +54,8 @@ export function timesIn(text: string): { start: string; end: string } {
   return { start: '', end: '' };
 }
 
-function timeOf(hour: string, minute = '00', half?: string): string {
-  const hours = half ? (Number(hour) % 12) + (/p/i.test(half) ? 12 : 0) : Number(hour);
-  return hours > 23 || (half && Number(hour) > 12) ? '' : `${String(hours).padStart(2, '0')}:${minute}`;
+/** Nobody who writes "2:30" means the night. */
+function timeOf(hour: string, minute = '00', half: string | undefined = /^[1-5]$/.test(hour) ? 'p' : undefined): string {
+  const hours24 = half ? (Number(hour) % 12) + (/p/i.test(half) ? 12 : 0) : Number(hour);
+  return hours24 > 23 || (half && Number(hour) > 12) ? '' : `${String(hours24).padStart(2, '0')}:${minute}`;
 }

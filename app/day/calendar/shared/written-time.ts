@@ -33,8 +33,13 @@ const dayForms = [
   // "14.–16. September" begins on the 14th.
   String.raw`(?<![\d.:/])${date}(?: ?[-–] ?\d{1,2}(?:st|nd|rd|th|\.)?)? ?(?:of |de |-)?${month}-?${year}`,
   String.raw`(?<![\d.:/-])(?<whole>\d{4}-\d\d-\d\d|\d{1,2}/\d{1,2}/(?:\d{4}|\d\d)|\d{1,2}\.\d{1,2}\.(?:\d{4}|\d\d))(?![\d/])`,
+  // "14.1. um 10 Uhr".
+  String.raw`(?<![\d.])(?<date>\d{1,2})\.(?<month>1[0-2]|0?[1-9])\.(?=,|\)| ?(?:um|ab|von|kl)\b| ?\d{1,2}(?::\d\d|\.\d\d| ?uhr)|\s*$)`,
+  // Its weekday tells what "Thu 2/4" means.
+  String.raw`(?<!\p{L})(?<weekday>mon|tue|wed|thu|fri|sat|sun)[a-z]{0,6}\.?,? (?<one>\d{1,2})/(?<other>\d{1,2})(?![\d/])`,
 ].map((form) => new RegExp(form, 'giu'));
 
+type Groups = { readonly [name: string]: string | undefined };
 interface FoundDay {
   /** `YYYY-MM-DD`. */
   day: string;
@@ -48,12 +53,18 @@ function withYear(monthNumber: number, date: string, given: string | undefined, 
   return given ? readDay(`${given}-${monthNumber}-${date}`) : nearestDay(monthNumber, Number(date), now, 30);
 }
 
+function dayOf({ whole, month: name = '', date: dayOfMonth = '', year: ofYear, weekday, one, other }: Groups, now: Date): string {
+  if (whole) return readDay(whole);
+  if (!weekday) return withYear(Number(name) || (_EVT_MONTHS.get(name.toLowerCase()) ?? 0), dayOfMonth, ofYear, now);
+  const days = [nearestDay(Number(one), Number(other), now, 30), nearestDay(Number(other), Number(one), now, 30)];
+  return days.find((day) => day && new Date(`${day}T12:00Z`).toUTCString().toLowerCase().startsWith(weekday.toLowerCase())) ?? '';
+}
+
 /** Every day that a text names, in its order. */
 export function daysIn(text: string, now: Date): FoundDay[] {
   const found = dayForms.flatMap((form) =>
     [...text.matchAll(form)].flatMap(({ index: at, 0: written, groups = {} }) => {
-      const { whole, date: dayOfMonth = '', year: ofYear } = groups;
-      const day = whole ? readDay(whole) : withYear(_EVT_MONTHS.get((groups['month'] ?? '').toLowerCase()) ?? 0, dayOfMonth, ofYear, now);
+      const day = dayOf(groups, now);
       return day ? [{ day, at, text: written }] : [];
     }),
   );
@@ -78,7 +89,12 @@ function zoneOfCity(text: string): string {
     ...namedElse,
     ...Intl.supportedValuesOf('timeZone').map((zone) => [(zone.split('/').at(-1) ?? '').replaceAll('_', ' '), zone] as const),
   ]);
-  const words = text.split(/[,;()\n–-]/).map((word) => word.replace(clockBefore, '').trim());
+  const words = text.split(/[,;()\n–-]/).map((word) =>
+    word
+      .replace(clockBefore, '')
+      .replace(/ time\W*$/i, '')
+      .trim(),
+  );
   return words.map((word) => cities?.get(word)).find(Boolean) ?? '';
 }
 
@@ -87,11 +103,14 @@ export function zoneIn(text: string): string {
   return zoneOfCity(text) || namedZone(text);
 }
 
+/** As in "GMT-5", and in "14:30:00 +0100"; "14:30 -1500" is when it ends. */
+const offsetIn = /(?:\b(?:UTC|GMT)\s?|:\d\d:\d\d(?:\.\d+)?\s?|\d:\d\d\s?(?=\+\d\d))([+−-])(\d{1,2}):?(\d\d)?/;
+
 /** The same where only a zone's own name counts: a city may be where something takes place. */
 export function namedZone(text: string): string {
   const named = /(?<![\w/])[A-Z]\w+\/[A-Z]\w+(?:\/\w+)?/.exec(text)?.[0];
   const [, words = ''] = /\b((?:[A-Z][\w.]*\s){1,3}?)(?:(?:Standard|Daylight|Summer)\s)?Time\b/.exec(text) ?? [];
-  const [, sign, hours = '', minutes = '00'] = /\b(?:UTC|GMT)\s?([+-−])(\d{1,2}):?(\d\d)?/.exec(text) ?? [];
+  const [, sign, hours = '', minutes = '00'] = offsetIn.exec(text) ?? [];
   const offset = sign ? `${sign === '+' ? '+' : '-'}${hours.padStart(2, '0')}:${minutes}` : '';
   // An offset alone says nothing of the summer, so it comes last.
   return (

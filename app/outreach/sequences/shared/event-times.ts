@@ -20,7 +20,7 @@ const zoneWords = {
   'America/Denver': 'MST MDT MT MOUNTAIN',
   'America/Los_Angeles': 'PST PDT PT PACIFIC',
   'Pacific/Honolulu': 'HST HT',
-  'Europe/Berlin': 'CEST CET',
+  'Europe/Berlin': 'CEST CET MEZ MESZ',
   'Europe/London': 'BST',
   'Europe/Helsinki': 'EET EEST',
   'Europe/Moscow': 'MSK',
@@ -29,13 +29,26 @@ const zoneWords = {
   'Asia/Seoul': 'KST',
   'Asia/Tokyo': 'JST',
   'Australia/Sydney': 'AEST AEDT',
+  'Australia/Perth': 'AWST',
+  'Africa/Johannesburg': 'SAST',
   'Pacific/Auckland': 'NZST NZDT',
   'America/Sao_Paulo': 'BRT',
   UTC: 'GMT UTC',
 };
-const _EV_TZ_ABBR = new Map(Object.entries(zoneWords).flatMap(([zone, words]) => words.split(' ').map((word) => [word, zone] as const)));
+const ownZone = Intl.DateTimeFormat().resolvedOptions().timeZone;
+const _EV_TZ_ABBR = new Map([
+  ...Object.entries(zoneWords).flatMap(([zone, words]) => words.split(' ').map((word) => [word, zone] as const)),
+  // Ireland and Israel call theirs so as well.
+  ['IST', /Dublin|Jerusalem|Tel_Aviv/.test(ownZone) ? ownZone : 'Asia/Kolkata'],
+]);
 /** Only after a time: Central Park is no zone. */
-const zoneAfterTime = new RegExp(String.raw`\d\s*(?:[ap]\.?m\.?\s*)?\(?(${[..._EV_TZ_ABBR.keys()].join('|')})\b`, 'i');
+const zoneAfterTime = new RegExp(String.raw`\d\s*(?:(?:uhr|hrs?)\s*)?([ap]\.?m\.?\s*)?\(?(${[..._EV_TZ_ABBR.keys()].join('|')})\b`, 'gi');
+
+function zoneWordIn(written: string): string {
+  // "À 14:00 et 16:00", "um 14:00 ist" and "à 14:00 est" name none.
+  const isZone = ([, half, word = '']: RegExpExecArray): boolean => Boolean(half) || word.length > 4 || word === word.toUpperCase();
+  return [...withNoon(written).matchAll(zoneAfterTime)].find(isZone)?.[2]?.toUpperCase() ?? '';
+}
 
 export interface ClockTime {
   hour: number;
@@ -78,8 +91,8 @@ export function _evZoneOf(event: object | null): string {
   if (!event) return '';
   const named = firstText(event, 'timezone', 'time_zone', 'timeZone');
   if (named.includes('/') && _evZoneOk(named)) return named;
-  const [, word = ''] = zoneAfterTime.exec([startTimeOf(event), firstText(event, 'when'), firstText(event, 'startsAt')].join(' ')) ?? [];
-  return _EV_TZ_ABBR.get(named.toUpperCase()) ?? _EV_TZ_ABBR.get(word.toUpperCase()) ?? '';
+  const word = zoneWordIn([startTimeOf(event), firstText(event, 'when'), firstText(event, 'startsAt')].join(' '));
+  return _EV_TZ_ABBR.get(named.toUpperCase()) ?? _EV_TZ_ABBR.get(word) ?? '';
 }
 
 /** When an anchored step goes to a person; null for an unknown anchor. The month counts from 0. */

@@ -8,6 +8,7 @@ import { readWhen } from '../../shared/written-time.ts';
 import { localDay } from '#book/records/shared/calendar-day.ts';
 import { makeMeetingSweep } from '../reminders.ts';
 import { cleanName } from './event-meeting.ts';
+import { _meetingFromMail, formerStart } from './meeting-in-mail.ts';
 import { _eventDetect, _eventParse, _eventParseAll } from './parse.ts';
 
 let app: TestApp;
@@ -61,6 +62,8 @@ test.each([
   ['Your appointment is scheduled for January 14.', undefined],
   ['Hi Ann,\nYour appointment is scheduled for January 14, 2026 at 2:30 PM.', 'Your reminder'],
   ['Email not displaying correctly? View it in your browser\nBooked: Jan 20 at 10am', 'Your reminder'],
+  ['Booked on 10 January 2026 at 09:12\nOutbound\nWed 14 Jan 2026\nOslo 18:05', 'Your reminder'],
+  ['Please pay by January 14, 2026 5:00 PM. Register at our portal.', undefined],
 ])('%j announces %s', (text, name) => expect(_eventDetect(text, 'Re: Your reminder', now)?.name).toBe(name));
 
 test('a programme gives six events, each once', () => {
@@ -87,7 +90,53 @@ test.each([
   ['10:00am - Tuesday, 13 January 2026 (Central European Time)', '2026-01-13T10:00', '', 'Europe/Warsaw'],
   ['March 3, 11 - 1pm', '2026-03-03T11:00', '2026-03-03T13:00', ''],
   ['mar. 3 nov. 2026 14:00', '2026-11-03T14:00', '', ''],
+  ['Jan 14, 12 noon – 1pm CET', '2026-01-14T12:00', '2026-01-14T13:00', 'Europe/Berlin'],
+  ['mercredi 14 janvier de 14h à 15h30', '2026-01-14T14:00', '2026-01-14T15:30', ''],
+  ['La réunion du 14 janvier à 14:30 est confirmée', '2026-01-14T14:30', '', ''],
+  ['Wed, 14 Jan 2026 14:30:00 +0100', '2026-01-14T14:30', '', '+01:00'],
+  ['Wed 1/14, half past two', '2026-01-14T14:30', '', ''],
+  ['Wed 4/2 at 2:30, London time', '2026-02-04T14:30', '', 'Europe/London'],
 ])('%s', (line, startsAt, endsAt, timezone) => expect(readWhen(line, now)).toEqual({ startsAt, endsAt, timezone }));
+
+const room = 'https://harlow.zoom.us/j/5551234567';
+const bookingPage = (subject: string, ...lines: string[]): [string, string] => [subject, [...lines, 'Location:', room].join('\n')];
+test.each<[string, string, string, string | undefined, string?]>([
+  ['a day and a time in lines of their own', 'Demo', `Date: Wed, January 14\nTime: 2 - 3pm GMT\n${room}`, '2026-01-14T14:00:00.000Z'],
+  [
+    'a booking page’s confirmation',
+    ...bookingPage('Confirmed', 'Your call with Dana at 10:00am - Wednesday, January 14, 2026 (Central European Time) is scheduled.'),
+    '2026-01-14T09:00:00.000Z',
+  ],
+  [
+    'a booking that was moved',
+    ...bookingPage(
+      'Updated: Call',
+      'Former Date/Time:',
+      '10:00 UTC - January 14, 2026',
+      'Updated Date/Time:',
+      '11:00 UTC - January 15, 2026',
+    ),
+    '2026-01-15T11:00:00.000Z',
+    '2026-01-14T10:00:00.000Z',
+  ],
+  [
+    'a booking that was called off',
+    ...bookingPage('Canceled: Call with Dana', 'Event Date/Time:', '10:00 UTC - January 14, 2026'),
+    undefined,
+    '2026-01-14T10:00:00.000Z',
+  ],
+  ['a recording', 'Your recording', `Date: Jan 5, 2026 02:30 PM UTC\n${room}`, undefined],
+  ['a webinar to register for', 'Webinar', `When: Jan 21, 2026 11:00 AM UTC\nhttps://harlow.zoom.us/webinar/register/WN_1`, undefined],
+  [
+    'an answer that quotes its invitation',
+    'Re: Demo',
+    `I can’t make it.\n\nOn Jan 5, 2026 Ann wrote:\n> When: Jan 14, 2026 2pm UTC\n> ${room}`,
+    undefined,
+  ],
+])('the meeting of %s', (_, subject, text, startsAt, former = '') => {
+  const mail = { subject, date: now.toISOString() };
+  expect([_meetingFromMail(mail, text, now.getTime())?.startsAt, formerStart(mail, text, now.getTime())]).toEqual([startsAt, former]);
+});
 
 const day = 86_400_000;
 const stamp = (days: number): string => new Date(Date.now() + days * day).toISOString().replace(/[-:]|\.\d+/g, '');

@@ -3,6 +3,7 @@ import { localDay } from '#book/records/shared/calendar-day.ts';
 import { localClock } from '../../shared/activity-days.ts';
 import type { EventCandidate } from '../../shared/events.ts';
 import { subjectPrefixes } from '#mail/mailbox/shared/reading/languages.ts';
+import { formerTime } from '../../shared/called-off.ts';
 import { timesIn } from '../../shared/clock-times.ts';
 import { _EVT_MONTHS, daysIn, momentOf, namedZone } from '../../shared/written-time.ts';
 
@@ -11,10 +12,13 @@ const mostEvents = 6;
 
 const label = /^(?:when|date|time|day|where|location|venue|place|what|event|title|subject|rsvp|register)\s*:\s*/i;
 /** "Speaker: Dana Lee" names no place, nor does what the reader is to do. */
-const noPlace = /^(?:\p{L}[\p{L} ]{1,20}:\s|(?:reply|call|text|click|add|hosted|please|register|sign up|book|bring)\b)/iu;
-/** What leads to the day until which one may answer; the event is on another. */
+const noPlace =
+  /^(?:\p{L}[\p{L} ]{1,20}:\s|\d+ (?:people|persons|guests|adults)\b|(?:reply|call|text|click|add|hosted|please|register|sign up|book(?:ing)?|bring|order|dossier|inbound|return)\b)/iu;
+/** What leads to the day until which one may answer, or on which something was booked; the event is on another. */
 const deadline =
   /\b(?:rsvp|regist\w+|repl(?:y|ies)|respond|confirm|sign up|book|order|tickets?|deadline)\b[^.!?]{0,40}\b(?:by|before|until)\s+(?:\p{L}+,?\s+)?$/iu;
+const noEvent =
+  /\b(?:by|before|until|no later than|due(?: on)?|(?:booked|ordered|issued|purchased|paid|printed|created|updated|sent) on|(?:booking|order|invoice|issue) date:?)\s+(?:\p{L}+,?\s+)?$/iu;
 const link = /https?:\/\/[^\s<>"')\]]+/i;
 
 function labelled(lines: readonly string[], names: RegExp): string {
@@ -42,13 +46,16 @@ function beforeDate(line: string, date: string): { heading: string; sentence: st
   return lead === words && lead.includes(' ') ? { heading: lead, sentence: '' } : { heading: '', sentence: lead };
 }
 
-/** One reading of a text; what is not found is empty. Its day is the first, or the first from `dayLine` on. */
-export function _eventParse(text: string, now: Date = new Date(), dayLine = 0): EventCandidate {
+/** One reading of a text; what is not found is empty. Its day is the first from `dayLine` on that `isOther` doesn't lead to. */
+export function _eventParse(text: string, now: Date = new Date(), dayLine = 0, isOther: RegExp = deadline): EventCandidate {
   const written = text.split('\n').map((line, place) => ({ place, line: line.replace(/^[\s>*•#-]+/, '').trim() }));
   const kept = written.filter(({ line }) => line);
   const lines = kept.map(({ line }) => line);
-  const dayIn = (line: string) => daysIn(line, now).find((day) => !deadline.test(line.slice(0, day.at)));
-  const days = kept.map(({ line, place }) => (place < dayLine ? undefined : dayIn(line)));
+  const dayIn = (line: string) => daysIn(line, now).find((day) => !isOther.test(line.slice(0, day.at)));
+  // A meeting that was moved is not where it stood before.
+  const isFormer = (at: number): boolean =>
+    [lines[at], lines[at - 1]?.endsWith(':') && lines[at - 1]].some((line) => line && formerTime.test(line));
+  const days = kept.map(({ line, place }, at) => (place < dayLine || isFormer(at) ? undefined : dayIn(line)));
   const at = days.findIndex(Boolean);
   const found = days[at];
   const dateLine = lines[at] ?? '';
@@ -86,21 +93,31 @@ function onThisClock(date: string, { start, end }: { start: string; end: string 
   return { date: localDay(from), timeStart: localClock(from), timeEnd: end && localClock(new Date(momentOf(`${date}T${end}`, zone))) };
 }
 
-const invites =
-  /regist|rsvp|you(?:['’]re| are) invited|invit(?:e|ation)|join us|save the date|attend|appointment|reschedul|book(?:ing|ed)|reserv(?:ation|ed)|consultation|scheduled (?:for|on|at)|see you on/i;
+const invites = new RegExp(
+  [
+    "regist|rsvp|you(?:['’]re| are) invited|invit(?:e|ation)|join us|save the date|attend|appointment|reschedul",
+    'book(?:ing|ed)|reserv(?:ation|ed)|consultation|scheduled (?:for|on|at)|see you on',
+    'termin|einlad|buchung|gebucht|reservier|anmeld|rendez-vous|réserv|reserva|(?<!\\p{L})cita(?!\\p{L})|prenotazione|appuntamento|afspraak',
+  ].join('|'),
+  'iu',
+);
 /** What mail programs and footers say, and how letters begin and end. */
 const chrome =
   /email not displaying|view (?:it |this )?in your browser|having trouble viewing|unsubscribe|(?:update(?: your)?|manage) preferences|privacy policy|access my account|click here|refer a friend|write a review/i;
-const greets = /^(?:hello|hi|hey|dear|sincerely|regards|thanks|thank you)\b/i;
+const greets =
+  /^(?:(?:hello|hi|hey|dear|sincerely|regards|thanks|thank you)\b|(?:hallo|guten tag|sehr geehrte|liebe|bonjour|madame|monsieur|chère?|hola|estimad|buongiorno|gentile|beste|geachte|hej)(?!\p{L}{3}))/iu;
+/** One leg of a journey, what a line is about, an address, or the beginning of a sentence: the mail's subject says more. */
+const noTitle =
+  /^(?:(?:your|please|we|our|ihre?|votre|su|outbound|inbound|return|hinfahrt|hinflug|aller|departure|arrival|pick-?up|drop-?off|check-?(?:in|out)|(?:new|updated) (?:date|time|departure))(?!\p{L})|\p{L}[\p{L} ]{1,20}:\s|.*\b\d{4,5} \p{Lu})/iu;
 const signsOff = /^(?:sincerely|regards|best|thanks|thank you|the team)\b/i;
 
 /** The event that a mail announces; null for a mail that merely names a day and a time. */
 export function _eventDetect(text: string, subject: string, now?: Date): EventCandidate | null {
   if (!invites.test(text)) return null;
-  const event = _eventParse(text, now);
+  const event = _eventParse(text, now, 0, noEvent);
   if (!event.date || !event.timeStart) return null;
   if ([chrome, greets, signsOff].some((list) => list.test(event.venue))) event.venue = '';
-  if (event.name && !chrome.test(event.name) && !greets.test(event.name)) return event;
+  if (event.name && ![chrome, greets, noTitle].some((list) => list.test(event.name))) return event;
   const name = subject.replace(subjectPrefixes, '').trim();
   return name.length < 4 ? null : { ...event, name: name.slice(0, 140) };
 }

@@ -8,6 +8,7 @@ import { firstText } from '#book/records/shared/first-text.ts';
 import { directionOf, type Email } from '#mail/mailbox/shared/message.ts';
 import { _evStartHM } from '#outreach/sequences/shared/event-times.ts';
 import { _evDateOf } from '../../shared/event-clock.ts';
+import { calledOffSubject } from '../../shared/called-off.ts';
 import { startFields } from '../../shared/event-time.ts';
 import {
   foundInMail,
@@ -31,7 +32,7 @@ import {
   laterDates,
 } from './from-ics.ts';
 import { followInvitation } from './invitations.ts';
-import { _meetingFromMail, meetingInPerson, type MeetingFound, wordsOf } from './meeting-in-mail.ts';
+import { _meetingFromMail, meetingInPerson, type MeetingFound, saidIn, wordsOf } from './meeting-in-mail.ts';
 import { _eventDetect, _eventParse, _eventParseAll } from './parse.ts';
 
 /** A whole calendar is subscribed to, and not dropped. */
@@ -149,7 +150,8 @@ export const eventRoutes: Answered[] = [
     if (meeting) return { ok: true, meeting: shownMeeting(meeting, mail, app.now()), events: [] };
     if (mail.attachments?.some((file) => isNothingToKeep(app, calendarText(file)))) return { ok: true, meeting: null, events: [] };
     const fromFiles = _eventFromIcsAttachments(mail, app.now());
-    const told = fromFiles.length ? null : _eventDetect(body || words, subject, new Date(app.now()));
+    const isTold = !fromFiles.length && !calledOffSubject.test(subject);
+    const told = isTold ? _eventDetect(saidIn(mail, body || words), subject, new Date(Date.parse(mail.date ?? '') || app.now())) : null;
     const events = [...fromFiles, ...(told ? [told] : [])].map((event) => ({ ...event, sourceEmailId: id }));
     return { ok: true, meeting: null, events };
   }),

@@ -6,13 +6,13 @@ import { tableName } from '#core/shared/records.ts';
 import { everyAddress, firstAddress } from '#core/shared/header-addresses.ts';
 import type { Activity, RescheduleMail } from '#book/notes/shared/activity.ts';
 import { answerIn, isOfOthers } from '#day/calendar/server/door.ts';
+import { calledOffSubject, declinedSubject } from '#day/calendar/shared/called-off.ts';
 import { mailIndex, mailReading } from '#mail/mailbox/server/door.ts';
 import { _domainFromEmail } from '#mail/mailbox/shared/domain-from-email.ts';
 import { _ownMailIdentity } from '#mail/mailbox/shared/own-mail.ts';
 import { isFreeMail } from '#mail/mailbox/shared/free-mail.ts';
 import type { IndexedMail } from '#mail/mailbox/shared/inbox-lists.ts';
 import { timeOf, type AnyMail } from '#mail/mailbox/shared/message.ts';
-import { calendarPrefix } from '#mail/mailbox/shared/reading/languages.ts';
 import { holdsTags } from '#mail/mailbox/shared/signature.ts';
 import { ownWords } from '#outreach/tracking/shared/intent.ts';
 import { windowOf } from '../../shared/log.ts';
@@ -83,15 +83,6 @@ const RESCHED = new RegExp(
   'i',
 );
 
-const replies = String.raw`^\s*(?:(?:re|fwd?|aw|wg|sv)\s*:\s*)*`;
-const CANCEL_SUBJECT = new RegExp(
-  String.raw`${replies}(?:cancel(?:l?ed|l?ing|lation)\b|${calendarPrefix('declined', 'cancelled')})|\b(?:meeting|call|demo|appointment|visit|invitation|event)(?: is| was| has been)? cancel(?:l?ed|lation)\b`,
-  'i',
-);
-
-/** One who declines leaves the meeting to the other guests. */
-const DECLINED = new RegExp(replies + calendarPrefix('declined'), 'i');
-
 /** A received mail with its words, which are read only when somebody looks. */
 export interface ReceivedMail {
   id: string;
@@ -116,7 +107,7 @@ export async function rescheduleMail(
     const isTheirs = people.addresses.has(from) || (people.domains.has(domain) && !isFreeMail(domain));
     if (!isTheirs || !(at >= since && at <= until)) continue;
     const said =
-      isAgainst || CANCEL_SUBJECT.test(subject) ? subject.trim() || 'Not at this time' : RESCHED.exec(`${subject}\n${words()}`)?.[0];
+      isAgainst || calledOffSubject.test(subject) ? subject.trim() || 'Not at this time' : RESCHED.exec(`${subject}\n${words()}`)?.[0];
     if (said)
       return { at, emailId: id, from, subject: subject.slice(0, 160), said: said.trim().slice(0, 80), date: new Date(at).toISOString() };
   }
@@ -156,7 +147,7 @@ export function makeAskedToMove(app: App, lookBack: number): (accountId: string,
         coming.add(addr);
         continue;
       }
-      if (others.size > 1 && (said === 'declined' || DECLINED.test(mail.subject ?? ''))) continue;
+      if (others.size > 1 && (said === 'declined' || declinedSubject.test(mail.subject ?? ''))) continue;
       const written = (mail.bodyText || mail.body || mail.html || mail.snippet || '').slice(0, 20_000);
       yield {
         id: mail.messageId || mail.id,

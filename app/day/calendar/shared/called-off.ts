@@ -1,0 +1,19 @@
+import { calendarPrefix } from '#mail/mailbox/shared/reading/languages.ts';
+
+const replies = String.raw`^\s*(?:(?:re|fwd?|aw|wg|sv)\s*:\s*)*`;
+
+/** The subject of a mail that calls a meeting off, or declines it. */
+export const calledOffSubject: RegExp = new RegExp(
+  [
+    String.raw`${replies}(?:cancel(?:l?ed|l?ing|lation)\b|${calendarPrefix('declined', 'cancelled')})`,
+    String.raw`\b(?:meeting|call|demo|appointment|visit|invitation|event|booking|reservation|flight|train|trip|webinar|session)(?: cancel(?:l?ed|lation)\b|\b[^.?!]{0,80} (?:is|was|has been) cancel(?:l?ed)\b)`,
+    String.raw`\b(?:termin|treffen|besprechung|buchung|flug)\b.{0,80} (?:abgesagt|storniert|annulliert)\b|\b(?:rendez-vous|réunion|réservation|vol)\b.{0,80} annulé|\b(?:cita|reunión|reserva)\b.{0,80} cancelada\b`,
+  ].join('|'),
+  'i',
+);
+/** One who declines leaves the meeting to the other guests. */
+export const declinedSubject: RegExp = new RegExp(replies + calendarPrefix('declined'), 'i');
+
+/** Before the time that a meeting no longer has, where a mail tells that it was moved. */
+export const formerTime: RegExp =
+  /^[\s>*]*(?:former|previous|old|original|bisherige\w*|ursprüngliche\w*|alte\w*|ancien\w*|initial\w*|anterior)(?:ly)?\b[^:\n]{0,40}:/i;
