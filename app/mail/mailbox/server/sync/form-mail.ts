@@ -1,8 +1,9 @@
 import { _domainBrand } from '#core/shared/domain.ts';
-import { _emailHeaderAddrs } from '#core/shared/header-addresses.ts';
+import { _emailHeaderAddrs, firstAddress } from '#core/shared/header-addresses.ts';
 import { _domainFromEmail } from '../../shared/domain-from-email.ts';
 import { isFreeMail } from '../../shared/free-mail.ts';
 import { noAnswerAddress } from '../../shared/no-answer.ts';
+import { subjectPrefixes } from '../../shared/reading/languages.ts';
 import type { ParsedMessage } from '../mime/parse-message.ts';
 
 /** "Questions? Use our contact form" stands below what a shop writes of an order. */
@@ -10,13 +11,36 @@ const invites = '(?<!\\b(?:us(?:e|ing)|visit|complete|fill (?:in|out)|us (?:via|
 const ofForm = new RegExp(
   [
     `${invites}\\b(?:contact|web(?:site)?|inquiry|enquiry|quote|request) form\\b|\\bform (?:submission|entry|response)`,
-    '(?:message|inquiry|enquiry|submission) (?:from|through|via) (?:your|the|our) (?:web ?)?site',
+    '(?:message|inquiry|enquiry|submission|lead) (?:from|through|via) (?:your|the|our) (?:web ?)?site|^website (?:inquiry|enquiry|message)$',
+    'sent (?:you )?a message (?:using|through|via) (?:your|the|our) contact form',
     'kontaktformular|formulaire de contact|formulario de contacto|modulo di contatto|contactformulier|formulário de contato',
   ].join('|'),
-  'i',
+  'im',
 );
-const named =
-  /^[ \t]*(?:your |full |ihr |votre )?(?:name|from|von|nom|nombre|naam|nome)[ \t]*:[ \t]*(\p{L}[^<>@:\n]{1,60}?)[ \t]*(?:<|$)/imu;
+/** What stands under a label of the form, beside it or on the next line. */
+const typedAs = (labels: string, value: string): RegExp =>
+  new RegExp(String.raw`^[ \t*]*(?:your |full |ihre? |votre )?(?:${labels})[ \t\u00a0*]*(?::|$)\s*${value}`, 'imu');
+const nameLabels = 'name|from|von|nom|nombre|naam|nome|vor- und nachname|nom et pr[ée]nom';
+const named = typedAs(nameLabels, String.raw`(\p{L}[^<>@:\n]{1,60}?)[ \t]*(?:<|$)`);
+const [givenName, surname] = ['first name|vorname|pr[ée]nom|voornaam', 'last name|surname|nachname|achternaam|apellidos?'].map((labels) =>
+  typedAs(labels, String.raw`(\p{L}[^<>@:\n]{0,60}?)[ \t]*$`),
+) as [RegExp, RegExp];
+const addressed = typedAs(
+  String.raw`e-?mail(?:[ -]?add?res(?:se?)?)?|adresse (?:e-?)?mail|courriel|correo(?: electr[óo]nico)?|indirizzo e-?mail`,
+  String.raw`[<[]?([^\s<>@[\]]+@[^\s<>@[\]]+)`,
+);
+/** Which sender is a site, and no colleague who passes a visitor's words on. */
+const ofSite =
+  /^(?:wordpress|web\w*|www|sites?|forms?|formular|contact|kontakt|info|admin|office|mail|mailer|leads?|(?:e|i)nquir(?:y|ies))$/i;
+/** A shop lists its customer in the same way. */
+const ofOrder = /\b(?:order|invoice|receipt|payment|bestellung|rechnung|commande|facture|pedido)\b/i;
+
+/** The name and the address that a form lists among what was typed. */
+function typedIn(body: string): { name: string; email: string } {
+  const whole = named.exec(body)?.[1] ?? '';
+  const parts = [givenName, surname].map((part) => part.exec(body)?.[1] ?? '');
+  return { name: whole || parts.filter(Boolean).join(' '), email: addressed.exec(body)?.[1]?.toLowerCase() ?? '' };
+}
 
 export interface FormMail {
   /** As a From line. */
@@ -25,18 +49,29 @@ export interface FormMail {
   isOwnSite: boolean;
 }
 
+const isSameFirm = (one = '', other = ''): boolean => !isFreeMail(one) && _domainBrand(one).dom === _domainBrand(other).dom;
+
 /** What a visitor wrote into a website's form: the site sends it as a mail of its own, and answers go to the visitor. */
 export function formMailOf({ headers, body }: Pick<ParsedMessage, 'headers' | 'body'>, account: string): FormMail | undefined {
-  const [sender, ...others] = ['from', 'reply-to'].flatMap((name) => _emailHeaderAddrs(headers.get(name)));
-  const [visitor] = others;
-  if (!sender || !visitor || others.length > 1 || headers.has('list-unsubscribe') || !ofForm.test(`${headers.get('subject')}\n${body}`))
-    return undefined;
+  const [[sender], answers] = [_emailHeaderAddrs(headers.get('from')), _emailHeaderAddrs(headers.get('reply-to'))];
+  const subject = headers.get('subject') ?? '';
+  if (!sender || answers.length > 1 || headers.has('list-unsubscribe') || subjectPrefixes.test(subject)) return undefined;
+  const [answered] = answers.filter(({ email }) => email !== sender.email);
+  const isOwn = sender.email === account.toLowerCase();
+  const isSite = isOwn || ofSite.test(sender.email.replace(/@.*/, '')) || noAnswerAddress(sender.email);
+  if (!answered && !isSite) return undefined;
+  const typed = typedIn(body);
+  // Many sites name the visitor only among what was typed.
+  const visitor = answered ?? { name: '', email: typed.name && firstAddress(typed.email) };
+  const listsVisitor = typed.name && typed.email === answered?.email && !ofOrder.test(subject);
+  if (!visitor.email || !(listsVisitor || ofForm.test(`${subject}\n${body}`))) return undefined;
   const [site, own, theirs] = [sender.email, account, visitor.email].map(_domainFromEmail);
   // A shop's notices come from a subdomain of its own.
-  if (_domainBrand(theirs ?? '').dom === _domainBrand(site ?? '').dom || theirs === own || noAnswerAddress(visitor.email)) return undefined;
-  const name = (visitor.name || named.exec(body)?.[1] || '').replaceAll('"', '');
+  if (isSameFirm(theirs, site) || isSameFirm(theirs, own) || visitor.email === account.toLowerCase() || noAnswerAddress(visitor.email))
+    return undefined;
+  const name = (visitor.name || typed.name).replaceAll('"', '');
   return {
     visitor: name ? `"${name}" <${visitor.email}>` : visitor.email,
-    isOwnSite: sender.email === account.toLowerCase() || (site === own && !isFreeMail(site ?? '')),
+    isOwnSite: isOwn || (site === own && !isFreeMail(site ?? '')),
   };
 }

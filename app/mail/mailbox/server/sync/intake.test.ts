@@ -127,6 +127,17 @@ test('what a visitor wrote into a website’s form is their mail, and no notice 
     [undefined, false],
     ...[notice, wish, order, part].map(() => ['notification', true]),
   ]);
+  // Whatever words a site's maker puts around it, a form lists what was typed.
+  const listed = 'Nom :\nAnn Lee\nE-mail :\nann@acme.com\nMessage :\nDeux chambres froides';
+  const [foreign, unnamed, passedOn, sold] = [
+    stored('noreply@builder.example', 'Nouveau message', 'ann@acme.com', listed),
+    stored('wordpress@seller.com', 'Contact form', '', listed),
+    stored('Marta <marta@seller.com>', 'Lead', '', `From our contact form, can you call?\n\n${listed}`),
+    stored('shop@seller.com', 'New order (1042)', 'ann@acme.com', listed),
+  ];
+  expect(foreign).toMatchObject({ addr: 'noreply@builder.example', replyTo: 'ann@acme.com' });
+  expect(nobodyAnswers(foreign!)).toBe(false);
+  expect([unnamed, passedOn, sold].map((mail) => mail?.addr)).toEqual(['ann@acme.com', 'marta@seller.com', 'shop@seller.com']);
 });
 
 test('a question to the firm’s group address is a person’s mail; a newsletter to it stays one, and the note of an absence is none', async () => {

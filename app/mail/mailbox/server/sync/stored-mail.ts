@@ -60,7 +60,7 @@ export function storedMail(arrival: Arrival): Email {
     accountEmail: account.trim().toLowerCase(),
     ...handle,
     from,
-    replyTo: answersElsewhere(from, header('reply-to')),
+    replyTo: answersElsewhere(from, header('reply-to') || (form?.visitor ?? '')),
     fromName: sender?.name ?? '',
     to: header('to'),
     cc: header('cc'),
