@@ -36,6 +36,9 @@ test.each([
   ['Ann (she/her) Lee', 'Ann', 'Lee (she/her)'],
   ['DUPONT Claire', 'Claire', 'DUPONT'],
   ['HARLOW Support', 'HARLOW', 'Support'],
+  ['Jane Smith, Realtor', 'Jane', 'Smith, Realtor'],
+  ['🌸 Anna Lee, vegetarian, no nuts', 'Anna', 'Lee, vegetarian, no nuts'],
+  ['Mr. & Mrs. Lind', 'Mr. & Mrs. Lind', ''],
 ])('the whole name %o has its parts', (whole, first, last) => expect(splitName(whole)).toEqual({ first, last }));
 
 test.each([
@@ -51,8 +54,11 @@ test.each([
   ['DUPONT Claire', 'Claire'],
   ['Whitlock, MBA', 'Whitlock'],
   ['Harlow, Inc.', 'Harlow'],
+  ['👩🏽‍💻 Mia Wong', 'Mia'],
+  ['Mr. & Mrs. Lind', 'Mr. & Mrs. Lind'],
   ['dana@castell.example', ''],
-  ['', ''],
+  ['https://win.example', ''],
+  ['-', ''],
 ])('a mail greets %o as %o', (name, greeted) => expect(firstNameOf(name)).toBe(greeted));
 
 test('a contact gets its full name, or its address for want of one', () => {

@@ -25,8 +25,8 @@ export function _normPersonParts(first: unknown, last: unknown): PersonParts {
 }
 
 /** What stands before a name: "Prof. Dr. med.", "Herr", "Dipl.-Ing.". */
-const title = String.raw`(?:(?:dr\.?(?:\s?(?:med|rer|nat|jur|phil|dent|vet|oec|pol|h|c)\.)*|dr\.?-ing|dipl\.?-\p{L}+|prof|mrs?|ms|mx|miss|sir|rev|herrn?|frau|mme|mlle)\.?\s+)`;
-const wholeName = new RegExp(String.raw`^(${title}*(?!${title})[^\s,]+)\s+([^,]+)$`, 'iu');
+const title = String.raw`(?:(?:dr\.?(?:\s?(?:med|rer|nat|jur|phil|dent|vet|oec|pol|h|c)\.)*|dr\.?-ing|dipl\.?-\p{L}+|prof|mrs?|ms|mx|miss|sir|rev|herrn?|frau|familie|mme|mlle)\.?\s+(?:(?:&|and|und|et)\s+(?=mrs|frau|mme))?)`;
+const wholeName = new RegExp(String.raw`^(${title}*(?!${title}|(?:&|and|und|et)\s)[^\s,]+)\s+([^,]+)$`, 'iu');
 const titlesAhead = new RegExp(`^${title}+`, 'iu');
 
 /** A first name without the titles before it. */
@@ -42,6 +42,22 @@ function fromCapitals(whole: string): PersonParts | undefined {
   return first && last ? { first, last } : undefined;
 }
 
+/** What people add after a comma that is no given name: "Jane Smith, Realtor", "Anna Lee, vegetarian". */
+const added =
+  /(?<!\p{L})(?:realtor|broker|agent|manager|director|owner|founder|president|engineer|consultant|buyer|architect|attorney|c[efot]o|vp|\p{L}*leiter(?:in)?|geschäftsführer(?:in)?|direct(?:eur|rice)|gérante?|vegetarian|vegan|gluten|inc|llc|ltd|gmbh)(?!\p{L})/iu;
+
+function beforeAdded(name: string): string {
+  const [, person = '', more = ''] = /^(\S+ [^,]*[^\s,]),\s*(.+)$/.exec(name) ?? [];
+  return added.test(more) || ofFirm.test(more) ? person : name;
+}
+
+const ornaments = /[\p{Extended_Pictographic}\p{Emoji_Modifier}\u200d\ufe0f]+/gu;
+/** A name without the flowers and hearts around it. */
+function unadorned(name: string): string {
+  const plain = name.replace(ornaments, ' ').trim();
+  return /\p{L}/u.test(plain) ? plain : name.trim();
+}
+
 const inQuotes = /^(["'])(.*)\1$/s;
 const inBrackets = /\s*(?:\([^()]*\)|\[[^[\]]*\])/g;
 
@@ -50,9 +66,9 @@ const inBrackets = /\s*(?:\([^()]*\)|\[[^[\]]*\])/g;
  * next word. Credentials and what stands in brackets follow the last name: "Huber, Anna (Berlin)" is Anna "Huber (Berlin)".
  */
 export function splitName(whole: string): PersonParts {
-  const written = whole.trim().replace(inQuotes, '$2');
+  const written = unadorned(whole).replace(inQuotes, '$2');
   const plain = written.replace(inBrackets, ' ').replace(/\s+/g, ' ').trim();
-  const name = beforeCredentials(plain);
+  const name = beforeAdded(beforeCredentials(plain));
   const parts = fromCapitals(name) ?? _normPersonParts(name, '');
   const [, first = parts.first, last = parts.last] = (!parts.last && wholeName.exec(parts.first)) || [];
   if (!last) return _normPersonParts(written, '');
@@ -93,10 +109,11 @@ const oneFamily = new RegExp(String.raw`^(?:${particle}\s+){0,3}\S+, *(\S.*)$`, 
 /** "Dr. Huber, Anna" is greeted as "Huber, Anna" is. */
 const titledFamily = new RegExp(String.raw`^${title}+(?=[^\s,]+,\s*\p{Lu})`, 'iu');
 
-/** What a person is called in a greeting; empty where only the address is known. */
+/** What a person is called in a greeting; empty where only the address is known, or what stands there is no name. */
 export function firstNameOf(written: string): string {
-  if (written.includes('@')) return '';
-  const name = written.trim().replace(inQuotes, '$2').replace(titledFamily, '');
+  const plain = unadorned(written);
+  if (!/^(?!.*(?:[@<>]|:\/\/)).*\p{L}/su.test(plain)) return '';
+  const name = plain.replace(inQuotes, '$2').replace(titledFamily, '');
   const capitals = fromCapitals(name);
   if (capitals) return capitals.first.split(' ')[0]!;
   const [family = ''] = name.split(',');

@@ -1,4 +1,5 @@
 /** The short mails about a guest's own registration, as the service and the app send them. */
+import { firstNameOf } from '#book/contacts/shared/person-name.ts';
 import { xmlText } from '#core/shared/xml-text.ts';
 
 export interface Notice {
@@ -11,7 +12,7 @@ export interface NoticeParts {
   /** Above the event's name. */
   eyebrow: string;
   title: string;
-  /** The guest's; they are greeted by its first word. */
+  /** The guest's; they are greeted by their first name. */
   name?: string | undefined;
   /** Paragraphs; the muted ones say when and where, or explain. */
   lines: { text: string; muted?: boolean; link?: string }[];
@@ -33,7 +34,7 @@ function paragraph({ text, muted, link }: NoticeParts['lines'][number]): string 
 
 export function noticeBody({ accent = '', eyebrow, title, name = '', lines, foot }: NoticeParts): Pick<Notice, 'html' | 'text'> {
   const colour = accentForm.test(accent) ? accent : '#4f46e5';
-  const [first = ''] = name.trim().split(/\s+/);
+  const first = firstNameOf(name);
   const all = [...(first ? [{ text: `Hi ${first},` }] : []), ...lines];
   // In one line: what is sent from the queue has its line breaks shown.
   const html = [
