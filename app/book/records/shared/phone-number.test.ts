@@ -19,6 +19,10 @@ test.each([
   ['1-800-FLOWERS', 'tel:18003569377'],
   ['(888) GET-A-DOCTOR', 'tel:8884382362'],
   ['800 555-0148 ext. 204', 'tel:8005550148,204'],
+  ['after 5pm: 0171 555 0199, not 9-12', 'tel:01715550199'],
+  ['Dana (503) 555-0148, Tom 503 555 0149', 'tel:5035550148'],
+  ['Tel. +49 (0)30 1234567', 'tel:+49301234567'],
+  ['mobile 503-555-0148 x204', 'tel:5035550148,204'],
 ])('%s is called by %s', (written, called) => {
   expect(telOf(written)).toBe(called);
 });

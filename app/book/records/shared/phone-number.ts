@@ -53,10 +53,17 @@ function spelled(text: string): string | undefined {
   return /[a-z]{3}/i.test(word) ? area + word.replace(/[a-z]/gi, digitOf) : undefined;
 }
 
+/** Visitors write "after 5pm: 503 555 0148 (ask for Dana)": the hour is not dialled. */
+function amongWords(text: string): string | undefined {
+  return isOnePhone(text) || !/\p{L}/u.test(text)
+    ? undefined
+    : /\+?\(?\d(?:[\s().-]*\d){6,14}(?:,?\s*(?:extension|ext\.?|x|#)\s*\d{1,6})?/i.exec(text)?.[0];
+}
+
 /** The address that calls a number; a phone waits for the line before it dials the extension. */
 export function telOf(stored: unknown): string {
   const written = String(stored ?? '').trim();
-  const text = firstOfTwo.exec(written)?.[1] ?? spelled(written) ?? written;
+  const text = firstOfTwo.exec(written)?.[1] ?? spelled(written) ?? amongWords(written) ?? written;
   const { digits, extension } = read(text);
   return `tel:${text.startsWith('+') ? '+' : ''}${digits.replace('+', '')}${extension && `,${extension}`}`;
 }
