@@ -1,5 +1,7 @@
 // The guests of the pages: seats, the waiting list, and what their hosts ask about them.
 import { z } from 'zod';
+import { firstNameOf } from '#book/contacts/shared/person-name.ts';
+import { mayBeSameFirstName } from '#book/contacts/shared/same-person.ts';
 import type {
   EventOperations,
   GuestOperations,
@@ -8,6 +10,7 @@ import type {
   Registration,
   RegistrationStatus,
 } from '#packs/events/shared/function.ts';
+import { alsoThere } from '#packs/events/shared/page-design.ts';
 import type { Caller } from '../callers.ts';
 import { Refusal, type Cloud, type Endpoint } from '../cloud.ts';
 import { cutTo, hour, mailAddress, randomHex, spend } from '../rooms/room.ts';
@@ -105,6 +108,13 @@ function answeredAgain({ db, now }: Cloud, guest: Guest, answers: SignUp['answer
   return db.prepare(sql).get({ all, token: guest.token, id: guest.id, now: now() }) as Guest;
 }
 
+/** Couples and assistants sign several people up with one address. It has one seat, so the host must see who else counts on one. */
+function withOther({ name, answers }: Guest, sent: SignUp): SignUp['answers'] {
+  const others = (JSON.parse(answers) as SignUp['answers'])[alsoThere]?.split(', ') ?? [];
+  const isKnown = [name, ...others].some((one) => mayBeSameFirstName(firstNameOf(one), firstNameOf(sent.name)));
+  return isKnown ? sent.answers : { ...sent.answers, [alsoThere]: [...others, sent.name].join(', ').slice(0, 2000) };
+}
+
 interface SignedUp {
   guest: Guest;
   isNew: boolean;
@@ -117,7 +127,7 @@ function signUp(cloud: Cloud, page: string, content: PublishedPage, sent: SignUp
   return db.transaction(() => {
     const before = guestBy(cloud, page, 'email', sent.email);
     if (before && before.status !== 'unregistered') {
-      const guest = answeredAgain(cloud, before, sent.answers);
+      const guest = answeredAgain(cloud, before, withOther(before, sent));
       return { guest, isNew: false, isRepeat: guest.answers === before.answers && now() - before.at < repeatMs };
     }
     const status = onlyWaiting || isSpokenFor(cloud, page, content) ? 'waitlist' : 'registered';

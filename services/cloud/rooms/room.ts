@@ -42,8 +42,7 @@ export const mailAddress: z.ZodType<string> = z
   .string()
   .trim()
   .toLowerCase()
-  .pipe(z.email({ pattern: z.regexes.unicodeEmail, error: 'Enter a valid email address.' }))
-  .refine(isMailAddress, 'Enter a valid email address.');
+  .refine((text) => isMailAddress(text) && z.regexes.unicodeEmail.test(text), 'Enter a valid email address.');
 
 export function randomHex(bytes: number): string {
   return randomBytes(bytes).toString('hex');

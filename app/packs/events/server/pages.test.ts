@@ -5,6 +5,7 @@ import { features } from '#features.server.ts';
 import { leadNews } from '#book/leads/shared/news.ts';
 import { queueWorker } from '#outreach/sequences/server/door.ts';
 import { startWorld } from '../../../../services/cloud/testing.ts';
+import { attendeeList } from '../shared/attendee-list.ts';
 import type { EventRecord } from '../shared/event.ts';
 import type { GuestOperations } from '../shared/function.ts';
 import {
@@ -113,6 +114,12 @@ test('a guest who sends the form again adds to what they answered, and what they
   expect(await ann.store.find('lead', { email: 'cy@fir.example' })).toMatchObject([
     { answers: { diet: 'No nuts', company_of: 'Ruth' }, company: 'Fir & Sons' },
   ]);
+  // A couple with one address: the host sees whom else to expect.
+  for (const name of ['Flo', 'Cy Fir', 'Gil']) await register(name, { email: 'cy@fir.example' });
+  await ann.api(pullRegistrations, {});
+  const list = await ann.api(attendeeList, { recordId: 'dinner' });
+  expect(list).toMatchObject({ headings: expect.arrayContaining(['Also with this address']) as string[] });
+  expect(list.ok && list.rows.map((row) => row.at(-1))).toContain('Flo, Gil');
   // Whom the host notes down by phone is not told of a full event while a seat is free.
   await ann.api(waitlistAdd, { recordId: 'dinner', name: 'Gus', email: 'gus@fir.example', company: '', notify: true });
   expect(mailTo('gus').words).toMatch(/\nYou are number 1 on the waiting list/);

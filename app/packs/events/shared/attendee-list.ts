@@ -7,7 +7,7 @@ import { text } from '#book/records/shared/first-text.ts';
 import { displayName } from '#book/records/shared/record-name.ts';
 import type { CsvMark, Sheet } from '#book/records/shared/sheet-files.ts';
 import { registrationState } from './event.ts';
-import { alwaysAsked, type FormField, sentKey } from './page-design.ts';
+import { alsoThere, alwaysAsked, type FormField, sentKey } from './page-design.ts';
 
 type ForEvent = { recordId: string };
 export type AttendeeTable = Pick<Sheet, 'headings'> & { rows: string[][] };
@@ -66,7 +66,8 @@ function statusOf({ status, attended, noShow }: Lead): string {
 
 /** Who registered, then who waits; those who cancelled are left out. */
 export function attendeeTable(guests: readonly Lead[], fields: readonly Partial<FormField>[]): AttendeeTable {
-  const questions = questionsOf(fields);
+  const hasOthers = guests.some(({ answers }) => answers?.[alsoThere]);
+  const questions = questionsOf(hasOthers ? [...fields, { key: alsoThere }] : fields);
   const since = ({ registeredAt, createdAt = '' }: Lead): string => registeredAt || createdAt;
   const listed = guests
     .filter(({ status }) => registrationState(status) !== 'unregistered')

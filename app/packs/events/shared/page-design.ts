@@ -72,6 +72,9 @@ export interface FormField {
 /** The keys of what every guest is asked, whatever the form holds. */
 export const alwaysAsked: readonly string[] = ['name', 'full_name', 'email', 'email_address', 'company'];
 
+/** Holds, among a guest's answers, whom else they signed up with their address. */
+export const alsoThere = 'also_with_this_address';
+
 /** The rule by which a question's label becomes its key. */
 export function fieldKey(label: string): string {
   return spelled(label)
