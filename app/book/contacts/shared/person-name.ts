@@ -51,7 +51,7 @@ function beforeAdded(name: string): string {
   return added.test(more) || ofFirm.test(more) ? person : name;
 }
 
-const ornaments = /[\p{Extended_Pictographic}\p{Emoji_Modifier}\u200d\ufe0f]+/gu;
+const ornaments = /(?:[\p{Extended_Pictographic}\p{Emoji_Modifier}]|\u200d|\ufe0f)+/gu;
 /** A name without the flowers and hearts around it. */
 function unadorned(name: string): string {
   const plain = name.replace(ornaments, ' ').trim();
