@@ -41,5 +41,11 @@ test('an address as it stands on an envelope, or as maps copy it, has its town a
     '1 Elm St, Cedar Bend, Oregon 97103-1234',
   ];
   for (const one of written) expect(partsOf(one), one).toEqual({ street: '1 Elm St', city: 'Cedar Bend', state: 'OR', zip: '97103' });
+  const others = ['Apt 4, 1 Elm St, Cedar Bend, OR 97103', 'N1234 County Rd K, Juneau, WI 53039', 'Lot 5 Ridge Rd, Cedar Bend, OR'];
+  expect(others.map(partsOf)).toMatchObject([
+    { street: '1 Elm St Apt 4', city: 'Cedar Bend' },
+    { street: 'N1234 County Rd K', city: 'Juneau', zip: '53039' },
+    { street: 'Lot 5 Ridge Rd', city: 'Cedar Bend' },
+  ]);
   expect(partsOf('12 Salem CT')).toMatchObject({ street: '12 Salem CT', city: '' });
 });

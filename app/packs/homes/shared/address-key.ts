@@ -70,15 +70,24 @@ export function mayBeSameTown(one: Town, other: Town): boolean {
   return !one.zip || !other.zip || one.zip.slice(0, 5) === other.zip.slice(0, 5);
 }
 
+const isUnit = (part: string): boolean => /^#/.test(part) || (/\d|\b[a-z]$/i.test(part) && SITE_UNIT.has(_siteNorm(part).split(' ')[0]!));
+/** "Lot 5 Ridge Road, Seaside, OR 97138" has no house number, and is an address all the same. */
+const endsWithState = (parts: readonly string[]): boolean =>
+  parts.length > 2 && Object.hasOwn(US_STATES, /^([A-Z]{2})(?: \d{5}(?:-\d{4})?)?$/.exec(parts.at(-1)!)?.[1] ?? '');
+
 /** An address as people paste it, "12 Main St, Apt 4, Astoria, OR 97103", in its parts; what has no comma and no state is a street. */
 export function partsOf(pasted: string): Town & { street: string; state: string } {
-  const [street = '', ...rest] = /^\s*\d/.test(pasted) ? pasted.split(',').map((part) => part.trim()) : [pasted.trim()];
-  const isUnit = /^#|^\d/.test(rest[0] ?? '') || SITE_UNIT.has(_siteNorm(rest[0] ?? '').split(' ')[0]!);
-  const unit = isUnit ? rest.shift() : undefined;
+  const given = pasted.trim();
+  const parts = given.split(',').map((part) => part.trim());
+  // Some write the unit first: "Apt 4, 12 Main St".
+  if (isUnit(parts[0]!) && /^\d/.test(parts[1] ?? '')) parts.splice(0, 2, parts[1]!, parts[0]!);
+  const isNumbered = /^(?:[nsew]?\d)/i.test(parts[0]!);
+  const [street = '', ...rest] = isNumbered || endsWithState(parts) ? parts : [given];
+  const unit = /^\d/.test(rest[0] ?? '') || isUnit(rest[0] ?? '') ? rest.shift() : undefined;
   const [city = '', ...region] = rest;
-  const [, state = '', zip = ''] = /^([a-z]{2})?\b\s*(\d{5})?/i.exec(region.join(' ')) ?? [];
+  const [, state = '', zip = ''] = /^([a-z]{2})?\b\s*(\d{5}|[a-z]\d[a-z] ?\d[a-z]\d)?/i.exec(region.join(' ')) ?? [];
   // On an envelope no comma stands before the town: "12 Main St Astoria, OR 97103".
-  const read = /^\s*\d/.test(pasted) && !(city && state) ? readAddress(pasted) : null;
+  const read = /^\d/.test(given) && !(city && state) ? readAddress(given) : null;
   if (read?.state)
     return {
       street: [read.street, read.unit && `#${read.unit}`].filter(Boolean).join(' '),

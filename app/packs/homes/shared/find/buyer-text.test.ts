@@ -62,6 +62,11 @@ test.each([
     { Budget: ['Up to $475K'], 'Must-haves': ['Close to transit'], 'Deal-breakers': ['Near a highway'], When: ['By the end of the year'] },
   ],
   ['Looking to buy in Oct, near Mar Vista', { Where: ['Mar Vista'], When: ['In Oct'] }],
+  [
+    'A 3/2.5 w/ 2-car gar on 3/4 acre for half a million. Call me on 5/4',
+    { Budget: ['Up to $500K'], Size: ['3+ beds', '2.5+ baths', '0.75 acres+'], 'Must-haves': ['Garage'] },
+  ],
+  ['We can move by Friday, 3/2; 2/3 of it in cash', { Money: ['Cash'] }],
   ['Pre approved for 525,000', { Money: ['Pre-approved for $525K'] }],
 ])('%s', (words, read) => {
   expect(shown(parse(words, { areas }))).toEqual(read);

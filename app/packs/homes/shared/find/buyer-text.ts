@@ -29,10 +29,15 @@ export function normalize(text: string): string {
     .replace(/\b(\d{1,2})(?: ?½| 1\/2(?![\d/]))/g, '$1.5')
     .replace(/½|\b1\/2(?![\d/])/g, '0.5')
     .replace(new RegExp(`\\b(${numberWord}) and a half\\b`, 'g'), (_, whole: string) => String((NUMWORDS[whole] ?? Number(whole)) + 0.5))
-    .replace(/\bhalf(?:\s+an?)?\s+acre/g, '0.5 acre')
-    .replace(/\ba\s+quarter(?:\s+of)?(?:\s+an?)?\s+acre/g, '0.25 acre')
+    .replace(/\b(\d)\/(\d)(?= ?(?:of an )?acre)/g, (_, parts: string, whole: string) =>
+      String(Number((Number(parts) / Number(whole)).toFixed(2))),
+    )
+    .replace(/\bhalf(?:\s+an?)?[\s-]+acre/g, '0.5 acre')
+    .replace(/\b(?:a\s+)?quarter(?:\s+of)?(?:\s+an?)?[\s-]+acre/g, '0.25 acre')
+    .replace(/\bhalf a million\b/g, '500k')
     .replace(/\b(?:an|one)\s+acre/g, '1 acre')
     .replace(/\b[a-z]+\b/g, (word) => (Object.hasOwn(NUMWORDS, word) ? String(NUMWORDS[word]) : word))
+    .replace(/\b(\d) hundred (?:k|thousand|grand)\b/g, '$100k')
     .replace(/\bnot(?: too| that| very)? far from\b/g, 'close to')
     .replace(/\s+/g, ' ');
 }
@@ -171,7 +176,17 @@ function readPrices(work: Work, profile: BuyerProfile): void {
   );
 }
 
+/** Beds and baths as agents write them, "3/2.5"; what has more of the second is a fraction, and other words stand before a day. */
+const bedsAndBaths =
+  /(?<![\d/.$]|\b(?:after|at|available|before|by|closing|dated?|from|is|lease|moving?|of|on|since|until) (?:\w+day,? )?)([1-9])\/([1-6](?:\.[05])?)(?![\d/]|\.\d| ?(?:stars?|acres?)\b)/g;
+
 function readSizes(work: Work, profile: BuyerProfile): void {
+  work.each(bedsAndBaths, ([, beds, baths]) => {
+    if (Number(beds) < Math.floor(Number(baths))) return false;
+    profile.bedsMin ??= Number(beds);
+    profile.bathsMin ??= Number(baths);
+    return undefined;
+  });
   const least = (field: 'bedsMin' | 'bathsMin') => (match: RegExpExecArray) => {
     profile[field] ??= Number(match[1]);
   };

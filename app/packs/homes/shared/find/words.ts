@@ -25,7 +25,7 @@ export const FILL: ReadonlySet<string> = set(
 );
 /** What stands after "in" or "near" and is no place. */
 export const NOTPL: ReadonlySet<string> = set(
-  'the my our a an good great nice safe quiet cash month months week weeks year years january february march april may june july august september october november december school schools work mind general budget range case order fact love need house home homes place area neighborhood law laws laundry unit ground condition shape time no now water shopping stores store transit train highway freeway downtown-ish family kids person process total all least most ready closet closets pantry shower back front owner then addition need between person writing return question advance foreclosure rail stops hiking next few their your',
+  'the my our a an good great nice safe quiet cash month months week weeks year years january february march april may june july august september october november december school schools work mind general budget range case order fact love need house home homes place area neighborhood law laws laundry unit ground condition shape time no now water shopping stores store transit train highway freeway downtown-ish family kids person process total all least most ready closet closets pantry shower back front owner then addition need between person writing return question advance foreclosure rail stops hiking next few their your monday tuesday wednesday thursday friday saturday sunday today tomorrow tonight weekend noon',
 );
 /** Alone they name no place, as they do in "Mill Lake". */
 export const LANDMARKS: ReadonlySet<string> = set(
@@ -54,7 +54,7 @@ export const features: readonly [label: string, words: RegExp][] = [
   ['Fenced yard', /\bfenced(?:[- ]in)?(?: back)?(?: ?yard)?\b/g],
   ['Big yard', /\b(?:big|large|huge|good[- ]sized) (?:back ?)?yard\b/g],
   ['Yard', /\b(?:back ?)?yard\b|\bgarden\b/g],
-  ['Garage', /\b(?:\d(?:[- ]car)? )?garage\b/g],
+  ['Garage', /\b(?:\d(?:[- ]car)? )?garage\b|\b\d[- ]car gar\b/g],
   ['Workshop', /\b(?:work)?shop\b/g],
   ['Home office', /\b(?:home )?office\b|\bden\b|\bstudy\b/g],
   ['Pool', /\b(?:swimming )?pool\b/g],
