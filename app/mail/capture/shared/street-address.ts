@@ -1,4 +1,5 @@
 /** A street address out of a highlighted text: a number and the name of a street are what it takes. */
+import { endsAbroad } from '#insight/maps/shared/location.ts';
 import { stateCode } from '#insight/maps/shared/us-states.ts';
 
 export interface StreetAddress {
@@ -11,10 +12,16 @@ export interface StreetAddress {
   zip: string;
 }
 
-const numbered = /(?<![\d$#.,-])\d{1,6}[A-Za-z]?\s+(?=[\p{L}\d])[\p{L}\d .'’-]{2,60}/u;
+/** Also "12-14", and "N1234" of the rural Midwest. */
+const numbered =
+  /(?<![\p{L}\d$#.,-]|\b(?:rr|hc)\s)(?:(?:[NSEW]\d{1,5}){1,2}|\d{1,6}(?:-\d{1,5})?[A-Za-z]?)\s+(?=[\p{L}\d])[\p{L}\d .'’-]{2,60}/iu;
+/** Mail comes there, and nobody lives there. */
+const postBox = /\b(?:p\.?\s?o\.?\s?box|(?:rr|hc)\s\d+\sbox)\s+\d{1,6}\b/i;
 /** "FL 34102" is Florida, and no floor. */
 const unitForm =
-  /[,\s]+(?:#\s*|(?:apt|apartment|unit|suite|ste|floor|fl(?=\.?\s*\d{1,3}(?!\d))|room|rm)(?![a-z])\.?\s*#?\s*)([\w-]{1,8})\b/i;
+  /(?:^|[,\s]+)(?:#\s*|(?:apt|apartment|flat|unit|suite|ste|floor|level|fl(?=\.?\s*\d{1,3}(?!\d))|room|rm)(?![a-z])\.?\s*#?\s*)([\w-]{1,8})\b/i;
+/** What stands between a street and its town, and is neither. */
+const within = /^(?:(?:suite|ste|unit|apt|floor|room|building|bldg|tower|wing)\b\.?\s*#?\s*[\w-]{1,8}|#\s*[\w-]+)$/i;
 const words =
   'street|st|avenue|ave|road|rd|drive|dr|lane|ln|boulevard|blvd|court|ct|circle|cir|way|place|pl|terrace|ter|parkway|pkwy|highway|hwy|square|sq|trail|trl|loop|alley|pier|plaza|row|run|pike|broadway';
 /** "500 Central Ave St Petersburg" ends with a town. */
@@ -29,6 +36,35 @@ const tail =
 /** They stand in sentences, and in no street's name. */
 const ofSentence = /\s(?:on|in|at|to|from|by|is|are|minutes?|hours?|days?|miles?)\s/;
 
+/** How addresses end in Canada, Australia and the United Kingdom. */
+const regions: readonly RegExp[] = [
+  /[\s,]+(?<state>AB|BC|MB|NB|NL|NS|NT|NU|ON|PE|QC|SK|YT|Alberta|British Columbia|Manitoba|Nova Scotia|Ontario|Qu[eé]bec)[\s,]+(?<zip>[A-Z]\d[A-Z] ?\d[A-Z]\d)$/,
+  /[\s,]+(?<state>NSW|VIC|QLD|SA|WA|TAS|ACT|NT)[\s,]+(?<zip>\d{4})$/,
+  /[\s,]+(?<state>)(?<zip>[A-Z]{1,2}\d[A-Z\d]? \d[A-Z]{2})$/,
+];
+
+/** On the continent the postcode stands before its town, and most have the house's number behind the street. */
+const town = String.raw`(?:,[^,]{1,12})?,\s*(?:[A-Z]{1,2}-)?(?<zip>\d{4} [A-Z]{2}(?=\s)|\d{3} \d{2}|\d{4,5})\s+(?<city>\p{Lu}[\p{L} .'’-]{1,40})(?:\s\([A-Z]{2}\))?$`;
+const ofStreet =
+  'straße strasse str\\. weg platz allee gasse ring damm ufer markt straat gracht laan plein kade gatan vägen gade vej gata veien katu'
+    .split(' ')
+    .map((word) => `[${word[0]}${word[0]!.toUpperCase()}]${word.slice(1)}`)
+    .join('|');
+const onContinent: readonly RegExp[] = [
+  new RegExp(
+    String.raw`(?<![\p{L}])(?<street>(?=\p{Lu})(?:(?:\p{Lu}[\p{L}.-]*|alten?|am|an|de[mnr]?|im|unter|van|zu[mr])\s){0,4}[\p{L}.-]{0,30}(?<=${ofStreet})\s*\d{1,4}\s?[a-z]?(?:\s?[-/]\s?\d{1,4})?)${town}`,
+    'u',
+  ),
+  new RegExp(
+    String.raw`(?<street>(?:Calle|Avenida|Avda?\.|Plaza|Paseo|Via|Viale|Piazza|Corso|Rua)\s\p{Lu}[\p{L} .]{1,40},?\s\d{1,4})${town}`,
+    'u',
+  ),
+  new RegExp(
+    String.raw`(?<street>\d{1,4}(?:\s(?:bis|ter))?,?\s(?:rue|avenue|av\.|boulevard|bd|place|chemin|route|quai|allée|impasse|cours)\s[\p{L} .'’-]{2,50})${town}`,
+    'iu',
+  ),
+];
+
 const country = /,?\s+(?:united states(?: of america)?|u\.?s\.?a\.?|us)$/i;
 /** In "St. Marks Place" it is a saint. */
 const saint = /^st\.?\s+(?=\p{L}{3})/iu;
@@ -38,25 +74,42 @@ export function _placeLooksAddr(text: string): boolean {
   return readAddress(text) !== null;
 }
 
-/** Null where no house number stands before the name of a street. */
-export function readAddress(text: string): StreetAddress | null {
-  const line = text
+const whole = ({ street, unit, city, state, zip }: Omit<StreetAddress, 'line'>): StreetAddress => {
+  const parts = [[street, unit && `#${unit}`].filter(Boolean).join(' '), city, [state, zip].filter(Boolean).join(' ')];
+  return { line: parts.filter(Boolean).join(', '), street, unit, city, state, zip };
+};
+
+/** Null where no house number stands with the name of a street. A post office box counts only for who asks where mail goes. */
+export function readAddress(text: string, takesBox: boolean = false): StreetAddress | null {
+  const given = text
     .trim()
     .replace(/\s*[\n|]\s*/g, ', ')
     .replace(/(?<=[\s,])(\d{1,3})(?:st|nd|rd|th) fl(?:oor|\.)?(?=[\s,]|$)/i, 'Floor $1')
     .replace(/\s+/g, ' ')
+    .replace(/\b(?:floor|level) \d{1,3},? (?=(?:suite|ste|unit|apt)\b)/i, '')
     .replace(/[\s.,;]+$/, '')
     .replace(country, '')
     .slice(0, 400);
-  const found = numbered.exec(line);
+  const here = endsAbroad(given) ? given.replace(/,[^,]*$/, '') : given;
+  for (const form of onContinent) {
+    const { street, city = '', zip = '' } = form.exec(here)?.groups ?? {};
+    if (street) return { ...whole({ street, unit: '', city, state: '', zip }), line: `${street}, ${zip} ${city}` };
+  }
+  const region = regions.map((form) => form.exec(here)).find(Boolean);
+  const line = region ? here.slice(0, region.index) : here;
+  const building = numbered.exec(line.replace(postBox, (box) => ' '.repeat(box.length)));
+  const found = building ?? (takesBox ? postBox.exec(line) : null);
   if (!found) return null;
   const rest = line.slice(found.index);
-  const unit = unitForm.exec(rest)?.[1] ?? '';
+  // "Suite 4, 12 Main Street" and "4/12 George Street" name the unit first.
+  const ahead = line.slice(0, found.index);
+  const unit = (unitForm.exec(rest) ?? /(?:^|[,\s])(\d{1,5})\/$/.exec(ahead) ?? unitForm.exec(ahead))?.[1] ?? '';
   const [first = '', ...others] = rest
     .replace(unitForm, ',')
+    .replace(building ? postBox : '', '')
     .split(',')
     .map((part) => part.trim())
-    .filter(Boolean);
+    .filter((part) => part && !within.test(part));
   const name = first.replace(/^\S+\s+/, '');
   const before = saint.exec(name)?.[0].length ?? 0;
   const later = before ? streetWord.exec(name.slice(before)) : null;
@@ -67,15 +120,14 @@ export function readAddress(text: string): StreetAddress | null {
   const wordEnd = named ? first.length - name.length + named.index + named[0].length : first.length;
   const end = wordEnd + (tail.exec(first.slice(wordEnd))?.[0].length ?? 0);
   const street = first.slice(0, end).replace(/[\s.]+$/, '');
-  const parts = [first.slice(end).replace(/^[\s.]+/, ''), ...others].filter(Boolean);
+  const parts = [first.slice(end).replace(/^[\s.]+/, ''), ...others].filter((part) => part && !within.test(part));
   const place = /^(.*?)[\s,]*\b([A-Za-z]\.?[A-Za-z]|[A-Z][a-z]+(?: [A-Z][a-z]+)?)?[\s.,]*(\d{5}(?:-\d{4})?)?$/.exec(
     parts.slice(0, 3).join(', '),
   );
-  const state = stateCode(place?.[2] ?? '') ?? '';
+  const state = region ? '' : (stateCode(place?.[2] ?? '') ?? '');
   const town = (state ? place?.[1] : [place?.[1], place?.[2]].filter(Boolean).join(' ')) ?? '';
   const city = town.split(',')[0]?.trim() ?? '';
   if (!named && !(city && state)) return null;
-  const zip = place?.[3] ?? '';
-  const whole = [[street, unit && `#${unit}`].filter(Boolean).join(' '), city, [state, zip].filter(Boolean).join(' ')].filter(Boolean);
-  return { line: whole.join(', '), street, unit, city, state, zip };
+  const { state: province = state, zip = place?.[3] ?? '' } = region?.groups ?? {};
+  return whole({ street, unit, city, state: province, zip });
 }

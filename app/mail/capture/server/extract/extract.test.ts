@@ -33,6 +33,14 @@ const cases: [what: string, text: string, found: Partial<Captured>][] = [
     },
   ],
   [
+    'a short mail from abroad',
+    'Hi Tom,\ncall me.\nAnna Huber\nHarlow GmbH\nHauptstr. 5\n10115 Berlin',
+    {
+      companies: [{ name: 'Harlow GmbH', address: 'Hauptstr. 5', city: 'Berlin', zip: '10115' }],
+      contacts: [{ name: 'Anna Huber', company: 'Harlow GmbH' }],
+    },
+  ],
+  [
     'a signature that is one line',
     "Tom O'Brien | 555.123.4567 | tom@harborice.example",
     { contacts: [{ name: "Tom O'Brien", email: 'tom@harborice.example', phone: '555.123.4567' }] },

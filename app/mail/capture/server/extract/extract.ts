@@ -98,11 +98,12 @@ function addressIn(text: string): Partial<CapturedCompany> {
   const lines = text.replace(/[ \t]*[|·•][ \t]*/g, ', ').split('\n');
   for (const [at, line] of lines.entries()) {
     const end = endOfAddress.exec(line);
-    if (!end) continue;
-    const own = line.slice(0, end.index + end[0].length);
+    // Abroad the town ends the line.
+    const own = end ? line.slice(0, end.index + end[0].length) : line;
     for (const written of [own, `${lines[at - 1] ?? ''}\n${own}`]) {
-      const { street = '', unit = '', city = '', state = '', zip = '' } = readAddress(written) ?? {};
-      if (city && state && zip) return { address: [street, unit && `#${unit}`].filter(Boolean).join(' '), city, state, zip };
+      const { street = '', unit = '', city = '', state = '', zip = '' } = readAddress(written, true) ?? {};
+      if (city && zip && (state || !end))
+        return { address: [street, unit && `#${unit}`].filter(Boolean).join(' '), city, ...(state && { state }), zip };
     }
   }
   return {};

@@ -31,8 +31,14 @@ export function isFirm(line: string): boolean {
 const isJob = (line: string): boolean => line.length <= 80 && jobWords.test(line) && !/[@!?]/.test(line);
 /** What a page's menu leads to. */
 const ofMenu = /\b(?:home|about|services|products|contact|login|support|privacy|careers)\b/i;
+const greeting = /^(?:hi|hello|hey|dear|hallo|liebe[r]?|guten (?:tag|morgen)|bonjour|hola|ciao|good (?:morning|afternoon|evening))\b/i;
 const isPerson = (line: string): boolean =>
-  !ofMenu.test(line) && (person.test(line) || eastern.test(line)) && !isJob(line) && !isFirm(line) && !_CAP_SIGNOFF_RE.test(line);
+  !ofMenu.test(line) &&
+  !greeting.test(line) &&
+  (person.test(line) || eastern.test(line)) &&
+  !isJob(line) &&
+  !isFirm(line) &&
+  !_CAP_SIGNOFF_RE.test(line);
 
 /** "Buyer, Harlow Marine", "Buyer at Harlow Marine" and "Buyer | Harlow Marine" name both. */
 function jobAndFirm(line: string): { jobTitle: string; company: string } {
