@@ -70,7 +70,8 @@ export function mayBeSameTown(one: Town, other: Town): boolean {
   return !one.zip || !other.zip || one.zip.slice(0, 5) === other.zip.slice(0, 5);
 }
 
-const isUnit = (part: string): boolean => /^#/.test(part) || (/\d|\b[a-z]$/i.test(part) && SITE_UNIT.has(_siteNorm(part).split(' ')[0]!));
+const isUnit = (part: string): boolean =>
+  part.startsWith('#') || (/\d|\b[a-z]$/i.test(part) && SITE_UNIT.has(_siteNorm(part).split(' ')[0]!));
 /** "Lot 5 Ridge Road, Seaside, OR 97138" has no house number, and is an address all the same. */
 const endsWithState = (parts: readonly string[]): boolean =>
   parts.length > 2 && Object.hasOwn(US_STATES, /^([A-Z]{2})(?: \d{5}(?:-\d{4})?)?$/.exec(parts.at(-1)!)?.[1] ?? '');
