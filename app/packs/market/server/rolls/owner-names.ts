@@ -26,7 +26,9 @@ export interface OwnerName {
   asCounty: string;
 }
 
-const ownersIn = (owner: string): string[] => owner.split(/[/;]/);
+/** When a trust was made, and how much of the home somebody owns. */
+const noName = /\s*(?:\b(?:U\/[AT]\/?D?|UTD|UAD|DTD|DATED)\b.*$|(?<![\w/])\d{1,3}\/\d{1,4}(?:\/\d{2,4})?\b)/gi;
+const ownersIn = (owner: string): string[] => owner.replace(noName, '').split(/[/;]/);
 /** Surnames of several words, as DE LA CRUZ and VAN DYKE, where a given name follows them. */
 const longSurname =
   /^(?:DE(?: LA| LOS| LAS| EL)?|DEL|DELLA|DI|DA|DOS|LA|VAN(?: DER?| DEN)?|VON(?: DER)?|SAN|SANTA|ST|MC|MAC|O) \S+(?= \S)/i;
@@ -55,9 +57,9 @@ export function _ctyPerson({ nameOrder }: Partial<Pick<County, 'nameOrder'>>, ow
 }
 
 const CTY_PUBLIC_RE =
-  /\b(?:(?:CITY|TOWN|VILLAGE|BOROUGH|COUNTY|STATE|PORT|COMMONWEALTH) OF|UNITED STATES|U ?S ?A\b|SCHOOL DIST(?:RICT)?|(?:FIRE|WATER|PARK|SANITARY|IRRIGATION|FLOOD CONTROL|UTILITY|PORT) DIST(?:RICT)?|HOUSING AUTH(?:ORITY)?|DEPT|DEPARTMENT OF|COUNTY$|PUBLIC (?:WORKS|LIBRARY)|UNIVERSITY|MUNICIPAL(?:ITY)?|SECRETARY OF (?:HOUSING|HUD|VETERANS|AGRICULTURE))\b/i;
+  /\b(?:(?:CITY|TOWN|VILLAGE|BOROUGH|COUNTY|STATE|ST|PORT|COMMONWEALTH) OF|UNITED STATES|U ?S ?A\b|SCHOOL DIST(?:RICT)?|(?:FIRE|WATER|PARK|SANITARY|IRRIGATION|FLOOD CONTROL|UTILITY|PORT) DIST(?:RICT)?|HOUSING AUTH(?:ORITY)?|DEPT|DEPARTMENT OF|COUNTY$|PUBLIC (?:WORKS|LIBRARY)|UNIVERSITY|MUNICIPAL(?:ITY)?|SECRETARY OF (?:HOUSING|HUD|VETERANS|AGRICULTURE))\b/i;
 const CTY_ENTITY_RE =
-  /\b(?:L ?L ?C|L ?L ?P|P ?L ?L ?C|INC|INCORPORATED|CORP|CORPORATION|CO|COMPANY|LTD|LIMITED|LP|BANK|HOLDINGS?|PROPERTIES|INVESTMENTS?|PARTNERS(?:HIP)?|ENTERPRISES?|ASSOC(?:IATION|IATES|S)?|ASSN|HOA|HOMEOWNERS?|CONDOMINIUMS?|RAILROAD|RAILWAY|POWER (?:&|AND) LIGHT|(?:ARCH)?DIOCESE|LODGE (?:NO|#)|(?<=\S \S+ )CHURCH$|HOMES|BUILDERS|DEVELOPMENT|REALTY|CHURCH OF|(?:BAPTIST|LUTHERAN|METHODIST|CATHOLIC|PRESBYTERIAN|COMMUNITY|CHRISTIAN|EPISCOPAL|BIBLE) CHURCH|MINISTR(?:Y|IES)|FOUNDATION|FUND|MORTGAGE|CLUB|CEMETERY|SOCIETY|LEAGUE|VENTURES?|CAPITAL|RENTALS?|MANAGEMENT|MUTUAL|INSURANCE|ELECTRIC|UTILIT(?:Y|IES)|HABITAT FOR|HOSPITAL|COOPERATIVE|ESTATES?)\b\.?/i;
+  /\b(?:L ?L ?C|L ?L ?P|P ?L ?L ?C|INC|INCORPORATED|CORP|CORPORATION|CO|COMPANY|LTD|LIMITED|LP|BANK|HOLDINGS?|PROPERTIES|INVESTMENTS?|PARTNERS(?:HIP)?|ENTERPRISES?|ASSOC(?:IATION|IATES|S)?|ASSN|HOA|HOMEOWNERS?|CONDOMINIUMS?|RAILROAD|RAILWAY|POWER (?:&|AND) LIGHT|(?:ARCH)?DIOCESE|LODGE (?:NO|#)|(?<=\S \S+ )CHURCH$|HOMES|BUILDERS|DEVELOPMENT|REALTY|CHURCH OF|(?:BAPTIST|LUTHERAN|METHODIST|CATHOLIC|PRESBYTERIAN|COMMUNITY|CHRISTIAN|EPISCOPAL|BIBLE) CHURCH|MINISTR(?:Y|IES)|FOUNDATION|FUND|MORTGAGE|CLUB|CEMETERY|SOCIETY|LEAGUE|VENTURES?|CAPITAL|RENTALS?|MANAGEMENT|MUTUAL|INSURANCE|ELECTRIC|UTILIT(?:Y|IES)|HABITAT FOR|HOSPITAL|COOPERATIVE|ESTATES?|HEIRS|FARMS|RANCH(?:ES)?|ORCHARDS|VINEYARDS?|WINERY|APTS|APARTMENTS|MOTEL|STORAGE|RESTAURANT|CONSTRUCTION|SERVICES|GROUP|CHAMBER)\b\.?/i;
 
 export type OwnerKind = 'public' | 'trust' | 'company' | 'person' | 'unknown';
 
@@ -65,6 +67,7 @@ export type OwnerKind = 'public' | 'trust' | 'company' | 'person' | 'unknown';
 export function _mlrStripTags(name: string): string {
   return oneLine(
     name
+      .replace(noName, '')
       .replace(
         /\b(?:ET ?AL|ET ?UX|ET ?VIR|H ?& ?W|H\/W|JTWROS|JT ?TEN|JTRS|T ?I ?C|TEN ?COM|CP|WROS|LIFE EST(?:ATE)?|L\/E|TRS?|TRUSTEES?|CO-?TR|% ?INT)\b\.?/gi,
         ' ',
@@ -94,10 +97,13 @@ const surnameFirst = ({ nameOrder }: Pick<County, 'nameOrder'>): Pick<County, 'n
 
 /** A person as a card names them, with the second owner of the same surname. */
 export function _mlrPersonName(county: Pick<County, 'nameOrder'>, owner: string): string {
-  const [first = '', second = ''] = ownersIn(owner).map(_mlrStripTags).filter(Boolean);
+  const parts = ownersIn(owner).map(_mlrStripTags).filter(Boolean);
+  // "DOE JOHN & JANE" are two, as "DOE JOHN/JANE" are.
+  const couple = surnameFirst(county).nameOrder === 'last-first' && /^(\S+,? .+?)(?: (?:&|AND) |\+)(.+)$/i.exec(parts[0] ?? '');
+  const [first = '', second = ''] = couple ? couple.slice(1) : parts;
   const { firstName, lastName } = _ctyPerson(surnameFirst(county), first);
   if (!firstName && !lastName) return '';
-  const [, other = ''] = /^([^\s,]{2,})(?: [^\s,])?$/.exec(second) ?? [];
+  const [, other = ''] = /^([^\s,\d]{2,})(?: [^\s,])?$/.exec(second) ?? [];
   return oneLine(`${firstName}${other && ` & ${_ctyTitle(other)}`} ${lastName}`);
 }
 

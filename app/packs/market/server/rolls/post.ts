@@ -1,4 +1,5 @@
 // Where an owner's post goes, as each county writes it.
+import { stateCode } from '#insight/maps/shared/us-states.ts';
 import { _siteAddrKey } from '#packs/homes/shared/address-key.ts';
 import type { App } from '#core/server/app.ts';
 import type { County, CountyRole } from '../../shared/county.ts';
@@ -99,6 +100,11 @@ export function _mlrAddress(row: Attributes, plan: MailPlan): Post | NoPost {
     read(plan.zip4),
     read(plan.careOf),
   ];
+  // Some write the state out, and some behind the town.
+  state = stateCode(state) ?? state;
+  const [, town = '', behind = ''] = /^(.+?)[\s,]+([A-Z]{2})$/i.exec(city) ?? [];
+  if (town && (behind.toUpperCase() === state || (!state && behind === behind.toUpperCase() && stateCode(behind))))
+    [city, state] = [town, behind.toUpperCase()];
   const country = read(plan.country).toUpperCase();
   if (country && !['US', 'USA', 'UNITED STATES'].includes(country)) return { ok: false, why: 'abroad' };
 
@@ -110,13 +116,22 @@ export function _mlrAddress(row: Attributes, plan: MailPlan): Post | NoPost {
       lines = lines.slice(0, -1);
     } else {
       const head = tail.head.replace(/,$/, '');
+      // Commas tell the town from its street, where nothing else does.
+      if (!city) city = /^[^,]+,(?: *(?:#|APT|UNIT|STE)[^,]*,)? *([^,\d]+)$/i.exec(head)?.[1] ?? '';
       if (!city || !head.toUpperCase().endsWith(` ${city.toUpperCase()}`)) return incomplete;
       lines = [head.slice(0, -city.length).trim().replace(/,$/, '')];
     }
   }
+  // The whole address may stand in the street's line as well.
+  const again = lines.length === 1 && city ? _mlrTail(lines[0]!) : undefined;
+  if (again && zip.startsWith(again.zip) && again.head.toUpperCase().endsWith(` ${city.toUpperCase()}`))
+    lines = [again.head.slice(0, -city.length).replace(/[\s,]+$/, '')];
   const [, five, four] = /^(\d{5})(?:-?(\d{4})(?!\d))?/.exec(zip.replaceAll(' ', '')) ?? [];
-  if (!five || !/^[A-Z]{2}$/.test(state)) return incomplete;
+  if (!Number(five) || !/^[A-Z]{2}$/.test(state)) return incomplete;
   const more = four ?? zip4.replace(/\D/g, '').slice(0, 4);
+  // "UNIT 4" over the street belongs behind it.
+  if (lines.length > 1 && /^(?:#|APT|UNIT|STE|SUITE)\b[^A-Z]*\w{1,5}$/i.test(lines[0]!) && _mlrDeliverable(lines[1]!))
+    lines.push(lines.shift()!);
   if (!careOf && lines.length > 1 && !_mlrDeliverable(lines[0]!)) careOf = lines.shift()!;
   const [line1, ...rest] = lines;
   if (!line1 || !_mlrDeliverable(line1) || !city) return incomplete;
@@ -127,8 +142,8 @@ export function _mlrAddress(row: Attributes, plan: MailPlan): Post | NoPost {
     line2: rest.join(' '),
     city,
     state,
-    zip: five,
-    zip4: more.length === 4 ? more : '',
+    zip: five!,
+    zip4: more.length === 4 && Number(more) ? more : '',
   };
 }
 

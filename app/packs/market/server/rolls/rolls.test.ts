@@ -137,6 +137,12 @@ test('names come out of capitals, each the way its county writes them', () => {
     ['DOE JANE TR', '', 'Jane Doe', ''],
     ['ESTATE OF JANE DOE', '', 'Estate Of Jane Doe', ''],
     ['UNKNOWN OWNER', '', '', ''],
+    ['DOE JOHN R & JANE M', '', 'John & Jane Doe', ''],
+    ['DOE JOHN & ROE SUE', '', 'John Doe', ''],
+    ['DOE JOHN TR DTD 10/12/2010', '', 'John Doe', ''],
+    ['DOE FAMILY TRUST DTD 3/4/2010', '', 'Doe Family Trust', ''],
+    ['BLUE HERON FARMS', '', 'Blue Heron Farms', ''],
+    ['HEIRS OF JOHN DOE', '', 'Heirs Of John Doe', ''],
   ];
   for (const [owner, careOf, name, company] of addressed) expect(_mlrAddressee(county, owner, careOf)).toMatchObject({ name, company });
 });
@@ -194,6 +200,11 @@ test('an owner’s post is read whole or refused, however the county spreads it 
   expect(row(['9 PIER SQ', 'ADA, OR 97209-1234', 'United States'])).toMatchObject({ line1: '9 PIER SQ', city: 'ADA', zip4: '1234' });
   expect(row(['9 PIER SQ ADA OR 97209'], 'Ada')).toMatchObject({ line1: '9 PIER SQ', city: 'Ada', state: 'OR' });
   expect(row(['9 PIER SQ ADA OR 97209'])).toEqual({ ok: false, why: 'incomplete' });
+  const whole = { line1: '9 PIER SQ', city: 'ADA', state: 'OR', zip: '97209' };
+  expect(row(['9 PIER SQ, ADA, OR 97209'])).toMatchObject(whole);
+  expect(row(['9 PIER SQ ADA OR 97209'], 'ADA, OR', 'OREGON', '97209-0000')).toMatchObject({ ...whole, zip4: '' });
+  expect(row(['UNIT 4', '9 PIER SQ'], 'ADA OR', '', '97209')).toMatchObject({ ...whole, line2: 'UNIT 4', careOf: '' });
+  expect(row(['9 PIER SQ'], 'ADA', 'OR', '00000')).toEqual({ ok: false, why: 'incomplete' });
   expect(row(['PO BOX 4'], 'Ada', 'MA', 2139)).toMatchObject({ zip: '02139' });
   expect(row(['PO BOX 4'], 'Ada', 'MA', 21_391_234)).toMatchObject({ zip: '02139', zip4: '1234' });
   expect(row(['PO BOX 4'], 'Ada', 'MA', 0)).toEqual({ ok: false, why: 'incomplete' });
