@@ -4,11 +4,13 @@ import type { Config } from '#core/shared/config.ts';
 import { isTableName } from '#core/shared/records.ts';
 import { ownName } from '#core/shared/self.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
+import { _deriveOrg } from '#mail/mailbox/shared/own-mail.ts';
 import { teamOf } from '#team/organization/shared/account-team.ts';
 import type { Turn } from '../shared/assistant.ts';
 import { roomFor, type AiCall, type Generated, type Generation } from '../shared/call.ts';
 import { _clampAiRequest, inputChars } from '../shared/clamp.ts';
 import { taskClass } from '../shared/call.ts';
+import { declined, mailIn, ownWords, signed } from '../shared/own-words.ts';
 import { withPersona } from '../shared/persona.ts';
 import { aiReady, noAiYet } from '../shared/ready.ts';
 import { _aiTruncWarning } from '../shared/routing.ts';
@@ -86,6 +88,13 @@ async function _aiGenRaw(app: App, request: Request): Promise<Generation> {
   return { ok: false, error: first.error };
 }
 
+/** An answer as people outside may read it; one that is none is a failure. */
+function forOthers(config: Config, said: Generated): Generation {
+  const text = signed(ownWords(said.text), { name: ownName(config), company: _deriveOrg(config).orgName });
+  const words = mailIn(text).body.slice(0, 200);
+  return declined.test(words) ? { ok: false, error: `The AI wrote nothing, but said: “${words.slice(0, 160)}”` } : { ...said, text };
+}
+
 export function makeAi(app: App): Ai {
   return {
     // Behind the App Lock the keys read as empty, and an install with its own would pass for a managed one.
@@ -99,7 +108,8 @@ export function makeAi(app: App): Ai {
         // Who the user is matters where a model writes or judges for them, not where it only reads.
         const isForThem = ['draft', 'analyze', 'agent'].includes(taskClass(call.task));
         const system = isForThem ? withPersona(app.loadConfig(), call.system ?? '') : (call.system ?? '');
-        return await _aiGenRaw(app, { ...call, ...caller, system, messages });
+        const said = await _aiGenRaw(app, { ...call, ...caller, system, messages });
+        return said.ok && call.toOthers && call.kind !== 'json' ? forOthers(app.loadConfig(), said) : said;
       } catch (error) {
         return { ok: false, error: `The AI call failed: ${reasonOf(error)}` };
       }

@@ -142,7 +142,7 @@ test('half a mail or a refusal is no mail, so none waits among the drafts', asyn
     'Subject: Re: Price\n\nI’m sorry, but I can’t help with that.',
   ]) {
     model.say(refusal);
-    expect(await app.api(mailVariants, { to }), refusal).toMatchObject({ ok: false, error: expect.stringContaining('wrote no mail') });
+    expect(await app.api(mailVariants, { to }), refusal).toMatchObject({ ok: false, error: expect.stringContaining('wrote nothing') });
   }
   for (const body of ['Hi Ann,\n\nI am sorry that I cannot come on Friday.', 'Hi Ann,\n\nAs an AI company you know what chips cost.']) {
     model.say(body);

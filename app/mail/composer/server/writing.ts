@@ -8,6 +8,7 @@ import type { Refused } from '#core/shared/route.ts';
 import { ownName } from '#core/shared/self.ts';
 import { accountWith } from '#book/companies/server/door.ts';
 import { ai, recordContext } from '#ai/models/server/door.ts';
+import { mailIn } from '#ai/models/shared/own-words.ts';
 import type { Contact } from '#book/contacts/shared/contact.ts';
 import { _draftShelf } from '#book/memory/server/door.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
@@ -53,10 +54,6 @@ async function conversationWith({ store }: App, addresses: string[]): Promise<st
   return lines.join('\n');
 }
 
-/** What a model says in place of a mail that it won't write. */
-const declines =
-  /^(?:(?:i['’]?m|i am)\s+(?:very\s+|so\s+)?)?(?:sorry|afraid|unable)\b[^.!?\n]*\b(?:can(?:['’]t|not)|unable|won['’]t)\b|^i (?:can(?:['’]t|not)|won['’]t|am unable to) (?:help|assist|write|draft|comply|create|fulfil)|\bas an? (?:(?:large )?language model|ai(?: language)?(?: model| assistant)?),? i\b/i;
-
 /** Has the AI write one mail in the user's name. Drafts are sent many at once, so half a mail or a refusal is none. */
 async function write(app: App, task: (string | undefined)[]): Promise<({ ok: true } & WrittenMail) | Refused> {
   const config = app.loadConfig();
@@ -73,9 +70,8 @@ async function write(app: App, task: (string | undefined)[]): Promise<({ ok: tru
   const said = first.ok && first.cut ? await written(4000) : first;
   if (!said.ok) return said;
   if (said.cut) return { ok: false, error: 'The AI broke off before the mail was complete. Try again.' };
-  const [, subject = '', body = said.text] = /^[\s*]*subject:\**(.*)\n([^]*)$/i.exec(said.text) ?? [];
-  if (declines.test(body.trim().slice(0, 200))) return { ok: false, error: `The AI wrote no mail, but: “${body.trim().slice(0, 160)}”` };
-  return body.trim() ? { ok: true, subject: subject.trim(), body: body.trim() } : { ok: false, error: 'The AI wrote nothing. Try again.' };
+  const mail = mailIn(said.text);
+  return mail.body ? { ok: true, ...mail } : { ok: false, error: 'The AI wrote nothing. Try again.' };
 }
 
 const text = z.string().optional();

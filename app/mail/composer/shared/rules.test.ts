@@ -52,9 +52,10 @@ test('a line of a chat answer gets its marks and links, and no markup of its own
 });
 
 test('every token but the signature is named as unfilled, each once', () => {
-  expect(unfilledTokens('{{FirstName}} {{ Company }} {{FirstName}} {{signature}} {{1}} INSERTTABLE')).toEqual([
+  expect(unfilledTokens('{{FirstName}} {{ Company }} {{FirstName}} {{signature}} {{1}} [Your Name] INSERTTABLE')).toEqual([
     '{{FirstName}}',
     '{{ Company }}',
+    '[Your Name]',
     'INSERTTABLE',
   ]);
 });

@@ -1,3 +1,4 @@
+import { leftBlank } from '#ai/models/shared/own-words.ts';
 import { tokenPattern } from '#mail/templates/shared/merge-variables.ts';
 
 export interface VariableGroup {
@@ -47,8 +48,8 @@ export const _EMAIL_VAR_CATALOG: readonly VariableGroup[] = [
 
 const token = new RegExp(tokenPattern, 'g');
 
-/** The tokens that would reach the reader as they are written. The send itself fills the signature. */
+/** The tokens that would reach the reader as they are written, and what an AI left open. The send itself fills the signature. */
 export function unfilledTokens(text: string): string[] {
   const found = [...text.matchAll(token)].flatMap(([written, name]) => (name?.toLowerCase() === 'signature' ? [] : [written]));
-  return [...new Set(found), ...(text.includes('INSERTTABLE') ? ['INSERTTABLE'] : [])];
+  return [...new Set(found), ...leftBlank(text), ...(text.includes('INSERTTABLE') ? ['INSERTTABLE'] : [])];
 }

@@ -6,6 +6,7 @@ import { refuse } from '#core/server/reply.ts';
 import { phrase } from '#core/shared/phrase.ts';
 import { newId } from '#core/shared/records.ts';
 import { ai, recordContext } from '#ai/models/server/door.ts';
+import { mailIn } from '#ai/models/shared/own-words.ts';
 import { notes } from '#book/notes/server/door.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
 import { waitingDrafts } from '#day/briefs/server/door.ts';
@@ -44,9 +45,10 @@ async function _engDraftText(
     .use(ai)
     ._aiGen({ task: 'draft', toOthers: true, system, prompt: `${request}\n\n=== RECORD ===\n${known}`, maxTokens: 300, ...about });
   if (!written.ok) throw new Error(written.error);
-  if (!written.text.trim()) return null;
+  const { body } = mailIn(written.text);
+  if (!body) return null;
   const title = subject ? answeringSubject(subject) : 'Following up';
-  return { subject: title, body: written.text.trim(), mode: received ? 'reply' : 'followup' };
+  return { subject: title, body, mode: received ? 'reply' : 'followup' };
 }
 
 /** Nothing when there was nothing to write; what went wrong is thrown. */

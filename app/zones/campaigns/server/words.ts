@@ -2,6 +2,7 @@
 import { createHash } from 'node:crypto';
 import { phrase } from '#core/shared/phrase.ts';
 import { answerList } from '#ai/models/shared/answer-object.ts';
+import { leftBlank, unannounced } from '#ai/models/shared/own-words.ts';
 import { factText, untagged, type AccountBrief, type Fact } from '#day/briefs/shared/account-brief.ts';
 import { shownLines, type Banner } from '#zones/builder/shared/highlights.ts';
 import type { AccountCall } from '#zones/hub/shared/material.ts';
@@ -91,18 +92,17 @@ export function deal(rows: readonly Pair[], live: readonly StepKey[]): Partial<R
 }
 
 /** A model's paragraph made fit to print, or an empty text. */
-export function tidy(text: string): string {
-  const said = text
-    .replaceAll('\r', '')
+export function tidy(text: string, most: number = PARA_MAX): string {
+  const said = unannounced(text.replaceAll('\r', ''))
     .replace(/^[\s"“”']+|[\s"“”']+$/g, '')
     .replace(/^[ \t]*[-•] /gm, '')
     .replace(/[*_#>`]/g, '')
     .replace(/\s+/g, ' ')
     .trim();
-  if (said.length < 60 || /^none\b/i.test(said)) return '';
+  if (said.length < 60 || /^none\b/i.test(said) || leftBlank(said).length) return '';
   const words = said.replace(/^(?:hi|hello|dear)\b[^.]{0,40}?,\s*/i, '');
-  if (words.length <= PARA_MAX) return words;
-  const cut = words.slice(0, PARA_MAX);
+  if (words.length <= most) return words;
+  const cut = words.slice(0, most);
   const end = cut.lastIndexOf('. ');
   return end > 200 ? cut.slice(0, end + 1) : `${cut.replace(/\s+\S*$/, '')}…`;
 }

@@ -95,7 +95,7 @@ export async function fitFor(app: App, texts: Texts, { productInfo }: World, zon
     `ON THE PAGE: ${pageText(texts).slice(0, 1500)}`,
   ].join('\n');
   const system = 'You write short, specific, factual sales copy for business buyers.';
-  return (texts.fit[key] = (await askAi(app, 'fit', zone, { system, prompt, maxTokens: 220 })).trim().slice(0, 600));
+  return (texts.fit[key] = tidy(await askAi(app, 'fit', zone, { system, prompt, maxTokens: 220 }), 600));
 }
 
 /** What only the notes hold; empty unless the owner reads each mail before it goes. */

@@ -59,6 +59,14 @@ export function context({ company, about, brief, calls }: Material): { text: str
   };
 }
 
+const parts = /^ *(?:#{1,6} *)?(?:\d[.)] *)?\**(their business|open with|show|ask|close with)\**:?\** *$/gim;
+
+/** The plan from its first heading on, however the model marked its headings. */
+export function headed(text: string): string {
+  const plan = text.replace(/^ *```.*$/gm, '').replace(parts, '### $1');
+  return plan.slice(Math.max(0, plan.search(/^###/m)));
+}
+
 const aboutBusiness = /^(?:their business|about (?:(?:the|their) )?(?:company|business))\b/i;
 
 /** The lines about the account's business stand apart from the plan. */

@@ -1,4 +1,6 @@
 /** The rules of a company's overview: which website it is written from, and which answers of a model are kept. */
+import { leftBlank, unannounced } from '#ai/models/shared/own-words.ts';
+
 export const MAX_TEXT = 900;
 const shortest = 8;
 
@@ -14,7 +16,7 @@ export function siteOf(website: string | undefined): string {
 
 /** A model's answer as one paragraph; empty for an excuse. */
 export function tidy(answer: string): string {
-  const text = answer
+  const text = unannounced(answer)
     .replace(/<\/?cite[^>]*>|【[^】]*】|\[\d+(?:\s*,\s*\d+)*\]|\(\[[^\]]*\]\([^)]*\)\)/g, '')
     .replace(/\[([^\]]*)\]\([^)]*\)/g, '$1')
     .replace(/^\s*```\w*|```\s*$/g, '')
@@ -24,7 +26,8 @@ export function tidy(answer: string): string {
     .replace(/\s+/g, ' ')
     .replace(/ ([.,;:])/g, '$1')
     .trim();
-  if (text.split(' ').length < shortest || /^(?:none\b|i |i['’]m |sorry|as an ai|unfortunately)/i.test(text)) return '';
+  if (text.split(' ').length < shortest || /^(?:none\b|i |i['’]m |sorry|as an ai|unfortunately)/i.test(text) || leftBlank(text).length)
+    return '';
   if (text.length <= MAX_TEXT) return text;
   const short = text.slice(0, MAX_TEXT);
   const end = short.lastIndexOf('. ');

@@ -74,6 +74,8 @@ test('a follow-up is written once, follows the guidance, and goes out once as it
     { ok: false, error: expect.stringContaining('may have gone') },
     { ok: true },
   ]);
+  await app.store.put('email_send', { id: 'blank', body: 'See you on [Date].', to: 'ann@harlow.example', status: 'generated' });
+  expect(await app.api(sendDraft, { id: 'blank' })).toMatchObject({ ok: false, error: expect.stringContaining('[Date]') });
 });
 
 test('who asks for the same draft while it is being written gets that one', async () => {

@@ -5,6 +5,7 @@ import { atEndOfBody } from '#core/server/edit-html.ts';
 import { answer, type Answered } from '#core/server/feature.ts';
 import { refuse, type Reply } from '#core/server/reply.ts';
 import { _emailHeaderAddrs } from '#core/shared/header-addresses.ts';
+import { leftBlank } from '#ai/models/shared/own-words.ts';
 import { nameIndex, type Names } from '#book/search/server/door.ts';
 import { _inboxTextToHtml } from '#mail/composer/shared/text.ts';
 import { markMessage } from '#mail/inbox/shared/routes.ts';
@@ -62,6 +63,8 @@ async function send(app: App, id: string): Promise<DraftSent | Reply> {
   if (!to.length) return refuse(400, 'That draft has no recipient.');
   const blocked = optedOut(app, names, draft, to);
   if (blocked) return refuse(409, `${blocked} asked not to be written to, so nothing was sent.`);
+  const open = leftBlank(`${draft.subject} ${draft.bodyText || draft.body || ''}`.replace(/^>.*/gm, ''));
+  if (open.length) return refuse(409, `Not filled in: ${open.join(', ')}. Complete the email, then send it.`);
 
   const config = app.loadConfig();
   const { subject = '', contactId, companyId, cc, bcc, inReplyTo, references, accountEmail: fromAccount, kind, source } = draft;

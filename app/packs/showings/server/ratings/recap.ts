@@ -2,6 +2,7 @@
 import type { App } from '#core/server/app.ts';
 import { reasonOf } from '#core/server/trouble.ts';
 import { ai } from '#ai/models/server/door.ts';
+import { leftBlank, unannounced } from '#ai/models/shared/own-words.ts';
 import { text } from '#book/records/shared/first-text.ts';
 import { _zvHash32 } from '#outreach/sequences/shared/schedule.ts';
 import type { Showing } from '#packs/homes/shared/home-records.ts';
@@ -43,13 +44,14 @@ function _bzDayPrompt({ date, stops = [] }: ShowingDay, said: readonly RatedShow
 }
 
 export function cleaned(given: string): string {
-  const said = given
-    .replaceAll('\r', '')
+  const said = unannounced(given.replaceAll('\r', ''))
     .trim()
     .replaceAll(/^["'“”]+|["'“”]+$/g, '')
     .replaceAll(/^#+\s+/gm, '')
     .replaceAll(/^[-*]\s+/gm, '')
+    .replaceAll('**', '')
     .trim();
+  if (leftBlank(said).length) return '';
   if (said.length <= longest) return said;
   const cut = said.slice(0, longest);
   const end = cut.lastIndexOf('.');

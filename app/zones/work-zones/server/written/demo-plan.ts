@@ -6,7 +6,7 @@ import { workZoneHelpers, type DemoPlans } from '#zones/hub/server/door.ts';
 import { firstOf } from '#zones/hub/shared/cut.ts';
 import type { WorkZone } from '#zones/hub/shared/work-zone.ts';
 import { agendaFor, bulletsUnder, scrub } from '../../shared/demo-agenda.ts';
-import { cleanPlan, context, split, takePageEdits, type PlanEdit } from '../../shared/demo-plan.ts';
+import { cleanPlan, context, headed, split, takePageEdits, type PlanEdit } from '../../shared/demo-plan.ts';
 import { roleFor } from '../../shared/sections/readers.ts';
 import { factLine } from '../../shared/sections/team-blocks.ts';
 import type { Composing, Filing, ReaderForm } from '../door.ts';
@@ -43,7 +43,7 @@ async function author(app: App, companyId: string): Promise<{ text: string } | N
   });
   if (!said.ok) return { ok: false, error: said.error };
   // What is known of their business is no step of the demonstration, so only the plan is cleaned.
-  const { business, plan } = split(said.text);
+  const { business, plan } = split(headed(said.text));
   return { text: [...(business.length ? ['### Their business', ...business.map((line) => `- ${line}`), ''] : []), scrub(plan)].join('\n') };
 }
 

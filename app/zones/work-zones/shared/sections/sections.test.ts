@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import { agendaFor, bulletsUnder, scrub } from '../demo-agenda.ts';
-import { split, takePageEdits } from '../demo-plan.ts';
+import { headed, split, takePageEdits } from '../demo-plan.ts';
 import { besideMeetings, meetingRows } from '../meetings.ts';
 import { siteOf, tidy } from '../overview.ts';
 import { withoutMoney } from '../partner-rules.ts';
@@ -312,6 +312,7 @@ test('a plan that a reader edits lands once all its parts are there', () => {
     Array.from({ length: 11 }, (_, index) => part(0, 'x', `half ${index}`)),
   );
   expect(Object.keys(Reflect.get(zone, 'planParts') as object)).toHaveLength(10);
+  expect(headed('Here is the plan:\n\n**Their business**\n- a\n\n## Show:\n- c')).toBe('### Their business\n- a\n\n### Show\n- c');
   expect(split('### About their business\n- a\n- b\n### Show\n- c')).toEqual({ business: ['a', 'b'], plan: '### Show\n- c' });
 });
 

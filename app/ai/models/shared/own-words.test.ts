@@ -1,0 +1,35 @@
+import { expect, test } from 'vitest';
+import { declined, leftBlank, mailIn, ownWords, signed } from './own-words.ts';
+
+test.each([
+  ['Here’s a short follow-up email:\n\nSubject: The room\n\nHi Ann,\n\nit is ready.', 'Subject: The room\n\nHi Ann,\n\nit is ready.'],
+  ['**Here is a LinkedIn connection note (24 characters):**\n\n"Hi Ann, I saw your talk."', 'Hi Ann, I saw your talk.'],
+  [
+    'Certainly! Here is a polished version of your message:\n\n```\nHi Ann,\nbye\n```\n\nLet me know if you’d like a different tone!',
+    'Hi Ann,\nbye',
+  ],
+  ['Sure!\n\nHi Ann,\n\nThursday works.\n\n---\n\n*(Word count: 4)*', 'Hi Ann,\n\nThursday works.'],
+  ['Hier ist ein Entwurf für die E-Mail:\n\nHallo Ann,', 'Hallo Ann,'],
+])('a model’s remarks on %j are left out', (answer, text) => expect(ownWords(answer)).toBe(text));
+
+test.each([
+  'Sure, Thursday at 2 works.\n\nI will bring the drawings.',
+  'Here are the numbers you asked for:\n\n- Roof: $48,000',
+  'Here’s the email address you asked for:\nann@lark.example',
+  'Here is a summary of our call:\n\n- You want a cold room',
+  'Hi Ann,\n\nFeel free to forward this email to your team.',
+  'I’m afraid I can’t make Thursday. Would Friday suit you?',
+])('%j is all the mail’s own', (text) => expect([ownWords(text), declined.test(text)]).toEqual([text, false]));
+
+test('a mail is signed with the sender’s name, and what else a model left open is told', () => {
+  const { subject, body } = mailIn(
+    '**Subject:** The room\n\nHi [First Name],\n\nsee [our page](https://lark.example) by [Date].\n\nBest,\n[Your Name]\n[Your Title]\n[Your Company]',
+  );
+  const text = signed(body, { name: 'Sam Ortiz', company: 'Lark' });
+  expect([subject, text.split('\n').slice(-3), leftBlank(text)]).toEqual([
+    'The room',
+    ['Best,', 'Sam Ortiz', 'Lark'],
+    ['[First Name]', '[Date]'],
+  ]);
+  expect(leftBlank('It costs [confirm: the price], says [PERSON_9] in [1].')).toEqual(['[confirm: the price]', '[PERSON_9]']);
+});

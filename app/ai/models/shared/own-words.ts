@@ -1,0 +1,73 @@
+/** What a model writes for people outside, without what it says about it: "Here is the email:" and the like is for the user. */
+
+const kinds =
+  'draft|e-?mail|mail|message|paragraph|reply|response|rewrite|version|follow-?up|connection (?:request|note)|note|section|post|entwurf|nachricht|antwort|courriel|réponse|brouillon|correo|mensaje|borrador|respuesta';
+const about = '(?:for|to|that|which|you|based|in|with|under|written|as|about|für|an|pour|para)';
+/** "Here is the email address:" and "Here is a summary of our call:" are a mail's own words. */
+const announced = new RegExp(
+  String.raw`^\**(?:[\p{L}’' ]{2,25}[,.!] +)?(?:here(?:['’]s| is| are)|below is|hier (?:ist|kommt)|voici|aquí (?:tienes?|está))\b[^\n:]{0,80}(?<!\p{L})(?:${kinds})(?!\p{L})(?= *[:(]| ${about}(?!\p{L}))[^\n]{0,120}: *\*{0,2}\n+`,
+  'iu',
+);
+/** The text of somebody who never begins with "Here is the summary:" themselves. */
+export const unannounced = (text: string): string =>
+  text.replace(/^\s*\**(?:[\p{L}’' ]{2,25}[,.!] +)?(?:here(?:['’]s| is| are)|below is)\b[^.:\n]{0,120}: *\**\s*/iu, '');
+const assent =
+  /^(?:sure|certainly|of course|absolutely|gladly|gerne|natürlich|bien sûr|claro)(?: thing)?[!.,]*\s*\n+(?=[*"“]*(?:subject|hi|hello|dear|hey|hallo|guten|liebe|bonjour|hola)\b)/i;
+
+const offer = /^[*_(]*(?:let me know|feel free|would you like|want me to|if you(?:['’]d| would) like|i can also|i(?:['’]ve| have) kept)\b/i;
+const ofTheText =
+  /\b(?:tone|wording|phrasing|placeholders?|(?:short|long)er version|more (?:formal|casual|concise)|(?:adjust|tweak|revise|edit|rewrite|refine|customi[sz]e|personali[sz]e) (?:the|this) (?:draft|e-?mail|message|text))\b/i;
+const count = /^[[(*_ ]*(?:(?:word|character)s?(?: count)?: *~?\d+|~?\d+ (?:words|characters))[^\n]{0,12}$/i;
+const rules = /^(?:-{3,}|\*{3,})\s*\n|\n\s*(?:-{3,}|\*{3,})$/g;
+
+/** Whether the last paragraph is the model's own remark. */
+const isRemark = (paragraph: string): boolean =>
+  /^[-*_]{3,}$/.test(paragraph) || count.test(paragraph) || (offer.test(paragraph) && ofTheText.test(paragraph));
+
+export function ownWords(answer: string): string {
+  const paragraphs = answer
+    .replaceAll('\r', '')
+    .trim()
+    .replace(announced, '')
+    .replace(assent, '')
+    .trim()
+    .split(/\n\s*\n/);
+  while (paragraphs.length > 1 && isRemark(paragraphs.at(-1)!.trim())) paragraphs.pop();
+  const text = paragraphs.join('\n\n').trim().replace(rules, '').trim();
+  const [, inFence] = /^```[\w-]*\n((?:(?!```)[^])*)\n?```$/.exec(text) ?? [];
+  const [, inQuotes] = /^["“]([^"“”]*)["”]$/.exec(text) ?? [];
+  return (inFence ?? inQuotes ?? text).trim();
+}
+
+/** The subject that a model put above a mail, which may be empty, and the mail. */
+export function mailIn(text: string): { subject: string; body: string } {
+  const [, subject = '', body = text] = /^[\s*]*subject:\**(.*)\n([^]*)$/i.exec(text) ?? [];
+  return { subject: subject.replaceAll('**', '').trim(), body: body.trim() };
+}
+
+/** What a model says in place of a text that it won't write. */
+export const declined: RegExp =
+  /^(?:(?:i['’]?m|i am) (?:very |so )?)?(?:sorry|afraid|unable)\b[^.!?\n]{0,60}\b(?:(?:assist|help)(?: you)? with (?:that|this)|write|draft|comply|create|generate|fulfil)|^i (?:can(?:['’]t|not)|won['’]t|am unable to) (?:(?:assist|help)(?: you)? with (?:that|this)|write|draft|comply|create|generate|fulfil)|\bas an? (?:(?:large )?language model|ai(?: language)?(?: model| assistant)?),? i\b/i;
+
+const blanks = String.raw`(?:your|insert|add|enter|confirm|specify|recipient)\b[^\]\n<>]{0,60}|(?:(?:the )?(?:first|last|full|company|client|customer|product|contact)[ _-]?)?name|company|date|time|day|link|url|amount|price|phone number|(?:PERSON|EMAIL|PHONE)_\d+`;
+const blank = new RegExp(String.raw`\[(?:${blanks})\](?!\()`, 'gi');
+
+/** What a text leaves for its writer to fill in, such as "[Your Name]" and "[confirm: the price]". */
+export const leftBlank = (text: string): string[] => [...new Set(text.match(blank))];
+
+const ofSender = String.raw`\[(?:your|my|(?:the )?sender(?:['’]s)?)`;
+const nameOfSender = new RegExp(String.raw`${ofSender} (first |full )?name\]`, 'gi');
+const firmOfSender = new RegExp(String.raw`${ofSender} (?:company|organi[sz]ation|firm)(?:['’]s)?(?: name)?\]`, 'gi');
+const ofSignature = new RegExp(
+  String.raw`^[ *_]*(?:${ofSender} (?:job )?(?:title|position|role|phone|e-?mail|contact|website|signature|linkedin)[^\]\n]{0,30}\]|\[(?:contact information|phone number|signature)\])[ *_]*(?:\n|$)`,
+  'gim',
+);
+
+/** Puts the sender's name and firm where a model left them open; the rest of a signature is added to every mail. */
+export function signed(text: string, { name, company }: { name: string; company: string }): string {
+  return text
+    .replace(ofSignature, '')
+    .replace(nameOfSender, (left, which?: string) => (/first/i.test(which ?? '') ? name.split(' ')[0] : name) || left)
+    .replace(firmOfSender, (left) => company || left)
+    .trimEnd();
+}
