@@ -225,6 +225,27 @@ test('a meeting follows its organizer, who moves it and then calls it off', asyn
   expect(await standing()).toEqual([[], [['cancelled', dayOf(second)]]]);
 });
 
+test('a meeting follows programs that count no versions, and one that calls it off in a file of another kind', async () => {
+  const [first, second] = [stamp(6), stamp(8)];
+  const read = (start: string, written: number, ...more: string[]): Promise<unknown> => {
+    const text = calendar(start, 'PUBLISH').replace('u1@', 'uncounted@');
+    return app.api(importCalendar, {
+      name: 'x.ics',
+      text: text.replace('SEQUENCE:1', [`DTSTAMP:${stamp(written)}`, ...more].join('\r\n')),
+    });
+  };
+  const standing = (): unknown[] =>
+    app.store
+      .getAll('activity')
+      .filter(({ icsUid }) => icsUid?.includes('uncounted@'))
+      .map(({ status, meetingStart = '' }) => [status, meetingStart.replace(/[-:]|\.\d+/g, '')]);
+  await read(first, -3);
+  await read(second, -2);
+  expect(standing()).toEqual([['open', second]]);
+  await read(second, -1, 'STATUS:CANCELLED');
+  expect(standing()).toEqual([['cancelled', second]]);
+});
+
 test('what a guest answers by mail stands on the meeting, the last word for good, and nobody answers for another', async () => {
   const guests = ['elin', 'jon'].map((name) => ({ email: `${name}@marsvik.example`, name }));
   await app.store.put('activity', { id: 'Act-own', subject: 'Prices', attendees: guests, inviteSequence: 1 });

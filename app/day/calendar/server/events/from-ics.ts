@@ -46,7 +46,9 @@ export function _eventFromIcsAttachments(mail: { subject?: string; attachments?:
   return found.slice(0, mostEvents).map(({ start, end, allDay, summary, location, url, joinUrl, description }) => {
     const [from, to] = [new Date(start), new Date(end)];
     const date = localDay(from);
-    const [timeStart, timeEnd] = allDay ? ['', ''] : [localClock(from), end > start ? localClock(to) : ''];
+    // Of a stay in a hotel the last day's hour alone would say that it ends the next morning.
+    const isWithinDay = end > start && end - start < dayMs;
+    const [timeStart, timeEnd] = allDay ? ['', ''] : [localClock(from), isWithinDay ? localClock(to) : ''];
     return {
       name: (summary || mail.subject || 'Appointment').slice(0, 140),
       date,

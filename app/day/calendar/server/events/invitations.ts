@@ -34,13 +34,16 @@ function changesIn(text: string, now: number): Change[] {
   const isOff = /^METHOD:CANCEL/im.test(text);
   const [{ events, zones }, meetings] = [parseCalendar(text), invitedMeetings(text, now)];
   const momentOf = (time: DateTime | undefined): number => (time?.date ? dayOf(time) : toEpoch(time, zones));
-  return events.flatMap(({ uid, sequence, rrule, recurrenceId, dtstart }) => {
+  return events.flatMap(({ uid, sequence, rrule, recurrenceId, dtstart, status }) => {
     const start = momentOf(dtstart);
     const dates = meetings.filter((meeting) => meeting.uid === uid && (rrule || Date.parse(meeting.start) === start));
-    if (!uid || !(isOff || dates.length)) return [];
+    if (!uid || !(isOff || status === 'CANCELLED' || dates.length)) return [];
     return { uid, sequence, at: recurrenceId && momentOf({ ...recurrenceId, tzid: recurrenceId.tzid || (dtstart?.tzid ?? '') }), dates };
   });
 }
+
+/** Whether one version of an invitation came after another; what was put on the calendar long ago has no more than its number. */
+const isAfter = (version: number, known: number): boolean => (Number.isInteger(known) ? Math.floor(version) > known : version > known);
 
 const halfWeek = 84 * 3_600_000;
 
@@ -70,7 +73,8 @@ export async function followInvitation(app: App, text: string, source: string): 
     const isChanged = ({ start = '', seriesDate }: { start?: string | undefined; seriesDate?: string | undefined }, known = 0): boolean => {
       const moment = Date.parse(start);
       const isMeant = moment > now() && (date === undefined || date === Date.parse(seriesDate || start));
-      return isMeant && (dates.length ? sequence > known && dates.every((one) => Date.parse(one.start) !== moment) : sequence >= known);
+      const isNews = dates.length ? isAfter(sequence, known) : !isAfter(known, sequence);
+      return isMeant && isNews && dates.every((one) => Date.parse(one.start) !== moment);
     };
     for (const { id, emailId, doneAt, startsAt: start, seriesDate, sequence: known } of await store.find('meeting', { uid }))
       if (emailId && !doneAt && isChanged({ start, seriesDate }, known)) await store.patch('meeting', id, { doneAt: at }, asSystem);

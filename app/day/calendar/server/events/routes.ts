@@ -150,7 +150,8 @@ export const eventRoutes: Answered[] = [
     if (meeting) return { ok: true, meeting: shownMeeting(meeting, mail, app.now()), events: [] };
     if (mail.attachments?.some((file) => isNothingToKeep(app, calendarText(file)))) return { ok: true, meeting: null, events: [] };
     const fromFiles = _eventFromIcsAttachments(mail, app.now());
-    const isTold = !fromFiles.length && !calledOffSubject.test(subject);
+    const isOff = calledOffSubject.test(subject) || mail.attachments?.some((file) => /^STATUS:CANCELLED/im.test(calendarText(file)));
+    const isTold = !fromFiles.length && !isOff;
     const told = isTold ? _eventDetect(saidIn(mail, body || words), subject, new Date(Date.parse(mail.date ?? '') || app.now())) : null;
     const events = [...fromFiles, ...(told ? [told] : [])].map((event) => ({ ...event, sourceEmailId: id }));
     return { ok: true, meeting: null, events };

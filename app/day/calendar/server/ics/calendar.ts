@@ -1,6 +1,6 @@
 import { eachInSteps } from '#core/server/pause.ts';
 import type { Attendee } from '../../shared/meeting.ts';
-import { type DateTime, parseDT } from './date-time.ts';
+import { type DateTime, parseDT, wallMs } from './date-time.ts';
 import { type Block, blocksOf, type Line, lineOf, textIn, valueIn } from './lines.ts';
 import { parseRule, type Rule } from './rule.ts';
 import { joinUrlOf } from '../../shared/join-link.ts';
@@ -19,7 +19,7 @@ export interface EventFacts {
   joinUrl: string;
   /** Its own page. */
   url: string;
-  /** Which version of the invitation this is. */
+  /** Which version of the invitation this is. Of two with one number the later one counts: when it was written stands behind the point. */
   sequence: number;
   /** It leaves its time free. */
   free: boolean;
@@ -66,14 +66,25 @@ function lengthOf(duration: string): number {
   return [604_800, 86_400, 3600, 60, 1].reduce((sum, seconds, at) => sum + seconds * 1000 * Number(found?.[at + 1] ?? 0), 0);
 }
 
+function versionOf(block: Block): number {
+  const written = parseDT(valueIn(block, 'DTSTAMP'));
+  return (Number(valueIn(block, 'SEQUENCE')) || 0) + (written ? wallMs(written) / 1e13 : 0);
+}
+
+/** Exchange sends a whole day as one that runs from midnight to midnight. */
+function dayOrTimes(block: Block, name: string): DateTime[] {
+  const isDay = /^true/i.test(valueIn(block, 'X-MICROSOFT-CDO-ALLDAYEVENT'));
+  return timesIn(block, name).map((time) => (isDay && !time.utc && time.h + time.mi === 0 ? { ...time, date: true, tzid: '' } : time));
+}
+
 function eventOf(block: Block): CalendarEvent {
-  const [dtstart] = timesIn(block, 'DTSTART');
+  const [dtstart] = dayOrTimes(block, 'DTSTART');
   const [location, description, organizer] = [textIn(block, 'LOCATION'), textIn(block, 'DESCRIPTION'), lineOf(block, 'ORGANIZER')];
   return {
     uid: valueIn(block, 'UID'),
-    recurrenceId: timesIn(block, 'RECURRENCE-ID')[0],
+    recurrenceId: dayOrTimes(block, 'RECURRENCE-ID')[0],
     dtstart,
-    dtend: timesIn(block, 'DTEND')[0],
+    dtend: dayOrTimes(block, 'DTEND')[0],
     durationMs: lengthOf(valueIn(block, 'DURATION')),
     rrule: ruleIn(block),
     exdates: timesIn(block, 'EXDATE'),
@@ -86,7 +97,7 @@ function eventOf(block: Block): CalendarEvent {
     attendees: block.lines.filter(isPerson).map((line) => ({ ...personOf(line), response: (line.params['PARTSTAT'] ?? '').toLowerCase() })),
     organizer: organizer && personOf(organizer),
     url: valueIn(block, 'URL'),
-    sequence: Number(valueIn(block, 'SEQUENCE')) || 0,
+    sequence: versionOf(block),
     joinUrl: joinUrlOf(valueIn(block, 'URL'), location, description),
     free: /^transparent/i.test(valueIn(block, 'TRANSP')),
     access: valueIn(block, 'CLASS').trim(),

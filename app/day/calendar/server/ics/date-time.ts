@@ -17,7 +17,8 @@ export interface DateTime {
 export const dayMs = 86_400_000;
 
 export function parseDT(value: string, params: Params = {}): DateTime | undefined {
-  const found = /^(\d{4})(\d\d)(\d\d)(?:T(\d\d)(\d\d)(\d\d)?(Z)?)?$/.exec(value.trim());
+  // Some booking pages write it with dashes and colons.
+  const found = /^(\d{4})-?(\d\d)-?(\d\d)(?:T(\d\d):?(\d\d):?(\d\d)?(?:\.\d+)?(Z)?)?$/.exec(value.trim());
   if (!found) return undefined;
   const date = !found[4] || params['VALUE']?.toUpperCase() === 'DATE';
   const [y = 0, m = 0, d = 0, h = 0, mi = 0, s = 0] = found.slice(1, date ? 4 : 7).map((digits) => Number(digits ?? 0));

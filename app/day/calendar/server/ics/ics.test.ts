@@ -69,6 +69,13 @@ test('a series of whole days has its last day, however its end is written', () =
   expect(days).toEqual([3, 3, 3]);
 });
 
+test('a whole day that Exchange sends is the same day everywhere, and a time with dashes is read', () => {
+  const times = ['DTSTART;TZID=Asia/Tokyo:20250310T000000', 'DTEND;TZID=Asia/Tokyo:20250311T000000'];
+  const day = { allDay: true, start: new Date(2025, 2, 10).getTime(), end: new Date(2025, 2, 11).getTime() };
+  expect(read(event(...times, 'X-MICROSOFT-CDO-ALLDAYEVENT:TRUE'))).toMatchObject([day]);
+  expect(starts(event('DTSTART:2025-03-10T09:00:00Z'))).toEqual(['03-10T09:00']);
+});
+
 test('a date without its series is a meeting, with its people and its link', () => {
   const lines = ['RECURRENCE-ID:20250310T090000Z', 'DTSTART:20250310T100000Z', 'DURATION:PT45M', 'SUMMARY:Cold\\, \r\n dry'];
   const guests = ['ATTENDEE;CN="Lee; Dana: CFO":mailto:Dana@x.example', 'ATTENDEE;CUTYPE=ROOM;CN=Fjord:mailto:fjord@x.example'];
@@ -88,6 +95,7 @@ test('a date without its series is a meeting, with its people and its link', () 
 test.each([
   ['Eastern Standard Time', '2025-03-10T13:00:00.000Z'],
   ['Asia/Tokyo', '2025-03-10T00:00:00.000Z'],
+  ['"(UTC+01:00) Amsterdam, Berlin, Rome"', '2025-03-10T08:00:00.000Z'],
   ['Mars/Olympus', new Date(2025, 2, 10, 9).toISOString()],
 ])('a zone that the calendar doesn’t define is the one of that name: %s', (zone, start) => {
   expect(read(event(`DTSTART;TZID=${zone}:20250310T090000`, 'DURATION:PT1H')).map((one) => new Date(one.start).toISOString())).toEqual([

@@ -1,4 +1,5 @@
 import { _tzNormalize, momentIn } from '../../shared/time-zones.ts';
+import { zoneIn } from '../../shared/written-time.ts';
 import { type DateTime, wallMs } from './date-time.ts';
 import { type Rule, ruleDate } from './rule.ts';
 
@@ -37,7 +38,7 @@ export function toEpoch(time: DateTime | undefined, zones: Zones): number {
   if (time.utc) return wall;
   const parts = zones.get(time.tzid) ?? [];
   let current = parts.find(({ kind }) => kind === 'STANDARD') ?? parts[0];
-  if (!current) return momentIn(_tzNormalize(time.tzid), wall);
+  if (!current) return momentIn(_tzNormalize(time.tzid) || zoneIn(time.tzid), wall);
   let since = -Infinity;
   for (const part of parts) {
     const change = lastChange(part, wall);
