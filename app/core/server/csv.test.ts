@@ -33,9 +33,14 @@ test.each([
   ['shift_jis', '会社名,担当者\n株式会社日本製鋼,田中太郎'],
   ['euc-kr', '회사명,담당자\n삼성전자,김철수'],
   ['gb18030', '公司名称,联系人\n上海贸易有限公司,王小明'],
+  ['windows-1250', 'Příjmení,Firma,Město\nDvořák,Kůň a syn,Plzeň'],
+  ['windows-1253', 'Όνομα,Πόλη\nΓιώργος,Αθήνα\nΜαρία,Πάτρα'],
+  ['windows-1254', 'Ad,Şehir\nIşık Yılmaz,İstanbul\nÖmer Çağlar,İzmir'],
   ['macintosh', 'Name,City\nJosé Muñoz,München\nÁngel,L’Oréal'],
+  ['cp850', 'Firma;Straße;Ort\nMüller & Söhne;Königstraße 5;KÖLN\nBäckerei Weiß;Am Café;Düsseldorf'],
   ['utf-16le', 'Name,City\nJosé,München'],
   ['utf-16be', 'Name,City\nJosé,München'],
+  ['windows-1252', 'Jørgen Šimek,Maître Þór\n“Zoë”,„Größe“ ‚x‘'],
   ['windows-1252', 'Müller & Söhne,Größe — 5 m³\n————————,L’Oréal'],
 ])('a text in %s reads as it was written', (page, text) => {
   expect(decodeText(encode(text, page))).toBe(text);

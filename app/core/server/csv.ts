@@ -1,3 +1,5 @@
+import { decodeOlderText } from './code-page.ts';
+
 /** A table as a file holds it: the first row names the columns. */
 export interface Table {
   headers: string[];
@@ -12,30 +14,6 @@ export function _parseCsvBuffer(bytes: Uint8Array, most: number = mostRows): Tab
   return { headers, rows };
 }
 
-/**
- * Older programs write the code page of their country. Western words have single letters beyond ASCII; where these stand in
- * rows, the bytes that occur tell which other script it is.
- */
-function codePageOf(bytes: Uint8Array): string {
-  const start = bytes.subarray(0, 100_000);
-  const text = Buffer.from(start)
-    .toString('latin1')
-    .replace(/([\x80-\xff])\1+/g, '$1');
-  const letters = text.match(/[\x80-\xff]/g) ?? [];
-  const isMost = (found: readonly string[] | null, share: number): boolean => (found ?? []).join('').length > letters.length * share;
-  if (!isMost(text.match(/[\x80-\xff]{4,}/g), 0.5)) {
-    // No Western word has a ³, ¹ or ¿ inside, where Polish ones have ł, ą and ż.
-    if (/[a-z][\xb3\xb9\xbf][a-z]/i.test(text)) return 'windows-1250';
-    // Spreadsheets on a Mac write é and ü where Windows has Ž and Ÿ, which never follow a small letter.
-    const isMac = /[a-z](?:[\x8a\x8c-\x8f\x9f]|[\x87\x88][a-z])/.test(text) && !/[a-z][\xe0-\xff]/.test(text);
-    return isMac ? 'macintosh' : 'windows-1252';
-  }
-  if (isMost(text.match(/[\x81-\x9f]/g), 0.15)) return 'shift_jis';
-  if (isMost(text.match(/[\xc0-\xff]/g), 0.85)) return 'windows-1251';
-  const korean = new TextDecoder('euc-kr').decode(start).match(/[\uac00-\ud7a3]/g) ?? [];
-  return korean.length > letters.length * 0.4 ? 'euc-kr' : 'gb18030';
-}
-
 /** Text in whichever way spreadsheets write it: UTF-8, UTF-16, else the code page of a country. */
 export function decodeText(bytes: Uint8Array): string {
   const [first = 0, second = 0, third, fourth] = bytes;
@@ -45,11 +23,18 @@ export function decodeText(bytes: Uint8Array): string {
   try {
     return new TextDecoder('utf-8', { fatal: true }).decode(bytes);
   } catch {
-    return new TextDecoder(codePageOf(bytes)).decode(bytes);
+    return decodeOlderText(bytes);
   }
 }
 
 const separators = [',', ';', '\t', '|'];
+
+/** Whether a file of any name is a text whose first line has more than one field. */
+export function holdsRows(bytes: Uint8Array): boolean {
+  const start = decodeText(bytes.subarray(0, 4000));
+  // eslint-disable-next-line no-control-regex -- only files that are no text have these
+  return !/[\0-\x08\x0e-\x1f]/.test(start) && /^\s*[^\r\n]*[,;\t|]/.test(start);
+}
 
 /**
  * Where a comma parts the decimals, spreadsheets part the fields by semicolons or tabs. It is the mark that cuts most of

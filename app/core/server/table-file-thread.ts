@@ -1,9 +1,11 @@
 import { mkdtemp, rm, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import type { TableFile } from '#core/shared/table-file.ts';
+import { isFullAddress } from '#core/shared/header-addresses.ts';
+import { isSum, type TableFile } from '#core/shared/table-file.ts';
 import { _parseCsvBuffer } from './csv.ts';
 import { answerThread } from './thread.ts';
+import type { Book } from './workbook/read-sheets.ts';
 
 export interface TableJob {
   bytes: Uint8Array;
@@ -12,10 +14,17 @@ export interface TableJob {
 }
 
 async function readTable({ bytes, name, most }: TableJob): Promise<Uint8Array<ArrayBuffer>> {
-  const all = /\.(csv|tsv|tab|txt)$/i.test(name) ? rowsOfText(bytes) : await rowsOfWorkbook(bytes, name);
-  const above = headingAt(all) + 1;
-  const rows = above ? withoutFooter(all.slice(above)) : [];
-  const table: TableFile = { headers: all[above - 1] ?? [], rows: rows.slice(0, most), above, total: rows.filter(holdsText).length };
+  const isPacked = ['504b0304', 'd0cf11e0'].includes(Buffer.from(bytes.subarray(0, 4)).toString('hex'));
+  const isText = /\.(csv|tsv|tab|txt)$/i.test(name) && !isPacked;
+  const { rows: all, ...place } = isText ? { rows: rowsOfText(bytes) } : await rowsOfWorkbook(bytes, name);
+  const heading = headingAt(all);
+  dropMargin(all, heading);
+  // Some lists begin with their first row.
+  const isNamed = !all[heading]?.some((cell) => isFullAddress(cell.trim()));
+  const above = isNamed ? heading + 1 : heading;
+  const rows = heading < 0 ? [] : withoutSums(withoutFooter(all.slice(above)));
+  const headers = (isNamed && all[heading]) || [];
+  const table: TableFile = { headers, rows: rows.slice(0, most), above, total: rows.filter(holdsText).length, ...place };
   return new TextEncoder().encode(JSON.stringify(table));
 }
 
@@ -53,6 +62,25 @@ function withoutFooter(rows: string[][]): string[][] {
   return isFooter ? rows.slice(0, gap) : rows;
 }
 
+/** A table may begin some columns to the right. */
+function dropMargin(rows: string[][], heading: number): void {
+  const table = rows.slice(Math.max(0, heading));
+  const margin = table.reduce((least, row) => (least && holdsText(row) ? Math.min(least, row.findIndex(isFilled)) : least), Infinity);
+  if (margin && margin < Infinity) for (const row of table) row.splice(0, margin);
+}
+
+/** What adds others up stands below them all, or below each group. */
+function withoutSums(rows: string[][]): string[][] {
+  const last = rows.findLastIndex(holdsText);
+  if (last > 0 && isSum(rows[last])) return withoutSums(rows.slice(0, last));
+  const groups: string[] = [];
+  return rows.map((row) => {
+    if (!isSum(row) && isSum(row, groups)) return [];
+    for (const [column, cell] of row.entries()) if (isFilled(cell)) groups[column] = cell;
+    return row;
+  });
+}
+
 function rowsOfText(bytes: Uint8Array): string[][] {
   const { headers, rows } = _parseCsvBuffer(bytes, Infinity);
   return [headers, ...rows];
@@ -67,17 +95,46 @@ function fillDown(rows: string[][], column: number, first: number, last: number)
   }
 }
 
-async function rowsOfWorkbook(bytes: Uint8Array, name: string): Promise<string[][]> {
+/** A cover, a chart or how to fill in the list is none: rows have several cells, or are a column of short ones without gaps. */
+function isTable(rows: string[][]): boolean {
+  const sizes = rows.slice(rows.findIndex(holdsText)).map((row) => row.filter(isFilled).length);
+  const filled = sizes.filter(Boolean);
+  const isWide = filled.filter((size) => size > 1).length > filled.length / 2;
+  const isColumn =
+    filled.length > 2 && filled.length === sizes.length && !rows.some((row) => row.some((cell) => /(?:\S+\s+){6}|[.?!]\s*$/.test(cell)));
+  return filled.length > 1 && (isWide || isColumn);
+}
+
+/** Where all links of a column are called alike, such as "Profile", only their addresses tell anything. */
+function showLinks(rows: string[][], links: ReturnType<Book['linksOf']>): void {
+  for (const [column, own = []] of Map.groupBy(links, (link) => link.column)) {
+    const [shown, led] = [new Set(own.map(({ row }) => rows[row]?.[column])), new Set(own.map(({ address }) => address))];
+    if (shown.size === 1 && led.size > 1) for (const { row, address } of own) rows[row]![column] = address;
+  }
+}
+
+/** The rows of the first sheet that people see and that holds a table. */
+function tableIn(book: Book): Pick<TableFile, 'rows' | 'sheet' | 'otherSheets'> {
+  const seen = [...book.names.keys()].filter((sheet) => !book.isHidden(sheet));
+  const all = new Map<number, string[][]>();
+  const rowsAt = (sheet: number): string[][] => all.get(sheet) ?? all.set(sheet, book.rowsOf(sheet)).get(sheet)!;
+  const found = seen.find((sheet) => isTable(rowsAt(sheet))) ?? seen.find((sheet) => rowsAt(sheet).some(holdsText)) ?? 0;
+  const rows = rowsAt(found);
+  for (const { column, first, last } of book.mergedDown(found)) fillDown(rows, column, first, last);
+  showLinks(rows, book.linksOf(found));
+  const others = seen.filter((sheet) => sheet !== found && isTable(rowsAt(sheet)));
+  return { rows, ...(others.length && { sheet: book.names[found]!, otherSheets: others.map((sheet) => book.names[sheet]!) }) };
+}
+
+async function rowsOfWorkbook(bytes: Uint8Array, name: string): Promise<ReturnType<typeof tableIn>> {
   const folder = await mkdtemp(join(tmpdir(), 'zovira-table-'));
   try {
     const path = join(folder, 'book');
     await writeFile(path, bytes, { mode: 0o600 });
     const { openBook } = await import('./workbook/read-sheets.ts');
-    const { rowsOf, mergedDown } = await openBook(path);
-    const rows = rowsOf(0);
-    for (const { column, first, last } of mergedDown(0)) fillDown(rows, column, first, last);
-    return rows;
-  } catch {
+    return tableIn(await openBook(path));
+  } catch (error) {
+    if (/password/.test(String(error))) throw new Error(`“${name}” is protected by a password. Save it without one and choose it again.`);
     throw new Error(`“${name}” is no table that can be read here. Save it as .xlsx or .csv and choose it again.`);
   } finally {
     await rm(folder, { recursive: true, force: true });

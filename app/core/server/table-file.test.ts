@@ -50,6 +50,56 @@ test('what is merged over several rows stands in each of them', async () => {
   expect((await _sheetParse(book, 'book.xlsx')).rows).toEqual([['Ann', 'Tern'], ['Bo', 'Tern'], [], ['Cy', 'Gull']]);
 });
 
+test('a cover, a hidden sheet and how to fill in the list are passed over for the rows, and other rows are named', async () => {
+  const rows = [
+    ['Company', 'City'],
+    ['Tern', 'Bath'],
+  ];
+  const guide = [['How to fill in this list'], ['Write one company a line.'], ['Leave the first line as it is.']];
+  const book = workbookOf(
+    { Words: [['Status'], ['Open'], ['Won']], Guide: guide, Accounts: rows, Lost: rows },
+    { bookType: 'xlsx' },
+    [],
+    ['Words'],
+  );
+  expect(await _sheetParse(book, 'book.xlsx')).toMatchObject({
+    headers: ['Company', 'City'],
+    total: 1,
+    sheet: 'Accounts',
+    otherSheets: ['Lost'],
+  });
+});
+
+test('links that are all called alike give their addresses', async () => {
+  const link = (name: string): object => ({ t: 's', v: 'Profile', l: { Target: `https://${name}.example` } });
+  const book = workbookOf({
+    One: [
+      ['Company', 'Web'],
+      ['Tern', link('tern')],
+      ['Gull', link('gull')],
+    ],
+  });
+  expect(await _sheetParse(book, 'book.xlsx')).toMatchObject({
+    rows: [
+      ['Tern', 'https://tern.example'],
+      ['Gull', 'https://gull.example'],
+    ],
+  });
+});
+
+test.each([
+  [
+    'sums below the rows and below each group',
+    'Firm,City,Sales\nTern,Bath,1\n,Wells,2\nTern Total,,3\nTotal Ice,Bath,4\n\nGrand Total,Count,"$1,007.00"',
+    'book.csv',
+    3,
+  ],
+  ['a list that begins with its first row', 'Ann Lee,ann@tern.example\nBo Lund,bo@gull.example', 'book.csv', 2],
+  ['rows of text that are called a workbook', 'Firm\tCity\r\nTern\tBath', 'export.xls', 1],
+])('%s are read as people mean them', async (_, text, name, total) => {
+  expect(await _sheetParse(Buffer.from(text), name)).toMatchObject({ total });
+});
+
 test('a workbook gives its first sheet; what is neither is refused with a sentence', async () => {
   const book = workbookOf({ One: [['Name'], [null, 7]], Two: [['Other']] });
   expect(await _sheetParse(book, 'book.xlsx')).toEqual({ headers: ['Name'], rows: [['', '7']], above: 1, total: 1 });

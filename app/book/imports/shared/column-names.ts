@@ -3,7 +3,10 @@ export type Headings = readonly (readonly [field: string, heading: RegExp])[];
 
 /** The fields of an account. The first two tell whether a row of a sheet is the heading of an account list. */
 export const _ACC_SYN: Headings = [
-  ['companyName', /^(?:company|account|organi[sz]ation|business|firm|client|customer|supplier|vendor|employer)(?: ?name)?$|^name$/i],
+  [
+    'companyName',
+    /^(?:company|account|organi[sz]ation|business|firm|client|customer|supplier|vendor|employer|exhibitor)(?: ?name)?$|^name$/i,
+  ],
   ['companyUrl', /^(?:company )?(?:web ?site|web ?page|web|url|domain|home ?page|www)(?: ?(?:url|address|name))?$/i],
   ['companyLinkedinUrl', /^(?:company )?linked ?in(?: ?(?:company )?(?:url|page|profile))?$/i],
   ['companyPhone', /^(?:company |main |office )?(?:tele)?phone(?: ?(?:number|no\.?))?$|^tel\.?$/i],
@@ -25,19 +28,19 @@ const listHeadings: Headings = [
   ['lastName', /^(?:last|family) ?name$|^(?:last|surname)$/i],
   ['name', /^(?:(?:full|contact|attendee|person) ?)?name$|^(?:contact|attendee|person|who)$/i],
   ['jobTitle', /^(?:job ?)?title$|^(?:role|position|function)$/i],
-  ['company', /^(?:company|account|organi[sz]ation|employer|firm|business|client|customer)(?: ?name)?$/i],
+  ['company', /^(?:company|account|organi[sz]ation|employer|firm|business|client|customer|exhibitor)(?: ?name)?$/i],
   ['companyUrl', _ACC_SYN[1]![1]],
   ['companyIndustry', /^(?:company )?(?:industry|sector|vertical)$/i],
   ['phone', /^(?:(?:work|direct|mobile|cell) ?)?(?:tele)?phone(?: ?(?:number|no\.?))?$|^(?:tel\.?|mobile|cell)$/i],
 ];
 
 const dealHeadings: Headings = [
-  ['name', /^(?:deal|opportunity|opp)(?: ?name)?$/i],
+  ['name', /^(?:deal|opportunity|opp)(?: ?name)?$|^title$/i],
   ['company', /^(?:company|account|organi[sz]ation|client|customer)(?: ?name)?$/i],
   ['amount', /^(?:(?:deal|contract) ?)?(?:amount|value|size)$/i],
   ['closeDate', /^(?:expected )?clos(?:e|ing)(?: ?date)?$/i],
   ['stage', /^(?:(?:deal|sales) ?)?(?:stage|phase)$/i],
-  ['contactName', /^(?:(?:primary|main) )?contact(?: ?name)?$/i],
+  ['contactName', /^(?:(?:primary|main) )?contact(?: ?(?:name|person))?$/i],
   ['contactEmail', /^contact(?:'s|’s)? e-?mail(?: ?address)?$/i],
   ['businessType', /^(?:(?:deal|opportunity|business) ?)?type$/i],
   ['startedAt', /^(?:date )?(?:created?|opened|started)(?: ?(?:date|on|at))?$|^(?:start|opening|creation) ?date$/i],
@@ -69,13 +72,13 @@ const abroad: readonly (readonly [english: string, words: string])[] = [
   ['mobile', 'mobil(?:telefon|nummer)?|handy(?:nummer)?|portable|móvil|celular|cellulare|mobiel'],
   [
     'phone',
-    'telefon(?:nummer|e)?(?: (?:geschäftlich|dienstlich|büro))?|téléphone|teléfono|telefono|telefone|telefoon(?:nummer)?|rufnummer',
+    'telefon(?:nummer|e)?(?: (?:geschäftlich|dienstlich|büro))?|tél(?:éphone|\\.)?|teléfono|telefono|telefone|telefoon(?:nummer)?|rufnummer',
   ],
   ['city', 'ort|stadt|ville|ciudad|città|cidade|plaats|woonplaats'],
   ['industry', 'branche|secteur|sector|settore|bransch|bransje'],
   ['address', 'adresse|anschrift|straße|strasse|rue|dirección|indirizzo|adres|adress'],
-  ['zip', 'plz|postleitzahl|code postal|código postal|postnummer|postnr\\.?'],
-  ['state', 'bundesland|kanton'],
+  ['zip', 'plz|postleitzahl|code postal|código postal|c\\.?p\\.?|postnummer|postnr\\.?'],
+  ['state', 'bundesland|kanton|provincia'],
   ['country', 'land|pays|país|paese'],
   ['revenue', "(?:jahres)?umsatz|chiffre d[’']affaires|facturación|fatturato|omzet|omsætning|omsetning|omsättning"],
   ['employees', 'mitarbeiter(?:zahl)?|beschäftigte|effectifs?|empleados|dipendenti|medewerkers|ansatte|anställda'],
@@ -99,6 +102,9 @@ const foreignStages = (
   ] as const
 ).map(meaning);
 
+/** The column that tells of a deal whether it is open, won or lost. */
+export const isStatusName = (header: string): boolean => /^(?:(?:deal|opportunity)\W*)?status$/i.test(header.trim());
+
 export function stageAbroad(stage: string): string {
   const written = stage
     .trim()
@@ -111,9 +117,18 @@ export function fieldIn(headings: Headings, header: string): string {
   const written = header
     .trim()
     .normalize('NFC')
-    .replace(/[\s_]+/g, ' ');
+    .replace(/[\s_]+/g, ' ')
+    // What is required or sorted by carries a mark.
+    .replace(/[ *:↑↓▲▼]+$/, '');
   const words = foreign.find(([, names]) => names.test(written))?.[0] ?? written;
   return headings.find(([, heading]) => heading.test(words))?.[0] ?? '';
+}
+
+/** Some systems name a column after its record: "Person - Email - Work", "Deal - Title". */
+function withoutRecord(header: string, type: string): string {
+  const [, record = '', rest = ''] = /^(person|organi[sz]ation|deal) - (.+?)(?: - work)?$/i.exec(header) ?? [];
+  const isOwn = type === 'company' ? /^org/i.test(record) : type === 'opportunity' ? /^deal/i.test(record) : /^person/i.test(record);
+  return isOwn ? rest : record ? `${record} ${rest}` : header;
 }
 
 const ofPeople = /^(?:primary|associated|mailing|business|organi[sz]ation|contact|lead) (?!status)/i;
@@ -124,9 +139,8 @@ const ofDeals = /^(?:primary|associated|lead|deal|opportunity) /i;
  * "State/Region", "E-mail 1 - Value". A lead's status there is none of the person.
  */
 export function plainHeading(header: string, type: string): string {
-  const about = type === 'company' ? /^(?:primary|billing|company) /i : type === 'opportunity' ? ofDeals : ofPeople;
-  return header
-    .trim()
+  const about = type === 'company' ? /^(?:primary|billing|business|company) /i : type === 'opportunity' ? ofDeals : ofPeople;
+  return withoutRecord(header.trim().replaceAll('_', ' '), type)
     .replace(/ *\([^()]*\)$/, '')
     .replace(/ 1 - (?:value|name)$/i, '')
     .replace(/^address 1 - /i, '')

@@ -1,6 +1,7 @@
 import { readFile, stat } from 'node:fs/promises';
 import { read, set_cptable, SSF, type CellObject, type WorkBook } from '@e965/xlsx';
 import * as codePages from '@e965/xlsx/dist/cpexcel';
+import { _parseCsvBuffer, holdsRows } from '../csv.ts';
 import { openZip } from '../zip-reader.ts';
 import { dateText, fifteenDigits, isPercent } from './dates.ts';
 
@@ -15,6 +16,9 @@ export interface Book {
   mergedDown(sheet: number): { column: number; first: number; last: number }[];
   /** The row and column, from 0, of each cell that a formula fills. */
   formulasOf(sheet: number): [row: number, column: number][];
+  /** The addresses on the web that cells lead to, whatever they show. */
+  linksOf(sheet: number): { row: number; column: number; address: string }[];
+  isHidden(sheet: number): boolean;
 }
 
 const largestFile = 200 * 1024 ** 2;
@@ -42,12 +46,28 @@ async function checkSize(path: string): Promise<void> {
   }
 }
 
+export const isWorkbook = (bytes: Buffer): boolean => workbookStart.test(bytes.toString('latin1', 0, 200));
+
+/** Many programs write rows of text and call the file .xls. */
+function textAsBook(bytes: Buffer): Book {
+  if (!holdsRows(bytes)) throw new Error('This file is no workbook.');
+  const { headers, rows } = _parseCsvBuffer(bytes, Infinity);
+  const none = (): [] => [];
+  return {
+    names: ['Sheet1'],
+    rowsOf: () => [headers, ...rows],
+    mergedDown: none,
+    formulasOf: none,
+    linksOf: none,
+    isHidden: () => false,
+  };
+}
+
 function parse(bytes: Buffer): WorkBook {
-  if (!workbookStart.test(bytes.toString('latin1', 0, 200))) throw new Error('This file is no workbook.');
   try {
     return read(bytes, { dense: true, raw: true, cellNF: true, cellText: false, cellHTML: false, sheetRows: lastRow });
   } catch (error) {
-    const isLocked = /password/i.test(String(error));
+    const isLocked = /password/i.test(String(error)) || bytes.includes('EncryptedPackage', 0, 'utf16le');
     throw new Error(isLocked ? 'This workbook is protected by a password.' : 'This file is no workbook.', { cause: error });
   }
 }
@@ -74,10 +94,15 @@ function textOf(cell: CellObject | undefined, from1904: boolean): string {
   return typeof value === 'number' ? numberText(value, String(format), from1904) : String(value);
 }
 
+/** A link, or the formula that makes one. */
+const outward = /^(?:HYPERLINK\(")?(?:mailto:([^?"]+)|(https?:[^"]+))/i;
+
 /** Reads a workbook (.xlsx, .xlsm, .xlsb, .xls, .ods, .numbers) where it is called: for threads with `workbookLimits`. */
 export async function openBook(path: string): Promise<Book> {
   await checkSize(path);
-  const { SheetNames: names, Sheets: sheets, Workbook: settings } = parse(await readFile(path));
+  const bytes = await readFile(path);
+  if (!isWorkbook(bytes)) return textAsBook(bytes);
+  const { SheetNames: names, Sheets: sheets, Workbook: settings } = parse(bytes);
   const from1904 = Boolean(settings?.WBProps?.date1904);
   let cellsLeft = mostCells;
   const cellsOf = (sheet: number): (CellObject[] | undefined)[] => {
@@ -105,5 +130,13 @@ export async function openBook(path: string): Promise<Book> {
       cellsOf(sheet).flatMap((cells = [], row) =>
         cells.flatMap((cell, column): [number, number][] => (cell?.f || cell?.F ? [[row, column]] : [])),
       ),
+    linksOf: (sheet) =>
+      cellsOf(sheet).flatMap((cells = [], row) =>
+        cells.flatMap((cell, column) => {
+          const [, mail, site] = cell?.l || cell?.f ? (outward.exec(cell.l?.Target ?? cell.f ?? '') ?? []) : [];
+          return mail || site ? [{ row, column, address: mail ?? site! }] : [];
+        }),
+      ),
+    isHidden: (sheet) => Boolean(settings?.Sheets?.[sheet]?.Hidden),
   };
 }

@@ -5,6 +5,7 @@ export function workbookOf(
   sheets: { [name: string]: unknown[][] },
   options: WritingOptions = { bookType: 'xlsx' },
   merged: readonly string[] = [],
+  hidden: readonly string[] = [],
 ): Buffer {
   const book = utils.book_new();
   for (const [name, rows] of Object.entries(sheets)) {
@@ -12,5 +13,6 @@ export function workbookOf(
     if (merged.length) sheet['!merges'] = merged.map((range) => utils.decode_range(range));
     utils.book_append_sheet(book, sheet, name);
   }
+  book.Workbook = { Sheets: book.SheetNames.map((name) => ({ name, Hidden: hidden.includes(name) ? 1 : 0 })) };
   return write(book, { ...options, type: 'buffer' });
 }

@@ -1,10 +1,11 @@
 import { on } from '#core/page/handlers.ts';
 import { normalizeFieldName } from '../../shared/field-names.ts';
 import { ask } from '#core/page/ask.ts';
+import { isFullAddress } from '#core/shared/header-addresses.ts';
 import { isOptOutName } from '#book/contacts/shared/contact-status.ts';
 import { CUSTOM_LISTS, type ColumnRegistry } from '#book/records/shared/column-registry.ts';
 import { columnConfig, customColumns } from '#book/records/shared/column-routes.ts';
-import { fieldForHeading, plainHeading } from '../../shared/column-names.ts';
+import { fieldForHeading, isStatusName, plainHeading } from '../../shared/column-names.ts';
 import { importDefinition, isBuiltIn, type ImportDefinition } from '../../shared/import-definition.ts';
 import { KEEP, upload } from './state.ts';
 
@@ -62,9 +63,16 @@ export function propose(headers: readonly string[], rows: readonly unknown[][], 
       ? (['companyLinkedinUrl', /^\S*linkedin\.com\/company\//i] as const)
       : (['linkedIn', /^\S*linkedin\.com\/in\//i] as const);
   for (const [at, header] of headers.entries()) if (rows.some((row) => address.test(String(row[at])))) take(header, profile);
+  // A list that begins with its first row names no column.
+  if (type === 'contact' || type === 'lead')
+    for (const [at, header] of headers.entries())
+      if (/^Column \d+$/.test(header) && rows.some((row) => isFullAddress(String(row[at]).trim()))) take(header, 'email');
+  // Beside the company's, a plain "Name" is that of a person.
+  const namesFirm = headers.some((header) => /^(?:company|account|organi[sz]ation|firma)(?: name)?$/i.test(header.trim()));
+  const isOfPerson = (header: string): boolean => type === 'company' && namesFirm && /^name$/i.test(header.trim());
   const guesses = [
     (header: string) => header,
-    (header: string) => fieldForHeading(header, type),
+    (header: string) => (isOfPerson(header) ? '' : fieldForHeading(header, type)),
     (header: string) => normalizeFieldName(header, type),
   ];
   for (const said of [headers, headers.map((header) => plainHeading(header, type))])
@@ -72,6 +80,11 @@ export function propose(headers: readonly string[], rows: readonly unknown[][], 
   // Who wants no mail must not get any because nobody looked at that column.
   if (type === 'contact' || type === 'lead')
     for (const header of headers) if (isOptOutName(header) && !Object.hasOwn(mapping, header)) mapping[header] = KEEP + header;
+  // Nor may a deal that is lost count as open.
+  if (type === 'opportunity')
+    for (const [at, header] of headers.entries())
+      if (isStatusName(header) && !Object.hasOwn(mapping, header) && rows.some((row) => /^(?:won|lost)$/i.test(String(row[at]).trim())))
+        mapping[header] = KEEP + header;
   // A list that was taken out, edited and brought back has these columns too.
   for (const header of headers) if (!Object.hasOwn(mapping, header) && wasKept(header, type)) mapping[header] = KEEP + header;
   const named = Object.hasOwn(upload._uploadCustomDefs, type) && nameColumn(headers, rows, mapping);

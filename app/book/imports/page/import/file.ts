@@ -64,10 +64,10 @@ export async function previewUploadFile(file: File): Promise<void> {
   if (upload._uploadFile !== file) return;
   const refused = 'error' in answer ? answer.error : answer.total ? '' : `There are no rows in “${file.name}”.`;
   if (refused) return showRefusal(refused);
-  const { headers, rows, above = 1 } = answer as TableFile;
+  const { headers, rows, above = 1, sheet = '', otherSheets = [] } = answer as TableFile;
   upload._uploadHeaders = distinct(headers, rows);
   upload._uploadAllRows = rows;
-  inFile.above = above;
+  Object.assign(inFile, { above, sheet, otherSheets });
   isCut = rowsLeftOut(answer as TableFile) > 0;
   const preview = find('uploadPreview');
   if (preview) preview.hidden = true;

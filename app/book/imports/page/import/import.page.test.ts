@@ -80,6 +80,12 @@ test('a file that was cut is read whole for the save, and by the map as it was t
   expect(document.querySelector<HTMLButtonElement>('#uploadSaveBtn')!.disabled).toBe(false);
 });
 
+test('of a workbook whose other sheets have rows too, the one that is read is named', async () => {
+  served.answers['/api/table-file'] = { ...table, sheet: 'Active', otherSheets: ['Lost'] };
+  await load();
+  expect(text('uploadProblems')).toContain('Only the sheet “Active” is read. Save “Lost” as a file of its own to bring it in.');
+});
+
 test('the map says what a save will do with it', async () => {
   await load();
   on.clearMapping();
@@ -92,6 +98,14 @@ test('the map says what a save will do with it', async () => {
   upload._uploadHeaders[3] = 'Email Opt-Out';
   setType('contact');
   expect(upload._headerMapping).toEqual({ Account: 'company', Web: 'url', 'Email Opt-Out': '__KEEP__Email Opt-Out' });
+});
+
+test('columns are known as exports of other systems call them, and without a heading by their addresses', () => {
+  const deals = ['Deal - Title', 'Deal - Organization', 'Deal - Status'];
+  const mapped = { 'Deal - Title': 'name', 'Deal - Organization': 'company', 'Deal - Status': '__KEEP__Deal - Status' };
+  expect(propose(deals, [['Dock', 'Harlow', 'Won']], 'opportunity')).toEqual(mapped);
+  expect(propose(['Account Name ↑', 'Name'], [['Harlow', 'Ann Lee']], 'company')).toEqual({ 'Account Name ↑': 'companyName' });
+  expect(propose(['Column 1', 'Column 2'], [['Ann Lee', 'ann@harlow.example']], 'contact')).toEqual({ 'Column 2': 'email' });
 });
 
 test('a place is called by its address rather than by whatever else its list says', () => {

@@ -7,7 +7,7 @@ import { pluralLabel } from '#book/records/shared/type-label.ts';
 import { betterType, customFields, definitionOf, destinations, propose } from './destinations.ts';
 import { drawFields } from './fields.ts';
 import { recordOf, rowProblems, type Mapped } from './problems.ts';
-import { find, KEEP, showLine, upload, type SheetRow } from './state.ts';
+import { find, inFile, KEEP, showLine, upload, type SheetRow } from './state.ts';
 
 const samples = 2;
 
@@ -104,6 +104,16 @@ function issuesOf(fields: readonly string[]): string[] {
   ];
 }
 
+/** The rows of the other sheets would else be missed only later. */
+function sheetWords(): Html | false {
+  const { sheet: read = '', otherSheets: others = [] } = inFile;
+  const named = new Intl.ListFormat('en').format(others.map((name) => `“${name}”`));
+  return (
+    others.length > 0 &&
+    html`<div>Only the sheet “${read}” is read. Save ${named} as ${others.length > 1 ? 'files of their own' : 'a file of its own'} to bring ${others.length > 1 ? 'them' : 'it'} in.</div>`
+  );
+}
+
 /** Names the rows that would come in with something missing or wrong, while it can still be mended in the file. */
 function showProblems(): void {
   const place = find('uploadProblems');
@@ -113,8 +123,9 @@ function showProblems(): void {
   const found = better
     ? html`More of these columns are those of ${label}. ${button({ label: `Bring in ${label}`, kind: 'quiet', press: call('setUploadEntity', better) })}`
     : rowProblems(upload._uploadAllRows, mappedColumns(), upload._uploadEntity);
-  place.hidden = !found;
-  place.innerHTML = found ? found.text : '';
+  const more = sheetWords();
+  place.hidden = !found && !more;
+  place.innerHTML = html`${more}${found}`.text;
 }
 
 /** Says under the title what the save will do with the map as it is; it never stops the save. */

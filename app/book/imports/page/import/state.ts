@@ -1,3 +1,4 @@
+import type { TableFile } from '#core/shared/table-file.ts';
 import type { TypeDefinition } from '#book/records/shared/type-definition.ts';
 
 /** A row as the file's reader gives it, or by column name. */
@@ -33,8 +34,8 @@ export const upload: ImportState = {
   _zvSheetCur: '',
 };
 
-/** Where the rows stand in their file: the lines above them. */
-export const inFile = { above: 1 };
+/** Where the rows stand in their file: the lines above them, and the sheet where others have rows too. */
+export const inFile: Pick<TableFile, 'above' | 'sheet' | 'otherSheets'> = { above: 1 };
 
 /** Stands before the name of a column that keeps it. */
 export const KEEP = '__KEEP__';

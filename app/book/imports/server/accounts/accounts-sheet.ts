@@ -1,5 +1,6 @@
 import type { App } from '#core/server/app.ts';
 import { readWorkbook } from '#core/server/workbook/workbook.ts';
+import { isSum } from '#core/shared/table-file.ts';
 import { documentFiling } from '#book/documents/server/door.ts';
 import { _ACC_SYN, fieldIn } from '../../shared/column-names.ts';
 
@@ -21,14 +22,6 @@ function isHeader(row: readonly string[]): boolean {
   const words = cells.filter((cell) => !isFigure(cell)).length;
   return cells.length >= 2 && words >= Math.ceil(cells.length / 2) && cells.some(namesAccount);
 }
-
-const sumWord = /^(?:(?:grand |sub)?totals?|summe|gesamt):?$/i;
-
-/** What adds the others up stands below them, and is no account; one that is called Total has more to say than figures. */
-const isSum = (row: readonly string[] = []): boolean => {
-  const cells = row.map((cell) => cell?.trim()).filter(Boolean);
-  return cells.some((cell) => sumWord.test(cell)) && cells.every((cell) => sumWord.test(cell) || isFigure(cell));
-};
 
 export async function _accountsSheetRead({ use }: App, docId: string, sheetIdx?: string | number): Promise<AccountsSheet> {
   const path = await use(documentFiling).pathOf(docId);

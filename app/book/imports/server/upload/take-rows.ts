@@ -12,7 +12,7 @@ import { comparable } from '#book/records/shared/comparable.ts';
 import { text } from '#book/records/shared/first-text.ts';
 import type { Fields } from '#book/records/shared/first-text.ts';
 import { displayName } from '#book/records/shared/record-name.ts';
-import { stageAbroad } from '../../shared/column-names.ts';
+import { isStatusName, stageAbroad } from '../../shared/column-names.ts';
 import type { ImportItem, ImportSummary } from '../../shared/import-log.ts';
 import { withAddresses } from '../../shared/people-rows.ts';
 import type { GivenRows, Row, Taken } from '../door.ts';
@@ -85,10 +85,15 @@ async function joinOthers(app: App, type: Table, ids: readonly string[]): Promis
   else if (type === 'contact' || type === 'company') await app.use(deals).joinPeople();
 }
 
+/** Some systems leave a deal in its last stage, and say by a status of its own that it was won or lost. */
+const endedIn = (row: Row): string | undefined =>
+  Object.entries(row).find(([field, value]) => isStatusName(field) && /^Closed (?:Won|Lost)$/.test(stageOf(stageAbroad(value))))?.[1];
+
 /** A stage is written as the app writes it, whatever other systems call it; they also name people as `Ann Lee (ann@harlow.example); Ben Orr`. */
 function withDealWords(row: Row): Row {
   const [, contactName = '', contactEmail = ''] = /^([^(<;]+?) *[(<]([^\s()<>]+@[^\s()<>]+)[)>]/.exec(row['contactName'] ?? '') ?? [];
-  return { ...row, ...(row['stage'] && { stage: stageOf(stageAbroad(row['stage'])) }), ...(contactEmail && { contactName, contactEmail }) };
+  const stage = endedIn(row) ?? row['stage'];
+  return { ...row, ...(stage && { stage: stageOf(stageAbroad(stage)) }), ...(contactEmail && { contactName, contactEmail }) };
 }
 
 const shapes: { readonly [type: string]: (row: Row) => Row } = {

@@ -241,8 +241,11 @@ test('a German list brings its thousands, and deals that are won or lost as such
   await upload('opportunity', [
     { name: 'Regale', stage: 'Gewonnen' },
     { name: 'Kühlhaus', stage: 'Abgeschlossen und verloren' },
+    { name: 'Rampe', stage: 'Angebot', 'Deal - Status': 'Lost' },
+    { name: 'Tor', stage: 'Angebot', 'Deal - Status': 'Open' },
   ]);
-  expect(stored('opportunity').slice(-2)).toMatchObject([{ stage: 'Closed Won' }, { stage: 'Closed Lost' }]);
+  const stages = ['Closed Won', 'Closed Lost', 'Closed Lost', 'Proposal'];
+  expect(stored('opportunity').slice(-4)).toMatchObject(stages.map((stage) => ({ stage })));
 });
 
 test('a closed deal that comes back with the day that lists show keeps its planned one', async () => {
