@@ -36,6 +36,7 @@ export function _mlsCardReso(record: Fields): ListingCard {
         _mlsS(record, 'StreetDirPrefix'),
         _mlsS(record, 'StreetName'),
         _mlsS(record, 'StreetSuffix'),
+        _mlsS(record, 'StreetDirSuffix'),
         unit(_mlsS(record, 'UnitNumber')),
       ),
     ...place,

@@ -1,6 +1,6 @@
 import { readAmount } from '#book/records/shared/field-format.ts';
 import { text, type Fields } from '#book/records/shared/first-text.ts';
-import { _toNumber } from '#book/records/shared/typed-number.ts';
+import { _toNumber, amountInWords } from '#book/records/shared/typed-number.ts';
 import { US_STATES } from '#insight/maps/shared/us-states.ts';
 import { homePrice } from './home-price.ts';
 
@@ -13,7 +13,8 @@ export interface Criteria
   buyer?: string;
 }
 
-export const BN_NUM = (value: unknown): number => readAmount(value) ?? _toNumber(value) ?? 0;
+/** Also of "450K or best offer". */
+export const BN_NUM = (value: unknown): number => readAmount(value) ?? amountInWords(String(value ?? '')) ?? _toNumber(value) ?? 0;
 /** What people answer who have no wish. */
 const noWish =
   /^(?:(?:i[’']m|we[’']re|i am|we are)\s+)?(?:n\/?a|no|none|nothing|any(?:thing|where)?|wherever|whatever|flexible|unsure|not sure|no preference|open(?: to (?:any\w*|all|ideas|suggestions))?|(?:it )?does(?:n[’']t| not) matter|do(?:n[’']t| not) (?:care|know|mind))(?: (?:yet|really|special|is fine))?\W*$/i;

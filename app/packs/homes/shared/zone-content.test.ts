@@ -2,7 +2,7 @@ import { expect, test } from 'vitest';
 import { showsHome } from './photos.ts';
 import { _bzFeedbackPublic, _siteLive, isOnMarket } from './listing.ts';
 import { isClosed, isOpen, milestonesOf } from './transaction.ts';
-import { _bzNameFor, _bzProcessFor, _bzTaxRateFor, _bzTemplate, _bzZoneTeamEmails, _sdSlug } from './zone-content.ts';
+import { _bzNameFor, _bzNum, _bzProcessFor, _bzTaxRateFor, _bzTemplate, _bzZoneTeamEmails, _sdSlug } from './zone-content.ts';
 
 test('the page of a household takes what the user set, and the usual where that is nothing', () => {
   const steps = _bzProcessFor({ buyingProcess: [{ key: 'a', label: 'One' }, { key: 'a', label: 'Two' }, { blurb: 'no label' }] });
@@ -11,6 +11,7 @@ test('the page of a household takes what the user set, and the usual where that 
     ['a1', 'Two'],
   ]);
   expect(_bzProcessFor({ buyingProcess: [{ key: 'x' }] }).map(({ key }) => key)).toContain('search');
+  expect(['450K OBO', '$1.2M firm', '2.5 baths', '3 BR', 'Call us'].map(_bzNum)).toEqual([450_000, 1_200_000, 2.5, 3, 0]);
   expect(_sdSlug(_sdSlug('Love it, truly!'))).toBe('love_it_truly');
 
   const rates = { propertyTaxRates: { OR: '1.1%', TX: -2, WA: 0 } };

@@ -10,13 +10,15 @@ const known: readonly Fact[] = [
   { label: 'bed(?:room)?s?|bds?|br', least: 0, most: 40 },
   { label: 'bath(?:room)?s?|ba', least: 0, most: 40 },
   { label: String.raw`sq(?:uare)?\.? ?\/?(?:ft|feet|foot)|sqft|sf|living area`, least: 100, most: 99_999 },
+  { label: 'full bath(?:room)?s?', least: 0, most: 20 },
+  { label: 'half bath(?:room)?s?', least: 0, most: 20 },
   // These are only read to tell on which side of their labels a page has its numbers.
-  { label: '(?:full|half) baths?|garages?|parking|car garage|stories|levels', least: 0, most: 20 },
+  { label: 'garages?|parking|car garage|stories|levels', least: 0, most: 20 },
 ];
-type Known = 0 | 1 | 2;
-const [bed, bath, area] = [0, 1, 2] as const;
+type Known = 0 | 1 | 2 | 3 | 4;
+const [bed, bath, area, fullBath, halfBath] = [0, 1, 2, 3, 4] as const;
 const total = String.raw`(?:(?:total|approx\.?|living|interior|finished) )?`;
-const number = String.raw`(?<![\d,.$/-])(\d[\d,]*(?:\.\d+)?)`;
+const number = String.raw`(?<![\d,.$/+-])(\d[\d,]*(?:\.\d+)?)`;
 const patterns = known.map(({ label, ...range }) => ({
   ...range,
   alone: new RegExp(String.raw`^${total}(?:${label})\.?\s?:?$`, 'i'),
@@ -68,6 +70,12 @@ function inLine(lines: readonly string[], wanted: Known): { at: number; value: s
 function factOf(lines: readonly string[], wanted: Known): string {
   const [one, other] = [inLine(lines, wanted), inTable(lines, wanted)];
   return (one && other ? (other.at < one.at ? other : one) : (one ?? other))?.value ?? '';
+}
+
+/** A half bath is half of one, where the page counts them apart. */
+function bathsIn(lines: readonly string[]): string {
+  const [full, half] = [factOf(lines, fullBath), factOf(lines, halfBath)];
+  return full && half ? String(Number(full) + Number(half) / 2) : factOf(lines, bath) || full;
 }
 
 const money = /\$\s?(\d[\d,]*(?:\.\d+)?)(?:\s?(million|mil|[mk])\b)?/gi;
@@ -132,7 +140,7 @@ export function pageFacts(all: string, street: string): PageFacts {
     words,
     price: priced?.price ?? 0,
     beds: factOf(lines, bed),
-    baths: factOf(lines, bath),
+    baths: bathsIn(lines),
     sqft: Math.round(Number(factOf(lines, area))),
     status: capital((statusWords.exec(words)?.[1] ?? badge ?? '').toLowerCase()),
   };

@@ -10,13 +10,18 @@ import { pageFacts } from './page-facts.ts';
 type Nodes = ReturnType<typeof parseDocument>['children'];
 const { findAll } = DomUtils;
 
+/** A former price stands there crossed out, by its element or by its style. */
+const isFormer = ({ name, attribs }: { name: string; attribs: { [name: string]: string } }): boolean =>
+  /^(?:s|strike|del)$/.test(name) ||
+  /\b(?:old|was|original|previous)[-_]?price\b|\bline-through\b/i.test(`${attribs['class'] ?? ''} ${attribs['style'] ?? ''}`);
+
 /** All that the page shows, each element on a line of its own. */
 const wordsOf = (nodes: Nodes): string =>
   nodes
     .map((node) =>
       node.type === 'text'
         ? node.data
-        : node.type === 'tag' && !/^(?:title|noscript|template|nav|footer|select|datalist)$/.test(node.name)
+        : node.type === 'tag' && !isFormer(node) && !/^(?:title|noscript|template|nav|footer|select|datalist)$/.test(node.name)
           ? `\n${wordsOf(node.children)}\n`
           : '',
     )
@@ -48,7 +53,7 @@ const matched = (words: string, ...patterns: RegExp[]): string =>
   patterns.map((pattern) => pattern.exec(words)?.[1]?.trim()).find(Boolean) ?? '';
 
 const unit = String.raw`(?:,\s*(?:[Uu]nit|UNIT|[Aa]pt\.?|APT\.?|[Ss]uite|[Ss]te\.?|#)\s*#?\s*[\w-]{1,6}\b)?`;
-const number = String.raw`(?:\b[NSEW])?\d+[\w-]*`;
+const number = String.raw`(?:\b(?:Lot|LOT) )?(?:\b[NSEW])?\d+[\w-]*`;
 const region = `([A-Z]{2}|${Object.values(US_STATES).join('|').replace('|Virginia', '|(?<!West )Virginia')})`;
 const town = String.raw`([A-Za-z][A-Za-z .'’-]{1,40}),?\s+${region}\b(?:\s*,?\s*(\d{5}))?`;
 const inOneLine = new RegExp(String.raw`(${number} [^,|–—\n]{3,60}${unit}),\s*${town}`);
@@ -134,7 +139,9 @@ export function readListing(html: string, pageUrl: string): ListingCard {
   const all = wordsOf(nodes)
     .replaceAll(/[^\S\n]+/g, ' ')
     .replaceAll(/\s*\n\s*/g, '\n')
-    .replaceAll(/(\d) ?(?:½|1\/2)(?=[ -]?ba)/gi, '$1.5');
+    .replaceAll(/(\d) ?(?:½|1\/2)(?=[ -]?ba)/gi, '$1.5')
+    // "Baths: 2/1" has two whole ones and a half.
+    .replaceAll(/(\bbaths?\s*:?\s*\d)\/1\b(?!\/)/gi, '$1.5');
   const titles = [
     ...meta('og:title'),
     ...findAll(({ name }) => /^(?:h1|title)$/.test(name), nodes).map((node) =>
@@ -165,7 +172,7 @@ export function readListing(html: string, pageUrl: string): ListingCard {
     beds: first(homes, 'numberOfBedrooms') || said.beds,
     baths: first(homes, 'numberOfBathroomsTotal') || said.baths,
     sqft: _toNumber(first(homes, 'floorSize')) || said.sqft,
-    lotSize: acresIn(words),
+    lotSize: acresIn(words) || matched(words, /\blot(?: size| area)?\s*:?\s*(\d[\d,]* ?(?:sq(?:uare)?\.? ?(?:ft|feet)|sf)\b)/i),
     yearBuilt: first(homes, 'yearBuilt') || matched(words, /\b(?:year built|built in)\s*:?\s*((?:18|19|20)\d\d)\b/i),
     propertyType: matched(
       words,

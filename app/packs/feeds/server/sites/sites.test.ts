@@ -113,6 +113,16 @@ test.each([
     '<meta name="description" content="Bright &amp;amp; new&lt;br&gt;By the sea"><h1>Bungalow</h1><li><b>Address:</b> 12 Main St</li><li><b>City:</b> Astoria</li><li><b>State:</b> OR</li><li><b>Zip:</b> 97103</li><footer>100 Quay St, Seaside, OR 97138</footer>',
     { address: '12 Main St', city: 'Astoria', state: 'OR', zip: '97103', description: 'Bright & new\nBy the sea' },
   ],
+  [
+    'a price that came down, with half baths counted apart',
+    '<h1>12 Main St</h1><h2>Astoria, OR 97103</h2><s>$549,000</s><b>$515,000</b><p>2 Full Baths</p><p>1 Half Bath</p><p>Lot size: 5,227 sq ft</p>',
+    { price: 515_000, baths: '2.5', lotSize: '5,227 sq ft', sqft: 0 },
+  ],
+  [
+    'a lot without a house',
+    '<h1>Lot 5 Ridge Rd</h1><p>Astoria, OR 97103</p><p>$129,000</p>',
+    { address: 'Lot 5 Ridge Rd', city: 'Astoria' },
+  ],
   ['a home that was sold', `<h1>12 Main St, Astoria, OR 97103</h1><b>Sold</b><p>$515,000</p>`, { address: '12 Main St', status: 'Sold' }],
 ])('a page is read as people read it: %s', (_, body, wanted) =>
   expect(
