@@ -54,6 +54,8 @@ test('a payment for two riders is split by what they owe, once, and nothing is f
     ['Mara', 'Paid', 0],
   ]);
   expect(board.totals).toEqual({ expected: 200, collected: 150, outstanding: 50, paidUp: 1, owing: 2 });
+  const asked = { ...venmo('v3', 'Dana Okafor', '50.00'), subject: 'Dana Okafor paid your $50.00 request' };
+  expect(club.venmoParse({ ...asked, id: 'v3' })).toMatchObject({ payer: 'Dana Okafor', amount: 50, note: 'Spring dues, thank you' });
   expect([shares(100, [0, 0, 0]), shares(50, [100, 100])]).toEqual([
     [33.33, 33.33, 33.34],
     [50, 0],

@@ -345,7 +345,8 @@ export function venmoParse(mail: AnyRecord & { [field: string]: unknown }): Venm
   const [, domain = ''] = /@([\w.-]+)/.exec(read('from', 'addr')) ?? [];
   if (!/(?:^|\.)venmo\.com$/i.test(domain)) return undefined;
   const subject = read('subject').replace(/\s+/g, ' ').trim();
-  const [, before = '', digits = ''] = /^(.*?) paid you \$ ?([\d,]+(?:\.\d{1,2})?)(?![\d,])/i.exec(subject) ?? [];
+  // "Ann Lee paid your $45.00 request" where the user asked for it.
+  const [, before = '', digits = ''] = /^(.*?) paid your? \$ ?([\d,]+(?:\.\d{1,2})?)(?![\d,])/i.exec(subject) ?? [];
   const payer = before.replace(/^fwd?: ?/i, '').trim();
   const amount = Number(digits.replaceAll(',', ''));
   if (!payer || /^you\b/i.test(payer) || !(amount > 0)) return undefined;
