@@ -14,7 +14,6 @@ import { startFuzzy } from '#day/start/shared/ask.ts';
 import { startList } from '#day/start/shared/records.ts';
 import { autoDrafts } from '#mail/composer/shared/routes.ts';
 import type { Email } from '#mail/mailbox/shared/message.ts';
-import { billInMail } from '../shared/bill-in-mail.ts';
 import * as routes from '../shared/commerce.ts';
 import * as places from '../shared/places.ts';
 import * as receipts from '../shared/receipt.ts';
@@ -171,18 +170,6 @@ test('an order that was cancelled or sent back is neither on its way nor to be r
   await refund('c3', '$80.00');
   await scan();
   expect([await returnable(), granted(await app.api(routes.ordersBrief, {})).groups.ordered.count]).toEqual([0, 0]);
-});
-
-test.each([
-  ['Amount due $82.10 Due Date 24-Mar-2026', 82.1, '2026-03-24'],
-  ['Amount Due | Due Date | Account number\n$82.10 | 03/24/2026 | 1234', 82.1, '2026-03-24'],
-  ['Your automatic payment of $82.10 will be made on March 24, 2026.', 82.1, '2026-03-24'],
-  ['Balance forward $0.00. Please pay $82.10 by 5:00 PM on Mar 24', 82.1, '2026-03-24'],
-  ['Amount due: $1.250,00 Due 2026/03/24', null, '2026-03-24'],
-  ['Account balance: -$32.10. No payment needed.', undefined, undefined],
-])('a bill that says “%s” asks for %s by %s', (body, amount, due) => {
-  const bill = billInMail({ subject: 'Your bill is ready', body, date: '2026-03-10T15:00:00.000Z' });
-  expect([bill?.amount, bill?.due]).toEqual([amount, due]);
 });
 
 test('a bill is listed once, with what its reminders name, until it is paid or settled long ago', async () => {

@@ -14,6 +14,13 @@ test.each([
   ['Payment past due', 'The invoice of $300.00 was due on 12/1.', [300, '2026-12-01']],
   ['Your bill is ready', 'Amount due: £82.10 Due date: 03/01/2027', [null, '2027-01-03']],
   ['Your bill is ready', 'Amount due: 82,10 EUR Due date: 15.01.2027', [null, '2027-01-15']],
+  ['Your bill is ready', 'Amount due $82.10 Due Date 24-Jan-2027', [82.1, '2027-01-24']],
+  ['Your bill is ready', 'Amount Due | Due Date | Account number\n$82.10 | 01/24/2027 | 1234', [82.1, '2027-01-24']],
+  ['Your bill is ready', 'Your automatic payment of $82.10 will be made on January 24, 2027.', [82.1, '2027-01-24']],
+  ['Your bill is ready', 'Balance forward $0.00. Please pay $82.10 by 5:00 PM on Jan 24', [82.1, '2027-01-24']],
+  ['Your bill is ready', 'Amount due: $1.250,00 Due 2027/01/24', [null, '2027-01-24']],
+  ['Your statement is ready', 'Account balance: -$32.10. No payment needed.', undefined],
+  ['New payment request from Harbor Electric - invoice 10233', 'DUE 01/20/2027 $3,480.55', [3480.55, '2027-01-20']],
 ])('“%s: %s” asks for %j', (subject, body, asked) => {
   const bill = billInMail({ subject, body, date: '2026-12-21T10:00:00Z' });
   expect(bill && [bill.amount, bill.due]).toEqual(asked);

@@ -126,7 +126,7 @@ function subscriptionIn(charges: readonly Charge[], fewest: number, now: number)
 }
 
 const endOfPlan =
-  /\b(?:subscription|membership|plan|auto-?renew\w*)\b.*\bcancell?(?:ed|ation)\b|\bcancell?(?:ed|ation)\b.*\b(?:subscription|membership|plan)\b/i;
+  /\b(?:subscription|membership|plan|auto-?renew\w*)\b.*(?<!\b(?:be|being|not|avoid|before) )\bcancell?(?:ed|ation)\b|\bcancell?(?:ed|ation)\b.*\b(?:subscription|membership|plan)\b/i;
 
 /** When each sender last wrote that a subscription was cancelled. */
 async function readEnds(app: App): Promise<Map<string, string>> {
