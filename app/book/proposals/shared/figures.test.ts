@@ -106,8 +106,10 @@ test('a seller’s net, and the record of an offer', () => {
     otherSellerCosts: 2000,
   };
   expect(sellerNet(1_000_000, costs)).toEqual({ commission: 50_000, escrow: 10_000, transfer: 3100, net: 524_900 });
-  const credits = ['5,000', '$5,000', '2%', '2.5 % of the price', ''].map((sellerCredits) => creditsOf({ sellerCredits }, 400_000));
-  expect(credits).toEqual([5000, 5000, 8000, 10_000, 0]);
+  const credits = ['5,000', '$5,000', '2%', '2.5 % of the price', '', 'up to 3%', '$5,000 toward closing'].map((sellerCredits) =>
+    creditsOf({ sellerCredits }, 400_000),
+  );
+  expect(credits).toEqual([5000, 5000, 8000, 10_000, 0, 12_000, 5000]);
   const listing = { id: 'l1', address: '4 Elm St', propertyRef: 'property:p1' };
   expect(offerOf('', listing, { buyer: 'Berg', appraisalContingency: 'on' }, '2026-05-01')).toMatchObject({
     name: '4 Elm St — Berg',

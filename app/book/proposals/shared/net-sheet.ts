@@ -1,6 +1,7 @@
 import type { AnyRecord, Table } from '#core/shared/records.ts';
 import { route, type Route } from '#core/shared/route.ts';
 import { _pipeNum } from '#book/deals/shared/money.ts';
+import { amountInWords } from '#book/records/shared/typed-number.ts';
 import { firstText, type Fields } from '#book/records/shared/first-text.ts';
 
 /** What it costs a seller to sell: each key, and what the sheet calls it. */
@@ -35,11 +36,12 @@ export function sellerNet(price: number, a: Assumptions): SellerNet {
 
 /** People write an amount, or a share of the price: `20%` down. */
 function ofPrice(typed: string, price: number): number | undefined {
-  const [, percent] = /^([\d.,]+)\s*%/.exec(typed) ?? [];
+  const [, percent] = /^(?:up to |max\.? )?([\d.,]+)\s*%/i.exec(typed) ?? [];
   return percent ? Math.round(price * Number(percent.replace(',', '.'))) / 100 : undefined;
 }
 export const creditsOf = (offer: Fields, price: number): number =>
-  ofPrice(firstText(offer, 'sellerCredits'), price) ?? _pipeNum(offer['sellerCredits']);
+  ofPrice(firstText(offer, 'sellerCredits'), price) ??
+  (_pipeNum(offer['sellerCredits']) || (amountInWords(firstText(offer, 'sellerCredits')) ?? 0));
 
 export interface DealMoney {
   ok: true;
@@ -63,7 +65,7 @@ export function openContingencies(offer: object): string[] | undefined {
   const said = Object.entries(contingencies).map(([key, label]): [string, string] => [label.toLowerCase(), firstText(offer, key)]);
   if (said.every(([, words]) => !words)) return undefined;
   return said.flatMap(([label, words]) => {
-    if (!words || /^(?:waived?|no|none|false|removed|n\/a)\b/i.test(words)) return [];
+    if (!words || /^(?:waived?|no|none|not applicable|false|removed|n\/a|[-–—]$)(?![\p{L}])/iu.test(words)) return [];
     return /^(?:yes|true|on)$/i.test(words) ? label : `${label} (${words})`;
   });
 }
