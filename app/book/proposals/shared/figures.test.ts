@@ -71,9 +71,9 @@ test('what was typed stays text in the document, its page and its mail', () => {
   const to = _zvQuotePickTo([
     { email: '@x.example' },
     { email: 'gone@x.example', main: true, noMail: true },
-    { name: '<Ada> Berg', email: 'ada@x.example' },
+    { name: 'A&da Berg', email: 'ada@x.example' },
   ]);
-  expect(quoteMail('Q', {}, {}, to)).toEqual({ subject: 'Pricing', html: '<p>Hi &lt;Ada&gt;,</p>Q<br>' });
+  expect(quoteMail('Q', {}, {}, to)).toEqual({ subject: 'Pricing', html: '<p>Hi A&amp;da,</p>Q<br>' });
 });
 
 test('a reader’s save changes the zone’s numbers in place, and a value sent wins over its clearing', () => {
