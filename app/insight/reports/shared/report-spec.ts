@@ -1,7 +1,7 @@
 import type { AnyRecord, BaseRecord } from '#core/shared/records.ts';
 import { route, type Route } from '#core/shared/route.ts';
 import { isOrder, isSame, passesOrder } from '#book/records/shared/order.ts';
-import { dayOrValue } from './report-values.ts';
+import { dayOrValue, readOp } from './report-values.ts';
 
 export interface SpecFilter {
   field: string;
@@ -66,7 +66,7 @@ export function readSpec(given: unknown): ReportSpec {
   return {
     entity: textOf(entity) || 'company',
     fields: Array.isArray(fields) && fields.length ? fields.map(textOf) : ['name'],
-    filters: Array.isArray(filters) ? (filters as SpecFilter[]) : [],
+    filters: (Array.isArray(filters) ? (filters as SpecFilter[]) : []).map((one) => (one.op ? { ...one, op: readOp(one.op) } : one)),
     groupBy: textOf(groupBy),
     agg: op ? { op: textOf(op), field: textOf(field) } : { op: 'count', field: '' },
     sort: (sort as ReportSpec['sort'] | undefined) ?? null,

@@ -30,3 +30,39 @@ export function _keysOf(value: unknown): string[] {
   const keys = Array.isArray(value) ? namesOf(value) : [cellText(dayOrValue(value))].filter(Boolean);
   return keys.length ? [...new Set(keys)] : ['(empty)'];
 }
+
+/** What models call the tests of a filter, beside their own names. */
+const otherOps: { readonly [op: string]: string } = Object.fromEntries(
+  Object.entries({
+    eq: '= == === is equals equal isequal',
+    ne: '!= !== <> not neq isnot notequals notequal doesnotequal',
+    gt: '> greaterthan morethan above over after',
+    gte: '>= ≥ atleast greaterthanorequal greaterthanorequalto onorafter from since',
+    lt: '< lessthan below under before',
+    lte: '<= ≤ atmost lessthanorequal lessthanorequalto onorbefore until',
+    contains: 'includes like ilike has',
+    empty: 'isempty blank isblank null isnull notexists missing',
+    nonempty: 'notempty isnotempty exists notnull isnotnull filled',
+    notin: 'nin notanyof',
+    in: 'anyof oneof isanyof',
+  }).flatMap(([op, words]) => words.split(' ').map((word) => [word, op])),
+);
+
+/** A test by the name that the app has for it: one that it doesn't know would let every row pass. */
+export function readOp(op: unknown): string {
+  const word = String(op ?? '')
+    .toLowerCase()
+    .replace(/^\$|[\s_-]/g, '');
+  return Object.hasOwn(otherOps, word) ? otherOps[word]! : word;
+}
+
+/** A filter of the data report as a model wrote it: `{"op": ">", "value": 5}`, `{"gt": 5}`, `">5"` or the bare value. */
+export function readFilter(given: unknown): ReportFilter {
+  const [, sign, bound] = (typeof given === 'string' && /^([<>!]=?|=|≥|≤) *(\S.*)$/.exec(given)) || [];
+  if (sign) return { op: readOp(sign), value: bound };
+  if (!given || typeof given !== 'object') return given as ReportFilter;
+  const { op, value } = given as { op?: unknown; value?: unknown };
+  const [[only, itsValue] = []] = Object.entries(given);
+  const named = readOp(op ?? only);
+  return { op: named === 'nonempty' ? 'exists' : named, value: op === undefined ? itsValue : value };
+}

@@ -2,7 +2,8 @@ import { expect, test } from 'vitest';
 import { onTheClock } from '#book/records/shared/calendar-day.ts';
 import { dataReportPage } from './report-document.ts';
 import { _rptMarkdown } from './report-markdown.ts';
-import { _keysOf, filterTest, type ReportFilter } from './report-values.ts';
+import { readSpec } from './report-spec.ts';
+import { _keysOf, filterTest, readFilter, type ReportFilter } from './report-values.ts';
 
 test('a row passes a filter by its text, its day or its number', () => {
   const cases: [value: unknown, filter: ReportFilter, passes: boolean][] = [
@@ -19,6 +20,30 @@ test('a row passes a filter by its text, its day or its number', () => {
     ['x', { op: 'constructor', value: 'y' }, true],
   ];
   for (const [value, filter, passes] of cases) expect(filterTest(filter)(value), `${value} by ${JSON.stringify(filter)}`).toBe(passes);
+});
+
+test('the tests of a filter are known by the names that models give them', () => {
+  const written = [{ op: '>=', value: 5 }, { op: 'Greater Than', value: 5 }, { $lt: 5 }, '> 5', 'Won', 5, { op: 'is not empty' }];
+  expect(written.map(readFilter)).toEqual([
+    { op: 'gte', value: 5 },
+    { op: 'gt', value: 5 },
+    { op: 'lt', value: 5 },
+    { op: 'gt', value: '5' },
+    'Won',
+    5,
+    { op: 'exists' },
+  ]);
+  expect(
+    readSpec({
+      filters: [
+        { field: 'amount', op: '>', value: 5 },
+        { field: 'stage', op: 'not in', value: 'Won' },
+      ],
+    }).filters,
+  ).toEqual([
+    { field: 'amount', op: 'gt', value: 5 },
+    { field: 'stage', op: 'notin', value: 'Won' },
+  ]);
 });
 
 test('a list puts its row in the group of each member, a time in that of its day', () => {

@@ -26,7 +26,7 @@ import {
   type ReportType,
 } from '../../shared/data-report.ts';
 import { dataReportPage, headingOfField, holdsFigures, shownValue } from '../../shared/report-document.ts';
-import type { ReportFilter } from '../../shared/report-values.ts';
+import { readFilter, type ReportFilter } from '../../shared/report-values.ts';
 import { exportActivityReport, isActivityShown, loadActivityReport, shareActivityReport } from './activity.ts';
 import { fileName, saveFile, shareIn } from './files.ts';
 import { waitIn } from './wait-in.ts';
@@ -51,7 +51,9 @@ const operators = [
   { value: 'exists', label: 'exists' },
   { value: 'empty', label: 'is empty' },
   { value: 'gt', label: '>' },
+  { value: 'gte', label: '≥' },
   { value: 'lt', label: '<' },
+  { value: 'lte', label: '≤' },
 ];
 
 export async function openBuilder(place: HTMLElement): Promise<void> {
@@ -315,7 +317,7 @@ function fill({ entity, filters = {}, fields, ...rest }: BuiltReport): void {
   for (const [id, value] of Object.entries(whole)) setValue(id, value);
   if (dateField) setValue('drDateField', dateField);
   if (brandId) setValue('drBrand', brandId);
-  for (const [name, filter] of Object.entries(filters)) if (_drAllFields.includes(name)) addDataReportFilter(name, filter);
+  for (const [name, filter] of Object.entries(filters)) if (_drAllFields.includes(name)) addDataReportFilter(name, readFilter(filter));
 }
 
 export async function aiGenerateReport(): Promise<void> {

@@ -8,6 +8,7 @@ import { answerObject } from '#ai/models/shared/answer-object.ts';
 import { headingOf, _pmLines } from '#book/deals/shared/metric-lines.ts';
 import { rows as recordRows } from '#book/records/server/door.ts';
 import { localDay } from '#book/records/shared/calendar-day.ts';
+import { _resolveEntityType } from '#book/records/shared/entity-type.ts';
 import { type NewNames, newNameOf } from '#book/records/shared/new-names.ts';
 import {
   aggregates,
@@ -115,7 +116,12 @@ export const answerSpecs: Answered[] = [
     });
     if (!said.ok) return { ok: false, error: said.error };
     const written = answerObject(said.text);
-    return written ? { ok: true, spec: written['spec'] ?? written } : { ok: false, error: 'The AI’s answer could not be read.' };
+    if (!written) return { ok: false, error: 'The AI’s answer could not be read.' };
+    const spec = Object(written['spec'] ?? written) as { entity?: unknown };
+    // Some say "deals" for the type, as people do.
+    const types = _rptSchema(app).map(({ type }) => type);
+    const entity = types.find((type) => type === spec.entity) ?? _resolveEntityType(String(spec.entity ?? ''), types) ?? spec.entity;
+    return { ok: true, spec: { ...spec, entity } };
   }),
   answer(savedReports, {}, (_, { store }) => ({
     ok: true,

@@ -6,7 +6,7 @@ import type { App } from '#core/server/app.ts';
 import { Refusal } from '#core/server/reply.ts';
 import { ai } from '#ai/models/server/door.ts';
 import { answerObject } from '#ai/models/shared/answer-object.ts';
-import { firstText, text } from '#book/records/shared/first-text.ts';
+import { firstText } from '#book/records/shared/first-text.ts';
 import { fullMoney } from '#book/records/shared/short-money.ts';
 import { _drRatingsFrom, buyerPages, DR_RATINGS } from '#packs/homes/server/door.ts';
 import { BN_NUM } from '#packs/homes/shared/criteria.ts';
@@ -14,7 +14,7 @@ import { isOnMarket } from '#packs/homes/shared/listing.ts';
 import type { DealRead } from '../../shared/home-reads.ts';
 import { figureLines, figuresOf } from './facts.ts';
 import { subjectOf } from './homes.ts';
-import { sentences } from './offer-read.ts';
+import { sayingOf } from './offer-read.ts';
 import type { Checked } from './price-check.ts';
 
 const freshMs = 14 * 86_400_000;
@@ -48,16 +48,17 @@ export function makeDealRead(
       ._aiGen({ task: 'analyze', kind: 'json', feature: 'deal read', system, prompt: prompt.join('\n\n'), ...about });
     if (!said.ok) throw new Refusal(said.error, { needsSetup: said.needsSetup });
     const answer = answerObject(said.text);
-    const headline = text(answer?.['headline']).slice(0, 240);
+    const saying = sayingOf(prompt.join('\n'), BN_NUM(listing.listPrice) || sold || 0);
+    const headline = saying.sentence(answer?.['headline'], 240);
     if (!answer || !headline) throw new Refusal('The AI gave no answer that could be read. Try again.');
     const read: DealRead = {
       at: new Date(app.now()).toISOString(),
       mode,
       headline,
-      summary: text(answer['summary']).slice(0, 900),
+      summary: saying.sentence(answer['summary'], 900),
       ratings: _drRatingsFrom(answer),
-      good: sentences(answer['good']),
-      watch: sentences(answer['watch']),
+      good: saying.list(answer['good']),
+      watch: saying.list(answer['watch']),
     };
     await app.store.patch(offer.type, listing.id, { dealRead: read } as object, { actor: 'system', reason: 'deal read' });
     app.use(buyerPages)._bzSoon(`a buyer’s read of ${firstText(listing, 'property', 'name')}`);

@@ -7,6 +7,7 @@ import { Refusal } from '#core/server/reply.ts';
 import { counted } from '#core/shared/counted.ts';
 import { ai } from '#ai/models/server/door.ts';
 import { answerObject } from '#ai/models/shared/answer-object.ts';
+import { readAmount } from '#book/records/shared/field-format.ts';
 import { text } from '#book/records/shared/first-text.ts';
 import { fullMoney } from '#book/records/shared/short-money.ts';
 import { isOnMarket } from '#packs/homes/shared/listing.ts';
@@ -78,13 +79,35 @@ export function plainWords({ daysOnMarket, cut, check, asking, askedToSee }: Hom
 }
 
 const system = `You advise a buyer's agent on an offer for a home. The prices are worked out already and stand: never give others. From the facts alone, answer with a JSON object: "headline" (one sentence), and the lists "why" (why these numbers), "leverage" (what favours the buyer), "risks" (what favours the seller) and "terms" (terms that matter here), each of up to four short sentences. Invent nothing, and say nothing of who lives nearby.`;
-export const sentences = (value: unknown): string[] =>
-  Array.isArray(value)
-    ? value
-        .map((one) => text(one).slice(0, 300))
-        .filter(Boolean)
-        .slice(0, 4)
-    : [];
+const amountsIn = (words: string): number[] =>
+  (words.match(/\$\s?\d[\d.,]*(?:\s?(?:k|m|thousand|million)\b)?/gi) ?? []).flatMap((one) => readAmount(one.replace(/[.,]+$/, '')) ?? []);
+
+/**
+ * What a model says of a home, without its marks. Buyers read it, so a sentence that names a price which the given facts
+ * don't hold is left out; smaller sums may be worked out of them.
+ */
+export function sayingOf(
+  facts: string,
+  listPrice: number,
+): { sentence(value: unknown, most: number): string; list(value: unknown): string[] } {
+  const known = amountsIn(facts);
+  const isNear = (amount: number): boolean => known.some((one) => Math.abs(one - amount) <= one / 200);
+  const isKnown = (amount: number): boolean =>
+    amount < listPrice / 2 || amount > listPrice * 2 || isNear(amount) || isNear(Math.abs(amount - listPrice));
+  const sentence = (value: unknown, most: number): string => {
+    const words = text(value)
+      .replace(/\*\*|^[-*•] /g, '')
+      .trim();
+    const kept = words.split(/(?<=[.!?])\s+(?=\p{Lu})/u).filter((one) => amountsIn(one).every(isKnown));
+    return kept.join(' ').slice(0, most);
+  };
+  const list = (value: unknown): string[] =>
+    (Array.isArray(value) ? value : text(value).split('\n'))
+      .map((one) => sentence(one, 300))
+      .filter(Boolean)
+      .slice(0, 4);
+  return { sentence, list };
+}
 
 export function makeOfferRead(
   app: App,
@@ -112,11 +135,14 @@ export function makeOfferRead(
         .use(ai)
         ._aiGen({ task: 'analyze', kind: 'json', feature: 'offer read', system, prompt, entityType: type, entityId: id });
       const answer = said.ok ? answerObject(said.text) : null;
-      const list = (key: 'why' | 'leverage' | 'risks' | 'terms'): string[] =>
-        answer && sentences(answer[key]).length ? sentences(answer[key]) : words[key];
+      const saying = sayingOf(prompt, figures.listPrice);
+      const list = (key: 'why' | 'leverage' | 'risks' | 'terms'): string[] => {
+        const said = saying.list(answer?.[key]);
+        return said.length ? said : words[key];
+      };
       if (answer)
         words = {
-          headline: text(answer['headline']).slice(0, 240) || words.headline,
+          headline: saying.sentence(answer['headline'], 240) || words.headline,
           why: list('why'),
           leverage: list('leverage'),
           risks: list('risks'),

@@ -106,7 +106,8 @@ test('what to offer rests on figures, with an AI or without, and never passes wh
   expect(await app.api(offerReadHtml, { ...listing, theme: 'app' })).toMatchObject({ html: expect.stringContaining('What favours you') });
 
   await app.saveConfig(model.config('anthropic'));
-  model.say({ json: { headline: 'Go <low>.', why: ['It waits.'], opening: 1 } });
+  // A price of the model's own is left out.
+  model.say({ json: { headline: 'Go <low>.', why: ['**It waits.** Offer $432,100 today.'], opening: 1 } });
   const worded = await app.api(offerRead, { ...listing, force: true });
   expect(worded).toMatchObject({ read: { opening, headline: 'Go <low>.', why: ['It waits.'], leverage } });
   expect(await app.api(offerReadHtml, listing)).toMatchObject({ html: expect.stringContaining('Go &lt;low&gt;.') });
