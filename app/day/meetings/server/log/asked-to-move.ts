@@ -58,29 +58,42 @@ export async function whoFor({ store }: App, accountId: string, meeting: Activit
   };
 }
 
-const theMeeting = String.raw`(?:it|this|that|us|(?:(?:our|the|this|today['’]s|tomorrow['’]s|\w+day['’]s) )(?:[\w-]+ ){0,2}?(?:meeting|call|demo|chat|appointment|visit|session|conversation|catch-?up|time|slot|invite))`;
-const toAnotherTime = String.raw`(?:to|until|till|by) (?:an? (?:few|couple|hour|day|week|later|different)|another|some other|later|next|(?:the )?(?:following|end)|tomorrow|mon|tues?|wed|thu|fri|sat|sun|\d)`;
+const occasion = 'meeting|call|demo|chat|appointment|visit|session|conversation|catch-?up|time|slot|invite';
+const theMeeting = String.raw`(?:(?:our|the|this|today['’]s|tomorrow['’]s|\w+day['’]s) (?:[\w-]+ ){0,2}?(?:(?:${occasion})\b|\d{1,2}(?::\d\d| ?[ap]m\b| o['’]clock|(?=\s*(?:[.,!?]|$)))))`;
+const someDay = String.raw`(?:on )?(?:today|tomorrow|\w+day)\b`;
+const noMore = String.raw`(?=\s*(?:[.,!?–-]|$))`;
+/** "To 50 seats" is none. */
+const toAnotherTime = String.raw`(?:to|until|till|by) (?:an? (?:few|couple|hour|day|week|later|different)|another|some other|later|next|(?:the )?(?:following|end|afternoon|morning)|tomorrow|mon|tues?|wed|thu|fri|sat|sun|\d(?!\d* [a-z]{4,}s\b(?<!minutes|hours|days|weeks)))`;
 const wishes = String.raw`(?:(?:can|could|may|might|shall|should) (?:we|you|i)|(?:need|have|had|want|like|love|hop(?:e|ing)|prefer|going) to|(?:possible|okay|ok|mind if we|best) to|let['’]s|please|do you mind)`;
 const verbs = String.raw`(?:mov(?:e|ing)|push(?:ing)?|shift(?:ing)?|bump(?:ing)?|delay(?:ing)?|chang(?:e|ing)|cancel(?:l?ing)?|skip(?:ping)?)`;
+/** Booking pages and careful people offer it: "If you need to reschedule". */
+const offered = String.raw`(?<!\b(?:no|not|n['’]t) (?:need|have|want) to |\bif you (?:need|want|have|wish|would like|ever need) to |\bcancel (?:or|\/) |\b(?:thanks|thank you) for )`;
 
 /** Phrases that ask to move or cancel a meeting; "can we move forward" asks for the opposite. */
 const RESCHED = new RegExp(
   [
-    String.raw`\b${wishes} (?:please |possibly |maybe |perhaps |just )?${verbs}(?: back| out)? (?:${theMeeting}\b(?! (?:forward|ahead|along|on)\b)|${toAnotherTime})`,
-    String.raw`\b(?<!(?:no|not|n['’]t) (?:need|have|want) to )(?:re-?schedul(?:e|ing)|postpon(?:e|ing))\b`,
+    String.raw`\b${wishes} (?:please |possibly |maybe |perhaps |just )?${verbs}(?: back| out)? (?:${theMeeting}(?! (?:forward|ahead|along|on)\b)|(?:(?:it|this|that|us)(?: back| out)? )?${toAnotherTime}|(?:it|this|that)${noMore})`,
+    String.raw`\b${offered}(?:re-?schedul(?:e|ing)|postpon(?:e|ing))\b(?! (?:our|the|my|your) (?!(?:[\w-]+ ){0,2}?(?:${occasion})))`,
+    String.raw`\bif we (?:re-?scheduled|postponed|moved|pushed)\b`,
     String.raw`\b(?:find|pick|try|suggest|propose|do|look for) (?:an?other|a new|a different|some other) (?:time|day|date|slot)\b`,
+    String.raw`\b(?:(?:can|could|may|shall) (?:we|you)|we could) (?:do|meet|talk|speak|make it) (?:[^.?!\n]{1,40} )?(?:instead|rather)\b`,
     String.raw`\b${wishes} cancel (?:today|tomorrow|\w+day)\b`,
-    String.raw`\b(?:can(?:['’]t|not| not| no longer)|won['’]t be able to|(?:i|we) (?:probably )?won['’]t|(?:am |are |['’]m |['’]re )?(?:not able|unable) to) (?:make (?:it|today|tomorrow|\w+day|${theMeeting})|attend|join (?:us|you|${theMeeting}))\b`,
+    String.raw`\b(?:can(?:['’]t|not| not| no longer)|won['’]t be able to|(?:i|we) (?:probably )?won['’]t|(?:am |are |['’]m |['’]re )?(?:not able|unable) to) (?:make (?:it|${someDay}|${theMeeting})|attend(?: ${theMeeting}| ${someDay}|${noMore})|join(?: us| you| ${theMeeting}| ${someDay}|${noMore}))`,
+    String.raw`\b(?:to|will|['’]ll) miss ${theMeeting}`,
+    String.raw`${theMeeting}[^.?!\n]{0,40} (?:(?:won['’]t|will not|can['’]t|cannot) (?:take place|happen|go ahead)|(?:has been|have been|is|was|has to be|must be) (?:called off|cancell?ed|postponed))\b`,
+    String.raw`\brain ?check on (?:it|this|${someDay}|${theMeeting})`,
     String.raw`\b(?:today|tomorrow|\w+day) (?:(?:doesn['’]t|does not|won['’]t) work (?:for me |for us )?any ?more|no longer (?:works|suits))\b`,
     // In other languages the verb may stand at the end.
-    String.raw`(?:termin|treffen|meeting|gespräch|telefonat|call|besprechung|besuch)\b(?![^.,!?\n]{0,60}\bnicht )[^.,!?\n]{0,60} (?:verschieben|verlegen|absagen|vertagen)\b`,
+    String.raw`(?:termin|treffen|meeting|gespräch|telefonat|call|besprechung|besuch)\b(?![^.,!?\n]{0,60}\bnicht )[^.,!?\n]{0,60} (?:verschieben|verlegen|absagen|vertagen|ausfallen)\b`,
+    String.raw`\bkönnen wir (?:das|es) [^.,!?\n]{0,40}(?:ver)?schieben\b|\bschaff(?:e|en) (?:(?:ich|wir) )?es (?:[^.,!?\n]{0,30} )?nicht\b`,
     String.raw`\b(?<!pas )(?:reporter|décaler|annuler|déplacer|repousser) (?:notre|le|la|ce|cette|l['’]) ?(?:rendez-vous|rdv|réunion|appel|entretien|visio)`,
-    String.raw`\b(?:aplazar|cambiar|mover|cancelar|posponer|reprogramar) (?:nuestr[oa]|la|el|esta) (?:reunión|llamada|cita|visita)`,
+    String.raw`\b(?:peut-on|pouvons-nous|pourrions-nous|pourrait-on) (?:décaler|reporter|repousser)(?! (?:la|le|les|l['’]) ?(?:livraison|commande|paiement))|\bne pourr(?:ai|ons) pas (?:être présent|participer|assister|venir)`,
+    String.raw`\b(?:aplazar|cambiar|mover|cancelar|posponer|reprogramar) (?:nuestr[oa]|la|el|esta) (?:reunión|llamada|cita|visita)|\bno podr(?:é|emos) (?:asistir|acudir|estar)(?!\p{L})`,
     String.raw`\b(?:spostare|rimandare|annullare|rinviare) (?:il nostro |la nostra |il |la |l['’])(?:appuntamento|riunione|incontro|chiamata|call)`,
     String.raw`(?:afspraak|vergadering|gesprek)\b(?![^.,!?\n]{0,40}\bniet )[^.,!?\n]{0,40} (?:verzetten|verplaatsen|afzeggen)\b`,
     String.raw`\bnew time proposed\b`,
   ].join('|'),
-  'i',
+  'iu',
 );
 
 /** A received mail with its words, which are read only when somebody looks. */

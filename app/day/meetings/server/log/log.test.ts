@@ -68,6 +68,13 @@ test.each([
   ['Können wir den Termin auf nächste Woche verschieben?', true],
   ['Je dois malheureusement annuler notre réunion de demain.', true],
   ['So sorry, I have to cancel tomorrow.', true],
+  ['Something came up and I won’t make our 2pm.', true],
+  ['I’m in a conflict then, could we do Friday instead?', true],
+  ['Jon is ill, so the meeting on Thursday won’t take place.', true],
+  ['Das Meeting morgen muss leider ausfallen.', true],
+  ['Thanks for rescheduling! Could we change it to 50 seats?', false],
+  ['See you at 3. If you need to reschedule, use this link.', false],
+  ['We had to postpone our launch, but I can’t attend the fair either way.', false],
   ['Wir müssen die Lieferung verschieben, der Termin am Donnerstag bleibt.', false],
   ['The parcel won’t make it by Friday, but I will be there.', false],
 ])('%j asks to move a meeting: %s', async (words, isAsked) => {
