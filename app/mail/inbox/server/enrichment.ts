@@ -6,6 +6,7 @@ import type { App } from '#core/server/app.ts';
 import { answer, type Answered } from '#core/server/feature.ts';
 import { refuse } from '#core/server/reply.ts';
 import { counted } from '#core/shared/counted.ts';
+import { phrase } from '#core/shared/phrase.ts';
 import { firstAddress } from '#core/shared/header-addresses.ts';
 import { newId } from '#core/shared/records.ts';
 import { ownName } from '#core/shared/self.ts';
@@ -138,7 +139,8 @@ function extraChanges(found: Record<string, unknown>, deals: readonly Opportunit
     .flatMap((said) => {
       const deal = deals.find(({ id }) => id === said['id']);
       return Object.entries(deal ? dealFields : {}).flatMap(([key, label]) => {
-        const [value, current] = [textOf(said[key]), firstText(deal ?? {}, key)];
+        const given = textOf(said[key]);
+        const [value, current] = [(key === 'closeDate' && readDay(given)) || given, firstText(deal ?? {}, key)];
         const isNews = value && value !== current && (key !== 'closeDate' || isDay(value));
         return isNews ? { field: `opp:${deal?.id}:${key}`, value, label: `${label} of ${deal?.name}`, shown: value, current } : [];
       });
@@ -147,7 +149,7 @@ function extraChanges(found: Record<string, unknown>, deals: readonly Opportunit
     .flat()
     .map(fieldsIn)
     .flatMap(({ subject, due }, at) => {
-      const value = `${textOf(subject)}${isDay(textOf(due)) ? ` (by ${textOf(due)})` : ''}`;
+      const value = textOf(subject) + phrase(' (by ', readDay(textOf(due)), ')');
       return textOf(subject).length >= shortestTask ? { field: `task:${at}`, value, label: 'New task', shown: value, current: '' } : [];
     });
   return [...ofDeals, ...tasks];

@@ -1,8 +1,9 @@
 /** What a mail asks the user to do, read by the AI once and kept on the mail. */
 import { ai } from '#ai/models/server/door.ts';
-import { answerObject } from '#ai/models/shared/answer-object.ts';
+import { answerList, answerObject } from '#ai/models/shared/answer-object.ts';
 import type { App } from '#core/server/app.ts';
 import { within } from '#core/server/jobs.ts';
+import { firstText, text } from '#book/records/shared/first-text.ts';
 import { mailReading } from '#mail/mailbox/server/door.ts';
 import type { AnyMail } from '#mail/mailbox/shared/message.ts';
 import { holdsTags } from '#mail/mailbox/shared/signature.ts';
@@ -10,6 +11,8 @@ import { calendarAnswer, ownWords, type MailAsks } from '../shared/intent.ts';
 import type { AskReader } from './door.ts';
 
 const most = 6;
+/** What models list where there is nothing to do. */
+const nothing = /^(?:none|n\/a|nothing\b.*|no (?:\w+ )?(?:asks?|actions?|requests?|tasks?)\b.*)?$/i;
 const system = `You read one email a customer sent to a seller and list what the seller now has to do. Return strict JSON only: {"kind":"request"|"question"|"fyi"|"thanks"|"calendar"|"other","asks":[string]}
 asks: each separate thing they asked the seller to do or answer, as a short imperative to-do under 12 words, in their order, naming the specific thing (e.g. "Send the Magento pricing matrix", "Propose times for a call next week", "Confirm SOC 2 status"). fyi, thanks and calendar have no asks. Never invent an ask. No prose.`;
 
@@ -28,9 +31,13 @@ async function read({ use }: App, { subject = '', bodyText, body, html }: AnyMai
     maxTokens: 300,
   });
   const found = said.ok ? answerObject(said.text) : null;
-  if (!found) return null;
-  const asks = [found['asks']].flat().flatMap((ask) => (typeof ask === 'string' && ask.trim()) || []);
-  return { asks: asks.slice(0, most), kind: String(found['kind'] || 'other').toLowerCase() };
+  const listed = found ? found['asks'] : said.ok && answerList(said.text);
+  if (!found && !listed) return null;
+  const asks = [listed].flat().flatMap((ask) => {
+    const words = text(ask) || firstText(Object(ask), 'ask', 'text', 'task');
+    return nothing.test(words) ? [] : words.replace(/^(?:[-*•]|\d+[.)])\s+/, '');
+  });
+  return { asks: asks.slice(0, most), kind: String(found?.['kind'] || 'other').toLowerCase() };
 }
 
 export function makeAskReader(app: App): AskReader {

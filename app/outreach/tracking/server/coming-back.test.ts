@@ -387,11 +387,11 @@ test('the relay sends for verified installs alone, and what comes back to it is 
 });
 
 test('what a mail asks is read once, from its sender’s own words', async () => {
-  const model = await scriptAi(app, 'Sure: {"kind":"Request","asks":[" Send the quote ",""]}', 'no object');
+  const model = await scriptAi(app, 'Sure: {"kind":"Request","asks":[" Send the quote ","",{"ask":"Call Bo"},"None"]}', 'no object');
   await app.store.put('email', { id: 'a', subject: 'Quote', body: 'Send it.\n\nOn Mon, Jan 4, 2027, Me <me@x.io> wrote:\n> Secret' });
   await app.store.put('email', { id: 'b', subject: 'Accepted: Call' });
   await app.store.put('email', { id: 'c', subject: 'Hm', body: 'Hm' });
-  const read = { a: { asks: ['Send the quote'], kind: 'request' }, b: { asks: [], kind: 'calendar' } };
+  const read = { a: { asks: ['Send the quote', 'Call Bo'], kind: 'request' }, b: { asks: [], kind: 'calendar' } };
   expect(await app.use(askReader)._triageAsksFor(['a', 'b', 'c', 'a'], 60_000)).toEqual(read);
   expect(model.asked.map(({ prompt }) => prompt)).toEqual(['SUBJECT: Quote\nEMAIL:\nSend it.', 'SUBJECT: Hm\nEMAIL:\nHm']);
 });

@@ -69,6 +69,27 @@ test('an accepted hour waits no longer once its person wants no mail', async () 
   await expect.poll(() => app.use(proposals).pending()).toEqual([]);
 });
 
+test('a time counts however the model writes it, but on no other weekday than the mail names', async () => {
+  const app = await startAgentApp();
+  const day = workdays(3);
+  const weekday = new Date(`${day}T12:00`).toLocaleDateString('en-US', { weekday: 'long' });
+  await scriptAi(app, {
+    json: {
+      asks: 'yes',
+      proposed: { date: `${weekday}, ${new Date(`${day}T12:00`).toLocaleDateString('en-US', { dateStyle: 'long' })}`, time: '2:30 PM' },
+    },
+  });
+  await app.receive('m1', 5, { body: `Can we meet ${weekday} at half past two?` });
+  expect(await app.runFor('meeting_reply')).toMatchObject([{ payload: { accepts: true, offers: [Date.parse(`${day}T14:30`)] } }]);
+  await app.store.put('contact', { id: 'bo', firstName: 'Bo', email: 'bo@bo.example' });
+  await app.receive('m2', 4, {
+    from: 'bo@bo.example',
+    addr: 'bo@bo.example',
+    body: `Can we meet on ${weekday === 'Friday' ? 'Monday' : 'Friday'}?`,
+  });
+  expect(await app.runFor('meeting_reply')).toMatchObject([{ payload: { accepts: false } }]);
+});
+
 test('what the user settles elsewhere stops waiting by itself', async () => {
   const app = await startAgentApp();
   await scriptAi(app, written);

@@ -4,13 +4,15 @@ import { counted } from '#core/shared/counted.ts';
 import { tableName } from '#core/shared/records.ts';
 import { ownName } from '#core/shared/self.ts';
 import { firstNameOf } from '#book/contacts/shared/person-name.ts';
-import { localDay } from '#book/records/shared/calendar-day.ts';
+import { localDay, readDay } from '#book/records/shared/calendar-day.ts';
 import { firstText, text } from '#book/records/shared/first-text.ts';
 import { localClock } from '#day/calendar/shared/activity-days.ts';
 import { busyTimes } from '#day/calendar/shared/activity-routes.ts';
+import { timesIn } from '#day/calendar/shared/clock-times.ts';
 import { offeredTime } from '#day/calendar/shared/slot.ts';
-import { momentOf, zoneIn } from '#day/calendar/shared/written-time.ts';
+import { daysIn, momentOf, zoneIn } from '#day/calendar/shared/written-time.ts';
 import { replySubject } from '#day/briefs/shared/reply-triage.ts';
+import { _evZoneOf } from '#outreach/sequences/shared/event-times.ts';
 import { ownOnes } from '#team/sync/server/door.ts';
 import { dayFrom, HOUR, isWorkday } from '../../shared/days.ts';
 import type { Proposal } from '../../shared/proposal.ts';
@@ -107,16 +109,30 @@ Answer with one JSON object: {"asks": true when the writer asks to set up a meet
 
 /** A time that the writer gives in a zone of theirs, as this computer's clock shows it. */
 function proposedIn(one: object): { date: string; time: string } {
-  const [date = '', time = '', written = ''] = ['date', 'time', 'zone'].map((field) => firstText(one, field));
-  const zone = zoneIn(written);
+  const [day = '', hour = '', written = ''] = ['date', 'time', 'zone'].map((field) => firstText(one, field));
+  const [date, time] = [readDay(day) || day.slice(0, 10), timesIn(hour).start || hour];
+  const zone = zoneIn(written) || _evZoneOf({ timezone: written });
   if (!zone || Number.isNaN(startOf(date, time))) return { date, time };
   const at = new Date(momentOf(`${date}T${time.padStart(5, '0')}`, zone));
   return { date: localDay(at), time: localClock(at) };
 }
 
-function requestIn(read: { [key: string]: unknown }): Request {
-  const proposed = [read['proposed'] ?? []].flat().map((one) => proposedIn(Object(one)));
-  return { minutes: Number(read['minutes']), proposed, from: text(read['from']), to: text(read['to']) };
+const weekdays = /\b(?:mon|tues|wednes|thurs|fri|satur|sun)day\b|\b(?:Mon(?= \d| or | at |[,/])|Tues?|Wed|Thu(?:rs?)?|Fri)\b/g;
+const weekdayOf = (name: string): string => name.slice(0, 3).toLowerCase();
+
+/** Models miscount the weeks: who writes "Thursday" means no Friday. */
+function isBorneOut(date: string, words: string, writtenAt: number): boolean {
+  const named = words.replace(/\b\w+day\b/gi, (name) => name.toLowerCase()).match(weekdays) ?? [];
+  const isNamed = named.some((name) => weekdayOf(name) === weekdayOf(new Date(`${date}T12:00`).toString()));
+  return (
+    !named.length || isNamed || /\b(?:today|tomorrow)\b/i.test(words) || daysIn(words, new Date(writtenAt)).some(({ day }) => day === date)
+  );
+}
+
+function requestIn(read: { [key: string]: unknown }, words: string, writtenAt: number): Request {
+  const named = [read['proposed'] ?? []].flat().map((one) => ({ given: firstText(Object(one), 'date'), ...proposedIn(Object(one)) }));
+  const proposed = named.filter(({ given }) => isBorneOut(readDay(given) || given.slice(0, 10), words, writtenAt));
+  return { minutes: Number.parseInt(text(read['minutes']), 10), proposed, from: text(read['from']), to: text(read['to']) };
 }
 
 function answerText({ offers, minutes, theirs }: Plan, sender: string): string {
@@ -145,11 +161,16 @@ export const meetingAsks: Job = {
       if (await isBooked(app, type, entId, mail.at)) continue;
       if (++tried > MAX_PER_RUN) return;
 
-      const prompt = `Written on ${new Date(mail.at).toDateString()}.\nSubject: ${subject}\n\n${bodyOnly(mail.row).slice(0, 3000)}`;
+      const words = bodyOnly(mail.row).slice(0, 3000);
+      const days = daysAfter(mail.at, 1, 14).map((day) => `${new Date(`${day}T12:00`).toDateString().slice(0, 3)} ${day}`);
+      const prompt = `Written on ${new Date(mail.at).toDateString()}. Then come ${days.join(', ')}.\nSubject: ${subject}\n\n${words}`;
       const read = await ctx.attempt(`meeting ask ${id}`, () => ctx.json({ task: 'extract', system, prompt }));
       if (read === undefined) continue;
       const about = { entityType: type, entityId: entId };
-      const planned = read?.['asks'] === true ? plan(requestIn(read), (busy ??= await busyFrom(ctx, 'pending', 'ran')), now) : undefined;
+      const planned =
+        read && /^(?:true|yes)$/i.test(text(read['asks']))
+          ? plan(requestIn(read, words, mail.at), (busy ??= await busyFrom(ctx, 'pending', 'ran')), now)
+          : undefined;
       const recipients = ctx.people([{ email: from, name, firstName: firstNameOf(name) }]);
       if (!planned?.offers.length || !recipients.length) {
         yield { kind, stamp: readStamp, ...about, title: `No meeting to offer: ${subject}`, status: 'noted' };

@@ -1,4 +1,5 @@
 /** How a model's reading of new material becomes part of a brief. */
+import { readDay } from '#book/records/shared/calendar-day.ts';
 import { comparable } from '#book/records/shared/comparable.ts';
 import { type Fields, firstText } from '#book/records/shared/first-text.ts';
 import {
@@ -41,11 +42,13 @@ export function numbered(brief: AccountBrief): { name: string; list: FactList; k
 }
 
 const rowsIn = (list: unknown): Fields[] => (Array.isArray(list) ? list.filter((row) => row && typeof row === 'object') : []);
-const isList = (name: string): name is FactList => (factLists as readonly string[]).includes(name);
+/** Models write "what_they_do" as well. */
+const listNamed = (name: string): FactList | undefined =>
+  factLists.find((list) => list.toLowerCase() === name.replace(/[^a-z]/gi, '').toLowerCase());
 
 /** The items that a row of the answer names; all of them where it names none. */
 function sourcesOf(row: Fields, items: readonly BriefItem[]): BriefItem[] {
-  const named = [row['from']].flat().flatMap((at) => items[Number(at) - 1] ?? []);
+  const named = [row['from']].flat().flatMap((at) => items[Number(String(at).replace(/\D/g, '')) - 1] ?? []);
   return named.length || items.length !== 1 ? named : [...items];
 }
 
@@ -94,9 +97,9 @@ export function merge(before: AccountBrief, answer: Fields, items: readonly Brie
   for (const list of factLists) if (brief[list]) brief[list] = brief[list].filter((fact) => !gone.has(_briefFactKey(factText(fact))));
 
   for (const row of facts.toReversed()) {
-    const [list, said] = [firstText(row, 'list'), untagged(firstText(row, 'text')).slice(0, longestFact)];
+    const [list, said] = [listNamed(firstText(row, 'list')), untagged(firstText(row, 'text')).slice(0, longestFact)];
     const key = _briefFactKey(said);
-    if (!isList(list) || !key || suppressed.has(key)) continue;
+    if (!list || !key || suppressed.has(key)) continue;
     const sources = sourcesOf(row, items);
     const from = provenance(sources, dealFor(row, sources, context), context.now);
     const isKnown = factLists.some((one) => brief[one]?.some((fact) => _briefFactKey(factText(fact)) === key));
@@ -104,7 +107,8 @@ export function merge(before: AccountBrief, answer: Fields, items: readonly Brie
     if (!isKnown) brief[list] = [`${said} [${from.tag ?? 'note'}]`, ...(brief[list] ?? [])].slice(0, mostFacts);
   }
   for (const row of rowsIn(answer['events'])) {
-    const [date, what] = [firstText(row, 'date').slice(0, 10), untagged(firstText(row, 'what')).slice(0, longestFact)];
+    const given = firstText(row, 'date');
+    const [date, what] = [readDay(given) || given.slice(0, 10), untagged(firstText(row, 'what')).slice(0, longestFact)];
     if (!/^\d{4}-\d\d-\d\d$/.test(date) || !what || suppressed.has(_briefFactKey(what))) continue;
     const sources = sourcesOf(row, items);
     const deal = dealFor(row, sources, context);
