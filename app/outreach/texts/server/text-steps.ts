@@ -8,6 +8,7 @@ import { localDay } from '#book/records/shared/calendar-day.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
 import { sendQueue } from '#outreach/sequences/server/door.ts';
 import { activeStatuses } from '#outreach/sequences/shared/scheduled-email.ts';
+import { wantsNoMail } from '#outreach/tracking/shared/opt-out-words.ts';
 import { _smsPhonesOf, lastTen } from '../shared/phone.ts';
 import { DEFAULT_DAILY_CAP } from '../shared/routes.ts';
 import type { InboundOutcome, TextOutcome, TextStep } from './door.ts';
@@ -26,10 +27,22 @@ export const QUIET_END = 9;
 const QUIET_START = 20;
 const bySystem = { actor: 'system' } as const;
 
+const stopWord =
+  /^\W*(?:please\s+|reply\s+)?(?:stop(?:p|\s*(?:all|it|promotions))?|unsubscribe|cancel|end|quit|opt[\s-]?out|revoke|arr[eê]t(?:ez)?|wrong number)(?:\s+(?:please|bitte|texting(?:\s+me)?))?\W*$/i;
+const [me, texts] = ['(?:me|us|this number|here)', '(?:any |more |these |your )*(?:texts?|text messages|messages|sms|promotions)'];
+/** Said so in a sentence of its own, whatever stands around it. */
+const stopSentence = new RegExp(
+  `^\\W*(?:(?:please|pls|just|and|so|bitte) )*(?:${[
+    `stop (?:texting|messaging|contacting|bothering)(?: ${me})?|stop sending (?:${me} ${texts}|${texts}(?: to ${me})?)`,
+    `(?:do not|don.?t|never) (?:text|message|contact) ${me}|(?:do not|don.?t) send ${me} ${texts}|no more (?:texts?|messages|sms)`,
+    'you(?: have|.ve got) (?:the|a) wrong number|lose my number|leave me alone|keine (?:sms|nachrichten) mehr',
+  ].join('|')})(?: (?:again|any ?more|ever|now|please|bitte|thanks?|thank you))*\\W*$`,
+  'i',
+);
+
+/** Whether a text asks for no more: else it would count as an agreement to get them. */
 export const isStopText = (text: string): boolean =>
-  /^\W*(?:please\s+)?(?:stop(?:\s*all)?|unsubscribe|cancel|end|quit|opt[\s-]?out|revoke)(?:\s+(?:please|texting(?:\s+me)?))?\W*$/i.test(
-    text,
-  );
+  stopWord.test(text) || wantsNoMail('', text) || text.split(/[.!?,;\n]+/).some((sentence) => stopSentence.test(sentence));
 
 /** A mobile or phone that is not North American goes to Messages as it is written. */
 function textNumber({ mobile, phone }: Contact): string {

@@ -12,7 +12,7 @@ import { imitatePrograms, type ProgramCall } from '../../../../services/stand-in
 import { groupThread, homeSummary, keepTextedFile, logTexts, recentTexts, sendText, sendToGroup, textThread } from '../shared/routes.ts';
 import { textSteps, type TextOutcome } from './door.ts';
 import { messagesFolder } from './messages-db.ts';
-import { readInbound } from './text-steps.ts';
+import { isStopText, readInbound } from './text-steps.ts';
 
 const schema = `
   CREATE TABLE handle (id TEXT);
@@ -186,6 +186,18 @@ test('a STOP in Messages ends the texts and leaves the mails; any other text is 
   expect(app.store.getAll('scheduled_email').map(({ status }) => status)).toEqual(['stopped', 'stopped', 'pending']);
   expect(['dana', 'tomas'].map((id) => Boolean(app.store.get('contact', id)?.textConsentAt))).toEqual([false, true]);
 });
+
+test.each([
+  ['STOP 🛑', true],
+  ['Who is this? Please stop texting me!', true],
+  ['don’t text me again', true],
+  ['You have the wrong number', true],
+  ['Take me off your list', true],
+  ['Don’t text me before 9', false],
+  ['Stop by at 5?', false],
+  ['Stop, I am driving', false],
+  ['Please stop sending the draft to Ben', false],
+])('%s: no more texts is %s', (text, isStop) => expect(isStopText(text)).toBe(isStop));
 
 test('the worker holds a text over the night, and sends it once in the morning', async () => {
   const due = {
