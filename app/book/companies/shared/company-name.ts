@@ -16,7 +16,7 @@ export function withoutLegalForm(name: string): string {
 
 /** Legal forms as they read once their points are blanks: "S.à r.l.", "S.p.A.", "GmbH und Co. KG". */
 const spacedForms =
-  /(?<=\S\S) (?:s a r l|s a s|s p a|s r l|s r o|s l u?|s a(?: de c v)?|s de r l de c v|b v|n v|a s|a\/s|l l c|l l p|l p|e k|e v|e g|sp z o o|p(?:ty|vt|rivate) l(?:td|imited)|gmbh und co kg|g m b h)$/;
+  /(?<=\S\S) (?:s a r l|s a s|s p a|s r l|s r o|s l(?: u)?|s a(?: de c v)?|s de r l de c v|b v|n v|a s|a\/s|l l c|l l p|l p|e k|e v|e g|sp z o o|p(?:ty|vt|rivate) l(?:td|imited)|gmbh und co kg|g m b h)$/;
 /** Of the many that treat guests; the legal form is written "S.p.A." or "SpA". */
 const isSpa = /(?<!\p{L})(?:Spa|spa|SPA)(?!\p{L})/u;
 

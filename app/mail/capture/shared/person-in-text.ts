@@ -44,6 +44,17 @@ export function anyPhoneIn(text: string): string {
   return numbers.find((number) => !noPhone.test(number) && /^\d{8,15}$/.test(number.replace(/\D/g, ''))) ?? '';
 }
 
+const nameLabel =
+  /^(?:(?:your|full|contact|ihr|votre) )?(?:name|vor- und nachname|nom|nombre|naam|nome|(?:job )?title|position|funktion|fonction)[ \u00a0]?:\s*(?=\S)/i;
+const firmLabel =
+  /^(?:company|organi[sz]ation|business|firma|unternehmen|entreprise|soci[ée]t[ée]|empresa|azienda|bedrijf)(?: name)?[ \u00a0]?:\s*(?=\S)/i;
+
+/** A line of a form that was pasted, "Name: Ann Lee", without its label. */
+export const unlabelled = (line: string): string => line.replace(nameLabel, '');
+
+/** What a pasted form says under "Company:"; empty for any other line. */
+export const firmUnder = (line: string): string => (firmLabel.test(line) ? line.replace(firmLabel, '').trim() : '');
+
 export interface PersonInText {
   first: string;
   last: string;
@@ -59,7 +70,10 @@ export const plainName = (line: string): string =>
   line.replace(/^(?:i\. ?[AaVv]\.|ppa\.) ?(?=\p{Lu})/u, '').replace(/\s*\((?:she|he|they|sie|er|elle|il)\b[^()]*\)$/i, '');
 
 export function personIn(given: string): PersonInText {
-  const text = given.split('\n').map(plainName).join('\n');
+  const text = given
+    .split('\n')
+    .map((line) => unlabelled(plainName(line.trim())))
+    .join('\n');
   const email = firstAddress(text);
   const phone = anyPhoneIn(text);
   const isName = (line: string): boolean => {
@@ -81,6 +95,7 @@ export function companyIn(text: string): { name: string; site: string } {
   const address = /(?:https?:\/\/|www\.)[\p{L}\p{M}\d.-]+\.\p{L}{2,}/iu.exec(text)?.[0] ?? firstAddress(text).replace(/.*@/, '');
   const { dom, brand } = _domainBrand(domOf(address));
   const site = isFreeMail(dom) ? '' : dom;
-  const named = partsOf(text).find((part) => part.length <= 60 && !part.includes('@') && _capIsOrgLine(part));
+  const parts = partsOf(text);
+  const named = parts.map(firmUnder).find(Boolean) ?? parts.find((part) => part.length <= 60 && !part.includes('@') && _capIsOrgLine(part));
   return { name: named ?? (site && brand), site };
 }

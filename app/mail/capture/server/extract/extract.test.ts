@@ -100,6 +100,16 @@ const cases: [what: string, text: string, found: Partial<Captured>][] = [
     },
   ],
   [
+    'a name and a post over the firm’s own block, with an initial in the address',
+    'i. A. Tom Weber\nSachbearbeiter Beschaffung\n\nFernhaus Technik GmbH\nt.weber@fernhaus.example',
+    { contacts: [{ name: 'Tom Weber', jobTitle: 'Sachbearbeiter Beschaffung', email: 't.weber@fernhaus.example' }] },
+  ],
+  [
+    'what a visitor typed into a form',
+    'Name: Ann Lee\nCompany: Harlow Marine\nEmail: office@harlow.example\nMessage: call me',
+    { contacts: [{ name: 'Ann Lee', company: 'Harlow Marine' }], companies: [{ name: 'Harlow Marine', domain: 'harlow.example' }] },
+  ],
+  [
     'names with what hangs on them',
     'Dr. Maria Nunez, PhD\nHead of Procurement\nmn@harlow.example\n\nAnn (Annie) Lee\nBuyer\nal@harlow.example\n\nBen Orr, REALTOR®\nbo@harlow.example',
     { contacts: [{ name: 'Dr. Maria Nunez' }, { name: 'Ann Lee' }, { name: 'Ben Orr', jobTitle: 'REALTOR®' }] },

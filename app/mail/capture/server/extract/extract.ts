@@ -39,11 +39,19 @@ export function extract({ text: given, sourceUrl = '' }: ClippedText, now: Date,
   return { companies, contacts, notes: prose.length ? [{ text: prose.join('\n\n') }] : [], events };
 }
 
+/** Whose address it is that stands alone: "t.weber@…" is Tom Weber's. */
+function isAddressOf({ name, email = '' }: CapturedContact, person: CapturedContact): boolean {
+  const last = lettersOf(person.name.split(' ').at(-1) ?? '');
+  return name === email && !person.email && last.length > 2 && lettersOf(email.replace(/@.*/, '')).endsWith(last);
+}
+
 /** A signature may stand in several blocks, with the name in one and the address in another. */
 function oneEach(found: readonly CapturedContact[]): CapturedContact[] {
   const kept: CapturedContact[] = [];
   for (const one of found) {
-    const same = kept.find(({ name, email }) => name === one.name && (!email || !one.email || email === one.email));
+    const same = kept.find(
+      (other) => isAddressOf(one, other) || (other.name === one.name && (!other.email || !one.email || other.email === one.email)),
+    );
     if (same) Object.assign(same, { ...one, ...same });
     else kept.push({ ...one });
   }

@@ -4,17 +4,20 @@ import { _domainBrand } from '#core/shared/domain.ts';
 import { _coNameCanon } from '#book/companies/shared/company-name.ts';
 import { _personNameStrip, beforeCredentials } from '#book/contacts/shared/person-name.ts';
 import { isFreeMail } from '#mail/mailbox/shared/free-mail.ts';
+import { foreignRoles } from '#mail/mailbox/shared/reading/languages.ts';
 import { _CAP_SIGNOFF_RE } from '#mail/mailbox/shared/reading/signature.ts';
 import { comparable } from '#book/records/shared/comparable.ts';
 import type { CapturedContact } from '../../shared/capture.ts';
-import { anyPhoneIn } from '../../shared/person-in-text.ts';
+import { anyPhoneIn, firmUnder, unlabelled } from '../../shared/person-in-text.ts';
 
-const jobWords =
-  /\b(?:chief|c[efimot]o|president|vp|director|manager|head of|lead|engineer|consultant|partner|founder|owner|buyer|sales|purchasing|procurement|analyst|officer|assistant|coordinator|specialist|representative|executive|supervisor|attorney|professor|editor|agent|broker|realtor|architect|developer|designer|secretary|treasurer|leiter(?:in)?|geschäftsführer(?:in)?|einkäufer(?:in)?|directeur|directrice|responsable|gérante?|acheteu(?:r|se)|directora|gerente|jef[ea]|direttore|direttrice|responsabile|inkoper)\b/i;
+const englishJobs = `chief|c[efimot]o|president|vp|director|manager|head of|lead|engineer|consultant|partner|founder|owner|buyer|sales|
+  purchasing|procurement|analyst|officer|assistant|coordinator|specialist|representative|executive|supervisor|attorney|professor|editor|agent|
+  broker|realtor|architect|developer|designer|secretary|treasurer`.replace(/\s*\n\s*/g, '');
+const jobWords = new RegExp(`(?<!\\p{L})(?:${englishJobs}|${foreignRoles})(?!\\p{L})`, 'iu');
 const person = /^\p{Lu}[\p{L}'’.-]*(?: (?:\p{Lu}[\p{L}'’.-]*|de|van|von|der|la|di|da|bin|al)){1,4}$/u;
 /** "山田 太郎", but no department and no post. */
 const eastern =
-  /^(?!.*(?:会社|[部課室係長])$)[\p{sc=Han}\p{sc=Hira}\p{sc=Kana}\p{sc=Hang}]{1,4}[ \u3000][\p{sc=Han}\p{sc=Hira}\p{sc=Kana}\p{sc=Hang}]{1,4}$/u;
+  /^(?!.*(?:会社|[部課室係長]$))[\p{sc=Han}\p{sc=Hira}\p{sc=Kana}\p{sc=Hang}]{1,4}[ \u3000][\p{sc=Han}\p{sc=Hira}\p{sc=Kana}\p{sc=Hang}]{1,4}$/u;
 const linkedIn = /(?:https?:\/\/)?(?:[\w-]+\.)?linkedin\.com\/in\/[\w%-]+/i;
 
 /** A firm's name ends in its legal form. */
@@ -54,7 +57,7 @@ function namedFirst(line: string): string[] {
 
 /** "Ann Lee, MBA" and "Ann (Annie) Lee" are a person, too. */
 function bareName(line: string): string {
-  const hasMore = beforeCredentials(line) !== line || /^\S+ \([^()]*\) \S/.test(line);
+  const hasMore = beforeCredentials(line) !== line || /^\S+ \([^()]*\) \S|\p{Extended_Pictographic}/u.test(line);
   const name = hasMore ? _personNameStrip(line) : line;
   return isPerson(name) ? name : line;
 }
@@ -126,7 +129,7 @@ function personAt({ email, name }: HeaderAddress): CapturedContact {
 /** The people of a block of lines: a list, or the signature of one person. */
 export function peopleIn(given: readonly string[]): CapturedContact[] {
   if (given.flatMap(onePerAddress).flatMap(addressesIn).length > 1) return peopleOf(given);
-  const lines = given.flatMap(cellsOf).flatMap(namedFirst).map(bareName);
+  const lines = given.map(unlabelled).flatMap(cellsOf).flatMap(namedFirst).map(bareName);
   const addressed = lines.flatMap(addressesIn);
   const [address] = addressed;
   const domain = workDomain(address?.email);
@@ -144,7 +147,7 @@ export function peopleIn(given: readonly string[]): CapturedContact[] {
     '';
   const job = lines.find((line) => line !== named && isJob(line)) ?? '';
   const others = lines.filter((line) => line !== named && line !== job);
-  const firm = others.find(isFirm) ?? others.find((line) => isNamedLike(line, domain)) ?? '';
+  const firm = lines.map(firmUnder).find(Boolean) ?? others.find(isFirm) ?? others.find((line) => isNamedLike(line, domain)) ?? '';
   if (!address && !(named && (job || firm))) return [];
   const { jobTitle, company } = jobAndFirm(job);
   const block = lines.join('\n');

@@ -78,6 +78,18 @@ const prefixes = 're|fwd?|aw|wg|sv|vb|vs|rv|tr|res|enc|antw|doorst|odp|pd|回复
 /** What stands before the subject of an answer, or of a mail that was sent on. */
 export const subjectPrefixes: RegExp = new RegExp(`^(?:\\s*(?:${prefixes})(?:\\[\\d+\\])?\\s*[:：])+\\s*`, 'i');
 
+/** What people are called at work, where English and its words in other languages don't tell it. */
+export const foreignRoles: string =
+  `(?:abteilungs|bau|bereichs|betriebs|einkaufs|filial|geschäfts|marketing|personal|produktions|projekt|team|vertriebs|werks)?leit(?:er|erin|ung)|
+  geschäftsführ(?:er|erin|ung)|sachbearbeiter(?:in)?|prokurist(?:in)?|inhaber(?:in)?|vorstand|(?:ein|ver)käufer(?:in)?|einkauf|vertrieb|
+  \\p{L}{3,}(?:manager(?:in)?|ingenieur(?:in)?|berater(?:in)?)|direct(?:eur|rice)|chef(?:fe)? (?:d[eu]s?|d.\\p{L}+)|responsable|gérante?|acheteu(?:r|se)|
+  chargée? (?:d[eu]s?|d.\\p{L}+)|directora|gerente|jef[ea]|encargad[oa]|comprador[a]?|propietari[oa]|direttore|direttrice|responsabile|titolare|
+  amministrat(?:ore|rice)|inkoper|hoofd|eigenaar|medewerker|\\p{L}{3,}(?:sjef|chef)|innkjøper|indkøber|inköpare|daglig leder|direkt[øö]r|
+  kierownik|dyrektor|prezes|specjalist(?:a|ka)|właściciel(?:ka)?|diretora?|ředitel(?:ka)?|vedoucí|jednatel|\\p{L}{3,}päällikkö|toimitusjohtaja`.replace(
+    /\s*\n\s*/g,
+    '',
+  );
+
 /** Words that end a letter. */
 export const foreignEndings: string = [
   '(?:(?:mit|viele|(?:beste|liebe|herzliche|schöne|sonnige|freundliche)[mnrs]?|danke und|vielen dank und) )*(?:grüße|grüßen|grüsse|grüssen|gruß|gruss)(?: aus \\p{L}+| \\p{L}+)?|mfg|[lv]g',

@@ -1,15 +1,13 @@
-import { foreignDevices, foreignEndings } from './languages.ts';
+import { foreignDevices, foreignEndings, foreignRoles } from './languages.ts';
 
 const roles =
   `chief|ceo|cfo|cto|coo|cmo|cio|president|vice president|vp|svp|evp|founder|co-founder|owner|partner|principal|director|head|manager|
   lead|supervisor|coordinator|specialist|analyst|engineer|developer|architect|designer|consultant|advisor|adviser|agent|broker|realtor|
   representative|rep|executive|associate|assistant|administrator|officer|accountant|controller|buyer|planner|strategist|scientist|
   technician|attorney|lawyer|counsel|paralegal|nurse|physician|doctor|professor|teacher|editor|writer|producer|recruiter|trainer|intern|
-  sales|marketing|operations|procurement|purchasing|finance|engineering|product|leiter|leiterin|geschäftsführer|geschäftsführerin|einkauf|
-  vertrieb|einkäufer|einkäuferin|directeur|directrice|responsable|gérant|gérante|acheteur|acheteuse|directora|gerente|jefe|jefa|direttore|
-  direttrice|responsabile|inkoper|hoofd`.replace(/\s*\n\s*/g, '');
+  sales|marketing|operations|procurement|purchasing|finance|engineering|product`.replace(/\s*\n\s*/g, '');
 /** Words that stand in job titles. */
-export const _SIG_TITLE_RE: RegExp = new RegExp(`\\b(?:${roles})\\b`, 'i');
+export const _SIG_TITLE_RE: RegExp = new RegExp(`(?<!\\p{L})(?:${roles}|${foreignRoles})(?!\\p{L})`, 'iu');
 
 const streets = /\b(?:road|rd|street|st|suite|ste|floor|fl|avenue|ave|blvd|boulevard|drive|dr|lane|ln|way|p\.?o\.? box)\b/i;
 const contactLabel = /^(?:office|mobile|cell|tel|phone|fax|direct|[motpew]) *[:.]/i;
