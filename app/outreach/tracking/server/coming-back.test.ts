@@ -50,10 +50,12 @@ async function connectMailbox(): Promise<(headers: string, body: string) => Prom
   onTestFinished(() => mailbox.close());
   await app.saveConfig({ ...mailbox.settings, ...world.smtp.settings });
   return async (headers, body) => {
-    mailbox.deliver(`${headers}\nTo: me@quill.example\nMessage-ID: <${crypto.randomUUID()}@x>\n\n${body}\n`.replaceAll('\n', '\r\n'));
+    const messageId = `<${crypto.randomUUID()}@x>`;
+    mailbox.deliver(`${headers}\nTo: me@quill.example\nMessage-ID: ${messageId}\n\n${body}\n`.replaceAll('\n', '\r\n'));
+    // One that had begun before may have looked already.
     const isRead = async (): Promise<boolean> => {
       const answer = await app.api(syncRoute, {});
-      return !('busy' in answer || 'error' in answer);
+      return !('busy' in answer || 'error' in answer) && (await app.store.find('email', { messageId })).length > 0;
     };
     await expect.poll(isRead).toBe(true);
   };
