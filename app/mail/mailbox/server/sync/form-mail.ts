@@ -13,6 +13,8 @@ const ofForm = new RegExp(
     `${invites}\\b(?:contact|web(?:site)?|inquiry|enquiry|quote|request) form\\b|\\bform (?:submission|entry|response)`,
     '(?:message|inquiry|enquiry|submission|lead) (?:from|through|via) (?:your|the|our) (?:web ?)?site|^website (?:inquiry|enquiry|message)$',
     'sent (?:you )?a message (?:using|through|via) (?:your|the|our) contact form',
+    // Portals pass on what somebody asks about a home or an offer there.
+    '\\bnew (?:buyer |seller |property |sales )?(?:lead|inquiry|enquiry)\\b|\\b(?:wants? to|requests?|requested)(?: an?)? (?:tour|showing|viewing|visit)\\b',
     'kontaktformular|formulaire de contact|formulario de contacto|modulo di contatto|contactformulier|formulário de contato',
   ].join('|'),
   'im',
@@ -29,6 +31,7 @@ const addressed = typedAs(
   String.raw`e-?mail(?:[ -]?add?res(?:se?)?)?|adresse (?:e-?)?mail|courriel|correo(?: electr[óo]nico)?|indirizzo e-?mail`,
   String.raw`[<[]?([^\s<>@[\]]+@[^\s<>@[\]]+)`,
 );
+const asked = typedAs('message|comments?|questions?|nachricht|mensaje|messaggio|bericht|anfrage', String.raw`\S`);
 /** Which sender is a site, and no colleague who passes a visitor's words on. */
 const ofSite =
   /^(?:wordpress|web\w*|www|sites?|forms?|formular|contact|kontakt|info|admin|office|mail|mailer|leads?|(?:e|i)nquir(?:y|ies))$/i;
@@ -55,7 +58,7 @@ const isSameFirm = (one = '', other = ''): boolean => !isFreeMail(one) && _domai
 export function formMailOf({ headers, body }: Pick<ParsedMessage, 'headers' | 'body'>, account: string): FormMail | undefined {
   const [[sender], answers] = [_emailHeaderAddrs(headers.get('from')), _emailHeaderAddrs(headers.get('reply-to'))];
   const subject = headers.get('subject') ?? '';
-  if (!sender || answers.length > 1 || headers.has('list-unsubscribe') || subjectPrefixes.test(subject)) return undefined;
+  if (!sender || answers.length > 1 || subjectPrefixes.test(subject)) return undefined;
   const [answered] = answers.filter(({ email }) => email !== sender.email);
   const isOwn = sender.email === account.toLowerCase();
   const isSite = isOwn || ofSite.test(sender.email.replace(/@.*/, '')) || noAnswerAddress(sender.email);
@@ -63,8 +66,12 @@ export function formMailOf({ headers, body }: Pick<ParsedMessage, 'headers' | 'b
   const typed = typedIn(body);
   // Many sites name the visitor only among what was typed.
   const visitor = answered ?? { name: '', email: typed.name && firstAddress(typed.email) };
-  const listsVisitor = typed.name && typed.email === answered?.email && !ofOrder.test(subject);
-  if (!visitor.email || !(listsVisitor || ofForm.test(`${subject}\n${body}`))) return undefined;
+  // A newsletter may name its writer in the same way, but nobody typed a message there.
+  const isList = headers.has('list-unsubscribe');
+  const isTheirs = answered && !isList ? typed.email === answered.email : asked.test(body) && (!answered || typed.email === answered.email);
+  const listsVisitor = typed.name && typed.email && isTheirs && !ofOrder.test(subject);
+  const isForm = listsVisitor || (!isList && ofForm.test(`${subject}\n${body}`));
+  if (!visitor.email || !isForm) return undefined;
   const [site, own, theirs] = [sender.email, account, visitor.email].map(_domainFromEmail);
   // A shop's notices come from a subdomain of its own.
   if (isSameFirm(theirs, site) || isSameFirm(theirs, own) || visitor.email === account.toLowerCase() || noAnswerAddress(visitor.email))

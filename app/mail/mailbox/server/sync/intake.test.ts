@@ -138,6 +138,19 @@ test('what a visitor wrote into a website’s form is their mail, and no notice 
   expect(foreign).toMatchObject({ addr: 'noreply@builder.example', replyTo: 'ann@acme.com' });
   expect(nobodyAnswers(foreign!)).toBe(false);
   expect([unnamed, passedOn, sold].map((mail) => mail?.addr)).toEqual(['ann@acme.com', 'marta@seller.com', 'shop@seller.com']);
+  // Portals send what their visitors ask as notices, and with a way out of them.
+  const ofPortal = [
+    stored('noreply@homes.example', 'Ann Lee wants to tour 12 Fern Street', 'ann@acme.com', 'Saturday, 10 AM'),
+    stored('noreply@homes.example', '12 Fern Street', '', listed),
+    stored('news@homes.example', 'For you', 'ann@acme.com\nList-Unsubscribe: <https://homes.example/out>', listed),
+    stored(
+      'news@homes.example',
+      'News',
+      'ann@acme.com\nList-Unsubscribe: <https://homes.example/out>',
+      'Name: Ann Lee\nEmail: ann@acme.com',
+    ),
+  ];
+  expect(ofPortal.map((mail) => nobodyAnswers(mail!))).toEqual([false, false, false, true]);
 });
 
 test('a question to the firm’s group address is a person’s mail; a newsletter to it stays one, and the note of an absence is none', async () => {
