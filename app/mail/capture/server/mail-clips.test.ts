@@ -86,6 +86,15 @@ test('the sender of a passage becomes a lead once; later passages add to it, and
   expect(await app.api(saveLead, { ...lead, email: '@harlow.example' })).toMatchObject({ ok: false });
 });
 
+test('whom a portal or a form writes for becomes the lead, and not the portal', async () => {
+  const portal = { fromName: 'Homes Portal', subject: 'New lead', at: '' };
+  const dana = { name: 'Dana Cole', email: 'dana@cole.example', phone: '(503) 555-0161', company: 'Cole' };
+  const letter = 'Dana Cole\n(503) 555-0161\ndana@cole.example\n"I would like to see 12 Fern Street."';
+  expect(await app.api(leadFromMail, { ...portal, text: letter, fromEmail: 'leads@homes.example' })).toMatchObject(dana);
+  const form = 'First Name: Dana\nLast Name: Cole\nEmail: dana@cole.example\nPhone: (503) 555-0161\nComments: Call me.';
+  expect(await app.api(leadFromMail, { ...portal, text: form, fromEmail: 'noreply@homes.example' })).toMatchObject(dana);
+});
+
 test('an address finds the records at it, however it is spelled', async () => {
   await app.store.put('company', { id: 'pier', name: '1180 Pier St., Astoria, OR' });
   const text = 'We moved to 1180 Pier Street, Astoria, OR 97103';

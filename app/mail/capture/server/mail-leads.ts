@@ -14,11 +14,27 @@ import { saveRecord } from '#book/records/shared/record-routes.ts';
 import type { Lead } from '#book/leads/shared/lead.ts';
 import { nameIndex } from '#book/search/server/door.ts';
 import { isFreeMail } from '#mail/mailbox/shared/free-mail.ts';
+import { noAnswerAddress } from '#mail/mailbox/shared/no-answer.ts';
 import { zvSystemAddress } from '#mail/mailbox/shared/system-mail.ts';
 import { _zvBareAddr, domainOf } from '#mail/inbox/shared/turns/names.ts';
 import { leadFromMail, type LeadFields, type LeadFound, readLead, saveLead } from '../shared/mail-clips.ts';
 import { peopleIn } from './extract/people.ts';
 import { contactsAt } from './mail-clips.ts';
+
+/** A form lists what was typed: "First name: Ann, Last name: Lee". */
+const formLabel = /^(?:(?:full|your|contact) )?name\s*:\s*(?=\S)/i;
+function withoutLabels(lines: readonly string[]): string[] {
+  const typed = (label: string): string =>
+    lines
+      .find((one) => one.toLowerCase().startsWith(label))
+      ?.slice(label.length)
+      .trim() ?? '';
+  const name = [typed('first name:'), typed('last name:')].filter(Boolean).join(' ');
+  return [...(name ? [name] : []), ...lines.map((one) => one.replace(formLabel, ''))];
+}
+/** A site or a portal, which passes on what somebody else wrote. */
+const passesOn = (email: string): boolean =>
+  noAnswerAddress(email) || /^(?:leads?|(?:in|en)quir(?:y|ies)|notifications?|alerts?|forms?|wordpress)@/i.test(email);
 
 async function leadAt({ store, use }: App, email: string): Promise<{ id: string; name: string } | undefined> {
   const known = (await use(nameIndex)()).withAddress(email).filter(({ type }) => type === 'lead');
@@ -72,19 +88,21 @@ const fields = { name: line, email: line, company: line, title: line, phone: lin
 
 export const answerMailLeads: Answered[] = [
   answer(leadFromMail, { text, fromEmail: line, fromName: line, subject: line, at: line }, async (sent, app) => {
-    const email = _zvBareAddr(sent.fromEmail);
+    const sender = _zvBareAddr(sent.fromEmail);
     const lines = sent.text
       .split('\n')
       .map((one) => one.trim())
       .filter(Boolean);
     // A signature names one person; of several, only the sender is meant.
-    const found = peopleIn(lines);
-    const person = found.find((one) => one.email === email) ?? (found.length === 1 ? found[0] : undefined);
+    const found = peopleIn(withoutLabels(lines));
+    const person = found.find((one) => one.email === sender) ?? (found.length === 1 ? found[0] : undefined);
+    const isPassedOn = passesOn(sender) && Boolean(person?.email) && person?.email !== sender;
+    const email = isPassedOn ? person!.email! : sender;
     const domain = domainOf(email || person?.email || '');
     const [lead, [contact]] = email ? [await leadAt(app, email), await contactsAt(app, email)] : [undefined, []];
     return {
       ok: true,
-      name: sent.fromName || person?.name || '',
+      name: (!isPassedOn && sent.fromName) || person?.name || '',
       email: email || person?.email || '',
       company: person?.company || (domain && !isFreeMail(domain) ? await firmAt(app, domain) : ''),
       title: person?.jobTitle ?? '',

@@ -25,6 +25,7 @@ export function isFirm(line: string): boolean {
   const canon = _coNameCanon(line);
   return (
     line.length <= 60 &&
+    !/^["“„]/.test(line) &&
     canon !== '' &&
     canon.split(' ').length < comparable(line.replace(/[.,]/g, ' ')).split(' ').length &&
     !/[!?:]/.test(line)
