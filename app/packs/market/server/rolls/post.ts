@@ -48,15 +48,24 @@ export function _mlrPlan({ map }: Pick<County, 'map'>, names: readonly string[])
   const ofHome = (role: CountyRole): string => (ownerOnly ? fieldOf(map, role) : '');
   // Rolls without fields of that name call them the owner's.
   const ofOwner = (what: string): string => pick(`(?:OWN(?:ER)?|TAX_?PAYER|PY)_?(?:ADDR(?:ESS)?_?)?(?:${what})`);
+  // Where the home's own fields say so in their names, a plain "CITY" belongs to the owner's post.
+  const plain = (role: 'city' | 'zip', what: string): string => {
+    const found = pick(what);
+    return found && fieldOf(map, role) && fieldOf(map, role) !== found ? found : '';
+  };
   const lines = names.filter((name) => /^MAIL(?:ING)?_?ADDR(?:ESS)?_?\d$/i.test(name)).toSorted();
   return {
     lines: lines.length ? lines : _ctyFieldList(map.mail),
-    city: pick('MAIL(?:ING)?_?CITY') || fieldOf(map, 'mailCity') || ofHome('city'),
-    state: pick('MAIL(?:ING)?_?(?:STATE|ST)') || ofOwner('STATE|ST') || (ownerOnly ? pick('STATE(?:_?ABBR|_?CODE)?') : ''),
-    zip: pick('MAIL(?:ING)?_?ZIP(?:_?CODE)?') || ofOwner('ZIP(?:_?(?:CODE|CD))?') || ofHome('zip'),
-    zip4: pick('(?:MAIL(?:ING)?_?)?ZIP_?(?:PLUS_?)?4'),
+    city: pick('MAIL(?:ING)?_?CITY') || fieldOf(map, 'mailCity') || plain('city', 'CITY') || ofHome('city'),
+    state:
+      pick('M(?:AIL(?:ING)?)?_?(?:STATE?|ST)') ||
+      ofOwner('STATE|ST') ||
+      (ownerOnly || plain('city', 'CITY') ? pick('STATE(?:_?ABBR|_?CODE)?') : ''),
+    zip: pick('M(?:AIL(?:ING)?)?_?ZIP(?:_?CODE)?') || ofOwner('ZIP(?:_?(?:CODE|CD))?') || plain('zip', 'ZIP(?:_?CODE)?') || ofHome('zip'),
+    // The four digits behind the home's own zip are none of the owner's.
+    zip4: pick(`${!ownerOnly && /^ZIP/i.test(fieldOf(map, 'zip')) ? 'MAIL(?:ING)?_?' : '(?:MAIL(?:ING)?_?)?'}ZIP_?(?:PLUS_?)?4`),
     country: pick('MAIL(?:ING)?_?(?:CNTRY|COUNTRY)'),
-    careOf: pick('IN_?CARE_?OF', 'CARE_?OF'),
+    careOf: pick('IN_?CARE_?OF', 'CARE_?OF', 'NAME_?CARE'),
     ownerOnly,
   };
 }

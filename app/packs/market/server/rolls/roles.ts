@@ -13,7 +13,7 @@ interface Rule {
   date?: true;
 }
 
-const notThePost = String.raw`^(?!.*(MAIL|OWN|TAX_?PAYER|BILL))`;
+const notThePost = String.raw`^(?!.*(MAIL|(?<!T)OWN|TAX_?PAYER|BILL)|M_?(CITY|STATE|ZIP|ADD)|PSTL)`;
 const notLand = String.raw`^(?!.*(LOT|LAND|LND|PARCEL|ACRE|SHAPE|GEO))`;
 
 /** In the order in which the roles claim their fields: the owner's post before the house. */
@@ -27,6 +27,7 @@ export const CTY_ROLES: readonly Rule[] = [
       String.raw`^OWN(ER)?(?!.*(ADDR|ADR|CITY|STATE|ZIP|TYPE|OCC|CODE|STREET|CNTRY|COUNTRY|PCT|ID$|NO$))`,
       String.raw`TAX_?PAYER_?(NAME|1)?$`,
       String.raw`_OWN(ER)?_?NAME$`,
+      String.raw`^PRIMARY_?OWNER$`,
     ],
     many: true,
   },
@@ -38,11 +39,13 @@ export const CTY_ROLES: readonly Rule[] = [
       String.raw`^MAIL(ING)?_?(ADDR(ESS)?|STREET|LINE_?1)$`,
       String.raw`^(OWN(ER)?|TAX_?PAYER|BILL(ING)?)_?ADDR(ESS)?_?(LINE)?_?1?$`,
       String.raw`^MAIL.*ADDR`,
+      String.raw`^(MAIL(ING)?|OWN(ER)?)_?ADD(_?L(INE)?_?1)?$`,
+      String.raw`^P(O)?STL?_?ADD?RESS$`,
       String.raw`^ADDR(ESS)?_?1$`,
     ],
     many: true,
   },
-  { role: 'mailCity', label: 'Owner’s town', pats: [String.raw`^(MAIL|OWN|TAX_?PAYER|BILL).*CITY`] },
+  { role: 'mailCity', label: 'Owner’s town', pats: [String.raw`^(MAIL|OWN|TAX_?PAYER|BILL).*CITY`, String.raw`^M_?CITY$`] },
   {
     role: 'address',
     label: 'Address of the home',
@@ -50,6 +53,7 @@ export const CTY_ROLES: readonly Rule[] = [
       String.raw`^(SITUS|SITE|PROP(ERTY)?|PHY(S(ICAL)?)?|LOC(ATION)?|HOUSE|STREET|FULL)_?ADDR(ESS)?_?1?$`,
       String.raw`${notThePost}.*(SITUS|SITE|PROP|PHYS|LOC).*ADDR`,
       String.raw`^SITUS(_?(CONCAT|FULL|DISPLAY))?$`,
+      String.raw`^SITE_?AD(D|RESS)$`,
       String.raw`^ADDR(ESS)?_?FULL$`,
       String.raw`${notThePost}.*ADDR(ESS)?$`,
     ],
@@ -59,13 +63,18 @@ export const CTY_ROLES: readonly Rule[] = [
     label: 'Town of the home',
     pats: [
       String.raw`^(SITUS|SITE|PROP|PHY|LOC).*CITY`,
-      String.raw`^CTY_?NAME$`,
+      String.raw`^S_?CITY$`,
+      String.raw`^(CTY|CITY_?TOWN|PLACE)_?NAME$`,
       String.raw`${notThePost}.*CITY_?(NAME|DECODE)$`,
       String.raw`${notThePost}.*CITY$`,
       String.raw`^(TOWN|MUNI)`,
     ],
   },
-  { role: 'zip', label: 'Zip of the home', pats: [String.raw`^(SITUS|SITE|PROP|PHY|LOC).*ZIP`, String.raw`${notThePost}.*ZIP(?!.*4$)`] },
+  {
+    role: 'zip',
+    label: 'Zip of the home',
+    pats: [String.raw`^(SITUS|SITE|PROP|PHY|LOC).*ZIP`, String.raw`^S_?ZIP$`, String.raw`${notThePost}.*ZIP(?!.*4$)`],
+  },
   {
     role: 'deedDate',
     label: 'Date it changed hands',
@@ -73,7 +82,8 @@ export const CTY_ROLES: readonly Rule[] = [
       String.raw`DEED.*(DATE|DT)`,
       String.raw`(TRANSFER|XFER|CONVEY|RECORD(ING|ED)?|REC)_?(DATE|DT)`,
       String.raw`SALE.*(DATE|DT)`,
-      String.raw`DATE.*(SALE|SOLD|DEED)`,
+      String.raw`DATE.*(SALE|SOLD|DEED|ACQ)`,
+      String.raw`^LS_?(DATE|DT)$`,
     ],
     date: true,
   },
@@ -91,7 +101,7 @@ export const CTY_ROLES: readonly Rule[] = [
   {
     role: 'yearBuilt',
     label: 'Year built',
-    pats: [String.raw`(Y(EA)?R|ACT).*(BUILT|BLT|BLD)`, String.raw`CONST.*(Y(EA)?R|DATE)`, String.raw`BUILT`],
+    pats: [String.raw`(Y(EA)?R|ACT).*(BUILT|BLT|BLD)`, String.raw`CONST.*(Y(EA)?R|DATE)`, String.raw`BUILT`, String.raw`^STRUCT_?YEAR$`],
   },
   {
     role: 'sqft',
@@ -100,7 +110,7 @@ export const CTY_ROLES: readonly Rule[] = [
       String.raw`(LIV(ING)?|LVG|HEATED).*(AREA|AR$|SPACE|SQ|SF)`,
       String.raw`^SFLA$`,
       String.raw`${notLand}.*(SQ(UARE)?_?(FT|FEET|FOOT)|SQFT)`,
-      String.raw`(BLDG|BUILDING|FIN(ISHED)?|GROSS)_?(AREA|SF)`,
+      String.raw`(BLDG?|BUILDING|FIN(ISHED)?|GROSS|^RES)_?(AREA|SF)`,
     ],
   },
   { role: 'subdivision', label: 'Subdivision', pats: [String.raw`SUB_?DIV`, String.raw`^SUB_?(D|NAME|NM)`, String.raw`PLAT_?NAME`] },
@@ -123,6 +133,8 @@ export const CTY_ROLES: readonly Rule[] = [
       String.raw`VAL.*(TOT(AL)?|MARKET|MKT|FULL)`,
       String.raw`^(APPR|ASS(E?SS)?D?).*VAL`,
       String.raw`^JV$`,
+      String.raw`^(PAR|CNT_?ASSD)_?VAL(UE)?$`,
+      String.raw`^(EMV|RMV)_?TOTAL$`,
     ],
   },
   { role: 'lat', label: 'Latitude', pats: [String.raw`^(.*_)?LAT(ITUDE)?$`] },
@@ -134,6 +146,8 @@ export const CTY_ROLES: readonly Rule[] = [
       String.raw`^(APN|PIN|PARCEL|TAX_?LOT|PARID|MAP_?TAX_?LOT|MAPLOT)$`,
       String.raw`^(APN|PIN|PARCEL|TAX_?LOT|ACCOUNT|ACCT|REID)_?(ID|NO|NUM|NUMBER)?`,
       String.raw`PARCEL_?(ID|NO|NUM|NUMBER)`,
+      String.raw`^PAR_?NO$`,
+      String.raw`^(GEO|PROP|LOC)_?ID$`,
     ],
   },
 ];

@@ -43,6 +43,26 @@ test('the fields of a layer are told apart by their names', () => {
     // The taxpayer's address is not the home's.
     [texts('TAXPAYER_NAME KCTP_ADDR KCTP_CITY ADDR_FULL CTYNAME'), { owner: 'TAXPAYER_NAME', address: 'ADDR_FULL', city: 'CTYNAME' }],
     [texts('py_owner_name situsConcat situsCity'), { owner: 'py_owner_name', address: 'situsConcat', city: 'situsCity' }],
+    // Whole states write their rolls so.
+    [
+      texts('ownname mailadd mcity mstate mzip siteadd scity szip parval parno structyear'),
+      {
+        owner: 'ownname',
+        mail: 'mailadd',
+        mailCity: 'mcity',
+        address: 'siteadd',
+        city: 'scity',
+        zip: 'szip',
+        value: 'parval',
+        parcel: 'parno',
+        yearBuilt: 'structyear',
+      },
+    ],
+    [
+      texts('OWNERNME1 OWNERNME2 PSTLADRESS SITEADRESS PLACENAME ZIPCODE ZIP4'),
+      { owner: ['OWNERNME1', 'OWNERNME2'], mail: 'PSTLADRESS', address: 'SITEADRESS', city: 'PLACENAME', zip: 'ZIPCODE' },
+    ],
+    [texts('PRIMARY_OWNER PARCEL_ADDR CITYTOWN_NAME'), { owner: 'PRIMARY_OWNER', address: 'PARCEL_ADDR', city: 'CITYTOWN_NAME' }],
     [texts('MAIL_ADDR2 MAIL_ADDR3 MAIL_ADDR1'), { mail: ['MAIL_ADDR1', 'MAIL_ADDR2', 'MAIL_ADDR3'] }],
   ];
   for (const [fields, map] of rolls) expect(_ctyAutoMap(fields).map).toEqual(map);
@@ -175,6 +195,17 @@ test('an owner’s post is read whole or refused, however the county spreads it 
     ['ownerAddrState', 'ownerAddrZip'],
   ])
     expect(_mlrPlan({ map: { mail: 'A', address: 'SITUS' } }, ['A', 'SITUS', state!, zip!, 'PHY_ZIPCD'])).toMatchObject({ state, zip });
+
+  const ofSitus = { mail: ['ADDRESS1'], address: 'SITUS_ADDR', city: 'SITUS_CITY', zip: 'SITUS_ZIP' };
+  expect(_mlrPlan({ map: ofSitus }, ['ADDRESS1', 'SITUS_CITY', 'SITUS_ZIP', 'CITY', 'STATE', 'ZIP'])).toMatchObject({
+    city: 'CITY',
+    state: 'STATE',
+    zip: 'ZIP',
+  });
+  expect(_mlrPlan({ map: { mail: 'A', address: 'B', zip: 'ZIPCODE' } }, ['A', 'B', 'ZIPCODE', 'ZIP4'])).toMatchObject({
+    zip: '',
+    zip4: '',
+  });
 
   const row = (lines: string[], city = '', state = '', zip: string | number = '', country = '') =>
     _mlrAddress(
