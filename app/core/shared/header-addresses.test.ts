@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { _emailHeaderAddrs, firstAddress, withoutAddress } from './header-addresses.ts';
+import { _emailHeaderAddrs, firstAddress, recipientLine, typedAddresses, withoutAddress } from './header-addresses.ts';
 
 const long = 'x'.repeat(41);
 test.each<[string, [email: string, name: string][]]>([
@@ -50,6 +50,20 @@ test('what stands among recipients and names nobody is found; half a name is non
     'Ann',
     'ann@@a.example',
   ]);
+});
+
+test('recipients are told apart however their list was typed or pasted', () => {
+  const people = 'ann@a.example, ben@b.example';
+  const lists = [
+    'ann@a.example ben@b.example',
+    "'ann@a.example'; 'ben@b.example'",
+    'ann@a.example and ben@b.example',
+    'Ann ann@a.example,Ben ben@b.example',
+  ];
+  expect(lists.map(recipientLine)).toEqual(lists.map(() => people));
+  expect(recipientLine('Ann <ann@a.example> "Moe, Ben" <ben@b.example>')).toBe('Ann <ann@a.example>, "Moe, Ben" <ben@b.example>');
+  expect(recipientLine('ann@a.example via list <list@b.example>')).toBe('<list@b.example>');
+  expect(typedAddresses('Ann Lee <ann@a.example>\nben@b.example cy')).toEqual(['ann@a.example', 'ben@b.example', 'cy']);
 });
 
 test.each([

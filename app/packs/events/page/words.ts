@@ -13,11 +13,3 @@ export const _EV_CARD_WORD: { readonly [section: string]: string } = {
   event_registered: 'guests',
   event_attendees: 'team',
 };
-
-/** The addresses in a line that was typed, or copied from a mail with the names before them. */
-export function typedAddresses(line: string): string[] {
-  return line
-    .replace(/"[^"]*"|[^,;<>\n]*<(?:mailto:)?([^<>\s]+)>/gi, (_, address = '') => address)
-    .split(/[,;\s]+/)
-    .filter(Boolean);
-}

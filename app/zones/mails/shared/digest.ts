@@ -15,7 +15,7 @@ export const usualHour = 7;
 
 /** In lower case; empty without an at sign after its first character. */
 export function plainAddress(value: unknown): string {
-  const text = typeof value === 'string' ? value.trim().toLowerCase() : '';
+  const text = typeof value === 'string' ? value.trim().toLowerCase().replace(/^<|>$/g, '') : '';
   return text.indexOf('@') > 0 ? text : '';
 }
 

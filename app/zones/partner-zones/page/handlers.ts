@@ -1,4 +1,5 @@
 // The ways into Partner Zones, and the people of one partner page. The walk comes with its first opening.
+import { typedAddresses } from '#core/shared/header-addresses.ts';
 import { ask } from '#core/page/ask.ts';
 import { call, element, loader, on } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
@@ -113,7 +114,7 @@ let isAdding = false;
 
 export async function _zvPpAdd(): Promise<void> {
   const id = boxOf('zvPpBox')?.dataset['id'] ?? '';
-  const addresses = (boxOf('zvPpEmail')?.value ?? '').split(/[\s,;]+/).filter(Boolean);
+  const addresses = typedAddresses(boxOf('zvPpEmail')?.value ?? '');
   if (!addresses.length) return void tell('info', 'Type their email address');
   if (isAdding) return;
   isAdding = true;

@@ -4,6 +4,7 @@ import { drawInto, typed } from '#core/page/form-lines.ts';
 import { call, element, on } from '#core/page/handlers.ts';
 import { attributes, html, type Html } from '#core/page/html.ts';
 import { button, empty, field, iconButton, openDialog, row, sectionHead } from '#core/page/kit.ts';
+import { typedAddresses } from '#core/shared/header-addresses.ts';
 import { changeGoogleGuests, googleGuests, type GuestsView, type Invited } from '../../shared/google.ts';
 import type { Attendee } from '../../shared/meeting.ts';
 import { answerOf } from './answers.ts';
@@ -110,10 +111,7 @@ export async function _zvGcalGuestAdd(): Promise<void> {
     name: dataset['n'] ?? '',
     contactId: dataset['c'] ?? '',
   }));
-  const written = typed('zvGcgEmails')
-    .split(/[\s,;]+/)
-    .filter(Boolean)
-    .map((email) => ({ email, name: '' }));
+  const written = typedAddresses(typed('zvGcgEmails')).map((email) => ({ email, name: '' }));
   if (ticked.length + written.length) return change({ add: [...ticked, ...written] }, 'Invited');
   state.error = 'Tick someone, or type an email address.';
   draw(state);

@@ -8,7 +8,7 @@ import { keepsTyped } from '#core/page/questions.ts';
 import { typedSearch } from '#core/page/typing-pause.ts';
 import type { Refused } from '#core/shared/route.ts';
 import type { Activity } from '#book/notes/shared/activity.ts';
-import { firstAddress, isFullAddress } from '#core/shared/header-addresses.ts';
+import { firstAddress, isFullAddress, typedAddresses } from '#core/shared/header-addresses.ts';
 import { recordSearch } from '#book/search/shared/record-search.ts';
 import { subjectPrefixes } from '#mail/mailbox/shared/reading/languages.ts';
 import { sendReady } from '#mail/mailbox/shared/sending.ts';
@@ -82,9 +82,7 @@ function addGuest(text: string, name = '', contactId = ''): boolean {
 
 /** Takes what is typed; what is no address stays in the line. */
 function takeTyped(): boolean {
-  const refused = typed('zvInvGuest')
-    .split(/[\s,;]+/)
-    .filter((part) => part && !addGuest(part));
+  const refused = typedAddresses(typed('zvInvGuest')).filter((part) => !addGuest(part));
   finder.cancel();
   _zvInvFound = [];
   setValue('zvInvGuest', refused.join(' '));

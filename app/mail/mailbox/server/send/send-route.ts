@@ -3,7 +3,7 @@ import type { App } from '#core/server/app.ts';
 import { answer, type Answered } from '#core/server/feature.ts';
 import { Refusal } from '#core/server/reply.ts';
 import type { Config } from '#core/shared/config.ts';
-import { withoutAddress } from '#core/shared/header-addresses.ts';
+import { recipientLine, withoutAddress } from '#core/shared/header-addresses.ts';
 import { _mailHappened } from '../../shared/message.ts';
 import type { MailToSend, Sent } from '../../shared/outgoing.ts';
 import { sendEmail, sendReady, type SendRequest, type SendResult } from '../../shared/sending.ts';
@@ -165,7 +165,7 @@ function messageOf({
   track,
   purpose,
 }: SendRequest): MailToSend {
-  const list = (given: string | string[] = []): string[] => [given].flat().filter((line) => line.trim());
+  const list = (given: string | string[] = []): string[] => [given].flat().map(recipientLine).filter(Boolean);
   return {
     purpose,
     to: list(to),
