@@ -104,11 +104,13 @@ function eachOf(piece: string): string[] {
 
 /** A line of recipients as mail servers read it, however it was typed or pasted; what is no address stays in it. */
 export function recipientLine(line: string): string {
-  return pieces(line.replace(/>\s+(?=")/g, '>, ').replace(/[\r\n]+/g, ', '))
-    .flatMap(eachOf)
-    // A bare name with an at sign, as in "bank@lark.example via list <…>", is no name to a mail server.
-    .flatMap((piece) => piece.replace(/^[^"<]*@[^"<]*(?=<)/, '').trim() || [])
-    .join(', ');
+  return (
+    pieces(line.replace(/>\s+(?=")/g, '>, ').replace(/[\r\n]+/g, ', '))
+      .flatMap(eachOf)
+      // A bare name with an at sign, as in "bank@lark.example via list <…>", is no name to a mail server.
+      .flatMap((piece) => piece.replace(/^[^"<]*@[^"<]*(?=<)/, '').trim() || [])
+      .join(', ')
+  );
 }
 
 /** The addresses of a line that was typed or pasted, and after them what is none, for its writer to see. */
