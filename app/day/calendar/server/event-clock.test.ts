@@ -122,6 +122,9 @@ test.each([
   ['10:00 AEDT', '23:00'],
   ['at 10:00 (BRT)', '13:00'],
   ['10:00 EET', '08:00'],
+  ['UTC', '10:00'],
+  ['+05:30', '04:30'],
+  ['PT', '18:00'],
 ])('a customer’s own zone counts: %s', (written, utc) => {
   expect(momentOf('2027-01-05T10:00', zoneIn(written)).slice(11, 16)).toBe(utc);
 });

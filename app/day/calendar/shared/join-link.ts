@@ -1,5 +1,6 @@
-const joinLink =
-  /https:\/\/(?:[\w-]+\.)*(?:teams\.(?:microsoft|live)\.com|zoom\.us|meet\.google\.com|webex\.com|gotomeeting\.com|whereby\.com)\/[^\s<>"]+/gi;
+const hosts = String.raw`(?:teams\.(?:microsoft|live)\.com|zoom\.us|meet\.google\.com|webex\.com|gotomeeting\.com|whereby\.com)`;
+const joinLink = new RegExp(String.raw`https:\/\/(?:[\w-]+\.)*${hosts}\/[^\s<>"()]*[^\s<>"().,;:!?]`, 'gi');
+const anyHost = new RegExp(hosts, 'i');
 /** The same services let people register, give out calendar files and keep recordings. */
 const isOther = /\/(?:[\w/-]*register|rec|recording\w*|download|support|pricing|legal)\b|\/ics\b|meetingoptions|dialin/i;
 
@@ -12,3 +13,6 @@ export function joinUrlOf(...texts: string[]): string {
       ?.find((link) => !isOther.test(link)) ?? ''
   );
 }
+
+/** Whether a mail's HTML may hold such a link, in whatever wrapping. */
+export const mayHoldJoinLink = (html: string): boolean => anyHost.test(html);

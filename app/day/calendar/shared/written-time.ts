@@ -98,9 +98,12 @@ function zoneOfCity(text: string): string {
   return words.map((word) => cities?.get(word)).find(Boolean) ?? '';
 }
 
-/** The zone written beside a time, as the system knows it; empty without one. */
+const longestZone = 60;
+
+/** The zone written beside a time, or by itself, as the system knows it; empty without one. */
 export function zoneIn(text: string): string {
-  return zoneOfCity(text) || namedZone(text);
+  const alone = text.length > longestZone || /\d:\d\d\D/.test(text) ? '' : text.trim();
+  return (alone && (_evZoneOf({ timezone: alone }) || _tzNormalize(alone))) || zoneOfCity(text) || namedZone(text);
 }
 
 /** As in "GMT-5", and in "14:30:00 +0100"; "14:30 -1500" is when it ends. */

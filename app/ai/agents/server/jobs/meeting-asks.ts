@@ -12,7 +12,6 @@ import { timesIn } from '#day/calendar/shared/clock-times.ts';
 import { offeredTime } from '#day/calendar/shared/slot.ts';
 import { daysIn, momentOf, zoneIn } from '#day/calendar/shared/written-time.ts';
 import { replySubject } from '#day/briefs/shared/reply-triage.ts';
-import { _evZoneOf } from '#outreach/sequences/shared/event-times.ts';
 import { ownOnes } from '#team/sync/server/door.ts';
 import { dayFrom, HOUR, isWorkday } from '../../shared/days.ts';
 import type { Proposal } from '../../shared/proposal.ts';
@@ -111,7 +110,7 @@ Answer with one JSON object: {"asks": true when the writer asks to set up a meet
 function proposedIn(one: object): { date: string; time: string } {
   const [day = '', hour = '', written = ''] = ['date', 'time', 'zone'].map((field) => firstText(one, field));
   const [date, time] = [readDay(day) || day.slice(0, 10), timesIn(hour).start || hour];
-  const zone = zoneIn(written) || _evZoneOf({ timezone: written });
+  const zone = zoneIn(written);
   if (!zone || Number.isNaN(startOf(date, time))) return { date, time };
   const at = new Date(momentOf(`${date}T${time.padStart(5, '0')}`, zone));
   return { date: localDay(at), time: localClock(at) };

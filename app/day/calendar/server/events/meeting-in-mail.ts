@@ -1,9 +1,10 @@
 /** Reads a mail as the invitation to a meeting by video. */
 import type { App } from '#core/server/app.ts';
+import { shortenUrls } from '#mail/filing/shared/links.ts';
 import { mailReading } from '#mail/mailbox/server/door.ts';
 import { ownWords } from '#outreach/tracking/shared/intent.ts';
 import { calledOffSubject, declinedSubject, formerTime } from '../../shared/called-off.ts';
-import { joinUrlOf } from '../../shared/join-link.ts';
+import { joinUrlOf, mayHoldJoinLink } from '../../shared/join-link.ts';
 import { daysIn, momentOf, readWhen, type WrittenTime, zoneIn } from '../../shared/written-time.ts';
 import { calendarText, type InvitedMeeting, invitedMeetings, type MailFile } from './from-ics.ts';
 
@@ -33,9 +34,10 @@ const kinds: [host: RegExp, kind: string][] = [
 ];
 const kindOf = (url: string): string => kinds.find(([host]) => host.test(URL.parse(url)?.hostname ?? ''))?.[1] ?? 'Video meeting';
 
-/** What a mail says; some programs put their links into the HTML alone. */
+/** What a mail says; behind most buttons the link stands in the HTML alone. */
 export function wordsOf({ use }: Pick<App, 'use'>, { body, html }: { body: string; html: string }): string {
-  return body.includes('https://') || !html ? body : `${body}\n${use(mailReading)._emlStripHtml(html)}`;
+  if (body && (joinUrlOf(body) || !mayHoldJoinLink(html))) return body;
+  return shortenUrls(use(mailReading).plainOf(html));
 }
 
 const isReply = /^\s*(?:re|aw|sv|vs|antw|res|odp)(?:\[\d+\])?\s*:/i;
@@ -43,9 +45,11 @@ const isReply = /^\s*(?:re|aw|sv|vs|antw|res|odp)(?:\[\d+\])?\s*:/i;
 export const saidIn = ({ subject = '' }: InvitingMail, text: string): string => (isReply.test(subject) ? ownWords(text) : text);
 
 const timeLabel =
-  /^(?:when|date|time|(?:new |updated )?(?:event )?date(?:\/| and | & | )time|wann|termin|datum|uhrzeit|når|när|tid|hvornår|quand|cu[aá]ndo|quando|wanneer)\s*(?::\s*|$)/i;
+  /^(?:when|date|time|(?:new |updated )?(?:event )?date(?:\/| and | & | )time|wann|termin|datum|uhrzeit|når|när|tid|hvornår|quand|cu[aá]ndo|quando|wanneer)\s*(?::\s*|$|\s(?=\p{L}+,? \p{L}+\.? \d|\p{L}*,? ?\d))/iu;
 const until = /^(?:by|before|until|till|bis|vor|avant|antes|entro)\s/i;
-/** Somebody says that a time stands. */
+/** Somebody says that a meeting stands. */
+const meeting =
+  /(?<!\p{L})(?:call|meeting|demo|webinar|session|appointment|chat|interview|consultation|event|termin|gespräch|besprechung|appel|réunion|rendez-vous|reunión|llamada|cita)(?!\p{L})/iu;
 const stands = /\b(?:scheduled|confirmed|booked|bestätigt|gebucht)\b|\b(?:confirmée?|réservée?|confirmad[oa])(?!\p{L})/iu;
 const mostLines = 400;
 const mostOfLine = 200;
@@ -71,7 +75,7 @@ function* timesOf(text: string, sentAt: Date): Generator<TimeFound> {
     const isNamed = timeLabel.test(line);
     const [day] = isNamed ? [] : daysIn(line, sentAt);
     const isHeading = day !== undefined && !until.test(line) && /^(?:\p{L}+\.?,? )?$/u.test(line.slice(0, day.at));
-    const isMeant = isNamed || isHeading || (day && (stands.test(line) || joinUrlOf(line, lines[at + 1] ?? '')));
+    const isMeant = isNamed || isHeading || (day && ((stands.test(line) && meeting.test(line)) || joinUrlOf(line, lines[at + 1] ?? '')));
     if (!isMeant) continue;
     // The day, the time and the zone may each have a line.
     const most = isNamed ? 3 : isHeading ? 2 : 1;
