@@ -31,13 +31,43 @@ function rowsOf({ headers, rows }: Pick<TableFile, 'headers' | 'rows'>): Account
   return (isHeading ? rows : [headers, ...rows]).map(([company = '']) => ({ company }));
 }
 
-function inText(text: string): AccountRow[] {
+/** What a programme has between its exhibitors: headings, booths, the letters of the alphabet. */
+const noCompany =
+  /^(?:(?:our |all |(?:title|platinum|diamond|gold|silver|bronze|premium) )?(?:exhibitors?|sponsors?|partners?|attendees|companies)(?: list)?(?: \(\d+\))?:?|(?:company |account )?names?|(?:booth|stand|table|hall)\b.{0,10}|\p{L}|[^\p{L}]*)$/iu;
+/** What stands behind a company there. */
+const behindName =
+  /\s*(?:[-–—|,]\s*|\()(?:(?:booth|stand|table|hall) ?#?\w{1,6}|(?:\w+ )?sponsor|(?:https?:\/\/|www\.)?[\w-]+(?:\.[\w-]+)*\.[a-z]{2,}(?:\/\S*)?)\)?$/i;
+const legalForm = /^(?:inc|llc|ltd|corp|co|llp|lp|plc|gmbh|s\.?a|ag|pc)\b\.?/i;
+
+/** "Acme, Inc., Harlow, Birch and Lee" on one line; with fewer commas they may all stand within one name. */
+function inOneLine(line: string): string[] {
+  const pieces = line.split(/,\s+/).reduce<string[]>((all, piece) => {
+    if (all.length && legalForm.test(piece)) all.push(`${all.pop()}, ${piece}`);
+    else all.push(piece);
+    return all;
+  }, []);
+  const [last = ''] = pieces.slice(-1);
+  return pieces.length > 3 ? [...pieces.slice(0, -1), last.replace(/^and /i, '')] : [line];
+}
+
+function inText(given: string): AccountRow[] {
+  // An AI writes tables between strokes, and headings in bold.
+  const text = given
+    .replace(/^\s*\|(.*)\|\s*$/gm, (_, row: string) =>
+      row
+        .split('|')
+        .map((cell) => cell.trim())
+        .join('\t'),
+    )
+    .replace(/^[\t:-]+$/gm, '')
+    .replaceAll('**', '');
   const lines = text.split(/[\n\r]+/).filter((line) => line.trim());
   const isTable = lines.length > 1 && /[\t,;]/.test(lines[0]!) && _listShape(_parseCsvBuffer(new TextEncoder().encode(text.trim())));
   if (isTable) return rowsOf(_parseCsvBuffer(new TextEncoder().encode(text.trim())));
   // A comma may stand within a name.
-  const pieces = lines.length > 1 ? lines.map((line) => line.split('\t')[0]!) : text.split(/[;\t]+/);
-  return pieces.map((piece) => ({ company: piece.trim().replace(listMark, '') }));
+  const pieces = lines.length > 1 ? lines.map((line) => line.split('\t')[0]!) : text.split(/[;\t]+/).flatMap(inOneLine);
+  const names = pieces.map((piece) => piece.trim().replace(listMark, '').replace(behindName, '').trim());
+  return names.flatMap((company) => (noCompany.test(company) ? [] : { company }));
 }
 
 /** In a report, lines begin with a company; where none does, whichever it mentions counts. */

@@ -164,6 +164,17 @@ test('of a partner no company is made: its people come with its place, and a lis
   expect(answer).toMatchObject({ created: 1, partners: ['Corvane'], companies: [{ name: 'Orlick' }] });
 });
 
+test('of a programme only its companies count, and not its headings and booths', async () => {
+  const app = await start();
+  const unmatched = ['Alder Foods, Inc.', 'Birch & Co', 'Cedar Works', 'Dogwood'];
+  const programmes = [
+    'Gold Sponsors\n1. Alder Foods, Inc. - Booth 7A\n2. Birch & Co (Gold sponsor)\n\n**Exhibitors (2)**\nC\nCedar Works\nBooth 12\nD\nDogwood - dogwood.example',
+    '| Name | Booth |\n|---|---|\n| Alder Foods, Inc. | 7A |\n| Birch & Co | 8 |\n| Cedar Works | 12 |\n| Dogwood | 14 |',
+    'Alder Foods, Inc., Birch & Co, Cedar Works, and Dogwood',
+  ];
+  for (const text of programmes) expect(await app.api(changeAttending, { recordId, text }), text).toMatchObject({ unmatched });
+});
+
 test('companies come from a text, a sheet or a filed report, and bring the people on file', async () => {
   const app = await start();
   const names = { 'Comp-1': 'alder', 'Comp-2': 'Birch, Inc.', 'Comp-3': 'Cedar Works' };
