@@ -5,28 +5,31 @@ const BN_SYN: { readonly [wish: string]: readonly string[] } = {
   yard: ['backyard', 'bkyd', 'bkyrd', 'garden', 'lawn', 'fenced'],
   garden: ['yard', 'raised beds', 'landscaped'],
   garage: ['gar', 'carport', 'covered parking'],
-  'rv parking': ['rv pad', 'rv space', 'rv garage', 'boat parking'],
+  'rv parking': ['rv pkg', 'rv pad', 'rv space', 'rv garage', 'boat parking'],
   parking: ['garage', 'carport', 'driveway', 'parking space'],
   workshop: ['shop', 'studio', 'outbuilding', 'detached garage'],
   office: ['den', 'study', 'home office', 'bonus room', 'flex room'],
-  view: ['views', 'overlooking', 'vista'],
+  'ocean view': ['ocean vw', 'ocean vu', 'ocean vus', 'oceanview', 'oceanfront'],
+  'mountain view': ['mtn view', 'mtn views', 'mtn vw', 'mtn vu', 'mtn vus', 'mt view'],
+  view: ['views', 'vw', 'vws', 'vu', 'vus', 'overlooking', 'vista'],
   water: ['riverfront', 'lakefront', 'waterfront', 'oceanfront', 'river', 'lake', 'harbor'],
   pool: ['swimming', 'swim spa'],
-  fireplace: ['wood stove', 'gas stove insert', 'hearth'],
+  fireplace: ['frplc', 'fplc', 'wood stove', 'gas stove insert', 'hearth'],
   'single level': ['single-level', 'one level', 'one story', 'single story', 'ranch'],
   'one story': ['single-level', 'single level', 'one level', 'single story', 'ranch'],
   'move-in ready': ['turnkey', 'remodeled', 'renovated', 'updated throughout'],
   updated: ['remodeled', 'renovated', 'new kitchen', 'refreshed'],
-  'new kitchen': ['remodeled kitchen', 'updated kitchen'],
+  'new kitchen': ['remodeled kitchen', 'updated kitchen', 'new kit', 'updtd kit', 'remod kit'],
   basement: ['bsmt', 'bsmnt', 'lower level', 'daylight basement'],
   hardwood: ['hardwoods', 'hdwd', 'hrdwd', 'wood floors'],
   deck: ['patio', 'balcony', 'terrace', 'porch'],
   patio: ['deck', 'terrace', 'courtyard'],
   acreage: ['acres', 'acre'],
   solar: ['photovoltaic', 'solar panels'],
-  'air conditioning': ['a/c', 'ac', 'central air', 'heat pump', 'mini split'],
+  'air conditioning': ['ctrl air', 'a/c', 'ac', 'central air', 'heat pump', 'mini split'],
   'central air': ['a/c', 'ac', 'air conditioning', 'heat pump'],
   walkable: ['walk to', 'walking distance', 'walk score', 'walkscore'],
+  washer: ['w/d'],
   pets: ['fenced', 'dog run'],
   guest: ['adu', 'guest suite', 'in-law', 'mother-in-law'],
   elevator: ['lift'],
@@ -78,7 +81,10 @@ function planOf(phrase: string): Plan {
   const wish = phrase.toLowerCase().trim();
   // A garage is no place for a motor home.
   const isLarge = /\b(?:rv|boat|trailer)\b/.test(wish);
-  const all = Object.entries(BN_SYN).flatMap(([key, synonyms]) => (wish.includes(key) && !(isLarge && key === 'parking') ? synonyms : []));
+  // Nor is any view one of the ocean.
+  const isCertain = /\b(?:ocean|sea|mountain|lake|river|water|city|valley|golf|bay|harbou?r) views?\b/.test(wish);
+  const isOther = (key: string): boolean => (isLarge && key === 'parking') || (isCertain && key === 'view');
+  const all = Object.entries(BN_SYN).flatMap(([key, synonyms]) => (wish.includes(key) && !isOther(key) ? synonyms : []));
   const words = _bnWords(wish);
   const plan = {
     wish,
@@ -119,10 +125,10 @@ const families: readonly (readonly string[])[] = [
     'cottage',
     'farmhouse',
   ],
-  ['condo', 'condominium', 'apartment', 'flat', 'loft'],
+  ['condo', 'condominium', 'apartment', 'flat', 'loft', 'high rise', 'hi rise', 'mid rise', 'low rise'],
   ['co op', 'cooperative', 'stock cooperative'],
   ['townhouse', 'townhome', 'row house', 'attached'],
-  ['multi family', 'duplex', 'triplex', 'fourplex', 'quadruplex', 'quadplex', 'multi'],
+  ['multi family', 'duplex', 'triplex', 'fourplex', 'quadruplex', 'quadplex', 'multi', '2 4 unit', 'income'],
   ['land', 'lot', 'acreage', 'vacant'],
   ['manufactured', 'mobile', 'modular'],
   ['commercial', 'retail', 'office', 'industrial', 'mixed use'],

@@ -15,9 +15,10 @@ test('wishes are found in a home’s text by their words, whole, in one or many,
   const hay = 'a ranch with a fenced yard, a gas range and a wood stove; two-car garage';
   const asked = ['fenced yard', 'gas range', 'fireplace', 'big yards', 'garden', 'boat dock', 'pool', 'a', ''];
   expect(asked.map((wish) => _bnPhraseHit(wish, hay))).toEqual([true, true, true, true, true, false, false, undefined, undefined]);
-  const remarks = 'updated craftsman w/ hdwd flrs, full bsmt, 2-car gar, a/c. walk to shops.';
-  const wanted = ['garage', 'basement', 'hardwood floors', 'central air', 'walkable', 'RV parking'];
-  expect(wanted.map((wish) => _bnPhraseHit(wish, remarks))).toEqual([true, true, true, true, true, false]);
+  const remarks = 'updated craftsman w/ hdwd flrs, full bsmt, 2-car gar, a/c, gas frplc, mtn vus. walk to shops.';
+  const wanted = ['garage', 'basement', 'hardwood floors', 'central air', 'walkable', 'fireplace', 'a view', 'mountain view'];
+  expect(wanted.filter((wish) => !_bnPhraseHit(wish, remarks))).toEqual([]);
+  expect(['RV parking', 'Ocean view'].map((wish) => _bnPhraseHit(wish, remarks))).toEqual([false, false]);
   const types: [string, string, boolean][] = [
     ['Single Family Residence', 'Detached', true],
     ['Condo', 'Townhouse', false],
