@@ -137,7 +137,8 @@ const inSentence = new RegExp(
 const townLine = /^\p{L}[\p{L} .'’-]*,\s*[A-Z]{2}\b/u;
 
 function addressIn(lines: readonly string[]): string {
-  const labelled = /^\s*(?:property(?: address)?|listing(?: address)?|address|location)\s*:/i;
+  // Of a table, the cells of a row stand beside one another.
+  const labelled = /^\s*(?:property(?: address)?|listing(?: address)?|address|location)(?:\s*:|(?=\s+[nsew]?\d))/i;
   const [named = ''] = under(lines, labelled);
   const at = lines.findIndex((line) => (named ? line.includes(named) && labelled.test(line) : street.test(line.trim())));
   const found = named || (lines[at] ?? '').trim();

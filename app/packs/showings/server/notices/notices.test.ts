@@ -62,6 +62,8 @@ test('a notice is read in the words and the order in which it comes', () => {
   ]);
   const moved = ['Old time: Saturday, October 4, 2025 11:00 AM', 'New time: Sunday, October 5, 2025 2:30 PM', '12 Fern Street'];
   expect(read('Showing rescheduled', ...moved)).toEqual(['Rescheduled', '2025-10-05', '14:30', '12 Fern Street']);
+  const cells = ['Property 12 Fern Street, Cedar Bend, OR 97701', 'Date Saturday, October 4, 2025', 'Time 11:00 AM - 11:30 AM'];
+  expect(read('Showing Confirmed', ...cells)).toEqual(['Confirmed', '2025-10-04', '11:00', '12 Fern Street, Cedar Bend, OR 97701']);
   const sameDay = ['Previously: Sat, Oct 4 at 11:00 AM', 'Now: Sat, Oct 4 at 3:00p'];
   expect(read('Showing time changed for 12 Fern Street', ...sameDay)).toEqual(['Rescheduled', '2025-10-04', '15:00', '12 Fern Street']);
   const told = ['*Status*', 'CANCELLED by the agent', '*Showing Agent*', 'Oak, Vi (Mill Realty)', 'Mobile: 5035550143', 'vi@mill.example'];
