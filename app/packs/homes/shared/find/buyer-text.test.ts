@@ -67,6 +67,11 @@ test.each([
     { Budget: ['Up to $500K'], Size: ['3+ beds', '2.5+ baths', '0.75 acres+'], 'Must-haves': ['Garage'] },
   ],
   ['We can move by Friday, 3/2; 2/3 of it in cash', { Money: ['Cash'] }],
+  ['Budget: 400000 Beds: 3 Baths: 2 City: Harlow', { Where: ['Harlow'], Budget: ['Up to $400K'], Size: ['3+ beds', '2+ baths'] }],
+  [
+    '4+ bdrms under half a mil in 97103, 97138, low HOA ok, in 60 days',
+    { Where: ['97103', '97138'], Budget: ['Up to $500K'], Size: ['4+ beds'], When: ['Within 3 months'] },
+  ],
   ['Pre approved for 525,000', { Money: ['Pre-approved for $525K'] }],
 ])('%s', (words, read) => {
   expect(shown(parse(words, { areas }))).toEqual(read);

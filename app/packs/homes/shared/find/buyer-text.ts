@@ -25,21 +25,27 @@ const numberWord = `(?:\\d+|${Object.keys(NUMWORDS).slice(0, 11).join('|')})`;
 export function normalize(text: string): string {
   let plain = text.toLowerCase().replace(/[‘’ʼ]/g, "'").replace(/[“”]/g, '"').replace(/[–—]/g, '-').replaceAll('\u00A0', ' ');
   for (let turn = 0; turn < 3; turn += 1) plain = plain.replace(/(\d),(\d{3})(?!\d)/g, '$1$2');
-  return plain
-    .replace(/\b(\d{1,2})(?: ?½| 1\/2(?![\d/]))/g, '$1.5')
-    .replace(/½|\b1\/2(?![\d/])/g, '0.5')
-    .replace(new RegExp(`\\b(${numberWord}) and a half\\b`, 'g'), (_, whole: string) => String((NUMWORDS[whole] ?? Number(whole)) + 0.5))
-    .replace(/\b(\d)\/(\d)(?= ?(?:of an )?acre)/g, (_, parts: string, whole: string) =>
-      String(Number((Number(parts) / Number(whole)).toFixed(2))),
-    )
-    .replace(/\bhalf(?:\s+an?)?[\s-]+acre/g, '0.5 acre')
-    .replace(/\b(?:a\s+)?quarter(?:\s+of)?(?:\s+an?)?[\s-]+acre/g, '0.25 acre')
-    .replace(/\bhalf a million\b/g, '500k')
-    .replace(/\b(?:an|one)\s+acre/g, '1 acre')
-    .replace(/\b[a-z]+\b/g, (word) => (Object.hasOwn(NUMWORDS, word) ? String(NUMWORDS[word]) : word))
-    .replace(/\b(\d) hundred (?:k|thousand|grand)\b/g, '$100k')
-    .replace(/\bnot(?: too| that| very)? far from\b/g, 'close to')
-    .replace(/\s+/g, ' ');
+  return (
+    plain
+      .replace(/\b(\d{1,2})(?: ?½| 1\/2(?![\d/]))/g, '$1.5')
+      .replace(/½|\b1\/2(?![\d/])/g, '0.5')
+      .replace(new RegExp(`\\b(${numberWord}) and a half\\b`, 'g'), (_, whole: string) => String((NUMWORDS[whole] ?? Number(whole)) + 0.5))
+      .replace(/\b(\d)\/(\d)(?= ?(?:of an )?acre)/g, (_, parts: string, whole: string) =>
+        String(Number((Number(parts) / Number(whole)).toFixed(2))),
+      )
+      .replace(/\bhalf(?:\s+an?)?[\s-]+acre/g, '0.5 acre')
+      .replace(/\b(?:a\s+)?quarter(?:\s+of)?(?:\s+an?)?[\s-]+acre/g, '0.25 acre')
+      .replace(/\bhalf a mil(?:lion)?\b/g, '500k')
+      // As forms of other sites have it.
+      .replace(/\b(bed(?:room)?s?|bath(?:room)?s?) ?: ?(\d{1,2}(?:\.\d)?)(?=\+?(?:[\s,;]|$))/g, '$2 $1,')
+      .replace(/\bbdrms?\b/g, 'beds')
+      .replace(/\bclose in to\b/g, 'close to')
+      .replace(/\b(?:an|one)\s+acre/g, '1 acre')
+      .replace(/\b[a-z]+\b/g, (word) => (Object.hasOwn(NUMWORDS, word) ? String(NUMWORDS[word]) : word))
+      .replace(/\b(\d) hundred (?:k|thousand|grand)\b/g, '$100k')
+      .replace(/\bnot(?: too| that| very)? far from\b/g, 'close to')
+      .replace(/\s+/g, ' ')
+  );
 }
 
 export function clauseRanges(text: string, coarse: boolean = false): [start: number, end: number][] {
@@ -103,7 +109,7 @@ function readOtherNumbers(work: Work, profile: BuyerProfile, options: Options): 
   for (const other of otherSums) work.each(other, () => undefined);
   work.each(/(?:\+?1[ .-]?)?(?:\(\d{3}\) ?|\b\d{3}[ .-])\d{3}[ .-]\d{4}\b/g, () => undefined);
   work.each(/\$? ?\b\d+(?:\.\d+)?k? ?(?:(?:an?|per|each|every) |\/ ?)(?:month|mo|week|year|yr)\b|\$? ?\b\d+ monthly\b/g, () => undefined);
-  work.each(/(?<![$\d.,-] ?)\b\d{5}\b(?! ?(?:-|to|and|k|thousand|grand|dollars)\b| ?- ?\d)/g, ([zip], at) => {
+  work.each(/(?<!(?<!\b\d{5})[$\d.,-] ?)\b\d{5}\b(?! ?(?:-|to|and|k|thousand|grand|dollars)\b| ?- ?\d)/g, ([zip], at) => {
     if (
       /\b(?:budget|price|spend|afford|max(?:imum)?|under|below|up to|over|above|than|least|most|approved (?:for|at))(?: is| of| about| around)? $/.test(
         work.s.slice(0, at),
@@ -253,6 +259,8 @@ function readLists(work: Work, profile: BuyerProfile): void {
       work.each(words, ([whole], at) => {
         const [ahead, behind] = [work.whole.slice(Math.max(0, at - 120), at), work.whole.slice(at + whole.length)];
         if (unneeded.test(ahead) || isOptional.test(behind)) return;
+        // Who can live with a low one wants none.
+        if (label === 'HOA' && !ruledOut.test(ahead) && work.whole.trim() !== whole) return;
         uniqPush(ruledOut.test(ahead) ? profile.dealBreakers : wanted, label);
       });
   };

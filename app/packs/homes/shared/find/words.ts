@@ -99,7 +99,7 @@ export const timelines: readonly [label: string, words: RegExp][] = [
   ['6 months or more', /\bnext year\b|\b(?:in )?(?:a|1) year\b|\b(?:6|7|8|9|10|11|12)(?:\+| or more| plus)? months\b/g],
   [
     'Within 3 months',
-    /\b(?:within |in (?:about )?)?(?:1|2|3) months?\b|\b(?:a )?couple (?:of )?months\b|\bnext month\b|\b(?:within|in|in about) \d+ weeks\b/g,
+    /\b(?:within |in (?:about )?)?(?:1|2|3) months?\b|\b(?:a )?couple (?:of )?months\b|\bnext month\b|\b(?:within|in|in about) (?:\d+ weeks|[1-9]\d days)\b/g,
   ],
 ];
 const months =
