@@ -18,9 +18,17 @@ export function firstAddress(text: string): string {
   return one.exec(text)?.[0].toLowerCase() ?? '';
 }
 
-/** Whether a text is one whole address, as far as its form tells. */
+/** Whether a text is one whole address, as far as its form tells. With the full stop that phones set behind it, it leads nowhere. */
 export function isFullAddress(text: string): boolean {
-  return /^[^\s@]+@[^\s@]+\.[^\s@]+$/.test(text);
+  return /^[^\s@<>,;]+@[^\s@<>,;]+\.[^\s@<>,;.]+$/.test(text);
+}
+
+/** What a visitor typed as their address, without the brackets and points that phones and address books put around it. */
+export function typedAddress(text: string): string {
+  return text
+    .trim()
+    .replace(/^(?:mailto:|[^<>]*<)/i, '')
+    .replace(/[>.,;\s]+$/, '');
 }
 
 /** The pieces between commas and semicolons that don't stand in double quotes. */

@@ -1,6 +1,6 @@
 import { createHmac, randomBytes } from 'node:crypto';
 import { z } from 'zod';
-import { isMailAddress } from '#core/shared/mail-address.ts';
+import { isFullAddress, typedAddress } from '#core/shared/header-addresses.ts';
 import { cloudPaths } from '#core/shared/addresses.ts';
 import type { Act } from '#zones/hub/shared/acts.ts';
 import type { ZonePayload } from '#zones/hub/shared/payload.ts';
@@ -40,9 +40,8 @@ export function cutTo(most: number): z.ZodType<string> {
 }
 export const mailAddress: z.ZodType<string> = z
   .string()
-  .trim()
-  .toLowerCase()
-  .refine((text) => isMailAddress(text) && z.regexes.unicodeEmail.test(text), 'Enter a valid email address.');
+  .transform((text) => typedAddress(text).toLowerCase())
+  .refine((text) => isFullAddress(text) && z.regexes.unicodeEmail.test(text), 'Enter a valid email address.');
 
 export function randomHex(bytes: number): string {
   return randomBytes(bytes).toString('hex');

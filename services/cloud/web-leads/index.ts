@@ -5,7 +5,7 @@ import type { Shape } from '#core/server/feature.ts';
 import { readBody } from '#core/server/http/body.ts';
 import { Reply, type Asked } from '#core/server/reply.ts';
 import { cloudPaths } from '#core/shared/addresses.ts';
-import { isMailAddress } from '#core/shared/mail-address.ts';
+import { isFullAddress, typedAddress } from '#core/shared/header-addresses.ts';
 import type { LeadOperations, SentForm, SiteVisits } from '#packs/events/shared/web-leads.ts';
 import type { Caller } from '../callers.ts';
 import { checked, forAnyone, forInstalls, movesWithAddress, Refusal, type Cloud, type CloudService, type Endpoint } from '../cloud.ts';
@@ -52,7 +52,7 @@ async function sentBy({ req }: Asked): Promise<Record<string, unknown>> {
 const form = z.object({
   key: z.string().default(''),
   name: cutTo(140),
-  email: cutTo(200),
+  email: cutTo(200).transform(typedAddress),
   phone: cutTo(60),
   business: cutTo(140),
   message: cutTo(4000),
@@ -65,7 +65,7 @@ async function submit(_: object, cloud: Cloud, asked: Asked): Promise<object> {
   const owner = ownerOf(cloud, key, 'form');
   if (!sent.email && !sent.phone) throw new Refusal(400, 'Please leave an email address or a phone number.');
   // Nobody could answer them, and only the visitor can put it right.
-  if (sent.email && !isMailAddress(sent.email)) throw new Refusal(400, 'Enter a valid email address.');
+  if (sent.email && !isFullAddress(sent.email)) throw new Refusal(400, 'Enter a valid email address.');
   spend(cloud, `forms of ${key}`, formsOfKey);
   const written = JSON.stringify(sent);
   // Who got no answer in time, on a poor connection, sends the same once more.

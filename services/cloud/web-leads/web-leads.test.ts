@@ -15,10 +15,10 @@ test('a form’s key leads to its owner until it is rotated, and visits are coun
   expect(await submit(lead)).toEqual([403, '*']);
   expect(await ask('register', { key, kind: 'form' })).toEqual({ ok: true, key });
   expect(await ask('register', { key, kind: 'form' }, ben)).toMatchObject({ ok: false });
-  // The second comes from a visitor whom the first answer never reached.
+  // The second comes from a visitor whom the first answer never reached, and whose phone sets a full stop.
   expect([
     await submit(lead),
-    await submit(lead),
+    await submit({ ...lead, email: 'cy@fir.example. ' }),
     await submit({ key: key!, name: 'Nobody' }),
     await submit({ ...lead, email: 'cy@fir' }),
   ]).toEqual([

@@ -3,7 +3,7 @@ import { assistant, providers } from '#ai/models/server/door.ts';
 import { answerObject } from '#ai/models/shared/answer-object.ts';
 import type { App } from '#core/server/app.ts';
 import { answer, type Answered } from '#core/server/feature.ts';
-import { isMailAddress } from '#core/shared/mail-address.ts';
+import { isFullAddress } from '#core/shared/header-addresses.ts';
 import { newId } from '#core/shared/records.ts';
 import type { Refused } from '#core/shared/route.ts';
 import { worksAt } from '#book/companies/server/door.ts';
@@ -31,7 +31,7 @@ function personIn(given: unknown): Named[] {
   // Some models give the whole name, whatever they were asked for, and words in place of an address.
   if (typeof name === 'string' && !said['firstName'] && !said['lastName'])
     ({ first: said['firstName'], last: said['lastName'] } = splitName(name));
-  if (!isMailAddress(String(said['email'] ?? '').trim())) delete said['email'];
+  if (!isFullAddress(String(said['email'] ?? '').trim())) delete said['email'];
   const known = fields.flatMap((field) => (typeof said[field] === 'string' && said[field].trim() ? [[field, said[field].trim()]] : []));
   const person = Object.fromEntries(known) as Named;
   return person.firstName || person.email ? [person] : [];

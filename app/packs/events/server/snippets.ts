@@ -24,7 +24,7 @@ export function formSnippet(config: Config): string {
   <p><label>Email<br><input name="email" type="email" autocomplete="email" required></label></p>
   <p><label>Phone<br><input name="phone" type="tel" autocomplete="tel"></label></p>
   <p><label>Company<br><input name="business" autocomplete="organization"></label></p>
-  <p><label>Message<br><textarea name="message" rows="4"></textarea></label></p>
+  <p><label>Message<br><textarea name="message" rows="4" maxlength="4000"></textarea></label></p>
   <p><button>Send</button> <span role="status"></span></p>
 </form>
 <script>

@@ -1,5 +1,5 @@
 /** Which accounts a Work Zone holds, where each stands, and what they add up to. */
-import { isMailAddress as isAddress } from '#core/shared/mail-address.ts';
+import { isFullAddress as isAddress } from '#core/shared/header-addresses.ts';
 import { closedAt } from '#book/deals/shared/closed-at.ts';
 import type { Opportunity } from '#book/deals/shared/opportunity.ts';
 import { isOpen, isWon } from '#book/deals/shared/stages.ts';

@@ -4,7 +4,7 @@ import { call, checked, on, value } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
 import { button, empty, field, row, select, textArea } from '#core/page/kit.ts';
 import { typedSearch } from '#core/page/typing-pause.ts';
-import { isMailAddress } from '#core/shared/mail-address.ts';
+import { isFullAddress } from '#core/shared/header-addresses.ts';
 import type { AnyRecord } from '#core/shared/records.ts';
 import { firstNameOf } from '#book/contacts/shared/person-name.ts';
 import { recordByQuery } from '#book/records/shared/record-routes.ts';
@@ -137,7 +137,7 @@ export function _zvsAp(key: string, given: string | boolean, redraw = true): voi
 function whoFails({ pick, p }: PersonView): string {
   if (pick) return '';
   if (!p.firstName.trim() && !p.lastName.trim()) return 'Who is it? Pick somebody, or type a name.';
-  return p.email.trim() && !isMailAddress(p.email.trim()) ? 'That email address doesn’t look right.' : '';
+  return p.email.trim() && !isFullAddress(p.email.trim()) ? 'That email address doesn’t look right.' : '';
 }
 export function _zvsApStep(to: number): void {
   const view = mine();
@@ -219,7 +219,7 @@ export async function _zvsApMailSend(): Promise<void> {
   const mail = view?.mail;
   if (!view || view.busy || !mail || !('to' in mail)) return;
   const to = mail.to.trim();
-  if (!isMailAddress(to)) return tell('Who to?', 'That email doesn’t look right.');
+  if (!isFullAddress(to)) return tell('Who to?', 'That email doesn’t look right.');
   const { subject, html: body, text } = mail;
   const sent = {
     purpose: 'personal' as const,

@@ -7,7 +7,7 @@ import { attributes, html, type Html } from '#core/page/html.ts';
 import { avatar, button, chip, empty, field, iconButton, row, sectionHead, select, textArea, toggle, tryAgain } from '#core/page/kit.ts';
 import { showConfirm } from '#core/page/questions.ts';
 import { typedSearch } from '#core/page/typing-pause.ts';
-import { isMailAddress } from '#core/shared/mail-address.ts';
+import { isFullAddress } from '#core/shared/header-addresses.ts';
 import { tableName } from '#core/shared/records.ts';
 import { text } from '#book/records/shared/first-text.ts';
 import { linkRecords, oneRecord, saveFieldValue } from '#book/records/shared/record-routes.ts';
@@ -226,7 +226,7 @@ const newFields = ['zeNewFirst', 'zeNewLast', 'zeNewEmail'];
 export async function _zeNew(zoneId: string, pressed: HTMLButtonElement): Promise<void> {
   const [first = '', lastName = '', address = ''] = newFields.map((id) => byId<HTMLInputElement>(id)?.value.trim() ?? '');
   const email = address.toLowerCase();
-  if (!isMailAddress(email)) {
+  if (!isFullAddress(email)) {
     tell('warning', 'Their email, please', 'Their link and their sign-in go to it.');
     return byId('zeNewEmail')?.focus();
   }

@@ -1,4 +1,4 @@
-import { isMailAddress } from '#core/shared/mail-address.ts';
+import { isFullAddress } from '#core/shared/header-addresses.ts';
 import { ask } from '#core/page/ask.ts';
 import { chooseFiles } from '#core/page/choose-files.ts';
 import { rememberFocus } from '#core/page/focus-again.ts';
@@ -105,7 +105,7 @@ function missing(): string {
   const { site } = S;
   if (!site) return 'Make your site first.';
   if (!site.name.trim()) return 'Give your site a name.';
-  return site.contact.email && !isMailAddress(site.contact.email) ? 'That email does not look right.' : '';
+  return site.contact.email && !isFullAddress(site.contact.email) ? 'That email does not look right.' : '';
 }
 
 export async function _wsWzStep(wanted: number): Promise<void> {

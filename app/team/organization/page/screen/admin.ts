@@ -7,7 +7,7 @@ import { html, type Html } from '#core/page/html.ts';
 import { button, card, empty, field, pill, row, sectionHead, toggle, tryAgain } from '#core/page/kit.ts';
 import { showConfirm } from '#core/page/questions.ts';
 import { counted } from '#core/shared/counted.ts';
-import { isMailAddress } from '#core/shared/mail-address.ts';
+import { isFullAddress } from '#core/shared/header-addresses.ts';
 import type { Refused } from '#core/shared/route.ts';
 import { nearDay } from '#book/records/shared/near-day.ts';
 import { manages, type OrgInvite, type OrgMember, type Organization } from '../../shared/organization.ts';
@@ -218,7 +218,7 @@ export async function _orgAdminRemoveMember(installId: string, name: string): Pr
 /** The address that the next invite is for; without one, says what is missing. */
 function invited(): { email: string; label: string } | undefined {
   const [email, label] = [typed('orgInvEmail').toLowerCase(), typed('orgInvLabel')];
-  if (isMailAddress(email)) return { email, label };
+  if (isFullAddress(email)) return { email, label };
   tell(
     'error',
     'Who is it for?',
@@ -258,7 +258,7 @@ function mail(invite: string, email: string, name: string): Promise<{ error: str
 
 export async function _orgAdminInviteAndSend(pressed: HTMLButtonElement): Promise<void> {
   const [email, label] = [typed('orgInvEmail').toLowerCase(), typed('orgInvLabel')];
-  if (!isMailAddress(email)) return say('orgInvMsg', 'Enter the person’s work email: the invite is made for that address alone.', 'late');
+  if (!isFullAddress(email)) return say('orgInvMsg', 'Enter the person’s work email: the invite is made for that address alone.', 'late');
   Object.assign(pressed, { disabled: true, textContent: 'Sending…' });
   let outcome = { ok: false, words: '' };
   const made = await ask(routes.teamInvite, { email, label: label || email });

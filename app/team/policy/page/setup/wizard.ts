@@ -10,7 +10,7 @@ import { html, type Html } from '#core/page/html.ts';
 import { button, checkbox, field, openDialog, tabs } from '#core/page/kit.ts';
 import { showToast } from '#core/page/toast.ts';
 import type { Config } from '#core/shared/config.ts';
-import { isMailAddress } from '#core/shared/mail-address.ts';
+import { isFullAddress } from '#core/shared/header-addresses.ts';
 import { readConfig } from '#frame/settings/shared/config-routes.ts';
 import { downloads } from '#team/organization/shared/downloads.ts';
 import { teamInvite } from '#team/organization/shared/routes.ts';
@@ -304,7 +304,7 @@ async function _zvOrgSetupSaveControls(pressed: HTMLButtonElement): Promise<void
 
 async function _zvOrgSetupInvite(pressed: HTMLButtonElement): Promise<void> {
   const [name, email, it] = [typed('zvOrgName'), typed('zvOrgEmail').toLowerCase(), isTicked('zvOrgIt')];
-  if (!isMailAddress(email)) return fail('Enter the person’s email address: the invite is made for that address alone.');
+  if (!isFullAddress(email)) return fail('Enter the person’s email address: the invite is made for that address alone.');
   const from = here();
   const finished = atWork(pressed, 'Making the invite…');
   const answer = await ask(teamInvite, { label: name || email, email, ...(it && { it }) });

@@ -1,11 +1,12 @@
 // A booking page: a zone whose payload lists open slots.
+import { isFullAddress, typedAddress } from '#core/shared/header-addresses.ts';
 import { attributes, html, type Html } from '#core/page/html.ts';
 import type { Slot } from '#zones/hub/shared/extras.ts';
 import type { ZonePayload } from '#zones/hub/shared/payload.ts';
 import { readBookingLink, type BookingLink } from '../../shared/links.ts';
 import { act, element } from '../base/act.ts';
 import { readZone } from '../base/api.ts';
-import { busy, byId, formOf, readsAsAddress, say } from '../base/controls.ts';
+import { busy, byId, formOf, say } from '../base/controls.ts';
 import { monthAndDay, timeOfDay, weekDay } from '../base/dates.ts';
 import { sendAct } from '../base/live.ts';
 import { _linkify, button, chip, dotted, errorLine, form, inRow, input, noteLine, submit, textBox } from '../base/markup.ts';
@@ -162,9 +163,9 @@ export async function _bkSubmit(): Promise<void> {
   if (!booking.chosen) return;
   const pressed = byId<HTMLButtonElement>('bkGo');
   const name = byId('bkName').value.trim();
-  const email = byId('bkEmail').value.trim();
+  const email = typedAddress(byId('bkEmail').value);
   if (!name) return say(pressed, 'Your name, so they know who booked.', 'name');
-  if (!readsAsAddress(email)) return say(pressed, 'A valid email — it’s where your confirmation goes.', 'email');
+  if (!isFullAddress(email)) return say(pressed, 'A valid email — it’s where your confirmation goes.', 'email');
   say(pressed, '');
   await busy(pressed, 'Booking…', bookIfStillOpen(booking.chosen, email, name));
   if (booking.booked) noteSent(formOf(pressed));

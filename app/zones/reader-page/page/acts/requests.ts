@@ -1,8 +1,9 @@
 // A free request, straight to the seller's team.
+import { isFullAddress } from '#core/shared/header-addresses.ts';
 import { html, type Html } from '#core/page/html.ts';
 import type { TeamPerson } from '#zones/hub/shared/payload.ts';
 import { act } from '../base/act.ts';
-import { boxOf, busy, byId, clear, flash, flashesPreview, readsAsAddress, say, submitOf, typedIn } from '../base/controls.ts';
+import { boxOf, busy, byId, clear, flash, flashesPreview, say, submitOf, typedIn } from '../base/controls.ts';
 import { askFor, cancelButton, standingDialog } from '../base/dialogs.ts';
 import { sendAct } from '../base/live.ts';
 import { asLink, button, card, chip, errorLine, form, inRow, input, noteLine, submit, textBox, type Markup } from '../base/markup.ts';
@@ -53,7 +54,7 @@ export function closeRequest(): void {
 
 export async function _reqAddPrompt(): Promise<void> {
   const typed = await askFor('Add a recipient (name or email)');
-  if (typed) recipients.push(readsAsAddress(typed) ? { name: typed.split('@')[0], email: typed } : { name: typed });
+  if (typed) recipients.push(isFullAddress(typed) ? { name: typed.split('@')[0], email: typed } : { name: typed });
   redraw();
 }
 

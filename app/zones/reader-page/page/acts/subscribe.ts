@@ -1,9 +1,10 @@
 // Taking the zone home: mailed once, a mail whenever it changes, and a notification on this device.
+import { isFullAddress, typedAddress } from '#core/shared/header-addresses.ts';
 import { html, type Html } from '#core/page/html.ts';
 import { subscribedMark } from '../../shared/links.ts';
 import { act } from '../base/act.ts';
 import { send, type Answer } from '../base/api.ts';
-import { busy, byId, flash, flashesPreview, readsAsAddress, say, submitOf } from '../base/controls.ts';
+import { busy, byId, flash, flashesPreview, say, submitOf } from '../base/controls.ts';
 import { cancelButton, closeDialog, standingDialog } from '../base/dialogs.ts';
 import { button, card, errorLine, form, inRow, input, noteLine, submit, type Markup } from '../base/markup.ts';
 import { inBrowser, knownReader, redraw, zone } from '../base/state.ts';
@@ -73,8 +74,8 @@ async function sendAddress(
   label: string,
   how: (email: string) => Promise<Answer<'roomSubscribe'>>,
 ): Promise<string | void> {
-  const email = box.value.trim();
-  if (!readsAsAddress(email)) return say(box, 'Enter a valid email address.', 'email');
+  const email = typedAddress(box.value);
+  if (!isFullAddress(email)) return say(box, 'Enter a valid email address.', 'email');
   inBrowser.set('zv_room_email', email);
   const answer = await busy(submitOf(box), label, how(email));
   if (!answer.ok) return say(box, answer.needPassword ? 'This room needs a password first.' : answer.error);

@@ -81,5 +81,3 @@ export function flashesPreview(id: string, words: string = 'Preview — not sent
   if (zone.PREVIEW) flash(id, words, 2500);
   return zone.PREVIEW;
 }
-
-export const readsAsAddress = (text: string): boolean => /^[^\s@]+@[^\s@]+\.[^\s@]+$/.test(text);

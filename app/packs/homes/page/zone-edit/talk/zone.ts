@@ -3,7 +3,7 @@ import { ask } from '#core/page/ask.ts';
 import { call, element, on } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
 import { button, field } from '#core/page/kit.ts';
-import { isMailAddress } from '#core/shared/mail-address.ts';
+import { isFullAddress } from '#core/shared/header-addresses.ts';
 import { firstNameOf } from '#book/contacts/shared/person-name.ts';
 import { saveFieldValue } from '#book/records/shared/record-routes.ts';
 import type { StartZone } from '../../../shared/start-routes.ts';
@@ -56,7 +56,7 @@ export async function saveDetail(contactId: string, key: Detail, pressed: HTMLBu
   if (!box) return undefined;
   const given = box.value.trim();
   const value = key === 'email' ? given.toLowerCase() : given;
-  const isFine = key === 'email' ? isMailAddress(value) : value.replace(/\D/g, '').length >= 7;
+  const isFine = key === 'email' ? isFullAddress(value) : value.replace(/\D/g, '').length >= 7;
   if (!isFine) {
     tell('warning', key === 'email' ? 'That is not an email address' : 'That is not a phone number');
     box.focus();
