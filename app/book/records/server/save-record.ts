@@ -17,6 +17,7 @@ import { comparable } from '../shared/comparable.ts';
 import { firstText } from '../shared/first-text.ts';
 import { displayName } from '../shared/record-name.ts';
 import { _refTypesOf, isCompanion, isRefType, readRef, refBeside, setRef } from '../shared/ref-routes.ts';
+import { saysWhose } from '../shared/type-definition.ts';
 import { recordFields, recordType } from './record-type.ts';
 
 interface Change {
@@ -87,9 +88,6 @@ async function join(app: App, action: 'link' | 'unlink', fromId: string, toId: s
   return { ok: true };
 }
 
-/** Where a pack's record says whose it is; another company in it, such as a home's owner, is somebody that only the user can tell. */
-const accountFields = ['company', 'client', 'customer', 'account'];
-
 /** A record that is linked to a company is theirs, where one field of it asks for a company and is empty: a machine's customer. */
 async function nameAccount(app: App, ...ids: readonly [string, string]): Promise<void> {
   const found = findByIds(app.store, ids);
@@ -98,12 +96,12 @@ async function nameAccount(app: App, ...ids: readonly [string, string]): Promise
     const definition = app.use(customTypes).all().get(holder.type);
     // Who is put on a list is one of many there.
     if (!definition || _listTypeIsListish(holder.type, definition)) continue;
-    const { fieldTypes = {}, vertical } = definition;
+    const { fieldTypes = {} } = definition;
     const [key, ...more] = Object.keys(fieldTypes).filter(
       (field) => isRefType(fieldTypes[field]) && _refTypesOf(fieldTypes[field]).includes(other.type),
     );
     const record = { ...holder.record } as AnyRecord;
-    if (!key || more.length || (vertical && !accountFields.includes(key)) || firstText(record, key, `${key}Ref`)) continue;
+    if (!key || more.length || !saysWhose(definition, key) || firstText(record, key, `${key}Ref`)) continue;
     await app.api(setRef, { entityType: holder.type, entityId: record.id, key, refType: other.type, refId: other.record.id });
   }
 }

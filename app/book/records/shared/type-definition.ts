@@ -76,6 +76,12 @@ declare module '#core/shared/records.ts' {
   }
 }
 
+/** Where a pack's record says whose it is; another company in it, such as a home's owner, is somebody that only the user can tell. */
+const accountFields = new Set(['company', 'client', 'customer', 'account']);
+
+/** Whether a record is the one's that this field names. What the user's own types name, they belong to. */
+export const saysWhose = ({ vertical }: Pick<TypeDefinition, 'vertical'>, field: string): boolean => !vertical || accountFields.has(field);
+
 const defaults: readonly [words: RegExp, capabilities: readonly Capability[]][] = [
   [/product|sku|item|catalog|asset|inventory|equipment/, ['related_records', 'notes', 'contacts', 'documents']],
   [/event|conference|meeting|webinar|tradeshow|summit/, ['related_records', 'notes', 'contacts']],

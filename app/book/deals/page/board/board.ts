@@ -200,7 +200,8 @@ async function moveTo(id: string, stage: string): Promise<void> {
   if (!answer) return;
   if (!answer.ok) return void showToast({ kind: 'error', title: 'Could not move', msg: answer.error || 'update failed' });
   // The one card moves; the notice of the write brings whatever else has changed.
-  Object.assign(book?.rows.find((one) => one.id === id) ?? {}, { stage: answer.opp.stage });
+  const { stageEnteredAt, closedDay } = answer.opp;
+  Object.assign(book?.rows.find((one) => one.id === id) ?? {}, { stage: answer.opp.stage, stageEnteredAt, closedDay });
   stalls.delete(id);
   renderPipeline();
   showToast({ kind: 'success', title: `Moved to ${stage}` });

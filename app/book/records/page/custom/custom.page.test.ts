@@ -21,6 +21,15 @@ const boat = {
 };
 const listing = { type: 'on_market', label: 'Listings', labelSingular: 'Listing', fields: ['name', 'listPrice', 'buyerFits'] };
 const partner = { type: 'partner', label: 'Partners', labelSingular: 'Partner', fields: ['name'] };
+/** A pack's: its company is whose it is, and who signed it is not. */
+const contract = {
+  type: 'contract',
+  label: 'Contracts',
+  labelSingular: 'Contract',
+  vertical: 'sales',
+  fields: ['name', 'company', 'signedBy'],
+  fieldTypes: { company: 'ref:company', signedBy: 'ref:contact' },
+};
 const alma: AnyRecord = { id: 'b1', name: 'Alma', berth: 'A 4', time: '7:00 PM ET' };
 const links = [
   { id: 'c1', entityId: 'c1', entityType: 'contact', name: 'Dana Castell', record: { id: 'c1', company: 'Marsvik' } },
@@ -38,7 +47,7 @@ expose({
   ],
 });
 const { answers, asked } = await openLists({
-  '/api/entity-types': { ok: true, types: { boat, partner, on_market: listing } },
+  '/api/entity-types': { ok: true, types: { boat, partner, contract, on_market: listing } },
   '/api/entity/pre-check': { ok: true, duplicates: [] },
   'POST /api/entity/boat': ({ record }: { record: AnyRecord }) => ({
     ok: true,
@@ -245,9 +254,9 @@ test('records go into the one list that is ticked', async () => {
   expect(on._zvAddToListTarget).toEqual({ id: 'b1', name: 'Alma' });
 });
 
-test('a person’s page lists the records of an own type that name them, once there is one', async () => {
+test('a record’s page lists those of other types that are its own, once there is one', async () => {
   expect((await on.loadEntityLayout('contact')).map((entry) => entry.type)).toEqual(['notes', 'rc-of-boat']);
-  expect((await on.loadEntityLayout('company')).map((entry) => entry.type)).toEqual(['notes']);
+  expect((await on.loadEntityLayout('company')).map((entry) => entry.type)).toEqual(['notes', 'rc-of-contract']);
   const card = SECTION_REGISTRY['rc-of-boat']!;
   const drawn = (linkedRecords: LinkEntry[]): string => String(card.renderEntity?.({ linkedRecords } as unknown as CardContext));
   expect([card.label, drawn(links as LinkEntry[])]).toEqual(['Boats', '']);

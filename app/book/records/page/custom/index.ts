@@ -1,6 +1,6 @@
 import { expose, later, type LaterOf, type Loader, loader, wrap } from '#core/page/handlers.ts';
 import { _refTypesOf, isRefType } from '../../shared/ref-routes.ts';
-import type { RelatedCard, TypeDefinition } from '../../shared/type-definition.ts';
+import { saysWhose, type RelatedCard, type TypeDefinition } from '../../shared/type-definition.ts';
 import { _edtDef, _edtDefByType, knowTypes } from '../types.ts';
 import * as handlers from './handlers.ts';
 import { namingCard } from './naming-card.ts';
@@ -50,12 +50,14 @@ exposeState();
 
 /**
  * The cards that list records of one type each: those that the type's definition asks for, and one for each type of the
- * user's own whose fields name records of this one. A pack arranges its pages itself.
+ * user's own, or of a pack, whose records belong to those that they name.
  */
 function cardsOf(type: string): RelatedCard[] {
   const asked = _edtDef(type)?.relatedCards ?? [];
-  const names = ({ vertical, fieldTypes = {} }: TypeDefinition): boolean =>
-    !vertical && Object.values(fieldTypes).some((kind) => isRefType(kind) && _refTypesOf(kind).includes(type));
+  const names = (definition: TypeDefinition): boolean =>
+    Object.entries(definition.fieldTypes ?? {}).some(
+      ([field, kind]) => isRefType(kind) && _refTypesOf(kind).includes(type) && saysWhose(definition, field),
+    );
   const naming = Object.entries(_edtDefByType).flatMap(([targetType, definition]) => {
     const isAsked = targetType === type || asked.some((card) => card.targetType === targetType);
     return definition && !isAsked && names(definition) ? [{ id: namingCard(targetType), label: '', targetType }] : [];

@@ -5,13 +5,14 @@ import { isTableName, tableName, type AnyRecord } from '#core/shared/records.ts'
 import { isAccount } from '../../shared/entity-type.ts';
 import { firstText } from '../../shared/first-text.ts';
 import { isRefType, readRef } from '../../shared/ref-routes.ts';
-import type { TypeDefinition } from '../../shared/type-definition.ts';
+import { saysWhose, type TypeDefinition } from '../../shared/type-definition.ts';
 import { customTypes } from '../door.ts';
 
-/** The fields by which a record of the user's own type may name its account; packs say themselves whose their records are. */
+/** The fields by which a record of a type that the app doesn't bring may name its account. */
 function namingFields(definition: TypeDefinition | undefined): string[] {
-  const { type = '', vertical, fields = [], fieldTypes = {} } = definition ?? {};
-  return vertical || isAccount(type) || fields.includes('companyId') ? [] : fields.filter((field) => isRefType(fieldTypes[field]));
+  const { type = '', fields = [], fieldTypes = {} } = definition ?? {};
+  if (!definition || isAccount(type) || fields.includes('companyId')) return [];
+  return fields.filter((field) => isRefType(fieldTypes[field]) && saysWhose(definition, field));
 }
 
 /** The account that a record names, or that of the first record that it names: a visit to a machine is one to the machine's owner. */

@@ -2,6 +2,7 @@ import { expect, onTestFinished, test } from 'vitest';
 import { startTestApp } from '#core/server/testing.ts';
 import { tableName, type Table } from '#core/shared/records.ts';
 import { features } from '#features.server.ts';
+import { installPack } from '#packs/registry/shared/pack.ts';
 import { _refTypesOf, readRef, refSearch, setRef } from '../../shared/ref-routes.ts';
 import { linkRecords } from '../../shared/record-routes.ts';
 import { saveType } from '../../shared/type-routes.ts';
@@ -98,4 +99,18 @@ test('what a record named before it was on file is joined to it once it is', asy
   await app.store.put('company', { id: 'c1', companyName: 'Tessel bikes' });
   await expect.poll(() => app.store.get(deal, 'd1')).toMatchObject({ brand: 'Tessel bikes', brandRef: 'company:c1' });
   expect([app.store.getLinked('c1'), app.store.getLinked('d2')]).toEqual([['d1'], []]);
+});
+
+test('a pack’s record belongs to the customer that it names, and not to others in it', async () => {
+  const app = await startTestApp(features);
+  onTestFinished(() => app.close());
+  for (const id of ['sales', 'property_management']) await app.api(installPack, { id, sample: false });
+  const [contract, property] = [tableName('contract'), tableName('property')];
+  await app.store.put('company', { id: 'c1', companyName: 'Marsvik Seafood' });
+  await app.store.put(contract, { id: 'k1', name: 'Order platform' });
+  await app.store.put(property, { id: 'h1', name: '4 Quay Road' });
+  await app.api(setRef, { entityType: contract, entityId: 'k1', key: 'company', refType: 'company', refId: 'c1' });
+  await app.api(setRef, { entityType: property, entityId: 'h1', key: 'ownerCompany', refType: 'company', refId: 'c1' });
+  expect(app.store.get(contract, 'k1')).toMatchObject({ companyId: 'c1' });
+  expect(app.store.get(property, 'h1')).not.toHaveProperty('companyId');
 });
