@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest';
+import { expose } from '#core/page/handlers.ts';
 import { openFrame, serve } from '#core/page/testing.ts';
 
 openFrame();
@@ -14,6 +15,8 @@ const { asked } = serve({
   '/api/room/inbox': { ok: true, items: acts.map((act) => ({ ...act, roomId: 'z1', at: '2026-01-02' })) },
 });
 await import('#core/page/ground.ts');
+const focused: string[] = [];
+expose({ _saRiFocus: (...entry: string[]) => void focused.splice(0, 2, ...entry) });
 const { _edZoneActToggle } = await import('./list.ts');
 
 test.each([
@@ -27,5 +30,7 @@ test.each([
   await _edZoneActToggle(null, 'z1');
   expect(place.querySelectorAll('.two')).toHaveLength(count);
   expect(asked.filter(({ path }) => path === '/api/room/seen')).toHaveLength(seen);
+  place.querySelector<HTMLElement>('.two')?.click();
+  expect(focused).toEqual(['z1', '2026-01-02']);
   place.remove();
 });

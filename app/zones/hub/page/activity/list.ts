@@ -15,14 +15,16 @@ function passes(event: ZoneEvent, filter: string): boolean {
   return !filter || (event.kind === filter && !event.byOwnSide);
 }
 
+/** Leads to the entry on the Shares page, where it can be answered. */
 function line(event: ZoneEvent): Html {
-  const { kind, name, text, taskLabel, formTitle, label, at } = event;
+  const { roomId = '', kind, name, text, taskLabel, formTitle, label, at } = event;
   const mark = icon(kind === 'question' ? 'help' : 'globe');
   return row({
     title: `${name?.trim() || 'Someone'} ${verbOf(event)}`,
     detail: text || taskLabel || formTitle || label || '',
     detailFigure: nearDay(at),
     mark,
+    press: call('_saRiFocus', roomId, at),
   });
 }
 
