@@ -1,6 +1,7 @@
 import { comparable } from '#book/records/shared/comparable.ts';
 import { readAmount } from '#book/records/shared/field-format.ts';
 import { fullMoney } from '#book/records/shared/short-money.ts';
+import { isUnderReview } from '#book/records/shared/under-review.ts';
 import { businessTypeOf } from './business-type.ts';
 import type { Opportunity } from './opportunity.ts';
 import { _closedDayOf, isOpen, isWon } from './stages.ts';
@@ -38,8 +39,9 @@ export interface Worth {
   byProduct: [product: string, revenue: number][];
 }
 
-/** What an account is worth. */
-export function worthOf(deals: readonly Opportunity[], today: string): Worth {
+/** What an account is worth. A deal that still waits for the user's review is none yet. */
+export function worthOf(known: readonly Opportunity[], today: string): Worth {
+  const deals = known.filter((deal) => !isUnderReview(deal));
   const products = new Map<string, number>();
   let won = 0;
   const renewals = deals.filter((deal) => isWon(deal) && businessTypeOf(deal) === 'renewal');

@@ -48,6 +48,8 @@ test('a record’s head is told what its deals come to', async () => {
   ] as const;
   for (const [at, [stage, amount, closeDate]] of deals.entries())
     await app.store.put('opportunity', { id: `d${at}`, companyId: 'c1', stage, amount, closeDate });
+  const proposed = { id: 'd9', companyId: 'c1', stage: 'Proposal', amount: 52_000, closeDate: '2027-01-02', _pendingConfirm: true };
+  await app.store.put('opportunity', proposed);
   expect(await app.api(entitySignals, { type: 'company', id: 'c1' })).toEqual({
     ok: true,
     address: true,

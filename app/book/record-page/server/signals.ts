@@ -6,6 +6,7 @@ import { isOpen, isWon } from '#book/deals/shared/stages.ts';
 import { isAccount } from '#book/records/shared/entity-type.ts';
 import { recordDeals } from '#book/records/shared/link-routes.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
+import { isUnderReview } from '#book/records/shared/under-review.ts';
 import { communications } from '#outreach/engagement/server/door.ts';
 import type { Signals } from '../shared/layout-routes.ts';
 
@@ -23,10 +24,10 @@ function dealSignals(deals: Opportunity[]): Signals {
   return { ...(open.length && { openPipeline: sum(open) }), ...(won.length && { wonValue: sum(won) }), ...(nextClose && { nextClose }) };
 }
 
-/** The deals that its card shows. */
+/** The deals that its card counts. */
 async function dealsOf({ api }: App, type: string, id: string): Promise<Opportunity[]> {
   const answer = isAccount(type) || type === 'contact' ? await api(recordDeals, { id, type: tableName(type) }) : undefined;
-  return answer?.ok ? answer.links.map(({ record }) => record as Opportunity) : [];
+  return answer?.ok ? answer.links.map(({ record }) => record as Opportunity).filter((deal) => !isUnderReview(deal)) : [];
 }
 
 /** What a record has beside its own fields, for its head and for the cards that wait for it. */

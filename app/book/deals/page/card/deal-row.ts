@@ -1,10 +1,11 @@
 import { call, element, on } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
-import { figure, iconButton, row, stage } from '#core/page/kit.ts';
+import { figure, iconButton, pill, row, stage } from '#core/page/kit.ts';
 import type { DealRating } from '#outreach/engagement/shared/relationship-routes.ts';
 import { _fmtApply } from '#book/records/shared/card-field.ts';
 import { _zvTodayLocal } from '#book/records/shared/calendar-day.ts';
 import { nearDay } from '#book/records/shared/near-day.ts';
+import { isUnderReview } from '#book/records/shared/under-review.ts';
 import { amountOf } from '../../shared/money.ts';
 import type { Opportunity } from '../../shared/opportunity.ts';
 import { listedCloseDay, isLost, isOpen, isWon, OPP_STAGES } from '../../shared/stages.ts';
@@ -45,10 +46,10 @@ export function dealRow(deal: Opportunity, rating?: DealRating, isReadOnly = fal
   const name = deal.name || deal.title || 'Opportunity';
   const amount = amountOf(deal);
   const more = iconButton({ label: `More about ${name}`, icon: 'more', small: true, press: call('_entityOppMenu', element, deal.id) });
-  const letter = rating && isOpen(deal) && html`<b class="muted" title="${tipOf(deal, rating)}">${rating.grade}</b>`;
+  const grade = rating && isOpen(deal) && html`<b class="muted" title="${tipOf(deal, rating)}">${rating.grade}</b>`;
   return row({
     title: html`<span class="cut">${name}</span>`,
-    detail: html`${stageOf(deal)}${letter}`,
+    detail: html`${stageOf(deal)}${isUnderReview(deal) ? pill('To review', 'amber') : grade}`,
     figure: amount ? _fmtApply('currency', amount) : '',
     detailFigure: closeOf(deal),
     more: { 'data-opp-id': deal.id },

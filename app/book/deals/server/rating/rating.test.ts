@@ -60,6 +60,7 @@ test('an account is worth what won deals bring in a year, until their contract e
     { id: '2', stage: 'Closed Won', amount: 5000, contractEndDate: '2026-12-01', product: 'Loggers' },
     { id: '3', stage: 'Proposal', amount: 700 },
     { id: '4', stage: 'Closed Lost', amount: 900 },
+    { id: 'proposed by an AI', stage: 'Proposal', amount: 52_000, _pendingConfirm: true },
   ];
   expect(worthOf(deals, '2026-12-26')).toEqual({
     won: 12_000,
