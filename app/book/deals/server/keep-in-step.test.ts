@@ -36,6 +36,12 @@ test('what hangs on a field of a deal changes with it, whoever writes', async ()
   expect(store.get('opportunity', 'd1')?.stageHistory).toHaveLength(2);
   await set('stage', ' proposal');
   expect(store.get('opportunity', 'd1')).toMatchObject({ stage: 'Proposal', stageHistory: [{}, {}, { from: 'Negotiation' }] });
+  for (const [given, kept] of [
+    ['renewal', 'Renewal'],
+    ['add-on', 'Add-on'],
+    ['Expansion', 'Expansion'],
+  ] as const)
+    expect([await set('businessType', given), store.get('opportunity', 'd1')?.businessType]).toMatchObject([{ ok: true }, kept]);
   await set('product', 'Gateway');
   await app.api(setRef, { ...place, key: 'contactName', refType: 'contact', refId: 'p1' });
   expect(store.get('opportunity', 'd1')).toMatchObject({ contactId: 'p1', contactName: 'Ada Berg', contactEmail: 'ada@berg.example' });

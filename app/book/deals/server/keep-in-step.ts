@@ -2,6 +2,7 @@ import { Refusal } from '#core/server/reply.ts';
 import type { Incoming } from '#core/server/store.ts';
 import { _cfDayOf, localDay } from '#book/records/shared/calendar-day.ts';
 import { comparable } from '#book/records/shared/comparable.ts';
+import { spelledBusinessType } from '../shared/business-type.ts';
 import type { Opportunity } from '../shared/opportunity.ts';
 import { historyOf, isClosing, spelledStage, stageName } from '../shared/stages.ts';
 
@@ -43,6 +44,8 @@ export function keepInStep({ table, record, previous, actor }: Incoming, now: nu
   if (table !== 'opportunity') return;
   // A deal that another system or install holds is what it is there.
   const [isOwn, at] = [actor !== 'sync' && actor !== 'import', new Date(now).toISOString()];
+  if (isOwn && record.businessType && record.businessType !== previous?.businessType)
+    record.businessType = spelledBusinessType(record.businessType);
   if (!previous) return void (isOwn && noteClosed(record, at));
   if (isOwn && record.stage !== previous.stage) record.stage = spelledStage(record.stage);
   if (isOwn) keepClosed(record, previous);

@@ -13,3 +13,11 @@ const words: readonly (readonly [type: BusinessType, words: RegExp])[] = [
 export function businessTypeOf({ businessType }: { businessType?: unknown }): BusinessType | undefined {
   return words.find(([, told]) => told.test(String(businessType ?? '')))?.[0];
 }
+
+/** In the words that people read, where only the key was given, as an AI does; anything else stays as it is. */
+export function spelledBusinessType<Given>(given: Given): Given | string {
+  const key = String(given ?? '')
+    .toLowerCase()
+    .replace(/[^a-z]/g, '');
+  return Object.hasOwn(businessTypes, key) ? businessTypes[key as BusinessType] : given;
+}
