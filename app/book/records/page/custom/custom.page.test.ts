@@ -9,6 +9,7 @@ import type { LinkEntry } from '../../shared/link-routes.ts';
 import { fields } from '../../shared/type-definition.ts';
 import { find, openLists } from '../testing.ts';
 import { _edtDefByType } from '../types.ts';
+import { withCards } from './relationship-cards.ts';
 
 const boat = {
   type: 'boat',
@@ -267,4 +268,21 @@ test('a record’s page lists those of other types that are its own, once there 
   answers['/api/grid/rows'] = { ok: true, fields: [], rows: [['b1', 'Alma']] };
   await on._ceCustomCardLink('boat');
   expect(find('dialog').textContent).toContain('Pick a record to link to this contact.');
+});
+
+test('cards that come by themselves stand under the columns of the page, each as wide as what is above it', () => {
+  const page: LayoutEntry[] = [
+    { type: 'notes', x: 1, y: 1, w: 5, h: 12 },
+    { type: 'opportunities', x: 6, y: 1, w: 4, h: 11 },
+    { type: 'documents', x: 10, y: 1, w: 3, h: 12 },
+  ];
+  const cards = ['boat', 'partner', 'contract'].map((targetType, at) => ({ id: `rc-n${at}`, label: targetType, targetType }));
+  const placesOf = (layout: LayoutEntry[]): unknown[] => withCards('company', layout, cards).slice(layout.length);
+  expect(placesOf(page)).toMatchObject([
+    { x: 6, y: 12, w: 4 },
+    { x: 1, y: 13, w: 5 },
+    { x: 10, y: 13, w: 3 },
+  ]);
+  // A wide card below others leaves no columns to follow.
+  for (const entry of placesOf([...page, { type: 'org_map', x: 1, y: 13, w: 12, h: 4 }])) expect(entry).not.toHaveProperty('x');
 });

@@ -6,7 +6,8 @@ import { registerSection, type Section, SECTION_REGISTRY } from '#core/page/sect
 import { showToast } from '#core/page/toast.ts';
 import { unread } from '#core/page/unread-card.ts';
 import { isTableName } from '#core/shared/records.ts';
-import type { LayoutEntry } from '#book/record-page/shared/layout.ts';
+import { _lmRect, type Rect } from '#book/record-page/shared/grid.ts';
+import { isPages, isPlaced, type LayoutEntry } from '#book/record-page/shared/layout.ts';
 import { type LinkEntry, recordLinks } from '../../shared/link-routes.ts';
 import type { RelatedCard, TypeDefinition } from '../../shared/type-definition.ts';
 import { pluralLabel, singularLabel } from '../../shared/type-label.ts';
@@ -27,6 +28,7 @@ declare module '#core/page/sections.ts' {
   }
 }
 
+const cardHeight = 3;
 const titleOf = ({ label, targetType }: RelatedCard): string => label || pluralLabel(targetType, _edtDef(targetType));
 const listId = (card: string): string => `ceCustomList_${card}`;
 
@@ -55,6 +57,22 @@ function sectionFor(type: string, card: RelatedCard): Section {
   };
 }
 
+/** Places for new cards: each under the column that ends first, and as wide. None where the columns of the page overlap. */
+function placesUnder(layout: readonly LayoutEntry[], count: number): Rect[] {
+  const home = layout.find(isPages)?.pages?.[0]?.id;
+  const placed = layout.filter((entry) => isPlaced(entry) && entry.x && entry.y && (!home || !entry.page || entry.page === home));
+  const ends = new Map<number, Rect>();
+  for (const rect of placed.map((entry) => _lmRect(entry))) if (rect.y2 > (ends.get(rect.x)?.y2 ?? 0)) ends.set(rect.x, rect);
+  const columns = [...ends.values()].toSorted((a, b) => a.x - b.x);
+  if (!columns.length || columns.some(({ x }, at) => at > 0 && x < columns[at - 1]!.x2)) return [];
+  return Array.from({ length: count }, () => {
+    const first = columns.reduce((one, other) => (other.y2 < one.y2 ? other : one));
+    const place = { ...first, y: first.y2, h: cardHeight, y2: first.y2 + cardHeight };
+    columns[columns.indexOf(first)] = place;
+    return place;
+  });
+}
+
 /** The layout with the type's own cards: new ones come last, and those that were removed are gone. */
 export function withCards(type: string, layout: readonly LayoutEntry[], cards: readonly RelatedCard[]): LayoutEntry[] {
   for (const card of cards) {
@@ -64,9 +82,15 @@ export function withCards(type: string, layout: readonly LayoutEntry[], cards: r
   const known = new Set(cards.map(({ id }) => id));
   const kept = layout.filter((entry) => !entry.type.startsWith('rc-') || known.has(entry.type));
   const missing = cards.filter(({ id }) => !layout.some((entry) => entry.type === id));
-  // As wide as the cards that they come to stand under.
+  const places = placesUnder(kept, missing.length);
   const w = layout.find(({ enabled, x = 1 }) => enabled && x === 1)?.w ?? 6;
-  return [...kept, ...missing.map(({ id }): LayoutEntry => ({ type: id, enabled: true, w, h: 3 }))];
+  return [
+    ...kept,
+    ...missing.map(({ id }, at): LayoutEntry => {
+      const place = places[at];
+      return { type: id, enabled: true, h: cardHeight, ...(place ? { x: place.x, y: place.y, w: place.w } : { w }) };
+    }),
+  ];
 }
 
 /** Draws the cards of the open record anew that list records of one type each. */
