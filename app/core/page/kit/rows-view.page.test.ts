@@ -81,6 +81,34 @@ test('the keyboard goes on at its row when others come, and at the next one when
   expect(current()).toBe('n0');
 });
 
+test('whoever reads further down goes on reading the same rows when others come or go above them; at the top the new ones show', async () => {
+  const all = entries(500);
+  const view = open(rowsOf(all));
+  const first = (): string => {
+    const edge = place.getBoundingClientRect().top + (place.querySelector('thead')?.clientHeight ?? 0);
+    const row = [...place.querySelectorAll('tbody [data-at]')].find((one) => one.getBoundingClientRect().bottom > edge + 1);
+    return `${row?.textContent.trim()} ${Math.round(row!.getBoundingClientRect().top - edge)}`;
+  };
+  view.show(rowsOf([{ id: 'early' }, ...all]));
+  expect(first()).toBe('early 0');
+  place.scrollTop = 200 * 32 + 10;
+  await scrolled();
+  expect(first()).toBe('n199 -10');
+  view.show(rowsOf([{ id: 'a' }, { id: 'b' }, { id: 'c' }, { id: 'early' }, ...all]));
+  await scrolled();
+  expect(first()).toBe('n199 -10');
+  view.show(rowsOf(all.slice(20)));
+  await scrolled();
+  expect(first()).toBe('n199 -10');
+  // The next one takes the place of a row that goes.
+  view.show(rowsOf(all.slice(20).filter(({ id }) => id !== 'n199')));
+  await scrolled();
+  expect(first()).toBe('n200 -10');
+  view.show(rowsOf(all.toReversed()));
+  await scrolled();
+  expect(place.scrollTop).toBe(179 * 32 + 10);
+});
+
 test('a click opens a row, a tick chooses it, and a button within has its own click', () => {
   const view = open(rowsOf(entries(9)));
   const click = (selector: string, init: MouseEventInit = {}): void =>

@@ -219,15 +219,32 @@ function nextPlace<Row>(view: View<Row>, key: string | undefined): number {
   return current < first || current > last ? first : Math.max(first, Math.min(current, last - 1));
 }
 
+/** Rows that moved further stand in another order. */
+const farthestMove = 500;
+
+/** By how many places the rows in view moved, as others came or went above them. Whoever is at the top waits for what comes there. */
+function pushedBy<Row>({ rows, parts, top }: View<Row>, before: Rows<Row>): number {
+  const first = Math.floor(top / parts.rowHeight);
+  const [key, next] = [keyAt(before, first), keyAt(before, first + 1)];
+  if (!first || key === undefined) return 0;
+  for (let far = 0; far <= farthestMove; far++)
+    for (const by of [far, -far]) if (keyAt(rows, first + by) === key) return keyAt(rows, first + by + 1) === next ? by : 0;
+  return 0;
+}
+
 function show<Row>(view: View<Row>, rows: Rows<Row>): void {
   const { rows: before, parts } = view;
   const key = keyAt(before, view.current);
   const pointed = Number(parts.body.querySelector<HTMLElement>('[data-at]:hover')?.dataset['at'] ?? -1);
   view.rows = rows;
   measure(view);
+  const pushed = pushedBy(view, before);
+  view.top += pushed * parts.rowHeight;
   view.current = nextPlace(view, key);
   redraw(view);
-  if (pointed >= 0 && keyAt(rows, pointed) !== keyAt(before, pointed)) ignorePresses(parts.body, rows.count < before.count);
+  // Whoever reads further down goes on reading the same rows.
+  if (pushed) parts.scroller.scrollTop = view.top;
+  if (pointed >= 0 && keyAt(rows, pointed + pushed) !== keyAt(before, pointed)) ignorePresses(parts.body, rows.count < before.count);
 }
 
 /** Draws only the rows in view, moves among them by keyboard and ticks them. */

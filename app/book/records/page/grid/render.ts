@@ -3,6 +3,7 @@ import { openTable, waitingRows } from '#core/page/kit.ts';
 import { rewrite } from '#core/page/rewrite.ts';
 import type { AnyRecord } from '#core/shared/records.ts';
 import { commitBeforeScroll } from '../editing/cell-edit.ts';
+import { activeFilters } from '../filters/active.ts';
 import { syncFilterRow } from '../filters/filter-row.ts';
 import { _qfCache, _qfLoad, _qfRestore, drawQuickFilters, hasQuickFilterOn } from '../filters/quick-filters.ts';
 import { listLabel } from '../types.ts';
@@ -17,6 +18,7 @@ import {
   _entityRenderOpts,
   _entityRows,
   _entitySelection,
+  _entitySort,
   _etExportState,
   type GridOptions,
   idOf,
@@ -39,6 +41,14 @@ function layoutOf(columns: GridColumn[]): string {
   return JSON.stringify(columns.map(({ key, label, width, end }) => [key, label, width, end]));
 }
 
+/** The sort, the filters, the related record, and what is typed or chosen in the toolbar. */
+function chosenBy({ type, colFilters = {} }: GridOptions): string {
+  const filters = activeFilters(colFilters).map((field) => [field, colFilters[field]]);
+  const own = `#et-toolbar-${CSS.escape(type)} .tools-own :is(input, select)`;
+  const typed = Array.from(document.querySelectorAll<HTMLInputElement | HTMLSelectElement>(own), ({ value }) => value.trim());
+  return JSON.stringify([_entitySort[type], filters, _entityRelFilter[type]?.targetId, typed.filter(Boolean)]);
+}
+
 function open(container: HTMLElement, options: GridOptions, columns: GridColumn[]): GridView {
   const { type } = options;
   container.classList.add('record-grid');
@@ -58,7 +68,7 @@ function open(container: HTMLElement, options: GridOptions, columns: GridColumn[
     row: (row) => ({ class: 'body-row', 'data-type': type, 'data-id': idOf(row, options.idField) }),
     tick: () => ({ class: 'chk row-tick entity-row-chk', 'data-type': type }),
   });
-  const view = { container, place, table, columns, layout: layoutOf(columns), at: 0, ticked };
+  const view = { container, place, table, columns, layout: layoutOf(columns), at: 0, ticked, chosenBy: chosenBy(options) };
   keepView(type, view);
   place.addEventListener('keydown', (press) => moveInGrid(type, press), { capture: true });
   container.addEventListener('scroll', commitBeforeScroll, { capture: true, passive: true });
@@ -94,6 +104,10 @@ function draw(container: HTMLElement, options: GridOptions, config: ColumnChoice
   _entityRows[type] = rows;
   _etExportState[type] = { rows, idField: idField ?? 'id' };
   const isWaiting = options.rows === null;
+  // What somebody looks for stands first, wherever they were in the list.
+  const chosen = chosenBy(options);
+  if (chosen !== view.chosenBy) view.place.scrollTop = 0;
+  view.chosenBy = chosen;
   view.table.show({
     count: isWaiting ? rowsAwaited : rows.length,
     at: (index) => rows[index],

@@ -15,6 +15,8 @@ export interface GridView {
   at: number;
   /** The set of ticked ids that the table was opened with. */
   ticked: Set<string>;
+  /** By what the user has narrowed and sorted the rows that it shows. */
+  chosenBy: string;
 }
 
 const views = new Map<string, GridView>();

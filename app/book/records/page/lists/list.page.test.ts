@@ -1,4 +1,4 @@
-import { beforeAll, beforeEach, expect, test, vi } from 'vitest';
+import { beforeAll, beforeEach, expect, onTestFinished, test, vi } from 'vitest';
 import { userEvent } from 'vitest/browser';
 import { on } from '#core/page/handlers.ts';
 import type { Served } from '#core/page/testing.ts';
@@ -62,6 +62,31 @@ test('the search above the list leaves the companies in which its words stand, u
   await userEvent.click(find('#companyList .first button'));
   await expect.poll(() => names().length).toBe(4);
   expect(find<HTMLInputElement>('#companySearch').value).toBe('');
+});
+
+test('whoever searches, filters or sorts far down a list sees the first of what they look for; a refresh leaves them where they are', async () => {
+  const many = Array.from({ length: 600 }, (_, at) => [`n${at}`, `Firm ${at}`, at % 2 ? 'Astoria' : 'Savannah', at, null]);
+  const answer = served.answers['/api/grid/rows'];
+  onTestFinished(async () => {
+    served.answers['/api/grid/rows'] = answer;
+    await loadList('company');
+  });
+  served.answers['/api/grid/rows'] = { ok: true, fields: ['companyName', 'companyCity', 'companyRevenue', 'seenAt'], rows: many };
+  await loadList('company');
+  const sheet = find('#companyList .et');
+  sheet.style.cssText = 'height: 300px; overflow: auto';
+  const after = async (change: () => unknown): Promise<number> => {
+    sheet.scrollTop = 4000;
+    await change();
+    await new Promise((done) => setTimeout(done, 300));
+    return sheet.scrollTop;
+  };
+  expect(await after(() => refreshList('company'))).toBe(4000);
+  expect(await after(() => userEvent.fill(find('#companySearch'), 'firm'))).toBe(0);
+  expect(await after(() => on._entityRenderOpts['company']?.onColFilterChange?.('companyCity', { op: 'contains', val: 'Astoria' }))).toBe(
+    0,
+  );
+  expect(await after(() => find('th[data-column=companyRevenue] .name').click())).toBe(0);
 });
 
 test('filters that another screen sets lead to all that they leave, whatever was searched for before', async () => {
