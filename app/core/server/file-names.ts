@@ -15,6 +15,8 @@ export function safeFileName(given: string, longest = 200): string {
   const name = given
     // A Mac hands out letters apart from their accents, as which nobody types them.
     .normalize()
+    // Marks of direction can have a program look like a document.
+    .replace(/[\u200e\u200f\u202a-\u202e\u2066-\u2069]/g, '')
     // eslint-disable-next-line no-control-regex -- these are the ones that systems refuse
     .replace(/[\u0000-\u001f\u007f<>:"/\\|?*]/g, ' ')
     .replace(/\s+/g, ' ')
@@ -25,7 +27,9 @@ export function safeFileName(given: string, longest = 200): string {
     .slice(0, longest - ending.length)
     .filter((letter) => (room -= Buffer.byteLength(letter)) >= 0)
     .join('');
-  return `${stem}${ending}`.trimEnd();
+  // Windows has devices of these names, whatever ending follows.
+  const isDevice = process.platform === 'win32' && /^(?:con|prn|aux|nul|com\d|lpt\d)(?:\.|$)/i.test(stem);
+  return `${stem}${isDevice ? '_' : ''}${ending}`.trimEnd();
 }
 
 /** The header that names a file which is sent: to be saved, or to be shown where the browser can. */

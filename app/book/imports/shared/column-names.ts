@@ -59,7 +59,21 @@ const companies: Headings = [
   ['accountOwner', /^(?:(?:account|company) )?(?:owner|manager)$|^(?:sales ?)?rep(?:resentative)?$/i],
   ['companyIndustry', /^branch$|^line of business$/i],
 ];
-const byType: { readonly [type: string]: Headings } = { company: companies, contact: people, lead: people, opportunity: dealHeadings };
+/** What a thing costs its seller is no price. */
+const products: Headings = [
+  ['name', /^(?:product|item|article|service)(?: ?(?:name|title))?$|^(?:name|title)$/i],
+  ['sku', /^sku$|^(?:product|item|article|part|model) ?(?:code|number|no\.?|#|id)$/i],
+  ['price', /^(?:(?:list|unit|retail|sales?|selling|net|standard) ?)?price(?: (?:each|per unit|net))?$|^(?:msrp|rrp)$/i],
+  ['category', /^(?:(?:product|item) ?)?(?:category|group|family|line)$/i],
+  ['description', /^(?:(?:product|item) ?)?(?:description|details|specifications?)$/i],
+];
+const byType: { readonly [type: string]: Headings } = {
+  company: companies,
+  contact: people,
+  lead: people,
+  opportunity: dealHeadings,
+  product: products,
+};
 
 /** What sheets from other countries call these columns. */
 const abroad: readonly (readonly [english: string, words: string])[] = [
@@ -86,6 +100,14 @@ const abroad: readonly (readonly [english: string, words: string])[] = [
   ['deal', '(?:verkaufs|vertriebs)chance|(?:deal|opportunity)-?name|opportunité|oportunidad|opportunità|verkoopkans'],
   ['stage', '(?:deal|verkaufs|vertriebs)phase|étape|etapa|fase'],
   ['contact', 'ansprechpartner(?:in)?|kontakt(?:person)?|contactpersoon|contacto|contatto'],
+  ['product', '(?:artikel|produkt)?bezeichnung|artikel(?:name)?|produkt(?:name)?|désignation|produit|producto|prodotto'],
+  ['sku', 'art(?:ikel|\\.)?[- ]?(?:nr|nummer)\\.?|référence|réf\\.?|referencia|codice(?: articolo)?|artikelnummer'],
+  [
+    'price',
+    '(?:listen|verkaufs|stück|einzel|netto)?preis(?: netto)?|vk(?:[- ]preis)?(?: netto)?|uvp|prix(?: unitaire)?(?: ht)?|precio|prezzo|prijs',
+  ],
+  ['category', 'kategorie|(?:waren|produkt)gruppe|catégorie|categoría|categoria'],
+  ['description', 'beschreibung|descripción|descrizione'],
   ['close date', 'abschluss(?:datum)?|date de clôture|fecha de cierre'],
 ];
 type Meaning = readonly [english: string, words: RegExp];

@@ -23,6 +23,18 @@ async function read(filename: string, bytes: Buffer, meanwhile?: (id: string) =>
 const slide = (text: string): string =>
   `<p:sld><a:p><a:r><a:t>${text}</a:t></a:r><a:br/><a:r><a:t>R&amp;</a:t></a:r><a:r><a:t>D</a:t></a:r></a:p></p:sld>`;
 const word = `<w:document xmlns:w="http://schemas.openxmlformats.org/wordprocessingml/2006/main"><w:body><w:p><w:r><w:t>Clause one</w:t></w:r></w:p></w:body></w:document>`;
+const cell = (text: string): string => `<w:tc><w:p><w:r><w:t>${text}</w:t></w:r></w:p></w:tc>`;
+const letter = {
+  'word/document.xml': `<w:body><w:p><w:pPr><w:tabs><w:tab w:pos="9"/></w:tabs></w:pPr><w:r><w:t>Harlow</w:t><w:br/><w:t>Bath</w:t></w:r></w:p><w:tbl><w:tr>${cell('Dock')}${cell('$9')}</w:tr></w:tbl></w:body>`,
+  'word/header1.xml': '<w:hdr><w:p><w:r><w:t>Varden Ltd</w:t></w:r></w:p></w:hdr>',
+};
+const form = `%PDF-1.4
+1 0 obj<</Type/Catalog/Pages 2 0 R/AcroForm<</Fields[4 0 R]>>>>endobj
+2 0 obj<</Type/Pages/Kids[3 0 R]/Count 1>>endobj
+3 0 obj<</Type/Page/Parent 2 0 R/MediaBox[0 0 9 9]/Annots[4 0 R]>>endobj
+4 0 obj<</Type/Annot/Subtype/Widget/FT/Tx/T(Crates)/V(25)/Rect[0 0 9 9]>>endobj
+trailer<</Root 1 0 R>>
+%%EOF`;
 const latin = (text: string): Buffer => Buffer.from(text, 'latin1');
 
 test.each([
@@ -32,6 +44,8 @@ test.each([
     '--- Slide 1 ---\nNo 2\nR&D\n\n--- Slide 2 ---\nNo 10\nR&D',
   ],
   ['terms.docx', zipOf({ 'word/document.xml': word }), 'Clause one'],
+  ['letter.docx', zipOf(letter), 'Varden Ltd\nHarlow\nBath\nDock\t$9'],
+  ['order.pdf', latin(form), 'Crates: 25'],
   ['old.xls', workbookOf({ Q3: [['Kiel', 4]] }, { bookType: 'biff8' }), '--- Q3 ---\nKiel\t4'],
   ['page.html', latin('<meta charset="iso-8859-1"><script>no()</script><p>Gr\xfc<b>n</b></p>'), 'Grün'],
   ['mail.eml', latin('Subject: =?iso-8859-1?Q?K=E4se?=\nContent-Type: text/plain; charset=iso-8859-1\n\nS\xfcd'), 'Subject: Käse\n\nSüd'],

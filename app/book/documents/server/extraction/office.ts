@@ -43,28 +43,41 @@ export async function pptxSlides(path: string): Promise<Slide[]> {
   }
 }
 
-const breaks: { readonly [tag: string]: string } = { p: '\n', br: '\n', tab: '\t', tc: '\t' };
+const marks: { readonly [tag: string]: string } = { p: '\n', br: '\n', cr: '\n', tab: '\t', tc: '\v', tr: '\n', noBreakHyphen: '-' };
+/** Drawings stand there once more for older programs; and where tabs would stop is no tab. */
+const passedOver = /^(?:Fallback|tabs)$/;
 
 /** The words of a text document's markup, a paragraph or a table's row a line. */
 function _ooxmlXmlToText(xml: string): string {
   let words = '';
   let inText = false;
+  let isOver = false;
   for (const { name, closes, text } of readXml(xml)) {
-    if (name === 't') inText = !closes;
+    if (passedOver.test(name)) isOver = !closes;
+    else if (isOver) continue;
+    else if (name === 't') inText = !closes;
     else if (!name) words += inText ? text : '';
-    else if (closes) words += breaks[name] ?? '';
+    else if (closes) words += marks[name] ?? '';
   }
   // A cell ends in a paragraph of its own.
-  return words.replaceAll('\n\t', '\t').trim();
+  return words
+    .replace(/\n*\v/g, '\t')
+    .replace(/[ \t]+\n/g, '\n')
+    .trim();
 }
 
-/** The words of a text document that a stricter reader refuses. Throws for a file that is none. */
+/** A letterhead comes first, and what stands below each page last. */
+const textParts = [/^word\/header\d*\.xml$/, /^word\/document\d*\.xml$/, /^word\/footer\d*\.xml$/];
+
+/** The words of a text document. Throws for a file that is none. */
 export async function _ooxmlToText(path: string): Promise<string> {
   const zip = await openZip(path);
   try {
-    const part = zip.entries.find(({ name }) => name === 'word/document.xml');
-    if (!part) throw new Error('it holds no text document');
-    return _ooxmlXmlToText((await zip.read(part))?.toString('utf8') ?? '');
+    if (!zip.entries.some(({ name }) => textParts[1]!.test(name))) throw new Error('it holds no text document');
+    const texts: string[] = [];
+    for (const part of textParts.flatMap((names) => zip.entries.filter(({ name }) => names.test(name))))
+      texts.push(_ooxmlXmlToText((await zip.read(part))?.toString('utf8') ?? ''));
+    return [...new Set(texts)].filter(Boolean).join('\n');
   } finally {
     await zip.close();
   }

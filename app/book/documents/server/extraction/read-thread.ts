@@ -36,11 +36,32 @@ async function withPdf(path: string, read: (pdf: PDFDocumentProxy) => Promise<Ex
   }
 }
 
+interface Annotation {
+  subtype?: string;
+  fieldType?: string;
+  fieldName?: string;
+  alternativeText?: string;
+  fieldValue?: unknown;
+  password?: boolean;
+  contentsObj?: { str?: string };
+}
+
+/** What somebody wrote into the fields of a form, or typed onto the page, is no part of the page's own text. */
+function filledIn(annotations: readonly Annotation[]): string[] {
+  return annotations.flatMap(({ subtype, fieldType = '', fieldName, alternativeText, fieldValue, password, contentsObj }) => {
+    if (subtype === 'FreeText') return contentsObj?.str?.trim() || [];
+    const value = /^(?:Tx|Ch)$/.test(fieldType) && !password ? [fieldValue ?? ''].flat().join(', ').trim() : '';
+    return value ? `${alternativeText || fieldName || 'Field'}: ${value}` : [];
+  });
+}
+
 async function pdfText(pdf: PDFDocumentProxy): Promise<Extraction> {
   let text = '';
   for (let number = 1; number <= pdf.numPages && text.length < mostChars; number += 1) {
-    const { items } = await (await pdf.getPage(number)).getTextContent();
+    const page = await pdf.getPage(number);
+    const { items } = await page.getTextContent();
     text += `${items.map((item) => ('str' in item ? item.str + (item.hasEOL ? '\n' : '') : '')).join('')}\n`;
+    for (const line of filledIn(await page.getAnnotations())) text += `${line}\n`;
   }
   return { text: text.trim(), method: 'pdf', numpages: pdf.numPages };
 }
@@ -63,14 +84,7 @@ async function pdfCover(pdf: PDFDocumentProxy): Promise<Extraction> {
 const readers: Record<ReadJob['want'], (path: string) => Promise<Extraction>> = {
   pdf: (path) => withPdf(path, pdfText),
   cover: (path) => withPdf(path, pdfCover),
-  async docx(path) {
-    const { default: mammoth } = await import('mammoth');
-    const text = await mammoth.extractRawText({ path }).then(
-      ({ value }) => value.replaceAll('\n\n', '\n').trim(),
-      () => _ooxmlToText(path),
-    );
-    return { text, method: 'docx' };
-  },
+  docx: async (path) => ({ text: await _ooxmlToText(path), method: 'docx' }),
   async 'docx-html'(path) {
     const { default: mammoth } = await import('mammoth');
     const withoutPictures = mammoth.images.imgElement(async () => ({ src: '' }));
