@@ -1,4 +1,5 @@
 import { route, type Route } from '#core/shared/route.ts';
+import { peopleMap } from '#book/imports/shared/people-rows.ts';
 
 const columnNames = {
   email: ['email', 'e-mail', 'email address', 'work email', 'business email'],
@@ -19,9 +20,11 @@ export type PersonRow = Record<
 
 /** The people of a sheet: the rows that have an address or a company. A row is a list of cells, or an object by header. */
 export function _sheetMapPeopleRows(headers: readonly string[], rows: readonly object[]): { error: string; rows: PersonRow[] } {
-  const columns = Object.entries(columnNames).map(
-    ([field, names]) => [field, headers.findIndex((header) => names.includes(header.trim().toLowerCase()))] as const,
-  );
+  const map = peopleMap(headers);
+  const columns = Object.entries(columnNames).map(([field, names]) => {
+    const at = headers.findIndex((header) => names.includes(header.trim().toLowerCase()));
+    return [field, at < 0 ? map.indexOf(field) : at] as const;
+  });
   if (!columns.some(([field, at]) => at >= 0 && (field === 'email' || field === 'company')))
     return { error: 'Need an Email column, or Company (+ Title) columns.', rows: [] };
   const cell = (row: object, at: number): string => String(Reflect.get(row, Array.isArray(row) ? at : (headers[at] ?? '')) ?? '').trim();

@@ -188,6 +188,9 @@ export function _listMap(headers: readonly string[]): string[] {
   return map.map((field, at) => (isHalf && /^\s*name\s*$/i.test(headers[at]!) ? 'lastName' : field));
 }
 
+/** No company's website, though the column may be called "URL". */
+export const personsPage: RegExp = /^\S*linkedin\.com\/in\//i;
+
 export interface ColumnKey {
   key: string;
   /** No field of an account: it is kept under a name made of the heading. */

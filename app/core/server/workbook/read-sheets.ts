@@ -16,8 +16,8 @@ export interface Book {
   mergedDown(sheet: number): { column: number; first: number; last: number }[];
   /** The row and column, from 0, of each cell that a formula fills. */
   formulasOf(sheet: number): [row: number, column: number][];
-  /** The addresses on the web that cells lead to, whatever they show. */
-  linksOf(sheet: number): { row: number; column: number; address: string }[];
+  /** The same, but where all links of a column are called alike, such as "Profile", with the addresses that they lead to. */
+  rowsWithLinks(sheet: number): string[][];
   isHidden(sheet: number): boolean;
 }
 
@@ -52,13 +52,14 @@ export const isWorkbook = (bytes: Buffer): boolean => workbookStart.test(bytes.t
 function textAsBook(bytes: Buffer): Book {
   if (!holdsRows(bytes)) throw new Error('This file is no workbook.');
   const { headers, rows } = _parseCsvBuffer(bytes, Infinity);
+  const all = [headers, ...rows];
   const none = (): [] => [];
   return {
     names: ['Sheet1'],
-    rowsOf: () => [headers, ...rows],
+    rowsOf: () => all,
+    rowsWithLinks: () => all,
     mergedDown: none,
     formulasOf: none,
-    linksOf: none,
     isHidden: () => false,
   };
 }
@@ -97,6 +98,12 @@ function textOf(cell: CellObject | undefined, from1904: boolean): string {
 /** A link, or the formula that makes one. */
 const outward = /^(?:HYPERLINK\(")?(?:mailto:([^?"]+)|(https?:[^"]+))/i;
 
+/** The address on the web that a cell leads to, whatever it shows. */
+function linkOf(cell: CellObject | undefined, row: number, column: number): { row: number; column: number; address: string }[] {
+  const [, mail, site] = cell?.l || cell?.f ? (outward.exec(cell.l?.Target ?? cell.f ?? '') ?? []) : [];
+  return mail || site ? [{ row, column, address: mail ?? site! }] : [];
+}
+
 /** Reads a workbook (.xlsx, .xlsm, .xlsb, .xls, .ods, .numbers) where it is called: for threads with `workbookLimits`. */
 export async function openBook(path: string): Promise<Book> {
   await checkSize(path);
@@ -111,7 +118,7 @@ export async function openBook(path: string): Promise<Book> {
     if (!sheets[name]) throw new Error(`The sheet “${name}” can’t be read.`);
     return (sheets[name]['!data'] ?? []).slice(0, lastRow);
   };
-  return {
+  const book: Book = {
     names,
     rowsOf(sheet) {
       const rows = Array.from(cellsOf(sheet), (cells = []) => cells);
@@ -122,6 +129,15 @@ export async function openBook(path: string): Promise<Book> {
         return Array.from({ length }, (_, column) => textOf(cells[column], from1904));
       });
     },
+    rowsWithLinks(sheet) {
+      const rows = book.rowsOf(sheet);
+      const links = cellsOf(sheet).flatMap((cells = [], row) => cells.flatMap((cell, column) => linkOf(cell, row, column)));
+      for (const [column, own = []] of Map.groupBy(links, (link) => link.column)) {
+        const [shown, led] = [new Set(own.map(({ row }) => rows[row]?.[column])), new Set(own.map(({ address }) => address))];
+        if (shown.size === 1 && led.size > 1) for (const { row, address } of own) rows[row]![column] = address;
+      }
+      return rows;
+    },
     mergedDown: (sheet) =>
       (sheets[names[sheet] ?? '']?.['!merges'] ?? []).flatMap(({ s: start, e: end }) =>
         end.r > start.r ? [{ column: start.c, first: start.r, last: end.r }] : [],
@@ -130,13 +146,7 @@ export async function openBook(path: string): Promise<Book> {
       cellsOf(sheet).flatMap((cells = [], row) =>
         cells.flatMap((cell, column): [number, number][] => (cell?.f || cell?.F ? [[row, column]] : [])),
       ),
-    linksOf: (sheet) =>
-      cellsOf(sheet).flatMap((cells = [], row) =>
-        cells.flatMap((cell, column) => {
-          const [, mail, site] = cell?.l || cell?.f ? (outward.exec(cell.l?.Target ?? cell.f ?? '') ?? []) : [];
-          return mail || site ? [{ row, column, address: mail ?? site! }] : [];
-        }),
-      ),
     isHidden: (sheet) => Boolean(settings?.Sheets?.[sheet]?.Hidden),
   };
+  return book;
 }

@@ -10,8 +10,8 @@ async function readText(path: string): Promise<Sheet[]> {
 }
 
 async function readSheets(path: string): Promise<Sheet[]> {
-  const { names, rowsOf } = await openBook(path);
-  return names.map((name, sheet) => ({ name, rows: rowsOf(sheet) }));
+  const { names, rowsWithLinks } = await openBook(path);
+  return names.map((name, sheet) => ({ name, rows: rowsWithLinks(sheet) }));
 }
 
 await answerThread((path: string) => (/\.csv$/i.test(path) ? readText(path) : readSheets(path)));

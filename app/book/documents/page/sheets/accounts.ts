@@ -81,11 +81,11 @@ function mappingHtml({ header, key, custom }: AccountsPreview['columns'][number]
   });
 }
 
-export async function _zvAccountsImportOpen(docId: string, sheet = 0): Promise<void> {
+export async function _zvAccountsImportOpen(docId: string, sheet?: number): Promise<void> {
   const place = openOver('Import the accounts of this sheet');
-  const answer = await ask(accountsPreview, { id: docId, sheet: String(sheet) });
+  const answer = await ask(accountsPreview, { id: docId, ...(sheet !== undefined && { sheet: String(sheet) }) });
   if (!answer.ok) {
-    const action = tryAgain(call('_zvAccountsImportOpen', docId, sheet));
+    const action = tryAgain(call('_zvAccountsImportOpen', docId, ...(sheet === undefined ? [] : [sheet])));
     return void (place.innerHTML = empty({ text: answer.error, action, alert: true }).text);
   }
   place.innerHTML = html`<p class="muted">${counted(answer.rows.length, 'row')}: ${legendOf(answer)}</p>

@@ -5,7 +5,7 @@ import { isFullAddress } from '#core/shared/header-addresses.ts';
 import { isOptOutName } from '#book/contacts/shared/contact-status.ts';
 import { CUSTOM_LISTS, type ColumnRegistry } from '#book/records/shared/column-registry.ts';
 import { columnConfig, customColumns } from '#book/records/shared/column-routes.ts';
-import { fieldForHeading, isStatusName, plainHeading } from '../../shared/column-names.ts';
+import { fieldForHeading, isStatusName, personsPage, plainHeading } from '../../shared/column-names.ts';
 import { importDefinition, isBuiltIn, type ImportDefinition } from '../../shared/import-definition.ts';
 import { KEEP, upload } from './state.ts';
 
@@ -51,17 +51,16 @@ const letters = (text: string): string => text.toLowerCase().replace(/[^\p{L}\p{
 export function propose(headers: readonly string[], rows: readonly unknown[][], type: string): { [column: string]: string } {
   const free = new Map(destinations(type).map((field) => [letters(field), field]));
   const mapping: { [column: string]: string } = {};
+  const ofPeople = new Set(headers.filter((_, at) => rows.some((row) => personsPage.test(String(row[at])))));
   const take = (column: string, field: string): void => {
     const found = free.get(letters(field));
-    if (!found || Object.hasOwn(mapping, column)) return;
+    if (!found || Object.hasOwn(mapping, column) || (found === 'companyUrl' && ofPeople.has(column))) return;
     mapping[column] = found;
     free.delete(letters(field));
   };
   // A column called "URL" may well hold profiles.
   const [profile, address] =
-    type === 'company'
-      ? (['companyLinkedinUrl', /^\S*linkedin\.com\/company\//i] as const)
-      : (['linkedIn', /^\S*linkedin\.com\/in\//i] as const);
+    type === 'company' ? (['companyLinkedinUrl', /^\S*linkedin\.com\/company\//i] as const) : (['linkedIn', personsPage] as const);
   for (const [at, header] of headers.entries()) if (rows.some((row) => address.test(String(row[at])))) take(header, profile);
   // A list that begins with its first row names no column.
   if (type === 'contact' || type === 'lead')

@@ -107,6 +107,9 @@ test('a sheet among the documents is read from its heading on, and brings accoun
   });
   writeFileSync(absPath, 'Company,City\nHarlow,Bath\nTotal,Paris\n');
   expect(await app.api(accountsPreview, { id })).toMatchObject({ rows: [{ name: 'Harlow' }, { name: 'Total' }] });
+  const report = 'Firm,,Place\nAccount Name ↑,URL,Billing City\nHarlow,linkedin.com/in/ann,Bath\nTotal,,1\n\nCopyright 2026 Varn\n';
+  writeFileSync(absPath, report);
+  expect(await app.api(accountsPreview, { id })).toMatchObject({ rows: [{ row: 3, name: 'Harlow', web: '' }] });
   writeFileSync(absPath, 'Account Name,Name,Billing City,Billing State/Province\nHarlow,Ann Smith,Bath,Maine\n');
   expect(await app.api(accountsPreview, { id })).toMatchObject({
     columns: [{ key: 'companyName' }, { key: '' }, { key: 'companyCity' }, { key: 'companyState' }],

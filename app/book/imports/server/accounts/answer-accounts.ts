@@ -11,7 +11,7 @@ import { isProtected } from '#book/records/shared/columns.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
 import { websiteOf } from '#book/records/shared/website.ts';
 import { accountsImport, accountsPreview, type AccountsImport, type PreviewRow } from '../../shared/accounts.ts';
-import { _accKeysFor } from '../../shared/column-names.ts';
+import { _accKeysFor, personsPage } from '../../shared/column-names.ts';
 import { type ImportItem, type Outcome, summaryOf } from '../../shared/import-log.ts';
 import { importLog } from '../door.ts';
 import { _accountsSheetRead, type AccountsSheet } from './accounts-sheet.ts';
@@ -30,8 +30,14 @@ async function readSheet(app: App, id: string, sheet: string | number | undefine
 
 /** A row's cells by the fields that their columns go to; what is empty, or the app's own to keep, is left out. */
 function fieldsOf({ headers }: Read, mapping: Fields, row: readonly string[]): Fields {
-  const cells = headers.map((header, at) => [mapping[header] ?? '', row[at]?.trim() ?? ''] as const);
-  return Object.fromEntries(cells.filter(([key, value]) => key && value && !isProtected(key)));
+  const cells = headers.map((header, at): [key: string, value: string] => {
+    const [key = '', value = ''] = [mapping[header], row[at]?.trim()];
+    // A narrow column may cut a name into lines.
+    return [key, key === 'companyName' ? value.replace(/\s+/g, ' ') : value];
+  });
+  return Object.fromEntries(
+    cells.filter(([key, value]) => key && value && !isProtected(key) && !(key === 'companyUrl' && personsPage.test(value))),
+  );
 }
 
 /** The account that a row is: by its name, else by its website, a company before a partner; else the company with a close name. */

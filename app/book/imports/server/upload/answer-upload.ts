@@ -125,8 +125,10 @@ function readRow(line: string, type: string): Row {
   const fields = Object.entries(Object(JSON.parse(line || '{}'))).filter(
     ([field, value]) => typeof value === 'string' && value.trim() && !isProtected(field),
   );
-  // SQLite's text functions stop at a null character.
-  const row = Object.fromEntries(fields.map(([field, value]) => [field, String(value).replaceAll('\0', '')]));
+  // SQLite's text functions stop at a null character; and a narrow column may cut a name into lines.
+  const textOf = (field: string, value: string): string =>
+    /name$|^company$/i.test(field) ? value.replace(/[\s\0]+/g, ' ') : value.replaceAll('\0', '');
+  const row = Object.fromEntries(fields.map(([field, value]) => [field, textOf(field, String(value))]));
   const { companyUrl = '', companyName = type === 'company' && companyUrl && nameOfSite(companyUrl) } = row;
   return companyName ? { ...row, companyName } : row;
 }
