@@ -68,7 +68,7 @@ export function makeMeetingSweep(app: App): () => Promise<void> {
     const words = wordsOf(app, { body, html });
     if (!calendar) await endFormer(app, mail, Date.parse(formerStart(mail, words, now())));
     const found = _meetingFromMail(mail, words, now());
-    if (!found?.startsAt || Date.parse(found.startsAt) < now() - graceMs) return false;
+    if (!found?.startsAt || found.isAsked || Date.parse(found.startsAt) < now() - graceMs) return false;
     const { kind, url, when, startsAt, endsAt, invited } = found;
     const facts = { subject: subject.slice(0, 200), kind, url, when, from: (from || addr || '').slice(0, 200) };
     const uid = invited?.uid ?? '';

@@ -1,6 +1,6 @@
 /** Times of day as people write them. */
 const clock = String.raw`(\d{1,2})(?::([0-5]\d)(?::[0-5]\d)?)?(?:\s?([ap])\.?\s?m\b\.?)?`;
-const span = new RegExp(String.raw`(?<![\d:.,$€£])${clock}(?:\s*(?:-|–|—|to|until|til|till|bis)\s*${clock})?(?![\d:%])`, 'giu');
+const span = new RegExp(String.raw`(?<![\d:.,$€£])${clock}(?:\s*(?:-|–|—|to|until|til|till|bis)\s*${clock})?(?!\d|:\d|%)`, 'giu');
 
 const padded = (_: string, hour: string, minute = '00'): string => `${hour.padStart(2, '0')}:${minute}`;
 const hours = 'one two three four five six seven eight nine ten eleven twelve'.split(' ');

@@ -125,6 +125,7 @@ test.each<[string, string, string, string | undefined, string?]>([
     undefined,
     '2026-01-14T10:00:00.000Z',
   ],
+  ['one of the next days', 'Demo', `Let’s talk on Tuesday at 2:30, London time:\n${room}`, '2026-01-13T14:30:00.000Z'],
   ['a recording', 'Your recording', `Date: Jan 5, 2026 02:30 PM UTC\n${room}`, undefined],
   ['a webinar to register for', 'Webinar', `When: Jan 21, 2026 11:00 AM UTC\nhttps://harlow.zoom.us/webinar/register/WN_1`, undefined],
   [
