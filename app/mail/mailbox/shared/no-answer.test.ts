@@ -22,5 +22,8 @@ test.each([
   ['billing@buyer.io', 'Your invoice 4711 lacks our order number', false],
   ['orders@buyer.io', 'Order 4711: can you deliver in May?', false],
   ['receipts@shop.io', 'Re: The wrong VAT number', false],
+  ['bookings@tool.io', 'Your demo with Dana is booked', true],
+  ['reservations@hotel.io', 'Reservation confirmed: Quay Hotel', true],
+  ['reservations@hotel.io', 'Your reservation: when do you arrive?', false],
   ['dana@buyer.io', 'Your receipt from Shop', false],
 ])('a receipt waits for no answer: %s, %s', (from, subject, isReceipt) => expect(nobodyAnswers({ from, subject })).toBe(isReceipt));

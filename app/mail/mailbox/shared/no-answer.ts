@@ -30,8 +30,15 @@ const RECEIPT_FROM = /^(?:receipts?|billing|invoices?|invoicing|orders?)(?:$|[._
 const RECEIPT_SUBJ =
   /^\s*(?:(?:your|payment) .{0,60}\breceipt\b|receipt (?:for|from|#)|(?:your )?order (?:confirm|.{0,40}\b(?:confirmed|shipped|delivered|on its way))|payment (?:received|confirm|successful)|thank(?:s| you) for your (?:order|payment|purchase)|your .{0,40}\binvoice (?:from|is (?:ready|available)))/i;
 
+/** The same of what was booked: at reservations@ a hotel asks when one arrives. */
+const BOOKING_FROM =
+  /^(?:bookings?|reservations?|appointments?|scheduling|calendar|notifications?|reminders?|check-?in|confirmations?)(?:$|[._+-])/;
+const BOOKING_SUBJ =
+  /^\s*(?:(?:confirmed|updated|reminder|new event|booked|(?:booking|reservation|appointment) (?:confirmed|confirmation|reminder))\s*(?::|$)|your .{0,60}\b(?:confirmed|confirmation|booked|scheduled|rescheduled|itinerary|e-?ticket|boarding pass)\b|(?:it['’]s time to )?check[- ]in\b)/i;
+
 function isReceipt({ from, addr, subject = '' }: Pick<AnyMail, 'from' | 'addr' | 'subject'>): boolean {
   const local = firstAddress(from || addr || '').replace(/@.*/, '');
+  if (BOOKING_FROM.test(local) && BOOKING_SUBJ.test(subject)) return true;
   return RECEIPT_FROM.test(local) && (RECEIPT_SUBJ.test(subject) || (local.startsWith('receipt') && !/^\s*re:/i.test(subject)));
 }
 

@@ -66,7 +66,7 @@ function* timesOf(text: string, sentAt: Date): Generator<TimeFound> {
     const below = lines.find((_, place) => place > at && !whole.includes(valueAt(place))) ?? '';
     const zone = !written.timezone && below.length < 60 && /\btime\b|\b(?:utc|gmt)\b/i.test(below) ? zoneIn(below) : '';
     yield {
-      when: zone ? `${whole} ${below}` : whole,
+      when: [whole.replace(/ ?\(?https?:[^\s)]+\)?/g, ''), zone && below].filter(Boolean).join(' '),
       written: { ...written, ...(zone && { timezone: zone }) },
       isNamed,
       isAsked: !isNamed && line.includes('?'),
