@@ -8,7 +8,9 @@ import { answerValues } from './clients/answer-values.ts';
 import { candidates, makeCandidates } from './clients/candidates.ts';
 import { clientMarks, makeClientMarks } from './clients/mark.ts';
 import { homeValues, makeHomeValues } from './clients/watch.ts';
+import { askedPrice } from '../shared/home-reads.ts';
 import { answerReads, readsProvided } from './reads/answer-reads.ts';
+import { followDeal } from './reads/deal-read.ts';
 import { drawDeal } from './reads/draw.ts';
 import { followPrice } from './reads/price-check.ts';
 import { makeRates, rates } from './rates/rates.ts';
@@ -33,11 +35,16 @@ export const values: ServerFeature = {
       return { ok: true, ...(found && { rates: found }) };
     }),
   ],
-  onWrite: (write, app) =>
-    void followPrice(app, write).catch((error: unknown) => app.log(`[price-check] a price was not followed: ${reasonOf(error)}`)),
-  homeCard({ dealRead }) {
+  onWrite(write, app) {
+    followDeal(app, write);
+    void followPrice(app, write).catch((error: unknown) => app.log(`[price-check] a price was not followed: ${reasonOf(error)}`));
+  },
+  homeCard(listing) {
+    const { dealRead } = listing;
     if (dealRead?.mode !== 'listing') return {};
-    const { headline, at } = dealRead;
+    const { headline, at, price = askedPrice(listing) } = dealRead;
+    // What was said of another price would contradict the one on the card.
+    if (price !== askedPrice(listing)) return {};
     return { marketRead: { headline, at, html: drawDeal(LI_PAL_ZONE, dealRead) } };
   },
   start(app) {

@@ -1,5 +1,9 @@
 /** What the app works out of one home for an agent and their buyers, and keeps on its record. */
 import { route, type Route } from '#core/shared/route.ts';
+import { firstText } from '#book/records/shared/first-text.ts';
+import { smallestPrice } from '#packs/market/shared/neighbourhood.ts';
+import { BN_NUM } from '#packs/homes/shared/criteria.ts';
+import { isOnMarket } from '#packs/homes/shared/listing.ts';
 
 type Done<More = object> = { ok: true } & More;
 interface About {
@@ -64,6 +68,8 @@ export interface DealRating {
 /** Whether a home is a good deal: for those who might buy it, and looking back once it has sold. */
 export interface DealRead {
   at: string;
+  /** What it was offered for then; reads of older releases don't say. */
+  price?: number;
   mode: 'listing' | 'sold';
   headline: string;
   summary: string;
@@ -80,6 +86,18 @@ declare module '#packs/homes/shared/home-records.ts' {
     offerRead?: OfferRead;
     dealRead?: DealRead;
   }
+}
+
+/** What a home is to be sold for; 0 where nobody says, or where it is let and the price a rent. */
+export function askedPrice(listing: object): number {
+  const price = BN_NUM(firstText(listing, 'listPrice', 'price'));
+  return price >= smallestPrice ? price : 0;
+}
+
+/** What to offer on a home that is for sale at the price for which that was worked out. */
+export function standingOffer(listing: { offerRead?: OfferRead }): OfferRead | undefined {
+  const { offerRead: read } = listing;
+  return read && isOnMarket(listing) && read.listPrice === askedPrice(listing) ? read : undefined;
 }
 
 export const offerRead: Route<Asked, Done<{ read: OfferRead }>> = route('POST', '/api/offer-read');

@@ -6,7 +6,7 @@ import { firstNameOf } from '#book/contacts/shared/person-name.ts';
 import { text } from '#book/records/shared/first-text.ts';
 import { buyers, forDays, homeAreas, listings, personKeys } from '#packs/homes/server/door.ts';
 import type { Listing } from '#packs/homes/shared/home-records.ts';
-import type { OfferRead } from '#packs/values/shared/home-reads.ts';
+import { standingOffer, type OfferRead } from '#packs/values/shared/home-reads.ts';
 import { dayLabel, money } from '../../shared/day-mails.ts';
 import type { RatedShowing } from '../ratings/pool.ts';
 import { scoreOf } from '../ratings/pool.ts';
@@ -65,7 +65,8 @@ export async function readExtras(app: App, { stops }: RatedDay): Promise<Readonl
     const lies = listing && areaOf(app, listing);
     const area = lies && !towns.has(lies.name) ? lies : undefined;
     if (area) towns.add(area.name);
-    found.set(stop.id, { ...(picture && { picture }), ...(listing?.offerRead && { offer: listing.offerRead }), ...(area && { area }) });
+    const offer = listing && standingOffer(listing);
+    found.set(stop.id, { ...(picture && { picture }), ...(offer && { offer }), ...(area && { area }) });
   }
   return found;
 }

@@ -6,6 +6,7 @@ import { proposals } from '#ai/agents/server/door.ts';
 import { startAgentApp } from '../../../../../tests/kit/agents.ts';
 import { dayFrom } from '#ai/agents/shared/days.ts';
 import { installPack } from '#packs/registry/shared/pack.ts';
+import { offerRead } from '#packs/values/shared/home-reads.ts';
 import { confirmText, itineraryText } from '../../shared/day-mails.ts';
 import { summaryPreview } from '../../shared/showing-day.ts';
 
@@ -54,6 +55,14 @@ test('a stop that moves by an hour earns fresh mails, in place of those that wai
   expect(await app.runFor('itinerary')).toMatchObject([{ preview: { body: expect.stringContaining('$1,190,000') } }]);
   await app.store.patch('on_market', 'elm', { listPrice: 1_150_000 });
   expect(await app.runFor('itinerary')).toMatchObject([{ preview: { body: expect.stringContaining('$1,150,000') } }]);
+
+  // What to offer is worked out for a price, and for a home that can be bought.
+  await app.api(offerRead, { type: 'on_market', id: 'elm', force: true });
+  expect(await app.runFor('offer_read')).toEqual([]);
+  await app.store.patch('on_market', 'elm', { listPrice: 1_100_000, listingStatus: 'Sold' });
+  expect(await app.runFor('offer_read')).toEqual([]);
+  await app.store.patch('on_market', 'elm', { listingStatus: 'Active' });
+  expect(await app.runFor('offer_read')).toMatchObject([{ why: [{}, 'Its price has changed since its read'] }]);
 });
 
 test('once the last home has been seen, nobody is told of the plan or asked to confirm', async () => {

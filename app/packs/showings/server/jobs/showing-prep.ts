@@ -9,7 +9,7 @@ import { firstText } from '#book/records/shared/first-text.ts';
 import { _ownMailIdentity } from '#mail/mailbox/shared/own-mail.ts';
 import { buyers, listings } from '#packs/homes/server/door.ts';
 import { isOnMarket } from '#packs/homes/shared/listing.ts';
-import { offerRead, offerReadHtml } from '#packs/values/shared/home-reads.ts';
+import { askedPrice, offerRead, offerReadHtml, standingOffer } from '#packs/values/shared/home-reads.ts';
 import { confirmText, dayLabel, itineraryText } from '../../shared/day-mails.ts';
 import { publishDay, type ShowingDay, type Stop } from '../../shared/showing-day.ts';
 import { endOfDay } from '../../shared/stops.ts';
@@ -43,12 +43,17 @@ const offerReads: Work = async function* ({ app, queue, attempt, now }, day) {
   for (const { listingId: id, listingType, address = 'a stop' } of app.answers(offerReadHtml) ? day.stops : []) {
     const [type, stamp] = [listingType || 'on_market', `showing_prep:offer:${day.id}:${id}`];
     if (!id || (await queue.seen(stamp))) continue;
+    const listing = app.use(listings)._bzFindListing(id);
+    // There is nothing to offer on a home that is off the market or names no price.
+    if (listing && !(isOnMarket(listing) && askedPrice(listing))) continue;
     const kept = await attempt(`offer read ${id}`, () => queue.self(offerReadHtml, { type, id, theme: 'app' }));
-    if (!kept || now - Date.parse(kept.read?.at ?? '') <= OFFER_STALE_DAYS * DAY) continue;
+    const isOther = Boolean(kept?.read && listing && !standingOffer(listing));
+    if (!kept || (!isOther && now - Date.parse(kept.read?.at ?? '') <= OFFER_STALE_DAYS * DAY)) continue;
+    const old = isOther ? 'Its price has changed since its read' : `Its read is over ${OFFER_STALE_DAYS} days old`;
     yield {
       stamp,
       title: `Refresh the offer read on ${address}`,
-      why: [`You show it on ${dayLabel(day.date)}`, kept.read ? `Its read is over ${OFFER_STALE_DAYS} days old` : 'It has no read yet'],
+      why: [`You show it on ${dayLabel(day.date)}`, kept.read ? old : 'It has no read yet'],
       preview: { kind: 'text', text: 'Works out anew what to offer on this home. Nothing is sent.' },
       action: { type: 'offer_read', listingType: type, listingId: id },
     };

@@ -4,8 +4,8 @@ import { registerSection, type CardContext, type Section } from '#core/page/sect
 import { oneRecord } from '#book/records/shared/record-routes.ts';
 import { packCards } from '#packs/homes/shared/pack-cards.ts';
 import type { Listing, Property } from '#packs/homes/shared/home-records.ts';
-import { propertyIdOf } from '#packs/homes/shared/listing.ts';
-import type { PriceCheck } from '../../shared/home-reads.ts';
+import { isOnMarket, propertyIdOf } from '#packs/homes/shared/listing.ts';
+import { standingOffer, type PriceCheck } from '../../shared/home-reads.ts';
 import { _drHtml, _drState, _ofHtml, _ofState, hold } from './written.ts';
 import { _pcHtml, holdCheck } from './price.ts';
 import './reads.css';
@@ -35,7 +35,10 @@ add({
     const { type, id, record } = context;
     const key = keyOf(context);
     hold(_ofState, key, type, id, (record as unknown as Listing).offerRead);
-    return html`<div id="ofBody_${key}">${_ofHtml(key)}</div>`;
+    const { offerRead } = record as unknown as Listing;
+    const isOther = offerRead && isOnMarket(record) && !standingOffer(record as unknown as Listing);
+    return html`${isOther && html`<p class="hint" role="status">Its price has changed since this was worked out.</p>`}
+      <div id="ofBody_${key}">${_ofHtml(key)}</div>`;
   },
 });
 add({

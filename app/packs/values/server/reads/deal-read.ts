@@ -4,20 +4,27 @@
  */
 import type { App } from '#core/server/app.ts';
 import { Refusal } from '#core/server/reply.ts';
+import type { Write } from '#core/server/store.ts';
+import { reasonOf } from '#core/server/trouble.ts';
 import { ai } from '#ai/models/server/door.ts';
 import { answerObject } from '#ai/models/shared/answer-object.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
 import { fullMoney } from '#book/records/shared/short-money.ts';
-import { _drRatingsFrom, buyerPages, DR_RATINGS } from '#packs/homes/server/door.ts';
+import { _drRatingsFrom, buyerPages, DR_RATINGS, listings } from '#packs/homes/server/door.ts';
 import { BN_NUM } from '#packs/homes/shared/criteria.ts';
+import type { Listing } from '#packs/homes/shared/home-records.ts';
 import { isOnMarket } from '#packs/homes/shared/listing.ts';
-import type { DealRead } from '../../shared/home-reads.ts';
+import { turns } from '#zones/hub/server/door.ts';
+import { askedPrice, type DealRead } from '../../shared/home-reads.ts';
+import { homeReads } from '../door.ts';
 import { figureLines, figuresOf } from './facts.ts';
 import { subjectOf } from './homes.ts';
 import { sayingOf } from './offer-read.ts';
 import type { Checked } from './price-check.ts';
 
 const freshMs = 14 * 86_400_000;
+/** A price that was typed wrong is put right by then. */
+const settlesMs = 4000;
 
 const ratings = DR_RATINGS.map(
   ({ key, words }) => `"${key}": {"level": 1 (${words[0]}), 2 (${words[1]}) or 3 (${words[2]}), "why": one short sentence}`,
@@ -33,8 +40,8 @@ export function makeDealRead(
     if (!offer) throw new Refusal('This home is not for sale, so there is no deal to judge.');
     const { listing } = offer;
     const mode = asked ?? (isOnMarket(listing) ? 'listing' : 'sold');
-    const kept = listing.dealRead;
-    if (kept && !force && kept.mode === mode && app.now() - Date.parse(kept.at) < freshMs) return kept;
+    const [kept, price] = [listing.dealRead, askedPrice(listing)];
+    if (kept && !force && kept.mode === mode && kept.price === price && app.now() - Date.parse(kept.at) < freshMs) return kept;
 
     const { check } = property ? await priceCheck('property', property.id, false) : {};
     const sold = BN_NUM(listing.soldPrice);
@@ -53,6 +60,7 @@ export function makeDealRead(
     if (!answer || !headline) throw new Refusal('The AI gave no answer that could be read. Try again.');
     const read: DealRead = {
       at: new Date(app.now()).toISOString(),
+      price,
       mode,
       headline,
       summary: saying.sentence(answer['summary'], 900),
@@ -64,4 +72,16 @@ export function makeDealRead(
     app.use(buyerPages)._bzSoon(`a buyer’s read of ${firstText(listing, 'property', 'name')}`);
     return read;
   };
+}
+
+/** A home that is offered for another price is judged anew: its buyers read the judgement beside that price. */
+export function followDeal(app: App, { action, table, record, previous, actor }: Write): void {
+  const [price, { dealRead }] = [askedPrice(record), record as Listing];
+  const isJudged = action === 'update' && actor !== 'sync' && dealRead?.mode === 'listing';
+  if (!isJudged || !price || price === askedPrice(previous ?? {}) || !isOnMarket(record) || !app.use(listings).isOffered(table)) return;
+  app.after('the buyer’s read of a home at its new price', settlesMs, () =>
+    app
+      .use(turns)('buyer’s reads', () => app.use(homeReads)._dealEval(table, record.id, 'listing', false))
+      .catch((error: unknown) => app.log(`[deal-read] ${record.id}: ${reasonOf(error)}`)),
+  );
 }

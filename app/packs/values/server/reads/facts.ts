@@ -7,9 +7,8 @@ import { fullMoney } from '#book/records/shared/short-money.ts';
 import { market } from '#packs/homes/server/door.ts';
 import { BN_NUM } from '#packs/homes/shared/criteria.ts';
 import type { Listing, Property } from '#packs/homes/shared/home-records.ts';
-import type { PriceCheck } from '../../shared/home-reads.ts';
+import { askedPrice, type PriceCheck } from '../../shared/home-reads.ts';
 import { smallestPrice } from '#packs/market/shared/neighbourhood.ts';
-import { askedPrice } from './homes.ts';
 import { middle, offFrom } from './price-check.ts';
 
 const dayMs = 86_400_000;

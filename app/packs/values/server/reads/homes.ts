@@ -1,12 +1,9 @@
 import type { App } from '#core/server/app.ts';
 import { Refusal } from '#core/server/reply.ts';
 import { isTableName, type TableName } from '#core/shared/records.ts';
-import { firstText } from '#book/records/shared/first-text.ts';
 import { listings } from '#packs/homes/server/door.ts';
-import { BN_NUM } from '#packs/homes/shared/criteria.ts';
 import type { Listing, Property } from '#packs/homes/shared/home-records.ts';
 import { isOnMarket, propertyIdOf } from '#packs/homes/shared/listing.ts';
-import { smallestPrice } from '#packs/market/shared/neighbourhood.ts';
 
 /** What a card is about: a home, and the offer of it that stands. */
 export interface Subject {
@@ -27,10 +24,4 @@ export async function subjectOf({ store, use }: App, type: string, id: string): 
     if (listing) return { property: record as Property, offer: { type: offered.type, listing: listing as Listing } };
   }
   return { property: record as Property };
-}
-
-/** What a home is to be sold for; 0 where nobody says, or where it is let and the price a rent. */
-export function askedPrice(listing: object): number {
-  const price = BN_NUM(firstText(listing, 'listPrice', 'price'));
-  return price >= smallestPrice ? price : 0;
 }

@@ -12,8 +12,8 @@ import { BN_NUM } from '#packs/homes/shared/criteria.ts';
 import type { Property } from '#packs/homes/shared/home-records.ts';
 import { isOnMarket, propertyIdOf } from '#packs/homes/shared/listing.ts';
 import { fewestPrices, rereadNeighbourhood, smallestPrice, type Hood } from '#packs/market/shared/neighbourhood.ts';
-import type { Comparable, PriceCheck } from '../../shared/home-reads.ts';
-import { askedPrice, subjectOf } from './homes.ts';
+import { askedPrice, type Comparable, type PriceCheck } from '../../shared/home-reads.ts';
+import { subjectOf } from './homes.ts';
 
 const dayMs = 86_400_000;
 const freshMs = 7 * dayMs;

@@ -3,7 +3,9 @@ import { startTestApp, type TestApp } from '#core/server/testing.ts';
 import { features } from '#features.server.ts';
 import { installPack } from '#packs/registry/shared/pack.ts';
 import { startAi, type AiStandIn } from '../../../../../services/stand-ins/ai.ts';
-import { dealRead, dealReadHtml, offerRead, offerReadHtml, priceCheck } from '../../shared/home-reads.ts';
+import type { Listing } from '#packs/homes/shared/home-records.ts';
+import { dealRead, dealReadHtml, offerRead, offerReadHtml, priceCheck, standingOffer } from '../../shared/home-reads.ts';
+import { values } from '../index.ts';
 import { offerPrices } from './offer-read.ts';
 
 const listing = { type: 'on_market', id: 'offer' };
@@ -153,4 +155,13 @@ test('a deal is judged by the AI, and what it leaves out or gets wrong is left o
     ok: false,
     error: expect.stringContaining('could be read'),
   });
+
+  // Beside another price buyers read neither the judgement of the old one nor what to offer on it.
+  const stored = () => app.store.get('on_market', 'offer') as Listing;
+  const headline = async () => (await values.homeCard!({ ...stored(), _type: 'on_market' as never }, null, app)).marketRead?.headline;
+  expect([await headline(), standingOffer(stored())?.listPrice]).toEqual(['Priced high.', 550_000]);
+  model.say({ json: { headline: 'Fair now.' } });
+  await app.store.patch('on_market', 'offer', { listPrice: 500_000 });
+  expect([await headline(), standingOffer(stored())]).toEqual([undefined, undefined]);
+  await expect.poll(headline, { timeout: 10_000 }).toBe('Fair now.');
 });
