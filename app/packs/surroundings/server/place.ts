@@ -1,5 +1,6 @@
 /** Where a home stands, in the geography of the Census. */
 import type { App } from '#core/server/app.ts';
+import { reasonOf } from '#core/server/trouble.ts';
 import { address } from '#core/shared/addresses.ts';
 import { firstText, text, type Fields } from '#book/records/shared/first-text.ts';
 import { _liJson } from '#packs/areas/server/door.ts';
@@ -33,7 +34,10 @@ export async function _liWhere(app: App, home: Property): Promise<HomePoint> {
   const ask = async <Result>(kind: 'coordinates' | 'address', query: { [key: string]: string }): Promise<Result | undefined> => {
     const sent = new URLSearchParams({ benchmark: 'Public_AR_Current', vintage: 'Current_Current', format: 'json', ...query });
     const url = `${address(app.loadConfig(), 'censusGeocoderUrl')}/geographies/${kind}?${sent}`;
-    return (await _liJson<{ result?: Result }>(app, url)).result;
+    const answer = await _liJson<{ result?: Result }>(app, url).catch((error: unknown) => {
+      throw new Error(`the Census Geocoder ${reasonOf(error)}`, { cause: error });
+    });
+    return answer.result;
   };
   const point = { tract: '', tractName: '', county: '', countyName: '', place: '', state: '', stateFips: '' };
   const lat = Number(firstText(home, 'lat', 'latitude'));

@@ -116,6 +116,9 @@ test('a home that can’t be placed is told in a sentence, and stores nothing', 
   await app.store.put('on_market', { id: 'loose', listingStatus: 'Active' });
   const error = async (type: string, id: string): Promise<unknown> => Object(await app.api(localInsights, { type, id, force: true })).error;
   expect(await error('property', 'lost')).toMatch(/the Census Geocoder could not place this address/);
+  services.down.add('geocoder');
+  expect(await error('property', 'lost')).toBe('This home could not be placed: the Census Geocoder was busy (503).');
+  services.down.clear();
   expect(await error('property', 'bare')).toMatch(/no address on this record/);
   expect(await error('on_market', 'loose')).toMatch(/not attached to a home on file/);
   expect(await error('property', 'gone')).toBe('No such record.');
