@@ -97,6 +97,28 @@ export function monthNamed(text: string, now: Date, edge: 'first' | 'last'): Fou
   return date ? { date, phrase: found[0] } : null;
 }
 
+const ordinals = ['first', 'second', 'third', 'fourth'];
+
+/** "The second Tuesday in March"; `first` is the month's first day. */
+function nthWeekday(which: string, name: string, first: string): string {
+  const [year, month] = first.split('-').map(Number) as [number, number];
+  const weekday = weekdays.indexOf(name.slice(0, 3).toLowerCase());
+  const last = new Date(year, month, 0);
+  if (/last/i.test(which)) return localDay(new Date(year, month - 1, last.getDate() - ((last.getDay() - weekday + 7) % 7)));
+  const weeks = Number.parseInt(which, 10) - 1 || Math.max(0, ordinals.indexOf(which.toLowerCase()));
+  return localDay(new Date(year, month - 1, 1 + ((weekday - new Date(year, month - 1, 1).getDay() + 7) % 7) + 7 * weeks));
+}
+
+/** So many days on, Saturdays and Sundays not counted. */
+function workdaysOn(now: Date, days: number): string {
+  let away = 0;
+  for (let left = days; left > 0;) {
+    away += 1;
+    if (![0, 6].includes(new Date(now.getFullYear(), now.getMonth(), now.getDate() + away).getDay())) left -= 1;
+  }
+  return daysOn(now, away);
+}
+
 type Read = (groups: { [name: string]: string | undefined }, now: Date) => string;
 const forms: [pattern: string, read: Read][] = [
   [String.raw`(?<day>\d{4}-\d\d-\d\d)(?!\d)`, ({ day = '' }) => readDay(day)],
@@ -114,8 +136,15 @@ const forms: [pattern: string, read: Read][] = [
     ({ month, day, year }, now) => (year ? readDay(`${month} ${day} ${year}`) : coming((one) => readDay(`${month} ${day} ${one}`), now)),
   ],
   [
-    String.raw`(?<=\b(?:on|by|until|till|before|due) the )(?<day>\d\d?)(?:st|nd|rd|th)(?= (?:at|and|or|to|with)\b|[^ \w]|$)`,
+    String.raw`(?<=\b(?:on|by|until|till|before|due) (?:the )?)(?<day>\d\d?)(?:st|nd|rd|th)(?= (?:at|and|or|to|with)\b|[^ \w]|$)`,
     ({ day }, now) => dayOfMonth(Number(day), now),
+  ],
+  [
+    String.raw`(?:the )?(?<which>first|1st|second|2nd|third|3rd|fourth|4th|last) (?<name>${dayName}) (?:in|of) (?<month>${fullMonth})\b(?:,? (?<year>20\d\d)\b)?`,
+    ({ which = '', name = '', month = '', year }, now) => {
+      const dayIn = (one: number | string): string => nthWeekday(which, name, readDay(`${month} 1 ${one}`));
+      return year ? dayIn(year) : coming(dayIn, now);
+    },
   ],
   [
     // "By 1.12." is written so where the day comes first.
@@ -132,6 +161,11 @@ const forms: [pattern: string, read: Read][] = [
     ({ count = '', unit = '' }, now) => later(now, count, unit),
   ],
   [
+    String.raw`(?:with)?in (?:the next )?(?<count>${number}) (?:business|working|work) ?days?\b`,
+    ({ count = '' }, now) => workdaysOn(now, countOf(count)),
+  ],
+  [String.raw`(?:with)?in (?:the next )?(?<hours>24|48|72|96) ?(?:hours|hrs|h)\b`, ({ hours }, now) => daysOn(now, Number(hours) / 24)],
+  [
     String.raw`(?<count>${several}|${number}) (?<unit>day|week|wk|fortnight|month)s? from (?:(?<name>${dayName})|(?<tomorrow>tomorrow)|now|today)\b`,
     ({ count = '', unit = '', name, tomorrow }, now) => {
       const start = name ? weekdayDate(now, weekdays.indexOf(name.slice(0, 3).toLowerCase())) : daysOn(now, tomorrow ? 1 : 0);
@@ -146,7 +180,7 @@ const forms: [pattern: string, read: Read][] = [
   [String.raw`next month\b`, (_, now) => monthsOn(now, 1)],
   [
     // "Friday week" and "the Friday after next" mean different days to different people.
-    String.raw`(?<next>next )?(?<!\b(?:last|since|every) )(?<name>${dayName})(?! (?:last week|week|after next)\b)(?: (?<week>next week)\b)?`,
+    String.raw`(?<next>next )?(?<!\b(?:last|since|every) )(?<name>${dayName})(?! (?:last week|week|fortnight|after next|(?:in|of) (?:the|each|every) month)\b)(?: (?<week>next week)\b)?`,
     ({ next, week, name = '' }, now) => weekdayDate(now, weekdays.indexOf(name.slice(0, 3).toLowerCase()), Boolean(next ?? week)),
   ],
   [
@@ -170,7 +204,7 @@ const forms: [pattern: string, read: Read][] = [
       year ? dayInMonth(Boolean(end), month, year) : coming((one) => dayInMonth(Boolean(end), month, one), now),
   ],
 ];
-const writtenDay = String.raw`(?:the )?\d\d?(?:st|nd|rd|th)?(?: of)? ${fullMonth}\b|${fullMonth}\.? \d|\d\d?/\d\d?\b|\d{4}-\d\d-\d|the \d\d?(?:st|nd|rd|th)\b`;
+const writtenDay = String.raw`(?:the )?\d\d?(?:st|nd|rd|th)?(?: of)? ${fullMonth}\b|${fullMonth}\.? \d|\d\d?/\d\d?\b|\d{4}-\d\d-\d|(?:the )?\d\d?(?:st|nd|rd|th)\b`;
 /** A weekday with its date, as in "Friday, January 8": the date says which Friday. */
 const besideDate = new RegExp(String.raw`(?<![\p{L}\d])${dayName}\.?,? \(?(?=${writtenDay})`, 'giu');
 const patterns = forms.map(([pattern, read]) => ({ pattern: new RegExp(String.raw`(?<![\p{L}\d/])${pattern}`, 'giu'), read }));

@@ -31,8 +31,8 @@ const moneyAfter = new RegExp(
   'iu',
 );
 /** Thousands of people, or of anything else that is counted, are no sum. */
-const counted = String.raw`(?!\s(?:users|people|employees|customers|visitors|followers|members|units|miles|km|run|records|contacts|e?mails)\b)`;
-const bare = new RegExp(String.raw`(?<![\p{L}\d]|\d[.,])${figure}\s?${scaled}\b${counted}`, 'iu');
+const counted = String.raw`(?!\s(?:users|people|employees|customers|visitors|followers|members|units|miles|km|run|race|brochures|flyers|copies|leads|records|contacts|e?mails)\b)`;
+const bare = new RegExp(String.raw`(?<![\p{L}\d]|\d[.,])${figure}\s?${scaled}\b${counted}${ofOne}`, 'iu');
 
 /** "Raised from 40k to 55k" names a sum that no longer holds. */
 const former = /(?<=\b(?:rais|increas|reduc|lower|chang|cut|went|up|down)\w* (?:\w+ ){0,3})from [$€£]?\d[\d,.]*\s?\w* (?=to [$€£]?\d)/gi;

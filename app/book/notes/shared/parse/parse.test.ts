@@ -64,6 +64,11 @@ test('the first day that a text names is found in the words people use', () => {
     ['end of Q1', '2027-03-31'],
     ['at the fair 14–16 October', '2026-10-14'],
     ['due 1.12. or 12/1', '2026-12-01', '1.12.'],
+    ['in 3 business days', '2026-09-07'],
+    ['within 48 hours', '2026-09-04'],
+    ['the first Monday in October', '2026-10-05'],
+    ['Thursday 17th works', '2026-09-17'],
+    ['a table on 5th Avenue, Friday fortnight', ''],
     ['met them Monday last week, or the Friday after next', ''],
   ];
   for (const [text, date, phrase] of cases) {
@@ -174,6 +179,7 @@ test('an amount keeps its magnitude, however that is written', () => {
     ['a 5m door for 12.000 €', 12_000],
     ['12,500 units at $3.20 each', null],
     ['nothing', null],
+    ['the 10k race, 12 rooms at 4k each', null],
     ['an offer of $48 000', 48_000],
     ['raised the order from 40k to 55k', 55_000],
   ];
