@@ -147,6 +147,10 @@ const forms: [pattern: string, read: Read][] = [
     },
   ],
   [
+    String.raw`${dayName}\.?,? (?<day>\d\d?)(?:st|nd|rd|th)\b(?! (?:of )?(?:next )?(?:month|${fullMonth})\b)`,
+    ({ day }, now) => dayOfMonth(Number(day), now),
+  ],
+  [
     // "By 1.12." is written so where the day comes first.
     String.raw`(?<=\b(?:on|by|until|till|before|due|for) )(?<day>\d\d?)\.(?<month>0?[1-9]|1[0-2])\.(?!\d)`,
     ({ day, month }, now) => coming((year) => readDay(`${year}-${month}-${day}`), now),
@@ -204,7 +208,7 @@ const forms: [pattern: string, read: Read][] = [
       year ? dayInMonth(Boolean(end), month, year) : coming((one) => dayInMonth(Boolean(end), month, one), now),
   ],
 ];
-const writtenDay = String.raw`(?:the )?\d\d?(?:st|nd|rd|th)?(?: of)? ${fullMonth}\b|${fullMonth}\.? \d|\d\d?/\d\d?\b|\d{4}-\d\d-\d|(?:the )?\d\d?(?:st|nd|rd|th)\b`;
+const writtenDay = String.raw`(?:the )?\d\d?(?:st|nd|rd|th)?(?: of)? ${fullMonth}\b|${fullMonth}\.? \d|\d\d?/\d\d?\b|\d{4}-\d\d-\d|the \d\d?(?:st|nd|rd|th)\b`;
 /** A weekday with its date, as in "Friday, January 8": the date says which Friday. */
 const besideDate = new RegExp(String.raw`(?<![\p{L}\d])${dayName}\.?,? \(?(?=${writtenDay})`, 'giu');
 const patterns = forms.map(([pattern, read]) => ({ pattern: new RegExp(String.raw`(?<![\p{L}\d/])${pattern}`, 'giu'), read }));
