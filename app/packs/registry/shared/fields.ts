@@ -1,8 +1,13 @@
+import { readDay } from '#book/records/shared/calendar-day.ts';
+import { readAmount } from '#book/records/shared/field-format.ts';
+import { amountInWords } from '#book/records/shared/typed-number.ts';
 import { readRef } from '#book/records/shared/ref-routes.ts';
 
 // How the fields of packs' records are read: numbers and yes or no may stand there as text.
 export const str = (value: unknown): string => String(value ?? '').trim();
-export const num = (value: unknown): number => Number(str(value).replaceAll(/[$,\s]/g, '')) || 0;
+/** Also of "5k" and "$1,200 a video". */
+export const num = (value: unknown): number =>
+  Number(str(value).replaceAll(/[$,\s]/g, '')) || (readAmount(str(value)) ?? amountInWords(str(value)) ?? 0);
 export const yes = (value: unknown): boolean => value === true || /^(?:yes|y|true|1|on)$/i.test(str(value));
 
 /** Two names are the same when these are. */
@@ -27,6 +32,8 @@ export function dayKey(value: unknown): string {
   const text = String(value ?? '').trim();
   const [written] = /^\d{4}-\d\d-\d\d/.exec(text) ?? [];
   if (written) return written;
+  const day = readDay(text);
+  if (day) return day;
   const at = new Date(text);
   if (!text || Number.isNaN(at.getTime())) return '';
   return new Date(at.getTime() - at.getTimezoneOffset() * 60_000).toISOString().slice(0, 10);
