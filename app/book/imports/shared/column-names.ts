@@ -67,13 +67,17 @@ const products: Headings = [
   ['category', /^(?:(?:product|item) ?)?(?:category|group|family|line)$/i],
   ['description', /^(?:(?:product|item) ?)?(?:description|details|specifications?)$/i],
 ];
-const byType: { readonly [type: string]: Headings } = {
+const byType: { [type: string]: Headings } = {
   company: companies,
   contact: people,
   lead: people,
   opportunity: dealHeadings,
   product: products,
 };
+/** What the columns of a pack's own records are called. */
+export function addHeadings(type: string, headings: Headings): void {
+  byType[type] = headings;
+}
 
 /** What sheets from other countries call these columns. */
 const abroad: readonly (readonly [english: string, words: string])[] = [

@@ -2,7 +2,9 @@ import { call, element, expose, later, type LaterOf, type Loader, loader, on, wr
 import { addToHead } from '#core/page/head-actions.ts';
 import { button } from '#core/page/kit.ts';
 import { registerSection } from '#core/page/sections.ts';
+import { addHeadings } from '#book/imports/shared/column-names.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
+import { homeHeadings } from '../shared/headings.ts';
 import { packCards } from '../shared/pack-cards.ts';
 import { _findBriefHtml } from './find/brief.ts';
 import * as handlers from './handlers.ts';
@@ -40,6 +42,8 @@ expose({
   ...later(zones, ofZones),
   _findBriefHtml,
 });
+
+for (const [type, headings] of Object.entries(homeHeadings)) addHeadings(type, headings);
 
 on._zvsWizard({ key: 'find_home', load: async () => (await find()).findHome });
 

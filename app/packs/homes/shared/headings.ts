@@ -1,0 +1,42 @@
+import type { Headings } from '#book/imports/shared/column-names.ts';
+
+const place: Headings = [
+  ['city', /^(?:property |situs )?(?:city|town)(?: name)?$/i],
+  ['state', /^(?:property |situs )?state(?: or province)?$/i],
+  ['zip', /^(?:property |situs )?(?:zip|postal)(?: ?code)?$/i],
+];
+const address = /^(?:(?:street|property|site|situs|full|home|unparsed) ?)?address(?: ?(?:line ?)?1| full)?$|^street$/i;
+
+/** What listing services and assessors call the columns of their lists of homes. */
+export const homeHeadings: { readonly [type: string]: Headings } = {
+  property: [
+    ['address', address],
+    ...place,
+    ['beds', /^(?:(?:total|#|no\.?|number) ?(?:of )?)?(?:bed(?:room)?s?|br|bd)(?: total)?$/i],
+    ['baths', /^(?:(?:total|#|no\.?|number) ?(?:of )?)?(?:bath(?:room)?s?|ba)(?: total(?: (?:decimal|integer))?)?$/i],
+    [
+      'sqft',
+      /^(?:(?:total|living|building|bldg|finished|approx\.?|heated) )?(?:sq\.? ?\/?f(?:ee)?t\.?|square f(?:ee|oo)t(?:age)?|sf)$|^living area$/i,
+    ],
+    ['lotSize', /^lot(?: size)?(?: (?:area|acres|sq\.? ?ft))?$|^acre(?:s|age)$/i],
+    ['yearBuilt', /^(?:year|yr)\.? ?(?:built|blt)$/i],
+    ['propertyType', /^(?:property|home|prop)(?: sub)? ?type$|^type$/i],
+    ['owner', /^owner(?: ?name)?(?: ?1)?$/i],
+    ['hoaFee', /^(?:hoa|association)(?: (?:fees?|dues))?$/i],
+    ['annualTax', /^(?:(?:annual|property|yearly) )*tax(?:es)?(?: amount)?$/i],
+  ],
+  on_market: [
+    // A listing is called by its address.
+    ['name', address],
+    ['mlsNumber', /^(?:mls|ml)(?: ?(?:#|no\.?|number|id))?$|^listing ?(?:id|number|#)$/i],
+    ['listPrice', /^(?:(?:list(?:ing)?|asking|current) )?price$/i],
+    ['originalPrice', /^original(?: list)? price$/i],
+    ['soldPrice', /^(?:sold|sale|closed?) price$/i],
+    ['listingStatus', /^(?:(?:listing|mls|standard) )?status$/i],
+    ['daysOnMarket', /^c?dom$|^(?:cumulative )?days on (?:the )?market$/i],
+    ['listDate', /^(?:list(?:ing)?(?: contract)?|on market) date$/i],
+    ['closeDate', /^(?:clos(?:e|ing)|sold|sale) date$/i],
+    ['listingAgent', /^(?:list(?:ing)? )?agent(?: (?:full )?name)?$/i],
+    ['description', /^(?:public )?remarks$/i],
+  ],
+};
