@@ -20,7 +20,7 @@ test('the columns of a list of homes are known as listing services and assessors
     ),
   ).toEqual(['address', 'city', 'zip', 'beds', 'baths', 'sqft', 'lotSize', 'yearBuilt', 'owner']);
   expect(fields('on_market', 'Full Address', 'MLS #', 'List Price', 'Status', 'CDOM', 'Listing Agent', 'Public Remarks', 'Beds')).toEqual([
-    'property',
+    'name',
     'mlsNumber',
     'listPrice',
     'listingStatus',

@@ -2,6 +2,7 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { on } from '#core/page/handlers.ts';
 import { showPanel } from '#core/page/panels.ts';
 import { openFrame, serve, type Served } from '#core/page/testing.ts';
+import { addHeadings } from '../../shared/column-names.ts';
 import { propose } from './destinations.ts';
 import { upload } from './state.ts';
 
@@ -108,6 +109,13 @@ test('columns are known as exports of other systems call them, and without a hea
   const prices = { 'Art.-Nr.': 'sku', Bezeichnung: 'name', 'VK netto': 'price' };
   expect(propose(['Art.-Nr.', 'Bezeichnung', 'EK', 'VK netto'], [], 'product')).toEqual(prices);
   expect(propose(['Column 1', 'Column 2'], [['Ann Lee', 'ann@harlow.example']], 'contact')).toEqual({ 'Column 2': 'email' });
+});
+
+test('a pack says how lists call the fields of its records', () => {
+  upload._uploadCustomDefs['home'] = { type: 'home', fields: ['name', 'address', 'beds'] };
+  addHeadings('home', [['beds', /^bedrooms$/i]]);
+  expect(propose(['Address', 'Bedrooms'], [['77 Fern Way', '3']], 'home')).toEqual({ Address: 'address', Bedrooms: 'beds' });
+  delete upload._uploadCustomDefs['home'];
 });
 
 test('a place is called by its address rather than by whatever else its list says', () => {
