@@ -23,7 +23,7 @@ test('a deal’s money and dates are read from its words, and "unpaid" is not pa
     dates: [{ key: 'paymentDue', days: 2 }],
   });
   expect(dealMoneyOf({ ...deal, paidSoFar: 1000 }, '2026-03-02').paidUp).toBe(true);
-  const typed = { status: 'Signed', rate: '5k', paidSoFar: '$1,200 so far', publishBy: '5.3.2026' };
+  const typed = { id: 'd2', status: 'Signed', rate: '5k', paidSoFar: '$1,200 so far', publishBy: '5.3.2026' };
   expect(dealMoneyOf(typed, '2026-03-02')).toMatchObject({ balance: 3800, dates: [{ key: 'publishBy', days: 3 }] });
 });
 
