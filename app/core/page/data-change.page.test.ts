@@ -5,13 +5,17 @@ import { panel, showPanel } from './panels.ts';
 import { openFrame } from './testing.ts';
 
 const applied: string[][] = [];
+let redrawn: Promise<void> | undefined;
 panel({
   key: 'companies',
   label: 'Companies',
   icon: 'building',
   tables: ['company', 'contact'],
   open: (place) => (place.innerHTML = '<input>'),
-  refresh: (_, changed) => applied.push([...changed]),
+  refresh(_, changed) {
+    applied.push([...changed]);
+    return redrawn;
+  },
 });
 
 class FakeStream {
@@ -112,4 +116,28 @@ test('a page that was left open overnight is read again', () => {
   followDay();
   vi.advanceTimersByTime(900);
   expect(applied).toEqual([['*']]);
+});
+
+// The last one, since its clock runs ahead.
+test('a page that is slow to redraw is not asked again before it stands, and rests then', async () => {
+  let now = performance.now() + 20_000;
+  const clock = vi.spyOn(performance, 'now').mockImplementation(() => now);
+  const pass = async (seconds: number): Promise<void> => {
+    for (let at = 0; at < seconds * 10; at++) {
+      on._zvDataChanged({ company: 1 });
+      now += 100;
+      await vi.advanceTimersByTimeAsync(100);
+    }
+  };
+  const slow = Promise.withResolvers<void>();
+  redrawn = slow.promise;
+  await pass(4);
+  expect(applied).toHaveLength(1);
+  redrawn = undefined;
+  slow.resolve();
+  await pass(4);
+  expect(applied).toHaveLength(1);
+  await pass(4);
+  expect(applied.length).toBeGreaterThan(2);
+  clock.mockRestore();
 });

@@ -16,19 +16,40 @@ wrap('fetch', 'own writes', (before) => (input, init) => {
   return before(input, { ...init, headers });
 });
 
+const gatherMs = 900;
+
 /** Gathers changes into one redraw, which waits while the user is in the middle of something. */
 export function _zvDataChanged(tables: Record<string, number> = {}, by: Record<string, string> = {}): void {
   for (const table of Object.keys(tables)) {
     pending.add(table);
     if (by[table] !== thisWindow) foreign.add(table);
   }
-  timer ??= setTimeout(applyPending, 900);
+  timer ??= setTimeout(applyPending, gatherMs);
+}
+
+/** The page rests this many times as long as its last redraw took: a stream of writes must not keep window and server busy with it. */
+const rest = 4;
+const longestRest = 5000;
+/** Whoever has not answered by then will not. */
+const longestRedraw = 60_000;
+const redraw = { began: -Infinity, ended: -Infinity };
+
+function restLeft(): number {
+  const { began, ended } = redraw;
+  const now = performance.now();
+  if (ended < began) return now - began >= gatherMs && now - began < longestRedraw ? gatherMs : 0;
+  return ended + Math.min((ended - began) * rest, longestRest) - now;
 }
 
 function applyPending(): void {
   timer = undefined;
   if (!pending.size) return;
-  if (!on._zvDataBusy()) return _zvDataRefreshNow();
+  if (!on._zvDataBusy()) {
+    const left = restLeft();
+    if (left > 0) timer = setTimeout(applyPending, left);
+    else _zvDataRefreshNow();
+    return;
+  }
   on._zvDataNote(isNews(foreign));
   timer = setTimeout(applyPending, 3000);
 }
@@ -72,5 +93,8 @@ export function _zvDataNote(shown: boolean): void {
 
 /** Redraws the page that shows from fresh reads; features redraw their own parts by wrapping this. */
 export function _zvDataApply(changed: Set<string>): void {
-  void refreshPanel(changed);
+  const began = (redraw.began = performance.now());
+  void refreshPanel(changed).finally(() => {
+    if (began === redraw.began) redraw.ended = performance.now();
+  });
 }

@@ -24,6 +24,9 @@ function hiddenAmong(type: string, ids: readonly string[]): string {
   return hidden ? `${hidden.toLocaleString('en-US')} of them ${hidden === 1 ? 'is' : 'are'} hidden by the filter, and will go too.` : '';
 }
 
+/** A long run takes its rows out of the list as it goes: the room of those that are gone would stand empty. */
+const dropEveryMs = 1000;
+
 /** Removes the ticked records one after another; one that can't be removed stops none of the others. */
 export async function _etDeleteSelected(type: string): Promise<void> {
   const { ids, items } = _getSelectionForType(type);
@@ -36,6 +39,7 @@ export async function _etDeleteSelected(type: string): Promise<void> {
   const deleted = new Set<string>();
   const failures: Failure[] = [];
   const status = _procStatus(`Deleting ${what}…`);
+  let droppedAt = performance.now();
   for (const [at, entityId] of ids.entries()) {
     status.step(`Deleting ${at + 1} of ${ids.length}…`);
     const answer = await ask(deleteRecord, { entityType: type, entityId });
@@ -43,6 +47,9 @@ export async function _etDeleteSelected(type: string): Promise<void> {
       deleted.add(entityId);
       rowOf(type, entityId)?.classList.add('gone');
     } else failures.push(failureOf(type, items[at], entityId, answer.error));
+    if (performance.now() - droppedAt < dropEveryMs) continue;
+    dropRows(type, deleted);
+    droppedAt = performance.now();
   }
   status.done();
   on._pruneRecentlyViewed(type, [...deleted]);

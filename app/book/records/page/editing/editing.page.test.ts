@@ -113,6 +113,27 @@ test('deleting goes on past a record that fails, and says how many of each there
   expect(on._getSelectionForType('company').ids).toEqual([]);
 });
 
+test('while many records are deleted the list closes up: no room stands empty where the first ones were', async () => {
+  await on.loadCompanyList();
+  const shown = (): (string | undefined)[] => [...document.querySelectorAll<HTMLElement>('.body-row')].map(({ dataset }) => dataset['id']);
+  let now = performance.now();
+  const clock = vi.spyOn(performance, 'now').mockImplementation(() => now);
+  let left: (string | undefined)[] = [];
+  served.answers['/api/entity-delete'] = async ({ entityId }: { entityId: string }) => {
+    now += 1000;
+    if (entityId !== 'c3') return { ok: true };
+    await new Promise((done) => setTimeout(done, 100));
+    left = shown();
+    return { ok: false, error: 'locked' };
+  };
+  for (const id of ['c1', 'c2', 'c3']) on._etRowCheck('company', id, true);
+  const done = on._etDeleteSelected('company');
+  find('#confirmOkBtn').click();
+  await done;
+  clock.mockRestore();
+  expect(left.toSorted()).toEqual(['c3', 'c4']);
+});
+
 test('the question counts what a filter hides; a grid that another screen owns loses its rows too', async () => {
   const container = document.body.appendChild(Object.assign(document.createElement('div'), { id: 'boats' }));
   const draw = (...ids: string[]): Promise<void> =>

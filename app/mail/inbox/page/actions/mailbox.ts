@@ -2,7 +2,7 @@
 import { ask } from '#core/page/ask.ts';
 import { _zvCtxClose } from '#core/page/context-menu.ts';
 import { call, on } from '#core/page/handlers.ts';
-import { showToast } from '#core/page/toast.ts';
+import { dismissToast, showToast } from '#core/page/toast.ts';
 import { counted } from '#core/shared/counted.ts';
 import type { Refused } from '#core/shared/route.ts';
 import { archiveMessages, deleteMessages, markDone } from '../../shared/routes.ts';
@@ -35,6 +35,15 @@ function countOf(answer: { ok: true; updated?: number } | Refused, ids: readonly
   return 0;
 }
 
+/** From so many messages on, a change takes so long that the press would seem to have done nothing. */
+const takesLong = 300;
+
+async function sayMeanwhile<Answer>(ids: readonly string[], work: Promise<Answer>): Promise<Answer> {
+  if (ids.length < takesLong) return work;
+  const waiting = showToast({ kind: 'loading', title: `Working on ${messages(ids.length)}…`, persistent: true });
+  return work.finally(() => dismissToast(waiting));
+}
+
 /** Reads the lists on screen again; each keeps its place. */
 export async function _inboxDeleteRefresh(): Promise<void> {
   await on.loadInboxPage();
@@ -49,7 +58,7 @@ export async function _inboxBulkRefresh(): Promise<void> {
 /** Gives the number deleted, 0 on failure. Reloads nothing: each caller refreshes its own list. */
 export async function _inboxDeleteIds(given: readonly string[], title?: string): Promise<number> {
   const ids = given.filter(Boolean).map(String);
-  const count = ids.length && countOf(await ask(deleteMessages, { messageIds: ids }), ids, 'Delete failed');
+  const count = ids.length && countOf(await sayMeanwhile(ids, ask(deleteMessages, { messageIds: ids })), ids, 'Delete failed');
   if (!count) return 0;
   inbox._inboxLastDeleted = ids;
   leave(ids);
@@ -67,7 +76,7 @@ function spamNote(told = ''): string {
 export async function _inboxSpamIds(given: readonly string[]): Promise<number> {
   const ids = given.filter(Boolean).map(String);
   if (!ids.length) return 0;
-  const answer = await ask(deleteMessages, { messageIds: ids, spam: true });
+  const answer = await sayMeanwhile(ids, ask(deleteMessages, { messageIds: ids, spam: true }));
   const count = countOf(answer, ids, 'Could not mark as spam');
   if (!answer.ok) return 0;
   inbox._inboxLastDeleted = ids;
@@ -82,7 +91,7 @@ export async function _inboxUndoDelete(): Promise<void> {
   const ids = inbox._inboxLastDeleted;
   inbox._inboxLastDeleted = [];
   if (!ids.length) return void showToast({ kind: 'info', title: 'Nothing to bring back' });
-  const count = countOf(await ask(deleteMessages, { messageIds: ids, undo: true }), ids, 'Could not bring it back');
+  const count = countOf(await sayMeanwhile(ids, ask(deleteMessages, { messageIds: ids, undo: true })), ids, 'Could not bring it back');
   if (count) showToast({ kind: 'success', title: 'Back in your inbox', msg: messages(count), id: undo.id });
   else if (!inbox._inboxLastDeleted.length) inbox._inboxLastDeleted = ids;
   await on._inboxDeleteRefresh();
@@ -107,7 +116,7 @@ async function change(state: 'done' | 'archived', value: boolean, ids: string[],
   if (!ids.length) return;
   const asked =
     state === 'done' ? ask(markDone, { messageIds: ids, done: value }) : ask(archiveMessages, { messageIds: ids, archived: value });
-  const count = countOf(await asked, ids, state === 'done' ? 'Mark done failed' : 'Archive failed');
+  const count = countOf(await sayMeanwhile(ids, asked), ids, state === 'done' ? 'Mark done failed' : 'Archive failed');
   if (!count) return;
   // What is done stays in its company's own list.
   if (value && (state === 'archived' || byId('inboxFlat'))) leave(ids);
