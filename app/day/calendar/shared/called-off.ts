@@ -17,3 +17,7 @@ export const declinedSubject: RegExp = new RegExp(replies + calendarPrefix('decl
 /** Before the time that a meeting no longer has, where a mail tells that it was moved. */
 export const formerTime: RegExp =
   /^[\s>*]*(?:former|previous|old|original|bisherige\w*|ursprüngliche\w*|alte\w*|ancien\w*|initial\w*|anterior)(?:ly)?\b[^:\n]{0,40}:/i;
+
+const movedFrom = /\b(?:changed|moved|rescheduled|shifted|postponed) from\s[^!?\n]{2,60}?\sto\s/gi;
+/** A text without the times that it was "moved from". */
+export const asItStands = (text: string): string => text.replace(movedFrom, 'is now ');

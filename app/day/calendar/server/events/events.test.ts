@@ -66,6 +66,15 @@ test.each([
   ['Please pay by January 14, 2026 5:00 PM. Register at our portal.', undefined],
 ])('%j announces %s', (text, name) => expect(_eventDetect(text, 'Re: Your reminder', now)?.name).toBe(name));
 
+test.each([
+  ['Booking NX7: your e-ticket', 'Date of issue 06JAN26\nFlight Date Departs Arrives\nNA123 14JAN 18:05 07:30', '2026-01-14T18:05'],
+  ['Change to your reservation', 'Your departure changed from 6:05 PM to 7:40 PM on Wednesday, January 14, 2026.', '2026-01-14T19:40'],
+  ['Reminder: your appointment', 'See you tomorrow at 9:15 AM at Harbor Dental.', '2026-01-11T09:15'],
+  ['Ihre Reservierung', 'Hallo Ann,\nMi., 14. Januar um 19:30 Uhr für 2 Personen', '2026-01-14T19:30'],
+])('what the user booked is named as its mail is: %s', (subject, text, startsAt) => {
+  expect(_eventDetect(text, subject, now)).toMatchObject({ name: subject, startsAt });
+});
+
 test('a programme gives six events, each once', () => {
   const talks = Array.from({ length: 10 }, (_, at) => `Talk ${'abcdefghij'[at]}bc, March ${at + 1} 10:00`);
   expect(_eventParseAll(talks.join('\n'), now)).toHaveLength(6);
@@ -376,7 +385,8 @@ test('a saved event is a meeting on the account of its mail, once', async () => 
 });
 
 test('a title keeps no answer’s prefix, and never ends empty', () => {
-  expect(['Tentatively Accepted: FW: Review', 'Canceled:'].map(cleanName)).toEqual(['Review', 'Canceled:']);
+  const invited = 'Updated invitation: Review @ Thu Jan 14, 2027 2pm - 2:45pm (CET) (ann@quill.example)';
+  expect(['Tentatively Accepted: FW: Review', 'Canceled:', invited].map(cleanName)).toEqual(['Review', 'Canceled:', 'Review']);
 });
 
 test('a saved event that is moved on its own page has its new place and end in the list', async () => {

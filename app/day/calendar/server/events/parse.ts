@@ -3,7 +3,7 @@ import { localDay } from '#book/records/shared/calendar-day.ts';
 import { localClock } from '../../shared/activity-days.ts';
 import type { EventCandidate } from '../../shared/events.ts';
 import { subjectPrefixes } from '#mail/mailbox/shared/reading/languages.ts';
-import { formerTime } from '../../shared/called-off.ts';
+import { asItStands, formerTime } from '../../shared/called-off.ts';
 import { timesIn } from '../../shared/clock-times.ts';
 import { _EVT_MONTHS, daysIn, momentOf, namedZone } from '../../shared/written-time.ts';
 
@@ -13,12 +13,12 @@ const mostEvents = 6;
 const label = /^(?:when|date|time|day|where|location|venue|place|what|event|title|subject|rsvp|register)\s*:\s*/i;
 /** "Speaker: Dana Lee" names no place, nor does what the reader is to do. */
 const noPlace =
-  /^(?:\p{L}[\p{L} ]{1,20}:\s|\d+ (?:people|persons|guests|adults)\b|(?:reply|call|text|click|add|hosted|please|register|sign up|book(?:ing)?|bring|order|dossier|inbound|return)\b)/iu;
+  /^(?:\p{L}[\p{L} ]{1,20}:\s|\d+ (?:people|persons|guests|adults)\b|(?:reply|call|text|click|add|hosted|please|register|sign up|book(?:ing)?|bring|order|dossier|inbound|return|flight|train|depart(?:ure)?|arriv(?:e|al)|check-?(?:in|out))\b)/iu;
 /** What leads to the day until which one may answer, or on which something was booked; the event is on another. */
 const deadline =
   /\b(?:rsvp|regist\w+|repl(?:y|ies)|respond|confirm|sign up|book|order|tickets?|deadline)\b[^.!?]{0,40}\b(?:by|before|until)\s+(?:\p{L}+,?\s+)?$/iu;
 const noEvent =
-  /\b(?:by|before|until|no later than|due(?: on)?|(?:booked|ordered|issued|purchased|paid|printed|created|updated|sent) on|(?:booking|order|invoice|issue) date:?)\s+(?:\p{L}+,?\s+)?$/iu;
+  /\b(?:by|before|until|no later than|due(?: on)?|(?:booked|ordered|issued|purchased|paid|printed|created|updated|sent|renews|expires|ends) on|(?:booking|order|invoice|issue) date:?|date of issue:?)\s+(?:\p{L}+,?\s+)?$/iu;
 const link = /https?:\/\/[^\s<>"')\]]+/i;
 
 function labelled(lines: readonly string[], names: RegExp): string {
@@ -108,16 +108,24 @@ const greets =
   /^(?:(?:hello|hi|hey|dear|sincerely|regards|thanks|thank you)\b|(?:hallo|guten tag|sehr geehrte|liebe|bonjour|madame|monsieur|chère?|hola|estimad|buongiorno|gentile|beste|geachte|hej)(?!\p{L}{3}))/iu;
 /** One leg of a journey, what a line is about, an address, or the beginning of a sentence: the mail's subject says more. */
 const noTitle =
-  /^(?:(?:your|please|we|our|ihre?|votre|su|outbound|inbound|return|hinfahrt|hinflug|aller|departure|arrival|pick-?up|drop-?off|check-?(?:in|out)|(?:new|updated) (?:date|time|departure))(?!\p{L})|\p{L}[\p{L} ]{1,20}:\s|.*\b\d{4,5} \p{Lu})/iu;
+  /^(?:(?:your|please|we|our|ihre?|votre|su|outbound|inbound|return|hinfahrt|hinflug|aller|departure|arrival|pick-?up|drop-?off|check-?(?:in|out)|scheduled|(?:new|updated) (?:date|time|departure))(?!\p{L})|\p{L}[\p{L} ]{1,20}:\s|.*\b\d{4,5} \p{Lu})/iu;
 const signsOff = /^(?:sincerely|regards|best|thanks|thank you|the team)\b/i;
 
+/** What somebody booked is called as their mail is: its lines name a leg or a room. */
+const ownBooking = /\b(?:appointment|reservation|itinerary|e-?tickets?|train tickets?|trip|flight|check[- ]in)\b/i;
+const nearDay = /\b(?:today|tonight|(tomorrow))(?=,? at \d)/gi;
+
 /** The event that a mail announces; null for a mail that merely names a day and a time. */
-export function _eventDetect(text: string, subject: string, now?: Date): EventCandidate | null {
-  if (!invites.test(text)) return null;
+export function _eventDetect(given: string, subject: string, now: Date = new Date()): EventCandidate | null {
+  const isAnswer = subjectPrefixes.test(subject);
+  if (!invites.test(isAnswer ? given : `${subject}\n${given}`)) return null;
+  const dayAfter = new Date(now.getFullYear(), now.getMonth(), now.getDate() + 1);
+  const text = asItStands(given).replace(nearDay, (_, tomorrow) => localDay(tomorrow ? dayAfter : now));
   const event = _eventParse(text, now, 0, noEvent);
   if (!event.date || !event.timeStart) return null;
   if ([chrome, greets, signsOff].some((list) => list.test(event.venue))) event.venue = '';
-  if (event.name && ![chrome, greets, noTitle].some((list) => list.test(event.name))) return event;
+  const isNamed = event.name && ![chrome, greets, noTitle].some((list) => list.test(event.name));
+  if (isNamed && (isAnswer || !ownBooking.test(subject))) return event;
   const name = subject.replace(subjectPrefixes, '').trim();
   return name.length < 4 ? null : { ...event, name: name.slice(0, 140) };
 }

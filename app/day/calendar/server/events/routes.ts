@@ -20,7 +20,7 @@ import {
   parseEvents,
   saveEvent,
 } from '../../shared/events.ts';
-import { asKept, make } from './event-meeting.ts';
+import { asKept, cleanName, make } from './event-meeting.ts';
 import {
   _eventFromIcsAttachments,
   _icsLogMeeting,
@@ -87,7 +87,7 @@ const dateOf = (invited: InvitedMeeting) => ({
 function shownMeeting(found: MeetingFound, { subject = '', attachments = [] }: Email, now: number): MailMeeting {
   const { kind, url, when, startsAt, endsAt, written, invited } = found;
   const times = written ?? { startsAt, endsAt, timezone: '' };
-  const shown = { subject: invited?.subject || subject, kind, url, when, ...times };
+  const shown = { subject: invited?.subject || cleanName(subject), kind, url, when, ...times };
   if (!invited?.uid) return shown;
   const calendar = attachments.map(calendarText).find(Boolean) ?? '';
   const later = laterDates(calendar, invited, now).map((date) => ({ ...dateOf(date), startsAt: date.start, endsAt: date.end }));

@@ -1,7 +1,7 @@
 /** When a mail says that its meeting is, where it brings no calendar file. */
 import { extractDate } from '#book/notes/shared/parse/day.ts';
 import { localDay } from '#book/records/shared/calendar-day.ts';
-import { formerTime } from '../../shared/called-off.ts';
+import { asItStands, formerTime } from '../../shared/called-off.ts';
 import { joinUrlOf } from '../../shared/join-link.ts';
 import { daysIn, momentOf, readWhen, type WrittenTime, zoneIn } from '../../shared/written-time.ts';
 import { dayMs } from '../ics/date-time.ts';
@@ -37,7 +37,7 @@ function readNear(words: string, sentAt: Date): WrittenTime | null {
 
 /** The times that a mail gives for its meeting, but none that it was moved away from. */
 function* timesOf(text: string, sentAt: Date): Generator<TimeFound> {
-  const lines = text
+  const lines = asItStands(text)
     .split('\n', 10 * mostLines)
     .map((line) => line.replace(/^[\s>*•]+|[\s*]+$/g, ''))
     .filter(Boolean)
