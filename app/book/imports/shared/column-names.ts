@@ -157,6 +157,9 @@ function withoutRecord(header: string, type: string): string {
   return isOwn ? rest : record ? `${record} ${rest}` : header;
 }
 
+/** A sum of "12" below "Revenue ($M)" is none of twelve dollars. */
+const inThousands = /\([^()]*?(?:(?<![a-z])(?:[km]|mm|mn|mio|mil|bn|tsd|teur|thousands?|millions?|billions?)\.?(?![a-z])|000)[^()]*\)$/i;
+
 const ofPeople = /^(?:primary|associated|mailing|business|organi[sz]ation|contact|lead) (?!status)/i;
 const ofDeals = /^(?:primary|associated|lead|deal|opportunity) /i;
 
@@ -167,7 +170,7 @@ const ofDeals = /^(?:primary|associated|lead|deal|opportunity) /i;
 export function plainHeading(header: string, type: string): string {
   const about = type === 'company' ? /^(?:primary|billing|business|company) /i : type === 'opportunity' ? ofDeals : ofPeople;
   return withoutRecord(header.trim().replaceAll('_', ' '), type)
-    .replace(/ *\([^()]*\)$/, '')
+    .replace(/ *\([^()]*\)$/, (unit) => (inThousands.test(unit) ? unit : ''))
     .replace(/ 1 - (?:value|name)$/i, '')
     .replace(/^address 1 - /i, '')
     .replace(about, '')

@@ -70,6 +70,7 @@ test('what is shown runs nothing, and other files are only saved', async () => {
   expect(await (await shown((await file('Dana.eml', mail)).id)).text()).toBe('Subject: Käse\n\nHi');
   const { id } = await file('setup.exe', 'MZ');
   expect((await shown(id)).status).toBe(415);
+  expect(await (await shown((await file('invoice.pdf', '<p>Please log in</p>')).id)).text()).toContain('called a PDF, but it holds none');
   expect((await app.request(request(documentFile, { id }).path)).headers.get('content-disposition')).toMatch(/^attachment/);
 });
 

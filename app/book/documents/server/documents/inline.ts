@@ -8,6 +8,7 @@ import { inThread } from '#core/server/thread.ts';
 import { extensionOf, isText, kindOf, pictureType } from '../../shared/file-kind.ts';
 import { textToRead } from '../extraction/mail-text.ts';
 import { _icnsPng } from './pictures.ts';
+import type { PdfLook } from './quiet-pdf-thread.ts';
 
 /** Always saved and never shown: a page from outside must not run as one of the app's. */
 export function asDownload(name: string, bytes: Reply['body']): Reply {
@@ -52,7 +53,9 @@ export async function asShown(app: App, path: string, name: string, mime?: strin
       : shown('text/plain; charset=utf-8', name, words, nothingRuns);
   }
   if (kind !== 'pdf') return refuse(415, 'Files of this kind can’t be shown here.');
-  const isQuiet = await inThread<string, boolean>(new URL('./quiet-pdf-thread.ts', import.meta.url), path);
+  const { isPdf, isQuiet } = await inThread<string, PdfLook>(new URL('./quiet-pdf-thread.ts', import.meta.url), path);
+  // What a site sent in its place, such as a page to log in, or a download that broke off at its start.
+  if (!isPdf) return refuse(415, 'This file is called a PDF, but it holds none. It may have to be downloaded again.');
   // A policy of its own would keep the browser's reader for PDF files from drawing it.
   return isQuiet
     ? shown('application/pdf', name, createReadStream(path))

@@ -28,7 +28,7 @@ function rowsOf({ headers, rows }: Pick<TableFile, 'headers' | 'rows'>): Account
   if (shape && (has('company') || (has('companyUrl') && !shape.people))) return shape.rows.map((row) => listRow(shape.map, row));
   // On a list of companies alone, their column may just be called "Name".
   const isHeading = /^(?:company |account )?names?$|^(?:companies|exhibitors?|accounts?|sponsors?)$/i.test(headers[0]?.trim() ?? '');
-  return (isHeading ? rows : [headers, ...rows]).map(([company = '']) => ({ company }));
+  return (isHeading || !headers.length ? rows : [headers, ...rows]).map(([company = '']) => ({ company }));
 }
 
 /** What a programme has between its exhibitors: headings, booths, the letters of the alphabet. */
