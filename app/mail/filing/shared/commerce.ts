@@ -195,6 +195,9 @@ function statusOf(subject: string): Order['status'] {
   return /delivered|shipped|on (?:the|its) way|shipping\s+confirmation|\barriv/i.test(subject) ? 'shipped' : 'ordered';
 }
 
+/** What somebody ordered from the user. */
+const ofCustomer =
+  /\byou(?:['’]ve| have)? (?:just )?(?:received|got) an? (?:new )?order\b|\bnew (?:customer )?order\b.{0,20} from\b|\byou made a sale\b/i;
 const cameToNothing = /(?:\bnot|n['’]t)(?: be)? (?:placed|completed|processed|confirmed)\b/i;
 /** Advertisements have things delivered as well. */
 const tellsOfParcel = (subject: string): boolean =>
@@ -205,6 +208,7 @@ export function _mailExtractOrder(mail: Mail, brand: string, config: Config = {}
   const { subject = '' } = mail;
   if (!_CM_ORDER_RE.test(subject) || _CM_BILL_RE.test(subject) || cameToNothing.test(subject)) return undefined;
   const text = commerceText(mail).replace(/\s+/g, ' ');
+  if (ofCustomer.test(text)) return undefined;
   const orderNo = /\b\d{3}-\d{7}-\d{7}\b/.exec(text)?.[0] ?? orderNumber.exec(text)?.[1] ?? '';
   const [tracking, status] = [trackingIn(text, config).filter(({ number }) => number !== orderNo), statusOf(subject)];
   if (!orderNo && !tracking.length && (status === 'ordered' || !tellsOfParcel(subject))) return undefined;

@@ -189,6 +189,9 @@ test('a bill is listed once, with what its reminders name, until it is paid or s
     'Your invoice from December 2098 is ready',
     'Amount due: 49,90 €. Due date: 15 January 2099. Save $5.00.',
   );
+  await app.saveConfig({ orgName: 'Quill & Co' });
+  const own = 'Amount due $900.00 Due date: January 15, 2099';
+  await receive('e0', 'invoices@fernbooks.example', ago(1), 'Invoice 2201 from Quill & Co', own);
   await receive('e2', 'bill@ferngas.example', ago(1), 'Your bill is ready', 'Amount due: $0.00. Credit balance $23.10');
   const card = 'Statement balance: $1,204.55. Minimum payment due: $35.00. Payment due date: January 14, 2099.';
   await receive('e3', 'bill@ferncard.example', ago(1), 'Your credit card statement is available', card);
@@ -200,6 +203,7 @@ test('a bill is listed once, with what its reminders name, until it is paid or s
     'Please pay on or before January 15, 2099.',
   );
   await scan();
+  expect(await open('quill & co')).toEqual([]);
   expect([await open('birchwater'), await open('ferntel'), await open('ferngas')]).toEqual([[[45, ahead(3)]], [[null, '2099-01-15']], []]);
   expect([await open('ferncard'), await open('fernloan')]).toEqual([[[1204.55, '2099-01-14']], [[54.2, '2099-01-15']]]);
   await receive('w4', water, ago(0), 'Payment received', 'We received your payment of $45.00.');

@@ -21,6 +21,8 @@ test.each([
   ['Your bill is ready', 'Amount due: $1.250,00 Due 2027/01/24', [null, '2027-01-24']],
   ['Your statement is ready', 'Account balance: -$32.10. No payment needed.', undefined],
   ['New payment request from Harbor Electric - invoice 10233', 'DUE 01/20/2027 $3,480.55', [3480.55, '2027-01-20']],
+  ['Invoice 2201 to Acme Foods is overdue', 'Amount due $900.00. Send a reminder.', undefined],
+  ['Payment past due', 'Acme Foods has not paid invoice 2201 ($900.00).', undefined],
 ])('“%s: %s” asks for %j', (subject, body, asked) => {
   const bill = billInMail({ subject, body, date: '2026-12-21T10:00:00Z' });
   expect(bill && [bill.amount, bill.due]).toEqual(asked);

@@ -59,6 +59,9 @@ const asked = new RegExp(
   String.raw`\b(?:(?:amount|total|balance|payment) due|(?:account|current|new|statement) balance)\b[^$€£¥₹]{0,40}?(?:(?<other>${otherMoney})|(?<owed>[-−]\$|\$[-−(]\d|\$\s?0(?:\.00)?(?![\d.,]*\d)))`,
   'i',
 );
+/** What the user's own customers owe: bookkeeping programs write of that, too. */
+const ofCustomer =
+  /\bowes? you\b|\binvoice (?:that )?you(?:['’]ve)? sent\b|\b(?:has|have) not (?:yet )?paid (?:your )?invoice\b|\b[Yy]our (?:customer|client)['’]s payment\b|^Invoice #?[\w-]*\d[\w-]* to \p{Lu}/u;
 /** A bank's statement tells what somebody has, and an invoice what a card was charged, until they ask for money. */
 const mayAskNothing = /^(?!.*\b(?:bill|due)\b).*\b(?:statement|invoice)\b/i;
 const asksForMoney =
@@ -78,7 +81,7 @@ export function billInMail(mail: Pick<AnyMail, 'subject' | 'body' | 'plainAll' |
   const { subject = '', html = '', date } = mail;
   if (!_CM_BILL_RE.test(subject) || _CM_PAID_RE.test(subject)) return undefined;
   const text = `${subject} • ${_cmPlainText(mail)}`.replace(/\s+/g, ' ');
-  if (mayAskNothing.test(subject) && !asksForMoney.test(text)) return undefined;
+  if ((mayAskNothing.test(subject) && !asksForMoney.test(text)) || ofCustomer.test(text)) return undefined;
   const { other, owed } = asked.exec(text)?.groups ?? {};
   if (
     owed ||

@@ -3,6 +3,7 @@ import { _domainBrand } from '#core/shared/domain.ts';
 import { newId, tableName } from '#core/shared/records.ts';
 import { receipts } from '#book/records/server/door.ts';
 import { _cfDayOf } from '#book/records/shared/calendar-day.ts';
+import { comparableName } from '#book/records/shared/comparable.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
 import {
   _CM_BILL_RE,
@@ -19,6 +20,7 @@ import { mailFiling } from '#mail/mailbox/server/door.ts';
 import { _domainFromEmail } from '#mail/mailbox/shared/domain-from-email.ts';
 import { isFreeMail } from '#mail/mailbox/shared/free-mail.ts';
 import { directionOf, timeOf, type Email } from '#mail/mailbox/shared/message.ts';
+import { _deriveOrg } from '#mail/mailbox/shared/own-mail.ts';
 import { subjectPrefixes } from '#mail/mailbox/shared/reading/languages.ts';
 import { billInMail, type BillInMail } from '../../shared/bill-in-mail.ts';
 import type { FromMail, MailOrder } from '../../shared/commerce.ts';
@@ -187,7 +189,10 @@ export async function readCommerce(app: App, mail: Email): Promise<void> {
   const refunded = order && /\brefund/i.test(subject) ? _cmAmountNear(_cmPlainText(mail), [/refund\w*/]) : null;
   if (order) await writeOrder(app, source, order, refunded);
   const bill = billInMail(mail);
-  if (bill) await writeBill(app, source, biller.exec(subject)?.[1] ?? payee, bill);
+  const from = biller.exec(subject)?.[1] ?? payee;
+  // Bookkeeping programs send the user a copy of their own invoices.
+  const isOwn = comparableName(from) === comparableName(_deriveOrg(app.loadConfig()).orgName);
+  if (bill && !isOwn) await writeBill(app, source, from, bill);
   if (_CM_PAID_RE.test(subject) && !/\b(?:no|not|if|refund\w*)\b/i.test(subject)) await settleBill(app, source, mail);
   const seller = sellerIn(subject, domain);
   const receipt = _mailExtractReceipt(mail, seller || payee);
