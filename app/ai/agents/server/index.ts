@@ -10,7 +10,7 @@ import { makeChatGate, runHeldCall } from './chat-gate.ts';
 import { chatGate, proposals } from './door.ts';
 import { ab } from './jobs/ab.ts';
 import { afterMeeting } from './jobs/after-meeting.ts';
-import { dealSlip } from './jobs/deal-slip.ts';
+import { dealSlip, endSlipTasks } from './jobs/deal-slip.ts';
 import { factsFromMail } from './jobs/facts-from-mail.ts';
 import { icpFinder } from './jobs/icp-finder.ts';
 import { meetingAsks } from './jobs/meeting-asks.ts';
@@ -35,6 +35,7 @@ export const agents: ServerFeature = {
     followWrites(write, app);
     await followMerge(write, app);
     await followDraft(write, app);
+    await endSlipTasks(write, app);
   },
   tables: { indexed: { automation_pending: ['status', 'stamp', 'entityId'], work_done: ['entityId'], qvl_run: ['over'] } },
   // A standing rule is set through the agents' own route alone.

@@ -1,4 +1,5 @@
 // What an account holds that a zone can show.
+import { comparable } from '#book/records/shared/comparable.ts';
 import type { Block } from './blocks.ts';
 import { cut } from './cut.ts';
 import { _ymdLocal } from './dates.ts';
@@ -136,7 +137,7 @@ export function submissionEvents(submissions: readonly Submission[], userName: s
   );
 }
 
-/** The latest calls and submissions by their local day, as the blocks rename and untick them. */
+/** The latest calls and submissions by their local day, as the blocks rename and untick them. What the plan names itself is told once. */
 export function timelineOf(
   calls: readonly Pick<AccountCall, 'id' | 'subject' | 'at' | 'txId'>[],
   submissions: readonly TimelineEvent[],
@@ -144,6 +145,8 @@ export function timelineOf(
 ): TimelineEvent[] {
   const logged = new Map(blocks.flatMap((block) => (block.kind === 'calllog' && block.calls) || []).map((row) => [row.id, row]));
   const unticked = new Set(blocks.flatMap((block) => (block.kind === 'tasks' && block.autoOff) || []));
+  const steps = blocks.flatMap((block) => (block.kind === 'tasks' && !block.hidden && block.rows) || []);
+  const planned = new Set(steps.map(({ due = '', label = '' }) => `${due} ${comparable(label)}`));
   const held = calls.map(({ id, subject, at, txId }): TimelineEvent => ({
     id,
     title: logged.get(id)?.title || subject,
@@ -154,7 +157,7 @@ export function timelineOf(
   return [...held, ...submissions]
     .filter(({ id }) => !unticked.has(id))
     .map((event) => ({ ...event, id: cut(event.id, 48), title: cut(event.title, 120), at: _ymdLocal(event.at) }))
-    .filter(({ at, title }) => at && title)
+    .filter(({ at, title }) => at && title && !planned.has(`${at} ${comparable(title)}`))
     .sort((a, b) => b.at.localeCompare(a.at))
     .slice(0, mostEvents);
 }

@@ -97,8 +97,8 @@ test('only a signature that two messages of one direction share is taken out', (
   expect(messages.map(({ body }) => body)).toEqual(['One', 'Two', '', `Three${signature}`, 'A\nThanks', 'B\nThanks']);
 });
 
-test('a timeline follows the call log and the unticked steps, and leaves out the owner’s own submissions', () => {
-  const calls = ['c1', 'c2', 'c3'].map((id) => ({ id, subject: id, at: new Date('2026-03-04T23:30').toISOString(), txId: '' }));
+test('a timeline follows the call log and the unticked steps, and leaves out the owner’s own submissions and what the plan names itself', () => {
+  const calls = ['c1', 'c2', 'c3', 'Review'].map((id) => ({ id, subject: id, at: new Date('2026-03-04T23:30').toISOString(), txId: '' }));
   const sent = submissionEvents(
     [
       { at: '2026-03-09', name: 'Elin', formTitle: 'Quote requested' },
@@ -108,7 +108,11 @@ test('a timeline follows the call log and the unticked steps, and leaves out the
   );
   const blocks = [
     { kind: 'calllog', calls: [{ id: 'c1', title: 'Kick-off', at: '2026-03-01' }] },
-    { kind: 'tasks', autoOff: ['c3'] },
+    {
+      kind: 'tasks',
+      autoOff: ['c3'],
+      rows: ['2026-03-04', '2026-03-05'].map((due) => ({ label: due.endsWith('4') ? 'review' : 'c2', due })),
+    },
   ];
   expect(timelineOf(calls, sent, blocks).map(({ at, title }) => `${at} ${title}`)).toEqual([
     '2026-03-09 Quote requested — Elin',

@@ -1,6 +1,7 @@
 /** Finds the open deals that are past their close date or have gone quiet, and proposes a task with a check-in. */
+import type { App } from '#core/server/app.ts';
 import { eachInSteps } from '#core/server/pause.ts';
-import type { Lite } from '#core/server/store.ts';
+import type { Lite, Write } from '#core/server/store.ts';
 import { counted } from '#core/shared/counted.ts';
 import { addressFields, addressesHeld } from '#book/contacts/shared/other-addresses.ts';
 import { deals as dealBook } from '#book/deals/server/door.ts';
@@ -182,6 +183,14 @@ async function wishFor(
 function isUnderWay(deal: { stage?: unknown }): boolean {
   const stage = text(deal.stage);
   return /^won back$/i.test(stage) || (isOpen({ stage }) && !/closed|cancel/i.test(stage));
+}
+
+/** What was to be done about a slipping deal needs nobody once that is over. */
+export async function endSlipTasks({ table, record, previous }: Write, { store, now }: App): Promise<void> {
+  if (table !== 'opportunity' || !previous) return;
+  if (!isUnderWay({ stage: previous['stage'] }) || isUnderWay({ stage: record['stage'] })) return;
+  const open = await store.find('activity', { entityId: record.id, source: `qvl:${name}`, status: 'open' });
+  for (const { id } of open) await store.patch('activity', id, { status: 'done', completedAt: new Date(now()).toISOString() });
 }
 
 export const dealSlip: Job = {

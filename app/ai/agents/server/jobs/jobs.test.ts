@@ -228,6 +228,10 @@ test('five slipping deals a run, the most money first, each once a fortnight', a
   expect(found.map(({ entityId }) => entityId)).toEqual(['late', 'back', 'quiet4', 'quiet3', 'quiet2']);
   expect(found[0]).toMatchObject({ preview: { to: 'ann@harlow.example' }, action: { tasks: [] } });
   expect(await approve(app, found[1])).toMatchObject({ note: '1 task added' });
+  const tasks = async () => (await app.store.find('activity', { entityId: 'back' })).map(({ status }) => status);
+  expect(await tasks()).toEqual(['open']);
+  await app.store.patch('opportunity', 'back', { stage: 'Closed Won' });
+  await expect.poll(tasks).toEqual(['done']);
   expect(await app.runFor('deal_slip')).toMatchObject([{ entityId: 'quiet1' }]);
 });
 

@@ -90,7 +90,7 @@ function drawFrame(place: HTMLElement): void {
   const add = button({ label: 'New opportunity', kind: 'primary', press: call('createOppFromList') });
   const funnel = button({ label: 'Lead funnel', icon: 'filter', press: call('openLeadFunnel') });
   place.innerHTML = html`${pageHead({ title: 'Pipeline', actions: html`${owners}${funnel}${add}` })}<div id="pipelineQuota"></div>
-    <div id="pipelineStages" class="note-chips"></div><div id="pipelineBoard">${OPP_STAGES.map(column)}</div>`.text;
+    <div id="pipelineStages" class="note-chips"></div><div id="pipelineBoard" aria-busy="true">${OPP_STAGES.map(column)}</div>`.text;
   for (const section of place.querySelectorAll<HTMLElement>('.stage-column')) {
     const { stage = '' } = section.dataset;
     const open = ({ id }: Opportunity): Promise<void> =>
@@ -113,6 +113,7 @@ export function _pipePopulateOwners(deals: readonly Opportunity[], current: stri
 /** Draws the chips and the cards in view from what this window holds. */
 export function renderPipeline(): void {
   drawn = { book, day: _zvTodayLocal() };
+  if (book) document.getElementById('pipelineBoard')?.removeAttribute('aria-busy');
   const owner = typed('pipelineOwnerFilter');
   _pipeAllOpps = (book?.rows ?? []).filter((deal) => !owner || ownerOf(deal) === owner);
   const byStage = Map.groupBy(_pipeAllOpps, columnOf);
