@@ -3,6 +3,7 @@ import { dirname, join, relative } from 'node:path';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { askSelf } from '#core/server/own-route.ts';
 import { startTestApp, type TestApp } from '#core/server/testing.ts';
+import { tableName } from '#core/shared/records.ts';
 import { request } from '#core/shared/route.ts';
 import { features } from '#features.server.ts';
 import { merges } from '#book/records/server/door.ts';
@@ -169,6 +170,19 @@ test('lists borrow from related records, carry no text and keep a cleared catego
   expect(await app.api(routes.listDocuments, ofBo)).toMatchObject({
     documents: [{ id: price, _relation: 'partner', _relationName: 'Fitter' }],
   });
+
+  // What belongs to the account lends too, and a list that the account is on doesn't.
+  const [project, list] = [tableName('project'), tableName('list')];
+  await app.store.put(project, { id: 'roll-out', name: 'Roll-out', companyId: 'fitter' });
+  await app.store.put(list, { id: 'fair', name: 'Fair' });
+  for (const id of ['roll-out', 'fair']) await app.store.link(id, 'fitter');
+  const protocol = await upload({ entityType: 'project', entityId: 'roll-out' }, 'Protocol.txt', 'Live');
+  await upload({ entityType: 'list', entityId: 'fair' }, 'Hall.txt', 'Hall 4');
+  const ofFitter = await askSelf(app, routes.listDocuments, { entityType: 'partner', entityId: 'fitter', includeRelated: true });
+  expect(ofFitter.documents.map(({ id, _relationName }) => [id, _relationName])).toEqual([
+    [price, undefined],
+    [protocol, 'Roll-out'],
+  ]);
 });
 
 test('companies are suggested by a file’s name and by its text', async () => {

@@ -67,9 +67,18 @@ async function relatives(app: App, owner: Owner): Promise<Map<string, { type: st
 
 export async function borrowedBy(app: App, owner: Owner): Promise<ListedDocument[]> {
   const lenders = await relatives(app, owner);
-  const borrowed = (await app.store.findAny('document', { entityId: [...lenders.keys()] })).map((one): ListedDocument => {
-    const { type, name } = lenders.get(one.entityId!)!;
-    return { ...listed(app, one), _relation: type, _relationName: name };
+  const linked = isAccount(owner.entityType) ? app.store.getLinked(owner.entityId) : [];
+  /** What else belongs to an account lends its own too, such as a contract; a list that it is on doesn't. */
+  function lenderOf(document: Document): { type: string; name: string } | undefined {
+    const { entityType } = ownerOf(document);
+    const record = recordOf(app, ownerOf(document));
+    const belongs = record && !isAccount(entityType) && accountIdOf(app.store, record) === owner.entityId;
+    return belongs ? { type: entityType, name: displayName(entityType, record) } : undefined;
+  }
+  const found = await app.store.findAny('document', { entityId: [...new Set([...lenders.keys(), ...linked])] });
+  const borrowed = found.flatMap((one): ListedDocument[] => {
+    const lender = lenders.get(one.entityId ?? '') ?? lenderOf(one);
+    return lender ? [{ ...listed(app, one), _relation: lender.type, _relationName: lender.name }] : [];
   });
   return newestFirst(borrowed);
 }
