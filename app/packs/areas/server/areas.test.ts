@@ -23,7 +23,7 @@ const model = provide(
       _aiReady: () => true,
       _aiGen: async (call: AiCall) => {
         asked = call;
-        return { ok: true, text: '```json\n{"overview":"A port city.","outdoors":"Two parks.","unknown":"x"}\n```' };
+        return { ok: true, text: '```json\n{"sections":{"overview":"**A port city.**","outdoors":["Two parks."],"unknown":"x"}}\n```' };
       },
     }) as unknown as Ai,
 );

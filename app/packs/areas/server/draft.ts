@@ -80,9 +80,11 @@ export async function draft(app: App, area: Area, fields: AreaFields): Promise<{
   clearTimeout(timer);
   if (!said) return refuse(504, 'The AI took too long. What was read about the place is kept, so the next try is quicker.');
   if (!said.ok) return refuse(502, said.error);
-  const answer = answerObject(said.text) ?? {};
+  const given = answerObject(said.text) ?? {};
+  // Some models put the sections into an object of their own, or a section into a list of sentences.
+  const answer = areaSections.some(([key]) => key in given) ? given : (Object(Object.values(given)[0]) as typeof given);
   const sections = areaSections.flatMap(([key]) => {
-    const words = text(answer[key]).slice(0, longestSection);
+    const words = [answer[key]].flat().map(text).join(' ').replaceAll('**', '').trim().slice(0, longestSection);
     return words ? [[key, words] as const] : [];
   });
   if (!sections.length) return refuse(502, 'The AI’s answer could not be read. Try again.');

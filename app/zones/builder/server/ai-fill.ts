@@ -5,7 +5,7 @@ import { answer, type Answered } from '#core/server/feature.ts';
 import { Refusal } from '#core/server/reply.ts';
 import { phrase } from '#core/shared/phrase.ts';
 import { ai, recordContext } from '#ai/models/server/door.ts';
-import { answerObject } from '#ai/models/shared/answer-object.ts';
+import { answerList } from '#ai/models/shared/answer-object.ts';
 import { _zvSellerIdentityLines } from '#book/notes/shared/summary-rules.ts';
 import { zoneMaterial } from '#zones/hub/server/door.ts';
 import { _nowLine } from '#zones/hub/shared/dates.ts';
@@ -96,9 +96,9 @@ const suggestBlocks: Fill = async (asked, app) => {
   const call = { task: 'draft', kind: 'json', feature: 'zone builder', maxTokens: 250 * people.length } as const;
   const said = await app.use(ai)._aiGen({ ...call, system, prompt, entityType, entityId });
   if (!said.ok) throw new Refusal(said.error);
-  const answered = answerObject(said.text);
-  if (!answered) throw new Refusal('The AI’s answer could not be read. Try again.');
-  return { blocks: suggestions.parse(answered['blocks']).filter(({ text: body }) => body.trim()) };
+  const blocks = suggestions.parse((answerList(said.text) ?? []).filter(Boolean)).filter(({ text: body }) => body.trim());
+  if (!blocks.length) throw new Refusal('The AI’s answer could not be read. Try again.');
+  return { blocks };
 };
 
 /** By mode. */

@@ -6,7 +6,7 @@ import { answer, type Answered } from '#core/server/feature.ts';
 import { Refusal } from '#core/server/reply.ts';
 import { phrase } from '#core/shared/phrase.ts';
 import { ai } from '#ai/models/server/door.ts';
-import { answerObject } from '#ai/models/shared/answer-object.ts';
+import { answerList } from '#ai/models/shared/answer-object.ts';
 import { nameOf, orgShelf } from '#book/documents/shared/document.ts';
 import { briefIdOf } from '#day/briefs/shared/account-brief.ts';
 import { accountOf } from '#zones/hub/server/door.ts';
@@ -78,7 +78,7 @@ export async function proposeHighlights(app: App, id: string): Promise<NonNullab
   const said = await app.use(ai)._aiGen({ ...about, task: 'draft', kind: 'json', maxTokens: 1500, system, prompt });
   if (!said.ok) throw new Refusal(said.error);
   const names = resources.map(({ name }) => name);
-  const proposed = cleanLines(answerObject(said.text)?.['items'], names);
+  const proposed = cleanLines(answerList(said.text), names);
   if (!proposed.length) throw new Refusal('The AI’s answer held no line that could be used. Try again.');
   return { ok: true, proposed, from: { docs: resources.length, needs: needs !== '', customer: zone.entityName ?? '' } };
 }
