@@ -7,8 +7,8 @@ test.each([
   ['{\n  "a": "Hi Ann,\n\nthank you.", // short\n  "b": ["x", "y",],\n}', { a: 'Hi Ann,\n\nthank you.', b: ['x', 'y'] }],
   ['{"a": "see https://lark.example/{id}"}', { a: 'see https://lark.example/{id}' }],
   [
-    '{"phone": "N/A", "city": "Not specified on the website", "name": "Unknown Pleasures"}',
-    { phone: '', city: '', name: 'Unknown Pleasures' },
+    '{"phone": "N/A", "city": "Not specified on the website", "zip": "Information not publicly available", "name": "Unknown Pleasures"}',
+    { phone: '', city: '', zip: '', name: 'Unknown Pleasures' },
   ],
   [
     '{"email": "[ann@lark.example](mailto:ann@lark.example)", "url": "[Lark](https://lark.example)", "facts": ["[Lark](https://lark.example)"]}',

@@ -22,7 +22,7 @@ function mended(json: string): string {
 
 /** What models write into a field for which they found nothing. */
 const nothing =
-  /^(?:n\/a|unknown|null|undefined|[-–—]+|(?:not|none|no information) (?:available|specified|provided|mentioned|stated|given|found|known|listed|disclosed)(?: (?:in|on|by) .{1,60})?)\.?$/i;
+  /^(?:n\/a|unknown|null|undefined|[-–—]+|(?:(?:(?:this |the )?(?:information|data|details?) (?:is |are |was )?)?not|none|no (?:public )?(?:information|data|details)) (?:publicly |currently |explicitly )?(?:available|specified|provided|mentioned|stated|given|found|known|listed|disclosed)(?: (?:in|on|by) .{1,60})?)\.?$/i;
 
 /** Elsewhere "none" may be an answer, such as which competitors there are. */
 const noDetail = /^(?:none|nil|tbd|not applicable)\.?$/i;

@@ -10,6 +10,7 @@ test('how well an account fits is looked at when asked for, and then kept on it'
     { ok: true, text: 'Here:\n{"grade":"b+","score":"71.6","findings":["Size: two\\nsites",""]}' },
     { ok: true, text: '{"grade":"B"}' },
     { ok: false, error: 'No credit is left.' },
+    { ok: true, text: '{"grade":"Grade: A (excellent)","score":"8.5/10","findings":[{"label":"Need","text":"a cold room"}]}' },
   ];
   const asked: Asked[] = [];
   const services = [
@@ -38,5 +39,6 @@ test('how well an account fits is looked at when asked for, and then kept on it'
   for (const error of ['could not be read', 'No credit'])
     expect(await app.api(analyzeCompany, { companyId: 'sea' })).toMatchObject({ ok: false, error: expect.stringContaining(error) });
   expect(await app.api(companyAnalysis, { companyId: 'sea' })).toMatchObject({ ...fit, analyzedAt: expect.stringMatching(/^20/) });
+  expect(await app.api(analyzeCompany, { companyId: 'sea' })).toMatchObject({ icpGrade: 'A', icpScore: 85, fit: 'Need: a cold room' });
   await app.close();
 });

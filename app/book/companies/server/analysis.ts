@@ -6,6 +6,7 @@ import type { App } from '#core/server/app.ts';
 import { answer, type Answered } from '#core/server/feature.ts';
 import { refuse } from '#core/server/reply.ts';
 import type { Refused } from '#core/shared/route.ts';
+import { _flatItem, itemTexts } from '#book/notes/shared/evaluation.ts';
 import {
   _zvIcpVerdictParse,
   analyzeCompany,
@@ -33,25 +34,28 @@ function targetOf({ targetCustomer, targetPersona, contacts, valueProp }: AiPers
   return [targetCustomer, targetPersona || contacts, valueProp].filter(Boolean).join('\n');
 }
 
+/** Of a hundred; "82/100", "8.2 out of 10" and 0.82 are all 82. */
+function scoreIn(said: string): number {
+  const [, figure = '', of] = /^\D*?(\d+(?:\.\d+)?)(?:\s*(?:\/|out of|of)\s*(\d+))?/i.exec(said) ?? [];
+  const most = Number(of) || (/^0?\.\d/.test(figure) ? 1 : 100);
+  return figure ? Math.round((Number(figure) / most) * 100) : NaN;
+}
+
 /** An answer without a grade and a score is no result. */
 function readFit(text: string): (Fit & { fit: string }) | null {
   const found = answerObject(text);
   // A small model answers in words, whatever it was asked for.
   const verdict = !found && _zvIcpVerdictParse(text);
   if (verdict) return { icpGrade: verdict.grade, icpScore: verdict.score, fit: text.trim() };
-  const icpGrade = String(found?.['grade'] ?? '')
-    .trim()
-    .slice(0, 2)
-    .toUpperCase();
-  const icpScore = Math.round(Number(found?.['score'] ?? NaN));
-  const findings = Array.isArray(found?.['findings']) ? found['findings'] : [];
+  const [icpGrade = ''] =
+    /\b[A-F](?:[+-]|\b)/i.exec(_flatItem(found?.['grade']).replace(/grade/i, ''))?.map((grade) => grade.toUpperCase()) ?? [];
+  const icpScore = scoreIn(_flatItem(found?.['score']));
   if (!grades.includes(icpGrade.charAt(0)) || !(icpScore >= 0 && icpScore <= 100)) return null;
   return {
     icpGrade,
     icpScore,
-    fit: findings
-      .map((finding) => String(finding).replace(/\s+/g, ' ').trim())
-      .filter(Boolean)
+    fit: itemTexts(found?.['findings'])
+      .map((finding) => finding.replace(/\s+/g, ' '))
       .join('\n'),
   };
 }

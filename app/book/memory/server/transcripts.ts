@@ -2,6 +2,7 @@ import type { App } from '#core/server/app.ts';
 import { reasonOf } from '#core/server/trouble.ts';
 import { ai } from '#ai/models/server/door.ts';
 import { answerObject } from '#ai/models/shared/answer-object.ts';
+import { _flatItem } from '#book/notes/shared/evaluation.ts';
 import { _transcriptForModel } from '#day/meetings/shared/transcript-readers.ts';
 import { callLists, type CallReading, type Transcript, type TranscriptJob } from '../shared/transcript.ts';
 import { memory, type CallHooks, type Transcribe, type TranscriptJobs } from './door.ts';
@@ -20,7 +21,7 @@ function readingIn(answer: string): CallReading | undefined {
   const said = answerObject(answer);
   if (!said) return undefined;
   const lists = callLists.map((list) => [list, Array.isArray(said[list]) ? said[list].slice(0, most.items) : []]);
-  return { summary: String(said['summary'] ?? '').slice(0, most.summary), ...Object.fromEntries(lists) };
+  return { summary: _flatItem(said['summary']).slice(0, most.summary), ...Object.fromEntries(lists) };
 }
 
 export function makeTranscriptJobs(app: App): TranscriptJobs {

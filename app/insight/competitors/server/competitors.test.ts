@@ -31,7 +31,8 @@ test('what names a competitor, and which types hold them', () => {
       isCompetitorType(type, { ...definition, fields: [...('fields' in definition ? definition.fields : [])] }),
     ),
   ).toEqual([true, true, false, true]);
-  expect(_compCleanFold({ pricing: ['a', '', 'b'], strengths: ' x \n y ', hacked: 'z' })).toEqual({ pricing: 'a; b', strengths: 'x y' });
+  const given = { pricing: ['a', '', { title: 'Pro', text: '$40 a seat' }], strengths: ' x \n y ', hacked: 'z' };
+  expect(_compCleanFold(given)).toEqual({ pricing: 'a; Pro: $40 a seat', strengths: 'x y' });
 });
 
 test('the deals that mention a competitor are linked to it, and its profile is filled where it is blank', async () => {

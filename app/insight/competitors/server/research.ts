@@ -5,6 +5,7 @@ import { type AnyRecord, tableName, type TableName } from '#core/shared/records.
 import type { Refused } from '#core/shared/route.ts';
 import type { Opportunity } from '#book/deals/shared/opportunity.ts';
 import { isLost, isWon } from '#book/deals/shared/stages.ts';
+import { _flatItem } from '#book/notes/shared/evaluation.ts';
 import { textOf } from '#book/notes/shared/note.ts';
 import { _cfDayOf, localDay } from '#book/records/shared/calendar-day.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
@@ -21,8 +22,7 @@ const mostSources = 30;
 export function _compCleanFold(parsed: unknown): { [Key in KnowledgeKey]?: string } {
   const given = parsed && typeof parsed === 'object' ? (parsed as Record<string, unknown>) : {};
   const texts = keys.map((key) => {
-    const value = given[key] ?? '';
-    const text = Array.isArray(value) ? value.filter(Boolean).join('; ') : String(value);
+    const text = [given[key]].flat().map(_flatItem).filter(Boolean).join('; ');
     return [key, text.replace(/\s+/g, ' ').trim().slice(0, longest)] as const;
   });
   return Object.fromEntries(texts.filter(([, text]) => text));

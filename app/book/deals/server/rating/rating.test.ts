@@ -43,9 +43,10 @@ test.each([
 
 test('an AI’s summary is read into lines and the choices there are', () => {
   const said =
-    'Here: {"risks": ["- Price", "Time"], "budget": "confirmed", "need": "Huge", "why": {"budget": "They said so", "need": "x"}, "asOf": "last week"}';
+    'Here: {"risks": ["- Price", "Time"], "nextSteps": [{"step": "Send the quote", "owner": "Sam"}], "budget": "confirmed", "need": "Huge", "why": {"budget": "They said so", "need": "x"}, "asOf": "last week"}';
   expect(parse(said, choiceFields)).toMatchObject({
     risks: '- Price\n- Time',
+    nextSteps: '- Send the quote (Sam)',
     budget: 'Confirmed',
     need: '',
     why: { budget: 'They said so' },

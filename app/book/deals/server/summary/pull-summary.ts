@@ -1,4 +1,5 @@
 import { answerObject } from '#ai/models/shared/answer-object.ts';
+import { _flatItem, itemTexts } from '#book/notes/shared/evaluation.ts';
 import type { Extracted } from '../../shared/rating-routes.ts';
 import type { ChoiceField } from '../../shared/summary-fields.ts';
 
@@ -7,16 +8,10 @@ const longestReason = 220;
 const textKeys = ['risks', 'objections', 'nextSteps', 'competition', 'decisionProcess'];
 
 function asText(value: unknown): string {
-  if (Array.isArray(value))
-    return value
-      .map(
-        (item) =>
-          `- ${String(item)
-            .trim()
-            .replace(/^[-*•]\s*/, '')}`,
-      )
-      .join('\n');
-  return typeof value === 'string' ? value : '';
+  if (!Array.isArray(value)) return _flatItem(value);
+  return itemTexts(value)
+    .map((item) => `- ${item.replace(/^[-*•]\s*/, '')}`)
+    .join('\n');
 }
 
 const nobody =
