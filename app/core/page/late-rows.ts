@@ -36,6 +36,13 @@ export function lateRows<Row>(rows: readonly Row[], draw: (row: Row) => Html, at
   return html`${rows.slice(0, atOnce).map(draw)}<late-rows data-mark="${mark}" style="--count:${count}"></late-rows>`;
 }
 
+/** The same for the rows of a table with so many columns: what stands for those to come is a row as well. */
+export function lateTableRows<Row>(rows: readonly Row[], columns: number, draw: (row: Row) => Html, atOnce: number): Html {
+  if (rows.length <= atOnce) return html`${rows.map(draw)}`;
+  const { mark, count } = putAside(rows.slice(atOnce), draw);
+  return html`${rows.slice(0, atOnce).map(draw)}<tr class="to-come"><td colspan="${columns}"><late-rows data-mark="${mark}" style="--count:${count}"></late-rows></td></tr>`;
+}
+
 const watch = new IntersectionObserver((seen) => {
   for (const { target, isIntersecting, intersectionRect } of seen) {
     const rows = target as LateRows;
@@ -65,16 +72,17 @@ class LateRows extends HTMLElement {
 
   /** Draws the next rows; the card hears of it as `late-rows`. */
   draw(count: number): void {
-    const { parentElement } = this;
+    const place = this.closest('tr.to-come') ?? this;
+    const { parentElement } = place;
     if (!parentElement || !this.#later || !count) return;
     const end = Math.min(this.#later.count, this.#drawn + count);
-    this.insertAdjacentHTML('beforebegin', this.#later.draw(this.#drawn, end).text);
+    place.insertAdjacentHTML('beforebegin', this.#later.draw(this.#drawn, end).text);
     this.#drawn = end;
     this.style.setProperty('--count', String(this.#later.count - end));
     // What is left may be in view too, which only a fresh look tells.
     watch.unobserve(this);
     if (end < this.#later.count) watch.observe(this);
-    else this.remove();
+    else place.remove();
     parentElement.dispatchEvent(new Event('late-rows', { bubbles: true }));
   }
 }

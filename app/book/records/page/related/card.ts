@@ -2,6 +2,7 @@ import { ask } from '#core/page/ask.ts';
 import { call, element, on } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
 import { button, empty, figure, iconButton } from '#core/page/kit.ts';
+import { lateTableRows } from '#core/page/late-rows.ts';
 import { type CardContext, registerSection } from '#core/page/sections.ts';
 import { unread } from '#core/page/unread-card.ts';
 import { isTableName } from '#core/shared/records.ts';
@@ -19,6 +20,9 @@ declare module '#core/page/sections.ts' {
     relatedDangling?: number;
   }
 }
+
+/** A list may hold thousands. */
+const drawnAtOnce = 20;
 
 const link = call('_customEntityLinkOpen', element);
 
@@ -38,7 +42,7 @@ function group(type: string, links: readonly LinkEntry[], recordId: string): Htm
   const choose = iconButton({ label: 'Choose the columns', icon: 'columns', small: true, press: call('_rrColsOpen', type) });
   const heads = columns.map(({ label, figures }) => html`<th class="${figures ? 'r' : ''}">${label}</th>`);
   const title = html`<th><h3>${listLabel(type)}</h3>${figure(links.length)}</th>`;
-  return html`<table class="related"><thead><tr>${title}${heads}<td class="off">${choose}</td></tr></thead><tbody>${links.map((link) => recordRow(link, columns))}</tbody></table>`;
+  return html`<table class="related"><thead><tr>${title}${heads}<td class="off">${choose}</td></tr></thead><tbody>${lateTableRows(links, columns.length + 2, (one) => recordRow(one, columns), drawnAtOnce)}</tbody></table>`;
 }
 
 function dangling(id: string, count: number): Html {

@@ -1,5 +1,6 @@
 import { beforeEach, expect, test, vi } from 'vitest';
 import { expose, on } from '#core/page/handlers.ts';
+import { fillRows } from '#core/page/late-rows.ts';
 import { type CardContext, SECTION_REGISTRY } from '#core/page/sections.ts';
 import { openFrame, serve } from '#core/page/testing.ts';
 import { _edtDefByType } from '../types.ts';
@@ -69,6 +70,17 @@ test('chosen columns hold for this record, or for every one, until none is left'
   document.querySelector<HTMLInputElement>('#rrEverywhere')!.checked = true;
   await on._rrColsSave('company');
   expect(await heads('c9')).toEqual(['Industry', 'Location']);
+});
+
+test('of a list of thousands only the rows in view are drawn; the others come in their order', async () => {
+  const links = Array.from({ length: 3000 }, (_, at) => link('contact', { id: `p${at}`, name: `Person ${at}` }));
+  expect((await draw(links))[0]).toBe('Contacts3000');
+  const names = (): string[] => [...document.querySelectorAll('.related .name')].map(({ textContent }) => textContent);
+  expect(names().length).toBeLessThan(100);
+  await expect.poll(() => names().length).toBeGreaterThan(20);
+  expect(names().length).toBeLessThan(300);
+  fillRows(document);
+  expect([names().length, names().at(-1), document.querySelectorAll('late-rows, .to-come').length]).toEqual([3000, 'Person 2999', 0]);
 });
 
 test('links to records that are gone are counted and cleaned up; a shared view asks for nothing', async () => {
