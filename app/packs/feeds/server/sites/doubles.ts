@@ -3,6 +3,7 @@ import type { App } from '#core/server/app.ts';
 import { eachInSteps } from '#core/server/pause.ts';
 import { tableName, type TableName } from '#core/shared/records.ts';
 import { firstText, text } from '#book/records/shared/first-text.ts';
+import { plainField } from '#book/records/shared/field-key.ts';
 import { merges } from '#book/records/server/door.ts';
 import { homeKey, mayBeSameTown, townKey, type Town } from '#packs/homes/shared/address-key.ts';
 import type { Listing } from '#packs/homes/shared/home-records.ts';
@@ -36,6 +37,16 @@ function byTown(homes: readonly Home[]): Home[][] {
   return groups.length > 1 ? [...groups, unsaid] : [[...(first ?? []), ...unsaid]];
 }
 
+const unitField = /^(?:unit|apt|apartment|suite)(?:no|num|number)?$/;
+/** Flats of one house are as many homes, also where their numbers stand in a field of their own. */
+function byUnit({ store }: Pick<App, 'store'>, ids: readonly string[]): string[][] {
+  const unitOf = (home: object): string => {
+    const [, unit] = Object.entries(home).find(([field, value]) => unitField.test(plainField(field)) && text(value)) ?? [];
+    return homeKey(text(unit));
+  };
+  return [...Map.groupBy(store.findLeanIds('property', ids), unitOf).values()].map((homes) => homes.map(({ id }) => id));
+}
+
 async function findGroups({ store }: App, type: TableName): Promise<Groups> {
   const found: Groups = { listings: [], properties: [] };
   try {
@@ -53,7 +64,13 @@ async function findGroups({ store }: App, type: TableName): Promise<Groups> {
     });
     for (const [key, homes] of byKey)
       for (const group of homes.length > 1 ? byTown(homes) : [])
-        if (group.length > 1) found.properties.push({ key, ids: group.map(({ id }) => id) });
+        for (const ids of group.length > 1
+          ? byUnit(
+              { store },
+              group.map(({ id }) => id),
+            )
+          : [])
+          if (ids.length > 1) found.properties.push({ key, ids });
   } catch {
     // What was gathered so far is told.
   }
