@@ -59,8 +59,8 @@ function answerFor({ a = '', public: isPublic, sellerSaid }: HomeQuestion): stri
   return !a || isPublic || (sellerSaid && a.startsWith(sellerSaid)) ? a : 'Answered by your agent.';
 }
 
-/** Everything that the page and the week's mail say. */
-export async function _szPayload(app: App, config: Config, listing: FoundListing): Promise<SellerContent> {
+/** Everything that the page and the week's mail say; with `afresh` its files are handed to the service again. */
+export async function _szPayload(app: App, config: Config, listing: FoundListing, afresh: boolean = false): Promise<SellerContent> {
   const property = app.store.get('property', propertyIdOf(listing));
   const shows = (part: SellerPart): boolean => listing.sellerShow?.[part] !== false;
   const { name: agent } = await _sdAgentCard(app, config);
@@ -105,7 +105,7 @@ export async function _szPayload(app: App, config: Config, listing: FoundListing
     }),
     ...(shows('nearby') && town && { nearby: await asking(app, listing.id, town) }),
     ...(shows('sold') && { sold: sold.slice(0, mostHomes).map(({ address, price, sub }) => ({ address, price, sub })) }),
-    ...(shows('docs') && { docs: await _szDocsPayload(app, listing) }),
+    ...(shows('docs') && { docs: await _szDocsPayload(app, listing, afresh) }),
     ...(shows('thread') && { thread: _szThreadOf(listing) }),
   };
 }

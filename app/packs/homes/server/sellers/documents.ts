@@ -58,9 +58,17 @@ export async function _szDocCandidates({ store }: App, listing: Listing): Promis
     });
 }
 
-/** Hands the chosen files to the service; one that can't go is left off, and the page is published all the same. */
-export async function _szDocsPayload(app: App, listing: Listing): Promise<NonNullable<SellerContent['docs']>> {
+/** By document, the state of its file that the service has, and its name there. */
+const delivered = new WeakMap<App, Map<string, { state: string; h: string }>>();
+
+/**
+ * Hands the chosen files to the service; one that can't go is left off, and the page is published all the same. What the
+ * service has is handed over again only with `afresh`.
+ */
+export async function _szDocsPayload(app: App, listing: Listing, afresh: boolean): Promise<NonNullable<SellerContent['docs']>> {
   const published: NonNullable<SellerContent['docs']> = [];
+  const known = delivered.get(app) ?? new Map<string, { state: string; h: string }>();
+  delivered.set(app, known);
   for (const id of (listing.sellerDocs ?? []).slice(0, mostDocuments)) {
     const document = app.store.get('document', id);
     if (!document) continue;
@@ -71,7 +79,14 @@ export async function _szDocsPayload(app: App, listing: Listing): Promise<NonNul
       continue;
     }
     // A file that is too large is not read at all.
-    const { size } = await stat(path).catch(() => ({ size: 0 }));
+    const { size, mtimeMs } = await stat(path).catch(() => ({ size: 0, mtimeMs: 0 }));
+    const [state, at] = [[path, size, mtimeMs, mime].join(' '), dayOf(document).slice(0, 10)];
+    const entry = (h: string, bytes: number) => ({ h, name: (document.filename || 'document').slice(0, 160), mime, bytes, at });
+    const before = known.get(id);
+    if (!afresh && before?.state === state) {
+      published.push(entry(before.h, size));
+      continue;
+    }
     const bytes = size && size <= SZ_DOC_MAX ? await readFile(path).catch(() => undefined) : undefined;
     if (!bytes?.length) {
       app.log(`[seller-zone] doc missing or too big: ${name}`);
@@ -79,8 +94,8 @@ export async function _szDocsPayload(app: App, listing: Listing): Promise<NonNul
     }
     try {
       const h = await app.use(rooms).deliverDocument(bytes, mime);
-      const at = dayOf(document).slice(0, 10);
-      published.push({ h, name: (document.filename || 'document').slice(0, 160), mime, bytes: bytes.length, at });
+      known.set(id, { state, h });
+      published.push(entry(h, bytes.length));
     } catch (error) {
       app.log(`[seller-zone] doc upload: ${reasonOf(error)}`);
     }

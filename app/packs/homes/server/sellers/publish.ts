@@ -37,7 +37,7 @@ export function _szPublishCore(app: App, listingId: string): Promise<{ ok: true;
   return app.use(turns)(`seller page ${listingId}`, async () => {
     const config = app.loadConfig();
     const listing = listingOn(app, listingId);
-    const seller = await _szPayload(app, config, listing);
+    const seller = await _szPayload(app, config, listing, true);
     const before = await _szRoomFor(app, listingId);
     const { knownMembers, ownInstalls } = app.use(teammates);
     if (!(before && isLive(before)) && listing.sellerPageUrl && isKeyElsewhere(listing, config, knownMembers()))

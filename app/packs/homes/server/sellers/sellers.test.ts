@@ -1,4 +1,4 @@
-import { expect, test } from 'vitest';
+import { expect, test, vi } from 'vitest';
 import { startWorld } from '../../../../../services/cloud/testing.ts';
 import { address } from '#core/shared/addresses.ts';
 import { startTestApp } from '#core/server/testing.ts';
@@ -8,7 +8,7 @@ import { customTypes } from '#book/records/server/door.ts';
 import type { TypeDefinition } from '#book/records/shared/type-definition.ts';
 import { features } from '#features.server.ts';
 import { installPack } from '#packs/registry/shared/pack.ts';
-import { publishing, zoneActivity } from '#zones/hub/server/door.ts';
+import { publishing, rooms, zoneActivity } from '#zones/hub/server/door.ts';
 import { isLive } from '#zones/hub/shared/zone.ts';
 import type { SellerContent } from '../../shared/seller-content.ts';
 import {
@@ -84,6 +84,13 @@ test('a seller’s page asks for its code, follows the listing and brings back w
   expect([await followSellers(ida), await followSellers(ida)]).toEqual([1, 0]);
   const openHouses = [{ date: '2999-01-03' }, { date: '2026-01-03', came: 1 }];
   expect(await ask('roomGet', open)).toMatchObject({ payload: { seller: { home: { price: '$425,000' }, openHouses } } });
+  // What the service has of a file is not asked for again, so one bad answer takes nothing off the page.
+  const delivering = vi.spyOn(ida.use(rooms), 'deliverDocument').mockRejectedValue(new Error('Not now.'));
+  await ida.store.patch('on_market', listingId, { listPrice: 420_000 });
+  expect(await followSellers(ida)).toBe(1);
+  delivering.mockRestore();
+  const docs = [{ name: 'Inspection.pdf' }];
+  expect(await ask('roomGet', open)).toMatchObject({ payload: { seller: { home: { price: '$420,000' }, docs } } });
 
   const form = { kind: 'form', formTitle: 'x', ...open };
   await ask('roomDelta', { ...form, ref: 'seller-note', fields: { 'Your note': 'Thank you!' } });
