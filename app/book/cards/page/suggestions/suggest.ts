@@ -1,6 +1,7 @@
 import { companyContacts } from '#book/contacts/shared/people-routes.ts';
 import { suggestAddresses } from '#book/contacts/shared/address-routes.ts';
 import { _zvLiKnown } from '#book/contacts/shared/linkedin-message.ts';
+import { firstNameOf, splitName, withoutTitle } from '#book/contacts/shared/person-name.ts';
 import { ask } from '#core/page/ask.ts';
 import { call, element } from '#core/page/handlers.ts';
 import type { Call } from '#core/page/html.ts';
@@ -99,7 +100,10 @@ async function invitation(id: string): Promise<Suggestion[]> {
 }
 
 const forPerson: Maker = async ({ type, id, record }) => {
-  const name = displayName(type, record);
+  const whole = displayName(type, record);
+  const { first, last } = splitName(whole);
+  // A form may have brought an address alone, or "Dr. Huber, Max".
+  const name = firstNameOf(whole) && [first, last].map(withoutTitle).filter(Boolean).join(' ');
   const account = firstText(record, 'company', 'companyName');
   const isContact = type === 'contact';
   const known = _zvLiKnown(firstText(record, ...linkedIn));
@@ -117,21 +121,28 @@ const forPerson: Maker = async ({ type, id, record }) => {
           },
         ]
       : []),
-    known
-      ? {
-          key: 'linkedin',
-          title: 'Write on LinkedIn',
-          detail: 'From your template, ready to paste',
-          verb: 'Draft',
-          press: call('_zvLiOpen', type, id),
-        }
-      : {
-          key: 'find-linkedin',
-          title: 'Find on LinkedIn',
-          detail: `Searches for ${[name, account].filter(Boolean).join(', ')}`,
-          verb: 'Search',
-          press: call('_zvLiFind', `${name} ${account}`.trim()),
-        },
+    ...(known
+      ? [
+          {
+            key: 'linkedin',
+            title: 'Write on LinkedIn',
+            detail: 'From your template, ready to paste',
+            verb: 'Draft',
+            press: call('_zvLiOpen', type, id),
+          },
+        ]
+      : []),
+    ...(!known && name
+      ? [
+          {
+            key: 'find-linkedin',
+            title: 'Find on LinkedIn',
+            detail: `Searches for ${[name, account].filter(Boolean).join(', ')}`,
+            verb: 'Search',
+            press: call('_zvLiFind', `${name} ${account}`.trim()),
+          },
+        ]
+      : []),
     ...(isContact && firstText(record, 'email') ? await invitation(id) : []),
   ];
 };

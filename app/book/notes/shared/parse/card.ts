@@ -1,5 +1,5 @@
 // A business card or a profile's head, pasted on top of a note: who it is of, in which job and at which firm.
-import { _SIG_TITLE_RE } from '#mail/mailbox/shared/reading/signature.ts';
+import { _capIsOrgLine, _SIG_TITLE_RE, _sigTitleLine } from '#mail/mailbox/shared/reading/signature.ts';
 
 /** A name as it is compared: in lower case, its words one blank apart, without marks. */
 export const norm = (name: string | null | undefined): string =>
@@ -49,11 +49,14 @@ export function lineIsName(given: string | null | undefined): boolean {
   return words.every((word) => /^\p{Lu}[\p{L}\p{M}'’-]+$/u.test(word)) && looksLikeName(line);
 }
 
+/** "Call me at 3?" and "see you at 10 on Friday" name an hour. */
+const anHour = /^\d{1,2}(?:[:.]\d\d)?(?: ?(?:[ap]\.?m|h|uhr|o.?clock)\b.*| on \w+day.*|\W*)$/i;
+
 /** Whether a phrase is written as the name of a firm. */
 export function looksLikeCompany(given: string | null | undefined): boolean {
   const phrase = (given ?? '').trim().replace(/[.,;:]+$/, '');
   const [first = '', ...others] = phrase.split(/\s+/);
-  if (phrase.length < 2 || phrase.length > 60 || others.length > 5 || !/^[\p{Lu}\d]/u.test(first)) return false;
+  if (phrase.length < 2 || phrase.length > 60 || anHour.test(phrase) || others.length > 5 || !/^[\p{Lu}\d]/u.test(first)) return false;
   return others.every((word) => /^[\p{Lu}\d]/u.test(word) || CO_CONNECTORS.has(word.toLowerCase()));
 }
 
@@ -74,6 +77,16 @@ function headlineIn(lines: readonly string[]): Headline | undefined {
   return undefined;
 }
 
+/** The post and the firm that stand right below a name, as signatures have them. */
+function belowName(written: string, person: string): Pick<Card, 'title' | 'company'> {
+  const lines = written.split(/\r?\n/).map((line) => line.trim());
+  const [first = '', second = ''] = lines.slice(lines.indexOf(person) + 1);
+  const isFirm = (line: string): boolean => _capIsOrgLine(line) && looksLikeCompany(line);
+  const title = _sigTitleLine(first) && !isFirm(first) ? first : '';
+  const company = [first, title && second].find((line) => line && isFirm(line)) ?? '';
+  return { title, company };
+}
+
 /** What is pasted comes first: below its head a note is prose, where no greeting may become a contact. */
 export function readCard(text: string | null | undefined, { selfNames = [] }: { selfNames?: readonly string[] } = {}): Card {
   const written = text ?? '';
@@ -87,5 +100,6 @@ export function readCard(text: string | null | undefined, { selfNames = [] }: { 
   const above = headline && lines[headline.at - 1];
   const person = isPerson(above) ? above : lines.find((line, at) => at !== headline?.at && isPerson(line));
   const channel = CHANNELS.find(([pattern]) => pattern.test(written))?.[1] ?? '';
-  return { person: person ?? '', title: headline?.title ?? '', company: headline?.company ?? '', channel };
+  const { title, company } = headline ?? (person ? belowName(written, person) : { title: '', company: '' });
+  return { person: person ?? '', title, company, channel };
 }

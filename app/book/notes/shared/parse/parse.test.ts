@@ -105,6 +105,9 @@ test('a card is read from the head of a note, and the user is never on it', () =
     channel: 'linkedin',
   });
   expect(readCard(`${'so\n'.repeat(8)}Lena Park`).person).toBe('');
+  const signature = 'Tom Weber\nSachbearbeiter Einkauf\nFernhaus Technik GmbH\nTel. 040 5550199';
+  expect(readCard(signature)).toMatchObject({ person: 'Tom Weber', title: 'Sachbearbeiter Einkauf', company: 'Fernhaus Technik GmbH' });
+  expect(['Can you ring at 3?', 'Free at 10 on Friday', 'Room at 4pm'].map((said) => readCard(said).company)).toEqual(['', '', '']);
   expect(readCard(undefined)).toEqual({ person: '', title: '', company: '', channel: '' });
 });
 
