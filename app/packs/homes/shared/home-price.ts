@@ -20,6 +20,10 @@ const range = new RegExp(String.raw`${figure}\s*(?:-|–|to|and|or)\s*\$?\s*${fi
 const noPrice =
   /\$?\s*\d[\d.]*\s*k?\s*(?:(?:(?:an?|per|each|every)\s+|\/\s*)(?:month|mo\b|week|year|yr)|monthly|%|percent|\+?[\s-]*(?:beds?|bedrooms?|br|bd|baths?|bathrooms?|ba|acres?|months?|years?)\b)/g;
 
+const wish = /\b(?:hop(?:e|ing) for|want(?:ing)?|asking|looking for|would like)\s+(?:to (?:get|pay|spend)\s+)?(?=\$?\s*\d)/;
+/** "2 offers of 380k" begins with a number of something else. */
+const surePrice = /\$\s*\d[\d.]*\s*(?:k\b|mm?\b|thousand|mil)?|\d[\d.]*\s*(?:k\b|mm?\b|thousand|mil)|\d{3,}/;
+
 /** The price that somebody wants to pay at least or at most, also where they name a range: `400-450k`. */
 export function homePrice(value: unknown, end: 'least' | 'most'): number {
   const words = String(value ?? '')
@@ -31,5 +35,7 @@ export function homePrice(value: unknown, end: 'least' | 'most'): number {
   const [, low = '', lowUnit, high = '', highUnit = ''] = range.exec(words) ?? [];
   const [from, to] = [_ifMoney(low + (lowUnit ?? highUnit)), _ifMoney(high + highUnit)];
   // What follows a price may count something else, such as the down payment.
-  return from && to > from && to <= 3 * from ? (end === 'least' ? from : to) : _ifMoney(words);
+  if (from && to > from && to <= 3 * from) return end === 'least' ? from : to;
+  const wished = words.split(wish)[1] ?? words;
+  return _ifMoney(surePrice.exec(wished)?.[0] ?? wished);
 }

@@ -56,6 +56,9 @@ export async function makeIntake(app: App, contact: Contact, kind: IntakeKind): 
 const prices = new Set(['priceMax', 'priceMin', 'preApprovalAmount', 'hopedPrice']);
 const counts = /^(?:beds|baths|sqft)(?:Min)?$/;
 
+/** "Built 1926, remodeled 2015". */
+const laterWork = /\b(?:remodel|renovat|updat|redone|rebuilt|new )[^,;.]*/gi;
+
 /** An answer in somebody's own words as its field keeps it; empty for none. */
 export function valueOf(field: string, answer: string): string | number {
   if (prices.has(field)) return homePrice(answer, field === 'priceMin' ? 'least' : 'most') || '';
@@ -64,7 +67,10 @@ export function valueOf(field: string, answer: string): string | number {
     const months = /\b(?:years?|yr|yearly|annual\w*)\b/i.test(answer) ? 12 : /\bquarter/i.test(answer) ? 3 : 1;
     return Math.round(_ifMoney(answer, false) / months) || '';
   }
-  if (field === 'yearBuilt') return /\b(?:1[6-9]|20)\d\d\b/.exec(answer)?.[0] ?? answer.trim();
+  if (field === 'yearBuilt') return /\b(?:1[6-9]|20)\d\d(?!\d)/.exec(answer.replace(laterWork, ''))?.[0] ?? answer.trim();
+  const [, full = '', half = ''] = (/^baths/.test(field) && /(\d) full\W+(?:and )?(\d|an?) half/.exec(normalize(answer))) || [];
+  if (full) return Number(full) + (Number(half) || 1) / 2;
+  if (/^sqft/.test(field) && /^\D*\d(?:\.\d+)?k\b/i.test(answer)) return _ifMoney(answer);
   if (counts.test(field)) return Number(/\d+(?:\.\d+)?/.exec(normalize(answer))?.[0] ?? '') || '';
   if (field === 'preApproved')
     // "Yes, but we haven't got the letter" is a yes.

@@ -14,6 +14,10 @@ test('money is read as people write it', () => {
   const most = ['20% down on 450k', '3 beds under 400k', '$3,000 a month', 'half a million'];
   expect(most.map((answer) => valueOf('priceMax', answer))).toEqual([450_000, 400_000, '', 500_000]);
   expect([valueOf('hoaFee', '$600 a year'), valueOf('yearBuilt', 'about 1987, I think')]).toEqual([50, '1987']);
+  const hoped = ['2 offers of 380k already', 'we paid 310 in 2016, hoping for 475', 'over 600k'];
+  expect(hoped.map((answer) => valueOf('hopedPrice', answer))).toEqual([380_000, 475_000, 600_000]);
+  const facts = { baths: '2 full, 1 half', sqft: '~2k', yearBuilt: 'remodeled 2015, built 1926ish', beds: '4 (one in the basement)' };
+  expect(Object.entries(facts).map(([field, answer]) => valueOf(field, answer))).toEqual([2.5, 2000, '1926', 4]);
   const approved = [
     'Navy Federal approved us',
     'We were pre-approved',
