@@ -75,6 +75,7 @@ test.each([
 test('a tone set by hand outranks the words', () => {
   expect(_noteToneInfo({ id: 'n', text: 'They love it, great call' })).toMatchObject({ label: 'Positive', manual: false });
   expect(_noteToneInfo({ id: 'n', text: 'They are not happy with the delay' })).toMatchObject({ label: 'Negative' });
+  expect(_noteToneInfo({ id: 'n', text: 'Boring talk, no complaints otherwise. 👎' })).toMatchObject({ label: 'Negative' });
   expect(_noteToneInfo({ id: 'n', text: 'They love it', toneOverride: 'neutral' })).toMatchObject({ label: 'Neutral', manual: true });
 });
 

@@ -2,10 +2,10 @@ import { textOf, type Note } from './note.ts';
 
 const words = (list: string): ReadonlySet<string> => new Set(list.split(' '));
 const good = words(
-  'good great excellent happy pleased excited love loves loved like likes liked positive interested keen impressed perfect agreed agrees approved won win signed thanks strong helpful progress ready eager enjoyed delighted thrilled renewed recommends smooth',
+  'good great excellent happy pleased excited love loves loved like likes liked positive interested keen impressed perfect agreed agrees approved won win signed thanks strong helpful progress ready eager enjoyed delighted thrilled renewed recommends smooth amazing awesome fantastic wonderful superb brilliant lovely fun useful 👍 ❤ 😍 🎉 🙌',
 );
 const bad = words(
-  'bad poor unhappy angry upset frustrated frustrating disappointed concern concerns concerned worried worry problem problems issue issues complaint complained delay delayed late lost lose cancel cancelled cancelling churn risk expensive rejected refused stuck broken fails failed failing unhelpful confused hesitant slow',
+  'bad poor unhappy angry upset frustrated frustrating disappointed concern concerns concerned worried worry problem problems issue issues complaint complained delay delayed late lost lose cancel cancelled cancelling churn risk expensive rejected refused stuck broken fails failed failing unhelpful confused hesitant slow complaints boring terrible awful horrible worst useless disappointing waste annoying rude 👎 😡 😠 😞',
 );
 const turns = words("not no never without isn't wasn't don't doesn't didn't won't can't hardly");
 
@@ -15,7 +15,7 @@ export function _clientToneScore(text: string): number {
     text
       .toLowerCase()
       .replaceAll('’', "'")
-      .match(/[a-z']+/g) ?? [];
+      .match(/[a-z']+|\p{Extended_Pictographic}/gu) ?? [];
   let [sum, found] = [0, 0];
   for (const [at, word] of said.entries()) {
     const sounds = good.has(word) ? 1 : bad.has(word) ? -1 : 0;

@@ -110,6 +110,12 @@ const cases: [what: string, text: string, found: Partial<Captured>][] = [
     { contacts: [{ name: 'Ann Lee', company: 'Harlow Marine' }], companies: [{ name: 'Harlow Marine', domain: 'harlow.example' }] },
   ],
   [
+    'a firm’s team page',
+    'Home\nTeam\nBen Orr\nHead of Sales\nben@harlow.example\n+1 503 555 0148\n\nCall us\n(503) 555-0100\ninfo@harlow.example',
+    { companies: [{ name: 'Harlow', phone: '(503) 555-0100' }] },
+  ],
+  ['an article', 'News\nBy Jenna Marsh\nFish\ntips@news.example', { contacts: [{ name: 'tips@news.example' }] }],
+  [
     'names with what hangs on them',
     'Dr. Maria Nunez, PhD\nHead of Procurement\nmn@harlow.example\n\nAnn (Annie) Lee\nBuyer\nal@harlow.example\n\nBen Orr, REALTOR®\nbo@harlow.example',
     { contacts: [{ name: 'Dr. Maria Nunez' }, { name: 'Ann Lee' }, { name: 'Ben Orr', jobTitle: 'REALTOR®' }] },

@@ -7,7 +7,7 @@ import { comparable } from '#book/records/shared/comparable.ts';
 import type { Captured, CapturedCompany, CapturedContact, ClippedText } from '../../shared/capture.ts';
 import { _clipFieldSuggestions } from '../../shared/clip-fields.ts';
 import { _ebDeMailto } from '#mail/mailbox/shared/reading/names.ts';
-import { plainName } from '../../shared/person-in-text.ts';
+import { anyPhoneIn, plainName } from '../../shared/person-in-text.ts';
 import { withoutEnds } from '../../shared/selection.ts';
 import { readAddress } from '../../shared/street-address.ts';
 import { eventsIn } from './events.ts';
@@ -35,7 +35,7 @@ export function extract({ text: given, sourceUrl = '' }: ClippedText, now: Date,
   const isFound = contacts.length + companies.length + prose.length + events.length > 0;
   if (!companies.length && isFound) companies.push(...companyAt(sourceUrl));
   const [only, another] = companies;
-  if (only && !another) Object.assign(only, factsIn(text));
+  if (only && !another) Object.assign(only, factsIn(text, contacts));
   return { companies, contacts, notes: prose.length ? [{ text: prose.join('\n\n') }] : [], events };
 }
 
@@ -117,7 +117,15 @@ function addressIn(text: string): Partial<CapturedCompany> {
   return {};
 }
 
-function factsIn(text: string): Partial<CapturedCompany> {
+/** A page on a firm's team has the numbers of its people before the firm's own. */
+function withoutTheirs(text: string, people: readonly CapturedContact[]): string {
+  const theirs = people.flatMap(({ name, email, phone }) => (phone && name !== email ? phone : []));
+  const left = theirs.reduce((rest, phone) => rest.replaceAll(phone, ''), text);
+  return anyPhoneIn(left) ? left : text;
+}
+
+function factsIn(given: string, people: readonly CapturedContact[]): Partial<CapturedCompany> {
+  const text = withoutTheirs(given, people);
   const short = {
     companyAddress: 'address',
     companyCity: 'city',

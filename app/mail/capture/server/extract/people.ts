@@ -33,8 +33,8 @@ export function isFirm(line: string): boolean {
 }
 
 const isJob = (line: string): boolean => line.length <= 80 && jobWords.test(line) && !/[@!?]/.test(line);
-/** What a page's menu leads to. */
-const ofMenu = /\b(?:home|about|services|products|contact|login|support|privacy|careers)\b/i;
+/** What a page's menu leads to, and who wrote an article. */
+const ofMenu = /\b(?:home|about|services|products|contact|login|support|privacy|careers)\b|^by /i;
 const greeting = /^(?:hi|hello|hey|dear|hallo|liebe[r]?|guten (?:tag|morgen)|bonjour|hola|ciao|good (?:morning|afternoon|evening))\b/i;
 const isPerson = (line: string): boolean =>
   !ofMenu.test(line) &&
