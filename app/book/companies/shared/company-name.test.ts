@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { _coNameCanon } from './company-name.ts';
+import { _coNameCanon, firmNamed } from './company-name.ts';
 
 test.each([
   ['Harlow & Sons, Inc.', 'harlow and sons'],
@@ -13,4 +13,12 @@ test.each([
   ['Harlow S.p.A.', 'harlow'],
   ['Harlow Spa, LLC', 'harlow spa'],
   ['Harlow U.S.A.', 'harlow u s a'],
+  ['Aceros Harlow, S.L.', 'aceros harlow'],
 ])('%s is %s', (name, canon) => expect(_coNameCanon(name)).toBe(canon));
+
+test('what people leave where a form wants a company is no firm', () => {
+  const left = ['n/a', 'N.A.', '-', 'None', 'private', 'self-employed', 'k.A.', ' '];
+  expect(left.map(firmNamed).join('')).toBe('');
+  const firms = ['3M', 'NA Foods', 'Private Label Foods', '株式会社 山川', '24/7'];
+  expect(firms.map(firmNamed)).toEqual(firms);
+});

@@ -20,6 +20,15 @@ const spacedForms =
 /** Of the many that treat guests; the legal form is written "S.p.A." or "SpA". */
 const isSpa = /(?<!\p{L})(?:Spa|spa|SPA)(?!\p{L})/u;
 
+const noFirm =
+  /^(?:[^\p{L}\p{N}]*|(?:n|k)\W?a\W?|none|no(?: (?:company|business))?|nil|null|not applicable|private?|privat(?:e )?(?:person|individual)|personal|individual|(?:my)?self|me|home ?owner|retired|student|self[- ]?employed|selbst(?:st)?ändig|keine?|aucune?|particulier|ningun[ao]|nessun[oa]|geen)[^\p{L}\p{N}]*$/iu;
+
+/** The firm that a visitor or a list names; empty for "n/a", "-" and "private", which many leave where a form asks for one. */
+export function firmNamed(text: string = ''): string {
+  const name = text.trim();
+  return noFirm.test(name) ? '' : name;
+}
+
 /** The form under which two spellings of one company's name are equal, with and without accents: "Harlow & Sons, Inc." is "harlow and sons". */
 export function _coNameCanon(name: string): string {
   const text = unaccented(name)

@@ -89,6 +89,10 @@ test('who came in twice is no lead any more by either', async () => {
   ]);
   expect(await app.api(recordNotes, { id: String(contactId) })).toMatchObject({ notes: [{ text: 'Met at the fair' }] });
   expect(app.store.count('contact')).toBe(1);
+  // Whoever has no company says so where the form wants one: they are no colleagues.
+  for (const id of ['cy', 'dee']) await app.store.put('lead', { id, name: id, email: `${id}@gmail.com`, company: 'n/a' });
+  for (const leadId of ['cy', 'dee'])
+    expect(await app.api(convertLead, { leadId })).toMatchObject({ companyId: '', companyCreated: false });
 });
 
 test('a lead keeps their place in a sequence, which nobody is in twice', async () => {

@@ -8,6 +8,7 @@ import { refuse } from '#core/server/reply.ts';
 import { reasonOf } from '#core/server/trouble.ts';
 import { newId, tableName } from '#core/shared/records.ts';
 import { companies, type PartnerIndex, partnerIndex } from '#book/companies/server/door.ts';
+import { firmNamed } from '#book/companies/shared/company-name.ts';
 import { hasOptedOut } from '#book/contacts/shared/contact-status.ts';
 import type { Contact } from '#book/contacts/shared/contact.ts';
 import { CONTACT_CORE_FIELDS } from '#book/contacts/shared/core-fields.ts';
@@ -102,20 +103,19 @@ export async function _leadCarryOver(app: App, lead: Lead, contactId: string): P
 
 async function companyOf(
   app: App,
-  { companyId = '', company = '', email = '' }: Lead,
+  { companyId = '', company: written = '', email = '' }: Lead,
   owner: string,
 ): Promise<{ id: string; isNew: boolean; partnerId?: string }> {
   if (companyId && app.store.get('company', companyId)) return { id: companyId, isNew: false };
   // Their company became a partner, and is no company beside that.
   if (companyId && app.store.get('partner', companyId)) return { id: '', isNew: false, partnerId: companyId };
-  const domain = email.split('@')[1]?.toLowerCase() ?? '';
+  const [company, domain] = [firmNamed(written), email.split('@')[1]?.toLowerCase() ?? ''];
   const idIn = (known: PartnerIndex): string =>
     (company && known.named(company)) || (domain && !isFreeMail(domain) && known.at(domain)) || '';
   const known = idIn(await app.use(companies).index());
   const partnerId = known ? '' : idIn(await partnerIndex(app.store));
-  if (known || partnerId || !company.trim()) return { id: known, isNew: false, partnerId };
-  const name = company.trim();
-  const made = { id: newId('Comp-'), companyName: name, name, ...(owner && { accountOwner: owner }) };
+  if (known || partnerId || !company) return { id: known, isNew: false, partnerId };
+  const made = { id: newId('Comp-'), companyName: company, name: company, ...(owner && { accountOwner: owner }) };
   return { id: (await app.store.put('company', made)).id, isNew: true };
 }
 
@@ -150,7 +150,7 @@ async function convert(app: App, lead: Lead, owner: string): Promise<LeadConvert
   const partner = store.get('partner', company.partnerId ?? '');
   const theirs = partner && { partnerId: partner.id, partnerName: displayName('partner', partner) };
   const about = { ...told(app, lead, convertedAt), ...(owner && { owner }), ...theirs };
-  const person = { ...about, firstName: first, lastName: last, email, phone, jobTitle, source, company: lead.company ?? '' };
+  const person = { ...about, firstName: first, lastName: last, email, phone, jobTitle, source, company: firmNamed(lead.company) };
   const found = known && store.get('contact', known);
   // A lead that was kept from colleagues stays so, and one that came in for work is for them in either mode.
   const made = { id: newId('Cont-', 8), ...person, ...(lead.teamSyncOff && { teamSyncOff: true }), companyId: company.id };

@@ -1,6 +1,7 @@
 /** A registration on one of the user's event pages becomes the guest's lead, or changes the one on file. */
 import type { App } from '#core/server/app.ts';
 import { newId, type BaseRecord } from '#core/shared/records.ts';
+import { firmNamed } from '#book/companies/shared/company-name.ts';
 import type { Lead } from '#book/leads/shared/lead.ts';
 import { heirs } from '#book/records/server/door.ts';
 import { comparable } from '#book/records/shared/comparable.ts';
@@ -87,7 +88,7 @@ function leadFields(app: App, registration: Registration, event: FoundEvent, kno
     // Whose link brought them may have been merged since it went out.
     ...(ref && { ref: app.use(heirs)(ref) }),
     ...(!known?.name && { name }),
-    ...(!known?.company && { company: company || companyOnFile(app, companyId) }),
+    ...(!known?.company && { company: firmNamed(company) || companyOnFile(app, companyId) }),
     ...(phone && !known?.phone && { phone }),
     ...(jobTitle && !known?.jobTitle && { jobTitle }),
     ...(contactId && !known?.contactId && { contactId }),

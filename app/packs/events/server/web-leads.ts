@@ -6,6 +6,7 @@ import { answer, type Answered } from '#core/server/feature.ts';
 import { refuse } from '#core/server/reply.ts';
 import { address, noAddress } from '#core/shared/addresses.ts';
 import { ownName } from '#core/shared/self.ts';
+import { firmNamed } from '#book/companies/shared/company-name.ts';
 import { leadConversion } from '#book/leads/server/door.ts';
 import { reasonOf } from '#core/server/trouble.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
@@ -103,7 +104,7 @@ async function land(app: App, sent: SentForm): Promise<boolean> {
   const notes = [message, from].filter(Boolean).join('\n\n');
   // A customer who writes by the form is one here, too.
   const onFile = personOnFile(app, email.toLowerCase());
-  const company = business || companyOnFile(app, onFile.companyId);
+  const company = firmNamed(business) || companyOnFile(app, onFile.companyId);
   const fields = { name, email: email.toLowerCase(), phone, company, business, notes, quality, ...onFile };
   const ofSite = app.use(siteForms).leadFields({ message, p, r });
   const lead = await store.put(

@@ -1,6 +1,7 @@
 import type { App } from '#core/server/app.ts';
 import { _domainBrand, domOf } from '#core/shared/domain.ts';
 import { newId } from '#core/shared/records.ts';
+import { firmNamed } from '#book/companies/shared/company-name.ts';
 import type { Company } from '#book/companies/shared/company.ts';
 import { accountWith, companies, partnerIndex } from '#book/companies/server/door.ts';
 import { normalizeUrl } from '#book/records/shared/web-address.ts';
@@ -57,7 +58,7 @@ export async function makeRowCompanies(
       const site = domOf(normalizeUrl(companyUrl));
       const mailDomain = _domainFromEmail(email);
       const workDomain = isFreeMail(mailDomain) ? '' : mailDomain;
-      const name = company.trim() || (site && (_domainBrand(site).brand || site));
+      const name = firmNamed(company) || (site && (_domainBrand(site).brand || site));
       if (!name) return null;
       const known = index.named(name) ?? (site && index.at(companyUrl)) ?? '';
       const found = known || (workDomain && index.at(workDomain));
