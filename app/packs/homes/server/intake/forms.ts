@@ -68,9 +68,9 @@ export function valueOf(field: string, answer: string): string | number {
     return Math.round(_ifMoney(answer, false) / months) || '';
   }
   if (field === 'yearBuilt') return /\b(?:1[6-9]|20)\d\d(?!\d)/.exec(answer.replace(laterWork, ''))?.[0] ?? answer.trim();
-  const [, full = '', half = ''] = (/^baths/.test(field) && /(\d) full\W+(?:and )?(\d|an?) half/.exec(normalize(answer))) || [];
+  const [, full = '', half = ''] = (field.startsWith('baths') && /(\d) full\W+(?:and )?(\d|an?) half/.exec(normalize(answer))) || [];
   if (full) return Number(full) + (Number(half) || 1) / 2;
-  if (/^sqft/.test(field) && /^\D*\d(?:\.\d+)?k\b/i.test(answer)) return _ifMoney(answer);
+  if (field.startsWith('sqft') && /^\D*\d(?:\.\d+)?k\b/i.test(answer)) return _ifMoney(answer);
   if (counts.test(field)) return Number(/\d+(?:\.\d+)?/.exec(normalize(answer))?.[0] ?? '') || '';
   if (field === 'preApproved')
     // "Yes, but we haven't got the letter" is a yes.
