@@ -19,7 +19,15 @@ test.each([
   'Here is a summary of our call:\n\n- You want a cold room',
   'Hi Ann,\n\nFeel free to forward this email to your team.',
   'I’m afraid I can’t make Thursday. Would Friday suit you?',
+  'Sorry for the delay: the draft of the contract is attached.',
 ])('%j is all the mail’s own', (text) => expect([ownWords(text), declined.test(text)]).toEqual([text, false]));
+
+test.each([
+  'I’m sorry, but I can’t assist with that request.',
+  'I can’t write this email without knowing the price.',
+  'I am unable to create messages that mislead people.',
+  'As an AI language model, I have no access to your calendar.',
+])('%j is no text for others', (text) => expect(text).toMatch(declined));
 
 test('a mail is signed with the sender’s name, and what else a model left open is told', () => {
   const { subject, body } = mailIn(

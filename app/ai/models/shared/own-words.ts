@@ -45,9 +45,12 @@ export function mailIn(text: string): { subject: string; body: string } {
   return { subject: subject.replaceAll('**', '').trim(), body: body.trim() };
 }
 
-/** What a model says in place of a text that it won't write. */
-export const declined: RegExp =
-  /^(?:(?:i['’]?m|i am) (?:very |so )?)?(?:sorry|afraid|unable)\b[^.!?\n]{0,60}\b(?:(?:assist|help)(?: you)? with (?:that|this)|write|draft|comply|create|generate|fulfil)|^i (?:can(?:['’]t|not)|won['’]t|am unable to) (?:(?:assist|help)(?: you)? with (?:that|this)|write|draft|comply|create|generate|fulfil)|\bas an? (?:(?:large )?language model|ai(?: language)?(?: model| assistant)?),? i\b/i;
+const refused = '(?:(?:assist|help)(?: you)? with (?:that|this)|write|draft|comply|create|generate|fulfil)';
+/** What a model says in place of a text that it won't write. "Sorry that this draft comes late" is a seller's own. */
+export const declined: RegExp = new RegExp(
+  String.raw`^(?:[^.!?\n]{0,20}\b(?:sorry|afraid|apologi[sz]e)\b[^.!?\n]{0,12}\b|unfortunately,? )?(?:i(?:['’]m| am)? )?(?:can(?:['’]t|not)|won['’]t|(?:un|not )able to) ${refused}|\bas an? (?:(?:large )?language model|ai(?: language)?(?: model| assistant)?),? i\b`,
+  'i',
+);
 
 const blanks = String.raw`(?:your|insert|add|enter|confirm|specify|recipient)\b[^\]\n<>]{0,60}|(?:(?:the )?(?:first|last|full|company|client|customer|product|contact)[ _-]?)?name|company|date|time|day|link|url|amount|price|phone number|(?:PERSON|EMAIL|PHONE)_\d+`;
 const blank = new RegExp(String.raw`\[(?:${blanks})\](?!\()`, 'gi');
