@@ -141,6 +141,11 @@ export function readDay(typed: string, order?: DayOrder): string {
   return read[order ?? (text.includes('.') ? 'day first' : 'month first')] || read['month first'] || read['day first'];
 }
 
+const written =
+  /\d{4}-\d\d?-\d\d?|\d\d?([/.-])\d\d?\1(?:\d{4}|\d\d)(?!\d)|\p{L}{3,9}\.? \d\d?(?:st|nd|rd|th)?,? \d{4}|\d\d?(?:st|nd|rd|th|\.)? \p{L}{3,9}\.?,? \d{4}/u;
+/** The first day that a text names, as in "3/15/2027 by 5 PM"; empty where it names none with its year. */
+export const dayWithin = (text: string): string => readDay(text) || readDay(written.exec(text)?.[0] ?? '');
+
 /** Whether a text means another day in each order. */
 export function isUnclearDay(text: string): boolean {
   const [one, other] = Object.values(readings(text));

@@ -3,7 +3,7 @@ import type { App } from '#core/server/app.ts';
 import { eachInSteps } from '#core/server/pause.ts';
 import { type AnyRecord, tableName, type TableName } from '#core/shared/records.ts';
 import { customTypes } from '#book/records/server/door.ts';
-import { localDay, readDay } from '#book/records/shared/calendar-day.ts';
+import { localDay, dayWithin } from '#book/records/shared/calendar-day.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
 import { displayName } from '#book/records/shared/record-name.ts';
 import { singularLabel } from '#book/records/shared/type-label.ts';
@@ -47,9 +47,6 @@ function entryOf(type: TableName, event: AnyRecord, kind: string, now: number): 
   };
 }
 
-/** The day of a date, or of a stored time. */
-const dayIn = (said: string): string => readDay(said) || readDay(said.slice(0, 10));
-
 interface Held {
   type: TableName;
   /** What the user calls such a record. */
@@ -65,7 +62,7 @@ async function heldBetween(from: string, to: string, app: App): Promise<Held[]> 
     const days = new Map<string, string>();
     await eachInSteps(await app.store.findLiteSoon(type, [...dateFields, 'status', ...(own ? [own] : [])]), (row) => {
       const date = _evDateOf(row);
-      const day = date ? localDay(date) : own && dayIn(firstText(row, own));
+      const day = date ? localDay(date) : own && dayWithin(firstText(row, own));
       if (day && day >= from && day <= to && !isCalledOff(row)) days.set(row.id, day);
     });
     const kind = singularLabel(type, app.use(customTypes).all().get(type));
@@ -90,7 +87,7 @@ export const recordCalendar: RecordCalendar = {
   async read(from, to, app) {
     return (await heldBetween(from, to, app)).map(({ type, event, day, kind }) => {
       const { startsAt, meetMins } = _evWindowMs(event);
-      const last = dayIn(firstText(event, 'endDate')) || day;
+      const last = dayWithin(firstText(event, 'endDate')) || day;
       const allDay = _evStartHM(event) === null || last > day;
       const iso = (ms: number): string => new Date(ms).toISOString();
       return {

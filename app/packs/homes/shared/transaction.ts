@@ -1,7 +1,7 @@
 import type { BaseRecord } from '#core/shared/records.ts';
 import { route, type Route } from '#core/shared/route.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
-import { _zvTodayLocal, readDay } from '#book/records/shared/calendar-day.ts';
+import { _zvTodayLocal, dayWithin } from '#book/records/shared/calendar-day.ts';
 
 /** What happens between the signing of a contract and the keys. Each day stands in a field of its own. */
 const steps = [
@@ -92,7 +92,7 @@ export function milestonesOf(transaction: Partial<Transaction>, today: string = 
   const [isUnderWay, isOver] = [isOpen(transaction), isClosed(transaction)];
   return steps.map(({ key, label, field, ...rest }) => {
     const said = firstText(transaction, field);
-    const date = readDay(said) || readDay(said.slice(0, 10));
+    const date = dayWithin(said);
     const days = date ? Math.round((Date.parse(date) - Date.parse(today)) / dayMs) : 0;
     // An offer was accepted on its day, and a sale that has closed went all its way; nobody has to say so.
     const isDone = date !== '' && (isOver || (key === 'acceptance' && days <= 0));

@@ -49,7 +49,12 @@ test('feedback is shown by the words of its options and without names; one witho
 });
 
 test('a sale’s milestones tell what is due, what is late and what was waived', () => {
-  const sale = { acceptedDate: '2030-03-01', inspectionDeadline: '3/8/2030', appraisalDeadline: '2030-03-05', closingDate: '2030-04-01' };
+  const sale = {
+    acceptedDate: '2030-03-01',
+    inspectionDeadline: '3/8/2030 by 5 PM',
+    appraisalDeadline: '2030-03-05',
+    closingDate: '2030-04-01',
+  };
   const steps = milestonesOf({ ...sale, milestoneStatus: { appraisal: 'waived' } }, '2030-03-10');
   expect(steps.map(({ key, days, status, overdue }) => [key, days, status, overdue])).toEqual([
     ['acceptance', -9, 'done', false],

@@ -5,7 +5,7 @@ import { counted } from '#core/shared/counted.ts';
 import { ai } from '#ai/models/server/door.ts';
 import { text } from '#book/records/shared/first-text.ts';
 import { _addrKey } from '#book/records/shared/address-key.ts';
-import { readDay } from '#book/records/shared/calendar-day.ts';
+import { dayWithin } from '#book/records/shared/calendar-day.ts';
 import { _siteNorm } from '../../shared/address-key.ts';
 import type { Finding, InspectedHome } from '../../shared/inspection.ts';
 
@@ -282,10 +282,7 @@ export function readReport(given: string): ReportFacts {
 }
 
 /** The day that a report gives, which may have the hour behind it; as written where it is none. */
-export function dayOfReport(said: string): string {
-  const [day = ''] = /\d{1,2}\/\d{1,2}\/\d{2,4}|\d{4}-\d{2}-\d{2}|\p{L}{3,9}\.? \d{1,2},? \d{4}/u.exec(said) ?? [];
-  return readDay(said) || readDay(day) || said;
-}
+export const dayOfReport = (said: string): string => dayWithin(said) || said;
 
 const spelled = (text: string): string => ` ${_siteNorm(_addrKey(text))} `;
 /** The one home whose address stands in a report. */
