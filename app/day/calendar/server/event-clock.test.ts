@@ -123,6 +123,8 @@ test.each([
   ['at 10:00 (BRT)', '13:00'],
   ['10:00 EET', '08:00'],
   ['UTC', '10:00'],
+  ['tzone://Microsoft/Utc', '10:00'],
+  ['10:00 (Mitteleuropäische Zeit)', '09:00'],
   ['+05:30', '04:30'],
   ['PT', '18:00'],
 ])('a customer’s own zone counts: %s', (written, utc) => {

@@ -106,6 +106,11 @@ export function zoneIn(text: string): string {
   return (alone && (_evZoneOf({ timezone: alone }) || _tzNormalize(alone))) || zoneOfCity(text) || namedZone(text);
 }
 
+/** As calendars write them out, each in its language. */
+const wholeNames: [name: RegExp, zone: string][] = [
+  [/\b(?:coordinated universal|greenwich mean) time\b|\/utc$/i, 'UTC'],
+  [/mitteleuropäische|d['’]europe centrale|de europa central|dell['’]europa centrale|midden-europese/i, 'Europe/Berlin'],
+];
 /** As in "GMT-5", and in "14:30:00 +0100"; "14:30 -1500" is when it ends. */
 const offsetIn = /(?:\b(?:UTC|GMT)\s?|:\d\d:\d\d(?:\.\d+)?\s?|\d:\d\d\s?(?=\+\d\d))([+−-])(\d{1,2}):?(\d\d)?/;
 
@@ -119,6 +124,7 @@ export function namedZone(text: string): string {
   return (
     (named && _tzNormalize(named)) ||
     (words && _tzNormalize(`${words.trim()} Standard Time`)) ||
+    wholeNames.find(([name]) => name.test(text))?.[1] ||
     (!offset && _evZoneOf({ when: text })) ||
     _tzNormalize(offset)
   );

@@ -8,11 +8,21 @@ const internalMark = /\(internal\)[.\s]*$/i;
 /** The worked example of the instructions, which a model may echo as a fact. */
 const echoedExample = 'nda received on file in documents 12 aug';
 
+/** Models make a list of the items, and say that a summary follows. */
+const listMark = /^(?:[-*•]|\d+[.)])\s+(?=\[[ xX]?\])/;
+const announced = /^(?:(?:sure|certainly|okay)\b.*|(?:here(?:['’]s| is)|summary|\**summary\**)\b[^.]*):$/i;
+
 const linesOf = (summary: string | undefined): string[] =>
   (summary ?? '')
     .split('\n')
-    .map((line) => line.trim())
-    .filter(Boolean);
+    .map((line) =>
+      line
+        .trim()
+        .replace(listMark, '')
+        .replace(/^\[\]\s*/, '[ ] ')
+        .replace(/\*\*(.+?)\*\*/g, '$1'),
+    )
+    .filter((line) => line && !announced.test(line));
 const bare = (line: string): string => line.replace(itemMark, '').replace(internalMark, '');
 const keyOf = (line: string): string =>
   bare(line)

@@ -95,9 +95,12 @@ const forms: readonly (readonly [form: RegExp, parts: readonly ('y' | 'm' | 'd')
 ];
 const day = 86_400_000;
 
-/** The days that a text names, in milliseconds. A day without a year is the latest one that is not over a month ahead. */
-function daysIn(text: string, now: number): number[] {
-  const thisYear = new Date(now).getUTCFullYear();
+/**
+ * The days that a text names, in milliseconds. A day without a year is the next one from about when it was written; where
+ * nobody knows that, the latest one that is not over a month ahead.
+ */
+function daysIn(text: string, now: number, writtenAt: number): number[] {
+  const thisYear = new Date(writtenAt || now).getUTCFullYear();
   return forms.flatMap(([form, order]) =>
     [...text.matchAll(form)].flatMap((found) => {
       const part = (which: 'y' | 'm' | 'd'): string => found[order.indexOf(which) + 1] ?? '';
@@ -106,20 +109,22 @@ function daysIn(text: string, now: number): number[] {
       const at = (y: number): number => Date.UTC(y, monthAt, date);
       const full = year.length === 2 ? 2000 + Number(year) : Number(year);
       // In December, January is the next one.
-      const guessed = [thisYear + 1, thisYear].find((one) => at(one) - now <= 30 * day) ?? thisYear - 1;
+      const guessed = writtenAt
+        ? ([thisYear - 1, thisYear].find((one) => at(one) >= writtenAt - 30 * day) ?? thisYear + 1)
+        : ([thisYear + 1, thisYear].find((one) => at(one) - now <= 30 * day) ?? thisYear - 1);
       const time = at(full || guessed);
       return new Date(time).getUTCDate() === date && new Date(time).getUTCMonth() === monthAt ? time : [];
     }),
   );
 }
 
-/** The day of an event that a fact tells of, once even its latest day is over; else empty. */
-export function pastEventDate(fact: string, now: number): string {
+/** The day of an event that a fact tells of, once even its latest day is over; else empty. `writtenOn` is the fact's own day. */
+export function pastEventDate(fact: string, now: number, writtenOn: string = ''): string {
   const text = untagged(fact);
   if (!eventWords.test(text)) return '';
   // As if this computer's clock showed UTC: today is over when the user's own day is.
   const clock = now - new Date(now).getTimezoneOffset() * 60_000;
-  const latest = Math.max(...daysIn(text, clock));
+  const latest = Math.max(...daysIn(text, clock, Date.parse(writtenOn) || 0));
   const today = Math.floor(clock / day) * day;
   return latest > 0 && latest < today ? new Date(latest).toISOString().slice(0, 10) : '';
 }
@@ -203,8 +208,8 @@ export function tidy(brief: AccountBrief, context: AccountContext): void {
   for (const list of ['whatTheyDo', 'priorities', 'tech', 'signals', 'risks'] as const) {
     brief[list] = (brief[list] ?? []).filter((fact) => {
       const text = factText(fact);
-      if (pastEventDate(text, context.now)) return false;
-      const deal = brief.meta?.[_briefFactKey(text)]?.deal;
+      const { deal, at } = brief.meta?.[_briefFactKey(text)] ?? {};
+      if (pastEventDate(text, context.now, at)) return false;
       const said = comparable(untagged(text));
       if (list === 'risks' && won.some(({ id, name }) => id === deal || (name.length >= 3 && countOf(said, comparable(name)) > 0)))
         return false;

@@ -26,6 +26,11 @@ test('in December an event of January is still to come', () => {
   expect(over).toEqual(['', '2026-12-14']);
 });
 
+test('an event that was announced lately is the one to come', () => {
+  const over = ['2026-02-20', '2025-04-01', ''].map((writtenOn) => pastEventDate('Conference on April 20', now, writtenOn));
+  expect(over).toEqual(['', '2025-04-20', '2025-04-20']);
+});
+
 test('an event of today is not over while it is today where the user is', () => {
   const zone = process.env['TZ'];
   onTestFinished(() => void (process.env['TZ'] = zone));
