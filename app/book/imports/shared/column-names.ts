@@ -43,6 +43,7 @@ const dealHeadings: Headings = [
   ['contactName', /^(?:(?:primary|main) )?contact(?: ?(?:name|person))?$/i],
   ['contactEmail', /^contact(?:'s|’s)? e-?mail(?: ?address)?$/i],
   ['businessType', /^(?:(?:deal|opportunity|business) ?)?type$/i],
+  ['owner', /^(?:(?:deal|opportunity) ?)?owner$/i],
   ['startedAt', /^(?:date )?(?:created?|opened|started)(?: ?(?:date|on|at))?$|^(?:start|opening|creation) ?date$/i],
   ['lostReason', /^(?:closed )?(?:lost|loss) reason$|^reason (?:lost|for loss)$/i],
 ];
@@ -102,6 +103,8 @@ const abroad: readonly (readonly [english: string, words: string])[] = [
   ['employees', 'mitarbeiter(?:zahl)?|beschäftigte|effectifs?|empleados|dipendenti|medewerkers|ansatte|anställda'],
   ['amount', '(?:auftrags)?wert|betrag|montant|importe|importo|bedrag|beløp|belopp'],
   ['deal', '(?:verkaufs|vertriebs)chance|(?:deal|opportunity)-?name|opportunité|oportunidad|opportunità|verkoopkans'],
+  ['owner', 'verantwortlich(?:er)?|zuständig|inhaber|responsable|responsabile'],
+  ['created', 'erstellt(?: am)?|angelegt(?: am)?|erstellungsdatum|créée?(?: le)?|fecha de creación'],
   ['stage', '(?:deal|verkaufs|vertriebs)phase|étape|etapa|fase'],
   ['contact', 'ansprechpartner(?:in)?|kontakt(?:person)?|contactpersoon|contacto|contatto'],
   ['product', '(?:artikel|produkt)?bezeichnung|artikel(?:name)?|produkt(?:name)?|désignation|produit|producto|prodotto'],
@@ -160,7 +163,7 @@ function withoutRecord(header: string, type: string): string {
 /** A sum of "12" below "Revenue ($M)" is none of twelve dollars. */
 const inThousands = /\([^()]*?(?:(?<![a-z])(?:[km]|mm|mn|mio|mil|bn|tsd|teur|thousands?|millions?|billions?)\.?(?![a-z])|000)[^()]*\)$/i;
 
-const ofPeople = /^(?:primary|associated|mailing|business|organi[sz]ation|contact|lead) (?!status)/i;
+const ofPeople = /^(?:primary|associated|mailing|business|organi[sz]ation|contact|lead|member) (?!status)/i;
 const ofDeals = /^(?:primary|associated|lead|deal|opportunity) /i;
 
 /**
@@ -168,7 +171,7 @@ const ofDeals = /^(?:primary|associated|lead|deal|opportunity) /i;
  * "State/Region", "E-mail 1 - Value". A lead's status there is none of the person.
  */
 export function plainHeading(header: string, type: string): string {
-  const about = type === 'company' ? /^(?:primary|billing|business|company) /i : type === 'opportunity' ? ofDeals : ofPeople;
+  const about = type === 'company' ? /^(?:primary|billing|business|company|member) /i : type === 'opportunity' ? ofDeals : ofPeople;
   return withoutRecord(header.trim().replaceAll('_', ' '), type)
     .replace(/ *\([^()]*\)$/, (unit) => (inThousands.test(unit) ? unit : ''))
     .replace(/ 1 - (?:value|name)$/i, '')

@@ -29,6 +29,10 @@ interface Column extends Notation {
   isOurs: boolean;
 }
 
+/** What databases and spreadsheets write where there is nothing. */
+export const saysNothing = (cell: string): boolean =>
+  /^\s*(?:NULL|\\N|#(?:N\/A|REF!|VALUE!|NAME\?|DIV\/0!)|[-–—]+|[Nn]\/[Aa])\s*$/.test(cell);
+
 /** Enough to tell how a column is written, and few enough to be looked at in one step. */
 const cellsLookedAt = 1000;
 
@@ -62,6 +66,10 @@ function columnsOf(rows: readonly Row[], { type, kindOf }: Destination): Map<str
   // One that doesn't show it, as with `1.200` employees, is written like the rest of the file.
   const [mark, other] = new Set([...columns.values()].flatMap((column) => column.mark ?? []));
   if (mark && !other) for (const column of columns.values()) if (column.kind !== 'date') column.mark ??= mark;
+  // Nor are days written in two ways; and where a comma parts the decimals, the day comes first.
+  const [order, otherOrder] = new Set([...columns.values()].flatMap((column) => column.order ?? []));
+  const usual = order ?? (mark === ',' && !other ? 'day first' : undefined);
+  if (usual && !otherOrder) for (const column of columns.values()) if (column.kind === 'date') column.order ??= usual;
   return columns;
 }
 

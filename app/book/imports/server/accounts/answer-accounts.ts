@@ -12,6 +12,7 @@ import { firstText } from '#book/records/shared/first-text.ts';
 import { websiteOf } from '#book/records/shared/website.ts';
 import { accountsImport, accountsPreview, type AccountsImport, type PreviewRow } from '../../shared/accounts.ts';
 import { _accKeysFor, personsPage } from '../../shared/column-names.ts';
+import { saysNothing } from '../../shared/read-rows.ts';
 import { type ImportItem, type Outcome, summaryOf } from '../../shared/import-log.ts';
 import { importLog } from '../door.ts';
 import { _accountsSheetRead, type AccountsSheet } from './accounts-sheet.ts';
@@ -36,7 +37,9 @@ function fieldsOf({ headers }: Read, mapping: Fields, row: readonly string[]): F
     return [key, key === 'companyName' ? value.replace(/\s+/g, ' ') : value];
   });
   return Object.fromEntries(
-    cells.filter(([key, value]) => key && value && !isProtected(key) && !(key === 'companyUrl' && personsPage.test(value))),
+    cells.filter(
+      ([key, value]) => key && value && !saysNothing(value) && !isProtected(key) && !(key === 'companyUrl' && personsPage.test(value)),
+    ),
   );
 }
 

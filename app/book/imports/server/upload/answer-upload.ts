@@ -15,7 +15,7 @@ import { importDefinition } from '../../shared/import-definition.ts';
 import { readTable, saveUpload, type Upload, type Uploaded } from '../../shared/upload.ts';
 import { importLog, importProgress, type Row } from '../door.ts';
 import { recordType } from '#core/server/record-type.ts';
-import { rowReader } from '../../shared/read-rows.ts';
+import { rowReader, saysNothing } from '../../shared/read-rows.ts';
 import { takeRows } from './take-rows.ts';
 
 const largestFile = 200 * 1024 * 1024;
@@ -123,7 +123,7 @@ async function readRows(req: IncomingMessage, type: string): Promise<Row[]> {
 /** A row brings no id and nothing else that the app itself keeps; a company without a name is called after its site. */
 function readRow(line: string, type: string): Row {
   const fields = Object.entries(Object(JSON.parse(line || '{}'))).filter(
-    ([field, value]) => typeof value === 'string' && value.trim() && !isProtected(field),
+    ([field, value]) => typeof value === 'string' && value.trim() && !saysNothing(value) && !isProtected(field),
   );
   // SQLite's text functions stop at a null character; and a narrow column may cut a name into lines.
   const textOf = (field: string, value: string): string =>

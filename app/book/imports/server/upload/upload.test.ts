@@ -221,18 +221,29 @@ test('amounts and days are read as their column writes them; what is unreadable 
   const answer = await app.request('/api/save-upload?type=opportunity&source=deals.csv&total=6', { method: 'POST', body });
   expect(await answer.json()).toMatchObject({
     summary: { created: 5 },
-    doubts: { nameless: 1, unread: 2, unclear: 1, unclearAmount: 1 },
+    doubts: { nameless: 1, unread: 2, unclearAmount: 1 },
   });
   expect(await app.api(importLogs, { limit: 1 })).toMatchObject({
     logs: [{ summary: { created: 5, failed: 1, total: 6 }, items: [{ outcome: 'failed', name: '7' }, { name: 'Roof' }, {}, {}, {}, {}] }],
   });
   expect(stored('opportunity')).toMatchObject([
-    { amount: 1500, closeDate: '2027-04-03', startDate: '2027-03-04', Budget: 'approved', Length: '1012.5', Sizes: '12,5 m' },
+    { amount: 1500, closeDate: '2027-04-03', startDate: '2027-04-03', Budget: 'approved', Length: '1012.5', Sizes: '12,5 m' },
     { amount: 2500, closeDate: '2027-01-31' },
     { amount: 1.125 },
     expect.not.objectContaining({ amount: expect.anything() }),
     { amount: 850_000 },
   ]);
+});
+
+test.each([
+  ['nothing tells', { closeDate: '03/04/2027' }, '2027-03-04', { unclear: 1 }],
+  ['a comma parts the decimals', { closeDate: '03/04/2027', amount: '1.250,50' }, '2027-04-03', {}],
+])('of a day that may be two, where %s', async (name, row: Fields, closeDate, doubts) => {
+  const body = JSON.stringify({ name, ...row, owner: 'NULL' });
+  const answer = await app.request('/api/save-upload?type=opportunity&source=days.csv&total=1', { method: 'POST', body });
+  expect(await answer.json()).toMatchObject({ doubts });
+  expect(stored('opportunity').at(-1)).toMatchObject({ name, closeDate });
+  expect(stored('opportunity').at(-1)).not.toHaveProperty('owner');
 });
 
 test('a German list brings its thousands, and deals that are won or lost as such', async () => {
