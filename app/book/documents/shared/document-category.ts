@@ -1,18 +1,30 @@
 import { nameOf, type Document } from './document.ts';
 
 const categories: readonly [category: string, words: RegExp][] = [
-  ['Contract', / (nda|non ?disclosure|msa|sow|statement of work|agreement|contract|amendment|addendum|terms|eula|license) /],
+  [
+    'Contract',
+    / (nda|non ?disclosure|msa|sow|statement of work|agreement|contract|amendment|addendum|terms|eula|license|\p{L}*vertrag|contrat|contrato|contratto|overeenkomst) /u,
+  ],
   ['Legal', / (legal|counsel|compliance|dpa|gdpr|policy|waiver) /],
-  ['Proposal', / (proposal|quote|quotation|estimate|pricing|rfp|rfq) /],
-  ['Invoice', / (invoice|receipt|statement|folio|bill) /],
-  ['Presentation', / (deck|presentation|slides|ppt|pptx) /],
+  [
+    'Proposal',
+    / (proposal|quote|quotation|estimate|pricing|rfp|rfq|angebot|kostenvoranschlag|devis|presupuesto|preventivo|offerta|offerte) /,
+  ],
+  [
+    'Invoice',
+    / (invoice|receipt|statement|folio|bill|(?:schluss|teil|abschlags)?rechnung|quittung|facture|factura|fattura|factuur|faktura) /,
+  ],
+  ['Presentation', / (deck|presentation|slides|ppt|pptx|präsentation|présentation|presentación) /],
   ['Report', / (report|analysis|assessment|audit|review) /],
   ['Marketing', / (brochure|flyer|datasheet|case study|one ?pager) /],
 ];
 
 /** What kind of document a file is, by its name; empty when the name doesn't tell. */
 export function _docCategoryOf(fileName: string): string {
-  const words = ` ${fileName.toLowerCase().replace(/[^\p{L}\p{N}]+/gu, ' ')} `;
+  const words = ` ${fileName
+    .normalize()
+    .toLowerCase()
+    .replace(/[^\p{L}\p{N}]+/gu, ' ')} `;
   return categories.find(([, pattern]) => pattern.test(words))?.[0] ?? '';
 }
 
