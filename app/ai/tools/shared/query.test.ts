@@ -9,6 +9,7 @@ test.each([
   ['10', 'gt', '9', true],
   ['10 or so', 'gt', '9', false],
   ['x', 'contains', '', true],
+  ['Zürich', 'eq', 'zurich', true],
   ['x', 'ncontains', '', false],
   [0, 'exists', '', true],
   [null, 'empty', '', true],

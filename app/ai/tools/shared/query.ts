@@ -1,3 +1,4 @@
+import { searched } from '#core/shared/searched.ts';
 import { _rowVal, cellText } from '#book/records/shared/cell-value.ts';
 import { readAmount } from '#book/records/shared/field-format.ts';
 import { daysOf, isOrder, isSame, orders } from '#book/records/shared/order.ts';
@@ -44,7 +45,7 @@ export const queryOps: readonly string[] = [...Object.keys(textTests), ...Object
 export function _queryOne(record: object, { field, op = 'eq', value: wanted = '' }: QueryFilter, read: ValueReader = _rowVal): boolean {
   const value = read(record, field);
   if (op === 'exists' || op === 'empty') return isEmpty(value) === (op === 'empty');
-  const [cell, target] = [cellText(value).toLowerCase(), String(wanted).toLowerCase()];
+  const [cell, target] = [searched(cellText(value)), searched(String(wanted))];
   if (!isOrder(op)) return !Object.hasOwn(textTests, op) || textTests[op]!(cell, target);
   // Who names an hour means it.
   const days = /\d[t ]\d/.test(target) ? undefined : daysOf(cell, target);
@@ -86,10 +87,10 @@ function holds(cell: string, value: string, field: string): boolean {
 
 /** The loose match of a filter without an operator; `value` is in lower case. */
 export function _fieldHit(record: object, { field, value, not = false }: { field: string; value: string; not?: boolean }): boolean {
-  const cell = cellText(_lveVal(record, field)).toLowerCase();
+  const cell = searched(cellText(_lveVal(record, field)));
   if (!cell) return not;
   if (value === 'yes' || value === 'no' || /^(is|has)[A-Z]/.test(field)) return (cell === value) !== not;
-  return holds(cell, value, field) !== not;
+  return holds(cell, searched(value), field) !== not;
 }
 
 const figure = String.raw`\$?(-?[\d,]*\.?\d+)`;

@@ -1,4 +1,5 @@
 import type { AnyRecord } from '#core/shared/records.ts';
+import { searched } from '#core/shared/searched.ts';
 import { cellText } from '#book/records/shared/cell-value.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
 import { displayName } from '#book/records/shared/record-name.ts';
@@ -28,8 +29,8 @@ const textTests: { readonly [op: string]: (value: string, target: string) => boo
 
 export function _listCondMatch(record: object, { field, op = 'eq', value }: ListCondition): boolean {
   if (!field) return false;
-  const cell = cellText(_listFieldVal(record, field)).toLowerCase();
-  const target = String(value ?? '').toLowerCase();
+  const cell = searched(cellText(_listFieldVal(record, field)));
+  const target = searched(String(value ?? ''));
   if (isOrder(op)) return passesOrder(op, cell, target);
   return Object.hasOwn(textTests, op) && Boolean(textTests[op]?.(cell, target));
 }

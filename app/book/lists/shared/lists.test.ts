@@ -31,6 +31,7 @@ test('a condition reads texts without their capitals, money as numbers and dates
     renewedAt: new Date(2026, 5, 15, 23, 30).toISOString(),
     city: null,
     City: 'Astoria',
+    place: 'Zürich',
   };
   const cases: [field: string, op: string | undefined, value: unknown, holds: boolean][] = [
     ['revenue', 'gt', '1200', true],
@@ -41,6 +42,7 @@ test('a condition reads texts without their capitals, money as numbers and dates
     ['renewedAt', 'eq', '2026-06-15', true],
     ['city', undefined, 'ASTORIA', true],
     ['city', 'contains', '', false],
+    ['place', 'contains', 'zurich', true],
     ['city', 'ncontains', '', true],
     ['zip', 'nempty', '', false],
     ['city', 'constructor', '', false],

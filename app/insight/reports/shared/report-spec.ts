@@ -1,5 +1,6 @@
 import type { AnyRecord, BaseRecord } from '#core/shared/records.ts';
 import { route, type Route } from '#core/shared/route.ts';
+import { searched } from '#core/shared/searched.ts';
 import { isOrder, isSame, passesOrder } from '#book/records/shared/order.ts';
 import { dayOrValue, readOp } from './report-values.ts';
 
@@ -125,9 +126,9 @@ const tests: { readonly [op: string]: (text: string, wanted: string) => boolean 
 
 /** An operator that nobody knows lets every row pass. */
 export function _repFilterPass(value: unknown, op: string | undefined, want: unknown): boolean {
-  const wanted = textOf(want).toLowerCase();
+  const wanted = searched(textOf(want));
   const named = op || 'eq';
   if (isOrder(named)) return passesOrder(named, _repDisplay(value), wanted);
   const test = Object.hasOwn(tests, named) ? tests[named] : undefined;
-  return !test || test(_repDisplay(value).toLowerCase(), wanted);
+  return !test || test(searched(_repDisplay(value)), wanted);
 }

@@ -1,3 +1,4 @@
+import { searched } from '#core/shared/searched.ts';
 import { _cfDayOf, isTime } from '#book/records/shared/calendar-day.ts';
 import { cellText, namesOf } from '#book/records/shared/cell-value.ts';
 import { isOrder, isSame, passesOrder } from '#book/records/shared/order.ts';
@@ -16,10 +17,10 @@ const tests: { readonly [op: string]: (value: string, target: string) => boolean
 /** The test of one field, made once for all rows. An operator that nobody knows lets every row pass. */
 export function filterTest(filter: ReportFilter): (value: unknown) => boolean {
   const { op, value: wanted } = filter && typeof filter === 'object' ? filter : { op: 'eq', value: filter };
-  const target = cellText(wanted).toLowerCase();
+  const target = searched(cellText(wanted));
   if (isOrder(op)) return (value) => passesOrder(op, cellText(value), target);
   const test = Object.hasOwn(tests, op) ? tests[op] : undefined;
-  return (value) => !test || test(cellText(value).toLowerCase(), target);
+  return (value) => !test || test(searched(cellText(value)), target);
 }
 
 /** What rows are grouped by: a time by its day, any other value as it is. */

@@ -8,6 +8,7 @@ import { _keysOf, filterTest, readFilter, type ReportFilter } from './report-val
 test('a row passes a filter by its text, its day or its number', () => {
   const cases: [value: unknown, filter: ReportFilter, passes: boolean][] = [
     ['WON', 'Won', true],
+    ['Zürich', 'zurich', true],
     ['Won back', 'Won', false],
     ['2026-09-12', { op: 'gt', value: '2026-10-01' }, false],
     ['2026-10-01T08:00:00Z', { op: 'lte', value: '2026-10-01' }, true],
