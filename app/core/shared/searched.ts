@@ -44,10 +44,12 @@ export const writtenOut = (text: string): string =>
 
 const apostrophes = /['‘’ʼ]/g;
 
+/** Whether a text has one spelling alone: of ASCII, only an apostrophe may be left out. */
+export const isPlain = (text: string): boolean => !/[^\0-&(-\x7f]/.test(text);
+
 /** A text in its other spellings, as searches compare them, such as "mueller" and "obrien"; empty where it has none. */
 export function spelledOut(text: string): string {
-  // Of ASCII, only an apostrophe may be left out.
-  if (!/[^\0-&(-\x7f]/.test(text)) return '';
+  if (isPlain(text)) return '';
   const small = text.toLowerCase().normalize();
   const other = writtenOut(text);
   const others = new Set([other, other.replace(apostrophes, ''), small.replace(apostrophes, '')]);

@@ -1,4 +1,4 @@
-import { searched, spelledOut } from '#core/shared/searched.ts';
+import { findable, isPlain, searched } from '#core/shared/searched.ts';
 import { _cfDayIn, _cfDayOf, shownForm } from './calendar-day.ts';
 import { cellText } from './cell-value.ts';
 import { readAmount } from './field-format.ts';
@@ -109,9 +109,8 @@ function wordTest(op: string, val: string): TextTest {
   const isWhole = op === 'eq' || op === 'ne';
   const fits = (text: string): boolean => (isWhole ? text === wanted : op === 'starts' ? text.startsWith(wanted) : text.includes(wanted));
   const says = (text: string): boolean => {
-    if (fits(searched(text))) return true;
-    const others = spelledOut(text);
-    return others !== '' && others.split('\n').some(fits);
+    if (fits(text.toLowerCase())) return true;
+    return !isPlain(text) && findable(text).split('\n').some(fits);
   };
   const mayBeDay = /^[\d/-]+$/.test(wanted);
   // `02134` is no number.
