@@ -42,7 +42,7 @@ type Row = { id: string } & { readonly [Field in (typeof companyFields)[number]]
 
 const shortestName = 5;
 
-const firstWord = (text: string): string => /[\p{L}\p{N}]+/u.exec(text)?.[0] ?? '';
+export const firstWord = (text: string): string => /[\p{L}\p{N}]+/u.exec(text)?.[0] ?? '';
 const nameOf = ({ companyName, name }: Row): string => String(companyName || name || '').trim();
 const urlOf = ({ companyUrl, url, website }: Row): string => String(companyUrl || url || website || '');
 

@@ -145,6 +145,34 @@ test('what is written is caught up on before the answer; a change of settings, o
   expect(store.rawAll(`SELECT * FROM _mx_addr WHERE id = 'old'`)).toEqual([]);
 });
 
+test('while a large import runs, the lists file only the mail that the new companies and people are on', async () => {
+  const { store } = app;
+  await store.put('email', {
+    id: 'named',
+    dir: 'in',
+    date: '2026-03-02',
+    from: 'jo@else.example',
+    subject: 'For Moss-Firm 450: the quote',
+  });
+  await tick();
+  const before = logged('fill').length;
+  for (let at = 0; at < 600; at += 1) {
+    await store.put('company', {
+      id: `new-${at}`,
+      companyName: `Moss-Firm ${at}`,
+      companyUrl: at === 7 ? 'far.example' : `firm${at}.example`,
+    });
+    await store.put('contact', { id: `p-${at}`, email: at === 9 ? 'lia@moss.example' : `p@firm${at}.example`, companyId: `new-${at}` });
+  }
+  expect(await isCurrent()).toBe(true);
+  const mails = await app.use(mailIndex).mails();
+  expect(mails.find(({ id }) => id === 'named')?.bk).toBe('new-450');
+  expect(mails.find(({ id }) => id === 'lead')?.bk).toBe('new-9');
+  expect(mails).toMatchObject((await filedAnew()).mails);
+  await tick();
+  expect(logged('fill').slice(before).join()).not.toMatch('all worked out again');
+});
+
 /** All mail as a context files it that was made from the book as it stands. */
 async function filedAnew(): Promise<{ sig: string; mails: IndexedMail[] }> {
   const filing = makeMailFiling(app);

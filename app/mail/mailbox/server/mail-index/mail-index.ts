@@ -119,7 +119,7 @@ export function makeMailIndex<Context extends { sig: string }>({
   }
 
   /** The mails with one of these addresses or domains on them, those whose subject names a company, and those marked themselves. */
-  async function markedBy({ addresses, domains, names, mails }: Marks): Promise<MailKey[]> {
+  async function markedBy({ addresses, domains, isNamed, mails }: Marks): Promise<MailKey[]> {
     const found = new Map(mails.map((key) => [keyOf(key), key]));
     const wanted = [...addresses];
     if (domains.size) await eachInSteps(sql.addresses(), (some) => wanted.push(...some.filter((address) => isBelow(address, domains))));
@@ -128,10 +128,10 @@ export function makeMailIndex<Context extends { sig: string }>({
         found.set(keyOf(key), key);
       await pause();
     }
-    await eachInSteps<KeptMail>(names.size ? kept.all() : [], (mail) => {
+    await eachInSteps<KeptMail>(isNamed ? kept.all() : [], (mail) => {
       const subject = mail.subject.toLowerCase();
       // Of a long one only the beginning is kept.
-      if (subject.length >= longestSortKey || [...names].some((name) => subject.includes(name))) found.set(keyOf(mail), mail);
+      if (subject.length >= longestSortKey || isNamed?.(subject)) found.set(keyOf(mail), mail);
     });
     return [...found.values()];
   }

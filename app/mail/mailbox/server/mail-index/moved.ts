@@ -2,7 +2,7 @@ import { isTouched } from '#core/server/perf/table-watch.ts';
 import type { Store, Write } from '#core/server/store.ts';
 import { addressesHeld } from '#book/contacts/shared/other-addresses.ts';
 import { plainAddress } from '../../shared/account-query.ts';
-import { marksOf } from '../filing/company-maps.ts';
+import { firstWord, marksOf } from '../filing/company-maps.ts';
 import { filingFields } from './sources.ts';
 import type { MailKey } from './tables.ts';
 
@@ -11,8 +11,8 @@ export interface Marks {
   addresses: ReadonlySet<string>;
   /** Also of the addresses below them. */
   domains: ReadonlySet<string>;
-  /** Of companies and partners, in lower case, as subjects name them. */
-  names: ReadonlySet<string>;
+  /** Whether a subject, in lower case, names one of the companies and partners; absent where there is none. */
+  isNamed?: (subject: string) => boolean;
   /** Those that name an account which came or went. */
   mails: readonly MailKey[];
 }
@@ -26,7 +26,16 @@ export interface Moved {
   take(): Promise<Marks | null>;
 }
 
-const mostMarks = 500;
+const mostMarks = 3000;
+/** Up to so many names are looked for one by one. */
+const fewNames = 40;
+
+/** Of many names, an import's, a subject is compared with those that begin with one of its words, as the filing does. */
+function namesOneOf(names: readonly string[]): (subject: string) => boolean {
+  if (names.length <= fewNames) return (subject) => names.some((name) => subject.includes(name));
+  const byWord = Map.groupBy(names, firstWord);
+  return (subject) => (subject.match(/[\p{L}\p{N}]+/gu) ?? []).some((word) => byWord.get(word)?.some((name) => subject.includes(name)));
+}
 
 export function makeMoved(store: Store): Moved {
   const [addresses, domains, names] = [new Set<string>(), new Set<string>(), new Set<string>()];
@@ -57,7 +66,12 @@ export function makeMoved(store: Store): Moved {
     isEmpty: () => !size(),
     clear,
     async take() {
-      const taken = { addresses: new Set(addresses), domains: new Set(domains), names: new Set(names), mails: [] as MailKey[] };
+      const taken = {
+        addresses: new Set(addresses),
+        domains: new Set(domains),
+        ...(names.size && { isNamed: namesOneOf([...names]) }),
+        mails: [] as MailKey[],
+      };
       const [ids, isTooMuch] = [[...accounts], size() > mostMarks];
       clear();
       if (isTooMuch) return null;
