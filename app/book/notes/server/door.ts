@@ -12,7 +12,7 @@ export interface Home {
   name: string;
 }
 
-export { activitiesWith, notesOn } from './with-people.ts';
+export { activitiesWith, notElsewhere, notesOn } from './with-people.ts';
 
 export interface Notes {
   /** Files a note on a record and on the account it belongs to; null when that failed, which is logged and never thrown. */

@@ -1,5 +1,8 @@
+import type { App } from '#core/server/app.ts';
 import { eachInSteps } from '#core/server/pause.ts';
 import type { Cells, Store } from '#core/server/store.ts';
+import { companies } from '#book/companies/server/door.ts';
+import { isMeeting } from '#day/meetings/shared/log.ts';
 import type { Activity } from '../shared/activity.ts';
 import type { Note } from '../shared/note.ts';
 
@@ -48,6 +51,20 @@ type Places = { readonly [Field in 'companyId' | 'entityId' | 'opportunityId' | 
 export async function activitiesWith(store: Store, people: readonly string[], places: Places = {}): Promise<Activity[]> {
   const found = await Promise.all([store.findAny('activity', { ...places, contactId: [...people] }), tagging(store, people)]);
   return [...new Map(found.flat().map((activity) => [activity.id, activity])).values()];
+}
+
+/**
+ * Without what the people of a company had to do for another: that stays there when they move on, as deals do. A meeting is of
+ * everybody who comes, and what a deal asks for is of whoever has the deal.
+ */
+export function notElsewhere({ store, use }: App, companyId: string, deals: readonly string[], activities: Activity[]): Activity[] {
+  if (!store.get('company', companyId)) return activities;
+  const isElsewhere = ({ companyId: at = '', opportunityId = '', oppId = '' }: Activity): boolean =>
+    at !== companyId &&
+    ![opportunityId, oppId].some((id) => deals.includes(id)) &&
+    store.get('company', at) !== null &&
+    !use(companies).isDescendant(at, companyId);
+  return activities.filter((activity) => isMeeting(activity) || !isElsewhere(activity));
 }
 
 /** The notes that are filed on a record, and those that stand elsewhere and are about it. */

@@ -36,6 +36,24 @@ test('an account’s activities are also those of its people and deals', async (
   expect(await found(activitiesFor('lead', 'Lead-1'))).toEqual([ofLead]);
 });
 
+test('what somebody had to do at their former company stays there, but for meetings; a division’s is its parent’s too', async () => {
+  for (const [id, parentCompanyId] of [['Comp-new'], ['Comp-old'], ['Comp-part', 'Comp-new']] as const)
+    await app.store.put('company', { id, companyName: id, ...(parentCompanyId && { parentCompanyId }) });
+  await app.store.put('contact', { id: 'Cont-moved', firstName: 'Dana', companyId: 'Comp-new' });
+  const task = (companyId: string, subject: string, more: object = {}): Promise<string> =>
+    add({ companyId, contactId: 'Cont-moved', subject, ...more });
+  const before = await task('Comp-old', 'Import their catalogue');
+  const met = await task('Comp-old', 'Kick-off', { activityType: 'meeting', meetingStart: '2026-02-03T10:00:00.000Z' });
+  const part = await task('Comp-part', 'Count the stock');
+  const found = async (type: string, id: string): Promise<Set<string>> => {
+    const answer = await app.api(activityList, activitiesFor(type, id));
+    return new Set(answer.ok ? answer.activities.map((one) => one.id) : []);
+  };
+  expect(await found('company', 'Comp-new')).toEqual(new Set([met, part]));
+  expect(await found('company', 'Comp-old')).toEqual(new Set([before, met]));
+  expect(await found('contact', 'Cont-moved')).toEqual(new Set([before, met, part]));
+});
+
 test('a partner is an account too, and tasks name whatever they are about', async () => {
   await app.store.put(tableName('partner'), { id: 'Part-1', companyName: 'Harbor' } as { id: string });
   await app.store.put('contact', { id: 'Cont-3', partnerId: 'Part-1' });

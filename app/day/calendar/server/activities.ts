@@ -8,7 +8,7 @@ import type { Write } from '#core/server/store.ts';
 import { isTableName, newId } from '#core/shared/records.ts';
 import type { Route } from '#core/shared/route.ts';
 import { accountWith } from '#book/companies/server/door.ts';
-import { activitiesWith } from '#book/notes/server/door.ts';
+import { activitiesWith, notElsewhere } from '#book/notes/server/door.ts';
 import { type Activity, isOver, isToDo } from '#book/notes/shared/activity.ts';
 import { comparable } from '#book/records/shared/comparable.ts';
 import { isAccount } from '#book/records/shared/entity-type.ts';
@@ -42,12 +42,13 @@ async function ownersOf({ store }: App, { companyId, rollup, contactId, oppId, e
 async function activitiesOf(app: App, query: ActivityQuery): Promise<Activity[]> {
   const { companies, people, deals } = await ownersOf(app, query);
   // A lead, or any other record that is no account, stands there as a person does.
-  return activitiesWith(app.store, [...people, ...(query.entityId ? [query.entityId] : [])], {
+  const found = await activitiesWith(app.store, [...people, ...(query.entityId ? [query.entityId] : [])], {
     companyId: companies,
     entityId: [...companies, ...deals, ...(query.contactId ? [query.contactId] : [])],
     opportunityId: deals,
     oppId: deals,
   });
+  return query.companyId ? notElsewhere(app, query.companyId, deals, found) : found;
 }
 
 /** Each with the names of whom or what it is for, as lists that span records show them. */

@@ -10,7 +10,7 @@ import { ai } from '#ai/models/server/door.ts';
 import { deals as dealBook } from '#book/deals/server/door.ts';
 import { isOpen } from '#book/deals/shared/stages.ts';
 import { nameOf, offerable } from '#book/documents/shared/document.ts';
-import { activitiesWith } from '#book/notes/server/door.ts';
+import { activitiesWith, notElsewhere } from '#book/notes/server/door.ts';
 import type { Activity } from '#book/notes/shared/activity.ts';
 import { _cfDayOf } from '#book/records/shared/calendar-day.ts';
 import { readAmount } from '#book/records/shared/field-format.ts';
@@ -178,7 +178,8 @@ export async function _entityNeeds(app: App, scope: Scope): Promise<Row[]> {
   const [entityId, deals] = [everyId(scope), idsOf(scope.deals)];
   const waiting = (await store.findAny('automation_pending', { entityId })).filter(isProposal).filter(({ status }) => status === 'pending');
   const places = { entityId, companyId: accountOf(scope), opportunityId: deals, oppId: deals };
-  const activities = (await activitiesWith(store, idsOf(scope.people), places)).filter(isStillOpen);
+  const found = (await activitiesWith(store, idsOf(scope.people), places)).filter(isStillOpen);
+  const activities = scope.type === 'company' ? notElsewhere(app, scope.id, deals, found) : found;
   return [
     ...(await draftRows(app, waiting.toReversed())),
     ...(await replyRows(app, scope, waiting)),
