@@ -3,7 +3,7 @@ import type { App } from '#core/server/app.ts';
 import { eachInSteps } from '#core/server/pause.ts';
 import { newId } from '#core/shared/records.ts';
 import { firstText, text, type Fields } from '#book/records/shared/first-text.ts';
-import { homeKey, mayBeSameTown, townKey, type Town } from '../shared/address-key.ts';
+import { homeKey, mayBeSameTown, townKey, unitHeads, unitOf, type Town } from '../shared/address-key.ts';
 import type { Property } from '../shared/home-records.ts';
 
 interface Known extends Town {
@@ -21,6 +21,10 @@ export interface AddressBook {
   fill(property: Property, facts: Partial<Property>, reason: string): Promise<boolean>;
 }
 
+/** Some lists have the number of a flat in both places. */
+function withUnit(address: string, unit: string): string {
+  return unit && !homeKey(address).endsWith(` ${homeKey(unit)}`) ? `${address} ${unit}` : address;
+}
 const townOf = (record: object): Town => ({ city: firstText(record, 'city'), zip: firstText(record, 'zip') });
 
 export async function openAddressBook(app: App): Promise<AddressBook> {
@@ -30,8 +34,8 @@ export async function openAddressBook(app: App): Promise<AddressBook> {
     const key = homeKey(address);
     if (key) byKey.set(key, [...(byKey.get(key) ?? []), { id, ...town }]);
   };
-  await eachInSteps(await store.findLiteSoon('property', ['address', 'name', 'city', 'zip']), (row) =>
-    add(row.id, firstText(row, 'address', 'name'), townOf(row)),
+  await eachInSteps(await store.findLiteSoon('property', ['address', 'name', 'city', 'zip', ...unitHeads]), (row) =>
+    add(row.id, withUnit(firstText(row, 'address', 'name'), unitOf(row)), townOf(row)),
   );
 
   function find(address: string, { city = '', zip = '' }: Partial<Town>): string | undefined {

@@ -86,5 +86,11 @@ test('listings of a sheet are joined to the homes at their addresses, and to non
   expect(first).toMatchObject({ property: '12 Elm Street', propertyRef: 'property:elm' });
   expect(app.store.getLinked('elm')).toEqual([first?.id]);
   expect(second?.propertyRef).toBeUndefined();
+
+  // Flats whose numbers stand in a column of their own are told apart too, also by a list that has them in the address.
+  for (const [id, unit] of Object.entries({ a: '2A', b: 'Apt 2B' }))
+    await app.store.put('property', { id, address: id === 'a' ? '40 Bay Street 2A' : '40 Bay Street', 'Unit #': unit } as never);
+  const book = await openAddressBook(app);
+  expect(['40 Bay St #2a', '40 BAY ST UNIT 2B', '40 Bay Street'].map((line) => book.find(line, {}))).toEqual(['a', 'b', undefined]);
   await app.close();
 });

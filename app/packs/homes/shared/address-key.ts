@@ -1,5 +1,6 @@
 // One home written in several ways has one key.
 import { _addrKey } from '#book/records/shared/address-key.ts';
+import { firstText } from '#book/records/shared/first-text.ts';
 import { US_STATES } from '#insight/maps/shared/us-states.ts';
 import { readAddress } from '#mail/capture/shared/street-address.ts';
 
@@ -59,6 +60,10 @@ export function streetOf(written: string, { city, state, zip }: Town & { state: 
   const isBehind = /,\s*$/.test(street) || (rest !== behind && zip !== '');
   return isBehind && (rest === '' || names.includes(rest)) ? street.replace(/[,\s]+$/, '') : plain;
 }
+
+/** How lists head the column in which the number of a flat stands apart from its street. */
+export const unitHeads: readonly string[] = 'unit|Unit|Unit #|Unit Number|UnitNumber|Unit No|Apt|Apt #|Apartment|Suite'.split('|');
+export const unitOf = (home: object): string => firstText(home, ...unitHeads);
 
 export interface Town {
   city: string;

@@ -20,11 +20,13 @@ test('a model’s ratings are read in our order, and what is no level is left ou
     condition: { level: '2', why: ' kept \n up ' },
     price: { level: 1 },
     other: { level: 1 },
+    competition: { level: 2.4 },
     room: 3,
   };
   expect(_drRatingsFrom({ ratings })).toMatchObject([
     { key: 'price', level: 1, why: '' },
     { key: 'condition', level: 2, word: 'Kept up', why: 'kept up' },
+    { key: 'competition', level: 2, word: 'Some interest' },
   ]);
   expect(_drRatingsFrom(null)).toEqual([]);
 });

@@ -110,9 +110,10 @@ export function _drRatingsFrom(answer: unknown): Rating[] {
   const ratings = Object((Object(answer) as { ratings?: unknown }).ratings) as { [key: string]: unknown };
   return DR_RATINGS.flatMap(({ key, label, icon, words }) => {
     const entry = Object.hasOwn(ratings, key) ? ratings[key] : undefined;
-    const level = typeof entry === 'object' && entry ? Number((entry as { level?: unknown }).level) : 0;
-    const word = words[Math.round(level) - 1];
-    if (!(level >= 1 && level <= 3) || !word) return [];
+    const given = typeof entry === 'object' && entry ? Number((entry as { level?: unknown }).level) : 0;
+    const level = Math.round(given);
+    const word = words[level - 1];
+    if (!(given >= 1 && given <= 3) || !word) return [];
     const why = firstText(entry as object, 'why')
       .replaceAll(/\s+/g, ' ')
       .slice(0, 200);
