@@ -3,7 +3,7 @@ import type { App } from '#core/server/app.ts';
 import { eachInSteps } from '#core/server/pause.ts';
 import { newId } from '#core/shared/records.ts';
 import { firstText, text, type Fields } from '#book/records/shared/first-text.ts';
-import { homeKey, mayBeSameTown, townKey, unitHeads, unitOf, type Town } from '../shared/address-key.ts';
+import { homeKey, lineOf, mayBeSameTown, townKey, unitHeads, type Town } from '../shared/address-key.ts';
 import type { Property } from '../shared/home-records.ts';
 
 interface Known extends Town {
@@ -21,10 +21,6 @@ export interface AddressBook {
   fill(property: Property, facts: Partial<Property>, reason: string): Promise<boolean>;
 }
 
-/** Some lists have the number of a flat in both places. */
-function withUnit(address: string, unit: string): string {
-  return unit && !homeKey(address).endsWith(` ${homeKey(unit)}`) ? `${address} ${unit}` : address;
-}
 const townOf = (record: object): Town => ({ city: firstText(record, 'city'), zip: firstText(record, 'zip') });
 
 export async function openAddressBook(app: App): Promise<AddressBook> {
@@ -35,7 +31,7 @@ export async function openAddressBook(app: App): Promise<AddressBook> {
     if (key) byKey.set(key, [...(byKey.get(key) ?? []), { id, ...town }]);
   };
   await eachInSteps(await store.findLiteSoon('property', ['address', 'name', 'city', 'zip', ...unitHeads]), (row) =>
-    add(row.id, withUnit(firstText(row, 'address', 'name'), unitOf(row)), townOf(row)),
+    add(row.id, lineOf(firstText(row, 'address', 'name'), row), townOf(row)),
   );
 
   function find(address: string, { city = '', zip = '' }: Partial<Town>): string | undefined {

@@ -3,7 +3,7 @@ import { pause } from '#core/server/pause.ts';
 import type { Table } from '#core/shared/records.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
 import { setRef } from '#book/records/shared/ref-routes.ts';
-import { partsOf } from '../shared/address-key.ts';
+import { lineOf, partsOf } from '../shared/address-key.ts';
 import { propertyIdOf } from '../shared/listing.ts';
 import { openAddressBook } from './address-book.ts';
 import { listings } from './door.ts';
@@ -16,7 +16,7 @@ export async function joinImported(type: Table, ids: readonly string[], app: App
   const book = alone.length ? await openAddressBook(app) : undefined;
   for (const listing of alone) {
     const { street, city, zip } = partsOf(firstText(listing, 'address', 'property', 'name'));
-    const refId = book?.find(street, { city: firstText(listing, 'city') || city, zip: firstText(listing, 'zip') || zip });
+    const refId = book?.find(lineOf(street, listing), { city: firstText(listing, 'city') || city, zip: firstText(listing, 'zip') || zip });
     if (refId) await app.api(setRef, { entityType: type, entityId: listing.id, key: 'property', refType: 'property', refId });
     const due = pause();
     if (due) await due;

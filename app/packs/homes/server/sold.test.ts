@@ -92,5 +92,8 @@ test('listings of a sheet are joined to the homes at their addresses, and to non
     await app.store.put('property', { id, address: id === 'a' ? '40 Bay Street 2A' : '40 Bay Street', 'Unit #': unit } as never);
   const book = await openAddressBook(app);
   expect(['40 Bay St #2a', '40 BAY ST UNIT 2B', '40 Bay Street'].map((line) => book.find(line, {}))).toEqual(['a', 'b', undefined]);
+  const flat = JSON.stringify({ name: '40 Bay St', 'Unit #': '2b' });
+  await app.request('/api/save-upload?type=on_market&source=mls.csv&total=1', { method: 'POST', body: flat });
+  expect(await app.store.find('on_market', { propertyRef: 'property:b' })).toHaveLength(1);
   await app.close();
 });

@@ -65,6 +65,12 @@ export function streetOf(written: string, { city, state, zip }: Town & { state: 
 export const unitHeads: readonly string[] = 'unit|Unit|Unit #|Unit Number|UnitNumber|Unit No|Apt|Apt #|Apartment|Suite'.split('|');
 export const unitOf = (home: object): string => firstText(home, ...unitHeads);
 
+/** A record's street with the number of its flat, which some lists have in both places. */
+export function lineOf(street: string, record: object): string {
+  const unit = unitOf(record);
+  return unit && !homeKey(street).endsWith(` ${homeKey(unit)}`) ? `${street} ${unit}` : street;
+}
+
 export interface Town {
   city: string;
   zip: string;
