@@ -12,6 +12,7 @@ import { reasonOf } from '#core/server/trouble.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
 import { siteVisits } from '#insight/dashboards/shared/slots.ts';
 import { isFreeMail } from '#mail/mailbox/shared/free-mail.ts';
+import { wantsNoMail } from '#outreach/tracking/shared/opt-out-words.ts';
 import { postTo, type Failed } from '#outreach/tracking/server/door.ts';
 import { siteForms } from '#packs/websites/server/door.ts';
 import type { HandOver } from '#team/policy/server/door.ts';
@@ -112,7 +113,8 @@ async function land(app: App, sent: SentForm): Promise<boolean> {
     {
       id,
       source: 'website',
-      status: 'New',
+      // Who uses the form to get off the list is no new lead to write to.
+      status: wantsNoMail('', message) ? 'opt-out' : 'New',
       webLeadId,
       registeredAt: new Date(at).toISOString(),
       ...fields,
