@@ -34,7 +34,10 @@ const addressed = typedAs(
 const asked = typedAs('message|comments?|questions?|nachricht|mensaje|messaggio|bericht|anfrage', String.raw`\S`);
 /** Which sender is a site, and no colleague who passes a visitor's words on. */
 const ofSite =
-  /^(?:wordpress|web\w*|www|sites?|forms?|formular|contact|kontakt|info|admin|office|mail|mailer|leads?|(?:e|i)nquir(?:y|ies))$/i;
+  /^(?:wordpress|web\w*|www|sites?|forms?(?:[-_.]\w+)*|formular|contact|kontakt|info|admin|office|mail|mailer|leads?|(?:e|i)nquir(?:y|ies))$/i;
+/** Whether an address is a site's, or that of a service which passes on what visitors write. */
+export const isSiteAddress = (address: string): boolean => ofSite.test(address.replace(/@.*/, '')) || noAnswerAddress(address);
+
 /** A shop lists its customer in the same way. */
 const ofOrder = /\b(?:order|invoice|receipt|payment|bestellung|rechnung|commande|facture|pedido)\b/i;
 
@@ -61,7 +64,7 @@ export function formMailOf({ headers, body }: Pick<ParsedMessage, 'headers' | 'b
   if (!sender || answers.length > 1 || subjectPrefixes.test(subject)) return undefined;
   const [answered] = answers.filter(({ email }) => email !== sender.email);
   const isOwn = sender.email === account.toLowerCase();
-  const isSite = isOwn || ofSite.test(sender.email.replace(/@.*/, '')) || noAnswerAddress(sender.email);
+  const isSite = isOwn || isSiteAddress(sender.email);
   if (!answered && !isSite) return undefined;
   const typed = typedIn(body);
   // Many sites name the visitor only among what was typed.

@@ -58,18 +58,21 @@ test('a mail that came to a private mailbox and to one for work is one, which is
 test('where a sender wants answers to go is kept, unless it is where they wrote from', async () => {
   const app = await startTestApp(features);
   onTestFinished(() => app.close());
+  await app.saveConfig({ inboxAutoProvision: true });
   const given = { account: 'me@seller.com', isUnread: true, isFlagged: false, receivedAt: new Date() };
-  for (const from of ['Website <noreply@forms.example>', 'BO@lind.example']) {
+  for (const from of ['Website <form-submission@forms.example>', 'BO@lind.example']) {
     const heads = [`Message-ID: <${from.length}@a.example>`, `From: ${from}`, 'Reply-To: Bo Lind <bo@lind.example>', 'To: me@seller.com'];
     const message = app.use(mailReading).parseMessage(Buffer.from([...heads, '', 'Call me'].join('\r\n')));
-    await makeIntake(app, {}).take({ message, direction: 'in', handle: { imapUid: '1' }, ...given });
+    await makeIntake(app, app.loadConfig()).take({ message, direction: 'in', handle: { imapUid: '1' }, ...given });
   }
   const mails = app.store.getAll('email').map(({ id }) => app.api(readMessage, { id }));
   const replyTo = (await Promise.all(mails)).map((answer) => answer.ok && [answer.message.from, answer.message.replyTo]);
   expect(replyTo.toSorted()).toEqual([
     ['BO@lind.example', undefined],
-    ['Website <noreply@forms.example>', 'Bo Lind <bo@lind.example>'],
+    ['Website <form-submission@forms.example>', 'Bo Lind <bo@lind.example>'],
   ]);
+  // The service behind a website's form is nobody's account.
+  expect(app.store.getAll('company').map(({ companyUrl }) => companyUrl)).toEqual(['lind.example']);
 });
 
 test('a notice of the app’s own services is filed under the person whom it is about, who gets the answer', async () => {

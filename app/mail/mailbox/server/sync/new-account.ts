@@ -6,6 +6,7 @@ import { isFreeMail } from '../../shared/free-mail.ts';
 import type { Email } from '../../shared/message.ts';
 import { noAnswerAddress } from '../../shared/no-answer.ts';
 import { zvSystemDomain } from '../../shared/system-mail.ts';
+import { isSiteAddress } from './form-mail.ts';
 import { accountOfColleagues, peopleByDomain } from '../filing/colleagues.ts';
 import type { MailContext } from '../filing/context.ts';
 
@@ -18,7 +19,8 @@ export function senderAccounts(store: Store, mayMake: boolean): (mail: Email, co
   let people: ReturnType<typeof peopleByDomain> | undefined;
   return async (mail, context) => {
     const { dom, brand } = _domainBrand(_domainFromEmail(mail.addr));
-    const isPerson = !mail.mailClass && !noAnswerAddress(mail.addr ?? '');
+    // The maker of a website is no customer because its service passes on what a visitor wrote.
+    const isPerson = !mail.mailClass && !(mail.replyTo ? isSiteAddress : noAnswerAddress)(mail.addr ?? '');
     if (!dom.includes('.') || !isPerson || context.ownDoms.has(dom) || isFreeMail(dom) || zvSystemDomain(dom)) return '';
     const peopleAt = await (people ??= peopleByDomain(context.ctByEmail));
     const account = await accountOfColleagues(dom, { ...context, ctByEmail: peopleAt(dom) });
