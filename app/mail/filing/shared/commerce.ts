@@ -197,7 +197,7 @@ function statusOf(subject: string): Order['status'] {
 
 /** What somebody ordered from the user. */
 const ofCustomer =
-  /\byou(?:['’]ve| have)? (?:just )?(?:received|got) an? (?:new )?order\b|\bnew (?:customer )?order\b.{0,20} from\b|\byou made a sale\b/i;
+  /\byou(?:['’]ve| have)? (?:just )?(?:received|got) an? (?:new )?order\b(?! (?:confirm|update|number))|(?<!\byour )\bnew (?:customer )?order\b.{0,20} from\b|\byou made a sale\b/i;
 const cameToNothing = /(?:\bnot|n['’]t)(?: be)? (?:placed|completed|processed|confirmed)\b/i;
 /** Advertisements have things delivered as well. */
 const tellsOfParcel = (subject: string): boolean =>

@@ -67,6 +67,7 @@ test('an order has a number, tracking or a status', () => {
   expect([shipped?.status, shipped?.tracking.map(({ number }) => number)]).toEqual(['out for delivery', numbers.slice(0, 3)]);
   expect(order('Delivered', numbers[0])).toMatchObject({ tracking: [], amount: null });
   expect(order('New order #1043 from Dana Cole', 'You received a new order. Total $87.00')).toBeUndefined();
+  expect(order('Your new order from Thai Basil is on its way', 'Order #1044')?.orderNo).toBe('1044');
   expect(order('Our year, delivered', 'Read the report')).toBeUndefined();
   expect(order('Order confirmation #88123', 'Item total $10.00 Order total (2 items): $54.10')?.amount).toBe(54.1);
   expect(order('Your order #1042 could not be delivered', 'Subtotal: $99.00 Total: $79.00')).toMatchObject({
