@@ -21,6 +21,8 @@ test.each([
   ['Your bill is ready', 'Amount due: $1.250,00 Due 2027/01/24', [null, '2027-01-24']],
   ['Your statement is ready', 'Account balance: -$32.10. No payment needed.', undefined],
   ['New payment request from Harbor Electric - invoice 10233', 'DUE 01/20/2027 $3,480.55', [3480.55, '2027-01-20']],
+  ['Your bill is ready', 'Invoice Date | Due Date | Amount Due\n01/04/2027 | 01/24/2027 | $82.10', [82.1, '2027-01-24']],
+  ['Your bill is ready', 'Amount due $82.10. Invoice date: 01/04/2027 Due date: 01/24/2027', [82.1, '2027-01-24']],
   ['Invoice 2201 to Acme Foods is overdue', 'Amount due $900.00. Send a reminder.', undefined],
   ['Payment past due', 'Acme Foods has not paid invoice 2201 ($900.00).', undefined],
 ])('“%s: %s” asks for %j', (subject, body, asked) => {

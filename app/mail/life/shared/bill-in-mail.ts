@@ -18,6 +18,7 @@ const dueDay = new RegExp(
   String.raw`\b(?:${asksFor})\b[: |]*${headings}(?:\$[\d.,]+[ |]*)?(?:(?:is|on|or|by|for|before|no later than|\d\d?(?::\d\d)? ?[ap]m)\b[: ]*)*(?:[a-z]{3,6}day,? )?(${day})`,
   'i',
 );
+const nextDay = new RegExp(String.raw`^[ |]*(${day})`, 'i');
 const dueSoon = /\bdue (?:(today|tomorrow)|in (\d{1,2}) days?)\b/i;
 /** A card's least payment stands beside what is owed. */
 const amounts = [
@@ -48,7 +49,10 @@ function dueIn(text: string, date: string | undefined, isAbroad: boolean): strin
   const from = /\bwas $/i.test(text.slice(0, found?.index ?? 0))
     ? new Date(sent.getFullYear(), sent.getMonth() - 11, sent.getDate())
     : sent;
-  const due = _cmParseDate(monthFirst(found?.[1] ?? '', isAbroad), from.toISOString());
+  // Where "Invoice date" is the heading before, the first day below is its own.
+  const isSecond = /\bdate[ |:]*$/i.test(text.slice(0, found?.index ?? 0));
+  const named = isSecond ? nextDay.exec(text.slice(found!.index + found![0].length))?.[1] : found?.[1];
+  const due = _cmParseDate(monthFirst(named ?? '', isAbroad), from.toISOString());
   const [isSoon, word = '', days] = dueSoon.exec(text) ?? [];
   if (due || !isSoon) return due;
   return localDay(new Date(sent.getFullYear(), sent.getMonth(), sent.getDate() + (days ? Number(days) : Number(/tomorrow/i.test(word)))));
