@@ -63,7 +63,7 @@ test('a document also brings deals and tasks, rewrites no sentence and asks noth
   const found = (due: string) => ({
     json: { fields: { companyDescription: 'Seafood.' }, deals, tasks: [{ subject: 'Send the bid', due }] },
   });
-  await scriptAi(app, found('2030-01-02'), found(''));
+  await scriptAi(app, found('January 2, 2030'), found(''));
   const read = { companyId: 'sea', source: 'document: rfp.pdf' };
   expect(await app.api(scanForFacts, { ...read, text })).toMatchObject({
     proposals: [{ field: 'opp:ours:nextStep' }, { field: 'task:0', value: 'Send the bid (by 2030-01-02)' }],

@@ -62,7 +62,7 @@ test('an update reads only what is new, and tells where each fact came from', as
   const mail = { from: 'Dana <dana@gmail.com>', addr: 'dana@gmail.com', contactId: 'p1', dir: 'in', date: ago(0) } as const;
   await app.store.put('email', { id: 'm1', subject: 'The second site', body: 'We open it in May.', ...mail });
   await app.store.put('email', { id: 'm2', subject: 'Weekly news', body: 'Read on', listUnsub: '<x>', ...mail });
-  ai.say(said([fact('signals', 'A second site opens in May')]));
+  ai.say(said([fact('Signals', 'A second site opens in May', { from: ['[1]'] })]));
   expect(await app.api(refreshBrief, { companyId })).toMatchObject({ folded: 1 });
   expect([ai.asked[1]?.prompt.includes('We open it in May'), ai.asked[1]?.prompt.includes('summer this')]).toEqual([true, false]);
   expect(await briefOf(app)).toMatchObject({ signals: ['A second site opens in May [email]'], priorities: [expect.any(String)] });
