@@ -171,7 +171,7 @@ export async function _evtCtxSave(): Promise<void> {
   const answer = await ask(parseEvents, { text });
   const read = answer.ok ? (answer.candidates.length ? answer.candidates : [answer.candidate]) : [];
   const found = read.filter(({ name }) => name);
-  _evtPickOpen((found.length ? found : [{ name: firstLine(text) }]).map((event) => ({ ...event, sourceEmailId })));
+  _evtPickOpen((found.length ? found : [{ ...read[0], name: firstLine(text) }]).map((event) => ({ ...event, sourceEmailId })));
 }
 
 export async function _evtCtxParse(): Promise<Found> {

@@ -53,6 +53,11 @@ test.each<[string, string, object]>([
     'A new event has been scheduled.\nInvitee:\nDana Lee\ndana@harlow.example\nEvent Date/Time:\n10:00am - Tuesday, 10 February 2026\nReply to confirm',
     { name: 'Dana Lee', startsAt: '2026-02-10T10:00', venue: '' },
   ],
+  [
+    'a line of a programme',
+    'Agenda\nThu, Mar 5, 2:30 PM – Demo with Dana (Harlow)',
+    { name: 'Demo with Dana (Harlow)', startsAt: '2026-03-05T14:30' },
+  ],
   ['a day without a time', 'Fair\n14.03.2026', { name: 'Fair', startsAt: '2026-03-14', timeStart: '', endsAt: '' }],
 ])('%s is read as an event', (_, text, event) => expect(_eventParse(text, now)).toMatchObject(event));
 

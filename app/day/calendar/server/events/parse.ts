@@ -5,7 +5,7 @@ import type { EventCandidate } from '../../shared/events.ts';
 import { subjectPrefixes } from '#mail/mailbox/shared/reading/languages.ts';
 import { asItStands, formerTime } from '../../shared/called-off.ts';
 import { timesIn } from '../../shared/clock-times.ts';
-import { _EVT_MONTHS, daysIn, momentOf, namedZone } from '../../shared/written-time.ts';
+import { _EVT_MONTHS, daysIn, momentOf, namedZone, zoneIn } from '../../shared/written-time.ts';
 
 const mostText = 16_000;
 const mostEvents = 6;
@@ -40,10 +40,17 @@ function beforeDate(line: string, date: string): { heading: string; sentence: st
   const words = before
     .replace(/\b(?:mon|tues?|wed(?:nes)?|thu(?:rs?)?|fri|sat(?:ur)?|sun)(?:day)?\b\.?,?\s*$/i, '')
     .replace(/[\s,:;|·–—-]+$/, '');
-  const lead = words.replace(/\s+(?:on|for|at|the|by|until|from)$/i, '');
+  const lead = words.replace(/(?:^|\s+)(?:on|for|at|the|by|until|from)$/i, '');
   if (!isTitle(lead)) return { heading: '', sentence: '' };
   // One word alone says little.
   return lead === words && lead.includes(' ') ? { heading: lead, sentence: '' } : { heading: '', sentence: lead };
+}
+
+/** What follows the date and its time in their line, behind a dash: "Thu, Jan 14, 2:30 PM – Demo". */
+function afterDate(line: string, date: string): string {
+  const after = line.slice(line.indexOf(date) + date.length);
+  const words = /(?:\s[–—-]|:)\s+(\p{L}[^()]*(?:\([^()]*\))?)$/u.exec(after)?.[1]?.trim() ?? '';
+  return date && isTitle(words) && !timesIn(words).start && !zoneIn(words) ? words : '';
 }
 
 /** One reading of a text; what is not found is empty. Its day is the first from `dayLine` on that `isOther` doesn't lead to. */
@@ -67,7 +74,14 @@ export function _eventParse(text: string, now: Date = new Date(), dayLine = 0, i
   const above = lines.slice(0, Math.max(0, at)).toReversed().find(isTitle);
   const { heading, sentence } = beforeDate(dateLine, found?.text ?? '');
   const below = lines.slice(at + 1, at + 4).filter((line) => isTitle(line) && !timesIn(line).start);
-  const name = labelled(lines, /^(?:what|event|title|subject)\s*:\s*/i) || heading || above || sentence || (found && below[0]) || '';
+  const name =
+    labelled(lines, /^(?:what|event|title|subject)\s*:\s*/i) ||
+    heading ||
+    afterDate(dateLine, found?.text ?? '') ||
+    above ||
+    sentence ||
+    (found && below[0]) ||
+    '';
   // A place is no sentence.
   const place = found && below.find((line) => line !== name && !/[.!?,]$/.test(line) && !noPlace.test(line) && line.length <= 100);
   const venue = labelled(lines, /^(?:where|location|venue|place)\s*:\s*/i) || place || '';

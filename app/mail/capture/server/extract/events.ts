@@ -1,4 +1,6 @@
-import { daysIn, readWhen } from '#day/calendar/shared/written-time.ts';
+import { localDay } from '#book/records/shared/calendar-day.ts';
+import { localClock } from '#day/calendar/shared/activity-days.ts';
+import { daysIn, momentOf, namedZone, readWhen } from '#day/calendar/shared/written-time.ts';
 import type { CapturedEvent } from '../../shared/capture.ts';
 import { _captureEmail } from '../../shared/pasted-text.ts';
 
@@ -23,8 +25,11 @@ export function eventsIn(text: string, now: Date): CapturedEvent[] {
     .split(/\n|(?<=[^\d][.!?])\s+(?=\p{Lu})/u)
     .map((sentence) => sentence.replace(/^[\s•*-]+/, '').trim());
   return sentences.flatMap((sentence) => {
-    const date = daysIn(sentence, now)[0]?.day;
-    const time = readWhen(sentence, now)?.startsAt.slice(11);
+    const written = readWhen(sentence, now)?.startsAt ?? '';
+    const zone = written && namedZone(sentence);
+    const here = zone ? new Date(momentOf(written, zone)) : undefined;
+    const date = here ? localDay(here) : daysIn(sentence, now)[0]?.day;
+    const time = here ? localClock(here) : written.slice(11);
     return date && (time || occasions.test(sentence)) ? [{ title: sentence.slice(0, longestTitle), date, ...(time && { time }) }] : [];
   });
 }

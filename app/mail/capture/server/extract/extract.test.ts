@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest';
 import type { Captured } from '../../shared/capture.ts';
+import { eventsIn } from './events.ts';
 import { extract } from './extract.ts';
 
 const now = new Date(2026, 11, 26);
@@ -222,4 +223,9 @@ test('a clip without a company of its own is about the one whose page it is from
   expect(
     extract({ text: 'We are hiring cold store staff in Newport now.', sourceUrl: 'https://jobs.pelican-cove.example/1' }, now).companies,
   ).toEqual([{ name: 'Pelican Cove', domain: 'pelican-cove.example' }]);
+});
+
+test('an hour in another zone is kept on this computer’s clock', () => {
+  const time = new Date('2027-12-31T09:00Z').toTimeString().slice(0, 5);
+  expect(eventsIn('We meet on 31/12/2027 at 10:00 CET.', new Date(2027, 11, 1))).toMatchObject([{ time }]);
 });
