@@ -4,6 +4,7 @@ import { answer, type Answered } from '#core/server/feature.ts';
 import { refuse } from '#core/server/reply.ts';
 import { isTableName } from '#core/shared/records.ts';
 import { notes } from '#book/notes/server/door.ts';
+import { withoutMarks } from '../shared/own-words.ts';
 import { aiReady, noAiYet } from '../shared/ready.ts';
 import { saveChat, summarizeEntity, type InsightTask } from '../shared/summarize.ts';
 import { ai, providers, recordContext } from './door.ts';
@@ -37,7 +38,7 @@ export const answerSummarize: Answered = answer(
     const said = await app.use(ai)._aiGen({ task: 'analyze', system, prompt: prompts[task], maxTokens: 700, entityType, entityId });
     if (!said.ok) return { ok: false, error: said.error };
     const { provider, model } = app.use(providers).destination({ task: 'analyze', chars: system.length });
-    return { ok: true, text: said.text.trim(), provider, model, contextStats: { documents: documents.length } };
+    return { ok: true, text: withoutMarks(said.text), provider, model, contextStats: { documents: documents.length } };
   },
 );
 

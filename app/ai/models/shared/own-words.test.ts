@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { declined, leftBlank, mailIn, ownWords, signed } from './own-words.ts';
+import { declined, leftBlank, mailIn, ownWords, signed, withoutMarks } from './own-words.ts';
 
 test.each([
   ['Here’s a short follow-up email:\n\nSubject: The room\n\nHi Ann,\n\nit is ready.', 'Subject: The room\n\nHi Ann,\n\nit is ready.'],
@@ -40,4 +40,8 @@ test('a mail is signed with the sender’s name, and what else a model left open
     ['[First Name]', '[Date]'],
   ]);
   expect(leftBlank('It costs [confirm: the price], says [PERSON_9] in [1].')).toEqual(['[confirm: the price]', '[PERSON_9]']);
+});
+
+test('what is shown as it stands has no marks', () => {
+  expect(withoutMarks('## Where it stands\n\n* **Price:** open, 2 * 3 rooms\n')).toBe('Where it stands\n\n- Price: open, 2 * 3 rooms');
 });

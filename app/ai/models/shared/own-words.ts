@@ -74,3 +74,10 @@ export function signed(text: string, { name, company }: { name: string; company:
     .replace(firmOfSender, (left) => company || left)
     .trimEnd();
 }
+
+/** An answer that is shown as it stands, without the marks that models write though they were asked for plain text. */
+export const withoutMarks = (answer: string): string =>
+  answer
+    .replace(/^ *#{1,6} +|\*\*/gm, '')
+    .replace(/^( *)\* +/gm, '$1- ')
+    .trim();

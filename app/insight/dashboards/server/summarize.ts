@@ -3,6 +3,7 @@ import { refuse, type Reply } from '#core/server/reply.ts';
 import { counted } from '#core/shared/counted.ts';
 import type { AnyRecord } from '#core/shared/records.ts';
 import { ai } from '#ai/models/server/door.ts';
+import { withoutMarks } from '#ai/models/shared/own-words.ts';
 import { isEmpty } from '#ai/tools/shared/query.ts';
 import { localDay } from '#book/records/shared/calendar-day.ts';
 import { cellText } from '#book/records/shared/cell-value.ts';
@@ -49,6 +50,6 @@ export async function summarize(
     system,
     prompt: `TODAY: ${localDay(new Date(app.now()))}\n\nINSTRUCTION:\n${prompt}\n\nRECORDS (${about}):\n${lines.join('\n')}`,
   });
-  if (said.ok) return { ok: true, summary: said.text.trim(), count: lines.length };
+  if (said.ok) return { ok: true, summary: withoutMarks(said.text), count: lines.length };
   return refuse(200, said.error, said.needsSetup ? { needsSetup: true, hint: 'Set one up in Settings → AI.' } : {});
 }

@@ -7,6 +7,7 @@ import type { Write } from '#core/server/store.ts';
 import { reasonOf } from '#core/server/trouble.ts';
 import { isTableName } from '#core/shared/records.ts';
 import { ai, recordContext } from '#ai/models/server/door.ts';
+import { withoutMarks } from '#ai/models/shared/own-words.ts';
 import { notes } from '#book/notes/server/door.ts';
 import type { Activity } from '#book/notes/shared/activity.ts';
 import { localDay } from '#book/records/shared/calendar-day.ts';
@@ -99,7 +100,7 @@ export const answerActions: Answered[] = [
     const prompt = await app.use(recordContext)('opportunity', oppId);
     const about = { entityType: 'opportunity', entityId: oppId };
     const said = await app.use(ai)._aiGen({ task: 'analyze', feature: 'deal guidance', system: guide, prompt, maxTokens: 600, ...about });
-    return said.ok ? { ok: true, guidance: said.text.trim() } : refuse(502, said.error);
+    return said.ok ? { ok: true, guidance: withoutMarks(said.text) } : refuse(502, said.error);
   }),
   answer(linkedinDone, { id: z.string().min(1) }, async ({ id }, app) => {
     const task = app.store.get('activity', id);
