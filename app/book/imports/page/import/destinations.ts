@@ -47,6 +47,21 @@ export function destinations(type: string): string[] {
 
 const letters = (text: string): string => text.toLowerCase().replace(/[^\p{L}\p{N}]/gu, '');
 
+/** Beside first and last names, a "Name" that holds neither is that of their company. */
+function nameOfFirm(headers: readonly string[], rows: readonly unknown[][], mapping: { [column: string]: string }): void {
+  const [first, last, name, firm] = ['firstName', 'lastName', 'name', 'company'].map((field) =>
+    headers.findIndex((column) => mapping[column] === field),
+  );
+  if (firm! >= 0 || [first, last, name].some((at) => at! < 0)) return;
+  const cell = (row: readonly unknown[], at = 0): string =>
+    String(row[at] ?? '')
+      .trim()
+      .toLowerCase();
+  const filled = rows.filter((row) => cell(row, name) && cell(row, last));
+  const others = filled.filter((row) => ![first, last].some((at) => cell(row, at) && cell(row, name).includes(cell(row, at))));
+  if (others.length > filled.length / 2) mapping[headers[name!]!] = 'company';
+}
+
 /** Proposes a field for each column, no field twice. What nobody can tell is left out. */
 export function propose(headers: readonly string[], rows: readonly unknown[][], type: string): { [column: string]: string } {
   const free = new Map(destinations(type).map((field) => [letters(field), field]));
@@ -76,6 +91,7 @@ export function propose(headers: readonly string[], rows: readonly unknown[][], 
   ];
   for (const said of [headers, headers.map((header) => plainHeading(header, type))])
     for (const guess of guesses) for (const [at, header] of headers.entries()) take(header, guess(said[at]!));
+  if (type === 'contact' || type === 'lead') nameOfFirm(headers, rows, mapping);
   // Who wants no mail must not get any because nobody looked at that column.
   if (type === 'contact' || type === 'lead')
     for (const header of headers) if (isOptOutName(header) && !Object.hasOwn(mapping, header)) mapping[header] = KEEP + header;

@@ -107,6 +107,12 @@ test('columns are known as exports of other systems call them, and without a hea
   expect(propose(deals, [['Dock', 'Harlow', 'Won']], 'opportunity')).toEqual(mapped);
   expect(propose(['Account Name ↑', 'Name'], [['Harlow', 'Ann Lee']], 'company')).toEqual({ 'Account Name ↑': 'companyName' });
   expect(propose(['Revenue ($M)', 'Phone (main)'], [], 'company')).toEqual({ 'Phone (main)': 'companyPhone' });
+  const person = { 'First name': 'firstName', 'Last name': 'lastName' };
+  for (const [name, field] of [
+    ['Harlow Foods', 'company'],
+    ['Lee, Ann', 'name'],
+  ] as const)
+    expect(propose(['First name', 'Last name', 'Name'], [['Ann', 'Lee', name]], 'contact')).toEqual({ ...person, Name: field });
   const prices = { 'Art.-Nr.': 'sku', Bezeichnung: 'name', 'VK netto': 'price' };
   expect(propose(['Art.-Nr.', 'Bezeichnung', 'EK', 'VK netto'], [], 'product')).toEqual(prices);
   expect(propose(['Column 1', 'Column 2'], [['Ann Lee', 'ann@harlow.example']], 'contact')).toEqual({ 'Column 2': 'email' });
