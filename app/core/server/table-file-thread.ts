@@ -43,13 +43,15 @@ function fillDown(rows: string[][], column: number, first: number, last: number)
   }
 }
 
-/** A cover, a chart or how to fill in the list is none: rows have several cells, or are a column of short ones without gaps. */
+const isSentence = (cell = ''): boolean => /(?:\S+\s+){6}|(?:\S+\s+){4}\S+[.?!]\s*$/.test(cell);
+
+/** A cover, a chart or how to fill in the list is none: rows have several cells, or are a column without gaps and sentences. */
 function isTable(rows: string[][]): boolean {
-  const sizes = rows.slice(rows.findIndex(holdsText)).map((row) => row.filter(isFilled).length);
-  const filled = sizes.filter(Boolean);
-  const isWide = filled.filter((size) => size > 1).length > filled.length / 2;
+  const lines = rows.slice(rows.findIndex(holdsText));
+  const filled = lines.filter(holdsText);
+  const isWide = filled.filter((row) => row.filter(isFilled).length > 1).length > filled.length / 2;
   const isColumn =
-    filled.length > 2 && filled.length === sizes.length && !rows.some((row) => row.some((cell) => /(?:\S+\s+){6}|[.?!]\s*$/.test(cell)));
+    filled.length > 2 && filled.length === lines.length && filled.filter((row) => row.some(isSentence)).length < filled.length / 4;
   return filled.length > 1 && (isWide || isColumn);
 }
 
@@ -61,7 +63,15 @@ function tableIn(book: Book): Pick<TableFile, 'rows' | 'sheet' | 'otherSheets'> 
   const found = seen.find((sheet) => isTable(rowsAt(sheet))) ?? seen.find((sheet) => rowsAt(sheet).some(holdsText)) ?? 0;
   const rows = rowsAt(found);
   for (const { column, first, last } of book.mergedDown(found)) fillDown(rows, column, first, last);
-  const others = seen.filter((sheet) => sheet !== found && isTable(rowsAt(sheet)));
+  const holdsMore = (sheet: number): boolean => {
+    try {
+      return isTable(rowsAt(sheet));
+    } catch {
+      // One that is too large or can't be read keeps nobody from the first.
+      return true;
+    }
+  };
+  const others = seen.filter((sheet) => sheet !== found && holdsMore(sheet));
   return { rows, ...(others.length && { sheet: book.names[found]!, otherSheets: others.map((sheet) => book.names[sheet]!) }) };
 }
 

@@ -62,6 +62,11 @@ test('a cover, a hidden sheet and how to fill in the list are passed over for th
     [],
     ['Words'],
   );
+  const names = workbookOf({
+    Names: [['Company'], ['The Tern Cold Storage Company Inc.'], ['Gull Inc.'], ['Orme Co.'], ['Harlow Ltd.']],
+    Rest: rows,
+  });
+  expect(await _sheetParse(names, 'book.xlsx')).toMatchObject({ headers: ['Company'], total: 4, otherSheets: ['Rest'] });
   expect(await _sheetParse(book, 'book.xlsx')).toMatchObject({
     headers: ['Company', 'City'],
     total: 1,
