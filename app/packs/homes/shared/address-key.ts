@@ -5,7 +5,7 @@ import { US_STATES } from '#insight/maps/shared/us-states.ts';
 import { readAddress } from '#mail/capture/shared/street-address.ts';
 
 const words = (list: string): ReadonlySet<string> => new Set(list.split(' '));
-const SITE_UNIT = words('apt apartment unit ste suite no number spc space');
+export const SITE_UNIT: ReadonlySet<string> = words('apt apartment unit ste suite no number spc space');
 export const SITE_SUFFIX: ReadonlySet<string> = words(
   'st street ave avenue av rd road ln lane dr drive ct court cir circle blvd boulevard way pl place ter terrace trl trail pkwy parkway hwy highway loop sq square',
 );

@@ -151,6 +151,7 @@ test('a report says of which home and of which day it is', () => {
   const homes = ['12 Fern Street', '12 Fern Street 2C', '55 Harbor View'].map((label, at) => ({ id: `listing:${at}`, label }));
   const named = (text: string): string | undefined => homeInReport(text, homes)?.label;
   expect(named('Property Address: 55 Harbor Vw., Cedar Bend\nRoofing')).toBe('55 Harbor View');
+  expect([named('12 Fern St., Unit 2C, Cedar Bend'), named('12 Fern St, Cedar Bend')]).toEqual(['12 Fern Street 2C', '12 Fern Street']);
   expect([named('155 Harbor View'), named('55 Harbor View and 12 Fern St'), named('Roofing')]).toEqual([undefined, undefined, undefined]);
   expect(['3/8/2030 Time: 9:00 AM', 'March 8, 2030 9 AM', 'in spring', ''].map(dayOfReport)).toEqual([
     '2030-03-08',

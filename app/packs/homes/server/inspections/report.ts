@@ -6,7 +6,7 @@ import { ai } from '#ai/models/server/door.ts';
 import { text } from '#book/records/shared/first-text.ts';
 import { _addrKey } from '#book/records/shared/address-key.ts';
 import { dayWithin } from '#book/records/shared/calendar-day.ts';
-import { _siteNorm } from '../../shared/address-key.ts';
+import { _siteNorm, SITE_UNIT } from '../../shared/address-key.ts';
 import type { Finding, InspectedHome } from '../../shared/inspection.ts';
 
 export interface ReportFacts {
@@ -284,10 +284,16 @@ export function readReport(given: string): ReportFacts {
 /** The day that a report gives, which may have the hour behind it; as written where it is none. */
 export const dayOfReport = (said: string): string => dayWithin(said) || said;
 
-const spelled = (text: string): string => ` ${_siteNorm(_addrKey(text))} `;
+/** "Unit 4" and "#4" are one. */
+const spelled = (text: string): string => {
+  const words = _siteNorm(_addrKey(text)).split(' ');
+  return ` ${words.filter((word) => !SITE_UNIT.has(word)).join(' ')} `;
+};
 /** The one home whose address stands in a report. */
 export function homeInReport(report: string, homes: readonly InspectedHome[]): InspectedHome | undefined {
   const said = spelled(report);
   const named = homes.filter(({ label }) => /\d/.test(label) && said.includes(spelled(label)));
-  return named.length === 1 ? named[0] : undefined;
+  // A unit's address begins with that of its building.
+  const [closest, ...others] = named.toSorted((a, b) => spelled(b.label).length - spelled(a.label).length);
+  return others.every(({ label }) => spelled(closest!.label).startsWith(spelled(label))) ? closest : undefined;
 }
