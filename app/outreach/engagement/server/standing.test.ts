@@ -13,6 +13,7 @@ test('an account’s standing is made of what went back and forth with each of i
   const companyId = 'sea';
   await store.put('contact', { id: 'ann', companyId, firstName: 'Ann', lastName: 'Lee', email: 'Ann@sea.example', jobTitle: 'COO' });
   await store.put('contact', { id: 'bo', companyId, firstName: 'Bo', lastName: 'Kay', email: 'bo@sea.example', jobTitle: 'CEO' });
+  await store.put('contact', { id: 'proposed by an AI', companyId, firstName: 'Cy', _pendingConfirm: true } as { id: string });
   await store.put('email_send', { id: 's1', companyId, email: 'ann@sea.example', messageId: '<1>', status: 'sent', sentAt: ago(9) });
   await store.put('email', { id: 'copy', companyId, addr: 'ann@sea.example', messageId: '<1>', dir: 'out', date: ago(9) });
   await store.put('email', { id: 'answer', companyId, addr: 'ann@sea.example', dir: 'in', date: ago(60) });

@@ -10,6 +10,7 @@ import { answer, type Answered } from '#core/server/feature.ts';
 import { taggedPeople, textOf, type Note } from '#book/notes/shared/note.ts';
 import { _noteToneInfo } from '#book/notes/shared/tone.ts';
 import { displayName } from '#book/records/shared/record-name.ts';
+import { isUnderReview } from '#book/records/shared/under-review.ts';
 import { _contactNoteEngagement, _followupExpectation, type NoteEngagement } from '../shared/note-engagement.ts';
 import { _depthRating, _effPower, _powerRating, _ratingFromMetrics, tallyOf } from '../shared/ratings.ts';
 import {
@@ -102,7 +103,7 @@ async function engagementInNotes(notes: readonly Note[], people: readonly Contac
 
 async function standingOf(app: App, companyId: string): Promise<AccountStanding> {
   const { store, loadConfig, now: time } = app;
-  const people = await store.find('contact', { companyId });
+  const people = (await store.find('contact', { companyId })).filter((contact) => !isUnderReview(contact));
   const [communication, notes] = await Promise.all([
     communicationWith(app, { companyId, people }),
     store.findAny('note', { companyId: [companyId], entityId: [companyId] }),

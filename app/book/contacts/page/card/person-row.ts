@@ -1,9 +1,10 @@
 import { call, element, on } from '#core/page/handlers.ts';
 import { attributes, html, type Html } from '#core/page/html.ts';
-import { avatar, iconButton, row } from '#core/page/kit.ts';
+import { avatar, iconButton, pill, row } from '#core/page/kit.ts';
 import type { PersonStanding } from '#outreach/engagement/shared/relationship-routes.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
 import { nearDay } from '#book/records/shared/near-day.ts';
+import { isUnderReview } from '#book/records/shared/under-review.ts';
 import { _zvContactPicture } from '../photo/photos.ts';
 import { idOf, type Person, reachable } from './same-people.ts';
 import { _zvCselHas } from './ticks.ts';
@@ -32,7 +33,7 @@ function roleOf(person: Person): Html {
   const { jobTitle, title, status } = member.record;
   const { email } = reachable(person).record;
   const more = others.length > 0 && html`<span title="${others.map(({ name }) => name).join(', ')}">${others.length + 1} records</span>`;
-  const badge = on._ccStatusBadge(status);
+  const badge = isUnderReview(member.record) ? pill('To review', 'amber') : on._ccStatusBadge(status);
   return html`${badge}<span class="cut">${jobTitle || title || (!badge && email)}</span>${more}`;
 }
 
