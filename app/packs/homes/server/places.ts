@@ -7,7 +7,7 @@ import { isTableName, newId, tableName, type TableName } from '#core/shared/reco
 import { customTypes } from '#book/records/server/door.ts';
 import { firstText, type Fields } from '#book/records/shared/first-text.ts';
 import { turns } from '#zones/hub/server/door.ts';
-import { _siteAddrKey, _siteNorm, homeKey, partsOf, townKey } from '../shared/address-key.ts';
+import { _siteAddrKey, _siteNorm, homeKey, lineOf, partsOf, townKey, unitHeads } from '../shared/address-key.ts';
 import { _siteLive, homeLabel, propertyIdOf } from '../shared/listing.ts';
 import type { PlaceRow } from '../shared/places.ts';
 import { _sdMoney } from '../shared/zone-content.ts';
@@ -27,7 +27,7 @@ const byName = new Intl.Collator(undefined, { numeric: true });
 const rankOf = ({ kind }: Place): number => (kind === 'listing' ? 0 : 1);
 
 const listingFields = ['name', 'property', 'propertyRef', 'listPrice', 'listingStatus', 'city', 'state'];
-const propertyFields = ['name', 'address', 'city', 'state', 'status'];
+const propertyFields = ['name', 'address', 'city', 'state', 'status', ...unitHeads];
 
 export interface Candidate extends Fields {
   id: string;
@@ -40,7 +40,7 @@ const isHome = ({ _type, _isPlace = false }: Candidate): boolean => _type === 'p
 /** The line and the town by which a candidate is known; a listing's are its property's. */
 export function homeOf(record: Candidate, property: Fields | null): { address: string; city: string; state: string } {
   const place = isHome(record) ? record : (property ?? {});
-  const address = isHome(record) ? firstText(record, 'address', 'name') : homeLabel(record, property);
+  const address = lineOf(isHome(record) ? firstText(record, 'address', 'name') : homeLabel(record, property), place);
   return { address: address.replace(/\s+—\s+Listing$/, ''), city: firstText(place, 'city'), state: firstText(place, 'state') };
 }
 

@@ -68,7 +68,7 @@ export const unitOf = (home: object): string => firstText(home, ...unitHeads);
 /** A record's street with the number of its flat, which some lists have in both places. */
 export function lineOf(street: string, record: object): string {
   const unit = unitOf(record);
-  return unit && !homeKey(street).endsWith(` ${homeKey(unit)}`) ? `${street} ${unit}` : street;
+  return street && unit && !homeKey(street).endsWith(` ${homeKey(unit)}`) ? `${street} ${unit}` : street;
 }
 
 export interface Town {

@@ -43,6 +43,13 @@ test('a home is found by what is typed of its address, and made once where none 
   expect(both).toMatchObject([{ created: true }, { created: false }]);
   const ids = both.map((one) => one.ok && one.place?.id);
   expect(ids[0]).toBe(ids[1]);
+  // Flats of one house are told apart by the column in which a list had their numbers.
+  for (const [id, unit] of Object.entries({ a: '2A', b: '2B' }))
+    await app.store.put('property', { id, address: '40 Bay Street', 'Unit #': unit } as never);
+  expect(await app.api(dayPlace, { q: '40 bay' })).toMatchObject({
+    matches: [{ label: '40 Bay Street 2A' }, { label: '40 Bay Street 2B' }],
+  });
+  expect(await app.api(dayPlace, { address: '40 Bay St Apt 2B', create: true })).toMatchObject({ created: false, place: { id: 'b' } });
   await app.close();
 });
 
