@@ -97,6 +97,10 @@ test('whoever reads further down goes on reading the same rows when others come 
   view.show(rowsOf([{ id: 'a' }, { id: 'b' }, { id: 'c' }, { id: 'early' }, ...all]));
   await scrolled();
   expect(first()).toBe('n199 -10');
+  const imported = Array.from({ length: 5000 }, (_, at) => ({ id: `imported ${at}` }));
+  view.show(rowsOf([...imported, ...all]));
+  await scrolled();
+  expect(first()).toBe('n199 -10');
   view.show(rowsOf(all.slice(20)));
   await scrolled();
   expect(first()).toBe('n199 -10');

@@ -219,15 +219,15 @@ function nextPlace<Row>(view: View<Row>, key: string | undefined): number {
   return current < first || current > last ? first : Math.max(first, Math.min(current, last - 1));
 }
 
-/** Rows that moved further stand in another order. */
-const farthestMove = 500;
+/** An import may bring thousands of rows at once; to look for one among more takes too long. */
+const farthestMove = 10_000;
 
 /** By how many places the rows in view moved, as others came or went above them. Whoever is at the top waits for what comes there. */
 function pushedBy<Row>({ rows, parts, top }: View<Row>, before: Rows<Row>): number {
   const first = Math.floor(top / parts.rowHeight);
   const [key, next] = [keyAt(before, first), keyAt(before, first + 1)];
   if (!first || key === undefined) return 0;
-  for (let far = 0; far <= farthestMove; far++)
+  for (let far = 0; far <= Math.min(farthestMove, Math.max(rows.count, before.count)); far++)
     for (const by of [far, -far]) if (keyAt(rows, first + by) === key) return keyAt(rows, first + by + 1) === next ? by : 0;
   return 0;
 }
