@@ -40,6 +40,11 @@ let isReading = false;
 const tell = (error: unknown): void =>
   void showToast({ id: 'inbox-list', kind: 'error', title: 'The list could not be read', msg: (error as Error).message });
 
+/** The rows in view are read with some on either side. */
+const rowsBefore = 20;
+const rowsAfter = 60;
+const readAround = (paged: Paged, first: number): Promise<void> => readRows(paged, Math.max(0, first - rowsBefore), first + rowsAfter);
+
 /** One page at a time: a fast scroll passes many that nobody looks at. */
 async function readMore(paged: Paged, from: number, to: number): Promise<void> {
   if (isReading) return;
@@ -159,7 +164,10 @@ export async function _inboxLoadInbox(): Promise<void> {
   const isSame = shown?.place === place && JSON.stringify(list?.query) === JSON.stringify(paged.query);
   const first = isSame ? Math.floor(place.scrollTop / rowHeight) : 0;
   const reading = async (): Promise<void> => {
-    await readRows(paged, Math.max(0, first - 20), first + 60);
+    await readAround(paged, first);
+    // Where many came or went above them, the rows in view stand elsewhere now.
+    const pushed = first && list ? paged.total - list.total : 0;
+    if (Math.abs(pushed) > rowsBefore && first + pushed > 0) await readAround(paged, first + pushed);
     // Picked rows may lie anywhere in the list.
     if (isSame && pickedCount()) await readRowIds(paged, 0, paged.total);
   };

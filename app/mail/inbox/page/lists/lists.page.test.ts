@@ -1,4 +1,4 @@
-import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
+import { afterEach, beforeEach, describe, expect, onTestFinished, test, vi } from 'vitest';
 import { openContextMenu } from '#core/page/context-menu.ts';
 import { openFrame, serve } from '#core/page/testing.ts';
 import type { InboxMessage } from '../../shared/message.ts';
@@ -67,6 +67,33 @@ async function show(view: string): Promise<void> {
 
 describe('the flat list', () => {
   beforeEach(() => show('inbox'));
+
+  test('whoever reads far down goes on at their row when hundreds of mails come in at once', async () => {
+    const whole = answers['/api/inbox/company'];
+    onTestFinished(() => void (answers['/api/inbox/company'] = whole));
+    answers['/api/inbox/company'] = () => {
+      const query = asked.at(-1)!.query;
+      const offset = Number(query.get('offset'));
+      const messages = stored.slice(offset, offset + Number(query.get('limit')));
+      return { ok: true, messages, rows: messages.map(({ id }) => [id]), total: stored.length, companies: [], ...identities };
+    };
+    stored = Array.from({ length: 1000 }, (_, at) => mail(`m${at}`, 20));
+    await on.loadInboxPage();
+    const place = find('#inbInboxListCol');
+    place.style.cssText = 'height: 440px; overflow: auto';
+    const first = (): string | undefined => {
+      const top = place.getBoundingClientRect().top;
+      return [...place.querySelectorAll<HTMLElement>('[data-rowid]')].find((row) => row.getBoundingClientRect().top >= top - 1)?.dataset[
+        'rowid'
+      ];
+    };
+    place.scrollTop = 500 * 44;
+    await expect.poll(first).toBe('m500');
+    stored = [...Array.from({ length: 400 }, (_, at) => mail(`late${at}`, 23)), ...stored];
+    await on.loadInboxPage();
+    await expect.poll(first).toBe('m500');
+    expect(place.scrollTop).toBe(900 * 44);
+  });
 
   test('a place of the sidebar ends a search', async () => {
     find<HTMLInputElement>('#inbSearchQ').value = 'ice';
