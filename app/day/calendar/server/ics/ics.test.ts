@@ -74,6 +74,8 @@ test('a whole day that Exchange sends is the same day everywhere, and a time wit
   const day = { allDay: true, start: new Date(2025, 2, 10).getTime(), end: new Date(2025, 2, 11).getTime() };
   expect(read(event(...times, 'X-MICROSOFT-CDO-ALLDAYEVENT:TRUE'))).toMatchObject([day]);
   expect(starts(event('DTSTART:2025-03-10T09:00:00Z'))).toEqual(['03-10T09:00']);
+  const old = 'SUMMARY;ENCODING=QUOTED-PRINTABLE;CHARSET=UTF-8:R=C3=A9union =\r\nclient';
+  expect(read(event('DTSTART:20250310T090000Z', old))).toMatchObject([{ summary: 'Réunion client' }]);
 });
 
 test('a date without its series is a meeting, with its people and its link', () => {

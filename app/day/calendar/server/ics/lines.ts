@@ -43,11 +43,19 @@ export interface Block {
   within: Block | undefined;
 }
 
+/** Old phones write letters with accents as "=C3=A9", and end a line that goes on with "=". */
+function withLetters(line: Line): Line {
+  if (!/^quoted-printable$/i.test(line.params['ENCODING'] ?? '')) return line;
+  const bytes = line.value.replace(/=([\dA-F]{2})/gi, (_, code: string) => String.fromCharCode(Number.parseInt(code, 16)));
+  return { ...line, value: Buffer.from(bytes, 'latin1').toString().replace(/\r\n/g, '\n') };
+}
+
 /** The blocks of a calendar at every depth, in the order in which they end. A reminder's lines are not its event's. */
 export function* blocksOf(text: string): Generator<Block> {
   let open: Block | undefined;
-  for (const [written] of text.replace(/\r?\n[ \t]/g, '').matchAll(/[^\r\n]+/g)) {
-    const line = parseLine(written);
+  const whole = /quoted-printable/i.test(text) ? text.replace(/=\r?\n/g, '') : text;
+  for (const [written] of whole.replace(/\r?\n[ \t]/g, '').matchAll(/[^\r\n]+/g)) {
+    const line = withLetters(parseLine(written));
     if (line.name === 'BEGIN') open = { kind: line.value.trim().toUpperCase(), lines: [], within: open };
     else if (line.name !== 'END') open?.lines.push(line);
     else if (open) {
