@@ -5,7 +5,7 @@ const bytesLookedAt = 100_000;
 
 /** What no word has when it is read in its own code page: signs and capitals within, or a quote that opens at its end. */
 const misread =
-  /[\x80-\x9f]|(?<=\p{Ll})(?![A-Z])\p{Lu}|(?<=\p{Lu})(?![a-z])\p{Ll}(?=\p{Lu})|(?<=\p{L})(?:[‚„†‡]|[^\p{L}\p{M}\0-\x7f’‘–—…·\xa0®™©°ºª€²³¹¿¾](?=\p{L}))|[îƒ]/gu;
+  /[\x80-\x9f\ufffd]|(?<=\p{Ll})(?![A-Z])\p{Lu}|(?<=\p{Lu})(?![A-Z])\p{Lu}(?=\p{Ll})|(?<=\p{Lu})(?![a-z])\p{Ll}(?=\p{Lu})|(?<=\p{L})(?:[‚„†‡§]|[^\p{L}\p{M}\0-\x7f’‘–—…·\xa0®™©°ºª€²³¹¿¾](?=\p{L}))|[îƒ]/gu;
 
 /** Spreadsheets save for Windows, for a Mac, and as “MS-DOS”, which some accounting programs still write. */
 const western = ['windows-1252', 'macintosh', 'cp850'] as const;
@@ -13,7 +13,7 @@ const western = ['windows-1252', 'macintosh', 'cp850'] as const;
 /** What Windows has for Western words but not this text, whose single letters stand for others elsewhere. */
 function windowsPageOf(text: string): string {
   // No Western word has a ³, ¹ or ¿ inside, where Polish ones have ł, ą and ż.
-  if (/[a-z][\xb3\xb9\xbf\xbe\x9d][a-z]/i.test(text)) return 'windows-1250';
+  if (/[a-z][\xb3\xb9\xbf\xbe\x9d][a-z]|[a-z]{2}\xba[a-z]/i.test(text)) return 'windows-1250';
   // Czech has its ř where Danish has ø, but beside š, ž, ě or ý and without å and æ.
   if (/\xf8/.test(text) && /[\x9a\x9e\xec\xfd]/.test(text) && !/[\xe5\xe6\xc5\xc6]/.test(text)) return 'windows-1250';
   // Turkish has its ğ, ı and ş where Icelandic has ð, ý and þ, but not the vowels of that.
