@@ -31,12 +31,17 @@ export interface Room {
   updatedAt: string;
 }
 
-/** A text that is cut to its length, where refusing it would lose what somebody wrote. */
+/** A text that is cut to its length, where refusing it would lose what somebody wrote. No half of an emoji is left at its end. */
 export function cutTo(most: number): z.ZodType<string> {
   return z
     .string()
     .default('')
-    .transform((text) => text.trim().slice(0, most));
+    .transform((text) =>
+      text
+        .trim()
+        .slice(0, most)
+        .replace(/[\ud800-\udbff]$/, ''),
+    );
 }
 export const mailAddress: z.ZodType<string> = z
   .string()

@@ -106,8 +106,9 @@ test('a guest who sends the form again adds to what they answered, and what they
   await ann.store.put('company', { id: 'fir', companyName: 'Fir & Sons' });
   await ann.store.put('contact', { id: 'cy', firstName: 'Cy', email: 'cy@fir.example', companyId: 'fir' });
   // The first answer was lost on the way.
-  for (const _again of [1, 2]) await register('Cy', { answers: { company_of: 'Ruth' }, company: '' });
+  for (const _again of [1, 2]) await register('Cy', { name: 'fir, cy 🌸', answers: { company_of: 'Ruth' }, company: '' });
   expect(world.smtp.deliveries.filter(({ to }) => to.includes('cy@fir.example'))).toHaveLength(1);
+  expect(mailTo('cy').words).toMatch(/\nHi Cy,/);
   await ann.api(pullRegistrations, {});
   await register('Cy', { answers: { diet: 'No nuts', company_of: '' } });
   expect(await ann.api(pullRegistrations, {})).toMatchObject({ imported: 0, total: 1 });
