@@ -209,6 +209,10 @@ test('dues follow the member whom a payment is given to, and are filed once by t
   await app.store.patch('dues_payment', payment!.id, { member: 'Mara' });
   await expect.poll(paid).toEqual([60, 0]);
   expect(await app.api(club.markPaid, { memberId: 'Theo', amount: '5o' })).toMatchObject({ ok: false });
+
+  await app.store.remove('dues_payment', payment!.id);
+  await expect.poll(paid).toEqual([0, 0]);
+  expect(await ask(app, club.venmoScan, {})).toMatchObject({ looked: 1, filed: 0 });
 });
 
 test('mail goes to the parent whom a member names, not to another person of that name', async () => {

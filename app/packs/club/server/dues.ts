@@ -212,6 +212,15 @@ export function candidatesFor(index: ContactIndex, members: readonly ClubMember[
   });
 }
 
+/** A payment that was deleted doesn't come back with the next look at the mails. */
+export async function followDropped({ saveConfig }: App, { table, action, record }: Write): Promise<void> {
+  const { sourceId } = record as DuesPayment;
+  if (table !== 'dues_payment' || action !== 'delete' || !sourceId) return;
+  await saveConfig(({ clubVenmoDropped = [] }) => ({ clubVenmoDropped: [...new Set([...clubVenmoDropped, mailOf(sourceId)])] }));
+}
+/** A payment that was split has parts of one mail. */
+const mailOf = (sourceId: string): string => sourceId.replace(/#\d+$/, '');
+
 /** Files what Venmo's mails tell of new payments; a payer whom exactly one member fits is matched at once. */
 export async function scanVenmo(app: App): Promise<{ ok: true; looked: number; filed: number; matched: number; needs: number }> {
   const { store } = app;
@@ -225,7 +234,7 @@ export async function scanVenmo(app: App): Promise<{ ok: true; looked: number; f
   ) as (AnyRecord & { [field: string]: unknown })[];
   const payments = mails.flatMap((mail) => venmoParse(mail) ?? []);
   const club = load(app, today(app));
-  const known = new Set(club.payments.map(({ sourceId }) => sourceId));
+  const known = new Set([...club.payments.map(({ sourceId }) => sourceId), ...(app.loadConfig().clubVenmoDropped ?? [])]);
   const index = await contactIndex(app, club.members);
   let [filed, matched] = [0, 0];
   for (const { payer, amount, note, paidDate, sourceId } of payments) {
@@ -323,5 +332,7 @@ declare module '#core/shared/config.ts' {
   interface ConfigKeys {
     /** When the mails were last looked through for payments. */
     clubVenmoScan: string;
+    /** The mails whose payments the user deleted. */
+    clubVenmoDropped: string[];
   }
 }

@@ -18,7 +18,7 @@ import {
   venmoScan,
 } from '../shared/club.ts';
 import { CLUB } from './club-pack-def.ts';
-import { followDues, followMember, readBoard, readMemberDues, recordPayment, scanVenmo, settlePayment } from './dues.ts';
+import { followDropped, followDues, followMember, readBoard, readMemberDues, recordPayment, scanVenmo, settlePayment } from './dues.ts';
 import { syncGroupLists, readGroups } from './groups.ts';
 import { followFamily } from './records.ts';
 import { enterRacers, followDay, seriesGenerate, rollCallSave, entryPatch, planSeries, readRacers, readRollCall } from './practices.ts';
@@ -35,7 +35,7 @@ export const club: ServerFeature = {
     followMember(incoming, store);
     followDay(incoming);
   },
-  onWrite: (write, app) => Promise.all([followDues(app, write), followFamily(app, write)]),
+  onWrite: (write, app) => Promise.all([followDues(app, write), followFamily(app, write), followDropped(app, write)]),
   routes: [
     answer(memberDues, { id }, (sent, app) => readMemberDues(app, sent.id)),
     answer(duesBoard, { id }, (sent, app) => readBoard(app, sent.id)),
