@@ -57,7 +57,7 @@ test('a save changes what the builder may change, and nothing of what was publis
       domain: 'javascript:alert(1)',
       social: { x: 'https://x.com/larch', strava: 'larch' },
       pages: [{ title: 'Start', slug: 'start' }, page, page, { title: 'API' }, { title: '日本' }],
-      posts: [{ title: 'Snow' }, { title: 'Snow' }, { title: 'Über Schnee' }],
+      posts: [{ title: 'Snow' }, { title: 'Snow' }, { title: 'Über Schnee' }, { title: 'Sno', published: false }],
       publish: { autoPublish: true, lastHash: 'forged' },
     },
     stored,
@@ -67,7 +67,7 @@ test('a save changes what the builder may change, and nothing of what was publis
   expect(saved.social).toMatchObject({ x: 'https://x.com/larch', strava: '' });
   expect(saved.pages.map(({ slug }) => slug)).toEqual(['', 'news', 'news-2', 'api-2', 'page']);
   expect(saved.pages[1]?.blocks.map(({ kind }) => kind)).toEqual(['text']);
-  expect(saved.posts.map(({ slug }) => slug)).toEqual(['snow', 'snow-2', 'uber-schnee']);
+  expect(saved.posts.map(({ slug }) => slug)).toEqual(['snow', 'snow-2', 'uber-schnee', '']);
   expect(saved.publish).toEqual({
     firebaseSite: 'larch',
     project: '',

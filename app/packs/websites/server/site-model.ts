@@ -150,16 +150,18 @@ function cleanPosts(sent: unknown): Website['posts'] {
   const [slugFor, idFor] = [ownSlugs(), ownIds()];
   return listOf(sent).map((post) => {
     const title = line(post['title'], 160);
+    const published = post['published'] === undefined || yes(post['published']);
+    const known = line(post['slug']);
     return {
       id: idFor(post['id'], 'n'),
-      // In the letters that everybody can type, as the builder names a new page.
-      slug: slugFor(line(post['slug']) || searched(title), 'post'),
+      // In the letters that everybody can type, as the builder names a new page. A draft may still get another title.
+      slug: known || (published && title) ? slugFor(known || searched(title), 'post') : '',
       title,
       date: day(post['date']),
       image: imageRef(post['image']),
       summary: line(post['summary'], 400),
       body: long(post['body'], 40_000),
-      published: post['published'] === undefined || yes(post['published']),
+      published,
     };
   });
 }
