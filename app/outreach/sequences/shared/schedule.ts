@@ -70,6 +70,12 @@ export function _schedIsWeekend(instant: number, zone: string): boolean {
   return ['Sat', 'Sun'].includes(_schedPartsInTz(instant, zone).weekday);
 }
 
+/** The same time of the next day, also after a day of 23 or 25 hours. */
+function nextDay(instant: number, zone: string): number {
+  const { year, month, day, hour, minute } = _schedPartsInTz(instant, zone);
+  return _evZonedMs(+year, +month - 1, +day + 1, +hour, +minute, zone) + (instant % minuteMs);
+}
+
 export function _schedAddBusinessDays(baseMs: number, days: number, zone: string): number {
   let at = baseMs;
   for (let left = days; left > 0;) {
@@ -87,7 +93,7 @@ export function applySendSchedule(baseMs: number, offsetMs: number, sched: SendS
   const countsBusinessDays = !isFirst && offsetMs >= dayMs && sched.countWeekends === false;
   let target = atHour(countsBusinessDays ? _schedAddBusinessDays(baseMs, Math.round(offsetMs / dayMs), zone) : baseMs + offsetMs);
   const skips = sched.skipWeekends === true && !neverDefer;
-  for (let moves = 0; skips && moves < 7 && _schedIsWeekend(target, zone); moves += 1) target = atHour(target + dayMs);
+  for (let moves = 0; skips && moves < 7 && _schedIsWeekend(target, zone); moves += 1) target = atHour(nextDay(target, zone));
   return new Date(target).toISOString();
 }
 

@@ -17,6 +17,7 @@ test.each<[string, number, SendSchedule, boolean[], string]>([
   ['business days', 3 * dayMs, { tz, countWeekends: false }, [], '2027-01-13T20:00'],
   ['hours are no business days', 12 * hourMs, { tz, countWeekends: false }, [], '2027-01-09T08:00'],
   ['an hour out of range, in an unknown zone', dayMs, { tz: 'Nowhere/Land', sendHour: 30 }, [], '2027-01-09T23:00'],
+  ['over a weekend of 49 hours', 302 * dayMs, { tz, sendHour: 0, skipWeekends: true }, [], '2027-11-08T05:00'],
   ['on the day the clocks change', 65 * dayMs, { tz, sendHour: 5 }, [], '2027-03-14T09:00'],
 ])('the schedule: %s', (_, offset, sched, flags, due) => {
   expect(applySendSchedule(friday, offset, sched, ...flags)).toBe(`${due}:00.000Z`);
