@@ -122,6 +122,12 @@ test('a move shows exactly its accounts, and only sequences for people are offer
   pick().value = 'n';
   on._geoGridTick('company:a', true);
   expect(pick().value).toBe('n');
+
+  const all = document.querySelector<HTMLInputElement>('[aria-label="Tick all that show"]')!;
+  all.click();
+  expect(all.checked).toBe(true);
+  on._geoGridTickAll(false);
+  expect(all.checked).toBe(false);
 });
 
 test('a new event is begun among the events, or in their setup where they have no list yet', async () => {

@@ -74,12 +74,19 @@ export function _geoGridHtml(): Html {
   </div>`;
 }
 
+/** The tick above the rows is for all of them: it goes with the first that is unticked. */
+function untickAll(): void {
+  const all = document.querySelector<HTMLInputElement>('.geo-filters .chk');
+  if (all) all.checked = false;
+}
+
 /** Draws the rows anew, and the bar for the ticked ones. */
 export function _geoGridRepaint(): void {
   const [rows, bar] = [document.getElementById('geoRows'), document.getElementById('geoBulk')];
   wasTouched(document.getElementById('panel-geomap'));
   if (rows) rows.innerHTML = drawRows().text;
   if (bar) bar.innerHTML = mapper._geoGridSel.size ? bulkBar().text : '';
+  if (!mapper._geoGridSel.size) untickAll();
 }
 
 export function _geoFilterSet(key: 'name' | 'co' | 'city', typed: string): void {
@@ -90,7 +97,10 @@ export function _geoFilterSet(key: 'name' | 'co' | 'city', typed: string): void 
 
 export function _geoGridTick(key: string, isOn: boolean): void {
   if (isOn) mapper._geoGridSel.add(key);
-  else mapper._geoGridSel.delete(key);
+  else {
+    mapper._geoGridSel.delete(key);
+    untickAll();
+  }
   const picks = ['geoListPick', 'geoSeqPick'].map((id) => [id, typed(id)] as const);
   wasTouched(document.getElementById('panel-geomap'));
   drawInto('geoBulk', mapper._geoGridSel.size ? bulkBar() : '');
