@@ -139,7 +139,6 @@ export function* makeEvents(clients: Client[], calendar: Calendar): Generator<En
     description:
       'An hour and a half with those who keep food cold for a living. We open the new loggers, show what a month of data tells, and have coffee.\n\nBring a question from your own cold room.',
     capacity: '6',
-    eventTime: '8:30 AM CET',
   };
   const breakfast = { name: 'Sensor breakfast', venue: 'Our showroom', url: '', days: 9, time: '08:30', until: '10:00', ...about };
   for (const [at, { days, time, until, ...event }] of [breakfast, fair].entries()) {
@@ -153,7 +152,7 @@ export function* makeEvents(clients: Client[], calendar: Calendar): Generator<En
       location: event.venue,
     };
     const invited = clients.slice(5, 13).flatMap(({ people }) => people.slice(0, 2).map(({ id }) => id));
-    yield { table, record: { ...record, event_type: 'announcement', ...(at === 0 && { eventProspects: invited }) } };
+    yield { table, record: { ...record, event_type: 'announcement', ...(at === 0 && { time: '8:30 AM CET', eventProspects: invited }) } };
   }
   for (const { company } of clients.slice(5, 9)) yield { link: ['event-1', company.id] };
   yield* guestsOf('event-1', clients, calendar);

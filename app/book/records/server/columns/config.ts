@@ -1,7 +1,7 @@
 import type { App } from '#core/server/app.ts';
 import { fieldsOf, isProtected, labelOf, SHOWN_AT_FIRST, type Column, type ColumnConfig } from '../../shared/columns.ts';
 import { newNameOf, type NewNames } from '../../shared/new-names.ts';
-import { columns as columnsService } from '../door.ts';
+import { columns as columnsService, customTypes } from '../door.ts';
 import { addedFields } from './available-fields.ts';
 
 const usualWidth = 140;
@@ -10,9 +10,15 @@ const shownWithoutList = 6;
 /** The columns of a type's grid before anybody changed them. */
 export function _defaultColumnConfig(app: App, type: string): ColumnConfig {
   const fields = app.use(columnsService).getEntityAvailableFields(type);
-  const shown = new Set(fieldsOf(SHOWN_AT_FIRST, type) ?? fields.slice(0, shownWithoutList));
+  const shown = new Set(fieldsOf(SHOWN_AT_FIRST, type) ?? fields.slice(0, shownWithoutList).filter(isRead(app, type)));
   const columns = fields.map((key, order) => columnOf(key, shown.has(key), order));
   return { id: idOf(type), entityType: type, columns, updatedAt: new Date(app.now()).toISOString() };
+}
+
+/** Neither what the type hides nor the ids by which its records name others, unless it declares such a field. */
+function isRead(app: App, type: string): (field: string) => boolean {
+  const { fields = [], hiddenFields = [] } = app.use(customTypes).all().get(type) ?? {};
+  return (field) => !hiddenFields.includes(field) && (fields.includes(field) || !/[a-z]Ids?$/.test(field));
 }
 
 /**
