@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { _emailHeaderAddrs, firstAddress, recipientLine, typedAddresses, withoutAddress } from './header-addresses.ts';
+import { _emailHeaderAddrs, firstAddress, isFullAddress, recipientLine, typedAddresses, withoutAddress } from './header-addresses.ts';
 
 const long = 'x'.repeat(41);
 test.each<[string, [email: string, name: string][]]>([
@@ -50,6 +50,11 @@ test('what stands among recipients and names nobody is found; half a name is non
     'Ann',
     'ann@@a.example',
   ]);
+});
+
+test('an address with the marks of a link around it is no whole one', () => {
+  const written = ['ann@a.example', "o'hara+x@a.example", 'mailto:ann@a.example', '[Ann](mailto:ann@a.example)'];
+  expect(written.map(isFullAddress)).toEqual([true, true, false, false]);
 });
 
 test('recipients are told apart however their list was typed or pasted', () => {

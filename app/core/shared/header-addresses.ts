@@ -20,7 +20,7 @@ export function firstAddress(text: string): string {
 
 /** Whether a text is one whole address, as far as its form tells. With the full stop that phones set behind it, it leads nowhere. */
 export function isFullAddress(text: string): boolean {
-  return /^[^\s@<>,;]+@[^\s@<>,;]+\.[^\s@<>,;.]+$/.test(text);
+  return /^[^\s@<>,;:()[\]]+@[^\s@<>,;]+\.[^\s@<>,;.]+$/.test(text);
 }
 
 /** What a visitor typed as their address, without the brackets and points that phones and address books put around it. */

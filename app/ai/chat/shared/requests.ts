@@ -1,5 +1,6 @@
 import { firstAddress } from '#core/shared/header-addresses.ts';
 import { smallInPlace, unaccented } from '#core/shared/searched.ts';
+import { splitName } from '#book/contacts/shared/person-name.ts';
 import { _resolveEntityType } from '#book/records/shared/entity-type.ts';
 
 /** What only the assistant can do: it changes something, reasons, counts, or goes on from what was said. */
@@ -51,23 +52,31 @@ export interface NewContact {
   atCo: string;
 }
 
+/** A phone number, a role or another wish behind a company's name. */
+const besidesName =
+  /\+\d|\d{3}[\s).-]*\d{3}|\(|,(?!\s*(?:inc|llc|llp|lp|ltd|limited|corp|co|gmbh|ag|plc|sa|pc)\b)|\sand (?:add|book|call|create|e-?mail|enrol+|invite|link|log|make|mark|note|put|remind|schedule|send|set|tag|tell|text|write)\b/i;
+
 /** Reads "add contact Dana Lee dana@harlow.example at Harlow". A request that says more than that is the assistant's. */
 export function newContactIn(text: string): NewContact | undefined {
   const [, rest] = /^(?:please\s+)?add\s+(?:a\s+)?(?:new\s+)?contact\b:?\s+(.+)$/i.exec(text.trim()) ?? [];
   if (!rest) return undefined;
   const email = firstAddress(rest);
   const at = email ? smallInPlace(rest).indexOf(email.toLowerCase()) : 0;
-  const words = `${rest.slice(0, at)} ${rest.slice(at + email.length)}`.replace(/<\s*>|\(\s*\)/, ' ');
-  const [who = '', ...company] = ` ${words} `.split(/\sat\s/i);
+  const words = `${rest.slice(0, at)} ${rest.slice(at + email.length)}`
+    .replace(/<\s*>|\(\s*\)|mailto:|["“”]/g, ' ')
+    .replace(/^\s*(?:called|named)\s/i, ' ')
+    .replace(/[\s,]+(?:please|thanks|thank you)[\s.!]*$/i, '');
+  const [who = '', ...company] = ` ${words} `.split(/\s(?:at\s|@)/i);
   const [first = '', ...others] = who.split(/[\s,]+/).filter(Boolean);
   // A number, or a role after a comma, is no part of a name.
   const isName =
     others.length < 4 &&
     !/\d|\S\s*[,(]\s*[^\s,]/.test(who) &&
-    ![first, ...others].some((word) => /^(for|from|to|with|and|who|info|details)$/i.test(word));
+    ![first, ...others].some((word) => /^(for|from|of|to|with|and|who|s?he|they|works|info|details)$/i.test(word));
   const atCo = company.join(' at ').replace(/^[\s@]+|[\s,.!]+$/g, '');
-  const saysMore = /\s(as|with|who|whose|phone|title|email)\s|,\s+(an?|the|his|her|their|s?he|they|and)\s/.test(atCo);
-  return isName && !saysMore && (first || email) ? { first, last: others.join(' '), email, atCo } : undefined;
+  const saysMore =
+    /\s(as|with|who|whose|phone|title|email)\s|,\s+(an?|the|his|her|their|s?he|they|and)\s/.test(atCo) || besidesName.test(atCo);
+  return isName && !saysMore && (first || email) ? { ...splitName([first, ...others].join(' ')), email, atCo } : undefined;
 }
 
 /** Words that many names of companies begin with: none names one company by itself. */

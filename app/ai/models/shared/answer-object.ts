@@ -31,20 +31,20 @@ const detail = /(?:name|title|e-?mail|phone|url|website|domain|city|date)$/i;
 const link = /^\[([^\]]+)\]\((?:mailto:|tel:)?([^()\s]+)\)$/;
 
 /** A field's value without what only stands in for one, and without the marks of a link. */
-function plain(field: string, value: unknown): unknown {
+export function plainValue(field: string, value: unknown): unknown {
   if (typeof value !== 'string') return value;
   const text = value.trim();
   if (nothing.test(text) || (noDetail.test(text) && detail.test(field))) return '';
   const [, words, address] = link.exec(text) ?? [];
   // In a list of sources, name and address both count.
   if (!words || /^\d+$/.test(field)) return value;
-  return /url|link|web|site|domain|source/i.test(field) ? address : words;
+  return /url|link|web|site|domain|source|e-?mail/i.test(field) ? address : words;
 }
 
 function parsed(json: string): unknown {
   for (const one of [json, mended(json)])
     try {
-      return JSON.parse(one, plain);
+      return JSON.parse(one, plainValue);
     } catch {
       // The next may be read.
     }

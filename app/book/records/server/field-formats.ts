@@ -1,5 +1,5 @@
 import type { App } from '#core/server/app.ts';
-import { isFullAddress } from '#core/shared/header-addresses.ts';
+import { isFullAddress, typedAddress } from '#core/shared/header-addresses.ts';
 import { _cfDayOf, readDay } from '../shared/calendar-day.ts';
 import type { FieldDef } from '../shared/column-registry.ts';
 import { isProtected, labelOf } from '../shared/columns.ts';
@@ -74,8 +74,8 @@ export function makeFieldFormats(app: App): FieldFormats {
       const before = (stored as Fields | null | undefined)?.[field];
       if (typeof text !== 'string' || text === String(before)) continue;
       if (isAddressOf(type, field)) {
-        const address = text.trim();
-        if (address && !isFullAddress(address)) return `${labelOf(field)}: “${address.slice(0, 60)}” is no full email address.`;
+        const address = typedAddress(text);
+        if (text.trim() && !isFullAddress(address)) return `${labelOf(field)}: “${text.trim().slice(0, 60)}” is no full email address.`;
         Object.assign(read, { [field]: address });
         continue;
       }

@@ -16,7 +16,7 @@ import { displayName } from '#book/records/shared/record-name.ts';
 import { fieldFormats } from '#book/records/server/door.ts';
 import { isAiProtected } from '../../shared/protected-fields.ts';
 import { plainStatus } from '../queries/derived.ts';
-import { storedKeys, valueMeant } from './field-rules.ts';
+import { saysNothing, storedKeys, valueMeant } from './field-rules.ts';
 
 /** By a name's letters alone. The empty field is the reason, for a win or a loss as the stage has it. */
 const _OPP_FIELDS: ReadonlyMap<string, string> = new Map(
@@ -143,8 +143,12 @@ export async function _aiUpdateOpportunity(app: App, id: string, input: Fields):
   if (!deal)
     return { ok: false, msg: `Opportunity not found: ${id} -- search_records with record_type "opportunity" gives the id.`, updates: {} };
   const keyOf = storedKeys(app, 'opportunity');
-  const named = Object.fromEntries(Object.entries(input).map(([name, value]) => [keyOf(name), valueMeant(app, keyOf(name), value)]));
-  const { updates: given, refusals } = readDealFields(named, deal.stage, new Date(app.now()));
+  const named = Object.entries(input).map(
+    ([name, value]) => [keyOf(name), valueMeant(app, 'opportunity', keyOf(name), value), value] as const,
+  );
+  const meant = Object.fromEntries(named.filter(([, value]) => value !== undefined));
+  const { updates: given, refusals } = readDealFields(meant, deal.stage, new Date(app.now()));
+  for (const [name, value, written] of named) if (value === undefined) refusals.push(`${name} "${cellText(written)}" (${saysNothing})`);
   const updates: Fields = {};
   // The user's own fields hold days and amounts too.
   for (const [field, value] of Object.entries(given)) {

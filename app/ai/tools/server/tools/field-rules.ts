@@ -8,6 +8,7 @@ import { CANONICAL_FIELDS_BY_TYPE } from '#book/records/shared/canonical-fields.
 import { CUSTOM_LISTS } from '#book/records/shared/column-registry.ts';
 import { isAccount } from '#book/records/shared/entity-type.ts';
 import { fieldsOf, SUPERSEDED, type FieldsByType } from '#book/records/shared/columns.ts';
+import { plainValue } from '#ai/models/shared/answer-object.ts';
 import { isAiProtected } from '../../shared/protected-fields.ts';
 import { isEmpty } from '../../shared/query.ts';
 
@@ -46,10 +47,17 @@ export function storedKeys(app: App, type: string): (name: string) => string {
   return (name) => found(name) ?? found(name.replace(saidTwice, '')) ?? name.trim();
 }
 
-/** "Make me the owner" names the user, whose own name the lists show. */
-export function valueMeant(app: App, field: string, value: unknown): unknown {
-  const isSelf = /^(owner|nam|accountOwner)$/.test(field) && typeof value === 'string' && /^(me|myself)$/i.test(value.trim());
-  return (isSelf && ownName(app.loadConfig())) || value;
+/** What to say of a value that only stands in for one. */
+export const saysNothing = 'says nothing; an empty text clears the field';
+
+/**
+ * A value without the marks of a link; undefined for "N/A" and the like, which would replace what is known. The user's own fields may
+ * offer such words. "Make me the owner" names the user, whose own name the lists show.
+ */
+export function valueMeant(app: App, type: string, field: string, value: unknown): unknown {
+  if (typeof value !== 'string' || !value.trim()) return value;
+  if (/^(owner|nam|accountOwner)$/.test(field) && /^(me|myself)$/i.test(value.trim())) return ownName(app.loadConfig()) || value;
+  return registeredFields(app, type).includes(field) ? value : plainValue(field, value) || undefined;
 }
 
 /** Takes away keys such as "First Name" that an earlier write left beside the stored one, which gets the value if it has none. */

@@ -4,6 +4,7 @@ import { tableName } from '#core/shared/records.ts';
 import { outsideMark } from '#ai/mcp/shared/allow.ts';
 import { _oppStageOf } from '#book/deals/shared/stages.ts';
 import { columns } from '#book/records/server/door.ts';
+import { localDay } from '#book/records/shared/calendar-day.ts';
 import { confirmRecord } from '#book/records/shared/review-routes.ts';
 import { saveRule, type UnsavedRule } from '#outreach/automations/shared/routes.ts';
 import type { PendingCreate, ToolInput } from '../../shared/tool.ts';
@@ -140,6 +141,29 @@ test('a task without a year is due on the day that comes', async () => {
   const [month, day] = new Date(Date.now() - 86_400_000).toLocaleDateString('en-US', { month: 'short', day: 'numeric' }).split(' ');
   await app.read('create_task', { subject: 'Call', due_date: `${month} ${day}` });
   expect(app.store.getAll('activity')[0]?.dueDate).toMatch(new RegExp(`^${new Date(Date.now() - 86_400_000).getFullYear() + 1}-`));
+});
+
+test('a task lies ahead; what was approved late keeps the day that was meant', async () => {
+  const dayOf = (days: number): string => localDay(new Date(Date.now() + days * 86_400_000));
+  expect(await app.read('create_task', { subject: 'Call with Ann', due_date: dayOf(-1) })).toMatch(/^No task was added: .* is past/);
+  const heldAt = new Date(Date.now() - 3 * 86_400_000).toISOString();
+  await app.call('create_task', { subject: 'Call', due_date: dayOf(-2) }, 'contact', 'ann', heldAt);
+  await app.read('create_task', { subject: 'Deck', due_date: 'N/A' });
+  expect(app.store.getAll('activity').map(({ subject, dueDate }) => [subject, dueDate])).toEqual([
+    ['Call', dayOf(-2)],
+    ['Deck', ''],
+  ]);
+});
+
+test('what a model did not find replaces nothing, and a link is stored as its address', async () => {
+  await update('contact', 'ann', { phone: '415-555-0134' });
+  expect(await update('contact', 'ann', { phone: 'N/A', mobile: { work: '1' }, email: '[Ann](mailto:ann.lee@harlow.test)' })).toMatch(
+    /ann\.lee@harlow\.test\. Not changed: phone "N\/A" \(says nothing.*; mobile \(give/,
+  );
+  expect(app.store.get('contact', 'ann')).toMatchObject({ phone: '(415) 555-0134', email: 'ann.lee@harlow.test' });
+  const fields = { name: 'Dana Roe', email: 'not found', phone: 'unknown' };
+  const { actions } = await app.call('create_record', { entityType: 'contact', fields });
+  expect(actions).toMatchObject([{ record: expect.not.objectContaining({ email: expect.anything(), phone: expect.anything() }) }]);
 });
 
 test('a deal takes what can be read of its fields', async () => {

@@ -5,6 +5,7 @@ import { phrase } from '#core/shared/phrase.ts';
 import { newId, type AnyRecord, type TableName } from '#core/shared/records.ts';
 import { isFromOutside, keptFromOutside } from '#ai/mcp/server/door.ts';
 import { aiAudit } from '#ai/models/server/door.ts';
+import { plainValue } from '#ai/models/shared/answer-object.ts';
 import { accountWith, companies } from '#book/companies/server/door.ts';
 import { isJoined } from '#book/companies/shared/joined.ts';
 import { liftsOptOut } from '#book/contacts/shared/contact-status.ts';
@@ -31,7 +32,7 @@ import { aFlag, anObject, aText, inputOf, type RecordTouched, type ToolInput } f
 import { ToolRefusal, type AiTool, type ToolCall } from '../door.ts';
 import { aRecord, companiesNamed, recordIn, recordWith, typeIn, typeNamed, type Target } from './arguments.ts';
 import { _aiUpdateOpportunity, _oppDate, changeOf, readDealFields } from './deal-update.ts';
-import { storedKeys, valueMeant } from './field-rules.ts';
+import { saysNothing, storedKeys, valueMeant } from './field-rules.ts';
 
 /** Writes what a tool did to a record into the AI's audit log. */
 export function audit(app: App, actionType: string, { type, record, label }: Target, details: Fields = {}): void {
@@ -54,16 +55,21 @@ function fieldsIn({ fields }: ToolInput): Fields {
 /** `accountType`, `isCustomer` and `customer` all stand for the one flag of a company, which a partner doesn't have. */
 const isCustomerFlag = (type: string, key: string): boolean => isAccount(type) && /^(accountType|isCustomer|customer)$/i.test(key);
 
+/** Models put the parts of an address or several phones into one field. */
+const isNested = (value: unknown): boolean => typeof value === 'object' && value !== null && !Array.isArray(value);
+
 /** A new record's fields under their stored names and in their stored form. */
 async function readNew(app: App, type: TableName, given: Fields): Promise<Fields> {
   const keyOf = storedKeys(app, type);
   const named = Object.fromEntries(
     Object.entries(given)
-      .map(([name, value]) => [keyOf(name), valueMeant(app, keyOf(name), value)] as const)
-      .filter(([key]) => !isAiProtected(key)),
+      .map(([name, value]) => [keyOf(name), valueMeant(app, type, keyOf(name), value)] as const)
+      .filter(([key, value]) => !isAiProtected(key) && value !== undefined),
   );
   const { updates, refusals } = type === 'opportunity' ? readDealFields(named, '', new Date(app.now())) : { updates: named, refusals: [] };
   if (refusals.length) throw new ToolRefusal(`Nothing was staged. Could not use: ${refusals.join('; ')}`);
+  const nested = Object.keys(named).filter((key) => isNested(named[key]));
+  if (nested.length) throw new ToolRefusal(`Nothing was staged. Give each part as a field of its own: ${nested.join(', ')}`);
   const fields = app
     .use(fieldFormats)
     .readTyped(type, { ...(type === 'opportunity' && { stage: 'Prospecting' }), ...updates } as AnyRecord);
@@ -142,8 +148,13 @@ async function setFields(app: App, { type, record }: Target, given: Fields): Pro
   const keyOf = storedKeys(app, type);
   for (const [name, value] of Object.entries(given)) {
     const field = keyOf(name);
+    const meant = valueMeant(app, type, field, value);
     if (isAiProtected(field)) {
       said.refusals.push(`${name} (protected)`);
+    } else if (meant === undefined) {
+      said.refusals.push(`${name} "${cellText(value)}" (${saysNothing})`);
+    } else if (isNested(meant)) {
+      said.refusals.push(`${name} (give each part as a field of its own)`);
     } else if (type === 'partner' && isCustomerFlag(type, field)) {
       said.refusals.push(`${name} (a partner is neither customer nor prospect)`);
     } else if (isCustomerFlag(type, field)) {
@@ -159,12 +170,7 @@ async function setFields(app: App, { type, record }: Target, given: Fields): Pro
         said.changes.push(changeOf('company', record['company'], company.name));
       } else said.refusals.push(`${name} "${cellText(value)}" (search_records gives the account’s id)`);
     } else {
-      const saved = await app.api(saveField, {
-        entityType: type,
-        entityId: record.id,
-        field,
-        value: cellText(valueMeant(app, field, value)),
-      });
+      const saved = await app.api(saveField, { entityType: type, entityId: record.id, field, value: cellText(meant) });
       if (saved.ok) said.changes.push(changeOf(field, _rowVal(record, field), saved.value));
       else said.refusals.push(`${name}: ${saved.error}`);
     }
@@ -219,7 +225,8 @@ const updateDealSummary: AiTool = {
       const written = cellText(input[field.key]).trim().slice(0, 2000);
       const value =
         field.type === 'enum' && written ? field.options.find((option) => option.toLowerCase() === written.toLowerCase()) : written;
-      if (value !== undefined) set[field.key] = value;
+      if (field.type !== 'enum' && written && !plainValue(field.key, written)) refusals.push(`${field.key} "${written}" (${saysNothing})`);
+      else if (value !== undefined) set[field.key] = value;
       else if (field.type === 'enum') refusals.push(`${field.key} "${written}" (one of: ${field.options.join(', ')})`);
     }
     if (!Object.keys(set).length)
@@ -238,7 +245,7 @@ const updateDealSummary: AiTool = {
 
 const addNote: AiTool = {
   name: 'add_note',
-  description: 'Adds a note to a record.',
+  description: 'Adds a note to a record, also of a call or a meeting that has been. It bears today’s date: name another day in the text.',
   input_schema: inputOf({ ...aRecord, text: aText('The note.') }, 'text'),
   async run(input, call) {
     const [target, words] = [await recordIn(input, call), firstText(input, 'text', 'note')];
@@ -252,8 +259,9 @@ const addNote: AiTool = {
   },
 };
 
-/** Who says "Jan 5" in December means the one to come. */
-function dueDay(written: string, now: Date): string | null {
+/** Who says "Jan 5" in December means the one to come. Empty where no day is named. */
+function dueDay(given: string, now: Date): string | null {
+  const written = text(plainValue('date', given));
   const day = _oppDate(written, now);
   if (!day || day >= localDay(now) || /\d{4}/.test(written)) return day;
   return _oppDate(written, new Date(now.getFullYear() + 1, 0, 1));
@@ -262,10 +270,19 @@ function dueDay(written: string, now: Date): string | null {
 const createTask: AiTool = {
   name: 'create_task',
   description: 'Adds an open task, on a record or on none.',
-  input_schema: inputOf({ subject: aText('What is to be done.'), due_date: aText('YYYY-MM-DD.'), ...aRecord }, 'subject'),
+  input_schema: inputOf(
+    { subject: aText('What is to be done.'), due_date: aText('YYYY-MM-DD. A task has no hour: name one in the subject.'), ...aRecord },
+    'subject',
+  ),
   async run(input, call) {
-    const [subject, dueDate] = [firstText(input, 'subject'), dueDay(firstText(input, 'due_date'), new Date(call.app.now()))];
+    // One that waited for its yes is still due on the day that was meant.
+    const asked = new Date(call.heldAt ?? call.app.now());
+    const [subject, dueDate] = [firstText(input, 'subject'), dueDay(firstText(input, 'due_date'), asked)];
     if (!subject || dueDate === null) throw new ToolRefusal('No task was added: give a subject, and the due date as YYYY-MM-DD.');
+    if (dueDate && dueDate < localDay(asked))
+      throw new ToolRefusal(
+        `No task was added: ${dueDate} is past, for today is ${localDay(asked)}. What has been done, such as a call, is a note: use add_note.`,
+      );
     const target = firstText(input, 'entity_id', 'entityId') || call.entityId ? await recordIn(input, call) : undefined;
     const activity = {
       activityType: 'task',
