@@ -10,6 +10,7 @@ window.fetch = ((path: string, init?: RequestInit) => {
 const { ask } = await import('./ask.ts');
 const { longWork, sayDone } = await import('./at-work.ts');
 const { on } = await import('./handlers.ts');
+const { latinKey } = await import('./latin-key.ts');
 const { openFrame } = await import('./testing.ts');
 const { placeTip } = await import('./quick-tips.ts');
 
@@ -100,3 +101,14 @@ test.each([1, 1.5])(
     expect([document.getElementById('zvFastTip')?.checkVisibility(), button.title]).toEqual([false, 'Archive']);
   },
 );
+
+test('a shortcut’s letter is known on other scripts’ keyboards, and a sign that AltGr or Option writes is none', () => {
+  const pressed = (key: string, more: KeyboardEventInit = {}): string =>
+    latinKey(new KeyboardEvent('keydown', { key, code: 'KeyE', ...more }));
+  expect([pressed('E'), pressed('у'), pressed('€', { modifierAltGraph: true }), pressed('€', { altKey: true })]).toEqual([
+    'e',
+    'e',
+    '€',
+    '€',
+  ]);
+});

@@ -32,6 +32,7 @@ test.each([
   ['Prof. Dr. med. Hans Meier', 'Prof. Dr. med. Hans', 'Meier'],
   ['Frau Weber', 'Frau Weber', ''],
   ['John Smith, MD', 'John', 'Smith, MD'],
+  ['Max Roth, M.Sc.', 'Max', 'Roth, M.Sc.'],
   ['Huber, Anna (Einkauf)', 'Anna', 'Huber (Einkauf)'],
   ['Ann (she/her) Lee', 'Ann', 'Lee (she/her)'],
   ['DUPONT Claire', 'Claire', 'DUPONT'],

@@ -97,8 +97,8 @@ function trimCommas(part: string): string {
   return part.replace(/^[,\s]+/, '').replace(/[,\s]+$/, '');
 }
 
-/** Two letters that are a name as often as a credential: they count only in capitals and after a comma. */
-const listedCredential = /^(?:MD|M\.D\.|RN|PE)$/;
+/** Short ones are a name as often as a credential: they count only as they are written here, and after a comma. */
+const listedCredential = /^(?:MD|M\.D\.|RN|PE|[BM]\.(?:A|Sc|Eng|Ed)\.|LL\.[BM]\.)$/;
 const isCredential = (word: string): boolean => _NAME_SUFFIX_RE.test(word) || listedCredential.test(word);
 
 const titled = new RegExp(String.raw`^(${title}+)(\S+)(\s+\S.*)?$`, 'iu');

@@ -30,7 +30,7 @@ export function _cfDayIn(typed: string): string {
   if (!text || /^\d{4}-\d{2}-\d{2}$/.test(text)) return text;
   if (/^\d{4}(-\d{2})?$/.test(text)) return `${text}-01-01`.slice(0, 10);
   // Of what names no year, the platform makes a day of 2001.
-  return readDay(text) || (/\d{4}/.test(text) ? localDay(new Date(text)) : nearDay(text.toLowerCase(), new Date()));
+  return dayWithin(text) || (/\d{4}/.test(text) ? localDay(new Date(text)) : nearDay(text.toLowerCase(), new Date()));
 }
 
 const near: { readonly [word: string]: number } = { yesterday: -1, today: 0, tomorrow: 1 };

@@ -1,5 +1,5 @@
 import { findable, isPlain, searched } from '#core/shared/searched.ts';
-import { _cfDayIn, _cfDayOf, shownForm } from './calendar-day.ts';
+import { _cfDayIn, _cfDayOf, readDay, shownForm } from './calendar-day.ts';
 import { cellText } from './cell-value.ts';
 import { readAmount } from './field-format.ts';
 import { isOrder, orders } from './order.ts';
@@ -113,15 +113,17 @@ function wordTest(op: string, val: string): TextTest {
     return !isPlain(text) && findable(text).split('\n').some(fits);
   };
   const mayBeDay = /^[\d/-]+$/.test(wanted);
+  // As lists don't show it: `14.8.2026`, `14 Aug 2026`.
+  const wantedDay = mayBeDay ? '' : readDay(val);
   // `02134` is no number.
   const isNumber = (text: string): boolean => !/^0\d/.test(text) && !Number.isNaN(numberIn(text));
   const worth = isWhole && isNumber(val) ? numberIn(val) : undefined;
   const found: TextTest = (text, said) => {
     if (says(text) || (said && says(said))) return true;
     if (worth !== undefined && isNumber(text) && numberIn(text) === worth) return true;
-    if (!mayBeDay) return false;
+    if (!mayBeDay && !wantedDay) return false;
     const day = _cfDayOf(text);
-    return day !== '' && (fits(day) || fits(shownForm(day)));
+    return day !== '' && (day === wantedDay || fits(day) || fits(shownForm(day)));
   };
   return op === 'ne' ? (...cell) => !found(...cell) : found;
 }

@@ -309,7 +309,8 @@ test('somebody met twice is one contact, of the first event', async () => {
   expect(await _deviceTopAccountIds(app, -3)).toHaveLength(1);
   // Who works for a partner makes no company.
   await app.store.put('partner', { id: 'kaya', companyName: 'Kaya Freight' });
-  await app.api(captureAtEvent, { eventId: 'fair', name: 'Idris Kaya', company: 'Kaya Freight' });
+  await app.api(captureAtEvent, { eventId: 'fair', name: 'Kaya, Idris', company: 'Kaya Freight' });
+  expect(await app.store.find('contact', { firstName: 'Idris' })).toMatchObject([{ lastName: 'Kaya' }]);
   expect([app.store.count('company'), await app.store.find('contact', { partnerId: 'kaya' })]).toMatchObject([2, { length: 1 }]);
 });
 

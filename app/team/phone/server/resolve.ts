@@ -2,6 +2,7 @@
 import { companies, partnerIndex } from '#book/companies/server/door.ts';
 import type { Company } from '#book/companies/shared/company.ts';
 import type { Contact } from '#book/contacts/shared/contact.ts';
+import { splitName } from '#book/contacts/shared/person-name.ts';
 import { madeIn } from '#book/records/shared/own-life.ts';
 import { nameIndex } from '#book/search/server/door.ts';
 import type { App } from '#core/server/app.ts';
@@ -66,6 +67,6 @@ export async function _mkCompany(app: App, given: string, fields: Partial<Compan
 }
 
 export function nameParts(name: string): Record<'name' | 'firstName' | 'lastName', string> {
-  const [firstName = '', ...rest] = name.trim().split(/\s+/);
-  return { name: name.trim(), firstName, lastName: rest.join(' ') };
+  const { first, last } = splitName(name);
+  return { name: name.trim(), firstName: first, lastName: last };
 }

@@ -5,14 +5,15 @@ import { button } from '#core/page/kit/button.ts';
 import { row } from '#core/page/kit/rows.ts';
 import { empty } from '#core/page/kit/waiting.ts';
 import { contactSearch } from '#book/contacts/shared/contact-search.ts';
+import { splitName } from '#book/contacts/shared/person-name.ts';
 import { firstText, type Fields } from '#book/records/shared/first-text.ts';
 import { displayName } from '#book/records/shared/record-name.ts';
 
 /** Opens the composer for a mail to one contact. */
 export function _entityComposeContact(contactId: string, email: string, name = '', roomId?: string): void {
   const unknown = { jobTitle: '', companyId: '', company: '', url: '' };
-  const [firstName = '', ...rest] = name.split(' ');
-  if (email) on._entityContactObjs[email] ??= { ...unknown, email, id: contactId, name, firstName, lastName: rest.join(' ') };
+  const { first: firstName, last: lastName } = splitName(name);
+  if (email) on._entityContactObjs[email] ??= { ...unknown, email, id: contactId, name, firstName, lastName };
   on._openEntityEngageModal('email', email ? [email] : [], roomId);
 }
 

@@ -9,6 +9,7 @@ import { empty } from '#core/page/kit/waiting.ts';
 import { shownPanel } from '#core/page/panels.ts';
 import { typedSearch } from '#core/page/typing-pause.ts';
 import type { AnyRecord, TableName } from '#core/shared/records.ts';
+import { splitName } from '#book/contacts/shared/person-name.ts';
 import { madeIn } from '#book/records/shared/own-life.ts';
 import { saveRecord } from '#book/records/shared/record-routes.ts';
 import { _refTypesOf, type RefChange, type RefHit, refSearch, setRef } from '#book/records/shared/ref-routes.ts';
@@ -144,8 +145,8 @@ export function _refClear(): Promise<void> {
 function named(type: string, text: string): Partial<AnyRecord> {
   if (type === 'company') return { name: text, companyName: text };
   if (type !== 'contact' && type !== 'lead') return { name: text };
-  const [first = '', ...rest] = text.split(/\s+/);
-  return { name: text, firstName: first, lastName: rest.join(' ') };
+  const { first, last } = splitName(text);
+  return { name: text, firstName: first, lastName: last };
 }
 
 /** Makes a record named by the search text and points the field at it; one that is on file already is taken instead. */

@@ -5,6 +5,7 @@ import { attributes, html, type Html } from '#core/page/html.ts';
 import { button, card, empty, iconButton, pageHead, row, tryAgain, waitingRows } from '#core/page/kit.ts';
 import { rewrite } from '#core/page/rewrite.ts';
 import { counted } from '#core/shared/counted.ts';
+import { splitName } from '#book/contacts/shared/person-name.ts';
 import { localDay } from '#book/records/shared/calendar-day.ts';
 import {
   type DraftRow,
@@ -184,9 +185,9 @@ export async function _briefOpenCal(start: string): Promise<void> {
 
 /** Registers a person for the composer, and opens it for them alone. */
 export async function _briefMatchEmail(email: string, name: string, contactId: string): Promise<void> {
-  const [firstName = '', ...rest] = name.trim().split(/\s+/);
+  const { first: firstName, last: lastName } = splitName(name);
   try {
-    const person = { email, name, firstName, lastName: rest.join(' '), id: contactId };
+    const person = { email, name, firstName, lastName, id: contactId };
     on._entityContactObjs[email] = { ...person, jobTitle: '', companyId: '', company: '', url: '' };
     await on._openEntityEngageModal('email', [email]);
   } catch {

@@ -2,6 +2,7 @@
 import { setValue } from '#core/page/form-lines.ts';
 import { on } from '#core/page/handlers.ts';
 import { capital } from '#core/shared/capital.ts';
+import { splitName } from '#book/contacts/shared/person-name.ts';
 import { isFreeMail } from '#mail/mailbox/shared/free-mail.ts';
 import type { InboxMessage } from '../../shared/message.ts';
 import { domainOf } from '../../shared/turns/names.ts';
@@ -35,9 +36,9 @@ export async function _zvLeadFromMail(from: { msgId: string } | LeadPerson): Pro
   const person: LeadPerson | undefined = 'msgId' in from ? leadPersonOf(_zvCtxMsgById(from.msgId)) : from;
   if (!person) return;
   const { email, name = '', company = '', dom } = person;
-  const [first = '', ...last] = name.includes('@') ? [] : name.split(/\s+/);
+  const { first, last } = splitName(name.includes('@') ? '' : name);
   await on.openNewLeadModal();
-  const fields = { First: first, Last: last.join(' '), Email: email, Company: leadCompany(company, email, dom), Source: 'email' };
+  const fields = { First: first, Last: last, Email: email, Company: leadCompany(company, email, dom), Source: 'email' };
   for (const [field, text] of Object.entries(fields)) setValue(`newLead${field}`, text);
 }
 

@@ -5,6 +5,7 @@ import { html, type Html } from '#core/page/html.ts';
 import { checkbox } from '#core/page/kit.ts';
 import { showToast } from '#core/page/toast.ts';
 import { updateContact } from '#book/contacts/shared/contact-routes.ts';
+import { splitName } from '#book/contacts/shared/person-name.ts';
 import { isAccountKey } from '../../shared/bucket.ts';
 import { renameLabel } from '../../shared/routes.ts';
 import { domainOf } from '../../shared/turns/names.ts';
@@ -80,8 +81,8 @@ export function _inboxRenameContact(id: string, name: string): void {
 export async function _inboxRenameContactGo(id: string): Promise<void> {
   const name = typedIn('zvCtRenInp');
   if (!name) return closePopover(popId);
-  const [firstName, ...rest] = name.split(/\s+/);
-  const answer = await ask(updateContact, { contactId: id, updates: { firstName, lastName: rest.join(' ') } });
+  const { first: firstName, last: lastName } = splitName(name);
+  const answer = await ask(updateContact, { contactId: id, updates: { firstName, lastName } });
   if (!answer.ok) return void showToast({ kind: 'error', title: 'Rename failed', msg: answer.error });
   closePopover(popId);
   showToast({ kind: 'success', title: 'Contact renamed', msg: name });

@@ -7,6 +7,7 @@ import { html, type Html } from '#core/page/html.ts';
 import { showToast } from '#core/page/toast.ts';
 import { capital } from '#core/shared/capital.ts';
 import { counted } from '#core/shared/counted.ts';
+import { splitName } from '#book/contacts/shared/person-name.ts';
 import { snoozeReply } from '#day/briefs/shared/reply-triage.ts';
 import { isFreeMail } from '#mail/mailbox/shared/free-mail.ts';
 import type { InboxMessage } from '../../shared/message.ts';
@@ -120,9 +121,9 @@ export async function _zvCtxContactOf(id: string): Promise<void> {
   const message = _zvCtxMsgById(id);
   if (!message) return;
   const { name, email } = _zvMsgPersonOf(message);
-  const [first = '', ...last] = name.includes('@') ? [] : name.split(/\s+/);
+  const { first, last } = splitName(name.includes('@') ? '' : name);
   await on.openNewContactModal();
-  for (const [field, text] of Object.entries({ First: first, Last: last.join(' '), Email: email })) setValue(`newContact${field}`, text);
+  for (const [field, text] of Object.entries({ First: first, Last: last, Email: email })) setValue(`newContact${field}`, text);
 }
 
 const companyOf = (message: InboxMessage): string => message.companyId || accountOfDomain(partyDomain(message));

@@ -1,6 +1,7 @@
 /** Whom a quick reply goes to: the people of the newest mail, never the user and never a machine. */
 import { ask } from '#core/page/ask.ts';
 import { on } from '#core/page/handlers.ts';
+import { firstNameOf } from '#book/contacts/shared/person-name.ts';
 import { answerLine, type InboxMessage } from '../../shared/message.ts';
 import { addContact } from '../../shared/routes.ts';
 import { _inboxAddrsIn, _msgvIsRobot, domainOf } from '../../shared/turns/names.ts';
@@ -95,7 +96,7 @@ export async function fileNewPeople(recipients: readonly Recipient[]): Promise<v
 
 /** "Dana and Tomas +1". */
 export function firstNames(people: readonly string[]): string {
-  const names = [...new Set(people.flatMap((name) => name.split(' ')[0] || []))];
+  const names = [...new Set(people.flatMap((name) => firstNameOf(name) || name.split(' ')[0] || []))];
   return (names.slice(0, 2).join(' and ') || 'the thread') + (names.length > 2 ? ` +${names.length - 2}` : '');
 }
 
