@@ -55,7 +55,7 @@ export async function openQuota(place: HTMLElement): Promise<void> {
 
 /** What a year pays when every target is just met, and how it hangs on what is sold. */
 function _oteRecalc(): void {
-  const money = (amount: number): string => `$${Math.round(amount).toLocaleString()}`;
+  const money = (amount: number): string => `$${Math.round(amount).toLocaleString('en-US')}`;
   const [base, commission] = [amountIn('cfgCompSalary'), amountIn('cfgCompOTC')];
   const yearly = amountIn('cfgQuotaAmount') * ({ month: 12, year: 1 }[typed('cfgQuotaPeriod')] ?? 4);
   const total = base + commission;

@@ -1,4 +1,4 @@
-import { readDay } from '#book/records/shared/calendar-day.ts';
+import { dayWithin } from '#book/records/shared/calendar-day.ts';
 import { readAmount } from '#book/records/shared/field-format.ts';
 import { amountInWords } from '#book/records/shared/typed-number.ts';
 import { readRef } from '#book/records/shared/ref-routes.ts';
@@ -32,7 +32,7 @@ export function dayKey(value: unknown): string {
   const text = String(value ?? '').trim();
   const [written] = /^\d{4}-\d\d-\d\d/.exec(text) ?? [];
   if (written) return written;
-  const day = readDay(text);
+  const day = dayWithin(text);
   if (day) return day;
   const at = new Date(text);
   if (!text || Number.isNaN(at.getTime())) return '';

@@ -1,3 +1,5 @@
+import { readDay } from '#book/records/shared/calendar-day.ts';
+
 export const _MON: readonly string[] = ['Jan', 'Feb', 'Mar', 'Apr', 'May', 'Jun', 'Jul', 'Aug', 'Sep', 'Oct', 'Nov', 'Dec'];
 export const _DOW: readonly string[] = ['Sun', 'Mon', 'Tue', 'Wed', 'Thu', 'Fri', 'Sat'];
 
@@ -9,7 +11,7 @@ export interface Moment {
 /** Reads a date. A bare day is that day on the user's own calendar, wherever they are. */
 export function readMoment(value: unknown): Moment | undefined {
   const text = String(value ?? '').trim();
-  const [, year, month, day] = /^(\d{4})-(\d{1,2})-(\d{1,2})/.exec(text) ?? [];
+  const [, year, month, day] = /^(\d{4})-(\d{1,2})-(\d{1,2})/.exec(readDay(text) || text) ?? [];
   const moment = new Date(text);
   const reads = !Number.isNaN(moment.getTime());
   if (!year) return reads && text ? { at: moment, hasTime: /\d:\d\d/.test(text) } : undefined;

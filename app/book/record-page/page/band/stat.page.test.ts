@@ -26,6 +26,7 @@ test.each([
   ['dueDate', '2026-10-21', '', 'date / Oct 21 / Wed · yesterday / #dc2626'],
   ['dueDate', '2026-10-25', 'date', 'date / Oct 25 / Sun · in 3 days / #d97706'],
   ['dueDate', '2026-10-26', 'date', 'date / Oct 26 / Mon · in 4 days'],
+  ['dueDate', '4.11.2026', 'date', 'date / Nov 4 / Wed · in 13 days'],
   ['createdAt', '2025-10-22', '', 'date / Oct 22, 2025 / Wed · 12 months ago'],
 ])('%s of %s as %s shows %s', (key, value, type, text) => {
   expect(shown(key, value, type)).toBe(text);

@@ -39,7 +39,7 @@ export async function fillValue(index: number, { metricUrl, metricPath }: SlotWi
   write('dashUrl', index, answer.ok ? answer.text : 'Err', answer.ok ? '' : answer.error);
 }
 
-const money = (amount: number): string => `$${amount.toLocaleString(undefined, { minimumFractionDigits: 2, maximumFractionDigits: 2 })}`;
+const money = (amount: number): string => `$${amount.toLocaleString('en-US', { minimumFractionDigits: 2, maximumFractionDigits: 2 })}`;
 
 export async function _dashFillBills(index: number): Promise<void> {
   const answer = await ask(billsBrief, { mode: on._zvUiMode() });
