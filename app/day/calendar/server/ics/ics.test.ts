@@ -64,7 +64,8 @@ test.each([
 });
 
 test('a series of whole days has its last day, however its end is written', () => {
-  const ends = ['20250103', '20250103T000000Z', '20250103T120000Z'];
+  // The last is midnight in New York.
+  const ends = ['20250103', '20250103T000000Z', '20250103T050000Z'];
   const days = ends.map((until) => read(event('DTSTART;VALUE=DATE:20250101', `RRULE:FREQ=DAILY;UNTIL=${until}`)).length);
   expect(days).toEqual([3, 3, 3]);
 });
@@ -75,7 +76,7 @@ test('a whole day that Exchange sends is the same day everywhere, and a time wit
   expect(read(event(...times, 'X-MICROSOFT-CDO-ALLDAYEVENT:TRUE'))).toMatchObject([day]);
   expect(starts(event('DTSTART:2025-03-10T09:00:00Z'))).toEqual(['03-10T09:00']);
   const old = 'SUMMARY;ENCODING=QUOTED-PRINTABLE;CHARSET=UTF-8:R=C3=A9union =\r\nclient';
-  expect(read(event('DTSTART:20250310T090000Z', old))).toMatchObject([{ summary: 'Réunion client' }]);
+  expect(read(event(old, 'URL:https://x.example/?a=', 'DTSTART:20250310T090000Z'))).toMatchObject([{ summary: 'Réunion client' }]);
 });
 
 test('a date without its series is a meeting, with its people and its link', () => {

@@ -50,10 +50,13 @@ function withLetters(line: Line): Line {
   return { ...line, value: Buffer.from(bytes, 'latin1').toString().replace(/\r\n/g, '\n') };
 }
 
+/** Only such a text goes on behind a "=": a web address may end with one. */
+const goingOn = /^[^:\r\n]*quoted-printable[^:\r\n]*:.*(?:=\r?\n.*)+/gim;
+
 /** The blocks of a calendar at every depth, in the order in which they end. A reminder's lines are not its event's. */
 export function* blocksOf(text: string): Generator<Block> {
   let open: Block | undefined;
-  const whole = /quoted-printable/i.test(text) ? text.replace(/=\r?\n/g, '') : text;
+  const whole = text.replace(goingOn, (lines) => lines.replace(/=\r?\n/g, ''));
   for (const [written] of whole.replace(/\r?\n[ \t]/g, '').matchAll(/[^\r\n]+/g)) {
     const line = withLetters(parseLine(written));
     if (line.name === 'BEGIN') open = { kind: line.value.trim().toUpperCase(), lines: [], within: open };
