@@ -63,7 +63,7 @@ export function streetOf(written: string, { city, state, zip }: Town & { state: 
 
 /** How lists head the column in which the number of a flat stands apart from its street. */
 export const unitHeads: readonly string[] = 'unit|Unit|Unit #|Unit Number|UnitNumber|Unit No|Apt|Apt #|Apartment|Suite'.split('|');
-export const unitOf = (home: object): string => firstText(home, ...unitHeads);
+const unitOf = (home: object): string => firstText(home, ...unitHeads);
 
 /** A record's street with the number of its flat, which some lists have in both places. */
 export function lineOf(street: string, record: object): string {

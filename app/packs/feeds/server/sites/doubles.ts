@@ -3,8 +3,9 @@ import type { App } from '#core/server/app.ts';
 import { eachInSteps } from '#core/server/pause.ts';
 import { tableName, type TableName } from '#core/shared/records.ts';
 import { firstText, text } from '#book/records/shared/first-text.ts';
+import { plainField } from '#book/records/shared/field-key.ts';
 import { merges } from '#book/records/server/door.ts';
-import { homeKey, mayBeSameTown, townKey, unitOf, type Town } from '#packs/homes/shared/address-key.ts';
+import { homeKey, mayBeSameTown, townKey, type Town } from '#packs/homes/shared/address-key.ts';
 import type { Listing } from '#packs/homes/shared/home-records.ts';
 import { _siteLive, listingStatus, propertyIdOf } from '#packs/homes/shared/listing.ts';
 import { _sdMoney } from '#packs/homes/shared/zone-content.ts';
@@ -36,10 +37,14 @@ function byTown(homes: readonly Home[]): Home[][] {
   return groups.length > 1 ? [...groups, unsaid] : [[...(first ?? []), ...unsaid]];
 }
 
-/** Flats of one house are as many homes, also where their numbers stand in a field of their own. */
+const unitField = /^(?:unit|apt|apartment|suite)(?:no|num|number)?$/;
+/** Flats of one house are as many homes, also where their numbers stand in a field of their own, however their list called it. */
 function byUnit({ store }: Pick<App, 'store'>, ids: readonly string[]): string[][] {
-  const units = Map.groupBy(store.findLeanIds('property', ids), (home) => homeKey(unitOf(home)));
-  return [...units.values()].map((homes) => homes.map(({ id }) => id));
+  const unitOf = (home: object): string => {
+    const [, unit] = Object.entries(home).find(([field, value]) => unitField.test(plainField(field)) && text(value)) ?? [];
+    return homeKey(text(unit));
+  };
+  return [...Map.groupBy(store.findLeanIds('property', ids), unitOf).values()].map((homes) => homes.map(({ id }) => id));
 }
 
 async function findGroups({ store }: App, type: TableName): Promise<Groups> {

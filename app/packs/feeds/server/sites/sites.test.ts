@@ -252,6 +252,6 @@ test('what looks like one home twice is told, and a merge keeps homes of two tow
 
   // Lists keep the number of a flat in a column of its own.
   for (const [id, unit] of Object.entries({ a: '2A', b: '#2B', c: 'Apt 2b' }))
-    await app.store.put('property', { id: `Flat-${id}`, address: '40 Bay Street', city: 'Astoria', 'Unit #': unit } as never);
+    await app.store.put('property', { id: `Flat-${id}`, address: '40 Bay Street', city: 'Astoria', 'Apt. Number': unit } as never);
   expect(await app.api(findDoubles, {})).toMatchObject({ count: 1, properties: [{ rows: [{ id: 'Flat-b' }, { id: 'Flat-c' }] }] });
 });
