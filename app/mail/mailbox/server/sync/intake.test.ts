@@ -60,8 +60,13 @@ test('where a sender wants answers to go is kept, unless it is where they wrote 
   onTestFinished(() => app.close());
   await app.saveConfig({ inboxAutoProvision: true });
   const given = { account: 'me@seller.com', isUnread: true, isFlagged: false, receivedAt: new Date() };
-  for (const from of ['Website <form-submission@forms.example>', 'BO@lind.example']) {
-    const heads = [`Message-ID: <${from.length}@a.example>`, `From: ${from}`, 'Reply-To: Bo Lind <bo@lind.example>', 'To: me@seller.com'];
+  const bo = 'Bo Lind <bo@lind.example>';
+  for (const [from, answers] of [
+    ['Website <form-submission@forms.example>', bo],
+    ['BO@lind.example', bo],
+    ['office@fern.example', 'ann@fern.example'],
+  ] as const) {
+    const heads = [`Message-ID: <${from.length}@a.example>`, `From: ${from}`, `Reply-To: ${answers}`, 'To: me@seller.com'];
     const message = app.use(mailReading).parseMessage(Buffer.from([...heads, '', 'Call me'].join('\r\n')));
     await makeIntake(app, app.loadConfig()).take({ message, direction: 'in', handle: { imapUid: '1' }, ...given });
   }
@@ -69,10 +74,11 @@ test('where a sender wants answers to go is kept, unless it is where they wrote 
   const replyTo = (await Promise.all(mails)).map((answer) => answer.ok && [answer.message.from, answer.message.replyTo]);
   expect(replyTo.toSorted()).toEqual([
     ['BO@lind.example', undefined],
-    ['Website <form-submission@forms.example>', 'Bo Lind <bo@lind.example>'],
+    ['Website <form-submission@forms.example>', bo],
+    ['office@fern.example', 'ann@fern.example'],
   ]);
-  // The service behind a website's form is nobody's account.
-  expect(app.store.getAll('company').map(({ companyUrl }) => companyUrl)).toEqual(['lind.example']);
+  // The service behind a website's form is nobody's account; an office whose answers go to a colleague is its firm's.
+  expect(app.store.getAll('company').map(({ companyUrl }) => companyUrl)).toEqual(['lind.example', 'fern.example']);
 });
 
 test('a notice of the app’s own services is filed under the person whom it is about, who gets the answer', async () => {

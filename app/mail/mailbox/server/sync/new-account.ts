@@ -20,7 +20,8 @@ export function senderAccounts(store: Store, mayMake: boolean): (mail: Email, co
   return async (mail, context) => {
     const { dom, brand } = _domainBrand(_domainFromEmail(mail.addr));
     // The maker of a website is no customer because its service passes on what a visitor wrote.
-    const isPerson = !mail.mailClass && !(mail.replyTo ? isSiteAddress : noAnswerAddress)(mail.addr ?? '');
+    const passesOn = mail.replyTo && _domainBrand(_domainFromEmail(mail.replyTo)).dom !== dom;
+    const isPerson = !mail.mailClass && !(passesOn ? isSiteAddress : noAnswerAddress)(mail.addr ?? '');
     if (!dom.includes('.') || !isPerson || context.ownDoms.has(dom) || isFreeMail(dom) || zvSystemDomain(dom)) return '';
     const peopleAt = await (people ??= peopleByDomain(context.ctByEmail));
     const account = await accountOfColleagues(dom, { ...context, ctByEmail: peopleAt(dom) });
