@@ -24,10 +24,12 @@ test('nothing is approved until the agents are on; then a change is, and a mail 
   await button(page, /^They run at 23:00/).waitFor();
 
   await page.getByRole('tab', { name: 'Waiting' }).click();
-  // A press this soon after a card was settled passes for the second half of a double click, and no hand is as quick as this.
-  await page.waitForTimeout(400);
-  await button(page, 'Send').click();
-  await page.locator('[contenteditable]', { hasText: /one gateway is enough[^]*Elin Hale, Quill/ }).waitFor();
+  // A press right after a card was settled passes for the second half of a double click, and no hand is as quick as this.
+  const letter = page.locator('[contenteditable]', { hasText: /one gateway is enough[^]*Elin Hale, Quill/ });
+  await vi.waitFor(async () => {
+    if (!(await letter.isVisible())) await button(page, 'Send').click({ timeout: 2000 });
+    await letter.waitFor({ timeout: 2000 });
+  });
   expect(await page.locator('#qvlMount [data-pid]').count()).toBe(2);
 
   // A draft that was only looked at is still the agents', and one that was edited shows so.

@@ -118,12 +118,13 @@ test('while many records are deleted the list closes up: no room stands empty wh
   const shown = (): (string | undefined)[] => [...document.querySelectorAll<HTMLElement>('.body-row')].map(({ dataset }) => dataset['id']);
   let now = performance.now();
   const clock = vi.spyOn(performance, 'now').mockImplementation(() => now);
-  let left: (string | undefined)[] = [];
+  let closedUp = false;
   served.answers['/api/entity-delete'] = async ({ entityId }: { entityId: string }) => {
     now += 1000;
     if (entityId !== 'c3') return { ok: true };
-    await new Promise((done) => setTimeout(done, 100));
-    left = shown();
+    // The last one is still at work.
+    await expect.poll(() => shown().toSorted()).toEqual(['c3', 'c4']);
+    closedUp = true;
     return { ok: false, error: 'locked' };
   };
   for (const id of ['c1', 'c2', 'c3']) on._etRowCheck('company', id, true);
@@ -131,7 +132,7 @@ test('while many records are deleted the list closes up: no room stands empty wh
   find('#confirmOkBtn').click();
   await done;
   clock.mockRestore();
-  expect(left.toSorted()).toEqual(['c3', 'c4']);
+  expect(closedUp).toBe(true);
 });
 
 test('the question counts what a filter hides; a grid that another screen owns loses its rows too', async () => {

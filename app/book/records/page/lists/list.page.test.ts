@@ -75,18 +75,22 @@ test('whoever searches, filters or sorts far down a list sees the first of what 
   await loadList('company');
   const sheet = find('#companyList .et');
   sheet.style.cssText = 'height: 300px; overflow: auto';
-  const after = async (change: () => unknown): Promise<number> => {
+  const fromFarDown = async (change: () => unknown): Promise<void> => {
     sheet.scrollTop = 4000;
     await change();
-    await new Promise((done) => setTimeout(done, 300));
-    return sheet.scrollTop;
   };
-  expect(await after(() => refreshList('company'))).toBe(4000);
-  expect(await after(() => userEvent.fill(find('#companySearch'), 'firm'))).toBe(0);
-  expect(await after(() => on._entityRenderOpts['company']?.onColFilterChange?.('companyCity', { op: 'contains', val: 'Astoria' }))).toBe(
-    0,
-  );
-  expect(await after(() => find('th[data-column=companyRevenue] .name').click())).toBe(0);
+  await fromFarDown(() => refreshList('company'));
+  await new Promise((done) => setTimeout(done, 300));
+  expect(sheet.scrollTop).toBe(4000);
+  const changes: (() => unknown)[] = [
+    () => userEvent.fill(find('#companySearch'), 'firm'),
+    () => on._entityRenderOpts['company']?.onColFilterChange?.('companyCity', { op: 'contains', val: 'Astoria' }),
+    () => find('th[data-column=companyRevenue] .name').click(),
+  ];
+  for (const change of changes) {
+    await fromFarDown(change);
+    await expect.poll(() => sheet.scrollTop, { message: String(change) }).toBe(0);
+  }
 });
 
 test('filters that another screen sets lead to all that they leave, whatever was searched for before', async () => {

@@ -1,4 +1,4 @@
-import { expect, onTestFinished, test } from 'vitest';
+import { expect, onTestFinished, test, vi } from 'vitest';
 import type { AccountBrief } from '../../shared/account-brief.ts';
 import { dealStory } from '../../shared/deal-story.ts';
 import { addEvent, _briefDealBlock, _briefWhen, _briefZoneStamp, type DealFact } from './builder.ts';
@@ -8,7 +8,7 @@ import { dealOf, isOurs, ourDocument, ownNamesOf, pastEventDate, quietDiff } fro
 import { mailCounts, noteCounts } from './items.ts';
 import { _dealRecordLines } from './record-lines.ts';
 
-const now = Date.parse('2026-03-05T15:00:00Z');
+const now = new Date(2026, 2, 5, 15).getTime();
 
 test.each([
   ['They attend the trade show on 26 February [note]', '2026-02-26'],
@@ -32,10 +32,9 @@ test('an event that was announced lately is the one to come', () => {
 });
 
 test('an event of today is not over while it is today where the user is', () => {
-  const zone = process.env['TZ'];
-  onTestFinished(() => void (process.env['TZ'] = zone));
+  onTestFinished(() => void vi.unstubAllEnvs());
   const overIn = (place: string, time: string): string => {
-    process.env['TZ'] = place;
+    vi.stubEnv('TZ', place);
     return pastEventDate('Demo on March 5', Date.parse(time));
   };
   expect(overIn('America/Los_Angeles', '2026-03-06T01:00Z')).toBe('');

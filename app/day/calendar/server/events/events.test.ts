@@ -333,12 +333,18 @@ test('a mail shows the meeting or the event that it announces', async () => {
     const b64OfAnswer = Buffer.from(text).toString('base64');
     await app.store.put('email', { id: `answer${at}`, dir: 'in', subject: 'Site visit', attachments: [{ ...file, b64: b64OfAnswer }] });
   }
+  const arrived = { dir: 'in', date: '2027-01-05T10:00:00.000Z' } as const;
   const body = 'Join Zoom Meeting\nhttps://acme.zoom.us/j/1\n\nWhen: Jan 14, 2027 2:00 PM Pacific Time (US and Canada)';
-  await app.store.put('email', { id: 'zoom', dir: 'in', subject: 'Demo', body });
+  await app.store.put('email', { id: 'zoom', ...arrived, subject: 'Demo', body });
   const wrapped = `https://eur1.safelinks.protection.outlook.com/?url=${encodeURIComponent('https://acme.zoom.us/j/2')}&amp;data=1`;
   const html = `<table><tr><td>When</td><td>Thursday, January 14, 2027, 2pm GMT</td></tr></table><a href="${wrapped}">Join</a>`;
-  await app.store.put('email', { id: 'button', dir: 'in', subject: 'Demo', body: 'When Thursday, January 14, 2027, 2pm GMT\nJoin', html });
-  await app.store.put('email', { id: 'fair', dir: 'in', subject: 'Fair', body: 'You are invited\nIce Fair\nMarch 4, 2027\n10:00\nPier 3' });
+  await app.store.put('email', { id: 'button', ...arrived, subject: 'Demo', body: 'When Thursday, January 14, 2027, 2pm GMT\nJoin', html });
+  await app.store.put('email', {
+    id: 'fair',
+    ...arrived,
+    subject: 'Fair',
+    body: 'You are invited\nIce Fair\nMarch 4, 2027\n10:00\nPier 3',
+  });
   expect(await app.api(foundInMail, { id: 'teams' })).toMatchObject({
     meeting: { kind: 'Teams meeting', invite: { icsOrganizer: 'elin@marsvik.example' }, later: [{ icsSequence: 1 }, { icsSequence: 1 }] },
   });

@@ -36,14 +36,20 @@ beforeEach(async () => {
   await store.put('company', { id: 'harlow', companyName: 'Harlow', companyUrl: 'harlow.example', inboxGroup: 'g1' });
   await store.put('contact', { id: 'ann', firstName: 'Ann', lastName: 'Lee', email: 'ann@harlow.example', companyId: 'harlow' });
   await store.put('lead', { id: 'lia', name: 'Lia Moss', email: 'lia@moss.example' });
-  const came = { dir: 'in', date: '2026-03-02T12:00:00Z', accountEmail: 'me@quill.example' } as const;
+  const came = { dir: 'in', date: '2026-03-02T08:00:00Z', accountEmail: 'me@quill.example' } as const;
   await store.put('email', { ...came, id: 'ann', from: 'ann@harlow.example', inboxUnread: true, body: 'x'.repeat(4000), html: '<p>x' });
   await store.put('email', { ...came, id: 'lead', from: 'Lia <lia@moss.example>' });
   await store.put('email', { ...came, id: 'news', from: 'news@paper.example', mailClass: 'bulk', accountEmail: 'me@gmail.com' });
   await store.put('email', { ...came, id: 'kept', from: 'ann@harlow.example', inboxFolder: 'f1' });
   await store.put('email', { ...came, id: 'hidden', from: 'ann@harlow.example', inboxHidden: true, inboxUnread: true });
   await store.put('email', { id: 'old', dir: 'in', date: '2020-01-01', from: 'x@far.example', source: 'outlook-import' });
-  await store.put('email', { id: 'copy', dir: 'out', date: '2026-03-03', to: ['ann@harlow.example'], messageId: '<1@quill>' });
+  await store.put('email', {
+    id: 'copy',
+    dir: 'out',
+    date: new Date(2026, 2, 3).toISOString(),
+    to: ['ann@harlow.example'],
+    messageId: '<1@quill>',
+  });
   const went = { status: 'sent', sentAt: new Date(clock).toISOString(), to: 'ann@harlow.example' };
   await store.put('email_send', { ...went, id: 'sent', messageId: '1@quill', accountEmail: 'me@quill.example' });
   await store.put('email_send', {
@@ -73,7 +79,7 @@ test.each(['without the index', 'from the index'])('the lists of the inbox, %s',
       outCount: 1,
       unread: 1,
       lastAt: new Date(clock).toISOString(),
-      lastInAt: '2026-03-02T12:00:00Z',
+      lastInAt: '2026-03-02T08:00:00Z',
     },
     'lead:lia': { name: 'Lia Moss', etype: 'lead', leadId: 'lia', companyId: '' },
     'folder:f1': { name: 'Receipts' },
