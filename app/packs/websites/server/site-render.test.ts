@@ -179,7 +179,12 @@ test('events show their hour, whatever their record calls it, and where to sign 
   const fair = { date: '2026-04-09', location: 'Hall 4', registrationUrl: 'fair.example/join' };
   await app.store.put(tableName('marketing_event'), { id: 'fair', name: 'Fair', eventTime: '8:30 AM CET', ...fair });
   await app.store.put(tableName('marketing_event'), { id: 'talk', name: 'Talk', date: '2026-04-10', time: '18:30' });
+  const own = { date: '2026-04-11', location: '12 Elm Street', teamSyncOff: true };
+  await app.store.put(tableName('marketing_event'), { id: 'party', name: 'Emma turns six', ...own });
+  await app.store.put(tableName('marketing_event'), { id: 'run', name: 'Fun run', ...own, registrationUrl: 'run.example' });
   const page = await home([{ kind: 'events' }]);
+  expect(page).not.toContain('Emma');
+  expect(page).toContain('Fun run');
   expect(page).toMatch(/8:30 AM CET · Hall 4.*<a href="https:\/\/fair.example\/join">Sign up.*Talk.*6:30 PM</s);
 });
 

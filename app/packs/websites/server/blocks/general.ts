@@ -207,24 +207,28 @@ export const general: { [kind: string]: BlockKind } = {
   events: kind<Event[]>({
     label: 'Events',
     desc: 'Your next events, as they stand in zovira',
+    hint: 'An event that only you see, such as one made in Life, shows here once it has a page for guests.',
     group: 'Basics',
     fields: [...commonFields, countField(6)],
     defaults: { heading: 'Events', count: 6 },
     async load({ store, today }, block) {
       const tables = await Promise.all(['event', 'marketing_event'].map((type) => store.find(tableName(type))));
       // What was kept from a mail that came is somebody else's event.
+      // A page that was taken down keeps its address.
+      const pageOf = (event: AnyRecord): string => (event['unpublishedAt'] ? '' : firstText(event, 'registrationUrl'));
       const isOwn = (event: AnyRecord): boolean => !firstText(event, 'sourceEmailId') || firstText(event, 'eventUrl') !== '';
       return tables
         .flat()
         .filter((event) => !/cancel|draft/i.test(firstText(event, 'status')) && isOwn(event))
+        // A party at home is nobody's business.
+        .filter((event) => !event['teamSyncOff'] || pageOf(event))
         .map((event) => ({ event, day: _evDateOf(event) }))
         .map(({ event, day }) => ({
           date: day ? localDay(day) : dayKey(firstText(event, 'startsAt', 'eventDate')),
           name: firstText(event, 'name', 'title'),
           when: hourText(firstText(event, _evFieldKeysOf(event).time)),
           place: firstText(event, 'location', 'venue'),
-          // A page that was taken down keeps its address.
-          address: event['unpublishedAt'] ? '' : firstText(event, 'registrationUrl'),
+          address: pageOf(event),
         }))
         .filter(({ date, name }) => name && date >= today)
         .toSorted((a, b) => a.date.localeCompare(b.date))
