@@ -94,7 +94,9 @@ test('records that another screen hands over show whole, and the territory is ba
 });
 
 test('a move shows exactly its accounts, and only sequences for people are offered', async () => {
-  on._geoFilterSet('city', 'reno');
+  answers['/api/geo/zip'] = { ok: true, cities: ['reno'] };
+  await on._geoPlaceSet('89501');
+  await vi.waitFor(() => expect(names()).toEqual([]));
   on._geoNmShow('closing');
   await vi.waitFor(() => expect(names()).toEqual(['Marsvik']));
   on._geoSugFocus('OR', 'companies', 'nocontact');

@@ -126,6 +126,13 @@ export function clearFocus(): void {
   mapper._geoData = null;
 }
 
+/** A place that was typed narrows what is asked for by its own name no more. */
+export function leavePlace(): void {
+  mapper._geoPlace = '';
+  mapper._geoPlaceCities = null;
+  localStorage.removeItem('zovira_geo_place');
+}
+
 export const _geoPlaceIsZip = (): boolean => /^\d{5}$/.test(mapper._geoPlace);
 export const _geoStName = (state: string): string => US_STATES[state] ?? state;
 export const _geoLayers = (): MapLayer[] => mapper._geoData?.layers ?? [];

@@ -12,7 +12,7 @@ import { saveRecord } from '#book/records/shared/record-routes.ts';
 import { moveIn } from '../../shared/moves.ts';
 import { enrichDomains, icpFind, moveKeys, noCity, type IcpCandidate, type MoveKey } from '../../shared/territory.ts';
 import { US_STATES } from '../../shared/us-states.ts';
-import { _geoLayerBy, _geoLayers, _geoScopeStates, _geoStName, mapper, marks, saveLayersOff } from './state.ts';
+import { _geoLayerBy, _geoLayers, _geoScopeStates, _geoStName, leavePlace, mapper, marks, saveLayersOff } from './state.ts';
 
 const accounts = (n: number): string => counted(n, 'account');
 const moveWords: { [Key in MoveKey]: [title: (n: number) => string, why: string] } = {
@@ -104,6 +104,7 @@ export function _geoNmShow(key: MoveKey): void {
   if (!move.n) return;
   mapper._geoSelStates = marks(move.states);
   mapper._geoGridSel.clear();
+  leavePlace();
   mapper._geoFilter = { name: '', co: '', city: '' };
   const first = move.n > move.ids.length ? `the first ${move.ids.length} of ` : '';
   mapper._geoOnly = { type: 'company', ids: new Set(move.ids), label: first + moveWords[key][0](move.n) };
@@ -114,6 +115,7 @@ export function _geoNmShow(key: MoveKey): void {
 export function _geoSugLayer(state: string, cityKey: string, layerId: string): void {
   mapper._geoSelStates = marks([state]);
   mapper._geoGridSel.clear();
+  leavePlace();
   mapper._geoOnly = null;
   mapper._geoFilter = { name: '', co: '', city: cityKey };
   showOnly([layerId]);
@@ -123,6 +125,7 @@ export function _geoSugLayer(state: string, cityKey: string, layerId: string): v
 export function _geoSugFocus(state: string, kind: string, only = ''): void {
   mapper._geoSelStates = marks([state]);
   mapper._geoGridSel.clear();
+  leavePlace();
   mapper._geoFilter = { name: '', co: '', city: '' };
   const ids = only === 'nocontact' ? (mapper._geoData?.gaps[state]?.noContactIds ?? []) : null;
   mapper._geoOnly = ids && {
