@@ -3,8 +3,10 @@ import { startTestApp, type TestApp } from '#core/server/testing.ts';
 import { features } from '#features.server.ts';
 import { installPack } from '#packs/registry/shared/pack.ts';
 import { startMortgageRates, type RateService } from '../../../../../services/stand-ins/mortgage-rates.ts';
+import type { Hood } from '#packs/market/shared/neighbourhood.ts';
 import { homeValueClients, queueHomeValues, refreshHomeValues, setHomeValueMonthly } from '../../shared/home-value.ts';
 import { _hvBalance, _hvLoan, _hvMonthsSince, _hvPmt, _hvRefi, type Loan } from '../../shared/loan.ts';
+import { homeValueMail } from './mail.ts';
 import { clientMarks } from './mark.ts';
 import { homeValues } from './watch.ts';
 
@@ -129,6 +131,9 @@ test('a home’s value is mailed once a month, held for the agent, and says so w
   expect(written.map(({ status }) => status).toSorted()).toEqual(['cancelled', 'paused']);
   const last = (await app.store.find('scheduled_email', { contactId: 'vip' }))[0];
   expect(last?.inlineBody).toMatch(/no fair number .* 7 Mill Court .*The average 30-year rate is 6\.85%/s);
+  const report = { contactId: 'vip', at: '', noValue: 'Too few sales' };
+  const quiet = homeValueMail({ first: '', address: '7 Mill Court', report, hood: { soldYear: 1, medianSold: 0 } as Hood, signature: '' });
+  expect(quiet.body).toContain('Around you, 1 home changed hands');
 
   // Who has sold the home hears no more of what it is worth, and nor does whoever bought it before the last buyer.
   await app.store.put('property', { id: 'dune', address: '5 Dune Road', owner: 'Vera Odell' });

@@ -1,3 +1,4 @@
+import { counted } from '#core/shared/counted.ts';
 import { fullMoney } from '#book/records/shared/short-money.ts';
 import { _mqEsc } from '#packs/homes/server/door.ts';
 import type { Hood } from '#packs/market/shared/neighbourhood.ts';
@@ -38,7 +39,7 @@ export function homeValueMail({ first, address, report, hood, signature }: HomeV
     : [];
   const area =
     !value && hood?.soldYear
-      ? `Around you, ${hood.soldYear} homes changed hands in the last 12 months${hood.medianSold ? `, half of them for more than ${fullMoney(hood.medianSold)}` : ''}.`
+      ? `Around you, ${counted(hood.soldYear, 'home')} changed hands in the last 12 months${hood.medianSold ? `, half of them for more than ${fullMoney(hood.medianSold)}` : ''}.`
       : '';
   // A guess is told where a figure rests on it, and nowhere else.
   const usesLoan = (value && equity && equity > 0) || refi?.verdict === 'save' || refi?.verdict === 'keep';

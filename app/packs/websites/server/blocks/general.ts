@@ -213,15 +213,15 @@ export const general: { [kind: string]: BlockKind } = {
     defaults: { heading: 'Events', count: 6 },
     async load({ store, today }, block) {
       const tables = await Promise.all(['event', 'marketing_event'].map((type) => store.find(tableName(type))));
-      // What was kept from a mail that came is somebody else's event.
       // A page that was taken down keeps its address.
       const pageOf = (event: AnyRecord): string => (event['unpublishedAt'] ? '' : firstText(event, 'registrationUrl'));
+      // What was kept from a mail that came is somebody else's event.
       const isOwn = (event: AnyRecord): boolean => !firstText(event, 'sourceEmailId') || firstText(event, 'eventUrl') !== '';
+      // A party at home is nobody's business.
+      const isTold = (event: AnyRecord): boolean => !event['teamSyncOff'] || pageOf(event) !== '';
       return tables
         .flat()
-        .filter((event) => !/cancel|draft/i.test(firstText(event, 'status')) && isOwn(event))
-        // A party at home is nobody's business.
-        .filter((event) => !event['teamSyncOff'] || pageOf(event))
+        .filter((event) => !/cancel|draft/i.test(firstText(event, 'status')) && isOwn(event) && isTold(event))
         .map((event) => ({ event, day: _evDateOf(event) }))
         .map(({ event, day }) => ({
           date: day ? localDay(day) : dayKey(firstText(event, 'startsAt', 'eventDate')),
