@@ -143,7 +143,7 @@ test('a company that is on file becomes the partner, rather than a second record
   expect(converted).toHaveLength(2);
 });
 
-test('a field that names another record points at that one, also when it is saved before any was offered; a name that two have stays a text', async () => {
+test('a field that names another record points at that one, also when it is saved before any was offered; a name that none or two have stays a text, and the notice says so', async () => {
   const [dana, ...ivans] = [
     { id: 'c1', name: 'Dana Castell' },
     { id: 'c2', name: 'Ivan Koch' },
@@ -156,9 +156,10 @@ test('a field that names another record points at that one, also when it is save
     return { ok: true, record: alma };
   };
   answers['/api/entity/pre-check'] = { ok: true, duplicates: [] };
-  for (const [skipper, pointed] of [
-    ['Ivan Koch', undefined],
-    ['Dana Castell', { entityType: 'boat', entityId: 'b9', key: 'skipper', refType: 'contact', refId: 'c1' }],
+  for (const [skipper, told, pointed] of [
+    ['Dana Cas', '“Dana Cas” is not linked: no record has this name.'],
+    ['Ivan Koch', '“Ivan Koch” is not linked: several records have this name.'],
+    ['Dana Castell', undefined, { entityType: 'boat', entityId: 'b9', key: 'skipper', refType: 'contact', refId: 'c1' }],
   ] as const) {
     await on._etNewRecord('boat');
     type('cef_name', 'Tern');
@@ -170,8 +171,9 @@ test('a field that names another record points at that one, also when it is save
     await on._customEntitySave();
     expect(sent('/api/entity/ref-set')).toEqual(pointed);
     await vi.waitFor(() => expect(document.querySelector('#customEntityModal') === null).toBe(true));
+    expect([...document.querySelectorAll('.toast')].at(-1)?.querySelector('.toast-msg')?.textContent).toBe(told);
   }
-  expect(asked.filter(({ path, body }) => path === '/api/entity/boat' && body)).toHaveLength(2);
+  expect(asked.filter(({ path, body }) => path === '/api/entity/boat' && body)).toHaveLength(3);
 });
 
 test('the form of a new record tells in life mode who will see it; that of a stored one is silent', async () => {

@@ -47,15 +47,21 @@ export function refField(type: string, key: string, kind: string, label: string,
 }
 
 /**
- * Points the fields of a new record at the records that they name; a name that none or several have stays a text. Who types
- * fast saves before anything was offered, so each name is looked up now.
+ * Points the fields of a new record at the records that they name; a name that none or several have stays a text, and the
+ * answer says so of each. Who types fast saves before anything was offered, so each name is looked up now.
  */
-export async function pointRefs(entityType: Table, record: AnyRecord, kinds: { [field: string]: string } = {}): Promise<void> {
+export async function pointRefs(entityType: Table, record: AnyRecord, kinds: { [field: string]: string } = {}): Promise<string[]> {
+  const unlinked: string[] = [];
   for (const [key, kind] of Object.entries(kinds).filter(([, one]) => isRefType(one))) {
     const name = String(record[key] ?? '').trim();
-    if (name.length < 2) continue;
+    if (!name) continue;
     const found = await ask(refSearch, { types: _refTypesOf(kind).join(','), q: name });
     const [hit, ...others] = found.ok ? found.results.filter((one) => comparableName(one.name) === comparableName(name)) : [];
-    if (hit && !others.length) await ask(setRef, { entityType, entityId: record.id, key, refType: hit.type, refId: hit.id });
+    const set =
+      hit && !others.length && (await ask(setRef, { entityType, entityId: record.id, key, refType: hit.type, refId: hit.id }));
+    if (set && set.ok) continue;
+    const refused = !found.ok ? found.error : set ? set.error : '';
+    unlinked.push(`“${name}” is not linked: ${refused || (hit ? 'several records have this name.' : 'no record has this name.')}`);
   }
+  return unlinked;
 }

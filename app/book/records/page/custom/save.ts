@@ -58,10 +58,11 @@ async function store(record: Partial<AnyRecord>): Promise<void> {
   if (!answer.ok) return void showToast({ kind: 'error', title: `Save failed: ${answer.error || 'unknown'}` });
   done = form;
   const isOpen = openRecord() !== null;
-  if (!record.id) await pointRefs(type, answer.record, customDefinition()?.fieldTypes);
+  const unlinked = record.id ? [] : await pointRefs(type, answer.record, customDefinition()?.fieldTypes);
   _customEntityModalClose();
   const open = !record.id && { actionLabel: 'Open', onclickJs: call('_openEntityPage', type, answer.id) };
-  showToast({ kind: 'success', title: 'Saved', ...open });
+  const told = unlinked.length ? ({ kind: 'warning', msg: unlinked.join(' '), duration: 10_000 } as const) : ({ kind: 'success' } as const);
+  showToast({ title: 'Saved', ...told, ...open });
   if (isOpen) await _customEntityOpenDetail(answer.record);
   else await _customEntityLoad();
 }
