@@ -15,8 +15,10 @@ import { firstText } from '#book/records/shared/first-text.ts';
 import { displayName } from '#book/records/shared/record-name.ts';
 import { isUnderReview } from '#book/records/shared/under-review.ts';
 import { accountIdOf, components, zoneMaterial } from '#zones/hub/server/door.ts';
+import type { Act } from '#zones/hub/shared/acts.ts';
+import type { Block, BlockRow } from '#zones/hub/shared/blocks.ts';
 import type { TeamPerson } from '#zones/hub/shared/payload.ts';
-import { zonesLike } from '#zones/hub/shared/zone.ts';
+import { zonesLike, type Zone } from '#zones/hub/shared/zone.ts';
 import type { Person, Prefill, ZoneKey } from '../shared/routes.ts';
 import type {} from './door.ts';
 
@@ -69,6 +71,20 @@ async function accountOf(app: App, entityType: string, record: AnyRecord): Promi
   return app.store.get('company', id || (name && (await app.use(companies).index()).named(name)) || '');
 }
 
+/** Steps are ticked as on the page: as a reader last said, unless the seller has ticked or opened the step since. */
+function withReadersTicks(blocks: Block[], { activity = [], content }: Zone): Block[] {
+  const said = new Map<string | undefined, Act>();
+  for (const act of activity) if (act.kind === 'task' && act.at > (said.get(act.taskId)?.at ?? '')) said.set(act.taskId, act);
+  const steps = [...(content?.tasks ?? []), ...(content?.blocks ?? []).flatMap(({ kind, rows = [] }) => (kind === 'tasks' ? rows : []))];
+  const published = new Map(steps.map(({ id, doneAt }) => [id, doneAt]));
+  const asShown = ({ saidDone: _, ...row }: BlockRow): BlockRow => {
+    const { at = '', done } = (row.id && !row['agreed'] && said.get(row.id)) || {};
+    const isLatest = at > (row.doneAt ?? '') && at > (published.get(row.id) ?? '');
+    return isLatest ? { ...row, done: Boolean(done), saidDone: Boolean(done) } : row;
+  };
+  return blocks.map((block) => (block.kind === 'tasks' ? { ...block, rows: block.rows?.map(asShown) ?? [] } : block));
+}
+
 export async function prefill({ entityType = 'company', entityId, variant = '', roomId }: ZoneKey, app: App): Promise<Prefill> {
   const { store } = app;
   const record = isTableName(entityType) && store.get(entityType, entityId);
@@ -92,6 +108,7 @@ export async function prefill({ entityType = 'company', entityId, variant = '', 
   const own = zonesLike(zones, { entityType, variant });
   const room = own.find(({ id }) => id === roomId) ?? own[0];
   const renewed = room && (await Promise.all(app.gather('zoneNews').map((renew) => renew(room, app)))).find(Boolean);
+  const rawBlocks = renewed?.blocks ?? room?.rawBlocks;
   const starts = room ? [] : app.gather('zoneStart').map((start) => start({ entityType, entityId, variant }, app));
   return {
     ok: true,
@@ -102,7 +119,7 @@ export async function prefill({ entityType = 'company', entityId, variant = '', 
     partnerRoster,
     roster: teamOf(account?.accountTeam),
     orgRoster: teamOf(Reflect.get(config, 'localOrgRoster'), store.get(tableName('org'), 'org_main')?.['accountTeam']),
-    room: room && renewed ? { ...room, rawBlocks: renewed.blocks } : room,
+    room: room && rawBlocks ? { ...room, rawBlocks: withReadersTicks(rawBlocks, room) } : room,
     news: renewed?.news,
     start: (await Promise.all(starts)).flat(),
     components: held.filter(({ scope }) => scope !== 'internal' || variant),

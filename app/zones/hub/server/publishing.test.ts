@@ -10,6 +10,7 @@ import { dupesMerge } from '#book/records/shared/duplicates.ts';
 import { zoneStatus } from '#zones/builder/shared/launch.ts';
 import { readDraft, readPrefill, saveDraft } from '#zones/builder/shared/routes.ts';
 import { saveTemplate } from '#zones/builder/shared/templates.ts';
+import type { BlockRow } from '../shared/blocks.ts';
 import type { ZonePayload } from '../shared/payload.ts';
 import { roomInbox } from '../shared/room-inbox.ts';
 import {
@@ -340,6 +341,31 @@ test('a zone tells when its owner last wrote it, which a form opened afterwards 
   expect(app.store.get('prospect_room', id)).toMatchObject({ writtenAt, content: { title: 'Refreshed' } });
   await publishTestZone(app);
   expect((app.store.get('prospect_room', id)?.writtenAt ?? '') > published).toBe(true);
+});
+
+test('a step that a reader ticked is ticked in the builder too, and stays the reader’s when the zone is published as it was shown', async () => {
+  await using world = await startWorld(features, people);
+  const [app] = world.installs;
+  const publish = (rows: BlockRow[]): Promise<TestZone> => {
+    const blocks = [{ kind: 'tasks' as const, rows }];
+    return publishTestZone(app, { tasks: rows, blocks, rawBlocks: blocks });
+  };
+  const { id, ref, ask } = await publish([{ id: 't1', label: 'Sign', done: false }]);
+  const published = (): BlockRow | undefined => app.store.get('prospect_room', id)?.content?.blocks?.[0]?.rows?.[0];
+  const shown = async (done: boolean): Promise<BlockRow> => {
+    await ask('roomDelta', { ref, kind: 'task', taskId: 't1', done });
+    await app.api(pullZone, { id });
+    const answer = await app.api(readPrefill, { entityId: 'Comp-1' });
+    return (answer.ok && answer.room?.rawBlocks?.[0]?.rows?.[0]) || {};
+  };
+  for (const done of [true, false, true]) {
+    const row = await shown(done);
+    expect(row.done).toBe(done);
+    await publish([row]);
+    expect(published()).toEqual({ id: 't1', label: 'Sign', done });
+  }
+  await publish([{ ...(await shown(true)), done: false }]);
+  expect(published()).toMatchObject({ done: false, doneAt: expect.any(String) });
 });
 
 test('a step that the seller ticks or opens after a reader did stands as the seller says', async () => {

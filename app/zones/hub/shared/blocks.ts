@@ -37,6 +37,8 @@ export interface BlockRow {
   due?: string;
   done?: boolean;
   doneAt?: string;
+  /** What a reader had said of a step when the builder showed it: a `done` that is the same was not changed by the seller. */
+  saidDone?: boolean;
   item?: string;
   price?: string;
   /** Of a document: its pages as pictures. */

@@ -74,13 +74,18 @@ function withWholeAddresses(block: Block): Block {
 }
 
 /** The steps with the time at which the seller last ticked or opened each, by what was published `before`. */
-function withDoneAt<Step extends PlanStep>(steps: readonly Step[], before: ReadonlyMap<string | undefined, PlanStep>, at: string): Step[] {
-  return steps.map((step) => {
+function withDoneAt<Step extends PlanStep & Pick<BlockRow, 'saidDone'>>(
+  steps: readonly Step[],
+  before: ReadonlyMap<string | undefined, PlanStep>,
+  at: string,
+): Step[] {
+  return steps.map(({ saidDone, ...given }) => {
+    const step = given as Step;
     // One of an older page has no id to be known by.
     if (!step.id) return step;
     const was = before.get(step.id);
     const [heldAt = '', givenAt = ''] = [was?.doneAt, step.doneAt];
-    const doneAt = Boolean(step.done) !== Boolean(was?.done) ? at : heldAt > givenAt ? heldAt : givenAt;
+    const doneAt = Boolean(step.done) !== (saidDone ?? Boolean(was?.done)) ? at : heldAt > givenAt ? heldAt : givenAt;
     return doneAt ? { ...step, doneAt } : step;
   });
 }
