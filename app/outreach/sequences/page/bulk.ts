@@ -76,15 +76,20 @@ export function openBulkUnenrollModal(): void {
 export async function _bulkUnenrollGo(): Promise<void> {
   const ids = selected();
   const errors: string[] = [];
-  let cancelled = 0;
+  let [cancelled, outside] = [0, 0];
   enable('bulkUnenrollGoBtn', false);
   for (const [at, contactId] of ids.entries()) {
     say('bulkUnenrollStatus', `Unenrolling ${at + 1} of ${ids.length}…`);
     const answer = await ask(unenrollContact, { contactId, reason: 'manual' });
     if ('error' in answer) errors.push(answer.error);
-    else cancelled += answer.cancelled ?? 0;
+    else {
+      cancelled += answer.cancelled ?? 0;
+      outside += answer.wasIn ? 0 : 1;
+    }
   }
   enable('bulkUnenrollGoBtn', errors.length > 0);
-  const done = `${ids.length - errors.length} unenrolled · ${counted(cancelled, 'scheduled email')} cancelled`;
+  const taken = ids.length - errors.length - outside;
+  const others = outside ? ` · ${outside.toLocaleString('en-US')} in no sequence` : '';
+  const done = `${taken ? taken.toLocaleString('en-US') : 'No one'} unenrolled · ${counted(cancelled, 'scheduled email')} cancelled${others}`;
   say('bulkUnenrollStatus', errors.length ? `${done} · ${errors.length} failed: ${errors[0]}` : done, errors.length ? 'late' : 'ok');
 }

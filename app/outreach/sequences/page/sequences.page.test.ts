@@ -146,6 +146,16 @@ test('before many are enrolled it is said what their mails would leave out', asy
   document.querySelector('dialog')?.close();
 });
 
+test('who was in no sequence is not counted among those taken out', async () => {
+  Object.assign(window, { _getSelectionForType: () => ({ ids: ['a', 'b'], items: [{ id: 'a' }, { id: 'b' }] }) });
+  served.answers['/api/sequence/unenroll'] = ({ contactId }: { contactId: string }) =>
+    contactId === 'a' ? { ok: true, cancelled: 2, wasIn: true } : { ok: true, cancelled: 0, wasIn: false };
+  on.openBulkUnenrollModal();
+  await on._bulkUnenrollGo();
+  expect(control('bulkUnenrollStatus').textContent).toBe('1 unenrolled · 2 scheduled emails cancelled · 1 in no sequence');
+  document.querySelector('dialog')?.close();
+});
+
 test('the consent chip changes only once the server has', async () => {
   document.body.innerHTML += `<p id="chip">${on._ctTextConsentChip({ id: 'c' })}</p>`;
   const press = (): Promise<void> => on._ctTextConsentToggle('c', 'none', control('chip').firstElementChild!);

@@ -186,9 +186,10 @@ export const sequenceRoutes: Answered[] = [
   answer(
     unenrollContact,
     { contactId: z.string().min(1), reason: z.string().default('manual') },
-    async ({ contactId, reason }, { use }) => ({
-      ok: true,
-      cancelled: await use(enrolment).unenroll(contactId, reason),
-    }),
+    async ({ contactId, reason }, { store, use }) => {
+      const isNamed = outOfSequence(store.get('contact', contactId) ?? {}) !== undefined;
+      const cancelled = await use(enrolment).unenroll(contactId, reason);
+      return { ok: true, cancelled, wasIn: isNamed || cancelled > 0 };
+    },
   ),
 ];

@@ -94,6 +94,7 @@ test('unenrolling and deleting cancel held mails too, and an opt-out stays one',
   await Promise.all([hold('ann'), hold('ben'), app.store.patch('contact', 'cy', { status: 'opt-out' })]);
   expect(await app.api(heldPeople, {})).toEqual({ ok: true, contactIds: ['ann', 'ben'] });
   for (const contactId of ['ann', 'cy']) await app.api(unenrollContact, { contactId, reason: 'manual' });
+  expect(await app.api(unenrollContact, { contactId: 'ann', reason: 'manual' })).toEqual({ ok: true, cancelled: 0, wasIn: false });
   await app.api(removeSequence, { id });
   expect(new Set((await app.store.find('scheduled_email')).map(({ cancelReason }) => cancelReason))).toEqual(
     new Set(['manual', 'sequence deleted', 'opt-out']),

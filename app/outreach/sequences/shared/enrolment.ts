@@ -17,7 +17,8 @@ export const enrollAddress: Route<
   { email: string; contactId?: string | undefined; sequence: string; fromAccount?: string | undefined },
   { ok: true } | { ok: false; blocked: { reason?: string }[]; error?: string }
 > = route('POST', '/api/enroll-sequence');
-export const unenrollContact: Route<{ contactId: string; reason: string }, { ok?: true; cancelled?: number }> = route(
+/** `wasIn` tells whether there was a sequence to take them out of. */
+export const unenrollContact: Route<{ contactId: string; reason: string }, { ok?: true; cancelled?: number; wasIn?: boolean }> = route(
   'POST',
   '/api/sequence/unenroll',
 );
