@@ -30,6 +30,13 @@ export const FM_PROTECTED: ReadonlySet<string> = new Set([
   // Which group of a club a mail list is of.
   'clubGroup',
   'clubSeasonId',
+  // Shown by the name of the parent company.
+  'parentCompanyId',
+  // By what an invitation is known again.
+  'icsUid',
+  'icsSequence',
+  // The event has its day and place in the fields that all events share.
+  'evBaked',
 ]);
 
 export function isProtected(field: string): boolean {
