@@ -45,3 +45,18 @@ test('new records are counted, and a chip that is on takes them in', async () =>
   await loadList('company');
   await expect.poll(() => [lit(), names()]).toEqual([['Cold 3'], 3]);
 });
+
+test('a list that is opened for the first time comes with its quick filters, so that they push no rows down', async () => {
+  localStorage.clear();
+  const { promise, resolve } = Promise.withResolvers<unknown>();
+  served.answers['/api/grid/quick-filters'] = () => promise;
+  served.asked.length = 0;
+  void on.goPanel('allcontacts');
+  const rows = (): number => document.querySelectorAll('#allContactsList .body-row').length;
+  await expect.poll(() => served.asked.filter(({ path }) => path.startsWith('/api/grid/')).length).toBe(2);
+  await new Promise((done) => setTimeout(done, 100));
+  expect(rows()).toBe(0);
+  resolve({ ok: true, chips: [{ ...chips[1], key: 'status' }], total: 4 });
+  await expect.poll(rows).toBe(5);
+  expect(document.querySelector<HTMLElement>('#allContactsList .chips')?.hidden).toBe(false);
+});

@@ -129,13 +129,14 @@ export function _qfRestore(type: string, answer: Answer): boolean {
   return true;
 }
 
-/** Whether the list has to wait for its quick filters, since one of them was left on. */
-export function hasQuickFilterOn(type: string): boolean {
-  const memory = remembered(type);
-  return !_qfSeen.has(type) && memory !== undefined && !('cleared' in memory);
-}
-
 const roomKey = (type: string): string => `zv_qf_room_${type}`;
+
+/** Whether the list has to wait for its quick filters: one was left on, or nobody knows yet whether they take a row above it. */
+export function awaitsQuickFilters(type: string): boolean {
+  const memory = remembered(type);
+  const isOn = memory !== undefined && !('cleared' in memory);
+  return !_qfSeen.has(type) && (isOn || kept(roomKey(type)) === null);
+}
 
 /** Until the chips are there, their row takes the room that it took the last time. */
 export function drawQuickFilters(container: HTMLElement, type: string): void {

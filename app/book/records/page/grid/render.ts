@@ -5,7 +5,7 @@ import type { AnyRecord } from '#core/shared/records.ts';
 import { commitBeforeScroll } from '../editing/cell-edit.ts';
 import { activeFilters } from '../filters/active.ts';
 import { syncFilterRow } from '../filters/filter-row.ts';
-import { _qfCache, _qfLoad, _qfRestore, drawQuickFilters, hasQuickFilterOn } from '../filters/quick-filters.ts';
+import { _qfCache, _qfLoad, _qfRestore, drawQuickFilters, awaitsQuickFilters } from '../filters/quick-filters.ts';
 import { listLabel } from '../types.ts';
 import { _getColumnConfig, type ColumnChoice } from './column-config.ts';
 import { gridColumns, type GridColumn } from './columns.ts';
@@ -135,8 +135,8 @@ function showWaiting(containerId: string): void {
 export async function renderEntityTable(options: GridOptions): Promise<void> {
   const { type, containerId, enableColFilters } = options;
   _entityRenderOpts[type] = options;
-  // The server counts what the quick filters leave: that can wait for the rows, unless one of them was left on.
-  const isNeeded = hasQuickFilterOn(type);
+  // The server counts what the quick filters leave: that can wait for the rows, unless one was left on or their place is unknown.
+  const isNeeded = awaitsQuickFilters(type);
   const quick = enableColFilters && (options.rows || isNeeded) ? _qfLoad(type) : undefined;
   const late = setTimeout(showWaiting, waitUnseenMs, containerId);
   const [config] = await Promise.all([_getColumnConfig(type), isNeeded && quick]);
