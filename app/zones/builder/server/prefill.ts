@@ -77,7 +77,8 @@ function withReadersTicks(blocks: Block[], { activity = [], content }: Zone): Bl
   for (const act of activity) if (act.kind === 'task' && act.at > (said.get(act.taskId)?.at ?? '')) said.set(act.taskId, act);
   const steps = [...(content?.tasks ?? []), ...(content?.blocks ?? []).flatMap(({ kind, rows = [] }) => (kind === 'tasks' ? rows : []))];
   const published = new Map(steps.map(({ id, doneAt }) => [id, doneAt]));
-  const asShown = ({ saidDone: _, ...row }: BlockRow): BlockRow => {
+  const asShown = (stored: BlockRow): BlockRow => {
+    const { saidDone: _, ...row } = stored;
     const { at = '', done } = (row.id && !row['agreed'] && said.get(row.id)) || {};
     const isLatest = at > (row.doneAt ?? '') && at > (published.get(row.id) ?? '');
     return isLatest ? { ...row, done: Boolean(done), saidDone: Boolean(done) } : row;
