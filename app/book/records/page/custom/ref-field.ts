@@ -57,8 +57,7 @@ export async function pointRefs(entityType: Table, record: AnyRecord, kinds: { [
     if (!name) continue;
     const found = await ask(refSearch, { types: _refTypesOf(kind).join(','), q: name });
     const [hit, ...others] = found.ok ? found.results.filter((one) => comparableName(one.name) === comparableName(name)) : [];
-    const set =
-      hit && !others.length && (await ask(setRef, { entityType, entityId: record.id, key, refType: hit.type, refId: hit.id }));
+    const set = hit && !others.length && (await ask(setRef, { entityType, entityId: record.id, key, refType: hit.type, refId: hit.id }));
     if (set && set.ok) continue;
     const refused = !found.ok ? found.error : set ? set.error : '';
     unlinked.push(`“${name}” is not linked: ${refused || (hit ? 'several records have this name.' : 'no record has this name.')}`);
