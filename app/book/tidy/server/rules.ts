@@ -44,8 +44,8 @@ interface Batch {
 }
 /** By folder, the files that the rules are about to file. */
 export const newcomers: Service<Map<string, Batch>> = service('new files that the rules file');
-/** Less than the app waits for its jobs when it quits. */
-const togetherMs = 300;
+/** Half of what the app waits for its jobs when it quits: the files are still to be moved then. */
+const togetherMs = 200;
 
 /** Files that came into a folder together are one run, so that one undo puts all of them back. */
 function fileTogether(app: App, dir: string, move: Move): Promise<Unmoved[]> {
