@@ -75,6 +75,10 @@ export function signed(text: string, { name, company }: { name: string; company:
     .trimEnd();
 }
 
+/** The argument of a tool in which a model wrote its line breaks as signs. A path such as C:\\new holds none. */
+export const withBreaks = (text: string): string =>
+  text.includes('\n') ? text : text.replace(/(?<=[,!?]|\p{L}\.|\\n)\\n|\\n(?=\\n|[-*•] |\d+[.)] )/gu, '\n');
+
 /** An answer that is shown as it stands, without the marks that models write though they were asked for plain text. */
 export const withoutMarks = (answer: string): string =>
   answer

@@ -3,6 +3,7 @@ import { startTestApp } from '#core/server/testing.ts';
 import { tableName } from '#core/shared/records.ts';
 import { features } from '#features.server.ts';
 import { cancelIcs, localIcs } from './calendar-files.ts';
+import { unmarked } from '../shared/rich-text.ts';
 import { _evRichText, _evWhenWords } from './mail-body.ts';
 import { _evBlocksClean, _evFormFieldsClean, _evFromName, _evPartnersFor, _evReplyToListFor, pageHostsOf } from './page-payload.ts';
 import { type EventRecord, seatsIn } from '../shared/event.ts';
@@ -84,6 +85,11 @@ test.each([
 test('plain text becomes paragraphs and lists, and a day is told in words with its time', () => {
   const tags = _evRichText('One\ntwo **bold** <b>\n\n- a\n* b\n1. c').replace(/ style="[^"]*"/g, '');
   expect(tags).toBe('<p>One<br>two <strong>bold</strong> &lt;b&gt;</p><ul><li>a</li><li>b</li></ul><ol><li>c</li></ol>');
+  const pasted = '## **What you’ll see**\nThe [new hall](https://hall.example/?a=1&b=2).\n\n#party';
+  expect(_evRichText(pasted).replace(/ style="[^"]*"/g, '')).toBe(
+    '<p><strong>What you’ll see</strong><br>The <a href="https://hall.example/?a=1&amp;b=2">new hall</a>.</p><p>#party</p>',
+  );
+  expect(unmarked(pasted)).toBe('What you’ll see The new hall. #party');
   expect([
     _evWhenWords({ id: 'e', date: '2026-03-05', time: '7:00 PM ET' }),
     _evWhenWords({ id: 'e', when: 'Next spring', time: '7:00 PM' }),

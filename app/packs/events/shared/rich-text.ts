@@ -26,7 +26,23 @@ export function richParts(written: string): TextPart[] {
   return parts;
 }
 
-/** `**bold**` and `*italic*` in a line that is HTML-escaped already. The stars of a "5* hotel with 4* rooms" are none of them. */
+const heading = /^\s*#{1,6}\s+(?=\S)/;
+const link = /\[([^[\]]+)\]\((https?:\/\/[^\s()<>"]+)\)/g;
+
+/**
+ * `**bold**` and `*italic*` in a line that is HTML-escaped already, and what stands in texts that hosts paste from an AI: a heading is
+ * bold, a link a link. The stars of a "5* hotel with 4* rooms" are no marks.
+ */
 export function marked(escaped: string): string {
-  return escaped.replace(/\*\*(?=\S)(.+?)(?<=\S)\*\*(?!\*)/g, '<strong>$1</strong>').replace(/\*(?=\S)(.+?)(?<=\S)\*/g, '<em>$1</em>');
+  const line = heading.test(escaped) ? `**${escaped.replace(heading, '').replaceAll('**', '').trim()}**` : escaped;
+  return line
+    .replace(/\*\*(?=\S)(.+?)(?<=\S)\*\*(?!\*)/g, '<strong>$1</strong>')
+    .replace(/\*(?=\S)(.+?)(?<=\S)\*/g, '<em>$1</em>')
+    .replace(link, '<a href="$2">$1</a>');
+}
+
+/** In one line without marks, for the card that other programs show of a link. */
+export function unmarked(written: string): string {
+  const lines = richParts(written).flatMap((part) => part.lines.map((line) => line.replace(heading, '').trim()));
+  return lines.join(' ').replaceAll('**', '').replace(link, '$1');
 }

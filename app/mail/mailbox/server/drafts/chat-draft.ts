@@ -1,6 +1,6 @@
 import { mkdir, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
-import { _emailHeaderAddrs, isFullAddress } from '#core/shared/header-addresses.ts';
+import { _emailHeaderAddrs, isFullAddress, typedAddress } from '#core/shared/header-addresses.ts';
 import { newId } from '#core/shared/records.ts';
 import { xmlText } from '#core/shared/xml-text.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
@@ -117,14 +117,20 @@ function sigLine1(sigHtml: string): string {
 
 const anchor = (url: string, label: string): string => `<a href="${xmlText(url)}">${label}</a>`;
 
+/** `[Our plan](https://…)`, or an address alone. */
+const links = /\[([^[\]\n]+)\]\((https?:\/\/[^\s()]+)\)|https?:\/\/[^\s<>"]*[^\s<>".,;:!?)]/gi;
+
 export function toHtml(body: string): string {
   if (holdsHtml.test(body))
     return body.replace(/\[([^[\]]+)\]\((https?:\/\/[^\s()]+)\)/gi, (_, label: string, url: string) => anchor(url, label));
-  const linked = (text: string): string =>
-    text
-      .split(/(https?:\/\/[^\s<>"]*[^\s<>".,;:!?)])/i)
-      .map((piece, at) => (at % 2 ? anchor(piece, xmlText(piece)) : xmlText(piece)))
-      .join('');
+  const linked = (text: string): string => {
+    let [out, from] = ['', 0];
+    for (const { 0: found, 1: label, 2: address = found, index } of text.matchAll(links)) {
+      out += xmlText(text.slice(from, index)) + anchor(address, xmlText(label ?? found));
+      from = index + found.length;
+    }
+    return out + xmlText(text.slice(from));
+  };
   const paragraphs = body
     .split(/\n\s*\n/)
     .map((paragraph) => paragraph.trim())
@@ -142,7 +148,7 @@ export async function build(input: DraftInput): Promise<ChatDraft> {
   const { email: toEmail, name: toName } = pickTo(input.toEmail ?? '', input.toName ?? '', contacts);
   const cc = (input.cc ?? '')
     .split(/[,;]/)
-    .map((copy) => copy.trim())
+    .map((copy) => (copy.includes('@') ? typedAddress(copy) : /\S\s+\S/.test(copy) ? pickTo('', copy, contacts).email : ''))
     .filter((copy) => copy && !invented(copy, contacts));
   const inner = toHtml(tidy(body, sigLine1(sigHtml))) + (sigHtml && `\n<br>\n${sigHtml}`);
   const html = `<div style="font-family:Aptos,Calibri,Helvetica,Arial,sans-serif;font-size:11pt;line-height:1.45">${inner}</div>`;

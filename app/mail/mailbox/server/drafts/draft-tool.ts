@@ -1,9 +1,12 @@
 import { join } from 'node:path';
 import { ToolRefusal, type AiTool } from '#ai/tools/server/door.ts';
 import { aText, inputOf } from '#ai/tools/shared/tool.ts';
+import { leftBlank, mailIn, ownWords, withBreaks, withoutMarks } from '#ai/models/shared/own-words.ts';
 import { _sanitizeHtmlAllow } from '#core/server/html-sanitize.ts';
 import { eachInSteps } from '#core/server/pause.ts';
 import type { Store } from '#core/server/store.ts';
+import { typedAddresses } from '#core/shared/header-addresses.ts';
+import { phrase } from '#core/shared/phrase.ts';
 import { newId } from '#core/shared/records.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
 import { plainAddress } from '../../shared/account-query.ts';
@@ -49,12 +52,16 @@ export const draftTool: AiTool = {
   ),
   async run(input, { app, entityType, entityId }) {
     const given = (name: string): string => firstText(input, name);
-    const [subject, toEmail, toName, cc] = [given('subject'), given('contact_email'), given('contact_name'), given('cc')];
-    if (!given('body')) throw new ToolRefusal('The email has no body. Call draft_email again with one.');
+    const [toEmail, toName, cc] = [given('contact_email'), given('contact_name'), given('cc')];
+    const written = mailIn(ownWords(withBreaks(given('body'))));
+    const [subject, body] = [given('subject') || written.subject, withoutMarks(written.body)];
+    if (!body) throw new ToolRefusal('The email has no body. Call draft_email again with one.');
+    if (typedAddresses(toEmail).length > 1)
+      throw new ToolRefusal('Nothing was drafted: a draft has one recipient. Call draft_email once for each, or give the others in cc.');
     const contacts = await peopleIn(app.store, `${toName} ${toEmail} ${cc}`);
     const draft = await write({
       subject,
-      body: given('body'),
+      body,
       toEmail,
       toName,
       cc,
@@ -81,6 +88,8 @@ export const draftTool: AiTool = {
       emlPath: `${folder}/${draft.fileName}`,
     });
     const recipient = draft.toEmail ? `to ${draft.toEmail}` : `without an address, for none is known${toName && ` for ${toName}`}`;
-    return `✓ Drafted "${subject}" ${recipient}. It waits under Drafts in the inbox, and as the file ${draft.fileName}; nothing was sent.`;
+    const open = leftBlank(draft.text).join(', ');
+    const copies = cc && ` Copies go to ${draft.cc.join(', ') || 'nobody, for no address is known'}.`;
+    return `✓ Drafted "${subject}" ${recipient}.${copies}${phrase(' Tell the user that it still has to be filled in: ', open, '.')} It waits under Drafts in the inbox, and as the file ${draft.fileName}; nothing was sent.`;
   },
 };

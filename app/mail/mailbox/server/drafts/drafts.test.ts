@@ -72,6 +72,26 @@ test('the chat’s draft is a file that a mail program opens unsent, and a draft
   ]);
 });
 
+test('a draft holds the mail alone, as people write one, and leaves nobody out in silence', async () => {
+  const app = await startTestApp(features);
+  onTestFinished(() => app.close());
+  await app.store.put('contact', { id: 'john', ...contacts[0] });
+  const draft = async (more: object): Promise<string> =>
+    (await app.use(aiTools).executeAiTool('draft_email', { subject: 'Deck', contact_name: 'John Smith', ...more })).result;
+  const body =
+    'Here’s a draft of the email:\n\nSubject: Deck\n\nHi John,\n\nthe **deck** is on [our site](https://quill.com/deck) until [Date].\n\nBest,';
+  expect(await draft({ body, cc: 'Sam Ray <ray@harlow.com>, John Smith' })).toMatch(
+    /Copies go to ray@harlow\.com, john@harlow\.com\. Tell the user .*: \[Date\]\./,
+  );
+  expect(app.store.getAll('email_send')[0]).toMatchObject({
+    body: expect.stringMatching(/^Hi John,\s+the deck is on\s+our site/),
+    bodyHtml: expect.stringContaining('>our site</a>'),
+  });
+  await draft({ body: String.raw`Hi John,\n\nhere it is.\n\nBest,` });
+  expect(app.store.getAll('email_send')[1]?.body).toMatch(/^Hi John,\n+here it is\.\n+Best,/);
+  expect(await draft({ body, contact_email: 'john@harlow.com, ray@harlow.com' })).toMatch(/^Nothing was drafted/);
+});
+
 test('the first draft that names a mail, or replies to its sender, answers it', () => {
   const draftFor = makeDraftFor([
     null,
