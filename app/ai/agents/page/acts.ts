@@ -6,7 +6,7 @@ import { _zvAskP, showConfirm } from '#core/page/questions.ts';
 import { takeOff } from '#core/page/take-off.ts';
 import { showToast } from '#core/page/toast.ts';
 import { capital } from '#core/shared/capital.ts';
-import { counted } from '#core/shared/counted.ts';
+import { counted, grouped } from '#core/shared/counted.ts';
 import { readDraft } from '#mail/composer/shared/routes.ts';
 import { _inboxTextToHtml } from '#mail/composer/shared/text.ts';
 import { kindOf } from '../shared/kinds.ts';
@@ -90,7 +90,7 @@ export async function _qvlPolicy(kind: string, value: string): Promise<void> {
 export async function _qvlBulk(kind: string, button?: HTMLButtonElement): Promise<void> {
   const ids = (loaded?.queue.pending ?? []).filter((one) => one.kind === kind).map(({ id }) => id);
   const { verb } = kindOf(kind);
-  if (!ids.length || !(await showConfirm(`${verb} all ${ids.length}?`, [], verb))) return;
+  if (!ids.length || !(await showConfirm(`${verb} all ${grouped(ids.length)}?`, [], verb))) return;
   const done = atWork(button, 'Working…');
   const answer = await ask(approveProposals, { verb: 'bulk', ids });
   done();

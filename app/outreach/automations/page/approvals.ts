@@ -6,7 +6,7 @@ import { html, type Html } from '#core/page/html.ts';
 import { button, iconButton, openDialog, row } from '#core/page/kit.ts';
 import { takeOff } from '#core/page/take-off.ts';
 import { showToast } from '#core/page/toast.ts';
-import { counted } from '#core/shared/counted.ts';
+import { counted, grouped } from '#core/shared/counted.ts';
 import { phrase } from '#core/shared/phrase.ts';
 import { isProposal, type Approval, type Proposal } from '#ai/agents/shared/proposal.ts';
 import { labelOf } from '#book/records/shared/columns.ts';
@@ -70,8 +70,8 @@ function manyOf(waiting: readonly Approval[], draw: (one: Approval) => Html): Ht
   return html`${row({
     title: html`<b class="cut">${ruleName}</b>`,
     detail: `asks for ${waiting.length} records`,
-    actions: html`${button({ label: `Approve all ${ids.length}`, small: true, kind: 'line', press: call('_autoApproveAll', ids, example, element) })}
-      ${iconButton({ label: `Dismiss all ${ids.length} of ${ruleName}`, icon: 'close', small: true, press: call('_autoDismissAsk', ids, ruleName) })}`,
+    actions: html`${button({ label: `Approve all ${grouped(ids.length)}`, small: true, kind: 'line', press: call('_autoApproveAll', ids, example, element) })}
+      ${iconButton({ label: `Dismiss all ${grouped(ids.length)} of ${ruleName}`, icon: 'close', small: true, press: call('_autoDismissAsk', ids, ruleName) })}`,
     more: { class: 'li approval' },
   })}
   ${waiting.slice(0, shownOfRule).map(draw)}
@@ -129,7 +129,7 @@ async function settleMany(ids: readonly string[], dismiss: boolean, reason = '')
     const msg = [why(`${failed.length} could not be`, failed), why(`Nothing was done for ${idle.length}`, idle)].filter(Boolean).join('. ');
     showToast({
       kind: failed.length ? 'warning' : 'success',
-      title: `${dismiss ? 'Dismissed' : 'Approved'} ${done} of ${ids.length}`,
+      title: `${dismiss ? 'Dismissed' : 'Approved'} ${grouped(done)} of ${grouped(ids.length)}`,
       msg,
     });
   }
@@ -139,7 +139,7 @@ async function settleMany(ids: readonly string[], dismiss: boolean, reason = '')
 
 export async function _autoApproveAll(ids: readonly string[], example: string, pressed: HTMLButtonElement): Promise<void> {
   const lines = ['It acts on each of these records at once. The first of them:', example];
-  if (!(await on.showConfirm(`Approve all ${ids.length}?`, lines, 'Approve'))) return;
+  if (!(await on.showConfirm(`Approve all ${grouped(ids.length)}?`, lines, 'Approve'))) return;
   const done = atWork(pressed, 'Working…');
   await takeOff(ids.join(), () => settleMany(ids, false)).finally(done);
 }

@@ -5,7 +5,7 @@ import { call, element, on } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
 import { button, select } from '#core/page/kit.ts';
 import { showToast } from '#core/page/toast.ts';
-import { counted } from '#core/shared/counted.ts';
+import { counted, grouped } from '#core/shared/counted.ts';
 import { emptyTokens, enrollContacts, unenrollContact } from '../shared/enrolment.ts';
 import { paceWords } from '../shared/plan.ts';
 import { sequenceList } from '../shared/sequence.ts';
@@ -79,7 +79,7 @@ export async function _bulkUnenrollGo(): Promise<void> {
   let [cancelled, outside] = [0, 0];
   enable('bulkUnenrollGoBtn', false);
   for (const [at, contactId] of ids.entries()) {
-    say('bulkUnenrollStatus', `Unenrolling ${at + 1} of ${ids.length}…`);
+    say('bulkUnenrollStatus', `Unenrolling ${grouped(at + 1)} of ${grouped(ids.length)}…`);
     const answer = await ask(unenrollContact, { contactId, reason: 'manual' });
     if ('error' in answer) errors.push(answer.error);
     else {
@@ -89,7 +89,7 @@ export async function _bulkUnenrollGo(): Promise<void> {
   }
   enable('bulkUnenrollGoBtn', errors.length > 0);
   const taken = ids.length - errors.length - outside;
-  const others = outside ? ` · ${outside.toLocaleString('en-US')} in no sequence` : '';
-  const done = `${taken ? taken.toLocaleString('en-US') : 'No one'} unenrolled · ${counted(cancelled, 'scheduled email')} cancelled${others}`;
+  const others = outside ? ` · ${grouped(outside)} in no sequence` : '';
+  const done = `${taken ? grouped(taken) : 'No one'} unenrolled · ${counted(cancelled, 'scheduled email')} cancelled${others}`;
   say('bulkUnenrollStatus', errors.length ? `${done} · ${errors.length} failed: ${errors[0]}` : done, errors.length ? 'late' : 'ok');
 }

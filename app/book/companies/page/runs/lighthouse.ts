@@ -3,6 +3,7 @@ import { ask } from '#core/page/ask.ts';
 import { on } from '#core/page/handlers.ts';
 import { _procStatus } from '#core/page/status-line.ts';
 import { showToast } from '#core/page/toast.ts';
+import { grouped } from '#core/shared/counted.ts';
 import { displayName } from '#book/records/shared/record-name.ts';
 import { auditSite } from '../../shared/analysis.ts';
 import { _zvBulk } from './run-bar.ts';
@@ -18,7 +19,7 @@ interface Tally {
 async function auditEach(ids: readonly string[]): Promise<Tally> {
   const { length: total } = ids;
   const rowOf = rowsById();
-  const status = _procStatus(`Lighthouse 1 of ${total}…`);
+  const status = _procStatus(`Lighthouse 1 of ${grouped(total)}…`);
   const run = _zvBulk.begin('Lighthouse', total);
   const tally: Tally = { audited: 0, failures: [], skipped: 0, stopped: false };
   for (const [at, entityId] of ids.entries()) {
@@ -29,7 +30,7 @@ async function auditEach(ids: readonly string[]): Promise<Tally> {
       tally.skipped++;
       continue;
     }
-    status.step(`Lighthouse ${at + 1} of ${total}${name && `: ${name}`}…`);
+    status.step(`Lighthouse ${grouped(at + 1)} of ${grouped(total)}${name && `: ${name}`}…`);
     run.step(at + 1, name);
     const answer = await ask(auditSite, { entityType: 'company', entityId, url });
     if (answer.ok) tally.audited++;
@@ -55,7 +56,8 @@ export async function _etLighthouseSelected(sourceType: string): Promise<void> {
   if (sourceType !== 'company') return;
   const ids = _etBulkTargetIds('company');
   if (!ids.length) return void showToast('No companies to audit');
-  if (!hasTicked('company') && !(await agree(`Run Lighthouse on all ${ids.length} companies? This can take a while.`, 'Run'))) return;
+  if (!hasTicked('company') && !(await agree(`Run Lighthouse on all ${grouped(ids.length)} companies? This can take a while.`, 'Run')))
+    return;
   const tally = await auditEach(ids);
   showToast({
     kind: tally.audited ? 'success' : 'warning',

@@ -1,4 +1,4 @@
-import { counted } from '#core/shared/counted.ts';
+import { counted, grouped } from '#core/shared/counted.ts';
 import { runPrompt } from '#ai/models/shared/run-prompt.ts';
 import type { SavedPrompt } from '#ai/models/shared/prompt-library.ts';
 import { agree } from '#core/page/agree.ts';
@@ -31,16 +31,16 @@ export async function _etAiPromptSelected(sourceType: string, { name, prompt, we
   if (!total) return void showToast('No accounts to run');
   if (
     !hasTicked('company') &&
-    !(await agree(`Run "${name}" on all ${total} accounts? Each result is saved as a note on the account.`, 'Run'))
+    !(await agree(`Run "${name}" on all ${grouped(total)} accounts? Each result is saved as a note on the account.`, 'Run'))
   )
     return;
-  const status = _procStatus(`${name} 1 of ${total}…`);
+  const status = _procStatus(`${name} 1 of ${grouped(total)}…`);
   const rowOf = rowsById();
   const failures: { name: string; error: string }[] = [];
   for (const [at, entityId] of ids.entries()) {
     const row = rowOf(entityId);
     const company = displayName('company', row);
-    status.step(`${name} ${at + 1} of ${total}${company && `: ${company}`}${webSearch ? ' (searching)' : ''}…`);
+    status.step(`${name} ${grouped(at + 1)} of ${grouped(total)}${company && `: ${company}`}${webSearch ? ' (searching)' : ''}…`);
     const run = {
       entityType: 'company',
       entityId,

@@ -3,6 +3,7 @@ import { _zvAskP } from '#core/page/questions.ts';
 import { _procStatus } from '#core/page/status-line.ts';
 import { showToast } from '#core/page/toast.ts';
 import { isTableName } from '#core/shared/records.ts';
+import { grouped } from '#core/shared/counted.ts';
 import { allLists } from '#book/lists/shared/list-routes.ts';
 import { listTypeAmong } from '#book/lists/shared/list-type.ts';
 import { linkRecords, saveRecord } from '../../shared/record-routes.ts';
@@ -59,7 +60,7 @@ export async function _zvAddToList(srcType: string, ids: readonly unknown[], wor
     showToast({ kind: 'warning', title: 'No Lists yet', msg: 'Add the Lists type in Settings → Entities — every pack includes it.' });
     return false;
   }
-  const title = `Add ${wording ?? `${given.length} selected`} to a list`;
+  const title = `Add ${wording ?? `${grouped(given.length)} selected`} to a list`;
   _etShowPickerModal(title, 'Pick a list, or start a new one. Everything on a list shows in its Related Records.', options, (option) =>
     addTo(srcType, given, option),
   );
@@ -91,7 +92,7 @@ export async function _etDoAddToList(srcType: string, ids: readonly string[], li
   const failures: Failure[] = [];
   const status = _procStatus();
   for (const [at, toId] of ids.entries()) {
-    status.step(`Adding ${at + 1} of ${ids.length} to ${label}…`);
+    status.step(`Adding ${grouped(at + 1)} of ${grouped(ids.length)} to ${label}…`);
     const answer = await ask(linkRecords, { type, action: 'link', fromId, toId });
     if (!answer.ok) failures.push(failureOf(srcType, rows.get(toId), toId, answer.error));
   }

@@ -65,6 +65,14 @@ test('a status can be given to a list on which nobody has one yet', async () => 
   find<HTMLDialogElement>('#bulkUpdateModal').close();
 });
 
+test('thousands are written as in the bar above the list', async () => {
+  for (let n = 4; n <= 1200; n += 1) on._etRowCheck('company', `c${n}`, true);
+  await on.openBulkUpdate('company');
+  expect(find('#bulkUpdateSubtitle').textContent).toBe('1,200 companies selected');
+  expect(find('#bulkUpdateApplyBtn').textContent).toContain('1,200');
+  find<HTMLDialogElement>('#bulkUpdateModal').close();
+});
+
 test('records go to a list, the one that they are gathered for first; one that fails stops none', async () => {
   served.answers['/api/entity-types'] = { ok: true, types: { lists: { type: 'lists', label: 'Lists' } } };
   served.answers['/api/lists/all'] = {

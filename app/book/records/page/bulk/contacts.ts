@@ -2,6 +2,7 @@ import { ask } from '#core/page/ask.ts';
 import { on } from '#core/page/handlers.ts';
 import { showToast } from '#core/page/toast.ts';
 import type { AnyRecord } from '#core/shared/records.ts';
+import { grouped } from '#core/shared/counted.ts';
 import { retryBounced } from '../../shared/bulk-routes.ts';
 import { _getSelectionForType } from '../grid/selection.ts';
 import { fetchAllContacts } from '../lists/contacts.ts';
@@ -21,7 +22,7 @@ export async function _contactRetryBounced(): Promise<void> {
   const contactIds = people.map(idOf);
   if (!contactIds.length)
     return void showToast({ kind: 'error', title: 'No contacts selected', msg: 'Select the undeliverable contacts first.' });
-  showToast({ kind: 'info', title: 'Reproducing last email…', msg: `${contactIds.length} contact(s)` });
+  showToast({ kind: 'info', title: 'Reproducing last email…', msg: `${grouped(contactIds.length)} contact(s)` });
   const answer = await ask(retryBounced, { contactIds });
   if (!answer.ok) return void showToast({ kind: 'error', title: 'Retry failed', msg: answer.error });
   const { results } = answer;

@@ -1,5 +1,6 @@
 import { on } from '#core/page/handlers.ts';
 import { showToast } from '#core/page/toast.ts';
+import { grouped } from '#core/shared/counted.ts';
 import type { ShareItem } from '#team/sharing/shared/received.ts';
 import { displayName } from '../../shared/record-name.ts';
 import { openRecord } from '../custom/state.ts';
@@ -18,7 +19,7 @@ export function _etShareSelected(type: string): void {
     return { entityType: type, entityId, entityLabel: displayName(type, row) || entityId, payload: null };
   });
   const [only] = given;
-  if (given.length > 1) on.openShareModalBulk(given, `${given.length} ${wordFor(type, given.length)}`);
+  if (given.length > 1) on.openShareModalBulk(given, `${grouped(given.length)} ${wordFor(type, given.length)}`);
   else if (only) on.openShareModal(type, only.entityId, only.entityLabel, only.payload);
 }
 

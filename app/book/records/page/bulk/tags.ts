@@ -3,7 +3,7 @@ import { call, element } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
 import { button, field, openDialog } from '#core/page/kit.ts';
 import { showToast } from '#core/page/toast.ts';
-import { counted } from '#core/shared/counted.ts';
+import { counted, grouped } from '#core/shared/counted.ts';
 import { isTableName, type AnyRecord } from '#core/shared/records.ts';
 import { bulkTags } from '../../shared/bulk-routes.ts';
 import { tagsIn } from '../../shared/tags.ts';
@@ -55,7 +55,7 @@ export async function _etOpenTags(type: string): Promise<void> {
   _tagState = { type, ids, remove: {} };
   openDialog({
     id: 'tagsOverlay',
-    title: `Tags of ${ids.length} selected`,
+    title: `Tags of ${grouped(ids.length)} selected`,
     body: bodyOf(
       own,
       tagsOf(rows)

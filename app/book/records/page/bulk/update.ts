@@ -4,6 +4,7 @@ import { attributes, html, type Html } from '#core/page/html.ts';
 import { button, field, openDialog, radio, select } from '#core/page/kit.ts';
 import { showToast } from '#core/page/toast.ts';
 import { isTableName, type AnyRecord } from '#core/shared/records.ts';
+import { grouped } from '#core/shared/counted.ts';
 import { closesDeal } from '#book/deals/shared/stages.ts';
 import { bulkUpdate, type BulkUpdate } from '../../shared/bulk-routes.ts';
 import { cellText, _etRowVal } from '../../shared/cell-value.ts';
@@ -44,7 +45,7 @@ function fieldChoices({ availableFields, readonlyFields, columns }: BulkState): 
 function bodyOf(state: BulkState): Html {
   const { type, ids } = state;
   const preview = call('_bulkPreview');
-  return html`<p id="bulkUpdateSubtitle" class="muted">${ids.length} ${wordFor(type, ids.length)} selected</p>
+  return html`<p id="bulkUpdateSubtitle" class="muted">${grouped(ids.length)} ${wordFor(type, ids.length)} selected</p>
     ${select({ label: 'Field', choices: fieldChoices(state), change: preview, more: { id: 'bulkFieldSelect' } })}
     <div class="row bulk-mode">${radio({ label: 'Set to', name: 'bulkMode', value: 'set', checked: true, change: preview })}${radio({ label: 'Clear', name: 'bulkMode', value: 'clear', change: preview })}</div>
     <div id="bulkValue">${field({ label: 'Value', input: preview, more: { id: 'bulkValueInput' } })}</div>
@@ -69,7 +70,7 @@ export async function openBulkUpdate(type: string): Promise<void> {
     body: bodyOf(_bulkState),
     actions: [
       button({ label: 'Cancel', press: call('_dialogClose', element) }),
-      html`<button${attributes({ type: 'button', id: 'bulkUpdateApplyBtn', class: 'btn primary', onclick: call('applyBulkUpdate') })}>Update <span id="bulkUpdateApplyCount">${ids.length}</span></button>`,
+      html`<button${attributes({ type: 'button', id: 'bulkUpdateApplyBtn', class: 'btn primary', onclick: call('applyBulkUpdate') })}>Update <span id="bulkUpdateApplyCount">${grouped(ids.length)}</span></button>`,
     ],
   });
   _bulkPreview();
@@ -116,7 +117,7 @@ export function _bulkPreview(): void {
   };
   const rest = ids.length - rowsShown;
   place.innerHTML = html`${key && html`<dl class="facts">${items.slice(0, rowsShown).map(one)}</dl>`}
-    <p class="muted sm">${key && rest > 0 && `and ${rest} more of `}<span id="bulkPreviewTotal">${ids.length}</span> in all</p>`.text;
+    <p class="muted sm">${key && rest > 0 && `and ${grouped(rest)} more of `}<span id="bulkPreviewTotal">${grouped(ids.length)}</span> in all</p>`.text;
 }
 
 function showError(text = ''): void {

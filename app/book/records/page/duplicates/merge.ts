@@ -3,7 +3,7 @@ import { call, on } from '#core/page/handlers.ts';
 import { shownPanel } from '#core/page/panels.ts';
 import { showConfirm } from '#core/page/questions.ts';
 import { showToast, type ToastOptions } from '#core/page/toast.ts';
-import { counted } from '#core/shared/counted.ts';
+import { counted, grouped } from '#core/shared/counted.ts';
 import { tableName } from '#core/shared/records.ts';
 import { type DuplicateGroup, dupesMerge } from '../../shared/duplicates.ts';
 import { _dupesScan, shownGroups } from './page.ts';
@@ -84,7 +84,7 @@ export async function _dupesMergeGroup(g: number): Promise<void> {
     `The keeper record stays; ${counted(ids.length, 'duplicate')} will be folded into it and deleted.`,
     'All emails, tasks, notes, deals and links move to the keeper. This cannot be undone.',
   ];
-  if (!(await showConfirm(`Merge ${ids.length} into 1?`, lines, `Merge ${ids.length}`))) return;
+  if (!(await showConfirm(`Merge ${grouped(ids.length)} into 1?`, lines, `Merge ${grouped(ids.length)}`))) return;
   if (await _dupesDoMerge(keepId, ids)) await showMerged();
 }
 
@@ -145,7 +145,7 @@ export async function _dupesMergeAll(): Promise<void> {
     `Each group keeps the record marked there (the most complete one, unless you chose another); ${counted(total, 'duplicate')} will be merged and deleted.`,
     'This cannot be undone.',
   ];
-  if (!(await showConfirm(`Merge all ${counted(groups, 'group')}?`, lines, `Merge ${total}`))) return;
+  if (!(await showConfirm(`Merge all ${counted(groups, 'group')}?`, lines, `Merge ${grouped(total)}`))) return;
   _dupesErrLog.length = 0;
   on._busyBegin(`Merging ${counted(groups, 'group')}…`);
   const tally = await mergeEach(type, choices).finally(on._busyEnd);

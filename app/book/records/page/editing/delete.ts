@@ -5,6 +5,7 @@ import { showConfirm } from '#core/page/questions.ts';
 import { _procStatus } from '#core/page/status-line.ts';
 import { showToast } from '#core/page/toast.ts';
 import { isTableName } from '#core/shared/records.ts';
+import { grouped } from '#core/shared/counted.ts';
 import { deleteRecord } from '../../shared/record-routes.ts';
 import { _etWhichFailed, type Failure, failureOf } from '../bulk/failures.ts';
 import { _etClearSelection, _getSelectionForType } from '../grid/selection.ts';
@@ -21,7 +22,7 @@ function rowOf(type: string, id: string): Element | null | undefined {
 function hiddenAmong(type: string, ids: readonly string[]): string {
   const shown = new Set(_entityRows[type]?.map((row) => idOf(row, _entityRenderOpts[type]?.idField)));
   const { length: hidden } = ids.filter((id) => !shown.has(id));
-  return hidden ? `${hidden.toLocaleString('en-US')} of them ${hidden === 1 ? 'is' : 'are'} hidden by the filter, and will go too.` : '';
+  return hidden ? `${grouped(hidden)} of them ${hidden === 1 ? 'is' : 'are'} hidden by the filter, and will go too.` : '';
 }
 
 /** A long run takes its rows out of the list as it goes: the room of those that are gone would stand empty. */
@@ -31,17 +32,17 @@ const dropEveryMs = 1000;
 export async function _etDeleteSelected(type: string): Promise<void> {
   const { ids, items } = _getSelectionForType(type);
   if (!ids.length || !isTableName(type)) return;
-  const what = `${ids.length} ${wordFor(type, ids.length)}`;
+  const what = `${grouped(ids.length)} ${wordFor(type, ids.length)}`;
   const inTeam = on._rsDeletionNote?.(ids.length);
   const lines = [`This will permanently remove ${what} and cannot be undone.`, hiddenAmong(type, ids), inTeam];
-  if (!(await showConfirm(`Delete ${what}?`, lines, `Delete ${ids.length}`))) return;
+  if (!(await showConfirm(`Delete ${what}?`, lines, `Delete ${grouped(ids.length)}`))) return;
   await beforeDelete(type, ids);
   const deleted = new Set<string>();
   const failures: Failure[] = [];
   const status = _procStatus(`Deleting ${what}…`);
   let droppedAt = performance.now();
   for (const [at, entityId] of ids.entries()) {
-    status.step(`Deleting ${at + 1} of ${ids.length}…`);
+    status.step(`Deleting ${grouped(at + 1)} of ${grouped(ids.length)}…`);
     const answer = await ask(deleteRecord, { entityType: type, entityId });
     if (answer.ok) {
       deleted.add(entityId);

@@ -4,7 +4,7 @@ import { call, event, on, value } from '#core/page/handlers.ts';
 import { html } from '#core/page/html.ts';
 import { button, checkbox, field } from '#core/page/kit.ts';
 import { showToast } from '#core/page/toast.ts';
-import { counted } from '#core/shared/counted.ts';
+import { counted, grouped } from '#core/shared/counted.ts';
 import { isFreeMail } from '#mail/mailbox/shared/free-mail.ts';
 import { fileMessages, findAccounts, type Filed } from '../../shared/routes.ts';
 import { domainOf } from '../../shared/turns/names.ts';
@@ -67,7 +67,7 @@ export function _inboxFileIds(
   const remember = senders.every((address) => isFreeMail(domainOf(address)))
     ? html`<p class="muted sm">${neverLearned}</p>`
     : checkbox({ label: 'Remember this sender', checked: remembers, more: { id: 'zvSetThisLearn' } });
-  const title = ids.length > 1 ? `File ${ids.length} emails under` : 'File under';
+  const title = ids.length > 1 ? `File ${grouped(ids.length)} emails under` : 'File under';
   const more = { placeholder: 'Type to find a company…', onkeydown: call('_inboxSetThisKey', event) };
   const content = html`<h3>${title}</h3>${field({ label: 'Company', bare: true, input: call('_inboxSetThisFind', value), more })}
     ${remember}

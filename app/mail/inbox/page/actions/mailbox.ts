@@ -3,7 +3,7 @@ import { ask } from '#core/page/ask.ts';
 import { _zvCtxClose } from '#core/page/context-menu.ts';
 import { call, on } from '#core/page/handlers.ts';
 import { dismissToast, showToast } from '#core/page/toast.ts';
-import { counted } from '#core/shared/counted.ts';
+import { counted, grouped } from '#core/shared/counted.ts';
 import type { Refused } from '#core/shared/route.ts';
 import { archiveMessages, deleteMessages, markDone } from '../../shared/routes.ts';
 import { _inboxLiveHash, _inboxThreadData, forgetConversations, threadIds } from '../conversation/context.ts';
@@ -132,9 +132,9 @@ export function _inboxArchiveIds(given: readonly string[], archived: boolean): P
   const ids = given.filter(Boolean);
   return change('archived', archived, ids, (count) => {
     inbox._inboxLastCleared = archived ? ids : [];
-    if (!archived) return showToast({ kind: 'success', title: `Brought ${count} back`, id: undo.id });
+    if (!archived) return showToast({ kind: 'success', title: `Brought ${grouped(count)} back`, id: undo.id });
     const msg = 'Filed in their company folders · Undo above';
-    return showToast({ kind: 'success', title: `Cleared ${count} from inbox`, msg, ...undo, onclickJs: call('_inboxUndoClear') });
+    return showToast({ kind: 'success', title: `Cleared ${grouped(count)} from inbox`, msg, ...undo, onclickJs: call('_inboxUndoClear') });
   });
 }
 
