@@ -56,8 +56,10 @@ function hitsIn(app: App, actions: readonly AiAction[]): SearchHit[] {
 async function answerQuestion(question: Question, app: App): Promise<AssistantAnswer> {
   const { text, context, pageHelp, mentions: tagged = [], isOther = false, webSearch = false } = question;
   const about = [...tagged.slice(-1), ...(question.about ?? [])];
+  const today = new Date(app.now());
   const system = [
-    `${role}\nToday is ${localDay(new Date(app.now()))}.`,
+    // With the weekday, from which "by Friday" is counted.
+    `${role}\nToday is ${today.toDateString()}, ${localDay(today)}.`,
     context,
     await app.use(documentation).forAssistant(text, pageHelp),
     app.use(mentions).resolveMentionContext(tagged.map((one) => ({ ...one, label: one.label ?? '' }))),

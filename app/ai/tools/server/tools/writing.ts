@@ -303,7 +303,12 @@ const logEmailSend: AiTool = {
   name: 'log_email_send',
   description: 'Notes on a contact that the user has sent them an e-mail by other means. It sends nothing.',
   input_schema: inputOf(
-    { contact_id: aText('The contact’s id.'), subject: aText('The subject.'), body: aText('The text, where it is known.') },
+    {
+      contact_id: aText('The contact’s id.'),
+      subject: aText('The subject.'),
+      body: aText('The text, where it is known.'),
+      sent_on: aText('YYYY-MM-DD, where it went before today.'),
+    },
     'contact_id',
     'subject',
   ),
@@ -324,7 +329,10 @@ const logEmailSend: AiTool = {
       subject,
       body: firstText(input, 'body'),
     };
-    const sentAt = call.heldAt ?? new Date(call.app.now()).toISOString();
+    const asked = new Date(call.heldAt ?? call.app.now());
+    const day = _oppDate(plainValue('date', firstText(input, 'sent_on')), asked);
+    if (day === null) throw new ToolRefusal('Nothing was logged: give sent_on as YYYY-MM-DD.');
+    const sentAt = (day && day < localDay(asked) ? new Date(`${day}T12:00`) : asked).toISOString();
     await call.app.store.put('email_send', { id: newId('Send-', 6), ...mail, status: 'sent', kind: 'logged', source: 'ai', sentAt });
     touched(call, 'note', target, { logged: subject });
     return `✓ Logged "${subject}" as sent to ${target.label}.`;
