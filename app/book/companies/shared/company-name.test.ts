@@ -11,6 +11,8 @@ test.each([
   ['Harlow S.à r.l.', 'harlow'],
   ['Harlow GmbH und Co. KG', 'harlow'],
   ['Harlow S.p.A.', 'harlow'],
+  ['Härle UG (haftungsbeschränkt)', 'harle'],
+  ['Härle GbR', 'harle'],
   ['Harlow Spa, LLC', 'harlow spa'],
   ['Harlow U.S.A.', 'harlow u s a'],
   ['Aceros Harlow, S.L.', 'aceros harlow'],

@@ -2,7 +2,7 @@ import { unaccented } from '#core/shared/searched.ts';
 
 /** Words of a company's legal form; "and" is what "& Co" leaves behind. */
 const legalWords = new Set(
-  'ab ag and as bv co company corp corporation gmbh inc incorporated kg kgaa limited llc llp lp ltd nv oy oyj plc pllc pte pty sa sarl sas spa srl ug'.split(
+  'ab ag and as bv co company corp corporation eg gbr ggmbh gmbh haftungsbeschrankt haftungsbeschränkt inc incorporated kg kgaa limited llc llp lp ltd mbh nv ohg oy oyj plc pllc pte pty sa sarl sas spa srl ug'.split(
     ' ',
   ),
 );

@@ -55,6 +55,7 @@ test.each([
   [{ when: 'Thursday, October 15, 2026 at 6 PM' }, 'Thu Oct 15 2026 00:00'],
   [{ when: 'October 15-16, 2026' }, 'Thu Oct 15 2026 00:00'],
   [{ when: 'Donnerstag, 15. Oktober 2026' }, 'Thu Oct 15 2026 00:00'],
+  [{ date: '1.7.2026 19:00' }, 'Wed Jul 01 2026 00:00'],
   [{ when: 'October 15 at the pier' }, undefined],
   [{ when: 'Summer 2026' }, undefined],
   [{ when: 'March 2026, 7 PM' }, undefined],

@@ -27,7 +27,8 @@ function readDate(written: string): Date | null {
   }
   // Of "Summer 2026" or "March 2026, 7 PM" the system would make the first of a month.
   if (!/(?<!\d)\d{1,2}(?!\d)/.test(written.replace(/\b20\d\d\b|\d{1,2}(?::\d\d)+|\d{1,2}\s*[ap]\.?m\b/gi, ' '))) return null;
-  const named = readDay(written);
+  // The system would read "1.7.2027 19:00" as the 7th of January.
+  const named = readDay(written) || (/^\d\d?\./.test(written) && dayWithin(written));
   const date = new Date(named ? `${named}T00:00` : written);
   if (inRange(date)) return date;
   const within = new Date(`${dayWithin(written)}T00:00`);

@@ -51,7 +51,7 @@ function group(
     .toSorted((a, b) => b.score - a.score || b.n - a.n);
 }
 
-const marker = /^(?:re|fwd?|aw|sv|external)$/;
+const marker = /^(?:re|fwd?|aw|wg|sv|external)$/;
 const lettersOf = (word: string): string => word.replace(/[^\p{L}\p{N}'’]/gu, '').toLowerCase();
 
 /** The first word of a subject that its writer chose. */
