@@ -12,6 +12,10 @@ import type { Calendar } from './calendar.ts';
 import { emailOf } from './companies.ts';
 import { colleagues, own } from './words.ts';
 
+/** The user. */
+const me = colleagues[0]?.name ?? '';
+const myEmail = emailOf(me, own.domain);
+
 const tasks = [{ id: 's1', label: 'Walk the site' }];
 const blocks = [
   { id: 'b1', kind: 'overview', title: 'Overview', body: 'Every cold room watched, day and night.' },
@@ -43,7 +47,6 @@ const latest: Partial<Act>[] = [
 
 /** The same page, connected in the app to an installer. */
 function connected({ id: srcRecId, title = '', entityName: company, content: payload, publishedAt }: Zone): NetZone {
-  const name = colleagues[0]?.name ?? '';
   return {
     id: 'c'.repeat(32),
     srcRecId,
@@ -53,7 +56,7 @@ function connected({ id: srcRecId, title = '', entityName: company, content: pay
     publishedAt,
     role: 'owner',
     status: 'live',
-    owner: { name, email: emailOf(name, own.domain) },
+    owner: { name: me, email: myEmail },
     members: [
       { name: 'Ravi Menon', email: 'ravi@coldline.example', status: 'allowed' },
       { name: '', email: 'office@coldline.example', status: 'invited' },
@@ -141,7 +144,7 @@ function seriesOf({ id: roomId, url = '', content, publishedAt = '' }: Zone, cal
       const drawn = mail({
         headline: step,
         intro,
-        senderName: colleagues[0]?.name ?? '',
+        senderName: me,
         senderCompany: own.name,
         button: { label: 'Open your zone', url },
       });
@@ -220,6 +223,8 @@ export function* makeZones(clients: Client[], count: number, calendar: Calendar)
       highlights: { on: true, items: highlights },
       content: {
         title,
+        sharedBy: { name: me, company: own.name, email: myEmail },
+        companyName: company.companyName ?? '',
         publishedAt,
         blocks,
         tasks,
