@@ -188,7 +188,11 @@ async function applyFields(app: App, given: FieldsChange, sender: string, view: 
   const isOwn = own === true && rf === view.installId;
   const isHandedOver = isOwn && Boolean(record?.syncedFromInstall);
   const isGivenAway = isSendersToo(record, incoming, sender, view);
-  if (!(record ? taken.length : Object.keys(f).length) && !isHandedOver && !isGivenAway) return false;
+  if (!(record ? taken.length : Object.keys(f).length) && !isHandedOver && !isGivenAway) {
+    // Its keeper may have shared it with fewer or more people since, and nothing else: what is done here goes on to those alone.
+    if (clock && record?.syncedFromInstall === sender && 'createdAt' in f) _rsClockPut(app, type, rid, { ...clock, aud: incoming.aud });
+    return false;
+  }
   const [fields, times] = [valuesOf(app, f, taken), Object.fromEntries(taken.map((field) => [field, ft[field]!]))];
   const maker = isInstallId(by) ? by : sender;
   const isMine = isOwn || maker === view.installId;

@@ -350,7 +350,7 @@ export function _rsFromWrite(app: App, write: Write): void {
     const isOther = previous && !record.syncedFromInstall && (isMoved || (record.teamSyncOff && !previous.teamSyncOff));
     if (isOther && _rsClockGet(app, table, record.id) && leavesFor(app, table, record, view) !== 'org')
       noteNarrowed(app, clockId(table, record.id));
-    if (record.teamSyncOff) return;
+    if (record.teamSyncOff) return noteChange(app, write, view, undefined);
     // What was written under an account while it was kept to oneself goes along.
     if (previous && (isMoved || previous.teamSyncOff))
       app.after('the records of an account', treeAfterMs, () => _rsQueueTree(app, table, record.id));
@@ -385,10 +385,14 @@ function inForm(app: App, table: string, stored: AnyRecord): AnyRecord {
 function noteChange(app: App, { table, record, previous, reason }: Write, view: RecSyncView, aud: Audience): void {
   const clock = _rsClockGet(app, table, record.id);
   if (!aud && !clock) return;
-  const isWhole = !previous || !clock || Boolean(clock.deletedAt || previous.teamSyncOff) || isOwnTask(table, previous);
-  const before = previous && (!isWhole || !clock) ? [previous, inForm(app, table, previous)] : [];
+  const isNew = !previous || Boolean(clock?.deletedAt) || isOwnTask(table, previous);
+  const isWhole = isNew || !clock || Boolean(previous.teamSyncOff);
+  const before = previous && (!isNew || !clock) ? [previous, inForm(app, table, previous)] : [];
   // A value in a new form is no edit: it would win over what a colleague has really written.
   const isChanged = (field: string): boolean => before.every((one) => JSON.stringify(record[field]) !== JSON.stringify(one[field]));
+  // Colleagues may have deleted meanwhile what is shared again. It comes back to them by a field in which nobody writes.
+  const isSharedAgain = previous?.teamSyncOff && !record.teamSyncOff;
+  const isWritten = (field: string): boolean => isChanged(field) || Boolean(isSharedAgain && field === 'createdAt');
   const leftOut = fieldsLeftOut(app, table, record);
   const goes = (field: string): boolean => !leftOut.has(field) && (isWhole || isChanged(field));
   const f = Object.fromEntries(Object.entries(record).filter(([field, value]) => _rsFieldOk(view, field, value) && goes(field)));
@@ -402,11 +406,9 @@ function noteChange(app: App, { table, record, previous, reason }: Write, view: 
   const ft = Object.fromEntries(
     fields.map((field) => [
       field,
-      reason === fieldsRenamed
+      reason === fieldsRenamed || !isWritten(field)
         ? (clock?.f[field] ?? timeOf(previous ?? record))
-        : previous && !isChanged(field)
-          ? timeOf(previous)
-          : Math.max(app.now(), (clock?.f[field] ?? 0) + 1, (clock?.deletedAt ?? 0) + 1),
+        : Math.max(app.now(), (clock?.f[field] ?? 0) + 1, (clock?.deletedAt ?? 0) + 1),
     ]),
   );
   const written = keptListsOf(app, table).flatMap(([field]) => (field in ft && isChanged(field) ? field : []));

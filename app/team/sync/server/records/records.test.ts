@@ -359,6 +359,41 @@ test('who joins later finds nothing that was given to fewer people before, and t
   }, 5000);
 });
 
+test('what colleagues wrote in an account while its owner kept that to themselves holds once it is shared again, beside what the owner wrote', async () => {
+  await using team = await startTeam([ann, ben]);
+  const [a, b] = team.installs;
+  for (const id of ['Comp-1', 'Comp-2']) await a.store.put('company', { id, companyName: 'Harbor Freight', companyCity: 'Bergen' });
+  await exchange(a, b);
+  await a.api(flagRecords, { type: 'company', ids: ['Comp-1', 'Comp-2'], off: true });
+  await a.store.patch('company', 'Comp-1', { companyPhone: '555 1234' });
+  await b.store.patch('company', 'Comp-1', { companyCity: 'Oslo' });
+  await b.store.remove('company', 'Comp-2');
+  await exchange(b, a);
+  await a.api(flagRecords, { type: 'company', ids: ['Comp-1', 'Comp-2'], off: false });
+  for (let round = 0; round < 2; round += 1) await exchange(a, b);
+  for (const { store } of [a, b])
+    expect([store.get('company', 'Comp-1'), store.get('company', 'Comp-2')]).toMatchObject([
+      { companyCity: 'Oslo', companyPhone: '555 1234' },
+      { companyCity: 'Bergen' },
+    ]);
+});
+
+test('what a colleague makes in an account reaches nobody with whom that is not shared any more', async () => {
+  await using team = await startTeam([ann, ben, cy]);
+  const [a, b, c] = team.installs;
+  await a.store.put('company', { id: 'Comp-1', companyName: 'Harbor Freight' });
+  await exchange(a, b, c);
+  await a.api(setReach, { type: 'company', id: 'Comp-1', shareWith: [b.loadConfig().installId!], keep: false });
+  await vi.waitFor(() => expect(a.store.count('rec_outbox')).toBeGreaterThan(0));
+  await exchange(a, b);
+  await b.store.put('opportunity', { id: 'Opp-1', name: 'Cold room', companyId: 'Comp-1' });
+  await exchange(b, a);
+  await a.store.patch('opportunity', 'Opp-1', { nextStep: 'Call' });
+  await exchange(a, b);
+  await exchange(b, c);
+  expect([b, c].map(({ store }) => store.get('opportunity', 'Opp-1')?.nextStep)).toEqual(['Call', undefined]);
+});
+
 test('who joined, or came back, since the members were last read gets what is shared with them', async () => {
   await using team = await startTeam([ann, cy]);
   const [a, c] = team.installs;
