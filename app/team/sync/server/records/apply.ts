@@ -8,7 +8,7 @@ import { isClosedUnheard } from '#book/deals/shared/stages.ts';
 import { displayName } from '#book/records/shared/record-name.ts';
 import { erasedAfterPeriod, erasedOnRequest } from '#team/privacy/shared/privacy.ts';
 import type { Audience, Deletion, FieldsChange, LinkMove, RecordChange } from '../../shared/record-sync.ts';
-import { _rsRootOf, isAccount } from '../accounts.ts';
+import { _rsRootOf, isAccount, isKept } from '../accounts.ts';
 import { teammates } from '../door.ts';
 import { isInstallId, type RecSyncView } from '../view.ts';
 import { isTaken } from './fields.ts';
@@ -225,6 +225,12 @@ async function applyDeletion(app: App, deletion: Deletion, sender: string, view:
   const record = app.store.get(type, rid) as AnyRecord | null;
   const clock = _rsClockGet(app, type, rid);
   if (record?.teamSyncOff) return false;
+  if (record && !deletion.erased && isKept(app, type, record)) {
+    // Who tidies up an old copy takes nothing out of an account that its owner has taken back, also once that is shared again.
+    const createdAt = Math.max(t + 1, clock?.f['createdAt'] ?? 0);
+    if (clock) _rsClockPut(app, type, rid, { ...clock, f: { ...clock.f, createdAt } });
+    return false;
+  }
   if (!record) {
     if (t > (clock?.deletedAt ?? 0) || (erased && !clock?.erased))
       _rsClockPut(app, type, rid, {

@@ -378,6 +378,21 @@ test('what colleagues wrote in an account while its owner kept that to themselve
     ]);
 });
 
+test('a colleague who tidies up their old copy takes nothing out of an account that its owner keeps to themselves', async () => {
+  await using team = await startTeam([ann, ben]);
+  const [a, b] = team.installs;
+  await a.store.put('company', { id: 'Comp-1', companyName: 'Harbor Freight' });
+  await a.store.put('contact', { id: 'Contact-1', firstName: 'Dee', companyId: 'Comp-1' });
+  await exchange(a, b);
+  await a.api(flagRecords, { type: 'company', ids: ['Comp-1'], off: true });
+  await b.store.remove('contact', 'Contact-1');
+  await exchange(b, a);
+  expect(a.store.get('contact', 'Contact-1')).toMatchObject({ firstName: 'Dee' });
+  await a.api(flagRecords, { type: 'company', ids: ['Comp-1'], off: false });
+  for (let round = 0; round < 2; round += 1) await exchange(a, b);
+  expect([a, b].map(({ store }) => store.get('contact', 'Contact-1')?.firstName)).toEqual(['Dee', 'Dee']);
+});
+
 test('what a colleague makes in an account reaches nobody with whom that is not shared any more', async () => {
   await using team = await startTeam([ann, ben, cy]);
   const [a, b, c] = team.installs;
