@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest';
+import { daysMeant, localDay } from './calendar-day.ts';
 import { _etRowVal } from './cell-value.ts';
 import { _cfActive, _cfMatch, cellTest, type ColumnFilter } from './column-filter.ts';
 
@@ -87,4 +88,24 @@ test('a cell is found under its field however that is written, and an account te
     _etRowVal({ lighthouse: { mobile: { performance: 0.4 } }, lighthouseScore: 12 }, 'lighthouseScore'),
     _etRowVal({ lighthouseScore: 12 }, 'lighthouseScore'),
   ]).toEqual(['M 40', 12]);
+});
+
+test('a date is found by the days that "last month" or "30 days" mean, and a text by these words', () => {
+  const now = new Date();
+  const away = (days: number): string => localDay(new Date(now.getFullYear(), now.getMonth(), now.getDate() + days));
+  const found = (val: string, op = 'contains'): number[] => [-30, -29, 0, 6, 7].filter((days) => _cfMatch(away(days), { op, val }));
+  expect([found('30 days'), found('next 7 days', 'eq'), found('Last 30 days', 'ne'), found('30 days', 'lt')]).toEqual([
+    [-29, 0],
+    [0, 6],
+    [-30, 6, 7],
+    [-30],
+  ]);
+  expect([_cfMatch('Net 30 days', '30 days'), _cfMatch('', '30 days'), _cfMatch('Astoria', 'last month')]).toEqual([true, false, false]);
+
+  const meant = (typed: string, day: string): string[] => Object.values(daysMeant(typed, new Date(`${day}T12:00`)) ?? {});
+  expect(meant('last month', '2026-01-15')).toEqual(['2025-12-01', '2025-12-31']);
+  expect(meant('this week', '2026-03-01')).toEqual(['2026-02-23', '2026-03-01']);
+  expect(meant('next year', '2026-03-01')).toEqual(['2027-01-01', '2027-12-31']);
+  expect(meant('1 month', '2026-03-31')).toEqual(['2026-03-01', '2026-03-31']);
+  expect([meant('month', '2026-03-01'), meant('last quarter', '2026-03-01')]).toEqual([[], []]);
 });

@@ -1,5 +1,5 @@
 import { findable, isPlain, searched } from '#core/shared/searched.ts';
-import { _cfDayIn, _cfDayOf, readDay, shownForm } from './calendar-day.ts';
+import { _cfDayIn, _cfDayOf, daysMeant, readDay, shownForm } from './calendar-day.ts';
 import { cellText } from './cell-value.ts';
 import { readAmount } from './field-format.ts';
 import { isOrder, orders } from './order.ts';
@@ -94,7 +94,9 @@ function signed(val: string): [op: keyof typeof orders, val: string] | undefined
 
 function orderTest(op: keyof typeof orders, val: string): TextTest {
   const holds = orders[op];
-  const day = _cfDayIn(val);
+  const days = daysMeant(val);
+  // What is after last month is after its last day, and before it, before its first.
+  const day = days ? days[op === 'gt' || op === 'lte' ? 'last' : 'first'] : _cfDayIn(val);
   const number = numberIn(val);
   return (text) => {
     const cellDay = _cfDayOf(text);
@@ -115,14 +117,16 @@ function wordTest(op: string, val: string): TextTest {
   const mayBeDay = /^[\d/-]+$/.test(wanted);
   // As lists don't show it: `14.8.2026`, `14 Aug 2026`.
   const wantedDay = mayBeDay ? '' : readDay(val);
+  const days = daysMeant(val);
   // `02134` is no number.
   const isNumber = (text: string): boolean => !/^0\d/.test(text) && !Number.isNaN(numberIn(text));
   const worth = isWhole && isNumber(val) ? numberIn(val) : undefined;
   const found: TextTest = (text, said) => {
     if (says(text) || (said && says(said))) return true;
     if (worth !== undefined && isNumber(text) && numberIn(text) === worth) return true;
-    if (!mayBeDay && !wantedDay) return false;
+    if (!mayBeDay && !wantedDay && !days) return false;
     const day = _cfDayOf(text);
+    if (days) return day >= days.first && day <= days.last;
     return day !== '' && (day === wantedDay || fits(day) || fits(shownForm(day)));
   };
   return op === 'ne' ? (...cell) => !found(...cell) : found;
