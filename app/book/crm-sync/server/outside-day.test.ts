@@ -1,9 +1,8 @@
-import { afterEach, beforeEach, expect, test } from 'vitest';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { dayFromOutside } from '#book/records/shared/calendar-day.ts';
 
-const zone = process.env['TZ'];
-beforeEach(() => void (process.env['TZ'] = 'America/New_York'));
-afterEach(() => void (process.env['TZ'] = zone));
+beforeEach(() => void vi.stubEnv('TZ', 'America/New_York'));
+afterEach(() => void vi.unstubAllEnvs());
 
 test('what another system closed on the last evening of the year is of that year, and a bare day stays the day that it is', () => {
   // Far from today: the days of instants are kept, and other tests ask for those around it in another zone.

@@ -1,11 +1,10 @@
-import { afterEach, beforeEach, expect, test } from 'vitest';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { _evDateOf, _evGcalLink, _evWindowMs } from '../shared/event-clock.ts';
 import { momentOf, zoneIn } from '../shared/written-time.ts';
 import { _ceEventFieldList, _evTimeCompose, _evTimeParse, eventTimeText, shownTime, timeFields, zoneWord } from '../shared/event-time.ts';
 
-const zone = process.env['TZ'];
-beforeEach(() => void (process.env['TZ'] = 'America/Los_Angeles'));
-afterEach(() => void (process.env['TZ'] = zone));
+beforeEach(() => void vi.stubEnv('TZ', 'America/Los_Angeles'));
+afterEach(() => void vi.unstubAllEnvs());
 
 test.each([
   ['19:00', 'ET', '7:00 PM ET'],
@@ -110,7 +109,7 @@ test('a form shows an event in its own zone, and a new hour stays there unless a
     { t: '18:00', z: 'PT' },
     { time: '7:00 PM PT' },
   ]);
-  process.env['TZ'] = 'Australia/Sydney';
+  vi.stubEnv('TZ', 'Australia/Sydney');
   expect([shownTime({ time: '6:00 PM' }), timeFields({ time: '6:00 PM' }, '19:00', undefined)]).toEqual([
     { t: '18:00', z: '' },
     { time: '7:00 PM' },

@@ -1,4 +1,4 @@
-import { expect, onTestFinished, test } from 'vitest';
+import { expect, onTestFinished, test, vi } from 'vitest';
 import { startTestApp } from '#core/server/testing.ts';
 import { features } from '#features.server.ts';
 import { localDay } from '#book/records/shared/calendar-day.ts';
@@ -34,9 +34,8 @@ test('a prep is kept as a note and a task on the record, and a note that was not
   expect(await due(new Date(Date.now() + 2 * hour).toISOString())).toBe(today);
   expect(await due('soon')).toBe(today);
   expect(await due(new Date(Date.now() + 7 * 24 * hour).toISOString())).toBe(localDay(new Date(Date.now() + 6 * 24 * hour)));
-  const zone = process.env['TZ'];
-  process.env['TZ'] = 'America/Los_Angeles';
-  onTestFinished(() => void (process.env['TZ'] = zone));
+  vi.stubEnv('TZ', 'America/Los_Angeles');
+  onTestFinished(() => void vi.unstubAllEnvs());
   expect(await due('2099-03-20')).toBe('2099-03-19');
 
   expect(await keep({ prep: 'Ask about the cellar.' })).toEqual([true]);

@@ -1,4 +1,4 @@
-import { afterEach, beforeEach, expect, test } from 'vitest';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { retries } from '#core/server/retries.ts';
 import type { TestApp } from '#core/server/testing.ts';
 import { tableName } from '#core/shared/records.ts';
@@ -25,9 +25,8 @@ import {
 import { readHanded } from './event-mail.ts';
 import { summarySweep } from './evening/summary.ts';
 
-const zone = process.env['TZ'];
-beforeEach(() => void (process.env['TZ'] = 'America/Los_Angeles'));
-afterEach(() => void (process.env['TZ'] = zone));
+beforeEach(() => void vi.stubEnv('TZ', 'America/Los_Angeles'));
+afterEach(() => void vi.unstubAllEnvs());
 
 const events = tableName('marketing_event');
 const type = 'marketing_event';

@@ -1,5 +1,5 @@
 import { settleActivity } from '#day/calendar/shared/activity-routes.ts';
-import { expect, onTestFinished, test } from 'vitest';
+import { expect, onTestFinished, test, vi } from 'vitest';
 import { startTestApp, type TestApp } from '#core/server/testing.ts';
 import { features } from '#features.server.ts';
 import { localDay } from '#book/records/shared/calendar-day.ts';
@@ -238,9 +238,8 @@ test('a deal that was put aside is told as closing nowhere', async () => {
 });
 
 test('an all-day meeting is held on its own day, also west of Greenwich', async () => {
-  const zone = process.env['TZ'];
-  process.env['TZ'] = 'America/Los_Angeles';
-  onTestFinished(() => void (process.env['TZ'] = zone));
+  vi.stubEnv('TZ', 'America/Los_Angeles');
+  onTestFinished(() => void vi.unstubAllEnvs());
   const app = await startApp();
   const fair = { activityType: 'meeting', allDay: true, status: 'open' };
   for (const dueDate of [day(0), day(1)])

@@ -71,12 +71,11 @@ test('a price stands beside the sales around it, each counted once, and too few 
   await expect.poll(() => app.store.get('property', 'home')?.priceCheck).toMatchObject({ price: 525_000, offBy: 5 });
   await app.store.remove('on_market', 'cut');
   // A slip that is put right on the user's own day is no reduction, though another day has begun in Greenwich.
-  const zone = process.env['TZ'];
   const now = vi.spyOn(app, 'now').mockReturnValue(Date.parse('2030-01-02T01:00Z'));
-  process.env['TZ'] = 'America/Los_Angeles';
+  vi.stubEnv('TZ', 'America/Los_Angeles');
   await app.store.put('on_market', { id: 'slip', createdAt: '2030-01-01T23:00:00.000Z', propertyRef: 'property:other', listPrice: 55 });
   await app.store.patch('on_market', 'slip', { listPrice: 550_000 });
-  process.env['TZ'] = zone;
+  vi.unstubAllEnvs();
   now.mockRestore();
   expect(app.store.get('on_market', 'slip')).not.toHaveProperty('originalPrice');
   await app.store.remove('on_market', 'slip');
