@@ -49,6 +49,7 @@ export function makeCheckpointer(path: string): Checkpointer {
       writes += 1;
       if (writes % everyWrites === 0 && !isAtWork) void checkpoint();
     },
-    stop: () => void thread?.terminate(),
+    // A thread that is ended from outside while it loads SQLite takes the whole process with it.
+    stop: () => thread?.postMessage('end'),
   };
 }
