@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest';
-import { _emailHeaderAddrs, firstAddress, isFullAddress, recipientLine, typedAddresses, withoutAddress } from './header-addresses.ts';
+import { _emailHeaderAddrs, firstAddress, isFullAddress, withoutAddress } from './header-addresses.ts';
+import { recipientLine, typedAddresses } from './typed-recipients.ts';
 
 const long = 'x'.repeat(41);
 test.each<[string, [email: string, name: string][]]>([
@@ -78,3 +79,9 @@ test.each([
   ['https://firm.example/?a=1&to=ann@firm.example', 'ann@firm.example'],
   ['<mailto:ann@firm.example>', 'ann@firm.example'],
 ])('%s holds %s', (text, address) => expect(firstAddress(text)).toBe(address));
+
+test.each([
+  ['a@a.example b@b.example\tc@c.example , ; ', 'a@a.example, b@b.example, c@c.example'],
+  ['Ann Lee <a@a.example> Bo <b@b.example>', 'Ann Lee <a@a.example>, Bo <b@b.example>'],
+  ['"Lee, Ann" <a@a.example>, b@b.example <b@b.example>;c@c.example', '"Lee, Ann" <a@a.example>, <b@b.example>, c@c.example'],
+])('the recipients %s', (typed, wanted) => expect(recipientLine(typed)).toBe(wanted));

@@ -23,16 +23,8 @@ export function isFullAddress(text: string): boolean {
   return /^[^\s@<>,;:()[\]]+@[^\s@<>,;]+\.[^\s@<>,;.]+$/.test(text);
 }
 
-/** What a visitor typed as their address, without the brackets and points that phones and address books put around it. */
-export function typedAddress(text: string): string {
-  return text
-    .trim()
-    .replace(/^(?:mailto:|[^<>]*<)/i, '')
-    .replace(/[>.,;\s]+$/, '');
-}
-
 /** The pieces between commas and semicolons that don't stand in double quotes. */
-function pieces(line: string): string[] {
+export function pieces(line: string): string[] {
   const found = [''];
   let quoted = false;
   for (const mark of line) {
@@ -68,7 +60,7 @@ function nameIn(piece: string): string {
 }
 
 /** The one in angle brackets: a display name may hold an address too, of its writer's choosing. */
-function addressIn(piece: string): string | undefined {
+export function addressIn(piece: string): string | undefined {
   const bracketed = piece
     .slice(Math.max(0, piece.lastIndexOf('<')))
     .trim()
@@ -89,41 +81,4 @@ export function _emailHeaderAddrs(line: unknown): HeaderAddress[] {
     const email = addressIn(piece);
     return email ? [{ email, name: nameIn(piece) }] : [];
   });
-}
-
-/**
- * The people of one piece: a list that was pasted may have nothing but blanks or an "and" between them. Never for a mail
- * that came in, whose sender could put somebody else's address first.
- */
-function eachOf(piece: string): string[] {
-  const name = piece.lastIndexOf('"');
-  if (piece.includes('<')) return name > piece.indexOf('<') ? [piece] : piece.split(/(?<=@[^<>\s]{1,255}>)\s+(?=[^<>]*[<@])/);
-  const addresses = name < 0 ? (piece.match(everyAddress) ?? []) : [];
-  if (!addresses.length) return [piece];
-  const [before, ...others] = piece
-    .replace(/\([^()]*\)/g, ' ')
-    .split(everyAddress)
-    .map((words) => words.replace(/^\W*(?:and|und|et|y)\W*$/i, '').trim())
-    .map((words) => (/[\p{L}\d]/u.test(words) ? words : ''));
-  // With a name before the first, what stands between two addresses is the name of the second.
-  const strangers = before ? others.slice(-1) : others;
-  return [...addresses, ...strangers.filter(Boolean)];
-}
-
-/** A line of recipients as mail servers read it, however it was typed or pasted; what is no address stays in it. */
-export function recipientLine(line: string): string {
-  return (
-    pieces(line.replace(/>\s+(?=")/g, '>, ').replace(/[\r\n]+/g, ', '))
-      .flatMap(eachOf)
-      // A bare name with an at sign, as in "bank@lark.example via list <…>", is no name to a mail server.
-      .flatMap((piece) => piece.replace(/^[^"<]*@[^"<]*(?=<)/, '').trim() || [])
-      .join(', ')
-  );
-}
-
-/** The addresses of a line that was typed or pasted, and after them what is none, for its writer to see. */
-export function typedAddresses(line: string): string[] {
-  const apart = recipientLine(line);
-  const broken = pieces(apart).filter((piece) => piece.includes('@') && !addressIn(piece));
-  return [..._emailHeaderAddrs(apart).map(({ email }) => email), ...broken.map((piece) => piece.trim()), ...withoutAddress(apart)];
 }

@@ -1,6 +1,7 @@
 import { createHmac, randomBytes } from 'node:crypto';
 import { z } from 'zod';
-import { isFullAddress, typedAddress } from '#core/shared/header-addresses.ts';
+import { isFullAddress } from '#core/shared/header-addresses.ts';
+import { typedAddress } from '#core/shared/typed-recipients.ts';
 import { cloudPaths } from '#core/shared/addresses.ts';
 import type { Act } from '#zones/hub/shared/acts.ts';
 import type { ZonePayload } from '#zones/hub/shared/payload.ts';

@@ -1,7 +1,7 @@
 export { _acctTeamCellStr, _etRowVal } from '../shared/cell-value.ts';
-export { _cfDayIn } from '../shared/calendar-day.ts';
 export { _etIsNumeric } from '../shared/cell-order.ts';
 export { _cfActive, _cfMatch, _cfNorm } from '../shared/column-filter.ts';
+export { _cfDayIn } from '../shared/typed-day.ts';
 export { _etAddSelectedToList, _etDoAddToList, _zvAddToList, _zvListWriteType } from './bulk/add-to-list.ts';
 export { _etExport, _etExportPick, _exportAllDatabase, _exportAllPick } from './bulk/export.ts';
 export { _etShowFailed, _etWhichFailed } from './bulk/failures.ts';

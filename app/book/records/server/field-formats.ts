@@ -1,5 +1,6 @@
 import type { App } from '#core/server/app.ts';
-import { isFullAddress, typedAddress } from '#core/shared/header-addresses.ts';
+import { isFullAddress } from '#core/shared/header-addresses.ts';
+import { typedAddress } from '#core/shared/typed-recipients.ts';
 import { _cfDayOf, readDay } from '../shared/calendar-day.ts';
 import type { FieldDef } from '../shared/column-registry.ts';
 import { isProtected, labelOf } from '../shared/columns.ts';

@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest';
-import { daysMeant, localDay } from './calendar-day.ts';
+import { localDay } from './calendar-day.ts';
+import { daysMeant } from './typed-day.ts';
 import { _etRowVal } from './cell-value.ts';
 import { _cfActive, _cfMatch, cellTest, type ColumnFilter } from './column-filter.ts';
 

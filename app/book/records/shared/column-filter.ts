@@ -1,5 +1,6 @@
 import { findable, isPlain, searched } from '#core/shared/searched.ts';
-import { _cfDayIn, _cfDayOf, daysMeant, readDay, shownForm } from './calendar-day.ts';
+import { _cfDayOf, readDay, shownForm } from './calendar-day.ts';
+import { _cfDayIn, daysMeant } from './typed-day.ts';
 import { cellText } from './cell-value.ts';
 import { readAmount } from './field-format.ts';
 import { isOrder, orders } from './order.ts';

@@ -2,7 +2,7 @@ import { type Handlers, on } from '#core/page/handlers.ts';
 import type { AnsweredMail, ComposeMode, ComposeOptions, MailAttachment, ReplyStyle } from '../shared/compose.ts';
 import type { KeptEvent } from '#day/calendar/shared/events.ts';
 import type { OpenDeals } from '../shared/inserts.ts';
-import { recipientLine } from '../shared/text.ts';
+import { recipientLine } from '#core/shared/typed-recipients.ts';
 
 export type ThreadContext = Handlers['_inboxThreadData'][string];
 

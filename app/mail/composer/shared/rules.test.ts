@@ -3,7 +3,7 @@ import { signatureHtml } from '#mail/mailbox/shared/signature.ts';
 import { _oppFieldLabel, _oppInsStale, cellOf, dealInsertOf, dealsIn } from './deal-table.ts';
 import type { OpenDeal } from './inserts.ts';
 import { _mailCutSignoff, _mailStripMeetingBoiler, _zvHtmlIsRich, _zvQuoteNameOf } from './quoting.ts';
-import { _inboxTextToHtml, _mdInline, _zvMailtoParse, completeAddress, recipientLine } from './text.ts';
+import { _inboxTextToHtml, _mdInline, _zvMailtoParse, completeAddress } from './text.ts';
 import { unfilledTokens } from './variables.ts';
 
 test.each([
@@ -11,12 +11,6 @@ test.each([
   ['mailto:a@a.example?Subject=1+1%2B1&bcc=x@x.example&body=a%0Ab&cc', { subject: '1 1+1', body: 'a\nb', cc: '' }],
   ['mailto:?subject=100%', { to: '', subject: '100%' }],
 ])('the link %s', (href, fields) => expect(_zvMailtoParse(href)).toMatchObject(fields));
-
-test.each([
-  ['a@a.example b@b.example\tc@c.example , ; ', 'a@a.example, b@b.example, c@c.example'],
-  ['Ann Lee <a@a.example> Bo <b@b.example>', 'Ann Lee <a@a.example>, Bo <b@b.example>'],
-  ['"Lee, Ann" <a@a.example>, b@b.example <b@b.example>;c@c.example', '"Lee, Ann" <a@a.example>, b@b.example <b@b.example>;c@c.example'],
-])('the recipients %s', (typed, wanted) => expect(recipientLine(typed)).toBe(wanted));
 
 test('a typed address is completed, and can’t run code or leave its attribute', () => {
   const typed = ['harlow.example/a"b', 'mailto:a@a.example', 'http://a.example', '{{Url}}', 'javascript:alert(1)'];

@@ -38,14 +38,6 @@ export function _mdInline(text: string): string {
     );
 }
 
-/** A line of recipients as a mail server reads it: between two people stands a comma, also where a column was pasted. */
-export function recipientLine(typed: string): string {
-  return typed
-    .trim()
-    .replace(/(?<=@[^\s,;<>"]+)\s+(?=[^\s,;<>"]+@)|(?<=@[^\s,;<>"]+>)\s+(?=[^\s,;])/g, ', ')
-    .replace(/[\s,;]+$/, '');
-}
-
 /** An address as it was typed into a link field, made one that a mail program can follow. */
 export function completeAddress(typed: string): string {
   const isWhole = typed.includes('://') || /^(mailto:|tel:|\{\{)/i.test(typed);

@@ -1,5 +1,5 @@
 // The ways into Partner Zones, and the people of one partner page. The walk comes with its first opening.
-import { typedAddresses } from '#core/shared/header-addresses.ts';
+import { typedAddresses } from '#core/shared/typed-recipients.ts';
 import { ask } from '#core/page/ask.ts';
 import { call, element, loader, on } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';

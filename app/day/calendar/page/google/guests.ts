@@ -4,7 +4,7 @@ import { drawInto, typed } from '#core/page/form-lines.ts';
 import { call, element, on } from '#core/page/handlers.ts';
 import { attributes, html, type Html } from '#core/page/html.ts';
 import { button, empty, field, iconButton, openDialog, row, sectionHead } from '#core/page/kit.ts';
-import { typedAddresses } from '#core/shared/header-addresses.ts';
+import { typedAddresses } from '#core/shared/typed-recipients.ts';
 import { changeGoogleGuests, googleGuests, type GuestsView, type Invited } from '../../shared/google.ts';
 import type { Attendee } from '../../shared/meeting.ts';
 import { answerOf } from './answers.ts';

@@ -1,6 +1,7 @@
 import { mkdir, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
-import { _emailHeaderAddrs, isFullAddress, typedAddress } from '#core/shared/header-addresses.ts';
+import { _emailHeaderAddrs, isFullAddress } from '#core/shared/header-addresses.ts';
+import { typedAddress } from '#core/shared/typed-recipients.ts';
 import { newId } from '#core/shared/records.ts';
 import { xmlText } from '#core/shared/xml-text.ts';
 import { firstText } from '#book/records/shared/first-text.ts';

@@ -5,7 +5,7 @@ import { leftBlank, mailIn, ownWords, withBreaks, withoutMarks } from '#ai/model
 import { _sanitizeHtmlAllow } from '#core/server/html-sanitize.ts';
 import { eachInSteps } from '#core/server/pause.ts';
 import type { Store } from '#core/server/store.ts';
-import { typedAddresses } from '#core/shared/header-addresses.ts';
+import { typedAddresses } from '#core/shared/typed-recipients.ts';
 import { phrase } from '#core/shared/phrase.ts';
 import { newId } from '#core/shared/records.ts';
 import { firstText } from '#book/records/shared/first-text.ts';

@@ -9,7 +9,7 @@ import { request } from '#core/shared/route.ts';
 import { systemMark } from '#book/records/shared/sheet-files.ts';
 import { attendeeFile, sendAttendeeList } from '../../shared/attendee-list.ts';
 import { eventAttendees } from '../../shared/routes.ts';
-import { typedAddresses } from '#core/shared/header-addresses.ts';
+import { typedAddresses } from '#core/shared/typed-recipients.ts';
 
 /** The event whose list is being sent. */
 export const _evAlState = { recId: '' };

@@ -10,7 +10,7 @@ import { linkRecords, saveRecord } from '#book/records/shared/record-routes.ts';
 import { linkableSearch, type Linkable } from '#book/search/shared/linkable-search.ts';
 import { setTeamRole } from '../../shared/evening/routes.ts';
 import { eventAttendees, linkAttendee, type EventPartner } from '../../shared/routes.ts';
-import { typedAddresses } from '#core/shared/header-addresses.ts';
+import { typedAddresses } from '#core/shared/typed-recipients.ts';
 import { _epType, draftOf } from './draft.ts';
 
 /** The partners of the event whose card shows, as last read. */

@@ -1,5 +1,6 @@
 // A booking page: a zone whose payload lists open slots.
-import { isFullAddress, typedAddress } from '#core/shared/header-addresses.ts';
+import { isFullAddress } from '#core/shared/header-addresses.ts';
+import { typedAddress } from '#core/shared/typed-recipients.ts';
 import { attributes, html, type Html } from '#core/page/html.ts';
 import type { Slot } from '#zones/hub/shared/extras.ts';
 import type { ZonePayload } from '#zones/hub/shared/payload.ts';

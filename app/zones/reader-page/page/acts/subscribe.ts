@@ -1,5 +1,6 @@
 // Taking the zone home: mailed once, a mail whenever it changes, and a notification on this device.
-import { isFullAddress, typedAddress } from '#core/shared/header-addresses.ts';
+import { isFullAddress } from '#core/shared/header-addresses.ts';
+import { typedAddress } from '#core/shared/typed-recipients.ts';
 import { html, type Html } from '#core/page/html.ts';
 import { subscribedMark } from '../../shared/links.ts';
 import { act } from '../base/act.ts';

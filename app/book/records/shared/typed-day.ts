@@ -1,0 +1,58 @@
+/** What people mean by the day that they type into a filter. */
+import { dayWithin, localDay, readDay } from './calendar-day.ts';
+
+/** The day a person means by a typed date, or empty text. */
+export function _cfDayIn(typed: string): string {
+  const text = typed.trim();
+  if (!text || /^\d{4}-\d{2}-\d{2}$/.test(text)) return text;
+  if (/^\d{4}(-\d{2})?$/.test(text)) return `${text}-01-01`.slice(0, 10);
+  // Of what names no year, the platform makes a day of 2001.
+  return dayWithin(text) || (/\d{4}/.test(text) ? localDay(new Date(text)) : nearDay(text.toLowerCase(), new Date()));
+}
+
+const near: { readonly [word: string]: number } = { yesterday: -1, today: 0, tomorrow: 1 };
+/** Half a year. */
+const nearest = 182;
+
+/** "Yesterday", and the nearest day that "Dec 28", "28.12." or "12/28" may mean. */
+function nearDay(text: string, now: Date): string {
+  const away = (days: number): string => localDay(new Date(now.getFullYear(), now.getMonth(), now.getDate() + days));
+  if (Object.hasOwn(near, text)) return away(near[text]!);
+  const [bare, mark] = [text.replace(/\.$/, ''), text.includes('.') ? '.' : '/'];
+  const dayIn = (year: number): string => readDay(`${text} ${year}`) || readDay(`${bare}${mark}${year}`);
+  const days = [-1, 0, 1].map((years) => dayIn(now.getFullYear() + years));
+  return days.find((day) => day >= away(-nearest)) ?? '';
+}
+
+const span = /^(?:(this|last|past|next) )?(?:([1-9]\d{0,2}) )?(day|week|month|year)s?$/;
+
+/**
+ * The first and the last day that "last month", "next 2 weeks" or "30 days" mean; without "next", so many days lie behind, today
+ * among them. A week begins on Monday. There are no quarters: when theirs begin, companies say for themselves.
+ */
+export function daysMeant(typed: string, now: Date = new Date()): { first: string; last: string } | undefined {
+  const [, way, many, unit] = span.exec(typed.trim().toLowerCase()) ?? [];
+  if (!unit || (many ? way === 'this' : !way)) return undefined;
+  const [year, month, date] = [now.getFullYear(), now.getMonth(), now.getDate()];
+  const between = (first: number[], last: number[]): { first: string; last: string } => {
+    const [from, to] = [first, last].map(([y = 0, m = 0, d = 0]) => localDay(new Date(y, m, d)));
+    return { first: from!, last: to! };
+  };
+  const step = way === 'this' ? 0 : way === 'next' ? 1 : -1;
+  if (many) {
+    const away = Number(many) * step;
+    const months = unit === 'month' ? away : unit === 'year' ? away * 12 : 0;
+    const days = unit === 'day' ? away : unit === 'week' ? away * 7 : 0;
+    // A month later than January 31 is the last of February.
+    const sameDate = Math.min(date, new Date(year, month + months + 1, 0).getDate());
+    const [today, edge] = [
+      [year, month, date],
+      [year, month + months, sameDate + days - step],
+    ];
+    return step > 0 ? between(today, edge) : between(edge, today);
+  }
+  if (unit === 'year') return between([year + step, 0, 1], [year + step, 11, 31]);
+  if (unit === 'month') return between([year, month + step, 1], [year, month + step + 1, 0]);
+  const [begins, length] = unit === 'week' ? [date - ((now.getDay() + 6) % 7), 7] : [date, 1];
+  return between([year, month, begins + step * length], [year, month, begins + (step + 1) * length - 1]);
+}
