@@ -9,6 +9,7 @@ import { cloudPaths } from '#core/shared/addresses.ts';
 import { xmlText } from '#core/shared/xml-text.ts';
 import type { EventOperation, EventOperations, GuestOperations, GuestPage, PublishedPage } from '#packs/events/shared/function.ts';
 import { unmarked } from '#packs/events/shared/rich-text.ts';
+import { whenLine } from '#packs/events/shared/when-line.ts';
 import type { Caller } from '../callers.ts';
 import { forAnyone, forInstalls, Refusal, type Cloud, type Endpoint, type Limits, type Place } from '../cloud.ts';
 import { isHeirOf } from '../organization/index.ts';
@@ -336,7 +337,7 @@ export function pageDocument(cloud: Cloud, eventToken: string, link?: OwnLink): 
   const { title, when, description, headerImage } = page;
   const facts = {
     'og:title': title,
-    'og:description': [when, unmarked(description)].filter(Boolean).join(' · ').slice(0, 300),
+    'og:description': [whenLine(when), unmarked(description)].filter(Boolean).join(' · ').slice(0, 300),
     'og:image': headerImage,
   };
   const metas = Object.entries(facts).flatMap(([key, content]) =>

@@ -16,7 +16,7 @@ import { isRefused, tried } from './tried.ts';
 
 /** Sends somebody the link that tells whom they brought. */
 function sendLink(app: App, event: EventRecord, url: string, person: AnyRecord, to: string): Promise<object> {
-  const when = [whenLine(text(event['date'])), guestTime(event)].filter(Boolean).join(', ');
+  const when = whenLine([text(event['date']), guestTime(event)].filter(Boolean).join(', '));
   const body = [
     `Hi ${firstText(person, 'firstName') || 'there'},`,
     `The page of “${text(event.name)}” is live${when ? `: ${when}` : ''}. This is your own link, so we see whom you bring:`,

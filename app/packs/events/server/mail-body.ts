@@ -20,7 +20,7 @@ export function _evWhenWords(event: EventRecord): string {
   const day = firstText(event, 'when', 'date');
   const words = whenLine(day);
   const time = text(event[_evFieldKeysOf(event).time]);
-  return words !== day && time && !words.includes(time) ? `${words} · ${guestTime(event)}` : words;
+  return words !== day && time && !words.includes(time) ? whenLine(`${day} · ${guestTime(event)}`) : words;
 }
 
 const isPicture = (logo: string): boolean =>

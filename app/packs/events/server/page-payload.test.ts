@@ -108,6 +108,9 @@ test('who joins online reads in which zone the hour is meant, also where it has 
   expect(inZone('Asia/Tokyo', { eventFormat: 'in_person' })).toBe('2030-07-05 · 7:00 PM – 9:00 PM');
   expect(inZone('', { time: '7:00 PM (Eastern)' })).toBe('2030-07-05 · 7:00 PM (Eastern)');
   expect(_evWhenWords({ ...event, timeZone: 'Asia/Tokyo' } as EventRecord)).toBe('Friday, July 5, 2030 · 7:00 PM – 9:00 PM GMT+9');
+  // An hour lies between Berlin's clocks of March and of April.
+  const inBerlin = ['2027-03-25', '2027-04-08'].map((date) => _evWhenWords({ ...event, date, time: '7:00 PM CET' } as EventRecord));
+  expect(inBerlin).toEqual(['Thursday, March 25, 2027 · 7:00 PM CET', 'Thursday, April 8, 2027 · 7:00 PM CEST']);
 });
 
 test('an invitation and its cancellation share their id, and no character is cut in two', () => {

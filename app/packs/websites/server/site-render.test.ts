@@ -185,7 +185,7 @@ test('events show their hour, whatever their record calls it, and where to sign 
   const page = await home([{ kind: 'events' }]);
   expect(page).not.toContain('Emma');
   expect(page).toContain('Fun run');
-  expect(page).toMatch(/8:30 AM CET · Hall 4.*<a href="https:\/\/fair.example\/join">Sign up.*Talk.*6:30 PM</s);
+  expect(page).toMatch(/8:30 AM CEST · Hall 4.*<a href="https:\/\/fair.example\/join">Sign up.*Talk.*6:30 PM</s);
 });
 
 test('the schedule shows the coming practices with those that are off, and the standing times', async () => {

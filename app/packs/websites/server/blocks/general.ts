@@ -4,6 +4,7 @@ import { firstText } from '#book/records/shared/first-text.ts';
 import { telOf } from '#book/records/shared/phone-number.ts';
 import { _evDateOf } from '#day/calendar/shared/event-clock.ts';
 import { _evFieldKeysOf } from '#day/calendar/shared/event-time.ts';
+import { hoursOn } from '#day/calendar/shared/hours-on.ts';
 import { dayKey } from '#packs/registry/shared/fields.ts';
 import type { Field, Post } from '../../shared/website.ts';
 import { hourText, html, type Markup } from '../text.ts';
@@ -223,10 +224,11 @@ export const general: { [kind: string]: BlockKind } = {
         .flat()
         .filter((event) => !/cancel|draft/i.test(firstText(event, 'status')) && isOwn(event) && isTold(event))
         .map((event) => ({ event, day: _evDateOf(event) }))
-        .map(({ event, day }) => ({
-          date: day ? localDay(day) : dayKey(firstText(event, 'startsAt', 'eventDate')),
+        .map(({ event, day }) => ({ event, date: day ? localDay(day) : dayKey(firstText(event, 'startsAt', 'eventDate')) }))
+        .map(({ event, date }) => ({
+          date,
           name: firstText(event, 'name', 'title'),
-          when: hourText(firstText(event, _evFieldKeysOf(event).time)),
+          when: hoursOn(date, hourText(firstText(event, _evFieldKeysOf(event).time))),
           place: firstText(event, 'location', 'venue'),
           address: pageOf(event),
         }))
