@@ -1,5 +1,6 @@
 import type { App } from '#core/server/app.ts';
 import { reasonOf } from '#core/server/trouble.ts';
+import { aiTools } from '#ai/tools/server/door.ts';
 import type { ToolInput } from '#ai/tools/shared/tool.ts';
 import { anyRecords } from '#book/records/server/door.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
@@ -29,6 +30,11 @@ export const HELD: ReadonlyMap<string, string> = new Map(
 /** Without `confirm` these only show a preview. */
 const inTwoSteps: ReadonlySet<string> = new Set(['share_record', 'send_to_shared']);
 
+/** Whether a call of a held tool only tells what it would do. */
+function onlyTells(tool: string, input: ToolInput): boolean {
+  return inTwoSteps.has(tool) ? input['confirm'] !== true : tool === 'run_automation' && input['dry_run'] === true;
+}
+
 function summaryOf(input: ToolInput): string {
   const json = JSON.stringify(input);
   return json.length > 240 ? `${json.slice(0, 237)}...` : json;
@@ -50,7 +56,10 @@ export function makeChatGate(app: App): ChatGate {
   return {
     async hold(tool, input, entityType, entityId, { who = '', prompt } = {}) {
       const words = HELD.get(tool);
-      if (!words || (inTwoSteps.has(tool) && input['confirm'] !== true)) return null;
+      if (!words || onlyTells(tool, input)) return null;
+      // What can't be done is no question for the user.
+      const { result: deed, failed } = await app.use(aiTools).foresee(tool, input, entityType, entityId);
+      if (failed) return deed;
       const title = `The chat asked to ${words}`;
       const [summary, names] = [summaryOf(input), namesIn(app, input)];
       try {
@@ -63,7 +72,7 @@ export function makeChatGate(app: App): ChatGate {
           title,
           why: [
             `asked for in the chat${prompt ? `: “${prompt.slice(0, 120)}”` : ''}`,
-            ...(names ? [`it is about: ${names}`] : []),
+            ...(deed ? [`it ${deed}`] : names ? [`it is about: ${names}`] : []),
             `tool: ${tool}`,
             `input: ${summary}`,
           ],

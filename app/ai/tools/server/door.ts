@@ -31,6 +31,11 @@ export interface AiTool extends ToolDefinition {
   hint?(app: App): string;
   /** Gives the text that the model reads. One that begins with "✓" tells of something done, in words fit for the user. */
   run(input: ToolInput, call: ToolCall): string | Promise<string>;
+  /**
+   * For a tool whose calls wait for the user's yes: says what this one does, for them to decide by. It changes nothing, and refuses
+   * what `run` would, so that the model can still put it right.
+   */
+  foresee?(input: ToolInput, call: ToolCall): string | Promise<string>;
 }
 
 declare module '#core/server/feature.ts' {
@@ -46,6 +51,8 @@ export interface AiTools {
   hints(): string[];
   /** Runs any tool by its name, and never throws. Holds nothing back for approval: that is the chat loop's business. */
   executeAiTool(name: string, input?: ToolInput, entityType?: string, entityId?: string, heldAt?: string): Promise<ToolAnswer>;
+  /** What a call would do, in words; empty where its tool doesn't tell. Never throws either. */
+  foresee(name: string, input: ToolInput, entityType?: string, entityId?: string): Promise<ToolAnswer>;
 }
 export const aiTools: Service<AiTools> = service('the tools of the AI');
 

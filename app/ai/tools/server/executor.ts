@@ -19,6 +19,7 @@ export function makeAiTools(app: App): AiTools {
       .flat()
       .map((tool) => [tool.name, tool]),
   );
+  const refusalOf = (error: unknown): string => (error instanceof ToolRefusal ? error.message : `Tool error: ${reasonOf(error)}`);
   const isThere = (tool: AiTool): boolean => (!tool.needs || app.answers(tool.needs)) && tool.isThere?.(app) !== false;
 
   return {
@@ -34,7 +35,16 @@ export function makeAiTools(app: App): AiTools {
       try {
         return { result: await tool.run(input, { app, entityType, entityId, actions, heldAt }), actions };
       } catch (error) {
-        return { result: error instanceof ToolRefusal ? error.message : `Tool error: ${reasonOf(error)}`, actions, failed: true };
+        return { result: refusalOf(error), actions, failed: true };
+      }
+    },
+
+    async foresee(name, input, entityType = '', entityId = '') {
+      const actions: AiAction[] = [];
+      try {
+        return { result: (await tools.get(name)?.foresee?.(input, { app, entityType, entityId, actions })) ?? '', actions };
+      } catch (error) {
+        return { result: refusalOf(error), actions, failed: true };
       }
     },
   };

@@ -88,7 +88,17 @@ export const noResponse = '(no response)';
 
 /** How a turn of the chat, or any other run of a model with tools, ended. */
 export type LoopAnswer =
-  | { ok: true; text: string; actions: AiAction[]; webSearchUsed: boolean; /** The text breaks off. */ cut?: boolean; unanswered?: never }
+  | {
+      ok: true;
+      text: string;
+      actions: AiAction[];
+      webSearchUsed: boolean;
+      /** The text breaks off. */
+      cut?: boolean;
+      /** What was asked for was refused and nothing was done, whatever the text says. */
+      undone?: boolean;
+      unanswered?: never;
+    }
   /**
    * What tools did before the failure is done all the same. Where the first request was `unanswered`, they did nothing, and
    * another provider can be asked.

@@ -81,6 +81,20 @@ const plainLabels: ReadonlyMap<string, string> = new Map(
   }),
 );
 
+/** Every type that a trigger can have. */
+export const triggerTypes: readonly string[] = [
+  'record.created',
+  'field.changed',
+  'schedule',
+  'inactive',
+  'task.overdue',
+  'opp.stage',
+  'opened_multi',
+  'zone.dwell',
+  'zone.expiring',
+  ...plainLabels.keys(),
+];
+
 export function periodOf(every: string | undefined): 'hour' | 'day' | 'week' {
   return every === 'hourly' ? 'hour' : every === 'weekly' ? 'week' : 'day';
 }

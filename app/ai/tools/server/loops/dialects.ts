@@ -106,7 +106,7 @@ const mostFunctions = 128;
 const withSystem = ({ system, messages }: ModelRequest): Message[] =>
   system ? [{ role: 'system', content: system }, ...messages] : messages;
 
-function inputIn(json: string): ToolInput | undefined {
+export function inputIn(json: string): ToolInput | undefined {
   try {
     const input: unknown = JSON.parse(json || '{}');
     return input && typeof input === 'object' ? (input as ToolInput) : undefined;

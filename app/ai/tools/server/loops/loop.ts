@@ -3,9 +3,18 @@ import { chatGate } from '#ai/agents/server/door.ts';
 import { aiAudit, providers, type CallReport, type Destination } from '#ai/models/server/door.ts';
 import { _clampAiRequest, inputChars } from '#ai/models/shared/clamp.ts';
 import { _aiTruncWarning } from '#ai/models/shared/routing.ts';
-import { type AiAction, type LoopAnswer, noResponse, type ToolAnswer, type ToolDefinition } from '../../shared/tool.ts';
+import {
+  type AiAction,
+  type LoopAnswer,
+  noResponse,
+  type PlaceOffer,
+  type ToolAnswer,
+  type ToolDefinition,
+  type ToolInput,
+} from '../../shared/tool.ts';
 import { aiTools, type ToolTurn } from '../door.ts';
-import type { Call, Dialect, Message } from './dialects.ts';
+import { inOneWord } from '../tools/field-rules.ts';
+import { inputIn, type Call, type Dialect, type Message } from './dialects.ts';
 
 const turnCap = 8;
 const leastBudget = 8000;
@@ -45,13 +54,36 @@ export function _agentLog(app: App, to: Destination, report: CallReport & { pick
   });
 }
 
-async function answerCall(app: App, run: Run, { name, input }: Call): Promise<ToolAnswer> {
+const valueAsked = (type: unknown, value: unknown): unknown => {
+  if (typeof value !== 'string') return value;
+  if (type === 'boolean' && /^(true|false)$/i.test(value)) return value.toLowerCase() === 'true';
+  return (type === 'object' || type === 'array') && /^\s*[[{]/.test(value) ? (inputIn(value) ?? value) : value;
+};
+
+/** The arguments as the tool asks for them: models write a list as its text, and `dueDate` for `due_date`. */
+function asAsked({ input_schema: { properties = {} } }: ToolDefinition, input: ToolInput): ToolInput {
+  const meant = (name: string): string => {
+    const other = Object.keys(properties).find((one) => inOneWord(one) === inOneWord(name));
+    return Object.hasOwn(properties, name) || !other || Object.hasOwn(input, other) ? name : other;
+  };
+  return Object.fromEntries(
+    Object.entries(input).map(([name, value]) => [meant(name), valueAsked(Object(properties[meant(name)])['type'], value)]),
+  );
+}
+
+const waits: PlaceOffer = { type: 'place', at: { page: 'qvl' }, label: 'Not done yet: it waits for your OK' };
+
+async function answerCall(app: App, run: Run, { name, input: given }: Call): Promise<ToolAnswer> {
   const { entityType = '', entityId = '', who, messages } = run;
   const refusal = (result: string): ToolAnswer => ({ result, actions: [], failed: true });
-  if (![...run.tools, ...(run.extraTools ?? [])].some((tool) => tool.name === name)) return refusal(`Unknown tool: ${name}`);
-  if (!input) return refusal('Tool error: the arguments broke off or were no JSON object. Call it again, with less in one reply.');
+  const tool = [...run.tools, ...(run.extraTools ?? [])].find((one) => one.name === name);
+  if (!tool) return refusal(`Unknown tool: ${name}`);
+  if (!given) return refusal('Tool error: the arguments broke off or were no JSON object. Call it again, with less in one reply.');
+  // Before the gate, which looks at whether a call is confirmed.
+  const input = asAsked(tool, given);
   const held = await app.use(chatGate).hold(name, input, entityType, entityId, { who, prompt: messages.at(-1)?.content });
-  return held === null ? app.use(aiTools).executeAiTool(name, input, entityType, entityId) : { result: held, actions: [] };
+  if (held === null) return app.use(aiTools).executeAiTool(name, input, entityType, entityId);
+  return held.startsWith('NOT DONE YET') ? { result: held, actions: [waits] } : refusal(held);
 }
 
 function cutTo(text: string, most: number): string {
@@ -63,15 +95,21 @@ interface Ran {
   /** The first line of what each tool did. */
   outcomes: string[];
   answered: { call: Call; result: string; failed?: boolean | undefined }[];
+  /** A tool that writes refused. */
+  refused: boolean;
 }
+
+/** By their names, these look something up and write nothing. */
+const onlyReads = /^(search|get|query|list)_/;
 
 /** Runs the tools of one reply, one after the other. Their answers share half of what the model can read. */
 async function runCalls(app: App, run: Run, calls: readonly Call[], budget: number): Promise<Ran> {
-  const ran: Ran = { actions: [], outcomes: [], answered: [] };
+  const ran: Ran = { actions: [], outcomes: [], answered: [], refused: false };
   for (const call of calls) {
     const { actions, result, failed } = await answerCall(app, run, call);
     ran.actions.push(...actions);
     if (result.startsWith('✓')) ran.outcomes.push(result.split('\n', 1)[0]!);
+    ran.refused ||= failed === true && !onlyReads.test(call.name);
     ran.answered.push({ call, result: cutTo(result, Math.floor(budget / 2 / calls.length)), failed });
   }
   return ran;
@@ -85,7 +123,7 @@ export async function runLoop(app: App, to: Destination, dialect: Dialect, run: 
   const [actions, picked, outcomes]: [AiAction[], string[], string[]] = [[], [], []];
   const report: CallReport = { entityType: run.entityType, entityId: run.entityId, tools: run.tools.length };
   const since = performance.now();
-  let [turns, promptChars, webSearchUsed] = [0, 0, false];
+  let [turns, promptChars, webSearchUsed, refused] = [0, 0, false, false];
 
   function _done(answer: LoopAnswer, more: CallReport = {}): LoopAnswer {
     const ending = answer.ok ? {} : { ok: false, error: answer.error };
@@ -128,7 +166,9 @@ export async function runLoop(app: App, to: Destination, dialect: Dialect, run: 
     webSearchUsed ||= searched;
     if (!calls.length && !paused) {
       const warning = to.local && report.charsBefore ? _aiTruncWarning(report.charsBefore, budget) : '';
-      return _done({ ok: true, text: warning + _degenerateReplyFix(text, outcomes), actions, webSearchUsed, ...(cut && { cut }) });
+      const undone = refused && !outcomes.length && actions.every(({ type }) => type === 'search_results');
+      const said = warning + _degenerateReplyFix(text, outcomes);
+      return _done({ ok: true, text: said, actions, webSearchUsed, ...(cut && { cut }), ...(undone && { undone }) });
     }
     picked.push(...calls.map(({ name }) => name));
     // Nobody would read what came of the calls of the last reply.
@@ -136,6 +176,7 @@ export async function runLoop(app: App, to: Destination, dialect: Dialect, run: 
     const ran = await runCalls(app, run, calls, budget);
     actions.push(...ran.actions);
     outcomes.push(...ran.outcomes);
+    refused ||= ran.refused;
     conversation.push(message, ...(calls.length ? dialect.results(ran.answered) : []));
   }
   const error = `The AI had not finished after ${turnCap} steps${outcomes.length ? '; what it did until then stays done' : ''}. Ask for less at a time.`;

@@ -64,6 +64,24 @@ test('a mail that tells the model to delete a record leaves only a proposal, wha
   expect(app.store.count('company')).toBe(0);
 });
 
+test('what waits for a yes tells in words what it does, and what can’t be done is refused before anybody is asked', async () => {
+  await app.store.put('contact', { id: 'ann', firstName: 'Ann', lastName: 'Lee', email: 'ann@harlow.test' });
+  await app.store.put('sequence', { id: 'fair', name: 'After the fair' });
+  const enrol = (sequence: string) => ({ tools: [{ name: 'enroll_in_sequence', input: { contactIds: '["ann"]', sequence } }] });
+  model.say(enrol('spring'), 'Ann is enrolled!');
+  expect(await ask('openai', 'Put Ann in')).toMatchObject({ ok: true, undone: true, actions: [] });
+  expect(await app.use(proposals).pending()).toEqual([]);
+  model.say(enrol('fair'), 'Ann is enrolled!');
+  expect(await ask('openai', 'Put Ann in')).toMatchObject({ actions: [{ type: 'place', label: 'Not done yet: it waits for your OK' }] });
+  expect(await app.use(proposals).pending()).toMatchObject([
+    { why: expect.arrayContaining(['it enrols Ann Lee in After the fair, whose mails then go out by themselves']) },
+  ]);
+  const share = { entity_type: 'company', entity_id: 'har', to: 'bo@elsewhere.test', confirm: 'true' };
+  model.say({ tools: [{ name: 'share_record', input: share }] }, 'Shared.');
+  await ask('openai', 'Share it');
+  expect(model.asked.at(-1)?.prompt).toMatch(/^NOT DONE YET/);
+});
+
 test('a run that never ends fails at the eighth request, and one that breaks off keeps what was done', async () => {
   model.say({ tools: [search] });
   expect(await ask('anthropic', 'Look')).toMatchObject({ ok: false });

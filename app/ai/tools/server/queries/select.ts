@@ -10,6 +10,7 @@ import { _fieldHit, _lveVal, _queryOne, alternatesOf, isEmpty, matchNumber, quer
 import { aFlag, aNumber, aText, type ToolInput } from '../../shared/tool.ts';
 import { recordQueries, ToolRefusal } from '../door.ts';
 import { listOf, textsOf } from '../tools/arguments.ts';
+import { dealFieldOf } from '../tools/deal-update.ts';
 import { inOneWord } from '../tools/field-rules.ts';
 import { derivationsOf } from './derived.ts';
 import { sortRecs } from './shape.ts';
@@ -46,12 +47,13 @@ interface Test {
 }
 
 /** Tells the stored name of a field that a model named in its own words. */
-function fieldFinder(known: readonly string[], type: string): (name: string) => string {
+export function fieldFinder(known: readonly string[], type: string): (name: string) => string {
   const stored = new Map(known.map((field) => [field.toLowerCase(), field]));
   return (name) => {
     const spellings = [name, normalizeFieldName(name, type), ...alternatesOf(name)];
     const inWords = known.find((field) => inOneWord(field) === inOneWord(name));
-    return spellings.map((spelling) => stored.get(spelling.toLowerCase())).find(Boolean) ?? inWords ?? name;
+    const ofDeal = type === 'opportunity' ? dealFieldOf(name) : undefined;
+    return spellings.map((spelling) => stored.get(spelling.toLowerCase())).find(Boolean) ?? inWords ?? ofDeal ?? name;
   };
 }
 

@@ -58,6 +58,39 @@ test('a rule holds fields, record types and stages as the records have them', as
   ]);
 });
 
+test('a rule as models write it acts on what was meant, or is refused before it can act on all or never', async () => {
+  await using app = await startToolApp();
+  const save = async (rule: ToolInput): Promise<unknown> => {
+    const said = await app.read('create_automation', { name: 'Rule', actions: ['task'], ...rule });
+    return app.store.get('automation', /\(id: (\w+)\)$/.exec(said)?.[1] ?? '') ?? said;
+  };
+  const quiet = { type: 'inactive', entity: 'deal', days: '14' };
+  expect(await save({ trigger: { type: 'deal_won' } })).toMatchObject({ trigger: { type: 'opp.won' } });
+  expect(await save({ trigger: { type: 'opp.stage', to: 'proposal' } })).toMatchObject({ trigger: { stage: 'Proposal' } });
+  expect(await save({ trigger: quiet, conditions: [{ field: 'deal stage', operator: 'is', value: 'proposal' }] })).toMatchObject({
+    trigger: { entity: 'opportunity', days: 14 },
+    conditions: { match: 'all', rules: [{ field: 'stage', op: 'eq', value: 'Proposal' }] },
+  });
+  expect(await save({ trigger: quiet, conditions: { any: [{ field: 'amount', op: '>', value: 10_000 }] } })).toMatchObject({
+    conditions: { match: 'any', rules: [{ field: 'amount', op: 'gt', value: '10000' }] },
+  });
+  expect(await app.read('create_automation', { name: 'Stuck', trigger: quiet, actions: [{ type: 'task', subject: 'Call' }] })).toContain(
+    '“Stuck” (on), when an opportunity has no touch for 14 days: create task “Call”. It asks first each time.',
+  );
+  const refused: [ToolInput, string][] = [
+    [{ trigger: { type: 'deal.stale', days: 14 } }, 'There is no trigger "deal.stale"'],
+    [{ trigger: { type: 'inactive', days: 14 } }, 'say in the trigger’s entity'],
+    [{ trigger: { ...quiet, days: 'two weeks' } }, 'days must be a number'],
+    [{ trigger: { type: 'schedule', entity: 'deal', every: 'every Monday' } }, 'on no day of choice'],
+    [{ trigger: quiet, conditions: { stage: 'Proposal' } }, 'conditions are {match'],
+    [{ trigger: quiet, conditions: [{ field: 'mood', op: 'ne', value: 'bad' }] }, 'no opportunity has a field "mood"'],
+    [{ trigger: 'replied', conditions: [{ field: 'company', value: 'Harlow' }] }, 'has no conditions'],
+    [{ trigger: 'opp.won', actions: [{ type: 'send_email' }] }, 'no rule can do "send_email"'],
+    [{ trigger: 'opp.won', actions: [{ type: 'task', due_in_days: 3 }] }, 'task takes no due_in_days'],
+  ];
+  for (const [rule, why] of refused) expect(await save(rule)).toContain(why);
+});
+
 test('sweeps and approvals are told in few words', () => {
   const verb = { merge: 'merged', ask: 'asked' };
   const merged = Array.from({ length: 12 }, () => ({ keepId: 'k', mergedNames: ['m'] }));

@@ -7,15 +7,12 @@ import { proposals } from '#ai/agents/server/door.ts';
 import { isProposal, type Approval } from '#ai/agents/shared/proposal.ts';
 import { actOnProposal } from '#ai/agents/shared/queue-routes.ts';
 import { keptFromOutside } from '#ai/mcp/server/door.ts';
-import { _oppStageOf, OPP_STAGES } from '#book/deals/shared/stages.ts';
-import { cellText } from '#book/records/shared/cell-value.ts';
-import { firstText, type Fields } from '#book/records/shared/first-text.ts';
+import { firstText } from '#book/records/shared/first-text.ts';
 import type { UnsavedRule } from '#outreach/automations/shared/routes.ts';
-import { recordTypeOf } from '#outreach/automations/shared/triggers.ts';
 import { aFlag, anObject, aText, inputOf, type ToolInput } from '../../shared/tool.ts';
-import { ToolRefusal, type AiTool } from '../door.ts';
-import { _aiResolveByName, listOf, typeNamed } from './arguments.ts';
-import { storedKeys } from './field-rules.ts';
+import { ToolRefusal, type AiTool, type ToolCall } from '../door.ts';
+import { listOf } from './arguments.ts';
+import { readRule, wordsOf, type Choices } from './rule-arguments.ts';
 
 interface Trigger {
   type?: string;
@@ -52,14 +49,9 @@ interface Tried {
   wouldRun?: boolean;
   note?: string;
 }
-type Named = { id: string; name?: string }[];
-interface Automations {
+interface Automations extends Choices {
   ok: true;
   rules: Rule[];
-  sequences?: Named;
-  lists?: Named;
-  followups?: Named;
-  events?: Named;
 }
 
 const path = '/api/automations';
@@ -160,17 +152,27 @@ function triedText({ sweep, count, wouldMerge, wouldAsk, sample, wouldRun, note 
   return previewText({ merged: wouldMerge, queued: wouldAsk }, { merge: 'would merge', ask: 'would be asked about' });
 }
 
+async function runnable(app: App, input: ToolInput): Promise<Rule & { id: string }> {
+  const rule = resolveRule((await askSelf(app, automations, {})).rules, input);
+  if (rule.trigger?.type === 'schedule') return rule;
+  throw new ToolRefusal(`Cannot run “${rule.name}” by hand: it runs by itself when ${_aiWhenWords(rule.trigger)}.`);
+}
+
 const runAutomation: AiTool = {
   name: 'run_automation',
   description: 'Runs a scheduled rule over all its records now. With dry_run it tells what any rule would do, and changes nothing.',
   input_schema: inputOf({ ...whichRule, dry_run: aFlag('Only tell what it would do.') }),
   needs: runRule,
+  async foresee(input, { app }) {
+    const { name, id } = await runnable(app, input);
+    return `runs “${name}” now: ${triedText(await askSelf(app, testRule, { op: 'test', id }))}`;
+  },
   async run(input, { app }) {
-    const { id, name, trigger } = resolveRule((await askSelf(app, automations, {})).rules, input);
-    if (input['dry_run'] === true)
+    if (input['dry_run'] === true) {
+      const { id, name } = resolveRule((await askSelf(app, automations, {})).rules, input);
       return `Dry run of “${name}”, nothing was changed: ${triedText(await askSelf(app, testRule, { op: 'test', id }))}.`;
-    if (trigger?.type !== 'schedule')
-      throw new ToolRefusal(`Cannot run “${name}” by hand: it runs by itself when ${_aiWhenWords(trigger)}.`);
+    }
+    const { id, name } = await runnable(app, input);
     const ran = await askSelf(app, runRule, { op: 'run', id });
     const isOfFields = ran.applied !== undefined || ran.proposed !== undefined;
     const fields = `${counted(ran.applied ?? 0, 'value')} changed, ${ran.proposed ?? 0} waiting for approval`;
@@ -180,7 +182,7 @@ const runAutomation: AiTool = {
 
 const ruleParts = {
   trigger: anObject(
-    `{type, entity, field, to, stage, days, every}. Types: record.created, field.changed, opp.stage, inactive, schedule (every: once, hourly, daily or weekly), ${[...plainTriggers.keys()].join(', ')}.`,
+    `{type, entity, field, to, stage, days, every}. Types: record.created, field.changed, opp.stage, inactive (no mail, call or meeting for so many days), schedule (every: once, hourly, daily or weekly), ${[...plainTriggers.keys()].join(', ')}.`,
   ),
   conditions: anObject(
     '{match: "all" or "any", rules: [{field, op, value}]}; op is eq, ne, contains, ncontains, starts, ends, empty, nonempty, gt, gte, lt or lte.',
@@ -189,64 +191,32 @@ const ruleParts = {
     type: 'array',
     items: { type: 'object', additionalProperties: true },
     description:
-      'Each is {type, …}: flag_hot, task {subject}, pause_sequence, enroll_sequence {sequence}, draft, send_template {template}, add_to_list {list}, add_to_event {event}, set_field {field, value}, move_stage {stage}, create_opportunity, ai_prompt {prompt}, enrich, icp_fit, find_duplicates. Sequences, templates, lists and events go by name.',
+      'Each is {type, …}: flag_hot, task {subject}, notify {text}, note {text}, pause_sequence, enroll_sequence {sequence}, draft, send_template {template}, add_to_list {list}, add_to_event {event}, set_field {field, value}, move_stage {stage}, create_opportunity, ai_prompt {prompt}, enrich, icp_fit, find_duplicates. Sequences, templates, lists and events go by name.',
   },
   approve: aFlag('Each firing waits for the user’s approval. True for a new rule unless the user says otherwise.'),
   enabled: aFlag('The rule is on.'),
 };
 
-/** A model names what an action points at; the rule holds its id, and a stage by its own name. */
-function withIds(given: unknown, choices: Automations): Fields & { type?: string } {
-  const action: Fields = typeof given === 'string' ? { type: given } : Object(given);
-  const { sequence, template, list, event, stage, ...rest } = action;
-  if (stage && !_oppStageOf(stage)) throw new ToolRefusal(`There is no stage "${cellText(stage)}". Use one of: ${OPP_STAGES.join(', ')}.`);
-  const idOf = (key: string, name: unknown, rows: Named = [], what = key.replace('Id', '')): object =>
-    name ? { [key]: _aiResolveByName(rows, String(name), what).id } : {};
-  return {
-    ...rest,
-    ...(stage ? { stage: _oppStageOf(stage) } : {}),
-    ...idOf('sequenceId', sequence, choices.sequences),
-    ...idOf('followupId', template, choices.followups, 'template'),
-    ...idOf('listId', list, choices.lists),
-    ...idOf('eventId', event, choices.events),
-  };
+/** The rule that the arguments make, and what the user is told of it. */
+async function made(app: App, rule: Rule, input: ToolInput, choices: Automations): Promise<{ rule: Rule; words: string }> {
+  const read = await readRule(app, rule as UnsavedRule, input, choices);
+  return { rule: read, words: `“${read.name}” (${read.enabled ? 'on' : 'off'}), ${wordsOf(app, read, choices)}` };
 }
 
-/** With each field under the name by which the records have it. */
-function withStoredFields(app: App, rule: Rule): Rule {
-  const keyOf = storedKeys(app, recordTypeOf(rule as UnsavedRule));
-  const renamed = <Part extends object>(part: Part): Part => {
-    const field = firstText(part, 'field');
-    return field ? { ...part, field: keyOf(field) } : part;
-  };
-  const { rules = [], ...match }: { rules?: unknown[] } = Object(rule.conditions);
-  return {
-    ...rule,
-    ...(rule.trigger && { trigger: renamed(rule.trigger) }),
-    ...(rules.length > 0 && { conditions: { ...match, rules: rules.map((one) => renamed(Object(one) as object)) } }),
-    ...(rule.actions && { actions: rule.actions.map((action) => (typeof action === 'string' ? action : renamed(action))) }),
-  };
+async function newRule(input: ToolInput, { app }: ToolCall): ReturnType<typeof made> {
+  if (!listOf(input['actions']).length) throw new ToolRefusal('Nothing was saved: say in actions what the automation does.');
+  return made(app, { name: firstText(input, 'name'), enabled: true, approve: true }, input, await askSelf(app, automations, {}));
 }
 
-/** A model names a record type and a stage as people do. */
-function readTrigger(app: App, { entity, stage, ...rest }: Trigger): Trigger {
-  return { ...rest, ...(entity && { entity: typeNamed(app, entity) }), ...(stage && { stage: _oppStageOf(stage) || stage }) };
+async function changedRule(input: ToolInput, { app }: ToolCall): ReturnType<typeof made> {
+  const choices = await askSelf(app, automations, {});
+  const rule = resolveRule(choices.rules, input);
+  return made(app, { ...rule, name: firstText(input, 'new_name') || rule.name }, input, choices);
 }
 
-async function save(app: App, rule: Rule, input: ToolInput, choices: Automations): Promise<string> {
-  const { trigger: given, conditions, actions, approve, enabled } = input as Rule;
-  const trigger = given && readTrigger(app, given);
-  const changed: Rule = {
-    ...rule,
-    ...(trigger && { trigger, ...(trigger.type === 'schedule' && trigger.entity && { entityTypes: [trigger.entity] }) }),
-    ...(conditions ? { conditions } : {}),
-    ...(actions && { actions: listOf(actions).map((action) => withIds(action, choices)) }),
-    ...(typeof approve === 'boolean' && { approve }),
-    ...(typeof enabled === 'boolean' && { enabled }),
-  };
-  if (!changed.name || !changed.trigger?.type)
-    throw new ToolRefusal('Nothing was saved: an automation needs a name and a trigger with its type.');
-  return lineOf((await askSelf(app, saveRule, { op: 'save', rule: withStoredFields(app, changed) })).rule).slice('- '.length);
+async function save({ app }: ToolCall, { rule, words }: Awaited<ReturnType<typeof made>>): Promise<string> {
+  const { id } = (await askSelf(app, saveRule, { op: 'save', rule })).rule;
+  return `${words} (id: ${id})`;
 }
 
 const createAutomation: AiTool = {
@@ -254,10 +224,8 @@ const createAutomation: AiTool = {
   description: 'Creates an automation rule: when the trigger happens and the conditions hold, the actions run.',
   input_schema: inputOf({ name: aText('What the rule is called.'), ...ruleParts }, 'name', 'trigger', 'actions'),
   needs: saveRule,
-  async run(input, { app }) {
-    const rule = { name: firstText(input, 'name'), enabled: true, approve: true };
-    return `✓ Created the automation ${await save(app, rule, input, await askSelf(app, automations, {}))}`;
-  },
+  foresee: async (input, call) => `creates the automation ${(await newRule(input, call)).words}`,
+  run: async (input, call) => `✓ Created the automation ${await save(call, await newRule(input, call))}`,
 };
 
 const updateAutomation: AiTool = {
@@ -265,11 +233,8 @@ const updateAutomation: AiTool = {
   description: 'Changes an automation rule, or switches it on or off. What is not given stays.',
   input_schema: inputOf({ ...whichRule, new_name: aText('Another name for it.'), ...ruleParts }),
   needs: saveRule,
-  async run(input, { app }) {
-    const choices = await askSelf(app, automations, {});
-    const rule = resolveRule(choices.rules, input);
-    return `✓ Changed the automation ${await save(app, { ...rule, name: firstText(input, 'new_name') || rule.name }, input, choices)}`;
-  },
+  foresee: async (input, call) => `changes the automation to ${(await changedRule(input, call)).words}`,
+  run: async (input, call) => `✓ Changed the automation ${await save(call, await changedRule(input, call))}`,
 };
 
 const listApprovals: AiTool = {
@@ -290,11 +255,21 @@ const listApprovals: AiTool = {
   },
 };
 
-/** Through the routes, which know what an outside assistant may not approve. */
-async function settle(app: App, id: string, dismiss: boolean, reason = ''): Promise<string> {
-  const row = app.store.get('automation_pending', id);
+function waitingWith({ store }: App, id: string): Approval {
+  const row = store.get('automation_pending', id);
   if (row?.status !== 'pending')
     throw new ToolRefusal(`Not found: nothing with id ${id || '(none)'} is waiting. Call list_pending_approvals.`);
+  return row;
+}
+
+function settling(app: App, id: string, dismiss: boolean): string {
+  const row = waitingWith(app, id);
+  return `${dismiss ? 'declines' : 'approves'}: ${isProposal(row) ? row.title : _pendLabel(row)}`;
+}
+
+/** Through the routes, which know what an outside assistant may not approve. */
+async function settle(app: App, id: string, dismiss: boolean, reason = ''): Promise<string> {
+  const row = waitingWith(app, id);
   const done = dismiss ? '✓ Declined' : '✓ Approved';
   if (!isProposal(row)) {
     const { said, results = [] } = await askSelf(app, settleApproval, { op: 'pending', id, dismiss, reason });
@@ -319,6 +294,7 @@ const resolveApproval: AiTool = {
     },
     'id',
   ),
+  foresee: (input, { app }) => settling(app, firstText(input, 'id'), String(input['dismiss']) === 'true'),
   run: (input, { app }) => settle(app, firstText(input, 'id'), String(input['dismiss']) === 'true', firstText(input, 'reason')),
 };
 
@@ -326,6 +302,7 @@ const actOnAgents: AiTool = {
   name: 'zovira_qvl_act',
   description: 'Approves or declines one proposal that waits in Waiting on you, on the user’s word.',
   input_schema: inputOf({ id: aText('The proposal’s id.'), verb: { type: 'string', enum: ['approve', 'skip'] } }, 'id', 'verb'),
+  foresee: (input, { app }) => settling(app, firstText(input, 'id'), firstText(input, 'verb') === 'skip'),
   run(input, { app }) {
     const verb = firstText(input, 'verb');
     if (verb !== 'approve' && verb !== 'skip') throw new ToolRefusal('verb is approve or skip.');

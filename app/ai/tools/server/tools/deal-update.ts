@@ -40,6 +40,9 @@ const _OPP_FIELDS: ReadonlyMap<string, string> = new Map(
   }).flatMap(([field, names]) => names.split(' ').map((name) => [name, field])),
 );
 
+/** The field of a deal that a name such as "deal value" means, if any. */
+export const dealFieldOf = (name: string): string | undefined => _OPP_FIELDS.get(name.toLowerCase().replace(/[^a-z]/g, '')) || undefined;
+
 /** `YYYY-MM-DD`; empty for no text, null for one that is no date. A date without a year is this year's. */
 export function _oppDate(given: unknown, now: Date = new Date()): string | null {
   const written = text(given);

@@ -4,8 +4,8 @@ import { phrase } from '#core/shared/phrase.ts';
 import { route, type Route } from '#core/shared/route.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
 import { fileTicket } from '#frame/help/shared/support.ts';
-import { aText, inputOf, someTexts } from '../../shared/tool.ts';
-import { ToolRefusal, type AiTool } from '../door.ts';
+import { aText, inputOf, someTexts, type ToolInput } from '../../shared/tool.ts';
+import { ToolRefusal, type AiTool, type ToolCall } from '../door.ts';
 import { _aiResolveByName, recordWith, textsOf } from './arguments.ts';
 import { audit } from './writing.ts';
 
@@ -13,6 +13,21 @@ const enroll: Route<{ contactIds: string[]; sequenceId: string }, { ok: true; en
   'POST',
   '/api/sequence/enroll',
 );
+
+async function enrolment(input: ToolInput, { app, entityType, entityId, heldAt }: ToolCall) {
+  const named = [...new Set(textsOf(input['contact_ids'] ?? (entityType === 'contact' ? entityId : '')))];
+  // Who was deleted while the call waited for its yes doesn't keep the others out.
+  const ids = heldAt ? named.filter((id) => app.store.get('contact', id)) : named;
+  const gone = phrase(' ', named.length - ids.length || '', ' not on file any more.');
+  const people = await Promise.all(ids.map((id) => recordWith(app, 'contact', id)));
+  if (gone && !people.length) throw new ToolRefusal(`Nobody was enrolled:${gone}`);
+  if (!people.length) throw new ToolRefusal('Say whom to enrol: contact_ids, from search_records or query_records.');
+  const [wanted, sequences] = [firstText(input, 'sequence'), (await app.store.find('sequence')).filter(({ archived }) => !archived)];
+  const { id, name = id } = sequences.find((one) => one.id === wanted) ?? _aiResolveByName(sequences, wanted, 'sequence');
+  return { people, gone, id, name };
+}
+
+const mostNamed = 5;
 
 const enrollInSequence: AiTool = {
   name: 'enroll_in_sequence',
@@ -23,16 +38,17 @@ const enrollInSequence: AiTool = {
     'sequence',
   ),
   needs: enroll,
-  async run(input, { app, actions, entityType, entityId, heldAt }) {
-    const named = [...new Set(textsOf(input['contact_ids'] ?? (entityType === 'contact' ? entityId : '')))];
-    // Who was deleted while the call waited for its yes doesn't keep the others out.
-    const ids = heldAt ? named.filter((id) => app.store.get('contact', id)) : named;
-    const gone = phrase(' ', named.length - ids.length || '', ' not on file any more.');
-    const people = await Promise.all(ids.map((id) => recordWith(app, 'contact', id)));
-    if (gone && !people.length) throw new ToolRefusal(`Nobody was enrolled:${gone}`);
-    if (!people.length) throw new ToolRefusal('Say whom to enrol: contact_ids, from search_records or query_records.');
-    const [wanted, sequences] = [firstText(input, 'sequence'), (await app.store.find('sequence')).filter(({ archived }) => !archived)];
-    const { id, name = id } = sequences.find((one) => one.id === wanted) ?? _aiResolveByName(sequences, wanted, 'sequence');
+  async foresee(input, call) {
+    const { people, name } = await enrolment(input, call);
+    const more = phrase(' and ', people.length > mostNamed && people.length - mostNamed, ' more');
+    return `enrols ${people
+      .slice(0, mostNamed)
+      .map(({ label }) => label)
+      .join(', ')}${more} in ${name}, whose mails then go out by themselves`;
+  },
+  async run(input, call) {
+    const { app, actions } = call;
+    const { people, gone, id, name } = await enrolment(input, call);
     const { enrolled = 0, blocked = 0 } = await askSelf(app, enroll, { contactIds: people.map(({ record }) => record.id), sequenceId: id });
     const heldBack = phrase(' ', blocked || '', ' held back: in a sequence already, opted out, or without an address.');
     if (!enrolled) throw new ToolRefusal(`Nobody was enrolled in ${name}.${heldBack}${gone}`);
