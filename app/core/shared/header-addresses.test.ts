@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import { _emailHeaderAddrs, firstAddress, isFullAddress, withoutAddress } from './header-addresses.ts';
-import { recipientLine, typedAddresses } from './typed-recipients.ts';
+import { recipientLine, typedAddress, typedAddresses } from './typed-recipients.ts';
 
 const long = 'x'.repeat(41);
 test.each<[string, [email: string, name: string][]]>([
@@ -71,6 +71,12 @@ test('recipients are told apart however their list was typed or pasted', () => {
   expect(recipientLine('ann@a.example via list <list@b.example>')).toBe('<list@b.example>');
   expect(typedAddresses('Ann Lee <ann@a.example>\nben@b.example cy')).toEqual(['ann@a.example', 'ben@b.example', 'cy']);
 });
+
+test.each([
+  ['\u202aann@firm.example\u202c', 'ann@firm.example'],
+  ['Ann <ann@firm.example\u200b>', 'ann@firm.example'],
+  ['ａｎｎ＠ｆｉｒｍ．ｅｘａｍｐｌｅ', 'ann@firm.example'],
+])('a form that holds %j means %s', (typed, address) => expect(typedAddress(typed)).toBe(address));
 
 test.each([
   ["Ask sean.o'neil@firm.example.", "sean.o'neil@firm.example"],

@@ -40,6 +40,8 @@ test.each([
   ['Jane Smith, Realtor', 'Jane', 'Smith, Realtor'],
   ['🌸 Anna Lee, vegetarian, no nuts', 'Anna', 'Lee, vegetarian, no nuts'],
   ['Mr. & Mrs. Lind', 'Mr. & Mrs. Lind', ''],
+  ['Tom & Sarah Miller', 'Tom & Sarah', 'Miller'],
+  ['José Ortega y Gasset', 'José', 'Ortega y Gasset'],
 ])('the whole name %o has its parts', (whole, first, last) => expect(splitName(whole)).toEqual({ first, last }));
 
 test.each([
@@ -57,6 +59,10 @@ test.each([
   ['Harlow, Inc.', 'Harlow'],
   ['👩🏽‍💻 Mia Wong', 'Mia'],
   ['Mr. & Mrs. Lind', 'Mr. & Mrs. Lind'],
+  ['Tom and Sarah Miller', 'Tom and Sarah'],
+  ['MARIA GARCIA', 'Maria'],
+  ['jens müller', 'Jens'],
+  ['JP Moe', 'JP'],
   ['dana@castell.example', ''],
   ['https://win.example', ''],
   ['-', ''],

@@ -1,3 +1,4 @@
+import { capital } from '#core/shared/capital.ts';
 import { _coNameCanon } from '#book/companies/shared/company-name.ts';
 
 /** A word that is a generational suffix or a credential: no given name. */
@@ -51,6 +52,9 @@ function beforeAdded(name: string): string {
   return added.test(more) || ofFirm.test(more) ? person : name;
 }
 
+/** "Tom & Sarah Miller": couples sign up, write and buy as one. */
+const coupleNames = new RegExp(String.raw`^(?!${title})(\p{L}[\p{L}'’.-]* +(?:&|\+|and|und|et|y) +\p{L}[\p{L}'’.-]*)(?: +(.+))?$`, 'iu');
+
 const ornaments = /(?:[\p{Extended_Pictographic}\p{Emoji_Modifier}]|\u200d|\ufe0f)+/gu;
 /** A name without the flowers and hearts around it. */
 function unadorned(name: string): string {
@@ -69,9 +73,10 @@ export function splitName(whole: string): PersonParts {
   const written = unadorned(whole).replace(inQuotes, '$2');
   const plain = written.replace(inBrackets, ' ').replace(/\s+/g, ' ').trim();
   const name = beforeAdded(beforeCredentials(plain));
-  const parts = fromCapitals(name) ?? _normPersonParts(name, '');
-  const [, first = parts.first, last = parts.last] = (!parts.last && wholeName.exec(parts.first)) || [];
-  if (!last) return _normPersonParts(written, '');
+  const [, both, family = ''] = coupleNames.exec(name) ?? [];
+  const parts = both ? { first: both, last: family } : (fromCapitals(name) ?? _normPersonParts(name, ''));
+  const [, first = parts.first, last = parts.last] = (!both && !parts.last && wholeName.exec(parts.first)) || [];
+  if (!last && !both) return _normPersonParts(written, '');
   const notes = (written.match(inBrackets) ?? []).map((note) => ` ${note.trim()}`);
   return { first, last: [last, plain.slice(name.length), ...notes].join('') };
 }
@@ -109,13 +114,28 @@ const oneFamily = new RegExp(String.raw`^(?:${particle}\s+){0,3}\S+, *(\S.*)$`, 
 /** "Dr. Huber, Anna" is greeted as "Huber, Anna" is. */
 const titledFamily = new RegExp(String.raw`^${title}+(?=[^\s,]+,\s*\p{Lu})`, 'iu');
 
+/**
+ * A first name as a letter has it, which doesn't shout: in forms and lists many write themselves "FINN MOE" or "finn moe". Two
+ * letters may be initials.
+ */
+export function asGreeted(first: string, last: string): string {
+  const isShouted = /^\p{Lu}[\p{Lu}\s'’-]*\p{Lu}$/u.test(first) && first.length > 2 && last === last.toUpperCase();
+  return capital(isShouted ? first.replace(/(?<=\p{L})\p{L}+/gu, (rest) => rest.toLowerCase()) : first);
+}
+
 /** What a person is called in a greeting; empty where only the address is known, or what stands there is no name. */
 export function firstNameOf(written: string): string {
+  return asGreeted(givenName(written), written);
+}
+
+function givenName(written: string): string {
   const plain = unadorned(written);
   if (!/^(?!.*(?:[@<>]|:\/\/)).*\p{L}/su.test(plain)) return '';
   const name = plain.replace(inQuotes, '$2').replace(titledFamily, '');
   const capitals = fromCapitals(name);
   if (capitals) return capitals.first.split(' ')[0]!;
+  const [, both] = coupleNames.exec(name) ?? [];
+  if (both) return both;
   const [family = ''] = name.split(',');
   const person = _coNameCanon(name) === _coNameCanon(family) ? family : beforeCredentials(name);
   const [, given = person] = oneFamily.exec(person.trim()) ?? [];

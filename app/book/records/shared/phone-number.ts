@@ -39,6 +39,9 @@ export function fmtPhoneUS(stored: unknown): string {
   return area ? [`(${area}) ${exchange}-${line}`, extension && `x${extension}`].filter(Boolean).join(' ') : text;
 }
 
+/** What a visitor left as their number; empty for "none" or "email me", which many write where a form asks for one. */
+export const phoneGiven = (text: string = ''): string => (/\p{Nd}.*\p{Nd}.*\p{Nd}/su.test(text) ? text.trim() : '');
+
 /** The first of two numbers in one cell. A stroke after a few digits parts an area code from its number. */
 const firstOfTwo = /^(\+?(?:[\s().-]*\d){7,15}\)?)\s*(?:[/;,|]|or|oder|ou)\s*(?=\+?\(?\d(?:[\s().-]*\d){6})/i;
 

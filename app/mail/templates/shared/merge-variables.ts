@@ -1,4 +1,5 @@
 import { xmlText } from '#core/shared/xml-text.ts';
+import { asGreeted } from '#book/contacts/shared/person-name.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
 
 /** What the `{{Name}}` tokens of one mail stand for. Of two names that differ only in case, the earlier is found first. */
@@ -22,13 +23,6 @@ const bookkeeping: ReadonlySet<string> = new Set(
   'id cardId type createdAt updatedAt installId ownerInstallId instanceId primaryContactId accountTeam starred'.split(' '),
 );
 
-/** Some lists have every name in capitals, and a letter doesn't shout: "FINN" is greeted as "Finn". Two letters may be initials. */
-function greetedAs(contact: object): string {
-  const [first, last] = [firstText(contact, 'firstName'), firstText(contact, 'lastName')];
-  const isShouted = /^\p{Lu}[\p{Lu}\s'’-]*\p{Lu}$/u.test(first) && first.length > 2 && last === last.toUpperCase();
-  return isShouted ? first.replace(/(?<=\p{L})\p{L}+/gu, (rest) => rest.toLowerCase()) : first;
-}
-
 /** The fixed tokens, then every plain field of the company under its own key, so a field that a user adds is a token too. */
 export function _buildEmailVarMap(sources: MergeSources = {}): MergeVars {
   const [contact, company] = [sources.contact ?? {}, sources.company ?? {}];
@@ -36,7 +30,7 @@ export function _buildEmailVarMap(sources: MergeSources = {}): MergeVars {
   const site = firstText(contact, 'url') || firstText(company, 'companyUrl', 'url');
   const vars = new Map<string, MergeVars[string]>(
     Object.entries({
-      FirstName: greetedAs(contact),
+      FirstName: asGreeted(firstText(contact, 'firstName'), firstText(contact, 'lastName')),
       LastName: firstText(contact, 'lastName'),
       Email: firstText(contact, 'email'),
       Company: account,

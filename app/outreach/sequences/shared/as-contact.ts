@@ -1,5 +1,4 @@
 import type { Contact } from '#book/contacts/shared/contact.ts';
-import { capital } from '#core/shared/capital.ts';
 import { firstNameOf, splitName } from '#book/contacts/shared/person-name.ts';
 import type { Lead } from '#book/leads/shared/lead.ts';
 
@@ -9,7 +8,7 @@ export function asContact(lead: Lead): Contact {
   return {
     id,
     name,
-    firstName: lead.firstName || capital(firstNameOf(name)),
+    firstName: lead.firstName || firstNameOf(name),
     lastName: lead.lastName || splitName(name).last,
     email,
     company,

@@ -5,6 +5,7 @@ import { firmNamed } from '#book/companies/shared/company-name.ts';
 import type { Lead } from '#book/leads/shared/lead.ts';
 import { heirs } from '#book/records/server/door.ts';
 import { comparable } from '#book/records/shared/comparable.ts';
+import { phoneGiven } from '#book/records/shared/phone-number.ts';
 import { type EventRecord, registrationState } from '../shared/event.ts';
 import type { Registration } from '../shared/function.ts';
 import { sentKey } from '../shared/page-design.ts';
@@ -63,7 +64,7 @@ function ownFields({ pageForm }: EventRecord, answers: Registration['answers']):
   const tels = (pageForm?.fields ?? []).flatMap(({ key, type }) => (type === 'tel' ? sentKey(key) : []));
   const said = (form: RegExp): string => Object.entries(answers).find(([key, value]) => value && form.test(key))?.[1] ?? '';
   const [phone, jobTitle] = [
-    tels.map((key) => answers[key]).find(Boolean) || said(/^(?:phone|telephone|mobile|cell)/),
+    phoneGiven(tels.map((key) => answers[key]).find(Boolean) || said(/^(?:phone|telephone|mobile|cell)/)),
     said(/^(?:job_)?title$/),
   ];
   return { ...(phone && { phone }), ...(jobTitle && { jobTitle }) };

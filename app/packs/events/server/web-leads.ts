@@ -10,6 +10,7 @@ import { firmNamed } from '#book/companies/shared/company-name.ts';
 import { leadConversion } from '#book/leads/server/door.ts';
 import { reasonOf } from '#core/server/trouble.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
+import { phoneGiven } from '#book/records/shared/phone-number.ts';
 import { siteVisits } from '#insight/dashboards/shared/slots.ts';
 import { isFreeMail } from '#mail/mailbox/shared/free-mail.ts';
 import { wantsNoMail } from '#outreach/tracking/shared/opt-out-words.ts';
@@ -106,7 +107,7 @@ async function land(app: App, sent: SentForm): Promise<boolean> {
   // A customer who writes by the form is one here, too.
   const onFile = personOnFile(app, email.toLowerCase());
   const company = firmNamed(business) || companyOnFile(app, onFile.companyId);
-  const fields = { name, email: email.toLowerCase(), phone, company, business, notes, quality, ...onFile };
+  const fields = { name, email: email.toLowerCase(), phone: phoneGiven(phone), company, business, notes, quality, ...onFile };
   const ofSite = app.use(siteForms).leadFields({ message, p, r });
   const lead = await store.put(
     'lead',

@@ -1,5 +1,4 @@
 /** The short mails about a guest's own registration, as the service and the app send them. */
-import { capital } from '#core/shared/capital.ts';
 import { firstNameOf } from '#book/contacts/shared/person-name.ts';
 import { xmlText } from '#core/shared/xml-text.ts';
 
@@ -35,8 +34,7 @@ function paragraph({ text, muted, link }: NoticeParts['lines'][number]): string 
 
 export function noticeBody({ accent = '', eyebrow, title, name = '', lines, foot }: NoticeParts): Pick<Notice, 'html' | 'text'> {
   const colour = accentForm.test(accent) ? accent : '#4f46e5';
-  // On a phone, many write themselves small.
-  const first = capital(firstNameOf(name));
+  const first = firstNameOf(name);
   const all = [...(first ? [{ text: `Hi ${first},` }] : []), ...lines];
   // In one line: what is sent from the queue has its line breaks shown.
   const html = [

@@ -3,6 +3,7 @@ import { createHash } from 'node:crypto';
 import type { App } from '#core/server/app.ts';
 import { reasonOf } from '#core/server/trouble.ts';
 import { isFullAddress } from '#core/shared/header-addresses.ts';
+import { typedAddress } from '#core/shared/typed-recipients.ts';
 import { newId } from '#core/shared/records.ts';
 import { accountWith, worksAt } from '#book/companies/server/door.ts';
 import { leadConversion } from '#book/leads/server/door.ts';
@@ -56,7 +57,7 @@ const line = (text = '', most = 120): string => text.replace(/\s+/g, ' ').trim()
 
 /** People who came here by a link in a mail give no name: most are known. */
 function bookingOf({ at, fields = {}, name = '' }: Act, nameAt: (email: string) => string, mine: readonly string[]): Booking | undefined {
-  const email = line(fields['email'], 200).toLowerCase();
+  const email = typedAddress(line(fields['email'], 200)).toLowerCase();
   if (!isFullAddress(email) || Number.isNaN(Date.parse(at))) return undefined;
   const guests = (fields['guests'] ?? '').split(',').map((guest) => guest.trim().toLowerCase());
   const start = Date.parse(fields['slot'] ?? '');
@@ -66,7 +67,8 @@ function bookingOf({ at, fields = {}, name = '' }: Act, nameAt: (email: string) 
     at,
     start,
     email,
-    name: given.includes('@') ? nameAt(email) : given || nameAt(email),
+    // The name goes out in mails to whatever address was given, so it carries no link there.
+    name: /@|:\/\/|www\./i.test(given) ? nameAt(email) : given || nameAt(email),
     note: (fields['note'] ?? '').trim().slice(0, 2000),
     zone: line(fields['tz'], 60),
     ref: line(fields['ref'], 40),
@@ -183,7 +185,7 @@ function whenIn(time: string | number, zone: string): string {
 /** Everybody is greeted by first name, or nobody. */
 function greeting(people: readonly Person[]): string {
   const names = people.map(({ name = '', email }) => /^\p{L}{2}.*/u.exec(firstNameOf(name))?.[0] || _bkFirstName(email));
-  if (names.some((name) => !name)) return 'Hi all,';
+  if (names.some((name) => !name)) return people.length > 1 ? 'Hi all,' : 'Hi,';
   return `Hi ${names.length > 1 ? `${names.slice(0, -1).join(', ')} and ${names.at(-1)}` : names[0]},`;
 }
 
@@ -228,7 +230,7 @@ function apology(app: App, booking: Booking, url = ''): MailToSend {
   const { name } = hostOf(app.loadConfig());
   const when = Number.isNaN(booking.start) ? 'The time that you picked' : whenIn(booking.start, booking.zone);
   const words = [
-    greeting([booking]).replace('Hi all,', 'Hi,'),
+    greeting([booking]),
     `${when} is not free any more: somebody was a moment faster. I am sorry about that.`,
     `These times are open now: ${url}`,
     name,
