@@ -23,7 +23,7 @@ const ofForm = new RegExp(
 const typedAs = (labels: string, value: string): RegExp =>
   new RegExp(String.raw`^[ \t*]*(?:your |full |ihre? |votre )?(?:${labels})[ \t\u00a0*]*(?::|$)\s*${value}`, 'imu');
 const nameLabels = 'name|from|von|nom|nombre|naam|nome|vor- und nachname|nom et pr[ée]nom';
-const named = typedAs(nameLabels, String.raw`(\p{L}[^<>@:\n]{1,60}?)[ \t]*(?:<|$)`);
+const named = typedAs(nameLabels, String.raw`[^\p{L}\d\s<>@:]{0,4} ?(\p{L}[^<>@:\n]{1,60}?)[ \t]*(?:<|$)`);
 const [givenName, surname] = ['first name|vorname|pr[ée]nom|voornaam', 'last name|surname|nachname|achternaam|apellidos?'].map((labels) =>
   typedAs(labels, String.raw`(\p{L}[^<>@:\n]{0,60}?)[ \t]*$`),
 ) as [RegExp, RegExp];
@@ -45,7 +45,7 @@ const ofOrder = /\b(?:order|invoice|receipt|payment|bestellung|rechnung|commande
 function typedIn(body: string): { name: string; email: string } {
   const whole = named.exec(body)?.[1] ?? '';
   const parts = [givenName, surname].map((part) => part.exec(body)?.[1] ?? '');
-  return { name: whole || parts.filter(Boolean).join(' '), email: addressed.exec(body)?.[1]?.toLowerCase() ?? '' };
+  return { name: whole || parts.filter(Boolean).join(' '), email: firstAddress(addressed.exec(body)?.[1] ?? '') };
 }
 
 export interface FormMail {
@@ -61,14 +61,16 @@ const isSameFirm = (one = '', other = ''): boolean => !isFreeMail(one) && _domai
 export function formMailOf({ headers, body }: Pick<ParsedMessage, 'headers' | 'body'>, account: string): FormMail | undefined {
   const [[sender], answers] = [_emailHeaderAddrs(headers.get('from')), _emailHeaderAddrs(headers.get('reply-to'))];
   const subject = headers.get('subject') ?? '';
-  if (!sender || answers.length > 1 || subjectPrefixes.test(subject)) return undefined;
+  const typed = typedIn(body);
+  // Some type two addresses into one field.
+  if (!sender || (answers.length > 1 && answers[0]?.email !== typed.email) || subjectPrefixes.test(subject)) return undefined;
   const [answered] = answers.filter(({ email }) => email !== sender.email);
   const isOwn = sender.email === account.toLowerCase();
   const isSite = isOwn || isSiteAddress(sender.email);
   if (!answered && !isSite) return undefined;
-  const typed = typedIn(body);
-  // Many sites name the visitor only among what was typed.
-  const visitor = answered ?? { name: '', email: typed.name && firstAddress(typed.email) };
+  // Many sites name the visitor only among what was typed, and some visitors give no name there but their address once more.
+  const isLetter = Boolean(typed.name) || (ofForm.test(subject) && asked.test(body));
+  const visitor = answered ?? { name: '', email: isLetter ? typed.email : '' };
   // A newsletter may name its writer in the same way, but nobody typed a message there.
   const isList = headers.has('list-unsubscribe');
   const isTheirs = answered && !isList ? typed.email === answered.email : asked.test(body) && (!answered || typed.email === answered.email);

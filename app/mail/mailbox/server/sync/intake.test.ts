@@ -147,6 +147,12 @@ test('what a visitor wrote into a website’s form is their mail, and no notice 
   expect(foreign).toMatchObject({ addr: 'noreply@builder.example', replyTo: 'ann@acme.com' });
   expect(nobodyAnswers(foreign!)).toBe(false);
   expect([unnamed, passedOn, sold].map((mail) => mail?.addr)).toEqual(['ann@acme.com', 'marta@seller.com', 'shop@seller.com']);
+  // Two addresses in one field, and no name but the address once more.
+  const two = 'Name: ann@acme.com\nE-mail: ann@acme.com, bo@acme.com\nMessage: Hello';
+  expect(['ann@acme.com, bo@acme.com', ''].map((answers) => stored('wordpress@seller.com', 'Contact form', answers, two))).toMatchObject([
+    { addr: 'ann@acme.com', replyTo: 'ann@acme.com, bo@acme.com' },
+    { addr: 'ann@acme.com' },
+  ]);
   // Portals send what their visitors ask as notices, and with a way out of them.
   const ofPortal = [
     stored('noreply@homes.example', 'Ann Lee wants to tour 12 Fern Street', 'ann@acme.com', 'Saturday, 10 AM'),

@@ -42,13 +42,13 @@ test('steps go to the present address with their values escaped and their histor
   expect(smtp.deliveries.flatMap(({ to }) => to)).toEqual(['ann@marsvik.example', 'a.holm@marsvik.example', 'a.holm@marsvik.example']);
   const [first, second] = await app.store.find('email_send');
   expect(second).toMatchObject({
-    subject: 'Re: Hello 1, ann',
+    subject: 'Re: Hello 1, Ann',
     inReplyTo: first!.messageId,
     parentSendId: first!.id,
     kind: 'sequence',
     stepNum: 2,
   });
-  expect(second!.html).toMatch(/Step 2 for &lt;Ann&gt;.*Conversation history.*Step 1 for ann/s);
+  expect(second!.html).toMatch(/Step 2 for &lt;Ann&gt;.*Conversation history.*Step 1 for Ann/s);
   expect(String(smtp.deliveries[0]!.source)).toContain(first!.messageId);
   expect([events.filter((event) => event === 'sequence.finished').length, app.store.get('contact', 'ann')?.currentSequence]).toEqual([
     1,
@@ -256,7 +256,7 @@ test('a text is settled by its answer, and a LinkedIn step becomes a task until 
   expect((await rowsOf(app, 'ann'))[0]).toMatchObject({ status: 'pending', dueAt: '2999-01-01T08:00:00.000Z' });
   await sendStep(app, 1);
   await sendStep(app, 2);
-  expect([words[1], await statusesOf(app, 'ann')]).toEqual(['Hi ann & co', ['sent', 'sent']]);
+  expect([words[1], await statusesOf(app, 'ann')]).toEqual(['Hi Ann & co', ['sent', 'sent']]);
   expect(await app.store.find('activity', { contactId: 'ann' })).toMatchObject([
     { subject: 'LinkedIn: connect with ann Holm', notes: expect.stringContaining('keywords=ann%20Holm'), status: 'open' },
   ]);
