@@ -43,7 +43,12 @@ test('a form on a web page makes one graded lead, stops once its key is rotated,
 
   expect(lead).toMatchObject({ contactId: 'cy', companyId: 'fir', company: 'Fir & Sons' });
 
-  await submit({ name: 'Dee Fir', email: 'dee@fir.example', phone: 'email me', message: 'Hello,\nplease remove me from your mailing list.' });
+  await submit({
+    name: 'Dee Fir',
+    email: 'dee@fir.example',
+    phone: 'email me',
+    message: 'Hello,\nplease remove me from your mailing list.',
+  });
   await _webLeadsImport(app);
   expect(await app.store.find('lead', { email: 'dee@fir.example' })).toMatchObject([{ status: 'opt-out', phone: '' }]);
 
