@@ -4,6 +4,7 @@ import { comparable } from '#book/records/shared/comparable.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
 import { displayName } from '#book/records/shared/record-name.ts';
 import { isUnderReview } from '#book/records/shared/under-review.ts';
+import { _mailHappened } from '#mail/mailbox/shared/message.ts';
 import type { App } from '#core/server/app.ts';
 import { pause } from '#core/server/pause.ts';
 import { Refusal } from '#core/server/reply.ts';
@@ -92,11 +93,28 @@ async function colleaguesSince({ store, now }: App, contactId: string): Promise<
   return running.flatMap((sent) => sent.map(({ sentAt = '' }) => sentAt)).toSorted()[0];
 }
 
+/** Each install that writes for an event has its own sequences for it, named alike: what a colleague's has said goes to nobody a second time. */
+async function hadFromColleague(app: App, row: ScheduledEmail, { name = '', eventId }: Sequence): Promise<boolean> {
+  const kindOf = (called = ''): string | undefined => called.split(' ').at(-1);
+  const hadIt = (await app.store.find('email_send', { contactId: row.contactId ?? '' })).some(
+    (mail) =>
+      mail.syncedFromInstall &&
+      mail.eventId === eventId &&
+      mail.stepNum === row.stepNum &&
+      kindOf(mail.sequenceName) === kindOf(name) &&
+      _mailHappened(mail),
+  );
+  if (hadIt) await app.use(sendQueue).cancel([row], 'sent by a colleague');
+  return hadIt;
+}
+
 /** Two who enrol a person in the same hour don't know of each other yet: whoever's first mail left later ends their run before its next one. */
-export async function giveWay(app: App, { contactId = '', sequenceId, enrolledAt }: ScheduledEmail): Promise<boolean> {
+export async function giveWay(app: App, row: ScheduledEmail): Promise<boolean> {
+  const { contactId = '', sequenceId, enrolledAt } = row;
   const sequence = app.store.get('sequence', sequenceId ?? '');
+  if (!sequence) return false;
   // Whoever is invited to an event may be in another sequence.
-  if (!sequence || sequence.eventId) return false;
+  if (sequence.eventId) return hadFromColleague(app, row, sequence);
   const theirs = await colleaguesSince(app, contactId);
   if (!theirs) return false;
   const run = (await app.store.find('scheduled_email', { contactId, sequenceId })).filter((row) => row.enrolledAt === enrolledAt);

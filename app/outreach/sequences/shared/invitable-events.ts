@@ -9,7 +9,7 @@ export interface InvitableEvent {
   location: string;
   /** Its page is public, and its invitations can go out now. */
   published: boolean;
-  /** The sequence that sends them; empty until the event was published. */
+  /** The sequence that sends them; empty until the event was published here, or this install first invites to a colleague's. */
   inviteSeqId: string;
 }
 /** Given a contact, those to which they were asked, or are coming, are left out. */

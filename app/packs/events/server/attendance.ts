@@ -6,6 +6,7 @@ import { markAttendance } from '../shared/routes.ts';
 import { eventRecords } from './door.ts';
 import { attendanceChanged } from './evening/checkin.ts';
 import { isMarked, markOne } from './marking.ts';
+import { isHostedElsewhere } from './records.ts';
 
 export const answerAttendance: Answered = answer(
   markAttendance,
@@ -22,6 +23,6 @@ export const answerAttendance: Answered = answer(
       if (!isMarked(lead, mode) && (await markOne(app, event, lead, mode))) enrolled += 1;
     }
     await attendanceChanged(app, found);
-    return { ok: true, marked, enrolled };
+    return { ok: true, marked, enrolled, ...(isHostedElsewhere(app, event) && { elsewhere: true }) };
   },
 );

@@ -13,6 +13,7 @@ import { _evStartHM } from '#outreach/sequences/shared/event-times.ts';
 import { isCalledOff } from '../shared/event.ts';
 import { onRoster } from '../shared/evening/ratings.ts';
 import { eventRecords } from './door.ts';
+import { isOwnEvent } from './records.ts';
 
 const kind = 'qvl.event_followup';
 const eventFields = [
@@ -26,6 +27,7 @@ const eventFields = [
   'followupSeqId',
   'noShowSeqId',
   'syncedFromInstall',
+  'pageInstallId',
 ] as const;
 export const WINDOW_DAYS = 10;
 const mostNamed = 20;
@@ -53,7 +55,8 @@ const isMarked = ({ attended, noShow }: Lead): boolean => typeof attended === 'b
 export const eventFollowup: Job = {
   name: 'event_followup',
   kind,
-  async *propose({ app: { store, use }, rows, now, queue, looked }) {
+  async *propose({ app, rows, now, queue, looked }) {
+    const { store, use } = app;
     const tables = await Promise.all(
       use(eventRecords)
         .types()
@@ -61,9 +64,9 @@ export const eventFollowup: Job = {
     );
     const events = tables.flat();
     const past = events.filter((event) => {
-      const { id, type, syncedFromInstall } = event;
+      const { id, type } = event;
       // A colleague's guests hear from them.
-      if (syncedFromInstall) return false;
+      if (!isOwnEvent(app, event)) return false;
       const since = now - endOf(event);
       return since >= 0 && since <= WINDOW_DAYS * DAY && !isCalledOff(event) && !stillRuns(store.get(tableName(type), id), now);
     });

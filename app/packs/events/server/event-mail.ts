@@ -17,6 +17,7 @@ import { inject } from '../shared/evening/feedback.ts';
 import { eventRecords, waitingList } from './door.ts';
 import { _evFeedbackFor } from './evening/feedback.ts';
 import { registrantsOf } from './guests.ts';
+import { invitedByColleagues } from './prospects/invite-map.ts';
 import { eventOfTrack } from './team-engagement.ts';
 import { _evFromNameFor, _evReplyToListFor, eventSender, organizerOf } from './page-payload.ts';
 import { roomOf } from '../shared/room.ts';
@@ -166,7 +167,7 @@ export function makeEventMail(app: App): EventMail {
     async invitationOf({ id: sequenceId, eventId = '' }) {
       const event = use(eventRecords).byId(eventId)?.rec;
       if (event?.inviteSeqId !== sequenceId) return null;
-      const said = new Map<string, string>();
+      const said = new Map([...(await invitedByColleagues(app, eventId))].map((id) => [id, 'was invited already']));
       for (const { invHidden, contactId = '' } of await store.find('scheduled_email', { sequenceId, status: 'sent' }))
         if (!invHidden) said.set(contactId, 'was invited already');
       const guests = await registrantsOf(app, eventId);

@@ -19,6 +19,7 @@ import { cancelText } from './event-mail.ts';
 import { _evWhenWords, placeOf } from './mail-body.ts';
 import { _evBrandFor } from './page-payload.ts';
 import { saveRoom } from './publish.ts';
+import { isOwnEvent } from './records.ts';
 import { _evNotifyLinked } from './queued-mails.ts';
 import { writeToPeople } from './write-to-people.ts';
 
@@ -66,7 +67,8 @@ async function write(app: App, event: EventRecord, until?: string): Promise<Told
   const toTell = { registered: guests.get('registered'), waitlist: guests.get('waitlist'), invited: invitedTo(app, event, guests) };
   for (const [state, people = []] of Object.entries(toTell))
     for (const lead of people) {
-      const changesCalendar = state === 'registered' && startsAt > 0;
+      // Calendars take a change from nobody but who sent the invitation.
+      const changesCalendar = state === 'registered' && startsAt > 0 && isOwnEvent(app, event);
       if (until && (lead.registeredAt ?? '') > until) continue;
       if (!lead.email || _doNotContact(app.store.get('contact', lead.contactId ?? '') ?? lead)) {
         untold.push(displayName('lead', lead));
@@ -116,7 +118,7 @@ export async function expected(app: App, ids: readonly string[]): Promise<Expect
   const found: Expected[] = [];
   for (const recordId of ids) {
     const event = app.use(eventRecords).byId(recordId)?.rec;
-    if (!event || event.syncedFromInstall || _evWindowMs(event).startsAt <= app.now()) continue;
+    if (!event || _evWindowMs(event).startsAt <= app.now()) continue;
     if (isCalledOff(event) && !roomOf(app.loadConfig().eventRooms ?? [], event)?.guestsBehindAt) continue;
     const guests = await registrantsOf(app, recordId);
     const registered = ['registered', 'waitlist'].flatMap((state) => guests.get(state) ?? []);

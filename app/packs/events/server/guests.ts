@@ -14,6 +14,7 @@ import { registrationState, type EventRecord, isCalledOff, sequencesOf } from '.
 import type { EventOperations } from '../shared/function.ts';
 import { eventRecords, type FoundEvent } from './door.ts';
 import { _evNotifyLinked, followState } from './queued-mails.ts';
+import { isOwnEvent } from './records.ts';
 import { askEvents } from './service.ts';
 
 /** The guests of an event, the longest registered first. */
@@ -112,6 +113,11 @@ export function onPage({ eventRegId = '' }: Lead): { eventToken: string; id: str
   return id ? { eventToken, id } : undefined;
 }
 
+/** Whether one of the user's pages knows the guest. With a deleted page the registration went, and the guest stayed. */
+export function isOnPage({ loadConfig }: App, { eventRegId = '' }: Lead): boolean {
+  return (loadConfig().eventRooms ?? []).some(({ token }) => token && eventRegId.startsWith(`${token}:`));
+}
+
 /** The time by the clock of a registration's page, as far as that is known. */
 export function pageTime({ loadConfig, now }: App, regId: string): number {
   const { regsCursor = 0 } = (loadConfig().eventRooms ?? []).find(({ token }) => token && regId.startsWith(`${token}:`)) ?? {};
@@ -134,19 +140,21 @@ export const seating: Retried<EventOperations['unregister'][0]> = {
 
 /**
  * A seat that was given up in a list or by the chat ends the guest's mails too, and is free on the page; one that was given there is
- * taken. A guest who was entered by hand is not invited any more. What does this properly has done so by then.
+ * taken. A guest who was entered by hand is not invited any more. What does this properly has done so by then. Whoever of the colleagues
+ * did it or keeps the lead, each install sees to its own mails and pages.
  */
 export function followSeat(app: App, lead: Lead, previous: Partial<Lead> = {}): void {
   const [state, isNew] = [registrationState(lead.status), previous.eventId !== lead.eventId];
-  if (!lead.eventId || lead.syncedFromInstall) return;
+  if (!lead.eventId) return;
   if (isNew ? state === 'unregistered' : state === registrationState(previous.status)) return;
   // Who is not coming may be a qualified lead all the same.
   if (!isNew && state === 'registered' && !/^\s*registered\s*$/i.test(lead.status ?? '')) return;
+  if (lead.syncedFromInstall && !hasMails(app, lead.eventId)) return;
   const changedAt = pageTime(app, lead.eventRegId ?? '');
   app.after('the mails of a guest who changed', settledMs, async () => {
     const [now, found] = [app.store.get('lead', lead.id), app.use(eventRecords).byId(lead.eventId ?? '')];
     if (!found || !now || registrationState(now.status) !== state) return;
-    const [event, seat] = [found.rec, isNew ? undefined : onPage(now)];
+    const [event, seat] = [found.rec, !isNew && isOwnEvent(app, found.rec) ? onPage(now) : undefined];
     const { inviteSeqId = '', registeredSeqId = '' } = event;
     if (state === 'waitlist') return void (await onWaitlisted(app, now.email ?? '', event));
     if (state === 'unregistered') await leaveSequences(app, now, event);
@@ -155,6 +163,12 @@ export function followSeat(app: App, lead: Lead, previous: Partial<Lead> = {}): 
     else await cutSends(app, await guestIds(app, now), [inviteSeqId], 'registered');
     if (seat) await app.use(retries).ensure(seating, now.eventRegId ?? '', { ...seat, quiet: true, changedAt });
   });
+}
+
+/** Whether this install writes to the guests of an event, or invites to it. */
+function hasMails({ store, use }: App, eventId: string): boolean {
+  const event = use(eventRecords).byId(eventId)?.rec;
+  return event !== undefined && sequencesOf(event).some((id) => store.get('sequence', id));
 }
 
 /** The events service has confirmed the seat itself, so this app doesn't do it again. */

@@ -32,6 +32,7 @@ import { makeEventWaitlist } from './seats.ts';
 import { isCalledOff } from '../shared/event.ts';
 import { followFacts } from './follow-facts.ts';
 import { _evReanchor, followState, writeAnew } from './queued-mails.ts';
+import { followMark } from './marking.ts';
 import { isErase } from '#team/privacy/shared/privacy.ts';
 import { tombstoneOf } from './registration.ts';
 import { handOver } from './take-over.ts';
@@ -138,11 +139,12 @@ export const events: ServerFeature = {
     }
     // What the page itself said is followed as it is taken in, and must not come back to it over what the guest says next.
     if (table === 'lead' && action !== 'delete' && actor !== 'zone') followSeat(app, record as Lead, previous);
+    if (table === 'lead' && action !== 'delete' && actor === 'sync') await followMark(app, record as Lead, previous as Lead | undefined);
     if (action !== 'delete') return;
     // One that moved to another table is still on file; of two that were merged, the one that stays has the page and the guests.
     if (_evTypeIsEventish(app, table) && !into && !_evRecById(app, record.id)) await _evRecordDeleted(app, record);
-    const { eventId = '', eventRegId, webLeadId, email = '', syncedFromInstall, converted } = record as Lead;
-    const event = table === 'lead' && !into && !syncedFromInstall && _evRecById(app, eventId);
+    const { eventId = '', eventRegId, webLeadId, email = '', converted } = record as Lead;
+    const event = table === 'lead' && !into && _evRecById(app, eventId);
     // A registration that is deleted is none any more; who became a contact first still comes.
     if (event && !converted) await leaveSequences(app, record as Lead, event.rec);
     for (const id of table === 'lead' ? [eventRegId, webLeadId] : [])

@@ -16,7 +16,7 @@ function asInvitable(event: EventRecord): InvitableEvent {
     date: text('date', 'when', 'startsAt'),
     time: text('time'),
     location: text('location', 'venue'),
-    published: Boolean(page && inviteSeqId),
+    published: Boolean(page),
     inviteSeqId,
   };
 }

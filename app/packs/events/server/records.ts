@@ -9,6 +9,8 @@ import { firstText } from '#book/records/shared/first-text.ts';
 import { displayName } from '#book/records/shared/record-name.ts';
 import type { TypeDefinition } from '#book/records/shared/type-definition.ts';
 import { _evStartHM, _zvParseHM } from '#outreach/sequences/shared/event-times.ts';
+import { teammates } from '#team/sync/server/door.ts';
+import { isKeyElsewhere } from '#zones/links/shared/page-links.ts';
 import type { EventRecord } from '../shared/event.ts';
 import { _evWindowMs } from '#day/calendar/shared/event-clock.ts';
 import { _evFieldKeysOf, _evTimeCompose, startFields } from '#day/calendar/shared/event-time.ts';
@@ -42,6 +44,14 @@ export async function _evRecByTokenGlobal(app: App, token: string): Promise<Foun
     if (rec) return { rec, type };
   }
   return null;
+}
+
+/** Whether an event is this install's to write about: it has published the page, or made an event that has none. */
+export const isOwnEvent = ({ loadConfig }: App, event: object): boolean => !isKeyElsewhere(event, loadConfig());
+
+/** Whether the guests hear from a colleague, who published the page. One who has left writes to nobody. */
+export function isHostedElsewhere({ loadConfig, use }: App, rec: EventRecord): boolean {
+  return firstText(rec, 'eventUrl') !== '' && isKeyElsewhere(rec, loadConfig(), use(teammates).knownMembers());
 }
 
 /** Saved events once held their day and hour in `startsAt`, which the event's clock doesn't read. */

@@ -10,7 +10,7 @@ import { type EventRecord, registrationState } from '../shared/event.ts';
 import type { Registration } from '../shared/function.ts';
 import { sentKey } from '../shared/page-design.ts';
 import { eventRecords, type FoundEvent } from './door.ts';
-import { companyOnFile, dropStep1, guestChanged, pageTime, personOnFile } from './guests.ts';
+import { companyOnFile, dropStep1, guestChanged, isOnPage, pageTime, personOnFile } from './guests.ts';
 import { markOne } from './marking.ts';
 import { askEvents } from './service.ts';
 
@@ -34,11 +34,6 @@ export function tombstoneOf(app: App, id: string, email: string): LeadTombstone 
 }
 
 export const regIdOf = ({ eventToken, id }: Pick<Registration, 'eventToken' | 'id'>): string => `${eventToken}:${id}`;
-
-/** Whether one of the user's pages knows the guest. With a deleted page the registration went, and the guest stayed. */
-export function isOnPage({ loadConfig }: App, { eventRegId = '' }: Lead): boolean {
-  return (loadConfig().eventRooms ?? []).some(({ token }) => token && eventRegId.startsWith(`${token}:`));
-}
 
 /** The guest's lead: the one that was pulled before, or one that the user entered for this event by hand. */
 async function leadOf(app: App, regId: string, eventId: string, email: string): Promise<Lead | undefined> {

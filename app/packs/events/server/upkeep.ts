@@ -13,6 +13,7 @@ import { _evDateOf, _evWindowMs } from '#day/calendar/shared/event-clock.ts';
 import { isCalledOff } from '../shared/event.ts';
 import { hostBrief } from '../shared/evening/routes.ts';
 import { eventRecords } from './door.ts';
+import { isOwnEvent } from './records.ts';
 
 /** Whether what its reminders are dated by has changed. */
 export function movedEvent(before: AnyRecord, now: AnyRecord): boolean {
@@ -64,7 +65,7 @@ export async function hostBriefSweep(app: App): Promise<void> {
       // A colleague's event is their install's to write about.
       // An event that moved since has another brief.
       const isBriefed = Date.parse(firstText(event, 'hostBriefSentAt')) >= startsAt - briefAheadMs;
-      if (event.syncedFromInstall || isCalledOff(event) || isBriefed || startsAt <= now() || startsAt > now() + briefAheadMs) continue;
+      if (!isOwnEvent(app, event) || isCalledOff(event) || isBriefed || startsAt <= now() || startsAt > now() + briefAheadMs) continue;
       // Noted before it goes, so that it goes once; one that reached nobody is tried again.
       await store.patch(type, event.id, { hostBriefSentAt: new Date(now()).toISOString() });
       const answer = await app.api(hostBrief, { recordId: event.id }).catch(() => ({ ok: false as const }));

@@ -100,7 +100,12 @@ export const eventSeats: Route<ForEvent, SeatsAnswer> = route('GET', '/api/event
 /** Who came and who didn't; `clear` takes the mark back. Each gets the mails that follow for them. */
 export const markAttendance: Route<
   ForEvent & { leadIds: string[]; mode: 'attended' | 'noshow' | 'clear' },
-  { ok: true; marked: number; enrolled: number }
+  {
+    ok: true;
+    marked: number;
+    enrolled: number;
+    /** A colleague has the event's page, and their install writes to the guests. */ elsewhere?: true;
+  }
 > = route('POST', '/api/events/attended');
 
 export const fromNameDefault: Route<object, { ok: true; fromName: string }> = route('GET', '/api/events/from-name-default');

@@ -132,7 +132,7 @@ function state(event: EventRecord, room: EventRoom | null | undefined, regs: rea
   const { eventUrl = '', eventToken, unpublishedAt } = event;
   // The key of a page stays with the computer that published it.
   if (!room && !eventToken && !unpublishedAt && /^https?:\/\//.test(eventUrl))
-    return html`<p class="event-state">${pill('Live', 'green')} <a href="${eventUrl}" target="_blank" rel="noreferrer" class="cut">${eventUrl.replace(/^https?:\/\//, '')}</a>
+    return html`<p class="event-state">${isCalledOff(event) ? pill('Called off', 'amber') : pill('Live', 'green')} <a href="${eventUrl}" target="_blank" rel="noreferrer" class="cut">${eventUrl.replace(/^https?:\/\//, '')}</a>
       <span class="muted">It was published on another computer, and is changed there.</span></p>`;
   if (!room) return html`<p class="muted">Publish the page to get its link. Guests register there, and come into your book.</p>`;
   const { id, url = '', views = 0, when, guestsKnow, guestsToldOff } = room;

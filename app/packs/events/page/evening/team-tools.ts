@@ -110,9 +110,11 @@ export async function _epAttendMark(pressed: Button, recId: string, mode: 'atten
     tick(true);
     return fail('Attendance failed', answer);
   }
-  const { marked, enrolled } = answer;
+  const { marked, enrolled, elsewhere } = answer;
   const words = { attended: 'marked attended', noshow: 'marked no-show', clear: 'cleared' }[mode];
-  const follows = `${enrolled} enrolled in the ${mode === 'noshow' ? 'No-show' : 'Follow-up'} sequence.`;
+  const follows = elsewhere
+    ? 'Their emails leave from the computer that published the event’s page.'
+    : `${enrolled} enrolled in the ${mode === 'noshow' ? 'No-show' : 'Follow-up'} sequence.`;
   const msg = mode === 'clear' ? 'Pending follow-up/no-show emails cancelled.' : follows;
   on.showToast({ kind: 'success', title: `${marked} ${words}`, msg });
   await drawAgain();

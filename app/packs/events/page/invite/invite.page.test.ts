@@ -54,3 +54,14 @@ test.each([
   await picked;
   expect(toast()).toMatch(told);
 });
+
+test('to an event that a colleague has published go invitations of one’s own', async () => {
+  served.answers['/api/events/invitable'] = { ok: true, events: [{ ...event, published: true }] };
+  served.answers['/api/events/ensure-sequences'] = { ok: true, inviteSeqId: 's2' };
+  await on._zvInviteToEvent(['a']);
+  const picked = on._zvInviteToEventPick(0);
+  await expect.poll(() => document.getElementById('confirmModal')).not.toBeNull();
+  document.querySelector<HTMLDialogElement>('#confirmModal')?.close('ok');
+  await picked;
+  expect(served.asked.find(({ path }) => path === '/api/sequence/enroll')?.body).toMatchObject({ contactIds: ['a'], sequenceId: 's2' });
+});

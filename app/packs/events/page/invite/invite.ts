@@ -8,6 +8,7 @@ import { enrollContacts } from '#outreach/sequences/shared/enrolment.ts';
 import { type InvitableEvent, invitableEvents } from '#outreach/sequences/shared/invitable-events.ts';
 import { paceWords } from '#outreach/sequences/shared/plan.ts';
 import { changeProspects } from '../../shared/prospects.ts';
+import { ensureSequences } from '../../shared/routes.ts';
 
 const dialogId = 'inviteToEvent';
 
@@ -45,9 +46,18 @@ export async function _zvInviteToEvent(contactIds: readonly string[]): Promise<v
   });
 }
 
+/** The sequence that invites to a published event. An install that has not written for it yet, as it is a colleague's, makes its own. */
+export async function invitesOf(id: string, inviteSeqId: string): Promise<string> {
+  if (inviteSeqId) return inviteSeqId;
+  const made = await ask(ensureSequences, { type: 'marketing_event', id });
+  if (!made.ok) throw new Error(made.error);
+  return made.inviteSeqId;
+}
+
 /** Sends the invitations to people who are on the event's list by now. */
-async function sendInvites(ids: string[], { name, inviteSeqId }: InvitableEvent): Promise<string> {
-  const answer = await ask(enrollContacts, { contactIds: ids, sequenceId: inviteSeqId, force: true });
+async function sendInvites(ids: string[], { id, name, inviteSeqId }: InvitableEvent): Promise<string> {
+  const sequenceId = await invitesOf(id, inviteSeqId);
+  const answer = await ask(enrollContacts, { contactIds: ids, sequenceId, force: true });
   if ('error' in answer && answer.error) throw new Error(answer.error === noServer ? 'enroll failed' : answer.error);
   const { enrolled = ids.length, blocked = 0 } = answer as { enrolled?: number; blocked?: number };
   return `${enrolled} enrolled in ${name} invites${blocked > 0 ? ` · ${blocked} blocked` : ''}`;
@@ -59,12 +69,12 @@ async function invite(ids: string[], event: InvitableEvent): Promise<void> {
   void on._zvSuggestRefreshAll();
   const question = 'Send the invite email now? (Cancel leaves them on the prospect list for “Enroll list” later.)';
   if (
-    event.inviteSeqId &&
+    event.published &&
     (await on.showConfirm('Invite by email', [`Added to “${event.name}”.`, question, paceWords(ids.length)].filter(Boolean), 'Send now'))
   ) {
     return void on.showToast({ kind: 'success', title: 'Invited', msg: await sendInvites(ids, event) });
   }
-  const hint = event.inviteSeqId ? '' : ' — publish the event to mint its invite email';
+  const hint = event.published ? '' : ' — publish the event to mint its invite email';
   on.showToast({ kind: 'success', title: 'Added to event', msg: `${ids.length} on the prospect list for ${event.name}${hint}` });
 }
 

@@ -148,9 +148,10 @@ export function drawProspects(context: CardContext): Html {
 }
 
 /** Notes the event whose page shows the card, for what is pressed on it. */
-export function showsProspectsOf({ id, type, evProsSeq = '', evProsUninv = [] }: CardContext): void {
+export function showsProspectsOf({ id, type, record, evProsSeq = '', evProsUninv = [] }: CardContext): void {
   if (openEvent() !== id) prospects._epProsAdded.clear();
-  prospects._epProsState = { recId: id, etype: type || 'event', seq: evProsSeq, uninvited: evProsUninv };
+  const isUp = Boolean(record['eventUrl']) && !record['unpublishedAt'];
+  prospects._epProsState = { recId: id, etype: type || 'event', seq: evProsSeq, isUp, uninvited: evProsUninv };
 }
 
 /** Enter in a search line searches; what is typed outlives the next drawing. */

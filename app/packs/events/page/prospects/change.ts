@@ -11,6 +11,7 @@ import type { Table } from '#core/shared/records.ts';
 import { enrollContacts } from '#outreach/sequences/shared/enrolment.ts';
 import { paceWords } from '#outreach/sequences/shared/plan.ts';
 import { changeProspects, type ProspectChange, resetProspects } from '../../shared/prospects.ts';
+import { invitesOf } from '../invite/invite.ts';
 import { onlyAccounts } from './only-accounts.ts';
 import { openEvent, prospects } from './state.ts';
 
@@ -92,14 +93,16 @@ export async function _epProspectRemove(id: string): Promise<void> {
 }
 
 export async function _epProspectEnrollAll(pressed: HTMLButtonElement): Promise<void> {
-  const { uninvited = [], seq = '' } = prospects._epProsState ?? {};
+  const { recId = '', uninvited = [], seq = '', isUp = false } = prospects._epProsState ?? {};
   if (!uninvited.length) return void showToast({ kind: 'info', title: 'Everyone is already invited' });
-  if (!seq) {
+  if (!seq && !isUp) {
     const msg = 'Publishing mints the Invites sequence this button enrolls into.';
     return void showToast({ kind: 'warning', title: 'Publish the page first', msg });
   }
   pressed.disabled = true;
-  const answer = await ask(enrollContacts, { contactIds: uninvited, sequenceId: seq, force: true });
+  const answer = await invitesOf(recId, seq)
+    .then((sequenceId) => ask(enrollContacts, { contactIds: uninvited, sequenceId, force: true }))
+    .catch((error: unknown) => ({ error: error instanceof Error ? error.message : String(error) }));
   if ('error' in answer && answer.error) {
     pressed.disabled = false;
     return void showToast({ kind: 'error', title: 'Enroll failed', msg: answer.error });

@@ -4,8 +4,10 @@ import type { NearProspect } from '../../shared/prospects.ts';
 interface OpenEvent {
   recId: string;
   etype: string;
-  /** Its invites; empty until the page was published. */
+  /** Its invites; empty until the page was published here. */
   seq: string;
+  /** Its page is public, be it a colleague's. */
+  isUp?: boolean;
   uninvited: string[];
 }
 

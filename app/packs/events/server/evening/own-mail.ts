@@ -7,7 +7,7 @@ import type { EventRecord } from '../../shared/event.ts';
 import { onRoster } from '../../shared/evening/ratings.ts';
 import type { TeamPerson } from '../../shared/routes.ts';
 import { _evFromNameFor, _evReplyToFor, eventTeam } from '../page-payload.ts';
-import { isOnPage } from '../registration.ts';
+import { isOnPage } from '../guests.ts';
 import { askEvents } from '../service.ts';
 
 export interface OwnMail {

@@ -19,6 +19,7 @@ import { eventSummary, sendSummaryNow } from '../../shared/evening/routes.ts';
 import { summaryTo } from '../../shared/new-event.ts';
 import { roomOf } from '../../shared/room.ts';
 import { eventRecords, type FoundEvent } from '../door.ts';
+import { isOwnEvent } from '../records.ts';
 import { _evWhenWords } from '../mail-body.ts';
 import { clicksOf, hasGone } from '../mail-log.ts';
 import { _evBrandFor, eventTeam } from '../page-payload.ts';
@@ -163,7 +164,7 @@ export async function summarySweep(app: App): Promise<void> {
   const today = localDay(now);
   for (const type of app.use(eventRecords).types()) {
     for (const rec of (await app.store.find(type)) as EventRecord[]) {
-      const isDue = rec.summaryTo?.length && !rec.syncedFromInstall && !isCalledOff(rec) && rec.summaryLastDay !== today;
+      const isDue = rec.summaryTo?.length && isOwnEvent(app, rec) && !isCalledOff(rec) && rec.summaryLastDay !== today;
       const date = isDue ? _evDateOf(rec) : null;
       if (date && localDay(date) >= today) await _evSummarySend(app, { rec, type }, 'this morning', today);
     }

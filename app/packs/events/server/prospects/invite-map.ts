@@ -7,6 +7,7 @@ import { _evSeqStats, type InviteeStats } from '#outreach/sequences/shared/invit
 import { autoReplySubject } from '#outreach/tracking/shared/replies.ts';
 import { registrationState, type EventRecord } from '../../shared/event.ts';
 import type { InviteStatus } from '../../shared/prospects.ts';
+import { hasGone } from '../mail-log.ts';
 
 type Invited = Pick<Contact, 'id' | 'email' | 'status'>;
 
@@ -33,6 +34,12 @@ async function _evGenuineInboundByAddr({ store }: App, addresses: readonly strin
   return Object.fromEntries(latest);
 }
 
+/** Whom colleagues have invited, each from an install with invitations of its own. */
+export async function invitedByColleagues({ store }: App, eventId: string): Promise<ReadonlySet<string>> {
+  const theirs = (await store.find('email_send', { eventId })).filter(({ syncedFromInstall }) => syncedFromInstall);
+  return new Set(theirs.flatMap((mail) => (hasGone(mail) && /\bInvites$/.test(mail.sequenceName ?? '') && mail.contactId) || []));
+}
+
 export async function _evInviteMap(app: App, { inviteSeqId: invSeq = '' }: EventRecord, rid: string): Promise<InviteMap> {
   const { store } = app;
   const rows = invSeq ? await store.find('scheduled_email', { sequenceId: invSeq }) : [];
@@ -45,6 +52,7 @@ export async function _evInviteMap(app: App, { inviteSeqId: invSeq = '' }: Event
   const regEm = new Set(guests.map(({ email }) => comparable(email)).filter(Boolean));
   // They may have registered with another address, or have a new one since.
   const seated = new Set(guests.map(({ contactId }) => contactId));
+  const byOthers = await invitedByColleagues(app, rid);
   return {
     invSeq,
     byC,
@@ -52,7 +60,7 @@ export async function _evInviteMap(app: App, { inviteSeqId: invSeq = '' }: Event
     statusOf({ id, email, status = '' }) {
       if (regEm.has(comparable(email)) || seated.has(id)) return 'registered';
       const invited = byC[id];
-      if (!invited) return 'prospect';
+      if (!invited) return byOthers.has(id) ? 'sent' : 'prospect';
       if (invited.bounced || /\b(?:undeliverable|bounced)\b/i.test(status)) return 'bounced';
       if (invited.left || comparable(status) === 'inactive') return 'left';
       if (repliedSet[id]) return 'replied';

@@ -1,11 +1,12 @@
 // Which fields of a record may travel, and which are taken in.
 import type { RecSyncView } from '../view.ts';
 
-/** What belongs to the install: who wrote last, how the record is shared, and what its own mailbox, calendar, queue and buyers’ pages made of it. */
+/** What belongs to the install: who wrote last, how the record is shared, and what its own mailbox, calendar, queue, sequences and buyers’ pages made of it. */
 const ownToInstall = new Set(
   `id updatedAt updatedByInstallId syncedFromInstall shareWith teamSyncOff sharedRoomIds sharedToRoom
   inboxGroup inboxUnread inboxFolder inboxArchived inboxDone inboxHidden triaged customerBucketAuto flagColor
-  currentSequence inSequence emlPath emlExportedAt trackId accountEmail
+  currentSequence inSequence inviteSeqId registeredSeqId followupSeqId noShowSeqId
+  remindWeekFuId remindBeforeFuId remindDayFuId waitlistFuId emlPath emlExportedAt trackId accountEmail
   matches matchesAt matchSeen newMatches newMatchesZone buyerFits buyerFitsHigh buyerFitsAt favorited askedToSee
   remindedAt snoozedUntil dismissedAt gcalEventId gcalLink gcalAt gcalResponses gcalSyncedAt gcalError gcalCancelledAt
   audioPath audio file`.split(/\s+/),
