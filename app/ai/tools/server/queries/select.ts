@@ -3,8 +3,13 @@ import { eachInSteps } from '#core/server/pause.ts';
 import type { AnyRecord, TableName } from '#core/shared/records.ts';
 import { normalizeFieldName } from '#book/imports/shared/field-names.ts';
 import { columns } from '#book/records/server/door.ts';
+import { phrase } from '#core/shared/phrase.ts';
 import { _cfDayOf, localDay } from '#book/records/shared/calendar-day.ts';
+import { readAmount } from '#book/records/shared/field-format.ts';
+import { isOrder } from '#book/records/shared/order.ts';
+import { _cfDayIn, daysMeant } from '#book/records/shared/typed-day.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
+import { readOp } from '#insight/reports/shared/report-values.ts';
 import { wall } from '#mail/filing/server/door.ts';
 import { _fieldHit, _lveVal, _queryOne, alternatesOf, isEmpty, matchNumber, queryOps } from '../../shared/query.ts';
 import { aFlag, aNumber, aText, type ToolInput } from '../../shared/tool.ts';
@@ -44,6 +49,10 @@ interface Test {
   field: string;
   words: string;
   passes(record: AnyRecord): boolean;
+  /** It asks for less or earlier than something, which can't be told of a record without a value. */
+  isBelow?: boolean;
+  /** Its value is in words, and they name no days. */
+  isWords?: boolean;
 }
 
 /** Tells the stored name of a field that a model named in its own words. */
@@ -67,8 +76,13 @@ const signs: { readonly [sign: string]: string } = {
   '<>': 'ne',
 };
 
+interface WrittenTest {
+  op: string;
+  value: string;
+}
+
 /** What a model writes into the value as it does for numbers: ">2026-03-01", "10k..20k" or "!=Closed Won". As a text, nothing would hold it. */
-function writtenTests(value: string): { op: string; value: string }[] {
+function writtenTests(value: string): WrittenTest[] {
   if (matchNumber(0, value) !== undefined) return [];
   const [, from, to] = /^(\d\S*?)\s*(?:\.\.|\bto\b)\s*(\d\S*)$/.exec(value) ?? [];
   if (from && to)
@@ -80,32 +94,69 @@ function writtenTests(value: string): { op: string; value: string }[] {
   return signs[sign] ? [{ op: signs[sign], value: rest }] : [];
 }
 
-function filterTest(given: ToolInput, fieldOf: (name: string) => string): Test {
-  const [name, op, not] = [firstText(given, 'field'), firstText(given, 'op'), given['not'] === true];
+/** The days that "last month", "30 days ago" or "October 1" mean. */
+function daysIn(words: string, now: Date): { first: string; last: string } | undefined {
+  const span = daysMeant(words.replace(/ ago$/, ''), now);
+  if (span) return words.endsWith(' ago') ? { first: span.first, last: span.first } : span;
+  const day = /[a-z]/.test(words) && readAmount(words) === undefined && !_cfDayOf(words) ? _cfDayIn(words) : '';
+  return day ? { first: day, last: day } : undefined;
+}
+
+/** What is after last month is after its last day, and before it, before its first. */
+function onDays({ op, value }: WrittenTest, now: Date): WrittenTest {
+  const days = isOrder(op) ? daysIn(value, now) : undefined;
+  return { op, value: days ? days[op === 'gt' || op === 'lte' ? 'last' : 'first'] : value };
+}
+
+const ownOps: { readonly [op: string]: string } = { nonempty: 'exists', notcontains: 'ncontains', doesnotcontain: 'ncontains' };
+
+/** An operator by the name that the filters have for it. */
+function opIn(given: ToolInput): string {
+  const said = firstText(given, 'op', 'operator');
+  const op = ownOps[readOp(said)] ?? readOp(said);
+  if (op && !queryOps.includes(op)) throw new ToolRefusal(`There is no operator "${said}". Use one of: ${queryOps.join(', ')}.`);
+  return op;
+}
+
+function filterTest(given: ToolInput, fieldOf: (name: string) => string, now: Date): Test {
   const values = textsOf(Array.isArray(given['value']) ? given['value'] : '');
+  if (/^between$/i.test(firstText(given, 'op', 'operator')) && values.length === 2)
+    return filterTest({ ...given, op: '', operator: '', value: values.join('..') }, fieldOf, now);
+  if (readOp(firstText(given, 'op', 'operator')) === 'notin')
+    return filterTest({ ...given, op: 'in', not: given['not'] !== true }, fieldOf, now);
+  const [name, op, not] = [firstText(given, 'field'), opIn(given), given['not'] === true];
   if (!name) throw new ToolRefusal('Say which field each filter is about; list_entity_types gives the fields of a type.');
-  if (op && !queryOps.includes(op)) throw new ToolRefusal(`There is no operator "${op}". Use one of: ${queryOps.join(', ')}.`);
   if (!op && values.length > 1) {
-    const each = values.map((value) => filterTest({ field: name, value }, fieldOf));
+    const each = values.map((value) => filterTest({ field: name, value }, fieldOf, now));
     const words = [not && 'not', name, values.join(' or ')].filter(Boolean).join(' ');
     return { field: fieldOf(name), words, passes: (record) => each.some(({ passes }) => passes(record)) !== not };
   }
   const written = values.join(',') || firstText(given, 'value');
   const lower = written.toLowerCase().replace(/(?<=^[<>=!\s]*[\d.]+)\s*%$/, '');
   const field = fieldOf(name);
-  const value = /^(is|has)[A-Z]/.test(field) && /^(true|false)$/.test(lower) ? (lower === 'true' ? 'yes' : 'no') : lower;
-  const tests = op ? [{ op, value }] : writtenTests(value);
+  const value = /^(customer$|(is|has)[A-Z])/.test(field) && /^(true|false)$/.test(lower) ? (lower === 'true' ? 'yes' : 'no') : lower;
+  const tests = (op ? [{ op, value }] : writtenTests(value)).map((test) => onDays(test, now));
+  const [only = { op: 'eq', value }, second] = tests;
+  const days = /^(eq|ne)$/.test(only.op) && !second ? daysIn(only.value, now) : undefined;
   function holds(record: AnyRecord): boolean {
     const cell = _lveVal(record, field);
     // As text, nothing would be less than every number and before every date.
     const passes = (test: (typeof tests)[number]): boolean =>
       !(/^[gl]t/.test(test.op) && isEmpty(cell)) && _queryOne(record, { field, ...test }, _lveVal);
+    const day = days && _cfDayOf(String(cell ?? ''));
+    if (day) return (day >= days.first && day <= days.last) === (only.op === 'eq');
     if (tests.length) return tests.every(passes);
     return typeof cell === 'boolean'
       ? cell === /^(yes|true)$/.test(value)
       : (matchNumber(cell, value) ?? _fieldHit(record, { field, value }));
   }
-  return { field, words: [not && 'not', name, op, written].filter(Boolean).join(' '), passes: (record) => holds(record) !== not };
+  return {
+    field,
+    words: [not && 'not', name, op, written].filter(Boolean).join(' '),
+    passes: (record) => holds(record) !== not,
+    isBelow: !not && tests.length > 0 && tests.every((test) => test.op.startsWith('lt')),
+    isWords: /^[a-z]/.test(value) && !days && !tests.some((test) => /^\d/.test(test.value)),
+  };
 }
 
 function windowTest(app: App, input: ToolInput, fieldOf: (name: string) => string): Test | undefined {
@@ -122,13 +173,21 @@ function windowTest(app: App, input: ToolInput, fieldOf: (name: string) => strin
   };
 }
 
-async function isHeld(records: readonly AnyRecord[], field: string): Promise<boolean> {
-  let held = false;
+/** The first value that a record has in a field. */
+async function heldIn(records: readonly AnyRecord[], field: string): Promise<unknown> {
+  let held: unknown;
   await eachInSteps(records, (record) => {
-    held = !isEmpty(_lveVal(record, field));
-    return !held;
+    held = _lveVal(record, field);
+    return isEmpty(held);
   });
   return held;
+}
+
+/** `{ "stage": "Proposal" }` is a filter too. */
+function eachFilter(given: unknown): ToolInput[] {
+  const filter = Object(given) as ToolInput;
+  const isOne = ['field', 'value', 'op', 'operator'].some((key) => key in filter);
+  return isOne ? [filter] : Object.entries(filter).map(([field, value]) => ({ field, value }));
 }
 
 /** No stage of a deal is called open: its status is. */
@@ -146,6 +205,8 @@ export interface Selected {
   /** The filters, and the window of days, in words. */
   query: string;
   dateNote: string;
+  /** How many more might belong to them, for they have no value where less was asked for. */
+  unknown: string;
 }
 
 /** The records that a tool's arguments choose, in their order. `shown` names the further fields that the caller will read. */
@@ -156,7 +217,8 @@ export async function select(app: App, type: TableName, input: ToolInput, shown:
   const single = firstText(input, 'filter_field', 'filter_value')
     ? [{ field: firstText(input, 'filter_field') || 'name', value: input['filter_value'] }]
     : [];
-  const filters = [...single, ...listOf(input['filters'])].map((filter) => filterTest(asMeant(type, Object(filter) as ToolInput), fieldOf));
+  const now = new Date(app.now());
+  const filters = [...single, ...listOf(input['filters']).flatMap(eachFilter)].map((one) => filterTest(asMeant(type, one), fieldOf, now));
   const window = windowTest(app, input, fieldOf);
   const tests = window ? [...filters, window] : filters;
   const sortBy = fieldOf(firstText(input, 'sort_by'));
@@ -172,14 +234,31 @@ export async function select(app: App, type: TableName, input: ToolInput, shown:
   const all = await app.use(wall).ofWork(type, fetched);
   for (const { add } of derivations) await add(app, all);
 
-  const found: AnyRecord[] = [];
-  await eachInSteps(all, (record) => void (tests.every(({ passes }) => passes(record)) && found.push(record)));
-  const strange = found.length || !all.length ? [] : filters.filter(({ field }) => !known.includes(field));
-  for (const { field } of strange)
-    if (!(await isHeld(all, field)))
+  const [found, without]: [AnyRecord[], Set<string>] = [[], new Set()];
+  let unknown = 0;
+  await eachInSteps(all, (record) => {
+    const failed = tests.filter(({ passes }) => !passes(record));
+    if (!failed.length) found.push(record);
+    else if (failed.every(({ isBelow, field }) => isBelow && isEmpty(_lveVal(record, field)))) {
+      unknown += 1;
+      for (const { field } of failed) without.add(field);
+    }
+  });
+  const asked = [...(found.length ? [] : filters.map(({ field }) => field)), sortBy, ...shown.map(fieldOf)].filter(Boolean);
+  for (const field of all.length ? asked.filter((one) => !known.includes(one)) : [])
+    if (isEmpty(await heldIn(all, field)))
       throw new ToolRefusal(
         `No ${type} has anything in a field "${field}", so this tells nothing. list_entity_types with entity_type ${type} gives its fields.`,
       );
+  for (const { field, words } of found.length ? [] : filters.filter(({ isWords }) => isWords))
+    if (_cfDayOf(String((await heldIn(all, field)) ?? '')))
+      throw new ToolRefusal(`"${words}" names no days, so this tells nothing. Give them as 2026-10-01..2026-12-31.`);
   const records = sortBy ? await sortRecs(found, sortBy, input['sort_dir'], _lveVal) : found;
-  return { records, fieldOf, query: filters.map(({ words }) => words).join(', '), dateNote: window?.words ?? '' };
+  return {
+    records,
+    fieldOf,
+    query: filters.map(({ words }) => words).join(', '),
+    dateNote: window?.words ?? '',
+    unknown: phrase('', unknown || '', ` more have no ${[...without].join(' or ')}`),
+  };
 }

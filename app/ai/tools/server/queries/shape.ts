@@ -175,7 +175,7 @@ export async function sortRecs<Row extends object>(
   dir: unknown,
   read: ValueReader,
 ): Promise<Row[]> {
-  const way = dir === -1 || dir === 'desc' ? -1 : 1;
+  const way = dir === -1 || /^desc/i.test(String(dir)) ? -1 : 1;
   const keyed: { record: Row; key: number | string }[] = [];
   await eachInSteps(records, (record) => keyed.push({ record, key: sortKey(read(record, sortBy)) }));
   const sorted = await sortInSteps(keyed, ({ key: a }, { key: b }) => {

@@ -22,7 +22,7 @@ const ownNames: FieldsByType = {
 };
 
 /** The fields that a user or a pack gave the type, removed ones too: their values stay to be restored. */
-function registeredFields({ use }: App, type: string): string[] {
+export function registeredFields({ use }: App, type: string): string[] {
   const registry = use(columns).loadCustomColumnRegistry();
   const lists = Object.hasOwn(CUSTOM_LISTS, type) ? Object.values(CUSTOM_LISTS[type as keyof typeof CUSTOM_LISTS]) : [];
   const defined = Object.keys(registry.fieldDefs).flatMap((key) => (key.startsWith(`${type}:`) ? key.slice(type.length + 1) : []));

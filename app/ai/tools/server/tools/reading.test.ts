@@ -95,11 +95,27 @@ test.each([
   [{ entity_type: 'deal', filter_field: 'stage', filter_value: 'open' }, ['big', 'none', 'small']],
   [{ entity_type: 'deal', filter_field: 'status', filter_value: 'won' }, []],
   [{ entity_type: 'deal', filter_field: 'status', filter_value: 'legal review' }, ['small']],
+  [{ entity_type: 'deal', filters: [{ field: 'deal value', operator: '>', value: '1 million' }] }, ['big']],
+  [{ entity_type: 'deal', filters: { 'close date': '2020-01-01' }, sort_by: 'amount', sort_dir: 'descending' }, ['big']],
+  [{ entity_type: 'deal', filters: [{ field: 'closeDate', op: 'before', value: 'last month' }] }, ['big']],
+  [{ entity_type: 'deal', filters: [{ field: 'closeDate', op: 'between', value: ['2019-12-01', '2020-02-01'] }] }, ['big']],
+  [{ entity_type: 'contact', filters: [{ field: 'state', op: 'not in', value: ['NY', 'OR', ''] }] }, ['c6', 'c7', 'c8', 'c9']],
+  [{ entity_type: 'contact', filter_field: 'createdAt', filter_value: 'last year' }, []],
 ])('a query chooses by %j', async (input, found) => expect(await ids(input)).toEqual(found));
 
 test('a question about a field that nobody has is not answered with none', async () => {
   const asked = { entity_type: 'contact', filter_field: 'industry', filter_value: 'food', count_only: true };
   expect(await app.read('query_records', asked)).toMatch(/^No contact has anything in a field "industry"/);
+  const deals = { entity_type: 'deal', title: 'Deals' };
+  expect(await app.read('custom_report', { ...deals, fields: ['name', 'margin'] })).toMatch(
+    /^No opportunity has anything in a field "margin"/,
+  );
+  expect(await app.read('query_records', { ...deals, filter_field: 'closeDate', filter_value: 'last quarter' })).toContain('names no days');
+});
+
+test('who asks for less or earlier hears how many have no value', async () => {
+  const asked = { entity_type: 'deal', filters: [{ field: 'closeDate', op: 'lt', value: '2021-01-01' }] };
+  expect(await app.read('query_records', { ...asked, count_only: true })).toMatch(/: 1\. 2 more have no closeDate\.$/);
 });
 
 test('a list holds whole records with what is worked out, or the fields that were named', async () => {

@@ -136,13 +136,13 @@ const queryRecords: AiTool = {
   async run(input, { app, actions }) {
     const type = typeNamed(app, typeIn(input));
     const [groupBy, unique, fields] = [firstText(input, 'group_by'), firstText(input, 'unique_field'), textsOf(input['return_fields'])];
-    const { records, fieldOf, query, dateNote } = await select(app, type, input, [groupBy, unique, ...fields]);
+    const { records, fieldOf, query, dateNote, unknown } = await select(app, type, input, [groupBy, unique, ...fields]);
     const stored = new Map([groupBy, unique, ...fields].map((name) => [name, fieldOf(name)]));
     const read = (record: object, name: string): unknown => _lveVal(record, stored.get(name) ?? name);
     if (groupBy) return (await shapeGroups(records, groupBy, type, read, input)).result;
     if (unique) return (await shapeUnique(records, unique, type, read, input)).result;
     if (input['count_only'] === true)
-      return `Count of ${type} records${phrase(' where ', [query, dateNote].filter(Boolean).join(', '))}: ${records.length}.`;
+      return `Count of ${type} records${phrase(' where ', [query, dateNote].filter(Boolean).join(', '))}: ${records.length}.${phrase(' ', unknown, '.')}`;
 
     const copies = [...(fieldsOf(SUPERSEDED, type) ?? []), 'customer', 'contactsCount'].filter((key) => key !== 'name');
     const isPrivate = (key: string): boolean =>
@@ -151,7 +151,7 @@ const queryRecords: AiTool = {
       ...input,
       fields,
       isPrivate,
-      dateNote,
+      dateNote: [dateNote, unknown].filter(Boolean).join('; '),
       query,
       complete: (page) => complete(app, type, page),
     });

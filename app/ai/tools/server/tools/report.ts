@@ -105,7 +105,7 @@ export const customReport: AiTool = {
     const type = typeNamed(app, typeIn(input));
     const [asked, groupBy] = [textsOf(input['fields'] ?? input['return_fields']), firstText(input, 'group_by')];
     const named = asked.length ? asked : usualFields(app, type);
-    const { records, fieldOf, query, dateNote } = await select(app, type, input, [...named, groupBy]);
+    const { records, fieldOf, query, dateNote, unknown } = await select(app, type, input, [...named, groupBy]);
     if (!records.length)
       throw new ToolRefusal('No record matches, so no report was filed. Loosen the filters, or try them with query_records.');
 
@@ -130,6 +130,6 @@ export const customReport: AiTool = {
       .use(documentFiling)
       .fileInFolder('Reports', `${title} ${today}.html`, 'text/html', Buffer.from(page));
     actions.push({ type: 'report_file', label: title, docId, folderId, filename: `${title}.html`, mimeType: 'text/html' });
-    return `✓ Filed the report "${title}" in Files, under Reports: ${size}.${phrase('\n', groupLines(groups))}${phrase('\n', noValue || '', ' with no value.')}`;
+    return `✓ Filed the report "${title}" in Files, under Reports: ${size}.${phrase(' ', unknown, '.')}${phrase('\n', groupLines(groups))}${phrase('\n', noValue || '', ' with no value.')}`;
   },
 };

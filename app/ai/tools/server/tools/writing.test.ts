@@ -166,6 +166,11 @@ test('what a model did not find replaces nothing, and a link is stored as its ad
   expect(actions).toMatchObject([{ record: expect.not.objectContaining({ email: expect.anything(), phone: expect.anything() }) }]);
 });
 
+test('a person is made no customer, for nobody would see it', async () => {
+  expect(await update('contact', 'ann', { isCustomer: true })).toContain('set accountType on that, har');
+  expect(app.store.get('contact', 'ann')).not.toHaveProperty('isCustomer');
+});
+
 test('a deal takes what can be read of its fields', async () => {
   expect(
     await update('opportunity', 'deal', { Stage: 'neg', 'Deal value': '$1.5k', probability: '150%', closeDate: 'soon', id: 'x' }),

@@ -33,7 +33,7 @@ import { aFlag, anObject, aText, inputOf, type RecordTouched, type ToolInput } f
 import { ToolRefusal, type AiTool, type ToolCall } from '../door.ts';
 import { aRecord, companiesNamed, recordIn, recordWith, typeIn, typeNamed, type Target } from './arguments.ts';
 import { _aiUpdateOpportunity, _oppDate, changeOf, readDealFields } from './deal-update.ts';
-import { saysNothing, storedKeys, valueMeant } from './field-rules.ts';
+import { registeredFields, saysNothing, storedKeys, valueMeant } from './field-rules.ts';
 
 /** Writes what a tool did to a record into the AI's audit log. */
 export function audit(app: App, actionType: string, { type, record, label }: Target, details: Fields = {}): void {
@@ -56,6 +56,11 @@ function fieldsIn({ fields }: ToolInput): Fields {
 /** `accountType`, `isCustomer` and `customer` all stand for the one flag of a company, which a partner doesn't have. */
 const isCustomerFlag = (type: string, key: string): boolean => isAccount(type) && /^(accountType|isCustomer|customer)$/i.test(key);
 
+/** A person has no such flag: it would be kept where nobody sees it. A field of the user's own may be called so. */
+const isOfCompany = (app: App, type: string, key: string): boolean =>
+  (type === 'contact' || type === 'lead') && isCustomerFlag('company', key) && !registeredFields(app, type).includes(key);
+const onCompany = 'a person is a customer through their company: set accountType on that';
+
 /** Models put the parts of an address or several phones into one field. */
 const isNested = (value: unknown): boolean => typeof value === 'object' && value !== null && !Array.isArray(value);
 
@@ -71,6 +76,8 @@ async function readNew(app: App, type: TableName, given: Fields): Promise<Fields
   if (refusals.length) throw new ToolRefusal(`Nothing was staged. Could not use: ${refusals.join('; ')}`);
   const nested = Object.keys(named).filter((key) => isNested(named[key]));
   if (nested.length) throw new ToolRefusal(`Nothing was staged. Give each part as a field of its own: ${nested.join(', ')}`);
+  const misplaced = Object.keys(named).filter((key) => isOfCompany(app, type, key));
+  if (misplaced.length) throw new ToolRefusal(`Nothing was staged. Leave out ${misplaced.join(', ')}: ${onCompany}`);
   const fields = app
     .use(fieldFormats)
     .readTyped(type, { ...(type === 'opportunity' && { stage: 'Prospecting' }), ...updates } as AnyRecord);
@@ -158,6 +165,8 @@ async function setFields(app: App, { type, record }: Target, given: Fields): Pro
       said.refusals.push(`${name} (give each part as a field of its own)`);
     } else if (type === 'partner' && isCustomerFlag(type, field)) {
       said.refusals.push(`${name} (a partner is neither customer nor prospect)`);
+    } else if (isOfCompany(app, type, field)) {
+      said.refusals.push(`${name} (${onCompany}${phrase(', ', firstText(record, 'companyId'))})`);
     } else if (isCustomerFlag(type, field)) {
       const { ok, msg } = await app.use(customers)._aiSetAccountType(record, value);
       (ok ? said.changes : said.refusals).push(msg.replace(/^✓ /, ''));
