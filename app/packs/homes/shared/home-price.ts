@@ -1,10 +1,15 @@
 // The prices of homes, as people say them.
 
+/** A text whose amounts have no marks between their thousands; a single point may as well stand before cents. */
+const unparted = (value: unknown): string =>
+  String(value ?? '')
+    .toLowerCase()
+    .replaceAll(',', '')
+    .replace(/(?<![\d.])\d{1,3}(?:\.\d{3}){2,}(?![\d.]*\d)/g, (amount) => amount.replaceAll('.', ''));
+
 /** A money answer in dollars. A home's price is often written short: `550` or `1.2`; with `price` false it is dues, as written. */
 export function _ifMoney(value: unknown, price: boolean = true): number {
-  const words = String(value ?? '')
-    .toLowerCase()
-    .replaceAll(',', '');
+  const words = unparted(value);
   const [, figure, unit = ''] = /(\d+(?:\.\d+)?)\s*(k\b|mm?\b|thousand|mil)?/.exec(words) ?? [];
   if (!figure) return 0;
   const amount = Number(figure);
@@ -26,9 +31,7 @@ const surePrice = /\$\s*\d[\d.]*\s*(?:k\b|mm?\b|thousand|mil)?|\d[\d.]*\s*(?:k\b
 
 /** The price that somebody wants to pay at least or at most, also where they name a range: `400-450k`. */
 export function homePrice(value: unknown, end: 'least' | 'most'): number {
-  const words = String(value ?? '')
-    .toLowerCase()
-    .replaceAll(',', '')
+  const words = unparted(value)
     .replaceAll(noPrice, ' ')
     .replace(/\bhalf a mil(?:lion)?\b/, '500k')
     .replace(/\b(?:a|one) mil(?:lion)?\b/, '1 million');

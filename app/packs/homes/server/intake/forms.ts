@@ -54,7 +54,7 @@ export async function makeIntake(app: App, contact: Contact, kind: IntakeKind): 
 }
 
 const prices = new Set(['priceMax', 'priceMin', 'preApprovalAmount', 'hopedPrice']);
-const counts = /^(?:beds|baths|sqft)(?:Min)?$/;
+const counts = /^(?:beds|baths)(?:Min)?$/;
 
 /** "Built 1926, remodeled 2015". */
 const laterWork = /\b(?:remodel|renovat|updat|redone|rebuilt|new )[^,;.]*/gi;
@@ -63,20 +63,28 @@ const laterWork = /\b(?:remodel|renovat|updat|redone|rebuilt|new )[^,;.]*/gi;
 export function valueOf(field: string, answer: string): string | number {
   if (prices.has(field)) return homePrice(answer, field === 'priceMin' ? 'least' : 'most') || '';
   if (field === 'hoaFee') {
-    // They are asked for by the month.
-    const months = /\b(?:years?|yr|yearly|annual\w*)\b/i.test(answer) ? 12 : /\bquarter/i.test(answer) ? 3 : 1;
+    // They are asked for by the month. What stands behind a second amount is about that one.
+    const about = /^\D*[\d.,]+\D*/.exec(answer)?.[0] ?? '';
+    const months = /\b(?:years?|yr|yearly|annual\w*)\b/i.test(about) ? 12 : /\bquarter/i.test(about) ? 3 : 1;
     return Math.round(_ifMoney(answer, false) / months) || '';
   }
   if (field === 'yearBuilt') return /\b(?:1[6-9]|20)\d\d(?!\d)/.exec(answer.replace(laterWork, ''))?.[0] ?? answer.trim();
   const [, full = '', half = ''] = (field.startsWith('baths') && /(\d) full\W+(?:and )?(\d|an?) half/.exec(normalize(answer))) || [];
   if (full) return Number(full) + (Number(half) || 1) / 2;
   if (field.startsWith('sqft') && /^\D*\d(?:\.\d+)?k\b/i.test(answer)) return _ifMoney(answer);
+  if (field.startsWith('sqft')) {
+    const [, metres = ''] = /(\d[\d.,]*)\s*(?:m2|m²|sqm|sq\.? ?m\b|square met)/i.exec(answer) ?? [];
+    const size = Number((metres || (/\d[\d.,]*/.exec(answer)?.[0] ?? '')).replace(/[.,](?=\d{3}(?!\d))/g, '').replace(/[.,]$/, ''));
+    return Math.round(metres ? size * 10.764 : size) || '';
+  }
   if (counts.test(field)) return Number(/\d+(?:\.\d+)?/.exec(normalize(answer))?.[0] ?? '') || '';
   if (field === 'preApproved')
     // "Yes, but we haven't got the letter" is a yes.
     return /^\s*(?:no|not|nope|nah|n)\b|^(?!\s*y).*(?:n[’']t|\b(?:am|are|been|have) not)\b/i.test(answer)
       ? 'No'
-      : /^\s*(?:y|already|i am|we are)|\b(?:was|were|been|got) (?:pre-?\s?)?approved\b/i.test(answer)
+      : /^\s*(?:y(?:es|ep|eah|up)?\b|already|(?:i am|we are|i['’]m|we['’]re)(?:\W*$| (?:already|(?:pre-?\s?)?approved)))|\b(?:was|were|been|got) (?:pre-?\s?)?approved\b/i.test(
+            answer,
+          )
         ? 'Yes'
         : answer.trim();
   return answer.trim();

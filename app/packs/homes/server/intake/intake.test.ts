@@ -11,8 +11,9 @@ test('money is read as people write it', () => {
   const prices = ['550', '1.2', '$1,250,000', '750k', '2 million', '15', '25000', 'no idea'];
   expect(prices.map((answer) => _ifMoney(answer))).toEqual([550_000, 1_200_000, 1_250_000, 750_000, 2_000_000, 15_000_000, 25_000, 0]);
   expect([_ifMoney('450', false), _ifMoney('0'), _ifMoney(null)]).toEqual([450, 0, 0]);
-  const most = ['20% down on 450k', '3 beds under 400k', '$3,000 a month', 'half a million'];
-  expect(most.map((answer) => valueOf('priceMax', answer))).toEqual([450_000, 400_000, '', 500_000]);
+  const most = ['20% down on 450k', '3 beds under 400k', '$3,000 a month', 'half a million', '1.200.000'];
+  expect(most.map((answer) => valueOf('priceMax', answer))).toEqual([450_000, 400_000, '', 500_000, 1_200_000]);
+  expect([valueOf('hoaFee', '$95 a month + $200 yearly'), valueOf('sqft', '170 m²')]).toEqual([95, 1830]);
   expect([valueOf('hoaFee', '$600 a year'), valueOf('yearBuilt', 'about 1987, I think')]).toEqual([50, '1987']);
   const hoped = ['2 offers of 380k already', 'we paid 310 in 2016, hoping for 475', 'over 600k'];
   expect(hoped.map((answer) => valueOf('hopedPrice', answer))).toEqual([380_000, 475_000, 600_000]);
@@ -25,8 +26,17 @@ test('money is read as people write it', () => {
     'Haven’t yet',
     'We are not',
     'No',
+    'I am working on it',
   ];
-  expect(approved.map((answer) => valueOf('preApproved', answer))).toEqual(['Navy Federal approved us', 'Yes', 'Yes', 'No', 'No', 'No']);
+  expect(approved.map((answer) => valueOf('preApproved', answer))).toEqual([
+    'Navy Federal approved us',
+    'Yes',
+    'Yes',
+    'No',
+    'No',
+    'No',
+    'I am working on it',
+  ]);
   // The page cuts longer questions, and their answers would name no field.
   for (const kind of ['buyer', 'seller']) expect(_ifSpec(kind).fields.filter((question) => question.length > 60)).toEqual([]);
   expect(_ifSpec('x')).toMatchObject({ title: _ifSpec('buyer').title, groups: [{ at: 0 }, {}] });
