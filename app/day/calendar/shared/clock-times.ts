@@ -29,7 +29,7 @@ const spellings: [written: RegExp, plain: (match: string, ...groups: string[]) =
     (times) => figures(times.replace('tot', '-')),
   ],
   // "De 14h à 15h30"; "2h30" is a length as well.
-  [/(?<![\d:.])([7-9]|1\d|2[0-3])\s?h\s?([0-5]\d)(?![\p{L}\d])/giu, padded],
+  [/(?<![\d:.])(0\d|[7-9]|1\d|2[0-3])\s?h\s?([0-5]\d)(?![\p{L}\d])/giu, padded],
   [/(?<![\d:.])([7-9]|1\d|2[0-3])\s?h(?=\s?(?:à|-|–)\s?\d)/giu, (_, hour) => `${hour}:00`],
   [/(?<=\d:\d\d ?(?:à|-|–) ?|(?<!\p{L})(?:à|às|las) )([7-9]|1\d|2[0-3])\s?h(?![\p{L}\d])/giu, (_, hour) => `${hour}:00`],
   [/(?<=\d:\d\d ?)à(?= ?\d)/g, () => '-'],

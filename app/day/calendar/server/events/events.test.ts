@@ -80,6 +80,16 @@ test.each([
   expect(_eventDetect(text, subject, now)).toMatchObject({ name: subject, startsAt });
 });
 
+test.each([
+  ['Departs 18:40 San Francisco (SFO)\nArrives 07:10 New York (JFK) +1', '2026-01-14T02:40:00.000Z'],
+  ['SFO → JFK\nDeparture 6:40 PM – 3:05 AM', '2026-01-14T02:40:00.000Z'],
+  ['Flight NA5 to Tokyo\n13:05\nSeattle', '2026-01-13T21:05:00.000Z'],
+  ['Dinner at 18:40\nHarbor Grill, San Francisco', new Date(2026, 0, 13, 18, 40).toISOString()],
+])('a journey begins on the clock of the place that it leaves from: %j', (text, startsAt) => {
+  const found = _eventDetect(`Your booking for January 13, 2026\n${text}`, 'Your booking', now);
+  expect(new Date(found?.startsAt ?? 0).toISOString()).toBe(startsAt);
+});
+
 test('a programme gives six events, each once', () => {
   const talks = Array.from({ length: 10 }, (_, at) => `Talk ${'abcdefghij'[at]}bc, March ${at + 1} 10:00`);
   expect(_eventParseAll(talks.join('\n'), now)).toHaveLength(6);

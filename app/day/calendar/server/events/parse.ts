@@ -5,6 +5,7 @@ import type { EventCandidate } from '../../shared/events.ts';
 import { subjectPrefixes } from '#mail/mailbox/shared/reading/languages.ts';
 import { asItStands, formerTime } from '../../shared/called-off.ts';
 import { timesIn } from '../../shared/clock-times.ts';
+import { zoneOfDeparture } from './departures.ts';
 import { _EVT_MONTHS, daysIn, momentOf, namedZone, zoneIn } from '../../shared/written-time.ts';
 
 const mostText = 16_000;
@@ -86,7 +87,10 @@ export function _eventParse(text: string, now: Date = new Date(), dayLine = 0, i
   const place = found && below.find((line) => line !== name && !/[.!?,]$/.test(line) && !noPlace.test(line) && line.length <= 100);
   const venue = labelled(lines, /^(?:where|location|venue|place)\s*:\s*/i) || place || '';
 
-  const when = onThisClock(found?.day ?? '', times, namedZone(`${timed ?? ''} ${rest}`));
+  const named = namedZone(`${timed ?? ''} ${rest}`);
+  const departure = named || !timed ? '' : zoneOfDeparture(lines, timed === rest ? at : lines.indexOf(timed));
+  // A journey ends on another clock than it begins.
+  const when = onThisClock(found?.day ?? '', departure ? { ...times, end: '' } : times, named || departure);
   return {
     name: name.slice(0, 140),
     ...when,
@@ -94,7 +98,7 @@ export function _eventParse(text: string, now: Date = new Date(), dayLine = 0, i
     endsAt: when.timeEnd && `${when.date}T${when.timeEnd}`,
     venue: venue.slice(0, 160),
     url: link.exec(text)?.[0].slice(0, 400) ?? '',
-    notes: '',
+    notes: departure && when.timeStart !== times.start ? `Leaves at ${times.start} on the clocks there.` : '',
     description: '',
   };
 }
@@ -109,6 +113,7 @@ function onThisClock(date: string, { start, end }: { start: string; end: string 
 
 const invites = new RegExp(
   [
+    'itinerary|\\be-?tickets?\\b|(?:flight|trip|travel|train) confirmation',
     "regist|rsvp|you(?:['’]re| are) invited|invit(?:e|ation)|join us|save the date|attend|appointment|reschedul",
     'book(?:ing|ed)|reserv(?:ation|ed)|consultation|scheduled (?:for|on|at)|see you on',
     'termin|einlad|buchung|gebucht|reservier|anmeld|rendez-vous|réserv|reserva|(?<!\\p{L})cita(?!\\p{L})|prenotazione|appuntamento|afspraak',
