@@ -403,6 +403,11 @@ test('an agent’s day holds the showings, events and open houses, and a summary
   expect(await app.api(startDay, { date: '' })).toMatchObject({
     items: [{ title: 'Three homes' }, { title: 'Spring dinner' }, { title: '12 Elm Street', time: 'Any time' }],
   });
+  // Nine in the evening of the 10th in Honolulu is the next morning in London.
+  const far = { name: 'Supper in Honolulu', date: '2030-05-10', time: '9:00 PM', timeZone: 'Pacific/Honolulu' };
+  await app.store.put(tableName('marketing_event'), { id: 'e2', ...far });
+  const shown = ['2030-05-10', '2030-05-11'].map(async (date) => ((await app.api(startDay, { date })) as { items: object[] }).items.length);
+  expect(await Promise.all(shown)).toEqual(new Date('2030-05-11T07:00Z').getDate() === 11 ? [0, 1] : [1, 0]);
   expect(await app.api(startHome, {})).toMatchObject({ listingsOn: true, pack: { re: true } });
   expect(await app.api(startListings, { q: 'my listings under 1m' })).toMatchObject({
     rows: [{ id: 'h1', addr: '12 Elm Street', price: '$900,000' }],

@@ -74,8 +74,14 @@ async function heldBetween(from: string, to: string, app: App): Promise<Held[]> 
   return found;
 }
 
+/** A day before or after, whatever the zone. */
+const dayBeside = (date: string, days: number): string => new Date(Date.parse(date) + days * dayMs).toISOString().slice(0, 10);
+
+/** An event elsewhere may begin on another day here than on its own clock. */
 export async function dayEntries(date: string, app: App): Promise<Timed[]> {
-  return (await heldBetween(date, date, app)).map(({ type, event, kind }) => entryOf(type, event, kind, app.now()));
+  const near = await heldBetween(dayBeside(date, -1), dayBeside(date, 1), app);
+  const dayHere = ({ day, event }: Held): string => (_evStartHM(event) ? localDay(new Date(_evWindowMs(event).startsAt)) : day);
+  return near.filter((one) => dayHere(one) === date).map(({ type, event, kind }) => entryOf(type, event, kind, app.now()));
 }
 
 const midnight = (day: string): string => `${day}T00:00:00.000Z`;
