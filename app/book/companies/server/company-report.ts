@@ -17,7 +17,7 @@ import { itemTexts } from '#book/notes/shared/evaluation.ts';
 import { mentionsOf, type Note, textOf } from '#book/notes/shared/note.ts';
 import { _zvNoteIsTx } from '#book/notes/shared/row.ts';
 import { _isMeetingNote, _ntPrefix } from '#book/notes/shared/summary-rules.ts';
-import { _cfDayOf } from '#book/records/shared/calendar-day.ts';
+import { _cfDayOf, localDayOf } from '#book/records/shared/calendar-day.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
 import { recordDeals } from '#book/records/shared/link-routes.ts';
 import { displayName } from '#book/records/shared/record-name.ts';
@@ -68,7 +68,7 @@ function attendeesOf({ store }: App, note: Note): string[] {
 
 function meetingLines(app: App, note: Note): string {
   const kind = _zvNoteIsTx(note) ? 'Transcript' : (note.noteType || 'meeting').replace(/^./, (first) => first.toUpperCase());
-  const day = firstText(note, 'createdAt', 'date').slice(0, 10);
+  const day = localDayOf(firstText(note, 'createdAt', 'date'));
   const labelled = (label: string, value: unknown): string => inShort(value, 300) && `${label}: ${inShort(value, 300)}`;
   return [
     `- ${kind}${day && ` (${day})`} — attendees: ${attendeesOf(app, note).join(', ') || 'not tagged'}`,

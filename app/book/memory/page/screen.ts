@@ -6,6 +6,7 @@ import { button, card, empty, facts, field, figure, pageHead, sectionHead, toggl
 import { panelOf } from '#core/page/panels.ts';
 import { wasTouched } from '#core/page/rewrite.ts';
 import { capital } from '#core/shared/capital.ts';
+import { localDayOf } from '#book/records/shared/calendar-day.ts';
 import { nearDay } from '#book/records/shared/near-day.ts';
 import { writeConfig } from '#frame/settings/shared/config-routes.ts';
 import {
@@ -157,7 +158,7 @@ export function _memRenderHits(hits: Hit[] = [], heading = 'Sources'): void {
       ${figure(`[${at + 1}]`, 'muted')}
       <span class="grow">
         <span class="cut mid">${_memKindIcon(kind)} ${title || '(untitled)'}</span>
-        <span class="cut muted sm">${[kindLabel(kind), company, date.slice(0, 10)].filter(Boolean).join(' · ')}</span>
+        <span class="cut muted sm">${[kindLabel(kind), company, localDayOf(date)].filter(Boolean).join(' · ')}</span>
         <span class="memory-passage">${text.slice(0, 190)}</span>
       </span>
       ${figure(`${Math.round(score * 100)}%`, 'muted')}

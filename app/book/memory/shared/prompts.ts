@@ -1,3 +1,4 @@
+import { localDayOf } from '#book/records/shared/calendar-day.ts';
 import { kindLabel, type Hit } from './memory.ts';
 
 export interface RecallHit extends Hit {
@@ -62,7 +63,7 @@ export function forPrompt({ thisAccount = [], similar = [], org = [] }: Recalled
 
   function section(heading: string, hits: RecallHit[], isOthers = false): string[] {
     const lines = hits.flatMap(({ date, kind, company, domain, title, text }) => {
-      const head = [date.slice(0, 10) || 'undated', kindLabel(kind), isOthers && !scrub && company].filter(Boolean).join(' · ');
+      const head = [localDayOf(date) || 'undated', kindLabel(kind), isOthers && !scrub && company].filter(Boolean).join(' · ');
       // Subjects and file names carry names too.
       const body = isOthers && scrub ? scrubName(text, company, domain) : title ? `${title}: ${text}` : text;
       return [`[${++number}] ${head}`, `    ${body.slice(0, chars)}`];
@@ -80,7 +81,7 @@ export function buildAskContext(hits: readonly Hit[], budgetChars = 0): { contex
   const blocks: string[] = [];
   let chars = 0;
   for (const { kind, date, company, title, text } of hits) {
-    const head = `[${blocks.length + 1}] ${[kind, date.slice(0, 10), company, title].filter(Boolean).join(' · ')}`;
+    const head = `[${blocks.length + 1}] ${[kind, localDayOf(date), company, title].filter(Boolean).join(' · ')}`;
     const block = `${head}\n${text}`;
     if (chars + block.length <= budget) {
       blocks.push(block);

@@ -58,6 +58,9 @@ export function localDay(time: Date): string {
   return `${year}-${String(time.getMonth() + 1).padStart(2, '0')}-${String(time.getDate()).padStart(2, '0')}`;
 }
 
+/** The day of a bare day, or of a time on this computer's clock; of any other text its first ten letters. */
+export const localDayOf = (written: string): string => _cfDayOf(written) || written.slice(0, 10);
+
 /** The day that another system's date or time is on: the user's own, but midnight in UTC is how many of them keep a bare day. */
 export function dayFromOutside(value: unknown): string {
   const text = String(value);

@@ -4,7 +4,7 @@ import type { CardContract } from '#ai/models/server/door.ts';
 import { activitiesWith } from '#book/notes/server/door.ts';
 import type { Activity } from '#book/notes/shared/activity.ts';
 import { isInternalMeeting } from '#book/notes/shared/scope.ts';
-import { localDay } from '#book/records/shared/calendar-day.ts';
+import { localDay, localDayOf } from '#book/records/shared/calendar-day.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
 import { _ownMailIdentity } from '#mail/mailbox/shared/own-mail.ts';
 
@@ -22,7 +22,7 @@ const isDone = ({ status = '' }: Activity): boolean => /^(done|completed|closed)
 
 function lineOf(activity: Activity, today: string, ownDomains: readonly string[]): string {
   const { activityType, subject, status, dueDate = '' } = activity;
-  const due = dueDate.slice(0, 10);
+  const due = localDayOf(dueDate);
   const isOverdue = due && due < today && !isDone(activity) && status !== 'cancelled';
   return `- ${activityType || 'task'}${phrase(': ', subject)}${phrase(' (due ', due, ')')} [${status || 'open'}]${isOverdue ? ' [OVERDUE]' : ''}${isInternalMeeting(activity, ownDomains) ? ' (internal)' : ''}`;
 }

@@ -11,6 +11,7 @@ import { ai, recordContext } from '#ai/models/server/door.ts';
 import { mailIn } from '#ai/models/shared/own-words.ts';
 import type { Contact } from '#book/contacts/shared/contact.ts';
 import { _draftShelf } from '#book/memory/server/door.ts';
+import { localDayOf } from '#book/records/shared/calendar-day.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
 import { nameIndex } from '#book/search/server/door.ts';
 import { _mailHappened, type AnyMail, directionOf, type MailTable, timeOf } from '#mail/mailbox/shared/message.ts';
@@ -49,7 +50,7 @@ async function conversationWith({ store }: App, addresses: string[]): Promise<st
   const lines = latest.map(({ row, table }) => {
     const words = _emailThreadSegments((row.bodyText || row.body || row.snippet || '').slice(0, 20_000))[0]?.text ?? '';
     const who = directionOf(row, table) === 'out' ? 'YOU' : 'THEM';
-    return `[${timeOf(row).slice(0, 10)}] ${who} (${row.subject ?? ''}): ${words.replace(/\s+/g, ' ').slice(0, 700)}`;
+    return `[${localDayOf(timeOf(row))}] ${who} (${row.subject ?? ''}): ${words.replace(/\s+/g, ' ').slice(0, 700)}`;
   });
   return lines.join('\n');
 }

@@ -8,7 +8,7 @@ import { recordFiles } from '#book/documents/shared/files.ts';
 import { type Note, textOf } from '#book/notes/shared/note.ts';
 import { _noteTs } from '#book/notes/shared/row.ts';
 import { _meetingScope } from '#book/notes/shared/scope.ts';
-import { localDay } from '#book/records/shared/calendar-day.ts';
+import { localDay, localDayOf } from '#book/records/shared/calendar-day.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
 import { recordDeals } from '#book/records/shared/link-routes.ts';
 import { noteList } from '#book/records/shared/record-routes.ts';
@@ -87,7 +87,7 @@ async function factsOf(app: App, msgs: InboxMessage[]): Promise<string> {
     docs: (files.ok ? files.files : []).flatMap(({ docId, name, at }) => (docId ? { name, at: dayOf(at) } : [])).slice(0, mostFacts),
     acts: logged
       .filter((one) => !isMeeting(one))
-      .map(({ name, when, activityType: type, status }) => ({ name, type, at: when.slice(0, 10), done: status === 'done' })),
+      .map(({ name, when, activityType: type, status }) => ({ name, type, at: localDayOf(when), done: status === 'done' })),
     meetings: logged.filter(isMeeting).map(({ name, when }) => ({ name, at: dayOf(when), held: timeOf(when) < app.now() })),
     opps: (deals.ok ? deals.links : []).slice(0, mostFacts).map(({ name, record }) => ({ name, stage: firstText(record, 'stage') })),
     sentSince: since,

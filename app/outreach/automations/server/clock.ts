@@ -7,7 +7,7 @@ import { Refusal } from '#core/server/reply.ts';
 import { isTableName, type BaseRecord } from '#core/shared/records.ts';
 import type { Approval } from '#ai/agents/shared/proposal.ts';
 import { addressFields, addressesHeld } from '#book/contacts/shared/other-addresses.ts';
-import { localDay } from '#book/records/shared/calendar-day.ts';
+import { localDay, localDayOf } from '#book/records/shared/calendar-day.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
 import { wall } from '#mail/filing/server/door.ts';
 import { _mailHappened } from '#mail/mailbox/shared/message.ts';
@@ -184,7 +184,7 @@ type Task = { [Field in 'activityType' | 'status' | 'dueDate' | 'source']?: unkn
 /** For how many days a task has been late, if it is one. Not those that rules made: a rule that answers a late task with a task would never end. */
 function daysLate({ now }: App, { activityType, status, dueDate, source }: Task): number {
   const isTask = /task|follow/i.test(String(activityType)) && source !== 'automation' && (status || 'open') === 'open';
-  return isTask ? (Date.parse(localDay(new Date(now()))) - Date.parse(String(dueDate).slice(0, 10))) / day || 0 : 0;
+  return isTask ? (Date.parse(localDay(new Date(now()))) - Date.parse(localDayOf(String(dueDate)))) / day || 0 : 0;
 }
 
 export async function hasLateTask(app: App, contactId: string): Promise<boolean> {
@@ -203,7 +203,7 @@ async function lateTasks(app: App): Promise<Lapse[]> {
       const rec = store.get('contact', String(contactId));
       return rec && { type: 'contact', rec };
     };
-    if (days > 0 && contactId && !isErrand({ contactId })) found.push({ id, stamp: String(dueDate).slice(0, 10), days, subject });
+    if (days > 0 && contactId && !isErrand({ contactId })) found.push({ id, stamp: localDayOf(String(dueDate)), days, subject });
   });
   return found;
 }

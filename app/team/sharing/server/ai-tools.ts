@@ -10,6 +10,7 @@ import { ToolRefusal, type AiTool, type ToolCall } from '#ai/tools/server/door.t
 import { aFlag, aText, inputOf, type ToolInput } from '#ai/tools/shared/tool.ts';
 import { _isAiNote } from '#book/notes/shared/ai-note.ts';
 import { isKeptToTeam, textOf, type Note } from '#book/notes/shared/note.ts';
+import { localDayOf } from '#book/records/shared/calendar-day.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
 import { personName } from '#book/records/shared/record-name.ts';
 import { _roomOwnedByMe, hasDeclined, isStopped } from '../shared/room-rules.ts';
@@ -142,7 +143,7 @@ async function noteText(
   const mayLeave = notes.filter((one) => !isKeptToTeam(one) && !_isAiNote(one));
   const note = noteId ? notes.find((one) => one.id === noteId) : mayLeave.toSorted((a, b) => writtenAt(b).localeCompare(writtenAt(a)))[0];
   if (!note) throw new ToolRefusal(noteId ? `No note ${noteId} on "${name}".` : `No notes on "${name}" to send.`);
-  return `Note from ${writtenAt(note).slice(0, 10)}:\n${textOf(note).trim()}`;
+  return `Note from ${localDayOf(writtenAt(note))}:\n${textOf(note).trim()}`;
 }
 
 async function sendToShared(input: ToolInput, call: ToolCall): Promise<string> {

@@ -7,6 +7,7 @@ import { phrase } from '#core/shared/phrase.ts';
 import { ai, recordContext } from '#ai/models/server/door.ts';
 import { answerList } from '#ai/models/shared/answer-object.ts';
 import { _zvSellerIdentityLines } from '#book/notes/shared/summary-rules.ts';
+import { localDayOf } from '#book/records/shared/calendar-day.ts';
 import { zoneMaterial } from '#zones/hub/server/door.ts';
 import { _nowLine } from '#zones/hub/shared/dates.ts';
 import { aiFill, type FillRequest } from '../shared/ai-fill.ts';
@@ -25,7 +26,7 @@ export async function materialOf(app: App, { entityType = '', entityId, productP
     material._roomEntityCalls(entityType, entityId).catch(() => []),
     material._roomEntityEmails(entityType, entityId).catch(() => []),
   ]);
-  const told = calls.slice(0, most.calls).map(({ at, subject, summary, text }) => `[${at.slice(0, 10)}] ${subject}: ${summary || text}`);
+  const told = calls.slice(0, most.calls).map(({ at, subject, summary, text }) => `[${localDayOf(at)}] ${subject}: ${summary || text}`);
   const written = threads.slice(0, most.threads).map(({ subject, msgs }) => {
     const last = msgs.slice(-most.messages).map(({ dir, body }) => `${dir === 'in' ? 'They' : 'We'}: ${body.slice(0, most.characters)}`);
     return `${subject}\n${last.join('\n')}`;

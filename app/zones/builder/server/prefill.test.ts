@@ -1,4 +1,4 @@
-import { expect, onTestFinished, test } from 'vitest';
+import { expect, onTestFinished, test, vi } from 'vitest';
 import { startTestApp } from '#core/server/testing.ts';
 import { features } from '#features.server.ts';
 import { readParty } from '../shared/party.ts';
@@ -26,4 +26,15 @@ test('a zone is offered the account’s partners with what is on file of them, a
   expect(found.partnerRoster).toMatchObject([{ id: 'pia', org: 'Corvane', orgId: 'cor' }]);
   const party = found.partnerRoster[0]!.orgId;
   expect(await app.api(readParty, { entityId: 'sea', party })).toMatchObject({ name: 'Corvane', blurb: 'Builds cold rooms.' });
+});
+
+test('a step is offered for the day on which it is due here, also late in the afternoon', async () => {
+  vi.stubEnv('TZ', 'America/Los_Angeles');
+  onTestFinished(() => void vi.unstubAllEnvs());
+  const app = await startTestApp(features);
+  onTestFinished(() => app.close());
+  await app.store.put('company', { id: 'sea', companyName: 'Marsvik' });
+  const due = { companyId: 'sea', status: 'open', dueDate: '2052-03-05T01:00:00.000Z' };
+  await app.store.put('activity', { id: 'told', ...due, subject: 'Send the plan' });
+  expect(await app.api(readPrefill, { entityId: 'sea' })).toMatchObject({ openTasks: [{ due: '2052-03-04' }] });
 });

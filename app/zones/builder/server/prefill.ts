@@ -11,6 +11,7 @@ import { activitiesWith } from '#book/notes/server/door.ts';
 import { isAmongUs, type Activity } from '#book/notes/shared/activity.ts';
 import { isKeptToTeam } from '#book/notes/shared/note.ts';
 import { noteBehind } from '#book/notes/shared/promise.ts';
+import { localDayOf } from '#book/records/shared/calendar-day.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
 import { displayName } from '#book/records/shared/record-name.ts';
 import { isUnderReview } from '#book/records/shared/under-review.ts';
@@ -59,7 +60,7 @@ async function openTasksOf({ store }: App, entityType: string, entityId: string)
   return own
     .filter((task) => !isOurs(task))
     .filter(({ dueDate, meetingStart, status = 'open', subject }) => dueDate && subject && !meetingStart && status === 'open')
-    .map(({ subject = '', dueDate = '' }) => ({ label: subject, due: dueDate.slice(0, 10) }))
+    .map(({ subject = '', dueDate = '' }) => ({ label: subject, due: localDayOf(dueDate) }))
     .toSorted((a, b) => a.due.localeCompare(b.due))
     .slice(0, mostTasks);
 }

@@ -1,4 +1,5 @@
 // From the builder's list of blocks to what is published, and back.
+import { localDayOf } from '#book/records/shared/calendar-day.ts';
 import { hasAudience, type Block, type BlockRow } from '#zones/hub/shared/blocks.ts';
 import type { ZoneSections } from '#zones/hub/shared/payload.ts';
 
@@ -54,7 +55,7 @@ export function _roomBlocksFromLegacy(content: ZoneSections): Block[] {
     ...withRows('links', docs),
     ...withRows(
       'updates',
-      updates.map(({ at, text }) => ({ label: [at?.slice(0, 10), text].filter(Boolean).join(' · ') })),
+      updates.map(({ at, text }) => ({ label: [at && localDayOf(at), text].filter(Boolean).join(' · ') })),
     ),
     // An answer to a reader's question stays with that question.
     ...withRows(

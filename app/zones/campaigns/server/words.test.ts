@@ -1,4 +1,4 @@
-import { expect, test } from 'vitest';
+import { expect, onTestFinished, test, vi } from 'vitest';
 import { hex, mail } from './look.ts';
 import { deal, parsePairs, sourceOf, tidy } from './words.ts';
 
@@ -36,6 +36,13 @@ test('the notes give priorities and the two latest meetings', () => {
   expect(source).toBe(
     'THEIR PRIORITIES:\n- Fewer losses\n- Two more sites\nFROM A MEETING ON 2026-03-01:\nMet on 2026-03-01\nFROM A MEETING ON 2026-02-01:\nMet on 2026-02-01',
   );
+});
+
+test('a meeting in the evening is told under its own day', () => {
+  vi.stubEnv('TZ', 'America/Los_Angeles');
+  onTestFinished(() => void vi.unstubAllEnvs());
+  const calls = [{ at: '2052-03-05T01:00:00.000Z', summary: 'Two more sites' }];
+  expect(sourceOf({ brief: {}, calls })).toBe('FROM A MEETING ON 2052-03-04:\nTwo more sites');
 });
 
 test('a mail shows no markup that was typed, and only pictures that mail programs load', () => {

@@ -3,6 +3,7 @@ import { createHash } from 'node:crypto';
 import { phrase } from '#core/shared/phrase.ts';
 import { answerList } from '#ai/models/shared/answer-object.ts';
 import { leftBlank, unannounced } from '#ai/models/shared/own-words.ts';
+import { localDayOf } from '#book/records/shared/calendar-day.ts';
 import { factText, untagged, type AccountBrief, type Fact } from '#day/briefs/shared/account-brief.ts';
 import { shownLines, type Banner } from '#zones/builder/shared/highlights.ts';
 import type { AccountCall } from '#zones/hub/shared/material.ts';
@@ -40,7 +41,7 @@ export function sourceOf({ brief, calls }: AccountNotes): string {
     .toSorted((a, b) => (b.at ?? '').localeCompare(a.at ?? ''))
     .slice(0, 2)
     .flatMap(({ summary, at }) => [
-      `FROM A MEETING${phrase(' ON ', at?.slice(0, 10))}:`,
+      `FROM A MEETING${phrase(' ON ', localDayOf(at))}:`,
       summary
         .replaceAll('\r', '')
         .replace(/[ \t]+/g, ' ')

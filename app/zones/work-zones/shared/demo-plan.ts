@@ -1,4 +1,5 @@
 /** The plan for showing the product to an account: what it is written from, and how it is cut for the page. */
+import { localDayOf } from '#book/records/shared/calendar-day.ts';
 import { displayName } from '#book/records/shared/record-name.ts';
 import type { AccountBrief, Fact } from '#day/briefs/shared/account-brief.ts';
 import { firstOf } from '#zones/hub/shared/cut.ts';
@@ -35,7 +36,7 @@ export function context({ company, about, brief, calls }: Material): { text: str
   const callLines = told.flatMap(({ subject, at, summary, transcript, text }, index) => {
     const words = (transcript || text || '').slice(0, CALL_CHARS);
     return [
-      `CALL ${index + 1}: ${inLine(subject, 160)}${at ? ` (${at.slice(0, 10)})` : ''}`,
+      `CALL ${index + 1}: ${inLine(subject, 160)}${at ? ` (${localDayOf(at)})` : ''}`,
       ...(summary ? ['Summary:', summary.slice(0, 4000)] : []),
       ...(words.trim() ? ['Transcript:', words] : []),
       '',

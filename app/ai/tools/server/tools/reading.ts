@@ -7,6 +7,7 @@ import { memorySearch } from '#book/memory/shared/memory.ts';
 import { isFromOutside } from '#ai/mcp/server/door.ts';
 import { recordContext } from '#ai/models/server/door.ts';
 import { columns, customTypes } from '#book/records/server/door.ts';
+import { localDayOf } from '#book/records/shared/calendar-day.ts';
 import { fieldsOf, isProtected, SUPERSEDED } from '#book/records/shared/columns.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
 import { pluralLabel } from '#book/records/shared/type-label.ts';
@@ -42,7 +43,7 @@ async function searchWritings(app: App, q: string, tables: readonly string[]): P
       return { ...text, record, kind: table, refId: text.id, companyId: firstText(record, 'companyId', 'entityId') };
     });
     for (const { id, title, body, record } of (await app.use(wall)._memWallHits(found, 'work')).slice(0, 20 / tables.length)) {
-      const day = firstText(record, 'date', 'sentAt', 'createdAt').slice(0, 10);
+      const day = localDayOf(firstText(record, 'date', 'sentAt', 'createdAt'));
       const owner = firstText(record, 'entityId', 'contactId', 'companyId');
       const isUnsent = table === 'email_send' && !_mailHappened({ id, ...record });
       lines.push(
@@ -194,7 +195,7 @@ const searchMemory: AiTool = {
   async run(input, { app }) {
     const { hits, note } = await askSelf(app, memorySearch, { q: wordsIn(input), k: 10, mode: 'work' });
     const passages = hits.map(({ kind, date = '', company, companyId, title, text }, at) => {
-      return `[${at + 1}] ${kind}${phrase(' · ', date.slice(0, 10))}${phrase(' · ', company)}${phrase(' (id: ', companyId, ')')}${phrase(' · ', title)}\n${text.slice(0, 1200)}`;
+      return `[${at + 1}] ${kind}${phrase(' · ', localDayOf(date))}${phrase(' · ', company)}${phrase(' (id: ', companyId, ')')}${phrase(' · ', title)}\n${text.slice(0, 1200)}`;
     });
     return hits.length
       ? [`${counted(hits.length, 'passage')}, the closest first:`, ...passages].join('\n\n')

@@ -1,6 +1,7 @@
 // Two lines under a deal's rating: where its meetings were found, and which steps towards a decision are on file.
 import { call } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
+import { localDayOf } from '#book/records/shared/calendar-day.ts';
 import type { MeetingSources, Milestones } from '../../shared/rating-routes.ts';
 
 const found = [
@@ -17,7 +18,7 @@ export function _dealMomentumSrc(sources: MeetingSources | undefined): Html | ''
   const parts = found.flatMap(([key, words]) => (sources[key] > 0 ? [`${sources[key]} ${words}`] : []));
   const unlogged = found.slice(1).reduce((sum, [key]) => sum + sources[key], 0);
   if (parts.length < 2 && !unlogged) return '';
-  const evidence = sources.evidence.map(({ at, kind, label }) => [at.slice(0, 10), kind, label].join(' · ')).join('\n');
+  const evidence = sources.evidence.map(({ at, kind, label }) => [localDayOf(at), kind, label].join(' · ')).join('\n');
   const log = unlogged > 0 && sources.companyId && logLink(sources.companyId, unlogged);
   return html`<span class="muted" title="${evidence}">(${parts.join(', ')})</span>${log && html` ${log}`}`;
 }

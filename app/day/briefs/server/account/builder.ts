@@ -9,7 +9,7 @@ import { amountOf } from '#book/deals/shared/money.ts';
 import type { Opportunity } from '#book/deals/shared/opportunity.ts';
 import { fullMoney } from '#book/records/shared/short-money.ts';
 import { isLost, isOpen, isWon } from '#book/deals/shared/stages.ts';
-import { _cfDayOf } from '#book/records/shared/calendar-day.ts';
+import { _cfDayOf, localDayOf } from '#book/records/shared/calendar-day.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
 import { displayName } from '#book/records/shared/record-name.ts';
 import { isUnderReview } from '#book/records/shared/under-review.ts';
@@ -28,7 +28,7 @@ export const mostEvents = 12;
 export function _briefWhen(given: unknown, label = 'Date', now: number = Date.now()): string {
   const value = String(given ?? '').trim();
   if (!value) return '';
-  const line = `${label}: ${value.slice(0, 10)}`;
+  const line = `${label}: ${localDayOf(value)}`;
   const at = Date.parse(value.length <= 10 ? `${value}T12:00` : value);
   if (Number.isNaN(at)) return line;
   const days = Math.round((now - at) / dayMs);

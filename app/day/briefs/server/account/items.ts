@@ -8,6 +8,7 @@ import type { Contact } from '#book/contacts/shared/contact.ts';
 import { _isAiNote } from '#book/notes/shared/ai-note.ts';
 import { notesOn } from '#book/notes/server/door.ts';
 import { textOf, type Note } from '#book/notes/shared/note.ts';
+import { localDayOf, onTheClock } from '#book/records/shared/calendar-day.ts';
 import { isAccount } from '#book/records/shared/entity-type.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
 import { displayName, personName } from '#book/records/shared/record-name.ts';
@@ -98,7 +99,6 @@ async function mailsOf({ store, use, loadConfig }: App, accountId: string): Prom
   return items;
 }
 
-const day = (at: string): string => at.slice(0, 10);
 const longestThread = 5000;
 
 /** One item for each person with texts; a newer text makes it a new one. */
@@ -111,9 +111,9 @@ export async function textItem(app: App, contact: Contact): Promise<BriefItem | 
     const [first, last] = [rows[0], rows.at(-1)];
     if (!first || !last) continue;
     const name = personName(contact) || contact.name || 'them';
-    const days = [...new Set([day(String(first.at)), day(String(last.at))])].join(' to ');
+    const days = [...new Set([localDayOf(String(first.at)), localDayOf(String(last.at))])].join(' to ');
     const lines = rows.map(({ at, fromMe, text }) => {
-      return `[${String(at).slice(0, 16).replace('T', ' ')}] ${fromMe ? 'Me' : name}: ${text?.slice(0, 600)}`;
+      return `[${onTheClock(String(at))}] ${fromMe ? 'Me' : name}: ${text?.slice(0, 600)}`;
     });
     const text = `TEXT MESSAGES with ${name} (${days}):\n${lines.join('\n').slice(0, longestThread)}`;
     const rec = { id: `${contact.id}:${last.id}`, title: `Texts with ${name}`, companyId: contact.companyId ?? '', text };

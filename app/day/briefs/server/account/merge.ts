@@ -1,5 +1,5 @@
 /** How a model's reading of new material becomes part of a brief. */
-import { readDay } from '#book/records/shared/calendar-day.ts';
+import { readDay, localDayOf } from '#book/records/shared/calendar-day.ts';
 import { comparable } from '#book/records/shared/comparable.ts';
 import { type Fields, firstText } from '#book/records/shared/first-text.ts';
 import {
@@ -61,7 +61,7 @@ function provenance(sources: readonly BriefItem[], dealId: string, now: number):
     .at(-1);
   return {
     src: kinds.map((k) => ({ k })),
-    at: (latest || new Date(now).toISOString()).slice(0, 10),
+    at: localDayOf(latest || new Date(now).toISOString()),
     ...(kinds[0] && { tag: kinds[0] }),
     ...(by.length && { by }),
     ...(sources.some(({ rec }) => rec['syncedFromInstall']) && { shared: true }),

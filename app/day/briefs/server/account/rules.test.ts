@@ -41,6 +41,12 @@ test('an event of today is not over while it is today where the user is', () => 
   expect(overIn('Asia/Tokyo', '2026-03-05T16:00Z')).toBe('2026-03-05');
 });
 
+test('a model is told of a call in the evening under the day on which it was', () => {
+  vi.stubEnv('TZ', 'America/Los_Angeles');
+  onTestFinished(() => void vi.unstubAllEnvs());
+  expect(_briefWhen('2052-03-05T01:00:00.000Z', 'Date', Date.parse('2052-03-05T02:00Z'))).toBe('Date: 2052-03-04 (today)');
+});
+
 test.each([
   ['2026-03-05', 'Date: 2026-03-05 (today)'],
   ['2026-03-06', 'Date: 2026-03-06 (TOMORROW)'],

@@ -14,7 +14,7 @@ import { _recLite } from '#book/lists/shared/list-rules.ts';
 import { activitiesWith } from '#book/notes/server/door.ts';
 import type { Activity } from '#book/notes/shared/activity.ts';
 import { anyRecords, customTypes, recordAddresses } from '#book/records/server/door.ts';
-import { shownForm } from '#book/records/shared/calendar-day.ts';
+import { shownForm, localDayOf } from '#book/records/shared/calendar-day.ts';
 import { isAccount } from '#book/records/shared/entity-type.ts';
 import { firstText, text } from '#book/records/shared/first-text.ts';
 import { displayName } from '#book/records/shared/record-name.ts';
@@ -100,7 +100,7 @@ function stepsOf(all: readonly Activity[], id: string): Pick<RecordSummary, 'don
 function standing({ store }: App, type: Table, record: AnyRecord): RecordSummary['stands'] {
   const brief = store.get('account_brief', briefIdOf(record.id));
   if (brief?.summary) {
-    const day = text(brief.lastRunAt).slice(0, 10);
+    const day = localDayOf(text(brief.lastRunAt));
     return { text: brief.summary, source: `From its brief${day ? `, ${shownForm(day)}` : ''}` };
   }
   const [stage, close, step] = [firstText(record, 'stage', 'status'), listedCloseDay(record), firstText(record, 'nextStep')];

@@ -5,6 +5,7 @@ import { say } from '#core/page/form-lines.ts';
 import { on } from '#core/page/handlers.ts';
 import { showConfirm } from '#core/page/questions.ts';
 import { runPrompt } from '#ai/models/shared/run-prompt.ts';
+import { localDayOf } from '#book/records/shared/calendar-day.ts';
 import type { InboxMessage } from '#mail/inbox/shared/message.ts';
 import { _shareStripInternal } from '#mail/inbox/shared/summary-rules.ts';
 import { threadSummary } from '#mail/inbox/shared/summaries.ts';
@@ -74,7 +75,7 @@ export function _zvAiReplyInstr(summary: string, history: string): string {
 function historyLine(message: InboxMessage): string {
   const words = on._zvStripSignature(on._zvStripEmbeddedHistory(message.body || message.summary || message.bodyText || ''));
   const who = _mailDirOf(message) === 'in' ? 'THEM' : 'YOU';
-  return `[${message.at.slice(0, 10) || '?'}] ${who}: ${words.replace(/\s+/g, ' ').trim().slice(0, 600)}`;
+  return `[${localDayOf(message.at) || '?'}] ${who}: ${words.replace(/\s+/g, ' ').trim().slice(0, 600)}`;
 }
 
 interface Drafted {

@@ -6,6 +6,7 @@ import { attributes, type Call, html, type Html } from '#core/page/html.ts';
 import { avatar, icon, iconButton } from '#core/page/kit.ts';
 import { counted } from '#core/shared/counted.ts';
 import { type Activity, isOver } from '#book/notes/shared/activity.ts';
+import { localDayOf } from '#book/records/shared/calendar-day.ts';
 import { activitiesFor, activityList } from '#day/calendar/shared/activity-routes.ts';
 import { isFreeMail } from '#mail/mailbox/shared/free-mail.ts';
 import type { InboxMessage } from '../../shared/message.ts';
@@ -27,7 +28,7 @@ const date = new Intl.DateTimeFormat('en', { month: 'short', day: 'numeric' });
 
 /** A due day as it concerns the user: `3d late`, `Today`, `Thu`, `Mar 4`. */
 export function relDue(due: string | undefined, today: Date = new Date()): string {
-  const day = new Date(`${(due ?? '').slice(0, 10)}T00:00`);
+  const day = new Date(`${localDayOf(due ?? '')}T00:00`);
   if (!due || Number.isNaN(day.getTime())) return '';
   const left = daysBetween(today, day);
   if (left < 0) return `${-left}d late`;

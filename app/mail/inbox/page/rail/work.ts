@@ -8,7 +8,7 @@ import { amountOf } from '#book/deals/shared/money.ts';
 import type { Opportunity } from '#book/deals/shared/opportunity.ts';
 import { isOpen, OPP_STAGES } from '#book/deals/shared/stages.ts';
 import { type Activity, isOver } from '#book/notes/shared/activity.ts';
-import { _zvTodayLocal } from '#book/records/shared/calendar-day.ts';
+import { _zvTodayLocal, localDayOf } from '#book/records/shared/calendar-day.ts';
 import { recordDeals } from '#book/records/shared/link-routes.ts';
 import { nearDay } from '#book/records/shared/near-day.ts';
 import { oneRecord } from '#book/records/shared/record-routes.ts';
@@ -56,7 +56,7 @@ export async function _inboxLoadDrafts(emails: readonly string[], cid: string): 
 export function _inboxTasksHtml(activities: readonly Activity[], cid: string): Html {
   const one = ({ id, subject = '', dueDate = '' }: Activity): Html => {
     const tick = { type: 'checkbox', class: 'chk', 'aria-label': `Done: ${subject}`, onchange: call('_inboxTaskDone', id, checked) };
-    const due = dueDate && figure(nearDay(dueDate), dueDate.slice(0, 10) < _zvTodayLocal() ? 'late' : '');
+    const due = dueDate && figure(nearDay(dueDate), localDayOf(dueDate) < _zvTodayLocal() ? 'late' : '');
     return row({
       mark: html`<input${attributes(tick)} />`,
       title: subject || 'Task',

@@ -6,14 +6,14 @@ import { attributes, type Call, html, type Html } from '#core/page/html.ts';
 import { button, empty, field, figure, pill } from '#core/page/kit.ts';
 import { showToast } from '#core/page/toast.ts';
 import { request } from '#core/shared/route.ts';
-import { _zvTodayLocal } from '#book/records/shared/calendar-day.ts';
+import { _zvTodayLocal, localDayOf } from '#book/records/shared/calendar-day.ts';
 import { dollars } from '../../shared/money.ts';
 import { listReceipts, receiptFile, updateReceipt, uploadReceipt, type Receipt } from '../../shared/receipt.ts';
 
 /** The receipts that were loaded, by their ids. */
 export const _rcptCache: Record<string, Receipt> = {};
 
-const dayOf = ({ date, at }: Receipt): string => (date || at || '').slice(0, 10);
+const dayOf = ({ date, at }: Receipt): string => localDayOf(date || at || '');
 
 export function receiptLine(receipt: Receipt, press: Call = call('_rcptOpen', receipt.id)): Html {
   const { payee = '', notes, source, amount, docId } = receipt;

@@ -6,6 +6,7 @@ import { html, type Html } from '#core/page/html.ts';
 import { button, field, iconButton, pill } from '#core/page/kit.ts';
 import { counted } from '#core/shared/counted.ts';
 import { documentsFor, nameOf, orgShelf, shelfDocuments, type ListedDocument } from '#book/documents/shared/document.ts';
+import { localDayOf } from '#book/records/shared/calendar-day.ts';
 import type { BlockRow } from '#zones/hub/shared/blocks.ts';
 import { zoneBudget } from '#zones/hub/shared/payload.ts';
 import { _RB_ZONE_BUDGET_KB, deckNotice, fitDeck, longestPicture, type Deck } from '../../shared/deck.ts';
@@ -130,7 +131,7 @@ function whatBecomes(document: ListedDocument): Html {
 export function _rbDocPickRows(id: string, documents: ListedDocument[]): Html {
   const rows = documents.map((document, at) => {
     const [name, { size, uploadedAt }] = [nameOf(document), document];
-    const facts = [size && `${kilobytes(size)} KB`, uploadedAt?.slice(0, 10)].filter(Boolean).join(' · ');
+    const facts = [size && `${kilobytes(size)} KB`, uploadedAt && localDayOf(uploadedAt)].filter(Boolean).join(' · ');
     return html`<button type="button" class="rb-entry" title="${name}" onclick="${call('_rbRepoAttach', id, at, element)}">${pill(extensionOf(document), 'muted')}
       <span class="grow"><span class="cut">${name}</span><br /><span class="sm muted">${facts && `${facts} · `}${whatBecomes(document)}</span></span></button>`;
   });

@@ -6,7 +6,7 @@ import { isTableName } from '#core/shared/records.ts';
 import { ai } from '#ai/models/server/door.ts';
 import { answerObject } from '#ai/models/shared/answer-object.ts';
 import { documentFiling } from '#book/documents/server/door.ts';
-import { _cfDayOf } from '#book/records/shared/calendar-day.ts';
+import { _cfDayOf, localDayOf } from '#book/records/shared/calendar-day.ts';
 import type { PrepBody, PrepDoc, PrepFacts } from '../../../shared/prep-doc.ts';
 import type { MeetingCandidate, MeetingPrep, PrepSection } from '../../../shared/prep.ts';
 import { meetingNow } from '../candidates.ts';
@@ -45,7 +45,7 @@ async function unify(app: App, facts: PrepFacts, sections: readonly PrepSection[
     system,
     prompt: [
       `ON FILE:\n${JSON.stringify(onFile)}`,
-      ...allPassages(facts).map(({ title, date, text }, at) => `PASSAGE ${at + 1} (${date.slice(0, 10)} ${title}):\n${text}`),
+      ...allPassages(facts).map(({ title, date, text }, at) => `PASSAGE ${at + 1} (${localDayOf(date)} ${title}):\n${text}`),
       ...sections.map(({ name, text }) => `WHAT “${name}” SAID:\n${text.slice(0, most.run)}`),
     ].join('\n\n'),
     ...(facts.owner && { entityType: facts.owner.type, entityId: facts.owner.id }),

@@ -2,7 +2,7 @@
 import { phrase } from '#core/shared/phrase.ts';
 import { xmlText } from '#core/shared/xml-text.ts';
 import { kindLabel } from '#book/memory/shared/memory.ts';
-import { _cfDayOf, instantOf } from '#book/records/shared/calendar-day.ts';
+import { _cfDayOf, instantOf, localDayOf } from '#book/records/shared/calendar-day.ts';
 import { nearDay } from '#book/records/shared/near-day.ts';
 import { fullMoney } from '#book/records/shared/short-money.ts';
 import type { PrepDoc, PrepFacts, PrepView } from '../../../shared/prep-doc.ts';
@@ -59,7 +59,7 @@ function historyLines({ facts, body }: PrepDoc): Section['lines'] {
   return items(
     body.history.map(({ point, source }) => {
       const from = passages[source - 1];
-      const told = from && [from.date.slice(0, 10), kindLabel(from.kind)].filter(Boolean).join(', ');
+      const told = from && [localDayOf(from.date), kindLabel(from.kind)].filter(Boolean).join(', ');
       return `${point}${phrase(' (', told, ')')}`;
     }),
   );
