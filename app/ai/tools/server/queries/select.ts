@@ -209,8 +209,17 @@ export interface Selected {
   unknown: string;
 }
 
-/** The records that a tool's arguments choose, in their order. `shown` names the further fields that the caller will read. */
-export async function select(app: App, type: TableName, input: ToolInput, shown: readonly string[]): Promise<Selected> {
+/**
+ * The records that a tool's arguments choose, in their order. `shown` names the further fields that the caller will read, and
+ * `usual` those that nobody asked for: they may be empty everywhere.
+ */
+export async function select(
+  app: App,
+  type: TableName,
+  input: ToolInput,
+  shown: readonly string[],
+  usual: readonly string[] = [],
+): Promise<Selected> {
   const derived = derivationsOf(type).flatMap(({ gives }) => gives);
   const known = [...app.use(columns).getEntityAvailableFields(type), ...derived];
   const fieldOf = fieldFinder(known, type);
@@ -223,7 +232,7 @@ export async function select(app: App, type: TableName, input: ToolInput, shown:
   const tests = window ? [...filters, window] : filters;
   const sortBy = fieldOf(firstText(input, 'sort_by'));
 
-  const named = [...tests.map(({ field }) => field), sortBy, ...shown.map(fieldOf)].filter(Boolean);
+  const named = [...tests.map(({ field }) => field), sortBy, ...[...shown, ...usual].map(fieldOf)].filter(Boolean);
   const derivations = derivationsOf(type, named);
   const alternates = new Set(named.flatMap(alternatesOf));
   const read = [...named, ...known.filter((field) => alternates.has(field.toLowerCase()))].filter((field) => !derived.includes(field));

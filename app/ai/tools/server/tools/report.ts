@@ -105,7 +105,7 @@ export const customReport: AiTool = {
     const type = typeNamed(app, typeIn(input));
     const [asked, groupBy] = [textsOf(input['fields'] ?? input['return_fields']), firstText(input, 'group_by')];
     const named = asked.length ? asked : usualFields(app, type);
-    const { records, fieldOf, query, dateNote, unknown } = await select(app, type, input, [...named, groupBy]);
+    const { records, fieldOf, query, dateNote, unknown } = await select(app, type, input, [...asked, groupBy], asked.length ? [] : named);
     if (!records.length)
       throw new ToolRefusal('No record matches, so no report was filed. Loosen the filters, or try them with query_records.');
 
