@@ -219,6 +219,22 @@ const cases: [what: string, text: string, found: Partial<Captured>][] = [
 ];
 test.each(cases)('%s', (_, text, found) => expect(extract({ text, sourceUrl: 'https://www.linkedin.com/feed' }, now)).toMatchObject(found));
 
+test('contact cards give their people, whichever phone wrote them', () => {
+  const text = [
+    'BEGIN:VCARD\nVERSION:3.0\nN:Lee;Ann;;Dr.;\nFN:Dr. Ann Lee\nORG:Lark Foods\\, Inc.;Purchasing\nTITLE:Buyer',
+    'TEL;type=FAX:+1 415 555 0100\nitem1.TEL;type=CELL;type=pref:+1 415 555 0134\nEMAIL;type=pref:ann@larkfoods.example\nEND:VCARD',
+    'BEGIN:VCARD\r\nVERSION:2.1\r\nN;CHARSET=UTF-8;ENCODING=QUOTED-PRINTABLE:M=C3=BCl=\r\nler;Jens;;;\r\nTEL;CELL:+491715550199',
+    'PHOTO;ENCODING=BASE64;JPEG:/9j/4AAQ\r\n SkZJRg==\r\n\r\nEND:VCARD',
+  ].join('\n');
+  expect(extract({ text }, now)).toMatchObject({
+    contacts: [
+      { name: 'Ann Lee', email: 'ann@larkfoods.example', phone: '+1 415 555 0134', jobTitle: 'Buyer', company: 'Lark Foods, Inc.' },
+      { name: 'Jens Müller', phone: '+491715550199' },
+    ],
+    companies: [{ name: 'Lark Foods, Inc.', domain: 'larkfoods.example' }],
+  });
+});
+
 test('a clip without a company of its own is about the one whose page it is from', () => {
   expect(
     extract({ text: 'We are hiring cold store staff in Newport now.', sourceUrl: 'https://jobs.pelican-cove.example/1' }, now).companies,

@@ -10,11 +10,17 @@ import { _ebDeMailto } from '#mail/mailbox/shared/reading/names.ts';
 import { anyPhoneIn, plainName } from '../../shared/person-in-text.ts';
 import { withoutEnds } from '../../shared/selection.ts';
 import { readAddress } from '../../shared/street-address.ts';
+import { contactCards } from './contact-cards.ts';
 import { eventsIn } from './events.ts';
 import { isFirm, peopleIn, workDomain } from './people.ts';
 
 /** Finds the companies, people, notes and dates in a text that somebody pasted or clipped; `own` are the user's addresses, whom a mail names, too. */
 export function extract({ text: given, sourceUrl = '' }: ClippedText, now: Date, own: readonly string[] = []): Captured {
+  const cards = contactCards(given);
+  if (cards.length) {
+    const people = cards.filter(({ name, company }) => name !== company);
+    return { companies: companiesOf(cards.map(employerOf)), contacts: oneEach(people), notes: [], events: [] };
+  }
   // Outlook leaves a copy behind each address.
   const text = _ebDeMailto(given);
   const table = fromTable(text);
