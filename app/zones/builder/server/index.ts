@@ -1,5 +1,8 @@
 import { z } from 'zod';
+import type { App } from '#core/server/app.ts';
 import { answer, provide, type ServerFeature } from '#core/server/feature.ts';
+import { isTableName } from '#core/shared/records.ts';
+import { heirs } from '#book/records/server/door.ts';
 import { clearDraft, readDraft, readPrefill, saveDraft, type ZoneKey } from '../shared/routes.ts';
 import { answerAiFill } from './ai-fill.ts';
 import { answerAsk } from './ask/answer-ask.ts';
@@ -32,6 +35,12 @@ const snapshot = z.object({
 const draftId = ({ entityType, entityId, variant, roomId }: ZoneKey): string =>
   ['Draft', ...(roomId ? [roomId] : [entityType, entityId, variant])].join('_');
 
+/** The builder may stand open on a record that was merged meanwhile. */
+function onFile<Sent extends ZoneKey>(sent: Sent, { use, store }: App): Sent {
+  const { entityType = 'company', entityId } = sent;
+  return isTableName(entityType) && store.get(entityType, entityId) ? sent : { ...sent, entityId: use(heirs)(entityId) };
+}
+
 export const zoneBuilder: ServerFeature = {
   services: [provide(documentPieces, makeDocumentPieces)],
   routes: [
@@ -39,20 +48,21 @@ export const zoneBuilder: ServerFeature = {
     ...answerAsk,
     ...answerHighlights,
     ...answerLaunch,
-    answer(readPrefill, key, prefill),
-    answer(readDraft, key, (sent, { store }) => {
-      const stored = store.get('room_draft', draftId(sent));
+    answer(readPrefill, key, (sent, app) => prefill(onFile(sent, app), app)),
+    answer(readDraft, key, (sent, app) => {
+      const stored = app.store.get('room_draft', draftId(onFile(sent, app)));
       if (!stored) return { ok: true };
       if (!snapshot.safeParse(stored.snapshot).success) return { ok: true, corrupt: true };
       return { ok: true, draft: { savedAt: stored.savedAt, bytes: stored.bytes, snapshot: stored.snapshot } };
     }),
-    answer(saveDraft, { ...key, snapshot }, async (sent, { store, now }) => {
+    answer(saveDraft, { ...key, snapshot }, async (given, app) => {
+      const sent = onFile(given, app);
       const bytes = Buffer.byteLength(JSON.stringify(sent.snapshot));
-      await store.put('room_draft', { id: draftId(sent), ...sent, bytes, savedAt: new Date(now()).toISOString() });
+      await app.store.put('room_draft', { id: draftId(sent), ...sent, bytes, savedAt: new Date(app.now()).toISOString() });
       return { ok: true, bytes };
     }),
-    answer(clearDraft, key, async (sent, { store }) => {
-      await store.remove('room_draft', draftId(sent));
+    answer(clearDraft, key, async (sent, app) => {
+      await app.store.remove('room_draft', draftId(onFile(sent, app)));
       return { ok: true };
     }),
     answerAiFill,

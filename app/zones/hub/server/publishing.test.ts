@@ -106,6 +106,29 @@ test('two zones that a merge brought to one account are each opened and publishe
   expect(await app.api(zoneStatus, { companyId: 'Comp-1' })).toMatchObject({ published: true, id: roomId });
 });
 
+test('a builder that stood open while its account and a reader were merged publishes the same page, for the same people', async () => {
+  await using world = await startWorld(features, people);
+  const [app] = world.installs;
+  const elin = { name: 'Elin Berg', email: 'elin@marsvik.example' };
+  for (const id of ['Cont-1234aaaa', 'Cont-1234bbbb']) await app.store.put('contact', { id, ...elin });
+  await app.store.put('company', { id: 'Comp-stays', companyName: 'Marsvik Ice' });
+  const blocks = [{ id: 'b1', kind: 'section', title: 'For Elin', body: 'Prices', audIds: ['Cont-1234bbbb'] }];
+  const form = { contacts: [{ id: 'Cont-1234bbbb', ...elin }], blocks, rawBlocks: blocks };
+  const { id, ref, room } = await publishTestZone(app, form);
+  await app.api(dupesMerge, { type: 'company', keepId: 'Comp-stays', mergeIds: ['Comp-1'] });
+  await app.api(dupesMerge, { type: 'contact', keepId: 'Cont-1234aaaa', mergeIds: ['Cont-1234bbbb'] });
+
+  const sent = { entityId: 'Comp-1', roomId: id, title: 'Again', ...form };
+  expect(await app.api(publishZone, sent)).toMatchObject({ ok: true, id, room });
+  expect(app.store.get('prospect_room', id)).toMatchObject({
+    entityId: 'Comp-stays',
+    contactIds: ['Cont-1234aaaa'],
+    content: { viewers: { [ref]: { id: 'Cont-1234aaaa' } }, blocks: [{ audIds: ['Cont-1234aaaa'] }] },
+    rawBlocks: [{ audIds: ['Cont-1234aaaa'] }],
+  });
+  expect(await app.api(readPrefill, { entityId: 'Comp-1', roomId: id })).toMatchObject({ room: { id, title: 'Again' } });
+});
+
 test('what is taken down while the service is away goes once it is back; an unpublished zone returns on its link', async () => {
   await using world = await startWorld(features, people);
   const [app] = world.installs;

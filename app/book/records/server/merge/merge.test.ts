@@ -204,6 +204,10 @@ test('a note written where a record stood open while it was merged is on the one
   await app.api(dupesMerge, { type: 'company', keepId: 'Comp-stays', mergeIds: ['Comp-goes'] });
   await put('note', { id: 'Note-late', entityType: 'company', entityId: 'Comp-goes', companyId: 'Comp-goes', text: 'Call back' });
   expect(get('note', 'Note-late')).toMatchObject({ entityId: 'Comp-stays', companyId: 'Comp-stays' });
+  for (const id of ['Cont-stays', 'Cont-goes']) await put('contact', { id, name: 'Ilsa Tolland' });
+  await app.api(dupesMerge, { type: 'contact', keepId: 'Cont-stays', mergeIds: ['Cont-goes'] });
+  await put('activity', { id: 'Act-late', activityType: 'meeting', subject: 'Visit', contactIds: ['Cont-goes', 'Cont-stays'] });
+  expect(get('activity', 'Act-late')).toMatchObject({ contactIds: ['Cont-stays'] });
 });
 
 test('what is kept by a record’s id goes to the one that stays: texts, photos, roles, settings and its star', async () => {

@@ -154,6 +154,11 @@ const namingFields: { readonly [field: string]: readonly Table[] } = {
 export function writeToHeir({ table, record, previous }: Incoming, { store }: App): void {
   // A company's own older id stands under that name.
   if (table === 'company') return;
+  const people = record['contactIds'];
+  if (Array.isArray(people) && people !== previous?.['contactIds']) {
+    const heirOf = (id: unknown): unknown => (store.get('contact', String(id)) ? id : (store.get('merged_record', String(id))?.into ?? id));
+    record['contactIds'] = [...new Set(people.map(heirOf))];
+  }
   for (const [field, own] of Object.entries(namingFields)) {
     const named = record[field];
     if (!named || typeof named !== 'string' || named === previous?.[field]) continue;

@@ -2,7 +2,8 @@ import { z } from 'zod';
 import type { App } from '#core/server/app.ts';
 import { answer, type Answered } from '#core/server/feature.ts';
 import { Refusal } from '#core/server/reply.ts';
-import { tableName } from '#core/shared/records.ts';
+import { isTableName, tableName } from '#core/shared/records.ts';
+import { heirs } from '#book/records/server/door.ts';
 import { zoneBase } from '../../shared/addresses.ts';
 import { overBudget } from '../../shared/budget.ts';
 import type { PublishBody } from '../../shared/payload.ts';
@@ -87,6 +88,26 @@ async function clearDraft({ store }: App, sent: PublishBody, id: string): Promis
   return found.length > 0;
 }
 
+/** The form may have stood open while records were merged: what it says of one that went is meant for the one that stays. */
+function asMerged({ use, store }: App, sent: PublishBody): PublishBody {
+  const heirOf = (id: string): string => (store.get('contact', id) || store.get('partner', id) ? id : use(heirs)(id));
+  function inBlock(value: unknown, key: string): unknown {
+    if (typeof value === 'string') return key === 'audIds' || key === 'aud' ? heirOf(value) : value;
+    if (Array.isArray(value)) return value.map((item) => inBlock(item, key));
+    return value && typeof value === 'object'
+      ? Object.fromEntries(Object.entries(value).map(([name, held]) => [name, inBlock(held, name)]))
+      : value;
+  }
+  const people = sent.contacts?.map((one) => ({ ...one, ...(one.id && { id: heirOf(one.id) }) }));
+  const type = sent.entityType || 'company';
+  return {
+    ...(inBlock(sent, '') as PublishBody),
+    entityId: isTableName(type) && store.get(type, sent.entityId) ? sent.entityId : use(heirs)(sent.entityId),
+    ...(sent.partnerIds && { partnerIds: [...new Set(sent.partnerIds.map(heirOf))] }),
+    ...(people && { contacts: people.filter(({ id }, at) => !id || people.findIndex((one) => one.id === id) === at) }),
+  };
+}
+
 async function publish(app: App, sent: PublishBody): Promise<NonNullable<typeof publishZone.answer>> {
   const { entityId, variant = '', expiresAt = '', keepPassword } = sent;
   const entityType = sent.entityType || 'company';
@@ -120,8 +141,12 @@ async function publish(app: App, sent: PublishBody): Promise<NonNullable<typeof 
 
 export const answerPublish: Answered[] = [
   // In turn, so that two presses make one zone.
-  answer(publishZone, body, (sent, app) => app.use(turns)(`publish ${keyOf(sent)}`, () => publish(app, sent))),
-  answer(previewZone, body, async (sent, app) => {
+  answer(publishZone, body, (given, app) => {
+    const sent = asMerged(app, given);
+    return app.use(turns)(`publish ${keyOf(sent)}`, () => publish(app, sent));
+  }),
+  answer(previewZone, body, async (given, app) => {
+    const sent = asMerged(app, given);
     const stored = await zoneOf(app, sent);
     const payload = await _roomBuildPayload(app, sent, stored?.content, 'preview');
     for (const hooks of app.gather('zones')) await hooks.beforePreview?.(payload, stored, app, sent);
