@@ -33,6 +33,13 @@ test('a customer’s zone is launched from the account, and each person is invit
   expect(new Set(links.map(([to]) => to)).size).toBe(3);
   expect(new Set(links.map(([, ref]) => ref)).size).toBe(3);
 
+  // What is said beside one zone does not stand beside the next.
+  await press('Publish');
+  const notes = page.locator('#zvZLDock, #zvZcOffer');
+  await expect.poll(() => notes.count()).toBe(2);
+  await page.evaluate(`_roomOpen('company-4', 'company')`);
+  expect(await notes.count()).toBe(0);
+
   // The account has its zone now, and offers no other.
   await page.evaluate(`_openEntityPage('company', 'company-5')`);
   await page.getByText('Prospect Zone', { exact: true }).waitFor();

@@ -13,6 +13,7 @@ import { _roomBlocksFromLegacy, startWith } from '../shared/blocks.ts';
 import { readPrefill } from '../shared/routes.ts';
 import { _rbDraftBoot, flush, rest, resume } from './drafts.ts';
 import { _roomCollectBody, formHtml, syncForm } from './form.ts';
+import { leaveLaunched } from './launch/dock.ts';
 import { _roomBlocks, _roomState, byId, holdBlocks, holdZone, openEditor, tell, type RoomState } from './state.ts';
 
 export interface Opening {
@@ -87,6 +88,7 @@ export async function open(entityId: string, entityType: string, { mount, inline
   _zvRbOneEditor(mount);
   const { room } = answer;
   holdZone({ companyId: entityId, entityType, variant, roomId: room?.id ?? '', pf: answer, origin, opps: [], mount, inline, live });
+  if (!mount) leaveLaunched();
   holdBlocks(room?.rawBlocks ? structuredClone(room.rawBlocks) : startWith(_roomBlocksFromLegacy(room?.content ?? {}), answer.start));
   openEditor('');
   const host = byId<HTMLElement>(mount ?? fullPage);
@@ -178,7 +180,7 @@ export async function _roomPublish(
     if (!quiet) {
       // The builder may hold another zone by now.
       void on._roomInvitesOffer(answer.id, true);
-      void on._zvZoneCampOffer(answer.id);
+      if (_roomState.roomId === answer.id) void on._zvZoneCampOffer(answer.id);
     }
   } else {
     if (state === _roomState) resume();

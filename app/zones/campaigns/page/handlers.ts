@@ -29,8 +29,8 @@ export async function _zvZoneCampOffer(id: string): Promise<void> {
     <p class="hint">Five emails over two weeks, written from what is on the zone and shaped for each person. You read them before anything goes.</p>
     <div class="zc-line"><span class="grow"></span>${button({ label: 'Not now', small: true, press: call('_zvZoneCampLater', element) })}
       ${button({ label: 'Set it up', small: true, kind: 'line', press: call('_zvZoneCampOpen', id) })}</div>`.text;
-  // It speaks of the zone on this page, so it stays here when the user goes elsewhere.
-  (document.querySelector('.panel.active') ?? document.body).append(card);
+  // It speaks of the zone in the builder, so it stays with that when the user goes elsewhere, and goes with it.
+  (document.getElementById('rbLeft')?.closest('[data-rb-host]') ?? document.body).append(card);
 }
 
 export function _zvZoneCampLater(pressed: Element): void {

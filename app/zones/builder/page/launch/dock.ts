@@ -99,6 +99,11 @@ export function _zvZLClose(): void {
   draw();
 }
 
+/** The builder holds another zone: what was launched, and its link, are not this one's. */
+export function leaveLaunched(): void {
+  if (dock?.state === 'done' && dock.id !== _roomState.roomId) _zvZLClose();
+}
+
 function begin(own: Dock, t: string): (s: 'ok' | 'bad', d?: string) => void {
   const entry: Line = { t, s: 'run', d: '' };
   own.log.push(entry);
