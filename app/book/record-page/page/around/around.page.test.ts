@@ -88,6 +88,18 @@ test('a record with one page gets tabs once something lives around it', async ()
   expect(shown()).toContain('hull');
 });
 
+test('a zone’s tab and figures follow its readers, and two zones of a kind are told apart by their titles', async () => {
+  await openWith([], [zone({ title: 'Ice' })]);
+  const figures = (): string => document.querySelector('.zone-tiles')?.textContent.replace(/\s+/g, '') ?? '';
+  expect(tabs()).toEqual(['Main', 'Prospect Zone']);
+  zonesSeen = [zone({ title: 'Ice', unanswered: 1, newCount: 1, views: 3 })];
+  on._zvDataApply(new Set(['prospect_room']));
+  await vi.waitFor(() => expect(tabs()).toEqual(['Main', 'Prospect Zone · 1 unanswered']));
+  expect(figures()).toBe('Unanswered1New1Visits3Everything');
+  await openWith([], [zone({ title: 'Ice', newCount: 2 }), zone({ id: 'z2', title: 'Rooms' })]);
+  expect(tabs()).toEqual(['Main', 'Ice · 2 new', 'Rooms']);
+});
+
 test('a shared view takes the page’s buttons while it shows, and gives them back', async () => {
   await openWith([room({ title: 'Sea' })]);
   const own = on._entityDetailState;

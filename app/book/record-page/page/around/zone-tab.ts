@@ -1,7 +1,9 @@
 import { ask } from '#core/page/ask.ts';
-import { call, element, wrap } from '#core/page/handlers.ts';
+import { call, element, on, wrap } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
 import { button, chip } from '#core/page/kit.ts';
+import { steady } from '#core/page/kit/marks.ts';
+import { rewrite } from '#core/page/rewrite.ts';
 import { type ZoneRow, zoneList } from '#zones/hub/shared/zone.ts';
 import type { AroundPage, TabMeta } from './tabs.ts';
 
@@ -16,9 +18,27 @@ interface ZoneCache {
 export let _ZONE_LIST_CACHE: ZoneCache | null = null;
 
 wrap('_zvDataApply', 'zone tabs', (before) => (changed) => {
-  if (changed.has('prospect_room') || changed.has('*')) _ZONE_LIST_CACHE = null;
+  const isNews = changed.has('prospect_room') || changed.has('*');
+  if (isNews) _ZONE_LIST_CACHE = null;
   before(changed);
+  if (isNews) void showReaders();
 });
+
+/** Readers come, and ask, while the record stands open. */
+async function showReaders(): Promise<void> {
+  const page = on._entityDetailState;
+  if (!page?.mountEl?.querySelector('.zone-tiles')) return;
+  const zones = await _zoneResolveForEntity(page.type, page.id);
+  for (const [at, zone] of zones.entries()) {
+    const tab = page.mountEl.querySelector<HTMLElement>(`.ed-page-tab[data-page="__zone_${zone.id}"]`);
+    const place = page.mountEl.querySelector(`.ed-page[data-page="__zone_${zone.id}"] .zone-tiles`);
+    if (!tab || !place) continue;
+    const { label, colour } = zonePage(zone, at, zones);
+    rewrite(tab, steady(label));
+    tab.style.setProperty('--tab', colour ?? '');
+    rewrite(place, tiles(zone));
+  }
+}
 
 async function readZones(): Promise<ZoneRow[]> {
   const answer = await ask(zoneList, {});
@@ -63,10 +83,12 @@ function tiles({ id, unanswered, newCount, views }: ZoneRow): Html {
   return html`${tile('Unanswered', unanswered, 'unanswered')}${tile('New', newCount, 'new')}${tile('Visits', views, 'view')}${everything}`;
 }
 
-/** The tab and the page of a zone: what its readers did, and its editor. */
-export function zonePage(zone: ZoneRow, index: number): AroundPage {
+/** The tab and the page of a zone: what its readers did, and its editor. Of several of a kind, which a merge may bring, each tab has its title. */
+export function zonePage(zone: ZoneRow, index: number, all: readonly ZoneRow[]): AroundPage {
   const { id, title, entityName, entityId = '', entityType = '', variant = '' } = zone;
-  const { label, colour, title: hint } = _edZoneTabMeta(zone, index);
+  const { label: named, colour, title: hint } = _edZoneTabMeta(zone, index);
+  const kind = nameOf(zone);
+  const label = title && all.filter((one) => nameOf(one) === kind).length > 1 ? named.replace(kind, () => title) : named;
   const edit = call('_edZoneEditToggle', element, entityId, entityType, id, variant);
   const activity = call('_edZoneActToggle', element, id);
   const content = html`<section class="card zone-page">
