@@ -11,6 +11,7 @@ vi.spyOn(console, 'debug').mockReturnValue();
 await import('#features.page.ts');
 await import('#core/page/second-halves.ts');
 const { offerLeftNotes } = await import('./window/left.ts');
+const { timeOf } = await import('./card/history.ts');
 
 const day = (date: number, hour = 10): string => new Date(2025, 3, date, hour, 5).toISOString();
 const notes = [
@@ -361,4 +362,8 @@ test('a note that was being written as its window went is offered by the next, o
   // Whoever is tagged is looked for near that record first, whatever page was open before.
   expect(box()?.dataset['mentionScope']).toBe('company:co-1');
   on._zvNoteClose();
+});
+
+test('what was done on no day that is known stands where it was written down', () => {
+  expect(timeOf({ id: 'a9', _act: { id: 'a9', activityType: 'note', createdAt: day(5) } })).toBe(Date.parse(day(5)));
 });

@@ -18,8 +18,8 @@ export function timeOf(row: HistoryRow): number {
   if (row._meetingAct && !row._isFurther && hasHappened(row._meetingAct))
     return instantOf(row._meetingAct.meetingStart ?? '') || _noteTs(row);
   if (!row._act) return _noteTs(row);
-  const { meetingStart, completedAt, date, dueDate } = row._act;
-  return instantOf(meetingStart || completedAt || date || dueDate || '') || 0;
+  const { meetingStart, completedAt, date, dueDate, createdAt } = row._act;
+  return instantOf(meetingStart || completedAt || date || dueDate || createdAt || '') || 0;
 }
 
 /** The notes of a meeting, each with it. The transcript stands for the meeting, else the note that was written first. */

@@ -206,6 +206,11 @@ test('a note written where a record stood open while it was merged is on the one
   expect(get('note', 'Note-late')).toMatchObject({ entityId: 'Comp-stays', companyId: 'Comp-stays' });
   for (const id of ['Cont-stays', 'Cont-goes']) await put('contact', { id, name: 'Ilsa Tolland' });
   await app.api(dupesMerge, { type: 'contact', keepId: 'Cont-stays', mergeIds: ['Cont-goes'] });
+  const noted = await Promise.all(['Comp-stays', 'Cont-stays'].map((entityId) => app.store.find('note', { entityId, kind: 'merge' })));
+  expect(noted.flat().map(({ text }) => text)).toEqual([
+    'Merged 2 records of “Tolland” into one.',
+    'Merged 2 records of “Ilsa Tolland” into one.',
+  ]);
   await put('activity', { id: 'Act-late', activityType: 'meeting', subject: 'Visit', contactIds: ['Cont-goes', 'Cont-stays'] });
   expect(get('activity', 'Act-late')).toMatchObject({ contactIds: ['Cont-stays'] });
 });

@@ -78,7 +78,7 @@ async function mergeRecords(app: App, request: MergeRequest): Promise<Merged> {
         [...records, store.get(type, keepId)].map((one) => firstText(one ?? {}, 'companyName', 'name')),
       );
     if (records.length)
-      await app.use(notes).addNoteToEntity(type, keepId, { text: noteText(request, records, aside), kind: 'merge', system: true });
+      await app.use(notes).addNoteToEntity(type, keepId, { text: noteText(app, request, records, aside), kind: 'merge', system: true });
   }
   for (const error of errors) app.log(`[dupes-merge] ${error}`);
   return { merged: errors.length ? 0 : records.length, byTable, errors };
@@ -240,9 +240,14 @@ async function moveOwnRows({ store, gather }: App, type: Table, from: string, to
   return errors;
 }
 
-function noteText({ type, via, reason }: MergeRequest, records: AnyRecord[], aside: string[]): string {
-  const names = records.map((record) => `“${displayName(type, record) || record.id}”`).join(', ');
+/** It names both sides, for the page of a company also shows what is noted on its people. */
+function noteText({ store }: App, { type, keepId, via, reason }: MergeRequest, records: AnyRecord[], aside: string[]): string {
+  const nameOf = (record: AnyRecord | null): string => `“${(record && displayName(type, record)) || record?.id || keepId}”`;
+  const [keeper, names] = [nameOf(store.get(type, keepId) as AnyRecord | null), records.map(nameOf)];
+  const what = names.every((name) => name === keeper)
+    ? `${names.length + 1} records of ${keeper} into one`
+    : `${names.join(', ')} into ${keeper}`;
   const why = [via && `decided by ${via}`, reason && `on a match of the ${reason}`].filter(Boolean).join(', ');
-  const first = `Merged ${names} into this record${why && ` — ${why}`}.`;
+  const first = `Merged ${what}${why && ` — ${why}`}.`;
   return aside.length ? `${first}\nWhat was different there:\n${aside.join('\n')}` : first;
 }

@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest';
 import { html } from '#core/page/html.ts';
 import { dealLists } from './home.ts';
+import { trackRecord } from './sales.ts';
 
 test('a page without amounts has no column for them', () => {
   const headings = (amount: number): string[] => {
@@ -11,4 +12,11 @@ test('a page without amounts has no column for them', () => {
   };
   expect(headings(9000)).toEqual(['Account', 'Deal', 'Stage', 'Amount', 'Closes']);
   expect(headings(0)).toEqual(['Account', 'Deal', 'Stage', 'Closes']);
+});
+
+test('a quota that is nearly met does not read as met', () => {
+  const quarter = { key: 'q', label: 'Q4 2026', won: 1, wonAmount: 199_400, lost: 0, lostAmount: 0, quota: 200_000 };
+  const box = document.createElement('div');
+  box.innerHTML = html`${trackRecord({ record: { quarters: [quarter] } } as Parameters<typeof trackRecord>[0])}`.text;
+  expect(box.textContent).toContain('99% of $200K');
 });

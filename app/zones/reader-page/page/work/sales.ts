@@ -17,7 +17,7 @@ function closedDeal(
 
 function quarters({ quarters: all = [], deals = [], reports }: SalesRecord): Content {
   return all.map(({ key, label, won, wonAmount, lost, lostAmount, quota, current }) => {
-    const share = quota > 0 && Math.round((wonAmount / quota) * 100);
+    const share = quota > 0 && Math.floor((wonAmount * 100) / quota);
     const head = html`<b>${label}</b>${share !== false && [meter(share), `${share}% of ${wzMoney(quota)}`]}
       <span class="zp-side">${won} won, ${wzMoney(wonAmount)} · ${lost} lost, ${wzMoney(lostAmount)}</span>`;
     const closed = deals.filter(({ q }) => q === key).map((deal) => closedDeal(deal, reports));
