@@ -130,6 +130,16 @@ test('the model gets the question once, with its account and the documentation; 
   expect(await app.api(askAssistant, go)).toMatchObject({ ok: true, text: expect.stringMatching(/^It began in\n\n.*"go on"/) });
   expect(await app.api(askAssistant, go)).toMatchObject({ ok: false, error: expect.stringContaining('Try again') });
 
+  // What a model claims is put right by what its tools did.
+  const [remove, gone] = ['dana', 'nobody'].map((entity_id) => ({ tools: [{ name: 'delete_record', input: { entity_id } }] }));
+  model.say(gone!, 'Deleted!');
+  expect(await app.api(askAssistant, go)).toMatchObject({ text: 'Deleted!\n\n*Nothing was changed.*', actions: [] });
+  model.say({ tools: [...remove!.tools, ...remove!.tools] }, 'Deleted!');
+  expect(await app.api(askAssistant, go)).toMatchObject({
+    text: 'Deleted!\n\n*What needs your OK is not done yet.*',
+    actions: [{ type: 'place', label: 'Waiting on you' }],
+  });
+
   await app.store.put('document', { id: 'd1', entityId: 'harlow', filename: 'terms.txt', extractedText: 'Net thirty' });
   model.say('They pay late.');
   const insight = await app.api(summarizeEntity, { entityType: 'company', entityId: 'harlow', task: 'summarize' });

@@ -12,6 +12,7 @@ test.each([
   ['tell me more', false],
   ['How many contacts per state?', false],
   ['show companies without contacts', false],
+  ['find contacts at Harlow and mark all as customers', false],
   ['cold storage buyers nearby', false],
 ])('"%s" is looked up first: %s', (text, isLookup) => expect(_nlQueryLookup(text)).toBe(isLookup));
 

@@ -3,6 +3,10 @@ import { smallInPlace, unaccented } from '#core/shared/searched.ts';
 import { splitName } from '#book/contacts/shared/person-name.ts';
 import { _resolveEntityType } from '#book/records/shared/entity-type.ts';
 
+/** Another wish behind a name: "Harlow and mark all as customers". */
+const alsoAsks =
+  /\s(?:and|then) (?:add|book|call|change|create|delete|draft|e-?mail|enrol+|export|invite|link|log|make|mark|move|note|put|remind|remove|schedule|send|set|share|tag|tell|text|update|write)\b/i;
+
 /** What only the assistant can do: it changes something, reasons, counts, or goes on from what was said. */
 export const _NL_AI_PATTERNS: readonly RegExp[] = [
   /^(please\s+)?(add|create|make|new|update|change|set|delete|remove|write|draft|send|email|enrol|link|log|research|summari[sz]e|compare|explain|tell|give|help|pin)\b/i,
@@ -10,6 +14,7 @@ export const _NL_AI_PATTERNS: readonly RegExp[] = [
   /\b(it|this|that|them|their|those|these|more|again|yes|no|ok|okay|thanks|thank|please|hello|hi)\b/i,
   /\b(with|without|who have|per|most|top|best|last|next|since)\b/i,
   /@\S+\s/,
+  alsoAsks,
 ];
 
 const verb = /^(?:find|show(?: me)?|list|open|look ?up|search(?: for)?|who is)\s+/i;
@@ -52,9 +57,8 @@ export interface NewContact {
   atCo: string;
 }
 
-/** A phone number, a role or another wish behind a company's name. */
-const besidesName =
-  /\+\d|\d{3}[\s).-]*\d{3}|\(|,(?!\s*(?:inc|llc|llp|lp|ltd|limited|corp|co|gmbh|ag|plc|sa|pc)\b)|\sand (?:add|book|call|create|e-?mail|enrol+|invite|link|log|make|mark|note|put|remind|schedule|send|set|tag|tell|text|write)\b/i;
+/** A phone number or a role behind a company's name. */
+const besidesName = /\+\d|\d{3}[\s).-]*\d{3}|\(|,(?!\s*(?:inc|llc|llp|lp|ltd|limited|corp|co|gmbh|ag|plc|sa|pc)\b)/i;
 
 /** Reads "add contact Dana Lee dana@harlow.example at Harlow". A request that says more than that is the assistant's. */
 export function newContactIn(text: string): NewContact | undefined {
@@ -75,7 +79,9 @@ export function newContactIn(text: string): NewContact | undefined {
     ![first, ...others].some((word) => /^(for|from|of|to|with|and|who|s?he|they|works|info|details)$/i.test(word));
   const atCo = company.join(' at ').replace(/^[\s@]+|[\s,.!]+$/g, '');
   const saysMore =
-    /\s(as|with|who|whose|phone|title|email)\s|,\s+(an?|the|his|her|their|s?he|they|and)\s/.test(atCo) || besidesName.test(atCo);
+    /\s(as|with|who|whose|phone|title|email)\s|,\s+(an?|the|his|her|their|s?he|they|and)\s/.test(atCo) ||
+    besidesName.test(atCo) ||
+    alsoAsks.test(atCo);
   return isName && !saysMore && (first || email) ? { ...splitName([first, ...others].join(' ')), email, atCo } : undefined;
 }
 

@@ -115,7 +115,21 @@ export function inputIn(json: string): ToolInput | undefined {
   }
 }
 
-function replyIn(outcome: Outcome<Partial<ChatCompletion> & { raw?: object }>): Outcome<ModelReply> {
+const marked = /<tool_call>([^]*?)<\/tool_call>/g;
+
+/** Smaller models write the call of a tool as their answer. It counts where that is nothing else: beside other words it may be a quote from a mail. */
+function writtenCalls(text: string, tools: readonly ToolDefinition[]): Call[] {
+  const isMarked = text.includes('<tool_call>') && !text.replace(marked, '').trim();
+  const pieces = isMarked ? [...text.matchAll(marked)].map(([, json = '']) => json) : [text.replace(/^\s*```(?:json)?\s|```\s*$/g, '')];
+  const found = pieces.flatMap((json) => (/^\s*[[{]/.test(json) ? inputIn(json) : undefined) ?? []).flat() as ToolInput[];
+  const calls = found.map(({ name, arguments: given, parameters = given }, at): Call => {
+    const input = typeof parameters === 'string' ? inputIn(parameters) : (parameters as ToolInput | undefined);
+    return { id: `written_${at}`, name: String(name), input };
+  });
+  return calls.every(({ name, input }) => input && tools.some((tool) => tool.name === name)) ? calls : [];
+}
+
+function replyIn(outcome: Outcome<Partial<ChatCompletion> & { raw?: object }>, { tools }: ModelRequest): Outcome<ModelReply> {
   if (!outcome.ok) return outcome;
   const { message, finish_reason } = outcome.data.choices?.[0] ?? {};
   const calls = (message?.tool_calls ?? []).map(({ id, function: called }) => ({
@@ -123,8 +137,16 @@ function replyIn(outcome: Outcome<Partial<ChatCompletion> & { raw?: object }>): 
     name: called.name,
     input: inputIn(called.arguments),
   }));
-  const data = { message: { role: 'assistant', ...(outcome.data.raw ?? message) }, text: withoutThoughts(message?.content ?? ''), calls };
-  return { ...outcome, data: { ...data, cut: finish_reason === 'length' } };
+  const [text, own, cut] = [withoutThoughts(message?.content ?? ''), outcome.data.raw ?? message, finish_reason === 'length'];
+  const written = calls.length ? [] : writtenCalls(text, tools);
+  if (!written.length) return { ...outcome, data: { message: { role: 'assistant', ...own }, text, calls, cut } };
+  // Ollama takes the arguments as an object, and the others as text.
+  const tool_calls = written.map(({ id, name, input }) => ({
+    id,
+    type: 'function',
+    function: { name, arguments: outcome.data.raw ? input : JSON.stringify(input) },
+  }));
+  return { ...outcome, data: { message: { role: 'assistant', ...own, content: '', tool_calls }, text: '', calls: written, cut } };
 }
 
 const openai: Dialect = {
@@ -132,7 +154,10 @@ const openai: Dialect = {
     // OpenAI's newer models refuse the older name, which is the only one that other servers are sure to know.
     const room = to.provider === 'openai' ? 'max_completion_tokens' : 'max_tokens';
     const tools = request.tools.length ? { tools: asFunctions(request.tools.slice(0, mostFunctions)), tool_choice: 'auto' } : {};
-    return replyIn(await providers.send(to, { model: to.model, messages: withSystem(request), ...tools, [room]: request.maxTokens }));
+    return replyIn(
+      await providers.send(to, { model: to.model, messages: withSystem(request), ...tools, [room]: request.maxTokens }),
+      request,
+    );
   },
   results: (answered) => answered.map(({ call, result }) => ({ role: 'tool', tool_call_id: call.id, content: result })),
 };
@@ -145,6 +170,7 @@ const ollama: Dialect = {
         tools: asFunctions(request.tools),
         maxTokens: request.maxTokens,
       }),
+      request,
     ),
   results: (answered) => answered.map(({ call, result }) => ({ role: 'tool', tool_name: call.name, content: result })),
 };

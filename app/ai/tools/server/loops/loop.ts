@@ -71,7 +71,7 @@ function asAsked({ input_schema: { properties = {} } }: ToolDefinition, input: T
   );
 }
 
-const waits: PlaceOffer = { type: 'place', at: { page: 'qvl' }, label: 'Not done yet: it waits for your OK' };
+const waits: PlaceOffer = { type: 'place', at: { page: 'qvl' }, label: 'Waiting on you' };
 
 async function answerCall(app: App, run: Run, { name, input: given }: Call): Promise<ToolAnswer> {
   const { entityType = '', entityId = '', who, messages } = run;

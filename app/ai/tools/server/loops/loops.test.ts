@@ -72,7 +72,7 @@ test('what waits for a yes tells in words what it does, and what can’t be done
   expect(await ask('openai', 'Put Ann in')).toMatchObject({ ok: true, undone: true, actions: [] });
   expect(await app.use(proposals).pending()).toEqual([]);
   model.say(enrol('fair'), 'Ann is enrolled!');
-  expect(await ask('openai', 'Put Ann in')).toMatchObject({ actions: [{ type: 'place', label: 'Not done yet: it waits for your OK' }] });
+  expect(await ask('openai', 'Put Ann in')).toMatchObject({ actions: [{ type: 'place', label: 'Waiting on you' }] });
   expect(await app.use(proposals).pending()).toMatchObject([
     { why: expect.arrayContaining(['it enrols Ann Lee in After the fair, whose mails then go out by themselves']) },
   ]);
@@ -80,6 +80,18 @@ test('what waits for a yes tells in words what it does, and what can’t be done
   model.say({ tools: [{ name: 'share_record', input: share }] }, 'Shared.');
   await ask('openai', 'Share it');
   expect(model.asked.at(-1)?.prompt).toMatch(/^NOT DONE YET/);
+});
+
+test.each([
+  ['ollama', '{"name": "add_note", "parameters": {"entity_id": "har", "text": "Hi"}}'],
+  ['custom', '<tool_call>\n{"name": "add_note", "arguments": {"entity_id": "har", "text": "Hi"}}\n</tool_call>'],
+] as const)('a call that a smaller model writes as its answer is made: %s', async (setup, written) => {
+  model.say(written, 'Noted.');
+  expect(await ask(setup, 'Note it')).toMatchObject({ text: 'Noted.', actions: [{ type: 'note' }] });
+  for (const text of ['{"name": "Harlow", "parameters": {}}', `They write: ${written}`]) {
+    model.say(text);
+    expect(await ask(setup, 'What do they write?')).toMatchObject({ text, actions: [] });
+  }
 });
 
 test('a run that never ends fails at the eighth request, and one that breaks off keeps what was done', async () => {
