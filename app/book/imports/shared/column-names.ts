@@ -147,8 +147,9 @@ export function fieldIn(headings: Headings, header: string): string {
     .trim()
     .normalize('NFC')
     .replace(/[\s_]+/g, ' ')
-    // What is required or sorted by carries a mark.
-    .replace(/[ *:↑↓▲▼]+$/, '');
+    // What is required or sorted by carries a mark, and the answers to a form stand below its questions.
+    .replace(/[ *:?↑↓▲▼]+$/, '')
+    .replace(/^(?:what(?: is|['’]s) )?your (?=\p{L})/iu, '');
   const words = foreign.find(([, names]) => names.test(written))?.[0] ?? written;
   return headings.find(([, heading]) => heading.test(words))?.[0] ?? '';
 }

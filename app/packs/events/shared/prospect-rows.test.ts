@@ -27,6 +27,13 @@ test('the column of addresses is found by what it holds, also in a list without 
     'ann@b.example',
     'bo@b.example',
   ]);
+  const row = ['Ann Lee', 'Lark', 'ann@b.example'];
+  expect([prospectRows({ headers: [], rows: [row] }), prospectRows({ headers: row, rows: [] })]).toEqual(
+    [1, 2].map(() => [{ name: 'Ann Lee', email: 'ann@b.example' }]),
+  );
+  expect(prospectRows({ headers: ['Email Address', 'What is your name?'], rows: [['ann@b.example', 'Ann']] })).toMatchObject([
+    { name: 'Ann' },
+  ]);
   const asked = prospectRows({ headers: ['Name', 'Email', 'Sent to ann@b.example'], rows: [['Bo', 'bo@b.example', 'yes']] });
   expect(asked).toMatchObject([{ name: 'Bo', email: 'bo@b.example' }]);
   expect(prospectRows({ headers: ['Name', 'Shoe'], rows: [['Ann', '38']] })).toEqual([]);
