@@ -19,6 +19,7 @@ import { answerQuestion } from '#zones/hub/shared/zone.ts';
 import { startWorld } from '../services/cloud/testing.ts';
 import { startListingFeeds } from '../services/stand-ins/listing-feeds.ts';
 import { chromium, findProgram } from '../tools/programs.ts';
+import { barriers } from './kit/barriers.ts';
 
 const house = (colour: string): Promise<Buffer> =>
   sharp(
@@ -100,6 +101,7 @@ test('a buyer’s page follows the records, and what its readers do comes back t
   const tile = page.locator(`article[data-home="${juniper.id}"]`).filter({ visible: true });
   await tile.getByText('$438,000').waitFor();
   await tile.getByRole('img', { name: '18 Juniper Lane' }).waitFor();
+  expect(await barriers(page)).toEqual([]);
   if (process.env['PICTURES']) {
     mkdirSync('out/shots', { recursive: true });
     await page.screenshot({ path: 'out/shots/buyer-page.png', fullPage: true });

@@ -4,6 +4,7 @@ import type { Page, Route } from 'playwright-core';
 import { expect, test } from 'vitest';
 import { startWorld } from '../services/cloud/testing.ts';
 import { startApp, type RunningApp } from './kit/app.ts';
+import { barriers } from './kit/barriers.ts';
 
 async function startBoth() {
   const world = await startWorld([], []);
@@ -52,6 +53,8 @@ test('two hosts rate a guest at the door on their phones; the card, the notes an
   expect(links.length).toBeGreaterThanOrEqual(2);
   const doors = [await elsewhere(page), await elsewhere(page)];
   for (const [at, door] of doors.entries()) await door.goto(links[at]!);
+  await doors[0]!.locator('.person').first().waitFor();
+  expect(await barriers(doors[0]!)).toEqual([]);
   for (const [at, rating] of ['Hot', 'Ice'].entries()) {
     const door = doors[at]!;
     const row = door.locator('.person', { hasText: 'Cy Fir' });

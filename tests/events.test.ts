@@ -2,6 +2,7 @@ import type { Page } from 'playwright-core';
 import { expect, test } from 'vitest';
 import { startWorld } from '../services/cloud/testing.ts';
 import { startApp } from './kit/app.ts';
+import { barriers } from './kit/barriers.ts';
 
 test('an event is published from its page; a guest registers on a phone, comes into the book, and cancels by their mail', async () => {
   await using world = await startWorld([], []);
@@ -35,6 +36,7 @@ test('an event is published from its page; a guest registers on a phone, comes i
   const guest = watched(await phone.newPage());
   await guest.goto(`${url}?ref=contact-1`);
   await guest.getByRole('heading', { name: 'Sensor breakfast' }).waitFor();
+  expect(await barriers(guest)).toEqual([]);
   await guest.locator('h1').evaluate((title) => (title.textContent += ' am Donaudampfschifffahrtselektrizitätenhauptbetriebswerk'));
   expect(await guest.evaluate('document.documentElement.scrollWidth')).toBe(390);
   await guest.getByLabel('Name').fill('Cy Fir');

@@ -1,10 +1,10 @@
 import { globSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
-import axe from 'axe-core';
 import type { Page } from 'playwright-core';
 import { expect, test } from 'vitest';
 import { root } from '../tools/build-page.ts';
 import { startApp } from './kit/app.ts';
+import { barriers } from './kit/barriers.ts';
 import { settled } from './kit/settled.ts';
 
 const keysOfPages = (): string[] =>
@@ -35,16 +35,13 @@ const neverRests = `document.getAnimations().filter((one) => one.effect.getTimin
 
 async function faultsOf(page: Page): Promise<string[]> {
   const text = noValue.exec(await page.evaluate('document.body.innerText'));
-  const hardToUse: string[] = await page.evaluate(`axe.run(document, { resultTypes: ['violations'] }).then(({ violations }) => violations
-    .filter(({ impact }) => impact === 'serious' || impact === 'critical')
-    .flatMap(({ id, nodes }) => nodes.slice(0, 3).map(({ target, failureSummary }) => id + ' ' + target + ' ' + failureSummary)))`);
   const cut: string | undefined = await page.evaluate(outOfReach);
   const moving: string[] = await page.evaluate(neverRests);
   return [
     ...moving.map((name) => `never rests: ${name}`),
     ...(text ? [text[0]] : []),
     ...(cut ? [`can’t be scrolled to: ${cut}`] : []),
-    ...hardToUse,
+    ...(await barriers(page)),
   ];
 }
 
@@ -58,7 +55,6 @@ test('every page opens without a fault, shows values alone, and can be read and 
   page.on('response', (answer) => {
     if (answer.status() >= 400) note(`${answer.status()} ${answer.url()}`);
   });
-  await page.evaluate(axe.source);
   const keys = new Set(keysOfPages());
   expect(keys.size).toBeGreaterThan(40);
   for (shown of keys) {

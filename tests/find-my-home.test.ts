@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest';
 import { startWorld } from '../services/cloud/testing.ts';
 import { startApp } from './kit/app.ts';
+import { barriers } from './kit/barriers.ts';
 
 test('a buyer tells in their own words what they look for, by the agent’s link', async () => {
   await using world = await startWorld([], []);
@@ -38,6 +39,7 @@ test('a buyer tells in their own words what they look for, by the agent’s link
   await buyer.getByRole('button', { name: '4+ beds', exact: true }).waitFor();
   await buyer.getByText('Paying cash').click();
   await buyer.getByRole('button', { name: 'Remove Cash' }).waitFor();
+  expect(await barriers(buyer)).toEqual([]);
   await buyer.getByLabel('First name').fill('Bea');
   // Nor does a phone that loads the page again, nor its own way back.
   await buyer.reload();

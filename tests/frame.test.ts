@@ -1,7 +1,6 @@
-import axe from 'axe-core';
-import type { Page } from 'playwright-core';
 import { expect, test } from 'vitest';
 import { startApp } from './kit/app.ts';
+import { barriers } from './kit/barriers.ts';
 import { button } from './kit/go.ts';
 
 /** What a person looks at all day: the page function that shows it, and what is there once it is drawn. */
@@ -16,24 +15,17 @@ const screens: [name: string, show: string, drawn: string][] = [
   ['the chat', '_zvChatOpen()', '#zvChatDock #dashInput'],
 ];
 
-async function faultsOf(page: Page): Promise<string[]> {
-  return page.evaluate(`axe.run(document, { resultTypes: ['violations'] }).then(({ violations }) => violations
-    .filter(({ impact }) => impact === 'serious' || impact === 'critical')
-    .flatMap(({ id, nodes }) => nodes.map(({ target, failureSummary }) => id + ' ' + target + ' ' + failureSummary)))`);
-}
-
 test('everyone can read and operate the main screens, in Light and in Dark', async () => {
   await using app = await startApp({ companies: 20, arranged: true });
   const page = await app.open();
   await page.locator('#topFind .find').waitFor();
-  await page.evaluate(axe.source);
   const faults: Record<string, string[]> = {};
   for (const theme of ['_light', '_dark']) {
     await page.evaluate(`switchThemePreset('${theme}')`);
     for (const [name, show, drawn] of screens) {
       await page.evaluate(`(async () => { await ${show}; })()`);
       await page.locator(drawn).first().waitFor();
-      const found = await faultsOf(page);
+      const found = await barriers(page);
       if (found.length) faults[`${name} in ${theme}`] = found;
       await page.evaluate("document.querySelectorAll('dialog:modal').forEach((dialog) => dialog.close()); _zvChatClose()");
     }

@@ -2,6 +2,7 @@ import { expect, test } from 'vitest';
 import { startWorld } from '../services/cloud/testing.ts';
 import { startHosting } from '../services/stand-ins/hosting.ts';
 import { startApp } from './kit/app.ts';
+import { barriers } from './kit/barriers.ts';
 
 test('who joins a club on its website becomes a lead, a contact and a member', async () => {
   const hosting = await startHosting('hill-riders');
@@ -57,6 +58,7 @@ test('who joins a club on its website becomes a lead, a contact and a member', a
   await form.locator('input[name=email]').fill('ada@mail.example');
   await form.getByRole('button').click();
   await expect.poll(() => form.locator('.status').textContent()).toContain('Thanks!');
+  expect(await barriers(phone)).toEqual([]);
 
   await page.locator('.nav-item[data-panel="custom:lead"]').click();
   await page.getByRole('button', { name: 'Pull now' }).click();

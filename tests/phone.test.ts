@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest';
 import { startApp } from './kit/app.ts';
+import { barriers } from './kit/barriers.ts';
 
 test('a phone finds an account and saves a note that the open record shows; it opens again after a reload, and off the network', async () => {
   await using app = await startApp({ companies: 12 });
@@ -16,6 +17,7 @@ test('a phone finds an account and saves a note that the open record shows; it o
   expect(phone.url()).toBe(`${app.server.address}/m`);
   await phone.getByRole('searchbox').fill(rec.name.toUpperCase());
   await phone.locator('[data-id=company-1]').click();
+  expect(await barriers(phone)).toEqual([]);
   await phone.getByRole('textbox').fill('Wants the <b>big</b> freezer watched');
   // The note arrives and its answer gets lost; the words outlast a reload and the phone's own way back, and are saved again.
   await phone.route(

@@ -8,6 +8,7 @@ import { bookShowing } from '#packs/showings/shared/listing-showings.ts';
 import { publishDay } from '#packs/showings/shared/showing-day.ts';
 import { startWorld } from '../services/cloud/testing.ts';
 import { chromium, findProgram } from '../tools/programs.ts';
+import { barriers } from './kit/barriers.ts';
 
 test('a buyer rates a home on a phone, also while the connection is away', async () => {
   await using world = await startWorld(features, ['ida@homes.example']);
@@ -30,6 +31,7 @@ test('a buyer rates a home on a phone, also while the connection is away', async
   const first = page.locator('article').first();
   await first.getByRole('radio', { name: 'Want it' }).check();
   await first.getByText('Saved').waitFor();
+  expect(await barriers(page)).toEqual([]);
   await context.setOffline(true);
   await first.getByLabel('Anything else?').fill('Bright rooms');
   await first.getByText('No connection').waitFor();

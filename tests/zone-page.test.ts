@@ -15,6 +15,7 @@ import { startWorld, type World } from '../services/cloud/testing.ts';
 import { accountsClient, startAccounts } from '../services/stand-ins/accounts.ts';
 import type { StandIn } from '../services/stand-ins/stand-in.ts';
 import { chromium, findProgram } from '../tools/programs.ts';
+import { barriers } from './kit/barriers.ts';
 
 let browser: Browser;
 let accounts: StandIn;
@@ -520,4 +521,22 @@ test('on a phone, and by keyboard alone, a Work Zone’s reader adds a to-do, lo
   await page.locator('[data-key="Comp-1"] .zp-covering').click();
   await shows(page, 'Does he want ice?');
   expect(await question.inputValue()).toBe('');
+});
+
+test('everyone can read and operate what each kind of zone shows', async () => {
+  const found: Record<string, string[]> = {};
+  for (const [kind, payload] of Object.entries({ customerZone: customerZone(), workZone: workZone(), bookingPage: bookingPage() })) {
+    const { url } = await publish(payload);
+    for (const colorScheme of ['dark', 'light'] as const) {
+      const page = await visit(`${url}?p=elin`, { colorScheme });
+      await page.locator('h1').first().waitFor();
+      const tabs = colorScheme === 'light' ? await page.locator('.zp-rail button').all() : [];
+      found[`${kind} in ${colorScheme}`] = await barriers(page);
+      for (const tab of tabs) {
+        await tab.click();
+        found[`${kind}, ${await tab.textContent()}`] = await barriers(page);
+      }
+    }
+  }
+  expect(Object.entries(found).filter(([, barred]) => barred.length)).toEqual([]);
 });
