@@ -1,3 +1,5 @@
+import { everyAddress } from '#core/shared/header-addresses.ts';
+import { firstNameOf } from '#book/contacts/shared/person-name.ts';
 import { text } from '#book/records/shared/first-text.ts';
 import type { PooledFeedback, Showing } from '#packs/homes/shared/home-records.ts';
 import type { StopPool } from '../../shared/day-feedback.ts';
@@ -9,6 +11,17 @@ export interface RatedShowing extends Showing {
 }
 
 const mostNotes = 40;
+
+const telephone = /(?<![\d$€£.,])(?:\+\d[\d\s().-]{7,16}\d|(?:1[\s.-]?)?\(?\d{3}\)?[\s.-]?\d{3}[\s.-]?\d{4})(?!\d)/g;
+
+/** Others read what a buyer wrote, so it has neither the name that they set below it nor where to reach them. */
+function unsigned(note: string, buyer: string = ''): string {
+  const names = [buyer, firstNameOf(buyer), ...firstNameOf(buyer).split(/\s*(?:&|\band\b)\s*/)].map((name) => name.trim());
+  const known = names.filter((name) => name.length > 1).map((name) => RegExp.escape(name));
+  const signature = new RegExp(String.raw`(?:^|[\s,–—-]+)(?:${known.join('|')})[\s.!]*$`, 'iu');
+  const plain = note.replace(everyAddress, '…').replace(telephone, '…');
+  return (known.length ? plain.replace(signature, '') : plain).trim();
+}
 
 /** The value under which an answer is counted: an option's own, also where its words were stored. */
 function counted({ options = [] }: Question, answer: unknown): string {
@@ -22,7 +35,7 @@ export function pooled(showings: readonly RatedShowing[]): PooledFeedback {
   const sums = new Map<string, number[]>();
   const narrative: { text: string }[] = [];
   let n = 0;
-  for (const { answers = {}, questions = [], feedback, role } of showings) {
+  for (const { answers = {}, questions = [], feedback, role, buyer } of showings) {
     if (role === 'agent') continue;
     let said = 0;
     for (const question of questions) {
@@ -31,18 +44,18 @@ export function pooled(showings: readonly RatedShowing[]): PooledFeedback {
       if (!value) continue;
       said += 1;
       if (kind === 'text') {
-        narrative.push({ text: value });
+        narrative.push({ text: unsigned(value, text(buyer)) });
         continue;
       }
       const cell = (byField[key] ??= { label, kind, counts: {}, ...(options && { options }), ...(kind === 'scale' && { max: max ?? 5 }) });
       cell.counts![value] = (cell.counts![value] ?? 0) + 1;
       if (kind === 'scale') sums.set(key, [...(sums.get(key) ?? []), Number(value)]);
     }
-    if (text(feedback)) narrative.push({ text: text(feedback) });
+    if (text(feedback)) narrative.push({ text: unsigned(text(feedback), text(buyer)) });
     if (said || text(feedback)) n += 1;
   }
   for (const [key, values] of sums) byField[key]!.avg = Math.round((values.reduce((sum, one) => sum + one, 0) / values.length) * 10) / 10;
-  return { structured: { n, byField }, narrative: narrative.slice(-mostNotes) };
+  return { structured: { n, byField }, narrative: narrative.filter((note) => note.text).slice(-mostNotes) };
 }
 
 /** From 1 for the best answer to 0 for the worst; undefined for what has no order. */

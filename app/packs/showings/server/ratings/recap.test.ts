@@ -6,7 +6,7 @@ import { features } from '#features.server.ts';
 import { installPack } from '#packs/registry/shared/pack.ts';
 import type { Question } from '../../shared/showing-day.ts';
 import { showingFeedback, type RecapRun } from '../door.ts';
-import { _sdAdviceWorstQ, type RatedShowing } from './pool.ts';
+import { _sdAdviceWorstQ, pooled, type RatedShowing } from './pool.ts';
 import { cleaned } from './recap.ts';
 
 const options = ['Love it', 'Maybe', 'No'].map((l, at) => ({ v: `${at}`, l }));
@@ -74,4 +74,20 @@ test('the question that ran worst had at least two answers, which have an order'
   ] as unknown as RatedShowing[];
   expect(_sdAdviceWorstQ([{ said: rows }])).toEqual({ key: 'yard', label: 'yard', avg: 0.25, n: 2 });
   expect(_sdAdviceWorstQ([{ said: rows.slice(0, 1) }])).toBeUndefined();
+});
+
+test('what others read of a buyer’s words has neither their name below it nor their number and address', () => {
+  const notes = [
+    'Loved the light. Call 415-555-0134, Tom',
+    'At 1250000 too dear!\n\n— Tom & Sarah',
+    'tom@fir.example',
+    'Tom’s room is dark',
+  ];
+  const rows = notes.map((feedback) => ({ feedback, buyer: 'Tom & Sarah Fir' })) as RatedShowing[];
+  expect(pooled(rows).narrative?.map(({ text }) => text)).toEqual([
+    'Loved the light. Call …',
+    'At 1250000 too dear!',
+    '…',
+    'Tom’s room is dark',
+  ]);
 });
