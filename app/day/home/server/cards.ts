@@ -4,6 +4,7 @@ import { answer, type Answered } from '#core/server/feature.ts';
 import { newId } from '#core/shared/records.ts';
 import { ToolRefusal, type AiTool } from '#ai/tools/server/door.ts';
 import { anObject, aText, inputOf } from '#ai/tools/shared/tool.ts';
+import { isEmpty } from '#ai/tools/shared/query.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
 import {
   cardTypes,
@@ -77,6 +78,12 @@ export const makeCard: AiTool = {
     const content = isMetric(metric)
       ? { cardType: metrics[metric].cardType, metric, period, data: await app.use(metricValues)(metric, period) }
       : cardType && given.success && { cardType, data: given.data };
+    // Without them the card would be empty, and the answer above it speak of a chart.
+    const { rows, value, text } = (content && content.data) || {};
+    if (!isMetric(metric) && /^(bar|line|table|list)$/.test(cardType ?? '') && !rows?.length)
+      throw new ToolRefusal(`No card was made: the data of a ${cardType} is {"rows": [{"label": "Proposal", "value": 5}]}.`);
+    if (!isMetric(metric) && ((cardType === 'stat' && isEmpty(value)) || (cardType === 'note' && !text)))
+      throw new ToolRefusal(`No card was made: a ${cardType} needs its ${cardType === 'stat' ? 'value' : 'text'} in data.`);
     if (!content) throw new ToolRefusal('No card was made. Give one of the listed metrics, or a listed card_type with its data.');
     actions.push({ type: 'home_card', card: { id: newId('card'), title, span: 2, ...content } });
     return `The card "${title}" shows under your answer, and is not pinned yet. It holds: ${JSON.stringify(content.data).slice(0, 600)}`;

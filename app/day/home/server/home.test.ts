@@ -28,7 +28,9 @@ test('a metric counts its period, and follows what is written', async () => {
 test('the model makes a card of a metric or of data that can be drawn, and no other', async () => {
   const make = async (input: object) => (await app.use(aiTools).executeAiTool('make_card', { title: 'T', ...input })).actions;
   expect(await make({ metric: 'opportunities_open' })).toMatchObject([{ card: { cardType: 'stat', data: { value: 2 } } }]);
-  expect([await make({ metric: 'constructor' }), await make({ card_type: 'bar', data: { rows: 'many' } })]).toEqual([[], []]);
+  const drawn = { labels: ['Proposal'], values: [5] };
+  for (const input of [{ metric: 'constructor' }, { card_type: 'bar', data: { rows: 'many' } }, { card_type: 'bar', data: drawn }])
+    expect(await make(input)).toEqual([]);
 });
 
 test('the summary has the thin companies, the managers, who is due, and each person once at their next step', async () => {

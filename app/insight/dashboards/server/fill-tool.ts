@@ -40,7 +40,7 @@ export const fillSlot: AiTool = {
     'type',
   ),
   async run(input, { app }) {
-    const [slot, type, content] = [Number(input['slot']), firstText(input, 'type'), firstText(input, 'content')];
+    const [slot, type, content] = [Number(firstText(input, 'slot') || NaN), firstText(input, 'type'), firstText(input, 'content')];
     if (!Number.isInteger(slot) || slot < 0 || slot >= slotCount) throw new ToolRefusal('There are twelve slots, 0 to 11.');
     if (!Object.hasOwn(contentOf, type))
       throw new ToolRefusal(`There is no widget "${type}". Use one of: ${Object.keys(contentOf).join(', ')}.`);

@@ -27,6 +27,7 @@ test('a slot is set without touching the others, nor what else the record holds'
 test('the chat fills a slot that it names, with a widget that there is', async () => {
   const tools = app.use(aiTools);
   await tools.executeAiTool('fill_dashboard_slot', { slot: 0, type: 'stat_tile', content: 'opps_open' });
+  await tools.executeAiTool('fill_dashboard_slot', { slot: '', type: 'clock' });
   await tools.executeAiTool('fill_dashboard_slot', { slot: 1, type: 'iframe', content: 'https://example.com' });
   expect(await app.api(readSlots, {})).toMatchObject({ slots: { 0: { type: 'stat_tile', query: 'opps_open', label: 'Open deals' } } });
   expect(await app.api(readSlots, {})).not.toHaveProperty('slots.1');

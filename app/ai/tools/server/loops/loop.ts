@@ -13,6 +13,8 @@ import {
   type ToolInput,
 } from '../../shared/tool.ts';
 import { aiTools, type ToolTurn } from '../door.ts';
+import { phrase } from '#core/shared/phrase.ts';
+import { cellText } from '#book/records/shared/cell-value.ts';
 import { inOneWord } from '../tools/field-rules.ts';
 import { inputIn, type Call, type Dialect, type Message } from './dialects.ts';
 
@@ -71,6 +73,16 @@ function asAsked({ input_schema: { properties = {} } }: ToolDefinition, input: T
   );
 }
 
+/** What tools read beside the arguments that they name. */
+const readToo = ['id', 'name', 'note', 'to', 'recipient', 'email', 'entityid', 'entitytype', 'recordtype', 'returnfields'];
+
+/** A model that asked for a task "for Bo" must not tell that Bo has it. */
+function unusedIn({ input_schema: { properties = {} } }: ToolDefinition, input: ToolInput): string {
+  const isRead = (name: string): boolean => Object.hasOwn(properties, name) || readToo.includes(inOneWord(name));
+  const unused = Object.keys(input).filter((name) => !isRead(name) && cellText(input[name]));
+  return phrase('\nThis tool has no use for, and left out: ', unused.join(', '), '.');
+}
+
 const waits: PlaceOffer = { type: 'place', at: { page: 'qvl' }, label: 'Waiting on you' };
 
 async function answerCall(app: App, run: Run, { name, input: given }: Call): Promise<ToolAnswer> {
@@ -82,7 +94,11 @@ async function answerCall(app: App, run: Run, { name, input: given }: Call): Pro
   // Before the gate, which looks at whether a call is confirmed.
   const input = asAsked(tool, given);
   const held = await app.use(chatGate).hold(name, input, entityType, entityId, { who, prompt: messages.at(-1)?.content });
-  if (held === null) return app.use(aiTools).executeAiTool(name, input, entityType, entityId);
+  if (held === null) {
+    const answer = await app.use(aiTools).executeAiTool(name, input, entityType, entityId);
+    const isOwn = run.tools.includes(tool) && answer.result.startsWith('✓');
+    return isOwn ? { ...answer, result: answer.result + unusedIn(tool, input) } : answer;
+  }
   return held.startsWith('NOT DONE YET') ? { result: held, actions: [waits] } : refusal(held);
 }
 

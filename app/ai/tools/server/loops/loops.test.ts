@@ -82,6 +82,12 @@ test('what waits for a yes tells in words what it does, and what can’t be done
   expect(model.asked.at(-1)?.prompt).toMatch(/^NOT DONE YET/);
 });
 
+test('the model hears what a tool had no use for', async () => {
+  model.say({ tools: [{ name: 'create_task', input: { subject: 'Call', dueDate: '2999-01-04', assignee: 'Bo' } }] }, 'Bo calls.');
+  await ask('openai', 'Bo is to call them on Jan 4');
+  expect(model.asked[1]?.prompt).toMatch(/due 2999-01-04\.\n.*left out: assignee\.$/);
+});
+
 test.each([
   ['ollama', '{"name": "add_note", "parameters": {"entity_id": "har", "text": "Hi"}}'],
   ['custom', '<tool_call>\n{"name": "add_note", "arguments": {"entity_id": "har", "text": "Hi"}}\n</tool_call>'],

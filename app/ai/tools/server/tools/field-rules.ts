@@ -35,6 +35,17 @@ export const inOneWord = (name: string): string => name.toLowerCase().replace(/[
 /** "Phone number" and "email address" are the phone and the email. A company number is not the company, nor an industry code the industry. */
 const saidTwice = /(?<=phone|mobile|cell|fax|e-?mail|street|zip|linkedin|website)[\s_](?:number|address|code|url|profile)$/i;
 
+/** What models call the fields of a person, where the user has none of that name. */
+const ofPeople: { readonly [name: string]: string } = {
+  fullname: 'name',
+  companyname: 'company',
+  organization: 'company',
+  organisation: 'company',
+  employer: 'company',
+  role: 'jobTitle',
+  position: 'jobTitle',
+};
+
 /** Tells under which key a field is stored that a model named as people say it. The user's own Owner stays Owner. */
 export function storedKeys(app: App, type: string): (name: string) => string {
   const kept = [...(type === 'company' ? [] : (fieldsOf(ownNames, type) ?? [])), ...registeredFields(app, type)];
@@ -44,7 +55,8 @@ export function storedKeys(app: App, type: string): (name: string) => string {
   const usual = (name: string): string => normalizeFieldName(name, type === 'partner' ? 'company' : type);
   const found = (name: string): string | undefined =>
     byName.get(name.trim().toLowerCase()) ?? (usual(name) === name.trim() ? known.get(inOneWord(name)) : usual(name));
-  return (name) => found(name) ?? found(name.replace(saidTwice, '')) ?? name.trim();
+  const said = (name: string): string | undefined => (type === 'contact' ? ofPeople[inOneWord(name)] : undefined);
+  return (name) => found(name) ?? found(name.replace(saidTwice, '')) ?? said(name) ?? name.trim();
 }
 
 /** What to say of a value that only stands in for one. */

@@ -1,7 +1,7 @@
 import type { App } from '#core/server/app.ts';
 import { reasonOf } from '#core/server/trouble.ts';
 import { counted } from '#core/shared/counted.ts';
-import { isFullAddress } from '#core/shared/header-addresses.ts';
+import { firstAddress, isFullAddress } from '#core/shared/header-addresses.ts';
 import { phrase } from '#core/shared/phrase.ts';
 import { tableName } from '#core/shared/records.ts';
 import { route, type Route } from '#core/shared/route.ts';
@@ -11,12 +11,13 @@ import { apolloCompany } from '#book/companies/shared/enrich.ts';
 import { splitName } from '#book/contacts/shared/person-name.ts';
 import { notes } from '#book/notes/server/door.ts';
 import { comparableName } from '#book/records/shared/comparable.ts';
-import { firstText } from '#book/records/shared/first-text.ts';
+import { firstText, type Fields } from '#book/records/shared/first-text.ts';
 import { displayName } from '#book/records/shared/record-name.ts';
 import { saveRecord } from '#book/records/shared/record-routes.ts';
 import { aFlag, aText, inputOf, someTexts, type ToolInput } from '../../shared/tool.ts';
 import { ToolRefusal, type AiTool } from '../door.ts';
 import { findCompany, listOf, textsOf } from './arguments.ts';
+import { storedKeys, valueMeant } from './field-rules.ts';
 import { audit } from './writing.ts';
 
 const NO_PROVIDER = 'No enrichment provider is connected. Add one (e.g. an Apollo API key) in Config, Integrations.';
@@ -36,6 +37,21 @@ async function resolveCompany(app: App, ref: string): Promise<Company | null> {
   return (await app.use(enrichment)._apolloCo(ref)) ?? app.store.get('company', await findCompany(app, ref));
 }
 
+/** "Dee Fox (CFO) <dee@harlow.test>" as its parts. */
+function personIn(text: string): Fields {
+  const email = firstAddress(text);
+  const words = email ? text.replace(new RegExp(`[<(]?(?:mailto:)?${RegExp.escape(email)}[>)]?`, 'i'), ' ') : text;
+  const [, name = '', title = ''] = /^([^,(|]*)(?:[,(|]\s*([^,()|]*))?/.exec(words.trim()) ?? [];
+  return { name: name.trim(), title: title.trim(), email };
+}
+
+/** A person under the names that contacts have for their fields, without those that say nothing. */
+function asContact(app: App, given: unknown): object {
+  const keyOf = storedKeys(app, 'contact');
+  const fields = Object.entries(typeof given === 'string' ? personIn(given) : (Object(given) as Fields));
+  return Object.fromEntries(fields.map(([name, value]) => [keyOf(name), valueMeant(app, 'contact', keyOf(name), value)]));
+}
+
 /** Adds one person, unless they are on file; gives the reason when it did not. */
 async function addPerson(
   app: App,
@@ -48,11 +64,12 @@ async function addPerson(
   if (email && !isFullAddress(email)) return { error: `${email} is no address` };
   if (email && app.use(notes).getContactIdByEmail(email)) return 'known';
   const fields = {
-    firstName: firstText(person, 'firstName', 'first_name') || named.first,
-    lastName: firstText(person, 'lastName', 'last_name') || named.last,
+    firstName: firstText(person, 'firstName') || named.first,
+    lastName: firstText(person, 'lastName') || named.last,
     email,
-    jobTitle: firstText(person, 'jobTitle', 'title'),
-    linkedIn: firstText(person, 'linkedIn', 'linkedin'),
+    jobTitle: firstText(person, 'jobTitle'),
+    linkedIn: firstText(person, 'linkedIn'),
+    phone: firstText(person, 'phone'),
     company: account ? displayName('company', account) : companyName,
     companyId: account?.id,
     source: 'AI chat',
@@ -69,7 +86,7 @@ async function addPerson(
 }
 
 async function addPeople(input: ToolInput, app: App): Promise<string> {
-  const people = listOf(input['people']).map((person): object => (typeof person === 'string' ? { name: person } : Object(person)));
+  const people = listOf(input['people']).map((person) => asContact(app, person));
   if (!people.length) throw new ToolRefusal('Give people: a list, each with a name and a company.');
   const accounts = new Map<string, Company | null>();
   const [added, known, failed]: [string[], string[], string[]] = [[], [], []];

@@ -294,6 +294,17 @@ test('many people are added in one call, each once; enrichment needs its provide
     '✓ Added 1 of 4 people: Bo Van Dyke. 2 on file already: Bo Van Dyke, A. Lee. 1 not added: Cy (cy@ is no address).',
   );
   expect(await app.store.find('contact', { companyId: 'har' })).toHaveLength(2);
+  const written = [
+    'Dee Fox (CFO) dee@harlow.test',
+    { full_name: 'Hal Soe', organization: 'Harlow', role: 'CEO', email: 'N/A' },
+    { name: 'N/A' },
+  ];
+  expect(await app.read('prospect_add_people', { people: written })).toMatch(/^✓ Added 2 of 3 people: Dee Fox, Hal Soe\. 1 not added/);
+  const added = app.store.getAll('contact').filter(({ jobTitle }) => jobTitle);
+  expect(added).toMatchObject([
+    { lastName: 'Fox', email: 'dee@harlow.test', jobTitle: 'CFO' },
+    { lastName: 'Soe', companyId: 'har', jobTitle: 'CEO' },
+  ]);
   await app.store.put('partner', { id: 'part', name: 'Corvane' });
   expect(await app.read('prospect_add_people', { company: 'Corvane', people: [{ name: 'Di Marsh' }] })).toBe(
     '✓ Added 1 of 1 person: Di Marsh.',

@@ -76,6 +76,9 @@ async function readNew(app: App, type: TableName, given: Fields): Promise<Fields
   if (refusals.length) throw new ToolRefusal(`Nothing was staged. Could not use: ${refusals.join('; ')}`);
   const nested = Object.keys(named).filter((key) => isNested(named[key]));
   if (nested.length) throw new ToolRefusal(`Nothing was staged. Give each part as a field of its own: ${nested.join(', ')}`);
+  const people = type === 'list' && Object.keys(named).find((key) => Array.isArray(named[key]));
+  if (people)
+    throw new ToolRefusal(`Nothing was staged. Leave out ${people}: who is on a list is put there by link_records, from the list’s id.`);
   const misplaced = Object.keys(named).filter((key) => isOfCompany(app, type, key));
   if (misplaced.length) throw new ToolRefusal(`Nothing was staged. Leave out ${misplaced.join(', ')}: ${onCompany}`);
   const fields = app

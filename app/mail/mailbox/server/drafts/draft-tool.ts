@@ -52,7 +52,10 @@ export const draftTool: AiTool = {
   ),
   async run(input, { app, entityType, entityId }) {
     const given = (name: string): string => firstText(input, name);
-    const [toEmail, toName, cc] = [given('contact_email'), given('contact_name'), given('cc')];
+    // Models also give `to`, with an address or a name.
+    const [to, cc] = [firstText(input, 'to', 'recipient'), given('cc')];
+    const toEmail = given('contact_email') || firstText(input, 'email') || (to.includes('@') ? to : '');
+    const toName = given('contact_name') || (to.includes('@') ? '' : to);
     const written = mailIn(ownWords(withBreaks(given('body'))));
     const [subject, body] = [given('subject') || written.subject, withoutMarks(written.body)];
     if (!body) throw new ToolRefusal('The email has no body. Call draft_email again with one.');
