@@ -10,3 +10,9 @@ export function nearDay(when: unknown, now: Date = new Date()): string {
   if (!text || Number.isNaN(at.getTime())) return '';
   return (at.getFullYear() === now.getFullYear() ? dayOnly : withYear).format(at);
 }
+
+/** A time in this form, and a bare day as the day that it is: it has no hour to tell. Empty for neither. */
+export function dayOrMoment(written: string | undefined, form: Intl.DateTimeFormat): string {
+  const at = Date.parse(written ?? '');
+  return Number.isNaN(at) || written?.length === 10 ? nearDay(written) : form.format(at);
+}

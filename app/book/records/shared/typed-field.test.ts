@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { nearDay } from './near-day.ts';
+import { dayOrMoment, nearDay } from './near-day.ts';
 import { fullMoney, shortMoney } from './short-money.ts';
 import { readValue, valueKindOf } from './typed-field.ts';
 
@@ -31,4 +31,13 @@ test('amounts and days are written as people write them', () => {
   expect([-300, 1.5, 1200].map(fullMoney)).toEqual(['-$300', '$1.50', '$1,200']);
   expect([12.5, -184_600, 38e6].map(shortMoney)).toEqual(['$12.50', '-$184.6K', '$38M']);
   expect(['2026-08-01', '2027-08-01'].map((day) => nearDay(day, new Date(2026, 11, 26)))).toEqual(['Aug 1', 'Aug 1, 2027']);
+});
+
+test('a bare day has no hour to tell, and is no evening of the day before', () => {
+  const form = new Intl.DateTimeFormat('en-US', { dateStyle: 'medium', timeStyle: 'short', timeZone: 'America/Los_Angeles' });
+  expect(['2051-12-20', '2051-12-20T20:00:00Z', ''].map((date) => dayOrMoment(date, form).replace(/\s/g, ' '))).toEqual([
+    'Dec 20, 2051',
+    'Dec 20, 2051, 12:00 PM',
+    '',
+  ]);
 });

@@ -14,6 +14,7 @@ import { recordNotes } from '#book/notes/shared/contact-data.ts';
 import { deleteNote } from '#book/notes/shared/note-routes.ts';
 import { textOf } from '#book/notes/shared/note.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
+import { dayOrMoment } from '#book/records/shared/near-day.ts';
 import { personName } from '#book/records/shared/record-name.ts';
 import { saveRecord } from '#book/records/shared/record-routes.ts';
 import { ownDomain } from '#book/records/shared/website.ts';
@@ -77,7 +78,6 @@ interface Row {
 
 function entryRow({ entry, isOpen, list, position }: Row): Html {
   const { id, system, contactId = '', contactName = '' } = entry;
-  const at = Date.parse(entry.date ?? '');
   const fold = { type: 'button', class: 'two', 'aria-expanded': String(isOpen), 'data-entry': id, onclick: call('toggleNoteExpanded', id) };
   const { remove } = lists[list];
   const tool = remove
@@ -85,7 +85,7 @@ function entryRow({ entry, isOpen, list, position }: Row): Html {
     : iconButton({ label: `Open ${contactName}`, icon: 'contact', small: true, press: call('_entityOpenContact', contactId) });
   return html`<div class="li can-press"><button${attributes(fold)}>
       <span><span class="${system ? 'cut muted' : 'cut'}">${system && !isSend(entry) && '⚡ '}${textOf(entry)}</span></span>
-      <span><span class="cut">${(list !== 'contact' && contactName) || entry.createdBy}</span><span class="num">${Number.isNaN(at) ? '—' : moment.format(at)}</span></span>
+      <span><span class="cut">${(list !== 'contact' && contactName) || entry.createdBy}</span><span class="num">${dayOrMoment(entry.date, moment) || '—'}</span></span>
     </button><span class="tools">${tool}</span></div>${isOpen && more(entry)}`;
 }
 

@@ -7,6 +7,7 @@ import { lateRows } from '#core/page/late-rows.ts';
 import { registerSection } from '#core/page/sections.ts';
 import { showToast } from '#core/page/toast.ts';
 import type { Activity } from '#book/notes/shared/activity.ts';
+import { dayOrMoment } from '#book/records/shared/near-day.ts';
 import { activityList, createActivity } from '#day/calendar/shared/activity-routes.ts';
 import { typesFrom, wordsOf } from '#day/calendar/shared/activity-types.ts';
 import type { Opportunity } from '../../shared/opportunity.ts';
@@ -63,11 +64,10 @@ export function _oppActivityKey(press: KeyboardEvent): void {
 
 function activityRow({ id, activityType = '', subject = '', date, entityName }: Logged): Html {
   const type = typesFrom(on._activityTypes).find(({ key }) => key === activityType);
-  const at = Date.parse(date ?? '');
   return row({
     mark: icon(activityType === 'system' ? 'gear' : isIcon(type?.icon) ? type.icon : 'list', 's'),
     title: subject,
-    figure: Number.isNaN(at) ? '' : moment.format(at),
+    figure: dayOrMoment(date, moment),
     detail: [type?.label ?? wordsOf(activityType), entityName].filter(Boolean).join(' · '),
     more: { title: id },
   });
