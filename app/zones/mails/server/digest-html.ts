@@ -77,8 +77,10 @@ export const attentionVerbs: ReadonlyMap<string, string> = new Map(
 );
 const quiet = 'Quiet since the last summary.';
 
-export const timeText = (at: string): string =>
-  new Date(at).toLocaleString('en-US', { month: 'short', day: 'numeric', hour: 'numeric', minute: '2-digit' });
+const shortTime = { month: 'short', day: 'numeric', hour: 'numeric', minute: '2-digit' } as const;
+const timeText = (at: string): string => new Date(at).toLocaleString('en-US', shortTime);
+/** Heads the mail with the zone that all its times are in, as colleagues and partners may be elsewhere. */
+export const timeInZone = (at: string): string => new Date(at).toLocaleString('en-US', { ...shortTime, timeZoneName: 'short' });
 const clipped = (text: string, most: number): string => (text.length > most ? `${text.slice(0, most - 1)}…` : text);
 
 /** Parts that read alike in both forms are given as plain text. */

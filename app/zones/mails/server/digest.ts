@@ -19,7 +19,7 @@ import {
   attentionVerbs,
   digestHtml,
   digestText,
-  timeText,
+  timeInZone,
   type Deed,
   type Digest,
   type DigestPerson,
@@ -164,7 +164,7 @@ async function sweep(app: App): Promise<void> {
   for (const { email, auto } of await recipientsOf(app, covered)) {
     const zones = covered.flatMap(({ row, audience }) => (audience.has(email) && sections.get(row.id)) || []);
     if (!zones.length || (auto && off.includes(email))) continue;
-    const digest = { zones, sinceText: timeText(since), hour, forOwner: email === plainAddress(config.userEmail), automations };
+    const digest = { zones, sinceText: timeInZone(since), hour, forOwner: email === plainAddress(config.userEmail), automations };
     const subject = `Zones: ${zones[0]?.lead}${zones.length > 1 ? ` and ${zones.length - 1} more` : ''} had activity`;
     const mail = {
       purpose: auto ? ('outreach' as const) : ('service' as const),

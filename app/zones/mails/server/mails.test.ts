@@ -79,6 +79,8 @@ test('two sweeps at once send one digest a recipient, of their own zones, and no
     ['ben@quill.example', 'Marsvik', 'When?'],
     ['pia@harbor.example', 'Corvane', 'When?'],
   ]);
+  // Colleagues and partners may be in another zone than the user's computer.
+  for (const [, mail] of mailsOf(world)) expect(mail).toMatch(/Since \w{3} \d+, \d+:\d\d [AP]M \w+/);
 });
 
 test('a reminder goes once, with the reader’s own link, not to one who opened it since the last pull, nor to one who opted out or was deleted', async () => {
