@@ -96,6 +96,7 @@ export const teamSync: ServerFeature = {
       journal: ['pushedAt', 'about', 't', 'companyId'],
       corp_journal: ['t', 'account'],
       rec_hold: ['root', 'rk'],
+      rec_clock: ['under'],
       ...Object.fromEntries(coreTypes.map((type) => [type, ['syncedFromInstall', 'teamSyncOff']])),
       email_send: ['syncedFromInstall'],
     },

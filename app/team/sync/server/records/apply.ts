@@ -20,6 +20,7 @@ import {
   _rsQueue,
   _rsQueueRecord,
   definitionOf,
+  deletedUnder,
   eachInTree,
   hadBy,
   isAboutNothing,
@@ -172,8 +173,8 @@ async function applyFields(app: App, given: FieldsChange, sender: string, view: 
   const isBack = !record && clock?.deletedAt;
   if (isBack && !('createdAt' in f)) return false;
   if (isBack && (clock.erased || !Object.values(ft).some((time) => time > clock.deletedAt!))) {
-    // Whoever sent it here alone may not have heard that it was deleted since.
-    if (incoming.aud !== 'org') _rsQueue(app, { k: 'del', type, rid, t: clock.deletedAt!, aud: [sender], erased: clock.erased });
+    // Whoever sent it here alone, or has it of others than those who were told, may not have heard that it was deleted since.
+    if (incoming.aud !== 'org' || clock.under) _rsQueue(app, { k: 'del', type, rid, t: clock.deletedAt!, aud: [sender], erased: clock.erased });
     return false;
   }
   const held = record && !clock ? Object.fromEntries(Object.keys(record).map((field) => [field, timeOf(record)])) : (clock?.f ?? {});
@@ -318,12 +319,13 @@ async function giveUp(app: App, type: TableName, record: AnyRecord, given: Given
       if (aud) _rsQueueRecord(app, table, filed, aud, { def: definitionOf(app, table) }, view);
     }
   }
+  const under = deletedUnder(app, type, record, view);
   await app.store.remove(type, record.id, {
     actor: 'sync',
     ...(isMerged && { into }),
     ...(erased && { reason: unlessChanged ? erasedAfterPeriod : erasedOnRequest }),
   });
-  _rsClockPut(app, type, record.id, { f: clock?.f ?? {}, deletedAt: t, erased: erased && !unlessChanged, aud: clock?.aud });
+  _rsClockPut(app, type, record.id, { f: clock?.f ?? {}, deletedAt: t, under, erased: erased && !unlessChanged, aud: clock?.aud });
 }
 
 async function applyLink(app: App, { k, a, b, t }: LinkMove, sender: string, view: RecSyncView): Promise<boolean> {

@@ -5,7 +5,7 @@ import type { LinkChange, Write } from '#core/server/store.ts';
 import { reasonOf } from '#core/server/trouble.ts';
 import { tableName, type AnyRecord, type BaseRecord, type TableName } from '#core/shared/records.ts';
 import type { Account } from '#book/companies/server/door.ts';
-import { anyRecords, customTypes, fieldsRenamed } from '#book/records/server/door.ts';
+import { anyRecords, customTypes, fieldsRenamed, heirs } from '#book/records/server/door.ts';
 import { isUnderReview } from '#book/records/shared/under-review.ts';
 import { isGone, keeperNow } from '#team/organization/shared/organization.ts';
 import { erasedAfterPeriod } from '#team/privacy/shared/privacy.ts';
@@ -123,12 +123,13 @@ export function _rsAudSame(a: unknown, b: unknown): boolean {
 export const clockId = (type: string, id: string): string => `${type}:${id}`;
 export const _rsClockGet = ({ store }: App, type: string, id: string): Clock | null => store.get('rec_clock', clockId(type, id));
 type ClockFields = Omit<Clock, keyof BaseRecord>;
-export function _rsClockPut({ store }: App, type: string, id: string, { f, seen, deletedAt, erased, instead, aud }: ClockFields): void {
+export function _rsClockPut({ store }: App, type: string, id: string, { f, seen, deletedAt, under, erased, instead, aud }: ClockFields): void {
   void store.put('rec_clock', {
     id: clockId(type, id),
     f,
     ...(seen && { seen }),
     ...(deletedAt && { deletedAt }),
+    ...(under && { under }),
     ...(erased && { erased }),
     ...(instead && { instead }),
     ...(aud && { aud }),
@@ -267,10 +268,30 @@ export async function _rsQueueTree(app: App, type: string, id: string): Promise<
     const aud = view.send[table] === false ? undefined : leavesFor(app, table, record, view);
     if (aud && _rsQueueRecord(app, table, record, aud, { def: definitionOf(app, table) })) sent.add(record.id);
   });
+  const aud = leavesFor(app, type, root, view);
+  if (aud) await tellDeleted(app, clockId(type, id), aud);
   await eachInSteps([...sent], (a) => {
     // Links stand in both directions; one of them is enough.
     for (const b of app.store.getLinked(a)) if (a < b || !sent.has(b)) _rsLinkHook(app, { action: 'link', a, b });
   });
+}
+
+/** Where a record was deleted that not everybody heard of: who had its account before, and gets it again, still has the record. */
+export function deletedUnder(app: App, table: string, record: AnyRecord, view: RecSyncView): string | undefined {
+  const { type, rec } = _rsRootOf(app, table, record);
+  const isElsewhere = rec.id === record.id || rec.syncedFromInstall || record.teamSyncOff;
+  return isElsewhere || _rsAudOf(app, table, record, view) === 'org' ? undefined : clockId(type, rec.id);
+}
+
+/** Those whom an account reaches now hear of what was deleted there while it was for fewer people. */
+async function tellDeleted(app: App, account: string, aud: 'org' | string[]): Promise<void> {
+  for (const { id: name, ...clock } of await app.store.find('rec_clock', { under: account })) {
+    const [type, rid] = [name.slice(0, name.indexOf(':')), name.slice(name.indexOf(':') + 1)];
+    const heir = app.use(heirs)(rid);
+    const into = heir === rid ? {} : { into: heir };
+    _rsQueue(app, { k: 'del', type, rid, t: clock.deletedAt!, aud, erased: clock.erased, ...into });
+    if (aud === 'org') _rsClockPut(app, type, rid, { ...clock, under: undefined });
+  }
 }
 
 export const narrowedId = 'recsync_narrowed';
@@ -300,7 +321,9 @@ export function noteDeletion(app: App, { table, record, reason, into, actor }: D
   const aud = isAboutNothing(table, record) ? 'org' : mayHave(app, table, record, view);
   const isAway = !app.store.get(tableName(table), record.id);
   // Nobody hears that something is gone which was kept back by then. What they go on writing there must not bring back a part of it.
-  if (aud || isAway) _rsClockPut(app, table, record.id, { f: clock.f, deletedAt: t, erased: erased && !unlessChanged, aud: clock.aud });
+  const under = isAway ? deletedUnder(app, table, record, view) : undefined;
+  if (aud || isAway)
+    _rsClockPut(app, table, record.id, { f: clock.f, deletedAt: t, under, erased: erased && !unlessChanged, aud: clock.aud });
   if (!aud) return isAway ? callOff(app, table, record.id) : undefined;
   if (reason !== 'type-deleted' || !record.syncedFromInstall)
     _rsQueue(app, {

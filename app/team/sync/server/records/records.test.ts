@@ -393,6 +393,31 @@ test('a colleague who tidies up their old copy takes nothing out of an account t
   expect([a, b].map(({ store }) => store.get('contact', 'Contact-1')?.firstName)).toEqual(['Dee', 'Dee']);
 });
 
+test('what is deleted in an account while that is for fewer people, or for nobody, goes from the others once they share it again', async () => {
+  await using team = await startTeam([ann, ben, cy]);
+  const [a, b, c] = team.installs;
+  await a.store.put('company', { id: 'Comp-1', companyName: 'Harbor Freight' });
+  for (const id of ['Contact-1', 'Contact-2', 'Contact-3']) await a.store.put('contact', { id, firstName: 'Dee', companyId: 'Comp-1' });
+  await exchange(a, b, c);
+  const share = async (shareWith: string | string[], keep = false): Promise<void> => {
+    await a.api(setReach, { type: 'company', id: 'Comp-1', shareWith, keep });
+    await vi.waitFor(() => expect(keep || a.store.count('rec_outbox')).toBeTruthy());
+  };
+  await share([b.loadConfig().installId!]);
+  await exchange(a, b, c);
+  await a.store.remove('contact', 'Contact-1');
+  await b.store.remove('contact', 'Contact-2');
+  await exchange(a, b, c);
+  await share('', true);
+  await a.store.remove('contact', 'Contact-3');
+  await exchange(a, b, c);
+  const people = (): number[] => [a, b, c].map(({ store }) => store.count('contact'));
+  expect(people()).toEqual([0, 1, 3]);
+  await share('org');
+  for (let round = 0; round < 2; round += 1) await exchange(a, b, c);
+  expect(people()).toEqual([0, 0, 0]);
+});
+
 test('what a colleague makes in an account reaches nobody with whom that is not shared any more', async () => {
   await using team = await startTeam([ann, ben, cy]);
   const [a, b, c] = team.installs;
