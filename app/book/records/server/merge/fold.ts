@@ -22,6 +22,8 @@ export function foldRecord(keeper: AnyRecord, merged: AnyRecord, listed: readonl
   for (const [field, value] of Object.entries(merged)) {
     if ((ownFields.test(field) && !listed.includes(field)) || !isFilled(value) || foreign.has(field)) continue;
     if (field === 'companyId' && accounts.has(String(value))) continue;
+    // Whom a colleague's account reaches is theirs to say; the user may still keep their own part to themselves.
+    if (field === 'shareWith' && keeper.syncedFromInstall && value !== 'none') continue;
     if (!isFilled(keeper[field])) folded.fields[field] = value;
     else if (listed.includes(field) && isByKey(value)) folded.fields[field] = unitedTexts(keeper[field], value, folded.aside);
     else if (listed.includes(field)) folded.fields[field] = united(keeper[field], value, ownKey);

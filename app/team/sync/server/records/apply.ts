@@ -19,9 +19,11 @@ import {
   _rsClockPut,
   _rsQueue,
   _rsQueueRecord,
+  _rsQueueTree,
   definitionOf,
   deletedUnder,
   eachInTree,
+  either,
   hadBy,
   isAboutNothing,
   isRefiled,
@@ -29,6 +31,7 @@ import {
   leavesFor,
   mayHave,
   noteDeletion,
+  subjects,
   takeBack,
   timeOf,
 } from './outgoing.ts';
@@ -172,9 +175,15 @@ async function applyFields(app: App, given: FieldsChange, sender: string, view: 
   // Only a record that is sent whole carries when it was made. A part of one that was deleted here would be a torso.
   const isBack = !record && clock?.deletedAt;
   if (isBack && !('createdAt' in f)) return false;
-  if (isBack && (clock.erased || !Object.values(ft).some((time) => time > clock.deletedAt!))) {
+  const heir = isBack ? app.use(heirs)(rid) : rid;
+  // A merge holds for whoever wrote in it meanwhile, but not where its keeper shares it again.
+  const isMerged = heir !== rid && app.store.get(type, heir) !== null;
+  const isLater = (time = 0): boolean => time > (clock?.deletedAt ?? 0);
+  if (isBack && (clock.erased || !(isMerged ? isLater(ft['createdAt']) : Object.values(ft).some(isLater)))) {
     // Whoever sent it here alone, or has it of others than those who were told, may not have heard that it was deleted since.
-    if (incoming.aud !== 'org' || clock.under) _rsQueue(app, { k: 'del', type, rid, t: clock.deletedAt!, aud: [sender], erased: clock.erased });
+    const into = isMerged && { into: heir };
+    if (incoming.aud !== 'org' || clock.under)
+      _rsQueue(app, { k: 'del', type, rid, t: clock.deletedAt!, aud: [sender], erased: clock.erased, ...into });
     return false;
   }
   const held = record && !clock ? Object.fromEntries(Object.keys(record).map((field) => [field, timeOf(record)])) : (clock?.f ?? {});
@@ -255,11 +264,17 @@ async function applyDeletion(app: App, deletion: Deletion, sender: string, view:
   // Two who merged the same records, each into the other's, would be left with none.
   const isLast = into !== undefined && !app.store.get(type, into) && Boolean(_rsClockGet(app, type, into)?.deletedAt);
   // A merge holds, also for whoever worked on the record meanwhile: back beside its heir, it would be a duplicate again.
-  const isMerged = into !== undefined && app.store.get(type, into) !== null;
-  const staysAnyway = isLast || isRestored(app, deletion);
+  const isSharedAgain = (clock?.f['createdAt'] ?? 0) > t;
+  const isMerged = into !== undefined && app.store.get(type, into) !== null && !isSharedAgain;
+  // Nobody loses an account of their own to one that they don't have.
+  const isOutOfSight = into !== undefined && !record.syncedFromInstall && app.store.get(type, into) === null;
+  const staysAnyway = isLast || isOutOfSight || isRestored(app, deletion);
   if ((latest >= t && !isMerged && !erased) || staysAnyway) {
     if (staysAnyway && latest <= t)
       _rsClockPut(app, type, rid, { f: Object.fromEntries(Object.keys(record).map((field) => [field, t + 1])) });
+    else if (staysAnyway)
+      _rsClockPut(app, type, rid, { ...clock, f: { ...clock?.f, createdAt: Math.max(t + 1, clock?.f['createdAt'] ?? 0) } });
+    if (into && !record.syncedFromInstall) await takeBackTree(app, type, record, t);
     // It stays, or was changed since: whoever deleted it gets it back, whole, and as their own where it was.
     const aud = _rsAudOf(app, type, record, view);
     const own = record.syncedFromInstall === sender && { own: true, rf: sender };
@@ -278,6 +293,19 @@ async function applyDeletion(app: App, deletion: Deletion, sender: string, view:
     isForAll: sentTo === 'org',
   });
   return true;
+}
+
+/** What whoever merged an account had moved along is the account's again, with everybody who has it. */
+async function takeBackTree(app: App, type: TableName, account: AnyRecord, merged: number): Promise<void> {
+  await eachInTree(app, type, account, (table, record) => {
+    const naming = subjects.filter((field) => record[field] === account.id);
+    const clock = _rsClockGet(app, table, record.id);
+    if (!clock || !naming.length) return;
+    const fields = [...naming, 'company'].filter((field) => field in record);
+    const f = Object.fromEntries(fields.map((field) => [field, Math.max(merged + 1, clock.f[field] ?? 0)]));
+    _rsClockPut(app, table, record.id, { ...clock, f: { ...clock.f, ...f } });
+  });
+  await _rsQueueTree(app, type, account.id);
 }
 
 /** What the user filed under an account, while that is merged into one of another keeper: who looks after it now may never have heard of it. */
@@ -306,9 +334,13 @@ async function giveUp(app: App, type: TableName, record: AnyRecord, given: Given
   const { t, sender, view, into, erased, unlessChanged, wasChanged, isForAll } = given;
   const clock = _rsClockGet(app, type, record.id);
   const isMerged = into !== undefined && app.store.get(type, into) !== null;
-  const tell = (aud: 'org' | string[]): void =>
-    _rsQueue(app, { k: 'del', type, rid: record.id, into, t, aud, erased, unlessChanged, of: sender });
-  passOn(app, type, record, sender, view, tell, isForAll ? _rsAudOf : mayHave);
+  // Whoever has the user's record that it was merged into hears of it from here, too.
+  const heir = isMerged && !isForAll ? (app.store.get(type, into) as AnyRecord | null) : null;
+  const more = heir && !heir.syncedFromInstall ? _rsAudOf(app, type, heir, view) : undefined;
+  const isTheirs = record.syncedFromInstall && _rsRootOf(app, type, record).rec.syncedFromInstall;
+  const known = isTheirs ? undefined : (isForAll ? _rsAudOf : mayHave)(app, type, record, view);
+  const aud = others(either(known, more), sender);
+  if (view.on && aud) _rsQueue(app, { k: 'del', type, rid: record.id, into, t, aud, erased, unlessChanged, of: sender });
   // Mail, tasks and queued sends never left this install, so only it can move them.
   if (isMerged) {
     const own = await ownUnder(app, type, record, into);
@@ -319,7 +351,7 @@ async function giveUp(app: App, type: TableName, record: AnyRecord, given: Given
       if (aud) _rsQueueRecord(app, table, filed, aud, { def: definitionOf(app, table) }, view);
     }
   }
-  const under = deletedUnder(app, type, record, view);
+  const under = deletedUnder(app, type, record, view, isMerged ? into : undefined);
   await app.store.remove(type, record.id, {
     actor: 'sync',
     ...(isMerged && { into }),

@@ -123,7 +123,12 @@ export function _rsAudSame(a: unknown, b: unknown): boolean {
 export const clockId = (type: string, id: string): string => `${type}:${id}`;
 export const _rsClockGet = ({ store }: App, type: string, id: string): Clock | null => store.get('rec_clock', clockId(type, id));
 type ClockFields = Omit<Clock, keyof BaseRecord>;
-export function _rsClockPut({ store }: App, type: string, id: string, { f, seen, deletedAt, under, erased, instead, aud }: ClockFields): void {
+export function _rsClockPut(
+  { store }: App,
+  type: string,
+  id: string,
+  { f, seen, deletedAt, under, erased, instead, aud }: ClockFields,
+): void {
   void store.put('rec_clock', {
     id: clockId(type, id),
     f,
@@ -276,8 +281,16 @@ export async function _rsQueueTree(app: App, type: string, id: string): Promise<
   });
 }
 
+/** Whoever has the record that another was merged into may have an old copy of that, too. */
+function heirsReach(app: App, table: string, into: string | undefined, view: RecSyncView): Audience {
+  const heir = into ? (app.store.get(tableName(table), into) as AnyRecord | null) : null;
+  return heir ? leavesFor(app, table, heir, view) : undefined;
+}
+
 /** Where a record was deleted that not everybody heard of: who had its account before, and gets it again, still has the record. */
-export function deletedUnder(app: App, table: string, record: AnyRecord, view: RecSyncView): string | undefined {
+export function deletedUnder(app: App, table: string, record: AnyRecord, view: RecSyncView, into?: string): string | undefined {
+  // What was merged was never told to those who get only what it was merged into.
+  if (into) return heirsReach(app, table, into, view) === 'org' ? undefined : clockId(table, into);
   const { type, rec } = _rsRootOf(app, table, record);
   const isElsewhere = rec.id === record.id || rec.syncedFromInstall || record.teamSyncOff;
   return isElsewhere || _rsAudOf(app, table, record, view) === 'org' ? undefined : clockId(type, rec.id);
@@ -318,10 +331,10 @@ export function noteDeletion(app: App, { table, record, reason, into, actor }: D
   const erased = actor === 'privacy';
   const unlessChanged = reason === erasedAfterPeriod;
   // What is about nothing may have been about an account before, and then others have it.
-  const aud = isAboutNothing(table, record) ? 'org' : mayHave(app, table, record, view);
+  const aud = isAboutNothing(table, record) ? 'org' : either(mayHave(app, table, record, view), heirsReach(app, table, into, view));
   const isAway = !app.store.get(tableName(table), record.id);
   // Nobody hears that something is gone which was kept back by then. What they go on writing there must not bring back a part of it.
-  const under = isAway ? deletedUnder(app, table, record, view) : undefined;
+  const under = isAway ? deletedUnder(app, table, record, view, into) : undefined;
   if (aud || isAway)
     _rsClockPut(app, table, record.id, { f: clock.f, deletedAt: t, under, erased: erased && !unlessChanged, aud: clock.aud });
   if (!aud) return isAway ? callOff(app, table, record.id) : undefined;
@@ -452,6 +465,12 @@ function noteChange(app: App, { table, record, previous, reason }: Write, view: 
   if (isPassedOn || isFirstTold || (previous && isRefiled(app, table, previous, record)))
     _rsQueueRecord(app, table, record, aud, { def: definitionOf(app, table) }, view);
   else _rsQueue(app, { k: 'rec', type: table, rid: record.id, f, ft, t: app.now(), aud, by: record.syncedFromInstall });
+}
+
+/** Who gets one of two records. */
+export function either(a: Audience, b: Audience): Audience {
+  if (a === 'org' || b === 'org') return 'org';
+  return a && b ? [...new Set([...a, ...b])] : (a ?? b);
 }
 
 /** Who gets both of two records. */
