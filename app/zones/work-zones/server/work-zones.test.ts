@@ -10,6 +10,7 @@ import { features } from '#features.server.ts';
 import { saveDefaults } from '#zones/defaults/shared/zone-defaults.ts';
 import { sendInvites } from '#zones/mails/shared/invite-routes.ts';
 import { deleteZone, unpublishZone } from '#zones/hub/shared/zone.ts';
+import type { ZonePayload } from '#zones/hub/shared/payload.ts';
 import { planParts } from '#zones/hub/shared/work-forms.ts';
 import * as routes from '../shared/routes.ts';
 import { demoPlan } from '../shared/written.ts';
@@ -273,6 +274,23 @@ test('what a reader sends about an account that was merged since the last publis
   await app.use(merges).merge({ type: 'company', keepId: 'Comp-1', mergeIds: ['Comp-2'] });
   await pull(app, ben);
   expect((await app.store.find('note', {})).filter(({ readerName }) => readerName)).toMatchObject([{ companyId: 'Comp-1' }]);
+});
+
+test('what an account took over in a merge is no news to the page’s reader', async () => {
+  await using world = await startWorld(features, people);
+  const [app] = world.installs;
+  await app.store.put('company', { id: 'Comp-2', companyName: 'Isfjord' });
+  await app.store.put('opportunity', { id: 'Opp-2', companyId: 'Comp-2', name: 'Ice machine', stage: 'Proposal' });
+  await share(app);
+  const told = async (): Promise<unknown> => {
+    await app.api(routes.refreshWorkZones, { why: 'record changed' });
+    const { payload } = (await openPage(app, ben).ask('roomGet')) as { payload: ZonePayload };
+    return payload.work?.updates?.map(({ text }) => text);
+  };
+  await app.use(merges).merge({ type: 'company', keepId: 'Comp-1', mergeIds: ['Comp-2'] });
+  expect(await told()).toEqual([]);
+  await app.store.patch('opportunity', 'Opp-2', { stage: 'Negotiation' });
+  expect(await told()).toEqual(['Ice machine moved from Proposal to Negotiation']);
 });
 
 test('an account stays on the page, as what it was there, when a doublet of it that was taken off is merged into it', async () => {

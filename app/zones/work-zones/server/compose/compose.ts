@@ -133,11 +133,28 @@ function newsOf({ facts, row }: PageAccount, zone: WorkZone, now: number): WorkA
   return { ...row, counts, held: row.held?.filter(isNews), noteTop: row.noteTop?.filter(isNews) };
 }
 
-/** Who joins or leaves the readers makes no news of what stood on the page before, so it is compared as it was told then. */
-function changesOf(zone: WorkZone, work: Work, accounts: readonly PageAccount[], now: number): ReturnType<typeof noteChanges> {
+/** Those into which others were merged since the page went up. */
+async function joinedSince({ store }: App, { publishedAt = '' }: WorkZone, accounts: readonly PageAccount[]): Promise<Set<string>> {
+  const merged = await store.findAny('merged_record', { into: accounts.map(({ row }) => row.cid) });
+  return new Set(merged.flatMap(({ into, createdAt = '' }) => (createdAt > publishedAt ? into : [])));
+}
+
+/**
+ * Who joins or leaves the readers makes no news of what stood on the page before, so it is compared as it was told then.
+ * Nor is it news what an account took over from one that was merged into it.
+ */
+function changesOf(
+  zone: WorkZone,
+  work: Work,
+  accounts: readonly PageAccount[],
+  joined: ReadonlySet<string>,
+  now: number,
+): ReturnType<typeof noteChanges> {
   const isForOne = readersOf(zone).length === 0;
   const told = (forOne: boolean): Work => (forOne ? { ...work, accounts: accounts.map((one) => newsOf(one, zone, now)) } : work);
-  const { fields, shown } = noteChanges(zone, told(zone.snapForOne ?? isForOne), now);
+  const asTold = told(zone.snapForOne ?? isForOne);
+  const taken = snapOf({ ...asTold, accounts: asTold.accounts?.filter(({ cid }) => joined.has(cid)) });
+  const { fields, shown } = noteChanges({ ...zone, ...(zone.snap && { snap: { ...zone.snap, ...taken } }) }, asTold, now);
   return { fields: { ...fields, snap: snapOf(told(isForOne)), snapForOne: isForOne }, shown };
 }
 
@@ -380,7 +397,9 @@ export function makeCompose(app: App, zones: Pick<WorkZones, 'all' | 'accountsOf
     page.blocks = page.blocks.flatMap((block) => hidePrompts(block, hidden) ?? []);
     page.blocks = await withinBudget(page);
     // The days of the demonstration page move with the calendar, which is no news.
-    const { fields, shown } = zone.demo ? { fields: {}, shown: [] } : changesOf(zone, work, accounts, now);
+    const { fields, shown } = zone.demo
+      ? { fields: {}, shown: [] }
+      : changesOf(zone, work, accounts, await joinedSince(app, zone, accounts), now);
     // What was told before an account had a second partner may name that one.
     work.updates = shown.filter((one) => !tells(one, facts.get(one.cid ?? '')?.others));
     return { ...page, changes: fields, hash: await hashOf(page) } satisfies Composed;
