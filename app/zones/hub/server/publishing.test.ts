@@ -129,6 +129,30 @@ test('a builder that stood open while its account and a reader were merged publi
   expect(await app.api(readPrefill, { entityId: 'Comp-1', roomId: id })).toMatchObject({ room: { id, title: 'Again' } });
 });
 
+test('a reader who stood twice on a page keeps both links once their records are merged', async () => {
+  await using world = await startWorld(features, people);
+  const [app] = world.installs;
+  const elin = { name: 'Elin Berg', email: 'elin@marsvik.example' };
+  const [first, second] = [
+    { ...elin, id: 'Cont-1234aaaa' },
+    { ...elin, id: 'Cont-1234bbbb', email: 'berg@marsvik.example' },
+  ];
+  for (const one of [first, second]) await app.store.put('contact', one);
+  const { id, ask } = await publishTestZone(app, { contacts: [first, second], password: 'ice' });
+  const links = Object.keys(app.store.get('prospect_room', id)?.content?.viewers ?? {});
+  await app.api(dupesMerge, { type: 'contact', keepId: first.id, mergeIds: [second.id] });
+  // A second publish knows it from the first.
+  for (const _ of [1, 2]) await publishTestZone(app, { contacts: [first], keepPassword: true });
+  for (const ref of links)
+    expect(await ask('roomGet', { ref, dev: ref })).toMatchObject({ payload: { viewers: { [ref]: { name: 'Elin Berg' } } } });
+  const [own] = Object.keys(app.store.get('prospect_room', id)?.content?.viewers ?? {});
+  const pulled = await app.api(pullZone, { id });
+  expect(pulled.ok && pulled.activity.map(({ ref }) => ref)).toEqual([own, own]);
+
+  await publishTestZone(app, { contacts: [], keepPassword: true });
+  for (const ref of links) expect(await ask('roomGet', { ref, dev: ref })).toMatchObject({ needPassword: true });
+});
+
 test('what is taken down while the service is away goes once it is back; an unpublished zone returns on its link', async () => {
   await using world = await startWorld(features, people);
   const [app] = world.installs;

@@ -64,6 +64,13 @@ function withAnswers(payload: ZonePayload, stored: QaEntry[] = []): ZonePayload 
   return { ...payload, qa: [...qa, ...answers.filter(({ at }) => !qa.some((entry) => entry.at === at))] };
 }
 
+/** A reader's further links open the page as their own does. */
+function withOtherLinks(payload: ZonePayload, links: Zone['otherLinks'] = {}): ZonePayload {
+  const { viewers = {} } = payload;
+  const others = Object.entries(links).flatMap(([ref, now]) => (viewers[now] ? [[ref, viewers[now]] as const] : []));
+  return others.length ? { ...payload, viewers: { ...viewers, ...Object.fromEntries(others) } } : payload;
+}
+
 export function makePublishing(app: App): Publishing {
   const { store } = app;
   const inTurn = app.use(turns);
@@ -83,7 +90,8 @@ export function makePublishing(app: App): Publishing {
     fields: Partial<Zone> = {},
   ): Promise<OwnerAnswer<'roomPublish'>> {
     try {
-      const answer = await service._roomFnCall(app.loadConfig(), call);
+      const payload = withOtherLinks(call.payload, fields.otherLinks ?? zone.otherLinks);
+      const answer = await service._roomFnCall(app.loadConfig(), { ...call, payload });
       unconfirmed.delete(zone.id);
       return answer;
     } catch (error) {

@@ -54,6 +54,8 @@ export interface Zone extends BaseRecord, ReaderMarks {
   /** By reference: when the invite went out, and each reminder. */
   inviteLog?: Record<string, { at?: string; reminders?: string[] }>;
   remindersOff?: boolean;
+  /** Further personal links of readers who stood on the page twice until their records were merged: each with the reference that they have now. */
+  otherLinks?: Record<string, string>;
   /** Every teammate that the builder showed at the last publish, so that one who was unticked stays off. */
   teamSeen?: string[];
   contactIds?: string[];

@@ -24,10 +24,11 @@ const markFields = ['viewLog', 'engage', 'engageTab', 'linksTaken'] as const;
 const keyOf = ({ kind, at, name = '' }: Act): string => `${kind}|${at}|${name}`;
 
 /** Until its next publish a page names records by the ids that they had before a merge. */
-function withHeirs(act: Act, heirOf: Heirs): Act {
+function withHeirs(act: Act, heirOf: Heirs, { otherLinks = {} }: Zone): Act {
   const about = act.about?.replace(/(?<=^\w+:).+/, (id) => heirOf(id));
   const fields = Object.entries(act.fields ?? {}).map(([key, value]) => [key, /id$/i.test(key) ? heirOf(value) : value]);
-  return { ...act, ...(about && { about }), ...(act.fields && { fields: Object.fromEntries(fields) }) };
+  const ref = otherLinks[act.ref ?? ''];
+  return { ...act, ...(ref && { ref }), ...(about && { about }), ...(act.fields && { fields: Object.fromEntries(fields) }) };
 }
 
 /** What changes a zone's acts waits for this turn, so that no pull brings back what was just removed. */
@@ -72,7 +73,7 @@ export function makeZoneActivity(app: App): ZoneActivity {
     const zone = zoneOn(app, id);
     const known = new Set(zone.activity?.filter(Boolean).map(keyOf));
     const added = (pulled.items ?? []).flatMap((act) =>
-      known.has(keyOf(act)) || !known.add(keyOf(act)) ? [] : withHeirs(act, app.use(heirs)),
+      known.has(keyOf(act)) || !known.add(keyOf(act)) ? [] : withHeirs(act, app.use(heirs), zone),
     );
     const marks = Object.fromEntries(markFields.flatMap((field) => (pulled[field] ? [[field, pulled[field]]] : [])));
     const hasChanged = added.length > 0 || !isDeepStrictEqual({ ...zone, ...marks, ...cursors }, zone);

@@ -6,7 +6,7 @@ import { isTableName, tableName } from '#core/shared/records.ts';
 import { heirs } from '#book/records/server/door.ts';
 import { zoneBase } from '../../shared/addresses.ts';
 import { overBudget } from '../../shared/budget.ts';
-import type { PublishBody } from '../../shared/payload.ts';
+import type { PublishBody, ZonePayload } from '../../shared/payload.ts';
 import { closesAt, previewZone, publishZone, refreshZones, zonesLike, type Zone } from '../../shared/zone.ts';
 import { publishing, zoneMaterial, type Publication } from '../door.ts';
 import { sha256 } from '../service/media.ts';
@@ -108,6 +108,18 @@ function asMerged({ use, store }: App, sent: PublishBody): PublishBody {
   };
 }
 
+/** Of a reader whose two records were merged the page names one link; the other one is still theirs. */
+function otherLinks(stored: Zone | undefined, { viewers = {} }: ZonePayload): Zone['otherLinks'] {
+  const now = new Map(Object.entries(viewers).map(([ref, { id }]) => [id, ref]));
+  const left = Object.entries(stored?.content?.viewers ?? {}).flatMap(([ref, { id }]): [string, string][] => {
+    const own = id && now.get(id);
+    return own && !viewers[ref] ? [[ref, own]] : [];
+  });
+  const moved = new Map(left);
+  const before = Object.entries(stored?.otherLinks ?? {}).map(([ref, own]): [string, string] => [ref, moved.get(own) ?? own]);
+  return Object.fromEntries([...before, ...left].filter(([ref, own]) => viewers[own] && !viewers[ref]));
+}
+
 async function publish(app: App, sent: PublishBody): Promise<NonNullable<typeof publishZone.answer>> {
   const { entityId, variant = '', expiresAt = '', keepPassword } = sent;
   const entityType = sent.entityType || 'company';
@@ -129,7 +141,18 @@ async function publish(app: App, sent: PublishBody): Promise<NonNullable<typeof 
     expiresAt: expiresAt && new Date(closes).toISOString(),
     told: sent.told,
     passwordHash: password ? sha256(password) : keepPassword ? undefined : '',
-    fields: { id: stored?.id, entityType, entityId, entityName, title, variant, expiresAt, teamSeen, contactIds },
+    fields: {
+      id: stored?.id,
+      entityType,
+      entityId,
+      entityName,
+      title,
+      variant,
+      expiresAt,
+      teamSeen,
+      contactIds,
+      otherLinks: otherLinks(stored, payload),
+    },
   };
   for (const hooks of app.gather('zones')) await hooks.beforePublish?.(publication, sent, app);
   const { zone, notified } = await app.use(publishing).publish(publication);
