@@ -5,6 +5,7 @@ import { sendQueue, statusEffects } from './door.ts';
 import { personOf } from './person.ts';
 
 const isGoing = (row: ScheduledEmail): boolean => hasStatus(row, ['pending', 'paused', 'handed']);
+const hasAnswered = (row: ScheduledEmail): boolean => hasStatus(row, ['paused']) && /^(?:replied|call booked)$/.test(row.pauseReason ?? '');
 const runOf = ({ sequenceId, enrolledAt }: ScheduledEmail): string => `${sequenceId} ${enrolledAt}`;
 
 /** What waits for a person goes with them, or to the one that they were merged into. */
@@ -37,7 +38,9 @@ export async function settleMerged(app: App, contactId: string): Promise<void> {
   const rows = await inSequences();
   const goingOn = new Set(rows.filter(isGoing).map(runOf));
   const repeated = [...Map.groupBy(rows, ({ sequenceId, stepNum }) => `${sequenceId} ${stepNum}`).values()].flatMap((step) => {
-    const going = step.filter(isGoing).toSorted((a, b) => (a.dueAt ?? '').localeCompare(b.dueAt ?? ''));
+    const going = step
+      .filter(isGoing)
+      .toSorted((a, b) => Number(hasAnswered(b)) - Number(hasAnswered(a)) || (a.dueAt ?? '').localeCompare(b.dueAt ?? ''));
     const isDone = step.some((row) => hasStatus(row, ['sent', 'processing']) && goingOn.has(runOf(row)));
     return isDone ? going : going.slice(1);
   });
@@ -45,6 +48,9 @@ export async function settleMerged(app: App, contactId: string): Promise<void> {
   const others = besidesOne(app, contactId, await inSequences());
   await app.use(sendQueue).cancel(others, 'merged with a contact who is in another sequence');
   await app.use(sendQueue).endTasks(others);
+  // Whoever answered under one of the two names has answered.
+  const answered = (await inSequences()).find(hasAnswered);
+  if (answered) await app.use(sendQueue)._engPauseSequence({ type: 'contact', rec: { id: contactId } }, answered.pauseReason);
   const person = personOf(app.store, contactId);
   if (person?.status) await app.use(statusEffects)._statusStopSideEffects(person.status, [person]);
   const going = (await inSequences()).filter(isGoing).map(({ sequenceId }) => sequenceId);

@@ -164,6 +164,15 @@ test('of two who are merged in a sequence nobody gets a step twice, and what wai
   await expect.poll(() => going('ben')).toEqual([]);
 });
 
+test('whoever answered under one of two names is sent nothing more under the other', async () => {
+  await startSequence(app, ['eva-holm1', 'eva-holm2']);
+  await app.use(sendQueue)._engPauseSequence({ type: 'contact', rec: { id: 'eva-holm2' } }, 'replied');
+  await app.api(dupesMerge, { type: 'contact', keepId: 'eva-holm1', mergeIds: ['eva-holm2'] });
+  await expect
+    .poll(async () => (await statusesOf(app, 'eva-holm1')).toSorted())
+    .toEqual(['cancelled', 'cancelled', 'cancelled', 'paused', 'paused', 'paused']);
+});
+
 test('a save keeps of a step only what belongs to it', async () => {
   const steps = [
     { waitDays: 'abc' },
