@@ -1,6 +1,7 @@
 import { afterEach, beforeEach, expect, test } from 'vitest';
 import { startTestApp, type TestApp } from '#core/server/testing.ts';
 import { features } from '#features.server.ts';
+import { dupesMerge } from '#book/records/shared/duplicates.ts';
 import { accountReturns, allAccounts, saveBaselines, trackAccount } from '../shared/account-routes.ts';
 import { DAY } from '../shared/cycles.ts';
 import { today } from '../shared/engagement-return.ts';
@@ -104,6 +105,10 @@ test('a colleague’s account is theirs to score, and one without a deal leaves 
   await app.store.put('opportunity', { id: 'o', companyId: 'sea', stage: 'Proposal' });
   await mailFrom('dana', 3);
   expect(await app.api(allAccounts, { top: 5 })).toMatchObject({ accounts: [{ id: 'sea' }], scored: 1 });
+  // One that is merged is listed as the one that stays, at once.
+  await app.store.put('company', { id: 'bay', companyName: 'Marsvik Bay' });
+  await app.api(dupesMerge, { type: 'company', keepId: 'bay', mergeIds: ['sea'] });
+  await expect.poll(() => app.api(allAccounts, { top: 5 })).toMatchObject({ accounts: [{ id: 'bay', name: 'Marsvik Bay' }], scored: 1 });
   await app.store.remove('opportunity', 'o');
   app.use(_acctEng).release(0);
   expect(await app.api(allAccounts, {})).toMatchObject({ accounts: [] });

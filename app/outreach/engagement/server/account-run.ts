@@ -223,6 +223,15 @@ export function makeAccountEngagement(app: App): AccountEngagement {
       const back = rows.filter((row) => row.back).toSorted((a, b) => (b.back?.last ?? '').localeCompare(a.back?.last ?? ''));
       return { back, tracked: rows.filter(({ tracking }) => tracking) };
     },
+    async leave(id, into) {
+      const listed = await last?.readings.catch(() => undefined);
+      const gone = listed?.find((row) => row.id === id);
+      if (!gone) return;
+      const reading = into ? await afresh(into) : null;
+      // Whoever was not listed takes the place of the one that went.
+      replace(id, listed?.some((row) => row.id === into) ? null : reading);
+      if (into) replace(into, reading);
+    },
     release(ageMs) {
       if (last && app.now() - last.at >= ageMs) last = undefined;
     },

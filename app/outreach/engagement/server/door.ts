@@ -40,6 +40,8 @@ export interface AccountEngagement {
   /** Scores a closed account again, stops that, or puts the alert of its return aside. */
   track(companyId: string, tracking: Tracking): Promise<{ ok: true; engagement: AccountReading | null } | Refused>;
   returns(options?: { force?: boolean }): Promise<Returns>;
+  /** Takes a company that is gone out of the last run; the one that it was merged into is scored anew. */
+  leave(id: string, into?: string): Promise<void>;
   /** Lets go of the last run once it is this old. */
   release(ageMs: number): void;
 }

@@ -25,5 +25,9 @@ export const engagement: ServerFeature = {
   ],
   routes: [answerContactRelationship, ...answerStanding, ...answerAccountEngagement],
   tables: { unaudited: ['account_engagement'] },
+  async onWrite({ action, table, record, into }, app) {
+    // A run takes minutes on a large book, and no write waits for it.
+    if (action === 'delete' && table === 'company') app.after('an account that is gone', 0, () => app.use(_acctEng).leave(record.id, into));
+  },
   start: (app) => app.every('freeing the engagement of accounts', REUSE_MS, () => app.use(_acctEng).release(REUSE_MS)),
 };

@@ -7,6 +7,9 @@ import { isFilled } from '../duplicates/find-groups.ts';
 const ownFields =
   /^(?:id|cardId|name|type|created\w*|updated\w*|synced\w*|_\w*|parentCompanyId|email|altEmail|emailCandidates|costTotal|receiptCount)$/;
 
+/** Ids of other records: nobody reads them, and the name beside each is noted. */
+const pointers = /^(?:company|partner|contact|opportunity)Id$|^currentSequence$/;
+
 export interface Folded {
   /** What the keeper lacked. */
   fields: { [field: string]: unknown };
@@ -29,7 +32,7 @@ export function foldRecord(keeper: AnyRecord, merged: AnyRecord, listed: readonl
     else if (listed.includes(field)) folded.fields[field] = united(keeper[field], value, ownKey);
     else if (lists.has(field)) folded.fields[field] = united(keeper[field], value);
     else if (isHandMade(value)) folded.fields[field] = united(keeper[field], value, handMadeKey);
-    else if (typeof value !== 'object' && !sameText(value, keeper[field])) folded.aside[field] = String(value);
+    else if (typeof value !== 'object' && !sameText(value, keeper[field]) && !pointers.test(field)) folded.aside[field] = String(value);
   }
   // Whoever asked for no more mail under one of the names gets none under the other.
   if (hasOptedOut(merged) && !hasOptedOut(keeper)) folded.fields['status'] = 'opt-out';

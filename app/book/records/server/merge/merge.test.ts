@@ -204,12 +204,14 @@ test('a note written where a record stood open while it was merged is on the one
   await app.api(dupesMerge, { type: 'company', keepId: 'Comp-stays', mergeIds: ['Comp-goes'] });
   await put('note', { id: 'Note-late', entityType: 'company', entityId: 'Comp-goes', companyId: 'Comp-goes', text: 'Call back' });
   expect(get('note', 'Note-late')).toMatchObject({ entityId: 'Comp-stays', companyId: 'Comp-stays' });
-  for (const id of ['Cont-stays', 'Cont-goes']) await put('contact', { id, name: 'Ilsa Tolland' });
+  await put('contact', { id: 'Cont-stays', name: 'Ilsa Tolland', companyId: 'Comp-stays', jobTitle: 'Buyer' });
+  await put('company', { id: 'Comp-other', companyName: 'Norrvik' });
+  await put('contact', { id: 'Cont-goes', name: 'Ilsa Tolland', companyId: 'Comp-other', jobTitle: 'Head buyer' });
   await app.api(dupesMerge, { type: 'contact', keepId: 'Cont-stays', mergeIds: ['Cont-goes'] });
   const noted = await Promise.all(['Comp-stays', 'Cont-stays'].map((entityId) => app.store.find('note', { entityId, kind: 'merge' })));
   expect(noted.flat().map(({ text }) => text)).toEqual([
     'Merged 2 records of “Tolland” into one.',
-    'Merged 2 records of “Ilsa Tolland” into one.',
+    'Merged 2 records of “Ilsa Tolland” into one.\nWhat was different there:\nJob title: Head buyer',
   ]);
   await put('activity', { id: 'Act-late', activityType: 'meeting', subject: 'Visit', contactIds: ['Cont-goes', 'Cont-stays'] });
   expect(get('activity', 'Act-late')).toMatchObject({ contactIds: ['Cont-stays'] });
