@@ -128,7 +128,7 @@ export function forInstalls<Sent>(
     sent,
     work(given, cloud, asked) {
       const caller = cloud.callers.check(given);
-      if (!caller) throw new Refusal(401, 'This install is not verified. Verify your email address in the settings.');
+      if (!caller) throw new Refusal(401, 'This install is not verified. Verify your email address in the settings, under My Info.');
       return work(checked(sent, given), cloud, caller, asked);
     },
   };

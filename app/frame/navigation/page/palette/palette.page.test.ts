@@ -35,7 +35,9 @@ test('names typed before the lists are in show when they land, without another k
   expect(rows()).toEqual(['Harbour', 'Dashboard', 'Ask zovira: har']);
 });
 
-test('a page is found by the name that a menu gives it', async () => {
+test('a page is found by the name that a menu gives it, and by its own title', async () => {
+  type('summar');
+  expect(rows()).toEqual(['Dashboard', 'Ask zovira: summar']);
   type('calend');
   expect(rows()).toEqual(['Calendar', 'Ask zovira: calend']);
   on._cmdkExec(0);

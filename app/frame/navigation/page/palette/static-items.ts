@@ -1,7 +1,7 @@
 import { on } from '#core/page/handlers.ts';
 import { type IconKey, isIcon } from '#core/page/icons/icon.ts';
 import { _navIconKey } from '#core/page/icons/stored.ts';
-import { shownPanel } from '#core/page/panels.ts';
+import { panelOf, shownPanel } from '#core/page/panels.ts';
 import { settingsCards } from '#core/page/settings-cards.ts';
 import { searched } from '#core/shared/searched.ts';
 import { pluralLabel, singularLabel } from '#book/records/shared/type-label.ts';
@@ -72,8 +72,9 @@ function commands(): Command[] {
   ];
 }
 
+/** A page also answers to its own title: the menu may give it another name. */
 function pageRow(id: string, label: string, icon: string): Command {
-  return { label, note: 'Page', icon: isIcon(icon) ? icon : 'grid', run: () => on.goPanel(id) };
+  return { label, also: panelOf(id)?.label, note: 'Page', icon: isIcon(icon) ? icon : 'grid', run: () => on.goPanel(id) };
 }
 
 /** Pages to jump to, commands and, once something is typed, saved views: those that answer to the term. */

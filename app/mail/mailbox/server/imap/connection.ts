@@ -34,11 +34,14 @@ export async function connect({ host, port, secure, user, pass }: ImapOptions, m
     return client;
   } catch (error) {
     client.close();
-    const { authenticationFailed, response, responseText } = error as {
+    const { authenticationFailed, response, responseText, syscall } = error as {
       authenticationFailed?: boolean;
       response?: unknown;
       responseText?: string;
+      syscall?: string;
     };
+    // A server with several addresses fails with an error for each, and says nothing itself.
+    if (syscall === 'connect' || error instanceof AggregateError) throw Object.assign(error as Error, { message: `No connection to ${host}` });
     if (!authenticationFailed) throw error;
     throw new SignInRefused(_imapFailMsg(responseText || (typeof response === 'string' ? response : ''), host));
   }

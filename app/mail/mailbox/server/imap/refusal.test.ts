@@ -13,3 +13,8 @@ test('a server that takes the call and says nothing is given up, in words', asyn
   expect(why).toBe('The mail server did not answer in time');
   silent.close();
 });
+
+test('a port on which nobody listens is told by the name of the server', async () => {
+  const options = { host: 'localhost', port: 1, secure: true, user: 'me@quill.example', pass: 'right' };
+  expect(await connect(options).catch(reasonOf)).toBe('No connection to localhost');
+});
