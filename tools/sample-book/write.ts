@@ -54,10 +54,11 @@ function writeAll(store: Store, entries: Iterable<Entry>): void {
 const wiki = { id: 'team_wiki', name: 'Team wiki', command: 'team-wiki-mcp', args: [], env: {}, enabled: false, from: 'claude-desktop' };
 
 function settings(): object {
-  const userName = colleagues[0]?.name ?? '';
+  const { name: userName = '', role: userTitle } = colleagues[0] ?? {};
   const avatar = faceOf(userName);
   return {
     userName,
+    userTitle,
     booking: {
       enabled: true,
       windows: [1, 2, 3, 4, 5].map((dow) => ({ dow, start: '09:00', end: dow === 5 ? '12:00' : '15:00' })),

@@ -4,6 +4,7 @@ import { features } from '#features.server.ts';
 import { installPack } from '#packs/registry/shared/pack.ts';
 import { manageAgent } from '../shared/listing-agents.ts';
 import { listingAgents } from './door.ts';
+import { ownContact } from './own-contact.ts';
 
 test('a listing is the user’s to book when it names them, nobody, or an agent whom they manage', async () => {
   const app = await startTestApp(features);
@@ -41,5 +42,12 @@ test('a listing is the user’s to book when it names them, nobody, or an agent 
 
   expect(await app.api(manageAgent, { name: 'vi oak', on: false })).toMatchObject({ managed: [{ name: 'Ida Berg' }] });
   expect(await whose(vis)).toBe('other');
+  await app.close();
+});
+
+test('the user’s own contact bears the title from their settings', async () => {
+  const app = await startTestApp(features);
+  await app.saveConfig({ userEmail: 'ida@homes.example', userName: 'Ida Berg', userTitle: 'Broker' });
+  expect(await ownContact(app)).toMatchObject({ firstName: 'Ida', jobTitle: 'Broker' });
   await app.close();
 });

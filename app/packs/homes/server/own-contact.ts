@@ -19,7 +19,7 @@ export const ownContact = (app: App): Promise<Contact | undefined> =>
 async function findOrMake(app: App): Promise<Contact | undefined> {
   const { store } = app;
   const known = await app.use(listings)._bzMe();
-  const { userEmail = '', userName = '' } = app.loadConfig();
+  const { userEmail = '', userName = '', userTitle = '' } = app.loadConfig();
   if (known || !(userEmail || userName)) return known;
   const { first, last } = splitName(userName);
   const made = await store.put('contact', {
@@ -27,7 +27,7 @@ async function findOrMake(app: App): Promise<Contact | undefined> {
     ...(first && { firstName: first }),
     ...(last && { lastName: last }),
     ...(userEmail && { email: userEmail }),
-    jobTitle: 'Real estate agent',
+    jobTitle: userTitle || 'Real estate agent',
   });
   // Without an address nothing but this says who it is.
   if (!userEmail) await app.saveConfig({ agentContactId: made.id });

@@ -129,7 +129,7 @@ const flow = _zvsWizFlow<State>({
         const people = chosen(o);
         const guessed = people.filter(({ record }) => record['emailGuessed']).length;
         return whatHappens([
-          `${kit.plural(people.length, 'person', 'people')} added as contacts, each on their account.`,
+          `${people.length === 1 ? '1 person added as a contact, on' : `${people.length} people added as contacts, each on`} their account.`,
           guessed > 0 && `${kit.plural(guessed, 'address', 'addresses')} guessed from the domain: check before you write.`,
           'Nobody is written to.',
         ]);

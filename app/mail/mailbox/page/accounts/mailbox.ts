@@ -84,7 +84,8 @@ export async function _mailSaveAndTry(): Promise<void> {
   // Whatever was pressed meanwhile has the line now.
   if (line.textContent !== trying) return;
   if (answer.ok) return say(status, '✓ Connected. Your mail is being read.', 'ok');
-  const why = 'imap' in answer ? answer.imap.error || (answer.smtpOk ? '' : `Mail can be read, but not sent: ${answer.smtp.error}`) : answer.error;
+  const why =
+    'imap' in answer ? answer.imap.error || (answer.smtpOk ? '' : `Mail can be read, but not sent: ${answer.smtp.error}`) : answer.error;
   show('zvMailConnectedBanner', false);
   show('zvProvChooser', true);
   say(status, `Saved, but the sign-in failed. ${why}`, 'late');

@@ -41,7 +41,8 @@ export async function connect({ host, port, secure, user, pass }: ImapOptions, m
       syscall?: string;
     };
     // A server with several addresses fails with an error for each, and says nothing itself.
-    if (syscall === 'connect' || error instanceof AggregateError) throw Object.assign(error as Error, { message: `No connection to ${host}` });
+    if (syscall === 'connect' || error instanceof AggregateError)
+      throw Object.assign(error as Error, { message: `No connection to ${host}` });
     if (!authenticationFailed) throw error;
     throw new SignInRefused(_imapFailMsg(responseText || (typeof response === 'string' ? response : ''), host));
   }
