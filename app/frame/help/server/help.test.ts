@@ -61,7 +61,7 @@ test.each([
   ['how do I undo an import', 'Import: Undo a wrong list'],
   ['How do I send an email?', 'Inbox: Write and send an email'],
   ['how do I attach a file to an email', 'Inbox: Attach a file to an email'],
-  ['Can I schedule an email for later?', 'Scheduled Emails: Send an email later'],
+  ['Can I schedule an email for later?', 'Scheduled Emails: Schedule an email for later'],
   ['Why was my email not sent?', 'Scheduled Emails: Why was an email not sent?'],
   ['How do I add a new company?', 'Companies: Add a company'],
   ['How do I add a deal?', 'Opportunities: Add a deal'],

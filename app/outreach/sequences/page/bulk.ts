@@ -4,6 +4,7 @@ import { drawInto, say, typed } from '#core/page/form-lines.ts';
 import { call, element, on } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
 import { button, select } from '#core/page/kit.ts';
+import { shownPanel } from '#core/page/panels.ts';
 import { showToast } from '#core/page/toast.ts';
 import { counted, grouped } from '#core/shared/counted.ts';
 import { emptyTokens, enrollContacts, unenrollContact } from '../shared/enrolment.ts';
@@ -41,6 +42,11 @@ export async function openBulkEnrollModal(): Promise<void> {
   drawInto('bulkEnrollSeq', options([{ value: '', label: first }, ...choices]));
 }
 
+/** The list follows every change at its own pace; what was pressed there shows at once. */
+function showInList(): void {
+  if (shownPanel() === 'allcontacts') void on.fetchAllContacts();
+}
+
 export function _bulkEnrollPicked(): void {
   enable('bulkEnrollGoBtn', typed('bulkEnrollSeq') !== '');
   void tellOfEmpty(typed('bulkEnrollSeq'));
@@ -63,6 +69,7 @@ export async function _bulkEnrollGo(): Promise<void> {
   const answer = await ask(enrollContacts, { contactIds: selected(), sequenceId: typed('bulkEnrollSeq') });
   _bulkEnrollPicked();
   if ('error' in answer) return say('bulkEnrollStatus', answer.error, 'late');
+  showInList();
   const { enrolled, blocked } = answer;
   const held = blocked ? ` · ${blocked} blocked (opt-out/bounced or call booked), without an address, or in a sequence already` : '';
   say('bulkEnrollStatus', `${enrolled ? `${enrolled} enrolled` : 'No one enrolled'}${held}`, enrolled ? 'ok' : 'soon');
@@ -87,6 +94,7 @@ export async function _bulkUnenrollGo(): Promise<void> {
       outside += answer.wasIn ? 0 : 1;
     }
   }
+  showInList();
   enable('bulkUnenrollGoBtn', errors.length > 0);
   const taken = ids.length - errors.length - outside;
   const others = outside ? ` · ${grouped(outside)} in no sequence` : '';

@@ -1,7 +1,7 @@
-import { beforeEach, expect, test } from 'vitest';
+import { beforeEach, expect, test, vi } from 'vitest';
 import { on } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
-import { showPanel } from '#core/page/panels.ts';
+import { panel, showPanel } from '#core/page/panels.ts';
 import { SECTION_REGISTRY } from '#core/page/sections.ts';
 import { openFrame, serve } from '#core/page/testing.ts';
 
@@ -154,6 +154,20 @@ test('who was in no sequence is not counted among those taken out', async () => 
   await on._bulkUnenrollGo();
   expect(control('bulkUnenrollStatus').textContent).toBe('1 unenrolled · 2 scheduled emails cancelled · 1 in no sequence');
   document.querySelector('dialog')?.close();
+});
+
+test('whom the list of contacts enrolls stands there as enrolled at once', async () => {
+  const readAgain = vi.fn();
+  Object.assign(window, { fetchAllContacts: readAgain, _getSelectionForType: () => ({ ids: ['a'], items: [{ id: 'a' }] }) });
+  served.answers['/api/sequence/enroll'] = { ok: true, enrolled: 1, blocked: 0 };
+  panel({ key: 'allcontacts', label: 'Contacts', icon: 'grid', open: () => {} });
+  for (const page of ['sequences', 'allcontacts']) {
+    await showPanel(page);
+    await on.openBulkEnrollModal();
+    await on._bulkEnrollGo();
+    document.querySelector('dialog')?.close();
+  }
+  expect(readAgain).toHaveBeenCalledOnce();
 });
 
 test('the consent chip changes only once the server has', async () => {
