@@ -26,6 +26,7 @@ import { guestChanged, onPage, onWaitlisted, registrantsOf, tellHosts } from './
 import { _hostCancel } from './host-cancel.ts';
 import { _evWhenWords } from './mail-body.ts';
 import { eventSender } from './page-payload.ts';
+import { isHostedElsewhere } from './records.ts';
 import { takeRegistration } from './registration.ts';
 import { queuedInvites } from './seats.ts';
 import { askEvents } from './service.ts';
@@ -100,7 +101,7 @@ async function promote(app: App, lead: Lead, over: boolean): Promise<Reply | ({ 
   if (!event) return refuse(404, 'Their event is not on file any more.');
   const told = (confirmed: boolean): Pick<Promoted, 'confirmed' | 'untold'> => ({
     confirmed,
-    ...(!confirmed && !app.store.get('sequence', event.rec.registeredSeqId ?? '') && { untold: true }),
+    ...(!confirmed && (isHostedElsewhere(app, event.rec) || !app.store.get('sequence', event.rec.registeredSeqId ?? '')) && { untold: true }),
   });
   if (page) {
     const answer = await askEvents(app, 'promote', { ...page, over });

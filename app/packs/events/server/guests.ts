@@ -14,7 +14,7 @@ import { registrationState, type EventRecord, isCalledOff, sequencesOf } from '.
 import type { EventOperations } from '../shared/function.ts';
 import { eventRecords, type FoundEvent } from './door.ts';
 import { _evNotifyLinked, followState } from './queued-mails.ts';
-import { isOwnEvent } from './records.ts';
+import { isHostedElsewhere, isOwnEvent } from './records.ts';
 import { askEvents } from './service.ts';
 
 /** The guests of an event, the longest registered first. */
@@ -146,7 +146,7 @@ export const seating: Retried<EventOperations['unregister'][0]> = {
 export function followSeat(app: App, lead: Lead, previous: Partial<Lead> = {}): void {
   const [state, isNew] = [registrationState(lead.status), previous.eventId !== lead.eventId];
   if (!lead.eventId) return;
-  if (isNew ? state === 'unregistered' : state === registrationState(previous.status)) return;
+  if (!isNew && state === registrationState(previous.status)) return;
   // Who is not coming may be a qualified lead all the same.
   if (!isNew && state === 'registered' && !/^\s*registered\s*$/i.test(lead.status ?? '')) return;
   if (lead.syncedFromInstall && !hasMails(app, lead.eventId)) return;
@@ -156,8 +156,8 @@ export function followSeat(app: App, lead: Lead, previous: Partial<Lead> = {}): 
     if (!found || !now || registrationState(now.status) !== state) return;
     const [event, seat] = [found.rec, !isNew && isOwnEvent(app, found.rec) ? onPage(now) : undefined];
     const { inviteSeqId = '', registeredSeqId = '' } = event;
-    if (state === 'waitlist') return void (await onWaitlisted(app, now.email ?? '', event));
-    if (state === 'unregistered') await leaveSequences(app, now, event);
+    if (state === 'waitlist') await onWaitlisted(app, now.email ?? '', event);
+    if (state !== 'registered') await leaveSequences(app, now, event);
     // Who has a seat on the page again is reminded of the event like all others; a list confirms nothing.
     else if (seat && !(await goingTo(app, await guestIds(app, now), [registeredSeqId])).length) await guestChanged(app, found, now, true);
     else await cutSends(app, await guestIds(app, now), [inviteSeqId], 'registered');
@@ -203,7 +203,7 @@ export async function guestChanged(app: App, { rec }: FoundEvent, lead: Lead, co
       return void (await tellHosts(app, lead, rec));
     }
     await cutSends(app, ids, [inviteSeqId], 'registered');
-    if (!app.store.get('sequence', registeredSeqId)) return;
+    if (!app.store.get('sequence', registeredSeqId) || isHostedElsewhere(app, rec)) return;
     const person = contactId || (ids[0] ?? lead.id);
     await app.use(enrolment).enroll([person], registeredSeqId, { force: true });
     if (confirmed) await dropStep1(app, lead, rec);
