@@ -21,6 +21,7 @@ import { eventRecords, eventSequences, type FoundEvent } from './door.ts';
 import { makeEventMailLog } from './mail-log.ts';
 import { lookOf } from './invite-look.ts';
 import { _evBrandFor, _evFromNameFor } from './page-payload.ts';
+import { isHostedElsewhere } from './records.ts';
 import { _evEnsureSequences, type EnsureOptions } from './sequences.ts';
 
 export interface EventSequences {
@@ -61,6 +62,7 @@ async function emailsOf(app: App, event: EventRecord): Promise<EventEmails> {
   return {
     ok: true,
     minted: Boolean(store.get('sequence', event.inviteSeqId ?? '') && store.get('sequence', event.registeredSeqId ?? '')),
+    ...(isHostedElsewhere(app, event) && { elsewhere: true }),
     sent: sum('sent'),
     queued: sum('queued'),
     emails: rows,

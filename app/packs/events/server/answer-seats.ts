@@ -101,7 +101,8 @@ async function promote(app: App, lead: Lead, over: boolean): Promise<Reply | ({ 
   if (!event) return refuse(404, 'Their event is not on file any more.');
   const told = (confirmed: boolean): Pick<Promoted, 'confirmed' | 'untold'> => ({
     confirmed,
-    ...(!confirmed && (isHostedElsewhere(app, event.rec) || !app.store.get('sequence', event.rec.registeredSeqId ?? '')) && { untold: true }),
+    ...(!confirmed &&
+      (isHostedElsewhere(app, event.rec) || !app.store.get('sequence', event.rec.registeredSeqId ?? '')) && { untold: true }),
   });
   if (page) {
     const answer = await askEvents(app, 'promote', { ...page, over });

@@ -6,7 +6,7 @@ import { saveType } from '#book/records/shared/type-routes.ts';
 import { queueWorker } from '#outreach/sequences/server/door.ts';
 import { enrollContacts } from '#outreach/sequences/shared/enrolment.ts';
 import { exchange, startTeam } from '../../../../services/cloud/testing-team.ts';
-import { eventProspects } from '../shared/prospects.ts';
+import { changeProspects, eventProspects } from '../shared/prospects.ts';
 import { ensureSequences, expectedEvents, markAttendance, publishEvent, pullRegistrations, tellOfEnd } from '../shared/routes.ts';
 
 const events = tableName('marketing_event');
@@ -110,4 +110,39 @@ test('guests whom a colleague marks as come are thanked from the install that ha
   await ben.store.remove(events, 'dinner');
   await ben.use(queueWorker).processScheduledEmails();
   expect(subjectsTo('cy').at(-1)).toBe('Called off: Harbor dinner');
+});
+
+test('what two colleagues add to the invitation list at once is all on it, and whom one took off is neither brought back nor invited by the other', async () => {
+  const { world, ann, ben, subjectsTo } = await start();
+  await using _ = world;
+  const recordId = 'dinner';
+  for (const id of ['eli', 'flo']) await ann.store.put('contact', { id, firstName: id, email: `${id}@fir.example` });
+  await ben.store.put('list', { id: 'friends', name: 'Friends' } as { id: string });
+  await exchange(ann, ben);
+  for (const id of ['dinner', 'cy']) await ben.store.link('friends', id);
+  await exchange(ann, ben);
+  await ann.api(changeProspects, { recordId, add: ['eli'] });
+  await ben.api(changeProspects, { recordId, add: ['flo'] });
+  for (const _again of [1, 2]) await exchange(ann, ben);
+  const listed = async (app: TestApp): Promise<string[]> => {
+    const answer = await app.api(eventProspects, { recordId });
+    return answer.ok ? answer.prospects.map(({ id }) => id) : [];
+  };
+  expect([await listed(ann), await listed(ben)]).toEqual([
+    ['cy', 'dee', 'eli', 'flo'],
+    ['cy', 'dee', 'eli', 'flo'],
+  ]);
+  const invites = await ben.api(ensureSequences, { type: events, id: recordId });
+  const sequenceId = invites.ok ? invites.inviteSeqId : '';
+  await ben.api(enrollContacts, { contactIds: ['cy', 'dee'], sequenceId, force: true });
+  await ann.api(changeProspects, { recordId, remove: ['cy'] });
+  await exchange(ann, ben);
+  expect([await listed(ben), await listed(ann)]).toEqual([
+    ['dee', 'eli', 'flo'],
+    ['dee', 'eli', 'flo'],
+  ]);
+  const later = Date.now() + 3_600_000;
+  ben.now = () => later;
+  await ben.use(queueWorker).processScheduledEmails();
+  expect([subjectsTo('cy'), subjectsTo('dee')]).toEqual([[], [expect.any(String)]]);
 });

@@ -26,6 +26,7 @@ import { answerInviteLook } from './invite-look.ts';
 import { _evRecordDeleted, callingOff, deleting, followOnPage, takingDown } from './publish.ts';
 import { answerAttending } from './prospects/attending.ts';
 import { answerProspects } from './prospects/answer-prospects.ts';
+import { keepRemoved, withColleagues } from './prospects/roster.ts';
 import { addToEvent } from './prospects/rule-action.ts';
 import { _eventRegsSweep, makeRegistrations } from './pull.ts';
 import { makeEventWaitlist } from './seats.ts';
@@ -63,6 +64,7 @@ export const events: ServerFeature = {
   handOver: [handOver, formKeyHandOver],
   automationRecipes: eventRecipes,
   mergedLists: ['eventProspects'],
+  keptLists: { marketing_event: { eventProspects: withColleagues } },
   ruleActions: { add_to_event: addToEvent },
   tables: {
     indexed: {
@@ -113,7 +115,7 @@ export const events: ServerFeature = {
   bakeEvent,
   beforeWrite({ table, record, previous, actor }, app) {
     // A colleague's install has brought them in step itself.
-    if (previous && actor !== 'sync' && _evTypeIsEventish(app, table)) keepFactsInStep(record, previous);
+    if (previous && _evTypeIsEventish(app, table)) (actor === 'sync' ? keepRemoved : keepFactsInStep)(record, previous);
     // Of the registry as it is now: a pack may have been installed a moment ago.
     const definition = app.use(capableTypes)._evCapDef(table);
     if (definition && previous) keepTimesInStep(record, previous, definition);

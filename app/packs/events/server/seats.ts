@@ -1,10 +1,12 @@
 /** How full an event is, and what that does to its invites. */
 import type { App } from '#core/server/app.ts';
+import { sendQueue } from '#outreach/sequences/server/door.ts';
 import { hasStatus, type ScheduledEmail } from '#outreach/sequences/shared/scheduled-email.ts';
 import { registrationState, seatsIn, type EventRecord } from '../shared/event.ts';
 import { isLive, type EventRoom } from '../shared/room.ts';
 import { pullRegistrations, type Seats, waitlistTemplate } from '../shared/routes.ts';
 import { eventRecords } from './door.ts';
+import { isTakenOff } from './prospects/roster.ts';
 
 const pullEveryMs = 5 * 60_000;
 
@@ -86,6 +88,10 @@ export function makeEventWaitlist(app: App): EventWaitlist {
       const { waitlistFrom, followupId } = row;
       const back = waitlistFrom ? { followupId: waitlistFrom, waitlistFrom: undefined, waitlistVariant: false } : null;
       const event = invitedTo(row);
+      if (event && isTakenOff(event, row.contactId ?? '')) {
+        await use(sendQueue).cancel([row], 'taken off the event’s list');
+        return null;
+      }
       if (!event || !(await once(full, event.id, async () => (await seatsOf(event)).full))) return back;
       const template = await once(templates, event.id, () => templateFor(event));
       // Without a template of its own the ordinary invite goes out; the page takes names for the list all the same.

@@ -222,6 +222,8 @@ export interface EventEmails {
   ok: true;
   /** Its sequences and mails were made. */
   minted: boolean;
+  /** A colleague has the event's page, and their install writes to the guests. */
+  elsewhere?: true;
   sent: number;
   queued: number;
   emails: EventEmail[];

@@ -24,9 +24,11 @@ declare module '#core/server/feature.ts' {
     leftOut?: { readonly [type: string]: { readonly [field: string]: readonly string[] } };
     /**
      * Lists and answers of which nothing may be lost where two colleagues wrote without knowing of one another, by type and field.
-     * Gives the user's own with what is new in the colleague's since then.
+     * Gives the user's own with what is new in the colleague's since then; `record` is the user's.
      */
-    keptLists?: { readonly [type: string]: { readonly [field: string]: (own: unknown, theirs: unknown, since: number) => unknown } };
+    keptLists?: {
+      readonly [type: string]: { readonly [field: string]: (own: unknown, theirs: unknown, since: number, record: AnyRecord) => unknown };
+    };
   }
 }
 

@@ -104,7 +104,7 @@ async function foldInto({ store, use, gather }: App, type: Table, keepId: string
   const { fields, aside } = foldRecord(own, filed, gather('mergedLists').flat());
   // Lists of which nothing may be lost between colleagues lose nothing here.
   for (const [field, join] of gather('keptLists').flatMap((lists) => Object.entries(lists[type] ?? {})))
-    if (filed[field]) fields[field] = join(own[field], filed[field], 0);
+    if (filed[field]) fields[field] = join(own[field], filed[field], 0, own);
   for (const [field, value] of Object.entries(own)) if (value !== (keeper[field] ?? '')) fields[field] ??= value;
   if (type === 'company')
     Object.assign(fields, { companyId: keeper['companyId'], parentCompanyId: use(companies).parentAfterMerge(keeper, record) });

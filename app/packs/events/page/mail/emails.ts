@@ -169,7 +169,9 @@ export function _evEmailsHtml(data: EventEmails | null, context: Partial<CardCon
   if (!data?.ok) return unread('The emails of this event', 'event_emails');
   if (!data.minted)
     return empty({
-      text: 'This event has no emails yet: invitations, confirmation, reminders and follow-ups. Publishing the page makes them too.',
+      text: data.elsewhere
+        ? 'Its guests get their emails from the computer that published the page. To invite people yourself, create your own.'
+        : 'This event has no emails yet: invitations, confirmation, reminders and follow-ups. Publishing the page makes them too.',
       action: button({ label: 'Create the emails', press: call('_evEmailsMint', type, id, element) }),
     });
   const { sent, queued, brand, from, byRelay, emails, look, tagline } = data;

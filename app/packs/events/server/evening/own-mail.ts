@@ -3,11 +3,14 @@ import type { App } from '#core/server/app.ts';
 import type { MailPurpose } from '#mail/mailbox/shared/outgoing.ts';
 import { _seqCloud } from '#outreach/tracking/server/door.ts';
 import type { MailFile, QueueResult } from '#outreach/tracking/shared/hosted.ts';
+import { teammates } from '#team/sync/server/door.ts';
+import { keptElsewhere } from '#zones/links/shared/page-links.ts';
 import type { EventRecord } from '../../shared/event.ts';
 import { onRoster } from '../../shared/evening/ratings.ts';
 import type { TeamPerson } from '../../shared/routes.ts';
 import { _evFromNameFor, _evReplyToFor, eventTeam } from '../page-payload.ts';
 import { isOnPage } from '../guests.ts';
+import { isHostedElsewhere } from '../records.ts';
 import { askEvents } from '../service.ts';
 
 export interface OwnMail {
@@ -72,6 +75,8 @@ export async function hostsOf(app: App, event: EventRecord): Promise<TeamPerson[
 
 /** Each host's own link to the check-in page, and the user's; those who are hosts no more lose theirs. */
 export async function checkinLinks(app: App, event: EventRecord): Promise<{ name: string; email: string; link: string }[] | string> {
+  if (!event.eventToken && isHostedElsewhere(app, event))
+    return keptElsewhere(event, 'this event’s page', app.use(teammates).ownInstalls());
   if (!event.eventToken) return 'Publish the event page first: the check-in page belongs to it.';
   const { userName = '', userEmail = '' } = app.loadConfig();
   const hosts = (await hostsOf(app, event)).map(({ id, name, email }) => ({ id, name, email }));

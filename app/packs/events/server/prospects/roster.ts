@@ -18,6 +18,8 @@ declare module '../../shared/event.ts' {
   interface EventRecord {
     /** Who was taken off: only the user's own hand brings them back. */
     _prospectsRemoved?: string[];
+    /** Those of them whom a colleague took off. */
+    _offByColleague?: string[];
     /** The keys of those on its lists who are to be found no longer. */
     _wantedGone?: string[];
   }
@@ -53,6 +55,28 @@ export async function changeRoster(
   }
   return { added: added.length, total: prospects.length };
 }
+
+/** A colleague's additions join the user's own; whom the user took off stays off. */
+export function withColleagues(own: unknown, theirs: unknown, _since: number, { _prospectsRemoved = [] }: EventRecord): string[] {
+  const [here, there] = [own, theirs].map((list) => (Array.isArray(list) ? (list as string[]) : [])) as [string[], string[]];
+  return [...new Set([...here, ...there.filter((id) => !_prospectsRemoved.includes(id))])];
+}
+
+/** In place: whom a colleague took off may still be on a linked list, or have an invite in this install's queue. */
+export function keepRemoved(record: EventRecord, before: EventRecord): void {
+  const { eventProspects = [], _prospectsRemoved = [], _offByColleague = [] } = before;
+  const now = new Set(record.eventProspects);
+  const off = eventProspects.filter((id) => !now.has(id));
+  if (!off.length) return;
+  record._prospectsRemoved = [...new Set([..._prospectsRemoved, ...off])];
+  // Who was invited before the whole list was cleared stays so.
+  const isCleared = !now.size && off.length > 1;
+  if (!isCleared) record._offByColleague = [...new Set([..._offByColleague, ...off])];
+}
+
+/** Whether a colleague took somebody off the list, and nobody has put them back. */
+export const isTakenOff = ({ eventProspects = [], _offByColleague = [] }: EventRecord, contactId: string): boolean =>
+  _offByColleague.includes(contactId) && !eventProspects.includes(contactId);
 
 export interface LinkedList {
   id: string;

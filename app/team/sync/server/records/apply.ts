@@ -157,7 +157,7 @@ async function keepBoth(app: App, type: TableName, { rid, f, ft }: FieldsChange,
     const [theirs = 0, own = 0, since = Infinity] = [ft[field], clock?.f[field], clock?.seen?.[field]];
     if (!record || record.teamSyncOff || !clock || theirs <= since || theirs >= own || !isOpen(field)) continue;
     _rsClockPut(app, type, rid, { ...clock, seen: { ...clock.seen, [field]: theirs } });
-    await app.store.patch(type, rid, { [field]: join(record[field], f[field], since) }, { actor: 'system', onlyChanges: true });
+    await app.store.patch(type, rid, { [field]: join(record[field], f[field], since, record) }, { actor: 'system', onlyChanges: true });
   }
 }
 

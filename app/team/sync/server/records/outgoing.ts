@@ -141,7 +141,7 @@ export function _rsClockPut(
   });
 }
 
-type KeptList = (own: unknown, theirs: unknown, since: number) => unknown;
+type KeptList = (own: unknown, theirs: unknown, since: number, record: AnyRecord) => unknown;
 export const keptListsOf = (app: App, type: string): [field: string, join: KeptList][] =>
   app.gather('keptLists').flatMap((lists) => Object.entries(lists[type] ?? {}));
 
