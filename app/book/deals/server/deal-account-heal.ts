@@ -3,7 +3,6 @@ import { eachInSteps, pause } from '#core/server/pause.ts';
 import type { Store, Write } from '#core/server/store.ts';
 import { comparableName } from '#book/records/shared/comparable.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
-import { lightDeals } from './light-deals.ts';
 
 interface Known {
   id: string;
@@ -28,8 +27,9 @@ export function target(deal: Pointing, accounts: readonly Known[]): { id: string
 /** Puts the deals whose account is gone on the account of the same name. */
 export async function heal(store: Store): Promise<{ fixed: number; orphans: number }> {
   const lost: string[] = [];
-  await eachInSteps(await lightDeals(store), ({ id, companyId }) => {
-    if (companyId && !store.text('company', companyId) && !store.text('partner', companyId)) lost.push(id);
+  await store.eachLite('opportunity', ['companyId', '_pendingConfirm'], ({ id, companyId, _pendingConfirm }) => {
+    if (!companyId || _pendingConfirm) return;
+    if (!store.text('company', String(companyId)) && !store.text('partner', String(companyId))) lost.push(id);
   });
   const deals = store.findLeanIds('opportunity', lost);
   const namesakes = new Map(deals.map((deal): [string, Known[]] => [accountNamedBy(deal), []]));

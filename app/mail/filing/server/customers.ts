@@ -137,9 +137,10 @@ export function makeCustomers(app: App): Customers {
       return { ok: true, on, msg };
     },
     async leaveWithContracts() {
-      const grouped = (await store.findLiteSoon('company', ['customerBucketAuto'])).filter(({ customerBucketAuto }) => customerBucketAuto);
+      const grouped: string[] = [];
+      await store.eachLite('company', ['customerBucketAuto'], ({ id, customerBucketAuto }) => void (customerBucketAuto && grouped.push(id)));
       const stay = grouped.length ? await customerIds(app) : new Set();
-      for (const { id } of grouped) if (!stay.has(id)) await _customerBucketSync(id);
+      for (const id of grouped) if (!stay.has(id)) await _customerBucketSync(id);
       // Partners that were customers once are none now.
       const none = { inboxGroup: '', customerBucketAuto: undefined, customerOverride: undefined };
       for (const { id, customerBucketAuto } of await store.findLiteSoon('partner', ['customerBucketAuto']))
