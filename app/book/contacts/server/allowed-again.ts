@@ -1,6 +1,6 @@
 import type { App } from '#core/server/app.ts';
 import type { Write } from '#core/server/store.ts';
-import { nameIndex } from '#book/search/server/door.ts';
+import { addressIndex } from '#book/search/server/door.ts';
 import { allowedAt, hasOptedOut, isOptedOut, optOutFlags } from '../shared/contact-status.ts';
 import type { Contact } from '../shared/contact.ts';
 
@@ -21,7 +21,7 @@ export async function allowElsewhere({ store, use, now }: App, write: Write): Pr
   if (!isMeant || action !== 'update' || !hasOptedOut(previous ?? {}) || hasOptedOut(record)) return;
   const { email = '' } = record as Pick<Contact, 'email'>;
   const at = new Date(allowedAt(times, now())).toISOString();
-  for (const { type, id } of email.trim() ? (await use(nameIndex)()).withAddress(email) : []) {
+  for (const { type, id } of email.trim() ? (await use(addressIndex)()).withAddress(email) : []) {
     const person = type !== 'company' && id !== record.id ? store.get(type, id) : null;
     const isLater = times && String(person?.updatedAt ?? '') > at;
     if (person && !isLater && hasOptedOut(person)) await store.patch(type, id, withoutOptOut(person), { actor, reason: 'allowed again' });

@@ -21,7 +21,7 @@ import { bulkTags } from '#book/records/shared/bulk-routes.ts';
 import { comparableName } from '#book/records/shared/comparable.ts';
 import { displayName } from '#book/records/shared/record-name.ts';
 import { tagsIn } from '#book/records/shared/tags.ts';
-import { nameIndex } from '#book/search/server/door.ts';
+import { addressIndex } from '#book/search/server/door.ts';
 import { isFreeMail } from '#mail/mailbox/shared/free-mail.ts';
 import { enrolment } from '#outreach/sequences/server/door.ts';
 import { convertLead, type LeadConverted } from '../shared/convert.ts';
@@ -189,7 +189,7 @@ async function convert(app: App, lead: Lead, owner: string): Promise<LeadConvert
 
 /** Who came in twice, such as by a form and to an event, is no lead any more by either. A shared address may be another's. */
 async function alsoCameAs({ store, use }: App, lead: Lead): Promise<Lead[]> {
-  const known = lead.email ? (await use(nameIndex)()).withAddress(lead.email) : [];
+  const known = lead.email ? (await use(addressIndex)()).withAddress(lead.email) : [];
   const name = comparableName(displayName('lead', lead));
   return known
     .flatMap(({ type, id }) => (type === 'lead' && id !== lead.id ? (store.get('lead', id) ?? []) : []))

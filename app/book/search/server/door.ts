@@ -14,18 +14,22 @@ export interface Mention {
 }
 
 /** Lookups that cost the same on a book of any size. */
-export interface Names {
+export interface Addresses {
+  /** Contacts first, then leads. */
+  withAddress(address: string): Known[];
+}
+export interface Names extends Addresses {
   /** Companies, with or without their legal form, and people by their full name: whole words, the longest run first. */
   mentionedIn(text: string): Mention[];
   /** Companies and contacts whose name has this first word. */
   beginningWith(word: string): Known[];
-  /** Contacts first, then leads. */
-  withAddress(address: string): Known[];
   withPhone(phone: string): Known[];
 }
 
-/** `(await app.use(nameIndex)()).withAddress(…)`: the index, once it has caught up with what was written. */
+/** `(await app.use(nameIndex)()).mentionedIn(…)`: the index, once it has caught up with what was written. */
 export const nameIndex: Service<() => Promise<Names>> = service('the index of names');
+/** The same for whoever asks only by address: every mail that goes out does, and needs no names in memory. */
+export const addressIndex: Service<() => Promise<Addresses>> = service('the index of addresses');
 
 export interface TextSearch {
   /** The newest notes, mails, activities or documents in which every one of the words begins a word. */

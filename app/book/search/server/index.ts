@@ -3,7 +3,7 @@ import { answer, provide, service, type ServerFeature, type Service } from '#cor
 import { linkableSearch } from '../shared/linkable-search.ts';
 import { recordSearch } from '../shared/record-search.ts';
 import { searchAll } from '../shared/search-all.ts';
-import { nameIndex, textSearch } from './door.ts';
+import { addressIndex, nameIndex, textSearch } from './door.ts';
 import { makeNameKeeper, type NameKeeper } from './name-index.ts';
 import { makeRecordSearch, type RecordSearch } from './record-search.ts';
 import { makeSearch, type Search } from './search.ts';
@@ -20,6 +20,7 @@ export const search: ServerFeature = {
     provide(recordSearches, makeRecordSearch),
     provide(nameKeeper, makeNameKeeper),
     provide(nameIndex, ({ use }) => use(nameKeeper).names),
+    provide(addressIndex, ({ use }) => use(nameKeeper).addresses),
     provide(textSearch, (app) => app.use(searches)),
   ],
   routes: [

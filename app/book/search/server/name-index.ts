@@ -4,24 +4,30 @@ import { LargeMap } from '#core/server/large-map.ts';
 import { isTouched, keptInStep, type Follower } from '#core/server/perf/table-watch.ts';
 import type { Lite, Store, Write } from '#core/server/store.ts';
 import { _coNameCanon } from '#book/companies/shared/company-name.ts';
-import { otherAddresses } from '#book/contacts/shared/other-addresses.ts';
+import { addressFields, otherAddresses } from '#book/contacts/shared/other-addresses.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
 import { _digits } from '#book/records/shared/phone-number.ts';
-import type { Known, Mention, Names } from './door.ts';
+import type { Addresses, Known, Mention, Names } from './door.ts';
 
 type Row = Readonly<Lite>;
 
+type Type = Known['type'];
+
+/** What records are found by. */
+interface Keys {
+  fields: { readonly [Of in Type]?: readonly string[] };
+  of(type: Type, row: Row): Iterable<string>;
+}
+
 const phones = ['phone', 'mobile', 'workPhone', 'directPhone'];
-const ofPeople = ['name', 'firstName', 'lastName', 'email', 'altEmail', 'emailCandidates', ...phones];
-const fields: Record<Known['type'], string[]> = { company: ['companyName', 'name'], contact: ofPeople, lead: ofPeople };
-const types = Object.keys(fields) as Known['type'][];
+const namesOfPeople = ['name', 'firstName', 'lastName', ...phones];
 /** No longer name is looked for. */
 const mostWords = 8;
 
 const word = /[\p{L}\p{N}\p{M}]+|&/gu;
 const plain = (one: string): string => (one === '&' ? 'and' : unaccented(one));
 const nameKey = (name: string): string => (name.match(word) ?? []).map(plain).join(' ');
-const addressKey = (address: unknown): string => `<${String(address).trim().toLowerCase()}`;
+const addressKey = (address: unknown): string => String(address).trim().toLowerCase();
 const firstWordKey = (name: string): string => `^${name.split(' ')[0]}`;
 /** The same number with and without North America's 1, and whatever its extension. */
 const phoneKey = (phone: unknown): string =>
@@ -29,43 +35,53 @@ const phoneKey = (phone: unknown): string =>
     .replace(/x\d+$/, '')
     .replace(/^1(?=\d{10}$)/, '')}`;
 
-function keysOf(type: Known['type'], row: Row): Set<string> {
-  const held = (...names: string[]): unknown[] => names.map((name) => row[name]).filter(Boolean);
-  if (type === 'company') {
-    const name = firstText(row, 'companyName', 'name');
-    const keys = [nameKey(name), nameKey(_coNameCanon(name))].filter(Boolean);
-    return new Set([...keys, ...keys.map(firstWordKey)]);
-  }
-  const name = nameKey(firstText(row, 'name') || held('firstName', 'lastName').join(' '));
-  const numbers = held(...phones).map(phoneKey);
-  return new Set([
-    ...(name.includes(' ') ? [name] : []),
-    ...(name && type === 'contact' ? [firstWordKey(name)] : []),
-    ...[...held('email', 'altEmail'), ...otherAddresses(row['emailCandidates'])].map(addressKey),
-    ...numbers.filter((key) => key.length > 6),
-  ]);
-}
+const named: Keys = {
+  fields: { company: ['companyName', 'name'], contact: namesOfPeople, lead: namesOfPeople },
+  of(type, row) {
+    const held = (...names: string[]): unknown[] => names.map((name) => row[name]).filter(Boolean);
+    if (type === 'company') {
+      const name = firstText(row, 'companyName', 'name');
+      const keys = [nameKey(name), nameKey(_coNameCanon(name))].filter(Boolean);
+      return new Set([...keys, ...keys.map(firstWordKey)]);
+    }
+    const name = nameKey(firstText(row, 'name') || held('firstName', 'lastName').join(' '));
+    return new Set([
+      ...(name.includes(' ') ? [name] : []),
+      ...(name && type === 'contact' ? [firstWordKey(name)] : []),
+      ...held(...phones)
+        .map(phoneKey)
+        .filter((key) => key.length > 6),
+    ]);
+  },
+};
+const addressed: Keys = {
+  fields: { contact: addressFields, lead: addressFields },
+  of: (_type, { email, altEmail, emailCandidates }) =>
+    new Set([email, altEmail, ...otherAddresses(emailCandidates)].filter(Boolean).map(addressKey)),
+};
 
 /** One table's ids by the keys of its records. Most keys have one, which is kept without a list around it. */
 class TableIndex {
   private readonly byKey = new LargeMap<string | string[]>();
-  private readonly type: Known['type'];
-  constructor(type: Known['type']) {
+  private readonly type: Type;
+  private readonly keysOf: Keys['of'];
+  constructor(type: Type, keysOf: Keys['of']) {
     this.type = type;
+    this.keysOf = keysOf;
   }
 
   find(key: string): Known[] {
     return this.at(key).map((id) => ({ type: this.type, id }));
   }
   add(row: Row): void {
-    for (const key of keysOf(this.type, row)) {
+    for (const key of this.keysOf(this.type, row)) {
       const found = this.byKey.get(key);
       if (Array.isArray(found)) found.push(row.id);
       else this.byKey.set(key, found === undefined ? row.id : [found, row.id]);
     }
   }
   remove(row: Row): void {
-    for (const key of keysOf(this.type, row)) {
+    for (const key of this.keysOf(this.type, row)) {
       const others = this.at(key).filter((id) => id !== row.id);
       if (others.length) this.byKey.set(key, others);
       else this.byKey.delete(key);
@@ -96,34 +112,31 @@ function mentionsIn(text: string, find: (key: string) => Known[]): Mention[] {
   return mentions;
 }
 
-/** The index of all three tables. */
-function makeIndex(store: Store): Follower<Names> {
-  const tables = new Map<string, TableIndex>(types.map((type) => [type, new TableIndex(type)]));
-  const find = (key: string): Known[] => [...tables.values()].flatMap((table) => table.find(key));
+/** Gives what is found by a key in all tables that have such keys. */
+function makeIndex(store: Store, { fields, of }: Keys): Follower<(key: string) => Known[]> {
+  const types = Object.keys(fields) as Type[];
+  const tables = new Map(types.map((type) => [type, new TableIndex(type, of)]));
   return {
     async read() {
-      for (const type of types) await store.eachLite(type, fields[type], (row) => tables.get(type)?.add(row));
-      return {
-        mentionedIn: (text) => mentionsIn(text, find),
-        beginningWith: (one) => find(firstWordKey(nameKey(one))),
-        withAddress: (address) => find(addressKey(address)),
-        withPhone: (phone) => find(phoneKey(phone)),
-      };
+      for (const type of types) await store.eachLite(type, fields[type]!, (row) => tables.get(type)!.add(row));
+      return (key) => [...tables.values()].flatMap((table) => table.find(key));
     },
     follow(write) {
       const { record, previous } = write;
-      const table = write.table as Known['type'];
-      if (!isTouched(write, fields[table])) return;
-      const [now] = store.findLiteIds(table, fields[table], [record.id]);
+      const type = write.table as Type;
+      const [table, read] = [tables.get(type)!, fields[type]!];
+      if (!isTouched(write, read)) return;
+      const [now] = store.findLiteIds(type, read, [record.id]);
       // Whatever was read since, or written by what this write set off, stands there already.
-      for (const row of [previous, record, now]) if (row) tables.get(table)?.remove(row as Row);
-      if (now) tables.get(table)?.add(now);
+      for (const row of [previous, record, now]) if (row) table.remove(row as Row);
+      if (now) table.add(now);
     },
   };
 }
 
 export interface NameKeeper {
   names(): Promise<Names>;
+  addresses(): Promise<Addresses>;
   noteWrite(write: Write): void;
 }
 
@@ -131,6 +144,27 @@ export interface NameKeeper {
 const keptForMs = 60 * 60_000;
 
 export function makeNameKeeper(app: App): NameKeeper {
-  const { now, noteWrite } = keptInStep(app, 'index of names', types, () => makeIndex(app.store), keptForMs);
-  return { names: now, noteWrite };
+  const keep = (name: string, keys: Keys): ReturnType<typeof keptInStep<(key: string) => Known[]>> =>
+    keptInStep(app, name, Object.keys(keys.fields) as Type[], () => makeIndex(app.store, keys), keptForMs);
+  const [byName, byAddress] = [keep('index of names', named), keep('index of addresses', addressed)];
+  async function addresses(): Promise<Addresses> {
+    const find = await byAddress.now();
+    return { withAddress: (address) => find(addressKey(address)) };
+  }
+  return {
+    addresses,
+    async names() {
+      const [find, people] = await Promise.all([byName.now(), addresses()]);
+      return {
+        ...people,
+        mentionedIn: (text) => mentionsIn(text, find),
+        beginningWith: (one) => find(firstWordKey(nameKey(one))),
+        withPhone: (phone) => find(phoneKey(phone)),
+      };
+    },
+    noteWrite(write) {
+      byName.noteWrite(write);
+      byAddress.noteWrite(write);
+    },
+  };
 }

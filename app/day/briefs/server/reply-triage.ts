@@ -12,7 +12,7 @@ import type { Route } from '#core/shared/route.ts';
 import { accountWith } from '#book/companies/server/door.ts';
 import { updateStatus } from '#book/contacts/shared/contact-routes.ts';
 import { displayName } from '#book/records/shared/record-name.ts';
-import { nameIndex, type Names } from '#book/search/server/door.ts';
+import { addressIndex, type Addresses } from '#book/search/server/door.ts';
 import { draftEmail } from '#mail/composer/shared/routes.ts';
 import { wall } from '#mail/filing/server/door.ts';
 import { mailIndex, mailReading } from '#mail/mailbox/server/door.ts';
@@ -96,7 +96,7 @@ function wordsOf({ use }: App, { bodyText, body, html }: AnyMail): string {
   return holdsTags(written) ? use(mailReading).textOfHtml(written) : written;
 }
 
-function writerAt({ store }: App, names: Names, address: string) {
+function writerAt({ store }: App, names: Addresses, address: string) {
   const known = names.withAddress(address).flatMap(({ type, id }) => {
     const record = type === 'company' ? null : store.get(type, id);
     return record ? { type, record } : [];
@@ -111,7 +111,7 @@ export async function repliesWaiting(app: App, mode?: string, senders?: Senders)
     !senders || senders.addresses.has(addr) || (acct !== '' && acct === senders.companyId);
   const wanted = (await unanswered(app)).filter((mail) => !own.emails.includes(mail.addr) && isMeant(mail));
   if (!wanted.length) return [];
-  const names = await app.use(nameIndex)();
+  const names = await app.use(addressIndex)();
   const showsMail = await app.use(wall).mailOf(mode ?? '');
   const draftFor = makeDraftFor(await app.store.findAny('email_send', { status: waitingStatuses }));
   const found: ReplyWaiting[] = [];
@@ -167,7 +167,7 @@ async function draftFor(app: App, mail: AnyMail): Promise<string> {
   const waiting = drafts.find((draft) => draft.inReplyToEmailId === mail.id && isWaitingDraft(draft));
   if (waiting) return waiting.id;
   const to = otherAddress({ ...mail, contactEmail: '' }) || otherAddress(mail);
-  const writer = writerAt(app, await app.use(nameIndex)(), to);
+  const writer = writerAt(app, await app.use(addressIndex)(), to);
   // Of somebody on no record, their company is known.
   const companyId = writer.record
     ? (writer.record.companyId ?? '')
@@ -209,7 +209,7 @@ function mailAt({ store }: App, id: string): { table: MailTable; mail: AnyMail }
 
 /** Everybody with the sender's address counts as opted out; false where nobody has it. */
 async function optOut(app: App, mail: AnyMail): Promise<boolean> {
-  const known = (await app.use(nameIndex)()).withAddress(otherAddress({ ...mail, contactEmail: '' }) || otherAddress(mail));
+  const known = (await app.use(addressIndex)()).withAddress(otherAddress({ ...mail, contactEmail: '' }) || otherAddress(mail));
   for (const { type, id } of known) {
     if (type === 'company') continue;
     const isNews = !_doNotContact(app.store.get(type, id));

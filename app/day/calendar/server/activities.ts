@@ -14,7 +14,7 @@ import { comparable } from '#book/records/shared/comparable.ts';
 import { isAccount } from '#book/records/shared/entity-type.ts';
 import { displayName } from '#book/records/shared/record-name.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
-import { nameIndex } from '#book/search/server/door.ts';
+import { addressIndex } from '#book/search/server/door.ts';
 import { isMeeting } from '#day/meetings/shared/log.ts';
 import { wall } from '#mail/filing/server/door.ts';
 import { isSide, showsIn } from '#mail/filing/shared/wall.ts';
@@ -144,7 +144,7 @@ export async function complete(app: App, activity: Activity): Promise<Activity |
 /** The person whom a new activity names by their address alone. */
 async function personAt(app: App, { contactId, contactEmail = '' }: Partial<Activity>): Promise<Partial<Activity>> {
   if (contactId || !contactEmail) return {};
-  const known = (await app.use(nameIndex)()).withAddress(comparable(contactEmail));
+  const known = (await app.use(addressIndex)()).withAddress(comparable(contactEmail));
   const person = known.find(({ type }) => type === 'contact');
   return person ? { contactId: person.id } : {};
 }

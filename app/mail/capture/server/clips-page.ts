@@ -10,7 +10,7 @@ import { splitName } from '#book/contacts/shared/person-name.ts';
 import { comparableName } from '#book/records/shared/comparable.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
 import { displayName } from '#book/records/shared/record-name.ts';
-import { nameIndex } from '#book/search/server/door.ts';
+import { addressIndex } from '#book/search/server/door.ts';
 import { _clipFieldSuggestions } from '../shared/clip-fields.ts';
 import { addClipPeople, applyClipFact, assignClipPerson, clipList, clipPage, deleteClip, fileClip } from '../shared/clip-routes.ts';
 import type { Clip, ClippedName } from '../shared/clip.ts';
@@ -57,7 +57,7 @@ async function addPerson(app: App, clip: Clip, index: number): Promise<string> {
   const person = clip.people?.[index];
   if (!person?.name || isInContacts(app, person)) return '';
   const { email = '' } = person;
-  const [there] = email ? (await app.use(nameIndex)()).withAddress(email).filter(({ type }) => type === 'contact') : [];
+  const [there] = email ? (await app.use(addressIndex)()).withAddress(email).filter(({ type }) => type === 'contact') : [];
   const { first: firstName, last: lastName } = splitName(person.name);
   const account = accountWith(app.store, clip.companyId);
   const home = account && (account.type === 'partner' ? { partnerId: account.id } : { companyId: account.id });

@@ -10,7 +10,7 @@ import { type Account, meantType } from '#book/companies/server/door.ts';
 import { _addrKey } from '#book/records/shared/address-key.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
 import { displayName } from '#book/records/shared/record-name.ts';
-import { nameIndex } from '#book/search/server/door.ts';
+import { addressIndex } from '#book/search/server/door.ts';
 import { _zvBareAddr } from '#mail/inbox/shared/turns/names.ts';
 import { _phoneNormalize } from '#outreach/texts/shared/phone.ts';
 import { addPhone, contactLookup, fetchPicture, resolvePlace, type ContactMatch, type PlaceMatch } from '../shared/mail-clips.ts';
@@ -20,7 +20,7 @@ const mostBytes = 5 * 1024 * 1024;
 const patienceMs = 15_000;
 
 export async function contactsAt({ store, use }: App, email: string): Promise<ContactMatch[]> {
-  const known = (await use(nameIndex)()).withAddress(email).filter(({ type }) => type === 'contact');
+  const known = (await use(addressIndex)()).withAddress(email).filter(({ type }) => type === 'contact');
   const matches = known.flatMap(({ id }): ContactMatch[] => {
     const contact = store.get('contact', id);
     if (!contact) return [];

@@ -12,7 +12,7 @@ import { companies } from '#book/companies/server/door.ts';
 import { displayName } from '#book/records/shared/record-name.ts';
 import { saveRecord } from '#book/records/shared/record-routes.ts';
 import type { Lead } from '#book/leads/shared/lead.ts';
-import { nameIndex } from '#book/search/server/door.ts';
+import { addressIndex } from '#book/search/server/door.ts';
 import { isFreeMail } from '#mail/mailbox/shared/free-mail.ts';
 import { noAnswerAddress } from '#mail/mailbox/shared/no-answer.ts';
 import { zvSystemAddress } from '#mail/mailbox/shared/system-mail.ts';
@@ -37,7 +37,7 @@ const passesOn = (email: string): boolean =>
   noAnswerAddress(email) || /^(?:leads?|(?:in|en)quir(?:y|ies)|notifications?|alerts?|forms?|wordpress)@/i.test(email);
 
 async function leadAt({ store, use }: App, email: string): Promise<{ id: string; name: string } | undefined> {
-  const known = (await use(nameIndex)()).withAddress(email).filter(({ type }) => type === 'lead');
+  const known = (await use(addressIndex)()).withAddress(email).filter(({ type }) => type === 'lead');
   const lead = known.flatMap(({ id }) => store.get('lead', id) ?? []).find(({ converted }) => !converted);
   return lead && { id: lead.id, name: displayName('lead', lead) };
 }

@@ -13,7 +13,7 @@ import type { Contact } from '#book/contacts/shared/contact.ts';
 import { _draftShelf } from '#book/memory/server/door.ts';
 import { localDayOf } from '#book/records/shared/calendar-day.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
-import { nameIndex } from '#book/search/server/door.ts';
+import { addressIndex } from '#book/search/server/door.ts';
 import { _mailHappened, type AnyMail, directionOf, type MailTable, timeOf } from '#mail/mailbox/shared/message.ts';
 import { _deriveOrg } from '#mail/mailbox/shared/own-mail.ts';
 import { _emailThreadSegments } from '#mail/mailbox/shared/reading/segments.ts';
@@ -24,7 +24,7 @@ const addressesIn = (line: string): string[] => _emailHeaderAddrs(line).map(({ e
 
 /** The first contact among some addresses, else the first lead. */
 async function firstPerson({ store, use }: App, addresses: readonly string[]): Promise<Partial<Contact> | null> {
-  const names = await use(nameIndex)();
+  const names = await use(addressIndex)();
   const known = addresses.flatMap((address) => names.withAddress(address));
   const [contact, lead] = ['contact', 'lead'].map((wanted) => known.find(({ type }) => type === wanted)?.id ?? '');
   return store.get('contact', contact!) ?? store.get('lead', lead!);

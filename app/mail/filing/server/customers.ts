@@ -138,7 +138,11 @@ export function makeCustomers(app: App): Customers {
     },
     async leaveWithContracts() {
       const grouped: string[] = [];
-      await store.eachLite('company', ['customerBucketAuto'], ({ id, customerBucketAuto }) => void (customerBucketAuto && grouped.push(id)));
+      await store.eachLite(
+        'company',
+        ['customerBucketAuto'],
+        ({ id, customerBucketAuto }) => void (customerBucketAuto && grouped.push(id)),
+      );
       const stay = grouped.length ? await customerIds(app) : new Set();
       for (const id of grouped) if (!stay.has(id)) await _customerBucketSync(id);
       // Partners that were customers once are none now.

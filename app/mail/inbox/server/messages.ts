@@ -9,7 +9,7 @@ import { _emailHeaderAddrs } from '#core/shared/header-addresses.ts';
 import { request } from '#core/shared/route.ts';
 import { accountIdOf } from '#book/companies/server/door.ts';
 import { mailFile } from '#book/documents/shared/files.ts';
-import { nameIndex, type Names } from '#book/search/server/door.ts';
+import { addressIndex, type Addresses } from '#book/search/server/door.ts';
 import { inboxLists, mailFiles, mailIndex, mailReading } from '#mail/mailbox/server/door.ts';
 import { relayLabel } from '#mail/mailbox/shared/account-query.ts';
 import type { IndexedMail, LiteMail } from '#mail/mailbox/shared/inbox-lists.ts';
@@ -123,7 +123,7 @@ function attachmentsOf({ attachments = [] }: AnyMail, filed: ReadonlySet<number 
   });
 }
 
-function peopleOf({ store }: App, names: Names, { from, to, cc }: InboxMessage): MessagePerson[] {
+function peopleOf({ store }: App, names: Addresses, { from, to, cc }: InboxMessage): MessagePerson[] {
   const written = new Map([cc, to, from].flatMap(_emailHeaderAddrs).map(({ email, name }) => [email, name]));
   return [...written].map(([email, name]) => {
     const contact = store.get('contact', names.withAddress(email).find(({ type }) => type === 'contact')?.id ?? '');
@@ -143,7 +143,7 @@ function segmentsOf(app: App, text: string, html: string, { from, at }: InboxMes
 }
 
 interface Around {
-  names: Names;
+  names: Addresses;
   filed: ReadonlySet<number | undefined>;
 }
 
@@ -168,7 +168,7 @@ function whole(app: App, { names, filed }: Around, place: IndexedMail, mail: Any
 }
 
 export async function wholeMessages(app: App, places: readonly IndexedMail[], withHtml: boolean): Promise<InboxMessage[]> {
-  const names = await app.use(nameIndex)();
+  const names = await app.use(addressIndex)();
   const messages: InboxMessage[] = [];
   for (const place of places) {
     const mail = app.store.get(place.tbl, place.id);

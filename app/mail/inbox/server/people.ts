@@ -15,7 +15,7 @@ import { splitName } from '#book/contacts/shared/person-name.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
 import { madeIn } from '#book/records/shared/own-life.ts';
 import { personName } from '#book/records/shared/record-name.ts';
-import { nameIndex, type Names } from '#book/search/server/door.ts';
+import { addressIndex, type Addresses } from '#book/search/server/door.ts';
 import { wall } from '#mail/filing/server/door.ts';
 import { mailFiling } from '#mail/mailbox/server/door.ts';
 import { isFreeMail } from '#mail/mailbox/shared/free-mail.ts';
@@ -40,7 +40,7 @@ function named(name: string): PersonInfo {
 }
 
 /** Of several records with one address the first speaks, but whichever of them must not be mailed holds a send up. */
-function onFile({ store }: App, names: Names, email: string): PersonInfo | undefined {
+function onFile({ store }: App, names: Addresses, email: string): PersonInfo | undefined {
   const known = names.withAddress(email);
   const records = known.flatMap(({ type, id }) => (store.get(type, id) as AnyRecord | null) ?? []);
   const [record] = records;
@@ -67,7 +67,7 @@ function onFile({ store }: App, names: Names, email: string): PersonInfo | undef
 
 async function whoIs(app: App, emails: string[]): Promise<Record<string, PersonInfo | null>> {
   const config = app.loadConfig();
-  const [names, team, own] = [await app.use(nameIndex)(), await teammates(app), _ownMailIdentity(config).emails];
+  const [names, team, own] = [await app.use(addressIndex)(), await teammates(app), _ownMailIdentity(config).emails];
   const user = { ...named(ownName(config)), ...(config.avatar && { photo: config.avatar }) };
   const people = new Map<string, PersonInfo | null>();
   for (const email of emails.map((one) => one.trim().toLowerCase())) {
@@ -136,7 +136,7 @@ export const peopleRoutes: Answered[] = [
     const hint = accountWith(store, sent.companyId ?? '') ? (sent.companyId ?? '') : '';
     if (sent.explicitHint && sent.companyId && !hint) return noAccount();
     const existing = async (): Promise<Contact | null> =>
-      store.get('contact', (await app.use(nameIndex)()).withAddress(email).find(({ type }) => type === 'contact')?.id ?? '');
+      store.get('contact', (await app.use(addressIndex)()).withAddress(email).find(({ type }) => type === 'contact')?.id ?? '');
     const accountId = (await existing())
       ? ''
       : await accountFor(app, email, hint, sent.explicitHint === true, sent.company?.trim() ?? '', mode);

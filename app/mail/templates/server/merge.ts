@@ -3,18 +3,18 @@ import type { App } from '#core/server/app.ts';
 import { accountWith } from '#book/companies/server/door.ts';
 import { accountInsights } from '#ai/models/server/door.ts';
 import type { Contact } from '#book/contacts/shared/contact.ts';
-import { nameIndex, type Names } from '#book/search/server/door.ts';
+import { addressIndex, type Addresses } from '#book/search/server/door.ts';
 import { markedSignature } from '#mail/mailbox/shared/signature.ts';
 import { _buildEmailVarMap } from '../shared/merge-variables.ts';
 import { accountValues, type Filled, type Filling } from './door.ts';
 
 /** Every contact that has an address: the same person may be on file twice. */
-export function contactsWith({ store }: App, names: Names, address = ''): Contact[] {
+export function contactsWith({ store }: App, names: Addresses, address = ''): Contact[] {
   return names.withAddress(address.trim()).flatMap(({ type, id }) => (type === 'contact' && store.get('contact', id)) || []);
 }
 
 export async function contactBy(app: App, id = '', address = ''): Promise<Contact | undefined> {
-  return app.store.get('contact', id) ?? contactsWith(app, await app.use(nameIndex)(), address)[0];
+  return app.store.get('contact', id) ?? contactsWith(app, await app.use(addressIndex)(), address)[0];
 }
 
 async function personValues(app: App, contactId: string, text: string): Promise<Pick<Filled, 'vars' | 'markup' | 'matchListingIds'>> {

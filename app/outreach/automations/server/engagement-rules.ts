@@ -5,7 +5,7 @@ import type { Config } from '#core/shared/config.ts';
 import { newId } from '#core/shared/records.ts';
 import { leadScores } from '#book/leads/server/door.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
-import { nameIndex } from '#book/search/server/door.ts';
+import { addressIndex } from '#book/search/server/door.ts';
 import { type MailIdentity, _ownMailIdentity } from '#mail/mailbox/shared/own-mail.ts';
 import { _doNotContact } from '#outreach/sequences/shared/do-not-contact.ts';
 import { _trackOpenSuspect, _trackParseTs } from '#outreach/tracking/shared/open-suspect.ts';
@@ -28,7 +28,7 @@ export function _engRuleMatches({ trigger }: Rule, row: EngagementRow): boolean 
 export async function _engResolveEntity({ store, use }: App, { contactId, toKey }: EngagementRow): Promise<Subject | null> {
   const contact = contactId && store.get('contact', contactId);
   if (contact) return { type: 'contact', rec: contact };
-  const [known] = toKey ? (await use(nameIndex)()).withAddress(toKey) : [];
+  const [known] = toKey ? (await use(addressIndex)()).withAddress(toKey) : [];
   const rec = known && store.get(known.type, known.id);
   return known && rec ? { type: known.type, rec } : null;
 }

@@ -12,7 +12,7 @@ import { customTypes, fieldFormats } from '#book/records/server/door.ts';
 import { _recKey, _rowVal } from '#book/records/shared/cell-value.ts';
 import { comparable } from '#book/records/shared/comparable.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
-import { nameIndex } from '#book/search/server/door.ts';
+import { addressIndex } from '#book/search/server/door.ts';
 import { wall } from '#mail/filing/server/door.ts';
 import { _ownMailIdentity } from '#mail/mailbox/shared/own-mail.ts';
 import { teammates } from '#team/sync/server/door.ts';
@@ -34,7 +34,7 @@ async function guessAddress(app: App, person: AnyRecord, taken: Set<string>): Pr
   const { domain } = await _resolveAcctDomain({ companyId, contacts, urlHint: firstText(person, 'url') });
   if (!domain) return '';
   const { convention } = _inferAccountEmailProfile(contacts.filter((one) => !isGuessed(one)));
-  const names = await app.use(nameIndex)();
+  const names = await app.use(addressIndex)();
   const candidates = _buildEmailCandidates(firstText(person, 'firstName'), firstText(person, 'lastName'), domain, convention);
   const free = candidates.find(({ address }) => !taken.has(address) && !names.withAddress(address).length)?.address ?? '';
   taken.add(free);

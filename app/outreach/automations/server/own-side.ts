@@ -4,7 +4,7 @@ import { counted } from '#core/shared/counted.ts';
 import { notes } from '#book/notes/server/door.ts';
 import { comparable } from '#book/records/shared/comparable.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
-import { nameIndex, type Known } from '#book/search/server/door.ts';
+import { addressIndex, type Known } from '#book/search/server/door.ts';
 import { _ownMailIdentity } from '#mail/mailbox/shared/own-mail.ts';
 import { trackingFigures } from '#outreach/tracking/server/door.ts';
 import { genuineOpens } from '#outreach/tracking/shared/scanner-clicks.ts';
@@ -25,7 +25,7 @@ async function cool({ store, use }: App, { type, id }: Person, why: string): Pro
 
 /** Records of the user's own addresses, whatever made them hot. */
 async function selfHeal(app: App): Promise<number> {
-  const names = await app.use(nameIndex)();
+  const names = await app.use(addressIndex)();
   let unhot = 0;
   for (const address of _ownMailIdentity(app.loadConfig()).emails)
     for (const person of names.withAddress(address).filter(isPerson)) {

@@ -2,7 +2,7 @@ import { hasOptedOut } from '#book/contacts/shared/contact-status.ts';
 import type { Contact } from '#book/contacts/shared/contact.ts';
 import type { Lead } from '#book/leads/shared/lead.ts';
 import { comparable } from '#book/records/shared/comparable.ts';
-import { nameIndex } from '#book/search/server/door.ts';
+import { addressIndex } from '#book/search/server/door.ts';
 import type { App } from '#core/server/app.ts';
 import type { Store } from '#core/server/store.ts';
 import { _emailHeaderAddrs } from '#core/shared/header-addresses.ts';
@@ -20,7 +20,7 @@ export function personOf({ get }: Pick<Store, 'get'>, id: string): Contact | nul
 
 /** The other people on file with a person's address: often the same person once more. */
 export async function sharingAddress({ store, use }: App, { id, email = '' }: Pick<Contact, 'id' | 'email'>): Promise<(Contact | Lead)[]> {
-  const known = email.trim() ? (await use(nameIndex)()).withAddress(email) : [];
+  const known = email.trim() ? (await use(addressIndex)()).withAddress(email) : [];
   return known.flatMap((one) => (one.type !== 'company' && one.id !== id && store.get(one.type, one.id)) || []);
 }
 

@@ -1,6 +1,6 @@
 import { z } from 'zod';
 import { comparable } from '#book/records/shared/comparable.ts';
-import { nameIndex } from '#book/search/server/door.ts';
+import { addressIndex } from '#book/search/server/door.ts';
 import type { App } from '#core/server/app.ts';
 import { answer, type Answered } from '#core/server/feature.ts';
 import { pause } from '#core/server/pause.ts';
@@ -170,7 +170,7 @@ export const sequenceRoutes: Answered[] = [
     { email: z.string(), contactId: text, sequence: z.string(), fromAccount: text },
     async ({ email, contactId, sequence, fromAccount }, { store, use }) => {
       const address = comparable(email.replaceAll('\u200b', ''));
-      const people = (await use(nameIndex)())
+      const people = (await use(addressIndex)())
         .withAddress(address)
         .flatMap(({ type, id }) => (type === 'contact' && store.get('contact', id)) || []);
       const contact = people.find(({ id }) => id === contactId) ?? people[0];

@@ -1,6 +1,6 @@
 import type { Contact } from '#book/contacts/shared/contact.ts';
 import { notes } from '#book/notes/server/door.ts';
-import { nameIndex } from '#book/search/server/door.ts';
+import { addressIndex } from '#book/search/server/door.ts';
 import type { App } from '#core/server/app.ts';
 import { rules } from '#outreach/automations/server/door.ts';
 import { statusEffects } from '#outreach/sequences/server/door.ts';
@@ -13,13 +13,13 @@ export interface Person {
 
 /** The contact with an address; empty where there is none. */
 export async function contactAt({ use }: App, address: string): Promise<string> {
-  const known = address ? (await use(nameIndex)()).withAddress(address) : [];
+  const known = address ? (await use(addressIndex)()).withAddress(address) : [];
   return known.find(({ type }) => type === 'contact')?.id ?? '';
 }
 
 /** Everybody on file with an address, contacts first; before them whom `personId` names, a contact or a lead. */
 export async function peopleAt({ store, use }: App, address: string, personId = ''): Promise<Person[]> {
-  const known = address ? (await use(nameIndex)()).withAddress(address).filter(({ id }) => id !== personId) : [];
+  const known = address ? (await use(addressIndex)()).withAddress(address).filter(({ id }) => id !== personId) : [];
   const named = (['contact', 'lead'] as const).map((type) => ({ type, id: personId }));
   return [...named, ...known].flatMap(({ type, id }) => {
     const rec = type !== 'company' && store.get(type, id);

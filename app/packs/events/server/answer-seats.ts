@@ -7,7 +7,7 @@ import type { Lead } from '#book/leads/shared/lead.ts';
 import { addressesHeld } from '#book/contacts/shared/other-addresses.ts';
 import { comparable } from '#book/records/shared/comparable.ts';
 import { displayName } from '#book/records/shared/record-name.ts';
-import { nameIndex } from '#book/search/server/door.ts';
+import { addressIndex } from '#book/search/server/door.ts';
 import { sending } from '#mail/mailbox/server/door.ts';
 import { registrationState } from '../shared/event.ts';
 import { noticeBody, waitingWords } from '../shared/notice-mail.ts';
@@ -42,7 +42,7 @@ async function eventOf({ use }: App, lead: Lead): Promise<FoundEvent | null> {
 async function registrationOf({ store, use }: App, id: string): Promise<Lead | undefined> {
   const lead = store.get('lead', id);
   if (lead?.eventId) return lead;
-  const people = await use(nameIndex)();
+  const people = await use(addressIndex)();
   const known = addressesHeld(lead ?? store.get('contact', id) ?? {}).flatMap((address) => people.withAddress(address));
   const leads = known.flatMap((one) => (one.type === 'lead' ? (store.get('lead', one.id) ?? []) : []));
   const own = [...leads, ...(await store.find('lead', { contactId: id }))].filter(({ eventId }) => eventId);

@@ -7,7 +7,7 @@ import type { Lead } from '#book/leads/shared/lead.ts';
 import { notes } from '#book/notes/server/door.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
 import { displayName } from '#book/records/shared/record-name.ts';
-import { nameIndex } from '#book/search/server/door.ts';
+import { addressIndex } from '#book/search/server/door.ts';
 import { enrolment, sendQueue } from '#outreach/sequences/server/door.ts';
 import { activeStatuses, hasStatus, type ScheduledEmail } from '#outreach/sequences/shared/scheduled-email.ts';
 import { registrationState, type EventRecord, isCalledOff, sequencesOf } from '../shared/event.ts';
@@ -52,7 +52,7 @@ export function companyOnFile({ store }: App, companyId = ''): string {
 
 /** All under whom a guest may be queued: the contacts with their address, and their own lead. */
 async function idsOf({ use }: App, email: string, lead?: Lead): Promise<string[]> {
-  const known = email.trim() ? (await use(nameIndex)()).withAddress(email) : [];
+  const known = email.trim() ? (await use(addressIndex)()).withAddress(email) : [];
   const contacts = known.filter(({ type }) => type === 'contact');
   return [...new Set([...contacts.map(({ id }) => id), ...(lead ? [lead.id, lead.contactId ?? ''] : [])])].filter(Boolean);
 }

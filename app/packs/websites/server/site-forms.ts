@@ -5,7 +5,7 @@ import { newId } from '#core/shared/records.ts';
 import type { Contact } from '#book/contacts/shared/contact.ts';
 import { splitName } from '#book/contacts/shared/person-name.ts';
 import type { Lead } from '#book/leads/shared/lead.ts';
-import { nameIndex } from '#book/search/server/door.ts';
+import { addressIndex } from '#book/search/server/door.ts';
 import { isActive, type ClubMember } from '#packs/club/shared/club.ts';
 import { normal, pointsAt, str } from '#packs/registry/shared/fields.ts';
 import type { FormKind } from '../shared/website.ts';
@@ -62,7 +62,7 @@ export function formTarget(config: Config): FormTarget {
 async function contactOf({ store, use }: App, lead: Lead, source: string): Promise<Contact> {
   const { first, last } = splitName(str(lead.name) || [lead.firstName, lead.lastName].filter(Boolean).join(' '));
   const email = str(lead.email).toLowerCase();
-  const known = email ? (await use(nameIndex)()).withAddress(email).find(({ type }) => type === 'contact') : undefined;
+  const known = email ? (await use(addressIndex)()).withAddress(email).find(({ type }) => type === 'contact') : undefined;
   const found = known && store.get('contact', known.id);
   if (found) return found;
   const person = { firstName: first, lastName: last, ...(email && { email }), ...(lead.phone && { phone: lead.phone }) };

@@ -1,7 +1,7 @@
 /** The mails that went: put on file, and what came of them. */
 import type { App } from '#core/server/app.ts';
 import { reasonOf } from '#core/server/trouble.ts';
-import { nameIndex } from '#book/search/server/door.ts';
+import { addressIndex } from '#book/search/server/door.ts';
 import { beginningOf } from '#mail/mailbox/shared/reading/segments.ts';
 import { _trackOpenSuspect } from '#outreach/tracking/shared/open-suspect.ts';
 import type { Campaign, SeriesMail, Step, Track } from '../shared/campaign.ts';
@@ -12,7 +12,7 @@ import { iso, type Place, changeStep } from './step.ts';
 async function fileMail(app: App, { roomId, ref, key }: Place, { email, name }: Track, step: Step): Promise<void> {
   const { store, use } = app;
   const zone = store.get('prospect_room', roomId);
-  const contactId = (await use(nameIndex)()).withAddress(email).find(({ type }) => type === 'contact')?.id ?? '';
+  const contactId = (await use(addressIndex)()).withAddress(email).find(({ type }) => type === 'contact')?.id ?? '';
   const companyId = (zone && accountOf(zone)) || store.get('contact', contactId)?.companyId || '';
   const { subject, html, text, sentAt, via, trackToken, messageId } = step;
   const from = app.loadConfig().userEmail ?? '';

@@ -9,7 +9,7 @@ import { toolLoops } from '#ai/tools/server/door.ts';
 import type { Opportunity } from '#book/deals/shared/opportunity.ts';
 import { dealRating } from '#book/deals/shared/rating-routes.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
-import { nameIndex } from '#book/search/server/door.ts';
+import { addressIndex } from '#book/search/server/door.ts';
 import { factText, untagged } from '#day/briefs/shared/account-brief.ts';
 import { _shareStripInternal, _threadSumClean } from '#mail/inbox/shared/summary-rules.ts';
 import { viewerOf } from '../shared/acts.ts';
@@ -149,7 +149,7 @@ export function makeWorkZoneHelpers(app: App): WorkZoneHelpers {
     digestOf,
     emails: async (accountId) => (await material._roomEntityEmails('company', accountId).catch(() => [])).map(digestOf),
     async companyOf(address) {
-      const people = (await app.use(nameIndex)()).withAddress(address).filter(({ type }) => type === 'contact');
+      const people = (await app.use(addressIndex)()).withAddress(address).filter(({ type }) => type === 'contact');
       return people.map(({ id }) => store.get('contact', id)?.companyId).find(Boolean) ?? '';
     },
   };

@@ -4,7 +4,7 @@ import { Refusal } from '#core/server/reply.ts';
 import { reasonOf } from '#core/server/trouble.ts';
 import type { Partner } from '#book/companies/shared/company.ts';
 import { isInactive } from '#book/contacts/shared/contact-status.ts';
-import { nameIndex } from '#book/search/server/door.ts';
+import { addressIndex } from '#book/search/server/door.ts';
 import { cut } from '#zones/hub/shared/cut.ts';
 import type { PlacedAccount, WorkZone } from '#zones/hub/shared/work-zone.ts';
 import { keptAccounts } from '#team/sync/server/door.ts';
@@ -233,7 +233,7 @@ export async function addPeopleTo(
 ): Promise<PeopleAdded> {
   const zones = app.use(workZones);
   const addresses = people.map(({ email }) => personKey(email));
-  const names = await app.use(nameIndex)();
+  const names = await app.use(addressIndex)();
   const known = addresses.flatMap((address) => names.withAddress(address)).filter(({ type }) => type === 'contact');
   const contacts = app.store.findLeanIds(
     'contact',

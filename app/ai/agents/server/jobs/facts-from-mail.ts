@@ -5,7 +5,7 @@ import { comparable } from '#book/records/shared/comparable.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
 import { displayName } from '#book/records/shared/record-name.ts';
 import { saveField } from '#book/records/shared/record-routes.ts';
-import { nameIndex } from '#book/search/server/door.ts';
+import { addressIndex } from '#book/search/server/door.ts';
 import { wordsOfKey } from '../../shared/field-words.ts';
 import type { AnyMail } from '#mail/mailbox/shared/message.ts';
 import { noAnswerMail } from '#mail/mailbox/shared/no-answer.ts';
@@ -95,7 +95,7 @@ export const factsFromMail: Job = {
   forAccounts: true,
   async *propose(ctx) {
     const { app, queue, now } = ctx;
-    const [names, own] = [await app.use(nameIndex)(), _ownMailIdentity(app.loadConfig()).emails];
+    const [names, own] = [await app.use(addressIndex)(), _ownMailIdentity(app.loadConfig()).emails];
     const fresh = (await ctx.mail()).received.filter(
       ({ at, row }) => at >= now - LOOKBACK_DAYS * DAY && !row.inboxHidden && !noAnswerMail(row),
     );

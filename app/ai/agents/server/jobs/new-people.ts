@@ -14,7 +14,7 @@ import { comparable } from '#book/records/shared/comparable.ts';
 import { firstText, text } from '#book/records/shared/first-text.ts';
 import { displayName, personName } from '#book/records/shared/record-name.ts';
 import { confirmRecord } from '#book/records/shared/review-routes.ts';
-import { nameIndex } from '#book/search/server/door.ts';
+import { addressIndex } from '#book/search/server/door.ts';
 import { _domainFromEmail } from '#mail/mailbox/shared/domain-from-email.ts';
 import { _ownMailIdentity } from '#mail/mailbox/shared/own-mail.ts';
 import { DAY, dayFrom } from '../../shared/days.ts';
@@ -184,7 +184,7 @@ export const newPeople: Job = {
         .slice(0, longestText);
       const read = await ctx.attempt(`people of ${companyId}`, () => ctx.json({ task: 'extract', system: instructions(company), prompt }));
       if (read === undefined) continue;
-      const [side, onFile] = [app.use(ownSide), await app.use(nameIndex)()];
+      const [side, onFile] = [app.use(ownSide), await app.use(addressIndex)()];
       const config = app.loadConfig();
       const ofOwnSide = side._zvInternalMatcher(app.store.get('company', companyId) ?? {}, config, await side._zvOwnRoster(config));
       const known = new Set([...(own ??= await ownNames(ctx)), ...(await peopleOf(app, companyId)).map(keyOf)]);

@@ -9,7 +9,7 @@ import { newId, tableName, type AnyRecord } from '#core/shared/records.ts';
 import { type Account, accountWith, companies, partnerIndex, worksAt } from '#book/companies/server/door.ts';
 import { stageOf } from '#book/crm-sync/shared/plan.ts';
 import { isUnderReview } from '#book/records/shared/under-review.ts';
-import { nameIndex } from '#book/search/server/door.ts';
+import { addressIndex } from '#book/search/server/door.ts';
 import { crmSignIns } from '#mail/mailbox/server/door.ts';
 import { standFor, stayingId } from '../merged-ids.ts';
 import {
@@ -38,7 +38,7 @@ export const salesforcePulling: Service<{ isUnderWay: boolean }> = service('the 
 async function finderFor({ use }: App, key: SalesforceObject): Promise<(values: Row) => string | undefined> {
   if (key === 'opportunity') return () => undefined;
   if (key === 'contact') {
-    const names = await use(nameIndex)();
+    const names = await use(addressIndex)();
     return ({ email }) => names.withAddress(String(email ?? '')).find(({ type }) => type === 'contact')?.id;
   }
   const index = await use(companies).index();

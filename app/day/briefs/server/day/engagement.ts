@@ -3,7 +3,7 @@ import type { App } from '#core/server/app.ts';
 import { service, type Service } from '#core/server/feature.ts';
 import { eachInSteps } from '#core/server/pause.ts';
 import { keptBy } from '#core/server/perf/table-watch.ts';
-import { nameIndex } from '#book/search/server/door.ts';
+import { addressIndex } from '#book/search/server/door.ts';
 import { mailIndex } from '#mail/mailbox/server/door.ts';
 import { _domainFromEmail } from '#mail/mailbox/shared/domain-from-email.ts';
 import { isFreeMail } from '#mail/mailbox/shared/free-mail.ts';
@@ -114,7 +114,7 @@ export function makeEngagedContacts(app: App): () => Promise<ReadonlyMap<string,
   const { store, use } = app;
   const fields = ['contactId', 'toKey', 'openCount', 'clickCount', 'clickSuspect', 'sentAt', 'firstOpenAt', 'lastOpenAt'] as const;
   async function make(): Promise<ReadonlyMap<string, Engaged>> {
-    const names = await use(nameIndex)();
+    const names = await use(addressIndex)();
     const found = new Map<string, Engaged>();
     await eachInSteps(await store.findLiteSoon('email_track', fields), (row) => {
       const read = row as object as Read;

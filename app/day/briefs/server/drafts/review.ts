@@ -7,7 +7,7 @@ import { refuse, type Reply } from '#core/server/reply.ts';
 import { _emailHeaderAddrs } from '#core/shared/header-addresses.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
 import { displayName } from '#book/records/shared/record-name.ts';
-import { nameIndex } from '#book/search/server/door.ts';
+import { addressIndex } from '#book/search/server/door.ts';
 import { takes } from '#mail/composer/shared/takes.ts';
 import { _inboxTextToHtml } from '#mail/composer/shared/text.ts';
 import { mailReading, sending } from '#mail/mailbox/server/door.ts';
@@ -46,7 +46,7 @@ async function recipientOf(app: App, draft: EmailSend): Promise<Person | null> {
   const named = personOf(app, { type: 'contact', id: contactId }) ?? personOf(app, { type: entityType, id: entityId });
   if (named) return named;
   const [to] = _emailHeaderAddrs(String(draft.to || draft.contactEmail || ''));
-  const known = to ? (await app.use(nameIndex)()).withAddress(to.email) : [];
+  const known = to ? (await app.use(addressIndex)()).withAddress(to.email) : [];
   return known.map((one) => personOf(app, one)).find((person) => person !== null) ?? null;
 }
 

@@ -6,7 +6,7 @@ import { answer, type Answered } from '#core/server/feature.ts';
 import { refuse, type Reply } from '#core/server/reply.ts';
 import { _emailHeaderAddrs } from '#core/shared/header-addresses.ts';
 import { leftBlank } from '#ai/models/shared/own-words.ts';
-import { nameIndex, type Names } from '#book/search/server/door.ts';
+import { addressIndex, type Addresses } from '#book/search/server/door.ts';
 import { _inboxTextToHtml } from '#mail/composer/shared/text.ts';
 import { markMessage } from '#mail/inbox/shared/routes.ts';
 import { sending } from '#mail/mailbox/server/door.ts';
@@ -31,7 +31,7 @@ export async function discard({ store, use }: App, id: string): Promise<number |
 }
 
 /** Who of the recipients must not be written to, whether they are a contact or a lead. */
-function optedOut({ store }: App, names: Names, { contactId = '' }: EmailSend, to: readonly string[]): string | undefined {
+function optedOut({ store }: App, names: Addresses, { contactId = '' }: EmailSend, to: readonly string[]): string | undefined {
   const known = to
     .flatMap((address) => names.withAddress(address))
     .flatMap(({ type, id }) => (type === 'company' ? [] : store.get(type, id)));
@@ -47,7 +47,7 @@ export function wantsSignature(app: App, { html, bodyHtml, unsigned, accountEmai
 }
 
 async function send(app: App, id: string): Promise<DraftSent | Reply> {
-  const names = await app.use(nameIndex)();
+  const names = await app.use(addressIndex)();
   const draft = app.store.get('email_send', id);
   if (draft?.status === 'superseded' && draft.sentAt) return { ok: true, already: true };
   if (draft?.status === 'sent') return { ok: true, already: true };

@@ -9,7 +9,7 @@ import type { Lead } from '#book/leads/shared/lead.ts';
 import { comparable } from '#book/records/shared/comparable.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
 import { displayName } from '#book/records/shared/record-name.ts';
-import { nameIndex } from '#book/search/server/door.ts';
+import { addressIndex } from '#book/search/server/door.ts';
 import { wall } from '#mail/filing/server/door.ts';
 import { directionOf, wasSettled, type EmailSend } from '#mail/mailbox/shared/message.ts';
 import { _doNotContact } from '#outreach/sequences/shared/do-not-contact.ts';
@@ -39,7 +39,7 @@ export function namedIn({ store }: App, row: EmailSend & { entityType?: string; 
 }
 
 async function contactsOf({ store, use }: App, rows: readonly EmailSend[]): Promise<Map<EmailSend, Contact[]>> {
-  const names = await use(nameIndex)();
+  const names = await use(addressIndex)();
   const found = await mapInSteps(rows, (row): [EmailSend, Contact[]] => {
     const addresses = _emailHeaderAddrs(String(row.to || row.contactEmail || '')).map(({ email }) => email);
     const known = addresses.flatMap((address) => names.withAddress(address)).flatMap(({ type, id }) => (type === 'contact' ? id : []));

@@ -12,7 +12,7 @@ import type { Activity } from '#book/notes/shared/activity.ts';
 import { firstNameOf, splitName } from '#book/contacts/shared/person-name.ts';
 import { displayName } from '#book/records/shared/record-name.ts';
 import { localDay } from '#book/records/shared/calendar-day.ts';
-import { nameIndex } from '#book/search/server/door.ts';
+import { addressIndex } from '#book/search/server/door.ts';
 import { mailFiling, sending } from '#mail/mailbox/server/door.ts';
 import type { MailToSend } from '#mail/mailbox/shared/outgoing.ts';
 import { _ownMailIdentity } from '#mail/mailbox/shared/own-mail.ts';
@@ -95,7 +95,7 @@ const isOwnLead = ({ converted, eventId, syncedFromInstall, name, firstName }: L
 /** The booker as a contact, on the account that their mail belongs to. */
 async function personFor(app: App, { email, name }: Booking): Promise<Partial<Activity>> {
   if (await isColleague(app, email)) return {};
-  const known = (await app.use(nameIndex)()).withAddress(email);
+  const known = (await app.use(addressIndex)()).withAddress(email);
   const earlier = known.find(({ type, id }) => type === 'contact' && app.store.get('contact', id));
   if (earlier) return { contactId: earlier.id };
   // Who wrote by a form before is that person, with what they wrote. A guest of an event stays one.
@@ -169,7 +169,7 @@ async function storeMeeting(app: App, booking: Booking, [start, end]: Span): Pro
 
 /** Nobody who is about to meet the user is asked for a meeting by the next step of a sequence. */
 async function holdSequences({ use }: App, { email }: Booking): Promise<void> {
-  for (const { type, id } of (await use(nameIndex)()).withAddress(email))
+  for (const { type, id } of (await use(addressIndex)()).withAddress(email))
     await use(sendQueue)._engPauseSequence({ type, rec: { id } }, 'call booked');
 }
 
@@ -353,7 +353,7 @@ export function makeBookingSweep(app: App): BookingSweep {
     const counts = { found: 0, booked: 0, lost: 0, skipped: 0 };
     const errors: string[] = [];
     const submitted = merged.activity.filter(isBooking).toSorted((a, b) => a.at.localeCompare(b.at));
-    const [names, mine] = [await app.use(nameIndex)(), _ownMailIdentity(app.loadConfig()).emails];
+    const [names, mine] = [await app.use(addressIndex)(), _ownMailIdentity(app.loadConfig()).emails];
     function nameAt(email: string): string {
       const known = names.withAddress(email).find(({ type }) => type === 'contact');
       const contact = known && store.get('contact', known.id);

@@ -5,7 +5,7 @@ import { refuse } from '#core/server/reply.ts';
 import { newId } from '#core/shared/records.ts';
 import { companies } from '#book/companies/server/door.ts';
 import { anyRecords } from '#book/records/server/door.ts';
-import { nameIndex } from '#book/search/server/door.ts';
+import { addressIndex } from '#book/search/server/door.ts';
 import { _ingestTokenOk } from '#frame/security/server/door.ts';
 import { deleteComponent, importReport, ingestComponent, listComponents, saveComponent, whyUnseen } from '../../shared/component.ts';
 import { components } from '../door.ts';
@@ -42,7 +42,7 @@ async function recordNamed(app: App, ref: string): Promise<{ entityType: string;
   const byId = (['company', 'contact'] as const).find((type) => app.store.get(type, ref));
   if (byId) return { entityType: byId, entityId: ref };
   if (ref.includes('@')) {
-    const person = (await app.use(nameIndex)()).withAddress(ref).find(({ type }) => type === 'contact');
+    const person = (await app.use(addressIndex)()).withAddress(ref).find(({ type }) => type === 'contact');
     return person && { entityType: 'contact', entityId: person.id };
   }
   const index = await app.use(companies).index();
