@@ -1,11 +1,10 @@
-import { join } from 'node:path';
 import { bulkUpdate } from '#book/records/shared/bulk-routes.ts';
 import { gridRows } from '#book/records/shared/grid-rows.ts';
 import { request } from '#core/shared/route.ts';
 import { contactSearch } from '#book/contacts/shared/contact-search.ts';
 import { tasksDue } from '#day/start/shared/tasks-due.ts';
-import { runServer } from '../tools/run-server.ts';
 import { ms, timed, type Figure } from './figure.ts';
+import { runMeasured } from './run-measured.ts';
 
 const fields = (...names: string[]): string => JSON.stringify(names);
 
@@ -27,11 +26,7 @@ const longWork = [
 
 /** Long jobs and large reads at once: how long they hold the server in one go, and so everybody else. */
 export async function jobFigures(dataDir: string): Promise<Figure> {
-  const { address, key, stop } = await runServer({
-    dataDir,
-    environment: { ZOVIRA_STAY: '1' },
-    script: join(import.meta.dirname, 'measured-server.ts'),
-  });
+  const { address, key, stop } = await runMeasured(dataDir);
   const headers = { 'x-zv-key': key };
   const ask = async ({ path, body }: { path: string; body?: string | undefined }): Promise<void> => {
     const answer = await fetch(address + path, { headers, ...(body && { method: 'POST', body }) });

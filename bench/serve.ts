@@ -3,10 +3,7 @@ import { setTimeout as wait } from 'node:timers/promises';
 import { runServer, type RunningServer } from '../tools/run-server.ts';
 import { inTurns, median, ms, type Figure } from './figure.ts';
 import { requestsPerSecond } from './load.ts';
-
-function here(script: string): string {
-  return join(import.meta.dirname, script);
-}
+import { runMeasured } from './run-measured.ts';
 
 /** Until the first jobs of a server are done: they are no part of an answer. */
 async function untilAtRest({ address, key }: RunningServer): Promise<void> {
@@ -58,8 +55,8 @@ async function listFigure(ours: RunningServer, bare: RunningServer): Promise<Fig
 }
 
 export async function serveFigures(dataDir: string): Promise<Figure[]> {
-  const ours = await runServer({ dataDir, script: here('measured-server.ts'), environment: { ZOVIRA_STAY: '1' } });
-  const bare = await runServer({ dataDir, script: here('bare-server.ts') });
+  const ours = await runMeasured(dataDir);
+  const bare = await runServer({ dataDir, script: join(import.meta.dirname, 'bare-server.ts') });
   await untilAtRest(ours);
   const figures = [await recordFigure(ours, bare), await listFigure(ours, bare)];
   await Promise.all([ours.stop('SIGKILL'), bare.stop('SIGKILL')]);

@@ -6,14 +6,13 @@ import { setTimeout as wait } from 'node:timers/promises';
 import { serverBundle } from '../tools/build-server.ts';
 import { runServer } from '../tools/run-server.ts';
 import { inTurns, ms, type Figure } from './figure.ts';
-
-const environment = { ZOVIRA_STAY: '1' };
+import { runMeasured } from './run-measured.ts';
 
 /** From the first line of code until the server listens. */
 export async function startFigures(dataDir: string): Promise<Figure[]> {
   const empty = mkdtempSync(join(tmpdir(), 'zovira-bench-'));
   const started = (folder: string) => async (): Promise<void> =>
-    (await runServer({ dataDir: folder, script: serverBundle, environment })).stop('SIGKILL');
+    (await runServer({ dataDir: folder, script: serverBundle, environment: { ZOVIRA_STAY: '1' } })).stop('SIGKILL');
   const times = await inTurns(7, started(dataDir), started(empty));
   rmSync(empty, { recursive: true, force: true });
   const [ours, floor] = [ms(times.ours), ms(times.floor)];
@@ -25,7 +24,7 @@ export async function startFigures(dataDir: string): Promise<Figure[]> {
 
 /** What the server keeps after its first minute, when its first jobs are done, and how long they held it at most; then what it does while nobody asks. */
 export async function restFigures(dataDir: string): Promise<Figure[]> {
-  const server = await runServer({ dataDir, environment, script: join(import.meta.dirname, 'measured-server.ts') });
+  const server = await runMeasured(dataDir);
   const told = async (path: string): Promise<number> =>
     Number(await (await fetch(server.address + path, { headers: { 'x-zv-key': server.key } })).text());
   await wait(60_000);

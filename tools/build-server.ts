@@ -25,9 +25,9 @@ const scripts: Plugin = {
   },
 };
 
-/** Builds the bundle, unless nothing has changed since the last time. */
-export async function buildServer(): Promise<void> {
-  if (isFresh(serverBundle, sources)) return;
+/** Builds the bundle, unless nothing has changed since the last time. `entry` may be another script that starts the server. */
+export async function buildServer(entry = 'app/server-entry.ts', bundle: string = serverBundle): Promise<void> {
+  if (isFresh(bundle, [...sources, `${dirname(entry)}/*.ts`])) return;
   await build({
     root,
     configFile: false,
@@ -36,8 +36,8 @@ export async function buildServer(): Promise<void> {
     plugins: [scripts],
     ssr: { external: true },
     build: {
-      ssr: 'app/server-entry.ts',
-      outDir: dirname(serverBundle),
+      ssr: entry,
+      outDir: dirname(bundle),
       target: 'node24',
       sourcemap: true,
       rolldownOptions: { output: { chunkFileNames: '[name]-[hash].js' } },
