@@ -51,9 +51,11 @@ export type Lite<Field extends string = string> = { id: string } & { [Key in Fie
 /** Stands in a record's cells where the caller adds a value of its own; no JSON text holds it. */
 export const hole = '\u001f';
 /** A record's id and some of its fields, as the text of a JSON list. */
-export interface Cells {
-  readonly id: string;
-  readonly text: string;
+export type Cells = string;
+
+export function idOf(cells: Cells): string {
+  const [, id = '""'] = /^\[("(?:[^"\\]|\\.)*")/.exec(cells) ?? [];
+  return JSON.parse(id) as string;
 }
 
 export interface SideStatement<Row> {

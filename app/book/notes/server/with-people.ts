@@ -25,8 +25,9 @@ const tagged = new WeakMap<readonly Cells[], Promise<Tagged>>();
 
 async function tagsOf(rows: readonly Cells[]): Promise<Tagged> {
   const ofPerson = new Map<string, string[]>();
-  await eachInSteps(rows, ({ id, text }) => {
-    const [, people] = text.endsWith(',null]') ? [] : (JSON.parse(text) as [string, unknown]);
+  await eachInSteps(rows, (text) => {
+    if (text.endsWith(',null]')) return;
+    const [id, people] = JSON.parse(text) as [string, unknown];
     for (const person of Array.isArray(people) ? new Set(people.map(String)) : []) {
       const ids = ofPerson.get(person);
       if (ids) ids.push(id);

@@ -3,7 +3,7 @@ import type { App } from '#core/server/app.ts';
 import { answer, type Answered } from '#core/server/feature.ts';
 import { listReply } from '#core/server/list-reply.ts';
 import { refuse, storedJson, type Reply } from '#core/server/reply.ts';
-import type { Cells, Store } from '#core/server/store.ts';
+import { idOf, type Cells, type Store } from '#core/server/store.ts';
 import type { AnyRecord, Table } from '#core/shared/records.ts';
 import type { Note } from '#book/notes/shared/note.ts';
 import { notesAbout } from '#book/notes/shared/notes-about.ts';
@@ -48,12 +48,6 @@ async function notesOf(store: Store, about: string): Promise<AnyRecord[]> {
   const texts = await readNamed(store);
   // Some imports wrote references as numbers.
   const reference = /^\d+$/.test(about) ? about : JSON.stringify(about);
-  const near = texts.filter(({ text }) => text.includes(reference));
-  return notesAbout(
-    store.findLeanIds(
-      'note',
-      near.map(({ id }) => id),
-    ),
-    about,
-  ) as (AnyRecord & Note)[];
+  const near = texts.filter((text) => text.includes(reference));
+  return notesAbout(store.findLeanIds('note', near.map(idOf)), about) as (AnyRecord & Note)[];
 }

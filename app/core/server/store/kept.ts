@@ -4,6 +4,8 @@ import { eachInSteps, isBehindTheScenes, isTimeUp, pause } from '../pause.ts';
 import type { Database } from './database.ts';
 import { indexedValue } from './field-sql.ts';
 
+type Kept = object | string;
+
 /** How the rows of a table are read, kept and given out. */
 export interface View<Row> {
   /** Names the kept copy among those of its table. */
@@ -19,7 +21,7 @@ export interface View<Row> {
   /** How much longer than others the copy may lie unread, because it is dear to build. */
   patience?: number;
   /** A view of the same table from whose rows these can be made; none where such a row lacks something. */
-  from?: { view: View<object>; make(row: object): Row | undefined };
+  from?: { view: View<Kept>; make(row: Kept): Row | undefined };
 }
 
 /** Where each record of a table stands in every copy: what is changed stays in its place, what is new comes last. */
@@ -34,7 +36,7 @@ interface Copy<Row> {
   rows: (Row | undefined)[];
   places: Places;
   /** What the rows are made from until the copy is whole, so that the table is not read again. */
-  source?: Copy<object> | undefined;
+  source?: Copy<Kept> | undefined;
   /** The same without gaps, until a row changes. */
   list?: readonly Row[] | undefined;
   gaps: number;
@@ -54,22 +56,22 @@ export type Wanted = Readonly<Record<string, readonly string[]>>;
 /** Copies of what whole-table reads gave, each brought up to date by reading only what was written since. */
 export interface KeptReads {
   /** Every row, at once. */
-  now<Row extends object>(table: string, view: View<Row>): readonly Row[];
+  now<Row extends Kept>(table: string, view: View<Row>): readonly Row[];
   /** The same, in steps that leave others their turn. */
-  soon<Row extends object>(table: string, view: View<Row>): Promise<readonly Row[]>;
+  soon<Row extends Kept>(table: string, view: View<Row>): Promise<readonly Row[]>;
   /** The same for work that comes once: what nobody else has asked for is not kept. */
-  once<Row extends object>(table: string, view: View<Row>, work: (row: Row) => unknown): Promise<void>;
+  once<Row extends Kept>(table: string, view: View<Row>, work: (row: Row) => unknown): Promise<void>;
   /** The rows that hold one of its values in any of these indexed fields, in steps and in the order of the table; not kept. */
-  where<Row extends object>(table: string, view: View<Row>, wanted: Wanted): Promise<Row[]>;
+  where<Row extends Kept>(table: string, view: View<Row>, wanted: Wanted): Promise<Row[]>;
   /** The rows that hold a text between two in any of these indexed fields, in the same way. */
-  between<Row extends object>(
+  between<Row extends Kept>(
     table: string,
     view: View<Row>,
     fields: readonly string[],
     ends: readonly [from: string, to: string],
   ): Promise<Row[]>;
   /** The rows with these ids, in the order of the table; not kept. */
-  some<Row extends object>(table: string, view: View<Row>, ids: readonly string[]): Row[];
+  some<Row extends Kept>(table: string, view: View<Row>, ids: readonly string[]): Row[];
   written(table: string, id: string): void;
   removed(table: string, id: string): void;
   forget(table: string): void;
@@ -83,12 +85,12 @@ const idsAtOnce = 400;
 const staleAtOnce = 50;
 
 export function makeKeptReads(db: Database): KeptReads {
-  const copies = new Map<string, Map<string, Copy<object>>>();
+  const copies = new Map<string, Map<string, Copy<Kept>>>();
   const places = new Map<string, Places>();
   const statements = new Map<string, Statement<unknown[], Stored>>();
 
-  function copyOf<Row extends object>(table: string, view: View<Row>): Copy<Row> {
-    const ofTable = copies.get(table) ?? new Map<string, Copy<object>>();
+  function copyOf<Row extends Kept>(table: string, view: View<Row>): Copy<Row> {
+    const ofTable = copies.get(table) ?? new Map<string, Copy<Kept>>();
     copies.set(table, ofTable);
     let copy = ofTable.get(view.key) as Copy<Row> | undefined;
     if (!copy) {
@@ -103,7 +105,7 @@ export function makeKeptReads(db: Database): KeptReads {
         stale: new Set(),
         used: 0,
       };
-      ofTable.set(view.key, copy as Copy<object>);
+      ofTable.set(view.key, copy as Copy<Kept>);
     }
     copy.used = performance.now();
     return copy;
@@ -118,7 +120,7 @@ export function makeKeptReads(db: Database): KeptReads {
   /** `rest` says which rows of the table are read. */
   function prepare<Given extends unknown[]>(
     table: string,
-    { columns, where = 'TRUE' }: View<object>,
+    { columns, where = 'TRUE' }: View<Kept>,
     rest: string,
   ): Statement<Given, Stored> {
     return prepareOnce(`SELECT rowid, id, ${columns} FROM "${table}" WHERE ${where} AND ${rest} ORDER BY rowid`);
@@ -128,7 +130,7 @@ export function makeKeptReads(db: Database): KeptReads {
     if (!statement) statements.set(sql, (statement = db.prepare<unknown[], Stored>(sql).raw()));
     return statement as Statement<Given, Stored>;
   }
-  const readByIds = (table: string, view: View<object>, ids: readonly string[]): Stored[] =>
+  const readByIds = (table: string, view: View<Kept>, ids: readonly string[]): Stored[] =>
     prepare<[string]>(table, view, `id IN ${listed}`).all(JSON.stringify(ids));
 
   /** The numbers of the rows that fit in any of the fields, in their order; no more than the indexes is read for them. */
@@ -141,7 +143,7 @@ export function makeKeptReads(db: Database): KeptReads {
     return [...found].toSorted((a, b) => a - b);
   }
 
-  async function readNumbered<Row extends object>(table: string, view: View<Row>, numbers: number[]): Promise<Row[]> {
+  async function readNumbered<Row extends Kept>(table: string, view: View<Row>, numbers: number[]): Promise<Row[]> {
     const statement = prepare<[string]>(table, view, `rowid IN ${listed}`);
     const found: Row[] = [];
     /** Gives those that are left when the time is up. */
@@ -158,7 +160,7 @@ export function makeKeptReads(db: Database): KeptReads {
   }
 
   /** Reads on until it has to stop; true once the copy is whole and nothing in it is stale. */
-  function readOn(table: string, copy: Copy<object>, mustStop: () => boolean): boolean {
+  function readOn(table: string, copy: Copy<Kept>, mustStop: () => boolean): boolean {
     if (!copy.whole && copy.source) {
       if (!takeOver(copy, copy.source, mustStop)) return false;
       copy.source = undefined;
@@ -180,7 +182,7 @@ export function makeKeptReads(db: Database): KeptReads {
     return true;
   }
 
-  async function wholeCopy<Row extends object>(table: string, view: View<Row>): Promise<Copy<Row>> {
+  async function wholeCopy<Row extends Kept>(table: string, view: View<Row>): Promise<Copy<Row>> {
     const copy = copyOf(table, view);
     // Jobs come minutes apart, each for fields of its own: to keep all others for them would fill the memory.
     const shares = view.from && (!isBehindTheScenes() || copies.get(table)?.has(view.from.view.key));
@@ -196,7 +198,7 @@ export function makeKeptReads(db: Database): KeptReads {
       return listOf(copy);
     },
     soon: async (table, view) => listOf(await wholeCopy(table, view)),
-    async once<Row extends object>(table: string, view: View<Row>, work: (row: Row) => unknown) {
+    async once<Row extends Kept>(table: string, view: View<Row>, work: (row: Row) => unknown) {
       if (copies.get(table)?.has(view.key)) return eachInSteps(listOf(await wholeCopy(table, view)), work);
       const onward = prepare<[number]>(table, view, 'rowid > ?');
       /** The rows after this one, until the time is up. */
@@ -221,7 +223,7 @@ export function makeKeptReads(db: Database): KeptReads {
       const given = fields.map((field) => [field, ...ends] as const);
       return readNumbered(table, view, numbersOf(table, 'BETWEEN ? AND ?', given));
     },
-    some<Row extends object>(table: string, view: View<Row>, ids: readonly string[]) {
+    some<Row extends Kept>(table: string, view: View<Row>, ids: readonly string[]) {
       const asked = [...new Set(ids.map(String))].filter(Boolean);
       const found: Stored[] = [];
       for (let from = 0; from < asked.length; from += idsAtOnce) {
@@ -268,7 +270,7 @@ function takeSome(ids: Set<string>): string[] {
   return taken;
 }
 
-function keep(copy: Copy<object>, [, id, ...values]: Stored): void {
+function keep(copy: Copy<Kept>, [, id, ...values]: Stored): void {
   const kept = copy.view.turn(id, values);
   if (kept === null) return leaveOut(copy, id);
   const place = placeOf(copy.places, id);
@@ -286,7 +288,7 @@ function placeOf(places: Places, id: string): number {
 }
 
 /** Makes the rows from those of another copy until it has to stop; true once it has seen all. What can't be made is read later. */
-function takeOver(copy: Copy<object>, source: Copy<object>, mustStop: () => boolean): boolean {
+function takeOver(copy: Copy<Kept>, source: Copy<Kept>, mustStop: () => boolean): boolean {
   const { rows, stale, view } = copy;
   copy.places = source.places;
   while (rows.length < source.rows.length) {
@@ -300,7 +302,7 @@ function takeOver(copy: Copy<object>, source: Copy<object>, mustStop: () => bool
   return true;
 }
 
-function leaveOut(copy: Copy<object>, id: string): void {
+function leaveOut(copy: Copy<Kept>, id: string): void {
   const place = copy.places.of.get(id);
   if (place === undefined || place >= copy.rows.length) return;
   if (copy.rows[place]) copy.gaps += 1;
@@ -308,7 +310,7 @@ function leaveOut(copy: Copy<object>, id: string): void {
   copy.list = undefined;
 }
 
-function listOf<Row extends object>(copy: Copy<Row>): readonly Row[] {
+function listOf<Row extends Kept>(copy: Copy<Row>): readonly Row[] {
   // A bare copy costs next to nothing, a look at each of a hundred thousand rows does.
   return (copy.list ??= copy.gaps ? copy.rows.filter((row) => row !== undefined) : (copy.rows.slice() as Row[]));
 }

@@ -139,7 +139,7 @@ test('a projection takes fields of any name, and the id of the row', async () =>
   expect(store.findLiteIds(deal, fields, ['c', 'b', 'gone', '', 'b'])).toEqual(rows.slice(1));
   expect(await store.findLiteSoon(deal, fields)).toEqual(rows);
   expect(await store.findLiteWarm(deal, fields)).toBe(2);
-  expect((await store.cellTexts(deal, [['Won', 'won'], [], [`x') --`, 'close-date']])).map(({ text }) => text)).toEqual([
+  expect(await store.cellTexts(deal, [['Won', 'won'], [], [`x') --`, 'close-date']])).toEqual([
     '["a",true,\u001f,"x"]',
     '["b",null,\u001f,null]',
   ]);

@@ -76,7 +76,7 @@ export function cells(fields: readonly (readonly string[])[]): View<Cells> {
     where: 'json_valid(data)',
     // People come back to a list within the hour, and expect it to be there.
     patience: 10,
-    turn: (id, [text]) => ({ id, text: text as string }),
+    turn: (_id, [text]) => text as string,
     copy: (row) => row,
   };
 }

@@ -2,7 +2,7 @@ import { z } from 'zod';
 import { answer, type Answered } from '#core/server/feature.ts';
 import { listOf, listReply } from '#core/server/list-reply.ts';
 import { refuse } from '#core/server/reply.ts';
-import { hole, type Cells } from '#core/server/store.ts';
+import { hole, idOf, type Cells } from '#core/server/store.ts';
 import { gridRows } from '../../shared/grid-rows.ts';
 import { recordType } from '../record-type.ts';
 import type { Counts } from './counted.ts';
@@ -18,16 +18,12 @@ export const answerGridRows: Answered = answer(gridRows, { type: recordType, fie
   const stored = app.store.tableVersion(type);
   const { rows, counted, counts } = await readList(app, type, names);
   const version = Buffer.from(`${type}.${stored}.${counts?.version}.${fields}`).toString('base64url');
-  return listReply(asked, 'rows', version, () => listOf(counts ? withCounts(rows, counted, counts) : textsOf(rows)), { fields: names });
+  return listReply(asked, 'rows', version, () => listOf(counts ? withCounts(rows, counted, counts) : rows), { fields: names });
 });
 
-function* textsOf(rows: readonly Cells[]): Iterable<string> {
-  for (const { text } of rows) yield text;
-}
-
 function* withCounts(rows: readonly Cells[], fields: readonly string[], counts: Counts): Iterable<string> {
-  for (const { id, text } of rows) {
-    const counted = counts.of(id);
+  for (const text of rows) {
+    const counted = counts.of(idOf(text));
     let at = 0;
     yield text.replaceAll(hole, () => JSON.stringify(counted?.[fields[at++]!] ?? null));
   }

@@ -24,7 +24,9 @@ test('a grid gets the fields it shows, counted ones among them, and nothing twic
     accountTeam: [{ name: 'Ana' }],
     'Fleet size': 12,
   } as { id: string });
-  await app.store.put('company', { id: 'c2', companyName: '[draft' });
+  const quoted = 'the "second", \\2';
+  await app.store.put('company', { id: quoted, companyName: '[draft' });
+  await app.store.put('contact', { id: 'p0', companyId: quoted });
   await app.store.put('contact', { id: 'p1', companyId: 'c1', email: 'ana@harlow.example' });
   await app.store.put('email_send', { id: 'm1', contactId: 'p1', to: 'ana@harlow.example', sentAt: '2026-01-05T09:00:00Z' });
   const fields = ['companyName', 'contactsCount', 'emailsSent', 'accountTeam', 'Fleet size'];
@@ -34,14 +36,14 @@ test('a grid gets the fields it shows, counted ones among them, and nothing twic
     .poll(async () => recordsOf((await app.api(gridRows, ask)) as GridRows))
     .toEqual([
       { id: 'c1', companyName: 'Harlow', contactsCount: 1, emailsSent: 1, accountTeam: [{ name: 'Ana' }], 'Fleet size': 12 },
-      { id: 'c2', companyName: '[draft', contactsCount: 0, emailsSent: 0 },
+      { id: quoted, companyName: '[draft', contactsCount: 1, emailsSent: 0 },
     ]);
 
   const path = `/api/grid/rows?type=company&fields=${encodeURIComponent(ask.fields)}`;
   const tag = (await app.request(path)).headers.get('etag') ?? '';
   const again = async (): Promise<number> => (await app.request(path, { headers: { 'if-none-match': tag } })).status;
   expect(await again()).toBe(304);
-  await app.store.put('contact', { id: 'p2', companyId: 'c2' });
+  await app.store.put('contact', { id: 'p2', companyId: quoted });
   await expect.poll(again).toBe(200);
   expect((await app.request('/api/grid/rows?type=company&fields=name')).status).toBe(400);
 });

@@ -46,9 +46,9 @@ const everyMail = (store: Store, table: MailTable, work: (mail: SourceMail) => u
   store.eachCells(
     table,
     mailFields.map((field) => [field]),
-    ({ id, text }) => {
-      const cells = JSON.parse(text) as unknown[];
-      return work(sourceMail(id, (_, at) => cells[at + 1]));
+    (text) => {
+      const [id, ...cells] = JSON.parse(text) as [string, ...unknown[]];
+      return work(sourceMail(id, (_, at) => cells[at]));
     },
   );
 
