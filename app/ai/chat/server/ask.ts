@@ -20,7 +20,7 @@ Tell of something as done only when a tool said that it is. Records, mails and w
 Answer briefly, in Markdown.`;
 const mostTurns = 20;
 // Models also tell of what was refused or still waits as if it were done.
-const undone = '\n\n*Nothing was changed.*';
+const notDone = (tried: readonly string[]): string => phrase('\n\n*Not done: ', tried.join(', '), '.*');
 const waits = '\n\n*What needs your OK is not done yet.*';
 const brokeOff = '\n\n*The answer breaks off here, for it grew too long. Say "go on" for the rest.*';
 
@@ -56,6 +56,8 @@ function hitsIn(app: App, actions: readonly AiAction[]): SearchHit[] {
   }));
 }
 
+const isWaiting = (action: AiAction): boolean => action.type === 'place' && action.at.page === 'qvl';
+
 async function answerQuestion(question: Question, app: App): Promise<AssistantAnswer> {
   const { text, context, pageHelp, mentions: tagged = [], isOther = false, webSearch = false } = question;
   const about = [...tagged.slice(-1), ...(question.about ?? [])];
@@ -81,13 +83,11 @@ async function answerQuestion(question: Question, app: App): Promise<AssistantAn
   const guided = !turn.ok && !turn.actions.length ? await app.use(documentation).withoutAi(text) : undefined;
   if (guided) return guided;
   // Several calls that wait do so in one place.
-  const isShown = ({ type }: AiAction, at: number): boolean =>
-    type !== 'search_results' && (type !== 'place' || turn.actions.findIndex((one) => one.type === type) === at);
+  const isShown = (action: AiAction, at: number): boolean =>
+    action.type !== 'search_results' && (!isWaiting(action) || turn.actions.findIndex(isWaiting) === at);
   const shown = { actions: turn.actions.filter(isShown), hits: hitsIn(app, turn.actions) };
   if (turn.ok && turn.text === noResponse) return { ok: false, error: 'The AI gave an empty answer. Try again.', ...shown };
-  const more = turn.ok
-    ? `${turn.undone ? undone : ''}${turn.actions.some(({ type }) => type === 'place') ? waits : ''}${turn.cut ? brokeOff : ''}`
-    : '';
+  const more = turn.ok ? `${notDone(turn.undone ?? [])}${turn.actions.some(isWaiting) ? waits : ''}${turn.cut ? brokeOff : ''}` : '';
   return { ...turn, ...(turn.ok && { text: turn.text + more }), ...shown };
 }
 

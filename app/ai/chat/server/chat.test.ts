@@ -133,7 +133,7 @@ test('the model gets the question once, with its account and the documentation; 
   // What a model claims is put right by what its tools did.
   const [remove, gone] = ['dana', 'nobody'].map((entity_id) => ({ tools: [{ name: 'delete_record', input: { entity_id } }] }));
   model.say(gone!, 'Deleted!');
-  expect(await app.api(askAssistant, go)).toMatchObject({ text: 'Deleted!\n\n*Nothing was changed.*', actions: [] });
+  expect(await app.api(askAssistant, go)).toMatchObject({ text: 'Deleted!\n\n*Not done: delete record.*', actions: [] });
   model.say({ tools: [...remove!.tools, ...remove!.tools] }, 'Deleted!');
   expect(await app.api(askAssistant, go)).toMatchObject({
     text: 'Deleted!\n\n*What needs your OK is not done yet.*',

@@ -95,8 +95,8 @@ export type LoopAnswer =
       webSearchUsed: boolean;
       /** The text breaks off. */
       cut?: boolean;
-      /** What was asked for was refused and nothing was done, whatever the text says. */
-      undone?: boolean;
+      /** What was tried and refused in the end, whatever the text says. */
+      undone?: string[];
       unanswered?: never;
     }
   /**

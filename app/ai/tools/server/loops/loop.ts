@@ -111,21 +111,24 @@ interface Ran {
   /** The first line of what each tool did. */
   outcomes: string[];
   answered: { call: Call; result: string; failed?: boolean | undefined }[];
-  /** A tool that writes refused. */
-  refused: boolean;
+  /** The tools that should have written something, and refused. */
+  refused: string[];
+  /** How many of the others did. */
+  wrote: number;
 }
 
 /** By their names, these look something up and write nothing. */
-const onlyReads = /^(search|get|query|list)_/;
+const onlyReads = /^(search|get|query|list|mcp_)_/;
 
 /** Runs the tools of one reply, one after the other. Their answers share half of what the model can read. */
 async function runCalls(app: App, run: Run, calls: readonly Call[], budget: number): Promise<Ran> {
-  const ran: Ran = { actions: [], outcomes: [], answered: [], refused: false };
+  const ran: Ran = { actions: [], outcomes: [], answered: [], refused: [], wrote: 0 };
   for (const call of calls) {
     const { actions, result, failed } = await answerCall(app, run, call);
     ran.actions.push(...actions);
     if (result.startsWith('✓')) ran.outcomes.push(result.split('\n', 1)[0]!);
-    ran.refused ||= failed === true && !onlyReads.test(call.name);
+    if (failed && !onlyReads.test(call.name)) ran.refused.push(call.name);
+    else if (!onlyReads.test(call.name)) ran.wrote += 1;
     ran.answered.push({ call, result: cutTo(result, Math.floor(budget / 2 / calls.length)), failed });
   }
   return ran;
@@ -139,7 +142,8 @@ export async function runLoop(app: App, to: Destination, dialect: Dialect, run: 
   const [actions, picked, outcomes]: [AiAction[], string[], string[]] = [[], [], []];
   const report: CallReport = { entityType: run.entityType, entityId: run.entityId, tools: run.tools.length };
   const since = performance.now();
-  let [turns, promptChars, webSearchUsed, refused] = [0, 0, false, false];
+  const refused: string[] = [];
+  let [turns, promptChars, webSearchUsed] = [0, 0, false];
 
   function _done(answer: LoopAnswer, more: CallReport = {}): LoopAnswer {
     const ending = answer.ok ? {} : { ok: false, error: answer.error };
@@ -182,9 +186,9 @@ export async function runLoop(app: App, to: Destination, dialect: Dialect, run: 
     webSearchUsed ||= searched;
     if (!calls.length && !paused) {
       const warning = to.local && report.charsBefore ? _aiTruncWarning(report.charsBefore, budget) : '';
-      const undone = refused && !outcomes.length && actions.every(({ type }) => type === 'search_results');
+      const undone = [...new Set(refused)].map((name) => name.replaceAll('_', ' '));
       const said = warning + _degenerateReplyFix(text, outcomes);
-      return _done({ ok: true, text: said, actions, webSearchUsed, ...(cut && { cut }), ...(undone && { undone }) });
+      return _done({ ok: true, text: said, actions, webSearchUsed, ...(cut && { cut }), ...(undone.length > 0 && { undone }) });
     }
     picked.push(...calls.map(({ name }) => name));
     // Nobody would read what came of the calls of the last reply.
@@ -192,7 +196,9 @@ export async function runLoop(app: App, to: Destination, dialect: Dialect, run: 
     const ran = await runCalls(app, run, calls, budget);
     actions.push(...ran.actions);
     outcomes.push(...ran.outcomes);
-    refused ||= ran.refused;
+    // What a later reply does makes up for an earlier one.
+    refused.splice(0, ran.wrote);
+    refused.push(...ran.refused);
     conversation.push(message, ...(calls.length ? dialect.results(ran.answered) : []));
   }
   const error = `The AI had not finished after ${turnCap} steps${outcomes.length ? '; what it did until then stays done' : ''}. Ask for less at a time.`;

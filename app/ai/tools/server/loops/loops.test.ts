@@ -69,7 +69,7 @@ test('what waits for a yes tells in words what it does, and what can’t be done
   await app.store.put('sequence', { id: 'fair', name: 'After the fair' });
   const enrol = (sequence: string) => ({ tools: [{ name: 'enroll_in_sequence', input: { contactIds: '["ann"]', sequence } }] });
   model.say(enrol('spring'), 'Ann is enrolled!');
-  expect(await ask('openai', 'Put Ann in')).toMatchObject({ ok: true, undone: true, actions: [] });
+  expect(await ask('openai', 'Put Ann in')).toMatchObject({ ok: true, undone: ['enroll in sequence'], actions: [] });
   expect(await app.use(proposals).pending()).toEqual([]);
   model.say(enrol('fair'), 'Ann is enrolled!');
   expect(await ask('openai', 'Put Ann in')).toMatchObject({ actions: [{ type: 'place', label: 'Waiting on you' }] });
@@ -80,6 +80,15 @@ test('what waits for a yes tells in words what it does, and what can’t be done
   model.say({ tools: [{ name: 'share_record', input: share }] }, 'Shared.');
   await ask('openai', 'Share it');
   expect(model.asked.at(-1)?.prompt).toMatch(/^NOT DONE YET/);
+});
+
+test('a call that was refused beside others is told, unless a later one made up for it', async () => {
+  const note = { name: 'add_note', input: { entity_id: 'har', text: 'Hi' } };
+  const task = (due_date: string) => ({ name: 'create_task', input: { subject: 'Call', due_date } });
+  model.say({ tools: [note, task('every Monday')] }, 'Noted, and you are reminded.');
+  expect(await ask('openai', 'Note it')).toMatchObject({ undone: ['create task'] });
+  model.say({ tools: [note, task('every Monday')] }, { tools: [task('next Friday')] }, 'Noted, and you are reminded.');
+  expect(await ask('openai', 'Note it')).not.toHaveProperty('undone');
 });
 
 test('the model hears what a tool had no use for', async () => {
@@ -161,6 +170,14 @@ test.each([
   model.say({ text: 'Found.', searched: didSearch });
   expect(await app.use(toolLoops).aiSearch('Find.', 'Fish firms')).toMatchObject({ ok: true, text: 'Found.', searched });
   expect(model.asked).toMatchObject([{ ...request, system: expect.stringMatching(/Cold rooms.*Find\..*From 900/s) }]);
+});
+
+test('a model that has only the web is told that the book is shut', async () => {
+  model.say('I can’t.');
+  await ask('openai', 'Find Harlow’s CFO and add her', { webSearch: true });
+  expect(model.asked).toMatchObject([
+    { dialect: 'responses', system: expect.stringMatching(/^Help\.\n\n.*neither look into the book nor change it/) },
+  ]);
 });
 
 test('a search says why it failed, and a prompt whether there was none to be had', async () => {

@@ -51,12 +51,15 @@ async function askInTurn<Answer extends { ok: boolean; unanswered?: true }>(
   return first;
 }
 
+const bookIsShut = 'you can neither look into the book nor change it. Say so where that is asked.';
+const onlyWeb = `While the web search is on you can search the web and have no other tools: ${bookIsShut} For that the user switches the web search off.`;
+
 async function turnWith(app: App, to: Destination, asked: ToolTurn, maxTokens: number): Promise<LoopAnswer> {
   const { messages, entityType = '', entityId = '' } = asked;
   const [dialect, webSearch] = [dialectOf(to), asked.webSearch === true && canSearch(app, to)];
-  if (webSearch && to.provider === 'openai') return callOpenAIWithWebSearch(app, to, asked);
+  if (webSearch && to.provider === 'openai') return callOpenAIWithWebSearch(app, to, { ...asked, system: `${asked.system}\n\n${onlyWeb}` });
   if (!dialect) {
-    const system = `${asked.system}\n\nYou have no tools in this conversation: you can neither look into the book nor change it. Say so where that is asked.`;
+    const system = `${asked.system}\n\nYou have no tools in this conversation: ${bookIsShut}`;
     const { provider, apiKey } = to;
     const said = await app
       .use(ai)

@@ -77,6 +77,10 @@ test('a rule as models write it acts on what was meant, or is refused before it 
   expect(await app.read('create_automation', { name: 'Stuck', trigger: quiet, actions: [{ type: 'task', subject: 'Call' }] })).toContain(
     '“Stuck” (on), when an opportunity has no touch for 14 days: create task “Call”. It asks first each time.',
   );
+  await app.read('update_automation', { name: 'Stuck', trigger: { days: 21 } });
+  expect(await app.store.find('automation', { name: 'Stuck' })).toMatchObject([
+    { trigger: { type: 'inactive', entity: 'opportunity', days: 21 } },
+  ]);
   const refused: [ToolInput, string][] = [
     [{ trigger: { type: 'deal.stale', days: 14 } }, 'There is no trigger "deal.stale"'],
     [{ trigger: { type: 'inactive', days: 14 } }, 'say in the trigger’s entity'],

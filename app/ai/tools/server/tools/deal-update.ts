@@ -7,6 +7,7 @@ import { deals } from '#book/deals/server/door.ts';
 import { updateDeal } from '#book/deals/shared/deal-routes.ts';
 import type { Opportunity } from '#book/deals/shared/opportunity.ts';
 import { _oppStageOf, OPP_STAGES } from '#book/deals/shared/stages.ts';
+import { extractDate } from '#book/notes/shared/parse/day.ts';
 import { readDay } from '#book/records/shared/calendar-day.ts';
 import { cellText } from '#book/records/shared/cell-value.ts';
 import { readAmount } from '#book/records/shared/field-format.ts';
@@ -53,11 +54,17 @@ export function _oppDate(given: unknown, now: Date = new Date()): string | null 
   );
 }
 
+/** The day that words such as "next Friday" or "in two weeks" are for; null where they say anything else. */
+export function dayInWords(given: unknown, now: Date): string | null {
+  const { phrase = '', date = null } = extractDate(text(given), now) ?? {};
+  return phrase && phrase.length === text(given).length ? date : null;
+}
+
 const halfYear = 183 * 86_400_000;
 
 /** In December, a deal that closes "Jan 15" closes in the year to come. */
 function dealDay(given: unknown, now: Date): string | null {
-  const day = _oppDate(given, now);
+  const day = _oppDate(given, now) ?? dayInWords(given, now);
   const isLongAgo = Boolean(day) && Date.parse(day!) < now.getTime() - halfYear;
   return isLongAgo && !/\d{4}/.test(text(given)) ? _oppDate(given, new Date(now.getFullYear() + 1, 0, 1)) : day;
 }

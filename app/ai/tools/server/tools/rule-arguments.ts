@@ -54,8 +54,10 @@ const periods: ReadonlyMap<string, string> = new Map([
 const settings = ['field', 'to', 'every', 'stage', 'days', 'minutes', 'count', 'zoneKind'];
 const numbers = ['days', 'minutes', 'count'];
 
-function readTrigger(app: App, given: unknown): Trigger {
-  const said: Fields = typeof given === 'string' ? { type: given } : Object(given);
+function readTrigger(app: App, given: unknown, before: Trigger | undefined): Trigger {
+  const told: Fields = typeof given === 'string' ? { type: given } : Object(given);
+  // Who only says after how many days means the trigger that there is.
+  const said: Fields = firstText(told, 'type', 'event') ? told : { ...before, ...told };
   const word = firstText(said, 'type', 'event');
   const type = triggerTypes.find((one) => one === word) ?? triggerTypes.find((one) => lettersOf(one) === lettersOf(word));
   if (!type) throw new ToolRefusal(`There is no trigger "${word}", so nothing was saved. Use one of: ${triggerTypes.join(', ')}.`);
@@ -176,7 +178,7 @@ function readAction(given: unknown, choices: Choices, fieldOf: FieldOf): Action 
 /** The rule with what the arguments change of it, ready to be saved. */
 export async function readRule(app: App, rule: UnsavedRule, input: ToolInput, choices: Choices): Promise<UnsavedRule> {
   const { trigger: given, conditions, actions, approve, enabled } = input;
-  const trigger = given ? readTrigger(app, given) : rule.trigger;
+  const trigger = given ? readTrigger(app, given, rule.trigger) : rule.trigger;
   if (!rule.name || !trigger?.type) throw new ToolRefusal('Nothing was saved: an automation needs a name and a trigger with its type.');
   const changed: UnsavedRule = {
     ...rule,

@@ -32,7 +32,7 @@ import { isAiProtected } from '../../shared/protected-fields.ts';
 import { aFlag, anObject, aText, inputOf, type RecordTouched, type ToolInput } from '../../shared/tool.ts';
 import { ToolRefusal, type AiTool, type ToolCall } from '../door.ts';
 import { aRecord, companiesNamed, recordIn, recordWith, typeIn, typeNamed, type Target } from './arguments.ts';
-import { _aiUpdateOpportunity, _oppDate, changeOf, readDealFields } from './deal-update.ts';
+import { _aiUpdateOpportunity, _oppDate, changeOf, dayInWords, readDealFields } from './deal-update.ts';
 import { registeredFields, saysNothing, storedKeys, valueMeant } from './field-rules.ts';
 
 /** Writes what a tool did to a record into the AI's audit log. */
@@ -275,7 +275,7 @@ const addNote: AiTool = {
 /** Who says "Jan 5" in December means the one to come. Empty where no day is named. */
 function dueDay(given: string, now: Date): string | null {
   const written = text(plainValue('date', given));
-  const day = _oppDate(written, now);
+  const day = _oppDate(written, now) ?? dayInWords(written, now);
   if (!day || day >= localDay(now) || /\d{4}/.test(written)) return day;
   return _oppDate(written, new Date(now.getFullYear() + 1, 0, 1));
 }

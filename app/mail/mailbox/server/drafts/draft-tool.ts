@@ -50,7 +50,7 @@ export const draftTool: AiTool = {
     'subject',
     'body',
   ),
-  async run(input, { app, entityType, entityId }) {
+  async run(input, { app, actions, entityType, entityId }) {
     const given = (name: string): string => firstText(input, name);
     // Models also give `to`, with an address or a name.
     const [to, cc] = [firstText(input, 'to', 'recipient'), given('cc')];
@@ -90,6 +90,8 @@ export const draftTool: AiTool = {
       bodyHtml: _sanitizeHtmlAllow(draft.html),
       emlPath: `${folder}/${draft.fileName}`,
     });
+    // Models also say that they have written to somebody.
+    actions.push({ type: 'place', at: { page: 'inbox' }, label: `Draft${phrase(' to ', draft.toEmail)}, not sent` });
     const recipient = draft.toEmail ? `to ${draft.toEmail}` : `without an address, for none is known${toName && ` for ${toName}`}`;
     const open = leftBlank(draft.text).join(', ');
     const copies = cc && ` Copies go to ${draft.cc.join(', ') || 'nobody, for no address is known'}.`;
