@@ -9,13 +9,14 @@ import { peopleOnHold } from '#outreach/sequences/server/door.ts';
 import { comparePlaces, placeOf, type Place } from '../shared/cell-order.ts';
 import { asCell } from '../shared/cell-value.ts';
 import { _cfActive, cellTest } from '../shared/column-filter.ts';
+import { withQuarters } from '../shared/quarter-filter.ts';
 import { columns, type Rows, type Selection } from './door.ts';
 import { countedFields } from './grid/counted.ts';
 
 export function makeRows(app: App): Rows {
   return {
     async select(type, { filters = {}, sort, most = Infinity }) {
-      const active = Object.entries(filters).filter(([, filter]) => _cfActive(filter));
+      const active = Object.entries(withQuarters(filters, app.loadConfig(), new Date(app.now()))).filter(([, filter]) => _cfActive(filter));
       const says = active.length ? await saysOf(app, type) : {};
       const beside = active.some(([field]) => says[field]) ? outreachFields : [];
       const { valueOf, rows } = await readFields(app, type, [...active.map(([field]) => field), ...beside, ...(sort ? [sort.field] : [])]);

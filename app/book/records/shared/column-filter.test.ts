@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest';
 import { localDay } from './calendar-day.ts';
+import { withQuarters } from './quarter-filter.ts';
 import { daysMeant } from './typed-day.ts';
 import { _etRowVal } from './cell-value.ts';
 import { _cfActive, _cfMatch, cellTest, type ColumnFilter } from './column-filter.ts';
@@ -109,4 +110,20 @@ test('a date is found by the days that "last month" or "30 days" mean, and a tex
   expect(meant('next year', '2026-03-01')).toEqual(['2027-01-01', '2027-12-31']);
   expect(meant('1 month', '2026-03-31')).toEqual(['2026-03-01', '2026-03-31']);
   expect([meant('month', '2026-03-01'), meant('last quarter', '2026-03-01')]).toEqual([[], []]);
+});
+
+test('a quarter is that of the company’s own year, and none where nobody said when it begins', () => {
+  const filters = { closeDate: { op: 'eq', val: 'Last quarter' }, name: 'last' };
+  const now = new Date('2026-03-15T12:00');
+  const ofTheirs = withQuarters(filters, { fiscalStartMonth: 2 }, now);
+  expect(ofTheirs).toEqual({ closeDate: { op: 'eq', val: '2025-11-01..2026-01-31' }, name: 'last' });
+  expect(['2025-10-31', '2025-11-01', '2026-01-31', '2026-02-01', ''].map((day) => _cfMatch(day, ofTheirs['closeDate']))).toEqual([
+    false,
+    true,
+    true,
+    false,
+    false,
+  ]);
+  expect(withQuarters({ day: 'next quarter' }, { fiscalStartMonth: 1 }, now)).toMatchObject({ day: { val: '2026-04-01..2026-06-30' } });
+  expect(withQuarters(filters, {}, now)).toBe(filters);
 });

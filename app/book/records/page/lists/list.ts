@@ -1,8 +1,11 @@
+import { ask } from '#core/page/ask.ts';
 import { on } from '#core/page/handlers.ts';
 import type { Html } from '#core/page/html.ts';
 import { isTableName, type AnyRecord, type TableName } from '#core/shared/records.ts';
+import { readConfig } from '#frame/settings/shared/config-routes.ts';
 import { isWalled } from '#mail/filing/shared/wall.ts';
 import type { ColumnFilters } from '../../shared/column-filter.ts';
+import { namesQuarter, withQuarters } from '../../shared/quarter-filter.ts';
 import { countAgain } from '../filters/quick-filters.ts';
 import { _getColumnConfig } from '../grid/column-config.ts';
 import { renderEntityTable } from '../grid/render.ts';
@@ -114,6 +117,9 @@ function takeRows(state: Loaded, rows: AnyRecord[], isOpened = false): void {
   for (const id of ticked) if (!there.has(id)) ticked.delete(id);
 }
 
+/** When the company's year begins, once a filter has asked for it. */
+let year: Parameters<typeof withQuarters>[1] = {};
+
 /** The whole list is put in order once, so that a filter only has to leave rows out. */
 function shownRows(state: Loaded): AnyRecord[] | null {
   const { list, rows } = state;
@@ -121,13 +127,21 @@ function shownRows(state: Loaded): AnyRecord[] | null {
   if (!rows) return null;
   if (state.changes !== (changesInPlace[type] ?? 0)) takeRows(state, rows);
   const [belongs, keeps] = [list.belongs?.(), list.keeps?.()];
-  return state.shows.show(_entitySort[type], filtersOf(type), (row) => (belongs?.(row) ?? true) && (keeps?.(row) ?? true));
+  return state.shows.show(
+    _entitySort[type],
+    withQuarters(filtersOf(type), year),
+    (row) => (belongs?.(row) ?? true) && (keeps?.(row) ?? true),
+  );
 }
 
 /** Filters, sorts and draws a type's list from the rows that are here. */
 export async function drawList(type: string): Promise<void> {
   const state = loaded.get(type);
   if (!state) return;
+  if (namesQuarter(filtersOf(type))) {
+    const config = await ask(readConfig, {});
+    if (!('ok' in config)) year = config;
+  }
   const { list, rows } = state;
   const shown = shownRows(state);
   const isElsewhere = !shown?.length && isWalled(type) && Boolean(rows?.length) && !rows?.some(ofThisSide(type));

@@ -1,0 +1,31 @@
+/** "Last quarter" in a column's filter. When quarters begin, each company says for itself: without its word there are none. */
+import type { Config } from '#core/shared/config.ts';
+import { before, of } from '#book/deals/shared/fiscal-quarters.ts';
+import type {} from '#team/dashboard/shared/config.ts';
+import { localDay } from './calendar-day.ts';
+import { _cfNorm, type ColumnFilters } from './column-filter.ts';
+
+const wayIn = (filter: unknown): string => /^(this|last|past|next) quarter$/i.exec(_cfNorm(filter).val.trim())?.[1]?.toLowerCase() ?? '';
+
+export const namesQuarter = (filters: ColumnFilters): boolean => Object.values(filters).some(wayIn);
+
+/** The same filters with the days of each quarter in place of its name. */
+export function withQuarters(
+  filters: ColumnFilters,
+  { fiscalStartMonth: month, fiscalStartDay: day }: Pick<Config, 'fiscalStartMonth' | 'fiscalStartDay'>,
+  now: Date = new Date(),
+): ColumnFilters {
+  if (!month || !namesQuarter(filters)) return filters;
+  const year = { month, ...(day && { day }) };
+  const daysOf = (way: string): string => {
+    const own = of(now, year);
+    const { start, end } = way === 'this' ? own : way === 'next' ? of(own.end + 1, year) : before(own, year);
+    return `${localDay(new Date(start))}..${localDay(new Date(end))}`;
+  };
+  return Object.fromEntries(
+    Object.entries(filters).map(([field, filter]) => {
+      const way = wayIn(filter);
+      return [field, way ? { op: _cfNorm(filter).op, val: daysOf(way) } : filter];
+    }),
+  );
+}
