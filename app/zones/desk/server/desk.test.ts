@@ -47,6 +47,15 @@ test('home counts a person once, and a look for many skips what has its own and 
   );
 });
 
+test('two zones that a merge brought to one account are told apart by their titles', async () => {
+  await using world = await startWorld(features, ['ann@quill.example']);
+  const [app] = world.installs;
+  for (const title of ['Ice', 'Rooms']) await publish(app, { entityId: title, entityName: 'Marsvik', title });
+  await publish(app, { entityName: 'Corvane', title: 'Shelves' });
+  const home = await app.api(zonesHome, {});
+  expect(home.ok && home.rows.map(({ name }) => name).toSorted()).toEqual(['Corvane', 'Ice', 'Rooms']);
+});
+
 test('an update brings what the account holds now, and only what is new to a page is mailed to who follows it', async () => {
   await using world = await startWorld(features, ['ann@quill.example']);
   const [app] = world.installs;

@@ -48,12 +48,15 @@ const isLookFixed = (room: ZoneRow): boolean => room.entityType === 'work_zone' 
 
 export function rows(rooms: ZoneRow[], waiting: Need[], records: Outlines, config: Config): HomeRow[] {
   const byZone = Map.groupBy(waiting, ({ roomId }) => roomId);
+  const byName = Map.groupBy(rooms, (room) => `${kindOf(room)} ${zoneName(room)}`);
+  // A merge may bring an account two zones, which only their titles tell apart.
+  const nameOf = (room: ZoneRow): string => (byName.get(`${kindOf(room)} ${zoneName(room)}`)!.length > 1 && room.title) || zoneName(room);
   return rooms.map((room) => {
     const [record, kind] = [records.get(room.id), kindOf(room)];
     const look = lookOf(record, config);
     return {
       id: room.id,
-      name: cut(zoneName(room), 160),
+      name: cut(nameOf(room), 160),
       kind,
       kindLabel: KINDS[kind],
       entityType: cut(room.entityType, 40),
