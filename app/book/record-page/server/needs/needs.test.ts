@@ -57,6 +57,9 @@ test('a company’s page gathers the whole account, a person’s only their own'
   ];
   expect(await keysOn(app, 'company', 'harlow')).toEqual(all);
   expect(await keysOn(app, 'contact', 'ann')).toEqual(['reply|m1', 'meeting|demo']);
+  // Also what came from another address of theirs.
+  await store.patch('contact', 'ann', { email: 'ann@new.example', altEmail: store.get('contact', 'ann')?.email });
+  expect(await keysOn(app, 'contact', 'ann')).toEqual(['reply|m1', 'meeting|demo']);
   expect(await keysOn(app, 'lead', 'nobody')).toEqual(['no such lead']);
 
   await app.api(settleReply, { action: 'done', id: 'm1' });
