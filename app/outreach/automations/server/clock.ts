@@ -203,7 +203,7 @@ async function lateTasks(app: App): Promise<Lapse[]> {
       const rec = store.get('contact', String(contactId));
       return rec && { type: 'contact', rec };
     };
-    if (days > 0 && contactId && !isErrand({ contactId })) found.push({ id, stamp: localDayOf(String(dueDate)), days, subject });
+    if (days > 0 && contactId && !isErrand({ contactId })) found.push({ id, stamp: String(dueDate).slice(0, 10), days, subject });
   });
   return found;
 }

@@ -166,6 +166,17 @@ test('the mails of an event that moves tell its new day and place, and keep what
   await expect.poll(async () => JSON.stringify([await app.store.find('followup'), await app.store.find('sequence')])).not.toMatch(/Harbor/);
 });
 
+test('a mail that told the hour of a summer day in CET follows the event to its new hour', async () => {
+  const { world, app } = await start({ date: '2030-07-11', time: '7:00 PM CET' });
+  await using _ = world;
+  const mails = await app.store.find('followup', { eventId: 'dinner' });
+  for (const { id, body = '' } of mails) await app.store.patch('followup', id, { body: body.replaceAll('CEST', 'CET') });
+  await app.store.patch(events, 'dinner', { time: '8:00 PM CET' } as object);
+  const told = async (): Promise<string> => (await app.store.find('followup', { eventId: 'dinner' })).map(({ body }) => body).join();
+  await expect.poll(told).toContain('8:00 PM CEST');
+  expect(await told()).not.toContain('7:00 PM');
+});
+
 test('mails that were made early tell the page, the place and the link that the event got later; without a day its reminders wait', async () => {
   const { world, app, made, at, enrol } = await start();
   await using _ = world;

@@ -15,6 +15,12 @@ function renamed(words: string, old: string, name: string): string {
   return words.replace(whole, (found) => (found === old ? name : found));
 }
 
+/** Mails of a summer day that were written before the app knew CEST tell its hour in CET. */
+function withSummerTime(body: string, facts: readonly string[]): string {
+  const [when] = facts.filter((fact) => fact.endsWith(' CEST<'));
+  return when ? body.replaceAll(when.replace(/CEST<$/, 'CET<'), () => when) : body;
+}
+
 /** What the mails of an event are written from. */
 const toldOf = (event: EventRecord): string =>
   JSON.stringify([
@@ -29,9 +35,9 @@ const change = { actor: 'system', reason: 'the event changed', onlyChanges: true
 
 /** A mail that was changed by hand keeps its other words; the others are written anew. */
 async function changeMails(app: App, before: EventRecord, event: EventRecord, newName: NewName): Promise<void> {
-  const now = factsIn(event);
+  const [old, now] = [factsIn(before), factsIn(event)];
   // A day or a place may be open again; a link is only ever replaced.
-  const moves = factsIn(before).flatMap((fact, at) =>
+  const moves = old.flatMap((fact, at) =>
     fact && fact !== now[at] && (now[at] || fact.startsWith('>')) ? [[fact, now[at] || '><'] as const] : [],
   );
   const looks = [await mailLookOf(app, before), await mailLookOf(app, event)] as const;
@@ -41,8 +47,9 @@ async function changeMails(app: App, before: EventRecord, event: EventRecord, ne
     if (!mail) continue;
     const kind = Object.values(kinds).find((one) => isOfKind(mail, one));
     const [was, is] = looks.map((look) => kind && mailOf(look, kind).body);
-    const moved = moves.reduce((text, [from, to]) => text.replaceAll(from, () => to), mail.body ?? '');
-    const body = is && was === mail.body ? is : newName ? renamed(moved, xmlText(newName[0]), xmlText(newName[1])) : moved;
+    const written = withSummerTime(mail.body ?? '', old);
+    const moved = moves.reduce((text, [from, to]) => text.replaceAll(from, () => to), written);
+    const body = is && was === written ? is : newName ? renamed(moved, xmlText(newName[0]), xmlText(newName[1])) : moved;
     const names = newName && {
       subject: renamed(mail.subject ?? '', ...newName),
       name: renamed(mail.name ?? '', newName[0], newName[1].replaceAll(' — ', ' – ')),
