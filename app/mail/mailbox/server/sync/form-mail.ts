@@ -16,22 +16,26 @@ const ofForm = new RegExp(
     // Portals pass on what somebody asks about a home or an offer there.
     '\\bnew (?:buyer |seller |property |sales )?(?:lead|inquiry|enquiry)\\b|\\b(?:wants? to|requests?|requested)(?: an?)? (?:tour|showing|viewing|visit)\\b',
     'kontaktformular|formulaire de contact|formulario de contacto|modulo di contatto|contactformulier|formulário de contato',
+    'formularz\\p{L}* kontaktow|форм\\p{L}+ обратной связи|заявка с сайта',
   ].join('|'),
-  'im',
+  'imu',
 );
 /** What stands under a label of the form, beside it or on the next line. */
 const typedAs = (labels: string, value: string): RegExp =>
-  new RegExp(String.raw`^[ \t*]*(?:your |full |ihre? |votre )?(?:${labels})[ \t\u00a0*]*(?::|$)\s*${value}`, 'imu');
-const nameLabels = 'name|from|von|nom|nombre|naam|nome|vor- und nachname|nom et pr[ée]nom';
+  new RegExp(String.raw`^[ \t*]*(?:your |full |ihre? |votre )?(?:${labels})[ \t\u00a0*]*(?:[:：]|$)\s*${value}`, 'imu');
+const nameLabels = 'name|from|von|nom|nombre|naam|nome|vor- und nachname|nom et pr[ée]nom|imię(?: i nazwisko)?|имя|фио|お?名前|氏名|姓名';
 const named = typedAs(nameLabels, String.raw`[^\p{L}\d\s<>@:]{0,4} ?(\p{L}[^<>@:\n]{1,60}?)[ \t]*(?:<|$)`);
 const [givenName, surname] = ['first name|vorname|pr[ée]nom|voornaam', 'last name|surname|nachname|achternaam|apellidos?'].map((labels) =>
   typedAs(labels, String.raw`(\p{L}[^<>@:\n]{0,60}?)[ \t]*$`),
 ) as [RegExp, RegExp];
 const addressed = typedAs(
-  String.raw`e-?mail(?:[ -]?add?res(?:se?)?)?|adresse (?:e-?)?mail|courriel|correo(?: electr[óo]nico)?|indirizzo e-?mail`,
+  String.raw`e-?mail(?:[ -]?add?res(?:se?)?)?|adresse (?:e-?)?mail|courriel|correo(?: electr[óo]nico)?|indirizzo e-?mail|adres e-?mail|(?:эл(?:ектронная|\.)? ?)?почта|メール(?:アドレス)?|邮箱|电子邮件`,
   String.raw`[<[]?([^\s<>@[\]]+@[^\s<>@[\]]+)`,
 );
-const asked = typedAs('message|comments?|questions?|nachricht|mensaje|messaggio|bericht|anfrage', String.raw`\S`);
+const asked = typedAs(
+  'message|comments?|questions?|nachricht|mensaje|messaggio|bericht|anfrage|wiadomość|сообщение|(?:お問い?合わ?せ)?内容|ご質問|留言|内容',
+  String.raw`\S`,
+);
 /** Which sender is a site, and no colleague who passes a visitor's words on. */
 const ofSite =
   /^(?:wordpress|web\w*|www|sites?|forms?(?:[-_.]\w+)*|formular|contact|kontakt|info|admin|office|mail|mailer|leads?|(?:e|i)nquir(?:y|ies))$/i;

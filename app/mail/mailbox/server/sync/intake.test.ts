@@ -153,6 +153,11 @@ test('what a visitor wrote into a website’s form is their mail, and no notice 
     { addr: 'ann@acme.com', replyTo: 'ann@acme.com, bo@acme.com' },
     { addr: 'ann@acme.com' },
   ]);
+  const inOthers = [
+    'お名前：山田 太郎\nメールアドレス：ann@acme.com\nお問い合わせ内容：見積もりをお願いします',
+    'Имя: Анна Ли\nЭл. почта: ann@acme.com\nСообщение: Здравствуйте',
+  ];
+  expect(inOthers.map((text) => stored('wordpress@seller.com', 'Web', '', text)?.fromName)).toEqual(['山田 太郎', 'Анна Ли']);
   // Portals send what their visitors ask as notices, and with a way out of them.
   const ofPortal = [
     stored('noreply@homes.example', 'Ann Lee wants to tour 12 Fern Street', 'ann@acme.com', 'Saturday, 10 AM'),
