@@ -135,9 +135,9 @@ function sectionOf(org: Organization): Html {
     title: 'Administration',
     body: html`${waiting(org)}
       ${sectionHead({ title: 'Members', count: members.length })}${members.map(memberRow)}<div id="ldLostMount"></div>
-      ${sectionHead({ title: 'Invites', count: invites.length })}
+      ${inviteForms()}${sectionHead({ title: 'Invites', count: invites.length })}
       ${invites.length ? invites.map(([code, invite]) => inviteRow(code, invite, org.members)) : empty({ text: 'No invite is out.' })}
-      ${inviteForms()}${levers(org)}`,
+      ${levers(org)}`,
   });
 }
 
