@@ -69,7 +69,11 @@ test('a colleague invites to an event with mails of their own: its host’s go o
   await register('cy');
   expect(await queued(ann, 'Registered')).toEqual(['cy 1 cancelled', 'cy 2 pending', 'cy 3 pending', 'cy 4 pending']);
   await exchange(ann, ben);
-  await expect.poll(() => queued(ben, 'Invites'), soon).toEqual(['cy 1 sent', 'cy 2 cancelled']);
+  // Also when the second note is due before anything has followed from that.
+  ben.now = () => later + 6 * 86_400_000;
+  await ben.use(queueWorker).processScheduledEmails();
+  expect(subjectsTo('cy')).toHaveLength(2);
+  expect(await queued(ben, 'Invites')).toEqual(['cy 1 sent', 'cy 2 cancelled']);
 });
 
 test('a guest whom a colleague entered by hand, and who registered then, gets no reminders once the seat is given up', async () => {

@@ -1,5 +1,7 @@
 /** How full an event is, and what that does to its invites. */
 import type { App } from '#core/server/app.ts';
+import { addressesHeld } from '#book/contacts/shared/other-addresses.ts';
+import { comparable } from '#book/records/shared/comparable.ts';
 import { sendQueue } from '#outreach/sequences/server/door.ts';
 import { hasStatus, type ScheduledEmail } from '#outreach/sequences/shared/scheduled-email.ts';
 import { registrationState, seatsIn, type EventRecord } from '../shared/event.ts';
@@ -27,6 +29,7 @@ export function makeEventWaitlist(app: App): EventWaitlist {
   /** For one pass of the queue, by event. */
   let full = new Map<string, Promise<boolean>>();
   let templates = new Map<string, Promise<string>>();
+  let answered = new Map<string, Promise<ReadonlySet<string | undefined>>>();
 
   const roomsFor: EventWaitlist['roomsFor'] = (eventId) => (app.loadConfig().eventRooms ?? []).filter((room) => room.eventId === eventId);
 
@@ -59,6 +62,16 @@ export function makeEventWaitlist(app: App): EventWaitlist {
     return event?.inviteSeqId === sequenceId ? event : null;
   }
 
+  /** Whether somebody who is to be invited has a seat, waits for one or has declined. */
+  async function hasAnswered(event: EventRecord, { contactId = '' }: ScheduledEmail): Promise<boolean> {
+    const person = store.get('contact', contactId) ?? store.get('lead', contactId) ?? {};
+    const known = await once(answered, event.id, async () => {
+      const leads = await store.find('lead', { eventId: event.id });
+      return new Set(leads.flatMap((lead) => [lead.id, lead.contactId, comparable(lead.email)]).filter(Boolean));
+    });
+    return [contactId, ...addressesHeld(person)].some((key) => known.has(key));
+  }
+
   async function templateFor({ id, waitlistFuId = '' }: EventRecord): Promise<string> {
     if (store.get('followup', waitlistFuId)) return waitlistFuId;
     const answer = await app.api(waitlistTemplate, { recordId: id }).catch(() => ({ ok: false as const }));
@@ -76,7 +89,7 @@ export function makeEventWaitlist(app: App): EventWaitlist {
     seatsOf,
     pull,
     async prePull(due) {
-      [full, templates] = [new Map(), new Map()];
+      [full, templates, answered] = [new Map(), new Map(), new Map()];
       const events = new Map(due.flatMap((row) => invitedTo(row) ?? []).map((event) => [event.id, event]));
       for (const event of events.values()) {
         const { cap, live } = await seatsOf(event);
@@ -88,8 +101,11 @@ export function makeEventWaitlist(app: App): EventWaitlist {
       const { waitlistFrom, followupId } = row;
       const back = waitlistFrom ? { followupId: waitlistFrom, waitlistFrom: undefined, waitlistVariant: false } : null;
       const event = invitedTo(row);
-      if (event && isTakenOff(event, row.contactId ?? '')) {
-        await use(sendQueue).cancel([row], 'taken off the event’s list');
+      // What came from a colleague or the page a moment ago may not have reached the queue yet.
+      const why =
+        event && (isTakenOff(event, row.contactId ?? '') ? 'taken off the event’s list' : (await hasAnswered(event, row)) && 'answered');
+      if (why) {
+        await use(sendQueue).cancel([row], why);
         return null;
       }
       if (!event || !(await once(full, event.id, async () => (await seatsOf(event)).full))) return back;
