@@ -62,7 +62,10 @@ export function excerpt(body: string, words: string[]): string {
   const asTyped = placesIn(body.toLowerCase(), (word) => word.toLowerCase());
   // Accents may have been left out.
   const found = asTyped.length ? asTyped : placesIn(searched(body).normalize(), (word) => searched(word).normalize());
-  const start = Math.max(0, Math.min(...found, body.length) - 60);
+  const first = Math.min(...found, body.length);
+  const cut = Math.max(0, first - 60);
+  // It begins with a whole word.
+  const start = cut && cut + (/^\S*\s/.exec(body.slice(cut - 1, first))?.[0].length ?? 1) - 1;
   const near = body.slice(found.length ? start : 0).slice(0, 2000);
   return near
     .replace(/^[^<>]*>|<[^>]*>?/g, ' ')

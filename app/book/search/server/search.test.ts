@@ -147,7 +147,7 @@ test('shows the words of an HTML mail, not its marks', async () => {
   await put('email', {
     id: 'm1',
     subject: 'Prices',
-    body: `<div style="x">${'lorem ipsum '.repeat(60)}<b>truck</b>&nbsp;sensors<br>by\n Friday</div>`,
+    body: `<div style="x">${'lorem ipsum '.repeat(60)}<b>a truck</b>&nbsp;sensors<br>by\n Friday</div>`,
   });
-  expect((await find('sensors'))[0]?.snippet).toMatch(/ipsum truck sensors by Friday$/);
+  expect((await find('sensors'))[0]?.snippet).toMatch(/^(?:lorem|ipsum)\b.* ipsum a truck sensors by Friday$/i);
 });
