@@ -28,17 +28,17 @@ export async function print(
   if (!stored || !isDeepStrictEqual([stored.lines, stored.opts], [version.lines, version.opts]))
     throw new Refusal(`v${version.v} was changed while it was printed. Try again.`);
   if (!stored.used) Object.assign(stored, { used: true, usedAs: isFiled ? 'filed' : 'pdf' });
-  await store.patch('opportunity', oppId, { proposals }, { onlyChanges: true });
+  await store.patch('opportunity', deal.id, { proposals }, { onlyChanges: true });
 
   const filename = `${safeFileName([titleOf(version.opts), deal.name].filter(Boolean).join(' - '), 120)} v${version.v}.pdf`;
   if (!isFiled)
     return new Reply(200, { 'content-type': 'application/pdf', 'content-disposition': disposition('attachment', filename) }, pdf);
-  const home = party.companyId ? { entityType: 'company', entityId: party.companyId } : { entityType: 'opportunity', entityId: oppId };
+  const home = party.companyId ? { entityType: 'company', entityId: party.companyId } : { entityType: 'opportunity', entityId: deal.id };
   // By these two the account's brief knows that the user wrote it, and not the customer.
   const document = await use(documentFiling).file({ ...home, filename, mimeType: 'application/pdf' }, Readable.from([pdf]), {
     source: 'proposal',
     docCategory: 'Proposal',
   });
-  await store.link(document.id, oppId);
+  await store.link(document.id, deal.id);
   return { ok: true, saved: true, version: version.v, filename };
 }

@@ -4,6 +4,7 @@ import { startTestApp, type TestApp } from '#core/server/testing.ts';
 import { tableName } from '#core/shared/records.ts';
 import { features } from '#features.server.ts';
 import { pdfPrinter } from '#book/documents/server/door.ts';
+import { dupesMerge } from '#book/records/shared/duplicates.ts';
 import { dealMoney, saveNetSheet } from '../shared/net-sheet.ts';
 import * as quote from '../shared/proposal.ts';
 
@@ -19,6 +20,14 @@ async function start(): Promise<TestApp> {
   await app.store.put('opportunity', { id: oppId, name: 'Loggers', company: ' marsvik seafood', termMonths: 24 });
   return app;
 }
+
+test('a quote that stood open while its deal was merged is saved on the one that stays', async () => {
+  const app = await start();
+  await app.store.put('opportunity', { id: 'd2', name: 'Loggers', company: ' marsvik seafood' });
+  await app.api(dupesMerge, { type: 'opportunity', keepId: 'd2', mergeIds: [oppId] });
+  expect(await app.api(quote.saveProposal, priced(100))).toMatchObject({ ok: true, version: 1 });
+  expect(app.store.get('opportunity', 'd2')?.proposals).toMatchObject([{ v: 1, lines: [{ unitPrice: 100 }] }]);
+});
 
 test('saves refine one version until it is handed over; then it stays as it was', async () => {
   const app = await start();

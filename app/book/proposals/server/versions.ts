@@ -13,8 +13,9 @@ import * as quote from '../shared/proposal.ts';
 import type { ProposalLine, ProposalVersion, TypedLine } from '../shared/proposal.ts';
 import { termOf, totalsOf, warningsOf } from '../shared/totals.ts';
 
+/** The quote may have stood open while its deal was merged: then it is one of the deal that stays. */
 export function dealOf(store: Store, oppId: string): Opportunity & { proposals: ProposalVersion[] } {
-  const deal = store.get('opportunity', oppId);
+  const deal = store.get('opportunity', oppId) ?? store.get('opportunity', store.get('merged_record', oppId)?.into ?? '');
   if (!deal) throw new Refusal('That deal is not on file.');
   return { ...deal, proposals: Array.isArray(deal.proposals) ? deal.proposals : [] };
 }
@@ -85,7 +86,7 @@ export function sheetOf({ store, use }: App, oppId: string, wanted?: number): qu
   const latest = deal.proposals.find(({ v }) => v === wanted) ?? deal.proposals.at(-1);
   return {
     ok: true,
-    opportunity: { id: oppId, name: deal.name ?? '', companyId: deal.companyId ?? '', amount: amountOf(deal), termMonths: termOf(deal) },
+    opportunity: { id: deal.id, name: deal.name ?? '', companyId: deal.companyId ?? '', amount: amountOf(deal), termMonths: termOf(deal) },
     products: catalog.toSorted((a, b) => Number(b.onDeal) - Number(a.onDeal)),
     versions: deal.proposals.map(({ lines, opts: _opts, ...version }) => {
       const { contractTotal, net } = totalsOf(lines, version);
@@ -116,7 +117,7 @@ export async function save(app: App, sent: quote.Draft & quote.Saving): Promise<
         ...(markUsed && { used: true, usedAs }),
       };
   const proposals = version.v === next ? [...deal.proposals, version] : deal.proposals.map((one) => (one.v === version.v ? version : one));
-  await app.store.patch('opportunity', oppId, { proposals }, { onlyChanges: true });
+  await app.store.patch('opportunity', deal.id, { proposals }, { onlyChanges: true });
   return {
     ok: true,
     version: version.v,
@@ -134,14 +135,14 @@ const handedOver: { readonly [Way in quote.HandOver]: string } = {
 };
 
 export async function remove(store: Store, oppId: string, wanted: number | 'all', force = false): Promise<quote.Deleted> {
-  const { proposals } = dealOf(store, oppId);
+  const { id, proposals } = dealOf(store, oppId);
   const going = proposals.filter(({ v }) => wanted === 'all' || v === wanted);
   if (!going.length) throw new Refusal('That version is not on the deal any more.');
   const held = going.filter(({ used }) => used).map(({ v, usedAs = 'email' }) => `v${v} ${handedOver[usedAs]}`);
   if (held.length && !force)
     return { ok: false, needsForce: true, error: `${held.join(', ')}. Deleting it here takes no copy back, and can’t be undone.` };
   const left = proposals.filter((version) => !going.includes(version));
-  await store.patch('opportunity', oppId, { proposals: left });
+  await store.patch('opportunity', id, { proposals: left });
   return { ok: true, removed: going.map(({ v }) => v), left: left.length };
 }
 
