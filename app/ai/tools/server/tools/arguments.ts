@@ -72,9 +72,17 @@ export async function recordWith(app: App, typeName: string, id: string): Promis
   throw new ToolRefusal(`Not found: no ${typeName || 'record'} with id ${id || '(none)'}. Find it with search_records first.`);
 }
 
+/** The first id that the arguments give. Who names several means none of them alone, and not the record of the conversation either. */
+export function idIn(input: ToolInput, ...names: string[]): string {
+  const given = names.map((name) => input[name]).find(Boolean);
+  const [only = '', ...others] = textsOf(given);
+  if (others.length) throw new ToolRefusal('Nothing was done: this takes one record at a time. Call it once for each.');
+  return only;
+}
+
 /** The record that the arguments name; where they name none, the one that the conversation is about. */
-export function recordIn(input: ToolInput, { app, entityType, entityId }: ToolCall): Promise<Target> {
-  const [type, id] = [typeIn(input), firstText(input, 'entity_id', 'entityId', 'id')];
+export async function recordIn(input: ToolInput, { app, entityType, entityId }: ToolCall): Promise<Target> {
+  const [type, id] = [typeIn(input), idIn(input, 'entity_id', 'entityId', 'id')];
   return id ? recordWith(app, type, id) : recordWith(app, type || entityType, entityId);
 }
 

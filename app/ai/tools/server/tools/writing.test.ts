@@ -236,6 +236,9 @@ test('what names no record is about that of the conversation, but a deletion nev
   for (const table of ['note', 'activity', 'email_send'] as const)
     expect(await app.store.find(table, { companyId: 'har' })).toHaveLength(1);
   expect(await app.call('delete_record', {}, 'contact', 'ann')).toMatchObject({ failed: true });
+  const several = { entity_type: 'contact', entity_id: ['bo', 'cy'], fields: { jobTitle: 'Buyer' } };
+  expect(await app.call('update_record', several, 'contact', 'ann')).toMatchObject({ failed: true });
+  expect(app.store.get('contact', 'ann')?.jobTitle).toBeUndefined();
   await app.call('unlink_records', { from_id: 'ann', to_id: 'har' });
   expect(app.store.get('contact', 'ann')?.companyId).toBeUndefined();
   await app.call('delete_record', { entity_type: 'contact', entity_id: 'ann' });

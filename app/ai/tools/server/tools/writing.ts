@@ -31,7 +31,7 @@ import { withBreaks } from '#ai/models/shared/own-words.ts';
 import { isAiProtected } from '../../shared/protected-fields.ts';
 import { aFlag, anObject, aText, inputOf, type RecordTouched, type ToolInput } from '../../shared/tool.ts';
 import { ToolRefusal, type AiTool, type ToolCall } from '../door.ts';
-import { aRecord, companiesNamed, recordIn, recordWith, typeIn, typeNamed, type Target } from './arguments.ts';
+import { aRecord, companiesNamed, idIn, recordIn, recordWith, typeIn, typeNamed, type Target } from './arguments.ts';
 import { _aiUpdateOpportunity, _oppDate, changeOf, dayInWords, readDealFields } from './deal-update.ts';
 import { registeredFields, saysNothing, storedKeys, valueMeant } from './field-rules.ts';
 
@@ -47,7 +47,10 @@ function touched({ app, actions }: ToolCall, how: RecordTouched['type'], target:
   actions.push({ type: how, entityType: target.type, entityId: target.record.id, label: target.label });
 }
 
-function fieldsIn({ fields }: ToolInput): Fields {
+function fieldsIn({ fields: given }: ToolInput): Fields {
+  const isPair = (one: unknown): boolean => firstText(Object(one), 'field', 'name') !== '' && 'value' in Object(one);
+  const isPairs = Array.isArray(given) && given.every(isPair);
+  const fields = isPairs ? Object.fromEntries(given.map((one) => [firstText(one, 'field', 'name'), one.value])) : given;
   if (!fields || typeof fields !== 'object' || Array.isArray(fields) || !Object.keys(fields).length)
     throw new ToolRefusal('Give fields: an object from the name of each field to its value.');
   return fields as Fields;
@@ -198,7 +201,7 @@ const updateRecord: AiTool = {
   input_schema: inputOf({ ...aRecord, fields: anObject('Only the fields that change, by name.') }, 'entity_type', 'entity_id', 'fields'),
   async run(input, call) {
     const fields = fieldsIn(input);
-    const dealId = /^(opportunity|deal)$/i.test(typeIn(input)) ? firstText(input, 'entity_id', 'entityId', 'id') : '';
+    const dealId = /^(opportunity|deal)$/i.test(typeIn(input)) ? idIn(input, 'entity_id', 'entityId', 'id') : '';
     const target = dealId && !call.app.store.get('opportunity', dealId) ? undefined : await recordIn(input, call);
     if (!target || target.type === 'opportunity') {
       const { ok, msg, updates, changes } = await _aiUpdateOpportunity(call.app, target?.record.id ?? dealId, fields);
@@ -215,7 +218,7 @@ const updateRecord: AiTool = {
 
 /** The deal that is named, the one that the conversation is about, or the one open deal of that account. */
 async function dealIn(input: ToolInput, { app, entityType, entityId }: ToolCall): Promise<Target> {
-  const id = firstText(input, 'opportunity_id', 'entity_id') || (entityType === 'opportunity' ? entityId : '');
+  const id = idIn(input, 'opportunity_id', 'entity_id') || (entityType === 'opportunity' ? entityId : '');
   const open = !id && entityType === 'company' ? (await app.store.find('opportunity', { companyId: entityId })).filter(isOpen) : [];
   if (open.length > 1) throw new ToolRefusal(`Which deal? ${open.map((deal) => `${deal.name} (id: ${deal.id})`).join(', ')}`);
   return recordWith(app, 'opportunity', id || (open[0]?.id ?? ''));
@@ -296,7 +299,7 @@ const createTask: AiTool = {
       throw new ToolRefusal(
         `No task was added: ${dueDate} is past, for today is ${localDay(asked)}. What has been done, such as a call, is a note: use add_note.`,
       );
-    const target = firstText(input, 'entity_id', 'entityId') || call.entityId ? await recordIn(input, call) : undefined;
+    const target = idIn(input, 'entity_id', 'entityId') || call.entityId ? await recordIn(input, call) : undefined;
     const activity = {
       activityType: 'task',
       subject,
@@ -325,7 +328,7 @@ const logEmailSend: AiTool = {
     'subject',
   ),
   async run(input, call) {
-    const target = await recordWith(call.app, 'contact', firstText(input, 'contact_id', 'entity_id') || call.entityId);
+    const target = await recordWith(call.app, 'contact', idIn(input, 'contact_id', 'entity_id') || call.entityId);
     const [subject, to, companyId] = [
       firstText(input, 'subject'),
       firstText(target.record, 'email').toLowerCase(),
