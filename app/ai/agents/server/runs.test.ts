@@ -1,4 +1,4 @@
-import { expect, onTestFinished, test } from 'vitest';
+import { expect, onTestFinished, test, vi } from 'vitest';
 import { draftReply } from '#day/briefs/shared/reply-triage.ts';
 import { discardDraft, sendDraft } from '#day/briefs/shared/send-draft.ts';
 import { readDraft, saveDraft } from '#mail/composer/shared/routes.ts';
@@ -120,6 +120,17 @@ test('the clock runs once at the hour, and when idle at most every six hours', a
   expect(await tickAt(24 * 60 + 31)).toHaveLength(4);
   await app.api(saveAgentSettings, { enabled: false });
   expect(await tickAt(48 * 60)).toHaveLength(4);
+});
+
+test('the agents run also in the night on which the clocks leave their hour out', async () => {
+  vi.stubEnv('TZ', 'America/New_York');
+  onTestFinished(() => void vi.unstubAllEnvs());
+  const app = await startAgentApp();
+  await app.api(saveAgentSettings, { hour: 2 });
+  app.now = () => Date.parse('2051-03-12T03:01-04:00');
+  await app.api(heartbeat, {});
+  await app.use(scheduler).tick();
+  expect(app.store.getAll('qvl_run')).toMatchObject([{ trigger: 'hour' }]);
 });
 
 test('settings are checked, and the first switching on is kept', async () => {

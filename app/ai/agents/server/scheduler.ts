@@ -101,7 +101,9 @@ export function makeScheduler(app: App): Scheduler {
     const now = new Date(app.now());
     const runs = await runsOver(app, wholeBook);
     const ranAtTheHour = runs.some(({ trigger, startedAt }) => trigger === 'hour' && dayFrom(Date.parse(startedAt)) === dayFrom(+now));
-    if (now.getHours() === hour && now.getMinutes() < 5 && !ranAtTheHour) return 'hour';
+    // An hour that the clocks leave out in spring is the next one that night.
+    const past = +now - new Date(now).setHours(hour, 0, 0, 0);
+    if (past >= 0 && past < 5 * 60_000 && !ranAtTheHour) return 'hour';
     const lastRunAt = Date.parse(runs[0]?.endedAt ?? '') || 0;
     return idleMs() >= idleMin * 60_000 && +now - lastRunAt >= betweenIdleRuns ? 'idle' : undefined;
   }
