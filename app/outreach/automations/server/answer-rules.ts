@@ -1,9 +1,9 @@
 import { z } from 'zod';
 import type { App } from '#core/server/app.ts';
-import { answer, provide, service, type Answered, type Provided, type Service } from '#core/server/feature.ts';
+import { answer, type Answered } from '#core/server/feature.ts';
 import { eachInSteps } from '#core/server/pause.ts';
-import { keptBy } from '#core/server/perf/table-watch.ts';
 import { refuse, type Reply } from '#core/server/reply.ts';
+import { indexedValue } from '#core/server/store/field-sql.ts';
 import { newId, type Table } from '#core/shared/records.ts';
 import type { Route } from '#core/shared/route.ts';
 import { allLists } from '#book/lists/shared/list-routes.ts';
@@ -17,7 +17,7 @@ import { wall } from '#mail/filing/server/door.ts';
 import { _doNotContact } from '#outreach/sequences/shared/do-not-contact.ts';
 import { invitableEvents } from '#outreach/sequences/shared/invitable-events.ts';
 import { orgRoster } from '#team/organization/shared/routes.ts';
-import { ownOnes, teammates } from '#team/sync/server/door.ts';
+import { ownOnes } from '#team/sync/server/door.ts';
 import {
   automations,
   clearHot,
@@ -197,37 +197,22 @@ async function operate(asked: z.infer<typeof operation>, app: App): Promise<{ ok
   return { ok: true, ...switched };
 }
 
-interface Marked {
-  id: string;
-  companyId: unknown;
+/** Those who are marked as hot. The home page and the brief ask on each visit, and nearly nobody of a large book is: an index knows them. */
+function markedHot(app: App, type: HotPerson['type']): { id: string; companyId: unknown }[] {
+  app.store.ensureTable(type);
+  const marked = app.store.rawAll<{ id: string }>(`SELECT id FROM "${type}" WHERE ${indexedValue('hot')} <> 0`).map(({ id }) => id);
+  const isOwn = ownOnes(app);
+  // Who writes to a colleague's people is the colleague.
+  return app.store
+    .findLiteIds(type, ['hot', 'companyId', 'syncedFromInstall'], marked)
+    .filter((row) => isOwn(row) && row['hot'] && row['hot'] !== 'false')
+    .map(({ id, companyId }) => ({ id, companyId }));
 }
-/** Those who are marked as hot. The home page and the brief ask on each visit, and nearly nobody of a large book is. */
-const markedHot: Service<{ [Type in HotPerson['type']]: () => Promise<readonly Marked[]> }> = service('who is hot');
 
-export const hotService: Provided = provide(markedHot, (app: App) => {
+async function hotPeople(app: App, type: HotPerson['type']): Promise<HotPerson[]> {
   const { store, use } = app;
-  const own = (): ReadonlySet<string> => use(teammates).ownInstalls();
-  const read = (type: HotPerson['type']): (() => Promise<readonly Marked[]>) =>
-    keptBy(
-      app,
-      `${type}s who are hot`,
-      () => [store.tableVersion(type), ...own()].join(' '),
-      async () => {
-        const [hot, isOwn] = [[] as Marked[], ownOnes(app)];
-        await eachInSteps(await store.findLiteSoon(type, ['hot', 'companyId', 'syncedFromInstall']), (row) => {
-          // Who writes to a colleague's people is the colleague.
-          if (isOwn(row) && row.hot && row.hot !== 'false') hot.push({ id: row.id, companyId: row.companyId });
-        });
-        return hot;
-      },
-    );
-  return { contact: read('contact'), lead: read('lead') };
-});
-
-async function hotPeople({ store, use }: App, type: HotPerson['type']): Promise<HotPerson[]> {
-  const hot = await use(markedHot)[type]();
   // A shop that writes to the user is nobody to sell to.
-  const ids = (await use(wall)._wallFilter(type, hot)).map(({ id }) => id);
+  const ids = (await use(wall)._wallFilter(type, markedHot(app, type))).map(({ id }) => id);
   // Nor is who asked for no mail, or has left.
   const people = store.findLeanIds(type, ids).filter((person) => !_doNotContact(person));
   return people.map((person) => ({

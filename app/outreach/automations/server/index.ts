@@ -2,7 +2,7 @@ import { provide, type ServerFeature } from '#core/server/feature.ts';
 import { recordTypeOf } from '../shared/triggers.ts';
 import { _doNotContact } from '#outreach/sequences/shared/do-not-contact.ts';
 import { asksForNoMore, dropFollowUps, ownActions } from './actions.ts';
-import { answerRules, hotService } from './answer-rules.ts';
+import { answerRules } from './answer-rules.ts';
 import { outreachBehaviours } from './behaviours.ts';
 import { _fieldSweepTick, sweeping, touchService, watchLapses } from './clock.ts';
 import { duplicateSweeps, engagementJudge, firstRules, rules } from './door.ts';
@@ -20,7 +20,6 @@ const minute = 60_000;
 
 export const automations: ServerFeature = {
   services: [
-    hotService,
     touchService,
     provide(rulesFor, makeRulesFor),
     provide(duplicateSweeps, makeDuplicateSweeps),
@@ -53,7 +52,7 @@ export const automations: ServerFeature = {
   onFieldsRenamed: (type, names, app) => followFieldNames(app, type, names),
   tables: {
     unaudited: ['automation_run', 'automation_state', 'automation_mark', 'automation_unsent'],
-    indexed: { automation_mark: ['ruleId'] },
+    indexed: { automation_mark: ['ruleId'], contact: ['hot'], lead: ['hot'] },
   },
   onWrite(write, app) {
     followWaiting(write, app);
