@@ -1,6 +1,7 @@
 import { expect, onTestFinished, test } from 'vitest';
 import { startTestApp } from '#core/server/testing.ts';
 import { features } from '#features.server.ts';
+import { dupesMerge } from '#book/records/shared/duplicates.ts';
 import { contactById, updateContact, updateStatus } from '../shared/contact-routes.ts';
 
 test('only what is sent changes; an address on LinkedIn that was emptied stays so, whatever key it came under', async () => {
@@ -22,6 +23,11 @@ test('only what is sent changes; an address on LinkedIn that was emptied stays s
   await app.api(updateContact, { email: 'ada@x.example', updates: { linkedinProfile: linkedIn } });
   expect(await app.api(contactById, { contactId: 'p1' })).toMatchObject({ contact: { linkedinProfile: linkedIn, linkedIn } });
   expect(await app.api(updateContact, { contactId: 'gone', updates: {} })).toMatchObject({ ok: false });
+  // What was typed while the person was merged is theirs all the same.
+  await app.store.put('contact', { id: 'p9', name: 'Ada' });
+  await app.api(dupesMerge, { type: 'contact', keepId: 'p1', mergeIds: ['p9'] });
+  expect(await app.api(updateContact, { contactId: 'p9', updates: { jobTitle: 'Head buyer' } })).toEqual({ ok: true });
+  expect(app.store.get('contact', 'p1')).toMatchObject({ id: 'p1', jobTitle: 'Head buyer' });
   expect(await app.api(contactById, { contactId: 'gone' })).toEqual({ ok: true });
 });
 

@@ -1,7 +1,7 @@
 import { z } from 'zod';
 import { answer, type Answered } from '#core/server/feature.ts';
 import { notes } from '#book/notes/server/door.ts';
-import { fieldFormats } from '#book/records/server/door.ts';
+import { fieldFormats, heirs } from '#book/records/server/door.ts';
 import { contactById, updateContact } from '../shared/contact-routes.ts';
 import type { Contact } from '../shared/contact.ts';
 import { isGuessed } from '../shared/guessed-address.ts';
@@ -24,7 +24,8 @@ export const answerContacts: Answered[] = [
     { contactId: text, email: text, updates: z.record(z.string(), z.unknown()) },
     async ({ contactId, email, updates }, { store, use }) => {
       const id = contactId || (email && use(notes).getContactIdByEmail(email));
-      const stored = id ? store.get('contact', id) : null;
+      // The form may have stood open while the person was merged with another record.
+      const stored = id ? (store.get('contact', id) ?? store.get('contact', use(heirs)(id))) : null;
       if (!stored) return { ok: false, error: 'This contact is not on file any more.' };
       const read = use(fieldFormats).readTyped('contact', updates, stored);
       if (typeof read === 'string') return { ok: false, error: read };
