@@ -391,9 +391,24 @@ test('a text input takes a compact tag at its caret, and none within an address'
   };
   type('ask @harabout it', 8);
   await vi.waitFor(() => expect(text('mentionPopup')).toContain('Harlow Foods'));
-  for (const key of ['ArrowUp', 'Enter']) input.dispatchEvent(new KeyboardEvent('keydown', { key }));
+  input.dispatchEvent(new KeyboardEvent('keydown', { key: 'Enter' }));
   expect(input.value).toBe('ask @HarlowFoods about it');
   input.remove();
+});
+
+test.each([
+  ['Who decides at @har', true],
+  ['Add contact Bo Lind bo@har', false],
+])('Enter after "%s" takes the record that is found: %s', async (typed, takes) => {
+  served.answers['/api/entity-search'] = { ok: true, results: [hit('c1', 'company', 'Harlow Foods')] };
+  const box = document.querySelector<HTMLTextAreaElement>('#dashInput')!;
+  box.value = typed;
+  on._dashInputChanged(box);
+  await vi.waitFor(() => expect(text('dashMentionList')).toContain('Harlow Foods'));
+  expect(on._dashMentionKey(new KeyboardEvent('keydown', { key: 'Enter' }))).toBe(takes);
+  expect(box.value).toBe(takes ? 'Who decides at @Harlow Foods ' : typed);
+  on._dashHideMention();
+  box.value = '';
 });
 
 test('an insight that comes after another record was opened is dropped', async () => {

@@ -58,12 +58,14 @@ function movedTo(key: string, index: number, count: number): number | undefined 
 
 // The picker of the chat box
 
+/** Enter takes the first at once, but not in an email address: there it sends what was typed. */
 function offer(items: Suggestion[]): void {
   const box = document.getElementById('dashInputBox');
   on._dashMentionItems = items;
-  on._dashMentionIdx = -1;
+  on._dashMentionIdx = items.length && /(?:^|\s)@[^@]*$/.test(chatBox()?.value ?? '') ? 0 : -1;
   const rows = items.map((item, at) => suggestionRow(item, call('_dashSelectMention', at)));
   if (box) showList('dashMentionList', box, rows);
+  _dashHighlightMention();
 }
 const chatSearch = typedSearch(pauseMs, suggestionsFor, offer);
 
@@ -144,9 +146,10 @@ let _mentionIdx = -1;
 
 function offerInPopup(results: Suggestion[]): void {
   _mentionResults = results;
-  _mentionIdx = -1;
+  _mentionIdx = results.length ? 0 : -1;
   const rows = results.map((result, at) => suggestionRow(result, call('selectMention', at)));
   if (_mentionActiveInput) showList('mentionPopup', _mentionActiveInput, rows);
+  highlight('mentionPopup', _mentionIdx);
 }
 const popupSearch = typedSearch(pauseMs, suggestionsFor, offerInPopup);
 
