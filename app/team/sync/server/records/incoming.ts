@@ -4,7 +4,7 @@ import type { App } from '#core/server/app.ts';
 import { isTableName, tableName, type AnyRecord } from '#core/shared/records.ts';
 import { displayName } from '#book/records/shared/record-name.ts';
 import type { FieldsChange, RecordChange } from '../../shared/record-sync.ts';
-import { _rsRootOf } from '../accounts.ts';
+import { _rsRootOf, isKept } from '../accounts.ts';
 import { _rsCfg, isFollowed, type RecSyncView } from '../view.ts';
 import { _rsApply } from './apply.ts';
 
@@ -157,12 +157,19 @@ export function _rsStopOnly(incoming: RecordChange): FieldsChange | undefined {
   return { ...others, f: Object.fromEntries(kept), ft };
 }
 
+/** An account that the user keeps to themselves takes no edits of others. Once it is shared again, the stream is read anew. */
+function isOfKept(app: App, incoming: RecordChange): boolean {
+  if (incoming.k !== 'rec' || !isTableName(incoming.type)) return false;
+  const { type, rid, f } = incoming;
+  return isKept(app, type, (app.store.get(type, rid) as AnyRecord | null) ?? { ...f, id: rid });
+}
+
 /** Applies, holds or drops one change of the stream; gives whether something changed. */
 export async function takeIn(app: App, incoming: RecordChange, sender: string, key: string): Promise<boolean> {
   const view = app.use(_rsCfg)();
   if (incoming.of === view.installId) return false;
   const direct = incoming.aud !== 'org' && incoming.aud.includes(view.installId);
-  const verdict = await _rsGate(app, incoming, sender, direct, view);
+  const verdict = isOfKept(app, incoming) ? 'drop' : await _rsGate(app, incoming, sender, direct, view);
   if (verdict === 'apply') return _rsApply(app, incoming, sender, view);
   if (verdict === 'hold') await _rsHold(app, incoming, sender, key);
   const stop = _rsStopOnly(incoming);

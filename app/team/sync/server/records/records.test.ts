@@ -378,19 +378,28 @@ test('what colleagues wrote in an account while its owner kept that to themselve
     ]);
 });
 
-test('a colleague who tidies up their old copy takes nothing out of an account that its owner keeps to themselves', async () => {
+test('a colleague who works on in their old copy changes nothing in an account that its owner keeps to themselves', async () => {
   await using team = await startTeam([ann, ben]);
   const [a, b] = team.installs;
   await a.store.put('company', { id: 'Comp-1', companyName: 'Harbor Freight' });
-  await a.store.put('contact', { id: 'Contact-1', firstName: 'Dee', companyId: 'Comp-1' });
+  for (const id of ['Contact-1', 'Contact-2', 'Contact-3']) await a.store.put('contact', { id, firstName: 'Dee', companyId: 'Comp-1' });
   await exchange(a, b);
   await a.api(flagRecords, { type: 'company', ids: ['Comp-1'], off: true });
   await b.store.remove('contact', 'Contact-1');
+  await b.store.patch('contact', 'Contact-2', { title: 'Buyer' });
+  await b.store.patch('contact', 'Contact-3', { title: 'Buyer', textOptOut: true } as object);
   await exchange(b, a);
-  expect(a.store.get('contact', 'Contact-1')).toMatchObject({ firstName: 'Dee' });
+  expect(a.store.getAll('contact').map(({ id, title }) => [id, title])).toEqual([
+    ['Contact-1', undefined],
+    ['Contact-2', undefined],
+    ['Contact-3', undefined],
+  ]);
+  // Whom nobody may write to any more is told all the same.
+  expect(a.store.get('contact', 'Contact-3')).toMatchObject({ textOptOut: true });
   await a.api(flagRecords, { type: 'company', ids: ['Comp-1'], off: false });
   for (let round = 0; round < 2; round += 1) await exchange(a, b);
   expect([a, b].map(({ store }) => store.get('contact', 'Contact-1')?.firstName)).toEqual(['Dee', 'Dee']);
+  expect(a.store.get('contact', 'Contact-2')).toMatchObject({ title: 'Buyer' });
 });
 
 test('what is deleted in an account while that is for fewer people, or for nobody, goes from the others once they share it again', async () => {
