@@ -164,6 +164,7 @@ describe('states', () => {
   test('unread mail that was filed away counts no more, and is unread still', async () => {
     for (const id of ['a', 'b', 'c']) await receive(id, dana);
     await app.api(routes.archiveMessages, { messageId: 'a', archived: true });
+    expect(await app.api(routes.archiveMessages, { messageIds: ['a'], archived: true })).toEqual({ ok: true, updated: 0, changed: [] });
     await app.api(routes.markDone, { messageIds: ['b'], done: true });
     expect(await buckets()).toEqual(['Marsvik Seafood 1/3']);
     expect(granted(await app.api(routes.readMessage, { id: 'a' })).message).toMatchObject({ archived: true, unread: true });

@@ -97,10 +97,15 @@ export const stateRoutes: Answered[] = [
     // A mailbox knows no colours, so a change of colour is no news to it.
     return apply(app, idsOf(sent), change, ({ flagColor }) => (color ? (flagColor ? undefined : 'flag') : 'unflag'));
   }),
-  answer(archiveMessages, oneOrMany.and(z.object({ archived: z.boolean() })), ({ archived, ...sent }, app) => {
+  answer(archiveMessages, oneOrMany.and(z.object({ archived: z.boolean() })), async ({ archived, ...sent }, app) => {
+    const changed: string[] = [];
     const change: Change = ({ inboxArchived = false }) => inboxArchived !== archived && { inboxArchived: archived };
     // Sent mail never lay in the mailbox's inbox, and must not come back to it.
-    return apply(app, idsOf(sent), change, (mail) => (isOwn(mail) ? undefined : archived ? 'archive' : 'unarchive'));
+    const done = await apply(app, idsOf(sent), change, (mail) => {
+      changed.push(mail.id);
+      return isOwn(mail) ? undefined : archived ? 'archive' : 'unarchive';
+    });
+    return 'ok' in done ? { ...done, changed } : done;
   }),
   answer(markDone, { messageIds, done: z.boolean() }, ({ messageIds: ids, done }, app) =>
     apply(app, ids, ({ inboxDone = false }) => inboxDone !== done && { inboxDone: done }),

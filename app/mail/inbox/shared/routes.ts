@@ -107,7 +107,11 @@ export const markRead: Route<Many & { unread: boolean }, Updated> = route('POST'
 export const markMessage: Route<{ id: string; flag: Mark }, { ok: true }> = route('POST', '/api/inbox/mark');
 /** An empty colour clears the flag. */
 export const flagMessages: Route<OneOrMany & { color: string }, Updated> = route('POST', '/api/inbox/flag');
-export const archiveMessages: Route<OneOrMany & { archived: boolean }, Updated> = route('POST', '/api/inbox/archive');
+/** `changed` are those that were not so before, for an undo. */
+export const archiveMessages: Route<OneOrMany & { archived: boolean }, Updated & { changed: string[] }> = route(
+  'POST',
+  '/api/inbox/archive',
+);
 /** Corrects whether a stored mail was received or sent. */
 export const setDirection: Route<{ id: string; direction: 'inbound' | 'outbound' }, { ok: true }> = route(
   'POST',

@@ -112,15 +112,21 @@ export async function _inboxDeleteIdsCsv(csv: string): Promise<void> {
 }
 
 /** Makes a change and refreshes; `tell` is given the count of one that the server took. */
-async function change(state: 'done' | 'archived', value: boolean, ids: string[], tell?: (count: number) => unknown): Promise<void> {
+async function change(
+  state: 'done' | 'archived',
+  value: boolean,
+  ids: string[],
+  tell?: (count: number, changed: string[]) => unknown,
+): Promise<void> {
   if (!ids.length) return;
-  const asked =
+  const asked: Promise<{ ok: true; updated: number; changed?: string[] } | Refused> =
     state === 'done' ? ask(markDone, { messageIds: ids, done: value }) : ask(archiveMessages, { messageIds: ids, archived: value });
-  const count = countOf(await sayMeanwhile(ids, asked), ids, state === 'done' ? 'Mark done failed' : 'Archive failed');
-  if (!count) return;
+  const answer = await sayMeanwhile(ids, asked);
+  const count = countOf(answer, ids, state === 'done' ? 'Mark done failed' : 'Archive failed');
+  if (!answer.ok || !count) return;
   // What is done stays in its company's own list.
   if (value && (state === 'archived' || byId('inboxFlat'))) leave(ids);
-  tell?.(count);
+  tell?.(count, answer.changed ?? ids);
   await _inboxBulkRefresh();
 }
 
@@ -130,8 +136,9 @@ export function _inboxDoneIds(csv: string, done: boolean): Promise<void> {
 
 export function _inboxArchiveIds(given: readonly string[], archived: boolean): Promise<void> {
   const ids = given.filter(Boolean);
-  return change('archived', archived, ids, (count) => {
-    inbox._inboxLastCleared = archived ? ids : [];
+  return change('archived', archived, ids, (count, changed) => {
+    // What lay in the archive before, such as the older mails of a conversation, stays there.
+    inbox._inboxLastCleared = archived ? changed : [];
     if (!archived) return showToast({ kind: 'success', title: `Brought ${grouped(count)} back`, id: undo.id });
     const msg = 'Filed in their company folders · Undo above';
     return showToast({ kind: 'success', title: `Cleared ${grouped(count)} from inbox`, msg, ...undo, onclickJs: call('_inboxUndoClear') });

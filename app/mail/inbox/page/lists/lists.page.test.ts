@@ -177,6 +177,16 @@ describe('the flat list', () => {
     expect(toasts()).toMatch(/Could not bring it back The disk is full.*Back in your inbox 2 messages.*Nothing to bring back/);
   });
 
+  test('Undo of an archived conversation leaves its older mails in the archive', async () => {
+    answers['/api/inbox/archive'] = { ok: true, updated: 1, changed: ['new'] };
+    await on._inboxArchiveIds(['old', 'new'], true);
+    await on._inboxUndoClear();
+    expect(sentTo('archive')).toEqual([
+      { messageIds: ['old', 'new'], archived: true },
+      { messageIds: ['new'], archived: false },
+    ]);
+  });
+
   test.each([
     ['read', () => on._inboxMarkMsgs(['new'], false)],
     ['archive', () => on._inboxArchiveIds(['new'], true)],
