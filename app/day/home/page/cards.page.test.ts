@@ -53,13 +53,16 @@ test('a note that can not be pinned says so and stays in its input', async () =>
   expect(document.querySelector<HTMLTextAreaElement>('#dashNoteText')?.value).toBe('Call Dana');
 });
 
-test('a card that was removed by mistake comes back where it stood', async () => {
+test('cards that were removed by mistake come back where they stood, in any order', async () => {
   const refused = served.answers['POST /api/dashboard/cards'];
   served.answers['POST /api/dashboard/cards'] = (sent: HomeCard) => (cards.push(sent), { ok: true });
-  await on._dpRemoveCard('b');
-  expect(drawn()).toBe('acd');
-  [...document.querySelectorAll<HTMLButtonElement>('#toasts button')].find(({ textContent }) => textContent.includes('Undo'))?.click();
-  await vi.waitFor(() => expect(drawn()).toBe('abcd'));
+  for (const id of ['b', 'c']) await on._dpRemoveCard(id);
+  expect(drawn()).toBe('ad');
+  for (const order of ['abd', 'abcd']) {
+    const offered = document.querySelectorAll<HTMLButtonElement>('#toasts button:enabled');
+    [...offered].find(({ textContent }) => textContent.includes('Undo'))?.click();
+    await vi.waitFor(() => expect(drawn()).toBe(order));
+  }
   served.answers['POST /api/dashboard/cards'] = refused;
 });
 

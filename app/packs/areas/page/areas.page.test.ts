@@ -35,9 +35,12 @@ test('a draft fills the boxes and can be undone; what fails leaves them as they 
     expect.stringMatching(/^Drafted 2 sections from 1 fact on file/),
   ]);
   expect(document.querySelector('#arv_A.editing')).not.toBeNull();
+  // A section that the draft left alone may have been written since.
+  const other = Object.assign(document.querySelector<HTMLTextAreaElement>('[data-arv=schoolsAndFamilies]')!, { value: 'Two' });
   on._arvUndo('A');
-  expect(on._arvRead('A')).toMatchObject({ overview: 'Old', outdoors: '' });
-  expect(document.querySelector('#arv_A.editing')).toBeNull();
+  expect(on._arvRead('A')).toMatchObject({ overview: 'Old', outdoors: '', schoolsAndFamilies: 'Two' });
+  other.value = '';
+  expect(document.querySelector('#arv_A.editing')).not.toBeNull();
 
   await on._arvDraft('area', 'A', pressed);
   await on._arvSave('area', 'A', pressed);

@@ -46,8 +46,9 @@ export async function _arvDraft(_type: string, id: string, pressed: HTMLButtonEl
   Object.assign(pressed, { disabled: false, textContent: '✨ Draft from the county' });
   if (!answer.ok) return void fail('Could not draft', answer.error || 'could not draft');
   if (!bodyOf(id)) return;
-  // What was typed while the draft was written comes back with the undo too.
-  _arvDraftUndo.set(id, _arvRead(id));
+  // What was typed while the draft was written comes back with the undo too. What it leaves alone, the user may go on with.
+  const written = Object.entries(_arvRead(id)).filter(([section]) => answer.draft[section as AreaSection]);
+  _arvDraftUndo.set(id, Object.fromEntries(written));
   const filled = _arvFill(id, answer.draft, false);
   const undo = button({ label: 'Undo', small: true, press: call('_arvUndo', id) });
   drawInto(

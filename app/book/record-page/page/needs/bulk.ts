@@ -105,7 +105,9 @@ export async function _zvNeedsBulkGo(mode: Mode): Promise<Result | undefined> {
     actionLabel: 'Undo clearing',
     onclickJs: call('_zvNeedsBulkUndo'),
   };
+  // One toast at a time, for only the last run can be undone.
   showToast({
+    id: 'needsBulkCleared',
     kind: failed ? 'warning' : 'success',
     title: [done && `${done} done`, cleared && `${cleared} cleared`, failed && `${failed} could not be changed`].filter(Boolean).join(', '),
     duration: 10_000,

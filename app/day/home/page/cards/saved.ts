@@ -60,12 +60,13 @@ export async function _dashSaveCardTitle(id: string, title: string): Promise<voi
   await changeCard(id, (card) => (card.title = title));
 }
 
-/** Puts a card that was removed back before the one that it stood before. */
-export async function _dpPutBack(removed: HomeCard, nextId: string): Promise<void> {
-  if (!(await on._dashPinCard(removed)) || !nextId) return;
+/** Puts a card that was removed back before the next of those that it stood before. */
+export async function _dpPutBack(removed: HomeCard, later: string[]): Promise<void> {
+  if (!(await on._dashPinCard(removed)) || !later.length) return;
   await changeAndDraw(removed.id, (card, cards) => {
     cards.splice(cards.indexOf(card), 1);
-    const at = cards.findIndex(({ id }) => id === nextId);
+    const next = later.find((one) => cards.some(({ id }) => id === one));
+    const at = cards.findIndex(({ id }) => id === next);
     cards.splice(at < 0 ? cards.length : at, 0, card);
   });
 }
@@ -73,15 +74,15 @@ export async function _dpPutBack(removed: HomeCard, nextId: string): Promise<voi
 /** Its text goes with it, so one press brings it back. */
 export async function _dpRemoveCard(id: string): Promise<void> {
   let removed: HomeCard | undefined;
-  let nextId = '';
+  let later: string[] = [];
   const { error } = await changeCard(id, (card, cards) => {
-    nextId = cards[cards.indexOf(card) + 1]?.id ?? '';
+    later = cards.slice(cards.indexOf(card) + 1).map((one) => one.id);
     [removed] = cards.splice(cards.indexOf(card), 1);
   });
   await on._dashLoadPinned();
   if (error || !removed) return;
-  const undo = { actionLabel: 'Undo', onclickJs: call('_dpPutBack', removed, nextId) };
-  showToast({ kind: 'info', id: 'card-removed', title: `${removed.title || 'The card'} was removed`, ...undo });
+  const undo = { actionLabel: 'Undo', onclickJs: call('_dpPutBack', removed, later) };
+  showToast({ kind: 'info', id: `card-removed-${id}`, title: `${removed.title || 'The card'} was removed`, ...undo });
 }
 
 export function _dashMoveCardToZone(id: string, zone: string): Promise<void> {
