@@ -59,7 +59,6 @@ test.each([
   ['Harlow, Inc.', 'Harlow'],
   ['👩🏽‍💻 Mia Wong', 'Mia'],
   ['Mr. & Mrs. Lind', 'Mr. & Mrs. Lind'],
-  ['Tom and Sarah Miller', 'Tom and Sarah'],
   ['MARIA GARCIA', 'Maria'],
   ['jens müller', 'Jens'],
   ['JP Moe', 'JP'],

@@ -1,5 +1,5 @@
 import { everyAddress } from '#core/shared/header-addresses.ts';
-import { firstNameOf } from '#book/contacts/shared/person-name.ts';
+import { splitName } from '#book/contacts/shared/person-name.ts';
 import { text } from '#book/records/shared/first-text.ts';
 import type { PooledFeedback, Showing } from '#packs/homes/shared/home-records.ts';
 import type { StopPool } from '../../shared/day-feedback.ts';
@@ -16,7 +16,8 @@ const telephone = /(?<![\d$€£.,])(?:\+\d[\d\s().-]{7,16}\d|(?:1[\s.-]?)?\(?\d
 
 /** Others read what a buyer wrote, so it has neither the name that they set below it nor where to reach them. */
 function unsigned(note: string, buyer: string = ''): string {
-  const names = [buyer, firstNameOf(buyer), ...firstNameOf(buyer).split(/\s*(?:&|\band\b)\s*/)].map((name) => name.trim());
+  const { first } = splitName(buyer);
+  const names = [buyer, first, ...first.split(/\s*(?:&|\band\b)\s*/)].map((name) => name.trim());
   const known = names.filter((name) => name.length > 1).map((name) => RegExp.escape(name));
   const signature = new RegExp(String.raw`(?:^|[\s,–—-]+)(?:${known.join('|')})[\s.!]*$`, 'iu');
   const plain = note.replace(everyAddress, '…').replace(telephone, '…');
