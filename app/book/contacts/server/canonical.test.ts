@@ -42,6 +42,7 @@ test.each([
   ['Mr. & Mrs. Lind', 'Mr. & Mrs. Lind', ''],
   ['Tom & Sarah Miller', 'Tom & Sarah', 'Miller'],
   ['José Ortega y Gasset', 'José', 'Ortega y Gasset'],
+  ['Susan Y Kim', 'Susan', 'Y Kim'],
 ])('the whole name %o has its parts', (whole, first, last) => expect(splitName(whole)).toEqual({ first, last }));
 
 test.each([
@@ -60,6 +61,7 @@ test.each([
   ['👩🏽‍💻 Mia Wong', 'Mia'],
   ['Mr. & Mrs. Lind', 'Mr. & Mrs. Lind'],
   ['MARIA GARCIA', 'Maria'],
+  ['Susan Y Kim', 'Susan'],
   ['jens müller', 'Jens'],
   ['JP Moe', 'JP'],
   ['dana@castell.example', ''],

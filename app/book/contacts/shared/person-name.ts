@@ -54,6 +54,8 @@ function beforeAdded(name: string): string {
 
 /** "Tom & Sarah Miller": couples sign up, write and buy as one. */
 const coupleNames = new RegExp(String.raw`^(?!${title})(\p{L}[\p{L}'’.-]* +(?:&|\+|and|und|et|y) +\p{L}[\p{L}'’.-]*)(?: +(.+))?$`, 'iu');
+/** In "Susan Y Kim" stands an initial. */
+const coupleIn = (name: string): RegExpExecArray | null => (/ Y /.test(name) ? null : coupleNames.exec(name));
 
 const ornaments = /(?:[\p{Extended_Pictographic}\p{Emoji_Modifier}]|\u200d|\ufe0f)+/gu;
 /** A name without the flowers and hearts around it. */
@@ -73,7 +75,7 @@ export function splitName(whole: string): PersonParts {
   const written = unadorned(whole).replace(inQuotes, '$2');
   const plain = written.replace(inBrackets, ' ').replace(/\s+/g, ' ').trim();
   const name = beforeAdded(beforeCredentials(plain));
-  const [, both, family = ''] = coupleNames.exec(name) ?? [];
+  const [, both, family = ''] = coupleIn(name) ?? [];
   const parts = both ? { first: both, last: family } : (fromCapitals(name) ?? _normPersonParts(name, ''));
   const [, first = parts.first, last = parts.last] = (!both && !parts.last && wholeName.exec(parts.first)) || [];
   if (!last && !both) return _normPersonParts(written, '');
