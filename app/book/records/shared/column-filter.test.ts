@@ -116,7 +116,7 @@ test('a quarter is that of the company’s own year, and none where nobody said 
   const filters = { closeDate: { op: 'eq', val: 'Last quarter' }, name: 'last' };
   const now = new Date('2026-03-15T12:00');
   const ofTheirs = withQuarters(filters, { fiscalStartMonth: 2 }, now);
-  expect(ofTheirs).toEqual({ closeDate: { op: 'eq', val: '2025-11-01..2026-01-31' }, name: 'last' });
+  expect(ofTheirs).toEqual({ closeDate: { ...filters.closeDate, days: { first: '2025-11-01', last: '2026-01-31' } }, name: 'last' });
   expect(['2025-10-31', '2025-11-01', '2026-01-31', '2026-02-01', ''].map((day) => _cfMatch(day, ofTheirs['closeDate']))).toEqual([
     false,
     true,
@@ -124,6 +124,7 @@ test('a quarter is that of the company’s own year, and none where nobody said 
     false,
     false,
   ]);
-  expect(withQuarters({ day: 'next quarter' }, { fiscalStartMonth: 1 }, now)).toMatchObject({ day: { val: '2026-04-01..2026-06-30' } });
+  const texts = withQuarters({ step: 'next quarter' }, { fiscalStartMonth: 1 }, now);
+  expect(['Call again next quarter', '2026-05-01', 'Call again'].map((text) => _cfMatch(text, texts['step']))).toEqual([true, true, false]);
   expect(withQuarters(filters, {}, now)).toBe(filters);
 });

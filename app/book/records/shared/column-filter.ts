@@ -1,6 +1,6 @@
 import { findable, isPlain, searched } from '#core/shared/searched.ts';
 import { _cfDayOf, readDay, shownForm } from './calendar-day.ts';
-import { _cfDayIn, daysMeant } from './typed-day.ts';
+import { _cfDayIn, daysMeant, type Days } from './typed-day.ts';
 import { cellText } from './cell-value.ts';
 import { readAmount } from './field-format.ts';
 import { isOrder, orders } from './order.ts';
@@ -15,6 +15,8 @@ export interface Condition {
   /** `contains` when absent or unknown. */
   op?: string;
   val?: string;
+  /** The days that `val` means, where only the caller can tell. */
+  days?: Days;
 }
 /** What one column is filtered by; a bare text is a condition that older screens write. */
 export type ColumnFilter = ValueList | Condition | string;
@@ -25,7 +27,7 @@ function isValueList(filter: unknown): filter is ValueList {
   return Array.isArray((filter as ValueList | null)?.vals);
 }
 
-export function _cfNorm(filter: unknown): Required<Condition> {
+export function _cfNorm(filter: unknown): Required<Pick<Condition, 'op' | 'val'>> {
   if (typeof filter === 'string') return { op: 'contains', val: filter };
   const { op, val } = (filter ?? {}) as Condition;
   return { op: op || 'contains', val: String(val ?? '') };
@@ -63,7 +65,7 @@ export type TextTest = (text: string, said?: string) => boolean;
 
 /** The same rule for cells that are texts already, as a grid keeps those of a column that is filtered again and again. */
 export function textTest(filter: unknown): TextTest {
-  return isValueList(filter) ? listTest(filter) : conditionTest(_cfNorm(filter));
+  return isValueList(filter) ? listTest(filter) : conditionTest(_cfNorm(filter), (filter as Condition | null)?.days);
 }
 
 function listTest({ vals, blanks = false }: ValueList): TextTest {
@@ -72,14 +74,14 @@ function listTest({ vals, blanks = false }: ValueList): TextTest {
   return (text, said) => (said && ticked.has(said)) || (text ? ticked.has(text) || ticked.has(_cfDayOf(text)) : blanks);
 }
 
-function conditionTest({ op, val }: Required<Condition>): TextTest {
+function conditionTest({ op, val }: ReturnType<typeof _cfNorm>, days = daysMeant(val)): TextTest {
   if (op === 'empty') return (text) => !text;
   if (op === 'notempty') return Boolean;
   const wanted = val.trim();
   const typed = signed(wanted);
   if (typed && (isOrder(op) || op === 'contains')) return orderTest(...typed);
-  if (isOrder(op)) return orderTest(op, wanted);
-  return wanted ? wordTest(op, wanted) : () => true;
+  if (isOrder(op)) return orderTest(op, wanted, days);
+  return wanted ? wordTest(op, wanted, days) : () => true;
 }
 
 // A person looks for deals from `50k`; cells hold whole figures.
@@ -93,9 +95,8 @@ function signed(val: string): [op: keyof typeof orders, val: string] | undefined
   return bound && (_cfDayIn(bound) || !Number.isNaN(numberIn(bound))) ? [signs[sign]!, bound] : undefined;
 }
 
-function orderTest(op: keyof typeof orders, val: string): TextTest {
+function orderTest(op: keyof typeof orders, val: string, days?: Days): TextTest {
   const holds = orders[op];
-  const days = daysMeant(val);
   // What is after last month is after its last day, and before it, before its first.
   const day = days ? days[op === 'gt' || op === 'lte' ? 'last' : 'first'] : _cfDayIn(val);
   const number = numberIn(val);
@@ -107,7 +108,7 @@ function orderTest(op: keyof typeof orders, val: string): TextTest {
 }
 
 /** Accents that few people type don't count. A date is found by its day in either way of writing it, and a figure by what it is worth. */
-function wordTest(op: string, val: string): TextTest {
+function wordTest(op: string, val: string, days?: Days): TextTest {
   const wanted = searched(val);
   const isWhole = op === 'eq' || op === 'ne';
   const fits = (text: string): boolean => (isWhole ? text === wanted : op === 'starts' ? text.startsWith(wanted) : text.includes(wanted));
@@ -118,7 +119,6 @@ function wordTest(op: string, val: string): TextTest {
   const mayBeDay = /^[\d/-]+$/.test(wanted);
   // As lists don't show it: `14.8.2026`, `14 Aug 2026`.
   const wantedDay = mayBeDay ? '' : readDay(val);
-  const days = daysMeant(val);
   // `02134` is no number.
   const isNumber = (text: string): boolean => !/^0\d/.test(text) && !Number.isNaN(numberIn(text));
   const worth = isWhole && isNumber(val) ? numberIn(val) : undefined;

@@ -4,12 +4,13 @@ import { before, of } from '#book/deals/shared/fiscal-quarters.ts';
 import type {} from '#team/dashboard/shared/config.ts';
 import { localDay } from './calendar-day.ts';
 import { _cfNorm, type ColumnFilters } from './column-filter.ts';
+import type { Days } from './typed-day.ts';
 
 const wayIn = (filter: unknown): string => /^(this|last|past|next) quarter$/i.exec(_cfNorm(filter).val.trim())?.[1]?.toLowerCase() ?? '';
 
 export const namesQuarter = (filters: ColumnFilters): boolean => Object.values(filters).some(wayIn);
 
-/** The same filters with the days of each quarter in place of its name. */
+/** The same filters with the days of each quarter beside its name, which a text may hold too. */
 export function withQuarters(
   filters: ColumnFilters,
   { fiscalStartMonth: month, fiscalStartDay: day }: Pick<Config, 'fiscalStartMonth' | 'fiscalStartDay'>,
@@ -17,15 +18,15 @@ export function withQuarters(
 ): ColumnFilters {
   if (!month || !namesQuarter(filters)) return filters;
   const year = { month, ...(day && { day }) };
-  const daysOf = (way: string): string => {
+  const daysOf = (way: string): Days => {
     const own = of(now, year);
     const { start, end } = way === 'this' ? own : way === 'next' ? of(own.end + 1, year) : before(own, year);
-    return `${localDay(new Date(start))}..${localDay(new Date(end))}`;
+    return { first: localDay(new Date(start)), last: localDay(new Date(end)) };
   };
   return Object.fromEntries(
     Object.entries(filters).map(([field, filter]) => {
       const way = wayIn(filter);
-      return [field, way ? { op: _cfNorm(filter).op, val: daysOf(way) } : filter];
+      return [field, way ? { ..._cfNorm(filter), days: daysOf(way) } : filter];
     }),
   );
 }

@@ -26,18 +26,23 @@ function nearDay(text: string, now: Date): string {
 
 const span = /^(?:(this|last|past|next) )?(?:([1-9]\d{0,2}) )?(day|week|month|year)s?$/;
 
+export interface Days {
+  first: string;
+  last: string;
+}
+
 /**
  * The first and the last day that "last month", "next 2 weeks" or "30 days" mean; without "next", so many days lie behind, today
  * among them. A week begins on Monday. There are no quarters: when theirs begin, companies say for themselves. Days that stand
  * there already, as in "2026-10-01..2026-12-31", are these.
  */
-export function daysMeant(typed: string, now: Date = new Date()): { first: string; last: string } | undefined {
+export function daysMeant(typed: string, now: Date = new Date()): Days | undefined {
   const [, from, to] = /^(\d{4}-\d\d-\d\d)\.\.(\d{4}-\d\d-\d\d)$/.exec(typed.trim()) ?? [];
   if (from && to) return { first: from, last: to };
   const [, way, many, unit] = span.exec(typed.trim().toLowerCase()) ?? [];
   if (!unit || (many ? way === 'this' : !way)) return undefined;
   const [year, month, date] = [now.getFullYear(), now.getMonth(), now.getDate()];
-  const between = (first: number[], last: number[]): { first: string; last: string } => {
+  const between = (first: number[], last: number[]): Days => {
     const [from, to] = [first, last].map(([y = 0, m = 0, d = 0]) => localDay(new Date(y, m, d)));
     return { first: from!, last: to! };
   };
