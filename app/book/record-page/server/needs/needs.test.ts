@@ -60,6 +60,10 @@ test('a company’s page gathers the whole account, a person’s only their own'
   // Also what came from another address of theirs.
   await store.patch('contact', 'ann', { email: 'ann@new.example', altEmail: store.get('contact', 'ann')?.email });
   expect(await keysOn(app, 'contact', 'ann')).toEqual(['reply|m1', 'meeting|demo']);
+  // But not what came from one that was only guessed: it is somebody else's.
+  const guessed = { address: 'ann@harlow.example', convention: 'first' };
+  await store.patch('contact', 'bo', { emailCandidates: [guessed] });
+  expect(await keysOn(app, 'contact', 'bo')).not.toContain('reply|m1');
   expect(await keysOn(app, 'lead', 'nobody')).toEqual(['no such lead']);
 
   await app.api(settleReply, { action: 'done', id: 'm1' });

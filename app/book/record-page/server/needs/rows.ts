@@ -7,7 +7,7 @@ import { isMeeting } from '#ai/agents/shared/mail-book.ts';
 import { kindOf } from '#ai/agents/shared/kinds.ts';
 import { isProposal, type Proposal } from '#ai/agents/shared/proposal.ts';
 import { ai } from '#ai/models/server/door.ts';
-import { allAddresses } from '#book/contacts/shared/contact.ts';
+import { addressesHeld } from '#book/contacts/shared/other-addresses.ts';
 import { deals as dealBook } from '#book/deals/server/door.ts';
 import { isOpen } from '#book/deals/shared/stages.ts';
 import { nameOf, offerable } from '#book/documents/shared/document.ts';
@@ -52,7 +52,7 @@ async function draftRows(app: App, waiting: readonly Proposal[]): Promise<Row[]>
 }
 
 async function replyRows(app: App, scope: Scope, waiting: readonly Proposal[]): Promise<Row[]> {
-  const addresses = new Set(scope.people.flatMap((person) => allAddresses(person).map(({ address }) => address)));
+  const addresses = new Set(scope.people.flatMap(addressesHeld));
   const [companyId = ''] = accountOf(scope);
   const drafted = new Set(waiting.map(({ payload }) => payload?.['mailId']));
   const all = addresses.size || companyId ? await app.use(replies).waiting({ addresses, companyId }) : [];
