@@ -37,11 +37,11 @@ async function resolveCompany(app: App, ref: string): Promise<Company | null> {
   return (await app.use(enrichment)._apolloCo(ref)) ?? app.store.get('company', await findCompany(app, ref));
 }
 
-/** "Dee Fox (CFO) <dee@harlow.test>" as its parts. */
+/** "Dee Fox (CFO) <dee@harlow.test>" as its parts. What follows a single word and a comma is no title but the first name: "Fox, Dee". */
 function personIn(text: string): Fields {
   const email = firstAddress(text);
   const words = email ? text.replace(new RegExp(`[<(]?(?:mailto:)?${RegExp.escape(email)}[>)]?`, 'i'), ' ') : text;
-  const [, name = '', title = ''] = /^([^,(|]*)(?:[,(|]\s*([^,()|]*))?/.exec(words.trim()) ?? [];
+  const [, name = '', title = ''] = /^([^\s,(|]+,[^,(|]*|[^,(|]*)(?:[,(|]\s*([^,()|]*))?/.exec(words.trim()) ?? [];
   return { name: name.trim(), title: title.trim(), email };
 }
 

@@ -301,13 +301,17 @@ test('many people are added in one call, each once; enrichment needs its provide
     'Dee Fox (CFO) dee@harlow.test',
     { full_name: 'Hal Soe', organization: 'Harlow', role: 'CEO', email: 'N/A' },
     { name: 'N/A' },
+    'Oster, Jan <jan@harlow.test>',
   ];
-  expect(await app.read('prospect_add_people', { people: written })).toMatch(/^✓ Added 2 of 3 people: Dee Fox, Hal Soe\. 1 not added/);
+  expect(await app.read('prospect_add_people', { people: written })).toMatch(
+    /^✓ Added 3 of 4 people: Dee Fox, Hal Soe, Oster, Jan\. 1 not added/,
+  );
   const added = app.store.getAll('contact').filter(({ jobTitle }) => jobTitle);
   expect(added).toMatchObject([
     { lastName: 'Fox', email: 'dee@harlow.test', jobTitle: 'CFO' },
     { lastName: 'Soe', companyId: 'har', jobTitle: 'CEO' },
   ]);
+  expect(app.store.getAll('contact').at(-1)).toMatchObject({ firstName: 'Jan', lastName: 'Oster' });
   await app.store.put('partner', { id: 'part', name: 'Corvane' });
   expect(await app.read('prospect_add_people', { company: 'Corvane', people: [{ name: 'Di Marsh' }] })).toBe(
     '✓ Added 1 of 1 person: Di Marsh.',
