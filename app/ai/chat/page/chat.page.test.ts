@@ -399,6 +399,7 @@ test('a text input takes a compact tag at its caret, and none within an address'
 test.each([
   ['Who decides at @har', true],
   ['Add contact Bo Lind bo@har', false],
+  ['Offer them 20 @ 450', false],
 ])('Enter after "%s" takes the record that is found: %s', async (typed, takes) => {
   served.answers['/api/entity-search'] = { ok: true, results: [hit('c1', 'company', 'Harlow Foods')] };
   const box = document.querySelector<HTMLTextAreaElement>('#dashInput')!;

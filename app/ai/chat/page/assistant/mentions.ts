@@ -58,11 +58,11 @@ function movedTo(key: string, index: number, count: number): number | undefined 
 
 // The picker of the chat box
 
-/** Enter takes the first at once, but not in an email address: there it sends what was typed. */
+/** Enter takes the first at once, but not in an email address or a price ("20 @ 450"): there it sends what was typed. */
 function offer(items: Suggestion[]): void {
   const box = document.getElementById('dashInputBox');
   on._dashMentionItems = items;
-  on._dashMentionIdx = items.length && /(?:^|\s)@[^@]*$/.test(chatBox()?.value ?? '') ? 0 : -1;
+  on._dashMentionIdx = items.length && /(?:^|\s)@[^@\s][^@]*$/.test(chatBox()?.value ?? '') ? 0 : -1;
   const rows = items.map((item, at) => suggestionRow(item, call('_dashSelectMention', at)));
   if (box) showList('dashMentionList', box, rows);
   _dashHighlightMention();
