@@ -15,6 +15,7 @@ import { displayName } from '#book/records/shared/record-name.ts';
 import { addressIndex, type Addresses } from '#book/search/server/door.ts';
 import { draftEmail } from '#mail/composer/shared/routes.ts';
 import { wall } from '#mail/filing/server/door.ts';
+import { bare } from '#mail/inbox/shared/turns/threads.ts';
 import { mailIndex, mailReading } from '#mail/mailbox/server/door.ts';
 import { _domainFromEmail } from '#mail/mailbox/shared/domain-from-email.ts';
 import type { IndexedMail } from '#mail/mailbox/shared/inbox-lists.ts';
@@ -39,7 +40,7 @@ const isReply = (subject = ''): boolean => /^\s*re:/i.test(subject);
 /** What was found in a list of mails: the index gives out another one once a mail has changed. */
 const openIn = new WeakMap<readonly IndexedMail[], Promise<IndexedMail[]>>();
 
-/** The received mails of the last weeks after which the user has not written to their sender, the newest first. */
+/** The received mails of the last weeks that the user has not answered, nor written to their sender since, the newest first. */
 async function unanswered(app: App): Promise<IndexedMail[]> {
   const mails = await app.use(mailIndex).mails();
   const since = new Date(app.now() - windowMs).toISOString();
@@ -58,9 +59,13 @@ async function openAmong({ store }: App, mails: readonly IndexedMail[], since: s
   }
   /** What went to each address, the newest first. */
   const sent = new Map<string, IndexedMail[]>();
+  /** What answers each mail, by its Message-ID: an answer may go to another address than the sender's. */
+  const answers = new Map<string, IndexedMail[]>();
   await eachInSteps(mails, (mail) => {
     if (mail.at < since) return false;
     if (mail.dir === 'out' && mail.bok) {
+      const answered = bare(mail.irt);
+      if (answered && !answers.get(answered)?.push(mail)) answers.set(answered, [mail]);
       for (const address of reachedBy(mail)) if (!sent.get(address)?.push(mail)) sent.set(address, [mail]);
     } else if (mail.dir === 'in' && !mail.gone && mail.addr) received.push({ mail, later: sent.get(mail.addr)?.length ?? 0 });
     return true;
@@ -79,7 +84,8 @@ async function openAmong({ store }: App, mails: readonly IndexedMail[], since: s
   }
   const found: IndexedMail[] = [];
   await eachInSteps(received, ({ mail, later }) => {
-    if (!later || later <= unaskedTo(mail.addr)) found.push(mail);
+    const isAnswered = later > unaskedTo(mail.addr) || answers.get(bare(mail.msgid))?.some(isOwn);
+    if (!isAnswered) found.push(mail);
   });
   return found;
 }

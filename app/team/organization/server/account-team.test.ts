@@ -16,6 +16,12 @@ test('an account’s team keeps the names it had as a text, has nobody twice and
   const added = await app.api(changeAccountTeam, { ...of, op: 'add', member: { name: 'Ann Lee', email: 'ann@quill.example' } });
   expect(added.ok && added.accountTeam.map(({ name }) => name)).toEqual(['Elin Berg', 'Idris Kahn', 'Ann Lee']);
   await app.api(addTeamMember, { companyId: 'Comp-1', name: 'Ann', email: 'ANN@quill.example', role: 'Sales' });
+  // Who was known by name alone is found by it, and has an address from then on.
+  const elin = { name: 'Elin Berg', email: 'elin@quill.example' };
+  await app.api(changeAccountTeam, { ...of, op: 'add', member: elin });
+  const namesake = await app.api(changeAccountTeam, { ...of, op: 'add', member: { ...elin, email: 'elin.b@quill.example' } });
+  expect(namesake).toMatchObject({ accountTeam: [elin, { name: 'Idris Kahn' }, { name: 'Ann Lee' }, { email: 'elin.b@quill.example' }] });
+  await app.api(changeAccountTeam, { ...of, op: 'remove', memberId: (namesake.ok && namesake.accountTeam[3]?.id) || '' });
   await app.api(changeAccountTeam, { ...of, op: 'owner', memberId: 'Elin Berg' });
   const owned = await app.api(changeAccountTeam, { ...of, op: 'owner', memberId: (added.ok && added.accountTeam[2]?.id) || '' });
   expect(owned).toMatchObject({

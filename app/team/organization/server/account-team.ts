@@ -26,15 +26,20 @@ import type { TeamMember } from '../shared/routes.ts';
 
 const accounts = ['company', 'partner'] as const;
 
+const filled = <Person extends object>(person: Person): Person =>
+  Object.fromEntries(Object.entries(person).filter(([, value]) => value)) as Person;
+
 function changed(team: TeamMember[], change: TeamChange): TeamMember[] {
   if (change.op === 'add') {
-    const member = Object.fromEntries(Object.entries(change.member).filter(([, value]) => value)) as Member;
+    const member: Member = filled(change.member);
     const [email, name] = [member.email?.trim().toLowerCase() ?? '', nameKey(member.name ?? '')];
     if (!email && !name) throw new Refusal('Add a name or an email address.');
-    // Two people may share a name, but not an address.
-    const known = memberKey(Object.fromEntries(team.map((one) => [one.id, one])), email ? { email } : { name });
+    // Two people may share a name, but not an address. Whoever an import or a log brought has none yet.
+    const known =
+      memberKey(Object.fromEntries(team.map((one) => [one.id, one])), email ? { email } : { name }) ||
+      team.find((one) => name && !one.email && nameKey(one.name ?? '') === name)?.id;
     if (!known) return [...team, { ...member, id: newId('mate_') }];
-    return team.map((one) => (one.id === known ? { ...member, ...one } : one));
+    return team.map((one) => (one.id === known ? { ...one, ...member, ...filled(one) } : one));
   }
   if (change.op === 'clear-owner') return team.map(({ isOwner: _owner, ...one }) => one);
   const { memberId } = change;

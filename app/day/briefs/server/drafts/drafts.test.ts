@@ -260,6 +260,14 @@ test('a question waits until the user writes, whatever goes out by itself', asyn
   await app.store.put('email_send', { id: 'own', ...to, sentAt: at(2) });
   await app.store.put('email_send', { id: 'step 2', ...to, sequenceId: 'intro', sentAt: at(1) });
   expect(await app.api(replyTriage, {})).toMatchObject({ items: [] });
+
+  // An answer goes where the mail asks for it, which may be another address than its sender's.
+  const elsewhere = { dir: 'in', subject: 'Sizes', messageId: '<q2@harlow.example>', replyTo: 'office@harlow.example' } as const;
+  await app.store.put('email', { id: 'via', ...elsewhere, from: 'ann@harlow.example', addr: 'ann@harlow.example', date: at(0.5) });
+  expect(await app.api(replyTriage, {})).toMatchObject({ items: [{ id: 'via' }] });
+  const answer = { to: 'office@harlow.example', status: 'sent', inReplyTo: '<q2@harlow.example>', sentAt: at(0.1) } as const;
+  await app.store.put('email_send', { id: 'answer', ...answer });
+  expect(await app.api(replyTriage, {})).toMatchObject({ items: [] });
 });
 
 test('without a mailbox that can send, a draft is handed over in the thread that it answers', async () => {
