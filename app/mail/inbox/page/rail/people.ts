@@ -115,6 +115,9 @@ export function _inboxPersonMenu(anchor: HTMLElement, email: string, name: strin
     { label: 'Find on LinkedIn', icon: 'search', run: () => _zvLinkedInFind(name, org, 'person') },
   ];
   const [numbers, companyId] = [newNumbersOf(email), openAccount()];
+  // A colleague whom everybody knows may still be new to this account.
+  const account = isOwnDomain(domainOf(email)) && accountBeside();
+  if (account) entries.push({ label: 'Add to the account team', icon: 'useradd', run: () => _inboxAddToTeam(email, name, account) });
   if (numbers.length && (contactId || companyId))
     entries.push({ label: 'Keep a phone number…', icon: 'phone', run: () => on._phonesOpen({ numbers, from: email, companyId }) });
   if (contactId) entries.push({ label: 'Rename…', icon: 'pencil', run: () => on._inboxRenameContact(contactId, name) });
@@ -149,10 +152,11 @@ export async function _inboxAddContact(
 }
 
 /** Adds a colleague to the organization and to the account's team. The button says so at once, and goes back when it fails. */
-export function _inboxAddToTeam(email: string, given: string, companyId: string, pressed: HTMLButtonElement): void {
+export function _inboxAddToTeam(email: string, given: string, companyId: string, pressed?: HTMLButtonElement): void {
   if (!companyId) return;
   const name = given.trim() || _zvPrettyLocal(email);
   const show = (isAdded: boolean): void => {
+    if (!pressed) return;
     Object.assign(pressed, { textContent: isAdded ? '✓ team' : '+ team', disabled: isAdded });
     pressed.classList.toggle('rail-done', isAdded);
   };

@@ -90,6 +90,16 @@ test('the menu of a person offers the numbers of their signature that their reco
   expect(on._phonesOpen).toHaveBeenCalledWith({ numbers: ['(503) 555-0148'], from: 'dana@marsvik.example', companyId: 'sea' });
 });
 
+test('a colleague who is in the organization already can join the account’s team', async () => {
+  Object.assign(answers, { '/api/org/roster/add': { ok: true }, '/api/account-team': { ok: true, accountTeam: [] } });
+  on._inboxMeDomains = ['quill.example'];
+  on._zvPeopleInfo['idris@quill.example'] = { name: 'Idris Kahn', team: true };
+  on._inboxPersonMenu(document.body, 'idris@quill.example', 'Idris Kahn');
+  press('.menu [role=menuitem]', 'Add to the account team');
+  await expect.poll(lastToast).toBe('Added to team & org — Idris Kahn');
+  expect(posted(served, '/api/account-team')).toMatchObject([{ entityId: 'sea', op: 'add', member: { email: 'idris@quill.example' } }]);
+});
+
 test.each([
   [{ hash: 'h', companyId: 'sea', bucket: 'sea' }, 'note enrich link enroll pin '],
   [{ msgId: 'm', companyId: '__unmatched__' }, 'link '],
