@@ -23,7 +23,7 @@ function pageHtml(key: string, card: SellerCard): Html {
     return empty({ text, action: publish(down ? 'Publish it again' : 'Publish their page', 'line') });
   }
   const { url = '', publishedAt, activity = 0, stillOpen } = room ?? {};
-  return html`<div class="seller-page"><span>${pill('Live', 'green')}</span><a class="cut"href="${url}" target="_blank" rel="noopener">${url}</a>
+  return html`<div class="seller-page"><span>${pill('Live', 'green')}</span><a class="cut" href="${url}" target="_blank" rel="noopener">${url}</a>
       <span class="muted sm">${[publishedAt && `published ${nearDay(publishedAt)}`, activity > 0 && `opened or answered ${counted(activity, 'time')}`].filter(Boolean).join(' · ')}</span></div>
     ${stillOpen && html`<p class="seller-form late" role="alert">The page still opens, though it was taken down: ${stillOpen} It closes as soon as the service answers.</p>`}
     <div class="seller-acts">${button({ label: 'Email it to the seller', icon: 'mail', small: true, press: call('_szEmail', key) })}${publish('Publish again', 'quiet')}
@@ -46,9 +46,13 @@ function settingsHtml(key: string, { settings }: SellerCard): Html {
 const noteHtml = ({ from, text, at }: SellerMessage): Html =>
   html`<p class="seller-said"><span class="muted sm">${from === 'agent' ? 'You' : 'The seller'} ${figure(nearDay(at))}</span><span>${text}</span></p>`;
 
+const lastShown = 6;
+
 function threadHtml(key: string, { thread }: SellerCard): Html {
+  const earlier = thread.slice(0, -lastShown);
   return html`${sectionHead({ title: 'Notes', count: thread.length || undefined })}
-    ${thread.slice(-6).map(noteHtml)}
+    ${earlier.length > 0 && html`<details class="seller-earlier"><summary>${earlier.length} earlier</summary>${earlier.map(noteHtml)}</details>`}
+    ${thread.slice(-lastShown).map(noteHtml)}
     <div class="seller-form">${textArea({ label: 'A note to the seller', bare: true, rows: 2, value: drafts[key]?.note, input: call('_szTyped', key, 'note', value), more: { id: `szNote_${key}`, maxlength: 4000, placeholder: 'A note to the seller, dated today' } })}</div>
     <div class="seller-acts"><span class="grow"></span>${button({ label: 'Send the note', small: true, press: call('_szNote', key, element) })}</div>`;
 }

@@ -58,6 +58,16 @@ test('what fails leaves the page and what was typed as they are', async () => {
   expect([toasts.at(-1), _szState['L']?.room?.url]).toEqual(['Not taken down: not here', room.url]);
 });
 
+test('a long exchange with the seller can be read from its start', async () => {
+  const thread = Array.from({ length: 8 }, (_, at) => ({ from: 'seller', text: `Note ${at + 1}`, at: `2026-01-0${at + 1}T10:00:00Z` }));
+  answers['/api/seller-zone/status'] = { ok: true, room, settings: { canAnswer: false, password: '' }, thread };
+  await open();
+  expect([...place.querySelectorAll('.seller-said')].map(({ lastChild }) => lastChild?.textContent)).toEqual(
+    thread.map(({ text }) => text),
+  );
+  expect(place.querySelector('details summary')?.textContent).toBe('2 earlier');
+});
+
 test('documents say how many reached the page', async () => {
   const rows = ['a', 'b', 'c'].map((id) => ({ id, name: id, ok: true, shared: false, from: 'home' }) as SellerDocument);
   answers['/api/seller-zone/docs'] = { ok: true, rows };
