@@ -5,6 +5,7 @@ import { normalizeFieldName } from '#book/imports/shared/field-names.ts';
 import { columns } from '#book/records/server/door.ts';
 import { phrase } from '#core/shared/phrase.ts';
 import { _cfDayOf, localDay } from '#book/records/shared/calendar-day.ts';
+import { labelOf } from '#book/records/shared/columns.ts';
 import { readAmount } from '#book/records/shared/field-format.ts';
 import { isOrder } from '#book/records/shared/order.ts';
 import { _cfDayIn, daysMeant } from '#book/records/shared/typed-day.ts';
@@ -62,7 +63,8 @@ export function fieldFinder(known: readonly string[], type: string): (name: stri
     const spellings = [name, normalizeFieldName(name, type), ...alternatesOf(name)];
     const inWords = known.find((field) => inOneWord(field) === inOneWord(name));
     const ofDeal = type === 'opportunity' ? dealFieldOf(name) : undefined;
-    return spellings.map((spelling) => stored.get(spelling.toLowerCase())).find(Boolean) ?? inWords ?? ofDeal ?? name;
+    const headed = known.find((field) => inOneWord(labelOf(field)) === inOneWord(name));
+    return spellings.map((spelling) => stored.get(spelling.toLowerCase())).find(Boolean) ?? inWords ?? ofDeal ?? headed ?? name;
   };
 }
 
@@ -205,20 +207,20 @@ export interface Selected {
   /** The filters, and the window of days, in words. */
   query: string;
   dateNote: string;
-  /** How many more might belong to them, for they have no value where less was asked for. */
+  /** How many more might belong to them, for they have no value where less was asked for; and which fields to show nobody has. */
   unknown: string;
 }
 
 /**
- * The records that a tool's arguments choose, in their order. `shown` names the further fields that the caller will read, and
- * `usual` those that nobody asked for: they may be empty everywhere.
+ * The records that a tool's arguments choose, in their order. `shown` names the further fields that the caller can't do without, and
+ * `beside` those that may be empty everywhere.
  */
 export async function select(
   app: App,
   type: TableName,
   input: ToolInput,
   shown: readonly string[],
-  usual: readonly string[] = [],
+  beside: readonly string[] = [],
 ): Promise<Selected> {
   const derived = derivationsOf(type).flatMap(({ gives }) => gives);
   const known = [...app.use(columns).getEntityAvailableFields(type), ...derived];
@@ -232,7 +234,7 @@ export async function select(
   const tests = window ? [...filters, window] : filters;
   const sortBy = fieldOf(firstText(input, 'sort_by'));
 
-  const named = [...tests.map(({ field }) => field), sortBy, ...[...shown, ...usual].map(fieldOf)].filter(Boolean);
+  const named = [...tests.map(({ field }) => field), sortBy, ...[...shown, ...beside].map(fieldOf)].filter(Boolean);
   const derivations = derivationsOf(type, named);
   const alternates = new Set(named.flatMap(alternatesOf));
   const read = [...named, ...known.filter((field) => alternates.has(field.toLowerCase()))].filter((field) => !derived.includes(field));
@@ -262,12 +264,20 @@ export async function select(
   for (const { field, words } of found.length ? [] : filters.filter(({ isWords }) => isWords))
     if (_cfDayOf(String((await heldIn(all, field)) ?? '')))
       throw new ToolRefusal(`"${words}" names no days, so this tells nothing. Give them as 2026-10-01..2026-12-31.`);
+  const missing: string[] = [];
+  for (const name of beside)
+    if (found.length && !known.includes(fieldOf(name)) && isEmpty(await heldIn(all, fieldOf(name)))) missing.push(name);
   const records = sortBy ? await sortRecs(found, sortBy, input['sort_dir'], _lveVal) : found;
   return {
     records,
     fieldOf,
     query: filters.map(({ words }) => words).join(', '),
     dateNote: window?.words ?? '',
-    unknown: phrase('', unknown || '', ` more have no ${[...without].join(' or ')}`),
+    unknown: [
+      phrase('', unknown || '', ` more have no ${[...without].join(' or ')}`),
+      phrase(`no ${type} has anything in `, missing.join(' or ')),
+    ]
+      .filter(Boolean)
+      .join('; '),
   };
 }

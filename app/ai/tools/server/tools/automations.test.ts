@@ -74,6 +74,10 @@ test('a rule as models write it acts on what was meant, or is refused before it 
   expect(await save({ trigger: quiet, conditions: { any: [{ field: 'amount', op: '>', value: 10_000 }] } })).toMatchObject({
     conditions: { match: 'any', rules: [{ field: 'amount', op: 'gt', value: '10000' }] },
   });
+  const fit = { field: 'Fit score', op: 'gt', value: 80 };
+  expect(await save({ trigger: { type: 'record.created', entity: 'company' }, conditions: [fit] })).toMatchObject({
+    conditions: { rules: [{ field: 'icpScore' }] },
+  });
   expect(await app.read('create_automation', { name: 'Stuck', trigger: quiet, actions: [{ type: 'task', subject: 'Call' }] })).toContain(
     '“Stuck” (on), when an opportunity has no touch for 14 days: create task “Call”. It asks first each time.',
   );

@@ -111,6 +111,9 @@ test('a question about a field that nobody has is not answered with none', async
     /^No opportunity has anything in a field "margin"/,
   );
   expect(await app.read('query_records', { ...deals, filter_field: 'closeDate', filter_value: 'last quarter' })).toContain('names no days');
+  // Beside other fields it keeps nothing from being told.
+  const listed = await app.read('query_records', { ...deals, return_fields: ['name', 'margin'] });
+  expect(listed).toMatch(/"name": "(?:.|\n)*\(3 total; no opportunity has anything in margin\)/);
 });
 
 test('who asks for less or earlier hears how many have no value', async () => {

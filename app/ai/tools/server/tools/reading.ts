@@ -137,7 +137,7 @@ const queryRecords: AiTool = {
   async run(input, { app, actions }) {
     const type = typeNamed(app, typeIn(input));
     const [groupBy, unique, fields] = [firstText(input, 'group_by'), firstText(input, 'unique_field'), textsOf(input['return_fields'])];
-    const { records, fieldOf, query, dateNote, unknown } = await select(app, type, input, [groupBy, unique, ...fields]);
+    const { records, fieldOf, query, dateNote, unknown } = await select(app, type, input, [groupBy, unique], fields);
     const stored = new Map([groupBy, unique, ...fields].map((name) => [name, fieldOf(name)]));
     const read = (record: object, name: string): unknown => _lveVal(record, stored.get(name) ?? name);
     if (groupBy) return (await shapeGroups(records, groupBy, type, read, input)).result;
