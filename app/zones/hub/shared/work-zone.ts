@@ -139,6 +139,8 @@ export interface WorkZone extends BaseRecord {
   snapMailV?: number;
   /** Whether the page had one reader then, whose own notes and calls its changes pass over. */
   snapForOne?: boolean;
+  /** The latest merge of accounts of which the page is known to have shown nothing new. */
+  mergedUntil?: string | undefined;
 
   partnerId?: string;
   partnerName?: string;

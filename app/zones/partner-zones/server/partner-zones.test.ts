@@ -3,6 +3,7 @@ import { startWorld } from '../../../../services/cloud/testing.ts';
 import { features } from '#features.server.ts';
 import type { App } from '#core/server/app.ts';
 import { tableName } from '#core/shared/records.ts';
+import { merges } from '#book/records/server/door.ts';
 import { convertRecord } from '#book/records/shared/convert.ts';
 import { publishZone } from '#zones/hub/shared/zone.ts';
 import { correctReader } from '#zones/mails/shared/invite-routes.ts';
@@ -334,6 +335,21 @@ test('a partner’s person with another address on file has their page, its mail
   expect([app.store.get('contact', 'Cont-1')?.email, app.use(workZones).get(id)?.email]).toEqual([pia, pia]);
   // An account is on the page of each of the partner's people, so a page is told by both names.
   expect(await app.api(accountZones, { cid: 'Comp-1' })).toMatchObject({ zones: [{ name: 'Corvane · Pia Lund' }] });
+});
+
+test('what moves on an account is news to its partner also after an empty doublet was merged into that', async () => {
+  await using world = await startWorld(features, ['ann@quill.example']);
+  const [app] = world.installs;
+  await fill(app);
+  await app.store.put('company', { id: 'Comp-9', companyName: 'Marsvik Seafood' });
+  await app.api(setUpPartner, choices);
+  const refresh = (): Promise<unknown> => app.api(refreshWorkZones, { why: 'record changed' });
+  await app.use(merges).merge({ type: 'company', keepId: 'Comp-1', mergeIds: ['Comp-9'] });
+  await refresh();
+  await app.store.patch('opportunity', 'Opp-1', { stage: 'Negotiation' });
+  await refresh();
+  const { payload } = await openPage(app, pia).ask('roomGet');
+  expect(payload?.work?.updates?.map(({ text }) => text)).toEqual([expect.stringContaining('moved from Proposal to Negotiation')]);
 });
 
 test('a partner’s page bears the name that the partner has now', async () => {

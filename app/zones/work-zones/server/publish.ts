@@ -100,7 +100,12 @@ export function makePublish(
       roomId: before.roomId ?? '',
     });
     const lasts = Date.parse(before.expiresAt ?? '') - app.now() > renewedDays * dayMs;
-    if (isUp && lasts && before.pageHash === page.hash) return asItIs();
+    if (isUp && lasts && before.pageHash === page.hash) {
+      const { mergedUntil } = page.changes;
+      // What changes on the account from now on is news again.
+      if (mergedUntil) await change(before, () => ({ mergedUntil }));
+      return asItIs();
+    }
     if (isUp && (await heardMore(room))) page = await compose(get(id) ?? before, { known: new Map() });
     const now = get(id) ?? before;
     // Somebody took it down meanwhile.

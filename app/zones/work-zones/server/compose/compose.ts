@@ -133,10 +133,17 @@ function newsOf({ facts, row }: PageAccount, zone: WorkZone, now: number): WorkA
   return { ...row, counts, held: row.held?.filter(isNews), noteTop: row.noteTop?.filter(isNews) };
 }
 
-/** Those into which others were merged since the page went up. */
-async function joinedSince({ store }: App, { publishedAt = '' }: WorkZone, accounts: readonly PageAccount[]): Promise<Set<string>> {
+interface Joined {
+  into: ReadonlySet<string>;
+  mergedUntil?: string | undefined;
+}
+/** Those into which others were merged since the page went up, or was last found unchanged by a merge. */
+async function joinedSince({ store }: App, zone: WorkZone, accounts: readonly PageAccount[]): Promise<Joined> {
+  const { publishedAt = '', mergedUntil = '' } = zone;
   const merged = await store.findAny('merged_record', { into: accounts.map(({ row }) => row.cid) });
-  return new Set(merged.flatMap(({ into, createdAt = '' }) => (createdAt > publishedAt ? into : [])));
+  const since = merged.filter(({ createdAt = '' }) => createdAt > publishedAt && createdAt > mergedUntil);
+  const [latest] = since.map(({ createdAt }) => createdAt).toSorted((a = '', b = '') => b.localeCompare(a));
+  return { into: new Set(since.map(({ into }) => into)), ...(latest && { mergedUntil: latest }) };
 }
 
 /**
@@ -147,15 +154,15 @@ function changesOf(
   zone: WorkZone,
   work: Work,
   accounts: readonly PageAccount[],
-  joined: ReadonlySet<string>,
+  { into, ...merges }: Joined,
   now: number,
 ): ReturnType<typeof noteChanges> {
   const isForOne = readersOf(zone).length === 0;
   const told = (forOne: boolean): Work => (forOne ? { ...work, accounts: accounts.map((one) => newsOf(one, zone, now)) } : work);
   const asTold = told(zone.snapForOne ?? isForOne);
-  const taken = snapOf({ ...asTold, accounts: asTold.accounts?.filter(({ cid }) => joined.has(cid)) });
+  const taken = snapOf({ ...asTold, accounts: asTold.accounts?.filter(({ cid }) => into.has(cid)) });
   const { fields, shown } = noteChanges({ ...zone, ...(zone.snap && { snap: { ...zone.snap, ...taken } }) }, asTold, now);
-  return { fields: { ...fields, snap: snapOf(told(isForOne)), snapForOne: isForOne }, shown };
+  return { fields: { ...fields, ...merges, snap: snapOf(told(isForOne)), snapForOne: isForOne }, shown };
 }
 
 export function makeCompose(app: App, zones: Pick<WorkZones, 'all' | 'accountsOf'>, blocks: TeamBlocks): WorkZones['compose'] {
