@@ -7,6 +7,7 @@ import type { FieldsChange, RecordChange } from '../../shared/record-sync.ts';
 import { _rsRootOf, isKept } from '../accounts.ts';
 import { _rsCfg, isFollowed, type RecSyncView } from '../view.ts';
 import { _rsApply } from './apply.ts';
+import { coreTypes } from './types.ts';
 
 const name = z.string().min(1).max(200);
 const sent = {
@@ -161,7 +162,12 @@ export function _rsStopOnly(incoming: RecordChange): FieldsChange | undefined {
 function isOfKept(app: App, incoming: RecordChange): boolean {
   if (incoming.k !== 'rec' || !isTableName(incoming.type)) return false;
   const { type, rid, f } = incoming;
-  return isKept(app, type, (app.store.get(type, rid) as AnyRecord | null) ?? { ...f, id: rid });
+  const stored = app.store.get(type, rid) as AnyRecord | null;
+  const record = stored ?? { ...f, id: rid };
+  const root = _rsRootOf(app, type, record);
+  // What a colleague made may name a person whom the user keeps to themselves, and is theirs all the same.
+  const isTheirs = root.rec.id === rid && (!stored || Boolean(stored.syncedFromInstall)) && !coreTypes.includes(type);
+  return isTheirs ? record.teamSyncOff === true : isKept(app, type, record, root);
 }
 
 /** Applies, holds or drops one change of the stream; gives whether something changed. */

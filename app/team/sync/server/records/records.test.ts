@@ -402,6 +402,25 @@ test('a colleague who works on in their old copy changes nothing in an account t
   expect(a.store.get('contact', 'Contact-2')).toMatchObject({ title: 'Buyer' });
 });
 
+test('a colleague’s own project that names a person whom the user keeps to themselves still comes and follows', async () => {
+  await using team = await startTeam([ann, ben]);
+  const [a, b] = team.installs;
+  const project = tableName('bid');
+  await b.api(saveType, { type: 'bid', label: 'Bids', labelSingular: 'Bid', fields: ['name', 'client'], fieldTypes: { client: 'contact' } } as never);
+  await a.store.put('contact', { id: 'Contact-1', firstName: 'Dee' });
+  await exchange(a, b);
+  await b.store.put(project, { id: 'P-1', name: 'Roof' });
+  await exchange(b, a);
+  expect(a.store.get(project, 'P-1')).toMatchObject({ name: 'Roof' });
+  await a.api(flagRecords, { type: 'contact', ids: ['Contact-1'], off: true });
+  await b.store.patch(project, 'P-1', { name: 'New roof', client: 'Dee', clientRef: 'contact:Contact-1' } as object);
+  await exchange(b, a);
+  await b.store.patch(project, 'P-1', { name: 'Newer roof' });
+  await b.store.put(project, { id: 'P-2', name: 'Attic', client: 'Dee', clientRef: 'contact:Contact-1' } as { id: string });
+  await exchange(b, a);
+  expect(a.store.getAll(project).map((one) => (one as { name?: string }).name)).toEqual(['Newer roof', 'Attic']);
+});
+
 test('what is deleted in an account while that is for fewer people, or for nobody, goes from the others once they share it again', async () => {
   await using team = await startTeam([ann, ben, cy]);
   const [a, b, c] = team.installs;
