@@ -149,4 +149,9 @@ test('what two colleagues add to the invitation list at once is all on it, and w
   ben.now = () => later;
   await ben.use(queueWorker).processScheduledEmails();
   expect([subjectsTo('cy'), subjectsTo('dee')]).toEqual([[], [expect.any(String)]]);
+
+  // An invite to them would not leave, so nobody is told that it will.
+  await ann.api(changeProspects, { recordId, remove: ['flo'] });
+  await exchange(ann, ben);
+  expect(await ben.api(enrollContacts, { contactIds: ['flo'], sequenceId, force: true })).toMatchObject({ enrolled: 0 });
 });

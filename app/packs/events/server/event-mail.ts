@@ -18,6 +18,7 @@ import { eventRecords, waitingList } from './door.ts';
 import { _evFeedbackFor } from './evening/feedback.ts';
 import { registrantsOf } from './guests.ts';
 import { invitedByColleagues } from './prospects/invite-map.ts';
+import { takenOff } from './prospects/roster.ts';
 import { eventOfTrack } from './team-engagement.ts';
 import { _evFromNameFor, _evReplyToListFor, eventSender, organizerOf } from './page-payload.ts';
 import { roomOf } from '../shared/room.ts';
@@ -167,7 +168,8 @@ export function makeEventMail(app: App): EventMail {
     async invitationOf({ id: sequenceId, eventId = '' }) {
       const event = use(eventRecords).byId(eventId)?.rec;
       if (event?.inviteSeqId !== sequenceId) return null;
-      const said = new Map([...(await invitedByColleagues(app, eventId))].map((id) => [id, 'was invited already']));
+      const said = new Map(takenOff(event).map((id) => [id, 'was taken off the event’s list by a colleague']));
+      for (const id of await invitedByColleagues(app, eventId)) said.set(id, 'was invited already');
       for (const { invHidden, contactId = '' } of await store.find('scheduled_email', { sequenceId, status: 'sent' }))
         if (!invHidden) said.set(contactId, 'was invited already');
       const guests = await registrantsOf(app, eventId);

@@ -8,7 +8,7 @@ import { registrationState, seatsIn, type EventRecord } from '../shared/event.ts
 import { isLive, type EventRoom } from '../shared/room.ts';
 import { pullRegistrations, type Seats, waitlistTemplate } from '../shared/routes.ts';
 import { eventRecords } from './door.ts';
-import { isTakenOff } from './prospects/roster.ts';
+import { takenOff } from './prospects/roster.ts';
 
 const pullEveryMs = 5 * 60_000;
 
@@ -103,7 +103,7 @@ export function makeEventWaitlist(app: App): EventWaitlist {
       const event = invitedTo(row);
       // What came from a colleague or the page a moment ago may not have reached the queue yet.
       const why =
-        event && (isTakenOff(event, row.contactId ?? '') ? 'taken off the event’s list' : (await hasAnswered(event, row)) && 'answered');
+        event && (takenOff(event).includes(row.contactId ?? '') ? 'taken off the event’s list' : (await hasAnswered(event, row)) && 'answered');
       if (why) {
         await use(sendQueue).cancel([row], why);
         return null;

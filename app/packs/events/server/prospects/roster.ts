@@ -74,9 +74,9 @@ export function keepRemoved(record: EventRecord, before: EventRecord): void {
   if (!isCleared) record._offByColleague = [...new Set([..._offByColleague, ...off])];
 }
 
-/** Whether a colleague took somebody off the list, and nobody has put them back. */
-export const isTakenOff = ({ eventProspects = [], _offByColleague = [] }: EventRecord, contactId: string): boolean =>
-  _offByColleague.includes(contactId) && !eventProspects.includes(contactId);
+/** Those whom a colleague took off the list, and nobody has put back. */
+export const takenOff = ({ eventProspects = [], _offByColleague = [] }: EventRecord): string[] =>
+  _offByColleague.filter((id) => !eventProspects.includes(id));
 
 export interface LinkedList {
   id: string;
