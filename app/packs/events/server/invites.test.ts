@@ -27,6 +27,7 @@ test('people are put on the list of any event that is still ahead', async () => 
     inviteSeqId: 's1',
     eventUrl: 'https://x.example',
   });
+  await app.store.put('sequence', { id: 's1', name: 'Runs Invites' });
   await app.store.put(house, { id: 'planned', name: 'Planned', location: 'Pier 3' });
   expect(await app.api(invitableEvents, {})).toMatchObject({
     events: [
@@ -34,6 +35,8 @@ test('people are put on the list of any event that is still ahead', async () => 
       { id: 'planned', published: false, inviteSeqId: '', date: '', location: 'Pier 3' },
     ],
   });
+  await app.store.remove('sequence', 's1');
+  expect(await app.api(invitableEvents, {})).toMatchObject({ events: [{ id: 'runs', inviteSeqId: '' }, {}] });
   for (const id of ['a', 'b']) await app.store.put('contact', { id });
   await app.api(changeProspects, { recordId: 'planned', add: ['a', 'gone'] });
   await app.api(changeProspects, { recordId: 'planned', add: ['a', 'b'] });

@@ -1,4 +1,5 @@
 import { z } from 'zod';
+import type { App } from '#core/server/app.ts';
 import { answer, type Answered } from '#core/server/feature.ts';
 import { _cfDayOf } from '#book/records/shared/calendar-day.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
@@ -6,8 +7,7 @@ import { isCalledOff, type EventRecord } from '../shared/event.ts';
 import { invitableEvents, type InvitableEvent } from '#outreach/sequences/shared/invitable-events.ts';
 import { eventTypes } from './records.ts';
 
-function asInvitable(event: EventRecord): InvitableEvent {
-  const { inviteSeqId = '' } = event;
+function asInvitable({ store }: App, event: EventRecord): InvitableEvent {
   const text = (...fields: string[]): string => firstText(event, ...fields);
   const page = !text('unpublishedAt') && text('eventUrl', 'registrationUrl', 'eventToken');
   return {
@@ -17,7 +17,8 @@ function asInvitable(event: EventRecord): InvitableEvent {
     time: text('time'),
     location: text('location', 'venue'),
     published: Boolean(page),
-    inviteSeqId,
+    // Invites that were deleted among the sequences are made again.
+    inviteSeqId: store.get('sequence', event.inviteSeqId ?? '')?.id ?? '',
   };
 }
 
@@ -34,7 +35,9 @@ export const answerInvites: Answered[] = [
     const registered = new Set((contactId ? await app.store.find('lead', { contactId }) : []).map(({ eventId }) => eventId));
     const isAsked = ({ id, eventProspects = [], _invited = [] }: EventRecord): boolean =>
       registered.has(id) || eventProspects.includes(contactId) || _invited.includes(contactId);
-    const ahead = (tables.flat() as EventRecord[]).filter((event) => isAhead(event, today) && !isAsked(event)).map(asInvitable);
+    const ahead = (tables.flat() as EventRecord[])
+      .filter((event) => isAhead(event, today) && !isAsked(event))
+      .map((event) => asInvitable(app, event));
     return { ok: true, events: ahead.toSorted((a, b) => (a.date || '9').localeCompare(b.date || '9')) };
   }),
 ];

@@ -103,7 +103,8 @@ export function makeEventWaitlist(app: App): EventWaitlist {
       const event = invitedTo(row);
       // What came from a colleague or the page a moment ago may not have reached the queue yet.
       const why =
-        event && (takenOff(event).includes(row.contactId ?? '') ? 'taken off the event’s list' : (await hasAnswered(event, row)) && 'answered');
+        event &&
+        (takenOff(event).includes(row.contactId ?? '') ? 'taken off the event’s list' : (await hasAnswered(event, row)) && 'answered');
       if (why) {
         await use(sendQueue).cancel([row], why);
         return null;

@@ -43,10 +43,11 @@ test('an event that was never published takes the people without a question', as
 });
 
 test.each([
-  ['ok', /^Invited 0 enrolled in Open day invites · 3 blocked/],
-  ['', /^Added to event 1 on the prospect list for Open day$/],
-])('invitations go out only when the user says so: %s', async (answer, told) => {
-  served.answers['/api/events/invitable'] = { ok: true, events: [{ ...event, published: true, inviteSeqId: 's1' }] };
+  ['ok', true, /^Invited 0 enrolled in Open day invites · 3 blocked/],
+  ['', true, /^Added to event 1 on the prospect list for Open day$/],
+  ['ok', false, /^Invited 0 enrolled in Open day invites · 3 blocked/],
+])('invitations go out only when the user says so: %s, with a page: %s', async (answer, published, told) => {
+  served.answers['/api/events/invitable'] = { ok: true, events: [{ ...event, published, inviteSeqId: 's1' }] };
   await on._zvInviteToEvent(['a']);
   const picked = on._zvInviteToEventPick(0);
   await expect.poll(() => document.getElementById('confirmModal')).not.toBeNull();

@@ -68,13 +68,15 @@ async function invite(ids: string[], event: InvitableEvent): Promise<void> {
   if (!added.ok) throw new Error(added.error && added.error !== noServer ? added.error : 'could not add to the event');
   void on._zvSuggestRefreshAll();
   const question = 'Send the invite email now? (Cancel leaves them on the prospect list for “Enroll list” later.)';
+  // Its emails may have been made before the page is up, or for an event without one.
+  const canInvite = event.published || event.inviteSeqId !== '';
   if (
-    event.published &&
+    canInvite &&
     (await on.showConfirm('Invite by email', [`Added to “${event.name}”.`, question, paceWords(ids.length)].filter(Boolean), 'Send now'))
   ) {
     return void on.showToast({ kind: 'success', title: 'Invited', msg: await sendInvites(ids, event) });
   }
-  const hint = event.published ? '' : ' — publish the event to mint its invite email';
+  const hint = canInvite ? '' : ' — publish the event to mint its invite email';
   on.showToast({ kind: 'success', title: 'Added to event', msg: `${ids.length} on the prospect list for ${event.name}${hint}` });
 }
 

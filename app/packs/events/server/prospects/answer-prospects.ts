@@ -140,7 +140,7 @@ export const answerProspects: Answered[] = [
     return {
       ok: true,
       prospects: prospects.sort((a, b) => a.name.localeCompare(b.name)),
-      inviteSeqId: map.invSeq,
+      inviteSeqId: invites?.id ?? '',
       uninvitedIds: prospects.filter(({ id, status }) => status === 'prospect' && !answered.has(id)).map(({ id }) => id),
       wanted: await toFind(app, rec, linked),
       removedCount: (rec._prospectsRemoved ?? []).filter((id) => !listed.has(id)).length,

@@ -43,15 +43,19 @@ test('an account that is merged takes its old copies along, and lets nobody new 
   await ben.api(setReach, { type: 'company', id: 'Comp-3', shareWith: [annsId], keep: false });
   await cleo.store.put('contact', { id: 'Contact-1', firstName: 'Dee', companyId: 'Comp-3' });
   await ben.api(dupesMerge, { type: 'company', keepId: 'Comp-4', mergeIds: ['Comp-3'] });
-  await new Promise((passed) => setTimeout(passed, 400));
-  for (let round = 0; round < 3; round += 1) await exchange(ann, ben, cleo);
-  expect(
-    team.installs.map(({ store }) =>
+  // Some of it is told a moment later.
+  const companies = async (): Promise<string[]> => {
+    await exchange(ann, ben, cleo);
+    return team.installs.map(({ store }) =>
       store
-        .getAll('company')
+        .findLite('company', [])
         .map(({ id }) => id)
-        .toSorted(),
-    ),
-  ).toEqual([['Comp-1', 'Comp-4'], ['Comp-1', 'Comp-4'], ['Comp-4']]);
+        .toSorted()
+        .join(),
+    );
+  };
+  const expected = ['Comp-1,Comp-4', 'Comp-1,Comp-4', 'Comp-4'];
+  await expect.poll(companies, { timeout: 10_000 }).toEqual(expected);
+  for (let round = 0; round < 2; round += 1) expect(await companies()).toEqual(expected);
   expect(cleo.store.get('contact', 'Contact-1')).toMatchObject({ companyId: 'Comp-4' });
 });

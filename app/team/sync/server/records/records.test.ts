@@ -406,7 +406,13 @@ test('a colleague’s own project that names a person whom the user keeps to the
   await using team = await startTeam([ann, ben]);
   const [a, b] = team.installs;
   const project = tableName('bid');
-  await b.api(saveType, { type: 'bid', label: 'Bids', labelSingular: 'Bid', fields: ['name', 'client'], fieldTypes: { client: 'contact' } } as never);
+  await b.api(saveType, {
+    type: 'bid',
+    label: 'Bids',
+    labelSingular: 'Bid',
+    fields: ['name', 'client'],
+    fieldTypes: { client: 'contact' },
+  } as never);
   await a.store.put('contact', { id: 'Contact-1', firstName: 'Dee' });
   await exchange(a, b);
   await b.store.put(project, { id: 'P-1', name: 'Roof' });
