@@ -119,7 +119,7 @@ test('an empty answer is a failure: another provider is asked, and nothing is to
 test.each<AiSetup>(['anthropic', 'openai', 'gemini', 'custom', 'managed'])('kept local, nothing reaches %s', async (setup) => {
   await use(setup, { aiMode: 'LOCAL', aiAnthropicKey: 'a', aiOpenaiKey: 'o', aiGeminiKey: 'g' });
   const blocked = { ok: false, error: expect.stringMatching(/^Blocked by AI mode = LOCAL/) };
-  expect(await generate()).toEqual(blocked);
+  expect(await generate()).toEqual({ ...blocked, shutOut: true });
   const way = app.use(providers);
   expect(await way.send(way.destination({ task: 'agent' }), {}, 'responses')).toMatchObject(blocked);
   expect((await logged())[0]?.details).toMatchObject({ ok: false, leftTheMachine: false, promptChars: 0 });
@@ -170,8 +170,8 @@ test('a silent provider, a missing Ollama and a missing key each have their sent
   await use('anthropic', { aiTimeoutSeconds: 0.05 });
   model.say({ silent: true });
   expect(await generate()).toEqual({ ok: false, error: 'Anthropic: no answer after 0.05 s. Try again in a moment.' });
-  expect(await generate({ provider: 'openai' })).toEqual({ ok: false, error: 'No API key configured' });
-  expect(await generate({ provider: 'parrot', apiKey: 'k' })).toEqual({ ok: false, error: 'Unknown provider: parrot' });
+  expect(await generate({ provider: 'openai' })).toEqual({ ok: false, error: 'No API key configured', shutOut: true });
+  expect(await generate({ provider: 'parrot', apiKey: 'k' })).toMatchObject({ ok: false, error: 'Unknown provider: parrot' });
   await use('ollama', { ollamaUrl: 'http://127.0.0.1:2', aiTimeoutSeconds: undefined });
   const down = { ok: false, error: expect.stringContaining('Ollama is not running at http://127.0.0.1:2') };
   expect([await generate(), await app.use(providers).ollamaList()]).toEqual([down, down]);

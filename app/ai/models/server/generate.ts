@@ -85,7 +85,8 @@ async function _aiGenRaw(app: App, request: Request): Promise<Generation> {
     if (result.ok) return result;
   }
   // What is wrong with the provider that the user chose is what they can mend.
-  return { ok: false, error: first.error };
+  const isShutOut = first.refused || [401, 402, 403].includes(first.status);
+  return { ok: false, error: first.error, ...(isShutOut && { shutOut: true }) };
 }
 
 /** An answer as people outside may read it; one that is none is a failure. */

@@ -74,6 +74,8 @@ export interface NotGenerated {
   error: string;
   /** No AI is set up: the screen can say where to do that. */
   needsSetup?: boolean;
+  /** The settings, a key or the account stand in the way of any request: where nobody asked for the answer, a screen says nothing. */
+  shutOut?: boolean;
 }
 export type Generation = Generated | NotGenerated;
 

@@ -141,7 +141,7 @@ const answerThreadSummary = answer(threadSummary, sent, async ({ messageIds, thr
   const thread = transcriptOf(app, msgs);
   const system = threadInstructions(localDay(new Date(app.now())));
   const said = await app.use(ai)._aiGen({ task: 'summarize', system, prompt: thread + facts, maxTokens: 500, feature: 'thread summary' });
-  if (!said.ok) return { ok: false, error: said.error };
+  if (!said.ok) return said;
   const summary = _threadSumGround(said.text, new Set(_sumWords(thread)));
   if (!summary.trim()) return { ok: false, error: 'Could not summarize' };
   const written = await store.put('thread_summary', { id: ids[0]!, threadKey: key, summary, latestId, factsHash }, { actor: 'system' });

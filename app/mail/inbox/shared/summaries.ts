@@ -1,5 +1,5 @@
 import type { BaseRecord } from '#core/shared/records.ts';
-import { route, type Route } from '#core/shared/route.ts';
+import { route, type Refused, type Route } from '#core/shared/route.ts';
 
 /** The living summary of a conversation. It is stored under the latest message that it tells of. */
 export interface ThreadSummary extends BaseRecord {
@@ -27,8 +27,13 @@ export interface Summarised {
   needsSetup?: boolean;
 }
 
+/** As of a generation: `shutOut` when no request would get through. */
+export interface NotSummarised extends Refused {
+  shutOut?: boolean;
+}
+
 /** Without `generate` it only reads what is stored, and spends no AI call. */
-export const threadSummary: Route<{ messageIds: string[]; threadKey?: string; generate?: boolean }, Summarised> = route(
+export const threadSummary: Route<{ messageIds: string[]; threadKey?: string; generate?: boolean }, Summarised | NotSummarised> = route(
   'POST',
   '/api/inbox/thread-summary',
 );

@@ -101,14 +101,16 @@ export async function _ddLoadThreadSummary(thread?: DeepDiveThread): Promise<voi
   const answer = await ask(threadSummary, { messageIds: args.ids, threadKey: args.key, generate: false });
   if (_ddThreadSumArgs()?.key !== args.key) return;
   if (answer.ok && answer.summary && !answer.stale) fillSummary(args.key, _ddThreadSumHtml(answer.summary));
-  else if (!answer.ok || !answer.needsSetup) await _ddGenThreadSummary();
+  else if (!answer.ok || !answer.needsSetup) await _ddGenThreadSummary(false);
 }
 
-export async function _ddGenThreadSummary(): Promise<void> {
+/** Where no request gets through to the AI, only who pressed for a summary is told why. */
+export async function _ddGenThreadSummary(isPressed: boolean = true): Promise<void> {
   const args = _ddThreadSumArgs();
   if (!args || !document.getElementById('ddThSum')) return;
   fillSummary(args.key, html`<span class="muted">Summarizing thread…</span>`);
   const answer = await ask(threadSummary, { messageIds: args.ids, threadKey: args.key, generate: true });
+  if (!isPressed && 'shutOut' in answer && answer.shutOut) return fillSummary(args.key, html``);
   if (answer.ok && answer.summary) return fillSummary(args.key, _ddThreadSumHtml(answer.summary));
   const why = answer.ok ? '' : answer.error;
   fillSummary(args.key, html`<span class="late" role="alert">${why === noServer ? 'Failed' : why || 'Could not summarize'}</span>`);

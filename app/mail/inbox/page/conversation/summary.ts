@@ -44,13 +44,15 @@ function noteInHead(hash: string, words: string): void {
   if (line) line.textContent = words;
 }
 
-export async function _inboxGenThreadSummary(hash: string): Promise<void> {
+/** Where no request gets through to the AI, `unasked` stands there; without it, as the user pressed, the reason does. */
+export async function _inboxGenThreadSummary(hash: string, unasked?: Html): Promise<void> {
   const [slot, context] = [`thsum_${hash}`, _inboxThreadData[hash]];
   if (!context || !document.getElementById(slot)) return;
   const messageIds = threadIds(context);
   if (!messageIds.length) return drawInto(slot, note('No messages to summarize.'));
   drawInto(slot, note('Summarizing thread…'));
   const answer = await ask(threadSummary, { messageIds, threadKey: context.key, generate: true });
+  if (unasked && 'shutOut' in answer && answer.shutOut) return drawInto(slot, unasked);
   if (!answer.ok || !answer.summary) return drawInto(slot, failure(answer.ok ? '' : answer.error));
   drawInto(slot, _inboxThreadSumHtml(answer.summary, false, hash));
   noteInHead(hash, aboutSummary);
@@ -61,8 +63,9 @@ export async function _inboxLoadThreadSummary(hash: string): Promise<void> {
   const context = _inboxThreadData[hash];
   if (!context) return;
   const answer = await ask(threadSummary, { messageIds: threadIds(context), threadKey: context.key, generate: false });
-  if (answer.ok && answer.summary && !answer.stale) drawInto(`thsum_${hash}`, _inboxThreadSumHtml(answer.summary, false, hash));
-  else if (!answer.ok || !answer.needsSetup) await _inboxGenThreadSummary(hash);
+  const stored = answer.ok && answer.summary ? _inboxThreadSumHtml(answer.summary, Boolean(answer.stale), hash) : html``;
+  if (answer.ok && ((answer.summary && !answer.stale) || answer.needsSetup)) drawInto(`thsum_${hash}`, stored);
+  else await _inboxGenThreadSummary(hash, stored);
 }
 
 /** Where the open message's conversation stands: what was written of it before. A new summary is written only when asked for. */

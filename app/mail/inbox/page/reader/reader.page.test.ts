@@ -153,6 +153,23 @@ test('a stale summary is written anew, and tells open from done and internal', a
   ]);
 });
 
+test('where the AI lets nobody in, a conversation says nothing of it until a summary is asked for', async () => {
+  const error = 'This install is not verified.';
+  const stored = { ok: true, summary: 'Waits for us.', stale: true };
+  let known: object = { ok: true };
+  served.answers['/api/inbox/thread-summary'] = ({ generate }: { generate: boolean }) =>
+    generate ? { ok: false, error, shutOut: true } : known;
+  layOut(served, [mail('k', 1), mail('k', 2)]);
+  await openThread('k1');
+  await expect.poll(() => texts('.thread-summary')).toEqual(['']);
+  known = stored;
+  layOut(served, [mail('l', 1), mail('l', 2)]);
+  await openThread('l1');
+  await expect.poll(() => texts('.thread-summary')).toEqual([expect.stringContaining('A new reply came in since.')]);
+  document.querySelector<HTMLElement>('.thread-summary button')!.click();
+  await expect.poll(() => texts('.thread-summary')).toEqual([error]);
+});
+
 test('an old combined look is taken apart, and two domains never share a colour by chance', () => {
   localStorage.setItem('zovira_inbox_bubbles', 'mono square dashed');
   expect([on._inboxBubbleScheme(), on._inboxBubbleStyle()]).toMatchObject(['mono', { bs: 'dashed', brKey: 'square' }]);
