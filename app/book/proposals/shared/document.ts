@@ -102,11 +102,11 @@ function yearRows({ lines, years }: Totals, { col, o, bandRow, lineRow, yearSub 
 
 /** The sums under the lines; the last is what the buyer signs for. */
 function sumsOf(
-  { subtotal, discountTotal, net, perYear, months, contractTotal, periods, firstYear }: Totals,
+  { lines, subtotal, discountTotal, net, perYear, months, contractTotal, periods, firstYear }: Totals,
   showsDiscount: boolean,
 ): [string, number][] {
   // Where the years differ, the sum of the lines is no amount that anybody pays.
-  const addsUp = perYear > 0 || periods.length > 0;
+  const addsUp = periods.length > 0 || lines.every(({ year }) => !year);
   const sums: ([string, number] | false)[] = [
     addsUp && showsDiscount && discountTotal > 0 && ['Subtotal', subtotal],
     addsUp && showsDiscount && discountTotal > 0 && ['Discount', -discountTotal],

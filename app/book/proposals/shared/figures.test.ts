@@ -18,8 +18,8 @@ const line = (own: Partial<ProposalLine>): ProposalLine => ({
   ...own,
 });
 const party = { name: 'Marsvik', logo: '', logoIsData: false, companyId: '' };
-const words = (lines: ProposalLine[], opts: ProposalOptions = {}): string =>
-  _proposalHtml({ name: 'Loggers' }, opts, totalsOf(lines, { termMonths: 12 }), party)
+const words = (lines: ProposalLine[], opts: ProposalOptions = {}, termMonths: number = 12): string =>
+  _proposalHtml({ name: 'Loggers' }, opts, totalsOf(lines, { termMonths }), party)
     .replace(/<[^>]+>/g, ' ')
     .replace(/\s+/g, ' ');
 
@@ -31,7 +31,8 @@ test('a quote by years: a line for every year counts in each, and for its share 
     firstYear: 1650,
     perYear: 0,
   });
-  expect(totalsOf([line({ unitPrice: 1.005 })], {})).toMatchObject({ net: 1.01, perYear: 1.01, contractTotal: 0, firstYear: 1.01 });
+  expect(totalsOf([line({ unitPrice: 1.005 })], {})).toMatchObject({ net: 1.01, perYear: 0, contractTotal: 0, firstYear: 1.01 });
+  expect(words([line({ unitPrice: 500, discountPct: 10 })], {}, 0)).toMatch(/Subtotal \$500 Discount -\$50 Total \$450 $/);
 });
 
 test('one line with months prices the whole quote month by month, up to the end of its latest line', () => {

@@ -35,7 +35,7 @@ export interface Totals {
   subtotal: number;
   discountTotal: number;
   net: number;
-  /** The amount of a year, when every year costs the same. */
+  /** The amount of a year, when every year costs the same. 0 also where neither a term nor the units of the lines speak of years: it may be paid once. */
   perYear: number;
   /** What the lines for every year come to in one. */
   flatPerYear: number;
@@ -74,6 +74,11 @@ function sums(lines: readonly Worked[]): Pick<Totals, 'subtotal' | 'discountTota
   return { subtotal, discountTotal, net: cents(subtotal - discountTotal) };
 }
 
+const rates: { readonly [Per in Basis]?: readonly [phrase: string, saidByUnit: RegExp] } = {
+  month: ['per month', /month|\bmo\b/i],
+  year: ['per year', /year|annu|\byr\b/i],
+};
+
 /** Each line is the price of one year. A line for every year counts in each, and for its share of a last year that is short. */
 function byYears(given: readonly ProposalLine[], deal: Terms): Totals {
   const lines = given.map((line) => ({ ...line, ...worked(line, 1) }));
@@ -81,6 +86,7 @@ function byYears(given: readonly ProposalLine[], deal: Terms): Totals {
   const lastYear = Math.max(0, ...lines.map(({ year }) => year));
   const months = Math.max(termOf(deal), lastYear * 12);
   const flatPerYear = totalIn(0);
+  const isYearly = months > 0 || lines.every(({ lineTotal, unit }) => !lineTotal || rates.year?.[1].test(unit));
   const years = Array.from({ length: Math.ceil(months / 12) }, (_, at) => ({
     year: at + 1,
     subtotal: cents((flatPerYear * Math.min(12, months - at * 12)) / 12 + totalIn(at + 1)),
@@ -88,7 +94,7 @@ function byYears(given: readonly ProposalLine[], deal: Terms): Totals {
   return {
     lines,
     ...sums(lines),
-    perYear: lastYear ? 0 : flatPerYear,
+    perYear: lastYear || !isYearly ? 0 : flatPerYear,
     flatPerYear,
     years,
     periods: [],
@@ -106,11 +112,6 @@ export function periodLabel(start: number, months: number, term = 0): string {
   if (months === 12 && start % 12 === 1) return `Year ${(start + 11) / 12}`;
   return months === 1 ? `Month ${start}` : `Months ${start}–${start + months - 1}`;
 }
-
-const rates: { readonly [Per in Basis]?: readonly [phrase: string, saidByUnit: RegExp] } = {
-  month: ['per month', /month|\bmo\b/i],
-  year: ['per year', /year|annu|\byr\b/i],
-};
 
 /** The months of a line; one for every year has none of its own, and runs the whole term. */
 export function spanOf(line: Pick<ProposalLine, 'year' | 'startMonth' | 'months' | 'per'>): { start: number; months?: number; per: Basis } {

@@ -19,9 +19,21 @@ test.each<[string, ProposalLine[], number, string[]]>([
     'several lines',
     [line({ qty: 1500, unit: 'probes', unitPrice: 2, tier: 'Pro' }), line()],
     0,
-    ['Logger — Pro | $3,000 | 1,500 probes × $2', 'Logger | $1,200', 'Total | $4,200 | per year'],
+    ['Logger — Pro | $3,000 | 1,500 probes × $2', 'Logger | $1,200', 'Total | $4,200'],
   ],
-  ['a discount', [line({ discountPct: 10 })], 0, ['Logger | $1,080 | 10% off list', 'Total | $1,080 | per year']],
+  ['a discount', [line({ discountPct: 10 })], 0, ['Logger | $1,080 | 10% off list', 'Total | $1,080']],
+  [
+    'prices that say that they are a year’s',
+    [line({ unit: 'a year' }), line({ unit: 'annual plan' })],
+    0,
+    ['Logger | $1,200', 'Logger | $1,200', 'Total | $2,400 | per year'],
+  ],
+  [
+    'a year’s price beside one that is paid once',
+    [line({ unit: 'a year' }), line({ unit: 'once' })],
+    0,
+    ['Logger | $1,200', 'Logger | $1,200', 'Total | $2,400'],
+  ],
   [
     'one line a year',
     [line({ year: 1 }), line({ year: 2 })],
@@ -47,7 +59,7 @@ test.each<[string, ProposalLine[], number, string[]]>([
     24,
     ['Logger | $2,400 | 2 × $1,200 · every year', 'Setup | $1,200 | year 1', 'Contract total | $6,000 | 24 months'],
   ],
-  ['a line without a name', [line(), line({ name: '' })], 0, ['Logger | $1,200', 'Item | $1,200', 'Total | $2,400 | per year']],
+  ['a line without a name', [line(), line({ name: '' })], 0, ['Logger | $1,200', 'Item | $1,200', 'Total | $2,400']],
   ['no name and no price', [line({ name: '', unitPrice: 0 })], 12, []],
 ])('%s as rows of a pricing section', (_, lines, term, rows) => {
   expect(shown(lines, term)).toEqual(rows);
