@@ -120,10 +120,10 @@ test('the walkthrough publishes what another window saved while it was open', as
   expect(sent().map(({ name }) => name)).toEqual(['Valley Riders']);
 });
 
+expose({ _wsPutBack });
 test('a block or an entry that was deleted comes back to its place with a press', () => {
   const written = { id: 'b-faq', kind: 'questions', items: [{ q: 'When?' }, { q: 'Where?' }] };
   S.site!.pages[0]!.blocks.unshift(structuredClone(written));
-  expose({ _wsPutBack });
   const undo = (): void =>
     [...document.querySelectorAll<HTMLElement>('.toast button')].findLast((one) => one.textContent === 'Undo')!.click();
   _wsMoveItem('b-faq', 'items', 0, -1);
@@ -133,6 +133,25 @@ test('a block or an entry that was deleted comes back to its place with a press'
   undo();
   expect(S.site?.pages[0]?.blocks[0]).toEqual(written);
 });
+
+test.each(['0123', '3210', '1302', '2031'])(
+  'blocks that were deleted in the order %s come back each to its place, whichever is first',
+  (order) => {
+    const page = S.site!.pages[0]!;
+    const [before, ids] = [page.blocks, ['b0', 'b1', 'b2', 'b3', 'b4']];
+    for (const back of ['0123', '3210', '2130']) {
+      page.blocks = ids.map((id) => ({ id, kind: 'text', heading: id }));
+      const undo = new Map<string, HTMLElement>();
+      for (const at of order) {
+        _wsMoveBlock(`b${at}`, 0);
+        undo.set(at, [...document.querySelectorAll<HTMLElement>('.toast .acts button')].at(-1)!);
+      }
+      for (const at of back) undo.get(at)!.click();
+      expect(page.blocks.map(({ id }) => id)).toEqual(ids);
+    }
+    page.blocks = before;
+  },
+);
 
 test('a new post shows in the preview once it is on the site, under the address that its title gave it', async () => {
   answers['/api/website/save'] = ({ site: given }: { site: Website }) => ({

@@ -33,23 +33,31 @@ function redrawn(): void {
   drawLeft();
 }
 
-/** What was taken out last, until another is. */
-let putBack = (): void => {};
+/** A block by its id, which another window's copy of the site has too; an entry of a block has none. */
+const keyOf = (entry: object): unknown => ('id' in entry ? entry.id : entry);
 
-/** Says what is gone, with a press that brings it back to its place. */
-function offerBack<Entry>(what: string, list: () => Entry[] | undefined, at: number, entry: Entry): void {
-  putBack = () => {
+/** What was taken out, by its toast, with all that stood before it: also what had been taken out by then, and may be back. */
+const gone = new Map<string, { key: unknown; before: unknown[]; putBack(): void }>();
+
+/** Says what is gone from the place `at`, with a press that brings it back there. */
+function offerBack<Entry extends object>(what: string, list: () => Entry[] | undefined, at: number, entry: Entry): void {
+  const key = keyOf(entry);
+  const goneBefore = [...gone.values()].flatMap((one) => (one.before.includes(key) ? [] : [one.key]));
+  const before = [...(list() ?? []).slice(0, at).map(keyOf), ...goneBefore];
+  const id = freshId('b');
+  function putBack(): void {
     const now = list();
     if (!now) return trouble('It can’t come back', 'What it stood on is gone.');
-    now.splice(at, 0, entry);
+    now.splice(now.findLastIndex((one) => before.includes(keyOf(one))) + 1, 0, entry);
     redrawn();
-  };
-  const undo = { actionLabel: 'Undo', onclickJs: call('_wsPutBack'), duration: 9000 };
-  showToast({ id: 'wsGone', kind: 'info', title: `${what} deleted`, ...undo });
+  }
+  gone.set(id, { key, before, putBack });
+  showToast({ id, kind: 'info', title: `${what} deleted`, actionLabel: 'Undo', onclickJs: call('_wsPutBack', id), duration: 9000 });
 }
-export function _wsPutBack(): void {
-  putBack();
-  putBack = () => {};
+export function _wsPutBack(id: string): void {
+  const one = gone.get(id);
+  gone.delete(id);
+  one?.putBack();
 }
 
 /** Moves an entry by one place; 0 takes it out. Tells whether anything changed. */
