@@ -18,6 +18,8 @@ export interface Findings {
   /** The seat of each contact, by id. */
   roles: { [contactId: string]: string };
   people: FoundPerson[];
+  /** Whom the people search's findings turned out to be: contacts by its ids. Its lists go on hiding their surnames. */
+  revealed?: { [apolloId: string]: string };
   /** The seats that this kind of purchase needs. */
   needed: string[];
 }

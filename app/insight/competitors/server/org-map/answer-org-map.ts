@@ -11,7 +11,7 @@ import { comparableName } from '#book/records/shared/comparable.ts';
 import { displayName } from '#book/records/shared/record-name.ts';
 import { addToOrg, type NewMember, orgMap, researchOrg, setDealMember } from '../../shared/org-map.ts';
 import { researchMap } from './research.ts';
-import { _orgAccountContacts, _orgSubject, employerOf, findingsOf, mapOf, type Subject } from './subject.ts';
+import { _orgAccountContacts, _orgSubject, employerOf, findingKey, findingsOf, mapOf, type Subject } from './subject.ts';
 
 interface Member {
   contact: Contact;
@@ -64,7 +64,12 @@ export const answerOrgMap: Answered[] = [
       const findings = findingsOf(app, subject);
       const roles = { ...findings.roles, ...(sent.role && { [contact.id]: sent.role }) };
       await app.store.patch(subject.storeType, subject.storeId, {
-        orgMap: { ...findings, roles, people: findings.people.filter(({ name }) => name !== sent.name) },
+        orgMap: {
+          ...findings,
+          roles,
+          people: findings.people.filter((one) => findingKey(one) !== findingKey(sent)),
+          ...(sent.apolloId && { revealed: { ...findings.revealed, [sent.apolloId]: contact.id } }),
+        },
       });
       if (subject.opp) await app.use(deals).setMember(subject.opp.id, contact.id, true);
       return { ok: true, name: displayName('contact', contact), email: contact.email ?? '', ...how };

@@ -3,6 +3,7 @@ import { startTestApp } from '#core/server/testing.ts';
 import { tableName } from '#core/shared/records.ts';
 import { features } from '#features.server.ts';
 import { scriptAi } from '../../../../../services/stand-ins/ai.ts';
+import { startApollo } from '../../../../../services/stand-ins/apollo.ts';
 import { updateDeal } from '#book/deals/shared/deal-routes.ts';
 import { customTypes } from '#book/records/server/door.ts';
 import { battleCards } from '../../shared/competitor.ts';
@@ -38,6 +39,33 @@ test('a research seats the contacts and keeps its findings on the account; only 
   await app.api(addToOrg, { type: 'opportunity', id: 'd2', name: 'Pia Harbor' });
   expect(app.store.getAll('contact').find(({ lastName }) => lastName === 'Harbor')).toMatchObject({ partnerId: 'x1' });
   expect(await app.api(orgMap, { type: 'opportunity', id: 'd2' })).toMatchObject({ contacts: [{ name: 'Pia Harbor', onDeal: true }] });
+});
+
+test('people whose surnames Apollo hides are told apart, and whoever was added is not found again', async () => {
+  const app = await startTestApp(features);
+  const person = { first_name: 'Jane', domain: 'marsvik.example' };
+  const people = [
+    { ...person, id: 'a1', last_name: 'Aas', title: 'CFO' },
+    { ...person, id: 'a2', last_name: 'Bakke', title: 'CTO' },
+  ];
+  const apollo = await startApollo({ people });
+  onTestFinished(() => Promise.all([app.close(), apollo.close()]).then(() => undefined));
+  await app.saveConfig({ apolloUrl: apollo.url, apolloApiKey: apollo.key });
+  await app.store.put('company', { id: 'c1', companyName: 'Marsvik Seafood', companyUrl: 'https://marsvik.example' });
+  const account = { type: 'company', id: 'c1' };
+  const seated = { people: [{ name: 'Jane', title: 'CTO', role: 'Technical evaluator' }], needed: [] };
+  await scriptAi(app, { json: seated }, { json: seated });
+  await app.api(researchOrg, { ...account, web: false });
+  expect(await app.api(orgMap, account)).toMatchObject({
+    found: [
+      { title: 'CFO', role: '' },
+      { title: 'CTO', role: 'Technical evaluator' },
+    ],
+  });
+
+  expect(await app.api(addToOrg, { ...account, name: 'Jane', apolloId: 'a1' })).toMatchObject({ name: 'Jane Aas', revealed: true });
+  await app.api(researchOrg, { ...account, web: false });
+  expect(await app.api(orgMap, account)).toMatchObject({ contacts: [{ name: 'Jane Aas' }], found: [{ title: 'CTO' }] });
 });
 
 test('a deal’s battle cards are of the competitors that it links or names, and its close counts for them', async () => {

@@ -6,7 +6,7 @@ import { apolloName, apolloPeople } from '#book/contacts/shared/apollo-people.ts
 import { comparable } from '#book/records/shared/comparable.ts';
 import { type Fields, firstText } from '#book/records/shared/first-text.ts';
 import { type FoundPerson, type Mapped, type OrgMap, seats } from '../../shared/org-map.ts';
-import { findingsOf, mapOf, type Subject } from './subject.ts';
+import { findingKey, findingsOf, mapOf, type Subject } from './subject.ts';
 
 const mostContacts = 150;
 const mostPeople = 40;
@@ -36,6 +36,11 @@ Answer with one JSON object and nothing else:
 const seatNamed = (name: unknown): string => seats.find((seat) => comparable(seat) === comparable(name)) ?? '';
 const rowsIn = (list: unknown): Fields[] => (Array.isArray(list) ? list.filter((row) => row && typeof row === 'object') : []);
 
+/** Whether others have somebody's name, and where several do, the title too. */
+function sameAs({ name, title }: FoundPerson, byTitle = false): (one: FoundPerson) => boolean {
+  return (one) => comparable(one.name) === comparable(name) && (!byTitle || comparable(one.title) === comparable(title));
+}
+
 /** Works out which seats a purchase needs and who holds them. Nobody becomes a contact by it. */
 export async function researchMap(app: App, subject: Subject, web: boolean): Promise<Mapped | Refused> {
   const [before, { people: listed, ...search }] = await Promise.all([mapOf(app, subject), searchPeople(app, subject)]);
@@ -62,14 +67,15 @@ export async function researchMap(app: App, subject: Subject, web: boolean): Pro
   }));
   const fromList = listed.map((person) => ({
     ...person,
-    role: named.find(({ name }) => comparable(name) === comparable(person.name))?.role ?? '',
+    role: named.find(sameAs(person, listed.filter(sameAs(person)).length > 1))?.role ?? '',
   }));
   const needed = [...new Set((Array.isArray(read['needed']) ? read['needed'] : []).map(seatNamed))].filter(Boolean);
   const kept = findingsOf(app, subject);
   // Without a search behind it, a name that the model brings is a guess.
-  const everybody = [...fromList, ...(said.searched ? named : []), ...kept.people].filter(({ name }) => name);
-  const people = [...Map.groupBy(everybody, ({ name }) => comparable(name)).values()].map(([newest]) => newest!).slice(0, mostPeople);
-  const orgMap = { at: new Date(app.now()).toISOString(), roles: { ...kept.roles, ...roles }, people, needed };
+  const fromWeb = said.searched ? named.filter((person) => !listed.some(sameAs(person))) : [];
+  const everybody = [...fromList, ...fromWeb, ...kept.people].filter(({ name }) => name);
+  const people = [...Map.groupBy(everybody, findingKey).values()].map(([newest]) => newest!).slice(0, mostPeople);
+  const orgMap = { ...kept, at: new Date(app.now()).toISOString(), roles: { ...kept.roles, ...roles }, people, needed };
   await app.store.patch(subject.storeType, subject.storeId, { orgMap });
 
   const after = await mapOf(app, subject);

@@ -10,7 +10,7 @@ import { accountOf, type Opportunity } from '#book/deals/shared/opportunity.ts';
 import { comparableName } from '#book/records/shared/comparable.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
 import { displayName } from '#book/records/shared/record-name.ts';
-import type { Findings, MapOf, OrgMap } from '../../shared/org-map.ts';
+import type { Findings, FoundPerson, MapOf, OrgMap } from '../../shared/org-map.ts';
 
 /** The map belongs to the account; a deal only marks its own people on it. */
 export interface Subject {
@@ -59,9 +59,15 @@ async function _orgDealMembers({ store, use }: App, deal: Opportunity): Promise<
   };
 }
 
+/** By which two findings are one person: a first name alone, as the people search gives it, is that of many. */
+export function findingKey({ name, apolloId }: Pick<FoundPerson, 'name' | 'apolloId'>): string {
+  const key = comparableName(name);
+  return key.includes(' ') ? key : apolloId || key;
+}
+
 export async function mapOf(app: App, subject: Subject): Promise<OrgMap> {
   const [onFile, members] = await Promise.all([_orgAccountContacts(app, subject), subject.opp && _orgDealMembers(app, subject.opp)]);
-  const { at, roles, people: found, needed } = findingsOf(app, subject);
+  const { at, roles, people: found, revealed = {}, needed } = findingsOf(app, subject);
   const contacts = onFile.map((contact) => {
     const { id } = contact;
     const name = displayName('contact', contact);
@@ -74,11 +80,13 @@ export async function mapOf(app: App, subject: Subject): Promise<OrgMap> {
     };
   });
   const known = new Set(contacts.map(({ name }) => comparableName(name)));
+  const isOnFile = ({ name, apolloId = '' }: FoundPerson): boolean =>
+    known.has(comparableName(name)) || app.store.get('contact', revealed[apolloId] ?? '') !== null;
   return {
     ok: true,
     companyName: subject.companyName,
     contacts,
-    found: found.filter(({ name }) => !known.has(comparableName(name))),
+    found: found.filter((person) => !isOnFile(person)),
     needed,
     researchedAt: at,
   };
