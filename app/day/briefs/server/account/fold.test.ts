@@ -213,6 +213,16 @@ test.each([companyId, 'north'])('the sweep follows text messages too, of a compa
   rows.push({ id: 't1', at: ago(0), fromMe: false, text: 'Can you bring two?' });
   await _commFold(app);
   expect(ai.asked.map(({ prompt }) => prompt.includes('Can you bring two?'))).toEqual([false, true]);
+  // Of a long talk, what was said last.
+  const more = Array.from({ length: 100 }, (_, at) => ({
+    id: `m${at}`,
+    at: ago(0),
+    fromMe: true,
+    text: `${at} ${'and so on '.repeat(6)}`,
+  }));
+  rows.push(...more, { id: 't2', at: ago(0), fromMe: false, text: 'We sign on Monday.' });
+  await _commFold(app);
+  expect(ai.asked[2]?.prompt).toMatch(/TEXT MESSAGES with [^]*We sign on Monday\./);
 });
 
 test('the brief of a partner is written from its mail and clips too, and follows them', async () => {

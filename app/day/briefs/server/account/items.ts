@@ -108,14 +108,17 @@ export async function textItem(app: App, contact: Contact): Promise<BriefItem | 
   for (const { digits } of phones) {
     const thread = await reader._smsThread(digits);
     const rows = thread.ok ? thread.rows.filter(({ text }) => text?.trim()) : [];
-    const [first, last] = [rows[0], rows.at(-1)];
-    if (!first || !last) continue;
+    const last = rows.at(-1);
+    if (!last) continue;
     const name = personName(contact) || contact.name || 'them';
-    const days = [...new Set([localDayOf(String(first.at)), localDayOf(String(last.at))])].join(' to ');
     const lines = rows.map(({ at, fromMe, text }) => {
       return `[${onTheClock(String(at))}] ${fromMe ? 'Me' : name}: ${text?.slice(0, 600)}`;
     });
-    const text = `TEXT MESSAGES with ${name} (${days}):\n${lines.join('\n').slice(0, longestThread)}`;
+    // Of a long talk, what was said last.
+    let chars = 0;
+    const from = lines.findLastIndex((line) => (chars += line.length + 1) > longestThread) + 1;
+    const days = [...new Set([rows[from], last].map((row) => localDayOf(String(row?.at))))].join(' to ');
+    const text = `TEXT MESSAGES with ${name} (${days}):\n${lines.slice(from).join('\n')}`;
     const rec = { id: `${contact.id}:${last.id}`, title: `Texts with ${name}`, companyId: contact.companyId ?? '', text };
     return { kind: 'text', at: String(last.at), rec };
   }
