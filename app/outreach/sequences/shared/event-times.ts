@@ -1,4 +1,5 @@
 /** The times of steps that are tied to an event. */
+import { _cfDayOf } from '#book/records/shared/calendar-day.ts';
 import { firstText, text } from '#book/records/shared/first-text.ts';
 import { timesIn } from '#day/calendar/shared/clock-times.ts';
 import { _anchorSpreadMs, _evZonedMs, _evZoneOk } from './schedule.ts';
@@ -95,6 +96,12 @@ export function _evZoneOf(event: object | null): string {
   return _EV_TZ_ABBR.get(named.toUpperCase()) ?? _EV_TZ_ABBR.get(word) ?? '';
 }
 
+/** The last day of an event that takes several: nobody is thanked for it while it goes on. */
+function lastDayOf(event: object | null, first: Date): Date {
+  const last = new Date(`${_cfDayOf(firstText(event ?? {}, 'endDate'))}T00:00`);
+  return last > first ? last : first;
+}
+
 /** When an anchored step goes to a person; null for an unknown anchor. The month counts from 0. */
 export function _evAnchorMs(
   anchor: string,
@@ -107,8 +114,9 @@ export function _evAnchorMs(
   const [days, hour] = ZV_ANCHOR_MAP.get(anchor) ?? [];
   if (days === undefined) return null;
   const start = anchor === 'event_day_of' && _evStartHM(event);
-  const at = start
-    ? _evZonedMs(year, month, day, start.hour - DAY_OF_LEAD_HOURS, start.minute, _evZoneOf(event))
-    : new Date(year, month, day + days, hour).getTime();
-  return at + _anchorSpreadMs(contactId);
+  if (start)
+    return _evZonedMs(year, month, day, start.hour - DAY_OF_LEAD_HOURS, start.minute, _evZoneOf(event)) + _anchorSpreadMs(contactId);
+  const first = new Date(year, month, day);
+  const from = days > 0 ? lastDayOf(event, first) : first;
+  return new Date(from.getFullYear(), from.getMonth(), from.getDate() + days, hour).getTime() + _anchorSpreadMs(contactId);
 }

@@ -58,6 +58,9 @@ test('the reminder of the day goes four hours before the start, on the clock of 
   expect([at('7:30 PM (PT)'), at('2 AM Eastern')]).toEqual(['2027-07-15T22:30Z', '2027-07-15T02:00Z'].map(Date.parse));
   expect(at('evening')).toBe(new Date(2027, 6, 15, 8).getTime());
   expect(_evZoneOf({ when: 'Central Park, 6 pm' })).toBe('');
+  // Thanks for a fair wait for its last day; an end before its start is a slip of the pen.
+  const thanked = (endDate: string): number => _evAnchorMs('event_day_after', 2027, 6, 15, { endDate }, '')!;
+  expect(['2027-07-17', '2027-07-01', ''].map(thanked)).toEqual([18, 16, 16].map((day) => new Date(2027, 6, day, 10).getTime()));
   expect(_evAnchorMs('constructor', 2027, 6, 15, {}, 'c1')).toBeNull();
 });
 
