@@ -129,8 +129,13 @@ test('people near a place are found by their own city or by that of their compan
   for (const person of people) await app.store.put('contact', { email: `${person.id}@x.example`, ...person });
   await app.store.link('l1', 'member');
   expect(await app.api(nearbyContacts, { recordId: 'l1' })).toMatchObject({ noGeo: true });
-  const found = (await app.api(nearbyContacts, { recordId: 'l1', q: 'Austin, TX' })) as { contacts: { id: string; src: string }[] };
-  expect(found.contacts.map(({ id, src }) => `${id} ${src}`)).toEqual(['own contact', 'works company', 'state contact']);
+  const near = async (q: string): Promise<string[]> => {
+    const found = (await app.api(nearbyContacts, { recordId: 'l1', q })) as { contacts: { id: string; src: string }[] };
+    return found.contacts.map(({ id, src }) => `${id} ${src}`);
+  };
+  expect(await near('Austin, TX')).toEqual(['own contact', 'works company', 'state contact']);
+  // Somebody who types a city alone means it.
+  expect(await near('Austin')).toEqual(['own contact', 'works company']);
 });
 
 test('rules find records, put them on the list, and go on doing so when they should', async () => {

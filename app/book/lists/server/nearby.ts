@@ -3,7 +3,7 @@ import type { App } from '#core/server/app.ts';
 import { answer, type Answered } from '#core/server/feature.ts';
 import { eachInSteps } from '#core/server/pause.ts';
 import type { AnyRecord } from '#core/shared/records.ts';
-import { _geoParseLoc, nearness, type Location } from '#insight/maps/shared/location.ts';
+import { nearness, placeTyped, type Location } from '#insight/maps/shared/location.ts';
 import { rows } from '#book/records/server/door.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
 import { _doNotContact, mailRuleFields } from '#outreach/sequences/shared/do-not-contact.ts';
@@ -20,7 +20,7 @@ export const answerNearby: Answered = answer(
   nearbyContacts,
   { recordId: z.string(), q: z.string().optional() },
   async ({ recordId, q = '' }, app) => {
-    const wanted = _geoParseLoc(q);
+    const wanted = placeTyped(q);
     if (!wanted) return { ok: true, noGeo: true, contacts: [] };
     const members = new Set(app.store.getLinked(recordId));
     return { ok: true, ...wanted, contacts: await contactsNear(app, wanted, ({ id }) => members.has(id)) };

@@ -66,6 +66,12 @@ export function _geoParseLoc(text: string): Location | undefined {
   return filled.length > 1 ? { city: cityAbroad(filled, true), state: '' } : undefined;
 }
 
+/** The place that somebody typed to look around it; undefined when they typed none. A city alone is no address, but they mean it. */
+export function placeTyped(typed: string): Location | undefined {
+  const city = typed.trim();
+  return city ? (_geoParseLoc(city) ?? { city, state: '' }) : undefined;
+}
+
 /**
  * The last state that a piece of an address names, in up to three words, and the words before it. Streets are named for states,
  * and "la" and "in" are words: these count at the end of a piece alone.

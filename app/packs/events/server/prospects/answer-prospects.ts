@@ -11,7 +11,7 @@ import { lists } from '#book/lists/server/door.ts';
 import { comparable } from '#book/records/shared/comparable.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
 import { displayName } from '#book/records/shared/record-name.ts';
-import { _geoParseLoc, type Location } from '#insight/maps/shared/location.ts';
+import { _geoParseLoc, placeTyped, type Location } from '#insight/maps/shared/location.ts';
 import { eventMail, sendQueue } from '#outreach/sequences/server/door.ts';
 import { activeStatuses, hasStatus } from '#outreach/sequences/shared/scheduled-email.ts';
 import type { EventRecord } from '../../shared/event.ts';
@@ -69,8 +69,7 @@ function placeOf(event: EventRecord): Location | undefined {
 }
 
 async function nearby(app: App, { rec }: FoundEvent, typed: string) {
-  // A city alone is no address, but somebody who types one means it.
-  const place = typed ? (_geoParseLoc(typed) ?? { city: typed, state: '' }) : placeOf(rec);
+  const place = placeTyped(typed) ?? placeOf(rec);
   if (!place) return { ok: true as const, noGeo: true, contacts: [] };
   const { byC } = await _evInviteMap(app, rec, rec.id);
   const guests = await app.store.find('lead', { eventId: rec.id });
