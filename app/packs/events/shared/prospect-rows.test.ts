@@ -31,6 +31,13 @@ test('the column of addresses is found by what it holds, also in a list without 
   expect([prospectRows({ headers: [], rows: [row] }), prospectRows({ headers: row, rows: [] })]).toEqual(
     [1, 2].map(() => [{ name: 'Ann Lee', email: 'ann@b.example' }]),
   );
+  // The name of a company looks like a person's.
+  const firms = [
+    ['Lark Homes', 'Ann Lee', 'ann@b.example'],
+    ['Fir Works', 'Bo Ash', 'b.ash@fir.example'],
+  ];
+  expect(prospectRows({ headers: [], rows: firms }).map(({ name }) => name)).toEqual(['Ann Lee', 'Bo Ash']);
+  expect(prospectRows({ headers: [], rows: [['Lark Homes', 'info@lark.example']] })).toEqual([{ email: 'info@lark.example' }]);
   expect(prospectRows({ headers: ['Email Address', 'What is your name?'], rows: [['ann@b.example', 'Ann']] })).toMatchObject([
     { name: 'Ann' },
   ]);

@@ -65,7 +65,8 @@ export function valueOf(field: string, answer: string): string | number {
   if (field === 'hoaFee') {
     // They are asked for by the month. What stands behind a second amount is about that one.
     const about = /^\D*[\d.,]+\D*/.exec(answer)?.[0] ?? '';
-    const months = /\b(?:years?|yr|yearly|annual\w*)\b/i.test(about) ? 12 : /\bquarter/i.test(about) ? 3 : 1;
+    const [, year, quarter] = /\b(?:(years?|yr|yearly|annual\w*)|(quarter\w*)|month\w*|mo)\b/i.exec(about) ?? [];
+    const months = year ? 12 : quarter ? 3 : 1;
     return Math.round(_ifMoney(answer, false) / months) || '';
   }
   if (field === 'yearBuilt') return /\b(?:1[6-9]|20)\d\d(?!\d)/.exec(answer.replace(laterWork, ''))?.[0] ?? answer.trim();

@@ -14,6 +14,7 @@ test('money is read as people write it', () => {
   const most = ['20% down on 450k', '3 beds under 400k', '$3,000 a month', 'half a million', '1.200.000'];
   expect(most.map((answer) => valueOf('priceMax', answer))).toEqual([450_000, 400_000, '', 500_000, 1_200_000]);
   expect([valueOf('hoaFee', '$95 a month + $200 yearly'), valueOf('sqft', '170 m²')]).toEqual([95, 1830]);
+  expect(valueOf('hoaFee', '$350 per month, goes up every year')).toBe(350);
   expect([valueOf('hoaFee', '$600 a year'), valueOf('yearBuilt', 'about 1987, I think')]).toEqual([50, '1987']);
   const hoped = ['2 offers of 380k already', 'we paid 310 in 2016, hoping for 475', 'over 600k'];
   expect(hoped.map((answer) => valueOf('hopedPrice', answer))).toEqual([380_000, 475_000, 600_000]);

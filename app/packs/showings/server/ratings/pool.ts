@@ -21,7 +21,8 @@ function unsigned(note: string, buyer: string = ''): string {
   const known = names.filter((name) => name.length > 1).map((name) => RegExp.escape(name));
   const signature = new RegExp(String.raw`(?:^|[\s,–—-]+)(?:${known.join('|')})[\s.!]*$`, 'iu');
   const plain = note.replace(everyAddress, '…').replace(telephone, '…');
-  return (known.length ? plain.replace(signature, '') : plain).trim();
+  // Within a sentence, "will" and "may" are words.
+  return (known.length ? plain.replace(signature, (end) => (/^ +\p{Ll}/u.test(end) ? end : '')) : plain).trim();
 }
 
 /** The value under which an answer is counted: an option's own, also where its words were stored. */

@@ -90,4 +90,6 @@ test('what others read of a buyer’s words has neither their name below it nor 
     '…',
     'Tom’s room is dark',
   ]);
+  const will = ['It never sold, and never will.', 'Thanks Will'].map((feedback) => ({ feedback, buyer: 'Will Fir' })) as RatedShowing[];
+  expect(pooled(will).narrative?.map(({ text }) => text)).toEqual(['It never sold, and never will.', 'Thanks']);
 });
