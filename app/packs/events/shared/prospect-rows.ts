@@ -28,7 +28,7 @@ function withoutHeadings(rows: Table['rows']): ProspectRow[] {
   const headers = Array.from({ length: Math.max(0, ...rows.map((row) => row.length)) }, () => '');
   const address = columnOf({ headers, rows }, (cell) => firstAddress(cell) !== '');
   if (address < 0) return [];
-  const partsOf = (row: readonly string[]): string[] => firstAddress(row[address]).split('@');
+  const partsOf = (row: readonly string[]): string[] => firstAddress(row[address] ?? '').split('@');
   const named = columnOf({ headers, rows }, (cell, row) => isWholeName(cell) && isIn(partsOf(row)[0], cell));
   const name = named < 0 ? columnOf({ headers, rows }, (cell, row) => isWholeName(cell) && !isIn(partsOf(row)[1], cell)) : named;
   return peopleRows({ headers: headers.map((_, at) => (at === address ? 'Email' : at === name ? 'Name' : '')), rows });

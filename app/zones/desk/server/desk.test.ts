@@ -53,7 +53,7 @@ test('two zones that a merge brought to one account are told apart by their titl
   for (const title of ['Ice', 'Rooms']) await publish(app, { entityId: title, entityName: 'Marsvik', title });
   await publish(app, { entityName: 'Corvane', title: 'Shelves' });
   const home = await app.api(zonesHome, {});
-  expect(home.ok && home.rows.map(({ name }) => name).toSorted()).toEqual(['Corvane', 'Ice', 'Rooms']);
+  expect(home.ok && home.rows.map(({ name }) => name).toSorted()).toEqual(['Corvane', 'Marsvik · Ice', 'Marsvik · Rooms']);
 });
 
 test('an update brings what the account holds now, and only what is new to a page is mailed to who follows it', async () => {

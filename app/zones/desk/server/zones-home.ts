@@ -49,8 +49,12 @@ const isLookFixed = (room: ZoneRow): boolean => room.entityType === 'work_zone' 
 export function rows(rooms: ZoneRow[], waiting: Need[], records: Outlines, config: Config): HomeRow[] {
   const byZone = Map.groupBy(waiting, ({ roomId }) => roomId);
   const byName = Map.groupBy(rooms, (room) => `${kindOf(room)} ${zoneName(room)}`);
-  // A merge may bring an account two zones, which only their titles tell apart.
-  const nameOf = (room: ZoneRow): string => (byName.get(`${kindOf(room)} ${zoneName(room)}`)!.length > 1 && room.title) || zoneName(room);
+  /** A merge may bring an account two zones, which only their titles tell apart. */
+  function nameOf(room: ZoneRow): string {
+    const [name, title = ''] = [zoneName(room), room.title];
+    if (byName.get(`${kindOf(room)} ${name}`)!.length < 2 || !title) return name;
+    return title.includes(name) ? title : `${name} · ${title}`;
+  }
   return rooms.map((room) => {
     const [record, kind] = [records.get(room.id), kindOf(room)];
     const look = lookOf(record, config);
