@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import { startTestApp } from '#core/server/testing.ts';
 import { features } from '#features.server.ts';
-import { extractQuestions, readQaDraft, saveQaDraft } from '../shared/qa.ts';
+import { extractQuestions, readQaDraft, saveQaDraft, unwrapped } from '../shared/qa.ts';
 import { fileMessages, listBuckets } from '../shared/routes.ts';
 import { mailToFile, tagDomain } from '../shared/to-file.ts';
 
@@ -78,4 +78,32 @@ test.each([
   ],
 ])('questions are taken out of a mail; highlighted: %s', (isPassage, found) => {
   expect(extractQuestions(mailText, isPassage).map(({ cat, qs }) => [cat, ...qs])).toEqual(found);
+});
+
+test('a question that a mail program broke over two lines is one, and lines of the sender’s own stay lines', () => {
+  const broken = `Hi Elin,
+
+before our board meets on Monday we need to know the following:
+
+1. Can you confirm whether the loggers are certified for the transport of
+   pharmaceutical goods under GDP?
+2. What does the yearly calibration cost, and is the shipping to the lab in
+   Oslo part of that price?
+
+*Yards*
+And could you tell us whether the gateway works in a yard without any
+mobile reception?
+https://meet.example/dana?from=a-very-long-address-that-no-mail-program-breaks-into-two-lines`;
+  expect(extractQuestions(unwrapped(broken), false)).toEqual([
+    {
+      cat: 'before our board meets on Monday we need to know the following:',
+      qs: [
+        'Can you confirm whether the loggers are certified for the transport of pharmaceutical goods under GDP?',
+        'What does the yearly calibration cost, and is the shipping to the lab in Oslo part of that price?',
+      ],
+    },
+    { cat: 'Yards', qs: ['And could you tell us whether the gateway works in a yard without any mobile reception?'] },
+  ]);
+  const own = 'Data residency and the place of every backup of our records\nNames of those who may read them\nWho signs?';
+  expect(unwrapped(own)).toBe(own);
 });

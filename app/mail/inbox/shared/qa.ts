@@ -27,23 +27,47 @@ export const saveQaDraft: Route<{ key: string; companyId: string; subject: strin
 
 const bullet = /^[•▪●‣⁃*-]/;
 const closed = /[.!,]$/;
+/** As mail programs write bold words in plain text. */
+const bold = /(?<!\w)\*(\S(?:[^*]*\S)?)\*(?!\w)/g;
 const longestHeading = 70;
+const numbered = /^\(?\d{1,3}(?:\.\d{1,3})*[.)](?=\s|\D)\s*/;
 
 /** Without its bullet or its number; digits that belong to the question stay. */
 function _qaStrip(line: string): string {
   return line
     .replace(/^[\s\u00a0•▪●‣⁃*-]+/, '')
-    .replace(/^\(?\d{1,3}(?:\.\d{1,3})*[.)](?=\s|\D)\s*/, '')
+    .replace(numbered, '')
     .trim();
+}
+
+/** How wide mail programs wrap plain text. */
+const [narrowest, widest] = [50, 80];
+
+/** A text with the lines joined that a mail program broke for their length: a break says nothing where the next word had no room. */
+export function unwrapped(text: string): string {
+  const lines = text.split('\n').map((line) => line.trimEnd());
+  // A long web address stands on a line of any length.
+  const width = Math.max(...lines.map((line) => (/\S{40}/.test(line) ? 0 : line.length)));
+  const goesOn = (line: string, next = ''): boolean => {
+    const [word = ''] = next.trim().split(/\s/, 1);
+    const isNew = !word || bullet.test(word) || numbered.test(next.trim()) || /[.?!:;]$/.test(line);
+    return !isNew && line.length + 1 + word.length > width;
+  };
+  const isWrapped = lines.some((line, at) => goesOn(line, lines[at + 1]) && /^\s*\p{Ll}/u.test(lines[at + 1]!));
+  if (!isWrapped || width < narrowest || width > widest) return text;
+  return lines
+    .map((line, at) => (at && goesOn(lines[at - 1]!, line) ? ` ${line.trim()}` : `\n${line}`))
+    .join('')
+    .slice(1);
 }
 
 /** The questions of a text under its headings. Of a highlighted passage every line is one, unless it ends with a colon. */
 export function extractQuestions(text: string, isSelection: boolean): { cat: string; qs: string[] }[] {
   const found: { cat: string; qs: string[] }[] = [{ cat: '', qs: [] }];
-  for (const written of text.split('\n').map((line) => line.trim())) {
+  for (const written of text.split('\n').map((line) => line.trim().replace(bold, '$1'))) {
     const line = _qaStrip(written);
     if (!line) continue;
-    if (bullet.test(written) || line.includes('?')) found.at(-1)!.qs.push(line);
+    if (bullet.test(written) || line.replace(/https?:\S+/g, '').includes('?')) found.at(-1)!.qs.push(line);
     else if (isSelection && line.endsWith(':')) found.push({ cat: line.slice(0, -1).trim(), qs: [] });
     else if (isSelection) found.at(-1)!.qs.push(line);
     else if (line.length < longestHeading && !closed.test(line)) found.push({ cat: line, qs: [] });

@@ -9,7 +9,7 @@ import { showToast } from '#core/page/toast.ts';
 import { runPrompt } from '#ai/models/shared/run-prompt.ts';
 import { uploadDocument } from '#book/documents/shared/document.ts';
 import type { InboxMessage } from '../../shared/message.ts';
-import { extractQuestions, type QaCategory, readQaDraft, saveQaDraft } from '../../shared/qa.ts';
+import { extractQuestions, type QaCategory, readQaDraft, saveQaDraft, unwrapped } from '../../shared/qa.ts';
 import { _inboxLiveHash, _inboxThreadData, messagesOf, openAccount } from '../conversation/context.ts';
 import { _zvMailBodyText, withBullets } from '../conversation/mail-html.ts';
 import { inbox } from '../state.ts';
@@ -54,7 +54,7 @@ export function _qaThreadKey(hash: string): string {
 
 function textOf(message: InboxMessage | undefined): string {
   const text = message && (message.segments?.[0]?.text || message.bodyText || message.body || _zvMailBodyText(message));
-  return text ? withBullets(text, message.bodyHtml) : '';
+  return text ? withBullets(unwrapped(text), message.bodyHtml) : '';
 }
 
 export async function _inboxQaTable(given: string): Promise<void> {
@@ -89,7 +89,9 @@ export async function _qaOpen(
   const saved = answer.ok ? (answer.draft?.cats ?? []) : [];
   [_qaCid, _qaSubj, _qaSrcId, _qaSrcText] = [companyId, subject, id, text];
   _qaLoaded = saved.length > 0;
-  _qaData = _qaLoaded ? saved.map(({ cat, items }) => ({ cat, qs: items.map(({ q }) => q) })) : extractQuestions(text, isPassage);
+  _qaData = _qaLoaded
+    ? saved.map(({ cat, items }) => ({ cat, qs: items.map(({ q }) => q) }))
+    : extractQuestions(isPassage ? unwrapped(text) : text, isPassage);
   const [before, questions] = [typed.get(_qaKey(id, companyId, subject)), _qaData.flatMap(({ qs }) => qs)];
   const answers = saved.flatMap(({ items }) => items.map(({ a }) => a));
   _qaAnswers = questions.map((question, at) => before?.get(question) ?? answers[at] ?? '');
