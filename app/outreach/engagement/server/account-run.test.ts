@@ -96,6 +96,19 @@ test('an open deal is read by its own people and its product’s answers; one wi
   });
 });
 
+test('two accounts that are merged into a third stand there as one', async () => {
+  for (const id of ['lake', 'bay']) await app.store.put('company', { id, companyName: `Marsvik ${id}` });
+  for (const companyId of ['sea', 'lake']) await app.store.put('opportunity', { id: `o-${companyId}`, companyId, stage: 'Proposal' });
+  const ida = { addr: 'ida@norrvik.example', companyId: 'lake' };
+  await app.store.put('contact', { id: 'ida', email: ida.addr, companyId: 'lake' });
+  await Promise.all([mailFrom('dana', 3), mailFrom('ida', 3, ida)]);
+  expect(await app.api(allAccounts, {})).toMatchObject({ scored: 2 });
+  await app.store.patch('email', 'dana3', { companyId: 'bay' });
+  for (const companyId of ['sea', 'lake']) await app.store.patch('opportunity', `o-${companyId}`, { companyId: 'bay' });
+  await Promise.all(['sea', 'lake'].map((id) => app.use(_acctEng).leave(id, 'bay')));
+  expect(await app.api(allAccounts, {})).toMatchObject({ accounts: [{ id: 'bay' }], scored: 1 });
+});
+
 test('a colleague’s account is theirs to score, and one without a deal leaves the list', async () => {
   await app.store.put('company', { id: 'lake', companyName: 'Norrvik' });
   const theirs = { id: 'theirs', companyId: 'lake', stage: 'Proposal', owner: 'Ida Berg', syncedFromInstall: 'inst_ida' };

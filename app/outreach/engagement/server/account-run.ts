@@ -181,14 +181,14 @@ export function makeAccountEngagement(app: App): AccountEngagement {
     return (last = run).readings;
   }
 
-  /** Only one account reads differently: whoever pressed the switch need not wait until all are scored again. */
-  function replace(id: string, reading: NamedReading | null): void {
+  function change(turn: (all: NamedReading[]) => NamedReading[]): void {
     if (!last) return;
-    last.readings = last.readings.then((all) =>
-      all.flatMap((row) => (row.id === id ? (reading ? { ...reading, compare: row.compare } : []) : row)),
-    );
+    last.readings = last.readings.then(turn);
     last.readings.catch(() => {});
   }
+  /** Only one account reads differently: whoever pressed the switch need not wait until all are scored again. */
+  const replace = (id: string, reading: NamedReading | null): void =>
+    change((all) => all.flatMap((row) => (row.id === id ? (reading ? { ...reading, compare: row.compare } : []) : row)));
 
   return {
     all,
@@ -225,12 +225,13 @@ export function makeAccountEngagement(app: App): AccountEngagement {
     },
     async leave(id, into) {
       const listed = await last?.readings.catch(() => undefined);
-      const gone = listed?.find((row) => row.id === id);
-      if (!gone) return;
+      if (!listed?.some((row) => row.id === id)) return;
       const reading = into ? await afresh(into) : null;
-      // Whoever was not listed takes the place of the one that went.
-      replace(id, listed?.some((row) => row.id === into) ? null : reading);
-      if (into) replace(into, reading);
+      change((all) => {
+        // Whoever was not listed takes the place of the one that went, once for all that were merged.
+        const place = all.find((row) => row.id === into) ?? all.find((row) => row.id === id);
+        return all.flatMap((row) => (row === place ? (reading ? { ...reading, compare: row.compare } : []) : row.id === id ? [] : row));
+      });
     },
     release(ageMs) {
       if (last && app.now() - last.at >= ageMs) last = undefined;

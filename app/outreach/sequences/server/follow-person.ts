@@ -19,10 +19,12 @@ export async function followPerson(app: App, { action, table, record, into }: Wr
   await app.use(sendQueue).endTasks(rows.filter(isGoing));
 }
 
+const isOfEvent = ({ store }: App, { sequenceId = '' }: ScheduledEmail): boolean => Boolean(store.get('sequence', sequenceId)?.eventId);
+
 /** Nobody is in two sequences, but for an event's: all that waits beside the one whose mail the person had last. */
-function besidesOne({ store }: App, contactId: string, rows: readonly ScheduledEmail[]): ScheduledEmail[] {
-  const own = rows.filter(({ sequenceId = '' }) => !store.get('sequence', sequenceId)?.eventId);
-  const current = store.get('contact', contactId)?.currentSequence;
+function besidesOne(app: App, contactId: string, rows: readonly ScheduledEmail[]): ScheduledEmail[] {
+  const own = rows.filter((row) => !isOfEvent(app, row));
+  const current = app.store.get('contact', contactId)?.currentSequence;
   const lastOf = (run: readonly ScheduledEmail[]): string => run.map(({ sentAt = '' }) => sentAt).reduce((a, b) => (a > b ? a : b), '');
   return [...Map.groupBy(own, ({ sequenceId }) => sequenceId)]
     .filter(([, run]) => run.some(isGoing))
@@ -48,8 +50,11 @@ export async function settleMerged(app: App, contactId: string): Promise<void> {
   const others = besidesOne(app, contactId, await inSequences());
   await app.use(sendQueue).cancel(others, 'merged with a contact who is in another sequence');
   await app.use(sendQueue).endTasks(others);
-  // Whoever answered under one of the two names has answered.
-  const answered = (await inSequences()).find(hasAnswered);
+  // Whoever answered under one of the two names has answered, also what the other was sent in another sequence by then.
+  const left = (await inSequences()).filter((row) => isGoing(row) && !isOfEvent(app, row));
+  const isAnswered = ({ sequenceId, pausedAt = '' }: ScheduledEmail): boolean =>
+    left.some((row) => row.sequenceId === sequenceId || (row.enrolledAt ?? '') < pausedAt);
+  const answered = rows.find((row) => hasAnswered(row) && isAnswered(row));
   if (answered) await app.use(sendQueue)._engPauseSequence({ type: 'contact', rec: { id: contactId } }, answered.pauseReason);
   const person = personOf(app.store, contactId);
   if (person?.status) await app.use(statusEffects)._statusStopSideEffects(person.status, [person]);

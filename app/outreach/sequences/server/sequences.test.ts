@@ -173,6 +173,25 @@ test('whoever answered under one of two names is sent nothing more under the oth
     .toEqual(['cancelled', 'cancelled', 'cancelled', 'paused', 'paused', 'paused']);
 });
 
+test('an answer also holds the other sequence in which the person was under their other name, but none that began later', async () => {
+  for (const [answering, other, later] of [
+    ['ida-holm1', 'ida-holm2', false],
+    ['liv-holm1', 'liv-holm2', true],
+  ] as const) {
+    const began = app.now();
+    await startSequence(app, [answering]);
+    if (!later) await startSequence(app, [other]);
+    app.now = () => began + 60_000;
+    await app.use(sendQueue)._engPauseSequence({ type: 'contact', rec: { id: answering } }, 'replied');
+    app.now = () => began + 120_000;
+    if (later) await startSequence(app, [other]);
+    await sendStep(app, 1);
+    await app.api(dupesMerge, { type: 'contact', keepId: answering, mergeIds: [other] });
+    const then = later ? 'pending' : 'paused';
+    await expect.poll(async () => (await statusesOf(app, answering)).slice(3)).toEqual(['sent', then, then]);
+  }
+});
+
 test('a save keeps of a step only what belongs to it', async () => {
   const steps = [
     { waitDays: 'abc' },

@@ -54,8 +54,15 @@ const place = new RegExp(
   'gu',
 );
 
-const journey =
-  /\b(?:flights?|train (?:tickets?|journey|to|\d+)|boarding|depart(?:s|ure|ing)?|itinerary|e-?tickets?|airport|vols?|départ)\b|(?<!\p{L})(?:flug|hinflug|rückflug|abflug|abfahrt|zug|bahn)/iu;
+/** Streets by a station, codes of access and the shuttle to a party make no journey of a meeting. */
+const journey = new RegExp(
+  [
+    String.raw`\b(?:flights?|train (?:tickets?|journey|to|\d+)|boarding|itinerary|e-?tickets?|départ|(?:votre|numéro de) vol|vol (?:aller|retour|pour|[a-z]{2} ?\d))\b`,
+    String.raw`(?<!\b(?:shuttle|bus|coach|van)(?:e?s)? )\bdepart(?:s|ure|ing)?\b`,
+    String.raw`(?<!\p{L})(?:(?:hin|rück|ab)?flug(?!hafen|platz)|abfahrt|(?:zug|bahn)(?:ticket|fahrt|karte|nummer|reise|verbindung)?(?!\p{L}))`,
+  ].join('|'),
+  'iu',
+);
 const arrives = /^\W*(?:arriv|ankunft|llegada|arrivo|to\b|nach\b|à\b)/i;
 const leadsTo = /(?:\b(?:to|for|nach|vers|naar)|à|→|->|–|-)\s*$/iu;
 

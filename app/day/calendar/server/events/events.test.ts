@@ -90,6 +90,17 @@ test.each([
   expect(new Date(found?.startsAt ?? 0).toISOString()).toBe(startsAt);
 });
 
+test.each([
+  'Bahnhofstraße 5, San Francisco',
+  'San Francisco\nZugangsdaten: 1234',
+  'Airport Hotel, San Francisco',
+  'Pier 5, San Francisco\nShuttles depart from the garage',
+  'San Francisco Jazz, vol. 3',
+])('a meeting is no journey, and keeps its end: %j', (place) => {
+  const found = _eventDetect(`You are invited on January 14, 2026, 2:30 PM – 3:30 PM\n${place}`, 'Invitation', now);
+  expect(found).toMatchObject({ timeStart: '14:30', timeEnd: '15:30', notes: '' });
+});
+
 test('a programme gives six events, each once', () => {
   const talks = Array.from({ length: 10 }, (_, at) => `Talk ${'abcdefghij'[at]}bc, March ${at + 1} 10:00`);
   expect(_eventParseAll(talks.join('\n'), now)).toHaveLength(6);
