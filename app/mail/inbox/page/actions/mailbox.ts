@@ -137,8 +137,10 @@ export function _inboxDoneIds(csv: string, done: boolean): Promise<void> {
 export function _inboxArchiveIds(given: readonly string[], archived: boolean): Promise<void> {
   const ids = given.filter(Boolean);
   return change('archived', archived, ids, (count, changed) => {
-    // What lay in the archive before, such as the older mails of a conversation, stays there.
-    inbox._inboxLastCleared = archived ? changed : [];
+    const last = inbox._inboxLastCleared;
+    // What lay in the archive before, such as the older mails of a conversation, stays there. A second press changes nothing.
+    const cleared = changed.length ? changed : last.some((id) => ids.includes(id)) ? last : ids;
+    inbox._inboxLastCleared = archived ? cleared : [];
     if (!archived) return showToast({ kind: 'success', title: `Brought ${grouped(count)} back`, id: undo.id });
     const msg = 'Filed in their company folders · Undo above';
     return showToast({ kind: 'success', title: `Cleared ${grouped(count)} from inbox`, msg, ...undo, onclickJs: call('_inboxUndoClear') });

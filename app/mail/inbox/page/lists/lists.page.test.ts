@@ -180,8 +180,11 @@ describe('the flat list', () => {
   test('Undo of an archived conversation leaves its older mails in the archive', async () => {
     answers['/api/inbox/archive'] = { ok: true, updated: 1, changed: ['new'] };
     await on._inboxArchiveIds(['old', 'new'], true);
+    // A double press finds nothing left to archive.
+    answers['/api/inbox/archive'] = { ok: true, updated: 0, changed: [] };
+    await on._inboxArchiveIds(['old', 'new'], true);
     await on._inboxUndoClear();
-    expect(sentTo('archive')).toEqual([
+    expect(sentTo('archive').slice(1)).toEqual([
       { messageIds: ['old', 'new'], archived: true },
       { messageIds: ['new'], archived: false },
     ]);
