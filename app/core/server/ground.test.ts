@@ -65,6 +65,15 @@ test('work is tried again, ever more seldom, until its service confirms it', asy
   await later(1);
   await later(60);
   expect([tried, await queue.waiting(takeDown)]).toEqual([['r1', 'r2', 'r1', 'r1'], []]);
+
+  // What was put off by a clock a year ahead doesn't wait for that year once it is right.
+  const yearInMinutes = 365 * 24 * 60;
+  isAway = true;
+  await later(yearInMinutes);
+  await queue.ensure(takeDown, 'r3', { room: 'r3' });
+  isAway = false;
+  await later(-yearInMinutes);
+  expect(await queue.waiting(takeDown)).toEqual([]);
 });
 
 test('a program gets its words as they are, and one that is missing or hangs says so', async () => {

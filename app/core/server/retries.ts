@@ -81,7 +81,9 @@ export function makeRetries(app: App): Retries {
       for (const { id } of store.findLite('retry', [])) {
         const row = store.get('retry', id);
         const work = row && kinds.get(row.kind);
-        if (work && row.dueAt <= app.now() && !latest.has(id)) await attempt(work, row);
+        // What is further away than the longest wait was put off by a clock that has been set back since.
+        const isDue = row !== null && (row.dueAt <= app.now() || row.dueAt > app.now() + longestWaitMs);
+        if (work && isDue && !latest.has(id)) await attempt(work, row);
       }
     },
   };

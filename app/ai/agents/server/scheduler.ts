@@ -104,7 +104,8 @@ export function makeScheduler(app: App): Scheduler {
     // An hour that the clocks leave out in spring is the next one that night.
     const past = +now - new Date(now).setHours(hour, 0, 0, 0);
     if (past >= 0 && past < 5 * 60_000 && !ranAtTheHour) return 'hour';
-    const lastRunAt = Date.parse(runs[0]?.endedAt ?? '') || 0;
+    // A clock that has been set back since may have dated some ahead.
+    const lastRunAt = runs.map(({ endedAt }) => Date.parse(endedAt)).find((at) => at <= +now) ?? 0;
     return idleMs() >= idleMin * 60_000 && +now - lastRunAt >= betweenIdleRuns ? 'idle' : undefined;
   }
 

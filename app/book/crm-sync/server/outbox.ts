@@ -61,9 +61,15 @@ export async function moveWaiting({ store }: App, from: Pair, to: Pair): Promise
 
 export function dueIds({ store, now }: App, systems: string[], most: number): string[] {
   store.ensureTable('sync_outbox');
-  const due = `${indexedValue('status')} = 'pending' AND coalesce(${indexedValue('nextAt')}, 0) <= ? AND ${indexedValue('system')} IN (SELECT value FROM json_each(?))`;
+  // What is further away than the longest wait was put off by a clock that has been set back since.
+  const due = `${indexedValue('status')} = 'pending' AND coalesce(${indexedValue('nextAt')}, 0) NOT BETWEEN ? AND ? AND ${indexedValue('system')} IN (SELECT value FROM json_each(?))`;
   return store
-    .rawAll<{ id: string }>(`SELECT id FROM sync_outbox WHERE ${due} ORDER BY rowid LIMIT ?`, [now(), JSON.stringify(systems), most])
+    .rawAll<{ id: string }>(`SELECT id FROM sync_outbox WHERE ${due} ORDER BY rowid LIMIT ?`, [
+      now() + 1,
+      now() + longestWaitMs,
+      JSON.stringify(systems),
+      most,
+    ])
     .map(({ id }) => id);
 }
 

@@ -262,6 +262,13 @@ test('with the CRM down the queue waits ever longer, survives a restart, and emp
   org.isDown = false;
   expect(await drainAfter(22)).toEqual({ sent: 1, failed: 0, retry: 0 });
   expect([harlow.Tier__c, await app.api(syncStatus, {})]).toMatchObject(['SILVER', { outbox: { sent: 1 } }]);
+
+  // What was put off by a clock a year ahead doesn't wait for that year once it is right.
+  await app.store.patch(tableName('company'), first(app, 'company').id, { tier: 'gold' });
+  org.isDown = true;
+  expect(await drainAfter(365 * 24 * 60)).toMatchObject({ retry: 1 });
+  org.isDown = false;
+  expect(await drainAfter(30)).toMatchObject({ sent: 1 });
 });
 
 test('a Dynamics deal keeps a stage that only reads back otherwise, and is lost by its action, with the reason', async () => {

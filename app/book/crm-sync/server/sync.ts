@@ -225,7 +225,7 @@ export function makeSync(app: App): Sync {
     async pullDue() {
       for (const adapter of adapters.values()) {
         const { pull: every = 'manual', pulledAt = 0 } = mapFor(adapter.id);
-        const isDue = every !== 'manual' && app.now() - pulledAt >= pullEvery[every] * 60_000;
+        const isDue = every !== 'manual' && Math.abs(app.now() - pulledAt) >= pullEvery[every] * 60_000;
         if (isDue && adapter.connected(app.loadConfig())) await inTurn(() => pull(adapter));
       }
     },

@@ -15,7 +15,7 @@ const retryMs = 60_000;
 export function makeRecentReads({ now }: App): Recent {
   const reads = new Map<string, { at: number; value: Promise<unknown> }>();
   return <Value>(url: string, read: () => Promise<Value>) => {
-    for (const [key, { at }] of reads) if (now() - at >= freshMs) reads.delete(key);
+    for (const [key, { at }] of reads) if (Math.abs(now() - at) >= freshMs) reads.delete(key);
     const known = reads.get(url);
     if (known) return known.value as Promise<Value>;
     const fresh = { at: now(), value: read() };

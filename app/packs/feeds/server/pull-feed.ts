@@ -106,7 +106,7 @@ export function makeFeedPulls(app: App): FeedPulls {
       if (_mlsPull?.running) return;
       const pulledAt = ({ lastPullAt = '' }: ListingFeed): number => Date.parse(lastPullAt) || 0;
       const [due] = _mlsFeeds()
-        .filter((feed) => feed.auto && feed.secret && app.now() - pulledAt(feed) >= MLS_AUTO_EVERY_MS)
+        .filter((feed) => feed.auto && feed.secret && Math.abs(app.now() - pulledAt(feed)) >= MLS_AUTO_EVERY_MS)
         .toSorted((a, b) => pulledAt(a) - pulledAt(b));
       if (!due) return;
       app.log(`[mls] automatic pull: ${due.label || due.provider}`);

@@ -131,9 +131,9 @@ export function makeDirectory(app: App): CompanyDirectory {
     async read(now = false) {
       const on = isGranted(app.loadConfig());
       if (!on) return { at: '', rows: [], on, note: 'Your company sign-in does not include the company directory.' };
-      const isOld = app.now() - (Date.parse(kept.at) || 0) >= dayMs;
+      const isOld = Math.abs(app.now() - (Date.parse(kept.at) || 0)) >= dayMs;
       // What failed is not tried again at each keystroke.
-      if (now || (isOld && app.now() - triedAt > 600_000)) await (first = renew());
+      if (now || (isOld && Math.abs(app.now() - triedAt) > 600_000)) await (first = renew());
       // Who types on while the first read runs finds nobody before it is through.
       else if (!kept.at) await first;
       return { ...kept, on, note };

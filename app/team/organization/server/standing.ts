@@ -38,7 +38,7 @@ export function makeStanding(app: App): Standing {
       if (!orgId) return undefined;
       if (told && told.orgId !== orgId) [told, askedAt] = [undefined, -Infinity];
       const isNew = askedAt === -Infinity;
-      if (app.now() - askedAt > renewedMs) {
+      if (Math.abs(app.now() - askedAt) > renewedMs) {
         reading ??= read()
           .catch(() => {})
           .finally(() => (reading = undefined));

@@ -32,7 +32,7 @@ export function makeTeamRelay(app: App): TeamRelay {
   /** Somebody who counts as gone may have joined since the members were last read. */
   async function membersWith(ids: readonly string[]): Promise<Record<string, OrgMember>> {
     const members = await app.use(teammates).members();
-    if (ids.every((id) => isMember(members[id])) || app.now() - renewedAt < askedAgainMs) return members;
+    if (ids.every((id) => isMember(members[id])) || Math.abs(app.now() - renewedAt) < askedAgainMs) return members;
     renewedAt = app.now();
     return app.use(teammates).members(true);
   }
@@ -50,7 +50,7 @@ export function makeTeamRelay(app: App): TeamRelay {
   async function keyOf(email: string, installId: string): Promise<RecipientKey | undefined> {
     const isTheirs = (key: RecipientKey): boolean => key.installId === installId;
     const known = keys.get(email);
-    const age = known ? app.now() - known.at : Infinity;
+    const age = known ? Math.abs(app.now() - known.at) : Infinity;
     const own = known && age < keysKeptMs ? (await known.found).find(isTheirs) : undefined;
     // Somebody may have a new computer since.
     return own ?? (age < askedAgainMs ? undefined : (await readKeys(email)).find(isTheirs));

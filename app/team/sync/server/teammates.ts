@@ -91,7 +91,7 @@ export function makeTeammates(app: App): Teammates {
   }
   /** A list that could not be read is asked for again by the next call. */
   function lately(fresh = false): Promise<void> | undefined {
-    if (fresh || app.now() - readAt > readEveryMs || readOf !== organization()) {
+    if (fresh || Math.abs(app.now() - readAt) > readEveryMs || readOf !== organization()) {
       readAt = app.now();
       reading = readMembers().catch(() => void (readAt = -Infinity));
     }

@@ -24,7 +24,7 @@ async function dueNow(app: App): Promise<Due[]> {
     const rows = await app.store.findLiteSoon(type, ['newsWatch', '_newsCheckedAt']).catch(() => []);
     await eachInSteps(rows, ({ id, newsWatch, _newsCheckedAt }) => {
       const checkedAt = Date.parse(String(_newsCheckedAt)) || 0;
-      if (newsWatch && app.now() - checkedAt >= _NEWS_WATCH_GAP_MS) due.push({ type, id, checkedAt });
+      if (newsWatch && Math.abs(app.now() - checkedAt) >= _NEWS_WATCH_GAP_MS) due.push({ type, id, checkedAt });
     });
   }
   return due.toSorted((a, b) => a.checkedAt - b.checkedAt);

@@ -2,7 +2,7 @@ import { mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import type { ImapFlow } from 'imapflow';
-import { afterEach, beforeEach, expect, test } from 'vitest';
+import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest';
 import { startTestApp, type TestApp } from '#core/server/testing.ts';
 import type { Email } from '../../shared/message.ts';
 import { writeBack, type MailAction } from '../door.ts';
@@ -64,6 +64,12 @@ test('the mailbox and the app follow each other within seconds', async () => {
   await phone.mailboxOpen('INBOX');
   await phone.messageFlagsAdd('2', ['\\Seen']);
   await expect.poll(() => mails()[1]!.inboxUnread, often).toBe(false);
+
+  act('two', 'flag');
+  const { now } = Date;
+  const clock = vi.spyOn(Date, 'now').mockImplementation(() => now() - 3_600_000);
+  onTestFinished(() => clock.mockRestore());
+  await expect.poll(() => onServer(), { ...often, timeout: 10_000 }).toEqual(['one \\Flagged \\Seen', 'two \\Flagged \\Seen']);
 
   deliver('zero');
   await expect.poll(() => mails().length, often).toBe(3);

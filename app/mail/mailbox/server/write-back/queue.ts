@@ -50,6 +50,8 @@ export function makeQueue({ store, use, now, after }: App, way: string, flush: F
     for (const { id } of written) if (!left.has(id)) use(recentWrites).done(id);
   }
   async function send(): Promise<void> {
+    // A clock that was set back holds nothing up.
+    lastAt = Math.min(lastAt, now());
     const quietIn = lastAt + quietMs - now();
     if (isFlushing || quietIn > 0) return wake(isFlushing ? quietMs : quietIn);
     store.rawRun('DELETE FROM _mail_writes WHERE way = ? AND at < ?', [way, now() - keptMs]);

@@ -182,7 +182,7 @@ export function makeSitePulls(app: App): SitePulls {
       if (_sitePull.running) return;
       const ranAt = ({ lastRunAt = '' }: ListingSource): number => Date.parse(lastRunAt) || 0;
       const [due] = _siteSources(app.loadConfig())
-        .filter((source) => source.auto && app.now() - ranAt(source) >= (source.lastError ? againMs : SITE_AUTO_EVERY_MS))
+        .filter((source) => source.auto && Math.abs(app.now() - ranAt(source)) >= (source.lastError ? againMs : SITE_AUTO_EVERY_MS))
         .toSorted((a, b) => ranAt(a) - ranAt(b));
       if (!due) return;
       app.log(`[site-pull] automatic pull: ${due.url}`);

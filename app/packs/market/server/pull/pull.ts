@@ -225,7 +225,7 @@ export function makeCountyPull(app: App): CountyPull {
       if (state.running) return;
       const since = ({ lastRunAt = '' }: CountySource): number => Date.parse(lastRunAt) || 0;
       const isDue = (source: CountySource): boolean =>
-        app.now() - since(source) >= CTY_AUTO_EVERY_MS && app.now() - (failedAt.get(source.id) ?? 0) >= againAfterMs;
+        Math.abs(app.now() - since(source)) >= CTY_AUTO_EVERY_MS && Math.abs(app.now() - (failedAt.get(source.id) ?? 0)) >= againAfterMs;
       const [due] = _ctySources(app.loadConfig())
         .filter((source) => source.auto && _ctyCan(_ctySrcCounty(source)?.map).sold && isDue(source))
         .toSorted((a, b) => since(a) - since(b));

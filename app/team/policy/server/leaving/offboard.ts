@@ -40,7 +40,7 @@ export function makeOffboard(app: App): OffboardKeeper {
   let reasonsOf: number | undefined;
   let checking: Promise<OffboardChecked> | undefined;
   let erasing: Promise<void> | undefined;
-  const isOld = (): boolean => app.now() - lastCheck > freshMs;
+  const isOld = (): boolean => Math.abs(app.now() - lastCheck) > freshMs;
   const stored = (): OffboardMark | undefined => app.loadConfig().offboard;
   const patch = (change: Partial<OffboardMark>): Promise<unknown> =>
     app.saveConfig(({ offboard: now }) => (now ? { offboard: { ...now, ...change } } : {}));
@@ -68,7 +68,7 @@ export function makeOffboard(app: App): OffboardKeeper {
   async function eraseOnceBackedUp(): Promise<void> {
     const vault = app.use(orgVault);
     if (!stored()?.backedUp) {
-      if (app.now() - triedAt < backUpEveryMs) return;
+      if (Math.abs(app.now() - triedAt) < backUpEveryMs) return;
       if (app.config.isLocked()) return void (await patch({ note: 'unlock zovira, so that it can be backed up' }));
       if (!vault.status().configured) return void (await patch({ note: 'it has no backup storage yet' }));
       triedAt = app.now();
