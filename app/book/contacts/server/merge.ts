@@ -1,5 +1,6 @@
 import { z } from 'zod';
 import { answer, type Answered } from '#core/server/feature.ts';
+import { counted } from '#core/shared/counted.ts';
 import { merges } from '#book/records/server/door.ts';
 import { contactMerge } from '../shared/merge.ts';
 
@@ -14,10 +15,10 @@ export const answerContactMerge: Answered = answer(
       ? { byTable: await use(merges).count('contact', fromId), errors: [] }
       : await use(merges).merge({ type: 'contact', keepId: intoId, mergeIds: [fromId] });
     if (errors.length) {
-      return {
-        ok: false,
-        error: `${errors.length} linked record(s) could not be moved, so both contacts stay. Merge again to move them. ${errors[0]}`,
-      };
+      // The rest of each error names its record by key, for the log.
+      const [, reason = ''] = / (?:merged record|not move): (.+)/s.exec(errors[0] ?? '') ?? [];
+      const what = counted(errors.length, 'linked record');
+      return { ok: false, error: `${what} could not be moved, so both contacts stay. Merge again to finish. ${reason}`.trim() };
     }
     const movedRefs = Object.values(byTable).reduce((all, count) => all + count, 0);
     return { ok: true, movedRefs, byTable, intoName: into.name || into.email || '' };

@@ -156,6 +156,15 @@ test('a contact keeps every address of the one merged into it; a dry run only co
   expect(await app.api(oneRecord, { type: 'contact', id: '8' })).toMatchObject({ ok: false, into: '7' });
 });
 
+test('people who could not be merged whole both stay, and the user hears why in words', async () => {
+  for (const id of ['Cont-1', 'Cont-2']) await put('contact', { id, firstName: 'Ilsa' });
+  await put('note', { id: 'Note-1', contactId: 'Cont-2', text: 'Call back' });
+  app.store.rawExec(`CREATE TRIGGER broken BEFORE UPDATE ON note BEGIN SELECT RAISE(ABORT, 'The disk is full.'); END`);
+  const error = '1 linked record could not be moved, so both contacts stay. Merge again to finish. The disk is full.';
+  expect(await app.api(contactMerge, { fromId: 'Cont-2', intoId: 'Cont-1' })).toEqual({ ok: false, error });
+  expect(get('contact', 'Cont-2')).not.toBeNull();
+});
+
 test('whoever changed companies is reached where they are now, whichever of their records stays', async () => {
   const left = { name: 'Dana Castell', email: 'dana@marsvik.io', companyId: 'Comp-sea', company: 'Marsvik', jobTitle: 'Buyer' };
   const now = { name: 'Dana Castell', email: 'dana@quay.io', companyId: 'Comp-quay', company: 'North Quay' };
