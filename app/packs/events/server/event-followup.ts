@@ -65,10 +65,10 @@ export const eventFollowup: Job = {
     const events = tables.flat();
     const past = events.filter((event) => {
       const { id, type } = event;
-      // A colleague's guests hear from them.
-      if (!isOwnEvent(app, event)) return false;
       const since = now - endOf(event);
-      return since >= 0 && since <= WINDOW_DAYS * DAY && !isCalledOff(event) && !stillRuns(store.get(tableName(type), id), now);
+      if (!(since >= 0 && since <= WINDOW_DAYS * DAY) || isCalledOff(event)) return false;
+      // A colleague's guests hear from them.
+      return isOwnEvent(app, event) && !stillRuns(store.get(tableName(type), id), now);
     });
     if (events.length) looked(past.length, `${counted(past.length, 'event')} in the last ${WINDOW_DAYS} days`);
     for (const { id: eventId, type: entityType, name, followupSeqId, noShowSeqId } of past) {

@@ -1,5 +1,6 @@
 /** What is kept true of events in the background. */
 import type { App } from '#core/server/app.ts';
+import { pause } from '#core/server/pause.ts';
 import { reasonOf } from '#core/server/trouble.ts';
 import { counted } from '#core/shared/counted.ts';
 import { type AnyRecord, isTableName, tableName } from '#core/shared/records.ts';
@@ -61,11 +62,13 @@ export async function hostBriefSweep(app: App): Promise<void> {
   if (!app.answers(hostBrief)) return;
   for (const type of use(eventRecords).types()) {
     for (const event of await store.find(type)) {
+      await pause();
       const startsAt = startOf(event);
-      // A colleague's event is their install's to write about.
       // An event that moved since has another brief.
       const isBriefed = Date.parse(firstText(event, 'hostBriefSentAt')) >= startsAt - briefAheadMs;
-      if (!isOwnEvent(app, event) || isCalledOff(event) || isBriefed || startsAt <= now() || startsAt > now() + briefAheadMs) continue;
+      if (isCalledOff(event) || isBriefed || startsAt <= now() || startsAt > now() + briefAheadMs) continue;
+      // A colleague's event is their install's to write about.
+      if (!isOwnEvent(app, event)) continue;
       // Noted before it goes, so that it goes once; one that reached nobody is tried again.
       await store.patch(type, event.id, { hostBriefSentAt: new Date(now()).toISOString() });
       const answer = await app.api(hostBrief, { recordId: event.id }).catch(() => ({ ok: false as const }));

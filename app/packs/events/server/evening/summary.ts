@@ -164,9 +164,9 @@ export async function summarySweep(app: App): Promise<void> {
   const today = localDay(now);
   for (const type of app.use(eventRecords).types()) {
     for (const rec of (await app.store.find(type)) as EventRecord[]) {
-      const isDue = rec.summaryTo?.length && isOwnEvent(app, rec) && !isCalledOff(rec) && rec.summaryLastDay !== today;
+      const isDue = rec.summaryTo?.length && !isCalledOff(rec) && rec.summaryLastDay !== today;
       const date = isDue ? _evDateOf(rec) : null;
-      if (date && localDay(date) >= today) await _evSummarySend(app, { rec, type }, 'this morning', today);
+      if (date && localDay(date) >= today && isOwnEvent(app, rec)) await _evSummarySend(app, { rec, type }, 'this morning', today);
     }
   }
 }
