@@ -23,9 +23,12 @@ import { addDays, moveDue, nextMonday } from './tasks-due.ts';
 async function start(...more: Parameters<typeof startTestApp>[0]): Promise<TestApp> {
   const app = await startTestApp([...features, ...more]);
   onTestFinished(() => app.close());
+  app.now = () => noon;
   return app;
 }
-const at = (hours: number): Date => new Date(Date.now() + hours * 3_600_000);
+/** The day is neither new nor nearly over, whenever the tests run. */
+const noon = new Date().setHours(12, 0, 0, 0);
+const at = (hours: number): Date => new Date(noon + hours * 3_600_000);
 const today = localDay(at(0));
 
 test('the day, what waits and the state of the account tell of the same tasks and meetings', async () => {
@@ -323,9 +326,11 @@ test('a list holds what its words, state and limits ask for, the largest first, 
     expect(await app.api(planUpdate, { type: 'opportunity', id: 'roof', changes: { closeDate } })).toMatchObject({
       error: expect.stringMatching(/^Close date: “[^:]* is no date/),
     });
+  const [year = 0, month = 0] = today.split('-').map(Number);
+  const lastOfMonth = new Date(year, month, 0);
   for (const [closeDate, day] of [
     ['the day after tomorrow', addDays(today, 2)],
-    ['end of January', expect.stringMatching(/-01-31$/)],
+    [`end of ${lastOfMonth.toLocaleDateString('en-US', { month: 'long' })}`, localDay(lastOfMonth)],
   ] as const)
     expect(await app.api(planUpdate, { type: 'opportunity', id: 'roof', changes: { closeDate } })).toMatchObject({
       changes: { closeDate: { to: day } },

@@ -11,7 +11,6 @@ import { ensureSequences, expectedEvents, markAttendance, publishEvent, pullRegi
 
 const events = tableName('marketing_event');
 const dinner = { id: 'dinner', name: 'Harbor dinner', date: '2030-03-12', time: '5:00 PM ET' };
-const soon = { timeout: 10_000 };
 
 /** An event that Ann has published, and that is on Ben's install too. */
 async function start() {
@@ -61,7 +60,7 @@ test('a colleague invites to an event with mails of their own: its host’s go o
   ann.now = ben.now = () => later;
   await ben.use(queueWorker).processScheduledEmails();
   // What went out follows its contact to colleagues a moment later.
-  await expect.poll(() => exchange(ben, ann).then(() => ann.store.count('email_send')), soon).toBe(1);
+  await expect.poll(() => exchange(ben, ann).then(() => ann.store.count('email_send'))).toBe(1);
   await ann.use(queueWorker).processScheduledEmails();
   expect(subjectsTo('cy')).toHaveLength(1);
   expect(await ann.api(eventProspects, { recordId: 'dinner' })).toMatchObject({ uninvitedIds: ['dee'] });
@@ -86,12 +85,12 @@ test('a guest whom a colleague entered by hand, and who registered then, gets no
   await register('cy');
   expect(await reminders()).toBe(3);
   await ann.store.patch('lead', 'guest', { status: 'unregistered' });
-  await expect.poll(reminders, soon).toBe(0);
-  await expect.poll(seats, soon).toEqual(['unregistered']);
+  await expect.poll(reminders).toBe(0);
+  await expect.poll(seats).toEqual(['unregistered']);
   await register('cy');
   expect(await reminders()).toBe(3);
   await ann.store.remove('lead', 'guest');
-  await expect.poll(reminders, soon).toBe(0);
+  await expect.poll(reminders).toBe(0);
 });
 
 test('guests whom a colleague marks as come are thanked from the install that has the page, once; whoever deletes the event may tell them', async () => {
@@ -106,7 +105,7 @@ test('guests whom a colleague marks as come are thanked from the install that ha
     await exchange(ben, ann);
   }
   const waiting = async (app: TestApp): Promise<string[]> => (await queued(app, 'Follow-up')).filter((row) => row.endsWith('pending'));
-  await expect.poll(() => waiting(ann), soon).toEqual(['cy 1 pending', 'cy 2 pending']);
+  await expect.poll(() => waiting(ann)).toEqual(['cy 1 pending', 'cy 2 pending']);
   expect(await waiting(ben)).toEqual([]);
 
   expect(await ben.api(expectedEvents, { type: events, ids: ['dinner'] })).toMatchObject({ events: [{ guests: 1 }] });

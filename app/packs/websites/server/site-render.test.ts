@@ -22,7 +22,7 @@ const contextOf = (more: Partial<BuildContext> = {}): BuildContext => ({
   formKey: '',
   readImage: async () => undefined,
   readDoc: async (id) => (id === 'gone' ? undefined : Buffer.from(id)),
-  now: Date.parse('2026-03-02T12:00:00Z'),
+  now: Date.parse('2026-03-02T12:00'),
   ...more,
 });
 const siteOf = (blocks: object[], more: object = {}): Website =>

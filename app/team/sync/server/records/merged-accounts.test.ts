@@ -55,7 +55,7 @@ test('an account that is merged takes its old copies along, and lets nobody new 
     );
   };
   const expected = ['Comp-1,Comp-4', 'Comp-1,Comp-4', 'Comp-4'];
-  await expect.poll(companies, { timeout: 10_000 }).toEqual(expected);
+  await expect.poll(companies).toEqual(expected);
   for (let round = 0; round < 2; round += 1) expect(await companies()).toEqual(expected);
   expect(cleo.store.get('contact', 'Contact-1')).toMatchObject({ companyId: 'Comp-4' });
 });
