@@ -18,7 +18,7 @@ import { isOwnEvent } from './records.ts';
 
 /** Whether what its reminders are dated by has changed. */
 export function movedEvent(before: AnyRecord, now: AnyRecord): boolean {
-  const when = (event: AnyRecord): string => JSON.stringify([_evDateOf(event), _evWindowMs(event).startsAt, firstText(event, 'endDate')]);
+  const when = (event: AnyRecord): string => JSON.stringify([_evDateOf(event), _evWindowMs(event).startsAt]);
   return when(before) !== when(now);
 }
 
