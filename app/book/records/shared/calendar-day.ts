@@ -141,3 +141,14 @@ export function dayOrderOf(cells: readonly string[]): DayOrder | undefined {
   }
   return shown.size === 1 ? [...shown][0] : undefined;
 }
+
+/**
+ * The moment at which clocks show a time, which is given as if it were UTC. `offsetAt` tells what they are ahead of UTC at a
+ * moment. A time that they skip is as long after the change as it would have been: 2:30 is 3:30.
+ */
+export function momentShown(wall: number, offsetAt: (moment: number) => number): number {
+  const guess = wall - offsetAt(wall);
+  // Asked twice, for the clocks may change between the first guess and the moment itself.
+  const moment = wall - offsetAt(guess);
+  return moment === guess || wall - offsetAt(moment) === moment ? moment : Math.max(guess, moment);
+}

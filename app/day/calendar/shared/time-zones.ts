@@ -1,3 +1,4 @@
+import { momentShown } from '#book/records/shared/calendar-day.ts';
 import { windowsZones } from './windows-zones.ts';
 
 /** One is dear to make, and a calendar names the same few zones thousands of times. */
@@ -33,6 +34,5 @@ export function momentIn(zone: string, wall: number): number {
     const [, sign, hours = 0, minutes = 0] = /GMT([+-])(\d\d):(\d\d)/.exec(clock.format(moment)) ?? [];
     return (sign === '-' ? -60_000 : 60_000) * (Number(hours) * 60 + Number(minutes));
   };
-  // Asked twice, for the clocks may change between the first guess and the moment itself.
-  return wall - offsetAt(wall - offsetAt(wall));
+  return momentShown(wall, offsetAt);
 }

@@ -1,4 +1,5 @@
 /** When a queued message falls due: the user's hour and weekends in the user's zone, and each person's own spread. */
+import { momentShown } from '#book/records/shared/calendar-day.ts';
 
 export interface SendSchedule {
   /** An IANA zone; UTC when empty. */
@@ -56,9 +57,7 @@ export function _evTzOffsetMs(zone: string, ms: number): number {
 /** The instant of a wall time, on this computer's clock when the zone is empty. The month counts from 0; an hour below 0 is the day before. */
 export function _evZonedMs(year: number, month: number, day: number, hour: number, minute: number, zone: string): number {
   if (!zone) return new Date(year, month, day, hour, minute).getTime();
-  const wall = Date.UTC(year, month, day, hour, minute);
-  // The second look is for the days on which the clocks change.
-  return wall - _evTzOffsetMs(zone, wall - _evTzOffsetMs(zone, wall));
+  return momentShown(Date.UTC(year, month, day, hour, minute), (moment) => _evTzOffsetMs(zone, moment));
 }
 
 export function _schedAtHourInTz(instant: number, hour: number, zone: string): number {

@@ -13,11 +13,10 @@ import { firstText, text } from '#book/records/shared/first-text.ts';
 import { displayName } from '#book/records/shared/record-name.ts';
 import type { Part } from '#day/start/shared/walkthrough.ts';
 import { enrollContacts } from '#outreach/sequences/shared/enrolment.ts';
-import { _evTimeCompose, zoneWord } from '#day/calendar/shared/event-time.ts';
 import { type EventRecord, isCalledOff } from '../shared/event.ts';
 import { changeProspects } from '../shared/prospects.ts';
 import { sendKickoff } from '../shared/kickoff.ts';
-import { eventSetup, evWhenErr, makeEvent, type NewEvent, summaryTo, type TeamMember } from '../shared/new-event.ts';
+import { eventSetup, evWhenErr, makeEvent, type NewEvent, summaryTo, type TeamMember, hoursText } from '../shared/new-event.ts';
 import { fieldTypes } from '../shared/page-design.ts';
 import { publishEvent } from '../shared/routes.ts';
 import { mailImage } from './answer-pages.ts';
@@ -61,8 +60,6 @@ async function invite(app: App, event: EventRecord, people: readonly string[], i
   return [...parts, { ok: enrolled > 0, text: `The invite goes out to ${counted(enrolled, 'person', 'people')}${left}.` }];
 }
 
-const timeOf = ({ start, end }: NewEvent): string => `${_evTimeCompose(start, null)} – ${_evTimeCompose(end, zoneWord() || null)}`;
-
 /**
  * The event that was set up before, such as when its page could not go up: setting it up again goes on with it. One that is live
  * has guests, so another place makes another event.
@@ -71,7 +68,7 @@ async function sameEvent({ store }: App, type: TableName, sent: NewEvent): Promi
   const same = (await store.find(type, {
     name: sent.name.trim(),
     date: sent.date,
-    time: timeOf(sent),
+    time: hoursText(sent),
   } as Partial<AnyRecord>)) as EventRecord[];
   const place = sent.kind === 'online' ? '' : sent.location.trim() || sent.address.trim();
   return same.find((event) => !isCalledOff(event) && (!event.eventUrl || firstText(event, 'location', 'address') === place));
@@ -84,7 +81,7 @@ function recordOf(sent: NewEvent, before: EventRecord | undefined, team: NewEven
     id: before?.id ?? newId('Event-'),
     name: name.trim(),
     date,
-    time: timeOf(sent),
+    time: hoursText(sent),
     timeZone: Intl.DateTimeFormat().resolvedOptions().timeZone,
     eventFormat: kind,
     location: kind === 'online' ? '' : sent.location.trim(),

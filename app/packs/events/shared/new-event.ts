@@ -1,5 +1,6 @@
 /** An event that is set up in one go: its record, page, team, questions and invitations. */
 import { route, type Route } from '#core/shared/route.ts';
+import { _evTimeCompose, zoneWord } from '#day/calendar/shared/event-time.ts';
 import type { Part } from '#day/start/shared/walkthrough.ts';
 import type { EventBrand, FormField } from './page-design.ts';
 import type { PublishEvent } from './routes.ts';
@@ -66,6 +67,10 @@ export const makeEvent: Route<NewEvent, { ok: true; id: string; type: string; ur
   'POST',
   '/api/start/event',
 );
+
+/** The hours as the event's record keeps them: by this computer's clock, with its zone where there is a word for it. */
+export const hoursText = ({ start, end }: Pick<NewEvent, 'start' | 'end'>): string =>
+  [_evTimeCompose(start, null), _evTimeCompose(end, zoneWord() || null)].filter(Boolean).join(' – ');
 
 const isWeb = (text: string): boolean => /^https?:\/\/\S+\.\S+/i.test(text.trim());
 

@@ -43,6 +43,18 @@ test.each([
   expect(starts(event(`DTSTART;TZID=${time}`))).toEqual([utc]);
 });
 
+test.each(['East', 'America/New_York'])('a meeting in an hour that the clocks of %s skip is an hour later by them, and as long', (zone) => {
+  const times = [`DTSTART;TZID=${zone}:20250309T023000`, `DTEND;TZID=${zone}:20250309T030000`];
+  expect(read(event(...times))).toMatchObject([{ start: Date.parse('2025-03-09T07:30Z'), end: Date.parse('2025-03-09T08:00Z') }]);
+  const at = (time: string): string[] => starts(event(`DTSTART;TZID=${zone}:${time}`));
+  expect(['20250309T013000', '20250309T033000', '20251102T003000', '20251102T023000'].flatMap(at)).toEqual([
+    '03-09T06:30',
+    '03-09T07:30',
+    '11-02T04:30',
+    '11-02T07:30',
+  ]);
+});
+
 test.each([
   ['20250131', 'MONTHLY;COUNT=3', '01-31 03-31 05-31'],
   ['20250131', 'MONTHLY;BYMONTHDAY=-1;COUNT=2', '01-31 02-28'],

@@ -1,5 +1,5 @@
 import { type Calendar, type CalendarEvent, type EventFacts, parseCalendar } from './calendar.ts';
-import { type DateTime, dayMs, dayOf, onDay } from './date-time.ts';
+import { type DateTime, dayMs, dayOf, onDay, wallMs } from './date-time.ts';
 import { matches, type Rule } from './rule.ts';
 import { toEpoch, type Zones } from './zones.ts';
 
@@ -20,7 +20,10 @@ function endOf({ dtstart, dtend, durationMs }: CalendarEvent, start: DateTime, z
     const length = dtend ? dayOf(dtend) - dayOf(dtstart) : durationMs;
     return toEpoch(onDay(start, dayOf(start) + Math.max(length, dayMs)), zones);
   }
-  return toEpoch(start, zones) + Math.max(0, dtend ? toEpoch(dtend, zones) - toEpoch(dtstart, zones) : durationMs);
+  const lasts = dtend ? toEpoch(dtend, zones) - toEpoch(dtstart, zones) : durationMs;
+  // One that begins in a skipped hour may end before that by the clock.
+  const onClock = dtstart && dtend?.tzid === dtstart.tzid && dtend.utc === dtstart.utc ? wallMs(dtend) - wallMs(dtstart) : 0;
+  return toEpoch(start, zones) + Math.max(0, lasts > 0 ? lasts : onClock);
 }
 
 function occurrenceAt(event: CalendarEvent, start: DateTime, zones: Zones): Occurrence {

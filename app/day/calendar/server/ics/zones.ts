@@ -31,18 +31,26 @@ function lastChange({ rule, start, dates }: ZonePart, wall: number): number {
   return Math.max(...changes.filter((change) => change <= wall));
 }
 
+/** What the clocks are ahead of UTC when they show a time, and the time to which they were set so. */
+function settingAt(parts: readonly ZonePart[], wall: number): { offset: number; since: number } {
+  let current = parts.find(({ kind }) => kind === 'STANDARD') ?? parts[0]!;
+  let since = -Infinity;
+  for (const part of parts) {
+    const change = lastChange(part, wall);
+    if (change > since) [current, since] = [part, change];
+  }
+  return { offset: current.offset * 60_000, since };
+}
+
 /** The moment that a time means: by the calendar's own definition of its zone, else as the system knows it, else on this computer's clock. */
 export function toEpoch(time: DateTime | undefined, zones: Zones): number {
   if (!time) return Number.NaN;
   const wall = wallMs(time);
   if (time.utc) return wall;
   const parts = zones.get(time.tzid) ?? [];
-  let current = parts.find(({ kind }) => kind === 'STANDARD') ?? parts[0];
-  if (!current) return momentIn(_tzNormalize(time.tzid) || zoneIn(time.tzid), wall);
-  let since = -Infinity;
-  for (const part of parts) {
-    const change = lastChange(part, wall);
-    if (change > since) [current, since] = [part, change];
-  }
-  return wall - current.offset * 60_000;
+  if (!parts.length) return momentIn(_tzNormalize(time.tzid) || zoneIn(time.tzid), wall);
+  const { offset, since } = settingAt(parts, wall);
+  const before = wall - since < 2 * hourMs ? settingAt(parts, since - 1).offset : offset;
+  // A time that the clocks skip is counted on from before their change.
+  return wall - (wall - since < offset - before ? before : offset);
 }

@@ -4,8 +4,10 @@ import { registrationForm } from '../blocks/form.ts';
 import { pageLook, pageMain } from '../blocks/page.ts';
 import css from '../public/event.css?inline';
 import { defaultBlocks, type EventBrand, type PageView } from '../../shared/page-design.ts';
+import { hoursText } from '../../shared/new-event.ts';
+import { pageWhen } from '../../shared/virtual.ts';
 import { evFields, type EvView, seatsOf } from './state.ts';
-import { evHours, platformOf } from './words.ts';
+import { platformOf } from './words.ts';
 
 const plainBrand: EventBrand = { primary: '#14171f', accent: '#4f46e5', font: '', logo: '', footer: '' };
 
@@ -21,7 +23,7 @@ function viewOf({ o, setup }: EvView): PageView {
   const virtual = o.kind === 'in_person' ? null : { format: o.kind, joinUrl, platform: platformOf(joinUrl), label: 'Online' };
   return {
     title: o.name.trim() || 'Your event',
-    when: [o.date, evHours(o)].filter(Boolean).join(' · '),
+    when: pageWhen({ id: '', date: o.date, time: hoursText(o), eventFormat: o.kind }),
     location: o.kind === 'online' ? '' : o.location.trim(),
     locationUrl: '',
     address: o.kind === 'online' ? '' : o.address.trim(),

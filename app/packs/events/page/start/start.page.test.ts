@@ -27,6 +27,7 @@ test('an event is checked step by step, shows its page, and a list that can’t 
   on._zvsEv('capacity', '40 people');
   const frame = document.querySelector<HTMLIFrameElement>('#zvsEvPrev');
   await expect.poll(() => frame?.contentDocument?.body?.textContent).toContain('● 40 spots left');
+  expect(frame?.contentDocument?.body?.textContent).toMatch(/6:00 PM – 8:00 PM [A-Z]{2,4}/);
   on._zvsEvStep(3);
   expect(state().step).toBe(3);
   on._zvsEv('replyTo', 'me@us.x');
