@@ -67,3 +67,20 @@ export function findable(text: string): string {
 export function holds(text: string, words: string): boolean {
   return findable(text).includes(searched(words));
 }
+
+/** A word behind a minus, or a minus that is about to get one: neither "Harlow - Berlin" nor "Jo-Ann". */
+const minus = /\s-(?:\p{L}\S*|$)/gu;
+const inWords = (text: string): string => ` ${(text.match(/[\p{L}\p{M}\p{N}]+/gu) ?? []).join(' ')} `;
+
+/** What somebody looks for, and what they leave out: "harlow -ann" is Harlow without Ann. */
+export function lookedFor(typed: string): { term: string; without: readonly string[] } {
+  const without = (typed.match(minus) ?? []).map((word) => inWords(searched(word))).filter((word) => word.trim());
+  return { term: typed.replace(minus, ''), without };
+}
+
+/** Whether a text has one of the words that were left out, as a whole word. */
+export function hasLeftOut(text: string, without: readonly string[]): boolean {
+  if (!without.length) return false;
+  const words = inWords(findable(text));
+  return without.some((word) => words.includes(word));
+}

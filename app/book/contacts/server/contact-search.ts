@@ -5,7 +5,7 @@ import { listOf, listReply } from '#core/server/list-reply.ts';
 import { eachInSteps } from '#core/server/pause.ts';
 import { sortInSteps } from '#core/server/sort-in-steps.ts';
 import type { Lite, Store } from '#core/server/store.ts';
-import { findable, searched, unaccented } from '#core/shared/searched.ts';
+import { findable, hasLeftOut, lookedFor, searched, unaccented } from '#core/shared/searched.ts';
 import { isOnePhone } from '#book/records/shared/phone-number.ts';
 import { nameInOne } from '#book/search/shared/unspaced.ts';
 import { _cmdkRank } from '#frame/navigation/shared/rank.ts';
@@ -52,7 +52,8 @@ interface Match {
 }
 
 async function matches({ store, use }: App, { q = '', state, includePartner, mode }: ContactSearch): Promise<Match[]> {
-  const wanted = q.trim().toLowerCase();
+  const { term, without } = lookedFor(q.trim().toLowerCase());
+  const wanted = term.trim();
   const words = searched(wanted).match(/[^\s,;"“”„]+/g) ?? [];
   const called = await withNumber(store, wanted);
   const sideOf = await use(wall)._wallSideMap();
@@ -62,6 +63,7 @@ async function matches({ store, use }: App, { q = '', state, includePartner, mod
     if (!showsIn(sideOf(String(row.companyId ?? '')), mode)) return;
     const name = nameOf(row);
     const text = words.length ? findable(`${name}\n${row.email ?? ''}\n${row.company ?? ''}\n${nameInOne(row)}`) : '';
+    if (hasLeftOut(text, without)) return;
     if (called.has(row.id) || words.every((word) => text.includes(word)))
       found.push({ id: row.id, name: unaccented(name), rank: Math.max(1, _cmdkRank(name, '', wanted)) });
   });

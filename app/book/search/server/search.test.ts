@@ -37,6 +37,12 @@ test('finds words in every kind of text, by their beginnings, titles first', asy
   });
 });
 
+test('what has a word behind a minus is left out, and takes no place', async () => {
+  await put('note', { id: 'n1', text: 'Harlow wants the quote' });
+  for (let at = 0; at < 25; at++) await put('note', { id: `x${at}`, title: 'Harlow', text: 'Rang Ann' });
+  await expect.poll(() => ids('harlow -ann')).toEqual(['n1']);
+});
+
 test('a mail that the user deleted is found no more', async () => {
   await put('email', { id: 'm1', subject: 'Harbour fees' });
   await expect.poll(() => ids('harbour')).toEqual(['m1']);

@@ -1,5 +1,6 @@
 import type { App } from '#core/server/app.ts';
 import type { AnyRecord } from '#core/shared/records.ts';
+import { hasLeftOut, lookedFor } from '#core/shared/searched.ts';
 import { accountIdOf } from '#book/companies/server/door.ts';
 import { wall } from '#mail/filing/server/door.ts';
 import { isSide } from '#mail/filing/shared/wall.ts';
@@ -10,7 +11,7 @@ import { _FTS_SOURCES, _ftsDocFor, _ftsResultRow, excerpt, searchedFields } from
 import { isEnough, makeTextIndex, wordsOf, type Found, type TextIndex } from './text-index.ts';
 
 export interface Search extends Omit<TextIndex, 'find'>, TextSearch {
-  /** The records that hold every word of the term, its words taken as beginnings; with a mode those on that side of the wall. */
+  /** The records that hold every word of the term, its words taken as beginnings, and none behind a minus; with a mode those on that side of the wall. */
   find(term: string, mode?: string): Promise<SearchHit[]>;
 }
 
@@ -62,14 +63,16 @@ export function makeSearch(app: App): Search {
   return {
     ...index,
     holding: (table, words, atMost) => index.find(words.flatMap(wordsOf), atMost, table),
-    async find(term, mode) {
+    async find(typed, mode) {
+      const { term, without } = lookedFor(typed);
       const words = wordsOf(term);
       if (!isEnough(words)) return [];
       let kept: Hit[] = [];
       for (let upTo = most; upTo <= mostLooked; upTo *= 4) {
         const { hits, isAll } = await look(words, upTo);
-        kept = isSide(mode) ? await onSide(hits, mode) : hits;
-        if (isAll || kept.length >= most || !isSide(mode)) break;
+        const wanted = hits.filter(({ title, body }) => !hasLeftOut(`${title} ${body}`, without));
+        kept = isSide(mode) ? await onSide(wanted, mode) : wanted;
+        if (isAll || kept.length >= most || !(isSide(mode) || without.length)) break;
       }
       return kept.slice(0, most).map(({ table, record, title, body }) => ({
         ..._ftsResultRow(table, record, title, excerpt(body, words)),

@@ -50,6 +50,17 @@ test('the best lead, equal ones go by name, and the cut comes last', () => {
   ]);
 });
 
+test.each([
+  ['harlow -ann', ['Anna Harlow', 'Harlow - Bonn', 'Jo Harlow']],
+  ['harlow -ann -jo', ['Anna Harlow', 'Harlow - Bonn']],
+  ['harlow -', ['Anna Harlow', 'Harlow - Bonn', 'Ánn Harlow', 'Jo Harlow', 'Jo-Ann Harlow']],
+  ['harlow - b', ['Harlow - Bonn']],
+  ['jo-ann', ['Jo-Ann Harlow']],
+])('%s leaves out the names with a word behind a minus', (term, names) => {
+  const list = ['Ánn Harlow', 'Anna Harlow', 'Jo Harlow', 'Jo-Ann Harlow', 'Harlow - Bonn'];
+  expect(_cmdkTop(list, (one) => one, undefined, term, 6).toSorted()).toEqual(names.toSorted());
+});
+
 test('a record without a sound name keeps no other from being found', () => {
   const list = [{ name: null }, { name: 42 }, { name: 'Bolt' }] as unknown as { name: string }[];
   expect(

@@ -1,5 +1,5 @@
 import { phrase } from '#core/shared/phrase.ts';
-import { findable, searched, spelledOut } from '#core/shared/searched.ts';
+import { findable, hasLeftOut, lookedFor, searched, spelledOut } from '#core/shared/searched.ts';
 
 /** What somebody looks for; quotes around it are no part of a name. */
 const wantedIn = (term: string): string =>
@@ -104,13 +104,14 @@ export function finder<Item>(nameOf: TextOf<Item>, extraOf?: TextOf<Item>): Find
       }
     },
     best(wanted, count, least = 1) {
-      const term = wantedIn(wanted);
+      const { term: plain, without } = lookedFor(wanted);
+      const term = wantedIn(plain);
       const needed = marksOf(term);
       const top: Found[] = [];
       for (let at = 0; at < texts.length; at++) {
         if (((marks[at] as number) & needed) !== needed) continue;
         const found = leads(at, term, top[count - 1]);
-        if (!found || found.rank < least) continue;
+        if (!found || found.rank < least || hasLeftOut(texts[at] as string, without)) continue;
         const place = top.findIndex((other) => found.rank > other.rank || (found.rank === other.rank && found.name < other.name));
         top.splice(place < 0 ? top.length : place, 0, found);
         if (top.length > count) top.pop();

@@ -3,7 +3,7 @@ import { attributes, html } from '#core/page/html.ts';
 import { icon } from '#core/page/icons/icon.ts';
 import { goOnInPage } from '#core/page/panels.ts';
 import { keyHint } from '#core/page/kit/marks.ts';
-import { holds } from '#core/shared/searched.ts';
+import { holds, lookedFor } from '#core/shared/searched.ts';
 import { askChat } from '../commands/chat.ts';
 import { refill } from './cache.ts';
 import { _cmdkLocalHits } from './local-hits.ts';
@@ -116,7 +116,7 @@ async function askServer(): Promise<void> {
 /** Whether the first row was found by the words that were typed, and not by their letters alone. */
 function isNamed(): boolean {
   const { kind } = _cmdkItems[0] ?? {};
-  return kind === 'contact' || (kind !== 'ai' && holds(document.getElementById('cmdk-0')?.textContent ?? '', typed()));
+  return kind === 'contact' || (kind !== 'ai' && holds(document.getElementById('cmdk-0')?.textContent ?? '', lookedFor(typed()).term));
 }
 
 export function _cmdkRender(rows: Row[]): void {

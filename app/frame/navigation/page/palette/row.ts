@@ -1,7 +1,7 @@
 import { on } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
 import { icon, type IconKey } from '#core/page/icons/icon.ts';
-import { smallInPlace } from '#core/shared/searched.ts';
+import { lookedFor, smallInPlace } from '#core/shared/searched.ts';
 
 /** One line of the palette, whatever it leads to. */
 export interface Row {
@@ -22,7 +22,8 @@ export function lineHtml(mark: Html, label: unknown, note: unknown): Html {
 }
 
 /** A name with the typed part of it set off. */
-export function marked(name: string, term: string): Html {
+export function marked(name: string, typed: string): Html {
+  const { term } = lookedFor(typed);
   const at = term ? smallInPlace(name).indexOf(smallInPlace(term)) : -1;
   if (at < 0) return html`${name}`;
   return html`${name.slice(0, at)}<b>${name.slice(at, at + term.length)}</b>${name.slice(at + term.length)}`;
