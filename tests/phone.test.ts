@@ -17,8 +17,8 @@ test('a phone finds an account and saves a note that the open record shows; it o
   expect(phone.url()).toBe(`${app.server.address}/m`);
   await phone.getByRole('searchbox').fill(rec.name.toUpperCase());
   await phone.locator('[data-id=company-1]').click();
-  expect(await barriers(phone)).toEqual([]);
   await phone.getByRole('textbox').fill('Wants the <b>big</b> freezer watched');
+  expect(await barriers(phone)).toEqual([]);
   // The note arrives and its answer gets lost; the words outlast a reload and the phone's own way back, and are saved again.
   await phone.route(
     '**/api/m/note',

@@ -51,9 +51,9 @@ export async function settleMerged(app: App, contactId: string): Promise<void> {
   await app.use(sendQueue).cancel(others, 'merged with a contact who is in another sequence');
   await app.use(sendQueue).endTasks(others);
   // Whoever answered under one of the two names has answered, also what the other was sent in another sequence by then.
-  const left = (await inSequences()).filter((row) => isGoing(row) && !isOfEvent(app, row));
+  const left = (await inSequences()).filter((row) => hasStatus(row, ['pending']));
   const isAnswered = ({ sequenceId, pausedAt = '' }: ScheduledEmail): boolean =>
-    left.some((row) => row.sequenceId === sequenceId || (row.enrolledAt ?? '') < pausedAt);
+    left.some((row) => row.sequenceId === sequenceId || (!isOfEvent(app, row) && (row.enrolledAt ?? '') < pausedAt));
   const answered = rows.find((row) => hasAnswered(row) && isAnswered(row));
   if (answered) await app.use(sendQueue)._engPauseSequence({ type: 'contact', rec: { id: contactId } }, answered.pauseReason);
   const person = personOf(app.store, contactId);

@@ -65,13 +65,15 @@ const isSameFirm = (one = '', other = ''): boolean => !isFreeMail(one) && _domai
 export function formMailOf({ headers, body }: Pick<ParsedMessage, 'headers' | 'body'>, account: string): FormMail | undefined {
   const [[sender], answers] = [_emailHeaderAddrs(headers.get('from')), _emailHeaderAddrs(headers.get('reply-to'))];
   const subject = headers.get('subject') ?? '';
-  const typed = typedIn(body);
-  // Some type two addresses into one field.
-  if (!sender || (answers.length > 1 && answers[0]?.email !== typed.email) || subjectPrefixes.test(subject)) return undefined;
+  if (!sender || subjectPrefixes.test(subject)) return undefined;
   const [answered] = answers.filter(({ email }) => email !== sender.email);
   const isOwn = sender.email === account.toLowerCase();
   const isSite = isOwn || isSiteAddress(sender.email);
+  // Most mail ends here, before its text is looked through.
   if (!answered && !isSite) return undefined;
+  const typed = typedIn(body);
+  // Some type two addresses into one field.
+  if (answers.length > 1 && answers[0]?.email !== typed.email) return undefined;
   // Many sites name the visitor only among what was typed, and some visitors give no name there but their address once more.
   const isLetter = Boolean(typed.name) || (ofForm.test(subject) && asked.test(body));
   const visitor = answered ?? { name: '', email: isLetter ? typed.email : '' };
