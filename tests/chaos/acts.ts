@@ -9,8 +9,9 @@ import { saveUpload } from '#book/imports/shared/upload.ts';
 import { filledLists, saveList } from '#book/lists/shared/list-routes.ts';
 import { editNote } from '#book/notes/shared/note-routes.ts';
 import { bulkTags, bulkUpdate } from '#book/records/shared/bulk-routes.ts';
+import { dupesMerge } from '#book/records/shared/duplicates.ts';
 import { oneRecord, recordList, removeRecord, saveRecord } from '#book/records/shared/record-routes.ts';
-import { documentFile, fileDocument } from '#book/documents/shared/document.ts';
+import { documentFile, fileDocument, refileDocument, renameDocument } from '#book/documents/shared/document.ts';
 import { recordSearch } from '#book/search/shared/record-search.ts';
 import { searchAll } from '#book/search/shared/search-all.ts';
 import { readConfig, writeConfig } from '#frame/settings/shared/config-routes.ts';
@@ -40,6 +41,9 @@ export function actsOf(hand: Hand): Act[] {
   const own: Record<Type, string[]> = { company: [], contact: [], opportunity: [] };
   const notes: string[] = [];
   const tasks: string[] = [];
+  const files: string[] = [];
+  /** Merges that were refused, or never answered, to be pressed again. */
+  const unmerged: (() => Promise<boolean>)[] = [];
   const json = { 'content-type': 'application/json' };
 
   /** The answer; nothing when the server died over it or refused. */
@@ -203,6 +207,53 @@ export function actsOf(hand: Hand): Act[] {
         { place: `file ${done.document.id}`, value: text.length, read: async () => (await (await app.request(path)).text()).length },
         true,
       );
+      promises.note(field('document', done.document.id, 'filename', done.document.filename), true);
+      promises.note(field('document', done.document.id, 'entityId', entityId), true);
+      files.push(done.document.id);
+    },
+    async (count) => {
+      const id = chance.pick(files);
+      const filename = `Renamed ${count}.txt`;
+      if (id) await write(renameDocument, { id, filename }, [field('document', id, 'filename', filename)]);
+    },
+    async () => {
+      const [docId, entityId] = [chance.pick(files), some('company')];
+      if (docId && entityId)
+        await write(refileDocument, { docId, entityType: 'company', entityId }, [field('document', docId, 'entityId', entityId)]);
+    },
+    async (count) => {
+      // Two records of one account, the second with a person, a note and a file.
+      const [keepId, goesId] = [`${name}-kept-${count}`, `${name}-double-${count}`];
+      const [contactId, noteId] = [`${goesId}-person`, `${goesId}-note`];
+      const under = { entityType: 'company', entityId: goesId };
+      const text = `Said to ${name} ${count}`;
+      for (const [type, record] of [
+        ['company', { id: keepId, companyName: `Kept ${name} ${count}` }],
+        ['company', { id: goesId, companyName: `Double ${name} ${count}` }],
+        ['contact', { id: contactId, firstName: contactId, companyId: goesId }],
+        ['note', { id: noteId, ...under, text }],
+      ] as const)
+        if (!(await ask(saveRecord, { type: tableName(type), record }))) return;
+      const filed = await ask(fileDocument, { ...under, filename: `${goesId}.txt`, mimeType: 'text/plain' }, text);
+      if (!filed) return;
+      const places = (companyId: string): Written[] => [
+        field('contact', contactId, 'companyId', companyId),
+        field('note', noteId, 'entityId', companyId),
+        field('document', filed.document.id, 'entityId', companyId),
+      ];
+      for (const one of [...places(goesId), field('company', goesId, 'id', goesId)]) promises.note(one, true);
+      const merge = async (): Promise<boolean> => {
+        const done = await ask(dupesMerge, { type: tableName('company'), keepId, mergeIds: [goesId] });
+        for (const error of done?.errors ?? []) refused('a merge', error);
+        const isMerged = done?.errors.length === 0;
+        for (const one of [...places(keepId), field('company', goesId, 'id', undefined)]) promises.note(one, isMerged);
+        return isMerged;
+      };
+      if (!(await merge())) unmerged.push(merge);
+    },
+    async () => {
+      const merge = unmerged.shift();
+      if (merge && !(await merge())) unmerged.push(merge);
     },
     () => ask(searchAll, { q: `about ${chance.below(100)}` }),
     () => ask(recordSearch, { q: `${name} ${chance.below(100)}` }),

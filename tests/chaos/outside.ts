@@ -4,16 +4,19 @@ import { join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
 import type { Refused, Route } from '#core/shared/route.ts';
 import { actOnProposal, draftFromOutside } from '#ai/agents/shared/queue-routes.ts';
-import { saveRecord } from '#book/records/shared/record-routes.ts';
+import { recordList, saveRecord } from '#book/records/shared/record-routes.ts';
 import { tableName } from '#core/shared/records.ts';
 import { trustedCertificate } from '#mail/mailbox/server/testing/certificate.ts';
 import { startSmtp } from '#mail/mailbox/server/testing/smtp.ts';
 import { sendEmail } from '#mail/mailbox/shared/sending.ts';
+import { publishEvent, pullRegistrations } from '#packs/events/shared/routes.ts';
+import { setReach } from '#team/sync/shared/routes.ts';
 import { publishZone } from '#zones/hub/shared/zone.ts';
 import { startWorld } from '../../services/cloud/testing.ts';
 import { startApp, type RunningApp } from '../kit/app.ts';
 import type { Act, Hand } from './acts.ts';
 
+const events = tableName('marketing_event');
 const arrivesWithinMs = 120_000;
 
 /** A mail server, the cloud and a colleague, who go on whatever happens to the app, and know what has left it. */
@@ -25,10 +28,16 @@ export interface Outside extends AsyncDisposable {
   mailsOf(subject: string): number;
   /** What the pages of a zone are called; there must be one. */
   pagesOf(zoneId: string): string[];
+  /** The colleague's install. */
+  colleagueId: string;
   /** A company that the colleague must come to have, by its id. */
   owed: Map<string, string>;
-  /** A line for each that they lack after a while. */
+  /** What a company is called since it was kept from the colleague. */
+  kept: Map<string, string>;
+  /** A line for each that they lack after a while, and for each that they must not know. */
   missing(app: RunningApp): Promise<string[]>;
+  /** Somebody signs up on the page of an event; false while it has none. */
+  signUp(eventId: string, guest: { name: string; email: string }): Promise<boolean>;
 }
 
 async function post(app: RunningApp, path: string, sent: object = {}): Promise<Record<string, string>> {
@@ -50,10 +59,21 @@ export async function startOutside(): Promise<Outside> {
     const appToken = world.cloud.callers.issue({ email: userEmail, installId });
     await post(app, '/api/config', { ...smtp.settings, userEmail, userName: userEmail.split('@')[0], companyName: 'Quill', appToken });
   }
-  const owed = new Map<string, string>();
+  const { installId: colleagueId } = (await (await colleague.request('/api/config')).json()) as { installId: string };
+  const [owed, kept] = [new Map<string, string>(), new Map<string, string>()];
   return {
     environment,
+    colleagueId,
     owed,
+    kept,
+    async signUp(eventId, guest) {
+      const pages = world.cloud.db.prepare("SELECT token FROM event_pages WHERE page ->> 'eventId' = ?").pluck().all(eventId);
+      if (pages.length > 1) throw new Error(`${eventId} has ${pages.length} pages`);
+      if (!pages.length) return false;
+      const answer = await world.post('/events/register', { eventToken: pages[0], ...guest, company: '', answers: {}, ref: '' });
+      if (answer['status'] !== 'registered') throw new Error(`${guest.email} could not sign up: ${JSON.stringify(answer)}`);
+      return true;
+    },
     mailsOf: (subject) => smtp.deliveries.filter(({ source }) => source.includes(`Subject: ${subject}\r\n`)).length,
     pagesOf: (zoneId) =>
       world.cloud.db
@@ -76,7 +96,8 @@ export async function startOutside(): Promise<Outside> {
         };
         const names = new Map(records.map(({ id, companyName }) => [id, companyName]));
         const lines = [...owed].flatMap(([id, name]) => (names.get(id) === name ? [] : [`the colleague has ${names.get(id)} for ${name}`]));
-        if (!lines.length || performance.now() > until) return lines;
+        if (!lines.length || performance.now() > until)
+          return [...lines, ...[...kept].flatMap(([id, name]) => (names.get(id) === name ? `the colleague knows ${name}` : []))];
         await sleep(1000);
       }
     },
@@ -99,6 +120,14 @@ export function outwardActs({ name, chance, promises }: Hand, outside: Outside, 
     promises.note({ place: `mail ${subject}`, value: 1, read: async () => outside.mailsOf(subject) || undefined }, isAcknowledged);
   const page = (id: string, title: string, isAcknowledged: boolean): void =>
     promises.note({ place: `zone ${id}`, value: [title], read: async () => outside.pagesOf(id) }, isAcknowledged);
+
+  const eventId = `${name}-event`;
+  const guests: string[] = [];
+  const readGuests = async (): Promise<string[]> => {
+    await ask(pullRegistrations, {});
+    const leads = (await ask(recordList, { type: tableName('lead') }))?.records ?? [];
+    return leads.flatMap((lead) => (lead['eventId'] === eventId ? String(lead['email']) : [])).toSorted();
+  };
 
   return [
     async (count) => {
@@ -127,5 +156,28 @@ export function outwardActs({ name, chance, promises }: Hand, outside: Outside, 
       const [id, companyName] = [`${name}-synced-${count}`, `Synced ${name} ${count}`];
       if (await ask(saveRecord, { type: tableName('company'), record: { id, companyName } })) outside.owed.set(id, companyName);
     },
+    async (count) => {
+      // An account is kept to oneself, goes on being worked in, and may be shared again.
+      const id = chance.pick([...outside.owed.keys(), ...outside.kept.keys()].filter((one) => one.startsWith(`${name}-`)));
+      if (!id) return;
+      const isKept = chance.below(2) === 1;
+      const companyName = `${isKept ? 'Kept' : 'Shared'} ${name} ${count}`;
+      for (const names of [outside.owed, outside.kept]) names.delete(id);
+      const place = { type: 'company', id, shareWith: isKept ? '' : chance.pick(['org', [outside.colleagueId]]), keep: isKept };
+      const isDone = await ask(setReach, place);
+      if (isDone && (await ask(saveRecord, { type: tableName('company'), record: { id, companyName }, existing: true })))
+        (isKept ? outside.kept : outside.owed).set(id, companyName);
+    },
+    async (count) => {
+      const record = { id: eventId, name: `Evening ${name} ${count}`, date: '2040-05-04', time: '6:00 PM – 8:00 PM' };
+      if (await ask(saveRecord, { type: events, record })) await ask(publishEvent, { recordId: eventId });
+    },
+    async (count) => {
+      const email = `${name}-guest-${count}@oak.example`;
+      if (!(await outside.signUp(eventId, { name: `Guest ${count}`, email }))) return;
+      guests.push(email);
+      promises.note({ place: `guests of ${name}`, value: guests.toSorted(), read: readGuests }, true);
+    },
+    () => ask(pullRegistrations, {}),
   ];
 }
