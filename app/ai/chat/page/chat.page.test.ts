@@ -391,8 +391,10 @@ test('a text input takes a compact tag at its caret, and none within an address'
   };
   type('ask @harabout it', 8);
   await vi.waitFor(() => expect(text('mentionPopup')).toContain('Harlow Foods'));
+  type('ask @harlabout it', 9);
   input.dispatchEvent(new KeyboardEvent('keydown', { key: 'Enter' }));
-  expect(input.value).toBe('ask @HarlowFoods about it');
+  expect(input.value).toBe('ask @harlabout it');
+  await vi.waitFor(() => expect(input.value).toBe('ask @HarlowFoods about it'));
   input.remove();
 });
 
@@ -410,6 +412,33 @@ test.each([
   expect(box.value).toBe(takes ? 'Who decides at @Harlow Foods ' : typed);
   on._dashHideMention();
   box.value = '';
+});
+
+test.each([
+  ['Who decides at @harlow', [], 'Who decides at @Harlow Foods '],
+  ['Who decides at @har today?', ['Who decides at @har today?'], ''],
+])('Enter that is pressed before the list has caught up with "%s" waits for it', async (typed, asked, left) => {
+  const found = new Map([
+    ['har', hit('c0', 'company', 'Harbour')],
+    ['harlow', hit('c1', 'company', 'Harlow Foods')],
+  ]);
+  served.answers['/api/entity-search'] = () => ({ ok: true, results: [found.get(served.asked.at(-1)?.query.get('q') ?? '') ?? []].flat() });
+  served.answers['/api/chat/ask'] = { ok: true, text: 'Dana.' };
+  served.asked.length = 0;
+  const box = document.querySelector<HTMLTextAreaElement>('#dashInput')!;
+  const type = (words: string): void => {
+    box.value = words;
+    on._dashInputChanged(box);
+  };
+  type('Who decides at @har');
+  await vi.waitFor(() => expect(text('dashMentionList')).toContain('Harbour'));
+  type(typed);
+  box.dispatchEvent(new KeyboardEvent('keydown', { key: 'Enter' }));
+  const sent = (): unknown[] => served.asked.flatMap(({ path, body }) => (path === '/api/chat/ask' ? (body as { text: string }).text : []));
+  await vi.waitFor(() => expect([box.value, sent()]).toEqual([left, asked]));
+  on._dashHideMention();
+  box.value = '';
+  on._dashSelectedEntity = null;
 });
 
 test('an insight that comes after another record was opened is dropped', async () => {

@@ -56,6 +56,15 @@ function movedTo(key: string, index: number, count: number): number | undefined 
   return step && Math.max(0, Math.min(count - 1, index + step));
 }
 
+/** The box in which Enter was pressed while its list still answered an earlier text. The press counts once that has caught up. */
+let pressedIn: HTMLElement | undefined;
+
+function pressAgain(): void {
+  const box = pressedIn;
+  pressedIn = undefined;
+  box?.dispatchEvent(new KeyboardEvent('keydown', { key: 'Enter', bubbles: true, cancelable: true }));
+}
+
 // The picker of the chat box
 
 /** Enter takes the first at once, but not in an email address or a price ("20 @ 450"): there it sends what was typed. */
@@ -66,6 +75,7 @@ function offer(items: Suggestion[]): void {
   const rows = items.map((item, at) => suggestionRow(item, call('_dashSelectMention', at)));
   if (box) showList('dashMentionList', box, rows);
   _dashHighlightMention();
+  pressAgain();
 }
 const chatSearch = typedSearch(pauseMs, suggestionsFor, offer);
 
@@ -74,6 +84,7 @@ export function _dashSearchMentions(query: string): void {
 }
 
 export function _dashHideMention(): void {
+  pressedIn = undefined;
   chatSearch.cancel();
   offer([]);
 }
@@ -83,6 +94,7 @@ export function _dashHighlightMention(): void {
 }
 
 export function _dashInputChanged(box: HTMLTextAreaElement | null = chatBox()): void {
+  pressedIn = undefined;
   const query = mentionQuery(box?.value ?? '');
   const picked = on._dashSelectedEntity;
   const isForAssistant = !on._zvChatThread && on._ZV_DOCK.view !== 'support';
@@ -92,14 +104,16 @@ export function _dashInputChanged(box: HTMLTextAreaElement | null = chatBox()): 
 }
 
 /** The keys of the list while it shows; true for one that it took. */
-export function _dashMentionKey({ key }: KeyboardEvent): boolean {
+export function _dashMentionKey({ key, shiftKey }: KeyboardEvent): boolean {
   const moved = movedTo(key, on._dashMentionIdx, on._dashMentionItems.length);
+  const box = chatBox();
   if (moved !== undefined) {
     on._dashMentionIdx = moved;
     _dashHighlightMention();
-  } else if ((key === 'Enter' || key === 'Tab') && on._dashMentionIdx >= 0) _dashSelectMention(on._dashMentionIdx);
-  else if (key === 'Escape') _dashHideMention();
-  else return false;
+  } else if (key === 'Escape') _dashHideMention();
+  else if (!box || !/^(Enter|Tab)$/.test(key) || shiftKey || on._dashMentionIdx < 0) return false;
+  else if (chatSearch.answers(mentionQuery(box.value))) _dashSelectMention(on._dashMentionIdx);
+  else if (key === 'Enter') pressedIn = box;
   return true;
 }
 
@@ -150,15 +164,18 @@ function offerInPopup(results: Suggestion[]): void {
   const rows = results.map((result, at) => suggestionRow(result, call('selectMention', at)));
   if (_mentionActiveInput) showList('mentionPopup', _mentionActiveInput, rows);
   highlight('mentionPopup', _mentionIdx);
+  pressAgain();
 }
 const popupSearch = typedSearch(pauseMs, suggestionsFor, offerInPopup);
 
 export function showMentionPopup(input: TextInput, query: string): void {
+  pressedIn = undefined;
   _mentionActiveInput = input;
   popupSearch.search(query);
 }
 
 export function hideMentionPopup(): void {
+  pressedIn = undefined;
   popupSearch.cancel();
   offerInPopup([]);
 }
@@ -172,11 +189,18 @@ export function selectMention(index: number): void {
   hideMentionPopup();
 }
 
+function enterInPopup(): void {
+  const input = _mentionActiveInput;
+  const typed = input?.value.slice(_mentionStartPos + 1, input.selectionStart ?? undefined) ?? '';
+  if (popupSearch.answers(typed)) selectMention(_mentionIdx);
+  else pressedIn = input;
+}
+
 function popupKey(press: KeyboardEvent): void {
   if (!_mentionResults.length) return;
   const moved = movedTo(press.key, _mentionIdx, _mentionResults.length);
   if (moved !== undefined) highlight('mentionPopup', (_mentionIdx = moved));
-  else if (press.key === 'Enter' && _mentionIdx >= 0) selectMention(_mentionIdx);
+  else if (press.key === 'Enter' && _mentionIdx >= 0 && !press.shiftKey) enterInPopup();
   else if (press.key === 'Escape') hideMentionPopup();
   else return;
   press.preventDefault();
