@@ -65,6 +65,29 @@ test('a form on a web page makes one graded lead, stops once its key is rotated,
   expect(await app.api(siteVisits, {})).toMatchObject({ today: 1, topPages: [{ k: '/offer', n: 1 }] });
 });
 
+test('who corrects a form and sends it again stays one lead; who asks for something else is another', async () => {
+  await using world = await startWorld(features, ['ann@quill.example']);
+  const [app] = world.installs;
+  const made = await app.api(makeKey.form, { rotate: false });
+  const submit = async (more: Record<string, string>): Promise<void> => {
+    const sent = { key: made.ok ? made.key : '', name: 'Cy Fir', email: 'cy@fir.example', p: 'https://quill.example/contact', ...more };
+    await fetch(`${world.cloud.address}/leads/submit`, { method: 'POST', body: new URLSearchParams(sent) });
+    await _webLeadsImport(app);
+  };
+  await submit({ email: 'cy@fri.example', phone: '+1 212 555 0142', message: 'Two trucks' });
+  await submit({ message: 'Two trucks' });
+  await submit({ message: 'Three trucks' });
+  const [lead, ...others] = await app.store.find('lead');
+  expect([lead, others]).toMatchObject([{ email: 'cy@fir.example', phone: expect.stringContaining('0142') }, []]);
+  expect(lead?.notes).toMatch(/^Three trucks[^]+Sent before:\nTwo trucks/);
+
+  await submit({ name: 'Dee Moe', email: 'dee@moe.example', message: 'Two trucks' });
+  for (const home of ['Pier 3', 'Pier 4']) await submit({ message: `SITE FORM: home_valuation · Worth?\nAddress: ${home}\n\nSoon` });
+  await app.saveConfig({ webLeadsCursor: 0 });
+  expect(await _webLeadsImport(app)).toBe(0);
+  expect(await app.store.find('lead')).toHaveLength(4);
+});
+
 test('what follows a new lead happens on one of its user’s two computers', async () => {
   await using world = await startWorld(features, ['ann@quill.example', 'ann@quill.example']);
   const keys: unknown[] = [];

@@ -8,6 +8,7 @@ import { address, noAddress } from '#core/shared/addresses.ts';
 import { ownName } from '#core/shared/self.ts';
 import { firmNamed } from '#book/companies/shared/company-name.ts';
 import { leadConversion } from '#book/leads/server/door.ts';
+import type { Lead } from '#book/leads/shared/lead.ts';
 import { reasonOf } from '#core/server/trouble.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
 import { phoneGiven } from '#book/records/shared/phone-number.ts';
@@ -36,6 +37,8 @@ declare module '#book/leads/shared/lead.ts' {
   interface Lead {
     /** The web form's own id of it. */
     webLeadId?: string;
+    /** Which form it was, and what was asked for there; see `formOf`. */
+    _webForm?: string;
     business?: string;
     quality?: Grade['quality'];
   }
@@ -95,8 +98,43 @@ export async function _webLeadsAck(app: App, given: readonly unknown[]): Promise
   if (answer.removed) app.log(`[web-leads] acked ${answer.removed} deleted lead(s) upstream`);
 }
 
+const correctedMs = 60 * 60 * 1000;
+
+/** The page of a form and the labelled fields of a site's own: a second child or another home is no correction. */
+const formOf = ({ p, message }: SentForm): string => `${p}\n${/^\s*SITE FORM:/.test(message) ? message.split('\n\n')[0] : ''}`;
+
+/** The lead of somebody who sent the same form shortly before, and now corrects a name, an address, a number or the text. */
+async function corrected({ store }: App, sent: SentForm): Promise<Lead | undefined> {
+  const form = formOf(sent);
+  const rows = await store.findLiteSoon('lead', ['_webForm', 'registeredAt']);
+  const isRecent = (at: unknown): boolean => Math.abs(sent.at - Date.parse(String(at))) < correctedMs;
+  const own = [sent.email.toLowerCase(), phoneGiven(sent.phone), sent.name.trim().toLowerCase()];
+  return rows
+    .filter(({ _webForm, registeredAt }) => _webForm === form && isRecent(registeredAt))
+    .flatMap(({ id }) => store.get('lead', id) ?? [])
+    .find(({ email, phone, name = '', status, converted }) => {
+      const isSame = [email, phone, name.trim().toLowerCase()].some((one, at) => one && one === own[at]);
+      return isSame && status === 'New' && !converted;
+    });
+}
+
+/** What was left out this time stays, and so does an earlier text that was another. */
+async function correct({ store, use }: App, before: Lead, sent: SentForm, fields: Partial<Lead>): Promise<void> {
+  const given = Object.fromEntries(Object.entries(fields).filter(([, value]) => value !== ''));
+  const written = store.patch('lead', before.id, given, { actor: 'system' });
+  // No later pull brings it in by itself. Another computer of the user still has to hear of it.
+  await store.put('lead_tombstone', { id: sent.id, acked: true }, { actor: 'system' });
+  const lead = await written;
+  if (!lead) return;
+  await use(siteForms).formLanded(lead, sent);
+  const notes = store.get('lead', lead.id)?.notes ?? '';
+  if (before.notes && before.notes !== notes)
+    await store.patch('lead', lead.id, { notes: `${notes}\n\nSent before:\n${before.notes}` }, { actor: 'system' });
+}
+
 async function land(app: App, sent: SentForm): Promise<boolean> {
   const { store } = app;
+  const before = wantsNoMail('', sent.message) ? undefined : await corrected(app, sent);
   const { id: webLeadId, name, email, phone, business, message, p, r, at, isTaken } = sent;
   // By this id nobody lands twice, however many pulls run.
   const id = `Lead-${webLeadId}`;
@@ -109,6 +147,10 @@ async function land(app: App, sent: SentForm): Promise<boolean> {
   const company = firmNamed(business) || companyOnFile(app, onFile.companyId);
   const fields = { name, email: email.toLowerCase(), phone: phoneGiven(phone), company, business, notes, quality, ...onFile };
   const ofSite = app.use(siteForms).leadFields({ message, p, r });
+  if (before) {
+    await correct(app, before, sent, { ...fields, ...ofSite });
+    return false;
+  }
   const lead = await store.put(
     'lead',
     {
@@ -117,6 +159,7 @@ async function land(app: App, sent: SentForm): Promise<boolean> {
       // Who uses the form to get off the list is no new lead to write to.
       status: wantsNoMail('', message) ? 'opt-out' : 'New',
       webLeadId,
+      _webForm: formOf(sent),
       registeredAt: new Date(at).toISOString(),
       ...fields,
       ...ofSite,
