@@ -101,6 +101,18 @@ test('what a record named before it was on file is joined to it once it is', asy
   expect([app.store.getLinked('c1'), app.store.getLinked('d2')]).toEqual([['d1'], []]);
 });
 
+test('a record that was written with the name of another is joined to it, however it came', async () => {
+  const app = await startTestApp(features);
+  onTestFinished(() => app.close());
+  await app.api(installPack, { id: 'contracting', sample: false });
+  const order = tableName('change_order');
+  await app.store.put(tableName('project'), { id: 'j1', name: 'Pier 3' });
+  for (const [id, project] of Object.entries({ o1: 'pier 3', o2: 'Pier 4' }))
+    await app.store.put(order, Object.assign({ id }, { project }));
+  await expect.poll(() => app.store.getLinked('j1'), { timeout: 5000 }).toEqual(['o1']);
+  expect(app.store.get(order, 'o1')).toMatchObject({ project: 'Pier 3', projectRef: 'project:j1' });
+});
+
 test('a pack’s record belongs to the customer that it names, and not to others in it', async () => {
   const app = await startTestApp(features);
   onTestFinished(() => app.close());
