@@ -1,4 +1,5 @@
 // The mails of the service by which agents book showings of one another's listings: which mails they are, and what they say.
+import { SITE_SUFFIX } from '#packs/homes/shared/address-key.ts';
 import type { Showing } from '#packs/homes/shared/home-records.ts';
 import { firstAddress } from '#core/shared/header-addresses.ts';
 import { _lsAt } from './clock.ts';
@@ -126,8 +127,11 @@ function agentUnder(lines: readonly string[], named: RegExp): NoticeAgent {
 }
 
 const noStreet =
-  'minutes?|hours?|days?|weeks?|months?|years?|am|pm|new|more|of|or|to|in|showings?|appointments?|requests?|buyers?|people|agents?|homes?|listings?|properties|beds?|bedrooms?|bd|baths?|bathrooms?|ba|star|sq';
-const number = String.raw`(?:\d+(?:-?[a-z])?|(?:[nsew]\d+){1,2})[^\S\n]+(?!(?:${noStreet})\b)`;
+  'minutes?|hours?|days?|weeks?|months?|years?|am|pm|more|of|on|or|to|in|showings?|appointments?|requests?|buyers?|people|agents?|listings?|properties|beds?|bedrooms?|bd|baths?|bathrooms?|ba|sq';
+/** These begin the names of streets too: "1 new request", but "1200 New York Ave". */
+const seldomStreet = String.raw`(?:new|star|homes?)\b(?!(?:[^\S\n]+[\p{L}’'-]+)?[^\S\n]+(?:${[...SITE_SUFFIX].join('|')})\b)`;
+/** In some towns the number of the cross street stands before that of the house: 42-15. */
+const number = String.raw`(?:\d{1,3}-\d\d|\d\d-\d{3,4}|\d+(?:-?[a-z])?|(?:[nsew]\d+){1,2})[^\S\n]+(?!(?:${noStreet})\b|${seldomStreet})`;
 const street = new RegExp(String.raw`^${number}[\p{L}\d][^:@]*\p{L}{2}`, 'iu');
 /** The home within a sentence or a subject: "your showing at 12 Fern Street on Saturday". */
 const inSentence = new RegExp(

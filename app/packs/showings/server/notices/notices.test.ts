@@ -74,6 +74,11 @@ test('a notice is read in the words and the order in which it comes', () => {
     agentEmail: 'vi@mill.example',
     agentPhone: '5035550143',
   });
+  for (const home of ['1200 New York Ave NW', '12 Star Lane', '42-15 81st Street', '91-1001 Reef Drive']) {
+    const day = 'Saturday, October 4, 2025 at 11:00 AM';
+    expect(read('Showing Confirmed', '1 new showing request', '2 new homes on Fern Street', home, day)[3]).toBe(home);
+    expect(read('An update', `Your showing at ${home} on ${day} is confirmed.`)[3]).toBe(home);
+  }
   const rated = ['Vi Oak on the showing confirmed for October 4, 2025:', 'Price: a little high'];
   expect(read('Feedback for 12 Fern Street', ...rated)[0]).toBe('');
   const wrapped = 'From October 4, 2025 11:00 AM to October 5, 2025 2:30 PM';
