@@ -58,6 +58,23 @@ test('a refused save posts nothing; a new wait re-plans the queue, and a new nam
   expect(control('toasts').textContent).toContain('12 people in the sequence — 9 re-dated, 3 cancelled. What they already received stays.');
 });
 
+test('a card tells how long the steps really wait', async () => {
+  const { sequences } = served.answers['/api/sequences'] as { sequences: { steps: object[] }[] };
+  const paced = async (...later: object[]): Promise<string | undefined> => {
+    sequences[0]!.steps = [steps[0]!, ...later.map((step, at) => ({ stepNum: at + 2, followupId: 'a', ...step }))];
+    await on.loadSequencesPanel();
+    return /steps · ([^·]*apart)/.exec(control('sequencesList').textContent)?.[1];
+  };
+  await showPanel('sequences');
+  expect([await paced({}), await paced({}, { waitDays: 7 }), await paced({ waitDays: 1 }), await paced({ anchor: 'before7' })]).toEqual([
+    '3 days apart',
+    '3 to 7 days apart',
+    '1 day apart',
+    undefined,
+  ]);
+  sequences[0]!.steps = steps;
+});
+
 test('whoever waits only for a step that is taken out is told of before the save', async () => {
   await showPanel('sequences');
   await on.editSequence('s');

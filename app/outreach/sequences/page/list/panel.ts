@@ -6,6 +6,7 @@ import { html, type Html } from '#core/page/html.ts';
 import { button, empty, figure, icon, iconButton, pageHead, row, tabs, tryAgain, waitingRows } from '#core/page/kit.ts';
 import { counted } from '#core/shared/counted.ts';
 import { followupTemplates } from '#mail/templates/shared/template.ts';
+import { waitOf } from '../../shared/plan.ts';
 import { sequenceList, type Sequence, type Step } from '../../shared/sequence.ts';
 import { byId } from '../parts.ts';
 import { draft, shelf, templateOf } from '../state.ts';
@@ -38,14 +39,21 @@ function stepRow(step: Step, at: number): Html {
   return html`<li>${figure(step.stepNum || at + 1, 'muted')}<span class="kind">${icon(glyph, 's')}${kind}</span><span class="cut">${whatItSends(step)}</span>${view}</li>`;
 }
 
+/** How long its steps wait for one another; nothing where some are dated by an event. */
+function paceOf({ steps = [], delayDays = 5 }: Sequence): string | false {
+  const later = steps.slice(1);
+  if (!later.length || steps.some(({ anchor }) => anchor)) return false;
+  const waits = later.map((step) => waitOf(step, delayDays));
+  const [least, most] = [Math.min(...waits), Math.max(...waits)];
+  return `${least < most ? `${least} to ` : ''}${counted(most, 'day')} apart`;
+}
+
 function sequenceCard(sequence: Sequence, ticked: readonly string[]): Html {
-  const { id, name = '', steps = [], delayDays = 5, archived = false } = sequence;
+  const { id, name = '', steps = [], archived = false } = sequence;
   const head = row({
     mark: html`<input type="checkbox" class="chk seq-bulk-cb" value="${id}" aria-label="Select ${name}" onchange="${call('_seqTicked')}" ${ticked.includes(id) && 'checked'} />`,
     title: html`<span class="cut strong">${name}</span>${_zvArchBadge(sequence)}`,
-    detail: [counted(steps.length, 'step'), steps.length > 1 && `${counted(delayDays, 'day')} apart`, sequence.description]
-      .filter(Boolean)
-      .join(' · '),
+    detail: [counted(steps.length, 'step'), paceOf(sequence), sequence.description].filter(Boolean).join(' · '),
     press: call('editSequence', id),
     actions: html`${on._zvStatStrip(on._zvTplStats?.sequences[id])}
       ${iconButton({ label: 'Share', icon: 'share', small: true, press: call('_shareSequence', id) })}
