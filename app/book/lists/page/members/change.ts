@@ -48,8 +48,9 @@ const clearMembers =
   'Clear every member from this list? The contacts themselves are untouched; linked events keep their own prospect lists until you clear those too.';
 
 export async function _lmClearAll(pressed: HTMLButtonElement): Promise<void> {
-  if (await agree(clearMembers, 'Clear'))
-    await changeBy(pressed, { clearAll: true }, { kind: 'success', title: 'List cleared' }, 'Clear failed');
+  if (!(await agree(clearMembers, 'Clear'))) return;
+  search._lmAdded.clear();
+  await changeBy(pressed, { clearAll: true }, { kind: 'success', title: 'List cleared' }, 'Clear failed');
 }
 
 export async function _lmWantedClearAll(pressed: HTMLButtonElement): Promise<void> {

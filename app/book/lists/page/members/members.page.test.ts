@@ -60,6 +60,12 @@ test('of thousands on a list only those in view are drawn', () => {
   expect(box.querySelectorAll('.li').length).toBeLessThan(100);
 });
 
+test('who was added can be added again once the list was cleared', async () => {
+  expect(words('#lmSearchRs')).toBe('Tomas Plant✓ Added');
+  await on._lmClearAll(find<HTMLButtonElement>('header button'));
+  expect(words('#lmSearchRs')).toBe('Tomas Plant+ Add');
+});
+
 test('who was added to one list can be added to the next', async () => {
   const open = on._entityDetailState!;
   Object.assign(open, { id: 'l2' });
