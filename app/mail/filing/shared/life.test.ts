@@ -48,6 +48,9 @@ test.each([
   ['Receipt for your payment', 'Amount paid: $120.00 Total loan amount $9,000.00', 120],
   ['Your receipt', 'Total $45.00 Free credit -$45.00 Amount paid $0.00', null],
   ['Please send us the receipt', 'Lunch was $50.00', undefined],
+  ['eReceipt from Orlick Hardware', 'Total $54.12', 54.12],
+  ['Your Tuesday morning trip with Orlick Cabs', 'Total $14.92', 14.92],
+  ['Your trip with Orlick Air is coming up', 'Add a bag for $40.00', undefined],
 ])('“%s: %s” is a receipt of %s', (subject, body, amount) => expect(_mailExtractReceipt({ subject, body }, 'Shop')?.amount).toBe(amount));
 
 test('an order has a number, tracking or a status', () => {
@@ -68,6 +71,7 @@ test('an order has a number, tracking or a status', () => {
   expect(order('Delivered', numbers[0])).toMatchObject({ tracking: [], amount: null });
   expect(order('New order #1043 from Dana Cole', 'You received a new order. Total $87.00')).toBeUndefined();
   expect(order('Your new order from Thai Basil is on its way', 'Order #1044')?.orderNo).toBe('1044');
+  expect(order('Your Orlick.com order of “Tea”', 'Order #1045')?.orderNo).toBe('1045');
   expect(order('Our year, delivered', 'Read the report')).toBeUndefined();
   expect(order('Order confirmation #88123', 'Item total $10.00 Order total (2 items): $54.10')?.amount).toBe(54.1);
   expect(order('Your order #1042 could not be delivered', 'Subtotal: $99.00 Total: $79.00')).toMatchObject({

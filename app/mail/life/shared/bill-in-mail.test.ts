@@ -17,6 +17,7 @@ test.each([
   ['Your bill is ready', 'Amount due $82.10 Due Date 24-Jan-2027', [82.1, '2027-01-24']],
   ['Your bill is ready', 'Amount Due | Due Date | Account number\n$82.10 | 01/24/2027 | 1234', [82.1, '2027-01-24']],
   ['Your bill is ready', 'Your automatic payment of $82.10 will be made on January 24, 2027.', [82.1, '2027-01-24']],
+  ['Your bill is ready', 'Your bill total $82.10. Auto Pay is scheduled for Jan 24', [82.1, '2027-01-24']],
   ['Your bill is ready', 'Balance forward $0.00. Please pay $82.10 by 5:00 PM on Jan 24', [82.1, '2027-01-24']],
   ['Your bill is ready', 'Amount due: $1.250,00 Due 2027/01/24', [null, '2027-01-24']],
   ['Your statement is ready', 'Account balance: -$32.10. No payment needed.', undefined],

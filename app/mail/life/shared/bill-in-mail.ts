@@ -11,11 +11,11 @@ export interface BillInMail {
 
 const month = String.raw`(?:jan|feb|mar|apr|may|jun|jul|aug|sep|oct|nov|dec)[a-z]{0,6}`;
 const day = String.raw`(?:\d{1,2}(?:st|nd|rd|th)?[ -]${month}(?:(?:,? |-)\d{4})?|${month}\.? \d{1,2}(?!\d)(?:st|nd|rd|th)?(?:,? \d{4})?|\d{1,2}\/\d{1,2}(?:\/\d{2,4})?|\d{1,2}([.-])\d{1,2}\2\d{4}|\d{4}([/-])\d{2}\3\d{2})`;
-const asksFor = String.raw`due(?: date)?|pay(?:ment|able)?(?: \$[\d,.]*\d| (?:this|the) (?:amount|bill|balance|invoice))?(?= (?:by|(?:on or )?before)\b)|autopay(?: date)?|will be (?:drafted|charged|debited|withdrawn|deducted|collected|made|processed|paid|taken)(?= on\b)|will (?:charge|debit|draft) your [a-z ]{4,30}?(?=(?: \$[\d,.]*\d)? on\b)`;
+const asksFor = String.raw`due(?: date)?|pay(?:ment|able)?(?: \$[\d,.]*\d| (?:this|the) (?:amount|bill|balance|invoice))?(?= (?:by|(?:on or )?before)\b)|auto[- ]?pay(?: date)?|will be (?:drafted|charged|debited|withdrawn|deducted|collected|made|processed|paid|taken)(?= on\b)|will (?:charge|debit|draft) your [a-z ]{4,30}?(?=(?: \$[\d,.]*\d)? on\b)`;
 /** Headings that stand between a table's "Due date" and the day below it. */
 const headings = String.raw`(?:(?:account|amount|balance|due|invoice|minimum|number|payment|status|total)\b[ |:]*)*`;
 const dueDay = new RegExp(
-  String.raw`\b(?:${asksFor})\b[: |]*${headings}(?:\$[\d.,]+[ |]*)?(?:(?:is|on|or|by|for|before|no later than|\d\d?(?::\d\d)? ?[ap]m)\b[: ]*)*(?:[a-z]{3,6}day,? )?(${day})`,
+  String.raw`\b(?:${asksFor})\b[: |]*${headings}(?:\$[\d.,]+[ |]*)?(?:(?:is|scheduled|on|or|by|for|before|no later than|\d\d?(?::\d\d)? ?[ap]m)\b[: ]*)*(?:[a-z]{3,6}day,? )?(${day})`,
   'i',
 );
 const nextDay = new RegExp(String.raw`^[ |]*(${day})`, 'i');
