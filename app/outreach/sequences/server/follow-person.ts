@@ -55,7 +55,8 @@ export async function settleMerged(app: App, contactId: string): Promise<void> {
   const isAnswered = ({ sequenceId, pausedAt = '' }: ScheduledEmail): boolean =>
     left.some((row) => row.sequenceId === sequenceId || (!isOfEvent(app, row) && (row.enrolledAt ?? '') < pausedAt));
   const answered = rows.find((row) => hasAnswered(row) && isAnswered(row));
-  if (answered) await app.use(sendQueue)._engPauseSequence({ type: 'contact', rec: { id: contactId } }, answered.pauseReason);
+  const type = app.store.get('contact', contactId) ? 'contact' : 'lead';
+  if (answered) await app.use(sendQueue)._engPauseSequence({ type, rec: { id: contactId } }, answered.pauseReason);
   const person = personOf(app.store, contactId);
   if (person?.status) await app.use(statusEffects)._statusStopSideEffects(person.status, [person]);
   const going = (await inSequences()).filter(isGoing).map(({ sequenceId }) => sequenceId);

@@ -192,6 +192,22 @@ test('an answer also holds the other sequence in which the person was under thei
   }
 });
 
+test('of two leads who are merged, a guest who answered in a sequence still gets the mails of their event', async () => {
+  const ids = ['lead-eva1', 'lead-eva2'];
+  for (const id of ids) await app.store.put('lead', { id, name: 'Eva Holm', email: `${id}@x.io` });
+  const row = { status: 'pending', stepNum: 1, dueAt: '2999-01-01T08:00:00.000Z', enrolledAt: '2020-01-01T08:00:00.000Z' };
+  for (const [sequenceId, contactId, more] of [
+    ['Seq-cold', ids[0], {}],
+    ['Seq-event', ids[1], { eventId: 'dinner' }],
+    ['Seq-warm', ids[1], { sentAt: '2020-01-02T08:00:00.000Z' }],
+  ] as const)
+    await app.store.put('scheduled_email', { ...row, id: sequenceId, sequenceId, contactId, ...more });
+  await app.store.put('sequence', { id: 'Seq-event', name: 'Dinner', eventId: 'dinner' });
+  await app.use(sendQueue)._engPauseSequence({ type: 'lead', rec: { id: ids[0]! } }, 'replied');
+  await app.api(dupesMerge, { type: 'lead', keepId: ids[0]!, mergeIds: [ids[1]!] });
+  await expect.poll(() => statusesOf(app, ids[0]!)).toEqual(['cancelled', 'pending', 'paused']);
+});
+
 test('a save keeps of a step only what belongs to it', async () => {
   const steps = [
     { waitDays: 'abc' },
