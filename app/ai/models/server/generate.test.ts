@@ -177,6 +177,10 @@ test('a silent provider, a missing Ollama and a missing key each have their sent
   expect([await generate(), await app.use(providers).ollamaList()]).toEqual([down, down]);
   await app.saveConfig({ aiProvider: '' });
   expect(await generate()).toMatchObject({ ok: false, needsSetup: true });
+  await use('managed', { aiTimeoutSeconds: undefined });
+  const error = 'This install is not verified.';
+  model.say({ fail: { status: 401, json: { error } } });
+  expect(await generate()).toMatchObject({ error: expect.stringContaining(error), shutOut: true });
 });
 
 test('in the hybrid mode without any cloud provider, all runs here', async () => {
