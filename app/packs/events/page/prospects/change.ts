@@ -137,8 +137,8 @@ const aboutClear =
 export async function _epProspectClearAll(pressed: HTMLButtonElement): Promise<void> {
   if (!(await agree(aboutClear, 'Clear'))) return;
   const msg = 'Re-add anytime — search, area, spreadsheet, or ↺ Allow re-adds to let linked lists refill it.';
-  if (await change(pressed, { clearAll: true }, 'Clear failed', { title: 'Prospect list cleared', msg }, 'clear failed'))
-    prospects._epProsAdded.clear();
+  prospects._epProsAdded.clear();
+  await change(pressed, { clearAll: true }, 'Clear failed', { title: 'Prospect list cleared', msg }, 'clear failed');
 }
 
 export async function _epProspectResetRemoved(pressed: HTMLButtonElement): Promise<void> {

@@ -68,6 +68,8 @@ test('whoever is added from a search is marked there, and what was typed meanwhi
     'Elm Works',
     expect.stringContaining('dee'),
   ]);
+  await on._epProspectClearAll(find<HTMLButtonElement>('header button'));
+  expect(words('#epProsResults')).toBe('Dee Oak+ Add');
 });
 
 test('only those who were not invited are enrolled, and it is told who was held back', async () => {
