@@ -1,6 +1,7 @@
 type Line = HTMLInputElement | HTMLTextAreaElement;
 
-const lines = ':is(input:not([type=checkbox], [type=radio], [type=file], [type=password]), textarea)';
+/** A card that keeps what is typed by itself says so: it knows when that was sent. */
+const lines = ':is(input:not([type=checkbox], [type=radio], [type=file], [type=password]), textarea):not([data-kept])';
 
 /** Those that choose rows for a press to come; one with a handler of its own has done its work. */
 const choices = 'input[type=checkbox][value]:not([onchange])';

@@ -53,7 +53,7 @@ function threadHtml(key: string, { thread }: SellerCard): Html {
   return html`${sectionHead({ title: 'Notes', count: thread.length || undefined })}
     ${earlier.length > 0 && html`<details class="seller-earlier"><summary>${earlier.length} earlier</summary>${earlier.map(noteHtml)}</details>`}
     ${thread.slice(-lastShown).map(noteHtml)}
-    <div class="seller-form">${textArea({ label: 'A note to the seller', bare: true, rows: 2, value: drafts[key]?.note, input: call('_szTyped', key, 'note', value), more: { id: `szNote_${key}`, maxlength: 4000, placeholder: 'A note to the seller, dated today' } })}</div>
+    <div class="seller-form">${textArea({ label: 'A note to the seller', bare: true, rows: 2, value: drafts[key]?.note, input: call('_szTyped', key, 'note', value), more: { id: `szNote_${key}`, 'data-kept': '', maxlength: 4000, placeholder: 'A note to the seller, dated today' } })}</div>
     <div class="seller-acts"><span class="grow"></span>${button({ label: 'Send the note', small: true, press: call('_szNote', key, element) })}</div>`;
 }
 

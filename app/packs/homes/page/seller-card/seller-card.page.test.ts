@@ -1,6 +1,7 @@
 import { expect, test, vi } from 'vitest';
 import { expose, on } from '#core/page/handlers.ts';
 import { openFrame, serve } from '#core/page/testing.ts';
+import { rememberTyped } from '#core/page/typed-lines.ts';
 import type { ComposeOptions } from '#mail/composer/shared/compose.ts';
 import type { SellerDocument } from '../../shared/seller-page.ts';
 
@@ -48,6 +49,13 @@ test('what fails leaves the page and what was typed as they are', async () => {
   answers['/api/seller-zone/update-note'] = { ok: true, live: true, thread: [{ from: 'agent', text: 'Two showings', at: '' }] };
   await on._szNote('L', document.createElement('button'));
   expect([toasts.at(-1), box('szNote_L').value]).toEqual(['Sent: It’s on their page now.', '']);
+  // The listing's page is drawn anew as a note is stored, which is before the answer comes.
+  box('szNote_L').value = 'An offer came';
+  on._szTyped('L', 'note', 'An offer came');
+  const typeAgain = rememberTyped(document.body);
+  await on._szNote('L', document.createElement('button'));
+  typeAgain();
+  expect(box('szNote_L').value).toBe('');
   const before = asked.length;
   await on._szNote('L', document.createElement('button'));
   expect(asked.length).toBe(before);
