@@ -192,6 +192,17 @@ const movedTo = new RegExp(
   'i',
 );
 
+/** "2:00 - 2:30 PM" says of its end alone which half of the day it is in. */
+function withHalves(text: string): string {
+  return text.replaceAll(
+    /\b(\d\d?)(:\d\d)(?=\s*(?:[-–—]|to)\s*(\d\d?):\d\d\s*([ap])\.?m\b)/gi,
+    (start, from: string, _, to: string, half: string) => {
+      const isBefore = Number(from) % 12 > Number(to) % 12;
+      return `${start} ${isBefore === (half.toLowerCase() === 'p') ? 'AM' : 'PM'}`;
+    },
+  );
+}
+
 /** What a notice says; empty for what it leaves out. `sent` is when the mail was. */
 export function parseNotice(subject: string, body: string, sent: string = ''): ParsedNotice {
   const lines = withoutHead(
@@ -202,7 +213,7 @@ export function parseNotice(subject: string, body: string, sent: string = ''): P
       .replaceAll(/^\*(.+?)\*/gm, '$1')
       .split('\n'),
   );
-  const text = lines.join('\n');
+  const text = withHalves(lines.join('\n'));
   // What a visitor thought of a home tells nothing of how the appointment stands.
   const isFeedback = /\bfeedback\b/i.test(subject);
   const word = (isFeedback ? [] : stateWords).map((words) => words.exec(text)?.[1]?.toLowerCase()).find(Boolean) ?? '';

@@ -79,6 +79,9 @@ test('a notice is read in the words and the order in which it comes', () => {
     expect(read('Showing Confirmed', '1 new showing request', '2 new homes on Fern Street', home, day)[3]).toBe(home);
     expect(read('An update', `Your showing at ${home} on ${day} is confirmed.`)[3]).toBe(home);
   }
+  const hours = ['2:00 - 2:30 PM', '11:30 to 12:00 PM', '11:45 – 12:15 a.m.', '9:00-9:30 AM'];
+  const starts = hours.map((time) => read('Showing Confirmed', '12 Fern Street', 'October 4, 2025', time)[2]);
+  expect(starts).toEqual(['14:00', '11:30', '23:45', '09:00']);
   const rated = ['Vi Oak on the showing confirmed for October 4, 2025:', 'Price: a little high'];
   expect(read('Feedback for 12 Fern Street', ...rated)[0]).toBe('');
   const wrapped = 'From October 4, 2025 11:00 AM to October 5, 2025 2:30 PM';
