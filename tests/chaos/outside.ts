@@ -36,8 +36,8 @@ export interface Outside extends AsyncDisposable {
   kept: Map<string, string>;
   /** A line for each that they lack after a while, and for each that they must not know. */
   missing(app: RunningApp): Promise<string[]>;
-  /** Somebody signs up on the page of an event; false while it has none. */
-  signUp(eventId: string, guest: { name: string; email: string }): Promise<boolean>;
+  /** Somebody signs up on the page of an event; there must be one. */
+  signUp(eventId: string, guest: { name: string; email: string }): Promise<void>;
 }
 
 async function post(app: RunningApp, path: string, sent: object = {}): Promise<Record<string, string>> {
@@ -68,11 +68,9 @@ export async function startOutside(): Promise<Outside> {
     kept,
     async signUp(eventId, guest) {
       const pages = world.cloud.db.prepare("SELECT token FROM event_pages WHERE page ->> 'eventId' = ?").pluck().all(eventId);
-      if (pages.length > 1) throw new Error(`${eventId} has ${pages.length} pages`);
-      if (!pages.length) return false;
+      if (pages.length !== 1) throw new Error(`${eventId} has ${pages.length} pages`);
       const answer = await world.post('/events/register', { eventToken: pages[0], ...guest, company: '', answers: {}, ref: '' });
       if (answer['status'] !== 'registered') throw new Error(`${guest.email} could not sign up: ${JSON.stringify(answer)}`);
-      return true;
     },
     mailsOf: (subject) => smtp.deliveries.filter(({ source }) => source.includes(`Subject: ${subject}\r\n`)).length,
     pagesOf: (zoneId) =>
@@ -123,6 +121,8 @@ export function outwardActs({ name, chance, promises }: Hand, outside: Outside, 
 
   const eventId = `${name}-event`;
   const guests: string[] = [];
+  /** Nobody has the address of a page before the app has it. */
+  let hasAddress = false;
   const readGuests = async (): Promise<string[]> => {
     await ask(pullRegistrations, {});
     const leads = (await ask(recordList, { type: tableName('lead') }))?.records ?? [];
@@ -170,11 +170,13 @@ export function outwardActs({ name, chance, promises }: Hand, outside: Outside, 
     },
     async (count) => {
       const record = { id: eventId, name: `Evening ${name} ${count}`, date: '2040-05-04', time: '6:00 PM – 8:00 PM' };
-      if (await ask(saveRecord, { type: events, record })) await ask(publishEvent, { recordId: eventId });
+      if (await ask(saveRecord, { type: events, record }))
+        hasAddress = Boolean(await ask(publishEvent, { recordId: eventId })) || hasAddress;
     },
     async (count) => {
+      if (!hasAddress) return;
       const email = `${name}-guest-${count}@oak.example`;
-      if (!(await outside.signUp(eventId, { name: `Guest ${count}`, email }))) return;
+      await outside.signUp(eventId, { name: `Guest ${count}`, email });
       guests.push(email);
       promises.note({ place: `guests of ${name}`, value: guests.toSorted(), read: readGuests }, true);
     },
