@@ -68,7 +68,7 @@ test('a download is done only when Ollama says so', async () => {
   ] as const) {
     model.ollama.progress = [...progress];
     await app.api(startPull, asked);
-    await vi.waitFor(async () => expect(await app.api(pullState, asked)).toMatchObject({ pull }), 10_000);
+    await vi.waitFor(async () => expect(await app.api(pullState, asked)).toMatchObject({ pull }));
   }
 });
 

@@ -75,7 +75,7 @@ test('each card is drawn when its data comes and leaves the others untouched; on
   const isBusy = (): boolean => document.getElementById('viewEntityDetail')?.ariaBusy === 'true';
   const arrive = (type: string, shown: string[]): Promise<void> => (
     gates[type]?.resolve(),
-    vi.waitFor(() => expect(cards()).toEqual(shown), 15_000)
+    vi.waitFor(() => expect(cards()).toEqual(shown))
   );
   await arrive('hull', ['hull', '', '', '']);
   const hull = card('hull');
@@ -96,14 +96,14 @@ test('a card that was drawn early gives way to the value of a later one; a page 
   section('log', show);
   const board = [at('hull', 1, 1, 4), at('sail', 5, 1, 4), at('log', 9, 1, 4)];
   const opened = openBoard(board);
-  await vi.waitFor(() => expect(cards()[0]).toBe('Ada'), 15_000);
+  await vi.waitFor(() => expect(cards()[0]).toBe('Ada'));
   slow.resolve();
   await opened;
   expect(cards()).toEqual(['Bo', 'Bo', 'Bo']);
 
   slow = Promise.withResolvers<void>();
   const left = openBoard(board);
-  await vi.waitFor(() => expect(cards()[0]).toBe('Ada'), 15_000);
+  await vi.waitFor(() => expect(cards()[0]).toBe('Ada'));
   await openBoard([at('crew', 1, 1, 12)]);
   slow.resolve();
   await left;

@@ -241,7 +241,7 @@ test('a stalling deal gets a next step with its task, or is lost with a reason',
     [{ oppId: 'o1', updates: { nextStep: 'Send the quote' } }],
     [{ activity: { subject: 'Next step: Send the quote (Truck sensors)', companyId: 'c1', opportunityId: 'o1' } }],
   ]);
-  await vi.waitFor(() => expect(document.querySelector('.zvStallCard')).toBeNull(), 3000);
+  await vi.waitFor(() => expect(document.querySelector('.zvStallCard')).toBeNull());
 });
 
 test('a quiet deal is pushed out by a quarter, or its most senior person written to', async () => {

@@ -110,7 +110,7 @@ test('late in the day the wrap-up opens once, and no brief after it', async () =
   localStorage.clear();
   await on.loadSummary();
   document.body.dispatchEvent(new InputEvent('input', { bubbles: true }));
-  await vi.waitFor(() => expect(states()).toBe(before + 1), 3000);
+  await vi.waitFor(() => expect(states()).toBe(before + 1));
   await new Promise((done) => setTimeout(done, 100));
   expect(opened).toEqual(['wrap-up']);
 });

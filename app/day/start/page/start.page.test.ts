@@ -296,7 +296,7 @@ test('the question before the app is shut down says what did not work, and can b
   expect(close).not.toHaveBeenCalled();
   answers['POST /api/shutdown'] = { ok: true };
   await on._zvPowerGo();
-  await vi.waitFor(() => expect(find('dialog[open]')?.textContent).toContain('You can close this page.'), 5000);
+  await vi.waitFor(() => expect(find('dialog[open]')?.textContent).toContain('You can close this page.'));
   expect(close).toHaveBeenCalledOnce();
   expect(find('#zvPowerAsk')).toBeNull();
   close.mockRestore();

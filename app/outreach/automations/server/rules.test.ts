@@ -366,7 +366,7 @@ test('what a rule asked about is no question any more once it was undone, answer
   // A list that was drawn before acts on no other.
   expect(await app.api(settleApprovals, { op: 'pendingAll', ids: ids.slice(0, 1) })).toMatchObject({ done: 0 });
   // The counts elsewhere go by what is stored.
-  await expect.poll(waiting, { timeout: 20_000 }).toHaveLength(2);
+  await expect.poll(waiting).toHaveLength(2);
   expect(await shown()).toEqual(['on', 'stays']);
   const only = { match: 'all', rules: [{ field: 'name', op: 'eq', value: 'stays' }] };
   await add({ ...task('Ring'), id: stage, trigger: { type: 'opp.stage', stage: 'Proposal' }, conditions: only });

@@ -206,13 +206,13 @@ test('a seat that is given up in a list goes to those who wait, before whoever r
   const [eli] = await ann.store.find('lead', { email: next.email });
   // A seat that is given in a list is taken on the page, so that nobody else gets it.
   await ann.store.patch('lead', eli!.id, { status: 'registered' });
-  await expect.poll(figures, { timeout: 10_000 }).toBe(3);
+  await expect.poll(figures).toBe(3);
   expect(world.smtp.deliveries.filter(({ to }) => to.includes(next.email))).toHaveLength(1);
   // Like all who come they are reminded of the event.
   const reminders = await ann.store.find('scheduled_email', { contactId: eli!.id, status: 'pending' });
   expect(reminders.map(({ anchor }) => anchor)).toEqual(['event_week_before', 'event_day_before', 'event_day_of']);
   await ann.store.patch('lead', eli!.id, { status: 'unregistered' });
-  await expect.poll(figures, { timeout: 10_000 }).toBe(2);
+  await expect.poll(figures).toBe(2);
   expect(await guest('register', next)).toMatchObject({ status: 'waitlist' });
   await ann.api(pullRegistrations, {});
   expect(await ann.api(promoteGuest, { leadId: eli!.id, over: false })).toMatchObject({ ok: true, confirmed: true, over: false });
@@ -260,7 +260,7 @@ test('what a list says of a guest gives them no seat unless it says so, and a ho
     await ann.api(pullRegistrations, {});
     return ann.loadConfig().eventRooms?.[0]?.regCount;
   };
-  await expect.poll(seats, { timeout: 10_000 }).toBe(1);
+  await expect.poll(seats).toBe(1);
   expect(await stepsFor(cy)).toEqual([]);
 
   await ann.api(deleteEventPage, { id: published.room.id });
@@ -268,7 +268,7 @@ test('what a list says of a guest gives them no seat unless it says so, and a ho
   expect(await stepsFor(dee)).toEqual([1, 2, 3, 4]);
   await ann.store.patch('lead', cy, { status: 'unregistered' });
   await ann.store.patch('lead', cy, { status: 'registered' });
-  await expect.poll(() => stepsFor(cy), { timeout: 10_000 }).toEqual([2, 3, 4]);
+  await expect.poll(() => stepsFor(cy)).toEqual([2, 3, 4]);
   expect(await stepsFor(dee)).toEqual([1, 2, 3, 4]);
 });
 
@@ -305,7 +305,7 @@ test('who registers again while the app can’t tell the page that their seat wa
   const { fetch } = ann;
   ann.fetch = () => Promise.reject(new Error('No connection'));
   await ann.store.patch('lead', cy!.id, { status: 'unregistered' });
-  await expect.poll(() => ann.store.count('retry'), { timeout: 10_000 }).toBe(1);
+  await expect.poll(() => ann.store.count('retry')).toBe(1);
   ann.fetch = fetch;
   await register('Cy');
   const now = ann.now();

@@ -73,7 +73,7 @@ test('a download shows its progress, outlives a failed poll and a redraw, and en
   expect(find('#aiMixPull').textContent).toBe('40% · pulling layers');
 
   ollama.models = [{ name: 'qwen2.5:3b', gb: 1.9 }];
-  await vi.waitFor(() => (vi.advanceTimersByTime(3000), expect(find('#aiMixPull').textContent).toBe('')), 10_000);
+  await vi.waitFor(() => (vi.advanceTimersByTime(3000), expect(find('#aiMixPull').textContent).toBe('')));
   expect(find('#aiMixCard').textContent).not.toMatch(/Download\s*$/m);
 
   served.answers['/api/ai/mix/test'] = { ok: false, error: 'Ollama did not answer in time.' };

@@ -1,6 +1,7 @@
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { provide, type ServerFeature } from '#core/server/feature.ts';
 import { startTestApp, type TestApp } from '#core/server/testing.ts';
+import { localDay } from '#book/records/shared/calendar-day.ts';
 import { evaluateMeeting } from '#book/notes/shared/note-routes.ts';
 import { features } from '#features.server.ts';
 import { messages, type Messages } from '#outreach/texts/server/door.ts';
@@ -36,7 +37,7 @@ async function rebuilt(app: TestApp): Promise<unknown> {
     const answer = await app.api(briefStatus, { companyId });
     expect(answer).toMatchObject({ job: { running: false } });
     return answer.ok && answer.job;
-  }, 5000);
+  });
 }
 
 test('an update reads only what is new, and tells where each fact came from', async () => {
@@ -53,7 +54,7 @@ test('an update reads only what is new, and tells where each fact came from', as
     summary: 'They sell fish.',
     priorities: ['Cold chain: no loss in summer [note]'],
     people: [{ name: 'Dana', title: 'Buyer' }],
-    meta: { 'cold chain no loss in summer': { src: [{ k: 'note' }], at: ago(3).slice(0, 10) } },
+    meta: { 'cold chain no loss in summer': { src: [{ k: 'note' }], at: localDay(new Date(ago(3))) } },
     lastMode: 'update',
   });
   expect(await app.api(refreshBrief, { companyId })).toMatchObject({ folded: 0 });

@@ -69,7 +69,7 @@ test('the mailbox and the app follow each other within seconds', async () => {
   const { now } = Date;
   const clock = vi.spyOn(Date, 'now').mockImplementation(() => now() - 3_600_000);
   onTestFinished(() => clock.mockRestore());
-  await expect.poll(() => onServer(), { ...often, timeout: 10_000 }).toEqual(['one \\Flagged \\Seen', 'two \\Flagged \\Seen']);
+  await expect.poll(() => onServer(), often).toEqual(['one \\Flagged \\Seen', 'two \\Flagged \\Seen']);
 
   deliver('zero');
   await expect.poll(() => mails().length, often).toBe(3);

@@ -162,5 +162,5 @@ test('a deal is judged by the AI, and what it leaves out or gets wrong is left o
   model.say({ json: { headline: 'Fair now.' } });
   await app.store.patch('on_market', 'offer', { listPrice: 500_000 });
   expect([await headline(), standingOffer(stored())]).toEqual([undefined, undefined]);
-  await expect.poll(headline, { timeout: 10_000 }).toBe('Fair now.');
+  await expect.poll(headline).toBe('Fair now.');
 });
