@@ -114,7 +114,7 @@ test('what happens to a seller’s page names the seller, and leaves out what th
   const show = { showings: true, feedback: true, questions: true, nearby: true, sold: true, docs: true, thread: true };
   const s = { canAnswer: true, code: '', note: 'Hi', noteWas: 'Hi', takeDown: 'never', takeDownDate: '', show } as const;
   const lines = sellerHappens({ home: homes[0]!, s, live: false });
-  expect(lines[0]).toBe('A page for 3 C Street goes live, at a link of its own for sam.');
+  expect(lines[0]).toBe('A page for 3 C Street goes live, at a link of its own for Sam.');
   expect(lines.some((line) => line.startsWith('Left off'))).toBe(false);
   expect(lines).toContain('Your note stays at the top.');
   expect(lines.some((line) => line.startsWith('Sam can answer'))).toBe(true);
