@@ -1,6 +1,5 @@
 import { execFileSync } from 'node:child_process';
 import { once } from 'node:events';
-import { writeFileSync } from 'node:fs';
 import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { join } from 'node:path';
@@ -11,6 +10,9 @@ import type { Platform, ShellWindow } from './platform.ts';
 import { makeFolder, startTestShell, type TestShell } from './testing.ts';
 
 const whoami = `fetch('/api/whoami').then((answer) => answer.json())`;
+/** Through the app: a file that was written behind its back may be overwritten by its next save. */
+const saving = (settings: string): string =>
+  `fetch('/api/config', { method: 'POST', body: '${settings}', headers: { 'content-type': 'application/json' } }).then(({ ok }) => ok)`;
 const until = <Value>(check: () => Value | Promise<Value>): Promise<Value> => vi.waitFor(check);
 
 /** The browser's processes that show pages, among those that this one started. */
@@ -129,8 +131,7 @@ describe('the desktop shell', () => {
     expect(await main.run(whoami)).toMatchObject({ ok: true });
     expect([await main.run(`document.querySelector('dialog textarea').value`), others(shell).length]).toEqual(['Half a sentence', 1]);
 
-    const save = `fetch('/api/config', { method: 'POST', body: '{"signature":"Elin"}', headers: { 'content-type': 'application/json' } })`;
-    await main.run(`addEventListener('blur', () => void ${save})`);
+    await main.run(`addEventListener('blur', () => void ${saving('{"signature":"Elin"}')})`);
     await quit(shell);
     expect(asked).toHaveLength(2);
     // Two questions at once would contradict each other.
@@ -155,7 +156,7 @@ describe('the desktop shell', () => {
 
     show?.();
     await until(() => expect(main.isVisible()).toBe(true));
-    writeFileSync(join(folder.dataDir, 'zovira.config.json'), '{"keepRunning":false}');
+    await main.run(saving('{"keepRunning":false}'));
     main.close();
     await shell.ended;
   });

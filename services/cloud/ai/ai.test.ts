@@ -17,14 +17,14 @@ test('a verified install is answered on the cloud’s key, until its allowance i
 
   expect(await ann.use(ai)._aiGen(long)).toEqual(failure('not available right now'));
   expect(await ann.use(ai)._aiGen(long)).toMatchObject({ ok: true, text: 'Hello.' });
-  expect(await ann.use(ai)._aiGen(long)).toEqual(failure('allowance'));
+  expect(await ann.use(ai)._aiGen(long)).toMatchObject({ ...failure('allowance'), shutOut: true });
   expect(vendor.received.map(({ token }) => token)).toEqual(['house-key', 'house-key']);
 
   const body = { model: 'text-embedding-3-small', input: ['cold rooms'] };
   expect(await ben.use(managedAi).ask('embeddings', { body })).toMatchObject({ ok: true, data: { data: [{ index: 0 }] } });
   expect(await ben.use(managedAi).ask('embeddings', { body: { model: 'dearest' } })).toMatchObject(failure('does not offer dearest'));
   await ben.saveConfig({ appToken: 'guessed' });
-  expect(await ben.use(ai)._aiGen(long)).toEqual(failure('not verified'));
+  expect(await ben.use(ai)._aiGen(long)).toMatchObject({ ...failure('not verified'), shutOut: true });
 });
 
 test('a cloud without a key is taken for no AI once it has said so', async () => {
