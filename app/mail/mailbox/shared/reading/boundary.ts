@@ -2,7 +2,7 @@ import { smallInPlace } from '#core/shared/searched.ts';
 import { _ebZvCard, _ebZvCard2, _ebZvCard3 } from './cards.ts';
 import { _ebFirstNonBlank, _ebHeaderBlockEnd, _ebHeaderKey, headerValue } from './header-block.ts';
 import { isForeignAttribution, opensForeignMail, withoutVerb } from './languages.ts';
-import { _ebDeMailto, _ebExtractEmail, _ebExtractWho, nameAtEndOf } from './names.ts';
+import { _ebDeMailto, _ebExtractEmail, _ebExtractWho, displayName, nameAtEndOf } from './names.ts';
 
 /** Where a quoted message begins in a mail's text. */
 export interface Boundary {
@@ -68,8 +68,28 @@ export function _ebParseHeaderWho(lines: readonly string[], at: number): QuotedS
 
 const trimEnd = (text: string): string => text.replace(/[,\s]+$/, '').trim();
 
+/** A mail program names the writer behind the clock, or behind the year. */
+const behindDay = new RegExp(
+  [
+    String.raw`^(.*(?:\d[:.h]\d\d|\d{4}|[./]\d\d)(?!\d)[^\s\p{L}]*(?:\s*(?:[AaPp]\.?[Mm]\.?|Uhr|h)(?!\p{L}))?(?:\s+[A-Z]{3,4}(?:[+-][\d:]+)?(?=,))?)`,
+    String.raw`[\s,]+(?!(?:[AaPp]\.?[Mm]\.?|Uhr|h)$)(\D{2,60})$`,
+  ].join(''),
+  'u',
+);
+
+/** Day and writer apart, from what stands before the writer's address. */
+function dayAndWriter(text: string, isEnglish: boolean): Pick<QuotedSender, 'who' | 'date'> {
+  const [, day = '', written = ''] = behindDay.exec(text) ?? [];
+  // Some languages put a word before the name, others the name before the day.
+  const isName = isEnglish ? written : /^["']?\p{Lu}/u.test(written) || !/\d/.test(text);
+  const who = (isName && displayName(written || text)) || nameAtEndOf(text);
+  const before = day || (who ? text.slice(0, Math.max(0, text.lastIndexOf(who))) : text);
+  return { who, date: /\d/.test(before) || who ? trimEnd(before) : '' };
+}
+
 function fromQuoteHeader(line: string): QuotedSender {
-  const said = inEnglish.test(withoutRules(line))
+  const isEnglish = inEnglish.test(withoutRules(line));
+  const said = isEnglish
     ? withoutRules(line)
         .replace(/^on\s+/i, '')
         .replace(/\s*wrote\s*:?$/i, '')
@@ -78,9 +98,7 @@ function fromQuoteHeader(line: string): QuotedSender {
   const rest = _ebDeMailto(said);
   const address = email ? smallInPlace(rest).indexOf(email) : -1;
   const before = address < 0 ? rest : rest.slice(0, address).replace(/[<(]+\s*$/, '');
-  const who = nameAtEndOf(before);
-  const isBracketed = address > 0 && rest[address - 1] === '<';
-  const date = who && (address < 0 || isBracketed) ? trimEnd(before.slice(0, before.lastIndexOf(who))) : '';
+  const { who, date } = dayAndWriter(before.trimEnd(), isEnglish);
   return { who: who || email, date, email };
 }
 

@@ -1,10 +1,15 @@
-import { everyAddress, firstAddress } from '#core/shared/header-addresses.ts';
+import { everyAddress, firstAddress, unquoted } from '#core/shared/header-addresses.ts';
 
 /** A word of a person's name as it stands in text, such as "O'Neil-Hart" or "Jr.". */
 export const titleCase: string = String.raw`\p{Lu}[\p{L}'’.-]+`;
 const nameWord = String.raw`\p{Lu}\p{Ll}[\p{L}'’.-]*`;
 
-const familyFirst = new RegExp(String.raw`^\s*(${titleCase}(?:\s+${titleCase})?)\s*,\s*(${titleCase}(?:\s+${titleCase}){0,2})\s*$`, 'u');
+/** "Ann Lee, PhD" begins with the given name. */
+const credential = String.raw`(?:[JS]r|Ph\.?D|MBA|CPA|MD|Esq|I{2,3}|IV)\b`;
+const familyFirst = new RegExp(
+  String.raw`^\s*((?:\p{Ll}{1,3}\s+){0,2}${titleCase}(?:\s+${titleCase})?)\s*,\s*(?!${credential})(${titleCase}(?:\s+${titleCase}){0,2})\s*$`,
+  'u',
+);
 const nameAtEnd = new RegExp(String.raw`(?<![\p{L}'’.-])(${nameWord}(?:\s+${nameWord}){0,3})\s*$`, 'u');
 
 export const _ebExtractEmail: typeof firstAddress = firstAddress;
@@ -21,17 +26,30 @@ export function nameAtEndOf(text: string): string {
 
 /** The same of a text that may be a name alone, and then family name first. */
 export function _ebNameBefore(text: string): string {
+  return inOrder(text) || nameAtEndOf(text);
+}
+
+function inOrder(text: string): string {
   const [, family, given] = familyFirst.exec(text.length > 200 ? '' : text) ?? [];
-  return family && given ? `${given} ${family}` : nameAtEndOf(text);
+  return family && given ? `${given} ${family}` : '';
+}
+
+const longestName = 60;
+
+/** A display name as it is said: "O'Brien, Peter", "Jan van der Berg", "Harlow & Co.". One small word is what a mailbox is called. */
+export function displayName(written: string): string {
+  const name = unquoted(written.replace(everyAddress, '')).replace(/\s+/g, ' ');
+  return name.length > longestName || /^\p{Ll}\S*$/u.test(name) ? '' : inOrder(name) || name;
 }
 
 /** Who a From value names: a person, else an address. */
 export function _ebExtractWho(from: string): string {
-  const value = _ebDeMailto(from.slice(0, 1000)).replaceAll('"', '');
+  const value = _ebDeMailto(from.slice(0, 1000));
   const bracket = value.indexOf('<');
-  const named = bracket > 0 ? _ebNameBefore(value.slice(0, bracket)) || _ebExtractEmail(value.slice(bracket)) : '';
+  const named = bracket > 0 ? displayName(value.slice(0, bracket)) || _ebExtractEmail(value.slice(bracket)) : '';
   if (named) return named;
   const rest = value
+    .replaceAll('"', '')
     .replace(/<[^>]*>/g, '')
     .replace(everyAddress, '')
     .trim()

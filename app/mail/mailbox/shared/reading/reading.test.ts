@@ -45,7 +45,23 @@ test.each<[string, object, number]>([
   ],
   ['On Tuesday, İlker İnan <ann@harlow.example> wrote:', { who: 'İlker İnan', date: 'Tuesday' }, 1],
   ['On Tuesday, Ann Lee [mailto:ann@harlow.example] wrote:', { who: 'Ann Lee', date: 'Tuesday', email: 'ann@harlow.example' }, 1],
-  ['On 5 Jan 2026, ann@harlow.example wrote:', { who: 'ann@harlow.example', date: '' }, 1],
+  ['On 5 Jan 2026, ann@harlow.example wrote:', { who: 'ann@harlow.example', date: '5 Jan 2026' }, 1],
+  [
+    'On Mon, Jan 5, 2026 at 9:30\u202fAM <ann@harlow.example> wrote:',
+    { who: 'ann@harlow.example', date: 'Mon, Jan 5, 2026 at 9:30\u202fAM' },
+    1,
+  ],
+  [
+    'On Mon, Jan 5, 2026 at 9:30 AM Jan van der Berg <jan@harlow.example> wrote:',
+    { who: 'Jan van der Berg', date: 'Mon, Jan 5, 2026 at 9:30 AM' },
+    1,
+  ],
+  [
+    'On 5 Jan 2026 at 09:30:00 GMT+1, O’Brien, Peter <peter@harlow.example> wrote:',
+    { who: 'Peter O’Brien', date: '5 Jan 2026 at 09:30:00 GMT+1' },
+    1,
+  ],
+  ['Am 05.01.26 um 09:30 schrieb Müller & Söhne:', { who: 'Müller & Söhne', date: 'Am 05.01.26 um 09:30' }, 1],
   [
     '---------- Forwarded message ---------\nFrom: Lee, Ann [mailto:ann@harlow.example]\nDate: Monday\nSubject: Hi\n\nText',
     { who: 'Lee, Ann', date: 'Monday', email: 'ann@harlow.example' },
@@ -68,6 +84,10 @@ test.each(['Ann Lee\n\n\n\nharlow · 2026-01-05', 'Lee, Ann\nHead of Sales\nharl
 test.each([
   ['"Lee, Ann" <ann@harlow.example>', 'Ann Lee'],
   ['sales <Sales@harlow.example>', 'sales@harlow.example'],
+  ["Peter O'Brien <peter@harlow.example>", "Peter O'Brien"],
+  ['Maria de la Cruz <maria@harlow.example>', 'Maria de la Cruz'],
+  ['Ann Lee, PhD <ann@harlow.example>', 'Ann Lee, PhD'],
+  ['Harlow & Co. <info@harlow.example>', 'Harlow & Co.'],
   ['Harlow & Sons Roofing;', 'Harlow & Sons Roofing'],
 ])('%s is from %s', (from, who) => expect(_ebExtractWho(from)).toBe(who));
 
@@ -187,6 +207,8 @@ test.each([
   ],
   ['Hi,\nThis email was sent by mistake. We need four.', 'Hi,\nThis email was sent by mistake. We need four.'],
   ['Have a great weekend!\n\nAnn', 'Have a great weekend!'],
+  ['Hi Bo,\n\nThank you!\n\nAnn Lee\nHead of Sales', 'Hi Bo,\n\nThank you!'],
+  ['Hi Bo,\nfour gates\n\nThanks\nAnn', 'Hi Bo,\nfour gates'],
   ['Our external email provider is down. Call me?', 'Our external email provider is down. Call me?'],
   ['The mail room is outside the gate. Come at 3.', 'The mail room is outside the gate. Come at 3.'],
   ['EXTERNAL EMAIL: Do not click links.\n\nMonday is fine.', 'Monday is fine.'],

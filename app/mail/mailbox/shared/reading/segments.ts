@@ -35,8 +35,22 @@ export function _ebStripSignature(text: string, who = ''): string {
     name !== '' && at > first && lettersOf(line.split(/[,|·(]| [-–] /)[0]!) === name && isLetterhead(lines, at);
   const end = lines.findIndex((line, at) => isRule(line, at) || isSignOff(line, at) || isName(line, at));
   if (end < 0) return lines.join('\n').trim();
-  return lines.slice(0, end).join('\n').trim() || (thanks.test(lines[end]!) ? lines[end]!.trim() : '');
+  const said = lines.slice(0, end).join('\n').trim();
+  // "Hi Bo, Thank you! Ann" is a letter of thanks.
+  if (isGreeting(said) && _CAP_SIGNOFF_RE.test(lines[end]!))
+    return lines
+      .slice(0, end + 1)
+      .join('\n')
+      .trim();
+  return said || (thanks.test(lines[end]!) ? lines[end]!.trim() : '');
 }
+
+const greeting =
+  /^(?:hi|hello|hey|dear|good (?:morning|afternoon|evening|day)|hallo|moin|servus|guten|sehr geehrte|liebe|bonjour|salut|cher|hola|buen|estimad|ciao|gentile|olá|beste|geachte|hej|hei|kära?|kjære|kære|cześć|dzień)(?!\p{Ll}{3})/iu;
+
+/** Whether nothing but the reader's name was said. */
+const isGreeting = (text: string): boolean =>
+  /^\S+(?: \S+){0,5}$/.test(text) && !/[.?]$/.test(text) && (text.endsWith(',') || greeting.test(text));
 
 /** Whether the lines below a sign-off are a signature. A letter may begin with "Thanks!" and go on, so there a name must follow. */
 function isSignature(lines: string[], needsName: boolean): boolean {
