@@ -18,7 +18,7 @@ const notes = [
   { id: 'n1', text: 'Budget is set. Before that nothing moves.', date: day(9), createdBy: 'Elin Hale' },
   {
     id: 'n2',
-    text: 'We were there',
+    text: 'We were there with Dr. Berg. It is cold',
     date: day(9, 8),
     noteType: 'meeting',
     createdBy: 'Idris Kaya',
@@ -73,14 +73,14 @@ beforeEach(async () => {
 });
 
 test('notes, what was done and their months stand in one history, without mails that were noted; filters never undo one another', async () => {
-  expect(shown()).toEqual(['APRIL 2025', 'Budget is set', 'We were there', 'Send the quote', 'FEBRUARY 2025', 'Old one']);
+  expect(shown()).toEqual(['APRIL 2025', 'Budget is set', 'We were there with Dr. Berg', 'Send the quote', 'FEBRUARY 2025', 'Old one']);
   expect([...document.querySelectorAll<HTMLElement>('[data-ntrow]:has(img)')].map(({ dataset }) => dataset['ntrow'])).toEqual(['n1']);
   expect(document.querySelector('[data-ntrow=n4]')?.textContent).toContain('Bea Brand');
   document.querySelector<HTMLElement>('[title=Filter]')?.click();
   chip('Team').click();
-  expect(shown()).toEqual(['APRIL 2025', 'We were there']);
+  expect(shown()).toEqual(['APRIL 2025', 'We were there with Dr. Berg']);
   chip('AI').click();
-  expect([shown(), chip('AI').textContent.trim()]).toEqual([['APRIL 2025', 'We were there'], '1 AI summary shown']);
+  expect([shown(), chip('AI').textContent.trim()]).toEqual([['APRIL 2025', 'We were there with Dr. Berg'], '1 AI summary shown']);
   chip('All').click();
   expect(shown()).toContain('All is well');
   chip('AI').click();

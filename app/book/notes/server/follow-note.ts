@@ -11,6 +11,7 @@ import { mentionsOf, taggedPeople, type Note } from '../shared/note.ts';
 import { extractDate } from '../shared/parse/day.ts';
 import { loggedActivityId, promisedActivityId } from '../shared/promise.ts';
 import { _zvActLabel } from '../shared/row.ts';
+import { sentencesOf } from '../shared/sentence-end.ts';
 import { _notesLooksLikeTranscript } from '../shared/speech.ts';
 import { notes } from './door.ts';
 import { idFields } from './with-people.ts';
@@ -81,8 +82,7 @@ const wasHeld = /\b(?:had|met|was|went|held|gave|done|completed|spoke|talked|got
 function soFar(text: string, written: Date): string {
   const today = localDay(written);
   const isAhead = (clause: string): boolean => (extractDate(clause, written)?.date ?? '') > today;
-  const sentences = text.replace(calledOff, ' ').split(/(?<=[.!?])\s+|\n/);
-  return sentences
+  return sentencesOf(text.replace(calledOff, ' '))
     .flatMap((sentence) => (wasHeld.test(sentence) ? sentence : sentence.split(/[,:;]|\s[–—-]\s/).filter((clause) => !isAhead(clause))))
     .join('\n');
 }

@@ -80,6 +80,7 @@ test('a call that is only planned, or was called off, is no call', async () => {
     'Schedule a call with Dana next week',
     'I’ll call on Monday',
     'Call with Dana on Friday, bring the samples',
+    'Call with Dr. Weber of Holt & Co. on Friday',
     'The meeting with Dana was cancelled',
     'They postponed our meeting with the board',
   ];

@@ -1,3 +1,4 @@
+import { sentencesOf } from './sentence-end.ts';
 import { _notesClauseIsSpeech, _notesLooksLikeTranscript } from './speech.ts';
 
 /** Something that a note says is to be done. */
@@ -10,10 +11,11 @@ export interface NoteTask {
 const longest = 88;
 const most = 12;
 
+const bullet = /^(?:[-*•]|\d{1,2}[.)])\s+/;
 const listed = /^(?:[-*•]\s*)?(?:\[ ?\]|to-?do\b:?|action(?: item)?s?:|next steps?:)\s*/i;
 const promised = /\b(?:needs? to|have to|must|remember to|don['’]t forget to|(?:i|we)(?:['’]ll| will| should| need to))\s+\p{L}/iu;
 const ordered =
-  /^(?:[-*•]\s*)?(?:please )?(?:send|call|e-?mail|ask|book|check|prepare|schedule|set up|arrange|order|write|draft|update|share|invite|confirm|follow ?-?up|circle back|get back)\s+\S/i;
+  /^(?:please )?(?:send|call|e-?mail|ask|book|check|prepare|schedule|set up|arrange|order|write|draft|update|share|invite|confirm|follow ?-?up|circle back|get back)\s+\S/i;
 
 /** A subject that was cut within a word ends before it, and not on a small word. */
 export function _zvTidySubject(subject: string): string {
@@ -28,12 +30,12 @@ export function _zvTidySubject(subject: string): string {
 /** The tasks in a note's own words; none in a transcript, whose commitments are read by an AI. */
 export function _notesDetectTasks(text: string): NoteTask[] {
   if (_notesLooksLikeTranscript(text)) return [];
-  const sentences = text.slice(0, 20_000).split(/(?<=[.!?;])\s+|\n+/);
   const found = new Map<string, NoteTask>();
-  for (const sentence of sentences) {
+  for (const sentence of sentencesOf(text.slice(0, 20_000))) {
     const notes = sentence.trim();
     const clause = notes
       .replace(listed, '')
+      .replace(bullet, '')
       .replace(/[.!;]+$/, '')
       .trim();
     const isTask = clause.length > 3 && (listed.test(notes) || ordered.test(clause) || promised.test(clause));

@@ -28,6 +28,7 @@ test.each([
   ['The truck comes on Tuesday', null],
   ['It shipped in 3 weeks. Follow up with Dr. Smith on Mar. 30', '2026-03-30'],
   ['Follow up in two weeks', '2026-03-18'],
+  ['Follow up with J. Keller on Friday', '2026-03-06'],
   ['They signed. No need to follow up next week', null],
   ['follow up 3/20', '2026-03-20'],
   ['Follow up by the 2nd', '2026-04-02'],
@@ -87,6 +88,11 @@ test('a note’s tasks stand in its own words, cut on a whole word', () => {
     'Order the samples',
     'We need to review the inspection report with the sellers and agree the repair credits…',
     'I will send the offer Friday',
+  ]);
+  const named = '- Call Dr. Weber on Monday. He decides.\n2. Send Holt & Co. KG the plan by 3 p.m. on Friday';
+  expect(_notesDetectTasks(named).map(({ subject }) => subject)).toEqual([
+    'Call Dr. Weber on Monday',
+    'Send Holt & Co. KG the plan by 3 p.m. on Friday',
   ]);
   expect(_zvTidySubject('Ask about the budget — then bo…')).toBe('Ask about the budget — then bo…');
   const long = 'Review the inspection report with the sellers and agree the repair credits with the agen…';

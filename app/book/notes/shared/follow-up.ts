@@ -1,11 +1,12 @@
 import { localDay } from '#book/records/shared/calendar-day.ts';
 import { extractDate, monthNamed } from './parse/day.ts';
+import { endsHere } from './sentence-end.ts';
 
 const promise = /follow ?-?up|circle back|check ?back|check in|touch base|reconnect|reach back|next steps?|let'?s connect|reach out/;
 const days: { [unit: string]: number } = { day: 1, week: 7, month: 30, year: 365 };
 
-/** "Dr. Smith" and "Mar. 3" go on behind their points. */
-const endOfSentence = /(?<!\b(?:[Dd]r|[Mm]rs?|[Mm]s|[Pp]rof|[Ss]t))[.!?]+(?=\s+\p{Lu}|\s*$)|\n/u;
+/** "Mar. 3" goes on behind its point. */
+const endOfSentence = new RegExp(String.raw`${endsHere}[.!?]+(?=\s+\p{Lu}|\s*$)|\n`, 'u');
 
 /** In how many days a note promises to follow up; null when it promises nothing with a time. */
 export function _parseFollowupOffsetDays(text: string): number | null {

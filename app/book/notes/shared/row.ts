@@ -3,6 +3,7 @@ import type { MailThread } from '#mail/mailbox/shared/record-mail.ts';
 import { instantOf } from '#book/records/shared/calendar-day.ts';
 import type { Activity } from './activity.ts';
 import { textOf, type Note } from './note.ts';
+import { endsHere } from './sentence-end.ts';
 
 /** One line of a record's history: a note as it is stored, an activity or a thread of mails. */
 export interface HistoryRow extends Partial<Note> {
@@ -82,9 +83,11 @@ function spoken(line: string): string {
   return words.length < 2 ? line : words;
 }
 
+const opening = new RegExp(String.raw`^.{20,180}?${endsHere}[.!?](?=\s|$)`, 'u');
+
 function firstSentence(text: string): string {
   const line = _zvNoteFirstLine(text);
-  return (/^.{20,180}?[.!?](?=\s|$)/.exec(line)?.[0] ?? line).trim();
+  return (opening.exec(line)?.[0] ?? line).trim();
 }
 
 /** What a row is headed with, in one line. */

@@ -4,16 +4,19 @@ import { avatar, icon } from '#core/page/kit.ts';
 import { _clock } from '#book/records/shared/time-of-day.ts';
 import { textOf } from '../../shared/note.ts';
 import { _zvNoteBucket, _zvNoteFirstLine, _zvNoteHeadline, type HistoryRow } from '../../shared/row.ts';
+import { endsHere } from '../../shared/sentence-end.ts';
 import { timeOf } from './history.ts';
 import { iconOf } from './kinds.ts';
 import { addressOfMaker, isTeammates } from './me.ts';
+
+const firstOfMore = new RegExp(String.raw`^(.{8,}?${endsHere}[.!?:;])\s+(.+)$`, 'u');
 
 /** The headline, and in the line under it the words that come after. A long first sentence doesn't push them out. */
 function wordsOf(row: HistoryRow): [headline: string, rest: string] {
   const headline = _zvNoteHeadline(row, on._activityTypes);
   if (row._mail) return [headline, _zvNoteFirstLine(row._mail.msgs.at(-1)?.snippet ?? '')];
   if (row._act) return [headline, _zvNoteFirstLine(row._act.notes ?? '')];
-  const [, first, second] = /^(.{8,}?[.!?:;])\s+(.+)$/.exec(headline) ?? [];
+  const [, first, second] = firstOfMore.exec(headline) ?? [];
   if (first && second) return [first.replace(/[.:;]$/, ''), second];
   const [, after = ''] = (row.aiEvaluation ?? textOf(row)).split(headline, 2);
   return [headline, _zvNoteFirstLine(after)];

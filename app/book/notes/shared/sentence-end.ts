@@ -1,0 +1,14 @@
+/** Titles, initials and the like, whose point ends nothing. */
+const title = String.raw`\p{Lu}|[Dd]r|[Mm]rs?|[Mm]s|[Pp]rof|[Ss]t|approx|ca|vs|e\.g|i\.e`;
+/** A sentence may end with one of these: it does where the next word is written large. */
+const short = String.raw`[Cc]o|[Cc]orp|[Ii]nc|[Ll]td|[ap]\.m`;
+
+/** Stands in a pattern before the mark that ends a sentence: no point of "Dr. Weber", "J. Keller" or "Holt & Co. want three" does. */
+export const endsHere: string = String.raw`(?<!(?<![\p{L}\p{M}])(?:${title}|(?:${short})(?=\.\s+(?:\p{Ll}|KG\b))|[Nn][or](?=\.\s*\d)))`;
+
+const sentenceEnd = new RegExp(String.raw`(?<=${endsHere}[.!?;])\s+|\n+`, 'u');
+
+/** The sentences of a note, each with its mark. */
+export function sentencesOf(text: string): string[] {
+  return text.split(sentenceEnd);
+}
