@@ -23,25 +23,32 @@ test('a mail that was emptied for an erased person stays empty when its mailbox 
   expect(app.store.get('email', mail!.id)).not.toHaveProperty('body');
 });
 
-test('a mail to oneself is received once the inbox gives it, and stays sent where others got it', async () => {
+test('a mail to oneself is received once the inbox gives it, and sent where others got it, whichever copy comes first', async () => {
   const app = await startTestApp(features);
   onTestFinished(() => app.close());
   const given = { account: 'me@seller.com', isUnread: true, isFlagged: false, receivedAt: new Date() };
   const directions = [];
+  const copies = [
+    { direction: 'out', imapMailbox: 'Sent' },
+    { direction: 'in', imapMailbox: 'INBOX' },
+  ] as const;
   for (const to of ['me@seller.com', 'ann@acme.com, me@seller.com']) {
-    const raw = [`Message-ID: <${to.length}@seller.com>`, 'From: me@seller.com', `To: ${to}`, 'Subject: A note', '', 'Call Ann'].join(
-      '\r\n',
-    );
-    const message = app.use(mailReading).parseMessage(Buffer.from(raw));
-    for (const [direction, imapMailbox] of [
-      ['out', 'Sent'],
-      ['in', 'INBOX'],
-      ['out', 'Sent'],
-    ] as const)
-      await makeIntake(app, {}).take({ message, direction, handle: { imapUid: '1', imapMailbox }, ...given });
-    directions.push(app.store.getAll('email').find((mail) => mail.to === to)?.dir);
+    for (const order of [copies, copies.toReversed()]) {
+      const id = `${directions.length}@seller.com`;
+      const raw = [`Message-ID: ${id}`, 'From: me@seller.com', `To: ${to}`, 'Subject: A note', '', 'Call Ann'].join('\r\n');
+      const message = app.use(mailReading).parseMessage(Buffer.from(raw));
+      for (const { direction, imapMailbox } of [...order, ...order])
+        await makeIntake(app, { userEmail: 'me@seller.com' }).take({ message, direction, handle: { imapUid: '1', imapMailbox }, ...given });
+      const { dir, inboxUnread } = app.store.getAll('email').find(({ messageId }) => messageId === id)!;
+      directions.push([dir, inboxUnread]);
+    }
   }
-  expect(directions).toEqual(['in', 'out']);
+  expect(directions).toEqual([
+    ['in', true],
+    ['in', true],
+    ['out', false],
+    ['out', false],
+  ]);
 });
 
 test('a mail that came to a private mailbox and to one for work is one, which is listed at work', async () => {

@@ -6,6 +6,7 @@ import { plainAddress } from '../../shared/account-query.ts';
 import { _modeTagOf } from '../../shared/mailbox-side.ts';
 import { wasSent, type Email, type StoredFile } from '../../shared/message.ts';
 import { _zvAttMetaOf } from '../../shared/slim-files.ts';
+import { _ownMailIdentity } from '../../shared/own-mail.ts';
 import type { SyncAnswer } from '../../shared/sync.ts';
 import { mailFiles, mailFiling } from '../door.ts';
 import { contactAt } from '../filing/context.ts';
@@ -35,6 +36,7 @@ export function makeIntake(app: App, config: Config): Intake {
   const { store } = app;
   const routeRules = _mailRouteRules(store);
   const folderRules = _mailFolderRules(store);
+  const own = new Set(_ownMailIdentity(config).emails);
   const muteSet = new Set(config.mutedSenders?.map(({ email }) => email));
   const counts: Intake['counts'] = {
     added: 0,
@@ -105,7 +107,7 @@ export function makeIntake(app: App, config: Config): Intake {
     async take(arrival, folder) {
       ids ??= idsByMessageId(app);
       await note(plainAddress(arrival.account));
-      const mail = storedMail(arrival);
+      const mail = storedMail(arrival, own);
       mail.id = (await ids).get(bareMessageId(mail.messageId ?? '')) ?? mail.id;
       const stored = store.get('email', mail.id);
       const taken = stored ? await refresh(app, stored, mail, arrival, folder) : await add(mail, folder);
@@ -136,8 +138,12 @@ async function refresh(
   // Who writes to themselves finds the mail in the inbox, whichever of its two copies was read first.
   const isReceivedToo =
     stored.dir === 'out' && mail.dir === 'in' && [stored.addr, stored.accountEmail].every((own) => own === mail.accountEmail);
+  // On Gmail a mail with a label lies in the inbox and in the label's folder. What is done to it in the inbox counts.
+  const isLabelled = folder !== '' && stored.imapMailbox === 'INBOX' && !stored.inboxArchived;
   const isMoved =
-    isReceivedToo || isWorkToo || (isOwn && Object.entries(handle).some(([key, value]) => stored[key as keyof Email] !== value));
+    isReceivedToo ||
+    isWorkToo ||
+    (isOwn && !isLabelled && Object.entries(handle).some(([key, value]) => stored[key as keyof Email] !== value));
   // Another mail program put it back, or into another folder. Where the mailbox numbered its messages anew, nothing was moved.
   const isPutHere = isOwn && isMoved && (stored.imapMailbox !== handle.imapMailbox || stored.imapValidity === handle.imapValidity);
   const change = {

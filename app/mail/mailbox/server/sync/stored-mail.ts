@@ -43,10 +43,18 @@ export function mailId({ headers, body }: Pick<ParsedMessage, 'headers' | 'body'
     .slice(0, 32)}`;
 }
 
-export function storedMail(arrival: Arrival): Email {
-  const { message, direction, account, handle, isUnread, isFlagged } = arrival;
+/** Whether the user wrote a mail to somebody else: copies of such lie in the inbox, and in folders of the mailbox, too. */
+function isOwnLetter({ headers }: ParsedMessage, own: ReadonlySet<string>): boolean {
+  const people = (...names: string[]): string[] => names.flatMap((name) => _emailHeaderAddrs(headers.get(name))).map(({ email }) => email);
+  return own.has(people('from')[0] ?? '') && people('to', 'cc').some((email) => !own.has(email));
+}
+
+/** `own` are the user's addresses. */
+export function storedMail(arrival: Arrival, own: ReadonlySet<string> = new Set([arrival.account])): Email {
+  const { message, account, handle, isUnread, isFlagged } = arrival;
   const header = (name: string): string => message.headers.get(name) ?? '';
-  const form = direction === 'in' ? formMailOf(message, account) : undefined;
+  const form = arrival.direction === 'in' ? formMailOf(message, account) : undefined;
+  const direction = !form && isOwnLetter(message, own) ? 'out' : arrival.direction;
   const from = form?.isOwnSite ? form.visitor : header('from');
   const about = noticeAbout(from, header('reply-to'));
   const sender = about ?? _emailHeaderAddrs(from)[0];

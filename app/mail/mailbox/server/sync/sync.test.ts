@@ -145,6 +145,23 @@ test('what another program deletes or moves out of the inbox is archived here, a
   expect(archived()).toEqual([]);
 });
 
+test('a mail with a label leaves the inbox here when it does there; what the user wrote lies in folders, too, and stays sent', async () => {
+  await app.saveConfig({ inboxSyncFolders: true });
+  for (const folder of ['INBOX', 'Clients']) mailbox.deliver(letter('labelled'), folder);
+  mailbox.deliver(letter('own', 'me@quill.example').replace('To: me@quill.example', 'To: ann@harlow.example'), 'Clients');
+  await sync();
+  const [{ id } = { id: '' }] = app.loadConfig().inboxFolders ?? [];
+  const stored = (name: string): Email | undefined => app.store.getAll('email').find(({ subject }) => subject === name);
+  expect(stored('own')).toMatchObject({ dir: 'out', addr: 'ann@harlow.example', inboxFolder: id });
+  expect(stored('labelled')).toMatchObject({ imapMailbox: 'INBOX' });
+  await withConnection(_imapOptsFromCfg(app.loadConfig())!, async (client) => {
+    await client.mailboxOpen('INBOX');
+    await client.messageDelete('1:*');
+  });
+  await sync();
+  expect(stored('labelled')).toMatchObject({ inboxArchived: true });
+});
+
 test('what left the inbox is archived here also where the server numbers no changes', async () => {
   mailbox.lacks = /CONDSTORE|QRESYNC|HIGHESTMODSEQ/g;
   for (const name of ['read', 'stays']) mailbox.deliver(letter(name));
