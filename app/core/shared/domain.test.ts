@@ -4,6 +4,7 @@ import { _domainBrand } from './domain.ts';
 test.each([
   ['https://www.Harlow.com/about', 'harlow.com', 'Harlow'],
   ['news.harlow-sons.co.uk', 'harlow-sons.co.uk', 'Harlow Sons'],
+  ['mail.royal.nhs.uk', 'royal.nhs.uk', 'Royal'],
   ['co.uk', 'co.uk', 'Co'],
   ['dot.ca.gov', 'dot.ca.gov', 'Dot'],
   ['mail.ne.info', 'ne.info', 'Ne'],

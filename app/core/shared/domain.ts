@@ -32,9 +32,13 @@ export function _domainBrand(domain: string): DomainBrand {
 export const domainName = (domain: string): string => _domainBrand(domain).dom.split('.')[0] ?? '';
 
 const secondLevels = new Set(['co', 'com', 'net', 'org', 'gov', 'edu', 'ac', 'gob', 'mil', 'or', 'ne']);
+/** Under these, too, each name is somebody else's: hospitals, schools, ministries. */
+const ofCountries =
+  /^(?:(?:nhs|ltd|plc|sch|police)\.uk|(?:go|gr|ed|lg)\.jp|(?:govt|school|health)\.nz|(?:go|re)\.kr|gv\.at|gouv\.fr|gc\.ca|asn\.au|id\.au)$/;
 
 function hasTwoPartSuffix(labels: string[]): boolean {
   const [second = '', last = ''] = labels.slice(-2);
   if (labels.length < 3) return false;
+  if (ofCountries.test(`${second}.${last}`)) return true;
   return (secondLevels.has(second) && last.length <= 3) || ((last === 'gov' || last === 'us') && second.length === 2);
 }

@@ -96,6 +96,8 @@ describe('lists', () => {
     // A search does not wait long for the index to take in what was just written.
     await expect.poll(() => rows({ q: 'glycol' })).toEqual(['plain']);
     for (const [query, ids] of cases) expect((await rows(query)).join(' '), JSON.stringify(query)).toBe(ids);
+    await receive('named', 'June Hale <june@hale.example>', { subject: 'The May invoice' });
+    for (const q of ['June Hale', 'june', 'may invoice']) expect(await rows({ q }), q).toEqual(['named']);
   });
 
   test('the lookup offers ten accounts, those that begin with the text first', async () => {

@@ -31,27 +31,39 @@ function placeTest({ companyId: key, by, folder = '', q }: ListQuery): Test {
   return (mail) => q || mail.folder === folder;
 }
 
-/** The words of a search, apart from those that name a time. */
-function readSearch(q: string, now: Date): { words: string[]; window: DayWindow | undefined } {
+interface Search {
+  /** Apart from those that name a time. */
+  words: string[];
+  window?: DayWindow;
+  /** Whether a heading holds all that was typed: "June Hale" and "the March invoice" stand for no time. */
+  isNamedIn(heading: string): boolean;
+}
+
+function readSearch(q: string, now: Date): Search {
+  const typed = q.toLowerCase().split(/\s+/).filter(Boolean);
   const words: string[] = [];
-  let window: DayWindow | undefined;
-  for (const word of q.toLowerCase().split(/\s+/).filter(Boolean)) {
-    const days = _win(word, words.at(-1), now);
-    if (days && /^(?:last|this|in|from)$/.test(words.at(-1) ?? '')) words.pop();
-    if (days) window = days;
+  let time: { word: string; window: DayWindow } | undefined;
+  for (const word of typed) {
+    const window = _win(word, words.at(-1), now);
+    if (window && /^(?:last|this|in|from)$/.test(words.at(-1) ?? '')) words.pop();
+    if (window) time = { word, window };
     else words.push(word);
   }
-  return { words, window };
+  if (!time) return { words, isNamedIn: () => false };
+  const isTimeAlone = !words.length && /^(?:today|yesterday|week|month)$/.test(time.word);
+  const whole = new RegExp(`(?<!\\p{L})${time.word}(?!\\p{L})`, 'u');
+  const isNamedIn = (heading: string): boolean => !isTimeAlone && typed.every((word) => heading.includes(word)) && whole.test(heading);
+  return { words, window: time.window, isNamedIn };
 }
 
 /** A mail matches by its text, or by its subject, its other party and its account together. */
 async function searchTest(app: App, q: string, nameOf: NameOf): Promise<Test> {
-  const { words, window } = readSearch(q, new Date(app.now()));
+  const { words, window, isNamedIn } = readSearch(q, new Date(app.now()));
   const terms = words.join(' ').match(/[\p{L}\p{M}\p{N}]+/gu);
   const inTexts = new Set(terms && (await app.use(textSearch).idsHolding(terms, ['email', 'email_send'], mostInTexts)));
   return ({ id, at, subject, who, acct }) => {
-    if (window && !isInWindow(at, window)) return false;
     const heading = `${subject} ${who} ${nameOf(acct) ?? ''}`.toLowerCase();
+    if (window && !isInWindow(at, window)) return isNamedIn(heading);
     return inTexts.has(id) || words.every((word) => heading.includes(word));
   };
 }

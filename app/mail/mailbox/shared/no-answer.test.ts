@@ -6,6 +6,8 @@ test.each([
   ['payments-noreply@bank.io', true],
   ['shopnoreply@shop.io', true],
   ['donot-reply@shop.io', true],
+  ['no_reply@email.shop.io', true],
+  ['ne-pas-repondre@shop.io', true],
   ['bounces+123@list.io', true],
   ['auto.confirm.auto-confirm@shop.io', true],
   ['noreplying@shop.io', false],

@@ -2,7 +2,10 @@ import { firstAddress } from '#core/shared/header-addresses.ts';
 import type { AnyMail } from './message.ts';
 import { calendarPrefix } from './reading/languages.ts';
 
-const noReply = 'no-?reply|do-?not-?reply';
+const noReply = [
+  'no[-_.]?reply|do[-_.]?not[-_.]?reply|ne[-_.]?pas[-_.]?repondre|nicht[-_.]?antworten|keine[-_.]?antwort',
+  'no[-_.]?responder|nao[-_.]?responder?|non[-_.]?rispondere|niet[-_.]?(?:be)?antwoorden',
+].join('|');
 const NOREPLY_FROM = new RegExp(
   `(?:^|[._+-])(?:${noReply}|mailer-daemon|postmaster|bounces?|auto-?confirm|auto-?reply)(?:$|[._+-])|(?:${noReply})$`,
 );

@@ -109,7 +109,7 @@ export function _zvPhoneFmt(typed: unknown): string {
 const services =
   /^(?:docusign\.(?:com|net)|(?:adobesign|echosign|hellosign|calendly|(?:app\.)?smartsheet)\.com|zoom\.us|(?:email\.)?teams\.microsoft\.com)$/;
 const machines =
-  /^(?:no-?reply|do-?not-?reply|automations?|notifications?|notify|alerts?|mailer-daemon|postmaster|bounces?|bounce-.*|system|robot|bot|calendar-notification|document\.signatures|signatures?|docusign|esign|support|noreply-.*|.*[.-]noreply)$/;
+  /^(?:no[-_.]?reply|do[-_.]?not[-_.]?reply|automations?|notifications?|notify|alerts?|mailer-daemon|postmaster|bounces?|bounce-.*|system|robot|bot|calendar-notification|document\.signatures|signatures?|docusign|esign|support|noreply-.*|.*[.-]noreply)$/;
 
 /** Whether an address belongs to a machine, which no reply starts with. */
 export function _msgvIsRobot(address: string): boolean {

@@ -62,7 +62,7 @@ export function withoutVerb(line: string): string {
 export function opensForeignMail(line: string): boolean {
   const text = line.trim();
   return (
-    /^-{3,}\s?\p{L}[^-]{3,60}-{3,}$/u.test(text) ||
+    /^-{3,}\s?\p{L}(?:[^-]|-(?!-)){3,60}-{3,}$/u.test(text) ||
     /^(?:anfang der weiterge|début du message|inicio del mensaje|inizio (?:del )?messaggio|início da mensagem|begin doorgest)[^:]{0,40}:$/i.test(
       text,
     )

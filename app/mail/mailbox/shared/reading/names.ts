@@ -52,6 +52,7 @@ export function _ebExtractWho(from: string): string {
     .replaceAll('"', '')
     .replace(/<[^>]*>/g, '')
     .replace(everyAddress, '')
+    .replace('[]', '')
     .trim()
     .replace(/[;,]+$/, '')
     .trim();

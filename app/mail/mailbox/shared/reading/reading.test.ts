@@ -68,6 +68,7 @@ test.each<[string, object, number]>([
     5,
   ],
   ['From: "Ann Lee" <ann@harlow.example>\nSent: Monday\nTo: Bo\n\nText', { who: 'Ann Lee', date: 'Monday' }, 4],
+  ['From: Ann Lee [ann@harlow.example]\nSent: Monday\nTo: Bo\n\nText', { who: 'Ann Lee', email: 'ann@harlow.example' }, 4],
 ])('%j opens a quoted message', (text, sender, contentStart) => {
   const lines = text.split('\n');
   expect(_ebBoundaryAt(lines, 0)).toEqual({ at: 0, contentStart });
@@ -163,6 +164,7 @@ test.each([
   `Von: ${ann}\nGesendet: Montag, 5. Januar 2026 09:30\nAn: Bo\nBetreff: Tore`,
   `Gesendet: Montag, 5. Januar 2026 um 9:30 Uhr\nVon: ${ann}\nAn: Bo\nBetreff: Tore`,
   `De : ${ann}\nEnvoyé : lundi 5 janvier 2026 09:30\nÀ : Bo\nObjet : Portes`,
+  `-----Original-Nachricht-----\nBetreff: Tore\nDatum: 2026-01-05T09:30:00+0100\nVon: "Ann Lee" <ann@harlow.example>\nAn: Bo`,
   `-------- Weitergeleitete Nachricht --------\nBetreff: \tTore\nDatum: \tMon, 5 Jan 2026\nVon: \t${ann}`,
 ])('%j begins what Ann wrote, whatever the language', (heading) => {
   const body = `Vier.\n\nMit freundlichen Grüßen\nBo Kay\n\n${heading}\n\n> Wie viele Tore?`;
@@ -194,6 +196,7 @@ test.each([
   ['Thanks!\nPlease send the quote by Friday\n\nBest,\nAnn', 'Thanks!\nPlease send the quote by Friday'],
   ['Four gates.\n\nSent from my iPhone\n\nAnd two doors please', 'Four gates.\n\n\nAnd two doors please'],
   ['Monday is fine.\nThanks,\nAnn van Lee | Head of Sales\nHarlow Inc.', 'Monday is fine.'],
+  ['Monday is fine.\n\nBR,\nAnn Lee\nHarlow Inc.', 'Monday is fine.'],
   ['> Monday?\nYes.', '> Monday?\nYes.'],
   ['Monday is fine.\n\nAnn Lee\nHead of Sales\nT: +1 503 555 0148', 'Monday is fine.'],
   ['Their new contact is:\nAnn Lee\n+1 503 555 0148', 'Their new contact is:\nAnn Lee\n+1 503 555 0148'],

@@ -14,7 +14,7 @@ const contactLabel = /^(?:office|mobile|cell|tel|phone|fax|direct|[motpew]) *[:.
 const webAddress = /@|https?:|www\.|\.(?:com|net|org)\b/i;
 
 const endings = [
-  '(?:(?:best|kind|warm|many|with (?:best|kind))\\s*)?(?:regards|wishes|thanks)',
+  '(?:(?:best|kind|warm|many|with (?:best|kind))\\s*)?(?:regards|rgds|wishes|thanks)|br|kr',
   'thanks(?: again| so much| in advance)?|thank you|thx|cheers|sincerely|(?:all the )?best|warmly|yours (?:truly|sincerely)|respectfully',
   'have a (?:great|good|nice|lovely) (?:day|evening|week|weekend|one)',
 ];
