@@ -73,10 +73,12 @@ function identitiesFor(app: App, context: Context, domains: Iterable<string>): I
 /** So many of the newest buckets show how their last mail begins; the others its subject, which the index holds. */
 const mostPreviews = 80;
 
-/** Tells the mail that no account has and nobody filed away. */
+/** Tells the mail that no account has and nobody filed away. What colleagues write to one another belongs to none. */
 export function waitsToBeFiled({ loadConfig }: App): (mail: IndexedMail) => boolean {
-  const own = new Set(_ownMailIdentity(loadConfig()).emails);
-  return ({ bk, archived, done, addr }) => bk === unmatchedKey && !archived && !done && addr !== '' && !own.has(addr);
+  const { emails, domains } = _ownMailIdentity(loadConfig());
+  const own = new Set([...emails, ...domains]);
+  return ({ bk, archived, done, addr }) =>
+    bk === unmatchedKey && !archived && !done && addr !== '' && !own.has(addr) && !own.has(domainOf(addr));
 }
 
 /** Also counts the mail that waits to be filed. */

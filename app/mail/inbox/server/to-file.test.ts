@@ -15,6 +15,8 @@ test('three senders of one company make one card; filed with Remember, all their
   await mail('c', 'Cy <cy@mail.riverstone.example>', { date: '2026-03-02T10:00:00.000Z' });
   await mail('d', 'Di <di@gmail.com>');
   await mail('e', 'Ed <ed@other.example>', { inboxArchived: true });
+  await app.saveConfig({ userEmail: 'me@quill.example' });
+  await mail('colleague', 'Kim <kim@quill.example>');
   const read = async () => {
     const answer = await app.api(mailToFile, {});
     if (!answer.ok) throw new Error('not read');
