@@ -49,7 +49,7 @@ function slim(app: App, place: IndexedMail, mail: LiteMail): InboxMessage {
     addr: place.addr,
     subject: mail.subject ?? '',
     body,
-    snippet: mail.snippet || beginningOf(body),
+    snippet: mail.snippet || beginningOf(body, mail.from),
     companyId: place.acct,
     bucket: place.bk,
     party: place.pty,
@@ -150,7 +150,12 @@ interface Around {
 function whole(app: App, { names, filed }: Around, place: IndexedMail, mail: AnyMail, withHtml: boolean): InboxMessage {
   const { html = '', attachments = [], ...fields } = mail;
   const bodyText = mail.bodyText || plain(app, app.use(mailReading).wholeText(mail)) || plain(app, html);
-  const message = slim(app, place, { ...fields, body: '', snippet: mail.snippet || beginningOf(bodyText), attN: attachments.length });
+  const message = slim(app, place, {
+    ...fields,
+    body: '',
+    snippet: mail.snippet || beginningOf(bodyText, mail.from),
+    attN: attachments.length,
+  });
   const cut = _zvHistoryCutIndex(bodyText);
   const [body, quoted] = cut > 0 ? [bodyText.slice(0, cut), bodyText.slice(cut)] : [bodyText, ''];
   const isRich = html || 'bodyHtml' in mail || isHtml(mail.body ?? '');

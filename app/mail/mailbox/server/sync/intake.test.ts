@@ -27,7 +27,7 @@ test('a mail to oneself is received once the inbox gives it, and sent where othe
   const app = await startTestApp(features);
   onTestFinished(() => app.close());
   const given = { account: 'me@seller.com', isUnread: true, isFlagged: false, receivedAt: new Date() };
-  const directions = [];
+  const directions: unknown[] = [];
   const copies = [
     { direction: 'out', imapMailbox: 'Sent' },
     { direction: 'in', imapMailbox: 'INBOX' },

@@ -92,10 +92,10 @@ function answersElsewhere(from: string, replyTo: string): string {
 }
 
 /** What the message says, apart from its headers. */
-export function contentOf({ body, html, plainAll, dsnText, attachments }: ParsedMessage): Partial<Email> {
+export function contentOf({ headers, body, html, plainAll, dsnText, attachments }: ParsedMessage): Partial<Email> {
   const files: StoredFile[] | undefined = attachments.length ? attachments : undefined;
   const attMeta = _zvAttMetaOf(files);
-  const texts = { body, html, snippet: beginningOf(body), ...(plainAll && { plainAll }), ...(dsnText && { dsnText }) };
+  const texts = { body, html, snippet: beginningOf(body, headers.get('from')), ...(plainAll && { plainAll }), ...(dsnText && { dsnText }) };
   return { ...texts, ...(files && { attachments: files }), ...(attMeta && { attMeta }) };
 }
 

@@ -38,7 +38,9 @@ const longestName = 60;
 
 /** A display name as it is said: "O'Brien, Peter", "Jan van der Berg", "Harlow & Co.". One small word is what a mailbox is called. */
 export function displayName(written: string): string {
-  const name = unquoted(written.replace(everyAddress, '')).replace(/\s+/g, ' ');
+  const name = unquoted(written.replace(everyAddress, ''))
+    .replace(/\s+/g, ' ')
+    .replace(/[ ,]+$/, '');
   return name.length > longestName || /^\p{Ll}\S*$/u.test(name) ? '' : inOrder(name) || name;
 }
 

@@ -45,6 +45,7 @@ test.each<[string, object, number]>([
   ],
   ['On Tuesday, İlker İnan <ann@harlow.example> wrote:', { who: 'İlker İnan', date: 'Tuesday' }, 1],
   ['On Tuesday, Ann Lee [mailto:ann@harlow.example] wrote:', { who: 'Ann Lee', date: 'Tuesday', email: 'ann@harlow.example' }, 1],
+  ['On Mon, 5 Jan 2026, 09:30 Ann Lee, <ann@harlow.example> wrote:', { who: 'Ann Lee', date: 'Mon, 5 Jan 2026, 09:30' }, 1],
   ['On 5 Jan 2026, ann@harlow.example wrote:', { who: 'ann@harlow.example', date: '5 Jan 2026' }, 1],
   [
     'On Mon, Jan 5, 2026 at 9:30\u202fAM <ann@harlow.example> wrote:',

@@ -136,8 +136,8 @@ function segmentOf({ sender, passages }: Gathered): Segment {
 
 const beginning = 140;
 
-/** How a mail begins, on one line: what its sender wrote, else what was sent on. */
-export function beginningOf(body: string): string {
-  const [first] = _emailThreadSegments(body.slice(0, 4000)).filter(({ text }) => text);
+/** How a mail begins, on one line: what its sender wrote, who may have signed with the name alone, else what was sent on. */
+export function beginningOf(body: string, who = ''): string {
+  const [first] = _emailThreadSegments(body.slice(0, 4000), who).filter(({ text }) => text);
   return (first?.text ?? '').replace(/\s+/g, ' ').slice(0, beginning);
 }
