@@ -20,12 +20,15 @@ const _IMAP_SYSTEM_FOLDERS = new RegExp(
     String.raw`inbox|\[(?:gmail|google mail)\](?:/.*)?`,
     '(?:inbox[/.])?(?:drafts?|spam|junk|trash|bin|deleted.*|sent.*|archives?)',
     'outbox|templates|notes|calendar|contacts|journal|tasks|chats?|conversation history|sync issues(?:[/.].*)?|rss.*',
+    'postausgang|vorlagen|notizen|kalender|kontakte|aufgaben|aufgezeichnete unterhaltungen|synchronisierungsprobleme.*|spamverdacht',
+    'boîte d.envoi|modèles|calendrier|tâches|historique des conversations|problèmes de synchronisation.*|flux rss',
+    'bandeja de salida|calendario|contactos|tareas|notas|posta in uscita|contatti|attività|postvak uit|agenda|contactpersonen|taken|notities',
   ].join('|')})$`,
   'i',
 );
 
 export function isUserFolder({ path, specialUse }: ListResponse): boolean {
-  return !specialUse && !_IMAP_SYSTEM_FOLDERS.test(path.trim());
+  return !specialUse && !_IMAP_SYSTEM_FOLDERS.test(path.trim().normalize());
 }
 
 /** The Sent folder's name without asking the server. */

@@ -4,7 +4,7 @@ import { decodeText, isWideUtf8 } from './text.ts';
 /** By name in lower case; of a header that comes twice, the first. */
 export type MailHeaders = ReadonlyMap<string, string>;
 
-const withPeople = new Set(['from', 'to', 'cc', 'bcc']);
+const withPeople = new Set(['from', 'to', 'cc', 'bcc', 'reply-to', 'x-original-from']);
 
 /** Encoded words of a header, such as `=?utf-8?Q?caf=C3=A9?=`, as text. */
 export function _decodeMimeWords(value: string): string {

@@ -188,19 +188,26 @@ test('a question to the firm’s group address is a person’s mail; a newslette
     'List-ID: <sales.seller.com>',
     'List-Unsubscribe: <mailto:leave+1@seller.com>, <https://groups.google.com/a/seller.com/sales>',
   ];
-  const newsletter = [...group, 'List-Unsubscribe: <https://news.example/out?to=sales@seller.com>'];
-  const absence = ['Precedence: bulk', 'Auto-Submitted: auto-replied'];
-  const stored = [group, newsletter, newsletter.toReversed(), absence].map((headers) => {
+  const storedFrom = (from: string, headers: string[]): Email => {
     const message = app
       .use(mailReading)
-      .parseMessage(Buffer.from([...headers, 'From: ann@acme.com', '', 'When will it come?'].join('\r\n')));
+      .parseMessage(Buffer.from([...headers, `From: ${from}`, 'To: sales@seller.com', '', 'When will it come?'].join('\r\n')));
     const given = { account: 'me@seller.com', isUnread: true, isFlagged: false, receivedAt: new Date() };
     return storedMail({ message, direction: 'in', handle: { imapUid: '1' }, ...given });
-  });
+  };
+  const newsletter = [...group, 'List-Unsubscribe: <https://news.example/out?to=sales@seller.com>'];
+  const absence = ['Precedence: bulk', 'Auto-Submitted: auto-replied'];
+  const stored = [group, newsletter, newsletter.toReversed(), absence].map((headers) => storedFrom('ann@acme.com', headers));
   expect(stored.map(({ mailClass, listUnsub }) => [mailClass, Boolean(listUnsub)])).toEqual([
     [undefined, false],
     ['bulk', true],
     ['bulk', true],
     ['notification', false],
   ]);
+  const inGroupsName = storedFrom(`"'Åse Lee' via Sales" <sales@seller.com>`, [
+    ...group,
+    'Reply-To: =?utf-8?Q?=C3=85se_Lee?= <ase@acme.com>',
+  ]);
+  expect(inGroupsName).toMatchObject({ addr: 'ase@acme.com', fromName: 'Åse Lee', from: 'Åse Lee <ase@acme.com>' });
+  expect(inGroupsName).not.toHaveProperty('replyTo');
 });

@@ -1,5 +1,5 @@
 import { createHash } from 'node:crypto';
-import { _emailHeaderAddrs } from '#core/shared/header-addresses.ts';
+import { _emailHeaderAddrs, firstAddress } from '#core/shared/header-addresses.ts';
 import type { Email, StoredFile } from '../../shared/message.ts';
 import { _domainFromEmail } from '../../shared/domain-from-email.ts';
 import { isFreeMail } from '../../shared/free-mail.ts';
@@ -55,7 +55,7 @@ export function storedMail(arrival: Arrival, own: ReadonlySet<string> = new Set(
   const header = (name: string): string => message.headers.get(name) ?? '';
   const form = arrival.direction === 'in' ? formMailOf(message, account) : undefined;
   const direction = !form && isOwnLetter(message, own) ? 'out' : arrival.direction;
-  const from = form?.isOwnSite ? form.visitor : header('from');
+  const from = (form?.isOwnSite && form.visitor) || writerToGroup(message.headers, account) || header('from');
   const about = noticeAbout(from, header('reply-to'));
   const sender = about ?? _emailHeaderAddrs(from)[0];
   const other = direction === 'in' ? sender : _emailHeaderAddrs(header('to'))[0];
@@ -114,6 +114,14 @@ function cameByOwnGroup(headers: ParsedMessage['headers'], account: string): boo
   // A newsletter that went to the group brings its own way out.
   const waysOut = headers.get('list-unsubscribe')?.matchAll(/<(?:mailto:[^<>@?]*@|https?:\/\/)([^<>/?:]+)/gi) ?? [];
   return [...waysOut].every(([, host = '']) => isOwn(host) || host === 'groups.google.com');
+}
+
+/** Where a sender's domain lets nobody pass its mail on, a group does so in its own name: "'Ann Lee' via Sales <sales@…>". */
+function writerToGroup(headers: ParsedMessage['headers'], account: string): string {
+  const [group] = _emailHeaderAddrs(headers.get('from'));
+  const isGroups = group && / via /i.test(group.name) && _domainFromEmail(group.email) === _domainFromEmail(account);
+  const writer = headers.get('x-original-from') || headers.get('reply-to') || '';
+  return isGroups && headers.has('list-id') && firstAddress(writer) !== group.email ? writer : '';
 }
 
 /** Mail that no person wrote to the user alone. */

@@ -265,7 +265,7 @@ test('mail goes where the rules and the mailbox’s own folders say, and strange
   mailbox.deliver(letter('b', 'x@news.example'), 'Projects/Harbor');
   mailbox.deliver(letter('c', 'x@sub.news.example'), 'Clients');
   mailbox.deliver(letter('d', 'bo@routed.example'));
-  mailbox.deliver(letter('e', 'x@private.example'), 'Trash');
+  for (const folder of ['Trash', 'Kalender']) mailbox.deliver(letter('e', 'x@private.example'), folder);
   mailbox.deliver(letter('z', 'bo@orr.example'));
   expect(await sync()).toMatchObject({ added: 5 });
 
