@@ -139,7 +139,7 @@ export async function repliesWaiting(app: App, mode?: string, senders?: Senders)
       entId: record?.id ?? '',
       shared,
       subject,
-      snippet: words.replace(/\s+/g, ' ').trim().slice(0, 220),
+      snippet: (ownWords(words) || words).replace(/\s+/g, ' ').trim().slice(0, 220),
       date: timeOf(mail),
       category: cat,
       categoryLabel: label,
