@@ -4,7 +4,7 @@ import type { Store } from '#core/server/store.ts';
 import { _domainFromEmail } from '../../shared/domain-from-email.ts';
 import { isFreeMail } from '../../shared/free-mail.ts';
 import type { Email } from '../../shared/message.ts';
-import { noAnswerAddress } from '../../shared/no-answer.ts';
+import { noAnswerAddress, nobodyAnswers } from '../../shared/no-answer.ts';
 import { zvSystemDomain } from '../../shared/system-mail.ts';
 import { isSiteAddress } from './form-mail.ts';
 import { accountOfColleagues, peopleByDomain } from '../filing/colleagues.ts';
@@ -25,7 +25,8 @@ export function senderAccounts(store: Store, mayMake: boolean): (mail: Email, co
     if (!dom.includes('.') || !isPerson || context.ownDoms.has(dom) || isFreeMail(dom) || zvSystemDomain(dom)) return '';
     const peopleAt = await (people ??= peopleByDomain(context.ctByEmail));
     const account = await accountOfColleagues(dom, { ...context, ctByEmail: peopleAt(dom) });
-    if (account || !mayMake) return account;
+    // Whose machine sends a receipt is the seller's own supplier.
+    if (account || !mayMake || nobodyAnswers(mail)) return account;
     const id = newId('Comp-', 8);
     await store.put('company', { id, companyName: brand, companyUrl: dom, _namedBySite: true, source: 'inbox_auto' }, { actor: 'import' });
     return id;

@@ -289,6 +289,9 @@ test('mail goes where the rules and the mailbox’s own folders say, and strange
       .map(({ companyName }) => companyName)
       .sort(),
   ).toEqual(['Harlow', 'News', 'Orr & Sons']);
+  mailbox.deliver(letter('Your receipt from Shop', 'receipts@shop.example'));
+  await sync();
+  expect(app.store.getAll('company')).toHaveLength(3);
 
   await app.saveConfig({ inboxContactsOnly: true });
   mailbox.deliver(letter('f'));
