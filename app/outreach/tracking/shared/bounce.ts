@@ -47,12 +47,18 @@ export function isFinalFailure(mail: Report): boolean {
   );
 }
 
-const refusal =
-  /\b5\.(?:2\.[23]|3\.4)\b|(?:mailbox|inbox|postfach|quota)[^\n]{0,80} (?:full|voll|exceeded)|over ?quota|exceeded .{0,20}quota|(?:message|mail)(?: size)? (?:is )?(?:too (?:large|big)|exceeds)|\bspam\b|content restriction|black ?list|block ?list|dmarc/i;
+const refusals = [
+  String.raw`\b5\.(?:2\.[23]|3\.4|4\.5)\b|\b4\.7\.\d|\b5\.7\.(?:2\d|30|[567]\d\d)\b`,
+  '(?:mailbox|inbox|postfach|quota)[^\\n]{0,80} (?:full|voll|exceeded)|over ?quota|exceeded .{0,20}quota',
+  '(?:message|mail)(?: size)? (?:is )?(?:too (?:large|big)|exceeds)|content restriction',
+  String.raw`\bspam\b|spamhaus|unsolicited|black ?list|block ?list|blocked using|reputation|client host|your ip\b`,
+  String.raw`dmarc|\b(?:spf|dkim)\b|unauthenticated|(?:sending|hourly|daily|rate) (?:limit|quota)|limit for sending`,
+];
+const refusal = new RegExp(refusals.join('|'), 'i');
 
-/** Whether the server takes no mail of this kind, or none at the moment: the mailbox is full, or a filter refused it. Its address is right. */
+/** Whether the server takes no mail of this kind, none from here, or none at the moment: the mailbox is full, a filter refused it, or the sender has reached a limit. Its address is right. */
 export function isRefusal(told: string): boolean {
-  return refusal.test(told) && !/\b5\.1\.[0-36]\b|unknown|no such|n.t exist|not (?:found|exist)/i.test(told);
+  return refusal.test(told) && !/\b5\.1\.(?:[0-36]|10)\b|unknown|no such|n.t exist|not (?:found|exist)/i.test(told);
 }
 
 /** The status code of a report, such as 5.1.1; empty when it states none. */
@@ -60,9 +66,10 @@ export function statusOf(mail: Report): string {
   return /^status: *([245]\.\d+\.\d+)/im.exec(textOfReport(mail))?.[1] ?? '';
 }
 
-/** The server's own words on why; empty when the report has none. */
+/** The server's own words on why, which may go over several lines; empty when the report has none. */
 export function diagnosisOf({ dsnText = '' }: Report): string {
-  return /^diagnostic-code:(?:[^;\n]*;)? *(.+)/im.exec(dsnText)?.[1] ?? '';
+  const told = /^diagnostic-code:(?:[^;\n]*;)? *(.+(?:\n[ \t]+.+)*)/im.exec(dsnText)?.[1] ?? '';
+  return told.replace(/\s+/g, ' ');
 }
 
 /** The address that failed, in lower case; empty when none is named. `sentSet` holds addresses that the user wrote to. */

@@ -3,7 +3,8 @@
  * and the one word "Unsubscribe" may stand in a footer.
  */
 
-const adjectives = '(?:mailing|e-?mail(?:ing)?|distribution|contact|marketing|newsletter|subscriber|sales|spam|call(?:ing)?)';
+const adjectives =
+  '(?:mailing|e-?mail(?:ing)?|distribution|contact|marketing|newsletter|subscriber|sales|spam|call(?:ing)?|future|further)';
 const lists = `(?:lists?|e-?mails?|mailings?|newsletters?|database|system|records|sequence)`;
 /** "The list" may be that of an event's guests. */
 const yours = `(?:(?:this|these|your|all|any)(?: ${adjectives})* ${lists}|the(?: ${adjectives})+ ${lists}|(?:this|the) newsletter)`;
@@ -47,11 +48,16 @@ const sentence = whole(sentences);
 /** What says it where nothing else is written, as the footer asks for it. */
 const inSubject = [
   'unsubscribe(?: from .{3,40})?|remove me|take me off(?: the list)?|opt[ -]?(?:me )?out',
-  '(?:mich )?(?:abmelden|abbestellen|austragen)|newsletter abbestellen|(?:me )?d[ée]s(?:inscrire|abonner|inscription|abonnement)',
+  '(?:mich )?(?:abmelden|abbestellen|austragen)|aus dem verteiler (?:nehmen|streichen|löschen)|newsletter abbestellen',
+  '(?:de )?(?:me )?d[ée]s(?:inscrire|abonner|inscription|abonnement)|d[ée]s(?:inscrivez|abonnez)[- ]moi',
   '(?:darme de |dar de )?baja|cancellami|disiscrivimi|(?:mij )?(?:uitschrijven|afmelden)',
 ];
 const subjectAlone = whole(inSubject);
 const textAlone = whole([...inSubject, ...sentences, 'stop|remove|no more (?:e-?)?mails?']);
+
+/** What may stand before it: "Hi Elin," and "No thanks,". */
+const opening =
+  /^\s*(?:(?:hi|hello|hey|dear|hallo|guten (?:tag|morgen)|bonjour|hola|ciao)(?!\p{L})[^\n,.!:]{0,40}[\s,.!:]+)?(?:(?:no|nope|nein|non|thanks|thank you|danke|merci|sorry|not interested|kein interesse)[\s,.!;]+)*/iu;
 
 const shortest = 80;
 /** Who writes more than this before it writes of something else. */
@@ -60,6 +66,9 @@ const beginning = 300;
 /** Whether somebody asks for no more mail; `own` is what they wrote themselves. */
 export function wantsNoMail(subject: string, own: string): boolean {
   if ((subject.length < shortest && subjectAlone.test(subject)) || (own.length < shortest && textAlone.test(own))) return true;
+  // Below the one word many mail programs put a signature.
+  const [line = '', ...below] = own.replace(opening, '').split('\n');
+  if (line.length < shortest && (subjectAlone.test(line) || (textAlone.test(line) && !/[.!?]\s*$/m.test(below.join('\n'))))) return true;
   const parts = own.slice(0, beginning).split(/[.!?,;\n]+|\s(?:and|und|et|y|en)\s/);
   return parts.some((part) => sentence.test(part));
 }

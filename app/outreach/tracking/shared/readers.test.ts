@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { _extractBouncedRecipient, _isBounceMessage, isDeliveryReport, isFinalFailure, isRefusal } from './bounce.ts';
+import { _extractBouncedRecipient, _isBounceMessage, diagnosisOf, isDeliveryReport, isFinalFailure, isRefusal } from './bounce.ts';
 import { _trackClickBase } from './hosted.ts';
 import { _triageClassify, _triageImports, asksToUnsubscribe } from './intent.ts';
 import { _oooParse, _sigHarvest, hasLeft } from './replies.ts';
@@ -29,11 +29,15 @@ test('who says that they want no more mail opts out, in any language; who writes
     'Merci de ne plus me contacter.',
     'Please don’t email me again',
     'STOP',
+    'Unsubscribe\n\nEva Holm\nHead of Purchasing\nMarsvik Seafood Inc.',
+    'Hi Elin,\n\nPlease unsubscribe.',
+    'No thanks, please unsubscribe.',
   ];
   const others = [
     'Please remove me from the cc of that thread',
     'We cannot come on Thursday. Please remove me from the guest list.',
     'Stop! The address is wrong.',
+    'STOP\n\nThe address is wrong.',
     'Please do not email me the drawings, use the portal.',
     quote,
   ];
@@ -73,6 +77,10 @@ test.each([
   ['5.2.2 mailbox full', true],
   ['5.7.1 Message rejected as spam', true],
   ['5.3.4 message too large', true],
+  ['5.4.5 Daily user sending limit exceeded', true],
+  ['You have reached a limit for sending mail. Your message was not sent.', true],
+  ['5.7.26 This mail has been blocked because the sender is unauthenticated', true],
+  ['5.7.1 Service unavailable; Client host [192.0.2.1] blocked using zen.spamhaus.org', true],
   ['5.1.1 user unknown', false],
   ['5.1.1 Recipient address rejected by anti-spam.harlow.example', false],
   ['5.7.1 Recipient not authorized', false],
@@ -81,6 +89,9 @@ test.each([
 test('the failed address is the one that the report states, else one that was written to', () => {
   const dsnText = 'Final-Recipient: rfc822; ben@x.io\nAction: delivered\n\nFinal-Recipient: rfc822; <Ann@x.io>\nAction: failed';
   expect(_extractBouncedRecipient({ dsnText, body: 'Warning' })).toBe('ann@x.io');
+  const folded =
+    'Diagnostic-Code: smtp; 550-5.7.1 Our system has detected that this\n 550-5.7.1 message is likely unsolicited mail.\nAction: failed';
+  expect(diagnosisOf({ dsnText: folded })).toContain('this 550-5.7.1 message is likely unsolicited mail.');
   expect(_extractBouncedRecipient({ body: 'From: me@quill.example To: ann@x.io' }, new Set(['ann@x.io']))).toBe('ann@x.io');
 });
 
@@ -123,6 +134,8 @@ test('a signature is read, and never the quoted one', () => {
     linkedIn: 'https://www.linkedin.com/in/annholm',
   };
   expect(_sigHarvest(body, html, 'ann@marsvik.example', 'Ann Holm')).toEqual(found);
+  const abroad = 'Yes.\n\nSean O’Brien\nSales Director | O’Brien & Sons\nTel. 0711/123 45-67';
+  expect(_sigHarvest(abroad, '', 'sean@x.io', "Sean O'Brien")).toMatchObject({ title: 'Sales Director', phone: '0711/123 45-67' });
   // An assistant signs with a title and a number of their own.
   const byOthers = ['Yes.', 'Ann Holm will join you.\n\nBest,\nKim Ode\nExecutive Assistant\n503-555-0177'];
   const ofOthers = byOthers.flatMap((words) => Object.values(_sigHarvest(words + quote, '', 'ann@marsvik.example', 'Ann Holm')));

@@ -1,6 +1,7 @@
 /** Readers of what comes back: an absence, a departure, a signature. */
 import { domOf } from '#core/shared/domain.ts';
 import { firstAddress } from '#core/shared/header-addresses.ts';
+import { anyPhoneIn } from '#mail/capture/shared/person-in-text.ts';
 import { isFreeMail } from '#mail/mailbox/shared/free-mail.ts';
 import type { Email } from '#mail/mailbox/shared/message.ts';
 import { _ebBoundaryAt } from '#mail/mailbox/shared/reading/boundary.ts';
@@ -78,7 +79,12 @@ export type Signature = Record<'linkedIn' | 'phone' | 'title' | 'companyUrl', st
 
 const longestSignature = 15;
 
-const plainLetters = (text: string): string => text.normalize('NFD').replace(/\p{M}/gu, '').toLowerCase();
+const plainLetters = (text: string): string =>
+  text
+    .normalize('NFD')
+    .replace(/\p{M}/gu, '')
+    .replace(/[’‘`´]/g, "'")
+    .toLowerCase();
 
 /** The lines below the sender's name, or below their sign-off. */
 function signatureLines(body: string, name: string): string[] {
@@ -109,12 +115,11 @@ export function _sigHarvest(body: string, html: string, email: string, name: str
   const own =
     pieces.join(' ').match(profile)?.[0] ??
     html.match(profile)?.find((link) => names.some((part) => link.toLowerCase().includes(part, 16)));
-  const phones = pieces.filter((piece) => !otherNumber.test(piece)).flatMap((piece) => piece.match(/\+?\(?\d[\d ().-]{8,20}\d/) ?? []);
   const domain = email.toLowerCase().replace(/^.*@/, '');
   const sites = pieces.flatMap((piece) => piece.match(/(?:https?:\/\/|www\.)[\w.-]+/gi) ?? []).map(domOf);
   return {
     linkedIn: own ? `https://www.${own}` : '',
-    phone: phones.find((phone) => /^\d{10,15}$/.test(phone.replace(/\D/g, ''))) ?? '',
+    phone: anyPhoneIn(pieces.filter((piece) => !otherNumber.test(piece)).join('\n')),
     title: pieces.slice(0, 4).find((piece) => _sigTitleLine(piece) && !noTitle.test(piece) && !_titleNotTheirs(piece, { name })) ?? '',
     companyUrl: !isFreeMail(domain) && sites.includes(domain) ? `https://${domain}` : '',
   };
