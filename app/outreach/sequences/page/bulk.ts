@@ -77,7 +77,7 @@ export async function _bulkEnrollGo(): Promise<void> {
 
 export function openBulkUnenrollModal(): void {
   const go = button({ label: 'Unenroll', kind: 'primary', press: call('_bulkUnenrollGo'), more: { id: 'bulkUnenrollGoBtn' } });
-  openBulk('bulkUnenroll', 'Take out of their sequences', html`<p class="muted">The emails that wait for them are cancelled.</p>`, go);
+  openBulk('bulkUnenroll', 'Take out of their sequences', html`<p class="muted">The steps that wait for them are cancelled.</p>`, go);
 }
 
 export async function _bulkUnenrollGo(): Promise<void> {

@@ -59,7 +59,7 @@ export interface Enrolled {
 export interface Enrolment {
   /** Queues the steps for each who may be written to. Throws a `Refusal` when the sequence is gone or has no steps. */
   enroll(contactIds: readonly string[], sequenceId: string, options?: EnrolOptions): Promise<Enrolled>;
-  /** Cancels what waits for a contact, and counts it. */
+  /** Cancels the steps that wait for a contact, and counts them. */
   unenroll(contactId: string, reason: string): Promise<number>;
   /** To be called when the queued mails of another record were made over to a contact. */
   settleMerged(contactId: string): Promise<void>;

@@ -224,7 +224,8 @@ export function makeEnrolment(app: App): Enrolment {
     },
     settleMerged: (contactId) => settleMerged(app, contactId),
     async unenroll(contactId, reason) {
-      const rows = await store.find('scheduled_email', { contactId });
+      // A follow-up that the user wrote by hand, and news of an event, are no steps.
+      const rows = (await store.find('scheduled_email', { contactId })).filter(({ sequenceId }) => sequenceId);
       const cancelled = await queue.cancel(rows, reason);
       await queue.endTasks(rows);
       const contact = store.get('contact', contactId);

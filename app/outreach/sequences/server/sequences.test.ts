@@ -106,6 +106,13 @@ test('unenrolling and deleting cancel held mails too, and an opt-out stays one',
   ]);
 });
 
+test('a follow-up that was written by hand outlives the sequence that its person is taken out of', async () => {
+  await startSequence(app, ['ann']);
+  await app.api(scheduleEmail, { contactId: 'ann', inlineBody: 'The offer', dueAt: '2100-01-01' });
+  expect(await app.api(unenrollContact, { contactId: 'ann', reason: 'manual' })).toMatchObject({ cancelled: 3 });
+  expect(await statusesOf(app, 'ann')).toEqual(['cancelled', 'cancelled', 'cancelled', 'pending']);
+});
+
 test('a person’s hold holds their mails and lets them go on; an answer meanwhile holds them for good', async () => {
   await startSequence(app, ['ann', 'ben']);
   const say = async (status: string): Promise<void> => {
