@@ -29,7 +29,7 @@ import { activeStatuses, hasStatus, type QueueStatus, type ScheduledEmail } from
 import { queueWorker, sendQueue } from './door.ts';
 import { keepDistance } from './keep-distance.ts';
 import { pendingRows } from './pending.ts';
-import { isBarred, personOf } from './person.ts';
+import { isBarred, personOf, whyNoMail } from './person.ts';
 import { resuming } from './resume.ts';
 import { isTooLate, pastWeekend } from './worker/late.ts';
 import { leaveWhenDone } from './worker/file-sent.ts';
@@ -206,6 +206,8 @@ export const queueRoutes: Answered[] = [
       const [template, contact] = [store.get('followup', sent.followupId ?? ''), store.get('contact', sent.contactId)];
       if (!contact) return refuse(404, 'That contact is not on file any more.');
       if (await isBarred(app, contact)) return refuse(409, `${displayName('contact', contact)} must not be written to.`);
+      const noMail = await whyNoMail(app, contact.email ?? '');
+      if (noMail) return refuse(409, `${displayName('contact', contact)}: ${noMail}.`);
       if (sent.followupId && !template) return refuse(404, 'That template is not on file any more.');
       if (!template && !sent.inlineBody?.trim()) return refuse(400, 'A follow-up needs a template or a text.');
       await use(sendQueue).add({ ...sent, followupName: sent.followupName || template?.name });

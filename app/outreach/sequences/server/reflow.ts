@@ -2,7 +2,7 @@
 import type { App } from '#core/server/app.ts';
 import { pause } from '#core/server/pause.ts';
 import { inOrder, plan, type Reflowed, type Timing } from '../shared/plan.ts';
-import { _anchorSpreadMs } from '../shared/schedule.ts';
+import { _anchorSpreadMs, hourMs } from '../shared/schedule.ts';
 import { activeStatuses, hasStatus, type ScheduledEmail } from '../shared/scheduled-email.ts';
 import type { Sequence, Step } from '../shared/sequence.ts';
 import { sendQueue } from './door.ts';
@@ -107,8 +107,11 @@ export async function reflow(app: App, sequence: Sequence): Promise<Reflowed> {
         return queue.add({ ...fields, contactId, dueAt, status, pausedAt, pauseReason, fromAccount, enrolledAt });
       }
       // An absence still holds, and what the user put off stays put off.
-      const due = (row.oooShifted || row.putOff) && row.dueAt && row.dueAt > dueAt ? row.dueAt : dueAt;
-      if (due !== dueAt) kept.push({ row: { ...row, dueAt }, atMs: Date.parse(due) });
+      const isPutOff = (row.oooShifted || row.putOff) && row.dueAt && row.dueAt > dueAt;
+      // A mail leaves some minutes after its time; what waits behind it doesn't move for that.
+      const isSame = !step.anchor && Math.abs(Date.parse(dueAt) - Date.parse(row.dueAt ?? '')) < hourMs;
+      const due = isPutOff || isSame ? row.dueAt! : dueAt;
+      if (isPutOff) kept.push({ row: { ...row, dueAt }, atMs: Date.parse(due) });
       if (due !== row.dueAt) counts.moved += 1;
       const other = fields.followupId !== row.followupId && { subjectOverride: undefined, ab: undefined, arm: undefined };
       return queue.change(row.id, activeStatuses, { ...fields, ...other, dueAt: due });

@@ -13,7 +13,7 @@ import { reflowSequence } from '../shared/plan.ts';
 import { bulkScheduled, dueFollowUps, editScheduled, queueCounts, scheduledEmails, testFollowUp } from '../shared/queue-routes.ts';
 import { _anchorSpreadMs, dayMs } from '../shared/schedule.ts';
 import { heldPeople, removeSequence, storeSequence, type Step } from '../shared/sequence.ts';
-import { sendQueue, statusEffects } from './door.ts';
+import { queueWorker, sendQueue, statusEffects } from './door.ts';
 import { rowsOf, sendStep, startSequence, statusesOf } from '../../../../tests/kit/outreach.ts';
 
 let app: TestApp;
@@ -259,6 +259,15 @@ test('after an edit nobody gets a step twice, also one that the cloud holds', as
   await app.api(storeSequence, { id, name: 'Longer', steps: [1, 3, 2].map((n, at) => ({ stepNum: at + 1, followupId: `Fu-${n}` })) });
   expect(await app.api(reflowSequence, { id })).toMatchObject({ people: 1, added: 1 });
   expect(await statusesOf(app, 'ann')).toEqual(['sent', 'paused', 'cancelled', 'paused']);
+});
+
+test('a step that is added at the end moves nobody’s next one, though the last left minutes after its time', async () => {
+  const id = await startSequence(app, ['ann']);
+  const began = app.now();
+  app.now = () => began + 9 * 60_000;
+  await app.use(queueWorker).processScheduledEmails();
+  await app.api(storeSequence, { id, name: 'Longer', steps: [1, 2, 3, 1].map((n, at) => ({ stepNum: at + 1, followupId: `Fu-${n}` })) });
+  expect(await app.api(reflowSequence, { id })).toEqual({ ok: true, people: 1, moved: 0, added: 1, cancelled: 0, cut: 0 });
 });
 
 test('an edit brings back no step that went ahead of its turn, or that the user called off', async () => {

@@ -7,6 +7,7 @@ import { sending } from '#mail/mailbox/server/door.ts';
 import type { MailPurpose } from '#mail/mailbox/shared/outgoing.ts';
 import { _seqCloud, systemMail } from '#outreach/tracking/server/door.ts';
 import { startWorld, type World } from '../../../../services/cloud/testing.ts';
+import { scheduleEmail } from '../shared/enrolment.ts';
 import { enrolment, queueWorker, sendQueue } from './door.ts';
 
 let world: World<['ann@quill.example']>;
@@ -99,6 +100,14 @@ test('what waits is asked about as it leaves, and says why it did not go', async
   expect(app.store.get('scheduled_email', id)).toMatchObject({ status: 'cancelled', cancelReason: 'their email came back' });
   await app.store.put('sequence', { id: 'news', name: 'News', steps: [{ stepNum: 1, followupId: 'hello' }] });
   expect(await app.use(enrolment).enroll(['stray'], 'news')).toMatchObject({ enrolled: 0, reasons: { stray: 'their email came back' } });
+});
+
+test('a follow-up to somebody who takes no more mail is refused as it is planned', async () => {
+  await track('ida@marsvik.example', { unsubscribedAt: before });
+  await app.store.put('contact', { id: 'ida', firstName: 'Ida', email: 'ida@marsvik.example' });
+  expect(await app.api(scheduleEmail, { contactId: 'ida', dueAt: later, inlineBody: 'Hello' })).toMatchObject({
+    error: 'Ida: opted out of email.',
+  });
 });
 
 test('an opt-out by a flag takes back what the cloud holds, for all records with the address', async () => {
