@@ -179,6 +179,10 @@ test('a mail written by hand is tracked and told to the team too; without tracki
   // Of two readers, the link couldn't tell which one pressed it.
   const linked = ['Ann <ann@x.io>', 'ann@x.io, bo@x.io'].map((to) => _unsubAppend(app.loadConfig(), 'Hi', to).includes('>Unsubscribe</a>'));
   expect(linked).toEqual([true, false]);
+  // A template of another program had an address of its own there.
+  const dead = (to: string): string => _unsubAppend(app.loadConfig(), '<p>Hi</p><a class="x" href="">Unsubscribe</a>', to);
+  expect(dead('ann@x.io')).toMatch(/^<p>Hi<\/p><a class="x" href="http[^"]+unsubscribe\.html\?c=[^"]+">Unsubscribe<\/a>$/);
+  expect(dead('ann@x.io, bo@x.io')).toContain('Reply with “unsubscribe”');
 });
 
 test('an invitation that is not tracked has no unsubscribe link, which nobody would hear of', async () => {

@@ -36,6 +36,8 @@ export function _unsubAddress(href: string): string {
 }
 
 const hasUnsubscribe = /data-zv-unsub=|\/u\?c=|>\s*unsubscribe\s*</i;
+/** A template of another program may bring one whose address only that knew. */
+const deadUnsubscribe = /(<a\b[^>]*?\shref=)(["'])\s*#?\s*\2([^>]*>\s*unsubscribe\s*<)/gi;
 const usualReason = 'You’re receiving this because we’ve been in contact.';
 const byReply = 'Reply with “unsubscribe” and we’ll take you off this list.';
 const reasonIn = ({ unsubText }: Config): string => unsubText?.trim().slice(0, 300) || usualReason;
@@ -45,10 +47,16 @@ const reasonIn = ({ unsubText }: Config): string => unsubText?.trim().slice(0, 3
  * asks for a reply.
  */
 export function _unsubAppend(config: Config, html: string, to: Recipients): string {
-  if (config.unsubEnabled === false || !html || hasUnsubscribe.test(html)) return html;
-  const link = `<a href="${xmlText(_unsubHrefFor(config, to))}" style="color:#767676;text-decoration:underline">Unsubscribe</a>.`;
+  if (config.unsubEnabled === false || !html || hasUnsubscribe.test(html.replace(deadUnsubscribe, ''))) return html;
+  const isHeard = isTracking(config) && address(config, 'siteBaseUrl') && addressesIn(to).length === 1;
+  const href = xmlText(_unsubHrefFor(config, to));
+  const linked = isHeard
+    ? html.replace(deadUnsubscribe, (_, start: string, quote: string, end: string) => start + quote + href + quote + end)
+    : html;
+  if (linked !== html) return linked;
+  const link = `<a href="${href}" style="color:#767676;text-decoration:underline">Unsubscribe</a>.`;
   const style = 'margin-top:24px;padding-top:10px;border-top:1px solid #e5e5e5;font:11px/1.5 Arial,sans-serif;color:#767676';
-  const way = isTracking(config) && address(config, 'siteBaseUrl') && addressesIn(to).length === 1 ? link : byReply;
+  const way = isHeard ? link : byReply;
   return atEndOfBody(html, `<div data-zv-unsub="1" style="${style}">${xmlText(reasonIn(config))} ${way}</div>`);
 }
 
