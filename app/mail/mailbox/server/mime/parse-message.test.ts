@@ -129,6 +129,22 @@ test.each([
     ),
     'See you Friday',
   ],
+  [
+    'a plain part that only asks for an HTML viewer',
+    message(
+      'Content-Type: multipart/alternative; boundary=b',
+      '',
+      '--b\r\n\r\nTo view this message, please use an HTML compatible viewer.',
+      '--b\r\nContent-Type: text/html\r\n\r\n<p>Your parcel comes on Friday</p>',
+      '--b--',
+    ),
+    'Your parcel comes on Friday',
+  ],
+  [
+    'a large picture written into its HTML',
+    message('Content-Type: text/html', '', `<img src="data:image/png;base64,${'A'.repeat(600_000)}"><p>See the red door</p>`),
+    'See the red door',
+  ],
   ['lines that flow inside a word', message('Content-Type: text/plain; format=flowed; delsp=yes', '', 'Mon ', 'day'), 'Monday'],
 ])('a mail with %s keeps its text', (_, raw, text) => expect(_imapParseMessage(raw).body).toBe(text));
 

@@ -54,8 +54,9 @@ export function assemble(headers: MailHeaders, parts: MimePart[]): ParsedMessage
   const texts = (type: string): string[] => parts.filter((part) => part.type === type && !isFile(part)).map(_imapDecode);
   const plain = texts('text/plain');
   // Some programs write one letter as several HTML parts, with the files between them.
-  const html = texts('text/html').join('\n');
-  const letter = plain.find((text) => text.trim());
+  const written = texts('text/html').join('\n');
+  const html = written.length > longestHtml ? withoutPictures(written) : written;
+  const letter = plain.find((text) => text.trim() && !(html && asksForHtml(text)));
   // Below a letter of HTML alone, mailing lists put their footer as a plain part.
   const ofHtml = !letter || parts.find(isLetter)?.type === 'text/html' ? textOfHtml(html) : '';
   const body = ofHtml || readingText(letter ?? '').slice(0, longestBody);
@@ -90,6 +91,9 @@ export function isFile({ type, name, attached }: MimePart): boolean {
   return type !== 'message/delivery-status' && (attached || name !== '' || !read.has(type));
 }
 
+/** "To view this message, please use an HTML viewer" stands for a letter that is in the HTML alone. */
+const asksForHtml = (text: string): boolean => text.trim().length < 300 && /\bhtml\b/i.test(text);
+
 const isLetter = (part: MimePart): boolean => /^text\/(?:plain|html)$/.test(part.type) && !isFile(part) && part.size > 0;
 
 export function _imapDecode({ type, content, encoding, charset, flowed }: MimePart): string {
@@ -105,9 +109,12 @@ function readingText(text: string): string {
     .trim();
 }
 
+/** Some programs write a pasted picture into the HTML itself, where it would push the letter below it off the end. */
+const withoutPictures = (html: string): string => html.replace(/(?<=["'(])data:image[^"')\s]{5000,}/gi, '');
+
 /** The reading text of a mail that has no other. */
 export function textOfHtml(html: string): string {
-  const text = _imapStripHtml(html.slice(0, htmlRead), 2 * longestBody)
+  const text = _imapStripHtml(withoutPictures(html).slice(0, htmlRead), 2 * longestBody)
     .replace(/ {2,}/g, ' ')
     .replace(/^ /gm, '');
   return readingText(text).slice(0, longestBody);
