@@ -8,7 +8,7 @@ import { addressesHeld } from '#book/contacts/shared/other-addresses.ts';
 import { plainAddress } from '../../shared/account-query.ts';
 import { _domainFromEmail } from '../../shared/domain-from-email.ts';
 import { isFreeMail } from '../../shared/free-mail.ts';
-import { _ownMailDomains, _ownMailIdentity } from '../../shared/own-mail.ts';
+import { _deriveOrg, _ownMailDomains, _ownMailIdentity } from '../../shared/own-mail.ts';
 import { companyMaps, type CompanyMaps } from './company-maps.ts';
 import { partnerDomains } from './partner-domain.ts';
 import { TextSum } from './text-sum.ts';
@@ -66,7 +66,7 @@ export function isOwnSide(address: string, { ownDoms, ownAddresses }: Pick<MailC
 
 /** What of the configuration can move a mail, as one text. */
 export function filingSettings(config: Config): string {
-  return JSON.stringify([_ownMailIdentity(config).emails, [..._ownMailDomains(config)], config.modeAccounts]);
+  return JSON.stringify([_ownMailIdentity(config).emails, [..._ownMailDomains(config)], config.modeAccounts, _deriveOrg(config).orgName]);
 }
 
 export function makeMailContexts(app: App): MailContexts {

@@ -16,7 +16,7 @@ import { eachMail } from '../mail-index/sources.ts';
 import type { MailContext } from './context.ts';
 import { _matchEmailCompany } from './match-company.ts';
 import { domainsOf } from './partner-domain.ts';
-import { contactBucket } from './resolve.ts';
+import { contactBucket, subjectOf } from './resolve.ts';
 
 async function scanTbl(store: Store, table: MailTable, address: string): Promise<StampedRow[]> {
   const rows: StampedRow[] = [];
@@ -122,7 +122,7 @@ export function traceOne(mail: AnyMail, dir: 'in' | 'out', context: MailContext)
   for (const domain of domainsOf(_domainFromEmail(addr)))
     for (const [via, byDomain] of [['learned rule', ruleMap] as const, ['company URL domain', maps.domainMap] as const])
       if (byDomain.has(domain)) return { companyId: byDomain.get(domain)!, via, domain };
-  const companyId = _matchEmailCompany(addr, mail.subject ?? '', ruleMap, maps.domainMap, maps.nameList, ownDoms);
+  const companyId = _matchEmailCompany(addr, subjectOf(mail, context), ruleMap, maps.domainMap, maps.nameList, ownDoms);
   return companyId ? { companyId, via: 'name/subject match', addr } : { companyId: '', via: 'unmatched' };
 }
 

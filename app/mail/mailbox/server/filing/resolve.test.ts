@@ -61,6 +61,8 @@ test.each<[string, Partial<Filed>, string, Direction?]>([
   ['a receipt of the site on which a customer has its shop', { from: 'receipts@etsy.com' }, ''],
   ['a colleague', { from: 'boss@quill.example', subject: 'About us' }, ''],
   ['a company named in the subject', { from: 'ann@yahoo.com', subject: 'Re: HARLOW ROOFING, the offer' }, 'harlow'],
+  ['a stranger’s question about the user’s own firm', { from: 'ann@yahoo.com', subject: 'About Quill' }, ''],
+  ['a mail about the user’s own firm and a customer', { from: 'ann@yahoo.com', subject: 'Quill at Harlow Roofing' }, 'harlow'],
   ['a newsletter whose subject names a company', { from: 'ann@yahoo.com', subject: 'Harlow Roofing and others', mailClass: 'bulk' }, ''],
   ['a customer at the provider that the user has, too', { from: 'cy@gmail.com', to: 'me@gmail.com' }, 'harlow'],
   ['the user, who is on file as a contact', { from: 'me.private@gmail.com', to: 'me@quill.example' }, ''],

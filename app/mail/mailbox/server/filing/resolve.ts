@@ -3,9 +3,10 @@ import { _emailHeaderAddrs } from '#core/shared/header-addresses.ts';
 import { accountOfDomain, _domainFromEmail } from '../../shared/domain-from-email.ts';
 import { _mailAcctSide, type Side } from '../../shared/mailbox-side.ts';
 import type { MailRow } from '../../shared/message.ts';
+import { _deriveOrg } from '../../shared/own-mail.ts';
 import type { CompanyMaps } from './company-maps.ts';
 import { contactAt, isOwnSide, type ContactEntry, type MailContext } from './context.ts';
-import { _matchEmailCompany } from './match-company.ts';
+import { _hasWholeWord, _matchEmailCompany } from './match-company.ts';
 
 export type Direction = 'in' | 'out';
 export type Filed = MailRow & { addr?: string; mailClass?: string };
@@ -54,10 +55,20 @@ export function _mailResolveCompany(message: Filed, direction: Direction, contex
   return _mailContactCompany(message, direction, context) || byParticipants(message, direction, context);
 }
 
-function byParticipants(message: Filed, direction: Direction, { cfg, maps, ruleMap, ownDoms }: MailContext): string {
-  const { contactEmail, from, to, cc } = message;
+/** The words of a subject that may name whose a mail is, in lower case. Strangers who write to a firm name that firm. */
+export function subjectOf({ mailClass, subject = '' }: Filed, { cfg, maps, ownDoms }: MailContext): string {
   // A newsletter has many words in its subject, and names firms that it has nothing to do with.
-  const subject = message.mailClass === 'bulk' ? '' : (message.subject ?? '');
+  if (mailClass === 'bulk') return '';
+  const own = [...ownDoms].flatMap((domain) => maps.domainAll.get(domain) ?? []).map((id) => maps.byId.get(id)?.name ?? '');
+  return [_deriveOrg(cfg).orgName, ...own]
+    .map((name) => name.toLowerCase())
+    .reduce((rest, name) => (_hasWholeWord(rest, name) ? rest.replaceAll(name, ' ') : rest), subject.toLowerCase());
+}
+
+function byParticipants(message: Filed, direction: Direction, context: MailContext): string {
+  const { cfg, maps, ruleMap, ownDoms } = context;
+  const { contactEmail, from, to, cc } = message;
+  const subject = subjectOf(message, context);
   const side = _mailAcctSide(message, direction, cfg);
   // A rule may outlive its company.
   const taught = { get: (domain: string) => [ruleMap.get(domain) ?? ''].find((id) => maps.byId.has(id)) };
