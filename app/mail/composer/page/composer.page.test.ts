@@ -477,3 +477,19 @@ test('an address link writes here, unless a key is held', async () => {
   expect(toasts()).toContain('That link also listed b@x.example');
   link.remove();
 });
+
+test('what brings its own colours stands on a white sheet in the dark theme, and the theme’s own never leave with a mail', async () => {
+  const { dataset } = document.documentElement;
+  const before = dataset['theme'];
+  delete dataset['theme'];
+  await on._mailCompose({ to: 'ann@a.example', bodyHtml: '<div>Mine</div>' });
+  const sheet = (): string => getComputedStyle(get('inbCmpBody2')).backgroundColor;
+  const plain = sheet();
+  const { color, fontFamily } = getComputedStyle(document.body);
+  get('inbCmpBody2').innerHTML =
+    `<p style="color: #333">Pasted <span style='color: ${color}; font-family: ${fontFamily}'>and joined</span></p>`;
+  expect([sheet() === plain, sheet()]).toEqual([false, 'rgb(255, 255, 255)']);
+  await on._mailComposeSend();
+  dataset['theme'] = before;
+  expect(sent('/api/email/send')[0]?.['html']).toMatch(/^<p style="color: #333">Pasted <span[^>c]*>and joined<\/span><\/p>$/);
+});

@@ -4,7 +4,7 @@ import { call, event } from '#core/page/handlers.ts';
 import { attributes, html } from '#core/page/html.ts';
 import { _zvAskFormP } from '#core/page/questions.ts';
 import { _inboxTextToHtml, completeAddress } from '../../shared/text.ts';
-import { byId, closePopover, currentRange, focusAt, inert, openPopover } from './dom.ts';
+import { byId, closePopover, currentRange, focusAt, inert, openPopover, withoutTheme } from './dom.ts';
 
 export function _rteSanitizeHtml(content: string): string {
   return cleanHtml(content).text;
@@ -18,7 +18,7 @@ export function sourceOf(editorId: string): string {
 
 export function _rteSyncToTextarea(editorId: string, textareaId: string): void {
   const [editor, source] = [byId(editorId), byId<HTMLTextAreaElement>(textareaId)];
-  if (editor && source) source.value = _rteSanitizeHtml(editor.innerHTML);
+  if (editor && source) source.value = _rteSanitizeHtml(withoutTheme(inert(editor.innerHTML)).innerHTML);
 }
 
 /** Tells the form around an editor that its body is another now; it draws its preview then. */
@@ -160,17 +160,11 @@ export function editableAround(node: EventTarget | null | undefined): HTMLElemen
   return element instanceof Element ? element.closest<HTMLElement>('[contenteditable=true]') : null;
 }
 
-/** What is copied from the app brings the theme's colours along, and light words can't be read on a mail's white sheet. */
-function withoutTheme(content: string): string {
-  const { color, fontFamily } = getComputedStyle(document.body);
-  const pasted = inert(content);
-  for (const { style } of pasted.querySelectorAll<HTMLElement>('[style]')) {
-    if (style.color !== color && style.fontFamily !== fontFamily) continue;
-    for (const name of ['color', 'background-color', 'font-family', 'font-size', 'font-weight']) style.removeProperty(name);
-  }
+function pasted(content: string): string {
+  const body = withoutTheme(inert(content));
   // Somebody's details that are passed on are words of this mail.
-  for (const details of pasted.querySelectorAll('[data-signature]')) details.removeAttribute('data-signature');
-  return pasted.innerHTML;
+  for (const details of body.querySelectorAll('[data-signature]')) details.removeAttribute('data-signature');
+  return body.innerHTML;
 }
 
 /** Whatever is pasted into an editable element passes the cleaner. */
@@ -179,5 +173,5 @@ export function cleanPaste(paste: ClipboardEvent): void {
   if (defaultPrevented || !clipboardData || !editableAround(target)) return;
   paste.preventDefault();
   const rich = clipboardData.getData('text/html');
-  run('insertHTML', rich ? _rteSanitizeHtml(withoutTheme(rich)) : _inboxTextToHtml(clipboardData.getData('text/plain')));
+  run('insertHTML', rich ? _rteSanitizeHtml(pasted(rich)) : _inboxTextToHtml(clipboardData.getData('text/plain')));
 }

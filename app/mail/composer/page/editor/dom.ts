@@ -14,6 +14,19 @@ export function inert(content: string): HTMLElement {
   return body;
 }
 
+/**
+ * Takes the theme's look off some elements, for light words can't be read on a mail's white sheet. What is copied from the app
+ * brings it along, and the browser writes it out where lines of two looks become one.
+ */
+export function withoutTheme(body: HTMLElement): HTMLElement {
+  const { color, fontFamily } = getComputedStyle(document.body);
+  for (const { style } of body.querySelectorAll<HTMLElement>('[style]:not([data-zvquote] *)')) {
+    if (style.color !== color && style.fontFamily !== fontFamily) continue;
+    for (const name of ['color', 'background-color', 'font-family', 'font-size', 'font-weight']) style.removeProperty(name);
+  }
+  return body;
+}
+
 export function currentRange(): Range | null {
   const selection = getSelection();
   return selection?.rangeCount ? selection.getRangeAt(0).cloneRange() : null;
