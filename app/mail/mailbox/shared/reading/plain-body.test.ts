@@ -13,6 +13,10 @@ test('a body that ran together gets its paragraphs back', () => {
       .split('</p>')
       .filter(Boolean);
   expect(paragraphs('Hi Ann,  many thanks, <it> works.\tBest, Bo')).toEqual(['Hi Ann, many thanks, &lt;it&gt; works.', 'Best, Bo']);
+  expect(paragraphs('Fine.\n\nOn Monday Elin wrote:\n> Hi Dana,\n> Let me know.')).toEqual([
+    'Fine.',
+    'On Monday Elin wrote:<br>&gt; Hi Dana,<br>&gt; Let me know.',
+  ]);
   expect(_emailTextToParagraphs('')).toBe('');
 });
 

@@ -77,7 +77,8 @@ const openings = [
   "Book time to meet with me|If you'd like me to stop|If you would like me to stop",
   'Let me know|Quickly, |Would you be open|Did you get a chance',
 ];
-const blockStart = new RegExp(`(?=${openings.join('|')})|\\n\\s*\\n`);
+/** Behind the marks of a quoted line, its words stay beside them. */
+const blockStart = new RegExp(`(?=${openings.join('|')})(?<!^ ?>[> ]*)|\\n\\s*\\n`, 'm');
 
 /** A text as paragraphs, which begin at its empty lines and at the words that usually open one. */
 export function _emailTextToParagraphs(text: string): string {
