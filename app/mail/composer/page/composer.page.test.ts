@@ -493,3 +493,12 @@ test('what brings its own colours stands on a white sheet in the dark theme, and
   dataset['theme'] = before;
   expect(sent('/api/email/send')[0]?.['html']).toMatch(/^<p style="color: #333">Pasted <span[^>c]*>and joined<\/span><\/p>$/);
 });
+
+test('a web address that was typed into a mail can be followed', async () => {
+  await on._mailCompose({ to: 'ann@a.example' });
+  get('inbCmpBody2').innerHTML = '<div>See www.quill.example/offer. <a href="https://b.example">https://b.example</a></div>';
+  await on._mailComposeSend();
+  expect(sent('/api/email/send')[0]?.['html']).toBe(
+    '<div>See <a href="https://www.quill.example/offer">www.quill.example/offer</a>. <a href="https://b.example">https://b.example</a></div>',
+  );
+});

@@ -55,6 +55,7 @@ export {
 } from './compose/solo.ts';
 export { _mailComposeGrow, _mailShowBcc } from './compose/view.ts';
 export { _inboxBarCompose, _inboxComposeNew, _inboxComposeTo, _mailComposeLink } from './compose/ways-in.ts';
+export { _mailAsWritten } from './editor/dom.ts';
 export {
   _rteCmd,
   _rteColorPick,

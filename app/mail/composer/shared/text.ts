@@ -3,24 +3,28 @@ const marks: Record<string, string> = { '&': '&amp;', '<': '&lt;', '>': '&gt;' }
 export const escapeText = (text: string): string => text.replace(/[&<>]/g, (mark) => marks[mark] ?? mark);
 
 /** A web address in typed text; a token such as `{{First Name}}` in it may hold blanks. */
-const webAddress = /(\bhttps?:\/\/(?:\{\{[^{}\n]*\}\}|[^\s"<>])+)/i;
+const webAddress = /(\b(?:https?:\/\/|www\.(?=[^\s"<>.]+\.))(?:\{\{[^{}\n]*\}\}|[^\s"<>])+)/i;
 /** The marks that end a sentence or a bracket, and no address. */
 const closingMarks = /(?<![!'),.:;?\]])[!'),.:;?\]]+$/;
 
 function linked(found: string): string {
-  const end = found.search(closingMarks);
-  if (end < 0) return `<a href="${escapeText(found)}">${escapeText(found)}</a>`;
+  const marks = found.search(closingMarks);
   // "…/Pier_(harbor)" has a bracket of its own.
-  const isOpen = found[end] === ')' && found.lastIndexOf('(', end) > found.lastIndexOf(')', end - 1);
-  const address = escapeText(found.slice(0, end + Number(isOpen)));
-  return `<a href="${address}">${address}</a>${found.slice(end + Number(isOpen))}`;
+  const isOpen = found[marks] === ')' && found.lastIndexOf('(', marks) > found.lastIndexOf(')', marks - 1);
+  const end = marks < 0 ? found.length : marks + Number(isOpen);
+  const address = escapeText(found.slice(0, end));
+  return `<a href="${/^www\./i.test(address) ? 'https://' : ''}${address}">${address}</a>${found.slice(end)}`;
 }
 
-/** Typed text as HTML that reads the same; its web addresses can be followed, for not every mail program makes links of them. */
-export function _inboxTextToHtml(text: string): string {
-  const pieces = text.split(webAddress).map((piece, at) => (at % 2 ? linked(piece) : escapeText(piece)));
-  return pieces.join('').replace(/\r?\n/g, '<br>');
-}
+/** Some words as HTML; their web addresses can be followed, for not every mail program makes links of them. */
+export const linkedWords = (text: string): string =>
+  text
+    .split(webAddress)
+    .map((piece, at) => (at % 2 ? linked(piece) : escapeText(piece)))
+    .join('');
+
+/** Typed text as HTML that reads the same. */
+export const _inboxTextToHtml = (text: string): string => linkedWords(text).replace(/\r?\n/g, '<br>');
 
 const linkTo = (address: string, label: string): string =>
   `<a href="${address}" target="_blank" rel="noopener" style="color:var(--accent);text-decoration:underline;text-underline-offset:2px">${label}</a>`;

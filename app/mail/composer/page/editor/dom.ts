@@ -1,5 +1,6 @@
 import type { Html } from '#core/page/html.ts';
 import { type Anchor, openFloat, openMenu, type MenuEntry } from '#core/page/kit.ts';
+import { linkedWords } from '../../shared/text.ts';
 
 export const composerBody = 'inbCmpBody2';
 
@@ -25,6 +26,19 @@ export function withoutTheme(body: HTMLElement): HTMLElement {
     for (const name of ['color', 'background-color', 'font-family', 'font-size', 'font-weight']) style.removeProperty(name);
   }
   return body;
+}
+
+/** The user's own writing as a mail carries it: without the theme's look, and with its web addresses as links. */
+export function _mailAsWritten(content: string): string {
+  const body = withoutTheme(inert(content));
+  const walker = body.ownerDocument.createTreeWalker(body, NodeFilter.SHOW_TEXT);
+  const texts: Text[] = [];
+  while (walker.nextNode()) texts.push(walker.currentNode as Text);
+  for (const text of texts) {
+    const linked = text.parentElement?.closest('a, [data-zvquote]') ? '' : linkedWords(text.data);
+    if (linked.includes('<a ')) text.replaceWith(...inert(linked).childNodes);
+  }
+  return body.innerHTML;
 }
 
 export function currentRange(): Range | null {

@@ -9,7 +9,7 @@ import { _inboxAddrsIn } from '#mail/inbox/shared/turns/names.ts';
 import { type ReplyStyle, replyStyles } from '../../shared/compose.ts';
 import { _mailCutSignoff, _mailStripMeetingBoiler, _zvQuoteNameOf, quoteMarkers } from '../../shared/quoting.ts';
 import { _inboxTextToHtml } from '../../shared/text.ts';
-import { announceInput, byId, composerBody, inert, signatureIn, withoutTheme } from '../editor/dom.ts';
+import { _mailAsWritten, announceInput, byId, composerBody, inert, signatureIn } from '../editor/dom.ts';
 import { composer, envelopeOf, statusLine, type ThreadContext, type Writing } from '../state.ts';
 import { _zvQuoteFetchHtml, _zvQuoteRichMap, longestQuote, wholeHtml } from './quotable.ts';
 
@@ -186,10 +186,10 @@ export async function outgoingHtml(writing: Writing): Promise<string> {
   const asBubbles = style === 'messages' && thread.msgs.length > 0 && editor.querySelector('[data-zvquote]');
   const rich = asBubbles ? await _zvQuoteRichMap(thread, 8) : {};
   on._zvQuoteRefreshPeople(context.hash);
-  const body = withoutTheme(inert(editor.innerHTML));
+  const body = inert(_mailAsWritten(editor.innerHTML));
   if (asBubbles) {
     const { to, cc, fromAccount } = envelopeOf(writing);
-    const note = { html: withoutTheme(noteOf(editor)).innerHTML, fields: [to, cc], from: fromAccount };
+    const note = { html: _mailAsWritten(noteOf(editor).innerHTML), fields: [to, cc], from: fromAccount };
     body.innerHTML = on._zvThreadQuoteHtml(_mailQuoteMsgs(thread), rich, note);
   }
   // The second of the line breaks above the quote is for the caret.

@@ -46,7 +46,8 @@ function plainQuote({ at, from, body = '' }: InboxMessage): string {
 /** Builds exactly what Send posts, in the reply style in force. */
 export async function _msgvBuild(hash: string): Promise<BuiltReply | { ok: false; err: 'norecipient' | 'empty' }> {
   const to = _msgvToList(hash).map(({ email }) => email);
-  const [note, context, newest] = [_msgvBody(hash), _inboxThreadData[hash], newestOf(hash)];
+  const [typed, context, newest] = [_msgvBody(hash), _inboxThreadData[hash], newestOf(hash)];
+  const note = { ...typed, html: on._mailAsWritten(typed.html) };
   if (!to.length) return { ok: false, err: 'norecipient' };
   if (!note.html || !context || !newest) return { ok: false, err: 'empty' };
   const style = on._zvReplyStyle();
