@@ -4,6 +4,7 @@ import { atWork } from '#core/page/at-work.ts';
 import { say } from '#core/page/form-lines.ts';
 import { on } from '#core/page/handlers.ts';
 import { showConfirm } from '#core/page/questions.ts';
+import { mailIn } from '#ai/models/shared/own-words.ts';
 import { runPrompt } from '#ai/models/shared/run-prompt.ts';
 import { localDayOf } from '#book/records/shared/calendar-day.ts';
 import type { InboxMessage } from '#mail/inbox/shared/message.ts';
@@ -102,7 +103,7 @@ async function replyTo(hash: string): Promise<Drafted> {
   const about = { entityType: 'company', entityId, promptName: 'Quick reply' };
   const answer = await ask(runPrompt, { ...about, userPrompt, maxTokens: 500, toOthers: true });
   if (!answer.ok) throw new Error(answer.error);
-  return { text: answer.text.trim(), cut: answer.cut };
+  return { text: mailIn(answer.text).body, cut: answer.cut };
 }
 
 /** Drafts a reply and tells the status line how it went. One that comes after the user moved on is dropped. */

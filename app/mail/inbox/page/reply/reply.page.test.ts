@@ -102,7 +102,7 @@ test('what is typed while the AI drafts a reply stays under the draft', async ()
   served.answers['/api/ai/run-prompt'] = () => drafted.promise;
   const drafting = on._msgvAiDraft(hash);
   box().textContent = 'One more thing';
-  drafted.resolve({ ok: true, text: 'Thursday suits us.' });
+  drafted.resolve({ ok: true, text: 'Subject: Re: Sensors\n\nThursday suits us.' });
   await drafting;
   expect(box().textContent).toBe('Thursday suits us.One more thing');
 });

@@ -67,7 +67,10 @@ export async function _msgvBuild(hash: string): Promise<BuiltReply | { ok: false
     ok: true,
     to,
     subject: _msgvSubject(hash),
-    html: style === 'messages' ? island(note.html) : `<div>${note.html}</div>${signature.html}${isQuoted ? '' : `<br>${island()}`}`,
+    html:
+      style === 'messages'
+        ? island(note.html)
+        : `<div>${note.html}</div>${on._mailAsWritten(signature.html)}${isQuoted ? '' : `<br>${island()}`}`,
     text: [note.text, signature.text].filter(Boolean).join('\n\n'),
     noteText: note.text,
     answers: newest.id,
