@@ -494,11 +494,17 @@ test('what brings its own colours stands on a white sheet in the dark theme, and
   expect(sent('/api/email/send')[0]?.['html']).toMatch(/^<p style="color: #333">Pasted <span[^>c]*>and joined<\/span><\/p>$/);
 });
 
-test('a web address that was typed into a mail can be followed', async () => {
+test('a web address that was typed into a mail can be followed, and a picture in it is no wider than the reader’s window', async () => {
   await on._mailCompose({ to: 'ann@a.example' });
-  get('inbCmpBody2').innerHTML = '<div>See www.quill.example/offer. <a href="https://b.example">https://b.example</a></div>';
+  get('inbCmpBody2').innerHTML = '<div>See www.quill.example/offer. <a href="https://b.example">https://b.example</a><br></div>';
+  get('inbCmpBody2').focus();
+  getSelection()?.selectAllChildren(get('inbCmpBody2'));
+  getSelection()?.collapseToEnd();
+  on._imgInsHtml('data:image/gif;base64,R0lGODlhAQABAAAAACw=', 'plan.gif');
   await on._mailComposeSend();
-  expect(sent('/api/email/send')[0]?.['html']).toBe(
-    '<div>See <a href="https://www.quill.example/offer">www.quill.example/offer</a>. <a href="https://b.example">https://b.example</a></div>',
+  const html = sent('/api/email/send')[0]?.['html'];
+  expect(html).toContain(
+    'See <a href="https://www.quill.example/offer">www.quill.example/offer</a>. <a href="https://b.example">https://b.example</a>',
   );
+  expect(html).toMatch(/<img [^>]*max-width: 100%/);
 });

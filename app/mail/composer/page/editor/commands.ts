@@ -4,7 +4,7 @@ import { call, event } from '#core/page/handlers.ts';
 import { attributes, html } from '#core/page/html.ts';
 import { _zvAskFormP } from '#core/page/questions.ts';
 import { _inboxTextToHtml, completeAddress } from '../../shared/text.ts';
-import { byId, closePopover, currentRange, focusAt, inert, openPopover, withoutTheme } from './dom.ts';
+import { _mailAsWritten, byId, closePopover, currentRange, focusAt, inert, openPopover, withoutTheme } from './dom.ts';
 
 export function _rteSanitizeHtml(content: string): string {
   return cleanHtml(content).text;
@@ -18,7 +18,7 @@ export function sourceOf(editorId: string): string {
 
 export function _rteSyncToTextarea(editorId: string, textareaId: string): void {
   const [editor, source] = [byId(editorId), byId<HTMLTextAreaElement>(textareaId)];
-  if (editor && source) source.value = _rteSanitizeHtml(withoutTheme(inert(editor.innerHTML)).innerHTML);
+  if (editor && source) source.value = _rteSanitizeHtml(_mailAsWritten(editor.innerHTML));
 }
 
 /** Tells the form around an editor that its body is another now; it draws its preview then. */

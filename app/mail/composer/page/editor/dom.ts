@@ -28,9 +28,13 @@ export function withoutTheme(body: HTMLElement): HTMLElement {
   return body;
 }
 
-/** The user's own writing as a mail carries it: without the theme's look, and with its web addresses as links. */
+/**
+ * What was written in an editor as a mail carries it: without the theme's look, its web addresses as links, and its pictures no
+ * wider than the reader's window. The browser drops that bound as it inserts them, for the editor's style sheet has it too.
+ */
 export function _mailAsWritten(content: string): string {
   const body = withoutTheme(inert(content));
+  for (const { style } of body.querySelectorAll<HTMLElement>('img:not([data-zvquote] *)')) style.maxWidth ||= '100%';
   const walker = body.ownerDocument.createTreeWalker(body, NodeFilter.SHOW_TEXT);
   const texts: Text[] = [];
   while (walker.nextNode()) texts.push(walker.currentNode as Text);
