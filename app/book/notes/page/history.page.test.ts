@@ -316,14 +316,21 @@ test('contacts whom a text names are tagged, but never one of two who share the 
     { id: '3', name: 'Tomas Whitlock' },
     { id: '4', name: 'J Lee' },
     { id: '5', name: 'Анна-Мария Иванова' },
+    { id: '6', name: 'Will Berger' },
+    { id: '7', name: 'May Long' },
   ];
   const tagged = (text: string): string[] => on._autoTagContactsFromText(text, people).map(({ id }) => id);
-  expect([tagged('Dana and tomas agree'), tagged('Met Dana (Moe)'), tagged('J Lee'), tagged('Звонила Анна-Мария.')]).toEqual([
-    ['3'],
-    ['2'],
-    [],
-    ['5'],
-  ]);
+  const texts = [
+    'Dana and tomas agree',
+    'Met Dana (Moe)',
+    'J Lee',
+    'Звонила Анна-Мария.',
+    'I will call',
+    'Will call',
+    'Call in May',
+    'Met Will',
+  ];
+  expect(texts.map(tagged)).toEqual([['3'], ['2'], [], ['5'], [], [], [], ['6']]);
 });
 
 test('tables in a note are drawn whole, its text is cut at a word', () => {

@@ -1,5 +1,7 @@
+import { capital } from '#core/shared/capital.ts';
 import { personName } from '#book/records/shared/record-name.ts';
 import type { Mention } from '../../shared/note.ts';
+import { isAlsoAWord } from '../../shared/parse/names.ts';
 
 export interface Named {
   id?: string;
@@ -20,6 +22,15 @@ function partsOf(named: Named): { full: string; first: string; last: string } {
 
 const wordsIn = (text: string): string[] => text.toLowerCase().match(/[\p{L}\p{M}\p{N}]+/gu) ?? [];
 
+/** Whether a first name stands for the person: that of "Will call" and "in May" is a word, that of "met Will" is not. */
+function isMeant(first: string, text: string): boolean {
+  if (!isAlsoAWord(first)) return true;
+  const name = capital(first);
+  return new RegExp(String.raw`(?<=[\p{L}\d,] )(?<! (?:by|early|in|late|next|of|on|since|this|until) )${name}(?![\p{L}\p{N}])`, 'u').test(
+    text,
+  );
+}
+
 /** The contacts whom a text names: by both names, or by a first name that nobody else has. */
 export function _autoTagContactsFromText(text: string, contacts: readonly Named[] = []): Mention[] {
   const words = new Set(wordsIn(text));
@@ -28,7 +39,7 @@ export function _autoTagContactsFromText(text: string, contacts: readonly Named[
   const counts = Map.groupBy(people, ({ first }) => first);
   const tagged = new Map<string, Mention>();
   for (const { id, full, first, last } of people) {
-    const isNamed = holds(first) && (holds(last) || counts.get(first)?.length === 1);
+    const isNamed = holds(first) && (holds(last) || (counts.get(first)?.length === 1 && isMeant(first, text)));
     if (id && !tagged.has(id) && first.length > 1 && isNamed) tagged.set(id, { type: 'contact', id, label: full || first });
   }
   return [...tagged.values()];
