@@ -204,7 +204,7 @@ test('a new contact makes their company or finds it by the address, and a new de
   await button(page, 'Birch').click();
   await page.getByRole('heading', { name: 'Birch' }).waitFor();
   await button(page, 'Dashboard').click();
-  await addPerson('Jon', 'jon@nordvik.example', '', '✓ Will link to existing company "Nordvik"');
+  await addPerson('Jon', 'Jon Moe <jon@nordvik.example>', '', '✓ Will link to existing company "Nordvik"');
 
   // Nobody comes onto file twice unasked.
   await page.evaluate('openNewContactModal()');

@@ -161,7 +161,7 @@ test('a half typed address is not sent; a full one is, in lower case', async () 
     'a@x.io',
   ]);
   const typed = document.querySelector<HTMLInputElement>('#contactEmailNew')!;
-  for (const text of ['ann@x', '@x.io', ' Ann@X.io ']) {
+  for (const text of ['ann@x', '@x.io', ' Ann Moe <Ann@X.io> ']) {
     typed.value = text;
     await on._contactEmailAdd('p1');
   }
@@ -206,16 +206,19 @@ test('contacts on file are found once typing pauses, and put on a company by mov
   expect(toasts()).toContain('Cy was moved here');
 });
 
-test('somebody new on a partner’s deal works for the partner', async () => {
+test('somebody new on a partner’s deal works for the partner, by the address that a mail shows', async () => {
   served.answers['/api/entity/opportunity/d2'] = { ok: true, record: { id: 'd2', partnerId: 'a1', partnerName: 'Alder' } };
   served.answers['/api/entity/contact'] = { ok: true, id: 'p9', record: { id: 'p9' } };
   await on._entityAddContact('opportunity', 'd2');
   const first = document.querySelector<HTMLInputElement>('dialog[open] #ecFirst')!;
   first.focus();
   first.value = 'Cy';
+  document.querySelector<HTMLInputElement>('dialog[open] #ecEmail')!.value = 'Cy Moe <cy@alder.example>';
   document.querySelector<HTMLFormElement>('dialog[open] form')!.requestSubmit();
   const made = (): unknown => served.asked.find(({ path }) => path === '/api/entity/contact')?.body;
-  await vi.waitFor(() => expect(made()).toMatchObject({ record: { firstName: 'Cy', partnerId: 'a1', company: 'Alder' } }));
+  await vi.waitFor(() =>
+    expect(made()).toMatchObject({ record: { firstName: 'Cy', email: 'cy@alder.example', partnerId: 'a1', company: 'Alder' } }),
+  );
 });
 
 test('a search begun before it is known who is on the record stays, and whom a deal names is on it', async () => {

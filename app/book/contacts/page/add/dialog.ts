@@ -6,6 +6,7 @@ import { offerToShare } from '#core/page/offer-to-share.ts';
 import { keepsTyped } from '#core/page/questions.ts';
 import { isFullAddress } from '#core/shared/header-addresses.ts';
 import type { AnyRecord, TableName } from '#core/shared/records.ts';
+import { typedAddress } from '#core/shared/typed-recipients.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
 import { recordLinks } from '#book/records/shared/link-routes.ts';
 import { displayName } from '#book/records/shared/record-name.ts';
@@ -52,7 +53,8 @@ async function likeOne(dialog: HTMLDialogElement, person: { firstName: string; l
 
 /** Gives the sentence that says why the person could not be added; empty once they are. */
 async function add(dialog: HTMLDialogElement, type: string, id: string, record: AnyRecord): Promise<string> {
-  const [firstName, lastName, email, jobTitle] = personFields.map((name) => typed(dialog, name)) as [string, string, string, string];
+  const [firstName, lastName, pasted, jobTitle] = personFields.map((name) => typed(dialog, name)) as [string, string, string, string];
+  const email = typedAddress(pasted);
   if (!firstName && !lastName && !email) return 'A name or an email address is needed.';
   if (email && !isFullAddress(email)) return 'That is no full email address.';
   const known = await likeOne(dialog, { firstName, lastName, email });
@@ -93,7 +95,7 @@ export async function openAddContact(type: string, id: string): Promise<void> {
   });
   const form = html`<div class="form">
     ${field({ label: 'First name', over: true, more: { id: 'ecFirst' } })}${field({ label: 'Last name', over: true, more: { id: 'ecLast' } })}
-    ${field({ label: 'Email', over: true, type: 'email', more: { id: 'ecEmail' } })}${field({ label: 'Role', over: true, more: { id: 'ecTitle' } })}
+    ${field({ label: 'Email', over: true, more: { id: 'ecEmail' } })}${field({ label: 'Role', over: true, more: { id: 'ecTitle' } })}
   </div><p class="why" id="ecWhy" role="alert"></p>`;
   const dialog = openDialog({
     title: 'Add a contact',

@@ -6,6 +6,7 @@ import { html, type Html } from '#core/page/html.ts';
 import { field, textArea } from '#core/page/kit.ts';
 import { isFullAddress } from '#core/shared/header-addresses.ts';
 import { ownName } from '#core/shared/self.ts';
+import { typedAddress } from '#core/shared/typed-recipients.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
 import { madeIn } from '#book/records/shared/own-life.ts';
 import { oneRecord, saveRecord } from '#book/records/shared/record-routes.ts';
@@ -55,6 +56,8 @@ function write(id: string, text: string): void {
 }
 
 function whyNobody(form: string): string {
+  // One that was copied from a mail has the name around it.
+  write(`${form}Email`, typedAddress(typed(`${form}Email`)));
   const [first, last, email] = whoFields(form).map(([, id]) => typed(id));
   if (!first && !last && !email) return 'A name or an email address is needed.';
   return email && !isFullAddress(email) ? 'That is no full email address.' : '';
@@ -88,7 +91,8 @@ export function _pickNewContactCompany(name: string): void {
 /** Fills an empty account field from the address, or replaces what it filled itself. */
 export async function _newContactInfer(): Promise<void> {
   const from = typed('newContactEmail');
-  const answer = isFullAddress(from) ? await ask(matchCompany, { from, to: '', subject: '', direction: 'inbound' }) : undefined;
+  const address = typedAddress(from);
+  const answer = isFullAddress(address) ? await ask(matchCompany, { from: address, to: '', subject: '', direction: 'inbound' }) : undefined;
   if (typed('newContactEmail') !== from || (typed(account) && !_newContactInferRec)) return;
   _newContactInferRec = answer?.ok && answer.companyName ? { id: answer.companyId, name: answer.companyName } : undefined;
   write(account, _newContactInferRec?.name ?? '');

@@ -3,6 +3,7 @@ import { call, element, on } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
 import { button, empty, field, openDialog, pill, row, tryAgain, waitingRows } from '#core/page/kit.ts';
 import { isFullAddress } from '#core/shared/header-addresses.ts';
+import { typedAddress } from '#core/shared/typed-recipients.ts';
 import { oneRecord } from '#book/records/shared/record-routes.ts';
 import { contactAddress, type Deliverable, suggestAddresses } from '../../shared/address-routes.ts';
 import { allAddresses, type Contact, type EmailCandidate } from '../../shared/contact.ts';
@@ -73,7 +74,7 @@ export async function _contactEmailsModal(contactId: string): Promise<void> {
 
 export async function _contactEmailAdd(contactId: string): Promise<void> {
   const typed = document.querySelector<HTMLInputElement>('#contactEmailNew');
-  const address = typed?.value.trim().toLowerCase() ?? '';
+  const address = typedAddress(typed?.value ?? '').toLowerCase();
   if (!isFullAddress(address)) {
     return void on.showToast({ kind: 'warning', title: 'Enter a full email address', msg: 'For example dana@marsvik.example' });
   }
