@@ -5,7 +5,7 @@ import { instantOf, localDay } from '#book/records/shared/calendar-day.ts';
 import { textOf, type Note } from '../shared/note.ts';
 import { loggedActivityId } from '../shared/promise.ts';
 import { deleteNote, editNote, setNoteMeta, undoNoteEdit, type EditedNote } from '../shared/note-routes.ts';
-import { correctLogged } from './follow-note.ts';
+import { correctDerived } from './follow-note.ts';
 
 export const gone = 'This note is not there any more.';
 
@@ -50,7 +50,7 @@ export const answerNoteEdits: Answered[] = [
         editedAt: new Date(now()).toISOString(),
       } as Partial<Note>);
       if (!saved) return refuse(404, gone);
-      await correctLogged(app, saved, note);
+      await correctDerived(app, saved, note);
       return { ok: true, note: edited(saved) };
     },
   ),
@@ -61,7 +61,7 @@ export const answerNoteEdits: Answered[] = [
     if (note.previousText === undefined) return refuse(400, 'No earlier wording is kept of this note.');
     const saved = await store.patch('note', id, { ...withText(note, note.previousText), previousText: undefined } as Partial<Note>);
     if (!saved) return refuse(404, gone);
-    await correctLogged(app, saved, note);
+    await correctDerived(app, saved, note);
     return { ok: true, note: saved };
   }),
   answer(deleteNote, { noteId: z.string() }, async ({ noteId }, { store }) => {

@@ -97,6 +97,13 @@ function talkIn({ text = '', noteType = '' }: Note, written: Date, { loadConfig 
   return { kind: 'connect', activityType: noteType, subject: _zvActLabel(noteType, loadConfig().activityTypes) };
 }
 
+const writtenAt = (note: Note, { now }: App): Date => new Date(noteTime(note, now()) || now());
+
+function promisedIn(note: Note, written: Date): Pick<Activity, 'subject' | 'dueDate'> | undefined {
+  const dueDate = followUpDay(note.text ?? '', written);
+  return dueDate ? { subject: taskSubject(note), dueDate } : undefined;
+}
+
 /**
  * A note that promises to follow up by some day becomes a task for that day, and one that tells of a talk, or of an
  * attempt at one, logs that: once, however often the note is saved.
@@ -110,9 +117,9 @@ async function _deriveActivitiesFromNote(app: App, note: Note): Promise<void> {
     if (app.store.get('activity', id)) return;
     await app.use(notes).addActivityToEntity(entityType, entityId, { ...about(note), id, ...activity });
   };
-  const written = new Date(noteTime(note, app.now()) || app.now());
-  const dueDate = followUpDay(text, written);
-  if (dueDate) await write(promisedActivityId(note), { activityType: 'follow_up', subject: taskSubject(note), status: 'open', dueDate });
+  const written = writtenAt(note, app);
+  const promise = promisedIn(note, written);
+  if (promise) await write(promisedActivityId(note), { activityType: 'follow_up', status: 'open', ...promise });
 
   const told = talkIn(note, written, app);
   if (!told || (told.kind === 'connect' && (await isLogged(app, note, localDay(written))))) return;
@@ -124,22 +131,41 @@ function logged({ kind, activityType, subject }: ActivityClass, written: Date): 
   return { activityType, subject, date: at, completedAt: at, ...(kind === 'outreach' && { outcome: noAnswer }) };
 }
 
-/**
- * The talk that was logged from a note says what the note says once it was corrected, and goes where that tells of none. What the
- * user changed on the talk itself stays.
- */
-export async function correctLogged(app: App, note: Note, before: Note): Promise<void> {
+/** Brings what was derived from a note in line with the note; what the user changed on the activity itself stays. */
+async function bringInLine({ store }: App, stored: Activity, was: Partial<Activity> | null, now: Partial<Activity>): Promise<void> {
+  const isOwn = (field: string): boolean => !was || Reflect.get(stored, field) === Reflect.get(was, field);
+  const change = Object.fromEntries(Object.entries(now).filter(([field]) => isOwn(field)));
+  await store.patch('activity', stored.id, change as Partial<Activity>);
+}
+
+/** The open task that a note promised is due when the corrected note says. It stays where that promises nothing any more. */
+async function correctPromised(app: App, note: Note, before: Note): Promise<void> {
+  const task = app.store.get('activity', promisedActivityId(note));
+  const [was, now] = [before, note].map((one) => {
+    const promise = promisedIn(one, writtenAt(one, app));
+    return promise && { notes: one.text, ...promise };
+  });
+  // One that was given an hour has its place in the calendar.
+  if (task?.status === 'open' && !task.meetingStart && was && now) await bringInLine(app, task, was, now);
+}
+
+/** The talk that was logged from a note says what the corrected note says, and goes where that tells of none. */
+async function correctLogged(app: App, note: Note, before: Note): Promise<void> {
   const stored = app.store.get('activity', loggedActivityId(note));
   if (!stored) return;
-  const [was, now] = [before, note].map((one) => {
-    const written = new Date(noteTime(one, app.now()) || app.now());
+  const [was = null, now] = [before, note].map((one) => {
+    const written = writtenAt(one, app);
     const told = talkIn(one, written, app);
     return told && { outcome: undefined, notes: one.text, ...logged(told, written) };
   });
-  if (!now) return void (await app.store.remove('activity', stored.id, { reason: 'its note tells of no talk any more' }));
-  const isOwn = (field: string): boolean => !was || Reflect.get(stored, field) === Reflect.get(was, field);
-  const change = Object.fromEntries(Object.entries(now).filter(([field]) => isOwn(field)));
-  await app.store.patch('activity', stored.id, change as Partial<Activity>);
+  if (now) await bringInLine(app, stored, was, now);
+  else await app.store.remove('activity', stored.id, { reason: 'its note tells of no talk any more' });
+}
+
+/** What was derived from a note follows its correction. */
+export async function correctDerived(app: App, note: Note, before: Note): Promise<void> {
+  await correctPromised(app, note, before);
+  await correctLogged(app, note, before);
 }
 
 export interface DealJoin {

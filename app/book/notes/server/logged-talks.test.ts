@@ -75,6 +75,17 @@ test('what is logged from a note follows its correction, and goes with it', asyn
   expect(logged()).toBeNull();
 });
 
+test('the task that a note promised is due when the corrected note says, unless the user moved it', async () => {
+  const entityId = 'Cont-promise';
+  await app.api(saveRecord, note('promise', { entityId, text: 'Follow up on 2031-03-04', date: '2031-03-01T10:00:00Z' }) as never);
+  const task = (): unknown => app.store.get('activity', 'Act-promise');
+  await app.api(editNote, { id: 'promise', text: 'Follow up on 2031-03-07' });
+  expect(task()).toMatchObject({ dueDate: '2031-03-07', notes: 'Follow up on 2031-03-07' });
+  await app.store.patch('activity', 'Act-promise', { dueDate: '2031-03-10' });
+  for (const text of ['Follow up on 2031-03-08', 'They call us']) await app.api(editNote, { id: 'promise', text });
+  expect(task()).toMatchObject({ dueDate: '2031-03-10', status: 'open' });
+});
+
 test('a call that is only planned, or was called off, is no call', async () => {
   const texts = [
     'Schedule a call with Dana next week',
