@@ -18,8 +18,11 @@ test('the index follows accounts that come, change and go; what one caller adds 
   await store.patch('company', 'a', { companyUrl: 'harlow.example' });
   expect(await harlow()).toEqual(['a', 'a', 'a']);
   await store.put('company', { id: 'b', companyName: 'Harlow' });
-  expect(await harlow()).toEqual(['a', undefined, 'a']);
-  expect((await index()).allNamed('harlow')).toEqual(['a', 'b']);
+  const both = await index();
+  expect([both.onlyNamed('Harlow Ltd.'), both.allNamed('harlow')]).toEqual([undefined, ['a', 'b']]);
+  // Who writes one of the two names as it is means that one.
+  for (const [name, id] of Object.entries({ 'harlow, Inc.': 'a', Harlow: 'b' }))
+    expect([both.named(name), both.onlyNamed(name)]).toEqual([id, id]);
   await store.remove('company', 'a');
   await store.put('company', { id: 'c', companyName: 'Orlick' });
   expect(await harlow()).toEqual(['b', 'b', undefined]);

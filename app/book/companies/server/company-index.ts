@@ -4,9 +4,11 @@ import { eachInSteps } from '#core/server/pause.ts';
 import { memGuard } from '#core/server/perf/mem-guard.ts';
 import type { Lite } from '#core/server/store.ts';
 import { writtenOut } from '#core/shared/searched.ts';
+import { comparableName } from '#book/records/shared/comparable.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
 import { websiteOf } from '#book/records/shared/website.ts';
 import { _coNameCanon } from '../shared/company-name.ts';
+import type { Company } from '../shared/company.ts';
 import { mergedNames } from '../shared/merged-names.ts';
 import type { CompanyIndex } from './door.ts';
 
@@ -54,8 +56,10 @@ class Accounts {
   }
 }
 
+const spelling = (name: string): string => comparableName(name.replace(/[.,]/g, ' '));
+
 /** What one caller adds is its own: the others learn of it from the store. */
-function viewOf(known: Accounts, isOfLife: (id: string) => boolean): CompanyIndex {
+function viewOf(known: Accounts, recordOf: (id: string) => Company | null): CompanyIndex {
   const added = new Accounts();
   const allNamed = (name: string): string[] => {
     const { byName, byOtherName } = known;
@@ -66,16 +70,25 @@ function viewOf(known: Accounts, isOfLife: (id: string) => boolean): CompanyInde
   const atWork = (ids: readonly string[]): readonly string[] => {
     if (ids.length < 2) return ids;
     const found: string[] = [];
-    for (const id of ids) if (found.length < 2 && !isOfLife(id)) found.push(id);
+    for (const id of ids) if (found.length < 2 && recordOf(id)?.space !== 'life') found.push(id);
     return found;
   };
-  const first = (by: 'byName' | 'bySite', key: string): string | undefined =>
-    (known[by].others.has(key) ? atWork(known[by].all(key))[0] : undefined) ?? known[by].ids.get(key) ?? added[by].ids.get(key);
+  /** Of several, those that are called exactly so, where there are any: "Harlow GmbH" is not "Harlow Inc". */
+  const meant = (name: string, ids: readonly string[]): readonly string[] => {
+    const found = atWork(ids);
+    if (found.length < 2) return found;
+    const exact = atWork(ids.filter((id) => spelling(firstText(recordOf(id), 'companyName', 'name')) === spelling(name)));
+    return exact.length ? exact : found;
+  };
+  const first = (by: 'byName' | 'bySite', key: string, name?: string): string | undefined => {
+    const all = known[by].others.has(key) ? known[by].all(key) : [];
+    return (name ? meant(name, all) : atWork(all))[0] ?? known[by].ids.get(key) ?? added[by].ids.get(key);
+  };
   return {
     add: (company) => added.add(company),
-    named: (name) => first('byName', _coNameCanon(name)) ?? allNamed(name)[0],
+    named: (name) => first('byName', _coNameCanon(name), name) ?? allNamed(name)[0],
     onlyNamed(name) {
-      const [id, another] = atWork(allNamed(name));
+      const [id, another] = meant(name, allNamed(name));
       return another ? undefined : id;
     },
     allNamed,
@@ -115,7 +128,7 @@ export function makeCompanyIndex({ store, use }: App): () => Promise<CompanyInde
     const accounts = holds ? before.accounts : new Accounts();
     await eachInSteps(holds ? rows.slice(before.rows.length) : rows, (row) => accounts.add(row));
     kept = { rows, accounts, usedAt: performance.now() };
-    return viewOf(accounts, (id) => store.get('company', id)?.space === 'life');
+    return viewOf(accounts, (id) => store.get('company', id));
   }
 
   return () => {

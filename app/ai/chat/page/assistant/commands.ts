@@ -61,9 +61,7 @@ export async function _dashLocalAddContact(first: string, last: string, email: s
 function pickState(value: string): boolean {
   const code = stateCode(value);
   const select = document.querySelector<HTMLSelectElement>('#allContactsStateFilter, #contactStateFilter');
-  const isIt = (option: HTMLOptionElement): boolean =>
-    [code, value].includes(option.value) || option.text.toLowerCase() === value.toLowerCase();
-  const option = code && [...(select?.options ?? [])].find(isIt);
+  const option = code && [...(select?.options ?? [])].find((one) => stateCode(one.value) === code);
   if (!select || !option) return false;
   select.value = option.value;
   select.dispatchEvent(new Event('change', { bubbles: true }));

@@ -25,6 +25,10 @@ test('one field is set on all ticked records; those that can be written are offe
     failed: 1,
     results: [{ ok: true }, { ok: false, error: 'This record was not found.' }, { ok: true }],
   };
+  served.answers['/api/entity/company/c1'] = {
+    ok: true,
+    record: { id: 'c1', companyName: 'Harlow', companyCity: 'Astoria', companyZip: '97103' },
+  };
   await on._getColumnConfig('company');
   served.asked.length = 0;
   await on.openBulkUpdate('company');
@@ -38,6 +42,9 @@ test('one field is set on all ticked records; those that can be written are offe
     'seenAt (seenAt)',
     'companyZip (companyZip) — hidden',
   ]);
+  field.value = 'companyZip';
+  on._bulkPreview();
+  expect(find('#bulkPreview').textContent).toContain('97103 → ∅');
   field.value = 'companyCity';
   find<HTMLInputElement>('#bulkValueInput').value = 'Salem';
   on._bulkPreview();

@@ -9,6 +9,7 @@ import { closesDeal } from '#book/deals/shared/stages.ts';
 import { bulkUpdate, type BulkUpdate } from '../../shared/bulk-routes.ts';
 import { cellText, _etRowVal } from '../../shared/cell-value.ts';
 import { labelOf, type Column } from '../../shared/columns.ts';
+import { oneRecord } from '../../shared/record-routes.ts';
 import { rowName } from '../cells/name-cell.ts';
 import { choicesOf } from '../editing/cell-edit.ts';
 import { _etWhichFailed, failureOf } from './failures.ts';
@@ -54,15 +55,29 @@ function bodyOf(state: BulkState): Html {
     <p id="bulkUpdateError" class="why" role="alert" hidden></p>`;
 }
 
+/** A row holds what its columns show alone: of any other field it would say that nothing stands there. */
+async function whole(type: string, row: AnyRecord): Promise<AnyRecord> {
+  const answer = isTableName(type) ? await ask(oneRecord, { type, id: row.id }) : undefined;
+  return answer?.ok ? answer.record : row;
+}
+
 /** Asks for one field and the value that all ticked records get. */
 export async function openBulkUpdate(type: string): Promise<void> {
   const { ids, items } = _getSelectionForType(type);
   if (!ids.length) return void showToast({ kind: 'error', title: 'No rows selected', msg: 'Pick at least one row first.' });
   // An import or a campaign may have brought fields since the list was opened.
-  const { columns, availableFields: all, readonlyFields = [], bulkFields = all } = await _getColumnConfig(type, true);
+  const [config, ...first] = await Promise.all([_getColumnConfig(type, true), ...items.slice(0, rowsShown).map((row) => whole(type, row))]);
+  const { columns, availableFields: all, readonlyFields = [], bulkFields = all } = config;
   // Nobody on a new list has a status yet, and it is what most lists are given.
   const availableFields = bulkFields.filter((field) => all.includes(field) || field === 'status');
-  _bulkState = { type, ids, items, availableFields, readonlyFields: new Set(readonlyFields), columns };
+  _bulkState = {
+    type,
+    ids,
+    items: [...first, ...items.slice(rowsShown)],
+    availableFields,
+    readonlyFields: new Set(readonlyFields),
+    columns,
+  };
   openDialog({
     id: 'bulkUpdateModal',
     title: 'Edit field',

@@ -4,6 +4,7 @@ import type { AnyRecord } from '#core/shared/records.ts';
 import { searched } from '#core/shared/searched.ts';
 import { isUnspaced, nameInOne } from '#book/search/shared/unspaced.ts';
 import { outreachWords } from '#book/contacts/shared/outreach-words.ts';
+import { stateName } from '#insight/maps/shared/us-states.ts';
 import { _renderSeqNameOnly, _renderSeqStatusPill, isHeld, nameOfSequence, readSequences } from '../cells/sequence-status.ts';
 import { _entityRelFilter } from '../grid/state.ts';
 import { firstStep, noMatch } from './head.ts';
@@ -20,13 +21,17 @@ function inList(): (row: AnyRecord) => boolean {
   return ({ partnerId }) => isRelated || !partnerId;
 }
 
+const writtenState = (row: AnyRecord): string => String(row['personState'] ?? '').trim();
+/** Some programs write "CT" for Connecticut. */
+const meantState = (written: string): string => stateName(written) ?? written;
+
 function wanted(): (row: AnyRecord) => boolean {
   const words = searched(_allContactsParams.q.trim());
   const holds = holdsTyped(words);
-  const { state } = _allContactsParams;
+  const state = meantState(_allContactsParams.state);
   const familyFirst = isUnspaced(words) && words.replace(/\s+/g, '');
   return (row) => {
-    if (state && row['personState'] !== state) return false;
+    if (state && meantState(writtenState(row)) !== state) return false;
     return (
       !holds ||
       (familyFirst && searched(nameInOne({ firstName: row['firstName'], lastName: row['lastName'] })).includes(familyFirst)) ||
@@ -65,12 +70,12 @@ function offerStates(): void {
   const select = document.querySelector<HTMLSelectElement>('#allContactsStateFilter');
   if (!select) return;
   // The chosen one stays, also when nobody lives there any more: it is why the list is empty.
-  const states = [...new Set([_allContactsParams.state, ...allRows('contact').map((row) => String(row['personState'] ?? ''))])];
-  select.innerHTML = html`<option value="">All states</option>${states
-    .filter(Boolean)
-    .sort()
-    .map((state) => html`<option>${state}</option>`)}`.text;
-  select.value = _allContactsParams.state;
+  const written = new Set([_allContactsParams.state, ...allRows('contact').map(writtenState)]);
+  // One that is only ever abbreviated may be none of the USA: WA is in Australia too.
+  const states = new Set([...written].map((state) => (written.has(meantState(state)) ? meantState(state) : state)).filter(Boolean));
+  select.innerHTML = html`<option value="">All states</option>${[...states].sort().map((state) => html`<option>${state}</option>`)}`.text;
+  const { state } = _allContactsParams;
+  select.value = states.has(state) ? state : meantState(state);
 }
 
 /** The people whom the mail to many of this list knows, one for each address. */

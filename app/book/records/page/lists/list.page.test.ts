@@ -299,6 +299,25 @@ test('a person is found by the whole name as their script writes it, and with th
   await found('');
 });
 
+test('who is in CT is found in Connecticut; a state that is only abbreviated stays as it is written', async () => {
+  const rows = [
+    ['p1', 'Ana', 'CT'],
+    ['p2', 'Bo', 'Connecticut'],
+    ['p3', 'Cy', 'WA'],
+  ];
+  served.answers['/api/grid/rows'] = { ok: true, fields: ['firstName', 'personState'], rows };
+  await on.goPanel('allcontacts');
+  await on.fetchAllContacts();
+  const states = find<HTMLSelectElement>('#allContactsStateFilter');
+  expect([...states.options].map(({ text }) => text)).toEqual(['All states', 'Connecticut', 'WA']);
+  const idsIn = (): (string | undefined)[] =>
+    [...document.querySelectorAll<HTMLElement>('#allContactsList .body-row')].map(({ dataset }) => dataset['id']);
+  for (const [state, ids] of Object.entries({ Connecticut: ['p1', 'p2'], WA: ['p3'], '': ['p1', 'p2', 'p3'] })) {
+    await userEvent.selectOptions(states, state);
+    await expect.poll(idsIn).toEqual(ids);
+  }
+});
+
 test('people stand on the side of their account, and on both without one', async () => {
   served.answers['/api/company-sides'] = { ok: true, life: ['gym'], both: [] };
   const rows = [
