@@ -9,6 +9,7 @@ import { peopleOnHold } from '#outreach/sequences/server/door.ts';
 import { comparePlaces, placeOf, type Place } from '../shared/cell-order.ts';
 import { asCell } from '../shared/cell-value.ts';
 import { _cfActive, cellTest } from '../shared/column-filter.ts';
+import { sizeIn } from '../shared/typed-field.ts';
 import { withQuarters } from '../shared/quarter-filter.ts';
 import { columns, type Rows, type Selection } from './door.ts';
 import { countedFields } from './grid/counted.ts';
@@ -58,7 +59,7 @@ type Value = (row: Lite) => unknown;
 
 async function inOrderOf(rows: Lite[], { field, dir }: NonNullable<Selection['sort']>, value: Value): Promise<{ id: string }[]> {
   const placed: { id: string; place: Place }[] = [];
-  await eachInSteps(rows, (row) => placed.push({ id: row.id, place: placeOf(asCell(field, value(row))) }));
+  await eachInSteps(rows, (row) => placed.push({ id: row.id, place: placeOf(sizeIn(field, asCell(field, value(row)))) }));
   return sortInSteps(placed, (a, b) => comparePlaces(a.place, b.place, dir === 'desc'));
 }
 

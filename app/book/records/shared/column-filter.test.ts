@@ -31,6 +31,12 @@ test('a cell passes a filter as the person who set it means it', () => {
     ['n/a', { op: 'lte', val: '100' }, false],
     [85, { op: 'gte', val: 'soon' }, false],
     [85, { op: 'gt', val: '2026-01-01' }, false],
+    ['51-200', { op: 'gte', val: '50' }, true],
+    ['11–50', { op: 'gte', val: '50' }, false],
+    ['1,001 to 5,000', { op: 'gt', val: '1k' }, true],
+    ['$10M+', { op: 'lt', val: '$5m' }, false],
+    ['<10', { op: 'lt', val: '5' }, true],
+    ['555-0100', { op: 'gte', val: '1' }, false],
 
     [48_000, { op: 'eq', val: '$48k' }, true],
     ['2134', { op: 'eq', val: '02134' }, false],

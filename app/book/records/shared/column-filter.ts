@@ -4,6 +4,7 @@ import { _cfDayIn, daysMeant, type Days } from './typed-day.ts';
 import { cellText } from './cell-value.ts';
 import { readAmount } from './field-format.ts';
 import { isOrder, orders } from './order.ts';
+import { leastOf } from './typed-field.ts';
 
 /** The ticked values of a column, as texts; a date also answers to its day. */
 export interface ValueList {
@@ -103,7 +104,8 @@ function orderTest(op: keyof typeof orders, val: string, days?: Days): TextTest 
   return (text) => {
     const cellDay = _cfDayOf(text);
     if (cellDay) return day !== '' && holds(cellDay, day);
-    return holds(_cfNum(text), number);
+    const worth = _cfNum(text);
+    return holds(Number.isNaN(worth) ? leastOf(text) : worth, number);
   };
 }
 

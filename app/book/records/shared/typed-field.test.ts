@@ -1,7 +1,8 @@
 import { expect, test } from 'vitest';
 import { dayOrMoment, nearDay } from './near-day.ts';
 import { fullMoney, shortMoney } from './short-money.ts';
-import { readValue, valueKindOf } from './typed-field.ts';
+import { comparePlaces, placeOf } from './cell-order.ts';
+import { readValue, sizeIn, valueKindOf } from './typed-field.ts';
 
 test.each<[string, string, unknown]>([
   ['amount', '1.500,00', 1500],
@@ -22,6 +23,13 @@ test.each<[string, string, unknown]>([
   ['closeDate', '3 Foo 2027', undefined],
   ['closeDate', 'soon 5', undefined],
 ])('in %s, %j stands for %j', (field, text, value) => expect(readValue(field, valueKindOf(field)!, text)).toBe(value));
+
+test('a size that is only known roughly stands among the figures, and a number of a house or a phone stays a text', () => {
+  const sorted = (field: string, cells: unknown[]): unknown[] =>
+    cells.toSorted((a, b) => comparePlaces(placeOf(sizeIn(field, a)), placeOf(sizeIn(field, b))));
+  expect(sorted('companyEmployees', ['51-200', 720, '1,001-5,000', 40, 'many'])).toEqual([40, '51-200', 720, '1,001-5,000', 'many']);
+  expect(sorted('phone', ['51-200', 720])).toEqual([720, '51-200']);
+});
 
 test('a field that is declared as something else, or only ends like a date, is not read', () => {
   expect([valueKindOf('budget', 'select'), valueKindOf('candidate'), valueKindOf('lastUpdate')]).toEqual([undefined, undefined, undefined]);

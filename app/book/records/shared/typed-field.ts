@@ -21,9 +21,25 @@ export interface Notation {
 /** Nobody knows these exactly, and nothing adds them up: `51-200` and `$10M+` are kept as they are. */
 const estimate = /(?:revenue|turnover|employees|headcount|budget)$/i;
 
-function isRange(text: string): boolean {
-  const ends = text.replace(/^[<>]|\+$/, '').split(/[-–]| to /);
-  return ends.length <= 2 && ends.every((end) => readAmount(end) !== undefined);
+/** The figures that a range names; undefined for any other text. */
+function endsOf(text: string): number[] | undefined {
+  const ends = text
+    .replace(/^[<>]|\+$/g, '')
+    .split(/[-–]| to /)
+    .map((end) => readAmount(end));
+  return ends.length <= 2 && ends.every((end) => end !== undefined) ? ends : undefined;
+}
+
+/** Where a range begins, by which it is compared with figures: `51-200` is 51, `$10M+` ten million. NaN for any other text. */
+export function leastOf(text: string): number {
+  const [from = NaN, to = Infinity] = (/^[<>]?\s*[^\p{L}\s]?\s*\d/u.test(text) && endsOf(text)) || [];
+  return from < to ? (text.startsWith('<') ? 0 : from) : NaN;
+}
+
+/** A value as its column is put in order: a size that is only known roughly stands among the figures. */
+export function sizeIn(field: string, value: unknown): unknown {
+  const least = typeof value === 'string' && estimate.test(field) ? leastOf(value) : NaN;
+  return Number.isNaN(least) ? value : least;
 }
 
 /** A day, and the time that may follow it. */
@@ -50,7 +66,7 @@ export function readValue(field: string, kind: ValueKind, typed: string, { mark,
   if (kind === 'percent') return readAmount(text.replace(/%$/, ''), mark ?? '.');
   const amount = readAmount(text, mark);
   if (amount !== undefined || !estimate.test(field)) return amount;
-  return isRange(text) ? text : amountInWords(text);
+  return endsOf(text) ? text : amountInWords(text);
 }
 
 const nouns: { readonly [Kind in ValueKind]: string } = { currency: 'amount', number: 'number', percent: 'percentage', date: 'date' };

@@ -1,6 +1,7 @@
 import type { AnyRecord } from '#core/shared/records.ts';
 import { scoresOf, type Audit } from '#book/companies/shared/analysis.ts';
 import { _etRowVal, _rowVal } from '../../shared/cell-value.ts';
+import { sizeIn } from '../../shared/typed-field.ts';
 import { _seqStatusForRow } from '../cells/sequence-status.ts';
 import { inOrder, ranksOf } from '../rows/ranks.ts';
 import { _entityRenderOpts, _entitySort } from './state.ts';
@@ -32,7 +33,7 @@ export function _etSortVal(type: string, row: AnyRecord, field: string): unknown
     if (value && typeof value === 'object') return meanScore(value);
   }
   if (type === 'contact' && field === 'status') return sequencePlace(row);
-  return _entityRenderOpts[type]?.says?.[field]?.(row) || _etRowVal(row, field);
+  return _entityRenderOpts[type]?.says?.[field]?.(row) || sizeIn(field, _etRowVal(row, field));
 }
 
 /** The rows in the order that the user chose for the type's grid; as they are where none is chosen. */
