@@ -27,6 +27,7 @@ test('fields with a meaning show it by words and colour', () => {
     ['ownerAbsentee', 'no', 'at the house'],
     ['status', 'REMOVE', 'REMOVE', 'red'],
     ['status', 'constructor', 'Constructor', 'muted'],
+    ['createdAt', hoursAgo(15), '12/25/2026 1d ago'],
     ['createdAt', hoursAgo(30), '12/25/2026 1d ago'],
     ['createdAt', hoursAgo(8 * 24), '12/18/2026'],
     ['createdAt', hoursAgo(-0.01), '12/26/2026 today'],

@@ -4,7 +4,7 @@ import { capital } from '#core/shared/capital.ts';
 import { counted } from '#core/shared/counted.ts';
 import type { AnyRecord } from '#core/shared/records.ts';
 import { scoresOf, type AuditScores } from '#book/companies/shared/analysis.ts';
-import { localDay, shownForm } from '../../shared/calendar-day.ts';
+import { _zvTodayLocal, localDay, shownForm } from '../../shared/calendar-day.ts';
 import type { Formatter } from '../grid/state.ts';
 import { emptyMark, isEmpty, readJson, tinted, toned, toneFor, type Tone } from './marks.ts';
 
@@ -36,7 +36,9 @@ function createdAt(value: unknown): Html {
   const time = new Date(String(value ?? ''));
   const day = localDay(time);
   if (!day) return emptyMark;
-  const age = Math.floor((Date.now() - time.getTime()) / dayMs);
+  const days = Math.floor((Date.now() - time.getTime()) / dayMs);
+  // In the morning, yesterday evening is not "today".
+  const age = Math.max(days, day < _zvTodayLocal() ? 1 : 0);
   const badge =
     age < 1 ? html`<b class="fresh">today</b>` : age < 8 && html`<span class="${age < 3 ? 'fresh' : 'muted'}">${age}d ago</span>`;
   return html`${figure(shownForm(day))} ${badge}`;
