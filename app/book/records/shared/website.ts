@@ -22,6 +22,11 @@ export function websiteOf(record: object): string {
   return number ? `${page}?${number}` : page;
 }
 
+/** The site of a page whose address was pasted into a search; any other text as it is. */
+export function pastedSite(typed: string): string {
+  return (/^(?:https?:\/\/|www\.)\S+$/i.test(typed.trim()) && (websiteOf({ url: typed }) || domOf(typed))) || typed;
+}
+
 /** Mail never names a port, and writes `müller.de` as `xn--mller-kva.de`. */
 function asMailed(site: string): string {
   const host = site.replace(/:\d+$/, '');

@@ -3,6 +3,7 @@ import { html, type Html } from '#core/page/html.ts';
 import { _entityIconHtml } from '#core/page/icons/stored.ts';
 import { _cmdkRank } from '#frame/navigation/shared/rank.ts';
 import { pluralLabel, singularLabel } from '#book/records/shared/type-label.ts';
+import { pastedSite } from '#book/records/shared/website.ts';
 
 type Row = Parameters<Handlers['_cmdkRender']>[0][number];
 
@@ -124,7 +125,7 @@ export function _zvPaletteTypeRows(term: string, have: Row[]): Row[] {
 
 /** The rows of the palette as they are drawn for what stands in its field. */
 export function orderedRows(rows: Row[]): Row[] {
-  const term = document.querySelector<HTMLInputElement>('#cmdkInput')?.value.trim() ?? '';
+  const term = pastedSite(document.querySelector<HTMLInputElement>('#cmdkInput')?.value.trim() ?? '');
   return term ? _zvPaletteOrder([...rows, ..._zvPaletteTypeRows(term, rows)], term) : rows;
 }
 

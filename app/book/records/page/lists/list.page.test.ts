@@ -280,12 +280,12 @@ test('the people of partners stand among the contacts only while these are narro
   expect(people()).toEqual(['Ada']);
 });
 
-test('a person is found by the whole name as their script writes it, and with the apostrophe of any keyboard', async () => {
+test('a person is found by the whole name as their script writes it, with the apostrophe of any keyboard, and by their firm’s site', async () => {
   const rows = [
-    ['p1', '太郎', '山田'],
-    ['p2', 'Siobhán', 'O’Brien'],
+    ['p1', '太郎', '山田', ''],
+    ['p2', 'Siobhán', 'O’Brien', 'so@harlow.example'],
   ];
-  served.answers['/api/grid/rows'] = { ok: true, fields: ['firstName', 'lastName'], rows };
+  served.answers['/api/grid/rows'] = { ok: true, fields: ['firstName', 'lastName', 'email'], rows };
   await on.goPanel('allcontacts');
   await on.fetchAllContacts();
   const found = async (words: string): Promise<string[]> => {
@@ -294,7 +294,7 @@ test('a person is found by the whole name as their script writes it, and with th
   };
   for (const words of ['山田太郎', '山田 太郎', '太郎 山田'])
     await expect.poll(() => found(words)).toEqual([expect.stringContaining('山田')]);
-  for (const words of ["o'brien", 'obrien', 'O’Brien, Siobhan'])
+  for (const words of ["o'brien", 'obrien', 'O’Brien, Siobhan', 'https://www.harlow.example/team'])
     await expect.poll(() => found(words)).toEqual([expect.stringContaining('O’Brien')]);
   await found('');
 });

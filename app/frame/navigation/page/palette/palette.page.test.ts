@@ -4,7 +4,12 @@ import { settingsCard } from '#core/page/settings-cards.ts';
 import { on } from '#core/page/handlers.ts';
 import { openMenus, serve } from '../testing.ts';
 
-const companies = ['Bolt Works', 'Blue Bolt', 'Harbour'].map((name, at) => ({ id: `c${at}`, name, domain: '', url: '' }));
+const companies = ['Bolt Works', 'Blue Bolt', 'Harbour'].map((name, at) => ({
+  id: `c${at}`,
+  name,
+  domain: name === 'Harbour' ? 'harbour.example' : '',
+  url: '',
+}));
 const served = serve({ '/api/config': {}, '/api/company-list': { companies } });
 const opened = vi.fn();
 vi.stubGlobal('_openEntityPage', opened);
@@ -64,6 +69,13 @@ test('a saved view is found by its name, and opens on its list', async () => {
   });
   on._cmdkExec(0);
   expect(on._svOpenAndApply).toHaveBeenCalledWith(view);
+});
+
+test('a company is found by the address of any page of its site', async () => {
+  const page = 'https://www.harbour.example/about-us';
+  type(page);
+  await vi.waitFor(() => expect(rows()).toEqual(['Harbour', `Ask zovira: ${page}`]));
+  await vi.waitFor(() => expect(served.asked.map(({ query }) => query.get('q'))).toContain('harbour.example'));
 });
 
 test('a deal is found by the partner whom it is with', async () => {

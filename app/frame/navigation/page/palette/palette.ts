@@ -4,6 +4,7 @@ import { icon } from '#core/page/icons/icon.ts';
 import { goOnInPage } from '#core/page/panels.ts';
 import { keyHint } from '#core/page/kit/marks.ts';
 import { holds, lookedFor } from '#core/shared/searched.ts';
+import { pastedSite } from '#book/records/shared/website.ts';
 import { askChat } from '../commands/chat.ts';
 import { refill } from './cache.ts';
 import { _cmdkLocalHits } from './local-hits.ts';
@@ -33,7 +34,9 @@ function input(): HTMLInputElement | null {
   return document.querySelector<HTMLInputElement>('#cmdkInput');
 }
 
-const typed = (): string => input()?.value.trim() ?? '';
+const written = (): string => input()?.value.trim() ?? '';
+/** What is looked for: by a page's address, the records of its site. */
+const typed = (): string => pastedSite(written());
 
 export function openPalette(text = ''): void {
   const open = input();
@@ -102,7 +105,7 @@ export function _cmdkOnInput(): void {
 function draw(): void {
   const term = typed();
   const fixed = _cmdkStaticItems(term);
-  on._cmdkRender(term ? [..._cmdkLocalHits(term), ...(found ?? []), ...fixed, askRow(term)] : fixed);
+  on._cmdkRender(term ? [..._cmdkLocalHits(term), ...(found ?? []), ...fixed, askRow(written())] : fixed);
 }
 
 async function askServer(): Promise<void> {
