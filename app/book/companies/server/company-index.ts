@@ -77,7 +77,7 @@ function viewOf(known: Accounts, recordOf: (id: string) => Company | null): Comp
   const meant = (name: string, ids: readonly string[]): readonly string[] => {
     const found = atWork(ids);
     if (found.length < 2) return found;
-    const exact = atWork(ids.filter((id) => spelling(firstText(recordOf(id), 'companyName', 'name')) === spelling(name)));
+    const exact = atWork(ids.filter((id) => spelling(firstText(recordOf(id) ?? {}, 'companyName', 'name')) === spelling(name)));
     return exact.length ? exact : found;
   };
   const first = (by: 'byName' | 'bySite', key: string, name?: string): string | undefined => {
