@@ -2,7 +2,7 @@ import type { Config } from '#core/shared/config.ts';
 import type { ExtraInbox, InboxFolder, InboxGroup } from '#mail/mailbox/shared/config.ts';
 import type { InboxBucket } from '../shared/bucket.ts';
 import type { InboxMessage } from '../shared/message.ts';
-import type { PersonInfo } from '../shared/routes.ts';
+import type { PersonInfo, UnreadBucket } from '../shared/routes.ts';
 
 /** A mail that waits under Drafts. */
 export interface Draft {
@@ -40,6 +40,8 @@ export interface InboxState {
   _inboxCurThreadHash: string;
   _inboxSearchQ: string;
   _inboxBuckets: InboxBucket[];
+  /** Among people, what is unread of each account and folder; null while the buckets themselves tell it. */
+  _inboxUnread: UnreadBucket[] | null;
   /** How many mails wait to be filed. */
   _inboxToFileN: number;
   _inboxFolders: InboxFolder[];
@@ -116,6 +118,7 @@ export const inbox: InboxState = {
   _inboxCurThreadHash: '',
   _inboxSearchQ: '',
   _inboxBuckets: [],
+  _inboxUnread: null,
   _inboxToFileN: 0,
   _inboxFolders: [],
   _inboxGroups: [],

@@ -314,6 +314,16 @@ describe('filing', () => {
     const groupId = granted(await app.api(routes.changeGroups, { action: 'create', name: 'Harbor' })).group!.id;
     await app.api(routes.assignGroup, { companyId: 'marsvik', groupId });
     expect(await app.api(routes.listBuckets, {})).toMatchObject({ buckets: [{ group: groupId }] });
+    // Newsletters are nobody's, and count in the inbox all the same.
+    await receive('news', 'news@shop.example', { mailClass: 'newsletter', listUnsub: '<https://shop.example>' });
+    expect(await app.api(routes.listBuckets, { by: 'people' })).toMatchObject({
+      buckets: [{ unread: 1 }],
+      unreadBuckets: [
+        { key: '__bulk__', group: '', unread: 1 },
+        { key: 'marsvik', group: groupId, unread: 1 },
+      ],
+    });
+    await app.store.remove('email', 'news');
     expect(await app.api(routes.changeGroups, { action: 'delete', id: groupId })).toMatchObject({ groups: [], released: 1 });
     expect(await app.api(routes.listBuckets, {})).toMatchObject({ buckets: [{ group: '' }] });
   });

@@ -21,6 +21,7 @@ import {
   type BucketList,
   type Identities,
   type ListQuery,
+  type UnreadBucket,
 } from '../shared/routes.ts';
 import { domainOf } from '../shared/turns/names.ts';
 import { _inboxCleanSubject } from '../shared/turns/threads.ts';
@@ -81,14 +82,21 @@ export function waitsToBeFiled({ loadConfig }: App): (mail: IndexedMail) => bool
     bk === unmatchedKey && !archived && !done && addr !== '' && !own.has(addr) && !own.has(domainOf(addr));
 }
 
-/** Also counts the mail that waits to be filed. */
-async function withPreviews(app: App, buckets: InboxBucket[], acct: string, byPeople: boolean): Promise<number> {
+/** Also counts the mail that waits to be filed, and the unread mail by the key of its account's bucket. */
+async function withPreviews(
+  app: App,
+  buckets: InboxBucket[],
+  acct: string,
+  byPeople: boolean,
+): Promise<{ toFile: number; unread: Map<string, number> }> {
   const waits = waitsToBeFiled(app);
+  const unread = new Map<string, number>();
   let toFile = 0;
   const [newest, received] = [new Map<string, IndexedMail>(), new Map<string, IndexedMail>()];
   await eachInSteps(await app.use(inboxLists).mails(acct), (mail) => {
     const key = byPeople ? mail.pty : mail.bk;
     if (waits(mail)) toFile += 1;
+    if (mail.bun) unread.set(mail.bk, (unread.get(mail.bk) ?? 0) + 1);
     if (!newest.has(key)) newest.set(key, mail);
     if (byPeople && mail.dir === 'in' && !received.has(key)) received.set(key, mail);
   });
@@ -104,7 +112,12 @@ async function withPreviews(app: App, buckets: InboxBucket[], acct: string, byPe
     if (signed && signed.name && `em:${signed.email}` === bucket.key) bucket.name = signed.name;
     bucket.preview = beginnings.get(mail?.id ?? '') || _inboxCleanSubject(mail?.subject);
   });
-  return toFile;
+  return { toFile, unread };
+}
+
+function unreadBucket({ store }: App, key: string, unread: number): UnreadBucket {
+  const account = store.get('company', key) ?? store.get('partner', key);
+  return { key, group: key.startsWith('grp:') ? key.slice('grp:'.length) : (account?.inboxGroup ?? ''), unread };
 }
 
 function emptyFolder(key: string, name: string): InboxBucket {
@@ -116,7 +129,7 @@ function emptyFolder(key: string, name: string): InboxBucket {
 async function bucketListText(app: App, acct: string, byPeople: boolean): Promise<string[]> {
   const { inboxFolders: folders = [], inboxGroups: groups = [], domainLabels = {} } = app.loadConfig();
   const all: InboxBucket[] = await (byPeople ? app.use(inboxLists).parties(acct) : app.use(inboxLists).buckets(acct));
-  const toFile = await withPreviews(app, all, acct, byPeople);
+  const { toFile, unread } = await withPreviews(app, all, acct, byPeople);
   const folderBuckets = folders.map(({ id, name }) => all.find(({ key }) => key === folderKey(id)) ?? emptyFolder(folderKey(id), name));
   const buckets = all.filter((bucket) => !folderBuckets.includes(bucket));
   const rest: Omit<BucketList, 'buckets'> = {
@@ -125,6 +138,7 @@ async function bucketListText(app: App, acct: string, byPeople: boolean): Promis
     folders,
     groups,
     folderBuckets,
+    ...(byPeople && { unreadBuckets: [...unread].map(([key, count]) => unreadBucket(app, key, count)) }),
     ...identitiesFor(app, await filingContext(app), Object.keys(domainLabels)),
   };
   const pieces = [`${JSON.stringify(rest).slice(0, -1)},"buckets":[`];

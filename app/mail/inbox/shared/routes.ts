@@ -20,6 +20,8 @@ export interface Identities {
   lastSent?: Record<string, string>;
 }
 
+export type UnreadBucket = Pick<InboxBucket, 'key' | 'group' | 'unread'>;
+
 export interface BucketList extends Identities {
   ok: true;
   /** The latest first. */
@@ -28,6 +30,8 @@ export interface BucketList extends Identities {
   toFile: number;
   /** One for each folder, the empty ones too. */
   folderBuckets: InboxBucket[];
+  /** Among people alone: the accounts and folders with unread mail, by which the views are counted. */
+  unreadBuckets?: UnreadBucket[];
   folders: InboxFolder[];
   groups: InboxGroup[];
 }

@@ -47,6 +47,9 @@ export function _inboxMarkReadLocal(ids: readonly string[], unread = false): voi
     const bucket = inbox._inboxBuckets.find((one) => one.key === key);
     if (bucket) _inboxRailBadge(key, Math.max(0, bucket.unread + (unread ? messages.length : -messages.length)));
   }
+  const ofViews = inbox._inboxUnread;
+  const groupOf = (bucket: string): string => ofViews?.find(({ key }) => key === bucket)?.group ?? '';
+  for (const { bucket = '' } of counting) ofViews?.push({ key: bucket, group: groupOf(bucket), unread: unread ? 1 : -1 });
   if (changed.size) drawTopBar();
   paintRows();
 }

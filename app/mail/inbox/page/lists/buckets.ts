@@ -21,6 +21,7 @@ import { companyLogo } from '#book/companies/shared/logo.ts';
 import { ownDomain } from '#book/records/shared/website.ts';
 import { isFreeMail } from '#mail/mailbox/shared/free-mail.ts';
 import { type InboxBucket, isAccountKey, unmatchedKey } from '../../shared/bucket.ts';
+import type { UnreadBucket } from '../../shared/routes.ts';
 import { domainOf } from '../../shared/turns/names.ts';
 import { _inboxFavs, _inboxStarredNames } from '../actions/favourites.ts';
 import { _inboxHasAccount, hiddenMailbox } from '../mailboxes/sides.ts';
@@ -63,6 +64,13 @@ function bucketsOfView(): InboxBucket[] {
   const groups = new Set(view === 'people' ? [] : inbox._inboxGroups.map(({ id }) => id));
   const wanted = groupInView();
   return all.filter((bucket) => !isFolder(bucket) && (groups.has(bucket.group ?? '') ? bucket.group : '') === wanted);
+}
+
+/** The unread mail of the Inbox view, of all folders, or of a group. */
+export function unreadIn(view: string): number {
+  const belongs = ({ key, group }: UnreadBucket): boolean =>
+    view.startsWith('grp:') ? view === `grp:${group}` : key.startsWith('folder:') === (view === 'folders');
+  return (inbox._inboxUnread ?? inbox._inboxBuckets).filter(belongs).reduce((sum, { unread }) => sum + unread, 0);
 }
 
 export function chosenBucket(): InboxBucket | undefined {
@@ -165,7 +173,8 @@ const slimKey = 'zovira_inb_bucket_slim';
 
 /** While an account's mail is open the others shrink to their logos, unless the user wants their names. */
 const plan = (openKey: string, stored: string | null): boolean => openKey !== '' && stored !== '0';
-const isSlim = (): boolean => plan(inbox._inboxSel, kept(slimKey));
+/** Folders have no logos to be told by. */
+const isSlim = (): boolean => plan(inbox._inboxBox === 'folders' ? '' : inbox._inboxSel, kept(slimKey));
 
 export function _zvBucketSlimToggle(): void {
   keep(slimKey, isSlim() ? '0' : '1');

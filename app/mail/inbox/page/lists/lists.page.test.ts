@@ -377,6 +377,24 @@ test('among people, who is no contact is renamed by the label of their firm, and
   answers['/api/inbox'] = before;
 });
 
+test('among people, the tabs count what they count elsewhere', async () => {
+  const before = answers['/api/inbox'];
+  const unreadBuckets = [
+    { key: 'c1', group: 'g1', unread: 3 },
+    { key: '__bulk__', group: '', unread: 4 },
+    { key: 'folder:f', group: '', unread: 2 },
+  ];
+  answers['/api/inbox'] = { ...(before as object), groups: [{ id: 'g1', name: 'Harbor' }], unreadBuckets };
+  stored = [mail('new', 23, { bucket: 'c1', party: 'c1' })];
+  await show('people');
+  const counts = (): string[] =>
+    [...document.querySelectorAll<HTMLElement>('.zvTabBtn')].flatMap(({ title }) => /.*\d.*/.exec(title)?.[0] ?? []);
+  expect(counts()).toEqual(['Inbox (7)', 'Folders (2)', 'Harbor (3)']);
+  on._inboxMarkReadLocal(['new'], false);
+  expect(counts()).toEqual(['Inbox (6)', 'Folders (2)', 'Harbor (2)']);
+  answers['/api/inbox'] = before;
+});
+
 test('a saved arrangement of the action bar wins; what it doesn’t know drops out, what is new comes last', () => {
   localStorage.setItem(
     'zovira_inbox_baritems',

@@ -46,6 +46,7 @@ async function load(turn: number): Promise<void> {
   if (answer.ok) {
     takeIdentities(answer);
     inbox._inboxBuckets = [...answer.buckets, ...answer.folderBuckets];
+    inbox._inboxUnread = answer.unreadBuckets ?? null;
     inbox._inboxToFileN = answer.toFile;
     inbox._inboxGroups = answer.groups;
     inbox._inboxFolders = answer.folders;

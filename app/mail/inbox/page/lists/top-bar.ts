@@ -5,12 +5,12 @@ import { attributes, type Call, html, type Html } from '#core/page/html.ts';
 import { keep, kept } from '#core/page/kept.ts';
 import { icon, iconButton, type IconKey } from '#core/page/kit.ts';
 import { capital } from '#core/shared/capital.ts';
-import type { InboxBucket } from '../../shared/bucket.ts';
 import { _zvCfgEnsure } from '../config.ts';
 import { sayTrouble } from '../mailboxes/new-mail.ts';
 import { _inboxAcctPicker } from '../mailboxes/sides.ts';
 import { _zvInbLookOn } from '../look/sidebar.ts';
 import { inbox } from '../state.ts';
+import { unreadIn } from './buckets.ts';
 import { _inboxFitHeight, byId, layoutOfView } from './frame.ts';
 import { eventsTip, inviteTip, refreshTip, syncTip } from './tips.ts';
 
@@ -49,14 +49,12 @@ export function _inboxTabBtn(view: string, label: string, count?: number | ''): 
 }
 
 function tabsHtml(): Html {
-  const unread = (buckets: InboxBucket[]): number | '' => buckets.reduce((sum, bucket) => sum + bucket.unread, 0) || '';
-  const inFolders = (bucket: InboxBucket): boolean => bucket.key.startsWith('folder:');
-  const { _inboxBuckets: buckets, _inboxGroups: groups } = inbox;
+  const groups = inbox._inboxGroups;
   return html`<div class="tabs" role="tablist" aria-label="Views of the inbox">
-      ${_inboxTabBtn('inbox', 'Inbox', unread(buckets.filter((bucket) => !inFolders(bucket))))}${_inboxTabBtn('business', 'Companies')}
-      ${_inboxTabBtn('people', 'People')}${_inboxTabBtn('folders', 'Folders', unread(buckets.filter(inFolders)))}
+      ${_inboxTabBtn('inbox', 'Inbox', unreadIn('inbox') || '')}${_inboxTabBtn('business', 'Companies')}
+      ${_inboxTabBtn('people', 'People')}${_inboxTabBtn('folders', 'Folders', unreadIn('folders') || '')}
       ${_inboxTabBtn('files', 'Files')}${groups.length > 0 && html`<span class="vr"></span>`}
-      ${groups.map(({ id, name }) => _inboxTabBtn(`grp:${id}`, name, unread(buckets.filter(({ group }) => group === id))))}
+      ${groups.map(({ id, name }) => _inboxTabBtn(`grp:${id}`, name, unreadIn(`grp:${id}`) || ''))}
     </div>
     ${iconButton({ label: 'New group', icon: 'plus', small: true, press: call('_inboxGroupNew', event) })}`;
 }

@@ -4,8 +4,9 @@ import { call, event, on } from '#core/page/handlers.ts';
 import { attributes, type Call, html, type Html } from '#core/page/html.ts';
 import { keep, kept } from '#core/page/kept.ts';
 import { icon, iconButton, type IconKey } from '#core/page/kit.ts';
-import { flaggedFolder, type InboxBucket, unmatchedKey } from '../../shared/bucket.ts';
+import { flaggedFolder, unmatchedKey } from '../../shared/bucket.ts';
 import { chosenTab, chooseFlat, type Tab } from '../lists/flat-head.ts';
+import { unreadIn } from '../lists/buckets.ts';
 import { byId } from '../lists/frame.ts';
 import { inbox } from '../state.ts';
 import { setToFile } from '../to-file/page.ts';
@@ -87,11 +88,9 @@ function row(key: string, glyph: IconKey, label: string, count: number | null, p
 const section = (rows: unknown): Html => html`<div class="zvA-sec">${rows}</div>`;
 
 function sidebarHtml(): Html {
-  const { _inboxBuckets: buckets, _inboxGroups: groups, _inboxDraftsN: drafts } = inbox;
-  const unread = (some: InboxBucket[]): number => some.reduce((sum, bucket) => sum + bucket.unread, 0);
-  const isFolder = ({ key }: InboxBucket): boolean => key.startsWith('folder:');
+  const { _inboxGroups: groups, _inboxDraftsN: drafts } = inbox;
   return html`${section([
-    row('inbox', 'inbox', 'Inbox', unread(buckets.filter((bucket) => !isFolder(bucket))), call('_zvInbAGo', 'inbox')),
+    row('inbox', 'inbox', 'Inbox', unreadIn('inbox'), call('_zvInbAGo', 'inbox')),
     row('replies', 'reply', 'Replies', on._zvRL.state.total, call('_zvRepliesOpen'), 'zvRL-row'),
     row('flagged', 'flag', 'Flagged', 0, call('_zvInbAGo', 'flagged')),
     row('drafts', 'pencil', 'Drafts', drafts, call('_zvInbAGo', 'drafts')),
@@ -101,13 +100,11 @@ function sidebarHtml(): Html {
     row('tofile', 'archive', 'To file', inbox._inboxToFileN, call('_zvInbAAcct', unmatchedKey)),
     row('companies', 'building', 'Companies', 0, call('_zvInbAGo', 'companies')),
     row('contacts', 'users', 'Contacts', 0, call('_zvInbAGo', 'contacts')),
-    row('folders', 'folder', 'Folders', unread(buckets.filter(isFolder)), call('_zvInbAGo', 'folders')),
+    row('folders', 'folder', 'Folders', unreadIn('folders'), call('_zvInbAGo', 'folders')),
     row('files', 'paperclip', 'Files', 0, call('_zvInbAGo', 'files')),
   ])}
   ${section([
-    groups.map(({ id, name }) =>
-      row(`grp:${id}`, 'layers', name, unread(buckets.filter(({ group }) => group === id)), call('_inboxSetBox', `grp:${id}`)),
-    ),
+    groups.map(({ id, name }) => row(`grp:${id}`, 'layers', name, unreadIn(`grp:${id}`), call('_inboxSetBox', `grp:${id}`))),
     iconButton({ label: 'New group', icon: 'plus', small: true, press: call('_inboxGroupNew', event) }),
   ])}`;
 }
