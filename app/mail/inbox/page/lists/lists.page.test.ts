@@ -395,6 +395,20 @@ test('among people, the tabs count what they count elsewhere', async () => {
   answers['/api/inbox'] = before;
 });
 
+test('companies don’t pass for people when these can’t be read', async () => {
+  const before = answers['/api/inbox'];
+  await show('business');
+  answers['/api/inbox'] = refusal;
+  await on._inboxSetBox('people');
+  expect([find('#inbBucketHead').textContent, document.querySelectorAll('[data-bucket]').length]).toEqual([
+    expect.stringContaining('The disk is full.'),
+    0,
+  ]);
+  answers['/api/inbox'] = before;
+  await on._inboxSetBox('business');
+  expect(document.querySelectorAll('[data-bucket]')).toHaveLength(1);
+});
+
 test('a saved arrangement of the action bar wins; what it doesn’t know drops out, what is new comes last', () => {
   localStorage.setItem(
     'zovira_inbox_baritems',

@@ -26,6 +26,8 @@ let loads = 0;
 let lastLoad: Promise<void> | undefined;
 /** Why the buckets could not be read, the last time. */
 let failure = '';
+/** Whether the buckets in hand are people's, not companies'. */
+let ofPeople = false;
 /** The list that the last draw set loading. */
 let listLoading: unknown;
 
@@ -37,12 +39,16 @@ export async function _inboxOpenPanel(): Promise<void> {
 
 async function load(turn: number): Promise<void> {
   await _zvCfgEnsure();
-  const asked = ask(listBuckets, { acct: _modeAcctCsv(), by: inbox._inboxBox === 'people' ? 'people' : undefined });
+  const wantsPeople = inbox._inboxBox === 'people';
+  const asked = ask(listBuckets, { acct: _modeAcctCsv(), by: wantsPeople ? 'people' : undefined });
   // The flat list needs no buckets, so it doesn't wait for them.
   const flat = layoutOfView() === 'flat' ? redraw() : undefined;
   const answer = await asked;
   if (turn !== loads) return;
   failure = answer.ok ? '' : answer.error;
+  // Companies must not stand among people, where they would open as empty.
+  if (!answer.ok && wantsPeople !== ofPeople) inbox._inboxBuckets = [];
+  ofPeople = wantsPeople;
   if (answer.ok) {
     takeIdentities(answer);
     inbox._inboxBuckets = [...answer.buckets, ...answer.folderBuckets];
@@ -130,7 +136,7 @@ function leaveSearch(): void {
 
 export async function _inboxSetBox(view: string): Promise<void> {
   setToFile(false);
-  const regroups = (inbox._inboxBox === 'people') !== (view === 'people');
+  const regroups = ofPeople !== (view === 'people');
   Object.assign(inbox, { _inboxCurKey: '', _inboxBox: view, _inboxSel: '' });
   leaveSearch();
   // The rows of the other grouping stand until the new ones come, and must not be opened meanwhile.
