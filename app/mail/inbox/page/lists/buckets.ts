@@ -144,7 +144,7 @@ function headHtml(buckets: readonly InboxBucket[]): Html {
   return html`${_inboxBucketTabsHtml(buckets, chosenTab())}<span class="grow"></span>
     ${group && iconButton({ label: 'Rename group', icon: 'pencil', small: true, press: call('_inboxGroupRename', event, group) })}
     ${group && iconButton({ label: 'Delete group', icon: 'trash', small: true, press: call('_inboxGroupDelete', group) })}
-    ${inbox._inboxSel !== '' && iconButton(shrink)}`;
+    ${chosenBucket() && iconButton(shrink)}`;
 }
 
 /** An inbox without a mailbox leads to where one is connected, and one whose mail stands on the other side says so. */
@@ -173,8 +173,8 @@ const slimKey = 'zovira_inb_bucket_slim';
 
 /** While an account's mail is open the others shrink to their logos, unless the user wants their names. */
 const plan = (openKey: string, stored: string | null): boolean => openKey !== '' && stored !== '0';
-/** Folders have no logos to be told by. */
-const isSlim = (): boolean => plan(inbox._inboxBox === 'folders' ? '' : inbox._inboxSel, kept(slimKey));
+/** Folders have no logos to be told by. An account that was merged, deleted or left on the other side is not open. */
+const isSlim = (): boolean => plan(inbox._inboxBox === 'folders' ? '' : (chosenBucket()?.key ?? ''), kept(slimKey));
 
 export function _zvBucketSlimToggle(): void {
   keep(slimKey, isSlim() ? '0' : '1');

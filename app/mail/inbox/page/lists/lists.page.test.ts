@@ -395,6 +395,17 @@ test('among people, the tabs count what they count elsewhere', async () => {
   answers['/api/inbox'] = before;
 });
 
+test('the others have their names again once the open account is gone', async () => {
+  const before = answers['/api/inbox'];
+  await show('business');
+  const isSlim = (): boolean => find('.inb-list').matches('.slim');
+  expect(isSlim()).toBe(true);
+  answers['/api/inbox'] = { ...(before as object), buckets: [{ ...marsvik, key: 'c2', companyId: 'c2' }] };
+  await on.loadInboxPage();
+  expect(isSlim()).toBe(false);
+  answers['/api/inbox'] = before;
+});
+
 test('companies don’t pass for people when these can’t be read', async () => {
   const before = answers['/api/inbox'];
   await show('business');
