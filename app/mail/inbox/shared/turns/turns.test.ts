@@ -83,6 +83,12 @@ describe('a quoted turn', () => {
       'External mail. The gateway serves all four dock doors at once.',
       false,
     ],
+    [
+      'that begins as politely',
+      'I hope this email finds you well. Could you please send the invoice for the last delivery by Friday?',
+      'I hope this email finds you well. Could you quote twenty gates for the new site in Leeds?',
+      true,
+    ],
     ['that shares 13 of 15 words', long, `alpha bravo ${long.split(' ').reverse().join(' ')}`, false],
     ['that shares 12 of 15 words', long, `alpha bravo charlie ${long.split(' ').slice(1).reverse().join(' ')}`, true],
     ['beside a real one without letters', '👍', 'A thing of its own', true],

@@ -93,17 +93,23 @@ const said = ({ text }: Turn): Said => ({ key: lettersOf(text).slice(0, 200), lo
 const telling = 20;
 const fewestWords = 12;
 
+const wordsOf = (text: string): string[] => text.match(/[\p{L}\p{N}]{3,}/gu) ?? [];
+/** Whether so much of some words stands in a text. */
+const holds = (text: string, words: string[], part: number): boolean =>
+  words.filter((word) => text.includes(word)).length >= part * words.length;
+
 /** Whether a quoted text repeats one of the others, also where a banner stands before it or a link in it was rewritten. */
 function isEcho({ key, lower }: Said, others: readonly Said[]): boolean {
+  // Many letters begin alike: "I hope this email finds you well. Could you …"
+  const goesOnLike = (other: Said): boolean =>
+    lower.length < other.lower.length ? holds(other.lower, wordsOf(lower), 0.7) : holds(lower, wordsOf(other.lower), 0.7);
   const overlaps = (other: Said): boolean =>
     Math.min(key.length, other.key.length) < telling
       ? key === other.key
-      : other.key.includes(key.slice(0, 40)) || key.includes(other.key.slice(0, 40));
+      : (other.key.includes(key.slice(0, 40)) || key.includes(other.key.slice(0, 40))) && goesOnLike(other);
   if (others.some(overlaps)) return true;
-  const words = lower.match(/[\p{L}\p{N}]{3,}/gu) ?? [];
-  return (
-    words.length >= fewestWords && others.some((other) => words.filter((word) => other.lower.includes(word)).length >= 0.85 * words.length)
-  );
+  const words = wordsOf(lower);
+  return words.length >= fewestWords && others.some((other) => holds(other.lower, words, 0.85));
 }
 
 /** The bubbles of one of the app's own replies, come back as text: nobody's words or the user's, each above its stamp. */

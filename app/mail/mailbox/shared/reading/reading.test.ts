@@ -182,6 +182,8 @@ test.each([
   'Hello,\nOn your website you wrote:\n"Free delivery".\nDoes it hold for us?',
   'We need:\n--\nA: 40 seats\nB: 80 seats',
   'Cheers,\nhere is our order\n- 40 doors',
+  'Please quote:\n\nThanks\nAnn Lee\n\n20 x gate 4\n10 x door 2',
+  'We see two ways.\n\nBest\n- ten pallets for 500\n\nCheapest\n- five pallets for 300',
   'Send the quote.\n\nBest regards,\nAnn Lee\n\nPS: we also need the price list',
 ])('%j is all its writer’s own', (body) => {
   expect(_emailThreadSegments(body, 'Ann Lee')).toEqual([{ who: 'Ann Lee', date: '', email: '', text: body }]);

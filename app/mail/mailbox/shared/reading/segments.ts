@@ -56,6 +56,7 @@ const isGreeting = (text: string): boolean =>
 function isSignature(lines: string[], needsName: boolean): boolean {
   const written = lines.map((line) => line.trim()).filter(Boolean);
   if (written.some((line) => line.length > 120 || isSentence(line) || postscript.test(line))) return false;
+  if (written.filter((line) => listed.test(line)).length > 1) return false;
   return !needsName || !written[0] || signersName.test(written[0].split(/[,|·(]| [-–] /)[0]!.trim());
 }
 
@@ -71,6 +72,9 @@ function isLetterhead(lines: readonly string[], at: number): boolean {
 }
 
 const signersName = /^[-–~]*\s*(?:\p{L}+|(?:\p{Lu}[\p{L}'’.-]*\s+(?:\p{Ll}{2,3}\s+){0,2}){0,3}\p{Lu}(?:[\p{L}'’-]*|r?\.))$/u;
+
+/** What is ordered or asked for, line by line. */
+const listed = /^(?:[-–•*]\s+(?=\S+ \S)|\d{1,3}[.)]\s|\d+\s*(?:[x×]|pcs|pieces|st(?:k|ck|ück)?\.?)\s)/i;
 
 /** Below a signature stands what its writer had forgotten. */
 const postscript = /^\(?p\.? ?(?:p\.? ?)?[sd](?:\.|:|\s)/i;
