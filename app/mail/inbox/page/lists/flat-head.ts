@@ -42,8 +42,13 @@ async function choose(change: Partial<FlatChoice>): Promise<void> {
 }
 
 export const _inboxSetTab = (tab: Tab): Promise<void> => choose({ tab });
-/** Pressing the chosen folder again leaves it. */
-export const _inboxSetFolder = (id: string): Promise<void> => choose({ folder: id === chosen.folder ? '' : id });
+
+/** Pressing the chosen folder again leaves it. What is flagged shows in Flagged also once it is archived or done. */
+export function _inboxSetFolder(id: string): Promise<void> {
+  const to = id === chosen.folder ? '' : id;
+  const tab = to === flaggedFolder ? 'all' : chosen.folder === flaggedFolder ? 'received' : chosen.tab;
+  return choose({ folder: to, tab });
+}
 
 export function _inboxFolderSel(): string {
   return chosen.folder === flaggedFolder || inbox._inboxFolders.some(({ id }) => id === chosen.folder) ? chosen.folder : '';

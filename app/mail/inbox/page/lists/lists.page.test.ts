@@ -104,6 +104,15 @@ describe('the flat list', () => {
     await on._zvInbAGo('inbox');
   });
 
+  test('Flagged holds what was archived, too, and leads back to what was received', async () => {
+    const tabs: unknown[] = [];
+    for (const folder of ['__flagged__', '__flagged__']) {
+      await on._inboxSetFolder(folder);
+      tabs.push(asked.findLast(({ path }) => path === '/api/inbox/company')?.query.get('tab'));
+    }
+    expect(tabs).toEqual(['all', 'received']);
+  });
+
   test('a folder that is made while a mail is moved takes it in', async () => {
     const later = { id: 'later', name: 'Later' };
     answers['/api/inbox/folders'] = { ok: true, folders: [later], folder: later };
