@@ -100,6 +100,13 @@ describe('lists', () => {
     for (const q of ['June Hale', 'june', 'may invoice']) expect(await rows({ q }), q).toEqual(['named']);
   });
 
+  test('an account is found as keyboards without its letters write it, in its mail and among those to file under', async () => {
+    await app.store.put('company', { id: 'mueller', companyName: 'Hans Müller & Co. KG', companyUrl: 'hm.example' });
+    await receive('a', 'Ann <ann@hm.example>');
+    for (const q of ['muller', 'Mueller & Co', 'MÜLLER'])
+      expect([await rows({ q }), granted(await app.api(routes.findAccounts, { q })).companies.length], q).toEqual([['a'], 1]);
+  });
+
   test('the lookup offers ten accounts, those that begin with the text first', async () => {
     for (const name of ['Walden', 'Alpine', 'Alder', ...Array.from({ length: 12 }, (_, at) => `Zal ${at + 10}`)]) {
       await app.store.put('company', { id: name, companyName: name });

@@ -7,6 +7,7 @@ import { makeRespCache } from '#core/server/perf/resp-cache.ts';
 import { storedJson } from '#core/server/reply.ts';
 import { accountOfDomain } from '#mail/mailbox/shared/domain-from-email.ts';
 import { _emailHeaderAddrs } from '#core/shared/header-addresses.ts';
+import { findable, searched } from '#core/shared/searched.ts';
 import { inboxLists, mailFiling, type MailFiling } from '#mail/mailbox/server/door.ts';
 import type { IndexedMail } from '#mail/mailbox/shared/inbox-lists.ts';
 import { _ownMailIdentity } from '#mail/mailbox/shared/own-mail.ts';
@@ -193,9 +194,9 @@ const mostAccounts = 10;
 async function accountsNamed({ maps }: Context, text: string): Promise<AccountChoice[]> {
   const best: { rank: string; choice: AccountChoice }[] = [];
   await eachInSteps(text ? maps.byId : [], ([id, { name, isPartner }]) => {
-    const lower = name.toLowerCase();
-    const at = lower.indexOf(text);
-    const rank = (at ? '1' : '0') + lower;
+    const spellings = findable(name);
+    const at = spellings.indexOf(text);
+    const rank = (at && spellings[at - 1] !== '\n' ? '1' : '0') + spellings;
     if (at < 0 || (best.length === mostAccounts && rank >= best.at(-1)!.rank)) return;
     best.splice(best.findLastIndex((one) => one.rank <= rank) + 1, 0, { rank, choice: { id, name, partner: isPartner } });
     best.length = Math.min(best.length, mostAccounts);
@@ -252,7 +253,7 @@ export const listRoutes: Answered[] = [
   }),
   answer(findAccounts, { q: z.string().max(200) }, async ({ q }, app) => ({
     ok: true,
-    companies: await accountsNamed(await filingContext(app), q.trim().toLowerCase()),
+    companies: await accountsNamed(await filingContext(app), searched(q.trim())),
   })),
   answer(todaysMail, { acct: text }, async ({ acct }, app) => {
     const { received, sent, unread } = await app.use(inboxLists).today(acct);

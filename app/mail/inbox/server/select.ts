@@ -2,6 +2,7 @@
 import type { App } from '#core/server/app.ts';
 import { eachInSteps } from '#core/server/pause.ts';
 import { sortInSteps } from '#core/server/sort-in-steps.ts';
+import { findable, searched } from '#core/shared/searched.ts';
 import { textSearch } from '#book/search/server/door.ts';
 import { inboxLists } from '#mail/mailbox/server/door.ts';
 import type { IndexedMail } from '#mail/mailbox/shared/inbox-lists.ts';
@@ -52,7 +53,8 @@ function readSearch(q: string, now: Date): Search {
   if (!time) return { words, isNamedIn: () => false };
   const isTimeAlone = !words.length && /^(?:today|yesterday|week|month)$/.test(time.word);
   const whole = new RegExp(`(?<!\\p{L})${time.word}(?!\\p{L})`, 'u');
-  const isNamedIn = (heading: string): boolean => !isTimeAlone && typed.every((word) => heading.includes(word)) && whole.test(heading);
+  const isNamedIn = (heading: string): boolean =>
+    !isTimeAlone && typed.every((word) => heading.includes(searched(word))) && whole.test(heading);
   return { words, window: time.window, isNamedIn };
 }
 
@@ -61,10 +63,11 @@ async function searchTest(app: App, q: string, nameOf: NameOf): Promise<Test> {
   const { words, window, isNamedIn } = readSearch(q, new Date(app.now()));
   const terms = words.join(' ').match(/[\p{L}\p{M}\p{N}]+/gu);
   const inTexts = new Set(terms && (await app.use(textSearch).idsHolding(terms, ['email', 'email_send'], mostInTexts)));
+  const plain = words.map(searched);
   return ({ id, at, subject, who, acct }) => {
-    const heading = `${subject} ${who} ${nameOf(acct) ?? ''}`.toLowerCase();
+    const heading = findable(`${subject} ${who} ${nameOf(acct) ?? ''}`);
     if (window && !isInWindow(at, window)) return isNamedIn(heading);
-    return inTexts.has(id) || words.every((word) => heading.includes(word));
+    return inTexts.has(id) || plain.every((word) => heading.includes(word));
   };
 }
 
