@@ -100,6 +100,11 @@ describe('lists', () => {
     for (const q of ['June Hale', 'june', 'may invoice']) expect(await rows({ q }), q).toEqual(['named']);
   });
 
+  test('Élodie and Özdemir stand among the others with their letter, not behind Zorn', async () => {
+    for (const name of ['Zorn', 'Özdemir', 'Pia', 'Élodie', 'Frank']) await receive(name, `${name} <x@${name.length}.example>`);
+    expect(await rows({ sort: 'sender' })).toEqual(['Élodie', 'Frank', 'Özdemir', 'Pia', 'Zorn']);
+  });
+
   test('an account is found as keyboards without its letters write it, in its mail and among those to file under', async () => {
     await app.store.put('company', { id: 'mueller', companyName: 'Hans Müller & Co. KG', companyUrl: 'hm.example' });
     await receive('a', 'Ann <ann@hm.example>');

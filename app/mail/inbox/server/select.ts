@@ -2,7 +2,7 @@
 import type { App } from '#core/server/app.ts';
 import { eachInSteps } from '#core/server/pause.ts';
 import { sortInSteps } from '#core/server/sort-in-steps.ts';
-import { findable, searched } from '#core/shared/searched.ts';
+import { findable, searched, unaccented } from '#core/shared/searched.ts';
 import { textSearch } from '#book/search/server/door.ts';
 import { inboxLists } from '#mail/mailbox/server/door.ts';
 import type { IndexedMail } from '#mail/mailbox/shared/inbox-lists.ts';
@@ -85,7 +85,8 @@ async function sorted(rows: IndexedMail[][], { sort = 'date', reverse }: ListQue
   const keyed: { key: string; row: IndexedMail[] }[] = [];
   await eachInSteps(rows, (row) => {
     const { dir, who, subject, at, addr, acct } = row[0]!;
-    keyed.push({ row, key: sortKeyOf({ dir, from: who, to: who, subject, at, contactEmail: addr }, sort, () => nameOf(acct)) });
+    const key = sortKeyOf({ dir, from: who, to: who, subject, at, contactEmail: addr }, sort, () => nameOf(acct));
+    keyed.push({ row, key: unaccented(key) });
   });
   const way = reverse ? -1 : 1;
   return (await sortInSteps(keyed, (a, b) => (a.key < b.key ? -way : a.key > b.key ? way : 0))).map(({ row }) => row);

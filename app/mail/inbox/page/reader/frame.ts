@@ -90,7 +90,11 @@ export function _inboxToggleOrigMsg(header: HTMLElement): void {
   header.ariaExpanded = String(!body.hidden);
   header.querySelector('[data-caret]')?.replaceChildren(body.hidden ? '▸' : '▾');
   if (body.hidden) return;
-  // It could not be measured while it was hidden.
-  for (const frame of body.querySelectorAll('iframe')) on._inboxSizeFrame(frame);
-  header.scrollIntoView({ block: 'start' });
+  const reveal = (): void => header.scrollIntoView({ block: 'start' });
+  for (const frame of body.querySelectorAll('iframe')) {
+    // It could not be measured while it was hidden, and a new one is not as tall as its mail before that has loaded.
+    on._inboxSizeFrame(frame);
+    if (unopened) frame.addEventListener('load', reveal, { once: true });
+  }
+  reveal();
 }
