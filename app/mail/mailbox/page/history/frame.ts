@@ -53,7 +53,8 @@ export function mailHeight({ contentDocument, dataset }: HTMLIFrameElement): num
   if (!contentDocument?.body) return 0;
   const { body, documentElement: root } = contentDocument;
   const width = String(root.clientWidth);
-  if (dataset['fits'] !== width) body.style.zoom = '1';
+  // A frame may be measured before its mail is there, whose body is another.
+  if (dataset['fits'] !== width || !body.style.zoom) body.style.zoom = '1';
   dataset['fits'] = width;
   if (root.scrollWidth > root.clientWidth)
     body.style.zoom = String(Math.max(smallestZoom, (Number(body.style.zoom) * root.clientWidth) / root.scrollWidth));

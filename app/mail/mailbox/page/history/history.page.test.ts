@@ -81,3 +81,13 @@ test('a conversation opens at its newest message; a mail runs nothing and reache
     String(section.renderEntity?.({ ...context, emails: undefined, ...(await section.loadEntity?.(context)) } as unknown as CardContext)),
   ).toContain('Mail could not be read.');
 });
+
+test('a frame that was measured before its mail came is as tall as the mail', async () => {
+  const mail = document.createElement('iframe');
+  Object.assign(mail, { srcdoc: '<!doctype html><body style="margin:0"><div style="height:60px">Short</div>' });
+  const loaded = new Promise((done) => mail.addEventListener('load', done, { once: true }));
+  document.body.append(mail);
+  on.mailHeight(mail);
+  await loaded;
+  expect(on.mailHeight(mail)).toBe(60);
+});
