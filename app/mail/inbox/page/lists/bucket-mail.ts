@@ -88,7 +88,9 @@ export async function _inboxLoadThread(key: string): Promise<void> {
   const older = olderHtml(answer.total - answer.rows.length);
   if (isCards) drawCards(older);
   else _inboxRenderThreads(older);
+  // The head of the open conversation names its account, too.
+  if (isRenamed && inbox._inboxOpenMsgObj) void on._inboxBubbleRepaint();
   // A person's mail may have been filed under another account, which then stands beside it.
-  if ((isRenamed || (isSame && by)) && inbox._inboxOpenMsgObj) on._inboxRefreshRail(inbox._inboxOpenMsgObj);
+  else if (isSame && by && inbox._inboxOpenMsgObj) on._inboxRefreshRail(inbox._inboxOpenMsgObj);
   _inboxFitHeight();
 }

@@ -250,6 +250,16 @@ describe('a bucket', () => {
     expect(open()).toBe('other');
   });
 
+  test('the head of the open conversation follows an account that was renamed elsewhere', async () => {
+    const before = answers['/api/inbox'] as object;
+    onTestFinished(() => void (answers['/api/inbox'] = before));
+    const head = (): string | undefined => find('[id^=thco_]')?.textContent.trim();
+    await expect.poll(head).toBe('↗ Marsvik');
+    answers['/api/inbox'] = { ...before, buckets: [{ ...marsvik, name: 'Marsvik Nord' }] };
+    await on.loadInboxPage();
+    await expect.poll(head).toBe('↗ Marsvik Nord');
+  });
+
   test('a sender can be muted also where the user has written last', async () => {
     const reply = { dir: 'out', from: 'me@quill.example', to: 'dana@marsvik.example', subject: 'Re: new' } as const;
     stored = [mail('reply', 25, { ...reply, inReplyTo: '<new@m.example>' }), ...stored];
