@@ -225,6 +225,11 @@ test('a new contact makes their company or finds it by the address, and a new de
   await modal.getByRole('alert').getByText('must link to an existing company').waitFor();
   await fill('Company', 'NORDVIK');
   await modal.getByText('✓ Linked to existing company "Nordvik"').waitFor();
+  await fill('Contact', 'Joan');
+  await button(page, 'Create').click();
+  await modal.getByRole('alert').getByText('Pick the contact from the dropdown').waitFor();
+  await fill('Contact', 'JON');
+  await modal.getByText('✓ Linked to Jon').waitFor();
   await fill('Contact', 'jo');
   await modal.getByRole('button', { name: /^Jon/ }).click();
   await button(page, 'Create').click();

@@ -123,7 +123,8 @@ async function remove({ store }: App, oppId: string): Promise<{ ok: true } | Ref
 async function renewalsOf(store: Store, contract: Opportunity): Promise<Opportunity[]> {
   const { companyId, partnerId } = contract;
   const all = companyId || partnerId ? await store.find('opportunity', companyId ? { companyId } : { partnerId }) : [];
-  return all.filter((deal) => isOpen(deal) && renews(deal, contract, all));
+  const catalog = store.getAll('product').map(({ name }) => name);
+  return all.filter((deal) => isOpen(deal) && renews(deal, contract, all, catalog));
 }
 
 async function cancelContract(app: App, oppId: string, endDate: string): Promise<{ ok: true; renewalClosed: boolean } | Refused> {

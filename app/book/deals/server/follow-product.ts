@@ -12,17 +12,19 @@ export async function followProduct({ table, record, previous }: Write, { store 
   const [was, now] = [firstText(previous ?? {}, 'name'), firstText(record, 'name')];
   if (table !== 'product' || !was || !now || was === now) return;
   const isOld = (name: string): boolean => comparable(name) === comparable(was);
-  if (store.getAll('product').some(({ name, deleted }) => name && !deleted && isOld(name))) return;
+  const products = store.getAll('product');
+  if (products.some(({ name, deleted }) => name && !deleted && isOld(name))) return;
+  const catalog = [was, ...products.map(({ name }) => name)];
 
   const [deals, owners]: [string[], string[]] = [[], []];
   await eachInSteps(await store.findLiteSoon('opportunity', ['product']), ({ id, product }) => {
-    if (productNames({ product: String(product ?? '') }).some(isOld)) deals.push(id);
+    if (productNames({ product: String(product ?? '') }, catalog).some(isOld)) deals.push(id);
   });
   await eachInSteps(await store.findLiteSoon('company', ['ownedProducts']), ({ id, ownedProducts }) => {
     if (String(ownedProducts ?? '').includes(record.id)) owners.push(id);
   });
   for (const id of deals) {
-    const names = productNames({ product: store.get('opportunity', id)?.product ?? '' });
+    const names = productNames({ product: store.get('opportunity', id)?.product ?? '' }, catalog);
     if (names.some(isOld))
       await store.patch('opportunity', id, { product: names.map((name) => (isOld(name) ? now : name)).join(', ') }, byRenaming);
   }

@@ -16,16 +16,25 @@ function yearlyRevenue(deal: Opportunity, today: string): number {
   return !isWon(deal) || (deal.contractEndDate && deal.contractEndDate <= today) ? 0 : amountOf(deal);
 }
 
-export function productNames({ products, product }: Pick<Opportunity, 'products' | 'product'>): string[] {
-  const names = Array.isArray(products) && products.length ? products : String(product ?? '').split(/[,;]/);
-  return names.map((name) => String(name).trim()).filter(Boolean);
+/** The products that a deal names. Of the names in `catalog`, one with a comma in it, as in "Support, a year", counts as one. */
+export function productNames({ products, product }: Pick<Opportunity, 'products' | 'product'>, catalog: readonly unknown[] = []): string[] {
+  if (Array.isArray(products) && products.length) return products.map((name) => String(name).trim()).filter(Boolean);
+  const known = new Set(catalog.map(comparable));
+  const names: string[] = [];
+  for (let parts = String(product ?? '').split(/(?<=[,;])/); parts.length;) {
+    const first = (count: number): string => parts.slice(0, count).join('').replace(/[,;]$/, '').trim();
+    const count = parts.findLastIndex((_, at) => at === 0 || known.has(comparable(first(at + 1)))) + 1;
+    names.push(first(count));
+    parts = parts.slice(count);
+  }
+  return names.filter(Boolean);
 }
 
 /** Whether a deal renews a contract: one for its products, or one that names none where the account has no other contract. */
-export function renews(deal: Opportunity, contract: Opportunity, all: readonly Opportunity[]): boolean {
+export function renews(deal: Opportunity, contract: Opportunity, all: readonly Opportunity[], catalog?: readonly unknown[]): boolean {
   const isRenewal = (one: Opportunity): boolean => businessTypeOf(one) === 'renewal';
   if (deal.id === contract.id || !isRenewal(deal)) return false;
-  const [named, sold] = [productNames(deal).map(comparable), productNames(contract).map(comparable)];
+  const [named, sold] = [deal, contract].map((one) => productNames(one, catalog).map(comparable)) as [string[], string[]];
   if (named.length && sold.length) return named.some((name) => sold.includes(name));
   const others = all.filter((one) => one.id !== contract.id && isWon(one) && !one.contractEndDate && !isRenewal(one));
   return others.length <= (isRenewal(contract) ? 1 : 0);
@@ -40,16 +49,16 @@ export interface Worth {
 }
 
 /** What an account is worth. A deal that still waits for the user's review is none yet. */
-export function worthOf(known: readonly Opportunity[], today: string): Worth {
+export function worthOf(known: readonly Opportunity[], today: string, catalog?: readonly unknown[]): Worth {
   const deals = known.filter((deal) => !isUnderReview(deal));
   const products = new Map<string, number>();
   let won = 0;
   const renewals = deals.filter((deal) => isWon(deal) && businessTypeOf(deal) === 'renewal');
   for (const deal of deals) {
     // What was renewed is paid once.
-    const isRenewed = renewals.some((one) => _closedDayOf(one) > _closedDayOf(deal) && renews(one, deal, deals));
+    const isRenewed = renewals.some((one) => _closedDayOf(one) > _closedDayOf(deal) && renews(one, deal, deals, catalog));
     const revenue = isRenewed ? 0 : yearlyRevenue(deal, today);
-    const names = productNames(deal);
+    const names = productNames(deal, catalog);
     won += revenue;
     if (revenue) for (const name of names) products.set(name, (products.get(name) ?? 0) + revenue / names.length);
   }

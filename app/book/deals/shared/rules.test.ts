@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest';
+import { productNames, worthOf } from './money.ts';
 import { quotaOf } from './quota.ts';
 import { bestContact, nextQuarterEnd, stallOf, SYS_NOTE } from './stall.ts';
 
@@ -52,4 +53,17 @@ test('commission is paid period by period, and at the higher rate past the targe
     commYtd: 30_000,
     ote: 60_000,
   });
+});
+
+test('a product with a comma in its name is one product wherever the catalog is known', () => {
+  const catalog = ['Support, a year', 'Support', 'Logger', undefined];
+  const names = (product: string): string[] => productNames({ product }, catalog);
+  expect(names('Logger, support,  a year; Gateway')).toEqual(['Logger', 'support,  a year', 'Gateway']);
+  expect([names('Support, Logger'), names(' ,'), productNames({ product: 'Support, a year' })]).toEqual([
+    ['Support', 'Logger'],
+    [],
+    ['Support', 'a year'],
+  ]);
+  const won = { id: 'd1', stage: 'Closed Won', amount: 500, product: 'Support, a year' };
+  expect(worthOf([won], '2026-11-10', catalog).byProduct).toEqual([['Support, a year', 500]]);
 });

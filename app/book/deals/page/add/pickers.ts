@@ -23,13 +23,15 @@ export function pickers(): Html {
 }
 
 const noAccount = 'Pick a company from the dropdown — opportunities must link to an existing company';
+const noPerson = 'Pick the contact from the dropdown, or leave it blank';
 
 /** What the deal is linked to, or why it can't be saved. */
 export async function picked(): Promise<DealFields | string> {
   // Enter may come sooner than the answer to the last key.
   if (!account) await _newOppCompanyAutocomplete();
   if (!person) await _newOppContactAutocomplete();
-  return account ? { ...account, ...person } : noAccount;
+  if (!account) return noAccount;
+  return person || !typed(personInput) ? { ...account, ...person } : noPerson;
 }
 
 function put(id: string, text: string): HTMLInputElement | null {
@@ -93,7 +95,8 @@ export async function _newOppContactAutocomplete(): Promise<void> {
   const found = await everybody(words);
   const pool = account ? await peopleAt(account.companyId) : found.length ? found : await everybody('');
   if (typed(personInput).toLowerCase() !== words) return;
-  const exact = found.find(({ email }) => email?.toLowerCase() === words);
+  const named = pool.filter((one) => personName(one).toLowerCase() === words);
+  const exact = found.find(({ email }) => email?.toLowerCase() === words) ?? (named.length === 1 ? named[0] : undefined);
   if (exact) return link(exact.id, exact.email ?? '', personName(exact));
   const matches = pool.filter((one) => holds(`${one.email ?? ''}\n${personName(one)}`, words)).slice(0, 8);
   const picks = matches.map((one) => ({

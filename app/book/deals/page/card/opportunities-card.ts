@@ -12,7 +12,7 @@ import { roomOf, type RoomView } from '#team/sharing/shared/room-view.ts';
 import type { Opportunity } from '../../shared/opportunity.ts';
 import { dealRow, inOrder } from './deal-row.ts';
 import { _oppEditingId, inlineForm } from './inline-edit.ts';
-import { moneyStrip } from './money-strip.ts';
+import { catalogFor, moneyStrip } from './money-strip.ts';
 
 declare module '#core/page/sections.ts' {
   interface CardContext {
@@ -20,6 +20,8 @@ declare module '#core/page/sections.ts' {
     opportunities?: readonly LinkEntry[];
     /** By the id of the deal. */
     dealRatings?: { readonly [dealId: string]: DealRating };
+    /** The names of the products, where the money strip needs them. */
+    productCatalog?: readonly string[];
   }
 }
 
@@ -74,7 +76,8 @@ registerSection({
   tables: ['opportunity'],
   async loadEntity(context) {
     const [opportunities, dealRatings] = await Promise.all([readDeals(context), readRatings(context)]);
-    return { ...(opportunities && { opportunities }), dealRatings };
+    const productCatalog = await catalogFor(opportunities?.map(({ record }) => record as Opportunity) ?? []);
+    return { ...(opportunities && { opportunities }), dealRatings, productCatalog };
   },
   count: ({ opportunities }) => opportunities?.length || undefined,
   headerActions: ({ mode, type, id, ...context }) =>
@@ -90,7 +93,7 @@ registerSection({
     const deals = inOrder(opportunities.map(({ record }) => record as Opportunity));
     if (!deals.length)
       return empty({ text: 'No opportunities linked yet.', ...(!isReadOnly && { action: addButton(call('_entityAddOpp', type, id)) }) });
-    return html`<div id="edArrSum">${moneyStrip(deals)}</div><div${attributes({ id: listIds[type] })}>${renderContactOpps(deals, dealRatings, isReadOnly)}</div>`;
+    return html`<div id="edArrSum">${moneyStrip(deals, context.productCatalog)}</div><div${attributes({ id: listIds[type] })}>${renderContactOpps(deals, dealRatings, isReadOnly)}</div>`;
   },
   renderRoom(context) {
     const room = roomOf(context);

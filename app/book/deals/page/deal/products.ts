@@ -33,9 +33,13 @@ export async function _productLinkModal(won: Partial<Win> & { opp?: Opportunity 
   if (!companyId) return void showToast({ kind: 'info', title: 'This deal is on no account', msg: 'So nobody becomes a customer by it.' });
   const answer = await ask(recordList, { type: 'product' });
   const catalog = 'records' in answer ? (answer.records as Product[]).filter(({ name, deleted }) => name && !deleted) : undefined;
-  const named = new Set(productNames(opp ?? {}).map(comparable));
+  const names = productNames(
+    opp ?? {},
+    catalog?.map(({ name }) => name),
+  );
+  const named = new Set(names.map(comparable));
   const isNamed = ({ id, name }: Product): boolean => named.has(comparable(name)) || opp?.productIds?.includes(id) === true;
-  const unlisted = productNames(opp ?? {}).find((name) => !catalog?.some((product) => comparable(product.name) === comparable(name)));
+  const unlisted = names.find((name) => !catalog?.some((product) => comparable(product.name) === comparable(name)));
   _prodLinkInfo = { companyId, companyName, oppId, oppName };
   openDialog({
     id: 'prodLinkOverlay',

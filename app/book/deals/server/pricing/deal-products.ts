@@ -1,5 +1,6 @@
 import type { Store } from '#core/server/store.ts';
 import { comparable } from '#book/records/shared/comparable.ts';
+import { productNames } from '../../shared/money.ts';
 import { _pmLines, headingOf } from '../../shared/metric-lines.ts';
 import type { Opportunity } from '../../shared/opportunity.ts';
 import type { Product } from '../../shared/product.ts';
@@ -12,7 +13,10 @@ export function _oppProducts(store: Store, deal: Opportunity): Product[] {
   const byName = new Map(all.map((product) => [comparable(product.name), product]));
   // A deal that names no product has none that has no name yet.
   byName.delete('');
-  const names = Array.isArray(deal.products) ? deal.products : String(deal.product ?? '').split(/[,;]/);
+  const names = productNames(
+    deal,
+    all.map(({ name }) => name),
+  );
   const ids = Array.isArray(deal.productIds) ? deal.productIds : [];
   const named = [
     ...ids.map((id) => byId.get(String(id))),

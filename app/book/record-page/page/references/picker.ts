@@ -113,10 +113,15 @@ export function _refSearch(text: string): void {
   else records.search(typedText);
 }
 
-/** The form of the record, if it is open, keeps what is typed in it and shows the new name. */
-function showInForm(key: string, record: AnyRecord): void {
+/** The form of the record, if it is open, keeps what is typed in it, and shows the new name with what came along, such as an address. */
+function showInForm(key: string, before: AnyRecord, record: AnyRecord): void {
   const shown = document.querySelector(`.form [data-ref="${CSS.escape(key)}"]`);
-  if (shown) shown.textContent = String(record[key] || 'Choose…');
+  if (!shown) return;
+  shown.textContent = String(record[key] || 'Choose…');
+  for (const input of shown.closest('.form')!.querySelectorAll<HTMLInputElement>('input[name]')) {
+    const [was, now] = [before, record].map((one) => String(one[input.name] ?? ''));
+    if (now !== was && (now || input.value === was)) input.value = input.defaultValue = now!;
+  }
 }
 
 /** Changes the field of the open picker; where that fails the picker stays open. */
@@ -129,8 +134,9 @@ export async function _refPost(body: Partial<RefChange>): Promise<void> {
   const page = on._entityDetailState;
   // From a list, the field is one of its cells.
   if (page?.type !== entityType || page.id !== entityId || shownPanel() !== 'record') return on._zvDataApply(new Set([entityType]));
-  page.record = answer.record ?? page.record;
-  showInForm(key, page.record);
+  const before = page.record;
+  page.record = answer.record ?? before;
+  showInForm(key, before, page.record);
   await on._entityDetailRefresh();
 }
 

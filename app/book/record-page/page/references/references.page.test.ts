@@ -65,6 +65,28 @@ test('the picker stays open until the field was set; the last one that opened co
   expect(sent('/api/entity/ref-set')).toHaveLength(2);
 });
 
+test('the open form shows what came with the new name, and keeps what else was typed', async () => {
+  const before = { id: 'b-1', skipper: 'Ada', mail: 'ada@x.example', phone: '1' };
+  Object.assign(on._entityDetailState!, { record: before });
+  const inputs = ['mail', 'phone', 'note'].map((name) => `<input name="${name}" value="${Object(before)[name] ?? ''}">`).join('');
+  document.body.insertAdjacentHTML('beforeend', `<div class="form"><button data-ref="skipper">Ada</button>${inputs}</div>`);
+  const form = document.querySelector<HTMLElement>('.form:has([data-ref=skipper])')!;
+  const [mail, phone, note] = form.querySelectorAll('input');
+  note!.value = 'Typed';
+  phone!.value = '22';
+  served.answers['/api/entity/ref-set'] = { ok: true, record: { ...before, skipper: 'Bo', mail: 'bo@x.example', phone: '' } };
+  on._refPick('boat', 'b-1', 'skipper', 'ref', '');
+  await on._refSet('contact', 'p2', 'Bo');
+  expect([form.textContent.trim(), mail!.value, mail!.defaultValue, phone!.value, note!.value]).toEqual([
+    'Bo',
+    'bo@x.example',
+    'bo@x.example',
+    '22',
+    'Typed',
+  ]);
+  form.remove();
+});
+
 test('a record that isn’t there yet is made; one that is on file already is taken', async () => {
   served.answers['/api/entity/ref-set'] = { ok: true, record: { id: 'b-1' } };
   served.answers['/api/entity/contact'] = { ok: false, error: 'On file already.', dupe: { id: 'p7', name: 'Ada Berg' } };
