@@ -59,6 +59,16 @@ test('one line with months prices the whole quote month by month, up to the end 
   expect(words(lines.slice(1, 2))).not.toContain('6 total');
 });
 
+test('a unit that speaks of months where the price counts by the year is pointed out', () => {
+  const said = (given: Partial<ProposalLine>): string[] =>
+    warningsOf(totalsOf([line({ name: 'Seats', unitPrice: 50, ...given })], { termMonths: 24 }), { termMonths: 24 });
+  expect(said({ unit: 'per user per month' })).toEqual([
+    '“Seats” is priced “per user per month”, but counts by the year. To price it by the month, choose “Months…” and “per month”.',
+  ]);
+  expect(said({ unit: 'a year', months: 24, startMonth: 1 })).toEqual(['“Seats” is priced “a year”, but counts by the month.']);
+  expect([{ unit: 'a room' }, { unit: 'per year' }, { unit: 'a month', months: 24, startMonth: 1 }].flatMap(said)).toEqual([]);
+});
+
 test('what was typed stays text in the document, its page and its mail', () => {
   const document = _proposalHtml(
     { name: '<i>' },

@@ -171,12 +171,24 @@ export function money(amount: number): string {
   return amount === cents(amount) ? fullMoney(amount) : exactDollars.format(amount);
 }
 
+const counts: { readonly [Per in Basis]: string } = { month: 'by the month', year: 'by the year', period: 'once' };
+
+/** A price per user and month that counts by the year would ask for a twelfth of it. */
+function whyMisread(line: ProposalLine): string | false {
+  const { per } = spanOf(line);
+  const says = (basis: Basis): boolean => rates[basis]?.[1].test(line.unit) === true;
+  if (says(per) || !(says('month') || says('year'))) return false;
+  const way = says('month') ? ' To price it by the month, choose “Months…” and “per month”.' : '';
+  return `“${line.name || 'Item'}” is priced “${line.unit}”, but counts ${counts[per]}.${way}`;
+}
+
 /** What the seller should look at before a quote leaves. */
 export function warningsOf({ lines, months, firstYear, oppAmount }: Totals, deal: Terms): string[] {
   const unpriced = lines.filter(({ gross }) => !gross).map(({ name }) => `“${name || 'Item'}”`);
   const term = termOf(deal);
   return [
     unpriced.length > 0 && `No price or quantity yet: ${[...new Set(unpriced)].join(', ')}.`,
+    ...new Set(lines.map((line) => line.gross !== 0 && whyMisread(line))),
     term > 0 && months > term && `The lines run for ${months} months, but the deal’s term is ${term}.`,
     firstYear > 0 &&
       oppAmount > 0 &&

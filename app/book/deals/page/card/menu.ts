@@ -4,6 +4,7 @@ import { openMenu, type MenuEntry } from '#core/page/kit/menu.ts';
 import { showConfirm } from '#core/page/questions.ts';
 import { isTableName } from '#core/shared/records.ts';
 import { _zvTodayLocal } from '#book/records/shared/calendar-day.ts';
+import { recordDeals } from '#book/records/shared/link-routes.ts';
 import { linkRecords, oneRecord } from '#book/records/shared/record-routes.ts';
 import { singularLabel } from '#book/records/shared/type-label.ts';
 import type { Opportunity } from '../../shared/opportunity.ts';
@@ -22,11 +23,19 @@ export async function _oppEndContract(oppId: string, name: string): Promise<void
   await on._entityDetailRefresh();
 }
 
-async function takeOff(type: string, id: string, dealId: string): Promise<void> {
+async function takeOff(type: string, id: string, deal: Opportunity): Promise<void> {
   if (!isTableName(type)) return;
-  const answer = await ask(linkRecords, { type, action: 'unlink', fromId: id, toId: dealId });
+  const answer = await ask(linkRecords, { type, action: 'unlink', fromId: id, toId: deal.id });
   if (!answer.ok) on.showToast({ kind: 'error', title: 'Could not take it off', msg: answer.error });
   await on._entityDetailRefresh();
+  // An account has the deals of its people, too.
+  const listed = answer.ok && type === 'company' && (await ask(recordDeals, { id, type }));
+  if (listed && listed.ok && listed.links.some(({ entityId }) => entityId === deal.id))
+    on.showToast({
+      kind: 'info',
+      title: 'It still shows here',
+      msg: `${deal.contactName || 'Its contact'} is at this company. Name another company or contact on the deal.`,
+    });
 }
 
 export function contractActions(deal: Opportunity): MenuEntry[] {
@@ -54,7 +63,7 @@ export async function _entityOppMenu(button: Element, dealId: string): Promise<v
       {
         label: `Take off this ${singularLabel(page.type, on._edtDef(page.type)).toLowerCase()}`,
         icon: 'unlink',
-        run: () => takeOff(page.type, page.id, dealId),
+        run: () => takeOff(page.type, page.id, deal),
       },
       { label: 'Delete', icon: 'trash', danger: true, run: () => on.deleteOpportunity(dealId, name) },
     ],

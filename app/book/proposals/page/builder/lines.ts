@@ -213,8 +213,13 @@ export function _zvPpMo(at: number, field: 'startMonth' | 'months' | 'per', type
 export function _zvPpTierPick(at: number, chosen: string): void {
   const line = _PP?.lines[at];
   if (!_PP || !line) return;
+  const unitOf = (tier: string): string => tierNamed(productOf(line)?.tiers ?? [], tier)?.unit ?? '';
   if (chosen === '__add') _PP._tierAdd = at;
-  else Object.assign(line, { tier: chosen, unit: line.unit || tierNamed(productOf(line)?.tiers ?? [], chosen)?.unit || '' });
+  else {
+    // The unit goes along with its tier, unless the seller typed another.
+    const isTyped = line.unit !== '' && line.unit !== unitOf(line.tier);
+    Object.assign(line, { tier: chosen, ...(!isTyped && { unit: unitOf(chosen) }) });
+  }
   changed();
   document.getElementById(`pp-tier-${at}`)?.focus();
 }

@@ -66,15 +66,17 @@ export async function saveThen(how: Omit<Saving, 'version'>, then: (saved: Saved
   if (builder.isBusy) return tell('One moment: what you pressed before is still under way.');
   builder.isBusy = true;
   tell('Saving…');
-  try {
+  const act = async (): Promise<boolean> => {
     const saved = await _ppSaveVersion(how);
-    if (!saved.ok) return tell(saved.error || 'Save failed', 'late');
-    if (builder === _PP) await then(saved, builder);
-    await showChange(builder);
+    if (!saved.ok) tell(saved.error || 'Save failed', 'late');
+    else if (builder === _PP) await then(saved, builder);
+    return saved.ok;
+  };
+  try {
+    // The next action need not wait until the page behind has caught up.
+    if (await act().finally(() => (builder.isBusy = false))) await showChange(builder);
   } catch (error) {
     tell(error instanceof Error ? error.message : String(error), 'late');
-  } finally {
-    builder.isBusy = false;
   }
 }
 
