@@ -119,6 +119,7 @@ export async function _zvCtxContactFromSel(): Promise<void> {
   const { first, last, email, phone } = personIn(_evtCtxSelText);
   await on.openNewContactModal();
   for (const [name, text] of Object.entries({ First: first, Last: last, Email: email, Phone: phone })) setValue(`newContact${name}`, text);
+  await on._newContactInfer();
 }
 
 /** Opens the form of a new company, filled from the selection; the user saves it. */

@@ -189,3 +189,12 @@ test('a home that is made of an address is known by its street; its town has a f
   const known = { name: '12 Quay Road #4', address: '12 Quay Road #4', city: 'Astoria', zip: '97103' };
   expect(sent('/api/entity/property')).toMatchObject({ record: known });
 });
+
+test('a contact begun from a selection is at the company of their address', async () => {
+  answers['/api/email/match-company'] = { ok: true, companyId: 'co-1', companyName: 'Marsvik Seafood' };
+  press('Dana Castell\ndana@marsvik.example');
+  choose('Create contact from selection');
+  const valueOf = (id: string): string | undefined => document.querySelector<HTMLInputElement>(`#${id}`)?.value;
+  await vi.waitFor(() => expect(valueOf('newContactCompany')).toBe('Marsvik Seafood'));
+  expect([valueOf('newContactLast'), valueOf('newContactEmail')]).toEqual(['Castell', 'dana@marsvik.example']);
+});

@@ -124,6 +124,7 @@ export async function _zvCtxContactOf(id: string): Promise<void> {
   const { first, last } = splitName(name.includes('@') ? '' : name);
   await on.openNewContactModal();
   for (const [field, text] of Object.entries({ First: first, Last: last, Email: email })) setValue(`newContact${field}`, text);
+  await on._newContactInfer();
 }
 
 const companyOf = (message: InboxMessage): string => message.companyId || accountOfDomain(partyDomain(message));
