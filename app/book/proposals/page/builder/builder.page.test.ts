@@ -9,7 +9,7 @@ const sheet = {
   products: [{ id: 'p1', name: 'Logger', tiers, onDeal: true }],
   versions: [],
 };
-const served = serve({
+serve({
   '/api/opportunity/proposal': sheet,
   'POST /api/opportunity/proposal': { ok: true, version: 1, at: '2026-12-30', used: false, html: '' },
 });
