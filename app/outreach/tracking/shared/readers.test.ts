@@ -134,7 +134,7 @@ test('a signature is read, and never the quoted one', () => {
     linkedIn: 'https://www.linkedin.com/in/annholm',
   };
   expect(_sigHarvest(body, html, 'ann@marsvik.example', 'Ann Holm')).toEqual(found);
-  const abroad = 'Yes.\n\nSean O’Brien\nSales Director | O’Brien & Sons\nTel. 0711/123 45-67';
+  const abroad = 'Yes.\n\n*Sean O’Brien*\n*Sales Director* | O’Brien & Sons\nCustomer no. 45001234\nTel. 0711/123 45-67';
   expect(_sigHarvest(abroad, '', 'sean@x.io', "Sean O'Brien")).toMatchObject({ title: 'Sales Director', phone: '0711/123 45-67' });
   // An assistant signs with a title and a number of their own.
   const byOthers = ['Yes.', 'Ann Holm will join you.\n\nBest,\nKim Ode\nExecutive Assistant\n503-555-0177'];

@@ -88,7 +88,10 @@ const plainLetters = (text: string): string =>
 
 /** The lines below the sender's name, or below their sign-off. */
 function signatureLines(body: string, name: string): string[] {
-  const lines = ownLines(withoutNotice(body)).slice(-longestSignature);
+  // As plain text, some mail programs write what is bold between asterisks.
+  const lines = ownLines(withoutNotice(body))
+    .slice(-longestSignature)
+    .map((line) => line.replaceAll('*', '').trim());
   const key = plainLetters(name);
   // "Ann Lee will join" is no signature, nor is "Ann Lee's assistant".
   const isName = (line: string): boolean =>
@@ -103,7 +106,8 @@ function signatureLines(body: string, name: string): string[] {
 }
 
 /** Numbers that are no telephone's. */
-const otherNumber = /fax|^f\b|https?:|\b(?:id|pin|vat|ust\S*|iban|hrb|siret|reg\S*|company n\S+|licen[sc]e|lic)\b/i;
+const otherNumber =
+  /fax|^f\b|https?:|\b(?:id|pin|vat|ust\S*|iban|hrb|siret|reg\S*|company n\S+|licen[sc]e|lic|order|invoice|customer|account|case|ticket|ref\S*|kunden\S*|auftrag\S*)\b/i;
 /** A firm's or department's name, and its slogan, hold the words of titles too. */
 const noTitle = /^[^,|]*\b(?:inc|llc|ltd|gmbh|corp|plc|department|dept)\b|^(?:we|our|your|i|the|call|book|meet|visit|ask)\b|:|[.!?]$/i;
 
