@@ -7,7 +7,7 @@ import { mailHtml } from '#mail/mailbox/shared/mail-html.ts';
 import { sendEmail } from '#mail/mailbox/shared/sending.ts';
 import { syncRoute } from '#mail/mailbox/shared/sync.ts';
 import { rules, type EngagementRow, type Rules } from '#outreach/automations/server/door.ts';
-import { bounces, enrolment, queueWorker, sendQueue } from '#outreach/sequences/server/door.ts';
+import { bounces, enrolment, queueWorker, sendQueue, whyNoMail } from '#outreach/sequences/server/door.ts';
 import type { ScheduledEmail } from '#outreach/sequences/shared/scheduled-email.ts';
 import { rowsOf, sendStep, startSequence, statusesOf } from '../../../../tests/kit/outreach.ts';
 import { startWorld, type World } from '../../../../services/cloud/testing.ts';
@@ -304,8 +304,13 @@ test('the report of a letter that went by hand to a mistyped address stands in t
   await app.store.put('contact', { id: 'cy', email: 'cy@marsvik.example' });
   await send('cy@marsvik.example');
   await receive('From: postmaster@marsvik.example\nSubject: Undeliverable: Order form', 'The mailbox of cy@marsvik.example is full.');
+  // So is the address of somebody who is no contact, when the user has sent too much that day.
+  await send('di@marsvik.example');
+  const limit = 'You have reached a limit for sending mail. Your message to di@marsvik.example was not sent.';
+  await receive('From: mailer-daemon@quill.example\nSubject: Delivery Status Notification (Failure)', limit);
+  expect([await whyNoMail(app, 'di@marsvik.example'), await whyNoMail(app, 'bne@marsvik.example')]).toEqual(['', 'their email came back']);
   const reports = (await app.store.find('email', { dir: 'in' })).toSorted((a, b) => a.createdAt!.localeCompare(b.createdAt!));
-  expect(reports.map(({ inboxHidden }) => Boolean(inboxHidden))).toEqual([true, false, false, true, false]);
+  expect(reports.map(({ inboxHidden }) => Boolean(inboxHidden))).toEqual([true, false, false, true, false, false]);
   expect(['ann', 'cy'].map((id) => app.store.get('contact', id)?.status)).toEqual(['undeliverable', undefined]);
 });
 

@@ -61,9 +61,10 @@ async function takeFailure(app: App, report: Email, isNew: boolean): Promise<boo
 
   const quoted = [report.inReplyTo, report.references, textOfReport(report)].join(' ');
   const send = sends.find(({ messageId }) => messageId && quoted.includes(messageId)) ?? sends[0];
-  if (send && !(await markBounced(app, send, timeOf(report)))) return true;
+  const isRefused = isRefusal(`${statusOf(report)} ${diagnosisOf(report) || report.body?.slice(0, 600)}`);
+  if (send && !(await markBounced(app, send, timeOf(report), isRefused ? 'soft' : 'hard'))) return true;
   // Its words tell the user what to do: the address stays.
-  if (isRefusal(`${statusOf(report)} ${diagnosisOf(report) || report.body?.slice(0, 600)}`)) return false;
+  if (isRefused) return false;
   const [person] = await peopleAt(app, address, send?.contactId);
   const contact = person?.type === 'contact' && app.store.get('contact', person.rec.id);
   if (!contact) return Boolean(send?.sequenceId || send?.eventId || send?.isNotice);

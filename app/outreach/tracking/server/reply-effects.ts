@@ -105,12 +105,17 @@ export async function markLeft(app: App, contactId: string): Promise<number> {
   return cancelled;
 }
 
-/** Marks a send as one that came back; false when it was marked already, so that two reports of one mail act once. */
-export async function markBounced({ store }: App, { id, trackId = '' }: EmailSend, at: string): Promise<boolean> {
+/** Marks a send as one that came back; false when it was marked already, so that two reports of one mail act once. `soft` where its address is right. */
+export async function markBounced(
+  { store }: App,
+  { id, trackId = '' }: EmailSend,
+  at: string,
+  kind: 'hard' | 'soft' = 'hard',
+): Promise<boolean> {
   if (store.get('email_send', id)?.status === 'bounced') return false;
   await Promise.all([
     store.patch('email_send', id, { status: 'bounced' }, bySystem),
-    store.patch('email_track', trackId, { bounced: true, bounce: { kind: 'hard', at } }, bySystem),
+    store.patch('email_track', trackId, { bounce: { kind, at }, ...(kind === 'hard' && { bounced: true }) }, bySystem),
   ]);
   return true;
 }
