@@ -45,6 +45,12 @@ test.each([
   expect(_applyEmailVarMap(text, vars)).toBe(merged);
 });
 
+test('a token is filled though its name was made bold or marked by Word, and an empty one leaves no gap', () => {
+  const text = '<p>Hi {{<span class="SpellE">FirstName</span>}}, <b>{{First</b>Name}}; for {{<b>Last\u200bName</b>}}.</p>';
+  expect(_applyEmailVarMap(text, { FirstName: 'Ann', LastName: '' })).toBe('<p>Hi <span class="SpellE">Ann</span>, <b>Ann</b>; for.</p>');
+  expect(_applyEmailVarMap('<p>Hi <i><b>{{FirstName}}</b></i>,</p>', {})).toBe('<p>Hi,</p>');
+});
+
 test('a subject stays one line of plain text, and a table goes in as it is', () => {
   expect(_applyEmailVarMap('Re: {{prev_subject}} {{signature}}', vars, '', { into: 'subject' })).toBe('Re: One Bcc: spy@example.com Bo');
   expect(_applyEmailVarMap('<p>INSERTTABLE</p>', vars, '<table>$&</table>')).toBe('<p><table>$&</table></p>');

@@ -64,6 +64,24 @@ type Merge = (text: string | null | undefined, vars: MergeVars, psiTable?: strin
 /** Also as people type them, `{{First Name}}`, and as an editor keeps their blanks: none may reach a reader as it is written. */
 export const tokenPattern: string = String.raw`\{\{(?:\s|&nbsp;)*([A-Za-z_]\w*(?:(?:[\s.-]|&nbsp;)+\w+)*)(?:\s|&nbsp;)*\}\}`;
 const tokens = new RegExp(`${tokenPattern}|INSERTTABLE`, 'g');
+
+const inline = String.raw`</?(?:a|b|code|em|font|i|mark|s|small|span|strong|sub|sup|u|wbr)\b[^<>]*>`;
+const unseen = String.raw`[\u200B\uFEFF]|&#8203;`;
+const [inlineTags, unseenSigns] = [new RegExp(inline, 'gi'), new RegExp(unseen, 'g')];
+const splitToken = new RegExp(
+  String.raw`\{(?:${inline}|${unseen})*\{(?:${inline}|${unseen}|&nbsp;|[\w\s.-])+\}(?:${inline}|${unseen})*\}`,
+  'gi',
+);
+
+/** A name that was made bold between its braces, or that Word marked as misspelled, is a token all the same. */
+function wholeTokens(text: string): string {
+  return text.replace(splitToken, (written) => {
+    const tags = written.match(inlineTags) ?? [];
+    const token = written.replace(inlineTags, '').replace(unseenSigns, '');
+    return [...tags.filter((tag) => tag[1] !== '/'), token, ...tags.filter((tag) => tag[1] === '/')].join('');
+  });
+}
+
 /** What a name is but for how its words are parted. */
 const unparted = (name: string): string => name.replace(/&nbsp;|[\s._-]/g, '').toLowerCase();
 /** Templates of other CRMs say whom a token is about: `{{contact.firstname}}`, `{{company.name}}`. */
@@ -80,7 +98,7 @@ const opensLink = /href=["']$/i;
 /** One pass over the text, so that a value which itself looks like a token is never replaced in its turn. */
 function merging(counts: (value: MergeVars[string]) => boolean, unknown: (written: string, name: string) => string, empty = ''): Merge {
   return (given, vars, psiTable = '', { into, markup = [] } = {}) => {
-    const text = given ?? '';
+    const text = wholeTokens(given ?? '');
     const valueOf = (written: string, name: string | undefined): { value: string; isMarkup: boolean } => {
       if (!name) return { value: psiTable, isMarkup: true };
       const keys = Object.keys(vars).filter((one) => counts(vars[one]));
@@ -114,14 +132,17 @@ const isPresent = (value: MergeVars[string]): boolean => value !== undefined && 
 /** Holds the place of what a person lacks, until the words around it have closed up. */
 const nothing = '\uE000';
 const blanks = '(?:[ \\t\u00a0]|&nbsp;)*';
+const emptied = new RegExp(`<(a|b|em|font|i|span|strong|u)\\b[^<>]*>(${blanks}${nothing}${blanks})</\\1>`, 'gi');
 const gaps = `(?:${blanks}${nothing})+${blanks}`;
 const gapAtStart = new RegExp(`(^|\\n|<(?:p|div|td|li|br)\\b[^>]*>)${gaps},${blanks}`, 'gi');
 const gapBeforeMark = new RegExp(`${gaps}(?=[,;:])|,?${gaps}(?=[.!?]|$)`, 'g');
 
 const leaving = merging(isPresent, () => '', nothing);
-/** For a mail that leaves: a token that stands for nothing goes, with the blank before it. Who has no name is greeted "Hi,". */
+/** For a mail that leaves: a token that stands for nothing goes, with the blank before it. Who has no name is greeted "Hi,", also where it is in bold. */
 export const _applyEmailVarMap: Merge = (...given) =>
   leaving(...given)
+    .replace(emptied, '$2')
+    .replace(emptied, '$2')
     .replace(gapAtStart, '$1')
     .replace(gapBeforeMark, '')
     .replaceAll(nothing, '');
