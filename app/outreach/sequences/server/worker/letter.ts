@@ -77,13 +77,14 @@ async function historyOf(app: App, sends: readonly EmailSend[]): Promise<string>
 /** Throws a `Refusal` when the row has nothing to say. */
 export async function composeLetter(app: App, row: ScheduledEmail, contact: Contact, insights?: Insights): Promise<Letter> {
   const template = app.store.get('followup', row.followupId ?? '');
-  const subject = row.subjectOverride || template?.subject || row.inlineSubject || '';
   const source = template?.body || template?.htmlBody || row.inlineBody || '';
   if (!source.trim())
     throw new Refusal(row.followupId && !template ? 'The template of this email was deleted.' : 'This email has no text.');
 
   const earlier = await earlierSends(app, row);
   const [parent] = earlier;
+  // Without a subject of its own it answers the mail before it, as in any mail program.
+  const subject = row.subjectOverride || template?.subject || row.inlineSubject || (parent?.subject ? 'Re: {{prev_subject}}' : '');
   const { vars, table, markup, matchListingIds } = await app.use(mergeValues)({
     contact,
     companyId: contact.companyId ?? '',

@@ -85,6 +85,10 @@ test('a follow-up names the mail before it, and stays in its conversation', asyn
   );
   expect(second).toMatchObject({ subject: 'Re: Our offer', inReplyTo: first!.messageId });
   expect(third!.inReplyTo).toBeUndefined();
+  await app.api(scheduleEmail, { contactId: 'ann', inlineSubject: '', inlineBody: 'Any news?', dueAt });
+  await pass(app);
+  const [last] = (await app.store.find('email_send', { status: 'sent' })).toSorted((a, b) => b.sentAt!.localeCompare(a.sentAt!));
+  expect(last).toMatchObject({ subject: 'Re: The other matter', inReplyTo: third!.messageId });
 });
 
 test('an app that its organization has locked sends nothing by itself until it is open again', async () => {
