@@ -69,8 +69,10 @@ test('the form sends what was changed, in the form in which it is stored', async
 test('fields are hidden on every company, and the lists of other types stay', async () => {
   const keys = on._coFieldsCandidates(record).map(({ key }) => key);
   expect(keys.slice(-3)).toEqual(['region', 'fleet', 'account_team']);
-  on._cardEditExpand(['company_details'], 'choice');
-  await on._entityDetailRefresh();
+  for (const form of ['fields', 'choice'] as const) {
+    on._cardEditExpand(['company_details'], form);
+    await on._entityDetailRefresh();
+  }
   expect([input('companyZip').checked, input('region').checked]).toEqual([false, true]);
   input('region').checked = false;
   served.answers['GET /api/config'] = { ok: false, error: 'The disk is full.' };

@@ -67,6 +67,7 @@ export function cardFrame({ entry, context, head, body, arranged }: Frame): Html
     'aria-labelledby': tab,
     class: arranged ? 'card arrange' : _cardEditing(entry.type) ? 'card editing' : 'card',
     'data-edkey': cardKey(entry),
+    'data-form': arranged ? undefined : _cardEditing(entry.type),
     'data-edpage': on._edPageLabels[context._edPageId ?? ''] ?? '',
     'data-edw': widthOf(entry.w),
     'data-edh': heightOf(entry.h),

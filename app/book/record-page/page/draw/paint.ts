@@ -40,8 +40,8 @@ export function looksLike(old: Element, fresh: Element): boolean {
 
 /** Somebody types in it, as a form, in a form within it or in one field: what changes meanwhile waits until they are done. */
 function isTypedIn(card: HTMLElement, fresh: HTMLElement): boolean {
-  const isForm = [card, fresh].every(({ classList }) => classList.contains('editing')) || card.querySelector('.editing') !== null;
-  return isForm || card.contains(on._zvInlineActive?.cell ?? null);
+  const isSameForm = fresh.dataset['form'] !== undefined && card.dataset['form'] === fresh.dataset['form'];
+  return isSameForm || card.querySelector('.editing') !== null || card.contains(on._zvInlineActive?.cell ?? null);
 }
 
 function isTicked(card: Element): boolean {
