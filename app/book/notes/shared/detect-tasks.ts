@@ -1,3 +1,5 @@
+import { localDay } from '#book/records/shared/calendar-day.ts';
+import { extractDate } from './parse/day.ts';
 import { sentencesOf } from './sentence-end.ts';
 import { _notesClauseIsSpeech, _notesLooksLikeTranscript } from './speech.ts';
 
@@ -44,4 +46,10 @@ export function _notesDetectTasks(text: string): NoteTask[] {
     found.set(clause.toLowerCase(), { subject: _zvTidySubject(subject), notes });
   }
   return [...found.values()].slice(0, most);
+}
+
+/** When a task is due: "tomorrow" is counted from when its note was written. Today where it names no day, or one that has passed. */
+export function taskDay({ notes }: Pick<NoteTask, 'notes'>, written: Date, now: Date): string {
+  const [named = '', today] = [extractDate(notes, written)?.date, localDay(now)];
+  return named > today ? named : today;
 }

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import { _parseFollowupOffsetDays, followUpDay } from './follow-up.ts';
-import { _notesDetectTasks, _zvTidySubject } from './detect-tasks.ts';
+import { _notesDetectTasks, _zvTidySubject, taskDay } from './detect-tasks.ts';
 import { _detectNextSteps } from './next-steps.ts';
 import { _classifyNoteActivity } from './note-activity.ts';
 import { noteWhen } from './note-when.ts';
@@ -97,4 +97,10 @@ test('a note’s tasks stand in its own words, cut on a whole word', () => {
   expect(_zvTidySubject('Ask about the budget — then bo…')).toBe('Ask about the budget — then bo…');
   const long = 'Review the inspection report with the sellers and agree the repair credits with the agen…';
   expect(_zvTidySubject(long)).toBe('Review the inspection report with the sellers and agree the repair credits with…');
+});
+
+test('a note’s task is due on the day that was meant when the note was written', () => {
+  const [monday, wednesday] = [new Date(2026, 2, 2, 9), new Date(2026, 2, 4, 9)];
+  const texts = ['Call on Thursday', 'Call in 2 days', 'Call tomorrow', 'Call him'];
+  expect(texts.map((notes) => taskDay({ notes }, monday, wednesday))).toEqual(['2026-03-05', '2026-03-04', '2026-03-04', '2026-03-04']);
 });

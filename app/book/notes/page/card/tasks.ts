@@ -4,13 +4,12 @@ import { call, element, on } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
 import { button, checkbox, openDialog } from '#core/page/kit.ts';
 import { counted } from '#core/shared/counted.ts';
-import { _zvTodayLocal } from '#book/records/shared/calendar-day.ts';
 import { activitiesFor, activityList, createActivity, placeOn } from '#day/calendar/shared/activity-routes.ts';
-import { _notesDetectTasks, type NoteTask } from '../../shared/detect-tasks.ts';
+import { _notesDetectTasks, type NoteTask, taskDay } from '../../shared/detect-tasks.ts';
 import { followUpDay } from '../../shared/follow-up.ts';
 import { textOf, type Note } from '../../shared/note.ts';
-import { extractDate } from '../../shared/parse/day.ts';
 import { promisedActivityId } from '../../shared/promise.ts';
+import { _noteTs } from '../../shared/row.ts';
 import { _ceNotesCache } from './cache.ts';
 
 /** Offered on a note that speaks of something to do. */
@@ -61,7 +60,7 @@ export async function _noteTasksAdd(noteId: string, pressed: HTMLButtonElement):
   for (const box of boxes) {
     const task = tasks[Number(box.value)];
     if (!task) continue;
-    const dueDate = extractDate(task.notes, new Date())?.date ?? _zvTodayLocal();
+    const dueDate = taskDay(task, new Date(_noteTs(note) || Date.now()), new Date());
     const answer = await ask(createActivity, {
       action: 'create',
       activity: { ...place, activityType: 'task', status: 'open', ...task, dueDate },
