@@ -60,7 +60,8 @@ export function reachLine(context: CardContext): Html | '' {
   const phone = fmtPhoneUS(_ctV(record, 'phone'));
   const site = normalizeUrl(record['url']);
   const consent = !on._isMirror(context) && on._ctTextConsentChip(record);
-  const number = html`<span>${icon('phone', 's')}<a class="link num" href="${telOf(phone)}">${phone}</a></span>`;
+  const dialled = /\d/.test(phone) ? html`<a class="link num" href="${telOf(phone)}">${phone}</a>` : phone;
+  const number = html`<span>${icon('phone', 's')}${dialled}</span>`;
   const ways = [
     _hideField('contact', 'email', addresses(context)),
     phone && _hideField('contact', 'phone', html`${number}${consent}`),

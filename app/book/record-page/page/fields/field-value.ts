@@ -41,7 +41,7 @@ function writeValue(key: string, value: unknown, type: string): Html {
   if (type === 'url' && normalizeUrl(text))
     return link(/^https?:/i.test(text) ? text : `https://${text}`, text.replace(/^https?:\/\/(www\.)?|\/$/gi, ''));
   if (type === 'email') return link(`mailto:${text}`, text);
-  if (type === 'phone') return html`<a href="${telOf(text)}" class="link num">${fmtPhoneUS(text)}</a>`;
+  if (type === 'phone' && /\d/.test(text)) return html`<a href="${telOf(text)}" class="link num">${fmtPhoneUS(text)}</a>`;
   if (type === 'currency' && number !== undefined) return figure(fullMoney(number));
   if (type === 'percent' && number !== undefined) return figure(`${_trim(number)}%`);
   if (type === 'number' && number !== undefined) return figure(_grp(number));

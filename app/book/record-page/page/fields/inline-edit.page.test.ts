@@ -70,7 +70,7 @@ test('a day that is half typed is not saved as none: Enter says what is missing,
   expect(sent()).toEqual([]);
 });
 
-test('a refused change is taken back, and says why unless it is silent', async () => {
+test('a refused change is taken back, and says why unless it is silent; the next try goes on from what was typed', async () => {
   served.answers[path] = { ok: false, error: 'Locked by a colleague.' };
   const before = cell('companyCity').innerHTML;
   for (const silent of [true, false]) {
@@ -80,6 +80,14 @@ test('a refused change is taken back, and says why unless it is silent', async (
     expect([cell('companyCity').innerHTML, toasts().length]).toEqual([before, silent ? 0 : 1]);
   }
   expect(toasts()).toEqual(['Save failed Locked by a colleague.']);
+  const found = ['Ilwaco', 'Astoria'].map(() => {
+    cell('companyCity').querySelector<HTMLElement>('[aria-label^=Edit]')!.click();
+    const input = cell('companyCity').querySelector('input')!;
+    const { value } = input;
+    input.dispatchEvent(new KeyboardEvent('keydown', { key: 'Escape', bubbles: true }));
+    return value;
+  });
+  expect(found).toEqual(['Ilwaco', 'Astoria']);
 });
 
 test.each(['Ilwaco', 'Astoria'])('a colleague’s change to another field waits while %s is being typed', async (typed) => {

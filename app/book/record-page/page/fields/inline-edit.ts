@@ -23,6 +23,14 @@ declare module '#core/page/handlers.ts' {
 }
 Object.assign(window, { _zvInlineActive: null });
 
+/** What was typed and could not be saved: whoever opens its field again goes on from there. */
+const refused = new Map<string, string>();
+const placeOf = ({ type, id, field }: InlineEdit): string => `${type}/${id}/${field}`;
+
+export function refusedText(edit: InlineEdit): string | undefined {
+  return refused.get(placeOf(edit));
+}
+
 type Control = HTMLInputElement | HTMLSelectElement | HTMLTextAreaElement;
 
 export function controlIn(cell: Element): Control | null {
@@ -43,6 +51,7 @@ export async function _zvInlineCommit(silent = false): Promise<void> {
   // A day that is half typed reads as none.
   const value = control && !control.validity.badInput ? control.value : String(raw ?? '');
   const restore = (): void => void (cell.innerHTML = edit.html);
+  refused.delete(placeOf(edit));
   if (value === String(raw ?? '')) {
     restore();
     if (isBehind(cell.closest('.card'))) await on._entityDetailRefresh();
@@ -55,6 +64,7 @@ export async function _zvInlineCommit(silent = false): Promise<void> {
   const answer = await ask(saveFieldValue, { entityType: type as TableName, entityId: id, key: field, value });
   if (!answer.ok) {
     restore();
+    refused.set(placeOf(edit), value);
     if (!silent) on.showToast({ kind: 'error', title: 'Save failed', msg: answer.error });
     return;
   }

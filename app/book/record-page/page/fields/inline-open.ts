@@ -4,7 +4,7 @@ import { _edtIsMulti } from '#book/records/shared/long-text.ts';
 import { isRefType } from '#book/records/shared/ref-routes.ts';
 import { fieldLabel } from '../core/core-types.ts';
 import { choicesOf } from './choices.ts';
-import { controlIn, type InlineEdit } from './inline-edit.ts';
+import { controlIn, type InlineEdit, refusedText } from './inline-edit.ts';
 import { asStored } from './stored.ts';
 
 const yesNo: { readonly [value: string]: string } = { true: 'Yes', false: 'No' };
@@ -72,6 +72,7 @@ export function _zvInlineOpen(press: Event): void {
   cell.innerHTML = control(edit, drawnAs).text;
   watch(edit, drawnAs);
   const typed = controlIn(cell);
+  if (typed && !(typed instanceof HTMLSelectElement)) typed.value = refusedText(edit) ?? typed.value;
   typed?.focus();
   if (typed instanceof HTMLInputElement && typed.type === 'text') typed.select();
 }
