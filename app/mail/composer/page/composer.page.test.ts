@@ -353,6 +353,24 @@ test('a stranger’s pictures stay blocked in the quote and go out as they came;
   expect(html).not.toMatch(/onclick|blocked|contenteditable/);
 });
 
+test('a list that is pasted from Word keeps its bullets in the mail', async () => {
+  await on._mailCompose({ to: 'ann@a.example' });
+  const clipboardData = new DataTransfer();
+  clipboardData.setData('text/html', "<p class=MsoListParagraph style='text-indent:-18.0pt;mso-list:l0'>· One</p>");
+  get('inbCmpBody2').focus();
+  get('inbCmpBody2').dispatchEvent(new ClipboardEvent('paste', { clipboardData, bubbles: true, cancelable: true }));
+  expect(get('inbCmpBody2').querySelector<HTMLElement>('[class]')?.style.marginLeft).toBe('36pt');
+});
+
+test('what a customer answered between the quoted lines stays in the quote, with the lines', () => {
+  const head = '<div>On Mar 1, 2026 at 9:00, Elin wrote:</div>';
+  const answered = `<p>See below.</p>${head}<blockquote>How many?</blockquote><p>Twelve</p><blockquote>When?</blockquote><p>Soon</p>`;
+  const asked = `<p>Fine.</p>${head}<blockquote>How many?</blockquote>${head}<blockquote>When?</blockquote>`;
+  const words = (content: string): string => on._zvQuoteTrimHtml(content).replace(/<[^>]*>/g, ' ');
+  expect(words(answered)).toMatch(/See below.*How many\?.*Twelve.*When\?.*Soon/s);
+  expect(words(asked).trim()).toBe('Fine.');
+});
+
 test('the guard asks about those who opted out first, and a no stops there', async () => {
   served.answers['/api/people/enrich'] = {
     ok: true,

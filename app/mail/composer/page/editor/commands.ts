@@ -162,6 +162,9 @@ export function editableAround(node: EventTarget | null | undefined): HTMLElemen
 
 function pasted(content: string): string {
   const body = withoutTheme(inert(content));
+  // Word moves its bullets out of a margin that stands in a style sheet.
+  for (const { style } of body.querySelectorAll<HTMLElement>('[style*="text-indent"]'))
+    if (style.textIndent.startsWith('-')) style.marginLeft ||= '36pt';
   // Somebody's details that are passed on are words of this mail.
   for (const details of body.querySelectorAll('[data-signature]')) details.removeAttribute('data-signature');
   return body.innerHTML;

@@ -48,7 +48,7 @@ function attributionOf(words: string): string {
 }
 
 function beginsHistory(element: Element): boolean {
-  if (element.matches('[data-zvquote], .gmail_quote, .yahoo_quoted, #divRplyFwdMsg, #appendonsend')) return true;
+  if (element.matches('[data-zvquote], .gmail_quote, .yahoo_quoted, .protonmail_quote, #divRplyFwdMsg, #appendonsend')) return true;
   if (!element.matches('div, p, blockquote')) return false;
   const words = element.textContent.trim().slice(0, 600).replace(/\s+/g, ' ');
   const isQuoteHead = /\d:\d\d|\d{4}/.test(attributionOf(words).slice(0, 60)) && !element.querySelector('div, p');
@@ -60,11 +60,21 @@ function beginsHistory(element: Element): boolean {
   );
 }
 
+/** Whether words stand between two quotes: they answer them, and mean nothing alone. */
+function answersWithin(body: HTMLElement): boolean {
+  return [...body.querySelectorAll('blockquote ~ blockquote')].some((later) => {
+    let words = '';
+    for (let node = later.previousSibling; node && node.nodeName !== 'BLOCKQUOTE'; node = node.previousSibling)
+      words = (node.textContent ?? '') + words;
+    return words.trim() !== '' && !attributionOf(words.trim().replace(/\s+/g, ' '));
+  });
+}
+
 /** A message without the history that it quotes, its sender's signature and banners. A message that is all quote stays whole. */
 export function _zvQuoteTrimHtml(content: string, senderName = ''): string {
   const whole = _zvKillBanners(content);
   const body = inert(whole);
-  cutFrom(body, [...body.querySelectorAll('*')].find(beginsHistory));
+  if (!answersWithin(body)) cutFrom(body, [...body.querySelectorAll('*')].find(beginsHistory));
   // A newsletter begins with words that only lists of mail show.
   const unseen = '[style*="display:none" i], [style*="display: none" i]';
   for (const left of body.querySelectorAll(`[data-zv-sig], [data-signature], ${unseen}`)) left.remove();
