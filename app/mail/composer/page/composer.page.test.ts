@@ -353,6 +353,20 @@ test('a stranger’s pictures stay blocked in the quote and go out as they came;
   expect(html).not.toMatch(/onclick|blocked|contenteditable/);
 });
 
+test('a mail that was discarded comes back with its files; an empty one is not offered', async () => {
+  await on._mailCompose({ to: 'ann@a.example' });
+  await on._mailComposeDiscard();
+  expect(toasts()).toBe('');
+  await on._mailCompose({ to: 'ann@a.example', body: 'Half an hour of work' });
+  await on._mailAttachAll([new File(['1'], 'plan.txt')]);
+  await on._mailComposeDiscard();
+  served.answers['/api/drafts/save'] = { ok: true, id: 'Draft-1' };
+  served.answers['/api/drafts/read'] = { ok: true, draft: { id: 'Draft-1', kind: 'user_draft', bodyHtml: 'Half an hour of work' } };
+  get('toasts').querySelector<HTMLElement>('.acts .btn')?.click();
+  await vi.waitFor(() => expect(get('inbCmpBody2')?.textContent).toBe('Half an hour of work'));
+  expect(sent('/api/drafts/save').at(-1)).toMatchObject({ to: 'ann@a.example', attachments: [{ name: 'plan.txt' }] });
+});
+
 test('a list that is pasted from Word keeps its bullets in the mail', async () => {
   await on._mailCompose({ to: 'ann@a.example' });
   const clipboardData = new DataTransfer();

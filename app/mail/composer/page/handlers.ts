@@ -23,7 +23,7 @@ export {
   _msgvAtts,
   _zvShowTextFile,
 } from './compose/attachments.ts';
-export { _mailDraftAutosave } from './compose/drafts.ts';
+export { _mailBringBack, _mailDraftAutosave } from './compose/drafts.ts';
 export { _inbComposeSqueeze, _mailEnsureModalHost } from './compose/host.ts';
 export { _inboxComposeClose, _inboxOpenDraft, _inboxThreadCompose, _mailCompose, _mailComposeDiscard } from './compose/open.ts';
 export {

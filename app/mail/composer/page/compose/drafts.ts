@@ -136,6 +136,24 @@ export function dropDraft(writing: Writing): Promise<boolean> {
   });
 }
 
+let discarded: DraftToSave | undefined;
+
+/** Gives a way back to a mail that is about to be discarded; nothing for one that holds no work. */
+export function wayBack(writing: Writing): (() => void) | undefined {
+  if (!writing.opened && !holdsWork(writing)) return undefined;
+  const draft = { ...draftOf(writing), attachments: [...on._mailAtts] };
+  return () => {
+    discarded = draft;
+    showToast({ id: 'draft-saved', title: 'Email discarded', duration: 9000, actionLabel: 'Undo', onclickJs: call('_mailBringBack') });
+  };
+}
+
+export async function _mailBringBack(): Promise<void> {
+  const answer = discarded && (await ask(saveDraft, discarded));
+  if (answer?.ok) await on._inboxOpenDraft(answer.id);
+  else if (answer) showToast({ kind: 'error', title: notSaved, msg: answer.error });
+}
+
 /** A window that goes can't wait for the server. It leaves what is unsaved for the next window that is open. */
 export function leaveUnsaved(): void {
   const { writing } = composer;

@@ -20,7 +20,7 @@ import { composer, drawerId, envelopeOf, fieldOf, isReply, type MailContext, typ
 import { draftIntoComposer } from './ai.ts';
 import { _mailArrived, bring } from './arriving.ts';
 import { _mailAttachAll, _mailAttRender, _mailDocPick, attachFilesOf } from './attachments.ts';
-import { dropDraft, holdsWork, noteInAddress, rememberAsOpened, saveAfterPause, saveAloud } from './drafts.ts';
+import { dropDraft, holdsWork, noteInAddress, rememberAsOpened, saveAfterPause, saveAloud, wayBack } from './drafts.ts';
 import { _mailEnsureModalHost, bringForward, hostFor, leaveHost } from './host.ts';
 import { _mailFromPickerHtml, mailboxFor } from './recipients.ts';
 import { _mailAutoSignature, signed } from './signature.ts';
@@ -233,7 +233,11 @@ export async function _inboxComposeClose(): Promise<boolean> {
 
 export async function _mailComposeDiscard(): Promise<void> {
   const { writing } = composer;
-  if (writing && (await dropDraft(writing))) close(writing);
+  const offerBack = writing && wayBack(writing);
+  if (!writing || !(await dropDraft(writing))) return;
+  close(writing);
+  // The composer's own window is gone now.
+  if (!on._zvComposeFrame) offerBack?.();
 }
 
 /** A pane that held the composer shows another message now. */
