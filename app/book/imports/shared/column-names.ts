@@ -23,15 +23,18 @@ export const _ACC_SYN: Headings = [
 
 /** The columns of a list of people, or of the companies that they work for. */
 const listHeadings: Headings = [
-  ['email', /^(?:(?:work|business|contact) )?e-?mail(?: ?(?:address|1))?$/i],
+  ['email', /^(?:(?:work|business|contact) )?e-?mail(?: ?(?:address|id|1))?$/i],
   ['firstName', /^(?:first|given|fore) ?name$|^first$/i],
   ['lastName', /^(?:last|family) ?name$|^(?:last|surname)$/i],
   ['name', /^(?:(?:full|contact|attendee|person) ?)?name$|^(?:contact|attendee|person|who)$/i],
-  ['jobTitle', /^(?:job ?)?title$|^(?:role|position|function)$/i],
+  ['jobTitle', /^(?:(?:job|position) ?)?title$|^(?:role|position|function|designation)$/i],
   ['company', /^(?:company|account|organi[sz]ation|employer|firm|business|client|customer|exhibitor)(?: ?name)?$/i],
   ['companyUrl', _ACC_SYN[1]![1]],
   ['companyIndustry', /^(?:company )?(?:industry|sector|vertical)$/i],
-  ['phone', /^(?:(?:work|direct|mobile|cell) ?)?(?:tele)?phone(?: ?(?:number|no\.?))?$|^(?:tel\.?|mobile|cell)$/i],
+  [
+    'phone',
+    /^(?:(?:work|direct|mobile|cell) ?)?(?:tele)?phone(?: ?(?:number|no\.?))?$|^(?:tel\.?|mobile|cell)$|^contact (?:number|no\.?)$|^direct (?:line|dial|number)$/i,
+  ],
 ];
 
 const dealHeadings: Headings = [
@@ -43,7 +46,7 @@ const dealHeadings: Headings = [
   ['contactName', /^(?:(?:primary|main) )?contact(?: ?(?:name|person))?$/i],
   ['contactEmail', /^contact(?:'s|’s)? e-?mail(?: ?address)?$/i],
   ['businessType', /^(?:(?:deal|opportunity|business) ?)?type$/i],
-  ['owner', /^(?:(?:deal|opportunity) ?)?owner$/i],
+  ['owner', /^(?:(?:deal|opportunity) ?)?owner$|^(?:sales ?)?rep(?:resentative)?$|^sales ?person$/i],
   ['startedAt', /^(?:date )?(?:created?|opened|started)(?: ?(?:date|on|at))?$|^(?:start|opening|creation) ?date$/i],
   ['lostReason', /^(?:closed )?(?:lost|loss) reason$|^reason (?:lost|for loss)$/i],
 ];
@@ -175,7 +178,8 @@ export function plainHeading(header: string, type: string): string {
   const about = type === 'company' ? /^(?:primary|billing|business|company|member) /i : type === 'opportunity' ? ofDeals : ofPeople;
   return withoutRecord(header.trim().replaceAll('_', ' '), type)
     .replace(/ *\([^()]*\)$/, (unit) => (inThousands.test(unit) ? unit : ''))
-    .replace(/ 1 - (?:value|name)$/i, '')
+    .replace(/ 1 - (?:(?:value|name)$|(?=title$))/i, ' ')
+    .trimEnd()
     .replace(/^address 1 - /i, '')
     .replace(about, '')
     .replace(/ ?\/.*/, '');

@@ -169,6 +169,9 @@ test.each([
   ['lead', 'Name|Phone (mobile)', 'name|phone'],
   ['contact', 'Firm|Who|Mail|Tel. (direct)|Remarks (2)', 'company|name|email|phone|'],
   ['contact', 'Organization Title|E-mail 1 - Label|E-mail 1 - Value|Phone 1 - Value|Address 1 - City', 'jobTitle||email|phone|personCity'],
+  ['contact', 'Full Name|Designation|Email ID|Contact No.', 'name|jobTitle|email|phone'],
+  ['contact', 'Organization 1 - Name|Organization 1 - Title|Direct line', 'company|jobTitle|phone'],
+  ['opportunity', 'Deal|Customer|Sales rep', 'name|company|owner'],
   ['contact', 'Contact owner|Associated Company|Lead Status|State/Region', 'nam|company||personState'],
   [
     'company',
