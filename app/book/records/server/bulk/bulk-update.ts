@@ -9,7 +9,7 @@ import type { BulkResult, BulkUpdate, CloseReasons } from '../../shared/bulk-rou
 import { CANONICAL_FIELDS_BY_TYPE } from '../../shared/canonical-fields.ts';
 import { fieldsOf, isProtected, labelOf, STAMPS } from '../../shared/columns.ts';
 import { readRef, setRef } from '../../shared/ref-routes.ts';
-import { columns, customTypes } from '../door.ts';
+import { columns, customTypes, fieldFormats } from '../door.ts';
 import { refNamed } from '../links/point-refs.ts';
 import { addedFields } from '../columns/available-fields.ts';
 import { typedValue } from '../typed-value.ts';
@@ -49,11 +49,21 @@ export function checkedValue({ type, field, mode, value }: BulkUpdate): string |
 }
 
 /** Gives the reason why a record kept its value; empty when it took the new one. */
-async function updateOne({ store, now }: App, type: Table, id: string, field: string, value: unknown, why: CloseReasons): Promise<string> {
+async function updateOne(
+  { store, now, use }: App,
+  type: Table,
+  id: string,
+  field: string,
+  value: unknown,
+  why: CloseReasons,
+): Promise<string> {
   const record = store.get(type, id) as AnyRecord | null;
   if (!record) return 'This record was not found.';
   const typed = typeof value === 'string' ? typedValue(record[field], value) : value;
   if (typed === undefined) return `${labelOf(field)} is more than a text: change it on the record's page.`;
+  // What its own page refuses, such as an empty name.
+  const read = use(fieldFormats).readTyped(type, { [field]: typed }, record);
+  if (typeof read === 'string') return read;
   if (type === 'contact' && liftsOptOut(record, { [field]: typed }).length) return 'They opted out: only their own page lifts that.';
   const closed = closesDeal(type, field, record[field], typed) && {
     ...why,

@@ -55,6 +55,20 @@ test('only the fields of a type can be changed on many records, a status only to
   expect(app.store.get('contact', 'p1')).toMatchObject({ status: 'opt-out', textConsent: '' });
 });
 
+test('no record loses its name with many others', async () => {
+  const app = await startApp();
+  await app.store.put('company', { id: 'c1', companyName: 'Harlow' });
+  await app.store.put('opportunity', { id: 'o1', name: 'Roof' });
+  for (const [type, id, field] of [
+    ['company', 'c1', 'companyName'],
+    ['opportunity', 'o1', 'name'],
+  ] as const) {
+    const change: BulkUpdate = { type, ids: [id], field, mode: 'clear', value: '' };
+    expect(await app.api(bulkUpdate, change)).toMatchObject({ succeeded: 0, results: [{ error: expect.stringContaining('left empty') }] });
+    expect((app.store.get(type, id) as unknown as Record<string, unknown>)[field]).not.toBe('');
+  }
+});
+
 test('many records are moved to another one by its name, with their links', async () => {
   const app = await startApp();
   const [season, rider] = [tableName('season'), tableName('rider')];
