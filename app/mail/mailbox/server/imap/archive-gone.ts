@@ -5,7 +5,7 @@ import { archiveAll } from '../sync/apply-states.ts';
 import type { Place } from '../sync/place.ts';
 import type { FolderSync } from './sync-folder.ts';
 
-const fields = ['accountEmail', 'imapMailbox', 'imapUid', 'imapValidity', 'inboxArchived', 'inboxHidden', 'inboxFolder'] as const;
+const fields = ['accountEmail', 'imapMailbox', 'imapUid', 'imapValidity', 'dir', 'inboxArchived', 'inboxHidden', 'inboxFolder'] as const;
 
 /** Archives what the folder holds no more. */
 export async function archiveGone(app: App, client: ImapFlow, { account, folder }: FolderSync, known: Place): Promise<void> {
@@ -18,7 +18,7 @@ export async function archiveGone(app: App, client: ImapFlow, { account, folder 
     // What the app itself moved back has a number that was not asked about.
     const isAsked = uid > 0 && uid < known.next;
     // What the user put into a folder here is out of the inbox already, and stays in that folder.
-    const isListed = !row.inboxArchived && !row.inboxHidden && !row.inboxFolder;
+    const isListed = row.dir !== 'out' && !row.inboxArchived && !row.inboxHidden && !row.inboxFolder;
     if (isHere && isAsked && !there.has(uid) && isListed) gone.push(row.id);
   });
   await archiveAll(app, gone, readAt);
