@@ -166,6 +166,15 @@ test('mail from the domain of an account that was merged into another is that on
   expect(store.getAll('email_rule')).toMatchObject([{ domain: 'orlick.example', companyId: 'harlow' }]);
 });
 
+test('an account keeps the mail of its former domain where its people have addresses, and none of a website that was wrong', async () => {
+  await store.put('contact', { id: 'lia', email: 'lia@harlow.example', companyId: 'harlow' });
+  for (const site of ['harlow', 'orlick'])
+    await store.put('email', { id: site, dir: 'in', from: `x@${site}.example`, addr: `x@${site}.example` });
+  for (const site of ['harlow', 'orlick']) await store.patch('company', site, { companyUrl: `new-${site}.example` });
+  const accounts = async () => Object.fromEntries((await app.use(mailIndex).mails()).map(({ id, acct }) => [id, acct]));
+  await expect.poll(accounts).toEqual({ harlow: 'harlow', orlick: '' });
+});
+
 test('the sweeps repair names and addresses, once', async () => {
   leave('contact', 'split', { firstName: 'Lee,', lastName: 'Ann B.' });
   leave('contact', 'whole', { name: 'Moss, Lia' });

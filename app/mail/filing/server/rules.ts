@@ -1,8 +1,10 @@
 import type { App } from '#core/server/app.ts';
 import { eachInSteps, pause } from '#core/server/pause.ts';
 import type { Write } from '#core/server/store.ts';
+import { _domainBrand } from '#core/shared/domain.ts';
 import { newId } from '#core/shared/records.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
+import { addressesHeld } from '#book/contacts/shared/other-addresses.ts';
 import type { Contact } from '#book/contacts/shared/contact.ts';
 import { ownDomain } from '#book/records/shared/website.ts';
 import { mailFiling, mailIndex } from '#mail/mailbox/server/door.ts';
@@ -42,17 +44,36 @@ export async function fileDomain(app: App, domain: string, companyId: string): P
   return { filed, contactIds: [...contactIds] };
 }
 
-/** People keep the addresses of an account that was merged into another: its domain tells of that one from now on. */
-export async function keepDomain(app: App, { action, table, record, into }: Write): Promise<void> {
-  if (action !== 'delete' || !into || (table !== 'company' && table !== 'partner')) return;
-  const domain = ownDomain(firstText(record, 'companyUrl', 'url', 'website'));
-  if (!isFirms(domain)) return;
+const siteOf = (account: object): string => ownDomain(firstText(account, 'companyUrl', 'url', 'website'));
+
+/** Whether somebody at an account has an address at a domain. */
+async function hasPeopleAt({ store }: App, domain: string, account: Write): Promise<boolean> {
+  const people = await store.find(
+    'contact',
+    account.table === 'partner' ? { partnerId: account.record.id } : { companyId: account.record.id },
+  );
+  return people.some((person) => addressesHeld(person).some((address) => comesFrom(address, domain)));
+}
+
+/**
+ * People keep the addresses of an account that was merged into another, and often those of a website that was replaced: the
+ * domain tells of that account from now on.
+ */
+export async function keepDomain(app: App, write: Write): Promise<void> {
+  const { action, table, record, previous = {}, actor } = write;
+  if (table !== 'company' && table !== 'partner') return;
+  const [domain, into] = action === 'delete' ? [siteOf(record), write.into] : [siteOf(previous), record.id];
+  const isLeft = action === 'delete' || (_domainBrand(domain).dom !== _domainBrand(siteOf(record)).dom && actor !== 'sync');
+  if (!into || !isLeft || !isFirms(domain)) return;
   const { ruleMap, maps } = await app.use(mailFiling).accountContext(app.loadConfig());
   // A rule may outlive its account.
   const isTaught = maps.byId.has(ruleMap.get(domain) ?? '');
   if (isTaught || maps.domainAll.get(domain)?.some((id) => id !== record.id)) return;
+  // A website may also have been wrong.
+  if (action === 'update' && !(await hasPeopleAt(app, domain, write))) return;
   const kind = table === 'partner' && { kind: 'partner' };
-  await app.store.put('email_rule', { id: newId('rule_'), domain, companyId: into, ...kind }, { actor: 'system', reason: 'merge' });
+  const reason = action === 'delete' ? 'merge' : 'new website';
+  await app.store.put('email_rule', { id: newId('rule_'), domain, companyId: into, ...kind }, { actor: 'system', reason });
 }
 
 export async function planForPartners({ store, use, loadConfig }: App): Promise<PartnerPlan> {
