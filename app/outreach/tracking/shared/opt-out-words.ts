@@ -57,7 +57,7 @@ const textAlone = whole([...inSubject, ...sentences, 'stop|remove|no more (?:e-?
 
 /** What may stand before it: "Hi Elin," and "No thanks,". */
 const opening =
-  /^\s*(?:(?:hi|hello|hey|dear|hallo|guten (?:tag|morgen)|bonjour|hola|ciao)(?!\p{L})[^\n,.!:]{0,40}[\s,.!:]+)?(?:(?:no|nope|nein|non|thanks|thank you|danke|merci|sorry|not interested|kein interesse)[\s,.!;]+)*/iu;
+  /^\s*(?:(?:hi|hello|hey|dear|hallo|guten (?:tag|morgen)|bonjour|hola|ciao)(?!\p{L})[^\n,.!:]{0,40}[\n,.!:]\s*)?(?:(?:no|nope|nein|non|(?:(?:no|nein|non),? )?(?:thanks|thank you|danke|merci)|sorry|not interested|kein interesse)\s*[\n,.!;]\s*)*/iu;
 
 const shortest = 80;
 /** Who writes more than this before it writes of something else. */

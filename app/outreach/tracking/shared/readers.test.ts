@@ -38,6 +38,8 @@ test('who says that they want no more mail opts out, in any language; who writes
     'We cannot come on Thursday. Please remove me from the guest list.',
     'Stop! The address is wrong.',
     'STOP\n\nThe address is wrong.',
+    'Hi Elin I did not unsubscribe',
+    'No unsubscribe',
     'Please do not email me the drawings, use the portal.',
     quote,
   ];
