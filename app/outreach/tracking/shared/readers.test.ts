@@ -120,6 +120,8 @@ test.each([
   ['Tom Harker has left Harlow Foods. Someone will get back to you.', true],
   ['Herr Vogt arbeitet nicht mehr bei uns.', true],
   ['Je ne fais plus partie de la société.', true],
+  ['Ann Holm left the company on October 31. Please write to ben@x.io.', true],
+  ['I’ve left Harlow! Kim Ode has taken over.', true],
   ['I am no longer at my desk today.', false],
   ['I have left early today.', false],
   ['My last day at work was December 22; I return on January 4.', false],

@@ -24,6 +24,7 @@ const firm = '(?:the|our|this) (?:company|firm|organi[sz]ation|business|group|te
 const departures = [
   `no longer (?:with\\b|employed|(?:a )?part of|at (?!(?:my|the|this|home|work)\\b)|at ${firm}|work(?:s|ing)? (?:at|for|here))`,
   `(?:has|have) (?:now |recently |since )?(?:retired\\b(?! for)|moved on\\b|(?:left|departed)(?: ${firm}| us\\b|[.,;]| as of))`,
+  `left ${firm}(?= (?:on|in|at the end|as of|effective)\\b|[.,;])`,
   'my last day (?:at (?!work|the office)|with\\b|was)|was my last day',
   'nicht mehr (?:im unternehmen|(?:bei|für) .{1,40}(?:tätig|beschäftigt))|arbeitet nicht mehr (?:bei|für|hier)',
   '(?:unternehmen|firma|gmbh|ag) (?:bereits |leider )?verlassen|aus dem unternehmen ausgeschieden',
@@ -33,7 +34,7 @@ const departures = [
 ];
 const departed = new RegExp(departures.map((words) => `(?<!\\p{L})(?:${words})`).join('|'), 'iu');
 /** "Tom has left Harlow." */
-const leftByName = /\b(?:has|have|a|ai) (?:left|quitté) \p{Lu}/u;
+const leftByName = /(?:\b(?:has|have|a|ai)|['’]ve) (?:left|quitté) \p{Lu}/u;
 /** Who is only away says when they are there again. */
 const comesBack =
   /\b(?:back|return(?:ing)?) (?:on|in|at|to (?:work|the office))\b|\bback (?:\d|\w+day\b)|while i.{1,4} away|\bwhen i return|zurück\b|de retour/i;
