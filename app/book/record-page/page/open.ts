@@ -108,7 +108,9 @@ export async function _openEntityPage(type: string, id: string, record?: Partial
     on._navRetype(...now);
     return on._openEntityPage(...now);
   }
-  const found = stored ?? (record && { ...record, id });
+  // Only the server knows that a record is gone; whatever else went wrong may be over the next time.
+  const isGone = !answer.ok && answer.error === noRecord;
+  const found = stored ?? (record && !isGone ? { ...record, id } : undefined);
   if (found) {
     noteVisit(type, found);
     await on.renderEntityDetail(type, id, found, mount);
@@ -119,8 +121,7 @@ export async function _openEntityPage(type: string, id: string, record?: Partial
     return;
   }
   leaveRecord(mount);
-  // Only the server knows that a record is gone; whatever else went wrong may be over the next time.
-  const failure = answer.ok || answer.error === noRecord ? '' : answer.error;
+  const failure = answer.ok || isGone ? '' : answer.error;
   if (!failure) on._pruneRecentlyViewed(type, [id]);
   const action = failure
     ? tryAgain(call('_openEntityPage', type, id))

@@ -376,6 +376,8 @@ test('a page whose record was deleted elsewhere says so, so that nothing is type
   on._zvDataApply(new Set([type]));
   const shown = (): string | null | undefined => document.getElementById('viewEntityDetail')?.textContent;
   await vi.waitFor(() => expect(shown()).toContain(noRecord));
+  await on._openEntityPage(type, id, { name: 'As a link still has it' });
+  expect(shown()).toBe(`${noRecord}Go back`);
   // One that could not be read may well be there.
   answers[`GET /api/entity/${type}/${id}`] = { ok: false, error: 'The disk is full.' };
   await on._openEntityPage(type, id);
