@@ -45,6 +45,8 @@ test.each([
   ['Follow up with Dana\nSend the quote', 'Follow up with Dana'],
   ['Follow up with J. Smith (buyer) if no reply', 'Follow up with J. Smith'],
   ['Follow up with Dana re: pricing', 'Follow up with Dana'],
+  ['Left a message. Follow up with her on Friday', 'Schedule follow-up'],
+  ['Follow up with her boss', 'Follow up with Her Boss'],
   ['Schedule an internal sync, then a call with our partner', 'Schedule internal call|Schedule call with partner'],
   ['Need to book a demo; circle back', 'Schedule follow-up|Set up meeting'],
   ['Bookings met with doubt', ''],

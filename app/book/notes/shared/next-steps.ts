@@ -28,6 +28,9 @@ const noName: ReadonlySet<string> = new Set(
 /** What stands behind one of these is about the name, and no part of it. */
 const behindName: ReadonlySet<string> = new Set('about on regarding re for if unless at before after when once'.split(' '));
 
+/** Whoever is meant by one of these is told by the rest of the note. */
+const pronouns: ReadonlySet<string> = new Set('her him them it you us me both everyone everybody'.split(' '));
+
 function nameOf(given: string[]): string {
   const end = given.findIndex((word, at) => at > 0 && behindName.has(word));
   const words = end < 0 ? given : given.slice(0, end);
@@ -54,8 +57,9 @@ export function _detectNextSteps(text: string): NextStep[] {
   if (amongUs.test(said)) call('Schedule internal call', true);
   if (withPartner.test(said)) call('Schedule call with partner');
   // What follows "in" tells when.
-  const name = withName.exec(said.replaceAll(' in ', ' . '))?.[1]?.trim().split(' ');
-  if (name) call(`Follow up with ${nameOf(name)}`);
+  const named = withName.exec(said.replaceAll(' in ', ' . '))?.[1]?.trim().split(' ');
+  const name = named ? nameOf(named) : '';
+  if (name && !pronouns.has(name.toLowerCase())) call(`Follow up with ${name}`);
   else if (again.test(said)) call('Schedule follow-up');
   if (toMeet.test(said)) steps.push({ subject: 'Set up meeting', activityType: 'online_meeting', internal: false });
   return steps;
