@@ -91,10 +91,10 @@ test('a note’s tasks stand in its own words, cut on a whole word', () => {
     'We need to review the inspection report with the sellers and agree the repair credits…',
     'I will send the offer Friday',
   ]);
-  const named = '- Call Dr. Weber on Monday. He decides.\n2. Send Holt & Co. KG the plan by 3 p.m. on Friday';
+  const named = '- Call Dr. Weber on Monday. He decides.\n2. Send Holt & Co. KG the plan by 3 p.m. on Jan. 8';
   expect(_notesDetectTasks(named).map(({ subject }) => subject)).toEqual([
     'Call Dr. Weber on Monday',
-    'Send Holt & Co. KG the plan by 3 p.m. on Friday',
+    'Send Holt & Co. KG the plan by 3 p.m. on Jan. 8',
   ]);
   expect(_zvTidySubject('Ask about the budget — then bo…')).toBe('Ask about the budget — then bo…');
   const long = 'Review the inspection report with the sellers and agree the repair credits with the agen…';

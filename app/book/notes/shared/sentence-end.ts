@@ -3,8 +3,11 @@ const title = String.raw`\p{Lu}|[Dd]r|[Mm]rs?|[Mm]s|[Pp]rof|[Ss]t|approx|ca|vs|e
 /** A sentence may end with one of these: it does where the next word is written large. */
 const short = String.raw`[Cc]o|[Cc]orp|[Ii]nc|[Ll]td|[ap]\.m`;
 
+/** These go on with a number: "No. 4", "Jan. 10". */
+const numbered = '[Nn][or]|Jan|Feb|Mar|Apr|Jun|Jul|Aug|Sept?|Oct|Nov|Dec';
+
 /** Stands in a pattern before the mark that ends a sentence: no point of "Dr. Weber", "J. Keller" or "Holt & Co. want three" does. */
-export const endsHere: string = String.raw`(?<!(?<![\p{L}\p{M}])(?:${title}|(?:${short})(?=\.\s+(?:\p{Ll}|KG\b))|[Nn][or](?=\.\s*\d)))`;
+export const endsHere: string = String.raw`(?<!(?<![\p{L}\p{M}])(?:${title}|(?:${short})(?=\.\s+(?:\p{Ll}|KG\b))|(?:${numbered})(?=\.\s*\d)))`;
 
 const sentenceEnd = new RegExp(String.raw`(?<=${endsHere}[.!?;])\s+|\n+`, 'u');
 
