@@ -6,7 +6,7 @@ import { eachInSteps } from '#core/server/pause.ts';
 import { sortInSteps } from '#core/server/sort-in-steps.ts';
 import type { Lite, Store } from '#core/server/store.ts';
 import { findable, hasLeftOut, lookedFor, searched, unaccented } from '#core/shared/searched.ts';
-import { isOnePhone } from '#book/records/shared/phone-number.ts';
+import { numberIn } from '#book/records/shared/phone-number.ts';
 import { nameInOne } from '#book/search/shared/unspaced.ts';
 import { _cmdkRank } from '#frame/navigation/shared/rank.ts';
 import { wall } from '#mail/filing/server/door.ts';
@@ -24,23 +24,14 @@ function nameOf({ firstName, lastName, email }: Row): string {
 }
 
 const phones = ['phone', 'mobile', 'workPhone', 'directPhone'] as const;
-const leastDigits = 6;
-
-/** The digits that stay the same however a number is written: neither a zero before it nor the "(0)" after a country. */
-const digitsOf = (phone: unknown): string =>
-  String(phone ?? '')
-    .replace('(0)', '')
-    .replace(/\D/g, '')
-    .replace(/^0+/, '');
 
 /** Those who have a number, with or without its country; nobody for other texts. */
 async function withNumber(store: Store, text: string): Promise<ReadonlySet<string>> {
-  const wanted = isOnePhone(text) ? digitsOf(text) : '';
   const found = new Set<string>();
-  if (wanted.length < leastDigits) return found;
-  const isSame = (digits: string): boolean => digits.length >= leastDigits && (digits.endsWith(wanted) || wanted.endsWith(digits));
+  const isSame = numberIn(text);
+  if (!isSame) return found;
   await eachInSteps(await store.findLiteSoon('contact', phones), (row) => {
-    if (phones.some((field) => row[field] && isSame(digitsOf(row[field])))) found.add(row.id);
+    if (phones.some((field) => row[field] && isSame(row[field]))) found.add(row.id);
   });
   return found;
 }

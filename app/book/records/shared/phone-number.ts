@@ -20,6 +20,26 @@ function read(typed: unknown): PhoneNumber {
   return { digits: /^\+(?!\s*1)/.test(text) && digits ? `+${digits}` : digits, extension };
 }
 
+const leastDigits = 6;
+
+/** The digits that stay the same however a number is written: no zero before it, no "(0)" after a country, no extension. */
+const dialled = (phone: unknown): string =>
+  String(phone ?? '')
+    .replace(/(?:extension|ext\.?|x|#)\s*\d{1,6}$/i, '')
+    .replace('(0)', '')
+    .replace(/\D/g, '')
+    .replace(/^0+/, '');
+
+/** Tells whether a phone's number is the one that was typed, with or without its country; nothing where no number was. */
+export function numberIn(typed: string): ((phone: unknown) => boolean) | undefined {
+  const wanted = isOnePhone(typed) ? dialled(typed) : '';
+  if (wanted.length < leastDigits) return undefined;
+  return (phone) => {
+    const digits = dialled(phone);
+    return digits.length >= leastDigits && (digits.endsWith(wanted) || wanted.endsWith(digits));
+  };
+}
+
 /** The digits of a phone number, as it is stored. What they alone would lose stays: another country's `+`, an extension. */
 export function _digits(typed: unknown): string {
   const { digits, extension } = read(typed);

@@ -2,6 +2,7 @@ import { call, element, on } from '#core/page/handlers.ts';
 import { html } from '#core/page/html.ts';
 import type { AnyRecord } from '#core/shared/records.ts';
 import { searched } from '#core/shared/searched.ts';
+import { numberIn } from '../../shared/phone-number.ts';
 import { isUnspaced, nameInOne } from '#book/search/shared/unspaced.ts';
 import { outreachWords } from '#book/contacts/shared/outreach-words.ts';
 import { stateName } from '#insight/maps/shared/us-states.ts';
@@ -29,11 +30,13 @@ function wanted(): (row: AnyRecord) => boolean {
   const words = searched(_allContactsParams.q.trim());
   const holds = holdsTyped(words);
   const state = meantState(_allContactsParams.state);
+  const isNumber = numberIn(_allContactsParams.q);
   const familyFirst = isUnspaced(words) && words.replace(/\s+/g, '');
   return (row) => {
     if (state && meantState(writtenState(row)) !== state) return false;
     return (
       !holds ||
+      (isNumber && (isNumber(row['phone']) || isNumber(row['mobile']))) ||
       (familyFirst && searched(nameInOne({ firstName: row['firstName'], lastName: row['lastName'] })).includes(familyFirst)) ||
       holds(`${row['firstName'] ?? ''} ${row['lastName'] ?? ''}\n${row['email'] ?? ''}\n${row['company'] ?? ''}`)
     );

@@ -3,6 +3,8 @@ const contact = [
   'lastName',
   'name',
   'email',
+  'phone',
+  'mobile',
   'company',
   'companyId',
   'partnerId',

@@ -280,12 +280,12 @@ test('the people of partners stand among the contacts only while these are narro
   expect(people()).toEqual(['Ada']);
 });
 
-test('a person is found by the whole name as their script writes it, with the apostrophe of any keyboard, and by their firm’s site', async () => {
+test('a person is found by the whole name as their script writes it, with the apostrophe of any keyboard, by their firm’s site and by their number', async () => {
   const rows = [
-    ['p1', '太郎', '山田', ''],
-    ['p2', 'Siobhán', 'O’Brien', 'so@harlow.example'],
+    ['p1', '太郎', '山田', '', '+81 3 1234 5678'],
+    ['p2', 'Siobhán', 'O’Brien', 'so@harlow.example', '(503) 555-0148 x12'],
   ];
-  served.answers['/api/grid/rows'] = { ok: true, fields: ['firstName', 'lastName', 'email'], rows };
+  served.answers['/api/grid/rows'] = { ok: true, fields: ['firstName', 'lastName', 'email', 'mobile'], rows };
   await on.goPanel('allcontacts');
   await on.fetchAllContacts();
   const found = async (words: string): Promise<string[]> => {
@@ -294,7 +294,7 @@ test('a person is found by the whole name as their script writes it, with the ap
   };
   for (const words of ['山田太郎', '山田 太郎', '太郎 山田'])
     await expect.poll(() => found(words)).toEqual([expect.stringContaining('山田')]);
-  for (const words of ["o'brien", 'obrien', 'O’Brien, Siobhan', 'https://www.harlow.example/team'])
+  for (const words of ["o'brien", 'obrien', 'O’Brien, Siobhan', 'https://www.harlow.example/team', '+1 503.555.0148'])
     await expect.poll(() => found(words)).toEqual([expect.stringContaining('O’Brien')]);
   await found('');
 });
