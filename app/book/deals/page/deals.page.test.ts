@@ -173,3 +173,17 @@ test('a deal that was begun by mistake can go again as its form is cancelled; on
   await vi.waitFor(() => expect(back).toHaveBeenCalled());
   expect(served.asked.at(-1)?.body).toMatchObject({ action: 'delete', oppId: 'o9' });
 });
+
+test('a deal can be linked to the products of the catalog, beside the records of own types', async () => {
+  Object.assign(window, { _entityDetailState: { type: 'opportunity', id: 'o1', record: { id: 'o1' } } });
+  served.answers['GET /api/entity/product'] = {
+    records: [{ id: 'p1', name: 'Gateway' }, { id: 'p2' }, { id: 'p3', name: 'Old', deleted: true }],
+  };
+  const offered = vi.fn();
+  expose({
+    _etGatherEntityRecordOptions: async () => [{ type: 'job', id: 'j1', label: 'Roof', group: 'Jobs' }],
+    _etShowPickerModal: offered,
+  });
+  await on._oppLinkToRecord();
+  expect(offered.mock.lastCall?.[2].map(({ label }: { label: string }) => label)).toEqual(['Gateway', 'Roof']);
+});

@@ -7,7 +7,8 @@ import { showToast } from '#core/page/toast.ts';
 import { tableName } from '#core/shared/records.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
 import { type LinkEntry, recordLinks } from '#book/records/shared/link-routes.ts';
-import { linkRecords } from '#book/records/shared/record-routes.ts';
+import { linkRecords, recordList } from '#book/records/shared/record-routes.ts';
+import type { Product } from '../../shared/product.ts';
 import { openDeal } from './open-deal.ts';
 
 declare module '#core/page/sections.ts' {
@@ -23,17 +24,25 @@ export async function _oppLoadLinks(oppId: string): Promise<void> {
   if (openDeal()?.id === oppId) await on._zvCardRefresh([section]);
 }
 
+/** The catalog is the app's own, and stands among no types that users define. */
+async function productOptions(): ReturnType<typeof on._etGatherEntityRecordOptions> {
+  const answer = await ask(recordList, { type: tableName('product') });
+  const products = 'records' in answer ? (answer.records as Product[]) : [];
+  return products.flatMap(({ id, name, deleted }) => (name && !deleted ? { type: 'product', id, label: name, group: 'Products' } : []));
+}
+
 export async function _oppLinkToRecord(): Promise<void> {
   const deal = openDeal();
   if (!deal) return;
-  const options = await on._etGatherEntityRecordOptions();
+  const [defined, products] = await Promise.all([on._etGatherEntityRecordOptions(), productOptions()]);
+  const options = [...products, ...defined.filter(({ type }) => type !== 'product')];
   if (!options.length) return void showToast('No entity records yet — create a partner/product/job record first.');
   const line = 'Pick a partner, product, job, or any entity record to link to this deal.';
   on._etShowPickerModal('Link this opportunity', line, options, async ({ type, id, label }) => {
     const answer = await ask(linkRecords, { type: tableName(type), action: 'link', fromId: deal.id, toId: id });
     if (!answer.ok) return void showToast({ kind: 'error', title: 'Could not link', msg: answer.error });
     showToast({ kind: 'success', title: `Linked to ${label}` });
-    if (openDeal()?.id === deal.id) await on._zvCardRefresh([section, 'battle_cards']);
+    if (openDeal()?.id === deal.id) await on._zvCardRefresh([section, 'battle_cards', 'pricing_metrics']);
   });
 }
 
