@@ -8,6 +8,7 @@ import { contactSearch } from '#book/contacts/shared/contact-search.ts';
 import { isInactive, noLongerThere } from '#book/contacts/shared/contact-status.ts';
 import type { Contact } from '#book/contacts/shared/contact.ts';
 import { companyContacts } from '#book/contacts/shared/people-routes.ts';
+import { comparableName } from '#book/records/shared/comparable.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
 import { personName } from '#book/records/shared/record-name.ts';
 import type { DealFields } from '../../shared/deal-routes.ts';
@@ -95,7 +96,7 @@ export async function _newOppContactAutocomplete(): Promise<void> {
   const found = await everybody(words);
   const pool = account ? await peopleAt(account.companyId) : found.length ? found : await everybody('');
   if (typed(personInput).toLowerCase() !== words) return;
-  const named = pool.filter((one) => personName(one).toLowerCase() === words);
+  const named = pool.filter((one) => comparableName(personName(one)) === comparableName(words));
   const exact = found.find(({ email }) => email?.toLowerCase() === words) ?? (named.length === 1 ? named[0] : undefined);
   if (exact) return link(exact.id, exact.email ?? '', personName(exact));
   const matches = pool.filter((one) => holds(`${one.email ?? ''}\n${personName(one)}`, words)).slice(0, 8);
