@@ -41,7 +41,7 @@ const openings = [
 ];
 /** An everyday "This mail was sent by mistake" is no notice. */
 const meanings = [
-  'not the (?:intended|named)|sole use of the|if you (?:have )?received? (?:this|it) (?=[^.]{0,80}(?:error|mistake))|nicht der (?:richtige|beabsichtigte|vorgesehene)|irrtümlich erhalten',
+  'not the (?:intended|named|recipient|addressee)|sole use of the|if you (?:have )?received? (?:this|it) (?=[^.]{0,80}(?:error|mistake))|nicht der (?:richtige|beabsichtigte|vorgesehene)|irrtümlich erhalten',
   'si vous (?:n.êtes pas|avez reçu ce|recevez ce)|si (?:usted )?no es el destinatario|se (?:non siete|avete ricevuto|non è|você não|não for)',
   '(?:indien|als) u (?:niet|dit)',
 ];

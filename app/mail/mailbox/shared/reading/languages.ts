@@ -102,7 +102,7 @@ const ways =
   'von meine[mr](?:\\/meiner)?|gesendet (?:mit|von)|envoyé (?:de(?:puis)?|à partir)|enviado (?:desde|do|de)|inviato da|verstuurd vanaf|skickat från|sendt fra';
 const devices =
   'phone|ipad|android|galaxy|samsung|huawei|xiaomi|outlook|yahoo|mail|telefon|téléphone|mobil|móvil|handy|gesendet$|\\bapp\\b';
-export const foreignDevices: string = `(?:${ways}) (?=[^\\n]{0,60}(?:${devices}))[^\\n]*|(?:\\p{L}+ )?outlook (?:für|pour|para|per|voor|för) (?:ios|android|mac)[^\\n]*`;
+export const foreignDevices: string = `diese (?:nachricht|e-?mail) wurde [^\\n]{0,80}(?:${devices})[^\\n]*gesendet\\.?|(?:${ways}) (?=[^\\n]{0,60}(?:${devices}))[^\\n]*|(?:\\p{L}+ )?outlook (?:für|pour|para|per|voor|för) (?:ios|android|mac)[^\\n]*`;
 
 const calendarWords = {
   accepted: `accepted|tentative|tentatively accepted|zugesagt|mit vorbehalt|accepté|provisoire|aceptad[oa]|provisional|accettat[oa]|geaccepteerd|

@@ -13,6 +13,9 @@ function unmarked(line: string): QuotedLine {
   return { text: line.slice(marks.length), depth: marks.replaceAll(' ', '').length };
 }
 
+/** Yahoo's apps let the quoted words begin on the line that says whose they are. */
+const sameLine = /^(\s*On\s(?=.*\d)[^<>]{1,200}<[^<>\s]+@[^<>\s]+>\s*wrote:)\s+(?=\S)/;
+
 const longestAttribution = 5;
 /** The full stops of "9:30 a.m." and "Harlow Inc." end none. */
 const endsSentence = /(?:[!?]|\s\p{Ll}{2,}\.)\s*$/u;
@@ -47,7 +50,7 @@ function isWrappedTail({ text, depth }: QuotedLine, before?: QuotedLine, after?:
 
 /** A mail's lines with the depth at which each is quoted, and with what wrapping has torn apart put together. */
 export function quotedLines(body: string): QuotedLine[] {
-  const lines = body.split(/\r\n?|\n/).map(unmarked);
+  const lines = body.split(/\r\n?|\n/).flatMap((line) => line.replace(sameLine, '$1\n').split('\n').map(unmarked));
   const mended: QuotedLine[] = [];
   for (let at = 0; at < lines.length; at += 1) {
     const line = lines[at]!;
@@ -62,7 +65,7 @@ export function quotedLines(body: string): QuotedLine[] {
 /** Where a text begins to quote with a line that says who wrote, or with headers in another language than English; -1 without one. */
 export function quoteStart(text: string): number {
   const raw = text.split('\n');
-  const lines = raw.map(unmarked);
+  const lines = raw.map((line) => unmarked(sameLine.exec(line)?.[1] ?? line));
   const texts = lines.map((line) => line.text);
   let index = 0;
   for (const [at, line] of texts.entries()) {

@@ -139,6 +139,12 @@ test.each([
   ],
   ['above a drawn line', `Yes.\n\n${'_'.repeat(32)}\nFrom: Bo Kay\nSent: Monday\nTo: Ann\n\nMonday?`, 'Yes.', 'Monday?'],
   ['above a heading between lines', `Yes.\n\n---- ${bo.slice(0, -1)} ----\n\nMonday?`, 'Yes.', 'Monday?'],
+  [
+    'above a heading that the quote follows on its line',
+    `Yes.\n\nYahoo Mail: Search, Organize, Conquer \n \n  ${bo.replace(' <', '<')}   Monday?  `,
+    'Yes.',
+    'Monday?',
+  ],
   ['above the name of its program', `Yes.\n\nSent from Outlook for iOS\n\n${bo}\n> Monday?`, 'Yes.', 'Monday?'],
   ['that begins as a heading does', `On 5 May we ship\n${bo}\n> When?`, 'On 5 May we ship', 'When?'],
 ])('an answer %s is its writer’s', (_, body, own, quoted) => {
@@ -213,6 +219,12 @@ test.each([
   ],
   ['Hi,\nThis email was sent by mistake. We need four.', 'Hi,\nThis email was sent by mistake. We need four.'],
   ['Have a great weekend!\n\nAnn', 'Have a great weekend!'],
+  ['Monday is fine.\n\nSent from Spark', 'Monday is fine.'],
+  ['Ja.\n--\nDiese Nachricht wurde von meinem Android Mobiltelefon mit WEB.DE Mail gesendet.', 'Ja.'],
+  [
+    'Yes.\n\nDisclaimer\n\nThe information contained in this communication is confidential. If you are not the recipient, you are hereby notified that any copying is prohibited.',
+    'Yes.',
+  ],
   ['Hi Bo,\n\nThank you!\n\nAnn Lee\nHead of Sales', 'Hi Bo,\n\nThank you!'],
   ['Hi Bo,\nfour gates\n\nThanks\nAnn', 'Hi Bo,\nfour gates'],
   ['Our external email provider is down. Call me?', 'Our external email provider is down. Call me?'],

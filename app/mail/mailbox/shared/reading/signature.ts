@@ -18,7 +18,11 @@ const endings = [
   'thanks(?: again| so much| in advance)?|thank you|thx|cheers|sincerely|(?:all the )?best|warmly|yours (?:truly|sincerely)|respectfully',
   'have a (?:great|good|nice|lovely) (?:day|evening|week|weekend|one)',
 ];
-const devices = `sent (?:from|with|via) (?:my|outlook|yahoo|mail|proton|samsung|gmail|aol) \\w[^\\n]*|get +outlook for [^\\n]*|${foreignDevices}`;
+const programs = 'outlook|yahoo|proton|samsung|gmail|aol|spark|superhuman|mailspring|edison|bluemail|canary|airmail|icloud|thunderbird';
+const devices = [
+  `sent (?:from|with|via) (?:(?:my|mail) \\w|(?:${programs})\\b)[^\\n]*|get +outlook for [^\\n]*|yahoo mail: search[^\\n]*`,
+  foreignDevices,
+].join('|');
 /** The line by which a telephone or a mail program names itself. */
 export const _DEVICE_RE: RegExp = new RegExp(`^\\s*(?:${devices})$`, 'iu');
 /** A line that ends a letter. No blank in it can be taken in two ways: a line full of them would hold the reader up. */
