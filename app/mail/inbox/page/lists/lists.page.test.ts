@@ -437,6 +437,17 @@ test('companies don’t pass for people when these can’t be read', async () =>
   answers['/api/inbox'] = before;
   await on._inboxSetBox('business');
   expect(document.querySelectorAll('[data-bucket]')).toHaveLength(1);
+
+  // Nor people for companies, when the user goes back before they have come.
+  const person = { ...marsvik, key: 'em:ann@harlow.example', companyId: '' };
+  answers['/api/inbox'] = async () => {
+    answers['/api/inbox'] = before;
+    await on._inboxSetBox('business');
+    return { ...(before as object), buckets: [person] };
+  };
+  await on._inboxSetBox('people');
+  expect(find('[data-bucket]').dataset['bucket']).toBe('c1');
+  answers['/api/inbox'] = before;
 });
 
 test('a saved arrangement of the action bar wins; what it doesn’t know drops out, what is new comes last', () => {

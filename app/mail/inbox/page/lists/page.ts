@@ -136,7 +136,8 @@ function leaveSearch(): void {
 
 export async function _inboxSetBox(view: string): Promise<void> {
   setToFile(false);
-  const regroups = ofPeople !== (view === 'people');
+  // Those in hand may not be those of the view that is left: it was still loading, or failed to.
+  const regroups = [ofPeople, inbox._inboxBox === 'people'].some((one) => one !== (view === 'people'));
   Object.assign(inbox, { _inboxCurKey: '', _inboxBox: view, _inboxSel: '' });
   leaveSearch();
   // The rows of the other grouping stand until the new ones come, and must not be opened meanwhile.
