@@ -10,6 +10,7 @@ test.each([
   ['MAILTO:ann@a.example,%20bo@b.example,', { to: 'ann@a.example', extra: ['bo@b.example'] }],
   ['mailto:a@a.example?Subject=1+1%2B1&bcc=x@x.example&body=a%0Ab&cc', { subject: '1 1+1', body: 'a\nb', cc: '' }],
   ['mailto:?subject=100%', { to: '', subject: '100%' }],
+  ['mailto:a@a.example?cc=ann+crm@a.example,%20bo@b.example', { cc: 'ann+crm@a.example, bo@b.example' }],
 ])('the link %s', (href, fields) => expect(_zvMailtoParse(href)).toMatchObject(fields));
 
 test('a typed address is completed, and can’t run code or leave its attribute', () => {

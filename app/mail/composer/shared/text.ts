@@ -75,7 +75,9 @@ export function _zvMailtoParse(href: string): MailtoLink {
   const link: MailtoLink = { to, cc: '', subject: '', body: '', extra: more.filter(Boolean) };
   for (const piece of query.split('&')) {
     const [, key, value = ''] = /^(subject|body|cc)=([^]*)$/i.exec(piece) ?? [];
-    if (key) link[key.toLowerCase() as 'subject' | 'body' | 'cc'] = decoded(value);
+    const field = key?.toLowerCase() as 'subject' | 'body' | 'cc' | undefined;
+    // "ann+crm@…" is an address.
+    if (field) link[field] = decoded(field === 'cc' ? value.replaceAll('+', '%2B') : value);
   }
   return link;
 }
