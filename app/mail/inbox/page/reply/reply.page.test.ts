@@ -56,6 +56,16 @@ test('a reply leaves once, in its thread, signed and quoted, and its footer name
   await expect.poll(() => posted(served, '/api/inbox/add-contact')).toMatchObject([{ name: 'Dana Castell' }, { name: 'Tomas Whitlock' }]);
 });
 
+test('who is refused by the mail server is not told as reached, and becomes no contact', async () => {
+  served.answers['/api/email/send'] = { ok: true, warning: 'The mail server refused tomas@marsvik.example: 550 No such user' };
+  layOut(served, [mail('u', 1, { cc: tomas })]);
+  const hash = await openThread('u1');
+  box().textContent = 'On Monday';
+  await on._msgvSend(hash);
+  expect(texts('.reply-status')).toEqual(['Sent to dana@marsvik.example']);
+  await expect.poll(() => posted(served, '/api/inbox/add-contact')).toMatchObject([{ name: 'Dana Castell' }]);
+});
+
 test('what was typed outlives a refused send, another conversation and a new mail', async () => {
   layOut(served, [mail('b', 1), mail('c', 1)]);
   const hash = await openThread('b1');

@@ -2,6 +2,7 @@
 import { ask, noServer } from '#core/page/ask.ts';
 import { on } from '#core/page/handlers.ts';
 import { html, trusted } from '#core/page/html.ts';
+import { everyAddress } from '#core/shared/header-addresses.ts';
 import { importRoute } from '#mail/mailbox/shared/import.ts';
 import { _bodyCarriesQuote } from '#mail/mailbox/shared/reading/quote.ts';
 import type { InboxMessage } from '../../shared/message.ts';
@@ -11,7 +12,7 @@ import { _msgDisplayName, _zvAnswersFrom, userName } from '../conversation/ident
 import { wordsOf } from '../conversation/mail-html.ts';
 import { _zvEnrichPeople } from '../conversation/people.ts';
 import { inbox } from '../state.ts';
-import { _msgvAddRest, _msgvBody, _msgvClear, _msgvStatus, _msgvSubject, _msgvToList, partOf, say } from './box.ts';
+import { _msgvAddRest, _msgvBody, _msgvClear, _msgvRemove, _msgvStatus, _msgvSubject, _msgvToList, partOf, say } from './box.ts';
 import { _ddBuildAndDownloadEml } from './eml.ts';
 import { _zvCoLogoPrefetch } from './logos.ts';
 import { _qLocalStamp, _zvThreadQuoteHtml } from './quote.ts';
@@ -136,8 +137,13 @@ export function _msgvSend(hash: string): Promise<void> {
     const filing = { companyId: _msgvCompanyId(hash), contactEmail: to[0], kind: 'reply', source: 'quick-reply' };
     const fromAccount = _zvAnswersFrom(messagesOf(hash));
     const answer = await on._mailSend({ ...mail, ...filing, fromAccount }, { answers: { id: answers, mode: 'reply' } });
-    if (answer.ok) say(hash, `Sent to ${to.join(', ')}`, 'green');
-    else if (answer.declined) _msgvStatus(hash);
+    if (answer.ok) {
+      const refused = answer.warning?.toLowerCase().match(everyAddress) ?? [];
+      // Whom the mail server doesn't know did not get it, and becomes no contact.
+      const unreached = to.filter((email) => refused.includes(email));
+      for (const email of unreached) _msgvRemove(hash, email);
+      say(hash, `Sent to ${to.filter((email) => !unreached.includes(email)).join(', ')}`, 'green');
+    } else if (answer.declined) _msgvStatus(hash);
     else say(hash, answer.error || 'Send failed', 'red');
     return answer.ok;
   });
