@@ -13,6 +13,7 @@ import { isFreeMail } from '#mail/mailbox/shared/free-mail.ts';
 import { _ownMailDomains } from '#mail/mailbox/shared/own-mail.ts';
 import { fileMessages, matchCompany, pinMessages, renameLabel, type Filed } from '../shared/routes.ts';
 import { domainOf } from '../shared/turns/names.ts';
+import { conversations } from './conversations.ts';
 import { changeMail, messageIds, noAccount, noMail } from './mail.ts';
 import { placesOf } from './messages.ts';
 
@@ -55,6 +56,18 @@ async function remember(app: App, ids: string[], companyId: string, isPartner: b
   return learned;
 }
 
+/** What the user wrote in the conversations of some mail, and goes where that goes: what no account has, and all where nothing received stays behind. */
+async function ownAnswers(app: App, ids: string[]): Promise<string[]> {
+  const [threadOf, given] = [await app.use(conversations).threads(), new Set(ids)];
+  const answers: string[] = [];
+  for (const thread of new Set(ids.map(threadOf))) {
+    const { in: received = [], out: sent = [] } = Object.groupBy(await placesOf(app, thread), ({ dir }) => dir);
+    const left = received.every(({ id }) => given.has(id)) ? received.map(({ acct }) => acct) : [];
+    answers.push(...sent.filter(({ acct }) => !acct || left.includes(acct)).map(({ id }) => id));
+  }
+  return answers;
+}
+
 async function renameAccount({ store }: App, id: string, name: string): Promise<{ name: string; unchanged: boolean } | undefined> {
   const account = accountWith(store, id);
   if (account && account.name !== name) await store.patch(account.type, id, { companyName: name, name });
@@ -68,9 +81,11 @@ export const filingRoutes: Answered[] = [
     const { messageIds: ids, companyId } = sent;
     const account = accountWith(app.store, companyId);
     if (!account) return noAccount();
+    const answers = await ownAnswers(app, ids);
     // A pin to another account gives way to the user's newer word.
     const { found } = await changeMail(app, ids, (mail) => mail.companyId !== companyId && { companyId, companyPinned: undefined });
     if (!found) return noMail();
+    await changeMail(app, answers, (mail) => !mail.companyPinned && { companyId });
     const isPartner = sent.partner === true || account.type === 'partner';
     const learned = sent.learnDomain ? await remember(app, ids, companyId, isPartner) : { learned: 0, partnerDomains: [], alsoFiled: 0 };
     return { ok: true, updated: found, ...learned };

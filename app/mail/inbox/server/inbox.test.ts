@@ -297,6 +297,21 @@ describe('filing', () => {
     expect(await rows({ companyId: 'holding' })).toEqual(['next', 'two', 'one']);
   });
 
+  test('what the user answered goes where the conversation is filed, and follows when that is corrected', async () => {
+    await app.store.put('company', { id: 'harlow', companyName: 'Harlow' });
+    await receive('asked', 'eve@gmail.com');
+    const answer = { from: 'me@quill.example', to: 'eve@gmail.com', sentAt: new Date(app.now()).toISOString() };
+    await app.store.put('email_send', { id: 'answer', status: 'sent', subject: 'Re: asked', inReplyTo: '<asked@mail.example>', ...answer });
+    await app.store.put('email_send', { id: 'other', status: 'sent', subject: 'Something else', ...answer });
+    for (const companyId of ['marsvik', 'harlow']) {
+      expect(await app.api(routes.fileMessages, { messageIds: ['asked'], companyId })).toMatchObject({ updated: 1 });
+      expect([await rows({ companyId }), await rows({ companyId: unmatchedKey })]).toEqual([['answer', 'asked'], ['other']]);
+    }
+    await receive('more', 'eve@gmail.com', { inReplyTo: '<asked@mail.example>', companyId: 'harlow' });
+    await app.api(routes.fileMessages, { messageIds: ['more'], companyId: 'marsvik' });
+    expect(await rows({ companyId: 'harlow' })).toEqual(['answer', 'asked']);
+  });
+
   test('a label renames its account, and a blank one only resets the label', async () => {
     const sent = { domain: 'marsvik.example', renameCompany: true, companyId: 'marsvik' };
     expect(await app.api(routes.renameLabel, { ...sent, label: 'Marsvik AS' })).toEqual({
