@@ -11,7 +11,7 @@ import { sendReady } from '#mail/mailbox/shared/sending.ts';
 import type { InboxMessage } from '../../shared/message.ts';
 import { lettersOf } from '../../shared/turns/names.ts';
 import { answeringSubject } from '../../shared/turns/threads.ts';
-import { messagesOf, openAccount } from '../conversation/context.ts';
+import { _inboxLiveHash, messagesOf, openAccount } from '../conversation/context.ts';
 import { photoOf } from '../conversation/identity.ts';
 import { _zvNlToBr, wordsOf } from '../conversation/mail-html.ts';
 import { _zvEnrichPeople } from '../conversation/people.ts';
@@ -76,7 +76,9 @@ export function say(hash: string, words: string, tone: Tone = 'muted'): void {
 }
 
 export function _msgvStatus(hash: string): void {
-  if (outcome?.hash === hash && Date.now() - outcome.at < readForMs) return say(hash, outcome.words, outcome.tone);
+  // The reply itself gives its thread another hash.
+  if (outcome && _inboxLiveHash(outcome.hash) === hash && Date.now() - outcome.at < readForMs)
+    return say(hash, outcome.words, outcome.tone);
   const addresses = _msgvToList(hash).map(({ email }) => email);
   say(
     hash,

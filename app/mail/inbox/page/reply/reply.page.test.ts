@@ -56,6 +56,16 @@ test('a reply leaves once, in its thread, signed and quoted, and its footer name
   await expect.poll(() => posted(served, '/api/inbox/add-contact')).toMatchObject([{ name: 'Dana Castell' }, { name: 'Tomas Whitlock' }]);
 });
 
+test('whom a reply went to still stands there once it is part of its conversation', async () => {
+  layOut(served, [mail('s', 1)]);
+  const hash = await openThread('s1');
+  box().textContent = 'On Monday';
+  await on._msgvSend(hash);
+  layOut(served, [mail('s', 1), mail('s', 2, { from: elin, body: 'On Monday' })]);
+  const later = await openThread('s1');
+  expect([later === hash, ...texts('.reply-status')]).toEqual([false, 'Sent to dana@marsvik.example']);
+});
+
 test('who is refused by the mail server is not told as reached, and becomes no contact', async () => {
   served.answers['/api/email/send'] = { ok: true, warning: 'The mail server refused tomas@marsvik.example: 550 No such user' };
   layOut(served, [mail('u', 1, { cc: tomas })]);
