@@ -138,7 +138,7 @@ export function _msgvSend(hash: string): Promise<void> {
     const fromAccount = _zvAnswersFrom(messagesOf(hash));
     const answer = await on._mailSend({ ...mail, ...filing, fromAccount }, { answers: { id: answers, mode: 'reply' } });
     if (answer.ok) {
-      const refused = answer.warning?.toLowerCase().match(everyAddress) ?? [];
+      const refused: readonly string[] = answer.warning?.toLowerCase().match(everyAddress) ?? [];
       // Whom the mail server doesn't know did not get it, and becomes no contact.
       const unreached = to.filter((email) => refused.includes(email));
       for (const email of unreached) _msgvRemove(hash, email);
