@@ -2,6 +2,7 @@ import iconv from 'iconv-lite';
 import { text as textOf } from 'node:stream/consumers';
 import { expect, test } from 'vitest';
 import { workedMs } from '#core/shared/testing.ts';
+import { _emailThreadSegments } from '../../shared/reading/segments.ts';
 import { _imapParseMessage } from './parse-message.ts';
 import { decodedPieces } from './text.ts';
 
@@ -160,6 +161,30 @@ test('each header is read in its own charset, and the first of two holds', () =>
 test('a long letter is kept beyond its reading text', () => {
   const { body, plainAll } = _imapParseMessage(message('', 'a'.repeat(5000)));
   expect([body.length, plainAll?.length]).toEqual([4000, 5000]);
+});
+
+test('in a mail of HTML alone, an answer between quoted lines is told from what it answers', () => {
+  const letter = `<div>See below.</div>
+    <div class="gmail_quote">On Mon, Dec 28, 2026 at 9:00 AM Ann Lee &lt;ann@quill.example&gt; wrote:<br>
+    <blockquote class="gmail_quote" style="border-left:1px solid"><div>How many trucks?</div></blockquote>
+    <div>Forty, from March.</div>
+    <blockquote type="cite"><p>And who signs?</p><blockquote type="cite">Dana does.</blockquote></blockquote>
+    <blockquote style="margin:0 0 0 40px;border:none">Dana, as before.</blockquote></div>`;
+  const { body } = _imapParseMessage(message('Content-Type: text/html', '', letter));
+  expect(body.split(/\n+/)).toEqual([
+    'See below.',
+    'On Mon, Dec 28, 2026 at 9:00 AM Ann Lee <ann@quill.example> wrote:',
+    '> How many trucks?',
+    'Forty, from March.',
+    '> And who signs?',
+    '> > Dana does.',
+    'Dana, as before.',
+  ]);
+  const [own, quoted] = _emailThreadSegments(body);
+  expect([own?.text, quoted?.text]).toEqual([
+    'See below.\n\nForty, from March.\n\nDana, as before.',
+    'How many trucks?\n\nAnd who signs?\n\n> Dana does.',
+  ]);
 });
 
 test('a mail of HTML alone is read as text too', () => {

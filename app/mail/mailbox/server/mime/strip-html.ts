@@ -5,6 +5,29 @@ const unread = new Set(['style', 'script', 'title']);
 
 const pieceLength = 8192;
 
+/** Some mail programs indent a paragraph with the same element. */
+const isCited = (attribute: string, value: string): boolean =>
+  (attribute === 'type' && value === 'cite') ||
+  (attribute === 'class' && /quote/i.test(value)) ||
+  (attribute === 'style' && /border-left(?!:\s*(?:none|0))/i.test(value));
+
+/** Where a quote begins or ends, and how deep the text is quoted from there on. */
+interface Turn {
+  at: number;
+  depth: number;
+}
+
+/** Marks the quoted lines as plain mails do: without that, an answer between them can't be told from what it answers. */
+function withMarks(text: string, turns: readonly Turn[]): string {
+  let [marked, from, marks] = ['', 0, ''];
+  for (const { at, depth } of [...turns, { at: text.length, depth: 0 }]) {
+    const lines = text.slice(from, at);
+    marked += marks ? lines.replace(/^[ \t]*(?=\S)/gm, marks) : lines;
+    [from, marks] = [at, '> '.repeat(depth)];
+  }
+  return marked;
+}
+
 /** The text of an HTML mail, each block on a line of its own. Reads on only until it has `enough` letters. `toLink` gives what follows a link. */
 export function _imapStripHtml(html: string, enough: number = Infinity, toLink?: (address: string, words: string) => string): string {
   let text = '';
@@ -12,13 +35,28 @@ export function _imapStripHtml(html: string, enough: number = Infinity, toLink?:
   let letters = 0;
   let skipped = 0;
   let pre = 0;
+  let opened = '';
+  const turns: Turn[] = [];
+  /** Of each open block whether it quotes. */
+  const blocks: boolean[] = [];
+  const turn = (): void => {
+    text += '\n';
+    turns.push({ at: text.length, depth: blocks.filter(Boolean).length });
+  };
   const parser = new Parser({
     onopentagname(name) {
+      opened = name;
+      if (name === 'blockquote') blocks.push(false);
       if (unread.has(name)) skipped += 1;
       if (name === 'pre') pre += 1;
       text += name === 'br' ? '\n' : ' ';
     },
-    // Attributes are read only where they are wanted.
+    onattribute(name, value) {
+      if (opened !== 'blockquote' || blocks.at(-1) || !isCited(name, value)) return;
+      blocks[blocks.length - 1] = true;
+      turn();
+    },
+    // All attributes are gathered only where they are wanted.
     ...(toLink && {
       onopentag(name: string, { href = '' }: { [attribute: string]: string }) {
         if (name === 'a') link = { address: href, at: text.length };
@@ -35,11 +73,12 @@ export function _imapStripHtml(html: string, enough: number = Infinity, toLink?:
       if (name === 'pre') pre -= 1;
       if (name === 'a' && toLink) text += toLink(link.address, text.slice(link.at).trim());
       if (name !== 'br') text += endsLine.has(name) ? '\n' : ' ';
+      if (name === 'blockquote' && blocks.pop()) turn();
     },
   });
   for (let at = 0; at < html.length && letters < enough; at += pieceLength) parser.write(html.slice(at, at + pieceLength));
   parser.end();
-  return text.replaceAll('\u00a0', ' ');
+  return (turns.length ? withMarks(text, turns) : text).replaceAll('\u00a0', ' ');
 }
 
 /** The same, whole and without the blanks that its tags leave behind. */
