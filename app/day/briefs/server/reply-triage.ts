@@ -15,19 +15,20 @@ import { displayName } from '#book/records/shared/record-name.ts';
 import { addressIndex, type Addresses } from '#book/search/server/door.ts';
 import { draftEmail } from '#mail/composer/shared/routes.ts';
 import { wall } from '#mail/filing/server/door.ts';
-import { bare } from '#mail/inbox/shared/turns/threads.ts';
+import { answeringSubject, bare } from '#mail/inbox/shared/turns/threads.ts';
 import { mailIndex, mailReading } from '#mail/mailbox/server/door.ts';
 import { _domainFromEmail } from '#mail/mailbox/shared/domain-from-email.ts';
 import type { IndexedMail } from '#mail/mailbox/shared/inbox-lists.ts';
 import { otherAddress, timeOf, wasSettled, wentByItself, type AnyMail, type MailTable } from '#mail/mailbox/shared/message.ts';
 import { noAnswerMail, nobodyAnswers } from '#mail/mailbox/shared/no-answer.ts';
 import { _ownMailIdentity } from '#mail/mailbox/shared/own-mail.ts';
+import { replyPrefix } from '#mail/mailbox/shared/reading/languages.ts';
 import { holdsTags } from '#mail/mailbox/shared/signature.ts';
 import { makeDraftFor } from '#mail/mailbox/shared/triage-drafts.ts';
 import { rules } from '#outreach/automations/server/door.ts';
 import { _doNotContact } from '#outreach/sequences/shared/do-not-contact.ts';
 import { _triageClassify, calendarAnswer, ownWords } from '#outreach/tracking/shared/intent.ts';
-import { draftReply, replySubject, replyTriage, settleReplies, type ReplyWaiting } from '../shared/reply-triage.ts';
+import { draftReply, replyTriage, settleReplies, type ReplyWaiting } from '../shared/reply-triage.ts';
 import { isWaitingDraft, waitingStatuses } from '../shared/send-draft.ts';
 import { _addrsOf } from './day/engagement.ts';
 import type { Senders } from './door.ts';
@@ -35,7 +36,6 @@ import { writeOnce } from './drafts/once.ts';
 import { guided } from './drafts/write.ts';
 
 const windowMs = 21 * 86_400_000;
-const isReply = (subject = ''): boolean => /^\s*re:/i.test(subject);
 
 /** What was found in a list of mails: the index gives out another one once a mail has changed. */
 const openIn = new WeakMap<readonly IndexedMail[], Promise<IndexedMail[]>>();
@@ -126,7 +126,8 @@ export async function repliesWaiting(app: App, mode?: string, senders?: Senders)
     const { type = '', record, shared } = writerAt(app, names, addr);
     // The first mail of a company is no reply, and whoever wrote it is on no record yet.
     const isFirst = mail && acct !== '' && !own.domains.includes(_domainFromEmail(addr)) && !nobodyAnswers(mail);
-    if (!mail || !(record || isFirst || isReply(mail.subject)) || !asksForAnAnswer(mail, now) || _doNotContact(record)) return;
+    if (!mail || !(record || isFirst || replyPrefix.test(mail.subject ?? '')) || !asksForAnAnswer(mail, now) || _doNotContact(record))
+      return;
     if (!showsMail(mail, 'in')) return;
     const [words, { subject = '', asks = null, asksKind = '' }] = [wordsOf(app, mail), mail];
     const { cat, label, color, suggestion } = _triageClassify(subject, words);
@@ -134,7 +135,8 @@ export async function repliesWaiting(app: App, mode?: string, senders?: Senders)
       id,
       from: addr,
       name: (record && displayName(type, record)) || mail.fromName || addr,
-      company: record?.company || (shared > 1 ? `${shared} people share this address` : ''),
+      company:
+        record?.company || (shared > 1 ? `${shared} people share this address` : (!record && accountWith(app.store, acct)?.name) || ''),
       type,
       entId: record?.id ?? '',
       shared,
@@ -191,7 +193,7 @@ async function draftFor(app: App, mail: AnyMail): Promise<string> {
   const draft = {
     id: newId('Draft-', 5),
     to: firstAddress(mail.replyTo ?? '') || to,
-    subject: replySubject(subject),
+    subject: answeringSubject(subject),
     body,
     ...thread,
     ...about,

@@ -52,5 +52,3 @@ export const settleReplies: Route<{ ids: string[]; action: 'done' | 'delete' }, 
   'POST',
   '/api/reply-triage/bulk',
 );
-
-export const replySubject = (subject: string): string => (/^\s*re:/i.test(subject) ? subject : `Re: ${subject}`.trim());

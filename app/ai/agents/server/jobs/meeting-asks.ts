@@ -11,7 +11,7 @@ import { busyTimes } from '#day/calendar/shared/activity-routes.ts';
 import { timesIn } from '#day/calendar/shared/clock-times.ts';
 import { offeredTime } from '#day/calendar/shared/slot.ts';
 import { daysIn, momentOf, zoneIn } from '#day/calendar/shared/written-time.ts';
-import { replySubject } from '#day/briefs/shared/reply-triage.ts';
+import { answeringSubject } from '#mail/inbox/shared/turns/threads.ts';
 import { ownOnes } from '#team/sync/server/door.ts';
 import { dayFrom, HOUR, isWorkday } from '../../shared/days.ts';
 import type { Proposal } from '../../shared/proposal.ts';
@@ -177,7 +177,7 @@ export const meetingAsks: Job = {
       }
       const accepts = planned.offers[0] === planned.theirs;
       const body = answerText(planned, ownName(app.loadConfig()).split(' ')[0] ?? '');
-      const reply = { subject: replySubject(subject), body, relatedId: id, inReplyTo: mail.row.messageId ?? '' };
+      const reply = { subject: answeringSubject(subject), body, relatedId: id, inReplyTo: mail.row.messageId ?? '' };
       const { preview, action } = await ctx.file({ ...about, recipients, ...reply });
       const [accepted = 0] = accepts ? planned.offers : [];
       if (accepts) busy?.push([accepted, accepted + planned.minutes * 60_000]);

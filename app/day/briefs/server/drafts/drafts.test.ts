@@ -293,7 +293,7 @@ test('the first mail of a company on file waits, though its writer is on no reco
     mailClass: 'notification',
   });
   const waiting = { kind: 'reply', title: 'Jonas is waiting for a reply: Cold rooms' };
-  expect(await app.api(replyTriage, {})).toMatchObject({ items: [{ id: 'first' }] });
+  expect(await app.api(replyTriage, {})).toMatchObject({ items: [{ id: 'first', company: 'Marsvik' }] });
   expect(await app.api(needsOf, { type: 'company', id: 'sea' })).toMatchObject({ items: [waiting] });
   const ai = await scriptAi(app, 'Subject: One\n\nTen cost 12,000.');
   const drafted = await app.api(draftReply, { action: 'draft', id: 'first' });
@@ -327,7 +327,7 @@ test('a reply leaves the list when it is snoozed, done, filed away, deleted, ans
     await app.store.put('email', { id, subject: 'Re: Sensors', body: 'How much is it?', ...from });
   for (const filed of ['inboxArchived', 'inboxDone'])
     await app.store.put('email', { id: filed, subject: 'Re: Sensors', ...from, [filed]: true });
-  await app.store.put('email', { id: 'stranger', subject: 'RE: Hello', ...from, from: 'x@y.example', addr: 'x@y.example' });
+  await app.store.put('email', { id: 'stranger', subject: 'AW: Hello', ...from, from: 'x@y.example', addr: 'x@y.example' });
   const waiting = async (): Promise<string> => {
     const answer = await app.api(replyTriage, {});
     return answer.ok

@@ -2,6 +2,7 @@
 import type { App } from '#core/server/app.ts';
 import { shortenUrls } from '#mail/filing/shared/links.ts';
 import { mailReading } from '#mail/mailbox/server/door.ts';
+import { replyPrefix } from '#mail/mailbox/shared/reading/languages.ts';
 import { ownWords } from '#outreach/tracking/shared/intent.ts';
 import { calledOffSubject, declinedSubject, formerTime } from '../../shared/called-off.ts';
 import { joinUrlOf, mayHoldJoinLink } from '../../shared/join-link.ts';
@@ -43,9 +44,8 @@ export function wordsOf({ use }: Pick<App, 'use'>, { body, html }: { body: strin
   return shortenUrls(use(mailReading).plainOf(html));
 }
 
-const isReply = /^\s*(?:re|aw|sv|vs|antw|res|odp)(?:\[\d+\])?\s*:/i;
 /** What a mail says itself. The meeting that a reply quotes stands in the mail that invited to it. */
-export const saidIn = ({ subject = '' }: InvitingMail, text: string): string => (isReply.test(subject) ? ownWords(text) : text);
+export const saidIn = ({ subject = '' }: InvitingMail, text: string): string => (replyPrefix.test(subject) ? ownWords(text) : text);
 
 /** The same of an invitation to a place, which a calendar program sent: only that can be answered. */
 export function meetingInPerson({ attachments = [] }: InvitingMail, now: number): MeetingFound | null {

@@ -6,7 +6,7 @@ import { showToast } from '#core/page/toast.ts';
 import { unquoted } from '#core/shared/header-addresses.ts';
 import type { InboxMessage } from '../../shared/message.ts';
 import { markMessage } from '../../shared/routes.ts';
-import { domainOf } from '../../shared/turns/names.ts';
+import { _zvNameFlip, domainOf } from '../../shared/turns/names.ts';
 import { senderOf, type Surroundings, threadNeeds } from '../../shared/waiting.ts';
 import { inbox } from '../state.ts';
 import { _inboxLiveHash, messagesOf } from './context.ts';
@@ -106,5 +106,9 @@ export function personOf(message: Partial<InboxMessage> | undefined): Person {
   const written = unquoted(
     (message.from || message.addr || '').replace(/<[^>]*>/g, '').replace(email && new RegExp(RegExp.escape(email), 'gi'), ''),
   );
-  return { name: name || `${firstName} ${lastName}`.trim() || written || on._zvPrettyLocal(email), email, dom: domainOf(email) };
+  return {
+    name: name || `${firstName} ${lastName}`.trim() || _zvNameFlip(written) || on._zvPrettyLocal(email),
+    email,
+    dom: domainOf(email),
+  };
 }

@@ -5,6 +5,7 @@ import { attributes, type Call, html, type Html } from '#core/page/html.ts';
 import { avatar, iconButton, openFloat } from '#core/page/kit.ts';
 import { showToast } from '#core/page/toast.ts';
 import { counted } from '#core/shared/counted.ts';
+import { firstNameOf } from '#book/contacts/shared/person-name.ts';
 import type { InboxMessage } from '../../shared/message.ts';
 import { domainOf } from '../../shared/turns/names.ts';
 import { messagesOf, openAccount, threadsOfAccount } from '../conversation/context.ts';
@@ -88,6 +89,7 @@ export function statsHtml(companyId: string): Html {
   const contacts = people.filter(({ email, own, inDb }) => !own && (inDb || inbox._zvPeopleInfo[email]?.contactId)).length;
   const waiting = waitingThreads(threads);
   const oldest = waiting[0]?.last;
+  const waitsFor = personOf(oldest).name;
   const heard = threads.flatMap(({ lastIn }) => lastIn ?? []).toSorted((a, b) => b.at.localeCompare(a.at))[0];
   const tiles: Tile[] = [
     {
@@ -99,7 +101,7 @@ export function statsHtml(companyId: string): Html {
     {
       label: 'Waiting on you',
       value: waiting.length ? counted(waiting.length, 'reply', 'replies') : 'Nothing',
-      line: oldest ? `${personOf(oldest).name.split(/\s+/)[0]}, since ${when(oldest.at)}` : 'All answered',
+      line: oldest ? `${firstNameOf(waitsFor) || waitsFor}, since ${when(oldest.at)}` : 'All answered',
       tone: oldest && 'hot',
       press: Boolean(oldest) && call('_zvInbAWaiting', companyId),
     },

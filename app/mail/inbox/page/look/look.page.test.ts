@@ -35,6 +35,11 @@ test.each<[string, Partial<InboxMessage>, string]>([
   expect(tile('Waiting on you')[0]).toContain(waiting);
 });
 
+test('who waits is called by their first name, however their mail program writes it', () => {
+  open([mail('a', 1, { from: '"Keller, Anna" <anna.keller@marsvik.example>' })]);
+  expect(tile('Waiting on you')[0]).toContain('Anna, since');
+});
+
 test('an answer under another subject counts for that very address alone', () => {
   Object.assign(on, { _inboxLastSent: { 'ana@marsvik.example': '2027-01-01T00:00:00Z' } });
   open([mail('a', 1)]);

@@ -5,6 +5,7 @@ import { call, element, on, wrap } from '#core/page/handlers.ts';
 import { attributes, type Call, html, type Html } from '#core/page/html.ts';
 import { avatar, icon, iconButton } from '#core/page/kit.ts';
 import { counted } from '#core/shared/counted.ts';
+import { firstNameOf } from '#book/contacts/shared/person-name.ts';
 import { type Activity, isOver } from '#book/notes/shared/activity.ts';
 import { localDayOf } from '#book/records/shared/calendar-day.ts';
 import { activitiesFor, activityList } from '#day/calendar/shared/activity-routes.ts';
@@ -91,7 +92,7 @@ function pplHtml(people: readonly ThreadPerson[], companyId: string, accountName
     return html`<span class="zvS-av" title="${words}">${avatar({ name: name || person.email })}</span>`;
   };
   const first = ({ person, name, org, here }: Placed): string =>
-    (name.split(/\s+/)[0] || person.email.split('@')[0] || '') + (companyId && !here && org ? ` (${org})` : '');
+    (firstNameOf(name) || person.email.split('@')[0] || '') + (companyId && !here && org ? ` (${org})` : '');
   const names = rows.slice(0, mostNamed).map(first).join(', ') + (rows.length > mostNamed ? ` +${rows.length - mostNamed}` : '');
   const missing = companyId ? rows.find(({ here, isKnown }) => here && !isKnown) : undefined;
   const add = ({ person: { email, jobTitle }, name }: Placed): Html => {

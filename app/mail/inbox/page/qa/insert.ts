@@ -6,6 +6,7 @@ import { type Call, html, type Html } from '#core/page/html.ts';
 import { showToast } from '#core/page/toast.ts';
 import { counted } from '#core/shared/counted.ts';
 import { type QaCategory, readQaDraft } from '../../shared/qa.ts';
+import { answeringSubject } from '../../shared/turns/threads.ts';
 import { _inboxLiveHash, registerThreadOf } from '../conversation/context.ts';
 import { inbox } from '../state.ts';
 import { _inboxQaTable, _qaCaptureCats, plainTable, replyTable, sourceOf } from './table.ts';
@@ -70,8 +71,7 @@ async function insert(cats: readonly QaCategory[], given: string, atCaret = fals
     await on._inboxBarCompose(hash, 'reply', false);
     if (put(cats, hash)) return done();
   }
-  const titled = subject && !/^\s*re:/i.test(subject) ? `Re: ${subject}` : subject;
-  await on._mailCompose({ subject: titled, companyId: on._qaCid, source: 'qa_table' });
+  await on._mailCompose({ subject: subject && answeringSubject(subject), companyId: on._qaCid, source: 'qa_table' });
   if (put(cats, hash)) done('A new message is open with the Q&A in it.');
   else await copyOut(cats);
 }

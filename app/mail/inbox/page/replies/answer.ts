@@ -4,9 +4,10 @@ import { on } from '#core/page/handlers.ts';
 import { html } from '#core/page/html.ts';
 import { showToast } from '#core/page/toast.ts';
 import { firstAddress } from '#core/shared/header-addresses.ts';
-import { draftReply, replySubject, settleReply } from '#day/briefs/shared/reply-triage.ts';
+import { draftReply, settleReply } from '#day/briefs/shared/reply-triage.ts';
 import { answerLine } from '../../shared/message.ts';
 import { enrichPeople } from '../../shared/routes.ts';
+import { answeringSubject } from '../../shared/turns/threads.ts';
 import { _zvAnswersFrom } from '../conversation/identity.ts';
 import { timeOf, say, focusBox, drawReading, setBusy } from './draw.ts';
 import { loadDraft, leaveQueue } from './queue.ts';
@@ -77,7 +78,7 @@ export async function _zvRLSend(): Promise<void> {
     {
       to,
       cc: '',
-      subject: replySubject(message.subject || item.subject),
+      subject: answeringSubject(message.subject || item.subject),
       html: `<div>${on._inboxTextToHtml(note)}</div>${signature.html}${quote.html}`,
       text: note + (signature.text && `\n\n${signature.text}`) + quote.text,
       companyId: message.companyId ?? '',

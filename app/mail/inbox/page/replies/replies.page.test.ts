@@ -34,7 +34,7 @@ beforeEach(async () => {
         message: {
           id,
           from: `${id}@marsvik.example`,
-          subject: `About ${id}`,
+          subject: `AW: About ${id}`,
           at: '2026-03-01T10:00:00Z',
           bodyText: 'When?\nWhere?',
           messageId: `<${id}@m>`,

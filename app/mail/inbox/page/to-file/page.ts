@@ -18,8 +18,8 @@ import { inbox } from '../state.ts';
 
 const pageKey = 'zovira_tofile_page';
 const root = document.documentElement;
-/** The page shows while the mail without an account is chosen; an email of it may be open below its head. */
-const state = { page: kept(pageKey) === '1', reading: false };
+/** The page shows while the mail without an account is chosen; `reading` is the id of the email that is open below its head. */
+const state = { page: kept(pageKey) === '1', reading: '' };
 
 let _zvInbAToFileData: ToFile | undefined;
 let failure = '';
@@ -33,7 +33,7 @@ export const toFileShows = (): boolean => state.page && inbox._inboxBox === 'bus
 /** Opening To file turns its page on; opening the same mail as a bucket, or going elsewhere, turns it off. */
 export function setToFile(isOn: boolean): void {
   if (state.page !== isOn) keep(pageKey, isOn ? '1' : '0');
-  Object.assign(state, { page: isOn, reading: false });
+  Object.assign(state, { page: isOn, reading: '' });
 }
 
 function section(title: string, cards: Html[]): Html | false {
@@ -121,26 +121,37 @@ function panelHtml(): Html {
   return html`${headHtml()}${!state.reading && html`<div class="zvF-list">${_zvToFileByCompany()}</div>`}`;
 }
 
+/** What the user did on the list, for when they are back from one of its emails: the cards that are unfolded, and those not to be remembered. */
+let left = { unfolded: new Set<string | undefined>(), plain: new Set<string | undefined>(), scrolled: 0 };
+
+function noteList(place: HTMLElement): void {
+  const list = place.querySelector('.zvF-list');
+  if (!list) return;
+  const cardsWith = (part: string): Set<string | undefined> =>
+    new Set([...list.querySelectorAll<HTMLElement>(`.zvF-card:has(${part})`)].map(({ dataset }) => dataset['dom']));
+  left = { unfolded: cardsWith('details[open]'), plain: cardsWith('.zvF-remc:not(:checked)'), scrolled: list.scrollTop };
+}
+
 /** Draws the page where it shows. What was unfolded stays so. */
 export function drawToFile(): void {
   const isOn = toFileShows();
   root.classList.toggle('zvTF-page', isOn);
-  root.classList.toggle('zvTF-read', isOn && state.reading);
+  root.classList.toggle('zvTF-read', isOn && state.reading !== '');
   const place = byId('zvToFile');
   if (!place) return;
   place.hidden = !isOn;
   if (!isOn) return;
-  const cards = [...place.querySelectorAll<HTMLElement>('.zvF-card')];
-  const unfolded = new Set(cards.filter((card) => card.querySelector('details[open]')).map(({ dataset }) => dataset['dom']));
-  const plain = new Set(cards.filter((card) => card.querySelector('.zvF-remc:not(:checked)')).map(({ dataset }) => dataset['dom']));
-  const scrolled = place.querySelector('.zvF-list')?.scrollTop ?? 0;
+  noteList(place);
   place.innerHTML = panelHtml().text;
   for (const card of place.querySelectorAll<HTMLElement>('.zvF-card')) {
-    if (unfolded.has(card.dataset['dom'])) card.querySelector('details')?.setAttribute('open', '');
-    if (plain.has(card.dataset['dom'])) card.querySelector<HTMLInputElement>('.zvF-remc')!.checked = false;
+    if (left.unfolded.has(card.dataset['dom'])) card.querySelector('details')?.setAttribute('open', '');
+    if (left.plain.has(card.dataset['dom'])) card.querySelector<HTMLInputElement>('.zvF-remc')!.checked = false;
   }
-  place.querySelector('.zvF-list')?.scrollTo(0, scrolled);
+  place.querySelector('.zvF-list')?.scrollTo(0, left.scrolled);
 }
+
+const waits = ({ companies, people }: ToFile, id: string): boolean =>
+  [...companies.flatMap(({ senders }) => senders), ...people].some(({ ids }) => ids.includes(id));
 
 /** Reads what waits, and draws it. */
 export async function loadToFile(): Promise<void> {
@@ -150,6 +161,8 @@ export async function loadToFile(): Promise<void> {
   if (load !== loads) return;
   failure = answer.ok ? '' : answer.error;
   if (answer.ok) _zvInbAToFileData = answer;
+  // The email that was read has been filed, deleted or put away.
+  if (answer.ok && !inbox._inboxOpenMsgId && !waits(answer, state.reading)) state.reading = '';
   drawToFile();
 }
 
@@ -201,14 +214,14 @@ export async function _zvToFileDelete(idsCsv: string, pressed: HTMLButtonElement
 
 /** Opens one of the emails below the page's head. */
 export async function _zvInbAToFileOpen(id: string): Promise<void> {
-  state.reading = true;
+  state.reading = id;
   drawToFile();
   await on._inboxOpenMsg(id);
   _inboxFitHeight();
 }
 
 export function _zvToFileBack(): void {
-  state.reading = false;
+  state.reading = '';
   closeReader();
   drawToFile();
 }

@@ -78,6 +78,9 @@ const prefixes = 're|fwd?|aw|wg|sv|vb|vs|rv|tr|res|enc|antw|doorst|odp|pd|回复
 /** What stands before the subject of an answer, or of a mail that was sent on. */
 export const subjectPrefixes: RegExp = new RegExp(`^(?:\\s*(?:${prefixes})(?:\\[\\d+\\])?\\s*[:：])+\\s*`, 'i');
 
+/** The beginning of an answer's subject, as opposed to that of a mail that was sent on. */
+export const replyPrefix: RegExp = /^\s*(?:re|aw|sv|vs|antw|res|odp|回复|答复|回覆)(?:\[\d+\])?\s*[:：]/i;
+
 /** What people are called at work, where English and its words in other languages don't tell it. */
 export const foreignRoles: string =
   `(?:abteilungs|bau|bereichs|betriebs|einkaufs|filial|geschäfts|marketing|personal|produktions|projekt|team|vertriebs|werks)?leit(?:er|erin|ung)|

@@ -5,6 +5,7 @@ import { html, type Html } from '#core/page/html.ts';
 import { button, card, chip, empty, field, figure, row, textArea, tryAgain, waitingRows } from '#core/page/kit.ts';
 import { phrase } from '#core/shared/phrase.ts';
 import { _inboxTextToHtml } from '#mail/composer/shared/text.ts';
+import { answeringSubject } from '#mail/inbox/shared/turns/threads.ts';
 import { mailTexts, recordMail } from '#mail/mailbox/shared/record-mail.ts';
 import { sendEmail } from '#mail/mailbox/shared/sending.ts';
 import type { StartZone } from '../../../shared/start-routes.ts';
@@ -311,7 +312,7 @@ export function _ztReply(zoneId: string, index: number): void {
   writing.reply = { subject, messageId, references: references + phrase(references && ' ', messageId), before: writing.to };
   // What one of a couple wrote alone is answered to them alone.
   writing.to = new Map([...writing.to.keys()].map((id) => [id, people.includes(id)]));
-  writing.subject = /^re:/i.test(subject) ? subject : `Re: ${subject}`;
+  writing.subject = answeringSubject(subject);
   redraw();
   on._zvsWizCtx().stage()?.scrollTo(0, 0);
   byId('ztBody')?.focus();

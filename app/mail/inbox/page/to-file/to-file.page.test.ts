@@ -1,0 +1,34 @@
+import { expect, test } from 'vitest';
+import { on } from '#core/page/handlers.ts';
+import { mail, startPage } from '../reader/testing.ts';
+
+const { answers } = await startPage();
+const find = <Kind extends HTMLElement>(selector: string): Kind => document.querySelector<Kind>(selector)!;
+
+test('whoever reads an email finds the list as they left it, also once that email is put away', async () => {
+  const identities = { meEmails: [], meDomains: [], domainCompany: {}, domainCompanyId: {} };
+  const latest = { id: 'a1', subject: 'Prices', at: '2026-03-01T10:00:00Z' };
+  const sender = { addr: 'ann@nordhaul.example', name: 'Ann', ids: ['a1'], latest, got: 1, sent: 0 };
+  const company = { dom: 'nordhaul.example', title: 'Nordhaul', senders: [sender], count: 1, latest: latest.at, sg: null };
+  answers['/api/inbox'] = { ok: true, toFile: 1, buckets: [], folderBuckets: [], folders: [], groups: [], ...identities };
+  answers['/api/inbox/to-file'] = { ok: true, companies: [company], people: [] };
+  answers['/api/inbox/conversation'] = { ok: true, messages: [] };
+  answers['/api/inbox/message'] = { ok: true, message: mail('a', 1, { from: 'Ann <ann@nordhaul.example>', companyId: '' }) };
+  answers['/api/inbox/archive'] = { ok: true, updated: 1, changed: ['a1'] };
+  await on.goPanel('inbox');
+  await on._zvInbAAcct('__unmatched__');
+  find('.zvF-remc').click();
+  find('.zvF-card summary').click();
+  const list = (): unknown[] => [find('.zvF-card details')?.hasAttribute('open'), find<HTMLInputElement>('.zvF-remc')?.checked];
+
+  await on._zvInbAToFileOpen('a1');
+  await on.loadInboxPage();
+  expect(list()).toEqual([undefined, undefined]);
+  find('.zvTF-back').click();
+  expect(list()).toEqual([true, false]);
+
+  await on._zvInbAToFileOpen('a1');
+  answers['/api/inbox/to-file'] = { ok: true, companies: [], people: [] };
+  await on._inboxArchiveIds(['a1'], true);
+  expect([find('.zvTF-back'), find('.zvF-list').textContent]).toEqual([null, 'Nothing waiting. Every email has an account.']);
+});
