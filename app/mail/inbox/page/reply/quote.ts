@@ -116,8 +116,19 @@ const logoImage = (source: string, alt: string): Html | '' =>
     ? html`<img src="${source}" alt="${alt}" height="18" style="height:18px;max-width:110px;vertical-align:middle;border:0" />`
     : '';
 
-function personRow(email: string, written: string, isSelf: boolean): Html {
-  const { name: filed = '', title, phone } = inbox._zvPeopleInfo[email] ?? {};
+const digitsIn = (text: string): string => text.replace(/\D/g, '');
+
+/** Whether somebody's number stands in the conversation itself. One that the user only has on file is nobody else's to know. */
+function isGiven(phone: string, msgs: Messages): boolean {
+  // Its beginning depends on the country that it is dialled from.
+  const end = digitsIn(phone).slice(-8);
+  const lines = msgs.flatMap(({ body = '', quoted = '' }) => `${body}\n${quoted}`.split('\n'));
+  return end.length > 4 && lines.some((line) => digitsIn(line).includes(end));
+}
+
+function personRow(email: string, written: string, isSelf: boolean, msgs: Messages): Html {
+  const { name: filed = '', title, phone: known = '' } = inbox._zvPeopleInfo[email] ?? {};
+  const phone = isSelf || isGiven(known, msgs) ? known : '';
   const [name, domain] = [_zvRicherName(written, filed), domainOf(email)];
   const logo = logoImage(_zvCoLogoForDomain(domain), companyAt(domain));
   const named = name && html`<div style="color:#222"><b>${name}</b>${title && ` · ${title}`}</div>`;
@@ -142,7 +153,7 @@ export function _zvPeopleFooterHtml(msgs: Messages, fields: readonly string[], f
     const known = members.get(email);
     if (known !== undefined && name.length > known.length && !name.includes('@')) members.set(email, name);
   }
-  const rows = [...members].map(([email, name]) => personRow(email, name, email === self));
+  const rows = [...members].map(([email, name]) => personRow(email, name, email === self, msgs));
   return rows.length ? html`${heading('People on this email')}${rows}`.text : '';
 }
 

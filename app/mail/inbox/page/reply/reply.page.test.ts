@@ -1,6 +1,7 @@
 import { beforeEach, expect, test } from 'vitest';
 import { on } from '#core/page/handlers.ts';
 import type { SendRequest } from '#mail/mailbox/shared/sending.ts';
+import { inbox } from '../state.ts';
 import { dana, elin, layOut, mail, openThread, posted, startPage, texts } from '../reader/testing.ts';
 
 const served = await startPage();
@@ -154,6 +155,16 @@ test('the footer in the composer follows To and Cc, and never reads Bcc', async 
     'new@x.example',
   ]);
   expect([texts('table[width="82%"][align=left] [data-zvnote]'), on._qMix('#9333ea')]).toEqual([['My note'], '#f2e7fc']);
+});
+
+test('the footer gives away no number that its owner has not written there', async () => {
+  layOut(served, [mail('n', 1, { cc: tomas, body: 'Call me: +47 (912) 34 567' })]);
+  await openThread('n1');
+  const known = { name: 'X', title: '', firstName: '', lastName: '', status: '', contactId: '', companyId: '', team: false };
+  inbox._zvPeopleInfo['dana@marsvik.example'] = { ...known, phone: '91234567' };
+  inbox._zvPeopleInfo['tomas@marsvik.example'] = { ...known, phone: '+47 900 11 222' };
+  const footer = on._zvThreadQuoteHtml(on._inboxThreadMsgs, {}, { fields: ['dana@marsvik.example, tomas@marsvik.example'] });
+  expect([footer.includes('dana@marsvik.example · '), footer.includes('tomas@marsvik.example · ')]).toEqual([true, false]);
 });
 
 test('a square logo is an icon, and a wide one a wordmark', async () => {
