@@ -272,6 +272,20 @@ describe('a bucket', () => {
     await expect.poll(() => sentTo('mute')).toEqual([{ email: 'dana@marsvik.example' }]);
   });
 
+  test('a conversation whose mails were archived or deleted is not open for the answers that the user sent in it', async () => {
+    const out = { dir: 'out', from: 'me@quill.example', to: 'dana@marsvik.example' } as const;
+    stored = [
+      mail('reply', 25, { ...out, subject: 'Re: old' }),
+      mail('left', 24, { ...out, subject: 'Re: Deleted question' }),
+      ...stored.map((message) => ({ ...message, archived: message.id === 'old' })),
+    ];
+    await on.loadInboxPage();
+    expect([find('#insec_thrarch').textContent, find('#insec_thrsent').textContent]).toEqual([
+      expect.stringContaining('old2'),
+      expect.stringContaining('Deleted question'),
+    ]);
+  });
+
   test('an answer to an invitation waits for no answer', async () => {
     const out = { dir: 'out', from: 'me@quill.example', to: 'dana@marsvik.example' } as const;
     stored = [

@@ -6,6 +6,7 @@ import { keep, kept } from '#core/page/kept.ts';
 import { button, iconButton } from '#core/page/kit.ts';
 import { ignorePresses } from '#core/page/pushed-rows.ts';
 import { nobodyAnswers } from '#mail/mailbox/shared/no-answer.ts';
+import { answerPrefix } from '#mail/mailbox/shared/reading/languages.ts';
 import type { InboxMessage } from '../../shared/message.ts';
 import { _mailGroupThreads, type Thread } from '../../shared/turns/threads.ts';
 import { messagesOf, registerThread } from '../conversation/context.ts';
@@ -32,11 +33,20 @@ function openRow(): string | undefined {
   return [...rowMessages].find(([, msgs]) => msgs.some(({ id }) => open.has(id)))?.[0];
 }
 
+/** Who archives what came in has done with the conversation: their own answers were never in the inbox. */
+function isArchivedWhole(msgs: readonly InboxMessage[]): boolean {
+  const received = msgs.filter(({ dir }) => dir === 'in');
+  return (received.length ? received : msgs).every(({ archived }) => archived);
+}
+
+/** Of a conversation that only holds what the user wrote: an answer to a mail that was deleted asks for none. */
+const asksForAnswer = (msgs: readonly InboxMessage[]): boolean => !msgs.every(nobodyAnswers) && !answerPrefix.test(msgs[0]?.subject ?? '');
+
 const tickedHashes = (): string[] => [...document.querySelectorAll<HTMLInputElement>('[data-thrsel]:checked')].map(({ value }) => value);
 
 function threadRow(thread: Thread<InboxMessage>, hash: string, ticked: boolean): Html {
   const { title, msgs, latest } = thread;
-  const isArchived = msgs.every(({ archived }) => archived);
+  const isArchived = isArchivedWhole(msgs);
   const face = {
     id: `throw_${hash}`,
     class: `${rowClasses({ new: msgs.some(({ unread }) => unread) })} zv-swipe-fg`,
@@ -80,9 +90,9 @@ export function _inboxRenderThreads(more: Html = html``): void {
   const ticked = new Set(_inboxThrSelMsgIds());
   const scrolled = byId('inbThrListScroll')?.scrollTop ?? 0;
   const parts = Object.groupBy(_mailGroupThreads(inbox._inboxThreadMsgs), ({ msgs }) => {
-    if (msgs.every(({ archived }) => archived)) return 'archived';
+    if (isArchivedWhole(msgs)) return 'archived';
     if (!msgs.every(({ dir }) => dir === 'out')) return 'open';
-    return msgs.every(nobodyAnswers) ? 'sent' : 'oneWay';
+    return asksForAnswer(msgs) ? 'oneWay' : 'sent';
   });
   openRowBefore = openRow();
   const pointed = column.querySelector<HTMLElement>('[data-thread]:is(:hover, .leaving)')?.dataset['thread'];

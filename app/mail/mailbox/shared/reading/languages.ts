@@ -74,8 +74,11 @@ export function opensForeignQuote(line: string): boolean {
   return opensForeignMail(line) || (headerKeyOf(line) !== '' && !/^\s*\*?(?:from|sent|date|to|b?cc|subject|reply-to)\b/i.test(line));
 }
 
-const prefixes = 're|fwd?|aw|wg|sv|vb|vs|rv|tr|res|enc|antw|doorst|odp|pd|回复|答复|转发|回覆|轉寄';
-/** What stands before the subject of an answer, or of a mail that was sent on. */
+const ofAnswers = 're|aw|sv|vs|res|antw|odp|回复|答复|回覆';
+const prefixes = `${ofAnswers}|fwd?|wg|vb|rv|tr|enc|doorst|pd|转发|轉寄`;
+/** What stands before the subject of an answer. */
+export const answerPrefix: RegExp = new RegExp(`^\\s*(?:${ofAnswers})(?:\\[\\d+\\])?\\s*[:：]`, 'i');
+/** The same also of a mail that was sent on. */
 export const subjectPrefixes: RegExp = new RegExp(`^(?:\\s*(?:${prefixes})(?:\\[\\d+\\])?\\s*[:：])+\\s*`, 'i');
 
 /** The beginning of an answer's subject, as opposed to that of a mail that was sent on. */
