@@ -13,6 +13,8 @@ function inFigures(_: string, part: string, name: string): string {
 }
 
 const point = String.raw`\d{1,2}(?:[.:][0-5]\d)?`;
+/** Written with a point; "12.11-13.11" are days. */
+const pointed = String.raw`(?:[01]?\d|2[0-3])\.(?:00|15|30|45)(?!\d|\.\d|\s?(?:[€$£%]|(?:eur|usd|gbp|chf|nok|sek|dkk|per|each)\b))`;
 const figures = (times: string): string => times.replace(/(\d{1,2})(?:[.:](\d\d))?/g, padded);
 /** What stands for a time in words, and how some countries write one, with the same in figures and colons. */
 const spellings: [written: RegExp, plain: (match: string, ...groups: string[]) => string][] = [
@@ -34,6 +36,7 @@ const spellings: [written: RegExp, plain: (match: string, ...groups: string[]) =
   [/(?<=\d:\d\d ?(?:à|-|–) ?|(?<!\p{L})(?:à|às|las) )([7-9]|1\d|2[0-3])\s?h(?![\p{L}\d])/giu, (_, hour) => `${hour}:00`],
   [/(?<=\d:\d\d ?)à(?= ?\d)/g, () => '-'],
   [/(?<![\d:.])(\d{1,2})\.([0-5]\d)(?=\s?[ap]\.?\s?m\b|\s*[-–]\s*\d{1,2}\.[0-5]\d\s?[ap]\.?\s?m\b)/gi, padded],
+  [new RegExp(String.raw`(?<![\d.,:€$£])${pointed}\s*[-–]\s*${pointed}|(?<=\b(?:at|from) )${pointed}`, 'gi'), figures],
   [
     /(?<!\p{L})(?:kl(?:okken|ockan)?\.?|ore)\s*\d{1,2}(?:[.:]\d\d)?(?:\s*[-–]\s*\d{1,2}(?:[.:]\d\d)?)?/giu,
     (times) => figures(times.replace(/^\D+/, '')),

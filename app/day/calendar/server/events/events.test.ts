@@ -81,6 +81,16 @@ test.each([
 });
 
 test.each([
+  ['Wir laden Sie am Mittwoch, den 14. Januar 2026, um 14 Uhr ein.\n\nMit freundlichen Grüßen\nJana Abel', 'Invitation', ''],
+  ['Wann: Mittwoch, 14. Januar 2026, 14:00 Uhr\nOrt: Hafenstraße 5, Hamburg', 'Invitation', 'Hafenstraße 5, Hamburg'],
+  ['Nous vous invitons\nle mercredi 14 janvier 2026 de 14h à 16h\nHôtel Bristol, Paris', 'Invitation', 'Hôtel Bristol, Paris'],
+  ['Come to our factory on Wednesday 14 January at 14.00.\n\nMikko', 'Come to our factory', ''],
+  ['Ice Day\nWednesday 14 January, 14.00-16.00\nRoom 4', 'Ice Day', 'Room 4'],
+])('%j invites to %j at %j', (text, name, venue) => {
+  expect(_eventDetect(text, 'Invitation', now)).toMatchObject({ name, startsAt: '2026-01-14T14:00', venue });
+});
+
+test.each([
   ['Departs 18:40 San Francisco (SFO)\nArrives 07:10 New York (JFK) +1', '2026-01-14T02:40:00.000Z'],
   ['SFO → JFK\nDeparture 6:40 PM – 3:05 AM', '2026-01-14T02:40:00.000Z'],
   ['Flight NA5 to Tokyo\n13:05\nSeattle', '2026-01-13T21:05:00.000Z'],
@@ -161,6 +171,12 @@ test.each<[string, string, string, string | undefined, string?]>([
     '2026-01-14T10:00:00.000Z',
   ],
   ['one of the next days', 'Demo', `Let’s talk on Tuesday at 2:30, London time:\n${room}`, '2026-01-13T14:30:00.000Z'],
+  [
+    'a mail that was sent on at once',
+    'Fwd: Demo',
+    `Please join.\n\n---------- Forwarded message ---------\nFrom: Ann <ann@x.example>\nDate: Sat, Jan 10, 2026 at 11:50 AM\nSubject: Demo\nTo: <bo@x.example>\n\nLet’s talk on January 14 at 2pm UTC: ${room}`,
+    '2026-01-14T14:00:00.000Z',
+  ],
   ['a recording', 'Your recording', `Date: Jan 5, 2026 02:30 PM UTC\n${room}`, undefined],
   ['a webinar to register for', 'Webinar', `When: Jan 21, 2026 11:00 AM UTC\nhttps://harlow.zoom.us/webinar/register/WN_1`, undefined],
   [

@@ -2,6 +2,7 @@
 import type { App } from '#core/server/app.ts';
 import { shortenUrls } from '#mail/filing/shared/links.ts';
 import { mailReading } from '#mail/mailbox/server/door.ts';
+import { _ebBoundaryAt } from '#mail/mailbox/shared/reading/boundary.ts';
 import { replyPrefix } from '#mail/mailbox/shared/reading/languages.ts';
 import { ownWords } from '#outreach/tracking/shared/intent.ts';
 import { calledOffSubject, declinedSubject, formerTime } from '../../shared/called-off.ts';
@@ -44,8 +45,23 @@ export function wordsOf({ use }: Pick<App, 'use'>, { body, html }: { body: strin
   return shortenUrls(use(mailReading).plainOf(html));
 }
 
+/** A mail that was sent on, without the headers of the one below: they name the day on which that was written. */
+function withoutHeaders(text: string): string {
+  const [lines, said] = [text.split('\n'), [] as string[]];
+  let mails = 0;
+  for (let at = 0; at < lines.length; at++) {
+    const below = _ebBoundaryAt(lines, at);
+    // What that mail quotes in turn was said before.
+    if (below && ++mails > 1) break;
+    if (below) at = Math.max(at, below.contentStart - 1);
+    else said.push(lines[at]!);
+  }
+  return said.join('\n');
+}
+
 /** What a mail says itself. The meeting that a reply quotes stands in the mail that invited to it. */
-export const saidIn = ({ subject = '' }: InvitingMail, text: string): string => (replyPrefix.test(subject) ? ownWords(text) : text);
+export const saidIn = ({ subject = '' }: InvitingMail, text: string): string =>
+  replyPrefix.test(subject) ? ownWords(text) : withoutHeaders(text);
 
 /** The same of an invitation to a place, which a calendar program sent: only that can be answered. */
 export function meetingInPerson({ attachments = [] }: InvitingMail, now: number): MeetingFound | null {

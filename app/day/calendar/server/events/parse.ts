@@ -2,7 +2,7 @@
 import { localDay } from '#book/records/shared/calendar-day.ts';
 import { localClock } from '../../shared/activity-days.ts';
 import type { EventCandidate } from '../../shared/events.ts';
-import { subjectPrefixes } from '#mail/mailbox/shared/reading/languages.ts';
+import { foreignEndings, subjectPrefixes } from '#mail/mailbox/shared/reading/languages.ts';
 import { asItStands, formerTime } from '../../shared/called-off.ts';
 import { timesIn } from '../../shared/clock-times.ts';
 import { zoneOfDeparture } from './departures.ts';
@@ -11,7 +11,14 @@ import { _EVT_MONTHS, daysIn, momentOf, namedZone, zoneIn } from '../../shared/w
 const mostText = 16_000;
 const mostEvents = 6;
 
-const label = /^(?:when|date|time|day|where|location|venue|place|what|event|title|subject|rsvp|register)\s*:\s*/i;
+const placeWords =
+  'where|location|venue|place|ort|veranstaltungsort|treffpunkt|wo|lieu|où|lugar|dónde|luogo|dove|locatie|plaats|waar|sted|plats|hvor';
+const timeWords =
+  'when|date|time|day|wann|datum|termin|uhrzeit|zeit|quand|heure|cuándo|fecha|hora|quando|data|ora|wanneer|tijd|når|dato|tid';
+const nameWords = 'what|event|title|subject|veranstaltung|thema|betreff|événement|titre|objet|evento|asunto|oggetto|onderwerp|emne|ämne';
+const [label, placeLabel, nameLabel] = [`${timeWords}|${placeWords}|${nameWords}|rsvp|register`, placeWords, nameWords].map(
+  (words) => new RegExp(`^(?:${words})\\s*:\\s*`, 'i'),
+) as [RegExp, RegExp, RegExp];
 /** "Speaker: Dana Lee" names no place, nor does what the reader is to do. */
 const noPlace =
   /^(?:\p{L}[\p{L} ]{1,20}:\s|\d+ (?:people|persons|guests|adults)\b|(?:reply|call|text|click|add|hosted|please|register|sign up|book(?:ing)?|bring|order|dossier|inbound|return|flight|train|depart(?:ure)?|arriv(?:e|al)|check-?(?:in|out))\b)/iu;
@@ -31,20 +38,32 @@ function labelled(lines: readonly string[], names: RegExp): string {
   );
 }
 
+/** How letters end. */
+const signsOff = new RegExp(`^(?:(?:sincerely|regards|best|thanks|thank you|the team)\\b|(?:${foreignEndings})(?!\\p{L}))`, 'iu');
+
 /** Whether a line can name something: it says more than a time or an address, and is no label of what stands below it. */
 const isTitle = (line: string): boolean =>
   /\p{L}{3}/u.test(line) && !/:$|\S@\S/.test(line) && !label.test(line) && !link.test(line) && line.length <= 140;
 
+const weekdays = [
+  '(?:mon|tues?|wed(?:nes)?|thu(?:rs?)?|fri|sat(?:ur)?|sun)(?:day)?|montag|dienstag|mittwoch|donnerstag|freitag|samstag|sonntag|mo|di|mi|do|fr|sa|so',
+  'lundi|mardi|mercredi|jeudi|vendredi|samedi|dimanche|lunes|martes|miércoles|jueves|viernes|sábado|domingo|lunedì|martedì|mercoledì|giovedì|venerdì|sabato',
+  'maandag|dinsdag|woensdag|donderdag|vrijdag|zaterdag|zondag|mandag|tirsdag|onsdag|torsdag|fredag|lørdag|søndag|måndag|tisdag|lördag|söndag',
+].join('|');
+const leads = 'on|for|at|the|by|until|from|am|den|dem|der|vom|ab|bis|für|le|du|dès|el|il|op|på';
+/** What leads from a title or a sentence to its day. */
+const beforeDay = new RegExp(`(?:(?:^|[\\s,;:|·–—-]+)(?:${weekdays}|${leads})\\.?)+$`, 'i');
+const leadsToDay = new RegExp(`(?<!\\p{L})(?:${leads})(?!\\p{L})`, 'iu');
+
 /** What stands before the date in its line: a heading of its own, or the beginning of a sentence that leads to it. */
 function beforeDate(line: string, date: string): { heading: string; sentence: string } {
   const [before = ''] = label.test(line) ? [] : line.split(date);
-  const words = before
-    .replace(/\b(?:mon|tues?|wed(?:nes)?|thu(?:rs?)?|fri|sat(?:ur)?|sun)(?:day)?\b\.?,?\s*$/i, '')
-    .replace(/[\s,:;|·–—-]+$/, '');
-  const lead = words.replace(/(?:^|\s+)(?:on|for|at|the|by|until|from)$/i, '');
+  const words = before.replace(/[\s,:;|·–—-]+$/, '');
+  const [tail = ''] = beforeDay.exec(words) ?? [];
+  const lead = words.slice(0, words.length - tail.length);
   if (!isTitle(lead)) return { heading: '', sentence: '' };
   // One word alone says little.
-  return lead === words && lead.includes(' ') ? { heading: lead, sentence: '' } : { heading: '', sentence: lead };
+  return !leadsToDay.test(tail) && lead.includes(' ') ? { heading: lead, sentence: '' } : { heading: '', sentence: lead };
 }
 
 /** What follows the date and its time in their line, behind a dash: "Thu, Jan 14, 2:30 PM – Demo". */
@@ -74,18 +93,16 @@ export function _eventParse(text: string, now: Date = new Date(), dayLine = 0, i
 
   const above = lines.slice(0, Math.max(0, at)).toReversed().find(isTitle);
   const { heading, sentence } = beforeDate(dateLine, found?.text ?? '');
-  const below = lines.slice(at + 1, at + 4).filter((line) => isTitle(line) && !timesIn(line).start);
+  const next = lines.slice(at + 1, at + 4);
+  const end = next.findIndex((line) => signsOff.test(line));
+  const below = next.slice(0, end < 0 ? undefined : end).filter((line) => isTitle(line) && !timesIn(line).start);
   const name =
-    labelled(lines, /^(?:what|event|title|subject)\s*:\s*/i) ||
-    heading ||
-    afterDate(dateLine, found?.text ?? '') ||
-    above ||
-    sentence ||
-    (found && below[0]) ||
-    '';
-  // A place is no sentence.
-  const place = found && below.find((line) => line !== name && !/[.!?,]$/.test(line) && !noPlace.test(line) && line.length <= 100);
-  const venue = labelled(lines, /^(?:where|location|venue|place)\s*:\s*/i) || place || '';
+    labelled(lines, nameLabel) || heading || afterDate(dateLine, found?.text ?? '') || above || sentence || (found && below[0]) || '';
+  // A place is no sentence, and one word below a letter is its writer's name.
+  const isSigned = (line: string): boolean => line === lines.at(-1) && /[.!?]$/.test(dateLine) && /^\p{L}+$/u.test(line);
+  const place =
+    found && below.find((line) => line !== name && !isSigned(line) && !/[.!?,]$/.test(line) && !noPlace.test(line) && line.length <= 100);
+  const venue = labelled(lines, placeLabel) || place || '';
 
   const named = namedZone(`${timed ?? ''} ${rest}`);
   const departure = named || !timed ? '' : zoneOfDeparture(lines, timed === rest ? at : lines.indexOf(timed));
@@ -116,7 +133,7 @@ const invites = new RegExp(
     'itinerary|\\be-?tickets?\\b|(?:flight|trip|travel|train) confirmation',
     "regist|rsvp|you(?:['’]re| are) invited|invit(?:e|ation)|join us|save the date|attend|appointment|reschedul",
     'book(?:ing|ed)|reserv(?:ation|ed)|consultation|scheduled (?:for|on|at)|see you on',
-    'termin|einlad|buchung|gebucht|reservier|anmeld|rendez-vous|réserv|reserva|(?<!\\p{L})cita(?!\\p{L})|prenotazione|appuntamento|afspraak',
+    'invitasjon|inbjud|indbyd|invitación|(?<!\\p{L})invito|uitnodig|termin|einlad|buchung|gebucht|reservier|anmeld|rendez-vous|réserv|reserva|(?<!\\p{L})cita(?!\\p{L})|prenotazione|appuntamento|afspraak',
   ].join('|'),
   'iu',
 );
@@ -127,8 +144,7 @@ const greets =
   /^(?:(?:hello|hi|hey|dear|sincerely|regards|thanks|thank you)\b|(?:hallo|guten tag|sehr geehrte|liebe|bonjour|madame|monsieur|chère?|hola|estimad|buongiorno|gentile|beste|geachte|hej)(?!\p{L}{3}))/iu;
 /** One leg of a journey, what a line is about, an address, or the beginning of a sentence: the mail's subject says more. */
 const noTitle =
-  /^(?:(?:your|please|we|our|ihre?|votre|su|outbound|inbound|return|hinfahrt|hinflug|aller|departure|arrival|pick-?up|drop-?off|check-?(?:in|out)|scheduled|(?:new|updated) (?:date|time|departure))(?!\p{L})|\p{L}[\p{L} ]{1,20}:\s|.*\b\d{4,5} \p{Lu})/iu;
-const signsOff = /^(?:sincerely|regards|best|thanks|thank you|the team)\b/i;
+  /^(?:(?:your|please|we|our|ihre?|wir|hiermit|votre|nous|vous|su|outbound|inbound|return|hinfahrt|hinflug|aller|departure|arrival|pick-?up|drop-?off|check-?(?:in|out)|scheduled|(?:new|updated) (?:date|time|departure))(?!\p{L})|\p{L}[\p{L} ]{1,20}:\s|.*\b\d{4,5} \p{Lu})/iu;
 
 /** What somebody booked is called as their mail is: its lines name a leg or a room. */
 const ownBooking = /\b(?:appointment|reservation|itinerary|e-?tickets?|train tickets?|trip|flight|check[- ]in)\b/i;
