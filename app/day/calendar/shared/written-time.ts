@@ -139,11 +139,16 @@ export interface WrittenTime {
   timezone: string;
 }
 
+const otherwise = /(?<!\p{L})(?:or|oder|ou|eller|oppure)(?!\p{L})/iu;
+
 /** Reads such a line as "Wednesday, January 14, 2026 2:00 PM-3:00 PM (UTC-05:00) Eastern Time"; null without a day and a time. */
 export function readWhen(line: string, now: Date): WrittenTime | null {
   const days = daysIn(line, now);
-  const [first, second] = days;
+  const [first, next] = days;
   if (!first) return null;
+  // "Tuesday at two or Wednesday at four" has no end.
+  const isChoice = next && otherwise.test(line.slice(first.at + first.text.length, next.at));
+  const second = isChoice ? undefined : next;
   const rest = days.reduce((text, one) => text.replace(one.text, ' '.repeat(one.text.length)), line);
   // A day may stand before each of its two times.
   const { start, end } = second

@@ -140,6 +140,7 @@ test.each([
   ['La réunion du 14 janvier à 14:30 est confirmée', '2026-01-14T14:30', '', ''],
   ['Wed, 14 Jan 2026 14:30:00 +0100', '2026-01-14T14:30', '', '+01:00'],
   ['Wed 1/14, half past two', '2026-01-14T14:30', '', ''],
+  ['Tue, Jan 13 at 2pm or Wed, Jan 14 at 4pm?', '2026-01-13T14:00', '', ''],
   ['Wed 4/2 at 2:30, London time', '2026-02-04T14:30', '', 'Europe/London'],
 ])('%s', (line, startsAt, endsAt, timezone) => expect(readWhen(line, now)).toEqual({ startsAt, endsAt, timezone }));
 
@@ -169,6 +170,18 @@ test.each<[string, string, string, string | undefined, string?]>([
     ...bookingPage('Canceled: Call with Dana', 'Event Date/Time:', '10:00 UTC - January 14, 2026'),
     undefined,
     '2026-01-14T10:00:00.000Z',
+  ],
+  [
+    'one who asks for another time',
+    'Demo',
+    `Can we move our call from Jan 13 2pm UTC to Jan 14 3pm UTC? ${room}`,
+    '2026-01-14T15:00:00.000Z',
+  ],
+  [
+    'a German calendar’s copy',
+    'WG: Demo',
+    `Zeit: Mittwoch, 14. Januar 2026 14:00-15:00 (UTC+01:00) Berlin\n\n${room}`,
+    '2026-01-14T13:00:00.000Z',
   ],
   ['one of the next days', 'Demo', `Let’s talk on Tuesday at 2:30, London time:\n${room}`, '2026-01-13T14:30:00.000Z'],
   [

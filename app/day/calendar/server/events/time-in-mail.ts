@@ -7,7 +7,7 @@ import { daysIn, momentOf, readWhen, type WrittenTime, zoneIn } from '../../shar
 import { dayMs } from '../ics/date-time.ts';
 
 const timeLabel =
-  /^(?:when|date|time|(?:new |updated )?(?:event )?date(?:\/| and | & | )time|wann|termin|datum|uhrzeit|når|när|tid|hvornår|quand|cu[aá]ndo|quando|wanneer)\s*(?::\s*|$|\s(?=\p{L}+,? \p{L}+\.? \d|\p{L}*,? ?\d))/iu;
+  /^(?:when|date|time|(?:new |updated )?(?:event )?date(?:\/| and | & | )time|wann|termin|datum|uhrzeit|zeit|når|när|tid|hvornår|quand|heure|cu[aá]ndo|hora|quando|wanneer|tijd)\s*(?::\s*|$|\s(?=\p{L}+,? \p{L}+\.? \d|\p{L}*,? ?\d))/iu;
 /** Until when something is to be done. */
 const until =
   /\b(?:due|deadline|expires?)\b|\b(?:by|before|until|till) (?:\p{L}+day\b|to(?:day|morrow)\b|(?:\p{L}{3,9}\.? )?\d)|^(?:bis|vor|avant|antes|entro)\s/iu;
