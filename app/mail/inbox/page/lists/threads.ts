@@ -6,7 +6,7 @@ import { keep, kept } from '#core/page/kept.ts';
 import { button, iconButton } from '#core/page/kit.ts';
 import { ignorePresses } from '#core/page/pushed-rows.ts';
 import { nobodyAnswers } from '#mail/mailbox/shared/no-answer.ts';
-import { answerPrefix } from '#mail/mailbox/shared/reading/languages.ts';
+import { replyPrefix } from '#mail/mailbox/shared/reading/languages.ts';
 import type { InboxMessage } from '../../shared/message.ts';
 import { _mailGroupThreads, type Thread } from '../../shared/turns/threads.ts';
 import { messagesOf, registerThread } from '../conversation/context.ts';
@@ -40,7 +40,7 @@ function isArchivedWhole(msgs: readonly InboxMessage[]): boolean {
 }
 
 /** Of a conversation that only holds what the user wrote: an answer to a mail that was deleted asks for none. */
-const asksForAnswer = (msgs: readonly InboxMessage[]): boolean => !msgs.every(nobodyAnswers) && !answerPrefix.test(msgs[0]?.subject ?? '');
+const asksForAnswer = (msgs: readonly InboxMessage[]): boolean => !msgs.every(nobodyAnswers) && !replyPrefix.test(msgs[0]?.subject ?? '');
 
 const tickedHashes = (): string[] => [...document.querySelectorAll<HTMLInputElement>('[data-thrsel]:checked')].map(({ value }) => value);
 

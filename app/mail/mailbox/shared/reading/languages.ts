@@ -76,13 +76,11 @@ export function opensForeignQuote(line: string): boolean {
 
 const ofAnswers = 're|aw|sv|vs|res|antw|odp|回复|答复|回覆';
 const prefixes = `${ofAnswers}|fwd?|wg|vb|rv|tr|enc|doorst|pd|转发|轉寄`;
-/** What stands before the subject of an answer. */
-export const answerPrefix: RegExp = new RegExp(`^\\s*(?:${ofAnswers})(?:\\[\\d+\\])?\\s*[:：]`, 'i');
-/** The same also of a mail that was sent on. */
+/** What stands before the subject of an answer, or of a mail that was sent on. */
 export const subjectPrefixes: RegExp = new RegExp(`^(?:\\s*(?:${prefixes})(?:\\[\\d+\\])?\\s*[:：])+\\s*`, 'i');
 
 /** The beginning of an answer's subject, as opposed to that of a mail that was sent on. */
-export const replyPrefix: RegExp = /^\s*(?:re|aw|sv|vs|antw|res|odp|回复|答复|回覆)(?:\[\d+\])?\s*[:：]/i;
+export const replyPrefix: RegExp = new RegExp(`^\\s*(?:${ofAnswers})(?:\\[\\d+\\])?\\s*[:：]`, 'i');
 
 /** What people are called at work, where English and its words in other languages don't tell it. */
 export const foreignRoles: string =
