@@ -71,6 +71,8 @@ export interface Activity extends BaseRecord {
   /** The user's word, and the start for which they gave it. */
   heldDecision?: { outcome: string; start: string; at: string; by: 'user' };
   rescheduleMail?: RescheduleMail;
+  /** When a meeting was last given another time. */
+  movedAt?: string;
   afterAt?: string;
   afterDone?: { tasks: number; opp: string[]; email: boolean };
   /** When it was tied to a transcript that came as a note. */

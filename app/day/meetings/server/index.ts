@@ -1,4 +1,5 @@
 import { provide, type ServerFeature } from '#core/server/feature.ts';
+import type { Activity } from '#book/notes/shared/activity.ts';
 import { meetingFold } from '#day/calendar/server/door.ts';
 import { isMeeting } from '../shared/log.ts';
 import { makeAfterMeeting } from './after/after.ts';
@@ -6,6 +7,7 @@ import { afterOf, afterRoutes } from './after/routes.ts';
 import { comingMeetings, meetingLog } from './door.ts';
 import { liveWatch, makeLiveWatch } from './live/detected.ts';
 import { liveRoutes } from './live/routes.ts';
+import { noteMove } from './log/asked-to-move.ts';
 import { _txFileTranscriptNote } from './log/file-note.ts';
 import { makeMeetingLinkTick } from './log/link-notes.ts';
 import { logRoutes } from './log/routes.ts';
@@ -53,6 +55,9 @@ export const meetings: ServerFeature = {
     after: (app, tables) => tables.includes('transcript') && eraseRecordings(app),
   },
   calls: { _txFileTranscriptNote },
+  beforeWrite({ table, record, previous }, { now }) {
+    if (table === 'activity' && previous) noteMove(record as Activity, previous as Activity, now());
+  },
   start(app) {
     app.after('calls whose transcription a restart cut short', 20_000, () => app.use(callQueue).resume());
     followCalendars(app);

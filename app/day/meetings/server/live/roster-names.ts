@@ -19,16 +19,16 @@ const labels = words(`
   reactions record recording remove screen rename request room rooms search security send settings share shared sharing show slack speaker speakers
   spotlight start stop status switch take teams together transcript transcription turn unmute unpin video videos view viewer viewers
   volume waiting webex webinar whiteboard window you your zoom`);
-/** Words of headings and sentences, which no person is called. */
+/** Words of headings and sentences, which no person is called; "Can" and "An" are first names. */
 const common = words(`
-  a about after agenda an and annual any are as at budget business by can company conference confidential corp daily demo department discussion
-  document every follow for from group gmbh has have how inc is it its kickoff llc ltd meeting monthly next no not of office
+  a about after agenda and annual are as at budget business by company conference confidential corp daily demo department discussion
+  document every follow for from group gmbh has have inc is it its kickoff llc ltd meeting monthly next no not of office
   on onboarding or our overview participants plan planning please presentation product project proposal quarterly question questions
   reminder report review roadmap sales schedule session slide slides standup sync team teams that the their this to today tomorrow training
   update updates was we webinar weekly welcome what when where who why with workshop yesterday you your`);
 const particles = words('de del der van von da di la le du bin al el mac mc st st.');
-const tags =
-  /\((?:you|me|organizer|guest|external|unverified|presenter|attendee|host|co-?host|muted|on hold|in lobby|not in call|left)\)/gi;
+/** "(Guest)", "(Host, me)", or the company of a guest. */
+const tags = /\([^()]*\)/g;
 const noName = /[\d@#$%^&*_=+[\]{}<>/\\]/;
 const familyFirst = /^(\p{Lu}[\p{L}'’-]+),\s+(\p{Lu}[\p{L}'’-]+)$/u;
 const capitalised = /^\p{Lu}[\p{L}'’-]*\.?$/u;
@@ -63,7 +63,7 @@ export function _rosterNamesFromLines(lines: readonly (TextLine | string)[], tit
   for (const line of lines) {
     const text = single(typeof line === 'string' ? line : (line.t ?? line.text ?? ''));
     if (!text || text.length > 48 || (typeof line === 'object' && typeof line.c === 'number' && line.c < 0.3)) continue;
-    const own = /\((?:you|me)\)/i.test(text) || (text.includes('(') && /\byou$/i.test(text));
+    const own = /\((?:[^()]*, ?)?(?:you|me)\)/i.test(text) || (text.includes('(') && /\byou$/i.test(text));
     const plain = single(
       text
         .replace(tags, ' ')

@@ -64,28 +64,32 @@ const someDay = String.raw`(?:on )?(?:today|tomorrow|\w+day)\b`;
 const noMore = String.raw`(?=\s*(?:[.,!?–-]|$))`;
 /** "To 50 seats" is none. */
 const toAnotherTime = String.raw`(?:to|until|till|by) (?:an? (?:few|couple|hour|day|week|later|different)|another|some other|later|next|(?:the )?(?:following|end|afternoon|morning)|tomorrow|mon|tues?|wed|thu|fri|sat|sun|\d(?!\d* [a-z]{4,}s\b(?<!minutes|hours|days|weeks)))`;
-const wishes = String.raw`(?:(?:can|could|may|might|shall|should) (?:we|you|i)|(?:need|have|had|want|like|love|hop(?:e|ing)|prefer|going) to|(?:possible|okay|ok|mind if we|best) to|let['’]s|please|do you mind)`;
+const wishes = String.raw`(?:(?:can|could|may|might|shall|should) (?:we|you|i)|(?:need|have|had|want|like|love|hop(?:e|ing)|prefer|going) to|(?:possible|okay|ok|mind if we|best|able) to|chance (?:we|you|i) (?:can|could)|let['’]s|please|(?:do|would) you mind|must)`;
 const verbs = String.raw`(?:mov(?:e|ing)|push(?:ing)?|shift(?:ing)?|bump(?:ing)?|delay(?:ing)?|chang(?:e|ing)|cancel(?:l?ing)?|skip(?:ping)?)`;
-/** Booking pages and careful people offer it: "If you need to reschedule". */
-const offered = String.raw`(?<!\b(?:no|not|n['’]t) (?:need|have|want) to |\bif you (?:need|want|have|wish|would like|ever need) to |\bcancel (?:or|\/) |\b(?:thanks|thank you) for )`;
+const clock = String.raw`\d{1,2}(?::\d\d| ?[ap]m\b)`;
+const anotherTime = String.raw`(?:(?:today|tomorrow|tonight|noon|later|earlier|\w+day|mon|tues?|wed|thurs?|fri|\d{1,2}(?:st|nd|rd|th)|\d{1,2}(?= (?:instead|rather))|(?:another|different|next|following) (?:time|day|date|week|month)|morning|afternoon)\b|${clock})`;
+/** Booking pages and careful people offer it: "If you need to reschedule", "Need to reschedule?". */
+const offered = String.raw`(?<!\b(?:no|not|n['’]t) (?:need|have|want) to |\b(?:if you|you ever) (?:need|want|have|wish|would like|ever need) to |\b(?:happy|glad|feel free|for having) to |(?:^|[.!?\n]\s*)need to (?=[\w-]+\?)|\bcancel (?:or|[\/|]) |\b(?:thanks|thank you) for |\bflexib(?:le|ility) (?:in|with|about|on) )`;
 
 /** Phrases that ask to move or cancel a meeting; "can we move forward" asks for the opposite. */
 const RESCHED = new RegExp(
   [
-    String.raw`\b${wishes} (?:please |possibly |maybe |perhaps |just )?${verbs}(?: back| out)? (?:${theMeeting}(?! (?:forward|ahead|along|on)\b)|(?:(?:it|this|that|us)(?: back| out)? )?${toAnotherTime}|(?:it|this|that)${noMore})`,
-    String.raw`\b${offered}(?:re-?schedul(?:e|ing)|postpon(?:e|ing))\b(?! (?:our|the|my|your) (?!(?:[\w-]+ ){0,2}?(?:${occasion})))`,
+    String.raw`\b${wishes} (?:please |possibly |maybe |perhaps |just |pls )?${verbs}(?: back| out)? (?:${theMeeting}(?! (?:forward|ahead|along|on)\b)|(?:(?:it|this|that|us)(?: back| out)? )?${toAnotherTime}|(?:it|this|that)${noMore})`,
+    String.raw`\b${offered}(?:re-?schedul(?:e|ing)|postpon(?:e|ing))\b(?! ?[\/|] ?cancel| (?:payments?|deliver(?:y|ies)|shipments?|orders?)\b| (?:our|the|my|your) (?!(?:[\w-]+ ){0,2}?(?:${occasion})))`,
     String.raw`\bif we (?:re-?scheduled|postponed|moved|pushed)\b`,
     String.raw`\b(?:find|pick|try|suggest|propose|do|look for) (?:an?other|a new|a different|some other) (?:time|day|date|slot)\b`,
-    String.raw`\b(?:(?:can|could|may|shall) (?:we|you)|we could) (?:do|meet|talk|speak|make it) (?:[^.?!\n]{1,40} )?(?:instead|rather)\b`,
-    String.raw`\b${wishes} cancel (?:today|tomorrow|\w+day)\b`,
-    String.raw`\b(?:can(?:['’]t|not| not| no longer)|won['’]t be able to|(?:i|we) (?:probably )?won['’]t|(?:am |are |['’]m |['’]re )?(?:not able|unable) to) (?:make (?:it|${someDay}|${theMeeting})|attend(?: ${theMeeting}| ${someDay}|${noMore})|join(?: us| you| ${theMeeting}| ${someDay}|${noMore}))`,
-    String.raw`\b(?:to|will|['’]ll) miss ${theMeeting}`,
+    String.raw`\b(?:(?:can|could|may|shall) (?:we|you)|we could) (?:meet|talk|speak|make it) (?:[^.?!\n]{1,40} )?(?:instead|rather)\b`,
+    // "Could we do 20 seats instead" is about something else.
+    String.raw`\b(?:(?:can|could|may|shall) (?:we|you) (?:do|start)|we could do|would|does|are you (?:free|available)|(?:how|what) about) (?:[^.?!\n]{1,20} )?${anotherTime}(?: [^.?!\n]{1,30})? (?:instead|rather)\b`,
+    String.raw`\b${wishes} cancel (?:today|tomorrow|\w+day)\b|\b(?:(?:have|need|going) to|must) cancel${noMore}`,
+    String.raw`\b(?:can(?:['’]t|not| not| no longer)|won['’]t be able to|(?:i|we) (?:probably )?won['’]t|(?:am |are |['’]m |['’]re )?(?:not able|unable) to) (?:make (?:it|${someDay}|${theMeeting}|${clock})|attend(?: ${theMeeting}| ${someDay}|${noMore})|join(?: us| you| ${theMeeting}| ${someDay}|${noMore}))`,
+    String.raw`\b(?:to|will|['’]ll) miss ${theMeeting}|\b(?:sorry|apologi[sz]e|apologies)[^.?!\n]{0,20} miss(?:ed|ing) ${theMeeting}`,
     String.raw`${theMeeting}[^.?!\n]{0,40} (?:(?:won['’]t|will not|can['’]t|cannot) (?:take place|happen|go ahead)|(?:has been|have been|is|was|has to be|must be) (?:called off|cancell?ed|postponed))\b`,
     String.raw`\brain ?check on (?:it|this|${someDay}|${theMeeting})`,
     String.raw`\b(?:today|tomorrow|\w+day) (?:(?:doesn['’]t|does not|won['’]t) work (?:for me |for us )?any ?more|no longer (?:works|suits))\b`,
     // In other languages the verb may stand at the end.
     String.raw`(?:termin|treffen|meeting|gespräch|telefonat|call|besprechung|besuch)\b(?![^.,!?\n]{0,60}\bnicht )[^.,!?\n]{0,60} (?:verschieben|verlegen|absagen|vertagen|ausfallen)\b`,
-    String.raw`\bkönnen wir (?:das|es) [^.,!?\n]{0,40}(?:ver)?schieben\b|\bschaff(?:e|en) (?:(?:ich|wir) )?es (?:[^.,!?\n]{0,30} )?nicht\b`,
+    String.raw`\bkönnen wir (?:das|es) [^.,!?\n]{0,40}(?:ver)?schieben\b|\b(?:muss|müssen) (?:[^.,!?\n]{1,40} )?absagen\b|\bschaff(?:e|en) (?:(?:ich|wir) )?es (?:[^.,!?\n]{0,30} )?nicht\b`,
     String.raw`\b(?<!pas )(?:reporter|décaler|annuler|déplacer|repousser) (?:notre|le|la|ce|cette|l['’]) ?(?:rendez-vous|rdv|réunion|appel|entretien|visio)`,
     String.raw`\b(?:peut-on|pouvons-nous|pourrions-nous|pourrait-on) (?:décaler|reporter|repousser)(?! (?:la|le|les|l['’]) ?(?:livraison|commande|paiement))|\bne pourr(?:ai|ons) pas (?:être présent|participer|assister|venir)`,
     String.raw`\b(?:aplazar|cambiar|mover|cancelar|posponer|reprogramar) (?:nuestr[oa]|la|el|esta) (?:reunión|llamada|cita|visita)|\bno podr(?:é|emos) (?:asistir|acudir|estar)(?!\p{L})`,
@@ -127,8 +131,25 @@ export async function rescheduleMail(
   return null;
 }
 
+/** In place: a meeting that is given another time is no longer asked to move. */
+export function noteMove(meeting: Activity, before: Activity, now: number): void {
+  const [start, was] = [meeting, before].map(({ meetingStart = '' }) => Date.parse(meetingStart)) as [number, number];
+  if (Number.isNaN(start) || Number.isNaN(was) || start === was) return;
+  meeting.movedAt = new Date(now).toISOString();
+  delete meeting.rescheduleMail;
+}
+
+/** When a meeting was given its time, where that is known. An invitation that came by mail may be read long after. */
+function arrangedAt({ movedAt = '', createdAt = '', icsUid, meetingStart = '' }: Activity): string {
+  const wasPlanned = !icsUid && createdAt < meetingStart;
+  return wasPlanned && createdAt > movedAt ? createdAt : movedAt;
+}
+
+/** What was written before `arranged` is about an earlier time. */
+export type AskedToMove = (accountId: string, meeting: Activity, arranged?: string) => Promise<RescheduleMail | null>;
+
 /** Answers for one meeting after the other; mail is read once, for the first that needs it. */
-export function makeAskedToMove(app: App, lookBack: number): (accountId: string, meeting: Activity) => Promise<RescheduleMail | null> {
+export function makeAskedToMove(app: App, lookBack: number): AskedToMove {
   const { store, use, now, log } = app;
   let received: Promise<IndexedMail[]> | undefined;
 
@@ -173,11 +194,12 @@ export function makeAskedToMove(app: App, lookBack: number): (accountId: string,
     }
   }
 
-  return async (accountId, meeting) => {
+  return async (accountId, meeting, arranged = arrangedAt(meeting)) => {
     const people = await whoFor(app, accountId, meeting);
     if (!people.addresses.size && !people.domains.size) return null;
     received ??= readReceived();
     const from = (await received).filter(({ addr }) => people.addresses.has(addr) || people.domains.has(_domainFromEmail(addr)));
-    return rescheduleMail(opened(from, meeting), people, (windowOf(meeting)?.start ?? 0) - leadTime, now());
+    const since = Math.max((windowOf(meeting)?.start ?? 0) - leadTime, Date.parse(arranged) || 0);
+    return rescheduleMail(opened(from, meeting), people, since, now());
   };
 }

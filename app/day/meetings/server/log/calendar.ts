@@ -9,7 +9,7 @@ import { _ownMailIdentity } from '#mail/mailbox/shared/own-mail.ts';
 import { ownOnes } from '#team/sync/server/door.ts';
 import { dayOfMeeting, isWithoutHour, windowOf } from '../../shared/log.ts';
 import type { MeetingLog } from '../door.ts';
-import type { makeAskedToMove } from './asked-to-move.ts';
+import type { AskedToMove } from './asked-to-move.ts';
 import { meetingsBetween } from './meetings-between.ts';
 
 const day = 86_400_000;
@@ -43,7 +43,7 @@ async function loggedByHand(app: App, { companyId, contactId }: Partial<Activity
 export async function sweepCalendar(
   app: App,
   span: { from: number; to: number },
-  askedToMove: ReturnType<typeof makeAskedToMove>,
+  askedToMove: AskedToMove,
   markHeld: MeetingLog['markHeld'],
 ): Promise<number> {
   const { store } = app;
@@ -83,7 +83,8 @@ export async function sweepCalendar(
       ...times,
       attendees: everyoneAt(meeting).map(({ name, email, response }) => ({ name, email, ...(response && { response }) })),
     };
-    const mail = await askedToMove(place.companyId ?? '', activity);
+    // One that is moved on the calendar gets another row there.
+    const mail = await askedToMove(place.companyId ?? '', activity, meeting.createdAt);
     if (store.get('activity', id) || !windowOf(activity)) continue;
     const stored = await store.put('activity', { ...activity, ...(mail && { rescheduleMail: mail }) }, stamps);
     await store.patch('meeting', meeting.id, { loggedAs: id }, { actor: 'system' });

@@ -77,10 +77,36 @@ test.each([
   ['We had to postpone our launch, but I can’t attend the fair either way.', false],
   ['Wir müssen die Lieferung verschieben, der Termin am Donnerstag bleibt.', false],
   ['The parcel won’t make it by Friday, but I will be there.', false],
+  ['Unfortunately I have to cancel.', true],
+  ['Any chance we could move our call to 3pm?', true],
+  ['Would Thursday work instead?', true],
+  ['So sorry I missed our call!', true],
+  ['Ich muss leider absagen.', true],
+  ['Could we do 20 seats instead?', false],
+  ['Looking forward to it. Need to reschedule? Click here.', false],
+  ['Sorry for having to reschedule last week. See you tomorrow!', false],
 ])('%j asks to move a meeting: %s', async (words, isAsked) => {
   const received = { id: 'm', from: 'ann@harlow.example', at: 5, subject: 'Re: Thursday', words: () => words };
   const people = { addresses: new Set([received.from]), domains: new Set<string>() };
   expect(Boolean(await rescheduleMail([received], people, 0, 10))).toBe(isAsked);
+});
+
+test('what was written before a meeting got its time holds it back no more', async () => {
+  await meet('asked', 4, { companyId: 'marsvik' });
+  await meet('moved', 30, { rescheduleMail: { said: 'move our call' } as never });
+  await meet('booked', 4, { createdAt: ago(5) });
+  await mail('m1', 'ole@gmail.com', 'Today', 'Can we move our call?');
+  await mail('m2', 'dana@harlow.example', 'Monday', 'Can we move our call to Thursday?');
+  await app.store.patch('activity', 'moved', { meetingStart: ago(3), meetingEnd: ago(2) });
+  expect(get('moved')).not.toHaveProperty('rescheduleMail');
+  // On the calendar, a meeting that was moved is another row.
+  const row = { source: 'outlook', subject: 'Review', startsAt: ago(2.5), endsAt: ago(2) };
+  await app.store.put('company', { id: 'orlick', companyName: 'Orlick' });
+  await app.store.put('contact', { id: 'kim', firstName: 'Kim', email: 'kim@gmail.com', companyId: 'orlick' });
+  await mail('m3', 'kim@gmail.com', 'Monday', 'Can we move our call to Thursday?');
+  await app.store.put('meeting', { id: 'r1', ...row, rec: { type: 'company', id: 'orlick' }, createdAt: ago(5) });
+  expect(await sweep()).toMatchObject({ held: 2, waiting: 1, fromCalendar: 1 });
+  expect(app.store.getAll('activity').find(({ source }) => source === 'calendar')).toMatchObject({ companyId: 'orlick', status: 'done' });
 });
 
 test('a meeting that its only guest declined waits for the user; one of several leaves it to the others', async () => {

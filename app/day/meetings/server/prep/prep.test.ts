@@ -52,6 +52,8 @@ const series = [
     at('DTEND', '20260327T153000'),
     dana,
   ]),
+  // So Outlook keeps what its organizer called off.
+  event(['UID:off', 'SUMMARY:Abgesagt: Prices', at('DTSTART', '20260325T100000'), at('DTEND', '20260325T103000'), dana]),
 ];
 const calendarOf = (events: string[]): string => ['BEGIN:VCALENDAR', zone, ...events, 'END:VCALENDAR'].join('\r\n');
 

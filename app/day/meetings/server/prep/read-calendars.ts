@@ -7,6 +7,7 @@ import { reasonOf } from '#core/server/trouble.ts';
 import { agendaOf, BLOCK_RE, googleCal, isPrivate, keyOf, meetingsOf, parseFeed, type Occurrence } from '#day/calendar/server/door.ts';
 import type { CalendarRead, Meeting } from '#day/calendar/shared/meeting.ts';
 import { _ownMailIdentity } from '#mail/mailbox/shared/own-mail.ts';
+import { calendarPrefix } from '#mail/mailbox/shared/reading/languages.ts';
 
 const hour = 3_600_000;
 const feedPatienceMs = 15_000;
@@ -30,7 +31,8 @@ export interface ReadOptions {
 
 export type FeedRows = { ok: true; others: number; rows: Meeting[] } | { ok: false; error: string; others: 0; rows: [] };
 
-const cancelled = /^\s*cance(?:l{1,2})ed:/i;
+/** Outlook writes it in its user's language. */
+const cancelled = new RegExp(`^\\s*${calendarPrefix('cancelled')}`, 'i');
 const isMeeting = ({ allDay, status, summary }: Occurrence): boolean =>
   !allDay && status.toUpperCase() !== 'CANCELLED' && !cancelled.test(summary) && !BLOCK_RE.test(summary);
 
