@@ -89,7 +89,7 @@ async function startMeeting(): Promise<TestApp> {
     meetingStart: ago(3),
     attendees: [{ email: 'me@seller.example' }, { email: 'dana@harlow.example' }],
   });
-  const lists = { next_steps: ['Pricing: send the quote tomorrow'], commitments: ['Book the site visit at 10:30'] };
+  const lists = { next_steps: ['Pricing: send the quote tomorrow'], commitments: ['• Book the site visit at 10:30'] };
   await app.store.put('transcript', { id: 't1', summary: 'They want it.', text: 'What does it cost?', ...lists });
   return app;
 }

@@ -6,7 +6,7 @@ import { deals } from '#book/deals/server/door.ts';
 import { updateDeal, type DealFields } from '#book/deals/shared/deal-routes.ts';
 import { isOpen, OPP_STAGES } from '#book/deals/shared/stages.ts';
 import type { Activity } from '#book/notes/shared/activity.ts';
-import { localDay } from '#book/records/shared/calendar-day.ts';
+import { instantOf, localDay } from '#book/records/shared/calendar-day.ts';
 import { displayName } from '#book/records/shared/record-name.ts';
 import { wall } from '#mail/filing/server/door.ts';
 import { daysOf } from '#day/calendar/shared/activity-days.ts';
@@ -91,7 +91,7 @@ export function makeAfterMeeting(app: App): AfterMeeting {
   }
 
   function taskFrom(meeting: Activity, { subject, due = '', assignee }: NonNullable<Apply['tasks']>[number]): Partial<Activity> {
-    const held = Date.parse(meeting.meetingStart ?? '') || now();
+    const held = instantOf(heldAt(meeting)) || now();
     const heldOn = new Intl.DateTimeFormat('en-US', { month: 'short', day: 'numeric' }).format(held);
     const tomorrow = new Date(now());
     tomorrow.setDate(tomorrow.getDate() + 1);

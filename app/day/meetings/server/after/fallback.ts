@@ -14,7 +14,7 @@ function items(value: unknown): string[] {
   return list
     .map((item) => {
       const { text, what } = Object(item) as { text?: unknown; what?: unknown };
-      return clean(item) || clean(text) || clean(what);
+      return (clean(item) || clean(text) || clean(what)).replace(/^(?:[-–*•]|\d{1,2}[.)])\s+/, '');
     })
     .filter(Boolean);
 }

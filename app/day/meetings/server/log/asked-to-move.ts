@@ -137,6 +137,10 @@ export function noteMove(meeting: Activity, before: Activity, now: number): void
   if (Number.isNaN(start) || Number.isNaN(was) || start === was) return;
   meeting.movedAt = new Date(now).toISOString();
   delete meeting.rescheduleMail;
+  // It was only taken for held: nobody has met yet.
+  if (start <= now || meeting.status !== 'done' || meeting.heldVia !== 'auto') return;
+  meeting.status = 'open';
+  for (const field of ['outcome', 'heldVia', 'heldAt', 'completedAt'] as const) delete meeting[field];
 }
 
 /** When a meeting was given its time, where that is known. An invitation that came by mail may be read long after. */

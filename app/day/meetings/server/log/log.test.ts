@@ -109,6 +109,15 @@ test('what was written before a meeting got its time holds it back no more', asy
   expect(app.store.getAll('activity').find(({ source }) => source === 'calendar')).toMatchObject({ companyId: 'orlick', status: 'done' });
 });
 
+test('a meeting that was only taken for held is to come again once it is moved ahead', async () => {
+  await meet('a', 5);
+  await meet('b', 5, { status: 'done', outcome: 'held', heldVia: 'user' });
+  await sweep();
+  for (const id of ['a', 'b']) await app.store.patch('activity', id, { meetingStart: ago(-24), meetingEnd: ago(-25) });
+  expect([get('a'), get('b')]).toMatchObject([{ status: 'open' }, { status: 'done', outcome: 'held' }]);
+  for (const field of ['outcome', 'heldVia', 'completedAt']) expect(get('a')).not.toHaveProperty(field);
+});
+
 test('a meeting that its only guest declined waits for the user; one of several leaves it to the others', async () => {
   const guests = ['dana@harlow.example', 'lee@harlow.example'].map((email) => ({ email, name: '' }));
   await meet('alone', 5, { attendees: guests.slice(0, 1) });

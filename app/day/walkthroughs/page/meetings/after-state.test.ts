@@ -30,11 +30,16 @@ test('the done card says of each part whether it was done', () => {
   const made = partsFrom({
     tasks: [{ subject: 'Send it', ok: false, error: 'gone' }],
     opp: { ok: true, fields: ['stage', 'closeDate'] },
+    updates: [
+      ['stage', 'Won'],
+      ['amount', '20.000 €'],
+    ],
     mail: { pricing: true, error: '' },
   });
   expect(made.map(({ ok, text }) => [ok, text])).toEqual([
     [false, 'Task not made: Send it — gone'],
     [true, 'The deal: Stage, Close date updated'],
+    [false, 'Amount of the deal not changed: “20.000 €” could not be read'],
     [false, 'The email could not be opened: unknown'],
   ]);
 });

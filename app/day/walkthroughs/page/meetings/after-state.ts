@@ -94,15 +94,20 @@ export const dealLabel = (field: string): string => dealLabels[field] ?? field;
 export interface Done {
   tasks: TaskMade[];
   opp: DealUpdated | null;
+  /** What was to be changed of the deal. */
+  updates?: readonly (readonly [field: string, to: string])[];
   /** Of the thank-you, when it was ticked; the reason why it did not open. */
   mail?: { pricing: boolean; error?: string };
 }
-export function partsFrom({ tasks, opp, mail }: Done): { ok: boolean; text: string }[] {
+export function partsFrom({ tasks, opp, updates = [], mail }: Done): { ok: boolean; text: string }[] {
   const parts = tasks.map((task) =>
     task.ok ? { ok: true, text: `Task: ${task.subject}` } : { ok: false, text: `Task not made: ${task.subject} — ${task.error}` },
   );
   if (opp?.ok) parts.push({ ok: true, text: `The deal: ${opp.fields.map(dealLabel).join(', ')} updated` });
   else if (opp) parts.push({ ok: false, text: `The deal was not updated — ${opp.error}` });
+  const unread = opp?.ok === false ? [] : updates.filter(([field]) => !opp?.fields.includes(field));
+  for (const [field, to] of unread)
+    parts.push({ ok: false, text: `${dealLabel(field)} of the deal not changed: “${to}” could not be read` });
   if (mail?.error !== undefined) parts.push({ ok: false, text: `The email could not be opened: ${mail.error || 'unknown'}` });
   else if (mail)
     parts.push({

@@ -93,16 +93,23 @@ function thanks({ to, others, pricingDocs, plan }: AfterView, sel: Choices): Htm
   return html`<section class="wiz-block">${tick('Write the thank-you', 'email', sel.email)}${sel.email && more}</section>`;
 }
 
-function dealPart({ opps }: AfterView, { oppId, opp }: Choices): Html | '' {
+function dealPart({ opps, stages }: AfterView, { oppId, opp }: Choices): Html | '' {
   const changes = Object.entries(opp);
   if (!changes.length || !opps.length) return '';
   const choices = opps.map(({ id, name, stage }) => ({ value: id, label: [name, stage].filter(Boolean).join(' · ') }));
+  const toStage = (to: string): Html =>
+    select({
+      label: 'Becomes',
+      choices: stages.map((stage) => ({ value: stage, label: stage })),
+      value: to,
+      change: call('_zvsAmSet', 'opp.stage.to', value),
+    });
   return html`<section class="wiz-block">${kit.lbl('The deal')}
     ${select({ label: 'Update', choices, value: oppId, change: call('_zvsAmSet', 'oppId', value) })}
     ${changes.map(
       ([key, { on: isOn, to, why }]) =>
         html`${tick(dealLabel(key), `opp.${key}.on`, isOn)}${why && kit.help(why)}
-          ${isOn && typed('Becomes', `opp.${key}.to`, to, key === 'closeDate' ? 'date' : 'text')}`,
+          ${isOn && (key === 'stage' ? toStage(to) : typed('Becomes', `opp.${key}.to`, to, key === 'closeDate' ? 'date' : 'text'))}`,
     )}</section>`;
 }
 
@@ -253,6 +260,6 @@ export function _zvsAmDo(): Promise<void> {
     if (!answer.ok) return kit.err(answer, 'It could not be done.');
     const mail = sel.email && d.email ? await openThanks(state, sel, to) : undefined;
     void on._zvsNeedsRefresh();
-    return partsFrom({ ...answer, ...(mail && { mail }) });
+    return partsFrom({ ...answer, ...(opp && { updates }), ...(mail && { mail }) });
   });
 }
