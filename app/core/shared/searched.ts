@@ -44,8 +44,8 @@ export const writtenOut = (text: string): string =>
 
 const apostrophes = /['‘’ʼ]/g;
 
-/** Whether a text has one spelling alone: of ASCII, only an apostrophe may be left out. */
-export const isPlain = (text: string): boolean => !/[^\0-&(-\x7f]/.test(text);
+/** Whether a text has one spelling alone: of ASCII, only an apostrophe may be left out, and "&" be written "and". */
+export const isPlain = (text: string): boolean => !/[^\0-%(-\x7f]/.test(text);
 
 /** A text in its other spellings, as searches compare them, such as "mueller" and "obrien"; empty where it has none. */
 export function spelledOut(text: string): string {
@@ -53,6 +53,7 @@ export function spelledOut(text: string): string {
   const small = text.toLowerCase().normalize();
   const other = writtenOut(text);
   const others = new Set([other, other.replace(apostrophes, ''), small.replace(apostrophes, '')]);
+  for (const one of others) others.add(one.replace(/(?<=\s)&(?=\s)/g, 'and'));
   others.delete(small);
   return [...others].map(searched).join('\n');
 }

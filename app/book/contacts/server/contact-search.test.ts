@@ -20,5 +20,6 @@ test('finds people by name, address or company, those named so first', async () 
   const typed = ['whitlock, tomas', '"tomas" marsvik', '030 5550148', '+49305550148', '5550149', '555'];
   expect(await Promise.all(typed.map((q) => ids(`q=${encodeURIComponent(q)}`)))).toEqual([['p1'], ['p1'], ['p1'], ['p1'], [], []]);
   expect(await ids('q=mars%20-tomas')).toEqual(['p2']);
+  expect(await ids(`q=${encodeURIComponent('Dana Castell <dana@marsvik.example>')}`)).toEqual(['p2']);
   await app.close();
 });

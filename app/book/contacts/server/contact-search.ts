@@ -45,7 +45,7 @@ interface Match {
 async function matches({ store, use }: App, { q = '', state, includePartner, mode }: ContactSearch): Promise<Match[]> {
   const { term, without } = lookedFor(q.trim().toLowerCase());
   const wanted = term.trim();
-  const words = searched(wanted).match(/[^\s,;"“”„]+/g) ?? [];
+  const words = searched(wanted).match(/[^\s,;<>"“”„]+/g) ?? [];
   const called = await withNumber(store, wanted);
   const sideOf = await use(wall)._wallSideMap();
   const found: Match[] = [];

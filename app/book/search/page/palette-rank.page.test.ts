@@ -45,6 +45,8 @@ test('the best answer leads wherever it comes from, weak ones are few, and the A
   expect(ordered.slice(0, 4)).toEqual(['Bolt', 'Bolt list', 'Bolts & nuts', 'Thunderbolt']);
   expect([ordered.length, ordered.at(-1)]).toEqual([10, 'Ask zovira: bolt']);
   expect(on._zvPaletteOrder(weak, 'bolt')).toHaveLength(10);
+  const meant = { ...row('settings', 'Screws'), isMeant: true };
+  expect(words(on._zvPaletteOrder([...weak, meant], 'bolt'))[0]).toBe('Screws');
   expect(on._zvPaletteOrder(rows, '')).toBe(rows);
 });
 

@@ -2,6 +2,7 @@ import { expose, type Handlers, on } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
 import { _entityIconHtml } from '#core/page/icons/stored.ts';
 import { _cmdkRank } from '#frame/navigation/shared/rank.ts';
+import { personName } from '#book/records/shared/record-name.ts';
 import { pluralLabel, singularLabel } from '#book/records/shared/type-label.ts';
 import { pastedSite } from '#book/records/shared/website.ts';
 
@@ -13,8 +14,8 @@ const WEAK_CAP_ALONE = 10;
 const TYPE_ROWS = 5;
 const shortestTypeName = 3;
 
-/** What leads among rows that answer equally well: records, then the app's own pages and commands, then texts. */
-const later: Record<string, number> = { page: 1, settings: 1, action: 1, view: 1, content: 2 };
+/** What leads among rows that answer equally well: records, then the app's own pages and actions, then texts, then a command that was typed. */
+const later: Record<string, number> = { page: 1, settings: 1, action: 1, view: 1, content: 2, command: 3 };
 
 const holder = document.createElement('template');
 function plain(content: Html): string {
@@ -36,9 +37,9 @@ function _typeNames(type: string): string[] {
 const names = (type: string, term: string): boolean =>
   term.length >= shortestTypeName && _typeNames(type).some((name) => name.startsWith(term));
 
-function rankOf({ kind, label, sub }: Row, term: string): number {
+function rankOf({ kind, label, sub, isMeant }: Row, term: string): number {
   // The server found a person by more than their row shows.
-  const rank = Math.max(_cmdkRank(plain(label), plain(sub), term), kind === 'contact' ? 2 : 0);
+  const rank = Math.max(_cmdkRank(plain(label), plain(sub), term), kind === 'contact' || isMeant ? 2 : 0);
   return rank < 2.5 && !(kind in later) && names(kind, term) ? 2.5 : rank;
 }
 
@@ -57,7 +58,7 @@ export function _zvPaletteOrder(rows: Row[], term: string): Row[] {
 type Known = { id: string } & { [Field in 'name' | 'title' | 'email' | 'company' | 'updatedAt' | 'createdAt' | 'date']?: unknown };
 
 const changedAt = ({ updatedAt, createdAt, date }: Known): string => String(updatedAt || createdAt || date || '');
-const nameOf = ({ name, title, email }: Known): string => String(name || title || email || '');
+const nameOf = (record: Known): string => personName(record) || String(record.name || record.title || record.email || '');
 
 /** Works something out of a list once: the palette holds the same lists while nothing in them changes. */
 function once<List extends readonly unknown[], Value>(work: (list: List) => Value): (list: List) => Value {

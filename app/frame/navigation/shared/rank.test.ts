@@ -29,6 +29,8 @@ test.each([
   ["Dan O'Neil", 'o’neil'],
   ["Dan O'Neil", 'oneil'],
   ["Müller's Mill", "mueller's"],
+  ['Vesper Ice & Fuel', 'ice and fuel'],
+  ['Müller & Söhne', 'mueller and soehne'],
 ])('%s answers to %s', (name, term) => {
   expect([_cmdkRank(name, '', term) > 1, holds(name, term), holds('Joan Blum', 'joe')]).toEqual([true, true, false]);
 });

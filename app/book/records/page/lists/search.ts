@@ -18,7 +18,7 @@ export function searchBox({ id, label, draw }: Search): Html {
 
 /** Tells the texts in which all of the typed words stand, in whatever order: "Mori, Ada" is Ada Mori. Nothing where none is typed. */
 export function holdsTyped(typed: string): ((text: string) => boolean) | undefined {
-  const words = searched(pastedSite(typed)).match(/[^\s,;"“”„]+/g);
+  const words = searched(pastedSite(typed)).match(/[^\s,;<>"“”„]+/g);
   if (!words) return undefined;
   return (text) => {
     const found = findable(text);

@@ -23,7 +23,7 @@ const hints: [prefix: string, hint: string][] = [
 /** Who has typed this much knows the command. */
 const longestHinted = 20;
 
-export function openCommandBar(): void {
+export function openCommandBar(text = ''): void {
   if (document.getElementById('cmdInput')) return document.getElementById('cmdInput')?.focus();
   const bar = document.createElement('dialog');
   bar.id = 'cmdBar';
@@ -33,6 +33,7 @@ export function openCommandBar(): void {
     id: 'cmdInput',
     type: 'text',
     class: 'grow',
+    value: text,
     autocomplete: 'off',
     spellcheck: 'false',
     autofocus: true,

@@ -83,6 +83,21 @@ test('a name chosen after an @ is taken as it was chosen', async () => {
   expect(document.getElementById('cmdMentionList')?.hidden).toBe(true);
 });
 
+test('a name alone is no note, and the whole of a long one is no part of it', async () => {
+  served.answers['POST /api/entity/note'] = { ok: true, id: 'n1', record: {} };
+  const before = served.answers['/api/opportunities'];
+  served.answers['/api/opportunities'] = { opps: [{ id: 'o2', name: 'Truck and dock sensors' }] };
+  for (const name of ['Dana Castell', 'Truck and dock sensors']) {
+    type(`note ${name}`);
+    await on.execCmd();
+    expect(lines(), name).toEqual(['Write it as: note @Name your note text']);
+  }
+  type('note truck and dock sensors have come');
+  await on.execCmd();
+  expect(served.asked.flatMap(({ body }) => body ?? [])).toMatchObject([{ record: { opportunityId: 'o2', text: 'have come' } }]);
+  served.answers['/api/opportunities'] = before;
+});
+
 test('a deal’s amount is read whole, or refused', async () => {
   served.answers['POST /api/opportunities'] = { ok: true, id: 'o2', opp: {} };
   type('add opp Big one $5k');
@@ -98,6 +113,8 @@ test('a deal’s amount is read whole, or refused', async () => {
     'Roof 2027 at Marsvik Seafood $48k': { name: 'Roof 2027', amount: 48_000, companyId: 'c1' },
     'Cold room for 12,500 at Marsvik Seafood': { name: 'Cold room', amount: 12_500, companyId: 'c1' },
     '10k race': { name: '10k race' },
+    'Toit 12 500 € at Marsvik Seafood': { name: 'Toit', amount: 12_500, companyId: 'c1' },
+    'Dach 1.250,00 € at Marsvik Seafood': { name: 'Dach', amount: 1250, companyId: 'c1' },
   })) {
     type(`add deal ${typed}`);
     await on.execCmd();

@@ -83,8 +83,8 @@ function addCompany(text: string): unknown {
 
 /** With a currency, or at the end of the name: "Roof 48k" has an amount, and "Phase 2" and "Roof 2027" have none. */
 const amounts = [
-  /-?[$€£]\s*\S+(?:\s+(?:thousand|million|billion)\b)?/i,
-  /(?<!\S)\d[\d.,]*(?:\s?(?:k|m|thousand|million))?\s?(?:[$€£]|usd|eur|gbp|dollars|euros?)(?!\S)/i,
+  /-?[$€£](?:\s*\d|[^\s\d,.;])\S*(?:\s+(?:thousand|million|billion)\b)?/i,
+  /(?<!\S)(?:\d{1,3}(?:[ \u00a0\u202f]\d{3})+|\d)[\d.,]*(?:\s?(?:k|m|thousand|million))?\s?(?:[$€£]|usd|eur|gbp|dollars|euros?)(?!\S)/i,
   /(?<!\S)(?:\d[\d.,]*\s?(?:k|m|thousand|million)|\d{1,3}(?:,\d{3})+)(?=\s*$|\s+at\s)/i,
 ];
 
@@ -101,14 +101,17 @@ async function addDeal(text: string): Promise<void> {
   else said(answer.error, true);
 }
 
-/** Parts a name from the text after it: the mention chosen last, else the longest beginning that names a record. */
+/** Parts a name from the text after it, if any: the mention chosen last, else the longest beginning that names a record. */
 async function parted(text: string): Promise<{ about: Found; rest: string } | undefined> {
   const chosen = _cmdSelectedEntity?.value ?? '';
   const words = text.replace(/^@/, '').trim().split(/\s+/);
-  const known = chosen && words.join(' ').toLowerCase().startsWith(`${chosen.toLowerCase()} `) ? chosen.split(/\s+/).length : 0;
-  for (let count = known || Math.min(3, words.length - 1); count > 0; count--) {
+  const known = chosen && `${words.join(' ').toLowerCase()} `.startsWith(`${chosen.toLowerCase()} `) ? chosen.split(/\s+/).length : 0;
+  for (let count = known || Math.min(3, words.length); count > 0; count--) {
     const about = await findEntity(words.slice(0, count).join(' '));
-    if (about) return { about, rest: words.slice(count).join(' ') };
+    if (!about) continue;
+    const whole = about.name.split(/\s+/).length;
+    const isWhole = words.slice(0, whole).join(' ').toLowerCase() === about.name.toLowerCase();
+    return { about, rest: words.slice(isWhole ? whole : count).join(' ') };
   }
   return undefined;
 }
@@ -131,6 +134,7 @@ function filedOn(found: Found): Partial<AnyRecord> {
 async function note(text: string): Promise<void> {
   const found = await parted(text);
   if (!found || !idOf(found.about)) return said('Nobody of this name was found. Choose one after an @.', true);
+  if (!found.rest) return said('Write it as: note @Name your note text', true);
   await save('note', { ...filedOn(found.about), text: found.rest, date: new Date().toISOString() }, `Noted on ${found.about.name}.`);
 }
 
@@ -171,6 +175,7 @@ async function enroll(text: string): Promise<void> {
 async function send(text: string): Promise<void> {
   const found = await parted(text);
   if (!found?.about.email) return said('Nobody of this name has an address here. Choose one after an @.', true);
+  if (!found.rest) return said('Write it as: send @Name template-path', true);
   const known = await ask(followupTemplates, {});
   const template = known.ok ? oneNamed(known.followups, found.rest, 'template') : known.error;
   if (typeof template === 'string') return said(template, true);
@@ -215,6 +220,9 @@ const commands: Command[] = [
   [/^show contacts in\s+/i, (state) => goTo('contacts', { personState: inState(state) })],
   [/^find\s+/i, find],
 ];
+
+/** Whether a text begins as a command does. */
+export const isCommand = (text: string): boolean => commands.some(([start]) => start.test(text));
 
 /** Runs what stands in the command bar. What is no command of its own is asked of the chat. */
 export async function execCmd(): Promise<void> {

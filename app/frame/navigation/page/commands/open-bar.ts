@@ -1,6 +1,6 @@
 /** The command bar's code comes with its first opening. */
-export async function _cmdBarShow(): Promise<void> {
-  (await import('./index.ts')).openCommandBar();
+export async function _cmdBarShow(text = ''): Promise<void> {
+  (await import('./index.ts')).openCommandBar(text);
 }
 
 export function closeCmdBar(): void {

@@ -5,6 +5,7 @@ import { companyList, type CompanyRow } from '#book/companies/shared/company-lis
 import { dealList } from '#book/deals/shared/deal-routes.ts';
 import type { Opportunity } from '#book/deals/shared/opportunity.ts';
 import type { Lead } from '#book/leads/shared/lead.ts';
+import { displayName } from '#book/records/shared/record-name.ts';
 import { recordList } from '#book/records/shared/record-routes.ts';
 import { savedViews, type SavedView } from '#book/records/shared/saved-view.ts';
 import { companySides, showsIn, sideAmong } from '#mail/filing/shared/wall.ts';
@@ -40,7 +41,7 @@ export let finders: Finders = {
     (deal) => deal.company || deal.partnerName,
   ),
   leads: finder(
-    (lead) => lead.name || lead.email,
+    (lead) => displayName('lead', lead),
     (lead) => `${lead.company ?? ''} ${lead.email ?? ''}`,
   ),
   custom: finder(

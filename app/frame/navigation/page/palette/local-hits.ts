@@ -1,6 +1,7 @@
 import { on } from '#core/page/handlers.ts';
 import { html } from '#core/page/html.ts';
 import { _entityIconHtml } from '#core/page/icons/stored.ts';
+import { displayName } from '#book/records/shared/record-name.ts';
 import { singularLabel } from '#book/records/shared/type-label.ts';
 import { companyMark } from '../company-mark.ts';
 import { _navItems } from '../items.ts';
@@ -28,7 +29,7 @@ export function _cmdkLocalHits(term: string): Row[] {
       ),
     ...leads
       .best(term, 4)
-      .map(({ id, name, email, company }) => recordRow('lead', id, 'leads', marked(name || email || 'Lead', term), company || 'Lead')),
+      .map((lead) => recordRow('lead', lead.id, 'leads', marked(displayName('lead', lead) || 'Lead', term), lead.company || 'Lead')),
     ...custom
       .best(term, 4)
       .map(({ type, rec }) =>

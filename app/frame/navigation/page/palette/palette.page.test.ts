@@ -122,6 +122,14 @@ test('a setting answers to other words that people have for it', async () => {
   await vi.waitFor(() => expect(rows()).toEqual(['Ask zovira: dark sail']));
 });
 
+test('a command that was typed here goes along to the bar that carries it out', async () => {
+  type('note Dana Castell wants a probe');
+  await vi.waitFor(() => expect(rows()).toEqual(['Type a command', 'Ask zovira: note Dana Castell wants a probe']));
+  on._cmdkExec(0);
+  await vi.waitFor(() => expect(document.querySelector<HTMLInputElement>('#cmdInput')?.value).toBe('note Dana Castell wants a probe'));
+  on.closeCmdBar();
+});
+
 test('keys choose a row, and the choice stays on it when others come in between', async () => {
   const people = Promise.withResolvers<object>();
   served.answers['/api/allcontacts'] = () => people.promise;
@@ -174,7 +182,7 @@ test('a lead or deal of a place of the user’s own life stays out of the rows o
     records: [
       { id: 'l1', name: 'Bolton Private', companyId: 'dentist' },
       { id: 'l2', name: 'Bolton Work', companyId: 'c1' },
-      { id: 'l3', name: 'Bolton Nowhere' },
+      { id: 'l3', firstName: 'Bolton', lastName: 'Nowhere', email: 'b@x.example' },
     ],
   };
   type('bolton');

@@ -13,6 +13,8 @@ export interface Row {
   label: Html;
   /** What it belongs to, at the right. */
   sub: Html;
+  /** It answers to another word than those it shows. */
+  isMeant?: boolean;
   run(): unknown;
 }
 

@@ -7,6 +7,7 @@ import { searched } from '#core/shared/searched.ts';
 import { pluralLabel, singularLabel } from '#book/records/shared/type-label.ts';
 import { _navResolvePanelId } from '../../shared/default-items.ts';
 import { _cmdkFuzzy } from '../../shared/rank.ts';
+import { isCommand } from '../commands/execute.ts';
 import { known } from '../follow.ts';
 import { _navItems } from '../items.ts';
 import { _zvUiMode, hasPage } from '../mode.ts';
@@ -46,6 +47,7 @@ function newRecords(): Command[] {
   const own = _navItems.flatMap(({ id }) => (id.startsWith('custom:') ? [id.slice('custom:'.length)] : []));
   return [...new Set(['company', 'contact', 'opportunity', ...own])].map((type) => ({
     label: `New ${singularLabel(type, on._edtDef(type)).toLowerCase()}`,
+    also: type === 'opportunity' ? 'new deal' : undefined,
     note: 'Action',
     icon: 'plus',
     run: () => on._etNewRecord(type),
@@ -60,13 +62,21 @@ function viewsOfLists(): Command[] {
   });
 }
 
-function commands(): Command[] {
+/** One that was typed here goes along to the bar that carries it out. */
+function typeCommand(term: string): Command {
+  const shown = { label: 'Type a command', note: 'Action', icon: 'right' } as const;
+  return isCommand(term)
+    ? { ...shown, kind: 'command', also: term, run: () => on._cmdBarShow(term) }
+    : { ...shown, run: () => on._cmdBarShow() };
+}
+
+function commands(term: string): Command[] {
   return [
     ...newRecords(),
     ...withRecord(),
     { label: 'Write a note', note: 'Action', icon: 'note', run: () => on._zvNoteOpen() },
     { label: 'Capture text', note: 'Action', icon: 'addlist', run: () => on._captureOpen() },
-    { label: 'Type a command', note: 'Action', icon: 'right', run: () => on._cmdBarShow() },
+    typeCommand(term),
     { label: 'What’s new', note: 'Action', icon: 'sparkle', run: () => on._zvWhatsNewShow(true) },
     { label: _zvUiMode() === 'life' ? 'Switch to work' : 'Switch to life', note: 'Action', icon: 'refresh', run: () => on._zvModeToggle() },
   ];
@@ -96,7 +106,10 @@ export function _cmdkStaticItems(term = ''): Row[] {
       icon,
       run: () => on._handleCmdNavigation({ page: 'config', tab, ...(sub && { sub }), card: label }),
     }));
-  return [...pages, ...(term ? byOtherNames : []), ...settings, ...commands(), ...(term ? viewsOfLists() : [])]
+  return [...pages, ...(term ? byOtherNames : []), ...settings, ...commands(term), ...(term ? viewsOfLists() : [])]
     .filter(({ label, note, also = '' }) => _cmdkFuzzy(`${label} ${note}`, term) || isAlso(also, term))
-    .map(({ label, note, icon, run, kind = note.toLowerCase() }) => makeRow(kind, label, icon, marked(label, term), note, run));
+    .map(({ label, also = '', note, icon, run, kind = note.toLowerCase() }) => ({
+      ...makeRow(kind, label, icon, marked(label, term), note, run),
+      isMeant: kind !== 'command' && isAlso(also, term),
+    }));
 }
