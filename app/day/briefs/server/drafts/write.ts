@@ -14,8 +14,10 @@ import { draftEmail, type WrittenMail } from '#mail/composer/shared/routes.ts';
 import type { EmailSend } from '#mail/mailbox/shared/message.ts';
 import { hotList } from '#outreach/automations/shared/routes.ts';
 import { _doNotContact } from '#outreach/sequences/shared/do-not-contact.ts';
+import { addressesOf } from '#outreach/tracking/shared/engagement.ts';
 import { staleDraftKeys } from '../../shared/draft-skip.ts';
 import type { ItemRef } from '../../shared/morning-brief.ts';
+import { engFor } from '../day/engagement.ts';
 import { writeOnce } from './once.ts';
 import { waitingTo } from './waiting.ts';
 
@@ -85,6 +87,15 @@ declare module '#core/shared/records.ts' {
   }
 }
 
+/** Whether the user has seen to what made a person hot: a mail went to them since, or waits for its hour, or its draft was dismissed. */
+async function isSeenTo(app: App, { record }: Person, hotAt: string): Promise<boolean> {
+  const { lastOut } = await engFor(app, record);
+  const rows = await app.store.findAny('email_send', { contactId: [record.id], contactEmail: addressesOf(record) });
+  return (
+    lastOut > hotAt || rows.some(({ status = '', updatedAt = '' }) => ['scheduled', 'discarded'].includes(status) && updatedAt > hotAt)
+  );
+}
+
 /** Once a day, from two hours before the brief is wanted: the hottest people without a draft get one. */
 export async function draftOvernight(app: App): Promise<void> {
   const { briefAutoDraft, briefTime = '' } = app.loadConfig();
@@ -102,7 +113,7 @@ export async function draftOvernight(app: App): Promise<void> {
   let failed = 0;
   for (const one of hot.ok ? hot.hot : []) {
     const person = personOf(app, one);
-    if (!person || !mayGetDraft(person) || (await waitingTo(app, person.record))) continue;
+    if (!person || !mayGetDraft(person) || (await waitingTo(app, person.record)) || (await isSeenTo(app, person, one.hotAt))) continue;
     if (written === overnightMost) break;
     try {
       await followUpDraft(app, person);
