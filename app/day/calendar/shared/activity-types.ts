@@ -42,3 +42,8 @@ export function wordsOf(key: string): string {
   const words = key.replaceAll('_', ' ');
   return capital(words).replace(/^Linkedin\b/, 'LinkedIn');
 }
+
+/** What an activity of this type is called; `own` is the user's list. */
+export function typeLabel(key: string, own?: readonly ActivityType[]): string {
+  return typesFrom(own).find((type) => type.key === key)?.label || wordsOf(key);
+}

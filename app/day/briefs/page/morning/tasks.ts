@@ -9,7 +9,7 @@ import { showToast } from '#core/page/toast.ts';
 import { tableName } from '#core/shared/records.ts';
 import { settleActivity, updateActivity } from '#day/calendar/shared/activity-routes.ts';
 import { clockOf, daysOf } from '#day/calendar/shared/activity-days.ts';
-import { _isMeetingType } from '#day/calendar/shared/activity-types.ts';
+import { _isMeetingType, typeLabel } from '#day/calendar/shared/activity-types.ts';
 import { dueDay } from '#day/calendar/shared/due.ts';
 import type { Activity } from '#book/notes/shared/activity.ts';
 import { nearDay } from '#book/records/shared/near-day.ts';
@@ -109,7 +109,7 @@ function about({ linkedType, linkedId, linkedName }: ShownTask): Html | string {
 }
 
 export function _briefTypeLabel(activityType: string): string {
-  return activityType.replaceAll('_', ' ').replace(/^./, (first) => first.toUpperCase()) || 'Task';
+  return typeLabel(activityType, on._activityTypes) || 'Task';
 }
 
 export function _briefTaskModalRender(task: ShownTask): void {

@@ -5,6 +5,7 @@ import type { Activity } from '#book/notes/shared/activity.ts';
 import { isAccount } from '#book/records/shared/entity-type.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
 import { displayName } from '#book/records/shared/record-name.ts';
+import { typeLabel } from '#day/calendar/shared/activity-types.ts';
 import { dueDay } from '#day/calendar/shared/due.ts';
 import type { TaskRow } from '../../shared/morning-brief.ts';
 import type { Lookup, TaskLink, TaskWho } from '../door.ts';
@@ -87,7 +88,7 @@ export function _taskRow(task: Activity, who: TaskWho, withDue = false): TaskRow
   const { via, ...link } = _taskWhoWhere(task, who);
   return {
     id: task.id,
-    subject: task.subject || task.title || task.activityType || 'Task',
+    subject: task.subject || task.title || typeLabel(task.activityType ?? '') || 'Task',
     activityType: task.activityType ?? '',
     detail: detailOf(task),
     who: [...new Set([link.linkedName, link.company])].filter(Boolean).join(' · '),

@@ -6,7 +6,7 @@ import type { CardContext } from '#core/page/sections.ts';
 import { type Activity, isDone, isToDo } from '#book/notes/shared/activity.ts';
 import { clockText } from '#book/records/shared/time-of-day.ts';
 import { clockOf, daysOf } from '../../shared/activity-days.ts';
-import { typesFrom, wordsOf } from '../../shared/activity-types.ts';
+import { typeLabel } from '../../shared/activity-types.ts';
 import { addForm } from './add-form.ts';
 import type { Person } from './cache.ts';
 import { daysUntil, dueLabel } from '../../shared/due.ts';
@@ -20,7 +20,7 @@ declare module '#core/page/sections.ts' {
 }
 
 export function labelOfType(key = ''): string {
-  return typesFrom(on._activityTypes).find((type) => type.key === key)?.label || wordsOf(key) || 'Activity';
+  return typeLabel(key, on._activityTypes) || 'Activity';
 }
 export function subjectOf({ subject, activityType }: Activity): string {
   return subject?.trim() || labelOfType(activityType);
