@@ -48,10 +48,12 @@ test('a follow-up is written once, follows the guidance, and goes out once as it
   expect(await app.api(briefAction, { action: 'draft', items: ann })).toMatchObject({ drafts: [{ id }] });
   expect([await draftIds(app), ai.asked.length]).toEqual([[id], 1]);
 
-  await app.store.patch('email_send', id, { html: '<p>Hello <b>Ann</b></p>' });
-  expect(await app.api(readBriefDraft, { id })).toMatchObject({ draft: { bodyText: 'Hello Ann', extracted: true, name: 'Ann Lee' } });
+  await app.store.patch('email_send', id, { html: '<p>Hello <b>Ann</b></p><p>Thursday?</p>' });
+  expect(await app.api(readBriefDraft, { id })).toMatchObject({
+    draft: { bodyText: 'Hello Ann\n\nThursday?', extracted: true, name: 'Ann Lee' },
+  });
   await app.api(saveBriefDraft, { id, subject: 'Sensors' });
-  expect(app.store.get('email_send', id)).toMatchObject({ subject: 'Sensors', html: '<p>Hello <b>Ann</b></p>' });
+  expect(app.store.get('email_send', id)).toMatchObject({ subject: 'Sensors', html: expect.stringContaining('<b>Ann</b>') });
   await app.api(saveBriefDraft, { id, subject: 'Sensors', body: 'Thursday at ten?' });
   expect(await Promise.all([app.api(sendDraft, { id }), app.api(sendDraft, { id })])).toMatchObject([{ ok: true }, { ok: false }]);
   expect(await app.api(sendDraft, { id })).toMatchObject({ already: true });
@@ -229,6 +231,27 @@ test('overnight, hot people get a draft once a day, unless that is off', async (
   expect([id !== '', await draftIds(app)]).toEqual([true, []]);
 });
 
+test('whoever was written to since they became hot, or whose draft was dismissed, gets none the next night', async () => {
+  const app = await startApp();
+  await scriptAi(app, 'Subject: One\n\nGood morning');
+  await app.saveConfig({ briefTime: '00:00' });
+  const ago = (hours: number): string => new Date(Date.now() - hours * 3_600_000).toISOString();
+  const nextNight = async (): Promise<string[]> => {
+    await app.store.put('brief_mark', { id: 'overnight', day: '2020-01-01' });
+    await draftOvernight(app);
+    return draftIds(app);
+  };
+  await app.store.patch('contact', 'ann', { hotAt: ago(30) });
+  const [id = ''] = await nextNight();
+  await app.store.patch('email_send', id, { status: 'discarded' });
+  expect([id !== '', await nextNight()]).toEqual([true, []]);
+  await app.store.patch('contact', 'ann', { hotAt: ago(-1) });
+  const [again = ''] = await nextNight();
+  expect(again).not.toBe('');
+  await app.store.patch('email_send', again, { status: 'sent', sentAt: ago(-2) });
+  expect(await nextNight()).toEqual([]);
+});
+
 test('a computer that was offline at the hour of the drafts writes them later that day', async () => {
   const app = await startApp();
   const ai = await scriptAi(app, fails.down);
@@ -308,6 +331,15 @@ test('the first mail of a company on file waits, though its writer is on no reco
   await app.store.put('email', { id: 'partner', ...mail, from: 'jo@fitter.example', addr: 'jo@fitter.example' });
   expect(await app.api(draftReply, { action: 'draft', id: 'partner' })).toMatchObject({ ok: true });
   expect(ai.asked.at(-1)?.all).toContain('Offer a call on Thursdays.');
+});
+
+test('an answer from somebody on no record waits, in whatever language their mail program wrote its subject', async () => {
+  const app = await startApp();
+  const from = { from: 'x@y.example', addr: 'x@y.example', dir: 'in', date: new Date().toISOString() } as const;
+  for (const subject of ['AW: Angebot', 'SV: Tilbud', 'RE: Offer', 'Angebot', 'WG: Angebot'])
+    await app.store.put('email', { id: subject, subject, ...from });
+  const waiting = await app.api(replyTriage, {});
+  expect(waiting.ok && waiting.items.map(({ id }) => id).toSorted()).toEqual(['AW: Angebot', 'RE: Offer', 'SV: Tilbud']);
 });
 
 test('replies wait at work also for who has a private mailbox alone, and for nobody else there', async () => {

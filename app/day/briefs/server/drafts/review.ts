@@ -26,7 +26,7 @@ const waiting = ({ store }: App, id: string): EmailSend | null => {
 const styled = ({ html, bodyHtml }: EmailSend): string => html || bodyHtml || '';
 
 function textOf({ use }: App, draft: EmailSend): string {
-  return styled(draft) ? use(mailReading)._emlStripHtml(styled(draft)).trim() : draft.bodyText || draft.body || '';
+  return styled(draft) ? use(mailReading).plainOf(styled(draft)).trim() : draft.bodyText || draft.body || '';
 }
 
 /** An edited text takes the place of the styled body. */
