@@ -73,6 +73,13 @@ export async function _leadCarryOver(app: App, lead: Lead, contactId: string): P
         await store.patch('automation_pending', id, { entityType: 'contact', entityId: contactId }, { actor: 'system' });
   });
   const address = lead.email?.trim().toLowerCase();
+  // What was written for the lead and has not left names the lead as its record.
+  await attempt(async () => {
+    for (const row of await store.findAny('email_send', { contactEmail: [address, lead.email].flatMap((one) => one || []) })) {
+      const { id, entityId } = row as typeof row & { entityId?: string };
+      if (entityId === lead.id) await store.patch('email_send', id, { contactId, entityType: 'contact', entityId: contactId } as object);
+    }
+  });
   if (address)
     await attempt(async () => {
       const own: string[] = [];

@@ -8,6 +8,7 @@ import { newId } from '#core/shared/records.ts';
 import { ai, recordContext } from '#ai/models/server/door.ts';
 import { mailIn } from '#ai/models/shared/own-words.ts';
 import { notes } from '#book/notes/server/door.ts';
+import { comparable } from '#book/records/shared/comparable.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
 import { waitingDrafts } from '#day/briefs/server/door.ts';
 import { isWaitingDraft } from '#day/briefs/shared/send-draft.ts';
@@ -65,7 +66,7 @@ export async function draftFollowup(app: App, person: Subject, occasion: Occasio
     entityType: type,
     entityId: rec.id,
     to,
-    contactEmail: to,
+    contactEmail: comparable(to),
     subject: text.subject,
     body: text.body,
     draftMode: text.mode,

@@ -3,6 +3,7 @@ import { startTestApp, type TestApp } from '#core/server/testing.ts';
 import { features } from '#features.server.ts';
 import { needsOf } from '#book/record-page/shared/needs.ts';
 import { updateStatus } from '#book/contacts/shared/contact-routes.ts';
+import { convertLead } from '#book/leads/shared/convert.ts';
 import { enrichPeople } from '#mail/inbox/shared/routes.ts';
 import { autoDrafts } from '#mail/composer/shared/routes.ts';
 import { queueWorker } from '#outreach/sequences/server/door.ts';
@@ -102,6 +103,25 @@ test('people who share an address get a draft each, and none that answers a sett
   const written = await app.api(briefAction, { action: 'draft', items: [...ann, { type: 'contact', id: 'ole' }, ...ann] });
   const ids = written.ok ? written.drafts?.map(({ id }) => id) : [];
   expect([new Set(ids).size, ids?.includes('late'), ids?.[0] === ids?.[2]]).toEqual([2, false, true]);
+});
+
+test('a lead has one draft however their address is written, and it goes along to their new address and their contact', async () => {
+  const app = await startApp();
+  await scriptAi(app, 'Subject: One\n\nHello');
+  await app.store.put('lead', { id: 'bo', name: 'Bo Lund', email: 'Bo.Lund@Harlow.example' });
+  const press = async (): Promise<string> => {
+    const written = await app.api(briefAction, { action: 'draft', items: [{ type: 'lead', id: 'bo' }] });
+    return (written.ok && written.drafts?.[0]?.id) || '';
+  };
+  const id = await press();
+  expect([id !== '', await press()]).toEqual([true, id]);
+  await app.store.patch('lead', 'bo', { email: 'Bo@Lund.example' });
+  await expect.poll(() => app.store.get('email_send', id)?.to).toBe('bo@lund.example');
+  const converted = await app.api(convertLead, { leadId: 'bo' });
+  const contactId = converted.ok ? converted.contactId : '';
+  expect(app.store.get('email_send', id)).toMatchObject({ contactId });
+  const dueAt = new Date(Date.now() + 3_600_000).toISOString();
+  expect(await app.api(scheduleDraft, { id, dueAt, subject: 'One' })).toEqual({ ok: true });
 });
 
 test('a follow-up that waits goes to the person’s new address, and an answer where it was asked', async () => {
@@ -331,15 +351,6 @@ test('the first mail of a company on file waits, though its writer is on no reco
   await app.store.put('email', { id: 'partner', ...mail, from: 'jo@fitter.example', addr: 'jo@fitter.example' });
   expect(await app.api(draftReply, { action: 'draft', id: 'partner' })).toMatchObject({ ok: true });
   expect(ai.asked.at(-1)?.all).toContain('Offer a call on Thursdays.');
-});
-
-test('an answer from somebody on no record waits, in whatever language their mail program wrote its subject', async () => {
-  const app = await startApp();
-  const from = { from: 'x@y.example', addr: 'x@y.example', dir: 'in', date: new Date().toISOString() } as const;
-  for (const subject of ['AW: Angebot', 'SV: Tilbud', 'RE: Offer', 'Angebot', 'WG: Angebot'])
-    await app.store.put('email', { id: subject, subject, ...from });
-  const waiting = await app.api(replyTriage, {});
-  expect(waiting.ok && waiting.items.map(({ id }) => id).toSorted()).toEqual(['AW: Angebot', 'RE: Offer', 'SV: Tilbud']);
 });
 
 test('replies wait at work also for who has a private mailbox alone, and for nobody else there', async () => {

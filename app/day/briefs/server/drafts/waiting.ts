@@ -20,19 +20,6 @@ import { isWaitingDraft, waitingStatuses } from '../../shared/send-draft.ts';
 const isForReview = (row: EmailSend): boolean =>
   isWaitingDraft(row) && row.kind !== 'user_draft' && directionOf(row, 'email_send') === 'out';
 
-/** What was written for the user goes to the person's present address; an answer goes where its question came from. */
-export async function followAddress({ table, record, previous }: Write, { store }: App): Promise<void> {
-  if (table !== 'contact' && table !== 'lead') return;
-  const [before, now] = [previous, record].map((one) => comparable(one?.['email']));
-  if (!before || !now || before === now) return;
-  for (const row of await store.find('email_send', { contactId: record.id })) {
-    const to = _emailHeaderAddrs(String(row.to || row.contactEmail || '')).map(({ email }) => email);
-    if (!isForReview(row) || row.inReplyTo || row.inReplyToEmailId || !to.includes(before)) continue;
-    const contactEmail = comparable(row.contactEmail) === before ? now : row.contactEmail;
-    await store.patch('email_send', row.id, { to: to.map((email) => (email === before ? now : email)).join(', '), contactEmail });
-  }
-}
-
 /** The contact or lead that a draft was written to. */
 export function namedIn({ store }: App, row: EmailSend & { entityType?: string; entityId?: string }): Contact | Lead | null {
   return store.get('contact', row.contactId ?? '') ?? (row.entityType === 'lead' ? store.get('lead', row.entityId ?? '') : null);
@@ -107,13 +94,33 @@ export async function draftsToReview(app: App): Promise<DraftRow[]> {
   return fresh.map((row) => draftRow(row, namedIn(app, row) ?? people.get(row)?.[0])).toSorted((a, b) => b.at.localeCompare(a.at));
 }
 
+/** What was written to one person, drafts too. */
+export function writtenTo({ store }: App, person: object & { id: string }): Promise<EmailSend[]> {
+  const address = firstText(person, 'email');
+  // Older drafts have the address as it was typed.
+  const contactEmail = [...new Set([address, comparable(address)])].filter(Boolean);
+  return store.findAny('email_send', { contactId: [person.id], contactEmail });
+}
+
+/** What was written for the user goes to the person's present address; an answer goes where its question came from. */
+export async function followAddress({ table, record, previous }: Write, app: App): Promise<void> {
+  if (table !== 'contact' && table !== 'lead') return;
+  const [before, now] = [previous, record].map((one) => comparable(one?.['email']));
+  if (!before || !now || before === now) return;
+  for (const row of await writtenTo(app, { ...previous, id: record.id })) {
+    if (![row.contactId, namedIn(app, row)?.id].includes(record.id)) continue;
+    const to = _emailHeaderAddrs(String(row.to || row.contactEmail || '')).map(({ email }) => email);
+    if (!isForReview(row) || row.inReplyTo || row.inReplyToEmailId || !to.includes(before)) continue;
+    const contactEmail = comparable(row.contactEmail) === before ? now : row.contactEmail;
+    await app.store.patch('email_send', row.id, { to: to.map((email) => (email === before ? now : email)).join(', '), contactEmail });
+  }
+}
+
 /** A draft to one person that waits already. People may share an address: one that was written to another of them is not theirs. */
 export async function waitingTo(app: App, person: object & { id: string }): Promise<EmailSend | undefined> {
-  const address = firstText(person, 'email').toLowerCase();
-  const rows = await app.store.findAny('email_send', { contactId: [person.id], contactEmail: [address].filter(Boolean) });
   const isTheirs = (row: EmailSend): boolean => {
     const named = namedIn(app, row);
     return !named || named.id === person.id || displayName('contact', named) === displayName('contact', person);
   };
-  return rows.find((row) => isForReview(row) && !isSettled(app, row) && isTheirs(row));
+  return (await writtenTo(app, person)).find((row) => isForReview(row) && !isSettled(app, row) && isTheirs(row));
 }

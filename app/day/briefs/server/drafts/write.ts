@@ -8,18 +8,18 @@ import { ai } from '#ai/models/server/door.ts';
 import type { Contact } from '#book/contacts/shared/contact.ts';
 import type { Lead } from '#book/leads/shared/lead.ts';
 import { localDay } from '#book/records/shared/calendar-day.ts';
+import { comparable } from '#book/records/shared/comparable.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
 import { displayName } from '#book/records/shared/record-name.ts';
 import { draftEmail, type WrittenMail } from '#mail/composer/shared/routes.ts';
 import type { EmailSend } from '#mail/mailbox/shared/message.ts';
 import { hotList } from '#outreach/automations/shared/routes.ts';
 import { _doNotContact } from '#outreach/sequences/shared/do-not-contact.ts';
-import { addressesOf } from '#outreach/tracking/shared/engagement.ts';
 import { staleDraftKeys } from '../../shared/draft-skip.ts';
 import type { ItemRef } from '../../shared/morning-brief.ts';
 import { engFor } from '../day/engagement.ts';
 import { writeOnce } from './once.ts';
-import { waitingTo } from './waiting.ts';
+import { waitingTo, writtenTo } from './waiting.ts';
 
 export interface Person {
   type: 'contact' | 'lead';
@@ -69,7 +69,7 @@ async function writeFollowUp(app: App, person: Person): Promise<EmailSend | null
     contactId: type === 'contact' ? record.id : '',
     companyId: record.companyId ?? '',
   };
-  const draft = { id: newId('Draft-', 5), to: email, contactEmail: email, subject, body, bodyText: body, ...about };
+  const draft = { id: newId('Draft-', 5), to: email, contactEmail: comparable(email), subject, body, bodyText: body, ...about };
   return app.store.put('email_send', { ...draft, kind: 'followup', source: 'brief', status: 'generated' });
 }
 
@@ -89,8 +89,7 @@ declare module '#core/shared/records.ts' {
 
 /** Whether the user has seen to what made a person hot: a mail went to them since, or waits for its hour, or its draft was dismissed. */
 async function isSeenTo(app: App, { record }: Person, hotAt: string): Promise<boolean> {
-  const { lastOut } = await engFor(app, record);
-  const rows = await app.store.findAny('email_send', { contactId: [record.id], contactEmail: addressesOf(record) });
+  const [{ lastOut }, rows] = [await engFor(app, record), await writtenTo(app, record)];
   return (
     lastOut > hotAt || rows.some(({ status = '', updatedAt = '' }) => ['scheduled', 'discarded'].includes(status) && updatedAt > hotAt)
   );
