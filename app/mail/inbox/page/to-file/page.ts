@@ -135,13 +135,14 @@ function noteList(place: HTMLElement): void {
 /** Draws the page where it shows. What was unfolded stays so. */
 export function drawToFile(): void {
   const isOn = toFileShows();
+  const place = byId('zvToFile');
+  // Before anything changes the layout, which would lose the list's place.
+  if (place && isOn) noteList(place);
   root.classList.toggle('zvTF-page', isOn);
   root.classList.toggle('zvTF-read', isOn && state.reading !== '');
-  const place = byId('zvToFile');
   if (!place) return;
   place.hidden = !isOn;
   if (!isOn) return;
-  noteList(place);
   place.innerHTML = panelHtml().text;
   for (const card of place.querySelectorAll<HTMLElement>('.zvF-card')) {
     if (left.unfolded.has(card.dataset['dom'])) card.querySelector('details')?.setAttribute('open', '');
