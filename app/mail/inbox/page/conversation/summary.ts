@@ -77,7 +77,7 @@ export function sumCardHtml(hash: string): Html {
     more: { title: 'Summarize this thread with AI', class: 'btn small zvR-sumGo' },
   });
   return html`<section class="zvR-sum" aria-label="Where it stands">
-    <header class="zvR-sumHead">${icon('sparkle', 14)}<b>Where it stands</b><span class="zvR-note muted grow">${aboutSummary}</span>${ask}</header>
+    <header class="zvR-sumHead">${icon('sparkle', 14)}<b>Where it stands</b><span class="zvR-note muted cut grow">${aboutSummary}</span>${ask}</header>
     <div id="thsum_${hash}" class="zvR-sumBody" aria-live="polite">${note('Looking for a summary…')}</div>
   </section>`;
 }
