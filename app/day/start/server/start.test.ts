@@ -290,6 +290,38 @@ test('open bids are those that nobody has decided on', async () => {
   expect(list.ok && list.rows.map(({ id }) => id).toSorted()).toEqual(['floor', 'roof']);
 });
 
+test('people, deals and files are found by where their customer is and by whose they are, and what is active needs no such word', async () => {
+  const app = await start();
+  await app.store.put('company', { id: 'c1', companyName: 'Marsvik Seafood', companyCity: 'Astoria', companyState: 'Oregon' });
+  await app.store.put('company', { id: 'c2', companyName: 'Orchard Cellars', companyState: 'Idaho' });
+  await app.store.put('contact', { id: 'ann', firstName: 'Ann', companyId: 'c1', company: 'Marsvik Seafood' });
+  await app.store.put('contact', {
+    id: 'ben',
+    firstName: 'Ben',
+    companyId: 'c1',
+    personCity: 'Boise',
+    personState: 'ID',
+    status: 'inactive',
+  });
+  await app.store.put('opportunity', { id: 'roof', name: 'Cold room', companyId: 'c1' });
+  await app.store.put('document', { id: 'terms', filename: 'Terms.pdf', entityType: 'opportunity', entityId: 'roof' });
+  await app.store.put('document', { id: 'memo', filename: 'Memo.pdf' });
+  await app.store.put('lead', { id: 'new', name: 'Cal', status: 'New' });
+  await app.store.put('lead', { id: 'was', name: 'Dee', status: 'Converted', converted: true });
+  const found = async (given: NonNullable<(typeof startList)['sent']>): Promise<string[]> => {
+    const list = await app.api(startList, given);
+    return list.ok ? list.rows.map(({ id }) => id).toSorted() : [];
+  };
+  expect(await found({ type: 'contact', q: 'astoria' })).toEqual(['ann']);
+  expect(await found({ type: 'contact', q: 'Idaho' })).toEqual(['ben']);
+  expect(await found({ type: 'company', q: 'OR' })).toEqual(['c1']);
+  expect(await found({ type: 'opportunity', q: 'Oregon' })).toEqual(['roof']);
+  expect(await found({ type: 'document', q: 'marsvik' })).toEqual(['terms']);
+  expect(await found({ type: 'contact', state: 'active' })).toEqual(['ann']);
+  expect(await found({ type: 'company', state: 'active' })).toEqual(['c1', 'c2']);
+  expect(await found({ type: 'lead', state: 'open' })).toEqual(['new']);
+});
+
 test('a list holds what its words, state and limits ask for, the largest first, and a summary tells where a record stands', async () => {
   const app = await start();
   await app.store.put('company', { id: 'c1', companyName: 'Marsvik Seafood' });

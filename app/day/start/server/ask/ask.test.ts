@@ -67,6 +67,19 @@ describe('a typed request', () => {
     ['(415) 555-0134', { view: 'search', term: 'Dana Castell', type: 'contact' }],
     ['muehle', { view: 'search', term: 'Mühle', type: 'company' }],
     ['day after tomorrow', { view: 'day', date: addDays(today, 2) }],
+    ['Hey, do I have any meetings tomorrow?', { view: 'day', date: addDays(today, 1) }],
+    ['bring up the Marsvik deal', { view: 'search', term: 'Marsvik', type: 'opportunity' }],
+    ['bring up the Marsvik account', { view: 'search', term: 'Marsvik', type: 'company' }],
+    ['deals won', { view: 'list', type: 'opportunity', f: { state: 'won' } }],
+    ['show me open Marsvik deals', { view: 'list', type: 'opportunity', f: { q: 'Marsvik', state: 'open' } }],
+    ['Dana’s deals', { view: 'list', type: 'opportunity', f: { q: 'Dana' } }],
+    ['update Docks 4 to 9', { view: 'search', term: 'Docks 4 to 9', update: {} }],
+    [
+      'update Docks 4 to 9 amount to 120k',
+      { view: 'search', term: 'Docks 4 to 9', type: 'opportunity', update: { field: 'amount', value: '120k' } },
+    ],
+    ['mark Docks 4 to 9 as won', { view: 'search', term: 'Docks 4 to 9', type: 'opportunity', update: { field: 'stage', value: 'won' } }],
+    ['update Flat 4 price to 12', { view: 'search', term: 'Flat 4', update: { field: 'price', value: '12' } }],
     ['marsvki seafodo', { view: 'search', term: 'Marsvik Seafood', type: 'company' }],
   ])('“%s” is placed without AI', async (q, understood) => {
     expect(await app.api(startAsk, { q })).toEqual({ ok: true, ...understood });
@@ -84,6 +97,8 @@ describe('a typed request', () => {
     'companies with no contacts',
     'companies with a phone number',
     'update me on the Marsvik deal',
+    'stalled deals',
+    'Norwegian deals',
     'thanks',
   ])('“%s” is left to the assistant', async (q) => {
     expect(await app.api(startAsk, { q })).toMatchObject({ ok: false });

@@ -27,7 +27,7 @@ const plain = (text: string): string =>
     .toLowerCase()
     .replaceAll('’', "'")
     .replace(/[\s ]+/g, ' ')
-    .replace(/^(?:please|hey|ok|okay|can you|could you|i want to|i'd like to|let's) +/, '')
+    .replace(/^(?:(?:please|hey|hi|ok|okay|can you|could you|i want to|i'd like to|let's),? +)+/, '')
     .replace(/(?:,? *please)?[ ?!.]*$/, '')
     .trim();
 
@@ -38,7 +38,7 @@ const wordsOf = (text: string): string[] => text.split(/[ ,]+/).filter(Boolean);
 const dayNouns = new Set(['day', 'calendar', 'agenda', 'schedule', 'plate', 'meetings', 'appointments']);
 /** All that a request for a day is made of, beside the day itself. */
 const ofDay = new Set(
-  "show see open what what's whats is does do are how how's am me i have got look looking like on for the my a of busy free up coming happening going plan plans meeting calls events tasks to-dos todos to due left showings".split(
+  "show see open what what's whats is does do are how how's am me i have got look looking like on for the my a of busy free up coming happening going plan plans meeting calls events tasks to-dos todos to due left showings any anything there morning afternoon evening".split(
     ' ',
   ),
 );
@@ -133,7 +133,9 @@ const act: Reader = (text, { howto }, typed) => {
 // A list of records
 
 const states = ['open', 'won', 'lost', 'closed', 'active', 'inactive', 'pending', 'hot', 'paid', 'unpaid', 'draft'];
-const lead = /^(?:(?:bring up|pull up|show|list|see|find|give|get|all|me|my|our|the|of|every|which|what) +)*/;
+const lead = /^(?:(?:bring up|pull up|show|list|see|find|give|get|all|me|my|our|the|of|every|which|what|are) +)*/;
+/** "Deals won", "deals that are open" */
+const stateAfter = /^(?:(?:(?:that|which) )?(?:are|were|is) )?(\w+)$/;
 const clause = /^(?:(?:in|at|near|from|with|named|called|about|for|by|matching|like) +)(?:(?:the|an?) +)?(.+?)(?: +stage)?$/;
 /** What speaks of a time, of what is missing or of the user stands in no record as it was typed. */
 const noWords =
@@ -159,12 +161,14 @@ const list: Reader = (text, speech, typed) => {
   let words = rest.replace(/ +/g, ' ').trim().replace(lead, '');
   // "Open houses" are of a type, and in no state.
   const whole = nounOf(words, speech);
-  const state = whole ? undefined : states.find((one) => words.startsWith(`${one} `));
+  let state = whole ? undefined : states.find((one) => words.startsWith(`${one} `));
   if (state) words = words.slice(state.length + 1);
   const [noun, name] = whole ?? nounOf(words, speech) ?? [];
   if (!noun || !name) return undefined;
   // One of them by its name is no list of them.
-  const left = words.slice(name.length).trim();
+  let left = words.slice(name.length).trim();
+  const after = states.find((one) => one === stateAfter.exec(left)?.[1]);
+  if (after && !state) [state, left] = [after, ''];
   const q = clause.exec(left)?.[1];
   const isNamed = /^(?:named|called) /.test(left);
   // "With email", "by stage"
@@ -173,6 +177,25 @@ const list: Reader = (text, speech, typed) => {
   const f: ListFilter = { ...amounts, ...(q && { q: asTyped(typed, q) }), ...(state && { state }), ...(noun.buyers && { buyers: true }) };
   return { view: 'list', type: noun.type, f };
 };
+
+/** Words that tell some of the records from others and are nobody's name. */
+const someOfThem =
+  /^(?:new|old|latest|recent|next|last|top|best|big|bigger|biggest|large|largest|small|smallest|stalled|quiet|late|good|bad|cold|warm)\b/;
+
+/** "Open Marsvik deals": the type, the state, and the name that only the book can tell from other words. */
+export function listOfName(typed: string, speech: Speech): { type: string; name: string; state?: string } | undefined {
+  const words = plain(typed).replace(lead, '');
+  const state = states.find((one) => words.startsWith(`${one} `));
+  const rest = state ? words.slice(state.length + 1).replace(lead, '') : words;
+  const parts = rest.split(' ');
+  for (const at of [1, 2, 3].filter((one) => one < parts.length)) {
+    const noun = parts.slice(at).join(' ');
+    const [found, said] = nounOf(noun, speech) ?? [];
+    const name = parts.slice(0, at).join(' ').replace(/'s?$/, '');
+    if (found && said === noun && !someOfThem.test(name)) return { type: found.type, name: asTyped(typed, name), ...(state && { state }) };
+  }
+  return undefined;
+}
 
 // Homes on the market
 
@@ -196,9 +219,9 @@ const change = /^(?:(update)|change|edit|set|move|mark) +(?!me\b)(.+)$/;
 const ofDeals = /^(?:deal )?(?:stage|amount|close date|closing|next step)$/i;
 const mostWords = 6;
 
-/** "marsvik roof price to 1.04M": the name, the field before "to", and the value after it. */
+/** "marsvik roof price to 1.04M": the name, the field before "to", and the value after it. "Docks 4 to 9" is a name. */
 function splitUpdate(text: string, { fields }: Speech): { term: string; update: UpdateHint } {
-  const [, before = text, value] = /^(.+?)(?: +(?:to|=|as)|:) +(.+)$/.exec(text) ?? [];
+  const [, before = text, value] = /^(.+?)(?: +(?:(?<! \d{1,3} +)to|to(?! +\d{1,3}(?: |$))|=|as)|:) +(.+)$/.exec(text) ?? [];
   const words = before.replace(/^the +/, '').split(' ');
   const isField = (some: readonly string[]): boolean => fields.has(some.join(' ').toLowerCase());
   const hint = (field: readonly string[]): UpdateHint => ({ ...(field.length && { field: field.join(' ') }), ...(value && { value }) });
@@ -217,13 +240,13 @@ function splitUpdate(text: string, { fields }: Speech): { term: string; update: 
   return { term: words.join(' '), update: hint([]) };
 }
 
-/** "Deal Marsvik" and "the Marsvik deal" say of what type it is. */
+/** "Deal Marsvik", "the Marsvik deal" and "the Marsvik account" say of what type it is. */
 function typeOf(term: string, speech: Speech): { term: string; type?: string } {
   const [noun, words = ''] = nounOf(term.toLowerCase(), speech) ?? [];
   const rest = term.slice(words.length).trim();
   if (noun && rest) return { term: rest, type: noun.type };
-  const [, name] = /^(.+?)(?:['’]s)? +(?:deal|opportunity)$/i.exec(term) ?? [];
-  return name ? { term: name, type: 'opportunity' } : { term };
+  const [, name, last = ''] = /^(.+?)(?:['’]s)? +(deal|opportunity|account)$/i.exec(term) ?? [];
+  return name ? { term: name, type: /account/i.test(last) ? 'company' : 'opportunity' } : { term };
 }
 
 const search: Reader = (text, speech, typed) => {
@@ -241,15 +264,9 @@ const search: Reader = (text, speech, typed) => {
   const [, isName, said] = bring.exec(text) ?? [];
   const wanted = said?.replace(/^the +/, '');
   if (!wanted || wordsOf(wanted).length > mostWords) return undefined;
-  const [noun, words] = nounOf(wanted, speech) ?? [];
-  const name = noun && words ? wanted.slice(words.length).trim() : '';
-  if (clause.test(name)) return undefined;
-  return {
-    view: 'search',
-    term: asTyped(typed, name || wanted),
-    ...(name && noun && { type: noun.type }),
-    ...(!isName && { isGuess: true }),
-  };
+  const { term, type } = typeOf(asTyped(typed, wanted), speech);
+  if (type && clause.test(term.toLowerCase())) return undefined;
+  return { view: 'search', term, ...(type && { type }), ...(!isName && { isGuess: true }) };
 };
 
 const home: Reader = (text) => (/^(?:go )?(?:home|start|dashboard)$/.test(text) ? { view: 'home' } : undefined);

@@ -14,7 +14,7 @@ import { holdsWords, wordsIn } from '../../shared/holds-words.ts';
 import { hasListings, packOf } from '../pack.ts';
 import { fieldWords } from '../records/fields.ts';
 import { nearNames } from './fuzzy.ts';
-import { understand } from './grammar.ts';
+import { listOfName, type Speech, understand } from './grammar.ts';
 import { types } from './types.ts';
 
 /** Words that begin what is told or asked, and no name. */
@@ -53,19 +53,31 @@ async function bareName(text: string, app: App): Promise<Understood | undefined>
   return isWhole ? { view: 'search', term: nearest.name, type: nearest.type } : undefined;
 }
 
+/** "Marsvik deals", where a customer, a partner or a person is called so. */
+async function listOf(text: string, speech: Speech, app: App): Promise<Understood | undefined> {
+  const { type, name, state } = listOfName(text, speech) ?? {};
+  if (!type || !name) return undefined;
+  const known = await app.api(recordSearch, { q: name, type: 'company,partner,contact', mode: 'work' });
+  const isName = known.ok && known.results.some((one) => !one.otherSide && holdsWords(one.name, wordsIn(name)));
+  return isName ? { view: 'list', type, f: { q: name, ...(state && { state }) } } : undefined;
+}
+
 export const answerAsk: Answered = answer(
   startAsk,
   { q: z.string(), talk: z.literal('1').optional() },
   async ({ q, talk: inTalk }, app) => {
     const { hints, howto } = packOf(app);
-    const understood = understand(q, {
+    const speech: Speech = {
       today: localDay(new Date(app.now())),
       types: types(app),
       hints,
       howto,
       listings: hasListings(app),
       fields: fieldWords(app),
-    });
+    };
+    const placed = understand(q, speech);
+    const mayBeList = !inTalk && (!placed || (placed.view === 'search' && placed.isGuess && !placed.type));
+    const understood = (mayBeList && (await listOf(q, speech, app))) || placed;
     // "Friday at two" answers what the assistant asked.
     const isReply = inTalk && understood?.view === 'day' && !/\b(?:show|see|open|what|how|day|calendar|agenda|meetings|tasks)\b/i.test(q);
     const found = isReply ? undefined : (understood ?? (inTalk ? undefined : await bareName(q.trim(), app)));

@@ -8,18 +8,22 @@ import { sortInSteps } from '#core/server/sort-in-steps.ts';
 import type { Lite } from '#core/server/store.ts';
 import { capital } from '#core/shared/capital.ts';
 import type { AnyRecord, Table } from '#core/shared/records.ts';
+import { contactStatusOf, isOutOfReach } from '#book/contacts/shared/contact-status.ts';
 import { isLost, isOpen, isWon } from '#book/deals/shared/stages.ts';
 import { _recLite } from '#book/lists/shared/list-rules.ts';
 import { customTypes } from '#book/records/server/door.ts';
 import { readAmount } from '#book/records/shared/field-format.ts';
-import { firstText } from '#book/records/shared/first-text.ts';
+import { comparableName } from '#book/records/shared/comparable.ts';
+import { type Fields, firstText } from '#book/records/shared/first-text.ts';
 import { shortMoney } from '#book/records/shared/short-money.ts';
 import { pluralLabel } from '#book/records/shared/type-label.ts';
 import { recordSearch } from '#book/search/shared/record-search.ts';
+import { stateName } from '#insight/maps/shared/us-states.ts';
 import { wall } from '#mail/filing/server/door.ts';
 import type { ListFilter } from '../../shared/ask.ts';
 import { holdsWords, wordsHeld, wordsIn } from '../../shared/holds-words.ts';
 import { rangeWords } from '../ask/listing-filter.ts';
+import { actWho } from '../agenda.ts';
 import { homesForSale } from '../door.ts';
 import { type NamedRecord, type RecordList, startList } from '../../shared/records.ts';
 
@@ -37,7 +41,7 @@ interface Columns {
   worth?: string | undefined;
 }
 const builtIn: { readonly [type: string]: Columns } = {
-  company: { told: ['companyName', 'name', 'companyIndustry', 'companyCity', 'companyState', 'companyUrl'] },
+  company: { told: ['companyName', 'name', 'companyIndustry', 'companyCity', 'companyState', 'companyCountry', 'companyUrl'] },
   contact: { told: ['firstName', 'lastName', 'company', 'jobTitle', 'email', 'personCity', 'personState'], state: 'status' },
   opportunity: { told: ['name', 'company', 'partnerName', 'stage', 'product', 'owner'], state: 'stage', worth: 'amount' },
   lead: { told: ['name', 'firstName', 'lastName', 'company', 'email', 'source'], state: 'status' },
@@ -58,10 +62,12 @@ function columnsOf({ use }: App, type: Table): Columns {
 
 /** In whole words: what is unpaid or incomplete is not over. */
 const over =
-  /(?<![a-z])(?:closed|done|completed?|cancell?ed|won|lost|settled|sold|paid|resolved|accepted|awarded|declined|rejected|withdrawn|expired|archived|funded)(?![a-z])/i;
+  /(?<![a-z])(?:closed|done|completed?|cancell?ed|won|lost|settled|sold|paid|resolved|accepted|awarded|declined|rejected|withdrawn|expired|archived|funded|converted|unqualified|disqualified)(?![a-z])/i;
+
+const isTrue = (value: unknown): boolean => value === 1 || value === 'true';
 
 function isIn(row: Row, type: Table, words: string, state: string): boolean {
-  if (state === 'hot') return row['hot'] === 1 || row['hot'] === 'true' || /\bhot\b/i.test(words);
+  if (state === 'hot') return isTrue(row['hot']) || /\bhot\b/i.test(words);
   if (type === 'opportunity') {
     const deal = { stage: words };
     if (state === 'open' || state === 'active') return isOpen(deal);
@@ -69,7 +75,9 @@ function isIn(row: Row, type: Table, words: string, state: string): boolean {
     if (state === 'lost') return isLost(deal);
     if (state === 'closed') return !isOpen(deal);
   }
-  if (state === 'open') return !over.test(words);
+  if (state === 'open' || (type === 'lead' && state === 'active')) return !over.test(words) && !isTrue(row['converted']);
+  // Nobody writes "active" on a customer or a person who simply is.
+  if (state === 'active' && (!words || type === 'contact')) return !isOutOfReach({ status: words }) && contactStatusOf(words) !== 'REMOVE';
   return wordsIn(words).includes(state);
 }
 
@@ -83,6 +91,47 @@ function holds(row: Row, told: readonly string[], wanted: readonly string[]): bo
 async function peopleNamed({ api }: App, q: string): Promise<ReadonlySet<string>> {
   const found = await api(recordSearch, { q, type: 'contact', mode: 'work' });
   return new Set((found.ok ? found.results : []).flatMap(({ id, name }) => (holdsWords(name, wordsIn(q)) ? id : [])));
+}
+
+/** Where a company is, and a person who works elsewhere than there. */
+const [companyPlace, ownPlace] = [
+  ['companyCity', 'companyState', 'companyCountry'],
+  ['personCity', 'personState'],
+];
+const atAccounts: readonly string[] = ['contact', 'opportunity'];
+
+/** Whether a record is in the town, state or country that the words name; "OR" is Oregon. */
+function isAt(row: Row, fields: readonly string[], q: string): boolean {
+  const state = stateName(q);
+  return fields.some((field) => {
+    const place = firstText(row, field);
+    return place !== '' && (comparableName(place) === comparableName(q) || (state !== undefined && stateName(place) === state));
+  });
+}
+
+/** The customers there: most people and deals have no place of their own. */
+async function accountsAt({ store }: App, q: string): Promise<ReadonlySet<string>> {
+  const found = new Set<string>();
+  await eachInSteps(await store.findLiteSoon('company', companyPlace), (row) => void (isAt(row, companyPlace, q) && found.add(row.id)));
+  return found;
+}
+
+/** Whether a record is one of those that the words of a search ask for. */
+async function searchFor(app: App, type: Table, q: string, told: readonly string[]): Promise<(row: Row) => boolean> {
+  const wanted = wordsIn(q);
+  if (!wanted.length) return () => true;
+  const people = type === 'opportunity' ? await peopleNamed(app, q) : undefined;
+  const accounts = atAccounts.includes(type) ? await accountsAt(app, q) : undefined;
+  const memo = new Map<string, Fields>();
+  const isCode = q.length === 2 && stateName(q) !== undefined;
+  const isElsewhere = (row: Row): boolean => firstText(row, stateName(q) ? 'personState' : 'personCity') !== '';
+  return (row) =>
+    (!isCode && holds(row, told, wanted)) ||
+    isAt(row, [...companyPlace, ...ownPlace], q) ||
+    people?.has(firstText(row, 'contactId')) === true ||
+    (accounts?.has(firstText(row, 'companyId')) === true && !isElsewhere(row)) ||
+    // A file bears the name of what it is filed on nowhere.
+    (type === 'document' && holds({ id: '', about: actWho(app.store, row, memo) }, ['about'], wanted));
 }
 
 function rowOf(type: Table, row: Row, stated: string, amount: number | undefined): NamedRecord {
@@ -100,9 +149,13 @@ function rowOf(type: Table, row: Row, stated: string, amount: number | undefined
 async function listOf(app: App, type: Table, filter: ListFilter): Promise<RecordList> {
   const { q = '', state, min, max, buyers } = filter;
   const { told, state: stateField, worth } = columnsOf(app, type);
-  const wanted = wordsIn(q);
-  const people = type === 'opportunity' && wanted.length ? await peopleNamed(app, q) : undefined;
-  const more = [state === 'hot' && 'hot', people?.size && 'contactId'];
+  const isAsked = await searchFor(app, type, q, told);
+  const more = [
+    state === 'hot' && 'hot',
+    ...(type === 'lead' ? ['converted'] : []),
+    ...(type === 'document' ? ['entityType', 'entityId'] : []),
+    ...(atAccounts.includes(type) ? ['contactId', 'companyId'] : []),
+  ];
   const fields = [...new Set([...told, stateField, worth, 'updatedAt', '_pendingConfirm', ...more])].filter(
     (one) => typeof one === 'string',
   );
@@ -116,7 +169,7 @@ async function listOf(app: App, type: Table, filter: ListFilter): Promise<Record
     const amount = worth ? readAmount(row[worth]) : undefined;
     if (min !== undefined && !(amount !== undefined && amount >= min)) return;
     if (max !== undefined && !(amount !== undefined && amount <= max)) return;
-    if (wanted.length && !holds(row, told, wanted) && !people?.has(firstText(row, 'contactId'))) return;
+    if (!isAsked(row)) return;
     sum += amount ?? 0;
     found.push({ row, amount });
   });
