@@ -161,6 +161,29 @@ test('a short name opens its record with Enter; another text goes to the chat, a
   opened.mockRestore();
 });
 
+test('a name that is sent goes on from "Update a record", and what else is sent ends it', async () => {
+  const anna = { id: 'p1', entityType: 'contact', entityLabel: 'Contact', name: 'Anna Berg', label: 'Anna Berg', sub: '' };
+  answers['/api/entity-search'] = { ok: true, results: [anna] };
+  answers['/api/start/fields'] = { ok: true, type: 'contact', id: 'p1', name: 'Anna Berg', label: 'Contact', fields: [], hints: {} };
+  answers['/api/start/ask'] = () => {
+    const isUpdate = asked.at(-1)?.query.get('q') === 'update Berg';
+    return { ok: true, view: 'search', term: 'Berg', ...(isUpdate && { update: {} }) };
+  };
+  on._zvsFocus('update ');
+  await send('Berg');
+  await vi.waitFor(() => expect(find('#zvStartStage')?.textContent).toContain('Update contact'));
+
+  on._zvsFocus('update ');
+  answers['/api/start/ask'] = { ok: true, view: 'home' };
+  await send('home');
+  expect(box().placeholder).toContain('Type here');
+  answers['/api/start/ask'] = { ok: true, view: 'search', term: 'Berg' };
+  const opened = vi.spyOn(on, '_openEntityPage').mockResolvedValue();
+  await send('Berg');
+  expect(opened).toHaveBeenCalledExactlyOnceWith('contact', 'p1');
+  opened.mockRestore();
+});
+
 test('where nobody is called that, those who nearly are stand over the box; one of them opens with Enter', async () => {
   answers['/api/entity-search'] = { ok: true, results: [] };
   const near = { type: 'company', id: 'c1', name: 'Marsvik Seafood', sub: 'Company', score: 1 };

@@ -66,6 +66,9 @@ function paint(): void {
 const isAsked =
   /\?|^(?:what|who|how|why|when|where|which|can|could|should|is|are|do|does|show|open|find|write|tell|give|create|make|add|update|my|all)\b/i;
 
+/** Whether a text may be the name that the box waits for. */
+export const mayBeName = (text: string): boolean => wanted(text) && !isAsked.test(text);
+
 interface Found {
   items: Item[];
   isNear: boolean;

@@ -10,31 +10,39 @@ const hints: Partial<Record<string, string>> = {
 };
 
 let hint = '';
-let updating = false;
+/** What goes before the name that is typed next, while a hint stands for it. */
+let prefix = '';
 
 const chatBox = (): HTMLTextAreaElement | null => document.querySelector('#dashInput');
 
 /** Whether the next record that is picked is the one to update. */
-export const isUpdating = (): boolean => updating;
+export const isUpdating = (): boolean => prefix === 'update ';
 
 export function lineOfBox(): string {
   return hint || openWalkthrough()?.hint || usual;
 }
 
 export function endHint(): void {
-  updating = false;
+  prefix = '';
   if (!hint) return;
   hint = '';
   on._zvChatSetInputMode();
 }
 
+/** Ends the hint with the text that answers it, and gives what that text goes on from. */
+export function takePrefix(): string {
+  const taken = prefix;
+  endHint();
+  return taken;
+}
+
 /** Readies the chat box for a name: with a hint where there is one, else with the words that come before it. */
-export function _zvsFocus(prefix: string): void {
+export function _zvsFocus(words: string): void {
   const box = chatBox();
   if (!box) return;
-  hint = hints[prefix] ?? '';
-  updating = prefix === 'update ';
-  box.value = hint ? '' : prefix;
+  hint = hints[words] ?? '';
+  prefix = hint && words;
+  box.value = hint ? '' : words;
   on._zvChatSetInputMode();
   box.focus({ preventScroll: true });
   const frame = document.getElementById('dashInputBox');

@@ -2,10 +2,13 @@
 import { comparableName } from '#book/records/shared/comparable.ts';
 import { ask } from '#core/page/ask.ts';
 import { on } from '#core/page/handlers.ts';
+import type { Refused } from '#core/shared/route.ts';
 import { type RecordHit, recordSearch } from '#book/search/shared/record-search.ts';
 import { startAsk, startFuzzy, type Understood } from '../../shared/ask.ts';
 import { holdsWords, wordsIn } from '../../shared/holds-words.ts';
 import type { RecordRef, ViewState } from '../../shared/view.ts';
+import { mayBeName } from '../box/find.ts';
+import { takePrefix } from '../box/hint.ts';
 import type { NoneView, PickView } from '../views/records.ts';
 import { act, canAct } from './actions.ts';
 import { answerOf } from './openers.ts';
@@ -77,7 +80,15 @@ function openRecord(): (ViewState & RecordRef) | undefined {
   return stop?.kind === 'entity' && stop.type && stop.id ? { view: 'extrec', type: stop.type, id: stop.id } : undefined;
 }
 
-export async function _zvsAsk(text: string): Promise<void> {
+/** A text as it is understood; a name alone goes on from what the box was readied for, such as "update ". */
+async function read(text: string, prefix: string, inConversation: boolean): Promise<({ ok: true } & Understood) | Refused> {
+  const answer = await ask(startAsk, { q: text, ...(inConversation && { talk: '1' }) });
+  const name = !answer.ok ? mayBeName(text) && text : answer.view === 'search' && !answer.update && answer.term;
+  if (!prefix || !name) return answer;
+  return ask(startAsk, { q: `${prefix}${name}` });
+}
+
+export async function _zvsAsk(text: string, prefix = ''): Promise<void> {
   if (!isShown()) {
     const from = openRecord();
     if (!(await goToStage())) return;
@@ -87,7 +98,7 @@ export async function _zvsAsk(text: string): Promise<void> {
   const waiting: ViewState = { view: 'loading', said: text };
   show(waiting);
   setBusy(true);
-  const answer = await ask(startAsk, { q: text, ...(inConversation && { talk: '1' }) });
+  const answer = await read(text, prefix, inConversation);
   if (ST.cur !== waiting) return;
   if (!answer.ok) return ai(text);
   if (answer.view === 'home') return _zvsHome();
@@ -109,9 +120,10 @@ export async function _zvsSend(): Promise<void> {
   const text = box?.value.trim();
   if (!box || !text) return;
   box.value = '';
+  const prefix = takePrefix();
   const state = ST.cur;
   const typed = state?.view === 'wiz' ? openWalkthrough()?.typed : undefined;
   if (typed && /^(?:stop|cancel|close)\.?$/i.test(text)) return _zvsBack();
   if (typed?.(state as never, text)) return;
-  await _zvsAsk(text);
+  await _zvsAsk(text, prefix);
 }
