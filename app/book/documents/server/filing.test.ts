@@ -185,6 +185,19 @@ test('lists borrow from related records, carry no text and keep a cleared catego
   ]);
 });
 
+test('a partner’s files are those of its people and deals too, but not of what it sold to a company', async () => {
+  await app.store.put('partner', { id: 'mill', name: 'Mill' });
+  await app.store.put('contact', { id: 'ada', firstName: 'Ada', partnerId: 'mill' });
+  await app.store.put('opportunity', { id: 'own-use', name: 'Own use', partnerId: 'mill' });
+  await app.store.put('opportunity', { id: 'sold-on', name: 'Sold on', partnerId: 'mill', companyId: 'co-2' });
+  await upload({ entityType: 'contact', entityId: 'ada' }, 'Badge.txt', 'Ada');
+  await upload({ entityType: 'opportunity', entityId: 'own-use' }, 'Quote.txt', '40');
+  await upload({ entityType: 'opportunity', entityId: 'sold-on' }, 'Terms.txt', '30 days');
+  const names = (files: { name: string }[]): string[] => files.map(({ name }) => name).sort();
+  expect(names((await askSelf(app, recordFiles, { type: 'partner', id: 'mill' })).files)).toEqual(['Badge.txt', 'Quote.txt']);
+  expect(names((await askSelf(app, fileGroup, { key: 'c:mill' })).group.files)).toEqual(['Badge.txt', 'Quote.txt']);
+});
+
 test('companies are suggested by a file’s name and by its text', async () => {
   const docId = await upload(dana, 'varden_notes.txt', 'Marsvik Seafood asked. Marsviks did not.');
   expect(await app.api(routes.suggestCompany, { docId })).toMatchObject({

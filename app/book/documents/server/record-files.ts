@@ -3,6 +3,7 @@ import type { App } from '#core/server/app.ts';
 import { answer, type Answered } from '#core/server/feature.ts';
 import { Reply } from '#core/server/reply.ts';
 import { accountIdOf, meantType } from '#book/companies/server/door.ts';
+import { isAccount } from '#book/records/shared/entity-type.ts';
 import { recordMail } from '#mail/mailbox/shared/record-mail.ts';
 import type { Document, ListedDocument } from '../shared/document.ts';
 import { mailFile, mailSheet, recordFiles, type FileEntry } from '../shared/files.ts';
@@ -26,7 +27,7 @@ async function filesOf(app: App, type: string, id: string): Promise<FileEntry[]>
     app.store.findLeanIds(table, mailIds).flatMap((mail) => collect(app, mail, table, filed.get(mail.id) ?? [])),
   );
   const listed = new Set(mailed.map(({ docId }) => docId));
-  const borrowed = type === 'company' || type === 'contact' ? await borrowedBy(app, { entityType: type, entityId: id }) : [];
+  const borrowed = isAccount(type) || type === 'contact' ? await borrowedBy(app, { entityType: type, entityId: id }) : [];
   const filedHere = await app.store.find('document', { entityId: id });
   readChanged(app, filedHere);
   const own = new Map<string, ListedDocument>();

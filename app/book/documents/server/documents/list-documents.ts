@@ -1,7 +1,7 @@
 import { z } from 'zod';
 import type { App } from '#core/server/app.ts';
 import { answer, type Answered } from '#core/server/feature.ts';
-import { accountIdOf, accountWith } from '#book/companies/server/door.ts';
+import { accountIdOf, accountWith, dealsAt, peopleAt } from '#book/companies/server/door.ts';
 import { isAccount } from '#book/records/shared/entity-type.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
 import { displayName } from '#book/records/shared/record-name.ts';
@@ -58,10 +58,9 @@ async function relatives(app: App, owner: Owner): Promise<Map<string, { type: st
     return new Map(account ? [[account.id, account]] : []);
   }
   const found = new Map<string, { type: string; name: string }>();
-  for (const type of ['contact', 'opportunity'] as const) {
-    for (const record of await store.find(type, { [owner.entityType === 'partner' ? 'partnerId' : 'companyId']: owner.entityId }))
-      found.set(record.id, { type, name: type === 'contact' ? displayName(type, record) : firstText(record, 'name') });
-  }
+  const account = { type: owner.entityType, id: owner.entityId };
+  for (const person of await peopleAt(store, account)) found.set(person.id, { type: 'contact', name: displayName('contact', person) });
+  for (const deal of await dealsAt(store, account.id)) found.set(deal.id, { type: 'opportunity', name: firstText(deal, 'name') });
   return found;
 }
 

@@ -90,7 +90,8 @@ function headFor(app: App, owner: Owner): Head {
     const account = { companyId: entityId, coUrl: firstText(record, 'companyUrl', 'url', 'website') };
     return { key: `c:${entityId}`, name, ...account, entry: { ...account, company: name } };
   }
-  const account = record['companyId'] ? headFor(app, { entityType: 'company', entityId: String(record['companyId']) }) : unmatched;
+  const accountId = firstText(record, 'companyId', 'partnerId');
+  const account = accountId ? headFor(app, { entityType: 'company', entityId: accountId }) : unmatched;
   if (account !== unmatched) return account;
   return { key: `r:${entityType}:${entityId}`, name, entry: { group: 'record', recordType: entityType, recordId: entityId, record: name } };
 }
