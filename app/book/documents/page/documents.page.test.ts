@@ -12,6 +12,7 @@ serve({
   '/api/identity': { installId: 'inst_a' },
   '/api/entity-types': { ok: true, types: {} },
   'POST /api/documents/d1/extract': { ok: true, textLength: 1200, method: 'pdf' },
+  '/api/documents/d4/download': () => new Response('Notice is ninety days.'),
   '/api/mail-file/m1/0': () => Response.json({ ok: false, error: 'It is not kept here.' }, { status: 404 }),
 });
 vi.spyOn(console, 'debug').mockReturnValue();
@@ -53,6 +54,23 @@ test('a note from a file goes to the account of the open record, or to the recor
     'p1 Fitter',
     'c1 Ana',
   ]);
+  Object.assign(on, { _entityDetailState: null });
+});
+
+test('what is marked in the document that is open can be saved as a note, a word of its row can’t', async () => {
+  Object.assign(on, { _entityDetailState: { type: 'contact', id: 'c1', record: { id: 'c1', companyId: 'k1' } } });
+  const place = drawn({ text: '<div class="card"><div data-zvdocpane="c1"></div><p>Clause.txt</p></div>' });
+  document.body.append(place);
+  await on._zvDocOpenViewer('d4', 'Clause.txt', '', place.querySelector('p'));
+  const offers = (marked: Element, docId: string): boolean => {
+    getSelection()?.selectAllChildren(marked);
+    on._zvDocRowCtx(new MouseEvent('contextmenu'), docId);
+    return [...document.querySelectorAll('.et-ctx-menu')].at(-1)!.textContent.includes('Save the selection');
+  };
+  on._entityDocsCache['d5'] = { id: 'd5', filename: 'Other.txt', mimeType: '' };
+  const [pane, row] = [place.querySelector('pre')!, place.querySelector('p')!];
+  expect([offers(pane, 'd4'), offers(row, 'd4'), offers(pane, 'd5')]).toEqual([true, false, false]);
+  place.remove();
   Object.assign(on, { _entityDetailState: null });
 });
 

@@ -8,7 +8,7 @@ import { _ZV_DOC_CATS } from '../../shared/document-category.ts';
 import { kindOf } from '../../shared/file-kind.ts';
 import { _zvFileKey, removeMailFile, type FileEntry } from '../../shared/files.ts';
 import { tell } from '../tell.ts';
-import { _entityDocsCache, _zvDocPaneClose, _zvDocPaneDocId } from '../viewer/pane.ts';
+import { _entityDocsCache, _zvDocPaneClose, _zvDocPaneDocId, markedText } from '../viewer/pane.ts';
 import {
   _docAction,
   _docReveal,
@@ -144,7 +144,9 @@ function openAccount(): Pick<FileEntry, 'companyId' | 'company' | 'recordId' | '
 export function _zvTlDocCtx(press: MouseEvent, key: string): false {
   const known = _entityDocsCache[placeOf(key).docId ?? ''];
   const file = cardFiles.get(key) ?? (known && { docId: known.id, name: known.filename, mime: known.mimeType, at: '' });
-  return file ? _zvDocMenuShow(press, { ...openAccount(), ...file }, 'doc') : false;
+  if (!file) return false;
+  const isShown = _zvDocPaneDocId === (file.docId ?? `${file.emailId}/${file.idx}`);
+  return _zvDocMenuShow(press, { ...openAccount(), ...file }, 'doc', isShown ? markedText() : '');
 }
 
 export const _zvDocRowCtx = (press: MouseEvent, docId: string): false => _zvTlDocCtx(press, `d:${docId}`);

@@ -9,7 +9,7 @@ import { _zvDocMenuShow, addToList } from '../documents/menu.ts';
 import { fileToAccount } from '../documents/moving.ts';
 import { _zvFilesSelSave, copy, noteGoesTo, textOf } from '../documents/text.ts';
 import { tell } from '../tell.ts';
-import { _entityDocsCache, _zvDocPaneClose, mayLeave } from '../viewer/pane.ts';
+import { _entityDocsCache, _zvDocPaneClose, markedText, mayLeave } from '../viewer/pane.ts';
 import { sourceOf } from '../viewer/source.ts';
 import { show } from '../viewer/viewer.ts';
 import { _zvFilesEl, _zvFilesFind, _zvFilesFindAnywhere, files } from './state.ts';
@@ -73,7 +73,7 @@ export function _zvFilesCtx(press: MouseEvent, key: string = files._zvFilesSelKe
   const isOpen = key === files._zvFilesSelKey;
   if (!file) return false;
   if (!isOpen) void _zvFilesPreview(key);
-  return _zvDocMenuShow(press, file, 'files', isOpen ? String(getSelection() ?? '').trim() : '');
+  return _zvDocMenuShow(press, file, 'files', isOpen ? markedText() : '');
 }
 
 const textOfKey = async (key: string): Promise<string> => textOf(_zvFilesFind(key) ?? {});

@@ -36,6 +36,12 @@ export function _zvDocPaneEl(host?: Element | null): HTMLElement | undefined {
   return _zvDocPaneLast;
 }
 
+/** What the user marked in the file that a pane shows. A press on a row may mark a word there, which is none of it. */
+export function markedText(): string {
+  const marked = getSelection();
+  return marked?.anchorNode?.parentElement?.closest(anyPane) ? String(marked).trim() : '';
+}
+
 function showHint(pane: HTMLElement, shown: boolean): void {
   const hint = pane.parentElement?.querySelector<HTMLElement>('[data-zvviewerhint]');
   if (hint) hint.hidden = !shown;

@@ -95,6 +95,8 @@ export async function show(source: Source, host: Element | null | undefined, she
   const inFiles = pane.hasAttribute('data-files');
   const own = (latest = {});
   openPane(pane, source.key);
+  // What the user marked stays marked for the menu, which can save it as a note.
+  pane.onmousedown = (press) => (press.target as Element).closest('[aria-label=More]') && press.preventDefault();
   pane.innerHTML = drawn(source, { body: waitingRows({ rows: 3 }) }, inFiles).text;
   const shown = await contentOf(source, sheetIdx, inFiles).catch((error: Error) => ({ body: empty({ text: error.message, alert: true }) }));
   if (latest !== own || _zvDocPaneDocId !== source.key || pane.classList.contains('editing')) return;
