@@ -18,8 +18,8 @@ export interface HomesForSale {
   /** Nothing for a record that holds no home. */
   summary(record: BaseRecord, type: Table): HomeSummary | undefined;
   isClosed(status: string): boolean;
-  /** The contacts who look for a home. */
-  buyers(): Promise<ReadonlySet<string>>;
+  /** The contacts who look for a home, or who sell one. */
+  people(role: 'buyer' | 'seller'): Promise<ReadonlySet<string>>;
   /** The listing under which a home is offered now. */
   offered(home: AnyRecord, type: Table): Promise<{ type: Table; record: AnyRecord } | undefined>;
   /** The user's own contact. */

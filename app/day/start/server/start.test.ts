@@ -9,6 +9,7 @@ import { localDay } from '#book/records/shared/calendar-day.ts';
 import { saveFieldValue } from '#book/records/shared/record-routes.ts';
 import { slotsId } from '#insight/dashboards/shared/slots.ts';
 import { features } from '#features.server.ts';
+import { startAsk } from '../shared/ask.ts';
 import { readBlocks, setBlocks } from '../shared/blocks.ts';
 import { startDay } from '../shared/day.ts';
 import { startHome } from '../shared/home.ts';
@@ -227,7 +228,7 @@ const homes: HomesForSale = {
     beds: 3,
   }),
   isClosed: (status) => /sold/i.test(status),
-  buyers: async () => new Set(),
+  people: async () => new Set(),
   offered: async () => undefined,
   me: async () => undefined,
 };
@@ -446,6 +447,16 @@ test('an agent’s day holds the showings, events and open houses, and a summary
   const shown = ['2030-05-10', '2030-05-11'].map(async (date) => ((await app.api(startDay, { date })) as { items: object[] }).items.length);
   expect(await Promise.all(shown)).toEqual(new Date('2030-05-11T07:00Z').getDate() === 11 ? [0, 1] : [1, 0]);
   expect(await app.api(startHome, {})).toMatchObject({ listingsOn: true, pack: { re: true } });
+  await app.store.put('contact', { id: 'walt', firstName: 'Walt' });
+  await app.store.patch(tableName('on_market'), 'h1', { sellerRef: 'contact:walt' });
+  await app.store.put(tableName('property'), { id: 'p1', name: '12 Elm Street', hoaFee: 145, purchasePrice: 700_000 });
+  expect(await app.api(startAsk, { q: 'my sellers' })).toMatchObject({ view: 'list', type: 'contact', f: { sellers: true } });
+  expect(await app.api(startList, { type: 'contact', sellers: '1' })).toMatchObject({
+    plural: 'Sellers',
+    rows: [{ id: 'walt' }],
+    total: 1,
+  });
+  expect(await app.api(startList, { type: 'property' })).toMatchObject({ sum: 700_000, rows: [{ figure: '$700K' }] });
   expect(await app.api(startListings, { q: 'my listings under 1m' })).toMatchObject({
     rows: [{ id: 'h1', addr: '12 Elm Street', price: '$900,000' }],
   });

@@ -9,6 +9,7 @@ export interface ListFilter {
   min?: number;
   max?: number;
   buyers?: boolean;
+  sellers?: boolean;
 }
 
 /** What an update was asked to change; the words are the user's. */

@@ -27,7 +27,7 @@ export interface RecordList {
 }
 type InQuery<Sent> = { [Key in keyof Sent]?: Sent[Key] | '' | undefined };
 export const startList: Route<
-  { type: string } & InQuery<Omit<ListFilter, 'buyers'>> & { buyers?: '1' | undefined },
+  { type: string } & InQuery<Omit<ListFilter, 'buyers' | 'sellers'>> & { buyers?: '1' | undefined; sellers?: '1' | undefined },
   { ok: true } & RecordList
 > = route('GET', '/api/start/list');
 

@@ -40,9 +40,9 @@ export function makeHomesForSale({ store, use }: App): HomesForSale {
       };
     },
     isClosed: (status) => !isOnMarket({ status }),
-    async buyers() {
+    async people(role) {
       const roles = await use(listings)._reContactRoles();
-      return new Set([...roles].flatMap(([id, has]) => (has.includes('buyer') ? id : [])));
+      return new Set([...roles].flatMap(([id, has]) => (has.includes(role) ? id : [])));
     },
     async offered({ id }, type) {
       if (type !== 'property') return undefined;

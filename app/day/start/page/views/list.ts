@@ -25,8 +25,8 @@ interface ListingsView extends ViewState {
 const chipsHtml = (chips: readonly string[]): Html | '' =>
   chips.length > 0 ? html`<p class="zvs-chips">${chips.map((chip) => pill(chip, 'muted'))}</p>` : '';
 
-onAnswer('list', async ({ type, f: { buyers, ...filter } }, said): Promise<ListView> => {
-  const answer = await ask(startList, { type, ...filter, ...(buyers && { buyers: '1' }) });
+onAnswer('list', async ({ type, f: { buyers, sellers, ...filter } }, said): Promise<ListView> => {
+  const answer = await ask(startList, { type, ...filter, ...(buyers && { buyers: '1' }), ...(sellers && { sellers: '1' }) });
   return { view: 'list', said, ...(answer.ok ? { d: answer } : { error: answer.error }) };
 });
 addView<ListView>('list', {

@@ -16,6 +16,7 @@ describe('a typed request', () => {
     await app.store.put('company', { id: 'c1', companyName: 'Marsvik Seafood', companyUrl: 'marsvik.example' });
     await app.store.put('company', { id: 'c2', companyName: 'Maple Stone' });
     await app.store.put('company', { id: 'c3', companyName: 'Mühle' });
+    await app.store.put('company', { id: 'c4', companyName: 'Stone & Kiln' });
     await app.store.put('contact', { id: 'p1', firstName: 'Dana', lastName: 'Castell', jobTitle: 'Buyer', phone: '+1 415 555 0134' });
     await app.store.put('contact', { id: 'p2', firstName: 'Dana', lastName: 'Castel', email: 'zones@mail.zovira.app' });
   });
@@ -79,6 +80,13 @@ describe('a typed request', () => {
       { view: 'search', term: 'Docks 4 to 9', type: 'opportunity', update: { field: 'amount', value: '120k' } },
     ],
     ['mark Docks 4 to 9 as won', { view: 'search', term: 'Docks 4 to 9', type: 'opportunity', update: { field: 'stage', value: 'won' } }],
+    ['update Dana Castell mobile +43 664 123', { view: 'search', term: 'Dana Castell', update: { field: 'mobile', value: '+43 664 123' } }],
+    [
+      'change Marsvik roof amount from 48k to 52k',
+      { view: 'search', term: 'Marsvik roof', type: 'opportunity', update: { field: 'amount', value: '52k' } },
+    ],
+    ['Stone and Kiln', { view: 'search', term: 'Stone & Kiln', type: 'company' }],
+    ['can you open Marsvik for me?', { view: 'search', term: 'Marsvik', isGuess: true }],
     ['update Flat 4 price to 12', { view: 'search', term: 'Flat 4', update: { field: 'price', value: '12' } }],
     ['marsvki seafodo', { view: 'search', term: 'Marsvik Seafood', type: 'company' }],
   ])('“%s” is placed without AI', async (q, understood) => {
@@ -98,6 +106,7 @@ describe('a typed request', () => {
     'companies with a phone number',
     'update me on the Marsvik deal',
     'stalled deals',
+    'contacts over 50k',
     'Norwegian deals',
     'thanks',
   ])('“%s” is left to the assistant', async (q) => {

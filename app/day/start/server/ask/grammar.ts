@@ -28,7 +28,7 @@ const plain = (text: string): string =>
     .replaceAll('’', "'")
     .replace(/[\s ]+/g, ' ')
     .replace(/^(?:(?:please|hey|hi|ok|okay|can you|could you|i want to|i'd like to|let's),? +)+/, '')
-    .replace(/(?:,? *please)?[ ?!.]*$/, '')
+    .replace(/(?:,? *(?:please|for me))*[ ?!.]*$/, '')
     .trim();
 
 const wordsOf = (text: string): string[] => text.split(/[ ,]+/).filter(Boolean);
@@ -38,7 +38,7 @@ const wordsOf = (text: string): string[] => text.split(/[ ,]+/).filter(Boolean);
 const dayNouns = new Set(['day', 'calendar', 'agenda', 'schedule', 'plate', 'meetings', 'appointments']);
 /** All that a request for a day is made of, beside the day itself. */
 const ofDay = new Set(
-  "show see open what what's whats is does do are how how's am me i have got look looking like on for the my a of busy free up coming happening going plan plans meeting calls events tasks to-dos todos to due left showings any anything there morning afternoon evening".split(
+  "show see open what what's whats is does do are how how's am me i have got look looking like on for the my a of busy free up coming happening going plan plans meeting calls events tasks to-dos todos to due left showings any anything there this doing morning afternoon evening".split(
     ' ',
   ),
 );
@@ -144,13 +144,15 @@ const noWords =
 interface Noun {
   type: string;
   buyers?: true;
+  sellers?: true;
 }
 /** The longest noun with which a text begins. */
 function nounOf(text: string, { types, hints, listings }: Speech): [noun: Noun, words: string] | undefined {
   const nouns: [string, Noun][] = [
+    ...(listings ? ['buyers', 'buyer'].map((word): [string, Noun] => [word, { type: 'contact', buyers: true }]) : []),
+    ...(listings ? ['sellers', 'seller'].map((word): [string, Noun] => [word, { type: 'contact', sellers: true }]) : []),
     ...types.flatMap(({ type, words }) => words.map((word): [string, Noun] => [word, { type }])),
     ...Object.entries(hints).map(([word, type]): [string, Noun] => [word, { type }]),
-    ...(listings ? ['buyers', 'buyer'].map((word): [string, Noun] => [word, { type: 'contact', buyers: true }]) : []),
   ];
   const found = nouns.filter(([word]) => `${text} `.startsWith(`${word} `)).toSorted((a, b) => b[0].length - a[0].length)[0];
   return found && [found[1], found[0]];
@@ -174,7 +176,13 @@ const list: Reader = (text, speech, typed) => {
   // "With email", "by stage"
   const isField = /^(?:with|by) /.test(left) && speech.fields.has(q ?? '');
   if (left && (!q || isField || (!isNamed && noWords.test(q)))) return undefined;
-  const f: ListFilter = { ...amounts, ...(q && { q: asTyped(typed, q) }), ...(state && { state }), ...(noun.buyers && { buyers: true }) };
+  const f: ListFilter = {
+    ...amounts,
+    ...(q && { q: asTyped(typed, q) }),
+    ...(state && { state }),
+    ...(noun.buyers && { buyers: true }),
+    ...(noun.sellers && { sellers: true }),
+  };
   return { view: 'list', type: noun.type, f };
 };
 
@@ -199,14 +207,16 @@ export function listOfName(typed: string, speech: Speech): { type: string; name:
 
 // Homes on the market
 
-const homes = /\b(?:listings?|homes?|houses?|condos?|apartments?)\b/;
+const homes = /\b(?:listings?|homes?|houses?|townhouses?|townhomes?|condos?|apartments?)\b/;
 /** All that a search for homes is made of: a text with other words asks for something else. */
 const ofHomes =
-  /^(?:[\d$.,+]+(?:k|m|mil|br|bd)?|beds?|br|bd|bdrm|bedrooms?|k|m|mil|million|listings?|homes?|houses?|condos?|apartments?|sold|pending|active|expired|withdrawn|coming|soon|escrow|my|mine|all|the|show|me|see|find|any|on|market|that|are|is|with|and|or|a|for|sale|under|below|over|above|less|more|than|no|max|min|up|to|at|least|starting|between)$/;
+  /^(?:[\d$.,+]+(?:k|m|mil|br|bd)?|beds?|br|bd|bdrm|bedrooms?|k|m|mil|million|listings?|homes?|houses?|townhouses?|townhomes?|condos?|apartments?|properties|sold|pending|active|expired|withdrawn|coming|soon|escrow|my|mine|all|the|show|me|see|find|any|on|market|that|are|is|with|and|or|a|for|sale|under|below|over|above|less|more|than|no|max|min|up|to|at|least|starting|between)$/;
 
 const listings: Reader = (text, speech) => {
   if (/^(?:(?:show|see|open) )?(?:me )?(?:my |the |all )*listings?$/.test(text)) return { view: 'listings' };
-  if (!speech.listings || !homes.test(text)) return undefined;
+  // Alone they are records; with a price they are for sale.
+  const isPriced = /\bproperties\b/.test(text) && Object.keys(findAmounts(text).amounts).length > 0;
+  if (!speech.listings || !(homes.test(text) || isPriced)) return undefined;
   const without = text.replace(/\b(?:in|near|around) +.*$/, '');
   return wordsOf(without).every((word) => ofHomes.test(word)) ? { view: 'listings' } : undefined;
 };
@@ -219,10 +229,32 @@ const change = /^(?:(update)|change|edit|set|move|mark) +(?!me\b)(.+)$/;
 const ofDeals = /^(?:deal )?(?:stage|amount|close date|closing|next step)$/i;
 const mostWords = 6;
 
+const whose = (words: readonly string[]): string => words.join(' ').replace(/(?:['’]s|(?<=s)['’])$/, '');
+
+/** What can only be a value: a figure, a phone number, an address or a stage. */
+const isValue = (text: string): boolean => /^[$€£+(]? ?\d|@/.test(text) || (text.length > 2 && _oppStageOf(text) !== '');
+
+/** "Dana Castell mobile +43 664 123", "Marsvik roof stage won": the value stands right after its field. */
+function valueAfter(
+  words: readonly string[],
+  isField: (some: readonly string[]) => boolean,
+): { term: string; update: UpdateHint } | undefined {
+  for (let at = 1; at < words.length - 1; at += 1)
+    for (const length of [3, 2, 1]) {
+      const [field, value] = [words.slice(at, at + length), words.slice(at + length).join(' ')];
+      if (value && isField(field) && isValue(value)) return { term: whose(words.slice(0, at)), update: { field: field.join(' '), value } };
+    }
+  return undefined;
+}
+
 /** "marsvik roof price to 1.04M": the name, the field before "to", and the value after it. "Docks 4 to 9" is a name. */
 function splitUpdate(text: string, { fields }: Speech): { term: string; update: UpdateHint } {
   const [, before = text, value] = /^(.+?)(?: +(?:(?<! \d{1,3} +)to|to(?! +\d{1,3}(?: |$))|=|as)|:) +(.+)$/.exec(text) ?? [];
-  const words = before.replace(/^the +/, '').split(' ');
+  // "Amount from 48k to 52k"
+  const words = before
+    .replace(/^the +/, '')
+    .replace(value ? / +from +\S+$/i : /$^/, '')
+    .split(' ');
   const isField = (some: readonly string[]): boolean => fields.has(some.join(' ').toLowerCase());
   const hint = (field: readonly string[]): UpdateHint => ({ ...(field.length && { field: field.join(' ') }), ...(value && { value }) });
   // "the price of Marsvik roof"
@@ -231,13 +263,9 @@ function splitUpdate(text: string, { fields }: Speech): { term: string; update: 
   for (let length = Math.min(3, words.length - 1); length > 0; length -= 1) {
     const field = words.slice(-length);
     if (!isField(field)) continue;
-    const term = words
-      .slice(0, -length)
-      .join(' ')
-      .replace(/['’]s$/, '');
-    return { term, update: hint(field) };
+    return { term: whose(words.slice(0, -length)), update: hint(field) };
   }
-  return { term: words.join(' '), update: hint([]) };
+  return valueAfter(words, isField) ?? { term: words.join(' '), update: hint([]) };
 }
 
 /** "Deal Marsvik", "the Marsvik deal" and "the Marsvik account" say of what type it is. */

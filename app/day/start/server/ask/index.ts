@@ -13,6 +13,7 @@ import { startAsk, type Understood } from '../../shared/ask.ts';
 import { holdsWords, wordsIn } from '../../shared/holds-words.ts';
 import { hasListings, packOf } from '../pack.ts';
 import { fieldWords } from '../records/fields.ts';
+import { hasWorth } from '../records/list.ts';
 import { nearNames } from './fuzzy.ts';
 import { listOfName, type Speech, understand } from './grammar.ts';
 import { types } from './types.ts';
@@ -40,7 +41,8 @@ async function pastedFrom(text: string, app: App): Promise<Understood | undefine
 async function bareName(text: string, app: App): Promise<Understood | undefined> {
   const pasted = await pastedFrom(text, app);
   if (pasted) return pasted;
-  const words = wordsIn(text);
+  // A firm's "&" is typed as a word.
+  const words = wordsIn(text).filter((word) => word !== 'and');
   if (!words.length || words.length > mostWords || talk.test(text)) return undefined;
   const known = await app.api(recordSearch, { q: text, mode: 'work' });
   const named = (known.ok ? known.results : []).filter(({ name, otherSide }) => !otherSide && holdsWords(name, words));
@@ -75,7 +77,10 @@ export const answerAsk: Answered = answer(
       listings: hasListings(app),
       fields: fieldWords(app),
     };
-    const placed = understand(q, speech);
+    const read = understand(q, speech);
+    // Nobody is "over 50k".
+    const isPriced = read?.view === 'list' && (read.f.min ?? read.f.max) !== undefined;
+    const placed = isPriced && !hasWorth(app, read.type) ? undefined : read;
     const mayBeList = !inTalk && (!placed || (placed.view === 'search' && placed.isGuess && !placed.type));
     const understood = (mayBeList && (await listOf(q, speech, app))) || placed;
     // "Friday at two" answers what the assistant asked.

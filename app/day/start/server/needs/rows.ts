@@ -51,7 +51,7 @@ const quote: Maker = {
       kind: 'quote',
       icon: 'zap',
       title: `${name} asked for pricing · ${account}${others(open.length)}`,
-      sub: `${ago(at, app.now())} · sent ${sent} numbers from their zone — price it and post it back`,
+      sub: `${ago(at, app.now())} · sent ${counted(sent, 'number')} from their zone — price it and post it back`,
       n: open.length,
       urgent: true,
       top: true,

@@ -7,7 +7,7 @@ import { recordType } from '#core/server/record-type.ts';
 import { sortInSteps } from '#core/server/sort-in-steps.ts';
 import type { Lite } from '#core/server/store.ts';
 import { capital } from '#core/shared/capital.ts';
-import type { AnyRecord, Table } from '#core/shared/records.ts';
+import { type AnyRecord, isTableName, type Table } from '#core/shared/records.ts';
 import { contactStatusOf, isOutOfReach } from '#book/contacts/shared/contact-status.ts';
 import { isLost, isOpen, isWon } from '#book/deals/shared/stages.ts';
 import { _recLite } from '#book/lists/shared/list-rules.ts';
@@ -49,14 +49,19 @@ const builtIn: { readonly [type: string]: Columns } = {
   document: { told: ['name', 'filename', 'title', 'company'] },
 };
 
+/** Whether the records of a type have an amount by which a list can be narrowed. */
+export const hasWorth = (app: App, type: string): boolean => isTableName(type) && columnsOf(app, type).worth !== undefined;
+
 function columnsOf({ use }: App, type: Table): Columns {
   const own = builtIn[type];
   if (own) return own;
   const { fields = [], fieldTypes = {} } = use(customTypes).all().get(type) ?? {};
+  // A house is not worth its yearly fee, nor a policy its limit.
+  const money = fields.filter((field) => fieldTypes[field] === 'currency');
   return {
     told: [...new Set(['name', 'title', ...fields])].slice(0, mostFields),
     state: fields.find((field) => /(?:status|stage)$/i.test(field)),
-    worth: fields.find((field) => fieldTypes[field] === 'currency'),
+    worth: money.find((field) => !/^hoaFee$|tax$|limit$/i.test(field)) ?? money[0],
   };
 }
 
@@ -127,7 +132,7 @@ async function searchFor(app: App, type: Table, q: string, told: readonly string
   const isElsewhere = (row: Row): boolean => firstText(row, stateName(q) ? 'personState' : 'personCity') !== '';
   return (row) =>
     (!isCode && holds(row, told, wanted)) ||
-    isAt(row, [...companyPlace, ...ownPlace], q) ||
+    isAt(row, [...companyPlace, ...ownPlace, 'city', 'state', 'country'], q) ||
     people?.has(firstText(row, 'contactId')) === true ||
     (accounts?.has(firstText(row, 'companyId')) === true && !isElsewhere(row)) ||
     // A file bears the name of what it is filed on nowhere.
@@ -147,7 +152,7 @@ function rowOf(type: Table, row: Row, stated: string, amount: number | undefined
 }
 
 async function listOf(app: App, type: Table, filter: ListFilter): Promise<RecordList> {
-  const { q = '', state, min, max, buyers } = filter;
+  const { q = '', state, min, max, buyers, sellers } = filter;
   const { told, state: stateField, worth } = columnsOf(app, type);
   const isAsked = await searchFor(app, type, q, told);
   const more = [
@@ -159,13 +164,14 @@ async function listOf(app: App, type: Table, filter: ListFilter): Promise<Record
   const fields = [...new Set([...told, stateField, worth, 'updatedAt', '_pendingConfirm', ...more])].filter(
     (one) => typeof one === 'string',
   );
-  const buying = buyers && (await app.use(homesForSale).buyers());
+  const role = buyers ? 'buyer' : sellers && 'seller';
+  const people = role && (await app.use(homesForSale).people(role));
   const found: { row: Row; amount: number | undefined }[] = [];
   const stateOf = (row: Row): string => (stateField ? firstText(row, stateField) : '');
   let sum = 0;
   // The shops and clinics of the user's own life are no accounts, and their people no contacts.
   await eachInSteps(await app.use(wall).ofWork(type, await app.store.findLiteSoon(type, fields)), (row) => {
-    if (row['_pendingConfirm'] || (buying && !buying.has(row.id)) || (state && !isIn(row, type, stateOf(row), state))) return;
+    if (row['_pendingConfirm'] || (people && !people.has(row.id)) || (state && !isIn(row, type, stateOf(row), state))) return;
     const amount = worth ? readAmount(row[worth]) : undefined;
     if (min !== undefined && !(amount !== undefined && amount >= min)) return;
     if (max !== undefined && !(amount !== undefined && amount <= max)) return;
@@ -178,7 +184,7 @@ async function listOf(app: App, type: Table, filter: ListFilter): Promise<Record
   const money = rangeWords(filter);
   return {
     type,
-    plural: buyers ? 'Buyers' : pluralLabel(type, app.use(customTypes).all().get(type)),
+    plural: role ? `${capital(role)}s` : pluralLabel(type, app.use(customTypes).all().get(type)),
     rows: sorted.slice(0, mostRows).map(({ row, amount }) => rowOf(type, row, stateOf(row), amount)),
     total: found.length,
     chips: [state && capital(state), money, q && `“${q}”`].filter((chip) => typeof chip === 'string' && chip !== '') as string[],
@@ -197,8 +203,9 @@ export const answerList: Answered = answer(
     min: optional,
     max: optional,
     buyers: z.literal('1').optional(),
+    sellers: z.literal('1').optional(),
   },
-  async ({ type, q, state, min, max, buyers }, app) => ({
+  async ({ type, q, state, min, max, buyers, sellers }, app) => ({
     ok: true,
     ...(await listOf(app, type as Table, {
       ...(q && { q }),
@@ -206,6 +213,7 @@ export const answerList: Answered = answer(
       ...(typeof min === 'number' && { min }),
       ...(typeof max === 'number' && { max }),
       ...(buyers && { buyers: true }),
+      ...(sellers && { sellers: true }),
     })),
   }),
 );
