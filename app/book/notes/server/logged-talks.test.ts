@@ -135,4 +135,8 @@ test('a meeting that came as an invitation is a touch with each guest who is on 
   // Whoever is taken off the guests was not there.
   await app.store.patch('activity', meeting!.id, { attendees: [{ email: 'bo@marsvik.example' }] });
   expect(app.store.get('activity', meeting!.id)).toMatchObject({ contactId: 'bo', contactIds: ['bo'] });
+  // An invitation names its guests once the meeting is stored.
+  await app.store.put('activity', { id: 'own', activityType: 'meeting' });
+  await app.store.patch('activity', 'own', { attendees: [{ email: 'ann@marsvik.example' }] });
+  expect(app.store.get('activity', 'own')).toMatchObject({ contactId: 'ann', companyId: 'Comp-1' });
 });

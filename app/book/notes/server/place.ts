@@ -115,7 +115,9 @@ export function place({ table, record, previous, actor }: Incoming, app: App): v
   // A colleague's install says who was there.
   if (!activity.syncedFromInstall) tagGuests(activity, previous, app);
   keepMainPerson(activity, previous);
-  if (isFiled) placeActivity(activity, store);
+  // A meeting whose guests are named after it was made is with somebody from then on.
+  const isMet = Boolean(activity.contactId) && !previous?.['contactId'];
+  if (isFiled || isMet) placeActivity(activity, store);
 }
 
 /** Activities from before, in the words that are written today; gives their number. */

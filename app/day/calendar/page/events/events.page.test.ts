@@ -92,6 +92,9 @@ test('the meeting of a mail goes onto the calendar at the moment that its zone m
     activity: { meetingStart: '2027-03-11T01:00:00.000Z', companyId: 'Comp-1', icsUid: 'ics:u:2028', icsOrganizer: 'elin@x.example' },
   });
   expect(sent[2]?.activity).not.toHaveProperty('companyId');
+  on._inboxOpenMsgObj = { id: 'm1', companyId: 'Comp-2' } as typeof on._inboxOpenMsgObj;
+  await on._meetAddToActivities();
+  expect(bodies('/api/activities').at(-1)).toMatchObject({ activity: { companyId: 'Comp-2' } });
   expect(toasts()).toContain('and 1 later date — zovira will remind you 15 minutes before it starts.');
 });
 

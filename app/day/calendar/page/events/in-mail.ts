@@ -7,6 +7,7 @@ import { counted } from '#core/shared/counted.ts';
 import { localDay } from '#book/records/shared/calendar-day.ts';
 import { nearDay } from '#book/records/shared/near-day.ts';
 import { clockText } from '#book/records/shared/time-of-day.ts';
+import { accountKey } from '#mail/composer/shared/compose.ts';
 import { localClock } from '../../shared/activity-days.ts';
 import { createActivity } from '../../shared/activity-routes.ts';
 import { type EventCandidate, foundInMail, type MailMeeting } from '../../shared/events.ts';
@@ -90,7 +91,8 @@ export async function _meetAddToActivities(): Promise<void> {
   const meeting = meetingInMail();
   if (!meeting?.startsAt) return;
   const { subject, kind, url, timezone, invite, later = [] } = meeting;
-  const companyId = on._inboxOpenAccount();
+  // Most mail is read in the list of all of it, where no account is open but the mail's own.
+  const companyId = on._inboxOpenAccount() || accountKey(on._inboxOpenMsgObj?.companyId);
   const put = ({ startsAt, endsAt, when }: Pick<MailMeeting, 'startsAt' | 'endsAt' | 'when'>, zone: string, own: object = {}) => {
     const meetingStart = momentOf(startsAt, zone);
     const start = new Date(meetingStart);
