@@ -37,6 +37,8 @@ const dayForms = [
   String.raw`(?<![\d.])(?<date>\d{1,2})\.(?<month>1[0-2]|0?[1-9])\.(?=,|\)| ?(?:um|ab|von|kl)\b| ?\d{1,2}(?::\d\d|\.\d\d| ?uhr)|\s*$)`,
   // Its weekday tells what "Thu 2/4" means.
   String.raw`(?<!\p{L})(?<weekday>mon|tue|wed|thu|fri|sat|sun)[a-z]{0,6}\.?,? (?<one>\d{1,2})/(?<other>\d{1,2})(?![\d/])`,
+  // So does a number above twelve, where a time follows.
+  String.raw`(?<![\d/.,$€£])(?!24/7)(?<one>\d{1,2})/(?<other>\d{1,2})(?=,? (?:(?:at|@|from|between) \d|\d{1,2}(?::\d\d)?(?: ?[-–] ?\d{1,2}(?::\d\d)?)? ?[ap]\.?m\b))`,
 ].map((form) => new RegExp(form, 'giu'));
 
 type Groups = { readonly [name: string]: string | undefined };
@@ -55,8 +57,9 @@ function withYear(monthNumber: number, date: string, given: string | undefined, 
 
 function dayOf({ whole, month: name = '', date: dayOfMonth = '', year: ofYear, weekday, one, other }: Groups, now: Date): string {
   if (whole) return readDay(whole);
-  if (!weekday) return withYear(Number(name) || (_EVT_MONTHS.get(name.toLowerCase()) ?? 0), dayOfMonth, ofYear, now);
+  if (!one) return withYear(Number(name) || (_EVT_MONTHS.get(name.toLowerCase()) ?? 0), dayOfMonth, ofYear, now);
   const days = [nearestDay(Number(one), Number(other), now, 30), nearestDay(Number(other), Number(one), now, 30)];
+  if (!weekday) return days[0] && days[1] && days[0] !== days[1] ? '' : days[0] || days[1] || '';
   return days.find((day) => day && new Date(`${day}T12:00Z`).toUTCString().toLowerCase().startsWith(weekday.toLowerCase())) ?? '';
 }
 

@@ -118,6 +118,11 @@ test('a programme gives six events, each once', () => {
     'Talk abc',
     'Talk dbc',
   ]);
+  const webinars = 'Our webinars:\nMar 4 – Selling on ice – 11:00 AM\nMar 11 – Forecasts – 2:00 PM';
+  expect(_eventParseAll(webinars, now)).toMatchObject([
+    { name: 'Selling on ice', startsAt: '2026-03-04T11:00' },
+    { name: 'Forecasts', startsAt: '2026-03-11T14:00' },
+  ]);
 });
 
 test.each([
@@ -140,6 +145,7 @@ test.each([
   ['La réunion du 14 janvier à 14:30 est confirmée', '2026-01-14T14:30', '', ''],
   ['Wed, 14 Jan 2026 14:30:00 +0100', '2026-01-14T14:30', '', '+01:00'],
   ['Wed 1/14, half past two', '2026-01-14T14:30', '', ''],
+  ['The kickoff is on 1/14 from 2 to 4pm', '2026-01-14T14:00', '2026-01-14T16:00', ''],
   ['Tue, Jan 13 at 2pm or Wed, Jan 14 at 4pm?', '2026-01-13T14:00', '', ''],
   ['Wed 4/2 at 2:30, London time', '2026-02-04T14:30', '', 'Europe/London'],
 ])('%s', (line, startsAt, endsAt, timezone) => expect(readWhen(line, now)).toEqual({ startsAt, endsAt, timezone }));

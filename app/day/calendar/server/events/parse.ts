@@ -55,10 +55,12 @@ const leads = 'on|for|at|the|by|until|from|am|den|dem|der|vom|ab|bis|für|le|du|
 const beforeDay = new RegExp(`(?:(?:^|[\\s,;:|·–—-]+)(?:${weekdays}|${leads})\\.?)+$`, 'i');
 const leadsToDay = new RegExp(`(?<!\\p{L})(?:${leads})(?!\\p{L})`, 'iu');
 
+const clockFirst = /^\d{1,2}[:.]\d\d(?:\s?[ap]m)?(?:\s?[-–]\s?\d{1,2}[:.]\d\d(?:\s?[ap]m)?)?\s+/i;
+
 /** What stands before the date in its line: a heading of its own, or the beginning of a sentence that leads to it. */
 function beforeDate(line: string, date: string): { heading: string; sentence: string } {
   const [before = ''] = label.test(line) ? [] : line.split(date);
-  const words = before.replace(/[\s,:;|·–—-]+$/, '');
+  const words = before.replace(clockFirst, '').replace(/[\s,:;|·–—-]+$/, '');
   const [tail = ''] = beforeDay.exec(words) ?? [];
   const lead = words.slice(0, words.length - tail.length);
   if (!isTitle(lead)) return { heading: '', sentence: '' };
@@ -66,11 +68,12 @@ function beforeDate(line: string, date: string): { heading: string; sentence: st
   return !leadsToDay.test(tail) && lead.includes(' ') ? { heading: lead, sentence: '' } : { heading: '', sentence: lead };
 }
 
-/** What follows the date and its time in their line, behind a dash: "Thu, Jan 14, 2:30 PM – Demo". */
+/** What follows the date in its line, behind a dash: "Thu, Jan 14, 2:30 PM – Demo", or "Jan 14 – Demo – 2:30 PM". */
 function afterDate(line: string, date: string): string {
   const after = line.slice(line.indexOf(date) + date.length);
-  const words = /(?:\s[–—-]|:)\s+(\p{L}[^()]*(?:\([^()]*\))?)$/u.exec(after)?.[1]?.trim() ?? '';
-  return date && isTitle(words) && !timesIn(words).start && !zoneIn(words) ? words : '';
+  const [whole = ''] = /(?<=(?:\s[–—-]|:)\s+)\p{L}[^()]*(?:\([^()]*\))?$/u.exec(after) ?? [];
+  const parts = [whole, ...after.split(/\s[–—|-]\s/).slice(1)].map((words) => words.trim());
+  return (date && parts.find((words) => isTitle(words) && !timesIn(words).start && !zoneIn(words))) || '';
 }
 
 /** One reading of a text; what is not found is empty. Its day is the first from `dayLine` on that `isOther` doesn't lead to. */
@@ -91,7 +94,9 @@ export function _eventParse(text: string, now: Date = new Date(), dayLine = 0, i
   const timed = found && near.find((line) => timesIn(line).start);
   const times = timesIn(timed ?? '');
 
-  const above = lines.slice(0, Math.max(0, at)).toReversed().find(isTitle);
+  // A line with a day of its own names another event.
+  const isAbove = (line: string): boolean => isTitle(line) && !daysIn(line, now).length;
+  const above = lines.slice(0, Math.max(0, at)).toReversed().find(isAbove);
   const { heading, sentence } = beforeDate(dateLine, found?.text ?? '');
   const next = lines.slice(at + 1, at + 4);
   const end = next.findIndex((line) => signsOff.test(line));
