@@ -27,16 +27,18 @@ export interface Span {
   end: number;
 }
 const halfHour = 30;
+const wholeDay = 24 * 60;
 
 /** When a meeting is; nothing for one whose start doesn't read. */
 export function windowOf({
   meetingStart = '',
   meetingEnd = '',
   meetingDurationMin,
-}: Pick<Activity, 'meetingStart' | 'meetingEnd' | 'meetingDurationMin'>): Span | null {
+  allDay,
+}: Pick<Activity, 'meetingStart' | 'meetingEnd' | 'meetingDurationMin' | 'allDay'>): Span | null {
   const [start, end] = [Date.parse(meetingStart), Date.parse(meetingEnd)];
   if (Number.isNaN(start)) return null;
-  return { start, end: end > start ? end : start + (Number(meetingDurationMin) || halfHour) * 60_000 };
+  return { start, end: end > start ? end : start + (allDay ? wholeDay : Number(meetingDurationMin) || halfHour) * 60_000 };
 }
 
 interface Done {

@@ -91,6 +91,17 @@ test.each([
   expect(Boolean(await rescheduleMail([received], people, 0, 10))).toBe(isAsked);
 });
 
+test('a meeting for a whole day, or for several, is held once the last is over', async () => {
+  const today = localDay(new Date());
+  const start = new Date(`${today}T00:00`).toISOString();
+  await meet('fair', 0, { allDay: true, dueDate: today, meetingStart: start, meetingEnd: '' });
+  await meet('visit', 30, { endDate: today });
+  await meet('done', 48, { allDay: true, meetingEnd: '' });
+  app.now = () => Date.parse(`${today}T12:00`);
+  await sweep();
+  expect(['fair', 'visit', 'done'].map((id) => get(id)?.status)).toEqual(['open', 'open', 'done']);
+});
+
 test('what was written before a meeting got its time holds it back no more', async () => {
   await meet('asked', 4, { companyId: 'marsvik' });
   await meet('moved', 30, { rescheduleMail: { said: 'move our call' } as never });

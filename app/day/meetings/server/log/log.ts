@@ -5,6 +5,7 @@ import { reasonOf } from '#core/server/trouble.ts';
 import { type Activity, isOver } from '#book/notes/shared/activity.ts';
 import { isAccount } from '#book/records/shared/entity-type.ts';
 import type { Transcript } from '#book/memory/shared/transcript.ts';
+import { daysOf } from '#day/calendar/shared/activity-days.ts';
 import { ownOnes } from '#team/sync/server/door.ts';
 import { isMeeting, outcomes, windowOf, type Outcome, type Span, type Swept } from '../../shared/log.ts';
 import type { MeetingLog } from '../door.ts';
@@ -25,6 +26,11 @@ const stamps = { actor: 'system', reason: 'the meeting log' };
 
 export const accountOf = ({ companyId, entityType, entityId }: Activity): string =>
   companyId || (isAccount(entityType ?? '') ? (entityId ?? '') : '');
+/** When nothing more of a meeting is to come: one that runs over several days ends with the last. */
+function overAt(meeting: Activity): number {
+  const { endKey } = daysOf(meeting);
+  return Math.max(windowOf(meeting)?.end ?? NaN, endKey ? Date.parse(`${endKey}T24:00`) : 0);
+}
 const overlap = (one: Span, other: Span): number => Math.max(0, Math.min(one.end, other.end) - Math.max(one.start, other.start));
 
 /** When a call was spoken; nothing when its end doesn't read. */
@@ -147,7 +153,7 @@ export function makeLog(app: App, fileNote: (call: Transcript) => Promise<unknow
       const read = (): Activity | null => {
         // Read anew: the user may have had a word meanwhile.
         const meeting = store.get('activity', id);
-        const end = (meeting && windowOf(meeting)?.end) ?? NaN;
+        const end = meeting ? overAt(meeting) : NaN;
         const isDue = meeting && isOwn(meeting) && !isOver(meeting) && !userDecided(meeting) && end <= now - GRACE && end >= now - LOOKBACK;
         return isDue && (accountOf(meeting) || meeting.contactId || /^(contact|lead)$/.test(meeting.entityType ?? '')) ? meeting : null;
       };
