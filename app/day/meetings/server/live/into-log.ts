@@ -76,7 +76,7 @@ export async function logNew(app: App, meeting: DetectedMeeting, via: HeldBy): P
     system,
   );
   // Claimed in the same turn, so that two windows log it once.
-  void store.patch('detected_meeting', id, { state: 'logged', companyId }, system);
+  void store.patch('detected_meeting', id, { state: 'logged', companyId, companyName: account?.name ?? '' }, system);
   const made = await activity.catch(async (error: unknown) => {
     await store.patch('detected_meeting', id, { state: 'pending' }, system);
     throw error;
