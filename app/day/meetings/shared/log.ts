@@ -2,6 +2,7 @@ import { route, type Route } from '#core/shared/route.ts';
 import type { Activity } from '#book/notes/shared/activity.ts';
 import type { Mention, Note } from '#book/notes/shared/note.ts';
 import { instantOf, localDay } from '#book/records/shared/calendar-day.ts';
+import { daysOf } from '#day/calendar/shared/activity-days.ts';
 import { _isMeetingType } from '#day/calendar/shared/activity-types.ts';
 
 /** What became of a meeting. */
@@ -18,8 +19,10 @@ export function isMeeting({ meetingStart, activityType, type }: Pick<Activity, '
 /** Whether a meeting was logged by hand: it has a day then, and no hour. */
 export const isWithoutHour = ({ meetingStart, activityType = '' }: Activity): boolean => !meetingStart && _isMeetingType(activityType);
 
-export const dayOfMeeting = ({ meetingStart, dueDate, date }: Activity): string =>
-  localDay(new Date(instantOf(meetingStart || dueDate || date || '')));
+/** A whole day is that day wherever the user is, though its start is written as a moment. */
+export const dayOfMeeting = (meeting: Activity): string =>
+  (meeting.allDay && daysOf(meeting).dateKey) ||
+  localDay(new Date(instantOf(meeting.meetingStart || meeting.dueDate || meeting.date || '')));
 
 /** In milliseconds. */
 export interface Span {

@@ -4,7 +4,7 @@ import { call, on } from '#core/page/handlers.ts';
 import { attributes, type Call, html, type Html } from '#core/page/html.ts';
 import type { Activity } from '#book/notes/shared/activity.ts';
 import { _zvNoteIsTx, type HistoryRow } from '#book/notes/shared/row.ts';
-import { decideMeeting, isMeeting, type Outcome } from '../../shared/log.ts';
+import { dayOfMeeting, decideMeeting, isMeeting, type Outcome } from '../../shared/log.ts';
 
 const choice = (label: string, press: Call, more: { title?: string; class?: string } = {}): Html =>
   html`<button${attributes({ type: 'button', onclick: press, ...more })}>${label}</button>`;
@@ -16,10 +16,10 @@ const known: { readonly [via: string]: string } = {
 };
 
 export function heldHtml(meeting: Activity, isRecorded: boolean): Html | '' {
-  const { id, subject = '', status, outcome, heldVia = '', rescheduleMail, afterAt, meetingStart, date = '' } = meeting;
+  const { id, subject = '', status, outcome, heldVia = '', rescheduleMail, afterAt, meetingStart, date = '', allDay } = meeting;
   const decide = (label: string, word: Outcome): Html => choice(label, call('_zvMeetingHeld', id, word));
   if (status === 'done' && (outcome === 'held' || isRecorded)) {
-    const fix = call('_zvMeetingFix', id, meetingStart || date, subject.slice(0, 120));
+    const fix = call('_zvMeetingFix', id, allDay ? dayOfMeeting(meeting) : meetingStart || date, subject.slice(0, 120));
     const isGuess = heldVia === 'auto' && !isRecorded;
     return html`<span><span class="ok">✓ Held</span>${isRecorded ? known['recording'] : known[heldVia]}</span>
       ${isGuess && html`${decide('Not held?', 'not_held')}${decide('Rescheduled?', 'rescheduled')}`}

@@ -5,7 +5,7 @@ import { notes, type Home } from '#book/notes/server/door.ts';
 import type { Note } from '#book/notes/shared/note.ts';
 import { instantOf, localDay } from '#book/records/shared/calendar-day.ts';
 import { nearDay } from '#book/records/shared/near-day.ts';
-import { windowOf } from '../../shared/log.ts';
+import { dayOfMeeting, windowOf } from '../../shared/log.ts';
 import { accountOf, gone } from './log.ts';
 
 /** The same time of day, so many days later; a bare day stays one. */
@@ -30,7 +30,9 @@ export async function correct(
   if (date && date > localDay(new Date(app.now()))) throw new Error('That day is still to come: pick the day on which it was held.');
   const home = companyId ? app.use(notes).homeOf(companyId) : null;
   if (companyId && !home) throw new Error('That account is not on the books any more.');
-  const was = localDay(new Date(windowOf(meeting)?.start ?? instantOf(meeting.completedAt || meeting.date || '')));
+  const was = meeting.allDay
+    ? dayOfMeeting(meeting)
+    : localDay(new Date(windowOf(meeting)?.start ?? instantOf(meeting.completedAt || meeting.date || '')));
   const days = date && was ? Math.round((noon(date) - noon(was)) / 86_400_000) : 0;
   const moves = home !== null && home.id !== accountOf(meeting);
 

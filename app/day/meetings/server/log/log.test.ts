@@ -1,4 +1,4 @@
-import { afterEach, beforeEach, expect, test } from 'vitest';
+import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest';
 import { startTestApp, type TestApp } from '#core/server/testing.ts';
 import { features } from '#features.server.ts';
 import type { Activity } from '#book/notes/shared/activity.ts';
@@ -331,6 +331,16 @@ test('a correction takes the notes and the transcript along, and leaves the othe
     'marsvik',
     localDay(new Date(Date.now() - 48 * hour)),
   ]);
+});
+
+test('a meeting for a whole day is corrected to the day that was picked, also west of Greenwich', async () => {
+  vi.stubEnv('TZ', 'America/New_York');
+  onTestFinished(() => void vi.unstubAllEnvs());
+  const days = { dueDate: '2026-03-05', meetingStart: '2026-03-05T00:00:00.000Z', meetingEnd: '2026-03-06T00:00:00.000Z' };
+  await meet('a', 0, { allDay: true, status: 'done', ...days });
+  expect(await app.api(correctMeeting, { activityId: 'a', date: '2026-03-05' })).toMatchObject({ changed: [] });
+  await app.api(correctMeeting, { activityId: 'a', date: '2026-03-04' });
+  expect(get('a')).toMatchObject({ dueDate: '2026-03-04', meetingStart: '2026-03-04T00:00:00.000Z' });
 });
 
 test('a meeting that moves to a partner keeps the partner’s people, and no plan that names the other account', async () => {
