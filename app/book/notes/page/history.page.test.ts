@@ -374,3 +374,8 @@ test('a note that was being written as its window went is offered by the next, o
 test('what was done on no day that is known stands where it was written down', () => {
   expect(timeOf({ id: 'a9', _act: { id: 'a9', activityType: 'note', createdAt: day(5) } })).toBe(Date.parse(day(5)));
 });
+
+test('a meeting for a whole day stands on that day, wherever it was written down', () => {
+  const _act = { id: 'm', activityType: 'visit', allDay: true, dueDate: '2026-03-05', meetingStart: '2026-03-04T13:00:00.000Z' };
+  expect(timeOf({ id: 'm', _act })).toBe(Date.parse('2026-03-05T00:00'));
+});

@@ -3,23 +3,27 @@ import { instantOf } from '#book/records/shared/calendar-day.ts';
 import type { Activity } from '../../shared/activity.ts';
 import type { Note } from '../../shared/note.ts';
 import { _isEmailNote } from '#mail/message-files/shared/timeline.ts';
+import { daysOf } from '#day/calendar/shared/activity-days.ts';
 import type { MailThread } from '#mail/mailbox/shared/record-mail.ts';
 import { loggedActivityId } from '../../shared/promise.ts';
 import { _noteTs, _zvNoteIsTx, type HistoryRow } from '../../shared/row.ts';
 
+/** When a meeting began. A whole day is that day wherever the user is, though it is written as a moment. */
+const startOf = (meeting: Activity): string => (meeting.allDay && daysOf(meeting).dateKey) || (meeting.meetingStart ?? '');
+
 /** What is still to come stands among the record's tasks. A meeting that did not happen can still turn out to have been held. */
-function hasHappened({ status, outcome, meetingStart }: Activity): boolean {
+function hasHappened(activity: Activity): boolean {
+  const { status, outcome, meetingStart } = activity;
   if (status === 'cancelled') return outcome === 'not_held';
-  return status !== 'open' || (Boolean(meetingStart) && Date.parse(meetingStart ?? '') < Date.now());
+  return status !== 'open' || (Boolean(meetingStart) && instantOf(startOf(activity)) < Date.now());
 }
 
 export function timeOf(row: HistoryRow): number {
   if (row._mail) return Date.parse(row._mail.last) || 0;
-  if (row._meetingAct && !row._isFurther && hasHappened(row._meetingAct))
-    return instantOf(row._meetingAct.meetingStart ?? '') || _noteTs(row);
+  if (row._meetingAct && !row._isFurther && hasHappened(row._meetingAct)) return instantOf(startOf(row._meetingAct)) || _noteTs(row);
   if (!row._act) return _noteTs(row);
-  const { meetingStart, completedAt, date, dueDate, createdAt } = row._act;
-  return instantOf(meetingStart || completedAt || date || dueDate || createdAt || '') || 0;
+  const { completedAt, date, dueDate, createdAt } = row._act;
+  return instantOf(startOf(row._act) || completedAt || date || dueDate || createdAt || '') || 0;
 }
 
 /** The notes of a meeting, each with it. The transcript stands for the meeting, else the note that was written first. */
