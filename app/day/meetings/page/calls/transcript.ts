@@ -66,7 +66,7 @@ export function guessOf({ company, title = '', participants = [] }: Transcript):
 export async function _txFile(id: string): Promise<void> {
   const read = await ask(getCall, { id });
   const guess = read.ok ? guessOf(read.transcript) : '';
-  const picked = await on._zvCompanyPick({ title: 'File this call under which company?', guess });
+  const picked = await on._zvCompanyPick({ title: 'File this call under which company?', guess, partners: true });
   if (!picked || 'create' in picked) return;
   const filed = await ask(fileCall, { id, companyId: picked.id });
   if (!filed.ok) return void on.showToast({ kind: 'error', title: 'Could not file it', msg: filed.error });

@@ -57,7 +57,7 @@ export function _zvMeetingFixTo(id: string, name = ''): void {
   paint();
 }
 export async function _zvMeetingFixPick(): Promise<void> {
-  const picked = await on._zvCompanyPick({ title: 'Which account was it with?' });
+  const picked = await on._zvCompanyPick({ title: 'Which account was it with?', partners: true });
   if (picked && 'id' in picked) _zvMeetingFixTo(picked.id, picked.name);
 }
 
