@@ -98,6 +98,10 @@ test('the strip names the account that a mail is filed under, and shows no other
   await expect.poll(segments).toBe('Bay Foods | None | Dana | None | Call them');
   read('yard');
   expect(segments()).toBe('Dry Dock | … | Dana | None | …');
+  // A search that began among the companies shows its mail in the same list.
+  on._inboxBox = 'business';
+  ensureStrip();
+  expect(find('#zvInbStrip').hidden).toBe(false);
   for (const id of ['inboxFlat', 'zvInbStrip']) document.getElementById(id)?.remove();
   Object.assign(on, { _inboxBox: 'business', _inboxBuckets: [], _inboxOpenMsgObj: null, _inboxOpenMsgId: '' });
 });
@@ -139,6 +143,7 @@ test.each([
   ['help.mybank.co.uk', 'https://www.mybank.co.uk/', ''],
   ['Press here', 'https://evil.example', ''],
   ['Offer 2.10.pdf', 'https://marsvik.sharepoint.com/x', ''],
+  ['Müller GmbH & Co.KG, St.Gallen', 'https://mueller.example', ''],
   ['Invoice.pdf at mybank.com', 'https://evil.example', 'mybank.com'],
 ])('a link that says “%s” and leads to %s names another site: %s', async (words, address, site) => {
   expect(await on._zvLinkGuard.mismatch(words, address)).toBe(site);

@@ -170,12 +170,12 @@ function stripHtml(message: InboxMessage): Html {
     <span class="zvS-acts">${_zvRailActionsHtml(context, iconBtn)}</span>`;
 }
 
-/** Shows the strip for the message that the reader has open; elsewhere than over the flat list there is none. */
+/** Shows the strip for the message that the reader has open; elsewhere than over the flat list, where a search shows too, there is none. */
 export function ensureStrip(): void {
   const strip = byId('zvInbStrip');
   if (!strip) return;
   const wasHidden = strip.hidden;
-  strip.hidden = !(_zvInbLookOn() && inbox._inboxBox === 'inbox' && byId('inboxFlat'));
+  strip.hidden = !(_zvInbLookOn() && byId('inboxFlat'));
   byId('inboxMount')?.classList.toggle('zvA-strip', !strip.hidden);
   if (!strip.hidden) {
     const message = inbox._inboxOpenMsgId ? inbox._inboxOpenMsgObj : null;

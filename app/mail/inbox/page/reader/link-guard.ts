@@ -9,17 +9,19 @@ function host(address: string): string {
   return URL.canParse(address) ? domOf(new URL(address).hostname) : '';
 }
 
-/** "Offer.pdf" names a file, and no site. */
-const fileName = /\.(?:pdf|docx?|xlsx?|pptx?|csv|txt|rtf|ics|eml|html?|png|jpe?g|gif|heic)$/;
+/** "Offer.pdf" names a file and "Müller GmbH & Co.KG" a firm, and no site. */
+const otherName = /\.(?:pdf|docx?|xlsx?|pptx?|csv|txt|rtf|ics|eml|html?|png|jpe?g|gif|heic)$|^co\.kg$/;
 
 /** The site that a link's words name where its address leads to another; else empty. The list of public suffixes is long, so it is read when it is first needed. */
 async function mismatch(words: string, address: string): Promise<string> {
-  const [site = ''] = (words.toLowerCase().match(/(?:[\p{L}\p{N}-]+\.)+\p{L}{2,}(?![\p{L}\p{N}])/gu) ?? []).filter(
-    (name) => !fileName.test(name),
+  const names = (words.toLowerCase().match(/(?:[\p{L}\p{N}-]+\.)+\p{L}{2,}(?![\p{L}\p{N}])/gu) ?? []).filter(
+    (name) => !otherName.test(name),
   );
-  const named = site.replace(/^www\./, '');
-  if (!named || !host(address)) return '';
-  const { getDomain } = await import('tldts');
+  if (!names.length || !host(address)) return '';
+  const { getDomain, parse } = await import('tldts');
+  // Nobody can have a site called "St.Gallen", nor "here.Thanks".
+  const named = names.find((name) => parse(name).isIcann)?.replace(/^www\./, '');
+  if (!named) return '';
   // What is under a private suffix, such as a hosted page, belongs to whoever rents it.
   const siteOf = (name: string): string => getDomain(name, { allowPrivateDomains: true }) ?? name;
   const reached = siteOf(host(address));

@@ -148,6 +148,6 @@ export function _inboxRenderMsgFull(message: InboxMessage, rerender = ''): Html 
   // The original stands where the newest turn does.
   const body =
     turns.length < 2 ? html`<div class="original alone">${original}</div>` : readerView() === 'messages' ? folded() : folded().reverse();
-  const sum = on._zvInbLookOn() && inbox._inboxBox === 'inbox' && !rerender && sumCardHtml(hash);
+  const sum = on._zvInbLookOn() && document.getElementById('inboxMsgPane') && !rerender && sumCardHtml(hash);
   return html`${head}${sum}<div class="reader-body" tabindex="0" role="region" aria-label="Message">${body}</div>`;
 }
