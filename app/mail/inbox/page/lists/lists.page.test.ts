@@ -104,6 +104,12 @@ describe('the flat list', () => {
     await on._zvInbAGo('inbox');
   });
 
+  test('a cursor that was left in the search box keeps no news from the lists', () => {
+    find('#inbSearchQ').focus();
+    expect([document.activeElement?.id, on._zvDataBusy()]).toEqual(['inbSearchQ', false]);
+    find('#inbSearchQ').blur();
+  });
+
   test('Flagged holds what was archived, too, and leads back to what was received', async () => {
     const tabs: unknown[] = [];
     for (const folder of ['__flagged__', '__flagged__']) {

@@ -103,7 +103,7 @@ export function drawTopBar(): void {
     bar.innerHTML = html`<div id="inbTabs" class="row"></div>
       <div class="row inb-search">
         <span id="inboxSyncMsg" class="cut sm" role="status"></span>
-        <label>${icon('search', 's')}<input id="inbSearchQ" type="search" autocomplete="off"${attributes(box)} /></label>
+        <label data-stays>${icon('search', 's')}<input id="inbSearchQ" type="search" autocomplete="off"${attributes(box)} /></label>
       </div>
       <div id="inbActions" class="row"></div>`.text;
     void _zvCfgEnsure().then(sayTrouble);

@@ -144,6 +144,7 @@ test.each([
   ['Press here', 'https://evil.example', ''],
   ['Offer 2.10.pdf', 'https://marsvik.sharepoint.com/x', ''],
   ['Müller GmbH & Co.KG, St.Gallen', 'https://mueller.example', ''],
+  ['www.mybank.co.uk', 'https://eur01.safelinks.protection.outlook.com/?url=https%3A%2F%2Fmybank.co.uk%2F&data=1', ''],
   ['Invoice.pdf at mybank.com', 'https://evil.example', 'mybank.com'],
 ])('a link that says “%s” and leads to %s names another site: %s', async (words, address, site) => {
   expect(await on._zvLinkGuard.mismatch(words, address)).toBe(site);

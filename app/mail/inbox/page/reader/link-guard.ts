@@ -3,10 +3,13 @@ import { call, on } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
 import { button, icon, openDialog } from '#core/page/kit.ts';
 import { domOf } from '#core/shared/domain.ts';
+import { unwrap } from '#mail/filing/shared/links.ts';
 import { _emailSenderTrusted, _emailTrustSender } from '../conversation/trust.ts';
 
+/** The site that a link reaches in the end: Outlook sends each through a host of its own. */
 function host(address: string): string {
-  return URL.canParse(address) ? domOf(new URL(address).hostname) : '';
+  const reached = unwrap(address);
+  return URL.canParse(reached) ? domOf(new URL(reached).hostname) : '';
 }
 
 /** "Offer.pdf" names a file and "Müller GmbH & Co.KG" a firm, and no site. */
@@ -52,7 +55,7 @@ export async function _zvLinkAsk(address: string, words: string, sender: string)
   const dialog = openDialog({
     id: 'zvLinkGuard',
     title: 'Open this link?',
-    body: html`<p class="sm muted">It leads to</p><p class="link-address">${addressHtml(address, site)}</p><p id="zvLinkWarn" class="link-warning" role="alert" hidden></p>
+    body: html`<p class="sm muted">It leads to</p><p class="link-address">${addressHtml(unwrap(address), site)}</p><p id="zvLinkWarn" class="link-warning" role="alert" hidden></p>
       ${sender && button({ label: 'Always open links from this sender', kind: 'quiet', small: true, press: call('_zvLinkGo', true), more: trust })}`,
     actions: [
       button({ label: 'Leave it', more: { type: 'submit', autofocus: true } }),
