@@ -1,5 +1,5 @@
 import { beforeEach, expect, test, vi } from 'vitest';
-import { expose, on } from '#core/page/handlers.ts';
+import { on } from '#core/page/handlers.ts';
 import { html } from '#core/page/html.ts';
 import { openFrame, serve } from '#core/page/testing.ts';
 import type { Website } from '../shared/website.ts';
@@ -39,7 +39,6 @@ const {
   _wsOpen,
   _wsPageSet,
   _wsPublished,
-  _wsPutBack,
   _wsSet,
   _wsTab,
 } = await import('./builder/deeds.ts');
@@ -120,7 +119,6 @@ test('the walkthrough publishes what another window saved while it was open', as
   expect(sent().map(({ name }) => name)).toEqual(['Valley Riders']);
 });
 
-expose({ _wsPutBack });
 test('a block or an entry that was deleted comes back to its place with a press', () => {
   const written = { id: 'b-faq', kind: 'questions', items: [{ q: 'When?' }, { q: 'Where?' }] };
   S.site!.pages[0]!.blocks.unshift(structuredClone(written));

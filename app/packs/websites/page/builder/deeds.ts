@@ -2,9 +2,9 @@ import { agree } from '#core/page/agree.ts';
 import { ask } from '#core/page/ask.ts';
 import { atWork } from '#core/page/at-work.ts';
 import { chooseFiles } from '#core/page/choose-files.ts';
-import { call } from '#core/page/handlers.ts';
 import { html } from '#core/page/html.ts';
 import { showToast } from '#core/page/toast.ts';
+import { offerBack } from '#core/page/way-back.ts';
 import { searched } from '#core/shared/searched.ts';
 import { _zvTodayLocal } from '#book/records/shared/calendar-day.ts';
 import {
@@ -31,33 +31,6 @@ const trouble = (title: string, msg: string): void => void showToast({ kind: 'er
 function redrawn(): void {
   touch();
   drawLeft();
-}
-
-/** A block by its id, which another window's copy of the site has too; an entry of a block has none. */
-const keyOf = (entry: object): unknown => ('id' in entry ? entry.id : entry);
-
-/** What was taken out, by its toast, with all that stood before it: also what had been taken out by then, and may be back. */
-const gone = new Map<string, { key: unknown; before: unknown[]; putBack(): void }>();
-
-/** Says what is gone from the place `at`, with a press that brings it back there. */
-function offerBack<Entry extends object>(what: string, list: () => Entry[] | undefined, at: number, entry: Entry): void {
-  const key = keyOf(entry);
-  const goneBefore = [...gone.values()].flatMap((one) => (one.before.includes(key) ? [] : [one.key]));
-  const before = [...(list() ?? []).slice(0, at).map(keyOf), ...goneBefore];
-  const id = freshId('b');
-  function putBack(): void {
-    const now = list();
-    if (!now) return trouble('It can’t come back', 'What it stood on is gone.');
-    now.splice(now.findLastIndex((one) => before.includes(keyOf(one))) + 1, 0, entry);
-    redrawn();
-  }
-  gone.set(id, { key, before, putBack });
-  showToast({ id, kind: 'info', title: `${what} deleted`, actionLabel: 'Undo', onclickJs: call('_wsPutBack', id), duration: 9000 });
-}
-export function _wsPutBack(id: string): void {
-  const one = gone.get(id);
-  gone.delete(id);
-  one?.putBack();
 }
 
 /** Moves an entry by one place; 0 takes it out. Tells whether anything changed. */
@@ -197,7 +170,8 @@ export function _wsMoveBlock(id: string, by: -1 | 0 | 1): void {
   redrawn();
   if (by) return;
   const what = kindOf(block.kind)?.label ?? 'The block';
-  offerBack(what, () => S.site?.pages.find((one) => one.id === page.id)?.blocks, at, block);
+  const list = (): typeof page.blocks | undefined => S.site?.pages.find((one) => one.id === page.id)?.blocks;
+  offerBack(`${what} deleted`, { list, at, entry: block, redrawn });
 }
 
 /** The last place is -1, which takes the entry out. */
@@ -209,12 +183,12 @@ export function _wsMoveItem(blockId: string, key: string, from: number, to: numb
   if (item && to >= 0) items.splice(to, 0, item);
   redrawn();
   const isFilled = item && Object.values(item).some((value) => typeof value === 'string' && value.trim());
-  const listed = (): Item[] | undefined => {
+  const list = (): Item[] | undefined => {
     const now = findBlock(blockId);
     return now && listOf(now, key);
   };
-  if (isFilled && to < 0)
-    offerBack(`${kindOf(block.kind)?.fields.find((field) => field.key === key)?.label ?? 'Entry'} ${from + 1}`, listed, from, item);
+  const what = kindOf(block.kind)?.fields.find((field) => field.key === key)?.label ?? 'Entry';
+  if (isFilled && to < 0) offerBack(`${what} ${from + 1} deleted`, { list, at: from, entry: item, redrawn });
 }
 
 export function _wsAddItem(blockId: string, key: string): void {
