@@ -2,7 +2,8 @@
 import { call, checked, event, on, value } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
 import { button, checkbox, field, icon, iconButton } from '#core/page/kit.ts';
-import type { Block, BlockRow } from '#zones/hub/shared/blocks.ts';
+import { offerBack } from '#core/page/way-back.ts';
+import { isUnwritten, type Block, type BlockRow } from '#zones/hub/shared/blocks.ts';
 import { titleOf } from '#zones/hub/shared/tabs.ts';
 import { _rbId, moveWithin } from '../shared/blocks.ts';
 import { keepCaret } from './keep-caret.ts';
@@ -162,8 +163,19 @@ export function _rbHide(id: string, hidden: boolean): void {
   editBlock(id, (block) => (block.hidden = hidden));
 }
 
+/** What a block or a row said can be brought back, as long as the builder holds its zone. */
+function takeOut<Entry extends object>(listed: () => Entry[] | undefined, entry: Entry, what: string, isBlank: boolean): void {
+  const { companyId, variant } = _roomState;
+  const list = (): Entry[] | undefined => (_roomState.companyId === companyId && _roomState.variant === variant ? listed() : undefined);
+  const at = list()?.indexOf(entry) ?? -1;
+  list()?.splice(at, 1);
+  _rbRender();
+  if (!isBlank) offerBack(`${what} removed`, { list, at, entry, redrawn: _rbRender });
+}
+
 export function _rbDel(id: string): void {
-  editBlock(id, () => _roomBlocks.splice(placeOf(id), 1));
+  const block = _rbFind(id);
+  if (block) takeOut(() => _roomBlocks, block, titleOf(block), isUnwritten(block));
 }
 
 export function _rbSetCol(id: string, col: '' | 'side'): void {
@@ -192,9 +204,15 @@ export function _rbRow(id: string, index: number, name: string, given: string | 
 }
 
 export function _rbRowAdd(id: string, row: BlockRow): void {
-  editBlock(id, (block) => (block.rows ??= []).push(row));
+  editBlock(id, (block) => {
+    const rows = (block.rows ??= []);
+    // The latest news stands first.
+    if (block.kind === 'updates') rows.unshift(row);
+    else rows.push(row);
+  });
 }
 
 export function _rbRowDel(id: string, index: number): void {
-  editBlock(id, (block) => block.rows?.splice(index, 1));
+  const row = _rbFind(id)?.rows?.[index];
+  if (row) takeOut(() => _rbFind(id)?.rows, row, 'Row', isUnwritten({ kind: '', rows: [row] }));
 }

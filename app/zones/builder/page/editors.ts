@@ -25,7 +25,9 @@ function rows(add: string, columns: Column[], fresh: () => BlockRow = () => ({})
       (row, at) => html`<div class="rb-row"><div class="grow">${columns.map((column) => cell(row, at, column))}</div>
         ${iconButton({ label: 'Remove row', icon: 'close', small: true, press: call('_rbRowDel', id, at) })}</div>`,
     );
-    return html`${drawn}${button({ label: add, icon: 'plus', small: true, press: call('_rbRowAdd', id, fresh()) })}`;
+    const more = button({ label: add, icon: 'plus', small: true, press: call('_rbRowAdd', id, fresh()) });
+    // Beside the row that it brings.
+    return block.kind === 'updates' ? html`${more}${drawn}` : html`${drawn}${more}`;
   };
 }
 

@@ -234,3 +234,25 @@ test('the rows of a block are moved by their grips, with the keys and with the m
   row.dispatchEvent(new DragEvent('drop', { bubbles: true, cancelable: true, clientY: top + 1 }));
   expect(labels()).toEqual(['a', 'b', 'c']);
 });
+
+test('a block or a row that said something comes back to its place with a press', () => {
+  const undo = (): void =>
+    [...document.querySelectorAll<HTMLElement>('#toasts button')].findLast((one) => one.textContent === 'Undo')!.click();
+  edit({ id: 'why', kind: 'section', body: 'A week of work' }, { id: 'prices', kind: 'pricing', rows: [{ item: 'Sensor' }, { item: '' }] });
+  on._rbDel('why');
+  expect(held('why').kind).toBe('');
+  undo();
+  expect(on._roomBlocks.map(({ id }) => id)).toEqual(['why', 'prices']);
+  on._rbRowDel('prices', 0);
+  undo();
+  expect(held('prices').rows).toEqual([{ item: 'Sensor' }, { item: '' }]);
+  document.getElementById('toasts')?.replaceChildren();
+  on._rbRowDel('prices', 1);
+  expect(toasts()).toBe('');
+});
+
+test('news stand with the latest on top', () => {
+  edit({ id: 'news', kind: 'updates', rows: [{ label: '2026-01-02 · Older' }] });
+  on._rbRowAdd('news', { label: '2026-02-03 · Newer' });
+  expect(held('news').rows?.map(({ label }) => label)).toEqual(['2026-02-03 · Newer', '2026-01-02 · Older']);
+});
