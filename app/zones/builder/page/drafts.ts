@@ -155,6 +155,15 @@ export function _rbDraftBanner(draft: Draft | null, corrupt: boolean = false): v
     ${button({ label: 'Restore it', kind: 'primary', small: true, press: call('_rbDraftRestore') })} ${button({ label: 'Discard', kind: 'danger', small: true, press: call('_rbDraftDiscard') })}`.text;
 }
 
+/** What a snapshot says, in whatever order it was stored; the build that it was begun from is no work of anybody's. */
+function workIn({ blocks, fields }: Snapshot): string {
+  const filled = fields.map(({ k, c, v }) => [k, c ?? v] as const).filter(([key, held]) => held && key !== 'id:rbBasedOn');
+  const byKey = ([a]: readonly [string, unknown], [b]: readonly [string, unknown]): number => (a < b ? -1 : 1);
+  return JSON.stringify([blocks, filled.toSorted(byKey)], (_, held: unknown) =>
+    held && typeof held === 'object' && !Array.isArray(held) ? Object.fromEntries(Object.entries(held).toSorted(byKey)) : held,
+  );
+}
+
 function offer(draft: Draft | null, corrupt = false): void {
   _rbDraftPending = draft;
   _rbDraftBanner(draft, corrupt);
@@ -167,7 +176,10 @@ export async function _rbDraftBoot(): Promise<void> {
   _rbDraftStatus('');
   const answer = await ask(readDraft, zoneKey());
   if (state !== _roomState) return;
-  if (answer.ok) offer(answer.draft ?? null, answer.corrupt);
+  // What was typed and taken back, or has done its work, is nothing to restore.
+  const isSpent = answer.ok && answer.draft && workIn(answer.draft.snapshot) === workIn(_rbDraftSnapshot());
+  if (isSpent) void ask(clearDraft, zoneKey());
+  else if (answer.ok) offer(answer.draft ?? null, answer.corrupt);
   _rbDraftArmed = true;
 }
 

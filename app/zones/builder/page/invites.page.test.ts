@@ -98,6 +98,31 @@ test('who was just invited is not ticked any more, or the next invite would go t
   expect([envelopes.map(({ checked }) => checked), send.textContent]).toEqual([[false, true], '✉ Send invite (1)']);
 });
 
+test('each of two people of one name has their own link or none, and a draft that holds no work is not offered', async () => {
+  const contacts = ['c1', 'c2'].map((id) => ({ id, name: 'Elin', jobTitle: '', email: id === 'c1' ? reader.email : '' }));
+  const before = served.answers['/api/room/prefill'];
+  served.answers['/api/room/prefill'] = { ...(before as object), contacts };
+  await on._roomOpen('sea', 'company', { mount: 'here', inline: true });
+  const links = [...document.querySelectorAll('.roomCon')].map((box) => box.closest('.rb-person')?.querySelector('[data-url]'));
+  expect(links.map((link) => link?.getAttribute('data-url'))).toEqual(['https://z.example/r/a?p=r1', undefined]);
+
+  const { blocks, ...snapshot } = on._rbDraftSnapshot();
+  const draft = {
+    savedAt: '2026-02-03T10:00:00.000Z',
+    bytes: 2048,
+    snapshot: { ...snapshot, blocks: [{ kind: 'overview', audIds: [], id: 'o' }] },
+  };
+  expect(blocks).toEqual(draft.snapshot.blocks);
+  served.answers['/api/room/draft'] = { ok: true, draft };
+  await on._roomOpen('sea', 'company', { mount: 'here', inline: true });
+  expect(on._rbDraftPending).toBeNull();
+  draft.snapshot.blocks.push({ kind: 'section', audIds: [], id: 's' });
+  await on._roomOpen('sea', 'company', { mount: 'here', inline: true });
+  expect(document.getElementById('rbDraftBanner')?.textContent).toContain('Unsaved work');
+  served.answers['/api/room/draft'] = { ok: true };
+  served.answers['/api/room/prefill'] = before;
+});
+
 test('what another window published meanwhile is replaced only when the user says so, and invites are for the zone that was published', async () => {
   await on._roomOpen('sea', 'company', { mount: 'here', inline: true });
   type('roomTitle', 'Ours');

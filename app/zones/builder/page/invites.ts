@@ -170,7 +170,8 @@ export async function _roomInviteSend(pressed: HTMLButtonElement): Promise<void>
   if (!recipients.length) return tell('error', 'Invite', 'Pick at least one recipient.');
   const done = atWork(pressed, 'Sending…');
   const id = _roomState.roomId || (_roomState.pf.room?.id ?? '');
-  const answer = await ask(inviteByAddress, { id, recipients, note: byId('roomInvNote')?.value ?? '' });
+  const [noteBox, note] = [byId('roomInvNote'), byId('roomInvNote')?.value ?? ''];
+  const answer = await ask(inviteByAddress, { id, recipients, note });
   done();
   if (!answer.ok) return tell('error', 'Invite', answer.error || 'send failed');
   const failed = answer.results.filter(({ ok }) => !ok).map(({ email }) => email);
@@ -178,6 +179,9 @@ export async function _roomInviteSend(pressed: HTMLButtonElement): Promise<void>
   const reached = new Set(answer.results.flatMap(({ ok, email }) => (ok ? email : [])));
   for (const box of boxes('.roomInvC:checked')) if (reached.has(plainAddress(box.value))) box.checked = false;
   on._rbPeopleCounts();
+  // It has gone out; left there, it would be offered as unsaved work.
+  if (noteBox?.value === note && !failed.length) noteBox.value = '';
+  on._rbDraftTouch();
   tell(
     failed.length ? 'error' : 'success',
     'Invites',

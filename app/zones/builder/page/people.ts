@@ -17,13 +17,16 @@ export function keyOf({ email, name }: TeamPerson): string {
   return plain(email) || plain(name);
 }
 
-function linkCell({ email, name }: TeamPerson): Html | '' {
-  const { room } = _roomState.pf;
+/** `id` is what an audience calls them. Whoever was merged since, or is on an older page, is known by their address or name. */
+function linkCell({ email, name }: TeamPerson, id: string): Html | '' {
+  const { room, contacts } = _roomState.pf;
   if (!room?.url || !isLive(room)) return '';
   const readers = Object.entries(room.content?.viewers ?? {});
+  const others = readers.filter(([, one]) => !contacts.some((contact) => contact.id === one.id));
   const [ref] =
-    readers.find(([, one]) => email && plain(one.email) === plain(email)) ??
-    readers.find(([, one]) => name && plain(one.name) === plain(name)) ??
+    readers.find(([, one]) => one.id === id) ??
+    others.find(([, one]) => email && plain(one.email) === plain(email)) ??
+    others.find(([, one]) => !one.id && name && plain(one.name) === plain(name)) ??
     [];
   if (!ref) return '';
   const link = personalLink(room.url, ref);
@@ -59,7 +62,7 @@ function personRow(person: TeamPerson, family: string, key: string, ticked: bool
     'data-email': email,
   };
   return html`<div class="rb-person"><label class="tick"><input${attributes(box)} />
-    <span class="grow"><b>${name}</b>${role && html`<span class="muted"> · ${role}</span>`} ${mark}<br /><span class="sm muted">${email}</span></span></label>${envelope(person, family === 'roomCon')}${linkCell(person)}</div>`;
+    <span class="grow"><b>${name}</b>${role && html`<span class="muted"> · ${role}</span>`} ${mark}<br /><span class="sm muted">${email}</span></span></label>${envelope(person, family === 'roomCon')}${linkCell(person, family === 'roomTeamPick' ? `team:${key}` : key)}</div>`;
 }
 
 const buyerRow = (one: Person, ticked: boolean): Html =>

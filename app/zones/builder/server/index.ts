@@ -3,6 +3,7 @@ import type { App } from '#core/server/app.ts';
 import { answer, provide, type ServerFeature } from '#core/server/feature.ts';
 import { isTableName } from '#core/shared/records.ts';
 import { heirs } from '#book/records/server/door.ts';
+import { zonesLike } from '#zones/hub/shared/zone.ts';
 import { clearDraft, readDraft, readPrefill, saveDraft, type ZoneKey } from '../shared/routes.ts';
 import { answerAiFill } from './ai-fill.ts';
 import { answerAsk } from './ask/answer-ask.ts';
@@ -35,6 +36,13 @@ const snapshot = z.object({
 const draftId = ({ entityType, entityId, variant, roomId }: ZoneKey): string =>
   ['Draft', ...(roomId ? [roomId] : [entityType, entityId, variant])].join('_');
 
+/** Whoever knows no zone, such as the walk to a new one, means that of the record, which may have been published meanwhile. */
+async function draftOf(given: ZoneKey, app: App): Promise<string> {
+  const sent = onFile(given, app);
+  const zones = sent.roomId ? [] : await app.store.find('prospect_room', { entityId: sent.entityId });
+  return draftId({ ...sent, roomId: sent.roomId || zonesLike(zones, sent)[0]?.id });
+}
+
 /** The builder may stand open on a record that was merged meanwhile. */
 function onFile<Sent extends ZoneKey>(sent: Sent, { use, store }: App): Sent {
   const { entityType = 'company', entityId } = sent;
@@ -49,20 +57,20 @@ export const zoneBuilder: ServerFeature = {
     ...answerHighlights,
     ...answerLaunch,
     answer(readPrefill, key, (sent, app) => prefill(onFile(sent, app), app)),
-    answer(readDraft, key, (sent, app) => {
-      const stored = app.store.get('room_draft', draftId(onFile(sent, app)));
+    answer(readDraft, key, async (sent, app) => {
+      const stored = app.store.get('room_draft', await draftOf(sent, app));
       if (!stored) return { ok: true };
       if (!snapshot.safeParse(stored.snapshot).success) return { ok: true, corrupt: true };
       return { ok: true, draft: { savedAt: stored.savedAt, bytes: stored.bytes, snapshot: stored.snapshot } };
     }),
     answer(saveDraft, { ...key, snapshot }, async (given, app) => {
-      const sent = onFile(given, app);
+      const [id, sent] = [await draftOf(given, app), onFile(given, app)];
       const bytes = Buffer.byteLength(JSON.stringify(sent.snapshot));
-      await app.store.put('room_draft', { id: draftId(sent), ...sent, bytes, savedAt: new Date(app.now()).toISOString() });
+      await app.store.put('room_draft', { id, ...sent, bytes, savedAt: new Date(app.now()).toISOString() });
       return { ok: true, bytes };
     }),
     answer(clearDraft, key, async (sent, app) => {
-      await app.store.remove('room_draft', draftId(onFile(sent, app)));
+      await app.store.remove('room_draft', await draftOf(sent, app));
       return { ok: true };
     }),
     answerAiFill,

@@ -83,6 +83,14 @@ test.each([hour, -hour])(
   },
 );
 
+test('what was chosen on the way to a record’s zone is found by the builder that holds the zone', async () => {
+  await using world = await startWorld(features, people);
+  const [app] = world.installs;
+  const { id: roomId } = await publishTestZone(app);
+  await app.api(saveDraft, { entityId: 'Comp-1', snapshot: { v: 1, blocks: [], fields: [{ k: 'id:roomTitle', v: 'Ice' }] } });
+  expect(await app.api(readDraft, { entityId: 'Comp-1', roomId })).toMatchObject({ draft: { snapshot: { fields: [{ v: 'Ice' }] } } });
+});
+
 test('two zones that a merge brought to one account are each opened and published as themselves', async () => {
   await using world = await startWorld(features, people);
   const [app] = world.installs;
@@ -285,6 +293,7 @@ test('a payload gets the account’s material, and two presses make one zone', a
     partnerIds: ['Cont-9'],
     contacts: [{ id: 'Cont-9', name: 'Ida', photo: 'https://kestrel.example/old.png' }],
     agendaText: '9:00 | Welcome | Ann | more\n\nLunch\n10:00 |',
+    accent: '1A7F5A',
     blocks: [
       { kind: 'emails', threadKeys },
       { kind: 'component', componentIds },
@@ -300,6 +309,7 @@ test('a payload gets the account’s material, and two presses make one zone', a
   expect(preview).toMatchObject({
     payload: {
       contacts: [{ name: 'Ida', photo }],
+      accent: '#1a7f5a',
       agenda: [{ time: '9:00', label: 'Welcome', who: 'Ann' }, { label: 'Lunch' }],
       partners: [{ org: 'Kestrel Cooling', name: 'Ida', jobTitle: '', logo: 'https://kestrel.example/logo.png', photo }],
       autoEvents: [{ id: 'n1', title: 'Kick-off', at: '2026-03-04' }],
