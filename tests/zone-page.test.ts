@@ -78,6 +78,8 @@ test('two readers see each other’s acts and a new build, and a half-typed answ
   const [elin, guest] = await Promise.all([visit(`${zone.url}?p=elin`), visit(zone.url)]);
   await Promise.all([openTab(elin, 'Q&A'), openTab(guest, 'Q&A')]);
   expect([(await elin.getByText('For Elin', { exact: true }).count()) > 0, await guest.getByText('For Elin').count()]).toEqual([true, 0]);
+  await shows(guest, 'What you write here is kept for a year.');
+  expect(await guest.locator('[data-key="Recent updates"] .zp-line').count()).toBe(1);
   const answerBox = guest.locator('.zp-thread', { hasText: 'keep packing' }).getByPlaceholder('Add an answer…');
   await answerBox.fill('We could move to');
 

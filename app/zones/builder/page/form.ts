@@ -6,7 +6,7 @@ import { button, field, pill, partHead, select, textArea } from '#core/page/kit.
 import type { PublishBody, ZoneSections } from '#zones/hub/shared/payload.ts';
 import { closesAt, isLive } from '#zones/hub/shared/zone.ts';
 import { customerZone } from '../shared/ask/rules.ts';
-import { projection } from '../shared/blocks.ts';
+import { agendaText, projection } from '../shared/blocks.ts';
 import { _roomDefaultTitle } from '../shared/title.ts';
 import { askedHtml } from './asked.ts';
 import { _rbPeople, _rbTeamSeen, peopleBlock, team, teamReaders } from './people.ts';
@@ -62,7 +62,6 @@ function head(): Html {
 export function formHtml(): Html {
   const { pf, entityType, variant } = _roomState;
   const { content = {}, passwordSet, expiresAt } = pf.room ?? {};
-  const agenda = content.agenda?.map(({ time, label, who }) => [time, label, who].join(' | ')).join('\n');
   const password = field({
     label: 'Password',
     type: 'password',
@@ -80,9 +79,9 @@ export function formHtml(): Html {
     ${textArea({ label: 'More teammates', over: true, rows: 2, more: { id: 'roomTeam', placeholder: 'Name | role | email, one a line' } })}
     ${box('roomPhone', 'Your phone', content.sharedBy?.phone, 'tel')}
     ${partHead({ title: 'Goal' })}${box('roomGoalLabel', 'Goal', content.goal?.label)}${box('roomGoalDate', 'By', content.goal?.date, 'date')}
-    ${textArea({ label: 'Agenda', over: true, value: agenda, more: { id: 'roomAgenda', placeholder: 'Time | topic | who, one a line' } })}
+    ${textArea({ label: 'Agenda', over: true, value: agendaText(content), more: { id: 'roomAgenda', placeholder: 'Time | topic | who, one a line' } })}
     ${partHead({ title: 'Look' })}${logoBox('roomLogoMine', 'Your logo', content.logoMine)}${logoBox('roomLogoTheirs', 'Their logo', content.logoTheirs)}
-    ${box('roomAccent', 'Accent color', content.accent)}<div id="rbLooks">${on._zvZoneLookRow(content)}</div>
+    ${field({ label: 'Accent color', value: content.accent, more: { id: 'roomAccent', placeholder: '#1a7f5a' } })}<div id="rbLooks">${on._zvZoneLookRow(content)}</div>
     ${pf.room && customerZone(pf.room) && html`${partHead({ title: 'Beside the page' })}${on._zvZoneAskRow(pf.room)}${on._zvZoneCampRow(pf.room, pf.room)}`}
     ${partHead({ title: 'Access' })}${password}${box('roomExpires', 'Link expires', expiresAt?.slice(0, 10), 'date')}
     ${box('roomPrivacy', 'Privacy policy', content.privacyPolicy)}${box('roomPrivacyUrl', 'Privacy link', content.privacyUrl)}${box('roomPrivacyLabel', 'Its label', content.privacyLabel)}

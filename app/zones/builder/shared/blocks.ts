@@ -1,7 +1,7 @@
 // From the builder's list of blocks to what is published, and back.
 import { localDayOf } from '#book/records/shared/calendar-day.ts';
-import { hasAudience, type Block, type BlockRow } from '#zones/hub/shared/blocks.ts';
-import type { ZoneSections } from '#zones/hub/shared/payload.ts';
+import { hasAudience, isUnwritten, type Block, type BlockRow } from '#zones/hub/shared/blocks.ts';
+import type { AgendaEntry, ZonePayload, ZoneSections } from '#zones/hub/shared/payload.ts';
 
 export function _rbId(): string {
   return `b${Math.random().toString(36).slice(2, 12)}`;
@@ -11,12 +11,13 @@ export function _rbTaskId(): string {
   return `t${_rbId()}`;
 }
 
-/** What is published of `list` for these readers. A block whose readers have all left is for nobody, not for everyone. */
+/** What is published of `list` for these readers, without rows that were only begun. A block whose readers have all left is for nobody, not for everyone. */
 export function projection(list: readonly Block[], readerIds: readonly string[]): ZoneSections {
   const blocks = list.flatMap((block) => {
     const audIds = (block.audIds ?? []).filter((id) => readerIds.includes(id));
     const { id, kind, autoOff = [] } = block;
-    if (!block.hidden && (!hasAudience(block) || audIds.length)) return { ...block, audIds };
+    const rows = block.rows?.filter((row) => !isUnwritten({ kind: '', rows: [row] }));
+    if (!block.hidden && (!hasAudience(block) || audIds.length)) return { ...block, audIds, ...(rows && { rows }) };
     // The past calls show without their block, too: those that were unticked in it stay off the page.
     return autoOff.length ? { id, kind, autoOff, rows: [], audIds: [] } : [];
   });
@@ -38,6 +39,12 @@ export function projection(list: readonly Block[], readerIds: readonly string[])
     qa: rowsOf('qa').flatMap(({ q, a }) => (q?.trim() ? { q, a } : [])),
     showContacts: ofKind('contacts').length > 0,
   };
+}
+
+/** The agenda as a seller types it; a topic alone needs no bars. */
+export function agendaText({ agenda = [] }: ZonePayload): string {
+  const written = ({ time, label, who }: AgendaEntry): string => (time || who ? [time, label, ...(who ? [who] : [])].join(' | ') : label);
+  return agenda.map(written).join('\n');
 }
 
 /** The blocks of a published zone, also of one that holds its content in the older fields alone. */

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { _roomBlocksFromLegacy, projection, startWith } from './blocks.ts';
+import { _roomBlocksFromLegacy, agendaText, projection, startWith } from './blocks.ts';
 import type { Prefill } from './routes.ts';
 import { _roomDefaultTitle } from './title.ts';
 
@@ -18,6 +18,24 @@ test('what is hidden, or written for readers who have left, is published nowhere
     { id: 'plan', kind: 'tasks', rows: [], autoOff: ['call-1'], audIds: [] },
   ]);
   expect(JSON.stringify(fixed)).not.toContain('secret');
+});
+
+test('a row that was begun and left is not published', () => {
+  const rows = [
+    { item: 'Sensor', price: '€ 90' },
+    { item: '', price: '', note: '' },
+    { id: 't1', label: '', done: false },
+  ];
+  expect(projection([{ kind: 'pricing', rows }], []).blocks).toMatchObject([{ rows: [{ item: 'Sensor' }] }]);
+});
+
+test('an agenda reads after its publish as it was typed', () => {
+  const agenda = [
+    { time: '', label: 'Welcome', who: '' },
+    { time: '9:00', label: 'Tour', who: '' },
+    { time: '', label: 'Prices', who: 'Ann' },
+  ];
+  expect(agendaText({ agenda })).toBe('Welcome\n9:00 | Tour\n | Prices | Ann');
 });
 
 test('each block of a new zone can be told from the others, also those of a template', () => {

@@ -51,9 +51,10 @@ function band(payload: ZonePayload): Html {
 }
 
 function updatesCard(payload: ZonePayload): Markup {
-  const posted = rowsShown(payload, 'updates')?.map(({ label = '' }) => {
-    const [, at, text = label] = /^(\d{4}-\d\d-\d\d) · (.*)/s.exec(label) ?? [];
-    return { at, text };
+  const posted = rowsShown(payload, 'updates')?.flatMap(({ label = '' }) => {
+    const [, at, text = label] = /^(\d{4}-\d\d-\d\d) ·(.*)/s.exec(label) ?? [];
+    // A line that was begun and left holds its day alone.
+    return text.trim() ? { at, text: text.trim() } : [];
   });
   const updates = posted ?? payload.updates ?? [];
   return card(
@@ -105,11 +106,12 @@ export function zrScaffold(payload: ZonePayload): Html {
   </div>${chatPanel(payload)}${requestDialog()}${takeHomeDialogs()}${identDialog()}`;
 }
 
-function footer({ privacyUrl, privacyLabel }: ZonePayload): Html {
+function footer({ privacyPolicy, privacyUrl, privacyLabel }: ZonePayload): Html {
   const zonesPage = `${location.origin}/zones?utm_source=zone_footer&utm_medium=referral&utm_campaign=zones`;
   const credit = html`Made with ${outLink(zonesPage, 'zovira')} by ${outLink(zonesPage, 'Quorvel')}`;
   const privacy = isWeb(privacyUrl) && outLink(privacyUrl, privacyLabel || 'Privacy');
-  return html`<footer class="zp-foot">${dotted(credit, privacy, outLink(zonesPage, 'Want a workspace like this for your own deals? →'))}</footer>`;
+  const notice = privacyPolicy?.trim() && html`<p class="zp-lines">${_linkify(privacyPolicy.trim())}</p>`;
+  return html`<footer class="zp-foot">${notice}${dotted(credit, privacy, outLink(zonesPage, 'Want a workspace like this for your own deals? →'))}</footer>`;
 }
 
 export function render(): Html {

@@ -118,8 +118,9 @@ export function customerZone(): ZonePayload {
       { kind: 'schedule', rows: [{ label: 'Tuesday 10:00' }], url: 'https://quill.example/book' },
       { kind: 'about', name: 'Quill Cooling', tagline: 'Cold since 1987', blurb: 'We build cold rooms.', site: 'quill.example' },
       { kind: 'section', title: 'For Elin', body: 'The shift plan.', audIds: ['Cont-1'] },
-      { kind: 'updates', rows: [{ label: `${day(-1)} · The layout is in the documents.` }] },
+      { kind: 'updates', rows: [{ label: `${day(0)} · ` }, { label: `${day(-1)} · The layout is in the documents.` }] },
     ],
+    privacyPolicy: 'What you write here is kept for a year.',
   };
 }
 

@@ -4,7 +4,7 @@ import type { RecordHit } from '#book/search/shared/record-search.ts';
 import type { Block } from '#zones/hub/shared/blocks.ts';
 import type { PublishBody, TeamPerson } from '#zones/hub/shared/payload.ts';
 import { isLive } from '#zones/hub/shared/zone.ts';
-import { _roomBlocksFromLegacy, projection, startWith } from '../../shared/blocks.ts';
+import { _roomBlocksFromLegacy, agendaText, projection, startWith } from '../../shared/blocks.ts';
 import { znStarter } from '../../shared/new-zone/blocks.ts';
 import type { Prefill } from '../../shared/routes.ts';
 import type { ZoneTemplate } from '../../shared/templates.ts';
@@ -139,7 +139,7 @@ export function optionsOf(pf: Prefill, ent: { type: string; id: string }): Optio
     blocks: room?.rawBlocks ? structuredClone(room.rawBlocks) : usual,
     goalDate: content.goal?.date ?? '',
     goalLabel: content.goal?.label ?? '',
-    agenda: (content.agenda ?? []).map(({ time, label, who }) => [time, label, who].join(' | ')).join('\n'),
+    agenda: agendaText(content),
     expires: expiresAt.slice(0, 10),
     pwMode: passwordSet ? 'keep' : '',
     pwSet: passwordSet,

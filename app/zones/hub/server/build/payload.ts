@@ -6,6 +6,7 @@ import { ownName } from '#core/shared/self.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
 import { displayName } from '#book/records/shared/record-name.ts';
 import { wholeAddress } from '#book/records/shared/web-address.ts';
+import { hex } from '#zones/looks/shared/colour.ts';
 import { hasAudience, type Block, type BlockRow, type PublishedThread } from '../../shared/blocks.ts';
 import { publishedComponent } from '../../shared/component.ts';
 import { cut } from '../../shared/cut.ts';
@@ -226,7 +227,8 @@ export async function _roomBuildPayload(
     ...(autoEvents.length > 0 && { autoEvents }),
     logoMine: pictureAddress(body.logoMine),
     logoTheirs: pictureAddress(body.logoTheirs),
-    accent,
+    // Sellers write `teal`, or the digits as their brand's guide has them; the page wears `#rrggbb`.
+    accent: accent && (hex(accent) || hex(`#${accent.trim()}`) || accent),
     privacyPolicy,
     privacyUrl: privacyUrl && wholeAddress(privacyUrl),
     privacyLabel,
