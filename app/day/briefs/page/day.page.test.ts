@@ -169,6 +169,19 @@ test('a refused new day keeps the window of the task open', async () => {
   on._briefTaskClose();
 });
 
+test('a new day for a task that was done takes it up again', async () => {
+  const done = { ...task, id: 't9', status: 'done' };
+  Object.assign(server.answers, { '/api/entity/activity/t9': { ok: true, record: done }, 'POST /api/activities': { ok: true } });
+  await on._briefTaskOpenAny('t9');
+  const before = sent('/api/activities').length;
+  document.querySelector<HTMLButtonElement>('#briefTaskModal .primary')!.click();
+  await vi.waitFor(() => expect(document.querySelector('#briefTaskModal[open]')).toBeNull());
+  expect(sent('/api/activities').slice(before)).toMatchObject([
+    { action: 'reopen' },
+    { action: 'update', updates: { dueDate: '2026-03-01' } },
+  ]);
+});
+
 test('a draft is sent by the second press, as edited; after a refused save nothing is sent and the text stays', async () => {
   await on._briefPreviewDraft('d1');
   const text = (): HTMLTextAreaElement => document.querySelector('#briefDraftBody')!;

@@ -22,7 +22,10 @@ import { _briefData, briefTouched } from './state.ts';
 export type ShownTask = Pick<
   TodayTask,
   'id' | 'subject' | 'activityType' | 'dueDate' | 'overdue' | 'linkedType' | 'linkedId' | 'linkedName' | 'detail' | 'meetingTime'
->;
+> & { isDone?: boolean };
+
+/** Whether the open window shows a task that was done. */
+let isDoneShown = false;
 
 export function _briefTaskIcon(activityType: string): IconKey {
   const type = activityType.toLowerCase();
@@ -100,6 +103,7 @@ export async function _briefTaskOpenAny(id: string): Promise<void> {
     linkedName: listed?.linkedName || task.entityName || '',
     detail: task.notes || task.details || task.description || '',
     meetingTime: clockOf(task),
+    isDone: task.status === 'done',
   });
 }
 
@@ -114,9 +118,11 @@ export function _briefTypeLabel(activityType: string): string {
 
 export function _briefTaskModalRender(task: ShownTask): void {
   _briefTaskClose();
-  const { id, subject, activityType, dueDate, detail, meetingTime } = task;
+  const { id, subject, activityType, dueDate, detail, meetingTime, isDone = false } = task;
+  isDoneShown = isDone;
   const when = [nearDay(dueDate), clockText(meetingTime)].filter(Boolean).join(', ');
-  const move = button({ label: 'Reschedule', small: true, kind: 'line', press: call('_briefTaskResched', id, element) });
+  const resched = call('_briefTaskResched', id, element);
+  const move = !isDone && { end: button({ label: 'Reschedule', small: true, kind: 'line', press: resched }) };
   openDialog({
     id: 'briefTaskModal',
     title: subject || 'Task',
@@ -127,11 +133,13 @@ export function _briefTaskModalRender(task: ShownTask): void {
       ['Due', when || 'No day'],
     ])}
       ${detail ? html`<p class="brief-detail">${detail}</p>` : empty({ text: 'No notes on it.' })}
-      ${field({ label: _isMeetingType(activityType) ? 'Move to' : 'Due', type: 'date', value: dueDate, end: move, more: { id: 'briefTaskDue' } })}`,
+      ${field({ label: _isMeetingType(activityType) ? 'Move to' : 'Due', type: 'date', value: dueDate, ...move, more: { id: 'briefTaskDue' } })}`,
     actions: [
       ...(dueDate ? [button({ label: 'Calendar', icon: 'calendar', press: call('_briefTaskDay', dueDate) })] : []),
       button({ label: 'Delete', kind: 'danger', press: call('_briefTaskDelete', id, element) }),
-      button({ label: 'Done', kind: 'primary', press: call('_briefTaskDone', id, element) }),
+      isDone
+        ? button({ label: 'Take it up again', kind: 'primary', press: resched })
+        : button({ label: 'Done', kind: 'primary', press: call('_briefTaskDone', id, element) }),
     ],
   });
 }
@@ -177,13 +185,18 @@ async function change({ request, done, refused, press, busy }: Change): Promise<
   await redraw();
 }
 
+/** A task that was done is open again by that. */
+async function moveTo(dueDate: string, activityId: string): Promise<{ ok: true } | { ok: false; error: string }> {
+  const opened = isDoneShown ? await ask(settleActivity, { action: 'reopen', activityId }) : undefined;
+  return opened?.ok === false ? opened : ask(updateActivity, { action: 'update', activityId, updates: { dueDate } });
+}
+
 export async function _briefTaskResched(id: string, press: HTMLButtonElement): Promise<void> {
   const dueDate = document.querySelector<HTMLInputElement>('#briefTaskDue')?.value ?? '';
   if (!dueDate) return void showToast({ kind: 'error', title: 'Pick a date' });
-  const request = ask(updateActivity, { action: 'update', activityId: id, updates: { dueDate } });
   await change({
-    request,
-    done: { title: 'Rescheduled', msg: `Now due ${nearDay(dueDate)}` },
+    request: moveTo(dueDate, id),
+    done: { title: isDoneShown ? 'Open again' : 'Rescheduled', msg: `Now due ${nearDay(dueDate)}` },
     refused: 'Could not update',
     press,
     busy: 'Saving…',
