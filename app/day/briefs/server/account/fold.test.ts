@@ -18,7 +18,7 @@ const ago = (days: number): string => new Date(Date.now() - days * 86_400_000).t
 async function startApp(...more: ServerFeature[]): Promise<TestApp> {
   const app = await startTestApp([...features, ...more]);
   onTestFinished(() => app.close());
-  await app.saveConfig({ userEmail: 'elin@quill.example', orgName: 'Quillstone' });
+  await app.saveConfig({ userName: 'Elin Hale', userEmail: 'elin@quill.example', orgName: 'Quillstone' });
   await app.store.put('company', { id: companyId, companyName: 'Marsvik Seafood', companyUrl: 'marsvik.example' });
   await app.store.put('contact', { id: 'p1', firstName: 'Dana', email: 'dana@gmail.com', companyId });
   await app.store.put('note', { id: 'n1', text: 'They want no loss in the cold room this summer.', date: ago(3), ...about });
@@ -45,7 +45,12 @@ test('an update reads only what is new, and tells where each fact came from', as
   expect(await app.api(refreshBrief, { companyId })).toMatchObject({ ok: false, error: expect.stringContaining('AI') });
   const ai = await scriptAi(
     app,
-    said([fact('priorities', 'Cold chain: no loss in summer')], { people: [{ name: 'Dana', title: 'Buyer' }] }),
+    said([fact('priorities', 'Cold chain: no loss in summer')], {
+      people: [
+        { name: 'Dana', title: 'Buyer' },
+        { name: 'Elin Hale', title: 'Sales' },
+      ],
+    }),
   );
   expect(await app.api(refreshBrief, { companyId })).toMatchObject({ folded: 1, remaining: 0 });
   expect(await briefOf(app)).toMatchObject({

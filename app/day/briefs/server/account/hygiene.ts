@@ -2,11 +2,13 @@
 import type { App } from '#core/server/app.ts';
 import type { Config } from '#core/shared/config.ts';
 import { domainName } from '#core/shared/domain.ts';
+import { ownNames } from '#core/shared/self.ts';
 import { isOpen, isWon } from '#book/deals/shared/stages.ts';
 import { amountOf } from '#book/deals/shared/money.ts';
 import { comparable } from '#book/records/shared/comparable.ts';
 import { _domainFromEmail } from '#mail/mailbox/shared/domain-from-email.ts';
 import { isFreeMail } from '#mail/mailbox/shared/free-mail.ts';
+import { teammates } from '#team/sync/server/door.ts';
 import { _briefFactKey, factLists, factText, untagged, type AccountBrief, type Fact } from '../../shared/account-brief.ts';
 import type { BriefItem } from '../door.ts';
 import { dealsOf } from './builder.ts';
@@ -29,6 +31,8 @@ export interface AccountContext {
   /** The deal of each activity that has one. */
   actDeal: Map<string, string>;
   ownNames: string[];
+  /** Whether a whole name is the user's or a colleague's: their signatures stand in the mail that customers quote. */
+  isOwnPerson(name: string): boolean;
   now: number;
 }
 
@@ -39,7 +43,8 @@ export function ownNamesOf({ companyName, orgName, userEmail, gmailEmail, workEm
 }
 
 export async function contextOf(app: App, accountId: string, name: string): Promise<AccountContext> {
-  const { store, loadConfig, now } = app;
+  const { store, loadConfig, now, use } = app;
+  const called = new Set(ownNames(loadConfig()).map(comparable));
   const own = await dealsOf(app, accountId);
   const dealIds = own.map(({ id }) => id);
   // One that was made on a deal may name no account.
@@ -68,6 +73,7 @@ export async function contextOf(app: App, accountId: string, name: string): Prom
     closed: deals.filter(({ open }) => !open),
     actDeal: new Map(filed),
     ownNames: ownNamesOf(loadConfig()),
+    isOwnPerson: (name) => name.includes(' ') && (called.has(comparable(name)) || use(teammates).colleague(name) !== undefined),
     now: now(),
   };
 }

@@ -117,7 +117,7 @@ export function merge(before: AccountBrief, answer: Fields, items: readonly Brie
   }
   const met = rowsIn(answer['people']).map((row) => ({ name: firstText(row, 'name'), title: firstText(row, 'title') }));
   const others = (brief.people ?? []).filter(({ name }) => !met.some((one) => comparable(one.name) === comparable(name)));
-  brief.people = [...met.filter(({ name }) => name), ...others].slice(0, mostPeople);
+  brief.people = [...met, ...others].filter(({ name }) => name && !context.isOwnPerson(name)).slice(0, mostPeople);
   const summary = firstText(answer, 'summary').slice(0, longestSummary);
   if (summary) brief.summary = summary;
   tidy(brief, context);
