@@ -4,6 +4,7 @@ import { features } from '#features.server.ts';
 import { needsOf } from '#book/record-page/shared/needs.ts';
 import { updateStatus } from '#book/contacts/shared/contact-routes.ts';
 import { convertLead } from '#book/leads/shared/convert.ts';
+import { deleteRecord } from '#book/records/shared/record-routes.ts';
 import { enrichPeople } from '#mail/inbox/shared/routes.ts';
 import { autoDrafts } from '#mail/composer/shared/routes.ts';
 import { queueWorker } from '#outreach/sequences/server/door.ts';
@@ -122,6 +123,15 @@ test('a lead has one draft however their address is written, and it goes along t
   expect(app.store.get('email_send', id)).toMatchObject({ contactId });
   const dueAt = new Date(Date.now() + 3_600_000).toISOString();
   expect(await app.api(scheduleDraft, { id, dueAt, subject: 'One' })).toEqual({ ok: true });
+});
+
+test('what was drafted for a person goes with them when they are deleted', async () => {
+  const app = await startApp();
+  await scriptAi(app, 'Subject: One\n\nHello');
+  await app.api(briefAction, { action: 'draft', items: ann });
+  expect(await draftIds(app)).toHaveLength(1);
+  await app.api(deleteRecord, { entityType: 'contact', entityId: 'ann' });
+  expect(await draftIds(app)).toEqual([]);
 });
 
 test('a follow-up that waits goes to the person’s new address, and an answer where it was asked', async () => {

@@ -42,6 +42,11 @@ function isSettled({ store }: App, { inReplyToEmailId: id = '' }: EmailSend): bo
   return Boolean(answered && wasSettled(answered));
 }
 
+/** Whether a draft was written to somebody who was deleted since. */
+function isToNobody({ store }: App, { contactId, entityType, entityId }: EmailSend & { entityType?: string; entityId?: string }): boolean {
+  return !contactId && Boolean(entityId) && (entityType === 'contact' || entityType === 'lead') && !store.get(entityType, entityId!);
+}
+
 /** Those that still make sense: none to a person whom a sequence writes to by now, or who may not be written to any more. */
 export async function notStale<Row extends EmailSend>(app: App, rows: readonly Row[]): Promise<Row[]> {
   const people = await contactsOf(app, rows);
@@ -53,7 +58,7 @@ export async function notStale<Row extends EmailSend>(app: App, rows: readonly R
     // Whoever clicks or answers is mostly in a sequence, and the user's rule wants a follow-up all the same.
     return isStaleDraft(row, row.source === 'engagement-auto' ? dead : keys);
   };
-  return rows.filter((row) => !isStale(row) && !isSettled(app, row));
+  return rows.filter((row) => !isStale(row) && !isToNobody(app, row) && !isSettled(app, row));
 }
 
 export function draftRow(row: EmailSend, person: object | undefined): DraftRow {
