@@ -2,6 +2,7 @@ import { settleActivity } from '#day/calendar/shared/activity-routes.ts';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { startTestApp, type TestApp } from '#core/server/testing.ts';
 import { features } from '#features.server.ts';
+import { contactMerge } from '#book/contacts/shared/merge.ts';
 import { localDay } from '#book/records/shared/calendar-day.ts';
 import { startNeeds } from '#day/start/shared/needs.ts';
 import {
@@ -219,6 +220,16 @@ test('a muted person is back after the next mail to them, the next day, or when 
   expect(await app.api(briefAction, { action: 'unhot', items })).toEqual({ ok: true, done: 1 });
   expect(app.store.get('contact', 'p1')).toMatchObject({ hot: false });
   expect(await app.api(briefAction, { action: 'task', items: [...items, { type: 'contact', id: 'gone' }] })).toEqual({ ok: true, done: 1 });
+});
+
+test('who was merged into a contact leaves their mute to them, and it can be lifted there', async () => {
+  const app = await startApp();
+  for (const id of ['from', 'into']) await app.store.put('contact', { id, firstName: 'Dana', email: `${id}@quill.example`, hot: true });
+  await app.api(briefAction, { action: 'dismiss', items: [{ type: 'contact', id: 'from' }], mode: 'forever' });
+  await app.api(contactMerge, { fromId: 'from', intoId: 'into' });
+  expect((await briefOf(app)).hot).toEqual([]);
+  await app.api(unmute, { type: 'contact', id: 'into' });
+  expect([(await briefOf(app)).hot, await app.api(briefMutes, {})]).toMatchObject([[{ id: 'into' }], { dismissals: [] }]);
 });
 
 test.each([

@@ -45,7 +45,11 @@ async function holds(mute: BriefDismissal, today: string, lastOut: () => Promise
 /** The mutes and snoozes as they stand, for one answer. */
 export function hiddenNow({ store, now }: App): Hidden {
   const [today, time] = [localDay(new Date(now())), new Date(now()).toISOString()];
-  const mutes = new Map(store.getAll('brief_dismissal').map((mute) => [mute.id, mute]));
+  const mutes = new Map<string, BriefDismissal>();
+  for (const mute of store.getAll('brief_dismissal')) {
+    const muted = keyOf(mute.entityType, mute.entityId);
+    if (mutes.get(muted)?.mode !== 'forever') mutes.set(muted, mute);
+  }
   const snoozed = new Set(store.getAll('brief_snooze').flatMap(({ id, until }) => (until > time ? id : [])));
   return {
     touches: (section, type) =>
@@ -103,7 +107,9 @@ export function makeMuteRoutes(lastOutOf: (app: App, item: ItemRef) => Promise<s
       return { ok: true, dismissals };
     }),
     answer(unmute, { type: z.string(), id: z.string() }, async ({ type, id }, { store }) => {
-      await store.remove('brief_dismissal', keyOf(type, id));
+      // Those of records that were merged into this one have ids of their own.
+      for (const { id: muteId, entityType, entityId } of store.getAll('brief_dismissal'))
+        if (entityType === type && entityId === id) await store.remove('brief_dismissal', muteId);
       return { ok: true };
     }),
     answer(
