@@ -28,7 +28,8 @@ export function accountIdOf({ get }: Pick<Store, 'get'>, record: AnyRecord): str
   const own = firstText(record, 'companyId', 'partnerId');
   const [type, id] = [firstText(record, 'entityType'), firstText(record, 'entityId')];
   if (own || isAccount(type)) return own || id;
-  return firstText((isTableName(type) && get(type, id)) || {}, 'companyId', 'partnerId');
+  const person = firstText(record, 'contactId');
+  return firstText((isTableName(type) && get(type, id)) || (person && get('contact', person)) || {}, 'companyId', 'partnerId');
 }
 
 /** Takes a person off the partner where they worked. */

@@ -43,6 +43,15 @@ test('what has a word behind a minus is left out, and takes no place', async () 
   await expect.poll(() => ids('harlow -ann')).toEqual(['n1']);
 });
 
+test('a draft to a person at work is not found in life mode', async () => {
+  await put('company', { id: 'c1', companyName: 'Marsvik Seafood' });
+  await put('contact', { id: 'p1', firstName: 'Dana', email: 'dana@marsvik.example', companyId: 'c1' });
+  await put('email_send', { id: 's1', subject: 'The second site', to: 'dana@marsvik.example', contactId: 'p1', status: 'generated' });
+  await expect.poll(() => ids('second')).toEqual(['s1']);
+  const answer = await app.request('/api/search-all?q=second&mode=life');
+  expect(await answer.json()).toMatchObject({ results: [] });
+});
+
 test('a mail that the user deleted is found no more', async () => {
   await put('email', { id: 'm1', subject: 'Harbour fees' });
   await expect.poll(() => ids('harbour')).toEqual(['m1']);

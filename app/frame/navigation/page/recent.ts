@@ -65,8 +65,8 @@ export function trackRecentView(entry: RecentEntry): void {
 }
 
 export function _trackPanelView(id: string): void {
-  // What such a page shows is among the visits by its own name.
-  if (!id || _RV_NOT_PAGES.has(id) || panelOf(id)?.within) return;
+  // What such a page shows is among the visits by its own name. Nobody sees the page behind a window that is the chat alone.
+  if (!id || _RV_NOT_PAGES.has(id) || panelOf(id)?.within || on.__zvDockOnly) return;
   const item = _navItems.find((other) => _navResolvePanelId(other.id) === id);
   const icon = item ? (item.icon ?? '') : id.startsWith('custom:') ? on._edtDef(id.slice(7))?.icon : undefined;
   trackRecentView({ type: 'panel', id, label: knownLabel(id) ?? pageName(id), icon });

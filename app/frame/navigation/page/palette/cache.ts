@@ -11,7 +11,7 @@ import { savedViews, type SavedView } from '#book/records/shared/saved-view.ts';
 import { companySides, showsIn, sideAmong } from '#mail/filing/shared/wall.ts';
 import { type Finder, finder } from '../../shared/rank.ts';
 import { _navItems } from '../items.ts';
-import { _zvUiMode } from '../mode.ts';
+import { _zvUiMode, hasPage } from '../mode.ts';
 import { inSteps, readRows } from './read-rows.ts';
 
 export interface CustomRecord {
@@ -74,7 +74,7 @@ async function makeSideTest(): Promise<(row: { companyId?: string }) => boolean>
 
 async function readAll(): Promise<void> {
   const types = [...new Set(_navItems.filter(({ id }) => id.startsWith('custom:')).map(({ id }) => id.slice(7)))].filter(
-    (type) => type && type !== 'lead',
+    (type) => type && type !== 'lead' && hasPage(`custom:${type}`),
   );
   const [isOnSide, saved, companies, opps, leads, ...records] = await Promise.all([
     makeSideTest(),

@@ -176,6 +176,24 @@ test('nothing that answers says so, and Escape closes; no key leads away from un
   expect(await answer).toBe(false);
 });
 
+test('the personal side neither finds nor offers records that it has no page for', async () => {
+  served.answers['/api/entity/partner'] = { records: [{ id: 'x1', name: 'Alder Supplies' }] };
+  const found = async (): Promise<string[]> => {
+    await on._cmdkWarmCache();
+    return rows();
+  };
+  type('alder sup');
+  await vi.waitFor(async () => expect(await found()).toEqual(['Alder Supplies', 'Ask zovira: alder sup']));
+  localStorage.setItem('zovira_mode', 'life');
+  try {
+    await vi.waitFor(async () => expect(await found()).toEqual(['Ask zovira: alder sup']));
+    type('new deal');
+    expect(rows()).toEqual(['Ask zovira: new deal']);
+  } finally {
+    localStorage.removeItem('zovira_mode');
+  }
+});
+
 test('a lead or deal of a place of the user’s own life stays out of the rows of work', async () => {
   served.answers['/api/company-sides'] = { ok: true, life: ['dentist'], both: [] };
   served.answers['/api/entity/lead'] = {

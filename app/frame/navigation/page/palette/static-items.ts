@@ -42,10 +42,11 @@ function withRecord(): Command[] {
   return [{ label: `Delete this ${noun}`, note: 'Action', icon: 'trash', run: () => on._etDeleteOpen() }];
 }
 
-/** One for each type of record that the menus lead to. */
+/** One for each type of record that the menus of this mode lead to. */
 function newRecords(): Command[] {
-  const own = _navItems.flatMap(({ id }) => (id.startsWith('custom:') ? [id.slice('custom:'.length)] : []));
-  return [...new Set(['company', 'contact', 'opportunity', ...own])].map((type) => ({
+  const own = _navItems.flatMap(({ id }) => (id.startsWith('custom:') && hasPage(id) ? [id.slice('custom:'.length)] : []));
+  const deals = hasPage('opportunities') ? ['opportunity'] : [];
+  return [...new Set(['company', 'contact', ...deals, ...own])].map((type) => ({
     label: `New ${singularLabel(type, on._edtDef(type)).toLowerCase()}`,
     also: type === 'opportunity' ? 'new deal' : undefined,
     note: 'Action',
