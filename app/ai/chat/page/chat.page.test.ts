@@ -57,6 +57,9 @@ test('a record that nobody names yet goes by its id, is asked for once, and then
   expect(on._zvChatCtxLine()).toBe('The user is looking at the Companies page in zovira, with this record open: company #1183.');
   await vi.waitFor(() => expect(on._zvChatCtxChipText()).toBe('Companies › Marsvik Seafood'));
   expect(on._zvChatCtxLine()).toContain('company "Marsvik Seafood" (id 1183).');
+  Object.assign(window, { _zvSignalsLine: () => 'Current state of this account: 3 tasks due.' });
+  expect(on._zvChatCtxLine()).toContain('Current state of all accounts: 3 tasks due.');
+  Reflect.deleteProperty(window, '_zvSignalsLine');
   expect(served.asked.filter(({ path }) => path === '/api/entity/record')).toHaveLength(1);
   on._zvChatCtxSet(false);
   expect(on._zvChatCtxLine()).toBe('');

@@ -77,7 +77,9 @@ export function _zvChatCtxLine(): string {
   const { label, type, id, name, snapshot } = _zvChatPageCtx();
   const record = type && `, with this record open: ${type} ${name ? `"${name}" (id ${id})` : `#${id}`}`;
   const seen = snapshot && ` On screen right now: ${snapshot}.`;
-  const signals = attempt(() => on._zvSignalsLine(), '');
+  const state = attempt(() => on._zvSignalsLine(), '');
+  // "This account" is the record that is open; the counts are of everything.
+  const signals = type ? state.replace('this account', 'all accounts') : state;
   return `The user is looking at the ${label} page in zovira${record}.${seen}${signals && ` ${signals}`}`;
 }
 

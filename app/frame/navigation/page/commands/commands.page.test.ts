@@ -83,6 +83,21 @@ test('a name chosen after an @ is taken as it was chosen', async () => {
   expect(document.getElementById('cmdMentionList')?.hidden).toBe(true);
 });
 
+test('a company that was just added can be named, though nobody works there', async () => {
+  const [before, people] = [served.answers['/api/company-list'], served.answers['/api/allcontacts']];
+  served.answers['POST /api/entity/company'] = { ok: true, id: 'c9', record: {} };
+  served.answers['POST /api/entity/note'] = { ok: true, id: 'n1', record: {} };
+  served.answers['/api/company-list'] = { companies: [{ id: 'c9', name: 'Lone Firm', domain: 'lone.example', url: '' }] };
+  served.answers['/api/allcontacts'] = { contacts: [] };
+  type('add company Lone Firm lone.example');
+  await on.execCmd();
+  await vi.waitFor(async () => expect(await on.findEntity('lone firm')).toMatchObject({ type: 'company', companyId: 'c9' }));
+  type('note Lone Firm they want a demo');
+  await on.execCmd();
+  expect(served.asked.findLast(({ body }) => body)?.body).toMatchObject({ record: { entityId: 'c9', text: 'they want a demo' } });
+  Object.assign(served.answers, { '/api/company-list': before, '/api/allcontacts': people });
+});
+
 test('a name alone is no note, and the whole of a long one is no part of it', async () => {
   served.answers['POST /api/entity/note'] = { ok: true, id: 'n1', record: {} };
   const before = served.answers['/api/opportunities'];
@@ -107,7 +122,7 @@ test('a deal’s amount is read whole, or refused', async () => {
   type('add opp Once');
   await Promise.all([on.execCmd(), on.execCmd()]);
   await on.execCmd();
-  expect([served.asked.length, lines(), input().value]).toEqual([1, ['Added Once.'], '']);
+  expect([served.asked.filter(({ body }) => body).length, lines(), input().value]).toEqual([1, ['Added Once.'], '']);
   for (const [typed, opp] of Object.entries({
     'Roof 48k': { name: 'Roof', amount: 48_000 },
     'Roof 2027 at Marsvik Seafood $48k': { name: 'Roof 2027', amount: 48_000, companyId: 'c1' },

@@ -16,7 +16,7 @@ import { stateCode, stateName } from '#insight/maps/shared/us-states.ts';
 import { followupTemplates } from '#mail/templates/shared/template.ts';
 import { enrollContacts } from '#outreach/sequences/shared/enrolment.ts';
 import { sequenceList } from '#outreach/sequences/shared/sequence.ts';
-import { finders } from '../palette/cache.ts';
+import { finders, refill } from '../palette/cache.ts';
 import { askChat } from './chat.ts';
 import { findEntity, type Found } from './find-entity.ts';
 import { _cmdSelectedEntity } from './mentions.ts';
@@ -34,10 +34,11 @@ const underway = new Set<string>();
 
 const input = (): HTMLInputElement | null => document.querySelector('#cmdInput');
 
-/** A command that was carried out leaves the field: another Enter would do it again. */
+/** A command that was carried out leaves the field: another Enter would do it again. The next one may name what it added. */
 function done(line: string): void {
   const field = input();
   if (field && underway.has(field.value.trim())) field.value = '';
+  void refill();
   said(line);
 }
 

@@ -6,6 +6,7 @@ import { contactSearch } from '#book/contacts/shared/contact-search.ts';
 import { dealList } from '#book/deals/shared/deal-routes.ts';
 import { personName } from '#book/records/shared/record-name.ts';
 import { _zvUiMode } from '../mode.ts';
+import { finders } from '../palette/cache.ts';
 import { _cmdSelectedEntity, type Mention } from './mentions.ts';
 
 /** The record that a typed name means. A contact's key is the address, a company's the domain. */
@@ -38,6 +39,12 @@ async function contactsNamed(name: string): Promise<Contact[]> {
   return 'contacts' in answer ? answer.contacts : [];
 }
 
+/** A company where nobody is on file yet. */
+function companyNamed(typed: string, holds: (name: unknown) => boolean): Found | undefined {
+  const known = finders.companies.best(typed, 1, 2).find(({ name }) => holds(name));
+  return known && { type: 'company', key: known.domain || domOf(known.url), name: known.name, companyId: known.id };
+}
+
 /** The mention chosen last, else a contact, a deal or a company whose name contains the text. */
 export async function findEntity(typed: string): Promise<Found | undefined> {
   const name = comparableName(typed);
@@ -55,7 +62,7 @@ export async function findEntity(typed: string): Promise<Found | undefined> {
   const deal = 'opps' in answer ? answer.opps.find((one) => holds(one.name)) : undefined;
   if (deal) return { type: 'opportunity', id: deal.id, name: deal.name ?? '', companyId: deal.companyId ?? '' };
   const colleague = contacts.find((one) => holds(one.company));
-  if (!colleague) return undefined;
+  if (!colleague) return companyNamed(typed, holds);
   // The server knows a partner by the id alone.
   const { url, company = '', companyId, partnerId } = colleague;
   return { type: 'company', key: domOf(url), name: company, companyId: companyId || partnerId || '' };

@@ -38,9 +38,19 @@ const written = (): string => input()?.value.trim() ?? '';
 /** What is looked for: by a page's address, the records of its site. */
 const typed = (): string => pastedSite(written());
 
+/** Whoever asks for a search while one is open begins another: what stands there goes with the next key. */
+function searchAnew(open: HTMLInputElement, text: string): void {
+  if (text) {
+    open.value = text;
+    _cmdkOnInput();
+  }
+  open.focus();
+  open.select();
+}
+
 export function openPalette(text = ''): void {
   const open = input();
-  if (open) return open.focus();
+  if (open) return searchAnew(open, text);
   const overlay = document.createElement('dialog');
   overlay.id = 'cmdkOverlay';
   overlay.className = 'cmdk-over';
