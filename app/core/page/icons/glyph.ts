@@ -16,7 +16,7 @@ const fitted = new WeakSet<HTMLImageElement>();
 
 function tile({ label, url, app }: GlyphItem, size: number): Html {
   const [letter = '?'] = (label?.trim() || url || app || '?').toUpperCase();
-  return html`<span class="glyph-tile" style="width:${size}px;height:${size}px;font-size:${Math.max(8, Math.round(size * 0.62))}px">${letter}</span>`;
+  return html`<span class="glyph-tile" style="flex:none;width:${size}px;height:${size}px;font-size:${Math.max(8, Math.round(size * 0.62))}px">${letter}</span>`;
 }
 
 function pictureOf({ kind, app, label, url }: GlyphItem): string {

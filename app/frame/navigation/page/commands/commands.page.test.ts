@@ -98,6 +98,27 @@ test('a company that was just added can be named, though nobody works there', as
   Object.assign(served.answers, { '/api/company-list': before, '/api/allcontacts': people });
 });
 
+test('of two people with one name, the one who is chosen after an @ gets the note', async () => {
+  served.answers['POST /api/entity/note'] = { ok: true, id: 'n1', record: {} };
+  const clara = { firstName: 'Clara', lastName: 'Strand', companyId: '', email: '' };
+  served.answers['/api/allcontacts'] = {
+    contacts: [
+      { ...clara, id: 'p8', company: 'Dunstead' },
+      { ...clara, id: 'p9', company: 'Tilbourne' },
+    ],
+  };
+  type('note Clara Strand has moved');
+  await on.execCmd();
+  expect(lines()).toEqual(['More than one contact is called “Clara Strand”. Choose one after an @.']);
+  type('note @Clara');
+  await vi.waitFor(() => expect(document.getElementById('cmdMentionList')?.textContent).toMatch(/Dunstead.*Tilbourne/s));
+  on.selectCmdMention(1);
+  type(`${input().value}has moved`);
+  await on.execCmd();
+  expect(served.asked.flatMap(({ body }) => body ?? [])).toMatchObject([{ record: { contactId: 'p9', text: 'has moved' } }]);
+  served.answers['/api/allcontacts'] = { contacts: [dana] };
+});
+
 test('a name alone is no note, and the whole of a long one is no part of it', async () => {
   served.answers['POST /api/entity/note'] = { ok: true, id: 'n1', record: {} };
   const before = served.answers['/api/opportunities'];

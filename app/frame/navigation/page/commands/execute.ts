@@ -117,6 +117,12 @@ async function parted(text: string): Promise<{ about: Found; rest: string } | un
   return undefined;
 }
 
+/** Where two people have the name, nobody could tell afterwards on whom it was done. */
+function isUnclear({ name, isOneOfMany = false }: Found): boolean {
+  if (isOneOfMany) said(`More than one contact is called “${name}”. Choose one after an @.`, true);
+  return isOneOfMany;
+}
+
 /** Empty for a company that is only a word on somebody's record: nothing can be filed there. */
 const idOf = ({ id, contactId, companyId }: Found): string => contactId || id || companyId;
 
@@ -136,6 +142,7 @@ async function note(text: string): Promise<void> {
   const found = await parted(text);
   if (!found || !idOf(found.about)) return said('Nobody of this name was found. Choose one after an @.', true);
   if (!found.rest) return said('Write it as: note @Name your note text', true);
+  if (isUnclear(found.about)) return;
   await save('note', { ...filedOn(found.about), text: found.rest, date: new Date().toISOString() }, `Noted on ${found.about.name}.`);
 }
 
@@ -143,6 +150,7 @@ async function activity(text: string): Promise<void> {
   const [, name = '', activityType = '', subject = ''] = /^(.+?)\s+(call|meeting|email|task)\b\s*(.*)$/i.exec(text) ?? [];
   const about = name ? await findEntity(name.replace(/^@/, '')) : undefined;
   if (!about || !idOf(about)) return said('Write it as: activity @Name call Subject', true);
+  if (isUnclear(about)) return;
   const [kind, now] = [activityType.toLowerCase(), new Date()];
   // Due today, it stands among the tasks of the day, where it can be ticked off or moved.
   const due = { status: 'open', dueDate: localDay(now), date: now.toISOString() };
@@ -163,6 +171,7 @@ async function enroll(text: string): Promise<void> {
   const [, name = '', wanted = ''] = /^@?(.+?)\s+in\s+(.+)$/i.exec(text) ?? [];
   const about = name ? await findEntity(name) : undefined;
   if (!about?.contactId) return said('Write it as: enroll @Name in sequence-name', true);
+  if (isUnclear(about)) return;
   const known = await ask(sequenceList, {});
   const sequence = known.ok ? oneNamed(known.sequences, wanted, 'sequence') : known.error;
   if (typeof sequence === 'string') return said(sequence, true);
@@ -177,6 +186,7 @@ async function send(text: string): Promise<void> {
   const found = await parted(text);
   if (!found?.about.email) return said('Nobody of this name has an address here. Choose one after an @.', true);
   if (!found.rest) return said('Write it as: send @Name template-path', true);
+  if (isUnclear(found.about)) return;
   const known = await ask(followupTemplates, {});
   const template = known.ok ? oneNamed(known.followups, found.rest, 'template') : known.error;
   if (typeof template === 'string') return said(template, true);

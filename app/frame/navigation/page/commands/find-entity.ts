@@ -18,6 +18,8 @@ export interface Found {
   id?: string;
   contactId?: string;
   email?: string;
+  /** Somebody else is called the same: only a choice after an @ tells whom is meant. */
+  isOneOfMany?: boolean;
 }
 
 function fromMention({
@@ -56,7 +58,9 @@ export async function findEntity(typed: string): Promise<Found | undefined> {
   const contact = contacts.find((one) => holds(personName(one)));
   if (contact) {
     const { id, email = '', companyId = '' } = contact;
-    return { type: 'contact', key: email, name: personName(contact), contactId: id, companyId, email };
+    const whole = personName(contact);
+    const isOneOfMany = contacts.some((other) => other.id !== id && comparableName(personName(other)) === comparableName(whole));
+    return { type: 'contact', key: email, name: whole, contactId: id, companyId, email, ...(isOneOfMany && { isOneOfMany }) };
   }
   const answer = await ask(dealList, { all: '1', mode: _zvUiMode() });
   const deal = 'opps' in answer ? answer.opps.find((one) => holds(one.name)) : undefined;

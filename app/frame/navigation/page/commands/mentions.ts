@@ -18,6 +18,8 @@ export interface Mention {
   email?: string;
   domain?: string;
   oppId?: string;
+  /** Tells apart two of one name: where somebody works, whose a deal is. */
+  at?: string | undefined;
 }
 
 export let _cmdMentionItems: Mention[] = [];
@@ -55,13 +57,18 @@ export async function searchCmdMentions(query: string): Promise<void> {
       contactId: contact.id,
       email: contact.email ?? '',
       companyId: contact.companyId ?? '',
+      at: contact.company || contact.email,
     })),
     ...finders.companies
       .best(query, 4, 2)
       .map(({ id, name, domain }): Mention => ({ value: name, type: 'company', companyId: id, domain })),
-    ...finders.opps
-      .best(query, 3, 2)
-      .map(({ id, name, companyId }): Mention => ({ value: name ?? id, type: 'opportunity', oppId: id, companyId: companyId ?? '' })),
+    ...finders.opps.best(query, 3, 2).map(({ id, name, companyId, company }): Mention => ({
+      value: name ?? id,
+      type: 'opportunity',
+      oppId: id,
+      companyId: companyId ?? '',
+      at: company,
+    })),
   ];
   _cmdMentionIdx = -1;
   drawMentions();
@@ -70,9 +77,9 @@ export async function searchCmdMentions(query: string): Promise<void> {
 function drawMentions(): void {
   const place = list();
   if (!place) return;
-  const one = ({ value, type }: Mention, at: number) =>
+  const one = ({ value, type, at: whose }: Mention, at: number) =>
     html`<div${attributes({ role: 'option', id: `cmdMention-${at}`, onclick: call('selectCmdMention', at) })}>
-      ${lineHtml(icon(icons[type]), value, type)}
+      ${lineHtml(icon(icons[type]), value, whose || type)}
     </div>`;
   place.innerHTML = html`${_cmdMentionItems.map(one)}`.text;
   place.hidden = !_cmdMentionItems.length;
