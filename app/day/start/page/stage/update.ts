@@ -44,6 +44,7 @@ interface UpdateView extends ViewState {
 interface UpdatedView extends ViewState {
   view: 'updated';
   P: UpdatePlan;
+  fields: readonly FieldRow[];
   notified: boolean;
 }
 
@@ -170,7 +171,8 @@ export async function _zvsUpdGo(): Promise<void> {
   const { type, id, changes, notify } = plan;
   await ask(afterUpdate, { type: type as Table, id, changes });
   const notified = view.notifyOn && notify !== undefined;
-  if (current() === view) done({ view: 'updated', ...(view.said && { said: view.said }), P: plan, notified } as UpdatedView);
+  if (current() === view)
+    done({ view: 'updated', ...(view.said && { said: view.said }), P: plan, fields: view.F.fields, notified } as UpdatedView);
   if (!notified) return;
   const { emails, subject, body } = notify;
   await Promise.resolve(
@@ -178,16 +180,17 @@ export async function _zvsUpdGo(): Promise<void> {
   ).catch((trouble: unknown) => console.warn('[start] the notice', trouble));
 }
 
-function shownValue(change: unknown, isMoney: boolean): string {
+function shownValue(change: unknown, isAmount: boolean): string {
   const said = String(change ?? '');
-  if (isMoney && typeof change === 'number') return fullMoney(change);
+  if (isAmount && typeof change === 'number') return fullMoney(change);
   return /^\d{4}-\d\d-\d\d$/.test(said) ? shownForm(said) : said;
 }
 
+const isMoney = (key: string, fields: readonly FieldRow[]): boolean => fields.some((one) => one.key === key && one.kind === 'currency');
+
 function changeLines(changes: UpdatePlan['changes'], fields: readonly FieldRow[] = []): Html[] {
   return Object.entries(changes).map(([key, { label, from, to }]: [string, PlannedChange]) => {
-    const isMoney = fields.some((one) => one.key === key && one.kind === 'currency');
-    const [was, now] = [from, to].map((one) => shownValue(one, isMoney));
+    const [was, now] = [from, to].map((one) => shownValue(one, isMoney(key, fields)));
     return html`<li><b>${label}</b> ${was ? html`goes from ${was} to <b>${now}</b>` : html`becomes <b>${now}</b>`}.</li>`;
   });
 }
@@ -251,10 +254,9 @@ addView<UpdateView>('update', {
 });
 
 addView<UpdatedView>('updated', {
-  draw({ P: { type, id, changes }, notified }) {
-    const lines = Object.values(changes).map(
-      ({ label, to }) =>
-        html`<li><b>${label}</b> is now <b>${shownValue(to, typeof to === 'number' && /price|amount/i.test(label))}</b>.</li>`,
+  draw({ P: { type, id, changes }, fields, notified }) {
+    const lines = Object.entries(changes).map(
+      ([key, { label, to }]) => html`<li><b>${label}</b> is now <b>${shownValue(to, isMoney(key, fields))}</b>.</li>`,
     );
     return html`${card({
       title: 'Updated',

@@ -85,6 +85,8 @@ describe('a typed request', () => {
       'change Marsvik roof amount from 48k to 52k',
       { view: 'search', term: 'Marsvik roof', type: 'opportunity', update: { field: 'amount', value: '52k' } },
     ],
+    ['the Marsvik account', { view: 'search', term: 'Marsvik', type: 'company' }],
+    ['contact Dana Castell', { view: 'search', term: 'Dana Castell', type: 'contact' }],
     ['Stone and Kiln', { view: 'search', term: 'Stone & Kiln', type: 'company' }],
     ['can you open Marsvik for me?', { view: 'search', term: 'Marsvik', isGuess: true }],
     ['update Flat 4 price to 12', { view: 'search', term: 'Flat 4', update: { field: 'price', value: '12' } }],

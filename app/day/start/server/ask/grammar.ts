@@ -269,7 +269,7 @@ function splitUpdate(text: string, { fields }: Speech): { term: string; update: 
 }
 
 /** "Deal Marsvik", "the Marsvik deal" and "the Marsvik account" say of what type it is. */
-function typeOf(term: string, speech: Speech): { term: string; type?: string } {
+export function typeOf(term: string, speech: Speech): { term: string; type?: string } {
   const [noun, words = ''] = nounOf(term.toLowerCase(), speech) ?? [];
   const rest = term.slice(words.length).trim();
   if (noun && rest) return { term: rest, type: noun.type };

@@ -15,7 +15,7 @@ import { hasListings, packOf } from '../pack.ts';
 import { fieldWords } from '../records/fields.ts';
 import { hasWorth } from '../records/list.ts';
 import { nearNames } from './fuzzy.ts';
-import { listOfName, type Speech, understand } from './grammar.ts';
+import { listOfName, type Speech, typeOf, understand } from './grammar.ts';
 import { types } from './types.ts';
 
 /** Words that begin what is told or asked, and no name. */
@@ -61,7 +61,18 @@ async function listOf(text: string, speech: Speech, app: App): Promise<Understoo
   if (!type || !name) return undefined;
   const known = await app.api(recordSearch, { q: name, type: 'company,partner,contact', mode: 'work' });
   const isName = known.ok && known.results.some((one) => !one.otherSide && holdsWords(one.name, wordsIn(name)));
-  return isName ? { view: 'list', type, f: { q: name, ...(state && { state }) } } : undefined;
+  if (!isName) return undefined;
+  // "The Marsvik account" is one.
+  return type === 'company' ? { view: 'search', term: name, type } : { view: 'list', type, f: { q: name, ...(state && { state }) } };
+}
+
+/** "Deal cold room", "client Dana": what it is, and its name. */
+async function oneOfType(text: string, speech: Speech, app: App): Promise<Understood | undefined> {
+  const { term, type } = typeOf(text, speech);
+  if (!type) return undefined;
+  const known = await app.api(recordSearch, { q: term, type, mode: 'work' });
+  const isName = known.ok && known.results.some((one) => !one.otherSide && holdsWords(one.name, wordsIn(term)));
+  return isName ? { view: 'search', term, type } : undefined;
 }
 
 export const answerAsk: Answered = answer(
@@ -85,7 +96,9 @@ export const answerAsk: Answered = answer(
     const understood = (mayBeList && (await listOf(q, speech, app))) || placed;
     // "Friday at two" answers what the assistant asked.
     const isReply = inTalk && understood?.view === 'day' && !/\b(?:show|see|open|what|how|day|calendar|agenda|meetings|tasks)\b/i.test(q);
-    const found = isReply ? undefined : (understood ?? (inTalk ? undefined : await bareName(q.trim(), app)));
+    const found = isReply
+      ? undefined
+      : (understood ?? (inTalk ? undefined : ((await bareName(q.trim(), app)) ?? (await oneOfType(q.trim(), speech, app)))));
     return found ? { ok: true, ...found } : refuse(404, 'That is a question for the assistant.');
   },
 );
