@@ -153,6 +153,11 @@ test('a short name opens its record with Enter; another text goes to the chat, a
   expect(chosen()).toBe('Marsvik Ice');
   press('Escape');
   expect(find('#zvsFind')).toBeNull();
+  answers['/api/entity-search'] = { ok: true, results: [hit('Home Marsvik')] };
+  await type('home');
+  await vi.waitFor(() => expect(find('#zvsFind')?.textContent).toContain('Home Marsvik'));
+  expect(chosen()).toBeUndefined();
+  answers['/api/entity-search'] = { ok: true, results: [hit('Marsvik Seafood'), hit('Marsvik Ice')] };
   await type('marsvik');
   await vi.waitFor(() => expect(chosen()).toBe('Marsvik Seafood'));
   press('Enter');

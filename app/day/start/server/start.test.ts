@@ -317,6 +317,7 @@ test('people, deals and files are found by where their customer is and by whose 
   expect(await found({ type: 'contact', q: 'Idaho' })).toEqual(['ben']);
   expect(await found({ type: 'company', q: 'OR' })).toEqual(['c1']);
   expect(await found({ type: 'opportunity', q: 'Oregon' })).toEqual(['roof']);
+  expect(await found({ type: 'contact', q: 'Ann at Marsvik' })).toEqual(['ann']);
   expect(await found({ type: 'document', q: 'marsvik' })).toEqual(['terms']);
   expect(await found({ type: 'contact', state: 'active' })).toEqual(['ann']);
   expect(await found({ type: 'company', state: 'active' })).toEqual(['c1', 'c2']);

@@ -31,8 +31,13 @@ function isForColleague(): boolean {
   return on._zvChatThread !== null || on._ZV_DOCK.view === 'messages' || document.getElementById('dashMentionList') !== null;
 }
 
+/** What people send to this page all day: Enter sends it, also where a "Home Depot" is on file. */
+const isRequest =
+  /^(?:(?:my )?day|home|start|today|tomorrow|yesterday|calendar|meetings|calls|events|tasks|deals|leads|contacts|companies|people|listings|matches|stop|cancel|close)$/i;
+
 /** Whether Enter may take the text for the record: it is its name, or the whole first words of it. */
 function isMeant(text: string, { name }: Item): boolean {
+  if (isRequest.test(text)) return false;
   return `${name.toLowerCase()} `.startsWith(`${text.toLowerCase()} `);
 }
 

@@ -73,6 +73,8 @@ describe('a typed request', () => {
     ['bring up the Marsvik account', { view: 'search', term: 'Marsvik', type: 'company' }],
     ['deals won', { view: 'list', type: 'opportunity', f: { state: 'won' } }],
     ['show me open Marsvik deals', { view: 'list', type: 'opportunity', f: { q: 'Marsvik', state: 'open' } }],
+    ['Marsvik’s open deals', { view: 'list', type: 'opportunity', f: { q: 'Marsvik', state: 'open' } }],
+    ['negotiation deals', { view: 'list', type: 'opportunity', f: { q: 'negotiation' } }],
     ['Dana’s deals', { view: 'list', type: 'opportunity', f: { q: 'Dana' } }],
     ['update Docks 4 to 9', { view: 'search', term: 'Docks 4 to 9', update: {} }],
     [
@@ -109,6 +111,7 @@ describe('a typed request', () => {
     'update me on the Marsvik deal',
     'stalled deals',
     'contacts over 50k',
+    'hot deals',
     'Norwegian deals',
     'thanks',
   ])('“%s” is left to the assistant', async (q) => {

@@ -175,6 +175,8 @@ const list: Reader = (text, speech, typed) => {
   const isNamed = /^(?:named|called) /.test(left);
   // "With email", "by stage"
   const isField = /^(?:with|by) /.test(left) && speech.fields.has(q ?? '');
+  // Only people run hot.
+  if (state === 'hot' && noun.type === 'opportunity') return undefined;
   if (left && (!q || isField || (!isNamed && noWords.test(q)))) return undefined;
   const f: ListFilter = {
     ...amounts,
@@ -199,8 +201,15 @@ export function listOfName(typed: string, speech: Speech): { type: string; name:
   for (const at of [1, 2, 3].filter((one) => one < parts.length)) {
     const noun = parts.slice(at).join(' ');
     const [found, said] = nounOf(noun, speech) ?? [];
-    const name = parts.slice(0, at).join(' ').replace(/'s?$/, '');
-    if (found && said === noun && !someOfThem.test(name)) return { type: found.type, name: asTyped(typed, name), ...(state && { state }) };
+    if (!found || said !== noun) continue;
+    const before = parts.slice(0, at);
+    // "Marsvik's open deals"
+    const own = state ?? (at > 1 ? states.find((one) => one === before.at(-1)) : undefined);
+    const name = before
+      .slice(0, own && !state ? -1 : undefined)
+      .join(' ')
+      .replace(/'s?$/, '');
+    return someOfThem.test(name) ? undefined : { type: found.type, name: asTyped(typed, name), ...(own && { state: own }) };
   }
   return undefined;
 }

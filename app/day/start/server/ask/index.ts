@@ -5,6 +5,7 @@ import { refuse } from '#core/server/reply.ts';
 import { domOf } from '#core/shared/domain.ts';
 import { firstAddress } from '#core/shared/header-addresses.ts';
 import { localDay } from '#book/records/shared/calendar-day.ts';
+import { _oppStageOf } from '#book/deals/shared/stages.ts';
 import { isOnePhone } from '#book/records/shared/phone-number.ts';
 import { displayName } from '#book/records/shared/record-name.ts';
 import { nameIndex } from '#book/search/server/door.ts';
@@ -55,13 +56,14 @@ async function bareName(text: string, app: App): Promise<Understood | undefined>
   return isWhole ? { view: 'search', term: nearest.name, type: nearest.type } : undefined;
 }
 
-/** "Marsvik deals", where a customer, a partner or a person is called so. */
+/** "Marsvik deals", where a customer, a partner or a person is called so, and "negotiation deals". */
 async function listOf(text: string, speech: Speech, app: App): Promise<Understood | undefined> {
   const { type, name, state } = listOfName(text, speech) ?? {};
   if (!type || !name) return undefined;
   const known = await app.api(recordSearch, { q: name, type: 'company,partner,contact', mode: 'work' });
   const isName = known.ok && known.results.some((one) => !one.otherSide && holdsWords(one.name, wordsIn(name)));
-  if (!isName) return undefined;
+  const isStage = type === 'opportunity' && _oppStageOf(name) !== '';
+  if (!isName && !isStage) return undefined;
   // "The Marsvik account" is one.
   return type === 'company' ? { view: 'search', term: name, type } : { view: 'list', type, f: { q: name, ...(state && { state }) } };
 }

@@ -123,7 +123,10 @@ async function accountsAt({ store }: App, q: string): Promise<ReadonlySet<string
 
 /** Whether a record is one of those that the words of a search ask for. */
 async function searchFor(app: App, type: Table, q: string, told: readonly string[]): Promise<(row: Row) => boolean> {
-  const wanted = wordsIn(q);
+  const all = wordsIn(q);
+  // "Negotiation at Marsvik"
+  const telling = all.filter((word) => !/^(?:in|at|with|from|for|of|by|the|and)$/.test(word));
+  const wanted = telling.length ? telling : all;
   if (!wanted.length) return () => true;
   const people = type === 'opportunity' ? await peopleNamed(app, q) : undefined;
   const accounts = atAccounts.includes(type) ? await accountsAt(app, q) : undefined;
