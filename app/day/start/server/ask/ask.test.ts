@@ -16,6 +16,7 @@ describe('a typed request', () => {
     await app.store.put('company', { id: 'c1', companyName: 'Marsvik Seafood', companyUrl: 'marsvik.example' });
     await app.store.put('company', { id: 'c2', companyName: 'Maple Stone' });
     await app.store.put('company', { id: 'c3', companyName: 'Mühle' });
+    await app.store.put('company', { id: 'c5', companyName: 'Hudson Products' });
     await app.store.put('company', { id: 'c4', companyName: 'Stone & Kiln' });
     await app.store.put('contact', { id: 'p1', firstName: 'Dana', lastName: 'Castell', jobTitle: 'Buyer', phone: '+1 415 555 0134' });
     await app.store.put('contact', { id: 'p2', firstName: 'Dana', lastName: 'Castel', email: 'zones@mail.zovira.app' });
@@ -74,6 +75,9 @@ describe('a typed request', () => {
     ['deals won', { view: 'list', type: 'opportunity', f: { state: 'won' } }],
     ['show me open Marsvik deals', { view: 'list', type: 'opportunity', f: { q: 'Marsvik', state: 'open' } }],
     ['Marsvik’s open deals', { view: 'list', type: 'opportunity', f: { q: 'Marsvik', state: 'open' } }],
+    ['bring up Marsvik’s contacts', { view: 'list', type: 'contact', f: { q: 'Marsvik' } }],
+    ['Hudson Products', { view: 'search', term: 'Hudson Products', type: 'company' }],
+    ['bring up Hudson Products', { view: 'search', term: 'Hudson Products' }],
     ['negotiation deals', { view: 'list', type: 'opportunity', f: { q: 'negotiation' } }],
     ['Dana’s deals', { view: 'list', type: 'opportunity', f: { q: 'Dana' } }],
     ['update Docks 4 to 9', { view: 'search', term: 'Docks 4 to 9', update: {} }],

@@ -193,7 +193,7 @@ const someOfThem =
   /^(?:new|old|latest|recent|next|last|top|best|big|bigger|biggest|large|largest|small|smallest|stalled|quiet|late|good|bad|cold|warm)\b/;
 
 /** "Open Marsvik deals": the type, the state, and the name that only the book can tell from other words. */
-export function listOfName(typed: string, speech: Speech): { type: string; name: string; state?: string } | undefined {
+export function listOfName(typed: string, speech: Speech): { type: string; name: string; noun: string; state?: string } | undefined {
   const words = plain(typed).replace(lead, '');
   const state = states.find((one) => words.startsWith(`${one} `));
   const rest = state ? words.slice(state.length + 1).replace(lead, '') : words;
@@ -209,7 +209,7 @@ export function listOfName(typed: string, speech: Speech): { type: string; name:
       .slice(0, own && !state ? -1 : undefined)
       .join(' ')
       .replace(/'s?$/, '');
-    return someOfThem.test(name) ? undefined : { type: found.type, name: asTyped(typed, name), ...(own && { state: own }) };
+    return someOfThem.test(name) ? undefined : { type: found.type, name: asTyped(typed, name), noun, ...(own && { state: own }) };
   }
   return undefined;
 }

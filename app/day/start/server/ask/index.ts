@@ -58,10 +58,13 @@ async function bareName(text: string, app: App): Promise<Understood | undefined>
 
 /** "Marsvik deals", where a customer, a partner or a person is called so, and "negotiation deals". */
 async function listOf(text: string, speech: Speech, app: App): Promise<Understood | undefined> {
-  const { type, name, state } = listOfName(text, speech) ?? {};
+  const { type, name, noun, state } = listOfName(text, speech) ?? {};
   if (!type || !name) return undefined;
   const known = await app.api(recordSearch, { q: name, type: 'company,partner,contact', mode: 'work' });
-  const isName = known.ok && known.results.some((one) => !one.otherSide && holdsWords(one.name, wordsIn(name)));
+  const names = known.ok ? known.results.flatMap((one) => (one.otherSide ? [] : one.name)) : [];
+  // "Hudson Products" is a firm.
+  if (names.some((one) => holdsWords(one, wordsIn(`${name} ${noun}`)))) return undefined;
+  const isName = names.some((one) => holdsWords(one, wordsIn(name)));
   const isStage = type === 'opportunity' && _oppStageOf(name) !== '';
   if (!isName && !isStage) return undefined;
   // "The Marsvik account" is one.
@@ -94,7 +97,7 @@ export const answerAsk: Answered = answer(
     // Nobody is "over 50k".
     const isPriced = read?.view === 'list' && (read.f.min ?? read.f.max) !== undefined;
     const placed = isPriced && !hasWorth(app, read.type) ? undefined : read;
-    const mayBeList = !inTalk && (!placed || (placed.view === 'search' && placed.isGuess && !placed.type));
+    const mayBeList = !inTalk && (!placed || (placed.view === 'search' && !placed.update && !placed.type));
     const understood = (mayBeList && (await listOf(q, speech, app))) || placed;
     // "Friday at two" answers what the assistant asked.
     const isReply = inTalk && understood?.view === 'day' && !/\b(?:show|see|open|what|how|day|calendar|agenda|meetings|tasks)\b/i.test(q);
