@@ -162,6 +162,7 @@ test('a lead counts as untouched until a mail has really gone to its address', a
       email: `${id.toUpperCase()}@Quill.example`,
       ...(id === 'converted' && { converted: true }),
     });
+  await app.store.put('lead', { id: 'theirs', name: 'Theirs', email: 'theirs@quill.example', syncedFromInstall: 'inst_colleague' });
   await app.store.put('email_send', {
     id: 'm1',
     contactEmail: 'drafted@quill.example',

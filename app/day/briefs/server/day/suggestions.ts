@@ -12,6 +12,7 @@ import { wall } from '#mail/filing/server/door.ts';
 import { _tradeIds } from '#outreach/engagement/server/door.ts';
 import { _isTrade } from '#outreach/engagement/shared/trade.ts';
 import { _doNotContact, mailRuleFields } from '#outreach/sequences/shared/do-not-contact.ts';
+import { teammates } from '#team/sync/server/door.ts';
 import type { Idea, SuggestionPerson } from '../../shared/morning-brief.ts';
 import { waitingTo } from '../drafts/waiting.ts';
 import { engagedContacts, engFor, lastTouch, type Engaged } from './engagement.ts';
@@ -23,23 +24,40 @@ const mostShown = 12;
 /** Leads that may be written to and never were, in the order of the table. */
 export const untouchedLeads: Service<() => Promise<readonly string[]>> = service('leads that nobody has written to');
 
-const leadFields = ['email', 'converted', 'company', 'companyId', 'jobTitle', 'title', ...mailRuleFields] as const;
+const leadFields = [
+  'owner',
+  'syncedFromInstall',
+  'email',
+  'converted',
+  'company',
+  'companyId',
+  'jobTitle',
+  'title',
+  ...mailRuleFields,
+] as const;
 
 export function makeUntouchedLeads(app: App): () => Promise<readonly string[]> {
   const { store, use } = app;
   async function make(): Promise<readonly string[]> {
     const [{ byAddress }, trade] = [await use(lastTouch)(), await use(_tradeIds)()];
     const untouched: string[] = [];
+    // A colleague's leads are theirs to write to.
+    const { isColleagues } = use(teammates);
     await eachInSteps(await use(wall).ofWork('lead', await store.findLiteSoon('lead', leadFields)), (row) => {
       const email = String(row.email ?? '')
         .toLowerCase()
         .trim();
-      if (email && !row.converted && !_doNotContact(row) && !_isTrade(row, trade) && !byAddress.has(email)) untouched.push(row.id);
+      if (email && !isColleagues(row) && !row.converted && !_doNotContact(row) && !_isTrade(row, trade) && !byAddress.has(email))
+        untouched.push(row.id);
     });
     return untouched;
   }
   const version = (): string =>
-    [use(wall).version(), ...(['lead', 'email', 'email_send'] as const).map((table) => store.tableVersion(table))].join('.');
+    [
+      use(wall).version(),
+      ...use(teammates).ownInstalls(),
+      ...(['lead', 'email', 'email_send'] as const).map((table) => store.tableVersion(table)),
+    ].join('.');
   return keptBy(app, 'untouched leads', version, make);
 }
 
