@@ -109,7 +109,8 @@ export type TaskMade = { subject: string; ok: true; id: string } | { subject: st
 export type DealUpdated = { ok: true; fields: string[] } | { ok: false; error: string };
 
 export const heldMeetings: Route<object, { ok: true; meetings: HeldMeeting[] }> = route('GET', '/api/meetings/after/list');
-export const afterMeeting: Route<Of, AfterView> = route('GET', '/api/meetings/after');
+/** `oppId` names the deal whose price goes into the mail; the meeting's own, or the newest that is open, when absent. */
+export const afterMeeting: Route<Of & { oppId?: string }, AfterView> = route('GET', '/api/meetings/after');
 /** Reads the meeting afresh and saves what was read. */
 export const readMeeting: Route<Of, AfterView> = route('POST', '/api/meetings/after/plan');
 export const followUp: Route<Apply, { ok: true; tasks: TaskMade[]; opp: DealUpdated | null }> = route('POST', '/api/meetings/after/apply');

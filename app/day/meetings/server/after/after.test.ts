@@ -141,6 +141,8 @@ test('without an AI the transcript gives the tasks with their days and the thank
   const done = await app.api(followUp, { activityId: 'a', tasks, opp: { oppId: 'deal', updates }, email: true });
   expect(done).toMatchObject({ opp: { ok: true, fields: ['stage', 'amount'] } });
   expect(app.store.get('opportunity', 'deal')).toMatchObject({ stage: 'Negotiation', amount: 12_000 });
+  // The mail is opened after that, and names the new price.
+  expect(await app.api(afterMeeting, { activityId: 'a', oppId: 'deal' })).toMatchObject({ pricingLines: ['Sensors: $12,000'] });
   const made = app.store.getAll('activity').filter(({ source }) => source === 'after_meeting');
   expect([made.length, made[0]?.dueDate, made[1]?.dueDate]).toEqual([11, inDays(1), inDays(5)]);
   expect(made[0]).toMatchObject({ companyId: 'harlow', contactId: 'dana', sourceMeetingId: 'a' });

@@ -76,7 +76,8 @@ function viewOf({ meeting, company, to, others, opps, opp, pricingDocs }: Contex
 
 export interface AfterMeeting {
   read(activityId: string): Promise<AfterView>;
-  current(activityId: string): Promise<AfterView>;
+  /** `oppId` names the deal whose price goes into the mail. */
+  current(activityId: string, oppId?: string): Promise<AfterView>;
   /** The meetings held in the last week, the newest first. */
   list(): Promise<HeldMeeting[]>;
   apply(wanted: Apply): Promise<{ tasks: TaskMade[]; opp: DealUpdated | null }>;
@@ -166,8 +167,9 @@ export function makeAfterMeeting(app: App): AfterMeeting {
       log(`[after-meeting] ${quoted(meeting)} read by ${saved.via}: ${ourSteps.length} step(s) for us, pricing ${priced}`);
       return viewOf({ ...context, meeting }, saved);
     },
-    async current(activityId) {
-      const context = await gather(app, activityId);
+    async current(activityId, oppId) {
+      const known = await gather(app, activityId);
+      const context = { ...known, opp: known.opps.find(({ id }) => id === oppId) ?? known.opp };
       const { afterPlan } = context.meeting;
       // What was read before the transcript came, or before the user wrote a note, knows nothing of it.
       const isUnheard = afterPlan && !afterPlan.recorded && (context.transcript ?? context.txNote) !== null;

@@ -25,7 +25,9 @@ export const afterRoutes: Answered[] = [
   answer(heldMeetings, {}, (_, app) =>
     orRefusal(async () => ({ ok: true as const, meetings: await app.use(afterOf).list() }), noted(app, heldMeetings)),
   ),
-  answer(afterMeeting, of, ({ activityId }, app) => orRefusal(() => app.use(afterOf).current(activityId), noted(app, afterMeeting))),
+  answer(afterMeeting, { ...of, oppId: z.string().optional() }, ({ activityId, oppId }, app) =>
+    orRefusal(() => app.use(afterOf).current(activityId, oppId), noted(app, afterMeeting)),
+  ),
   answer(readMeeting, of, ({ activityId }, app) => orRefusal(() => app.use(afterOf).read(activityId), noted(app, readMeeting))),
   answer(followUp, applied, (wanted, app) =>
     orRefusal(async () => ({ ok: true as const, ...(await app.use(afterOf).apply(wanted)) }), noted(app, followUp)),

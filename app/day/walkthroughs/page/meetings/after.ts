@@ -227,14 +227,21 @@ export function _zvsAmSet(path: string, given: string | boolean, rerender = fals
   }, rerender);
 }
 
-async function openThanks({ d }: AfterState, sel: Choices, to: readonly string[]): Promise<Done['mail']> {
+/** The mail must not name the price that the same press has just changed. */
+async function withNewPrice(d: AfterView, { pricing, oppId }: Choices, changed: Done['opp']): Promise<AfterView> {
+  if (!pricing || !changed?.ok || !changed.fields.includes('amount')) return d;
+  const answer = await ask(afterMeeting, { activityId: d.meeting.id, oppId });
+  return answer.ok && answer.email ? { ...d, email: { ...answer.email, priced: {} } } : d;
+}
+
+async function openThanks(d: AfterView, sel: Choices, to: readonly string[]): Promise<Done['mail']> {
   const attachDocIds = sel.pricing ? Object.keys(sel.attach).filter((id) => sel.attach[id]) : [];
   try {
     await on._mailCompose({
       to: to.join(', '),
-      subject: sel.subject || d?.email?.subject,
-      bodyHtml: d && thanksFor(d, sel),
-      companyId: d?.company?.id ?? '',
+      subject: sel.subject || d.email?.subject,
+      bodyHtml: thanksFor(d, sel),
+      companyId: d.company?.id ?? '',
       source: 'after_meeting',
       attachDocIds,
     });
@@ -258,7 +265,7 @@ export function _zvsAmDo(): Promise<void> {
     const opp = updates.length && sel.oppId ? { oppId: sel.oppId, updates: Object.fromEntries(updates) } : null;
     const answer = await ask(followUp, { activityId: id, tasks, opp, email: sel.email });
     if (!answer.ok) return kit.err(answer, 'It could not be done.');
-    const mail = sel.email && d.email ? await openThanks(state, sel, to) : undefined;
+    const mail = sel.email && d.email ? await openThanks(await withNewPrice(d, sel, answer.opp), sel, to) : undefined;
     void on._zvsNeedsRefresh();
     return partsFrom({ ...answer, ...(opp && { updates }), ...(mail && { mail }) });
   });
