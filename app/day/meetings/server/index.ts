@@ -55,8 +55,9 @@ export const meetings: ServerFeature = {
     after: (app, tables) => tables.includes('transcript') && eraseRecordings(app),
   },
   calls: { _txFileTranscriptNote },
-  beforeWrite({ table, record, previous }, { now }) {
-    if (table === 'activity' && previous) noteMove(record as Activity, previous as Activity, now());
+  beforeWrite({ table, record, previous, actor }, { now }) {
+    // A colleague's install has noted its own.
+    if (table === 'activity' && previous && actor !== 'sync') noteMove(record as Activity, previous as Activity, now());
   },
   start(app) {
     app.after('calls whose transcription a restart cut short', 20_000, () => app.use(callQueue).resume());
