@@ -38,7 +38,7 @@ const dayForms = [
   // Its weekday tells what "Thu 2/4" means.
   String.raw`(?<!\p{L})(?<weekday>mon|tue|wed|thu|fri|sat|sun)[a-z]{0,6}\.?,? (?<one>\d{1,2})/(?<other>\d{1,2})(?![\d/])`,
   // So does a number above twelve, where a time follows.
-  String.raw`(?<![\d/.,$€£])(?!24/7)(?<one>\d{1,2})/(?<other>\d{1,2})(?=,? (?:(?:at|@|from|between) \d|\d{1,2}(?::\d\d)?(?: ?[-–] ?\d{1,2}(?::\d\d)?)? ?[ap]\.?m\b))`,
+  String.raw`(?<![\d/.,$€£])(?!24/7)(?<one>\d{1,2})/(?<other>\d{1,2})(?=,? (?:(?:at|@|from|between|kl\.?) \d|\d{1,2}(?::\d\d)?(?: ?[-–] ?\d{1,2}(?::\d\d)?)? ?[ap]\.?m\b))`,
 ].map((form) => new RegExp(form, 'giu'));
 
 type Groups = { readonly [name: string]: string | undefined };
@@ -77,11 +77,13 @@ export function daysIn(text: string, now: Date): FoundDay[] {
   return found.filter(isApart).toSorted((a, b) => a.at - b.at);
 }
 
-/** Cities that mails name, and the system lists under another name. */
+/** Cities and countries that mails name, and the system lists under another name. */
 const namedElse = [
   ['Kolkata', 'Asia/Kolkata'],
   ['Beijing', 'Asia/Shanghai'],
   ['Kyiv', 'Europe/Kiev'],
+  ['UK', 'Europe/London'],
+  ['India', 'Asia/Kolkata'],
 ] as const;
 let cities: Map<string, string> | undefined;
 const clockBefore = /^.*?(?:\d:\d\d(?:\s?[ap]\.?m\b\.?)?|\d\s?[ap]\.?m\b\.?)\s*/i;

@@ -147,6 +147,7 @@ test.each([
   ['Wed 1/14, half past two', '2026-01-14T14:30', '', ''],
   ['The kickoff is on 1/14 from 2 to 4pm', '2026-01-14T14:00', '2026-01-14T16:00', ''],
   ['Tue, Jan 13 at 2pm or Wed, Jan 14 at 4pm?', '2026-01-13T14:00', '', ''],
+  ['Jan 14 at 2:30pm UK time', '2026-01-14T14:30', '', 'Europe/London'],
   ['Wed 4/2 at 2:30, London time', '2026-02-04T14:30', '', 'Europe/London'],
 ])('%s', (line, startsAt, endsAt, timezone) => expect(readWhen(line, now)).toEqual({ startsAt, endsAt, timezone }));
 
@@ -188,6 +189,12 @@ test.each<[string, string, string, string | undefined, string?]>([
     'WG: Demo',
     `Zeit: Mittwoch, 14. Januar 2026 14:00-15:00 (UTC+01:00) Berlin\n\n${room}`,
     '2026-01-14T13:00:00.000Z',
+  ],
+  [
+    'one whose link stands further below',
+    'Demo',
+    `Looking forward to our call on January 14 at 2pm UTC.\n\nThe link:\n${room}`,
+    '2026-01-14T14:00:00.000Z',
   ],
   ['one of the next days', 'Demo', `Let’s talk on Tuesday at 2:30, London time:\n${room}`, '2026-01-13T14:30:00.000Z'],
   [

@@ -14,7 +14,8 @@ const until =
 /** Somebody says that a meeting stands. */
 const meeting =
   /(?<!\p{L})(?:call|meeting|demo|webinar|session|appointment|chat|interview|consultation|event|termin|gespräch|besprechung|appel|réunion|rendez-vous|reunión|llamada|cita)(?!\p{L})/iu;
-const stands = /\b(?:scheduled|confirmed|booked|bestätigt|gebucht)\b|\b(?:confirmée?|réservée?|confirmad[oa])(?!\p{L})/iu;
+const stands =
+  /\b(?:scheduled|confirm(?:ed|ing)|booked|looking forward|our|bestätigt|gebucht|unser\w*|freue|notre)\b|\b(?:confirmée?|réservée?|confirmad[oa])(?!\p{L})/iu;
 const mostLines = 200;
 const mostOfLine = 200;
 
