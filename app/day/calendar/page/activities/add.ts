@@ -1,5 +1,6 @@
 import { ask } from '#core/page/ask.ts';
 import { on } from '#core/page/handlers.ts';
+import type { ToastOptions } from '#core/page/toast.ts';
 import { offerToShare } from '#core/page/offer-to-share.ts';
 import type { Activity } from '#book/notes/shared/activity.ts';
 import { createActivity, settleActivity } from '../../shared/activity-routes.ts';
@@ -8,6 +9,12 @@ import { leaveForm } from './add-form.ts';
 import { peopleBy } from './cache.ts';
 import { newSlot, valueOf } from './conflicts.ts';
 import { saveTyped } from './edit.ts';
+
+/** What was logged just now is a note on the meeting that was on the books already. */
+export function addedToMeeting({ subject }: Activity): ToastOptions {
+  const meeting = subject?.slice(0, 80) || 'today’s meeting';
+  return { kind: 'success', title: 'Added to the meeting', msg: `Your note is on “${meeting}” — one meeting, not two.` };
+}
 
 function chosenPeople(): string[] {
   return [...document.querySelectorAll<HTMLElement>('#actContactChips [data-sel="1"]')].map(({ dataset }) => dataset['cid'] ?? '');
@@ -62,10 +69,8 @@ async function add(button: HTMLButtonElement): Promise<Activity | null> {
   }
   const card = button.closest('.card');
   if (card) leaveForm(card);
-  if (answer.foldedInto) {
-    const meeting = answer.activity.subject?.slice(0, 80) || 'today’s meeting';
-    on.showToast({ kind: 'success', title: 'Added to the meeting', msg: `Your note is on “${meeting}” — one meeting, not two.` });
-  } else {
+  if (answer.foldedInto) on.showToast(addedToMeeting(answer.activity));
+  else {
     const label = activity.subject || activity.activityType || 'Activity';
     offerToShare({ accountId: id, rootType: type, kind: 'activities', entityType: 'activity', record: answer.activity, label });
   }

@@ -126,6 +126,12 @@ test('a new task is for whoever was picked; a refused one stays in its form', as
   control('#actTaskSubj').value = 'Rang them';
   await on._actAddTaskSave();
   expect(texts('.toast').join()).toContain('It has no day, so it counts as done.');
+
+  answers['POST /api/activities'] = { ok: true, activity: { id: 'fair', subject: 'Cold chain fair' }, foldedInto: 'fair' };
+  on._actAddTask();
+  control('#actTaskSubj').value = 'They want the quote';
+  await on._actAddTaskSave();
+  expect(texts('.toast').join()).toContain('Your note is on “Cold chain fair”');
 });
 
 test('deleting several says how many failed', async () => {

@@ -13,6 +13,7 @@ import { oneRecord } from '#book/records/shared/record-routes.ts';
 import { localClock } from '../../shared/activity-days.ts';
 import { createActivity, settleActivity, updateActivity } from '../../shared/activity-routes.ts';
 import { slotOf } from '../../shared/slot.ts';
+import { addedToMeeting } from '../activities/add.ts';
 import { typeChoices } from '../activities/add-form.ts';
 import { savedToast } from '../activities/new-time.ts';
 import { _actBuildEvents, _actState, type Entry, notesOf, typeOf } from './entries.ts';
@@ -126,8 +127,8 @@ export async function _actAddTaskSave(): Promise<void> {
   };
   const request = ask(createActivity, { action: 'create', activity });
   void request.then(({ ok }) => ok && _actTaskForClear());
-  const asDone: ToastOptions = { kind: 'success', title: 'Task added', msg: 'It has no day, so it counts as done.' };
-  await write(request, day ? 'Task added' : () => asDone, 'Could not add');
+  const added: ToastOptions = { kind: 'success', title: 'Task added', ...(!day && { msg: 'It has no day, so it counts as done.' }) };
+  await write(request, (answer) => (answer.foldedInto ? addedToMeeting(answer.activity) : added), 'Could not add');
 }
 
 /** What the editor is open for. The calendar may have been read long before, or not for that day. */
