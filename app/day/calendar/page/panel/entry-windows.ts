@@ -1,3 +1,4 @@
+import { rewriteInto } from '#core/page/form-lines.ts';
 import { call, on } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
 import { button, empty, facts } from '#core/page/kit.ts';
@@ -11,11 +12,21 @@ import { _actBucket, _actState, type Entry, notesOf, typeOf } from './entries.ts
 import { entryRow, timesOf } from './views.ts';
 import { closeButton, closeWindow, openWindow } from './window.ts';
 
-export function _actDayClick(dayKey: string): void {
+function dayRows(dayKey: string): Html {
   const entries = (_actBucket().get(dayKey) ?? []).toSorted((a, b) => a.startMs - b.startMs);
+  return entries.length ? html`${entries.map((entry) => entryRow(entry))}` : empty({ text: 'Nothing scheduled.' });
+}
+
+/** A slow calendar's events also come into the window of a day that stands open, and its rows lead to what they name. */
+export function redrawDay(): void {
+  const dayKey = document.getElementById('actDayRows')?.dataset['day'];
+  if (dayKey) rewriteInto('actDayRows', dayRows(dayKey));
+}
+
+export function _actDayClick(dayKey: string): void {
   openWindow({
     title: dayTitle(dayKey),
-    body: entries.length ? entries.map((entry) => entryRow(entry)) : empty({ text: 'Nothing scheduled.' }),
+    body: html`<div id="actDayRows" data-day="${dayKey}">${dayRows(dayKey)}</div>`,
     actions: [closeButton('Close'), button({ label: '+ Add task this day', kind: 'primary', press: call('_actAddTask', dayKey) })],
   });
 }

@@ -64,6 +64,17 @@ test('a month shows runs of days, three chips a day, and what the filters leave'
   expect(texts('#actPeriodLabel')).toEqual(['December 28 – January 3, 2026']);
 });
 
+test('the window of a day that stands open follows what comes onto the calendar', async () => {
+  on._actDayClick('2025-12-24');
+  const visit = { id: 'visit', subject: 'Visit', dueDate: '2025-12-24', status: 'open' };
+  answers['GET /api/activities'] = { ok: true, activities: [visit, ...activities] };
+  await on.loadActivitiesPanel();
+  const rows = [...document.querySelectorAll<HTMLElement>('dialog[open] .li button, dialog[open] button.li')];
+  expect(rows.map(({ textContent }) => textContent.trim().split(/\s/)[0])).toEqual(['Holiday', 'Visit', 'Wrap']);
+  rows[2]?.click();
+  expect(texts('dialog[open] h2')).toEqual(['Wrap']);
+});
+
 test('a calendar that was left at today shows the new day, and one that was left elsewhere stays there', async () => {
   vi.useFakeTimers({ toFake: ['Date'], now: new Date(2025, 11, 31, 12) });
   const openedOn = async (day: number): Promise<string[]> => {

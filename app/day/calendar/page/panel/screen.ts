@@ -12,6 +12,7 @@ import { importCalendar } from '../../shared/events.ts';
 import { calendarFeeds } from '../../shared/feeds.ts';
 import { _actDateKeyLocal, daysAfter, daysAround, noonOf } from './days.ts';
 import { _actBuildEvents, _actState, type View } from './entries.ts';
+import { redrawDay } from './entry-windows.ts';
 import {
   _actRenderAgenda,
   _actRenderLegend,
@@ -115,6 +116,7 @@ function draw(): void {
     _actRenderAgenda();
   }
   _actSelToggle();
+  redrawDay();
   if (document.activeElement === document.body) focusAgain(document);
 }
 
