@@ -257,7 +257,7 @@ test('a payload gets the account’s material, and two presses make one zone', a
   await store.put('partner', { id: 'Part-1', companyName: 'Kestrel Cooling' });
   await store.put('contact', { id: 'Cont-9', firstName: 'Ida', email: 'ida@kestrel.example', phone: '555 0100', partnerId: 'Part-1' });
   await store.put('contact', { id: 'Cont-1', firstName: 'Elin', email: 'elin@marsvik.example', companyId: 'Comp-1' });
-  for (const [n, body] of ['<b>Yes</b>, please', 'It is cold'].entries())
+  for (const [n, body] of ['<b>Yes</b>, please', 'Cold is <5 °C, warm >30'].entries())
     await store.put('email', {
       id: `m${n}`,
       messageId: `<m${n}@marsvik.example>`,
@@ -314,7 +314,7 @@ test('a payload gets the account’s material, and two presses make one zone', a
       partners: [{ org: 'Kestrel Cooling', name: 'Ida', jobTitle: '', logo: 'https://kestrel.example/logo.png', photo }],
       autoEvents: [{ id: 'n1', title: 'Kick-off', at: '2026-03-04' }],
       blocks: [
-        { threads: [{ msgs: [{ dir: 'in', body: 'Yes , please' }, { body: 'It is cold' }] }] },
+        { threads: [{ msgs: [{ dir: 'in', body: 'Yes , please' }, { body: 'Cold is <5 °C, warm >30' }] }] },
         { items: [{ provider: 'all' }, { data: { groups: [{ label: 'Performance', metrics: [{ label: 'Desktop', score: 93 }] }] } }] },
         { fields: ['Seats'], groups: [{ label: 'Size', at: 0 }] },
         { quoteFields: ['Seats'] },

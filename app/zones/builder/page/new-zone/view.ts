@@ -21,12 +21,9 @@ function typed(
 
 function whoStep({ q, hits, ent, o, live, draftAt }: ZnView): Html {
   if (ent) {
-    const told = live
-      ? 'It has a live zone. What you change here changes that one.'
-      : draftAt
-        ? 'The full builder holds a draft for it; it stays there.'
-        : '';
-    return html`${row({ title: ent.name, detail: told, actions: button({ label: 'Someone else', small: true, press: call('_zvsZnUnpick') }) })}${typed('Title', 'title', o)}`;
+    const told = live ? 'It has a live zone. What you change here changes that one.' : '';
+    const draft = draftAt && html`<p class="hint">The full builder holds unpublished work on it, whose place this takes.</p>`;
+    return html`${row({ title: ent.name, detail: told, actions: button({ label: 'Someone else', small: true, press: call('_zvsZnUnpick') }) })}${draft}${typed('Title', 'title', o)}`;
   }
   const found = hits?.map(({ entityType, id, name, sub, entityLabel }) =>
     row({ title: name, detail: [entityLabel, sub].filter(Boolean).join(' · '), press: call('_zvsZnPick', entityType, id, name) }),

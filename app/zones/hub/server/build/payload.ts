@@ -36,15 +36,11 @@ export function agenda({ agenda: list, agendaText = '' }: Pick<PublishBody, 'age
     .flatMap(({ time, label, who }) => (label ? { time: cut(time, 20), label: cut(label, 160), who: cut(who, 60) } : []));
 }
 
+/** Tags alone: people also write `<5 °C`, and mail programs put addresses into such brackets. */
+const markup = /<(?:\/?[a-z][\w:-]*(?:\s[^<>]*)?\/?|![^<>]*)>/gi;
+
 function publishedThread({ subject, msgs }: AccountThread): PublishedThread {
-  const words = (body: string): string =>
-    cut(
-      body
-        .replace(/<[^<>]*>/g, ' ')
-        .replace(/\s+/g, ' ')
-        .trim(),
-      1200,
-    );
+  const words = (body: string): string => cut(body.replace(markup, ' ').replace(/\s+/g, ' ').trim(), 1200);
   return {
     subject: cut(subject, 160),
     msgs: msgs.slice(-mostMessages).map(({ dir, from, at, body }) => ({ dir, from: cut(from, 120), at: cut(at, 30), body: words(body) })),
