@@ -30,7 +30,7 @@ const totalLabels = [
   /\bgrand\s+total\b/gi,
   /\bamount\s+charged\b/gi,
   /\bcard\s+total\b/gi,
-  /\btotal\b|\b(?:gesamt(?:betrag|summe)|rechnungsbetrag|endbetrag|net à payer|totaal|totale)\b/gi,
+  /\btotal\b|\b(?:gesamt(?:betrag|summe)?|summe|zu zahlen|(?:rechnungs|end|zahl)betrag|net à payer|totaal|totale)\b/gi,
   /\bamount\s+due\b/gi,
   /\bbalance\s+due\b/gi,
 ];
@@ -74,7 +74,7 @@ const month = '(?:jan|feb|mar|apr|may|jun|jul|aug|sep|oct|nov|dec)[a-z]{0,6}';
 const days = [
   /\b20\d\d-\d\d-\d\d\b/,
   /\b\d\d?[/.-]\d\d?[/.-]20\d\d\b/,
-  new RegExp(String.raw`\b(?:${month}\.? \d\d?(?:st|nd|rd|th)?,? 20\d\d|\d\d?(?:st|nd|rd|th)?[ -]${month}\.?,?[ -]20\d\d)\b`, 'i'),
+  new RegExp(String.raw`\b(?:${month}\.? \d\d?(?:st|nd|rd|th)?,? 20\d\d|\d\d?(?:st|nd|rd|th|\.)?[ -]${month}\.?,?[ -]20\d\d)\b`, 'i'),
   /(?<![\d/.-])\d\d?([/.-])\d\d?\1\d\d(?![\d/.-])/,
 ];
 /** Where the day stands before the month, also between slashes. */
