@@ -37,6 +37,18 @@ test('finds words in every kind of text, by their beginnings, titles first', asy
   });
 });
 
+test('a word is found in each way that people spell it', async () => {
+  await put('note', { id: 'n1', text: 'Frau Müller, Hafenstraße 4, fragt nach Sørensen' });
+  await put('note', { id: 'n2', text: 'Frau Mueller, Hafenstrasse 4, fragt nach Soerensen' });
+  await expect.poll(() => ids('frau')).toHaveLength(2);
+  for (const typed of ['Müller', 'mueller', 'hafenstrasse 4', 'Hafenstraße', 'sørensen', 'soerensen'])
+    expect([typed, (await ids(typed)).toSorted()]).toEqual([typed, ['n1', 'n2']]);
+  // What is due begins with no other word.
+  await put('note', { id: 'n3', text: 'During the call' });
+  await expect.poll(() => ids('during')).toEqual(['n3']);
+  expect(await ids('due')).toEqual([]);
+});
+
 test('what has a word behind a minus is left out, and takes no place', async () => {
   await put('note', { id: 'n1', text: 'Harlow wants the quote' });
   for (let at = 0; at < 25; at++) await put('note', { id: `x${at}`, title: 'Harlow', text: 'Rang Ann' });

@@ -1,5 +1,6 @@
 import type { App } from '#core/server/app.ts';
 import type { AnyRecord, TableName } from '#core/shared/records.ts';
+import { unaccented, writtenOut } from '#core/shared/searched.ts';
 import { isUnspaced, joined, parted } from '../shared/unspaced.ts';
 import { _makeFtsSync, orderByWrite, type FtsSync, type Indexed } from './fts-sync.ts';
 import type { SearchText } from './search-text.ts';
@@ -36,6 +37,22 @@ export function wordsOf(term: string): string[] {
 export function isEnough(words: readonly string[]): boolean {
   return words.join('').length > 1 || isUnspaced(words[0] ?? '');
 }
+
+/** A digraph may stand for a letter that a keyboard lacks. */
+const digraph = /ae|oe|ue|aa/g;
+
+/** What matches a typed word, as a beginning, in each way that people spell it: "Müller" and "Mueller", "Strasse" and "Straße". */
+function spelled(word: string): string {
+  const small = word.toLowerCase().normalize();
+  const asIndexed = (form: string): string => form.normalize('NFD').replace(/[\u0300-\u036f]/g, '');
+  const forms = [small.replaceAll('ss', 'ß'), unaccented(small), writtenOut(small), small];
+  const begun = [...new Map(forms.map((form) => [asIndexed(form), form])).values()].map((form) => `${phrase(form)}*`);
+  // As a beginning, "due" would be all that begins with "du".
+  const short = small.length > 4 ? [small.replace(digraph, ([first = '']) => first), small.replace(/oe/g, 'ø').replace(/ae/g, 'æ')] : [];
+  const whole = [...new Set(short)].filter((form) => form !== small).map(phrase);
+  return `(${[...begun, ...whole].join(' OR ')})`;
+}
+const allOf = (words: readonly string[]): string => words.map(spelled).join(' AND ');
 
 const phrase = (words: string): string => `"${parted(words).replaceAll('"', '""')}"`;
 
@@ -105,7 +122,7 @@ export function makeTextIndex(app: App, indexed: Indexed): TextIndex {
 
   async function find(words: readonly string[], most: number, table = ''): Promise<Found[]> {
     await freshen();
-    return _ftsEnsure() ? newest(words.map((word) => `${phrase(word)}*`).join(' '), most, table) : scan(words, most, table);
+    return _ftsEnsure() ? newest(allOf(words), most, table) : scan(words, most, table);
   }
 
   function scan(words: readonly string[], most: number, only: string): Found[] {
@@ -133,7 +150,7 @@ export function makeTextIndex(app: App, indexed: Indexed): TextIndex {
     find,
     async findTitled(words, most) {
       await freshen();
-      const titled = _ftsEnsure() ? newest(`title : (${words.map((word) => `${phrase(word)}*`).join(' ')})`, most) : [];
+      const titled = _ftsEnsure() ? newest(`title : (${allOf(words)})`, most) : [];
       if (titled.length === most) return titled;
       const known = new Set(titled.map(({ table, id }) => `${table}/${id}`));
       return [...titled, ...(await find(words, most)).filter(({ table, id }) => !known.has(`${table}/${id}`))].slice(0, most);
@@ -149,7 +166,7 @@ export function makeTextIndex(app: App, indexed: Indexed): TextIndex {
       if (!_ftsEnsure()) return tables.flatMap((table) => scan(words, most, table)).map(({ id }) => id);
       const found = store.rawAll<{ id: string }>(
         `SELECT rid AS id FROM ${name} WHERE ${name} MATCH ? AND rtype IN (SELECT value FROM json_each(?)) ORDER BY rowid DESC LIMIT ?`,
-        [words.map((word) => `${phrase(word)}*`).join(' '), JSON.stringify(tables), most],
+        [allOf(words), JSON.stringify(tables), most],
       );
       return found.map(({ id }) => id);
     },
