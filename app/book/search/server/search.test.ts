@@ -64,6 +64,16 @@ test('a draft to a person at work is not found in life mode', async () => {
   expect(await answer.json()).toMatchObject({ results: [] });
 });
 
+test('a document leads to its record while that is there', async () => {
+  await put('partner', { id: 'p1', name: 'Fitter' });
+  for (const [id, entityId] of [
+    ['d1', 'p1'],
+    ['d2', 'gone'],
+  ] as const)
+    await put('document', { id, entityType: 'company', entityId, filename: 'Floor plan.pdf' });
+  await expect.poll(async () => (await find('floor')).map(({ entityId }) => entityId).toSorted()).toEqual(['', 'p1']);
+});
+
 test('a mail that the user deleted is found no more', async () => {
   await put('email', { id: 'm1', subject: 'Harbour fees' });
   await expect.poll(() => ids('harbour')).toEqual(['m1']);

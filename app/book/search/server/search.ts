@@ -1,7 +1,7 @@
 import type { App } from '#core/server/app.ts';
-import type { AnyRecord } from '#core/shared/records.ts';
+import { isTableName, type AnyRecord } from '#core/shared/records.ts';
 import { hasLeftOut, lookedFor } from '#core/shared/searched.ts';
-import { accountIdOf } from '#book/companies/server/door.ts';
+import { accountIdOf, meantType } from '#book/companies/server/door.ts';
 import { wall } from '#mail/filing/server/door.ts';
 import { isSide } from '#mail/filing/shared/wall.ts';
 import { _mailHappened } from '#mail/mailbox/shared/message.ts';
@@ -60,6 +60,12 @@ export function makeSearch(app: App): Search {
     return (await app.use(wall)._memWallHits(placed, mode)).map(({ hit }) => hit);
   }
 
+  /** A document outlives the record that it was filed on, and then opens by itself. */
+  function isLeftBehind({ entityType, entityId }: AnyRecord): boolean {
+    const type = meantType(app.store, String(entityType), entityId);
+    return isTableName(type) && !app.store.text(type, String(entityId));
+  }
+
   return {
     ...index,
     holding: (table, words, atMost) => index.find(words.flatMap(wordsOf), atMost, table),
@@ -76,6 +82,7 @@ export function makeSearch(app: App): Search {
       }
       return kept.slice(0, most).map(({ table, record, title, body }) => ({
         ..._ftsResultRow(table, record, title, excerpt(body, words)),
+        ...(table === 'document' && isLeftBehind(record) && { entityType: '', entityId: '' }),
         ...(table === 'email_send' && !_mailHappened(record) && { unsent: true as const }),
       }));
     },

@@ -51,6 +51,7 @@ export function _coDetailsMenu(button: Element): void {
       { label: 'Add a division or brand', icon: 'plus', run: () => on._coOrgPick('division', id, name) },
       'line',
       { label: 'Move it to the life side', icon: 'heart', run: () => on._zvMoveEntitySide('company', id, 'life') },
+      { label: 'Which side it lives on…', icon: 'move', run: () => on._spacePick(button, id) },
       { label: 'Split its work and life mail', icon: 'columns', run: () => splitSides(id, name) },
       { label: 'Make it a partner', icon: 'link', run: () => convertToPartner(id, name) },
       { label: 'Delete this company', icon: 'trash', danger: true, run: () => on._etDeleteOpen() },

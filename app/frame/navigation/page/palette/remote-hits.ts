@@ -50,7 +50,7 @@ export async function _cmdkRemoteHits(term: string, seq: number): Promise<Row[] 
 }
 
 /** What holds documents and has no page of its own. */
-const pageless = ['', 'org_resource', 'folder'];
+const pageless = ['', 'org_resource', 'folder', 'shared_room'];
 
 export function _cmdkOpenContentHit(hit: SearchHit): void {
   const isLooseMail = hit.type === 'email_send' && !hit.entityId;

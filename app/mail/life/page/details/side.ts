@@ -41,9 +41,9 @@ export async function _spaceSet(companyId: string, space: Side): Promise<void> {
   on.showToast({ kind: 'success', title: 'Side updated', msg: told[space] });
 }
 
-/** Asks on which side a company lives. */
-export function _spacePick(press: Event, companyId: string): void {
-  const anchor = press.currentTarget instanceof Element ? press.currentTarget : (press.target as Element);
+/** Asks on which side a company lives, under the control that was pressed. */
+export function _spacePick(pressed: Event | Element, companyId: string): void {
+  const anchor = pressed instanceof Element ? pressed : ((pressed.currentTarget ?? pressed.target) as Element);
   const entries = choices.map(([side, label, detail]) => ({ label, detail, run: () => _spaceSet(companyId, side) }));
   openMenu(anchor, entries, 'Side').id = 'zvSpacePop';
 }
