@@ -120,3 +120,13 @@ test('a file over a plain field, such as the chat’s, is for the window; a text
   ]);
   on._zvDropOverlayReset();
 });
+
+test('what is dropped on a deal’s page is offered to that deal first', async () => {
+  const page = document.body.appendChild(Object.assign(document.createElement('div'), { id: 'viewEntityDetail' }));
+  Object.assign(on, { _entityDetailState: { type: 'opportunity', id: 'o1', record: { id: 'o1', name: 'Loggers' } } });
+  void on._dropOpenPicker([new File(['x'], 'terms.txt')]);
+  await expect.poll(() => document.querySelector('#dropResults .li')?.textContent.trim()).toMatch(/^Loggers\s*Opportunity/);
+  on._dropCancel();
+  page.remove();
+  Object.assign(on, { _entityDetailState: null });
+});

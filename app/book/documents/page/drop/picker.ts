@@ -6,7 +6,9 @@ import { html, type Html } from '#core/page/html.ts';
 import { button, empty, field, icon, onPressBeside, openDialog, pill, row, sectionHead, tryAgain, type IconKey } from '#core/page/kit.ts';
 import { typedSearch } from '#core/page/typing-pause.ts';
 import { madeIn } from '#book/records/shared/own-life.ts';
+import { displayName } from '#book/records/shared/record-name.ts';
 import { saveRecord } from '#book/records/shared/record-routes.ts';
+import { singularLabel } from '#book/records/shared/type-label.ts';
 import { recordSearch, type RecordHit } from '#book/search/shared/record-search.ts';
 import { orgShelf, suggestByName, type Owner } from '../../shared/document.ts';
 import { createFolder, listFolders, type Folder } from '../../shared/folder.ts';
@@ -31,18 +33,25 @@ function choiceRow({ entityType, entityId, name }: Destination, mark: IconKey, d
   return row({ title: name, detail, mark: icon(mark), press: call('_dropPick', element), more, ...(actions && { actions }) });
 }
 
-function resultsHtml(text: string, hits: readonly RecordHit[], folders: readonly Folder[]): Html {
+/** The record whose page is on screen: what is dropped there most often belongs to it. */
+function openRecord(): Destination | undefined {
+  const page = document.getElementById('viewEntityDetail')?.checkVisibility() ? on._entityDetailState : undefined;
+  return page ? { entityType: page.type, entityId: page.id, name: displayName(page.type, page.record) } : undefined;
+}
+
+function resultsHtml(text: string, hits: readonly RecordHit[], folders: readonly Folder[], open?: Destination): Html {
   const fits = (name: string): boolean => holds(name, text.trim());
   const isNew = (names: string[]): boolean => Boolean(text) && !names.some((name) => comparableName(name) === comparableName(text));
   const records = hits.filter(({ entityType }) => entityType !== 'document' && entityType !== 'folder');
   const companies = records.filter(({ entityType }) => entityType === 'company').map(({ name }) => name);
-  return html`${records.map(({ entityType, id, name, entityLabel, sub, otherSide }) =>
-    choiceRow(
-      { entityType, entityId: id, name },
-      entityType === 'company' ? 'building' : entityType === 'contact' ? 'user' : 'card',
-      [entityLabel, sub].filter(Boolean).join(' · '),
-      otherSide && _zvOtherSideBadge(),
-    ),
+  return html`${!text && open && choiceRow(open, 'card', singularLabel(open.entityType))}${records.map(
+    ({ entityType, id, name, entityLabel, sub, otherSide }) =>
+      choiceRow(
+        { entityType, entityId: id, name },
+        entityType === 'company' ? 'building' : entityType === 'contact' ? 'user' : 'card',
+        [entityLabel, sub].filter(Boolean).join(' · '),
+        otherSide && _zvOtherSideBadge(),
+      ),
   )}
   ${fits('Org resources') && choiceRow({ ...orgShelf, name: 'Org resources' }, 'bookmark', 'The shelf that zones and the composer reach')}
   ${folders.filter(({ name }) => fits(name)).map(({ id, name, kind }) => choiceRow({ entityType: 'folder', entityId: id, name }, 'folder', kind === 'expense' ? 'Expense folder' : 'Folder'))}
@@ -98,6 +107,7 @@ export function _zvFilesPickDest(title: string, fileNames: readonly string[] = [
   };
   const search = dialog.querySelector('input')!;
   const folders = ask(listFolders, {}).then((answer) => (answer.ok ? answer.folders : []));
+  const open = fileNames.length ? openRecord() : undefined;
   let shownFor: string | undefined;
   const finding = typedSearch(
     120,
@@ -106,7 +116,7 @@ export function _zvFilesPickDest(title: string, fileNames: readonly string[] = [
       shownFor = text;
       dialog.querySelector('#dropResults')!.innerHTML = (
         answer.ok
-          ? resultsHtml(text, answer.results, own)
+          ? resultsHtml(text, answer.results, own, open)
           : empty({ text: answer.error, action: tryAgain(call('_dropFindAgain')), alert: true })
       ).text;
     },
