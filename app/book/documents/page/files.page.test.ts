@@ -67,6 +67,17 @@ test('a selection grows by key and by range, and its move tells what stayed behi
   ]);
 });
 
+test('an attachment that is filed stays open, as the document that it is now', async () => {
+  await on._inboxFilesOpenCo('c:1');
+  await on._zvFilesPreview('m:m:0');
+  const [mailed] = group.files.splice(3, 1);
+  group.files.push({ ...mailed!, docId: '9' });
+  await on._zvFilesReload();
+  const current = (): string | undefined => document.querySelector<HTMLElement>('#zvFilesTree .current')?.dataset['fkey'];
+  await expect.poll(current).toBe('d:9');
+  expect(document.querySelector('#zvFilesPane h3')?.textContent).toBe('d.zip');
+});
+
 test('bytes are sent only where the server can’t use the path', async () => {
   const file = Object.assign(new File(['x'], 'a.txt'), { path: '/a.txt' });
   byPath = { error: 'It stays.' };

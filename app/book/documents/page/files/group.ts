@@ -6,7 +6,7 @@ import { button, chip, empty, iconButton, tryAgain, waitingRows } from '#core/pa
 import { registerSection } from '#core/page/sections.ts';
 import { unread } from '#core/page/unread-card.ts';
 import { counted } from '#core/shared/counted.ts';
-import { fileGroup, fileGroups, type FileGroup, type GroupHead } from '../../shared/files.ts';
+import { _zvFileKey, fileGroup, fileGroups, type FileGroup, type GroupHead } from '../../shared/files.ts';
 import { addFiles, fileInput } from '../documents/actions.ts';
 import { chooseFiles } from '../drop/file.ts';
 import { tell } from '../tell.ts';
@@ -89,7 +89,13 @@ function follow(group: FileGroup): void {
   const strip = _zvFilesEl('zvFilesStrip');
   if (strip) strip.outerHTML = _zvFilesStripDrill(group).text;
   for (const key of files._zvFilesSel) if (!_zvFilesFind(key)) files._zvFilesSel.delete(key);
-  if (files._zvFilesSelKey && !_zvFilesFind(files._zvFilesSelKey)) closeViewer();
+  const open = files._zvFilesSelKey;
+  if (open && !_zvFilesFind(open)) {
+    // An attachment that was filed is a document now.
+    const filed = group.files.find(({ emailId, idx }) => _zvFileKey({ emailId, idx }) === open);
+    if (filed) void _zvFilesPreview(_zvFileKey(filed));
+    else closeViewer();
+  }
   _inboxFilesRedraw();
 }
 
