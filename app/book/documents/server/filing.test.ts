@@ -118,6 +118,7 @@ test('a path from outside moves only a loose file', async () => {
   expect([existsSync(source), await bytesOf(document.id)]).toEqual([false, 'a']);
   expect([(await byPath(document.absPath!)).ok, await bytesOf(document.id)]).toEqual([true, 'a']);
   expect([(await byPath(app.store.path)).ok, (await byPath(source)).ok, existsSync(app.store.path)]).toEqual([false, false, true]);
+  expect(await byPath(dirname(source))).toEqual({ ok: false, error: 'This is a folder. Add the files that are in it.' });
 
   const [same, other] = [loose('same.bin', 'sent'), loose('other.bin', 'kept')];
   for (const sourcePath of [same, other]) await upload(varden, 'b.bin', 'sent', { sourcePath });

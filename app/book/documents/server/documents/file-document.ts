@@ -44,6 +44,7 @@ async function upload(
 
 async function byPath(app: App, { sourcePath, ...sent }: NewDocument & { sourcePath: string }): Promise<Filed | Reply> {
   const source = await sourceAt(app, sourcePath);
+  if (source === 'folder') return refuse(400, whyNotTaken.folder);
   if (source === 'none') return refuse(404, 'There is no file at that path.', { sendBytes: true });
   if (source === 'own') return refuse(403, whyNotTaken.own);
   return {

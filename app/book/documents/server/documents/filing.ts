@@ -113,10 +113,10 @@ export async function fileOrReuse(app: App, sent: NewDocument, bytes: Readable):
   });
 }
 
-/** What a path from outside names: a `loose` file that may be moved, a `filed` one, one of the app's `own`, or `none`. */
-export async function sourceAt(app: App, path: string): Promise<'loose' | 'filed' | 'own' | 'none'> {
-  const isFile = isAbsolute(path) && (await lstat(path).catch(() => undefined))?.isFile();
-  if (!isFile) return 'none';
+/** What a path from outside names: a `loose` file that may be moved, a `filed` one, one of the app's `own`, a `folder`, or `none`. */
+export async function sourceAt(app: App, path: string): Promise<'loose' | 'filed' | 'own' | 'folder' | 'none'> {
+  const there = isAbsolute(path) ? await lstat(path).catch(() => undefined) : undefined;
+  if (!there?.isFile()) return there?.isDirectory() ? 'folder' : 'none';
   const liesInAny = async (folders: string[]): Promise<boolean> =>
     (await Promise.all(folders.map((folder) => insideFolder(folder, path)))).some(Boolean);
   if (await liesInAny(documentFolders(app))) return 'filed';
@@ -129,6 +129,7 @@ export async function sourceAt(app: App, path: string): Promise<'loose' | 'filed
 export const whyNotTaken = {
   loose: '',
   none: 'no longer there',
+  folder: 'This is a folder. Add the files that are in it.',
   filed: 'This file is in the Documents folder already.',
   own: 'This file belongs to the app itself, and stays where it is.',
 };
