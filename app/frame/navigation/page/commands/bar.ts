@@ -54,6 +54,7 @@ export function openCommandBar(text = ''): void {
   });
   document.body.append(bar);
   bar.showModal();
+  document.querySelector<HTMLInputElement>('#cmdInput')?.setSelectionRange(text.length, text.length);
   showLines(hints.map(([, hint]) => hint));
   void refill();
 }

@@ -126,7 +126,9 @@ test('a command that was typed here goes along to the bar that carries it out', 
   type('note Dana Castell wants a probe');
   await vi.waitFor(() => expect(rows()).toEqual(['Type a command', 'Ask zovira: note Dana Castell wants a probe']));
   on._cmdkExec(0);
-  await vi.waitFor(() => expect(document.querySelector<HTMLInputElement>('#cmdInput')?.value).toBe('note Dana Castell wants a probe'));
+  await vi.waitFor(() => expect(document.querySelector('#cmdInput')).not.toBeNull());
+  await userEvent.keyboard('s');
+  expect(document.querySelector<HTMLInputElement>('#cmdInput')?.value).toBe('note Dana Castell wants a probes');
   on.closeCmdBar();
 });
 
