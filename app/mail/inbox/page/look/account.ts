@@ -7,7 +7,7 @@ import { showToast } from '#core/page/toast.ts';
 import { counted } from '#core/shared/counted.ts';
 import { firstNameOf } from '#book/contacts/shared/person-name.ts';
 import type { InboxMessage } from '../../shared/message.ts';
-import { domainOf } from '../../shared/turns/names.ts';
+import { _msgvIsRobot, domainOf } from '../../shared/turns/names.ts';
 import { messagesOf, openAccount, threadsOfAccount } from '../conversation/context.ts';
 import { _zvOrgOfDomain, accountOfDomain } from '../conversation/identity.ts';
 import { _inboxPeopleFromMsgs, _zvEnrichPeople, onPeopleKnown, personName, type ThreadPerson } from '../conversation/people.ts';
@@ -49,7 +49,7 @@ const hasOptedOut = (email: string): boolean => inbox._zvPeopleInfo[email]?.stat
 
 function isNew({ email, own, inDb }: ThreadPerson): boolean {
   const isKnown = inDb || Boolean(inbox._zvPeopleInfo[email]?.contactId);
-  return !own && !ours(email) && !isKnown && !_zvPeopleDismissed[email] && !hasOptedOut(email);
+  return !own && !ours(email) && !isKnown && !_msgvIsRobot(email) && !_zvPeopleDismissed[email] && !hasOptedOut(email);
 }
 
 /** The people outside the user's organization who are no contact yet. */
