@@ -17,6 +17,8 @@ describe('a typed request', () => {
     await app.store.put('company', { id: 'c2', companyName: 'Maple Stone' });
     await app.store.put('company', { id: 'c3', companyName: 'Mühle' });
     await app.store.put('company', { id: 'c5', companyName: 'Hudson Products' });
+    await app.store.put('opportunity', { id: 'o1', name: 'Spring deals' });
+    await app.store.put('contact', { id: 'p3', firstName: 'Spring' });
     await app.store.put('company', { id: 'c4', companyName: 'Stone & Kiln' });
     await app.store.put('contact', { id: 'p1', firstName: 'Dana', lastName: 'Castell', jobTitle: 'Buyer', phone: '+1 415 555 0134' });
     await app.store.put('contact', { id: 'p2', firstName: 'Dana', lastName: 'Castel', email: 'zones@mail.zovira.app' });
@@ -76,6 +78,7 @@ describe('a typed request', () => {
     ['show me open Marsvik deals', { view: 'list', type: 'opportunity', f: { q: 'Marsvik', state: 'open' } }],
     ['Marsvik’s open deals', { view: 'list', type: 'opportunity', f: { q: 'Marsvik', state: 'open' } }],
     ['bring up Marsvik’s contacts', { view: 'list', type: 'contact', f: { q: 'Marsvik' } }],
+    ['Spring deals', { view: 'search', term: 'Spring deals', type: 'opportunity' }],
     ['Hudson Products', { view: 'search', term: 'Hudson Products', type: 'company' }],
     ['bring up Hudson Products', { view: 'search', term: 'Hudson Products' }],
     ['negotiation deals', { view: 'list', type: 'opportunity', f: { q: 'negotiation' } }],

@@ -56,15 +56,19 @@ async function bareName(text: string, app: App): Promise<Understood | undefined>
   return isWhole ? { view: 'search', term: nearest.name, type: nearest.type } : undefined;
 }
 
+/** Whether a record has all these words in its name. */
+async function isNamed(words: string, type: string, app: App): Promise<boolean> {
+  const known = await app.api(recordSearch, { q: words, type, mode: 'work' });
+  return known.ok && known.results.some(({ name, otherSide }) => !otherSide && holdsWords(name, wordsIn(words)));
+}
+
 /** "Marsvik deals", where a customer, a partner or a person is called so, and "negotiation deals". */
 async function listOf(text: string, speech: Speech, app: App): Promise<Understood | undefined> {
   const { type, name, noun, state } = listOfName(text, speech) ?? {};
   if (!type || !name) return undefined;
-  const known = await app.api(recordSearch, { q: name, type: 'company,partner,contact', mode: 'work' });
-  const names = known.ok ? known.results.flatMap((one) => (one.otherSide ? [] : one.name)) : [];
   // "Hudson Products" is a firm.
-  if (names.some((one) => holdsWords(one, wordsIn(`${name} ${noun}`)))) return undefined;
-  const isName = names.some((one) => holdsWords(one, wordsIn(name)));
+  if (await isNamed(`${name} ${noun}`, '', app)) return undefined;
+  const isName = await isNamed(name, 'company,partner,contact', app);
   const isStage = type === 'opportunity' && _oppStageOf(name) !== '';
   if (!isName && !isStage) return undefined;
   // "The Marsvik account" is one.
@@ -75,9 +79,7 @@ async function listOf(text: string, speech: Speech, app: App): Promise<Understoo
 async function oneOfType(text: string, speech: Speech, app: App): Promise<Understood | undefined> {
   const { term, type } = typeOf(text, speech);
   if (!type) return undefined;
-  const known = await app.api(recordSearch, { q: term, type, mode: 'work' });
-  const isName = known.ok && known.results.some((one) => !one.otherSide && holdsWords(one.name, wordsIn(term)));
-  return isName ? { view: 'search', term, type } : undefined;
+  return (await isNamed(term, type, app)) ? { view: 'search', term, type } : undefined;
 }
 
 export const answerAsk: Answered = answer(
