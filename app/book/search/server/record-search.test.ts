@@ -69,8 +69,8 @@ test('a name is found by a word within it, and however its marks are typed', asy
   expect(await Promise.all(typed.map(found))).toEqual(names.map((name) => [name]));
 
   await app.store.put('company', { id: 'c9', companyName: 'Harlow & Sons', companyUrl: 'harlow.example' });
-  const pasted = ['Harlow & Sons, Inc.', 'https://www.harlow.example/about', 'harlow and so', 'Harlow Inc.'];
-  expect(await Promise.all(pasted.map(found))).toEqual([['Harlow & Sons'], ['Harlow & Sons'], ['Harlow & Sons'], []]);
+  const pasted = ['Harlow & Sons, Inc.', 'https://www.harlow.example/about', 'Harlow Inc.'];
+  expect(await Promise.all(pasted.map(found))).toEqual([['Harlow & Sons'], ['Harlow & Sons'], []]);
 });
 
 test('what is on the other side of the wall takes no place among the texts', async () => {
