@@ -119,6 +119,7 @@ describe('a typed request', () => {
     'stalled deals',
     'contacts over 50k',
     'hot deals',
+    'deals at risk',
     'Norwegian deals',
     'thanks',
   ])('“%s” is left to the assistant', async (q) => {

@@ -139,7 +139,7 @@ const stateAfter = /^(?:(?:(?:that|which) )?(?:are|were|is) )?(\w+)$/;
 const clause = /^(?:(?:in|at|near|from|with|named|called|about|for|by|matching|like) +)(?:(?:the|an?) +)?(.+?)(?: +stage)?$/;
 /** What speaks of a time, of what is missing or of the user stands in no record as it was typed. */
 const noWords =
-  /^(?:early |mid |late )?(?:january|february|march|april|may|june|july|august|september|october|november|december|q[1-4])(?: +\d+)?$|^\d{4}$|\b(?:no|any|me|us|this|last|next|past|today|tomorrow|yesterday|days?|weeks?|months?|quarters?|years?)\b/;
+  /^(?:early |mid |late )?(?:january|february|march|april|may|june|july|august|september|october|november|december|q[1-4])(?: +\d+)?$|^\d{4}$|\b(?:no|any|me|us|this|last|next|past|today|tomorrow|yesterday|days?|weeks?|months?|quarters?|years?|risk)\b/;
 
 interface Noun {
   type: string;
