@@ -62,7 +62,11 @@ function known(id: string): ShownTask | undefined {
   const due = _briefData?.today.find((task) => task.id === id);
   const meeting = due ? undefined : _briefData?.meetings.find(({ source, activityId }) => source === 'activity' && activityId === id);
   if (!meeting) return due;
-  const { title: subject, activityType, start, linkedType, linkedId, linkedName, detail, time: meetingTime } = meeting;
+  const { title: subject, activityType, start, detail, time: meetingTime } = meeting;
+  // One that is on no record may still say with whom it is.
+  const [linkedType, linkedId, linkedName] = meeting.linkedId
+    ? [meeting.linkedType, meeting.linkedId, meeting.linkedName]
+    : [meeting.prospectType, meeting.prospectId, meeting.prospectName];
   return {
     id,
     subject,
