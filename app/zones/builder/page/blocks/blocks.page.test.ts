@@ -246,6 +246,11 @@ test('a block or a row that said something comes back to its place with a press'
   on._rbRowDel('prices', 0);
   undo();
   expect(held('prices').rows).toEqual([{ item: 'Sensor' }, { item: '' }]);
+  edit({ id: 'log', kind: 'calllog', calls: [{ id: 'c2', summary: 'In my words' }, { id: 'c1' }], callIds: ['c2', 'c1'] });
+  on._rbCallDel('log', 0);
+  expect(held('log').callIds).toEqual(['c1']);
+  undo();
+  expect(held('log')).toMatchObject({ calls: [{ summary: 'In my words' }, {}], callIds: ['c2', 'c1'] });
   document.getElementById('toasts')?.replaceChildren();
   on._rbRowDel('prices', 1);
   expect(toasts()).toBe('');

@@ -2,6 +2,7 @@
 import { call, checked, element, value } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
 import { checkbox, field, iconButton, select, textArea } from '#core/page/kit.ts';
+import { offerBack } from '#core/page/way-back.ts';
 import { _emailHeaderAddrs } from '#core/shared/header-addresses.ts';
 import { _cfDayOf } from '#book/records/shared/calendar-day.ts';
 import type { Block, CallLogRow } from '#zones/hub/shared/blocks.ts';
@@ -62,8 +63,13 @@ export function _rbCallSet(id: string, at: number, name: string, typed: string):
   if (row) Object.assign(row, { [name]: typed });
 }
 
+/** Its summary may have been written anew, so it can be brought back. */
 export function _rbCallDel(id: string, at: number): void {
+  const entry = _rbFind(id)?.calls?.[at];
+  if (!entry) return;
   editBlock(id, (block) => orderCalls(block, (block.calls ?? []).toSpliced(at, 1)));
+  const redrawn = (): void => editBlock(id, (block) => orderCalls(block, block.calls ?? []));
+  offerBack(`${entry.title || 'Call'} removed`, { list: () => _rbFind(id)?.calls, at, entry, redrawn });
 }
 
 /** A day that was changed may move its row, which waits until the box is left. */
