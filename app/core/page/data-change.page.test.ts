@@ -44,7 +44,12 @@ class FakeStream {
 const stream = (): FakeStream => FakeStream.all.at(-1) as FakeStream;
 const noteShown = (): boolean => !document.getElementById('dataNote')?.hidden;
 
+/** A redraw takes no time but what a test gives it: after a slow one the page rests. */
+let now = 0;
+vi.spyOn(performance, 'now').mockImplementation(() => now);
+
 beforeEach(async () => {
+  now += 60_000;
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
   vi.stubGlobal('EventSource', FakeStream);
   openFrame();
@@ -118,10 +123,7 @@ test('a page that was left open overnight is read again', () => {
   expect(applied).toEqual([['*']]);
 });
 
-// The last one, since its clock runs ahead.
 test('a page that is slow to redraw is not asked again before it stands, and rests then', async () => {
-  let now = performance.now() + 20_000;
-  const clock = vi.spyOn(performance, 'now').mockImplementation(() => now);
   const pass = async (seconds: number): Promise<void> => {
     for (let at = 0; at < seconds * 10; at++) {
       on._zvDataChanged({ company: 1 });
@@ -139,5 +141,4 @@ test('a page that is slow to redraw is not asked again before it stands, and res
   expect(applied).toHaveLength(1);
   await pass(4);
   expect(applied.length).toBeGreaterThan(2);
-  clock.mockRestore();
 });

@@ -74,7 +74,9 @@ beforeEach(async () => {
 
 test('notes, what was done and their months stand in one history, without mails that were noted; filters never undo one another', async () => {
   expect(shown()).toEqual(['APRIL 2025', 'Budget is set', 'We were there with Dr. Berg', 'Send the quote', 'FEBRUARY 2025', 'Old one']);
-  expect([...document.querySelectorAll<HTMLElement>('[data-ntrow]:has(img)')].map(({ dataset }) => dataset['ntrow'])).toEqual(['n1']);
+  const withFace = (): unknown[] =>
+    [...document.querySelectorAll<HTMLElement>('[data-ntrow]:has(img)')].map(({ dataset }) => dataset['ntrow']);
+  await expect.poll(withFace).toEqual(['n1']);
   expect(document.querySelector('[data-ntrow=n4]')?.textContent).toContain('Bea Brand');
   document.querySelector<HTMLElement>('[title=Filter]')?.click();
   chip('Team').click();

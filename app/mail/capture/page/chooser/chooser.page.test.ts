@@ -238,7 +238,15 @@ test('what was copied in another program is offered by one window, and what was 
   const read = vi.spyOn(navigator.clipboard, 'readText').mockImplementation(async () => copied);
   const offered: string[] = [];
   vi.stubGlobal('_zvClipOffer', ({ text }: { text: string }) => offered.push(text));
-  const heard = (): Promise<unknown> => new Promise((done) => setTimeout(done, 50));
+  // Whoever listens last hears last: then all windows know.
+  const [windows, say] = [new BroadcastChannel('zovira-copied'), vi.spyOn(BroadcastChannel.prototype, 'postMessage')];
+  let received = 0;
+  windows.onmessage = () => (received += 1);
+  const said = (): number => say.mock.contexts.filter((one) => (one as BroadcastChannel).name === windows.name).length;
+  async function heard(): Promise<void> {
+    await new Promise((done) => setTimeout(done));
+    await expect.poll(() => received).toBe(said());
+  }
   await lookAtCopied();
   await inOther.lookAtCopied();
   await heard();
@@ -265,6 +273,7 @@ test('what was copied in another program is offered by one window, and what was 
   copied = 'Cy Dahl, Buyer, cy@tarn.example';
   await lookAtCopied();
   expect(offered.slice(1)).toEqual([copied]);
+  windows.close();
   vi.restoreAllMocks();
   vi.unstubAllGlobals();
 });
