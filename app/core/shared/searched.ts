@@ -5,7 +5,7 @@ const plain: { readonly [letter: string]: string } = { ø: 'o', ł: 'l', đ: 'd'
 export const smallInPlace = (text: string): string => text.replaceAll('İ', 'i').toLowerCase();
 
 /** Apostrophes and hyphens as keys give them. */
-const asTyped = (text: string): string => text.replace(/[‘’ʼ]/g, "'").replace(/[‐‑]/g, '-');
+export const asTyped = (text: string): string => text.replace(/[‘’ʼ]/g, "'").replace(/[‐‑]/g, '-');
 
 /**
  * A name as it is compared with another: in small letters, without the accents that some leave out, its apostrophes and

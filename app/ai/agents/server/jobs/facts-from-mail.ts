@@ -1,7 +1,7 @@
 /** Reads what people wrote in the last days for a field that it changes. It never writes on its own. */
 import { counted } from '#core/shared/counted.ts';
 import { tableName } from '#core/shared/records.ts';
-import { comparable } from '#book/records/shared/comparable.ts';
+import { comparable, comparableName } from '#book/records/shared/comparable.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
 import { displayName } from '#book/records/shared/record-name.ts';
 import { saveField } from '#book/records/shared/record-routes.ts';
@@ -22,6 +22,8 @@ const CONTACT_FIELDS = { phone: 'the phone number', mobile: 'the mobile number',
 
 const signOff =
   /^(?:thanks|thank you|many thanks|thx|best|best regards|regards|kind regards|warm regards|cheers|sincerely|talk soon|take care)[,!.]?$/i;
+/** "Thank you!" may also open a mail: a sentence follows then, and not a name. */
+const sentence = /^(?=(?:[^\s|]+ ){3})[^|]*(?:[.?!:]|[^|]{60})$/;
 const quoteStart = /^(?:on\b.+wrote:|from: |sent from my|_{5,}|-{2,}$)/i;
 
 /** What the person wrote: the signature and the quoted mail say who they are, not what changed. */
@@ -34,7 +36,9 @@ export function bodyOnly({ bodyText, body, html }: Pick<AnyMail, 'bodyText' | 'b
   const lines = ownWords(text)
     .split(/\r?\n/)
     .map((line) => line.replace(/[ \t]+/g, ' ').trim());
-  const end = lines.findIndex((line) => signOff.test(line) || quoteStart.test(line));
+  const endsIt = (line: string, at: number): boolean =>
+    signOff.test(line) && (line.endsWith(',') || !sentence.test(lines.slice(at + 1).find(Boolean) ?? ''));
+  const end = lines.findIndex((line, at) => quoteStart.test(line) || endsIt(line, at));
   return (end < 0 ? lines : lines.slice(0, end))
     .join('\n')
     .replace(/\n{3,}/g, '\n\n')
@@ -52,9 +56,9 @@ export function plausible(field: string, before: string, value: string, evidence
   if (field === 'phone' || field === 'mobile') return digitsOf(value).length >= 7 && digitsOf(evidence).includes(digitsOf(value).slice(-7));
   if (field !== 'company' && field !== 'jobTitle') return true;
   if (value.length > 60 || value.includes('\n') || anAddress.test(value)) return false;
-  const [old, fresh] = [comparable(before), comparable(value)];
+  const [old, fresh] = [comparableName(before), comparableName(value)];
   if (old && fresh.startsWith(old) && fresh.length > old.length) return false;
-  return comparable(evidence).includes(fresh) && (field !== 'company' || newEmployer.test(evidence));
+  return comparableName(evidence).includes(fresh) && (field !== 'company' || newEmployer.test(evidence));
 }
 
 function instructions(holders: readonly FactHolder[]): string {
@@ -70,10 +74,11 @@ function wishFor(change: object, holders: readonly FactHolder[], who: string, wr
   const [named = '', after = '', evidence = ''] = ['field', 'value', 'evidence'].map((key) => firstText(change, key));
   const field = named === 'title' ? 'jobTitle' : named;
   const holder = holders.find(({ fields }) => Object.hasOwn(fields, field));
-  if (!holder || !after || !evidence || !comparable(written).includes(comparable(evidence))) return undefined;
+  if (!holder || !after || !evidence || !comparableName(written).includes(comparableName(evidence))) return undefined;
   const before = firstText(holder.record, field);
+  // A number that is on file as the mobile one is no new phone.
   const isSame = /phone|mobile/.test(field)
-    ? digitsOf(before).slice(-10) === digitsOf(after).slice(-10)
+    ? ['phone', 'mobile'].some((one) => digitsOf(firstText(holder.record, one)).slice(-10) === digitsOf(after).slice(-10))
     : comparable(before) === comparable(after);
   if (isSame || !plausible(field, before, after, evidence)) return undefined;
   const about = { entityType: holder.type, entityId: holder.record.id };

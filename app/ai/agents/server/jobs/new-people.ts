@@ -5,12 +5,15 @@ import type { Store } from '#core/server/store.ts';
 import { capital } from '#core/shared/capital.ts';
 import { counted } from '#core/shared/counted.ts';
 import { isFullAddress } from '#core/shared/header-addresses.ts';
+import { asTyped } from '#core/shared/searched.ts';
 import { people } from '#book/contacts/server/door.ts';
 import type { Contact } from '#book/contacts/shared/contact.ts';
 import { nameKey } from '#book/contacts/shared/name-key.ts';
+import { splitName, withoutTitle } from '#book/contacts/shared/person-name.ts';
+import { _ctNameKey } from '#book/contacts/shared/same-person.ts';
 import { itemTexts } from '#book/notes/shared/evaluation.ts';
 import { textOf } from '#book/notes/shared/note.ts';
-import { comparable } from '#book/records/shared/comparable.ts';
+import { comparable, comparableName } from '#book/records/shared/comparable.ts';
 import { firstText, text } from '#book/records/shared/first-text.ts';
 import { displayName, personName } from '#book/records/shared/record-name.ts';
 import { confirmRecord } from '#book/records/shared/review-routes.ts';
@@ -28,7 +31,13 @@ const WINDOW_DAYS = 14;
 const MAX_COMPANIES = 6;
 const longestText = 12_000;
 
-const keyOf = (contact: object): string => nameKey(personName(contact) || firstText(contact, 'name'));
+/** The same for "Dr. Bob Reed" and Robert Reed; empty for "Mr. Reed", who may be any of them. */
+function keyOfName(name: string): string {
+  const { first, last } = splitName(name);
+  return nameKey(_ctNameKey(first, last));
+}
+
+const keyOf = (contact: object): string => keyOfName(personName(contact) || firstText(contact, 'name'));
 
 function membersOf(list: unknown): string[] {
   try {
@@ -41,7 +50,7 @@ function membersOf(list: unknown): string[] {
 async function ownNames({ app: { store, loadConfig } }: JobContext): Promise<Set<string>> {
   const config = loadConfig();
   const teams = [Reflect.get(config, 'roomTeam'), config.localOrgRoster, store.get('org', 'org_main')?.accountTeam];
-  const keys = [...['userName', 'callerName', 'fromName'].map((key) => firstText(config, key)), ...teams.flatMap(membersOf)].map(nameKey);
+  const keys = [...['userName', 'callerName', 'fromName'].map((key) => firstText(config, key)), ...teams.flatMap(membersOf)].map(keyOfName);
   const { emails, domains } = _ownMailIdentity(config);
   await eachInSteps(await store.findLiteSoon('contact', ['email', 'name', 'firstName', 'lastName']), (contact) => {
     const address = text(contact.email).toLowerCase();
@@ -86,7 +95,7 @@ const aClause = /\b(?:is|was|and|who|has|have|will|said|says)\b/i;
 
 /** The role that stands next to a name. */
 export function titleFor(name: string, written: string): string {
-  const afters = written.replace(/\s+/g, ' ').split(name).slice(1);
+  const afters = asTyped(written.replace(/\s+/g, ' ')).split(asTyped(name)).slice(1);
   const roles = afters.flatMap((after) => {
     const sure = [/^, (?:the |their )?([\p{L}/&. -]{2,41}?) (?:of|at|for) /u, /^ ?\(([\p{L}/&., -]{2,41})\)/u].map(
       (form) => form.exec(after)?.[1],
@@ -101,19 +110,18 @@ export interface Person extends Record<'name' | 'firstName' | 'lastName' | 'titl
 
 /** Keeps, of the people whom the model names, those whom the text bears out. `known` are the name keys that are no news. */
 export function vet(named: readonly unknown[], written: string, known: ReadonlySet<string>, company: string): Person[] {
-  const [flat, taken] = [comparable(written), new Set(known)];
+  const [flat, taken] = [comparableName(written), new Set(known)];
   return named.flatMap((one): Person | [] => {
     const [name = '', side, title, email = '', quote = ''] = ['name', 'side', 'title', 'email', 'quote'].map((key) =>
       firstText(Object(one), key),
     );
-    const [key, [firstName = '', ...rest]] = [nameKey(name), name.split(/\s+/)];
-    const isName = rest.length >= 1 && rest.length <= 3 && key.includes(' ') && name.length <= 60;
-    if (!isName || comparable(side) !== 'customer' || !flat.includes(comparable(name))) return [];
-    if (taken.has(key) || ` ${nameKey(company)} `.includes(` ${key} `)) return [];
+    const [key, { first: firstName, last: lastName }] = [keyOfName(name), splitName(name)];
+    const isName = key.includes(' ') && withoutTitle(name).split(/\s+/).length <= 4 && name.length <= 60;
+    if (!isName || comparable(side) !== 'customer' || !flat.includes(comparableName(name))) return [];
+    if (taken.has(key) || ` ${nameKey(company)} `.includes(` ${nameKey(name)} `)) return [];
     taken.add(key);
-    const lastName = rest.join(' ');
-    const isQuoted = flat.includes(comparable(quote).slice(0, 40)) && comparable(quote).includes(comparable(lastName));
-    const line = written.split(/\n|(?<=[.!?]) /).find((words) => comparable(words).includes(comparable(name))) ?? '';
+    const isQuoted = flat.includes(comparableName(quote).slice(0, 40)) && comparableName(quote).includes(comparableName(lastName));
+    const line = written.split(/\n|(?<=[.!?]) /).find((words) => comparableName(words).includes(comparableName(name))) ?? '';
     return {
       name,
       firstName,
@@ -133,7 +141,7 @@ Answer with one JSON object: {"people": [{"name": the full name as written, "sid
 const peopleOf = ({ use }: App, companyId: string): Promise<Contact[]> => use(people).around('company', { id: companyId });
 
 async function contactNamed(app: App, companyId: string, name: string): Promise<Contact | undefined> {
-  return (await peopleOf(app, companyId)).find((contact) => keyOf(contact) === nameKey(name));
+  return (await peopleOf(app, companyId)).find((contact) => keyOf(contact) === keyOfName(name));
 }
 
 interface Account extends Written {
@@ -189,7 +197,7 @@ export const newPeople: Job = {
       const ofOwnSide = side._zvInternalMatcher(app.store.get('company', companyId) ?? {}, config, await side._zvOwnRoster(config));
       const known = new Set([...(own ??= await ownNames(ctx)), ...(await peopleOf(app, companyId)).map(keyOf)]);
       for (const { name, firstName, lastName, title, email, quote } of vet([read?.['people'] ?? []].flat(), prompt, known, company)) {
-        if (ofOwnSide.reason(firstName, lastName, email) || onFile.withAddress(email).length) continue;
+        if (ofOwnSide.reason(withoutTitle(firstName), lastName, email) || onFile.withAddress(email).length) continue;
         const stamp = `new_person:${companyId}:${nameKey(name)}`;
         if (await queue.seen(stamp)) continue;
         yield {

@@ -41,6 +41,11 @@ test('a colleague’s acceptance books a meeting, a stranger’s at the same fre
 test('a mail is cut to what its writer wrote', () => {
   expect(bodyOnly({ body: 'Thanks,\nAnn, CEO' })).toBe('');
   expect(bodyOnly({ html: '<p>I  moved.</p><div>Thanks a lot</div>On Monday Bo wrote:<br>old' })).toBe('I moved.\nThanks a lot');
+  // A thanks may open a mail too.
+  expect(bodyOnly({ body: 'Hi Elin,\n\nThank you!\n\nI moved to Birch last week.\n\nBest,\nAnn' })).toMatch(
+    /I moved to Birch last week\.$/,
+  );
+  expect(bodyOnly({ body: 'I moved.\n\nThank you!\n\nAnn Lee\nCFO' })).toBe('I moved.');
   // What the user wrote is no news of the customer, however their mail program quotes it.
   for (const quoted of [
     'On Mon, Dec 28, 2026 at 10:12 AM Sam Own\n<sam@own.example> wrote:\n\nCall me on 030 1234567',
@@ -72,6 +77,11 @@ test('only people whom the text bears out are new', () => {
   expect(vet([...named, { name: 'Elin Hale', side: 'seller' }], text, new Set(['ann lee']), 'Harlow Foods Inc')).toMatchObject([
     { lastName: 'Castell', title: 'Head', email: '', quote: expect.stringContaining('We met Dana') },
     { name: 'Tom Reed', title: '' },
+  ]);
+  const people = ['Mr. Reed', 'Dr. Anna Müller', 'Bob Reed', "Siobhan O'Brien"].map((name) => ({ name, side: 'customer' }));
+  const onFile = new Set(['anna muller', 'robert reed']);
+  expect(vet(people, 'Mr. Reed, Bob Reed, Dr. Anna Müller and Siobhan O’Brien (CFO) came.', onFile, 'Harlow')).toMatchObject([
+    { firstName: 'Siobhan', title: 'CFO' },
   ]);
   expect([titleFor('Bo Ek', 'Bo Ek (plant manager) came'), titleFor('Bo Ek', 'Bo Ek, who is at home')]).toEqual(['Plant manager', '']);
 });
