@@ -67,7 +67,7 @@ function doneHtml(proposal: Proposal, action?: Html): Html {
 function workDoneHtml({ worth, queue: { resolved } }: Loaded): Html {
   const recent = (worth.ok ? worth.recent : []).slice(0, 20).map(
     ({ title, label, how, minutes, at }) => html`<div class="qvl-done">
-    <span class="grow">${title || label}</span><span class="num muted">${how} · ${minutes} min · ${agentsAgo(at)}</span>
+    <span class="grow">${title || label}</span><span class="num muted">${doneLabel({ how, status: 'ran' })} · ${minutes} min · ${agentsAgo(at)}</span>
   </div>`,
   );
   return html`<p class="qvl-worth">${worthHtml(worth)}</p>

@@ -22,7 +22,7 @@ const hows: { readonly [how: string]: string } = {
 };
 const statuses: { readonly [status: string]: string } = { ran: 'approved', superseded: 'duplicate, cleared' };
 
-export function doneLabel({ how = '', status = 'pending' }: Proposal): string {
+export function doneLabel({ how = '', status = 'pending' }: Pick<Proposal, 'how' | 'status'>): string {
   return (status === 'ran' && hows[how]) || statuses[status] || status;
 }
 

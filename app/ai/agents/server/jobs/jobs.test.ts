@@ -37,6 +37,15 @@ test('a request for a meeting is answered with times, and gets no plain reply be
   expect(await app.use(proposals).pending()).toEqual([]);
 });
 
+test('nobody is told that the user can’t make a time that has passed', async () => {
+  const app = await startAgentApp();
+  await scriptAi(app, { json: { asks: true, proposed: [{ date: dayFrom(Date.now(), -1), time: '10:00' }] } });
+  await app.receive('m1', 50, { subject: 'Demo', body: 'Can we meet tomorrow at ten?' });
+  expect(await app.runFor('meeting_reply')).toMatchObject([
+    { preview: { body: expect.stringMatching(/^Hi Ann,\n\nSorry for the late answer\./) } },
+  ]);
+});
+
 test('an hour that was accepted is offered to nobody else, and its invite is a task', async () => {
   const app = await startAgentApp();
   const date = workdays(3);
@@ -157,13 +166,16 @@ test('a reply that waits goes to the address that its person has by now', async 
 test('a fact is proposed on its evidence, read once, and never written over a newer value', async () => {
   const app = await startAgentApp();
   const changes = [
-    { field: 'title', value: 'CFO', evidence: 'I am CFO now' },
+    { field: 'title', value: 'CFO', evidence: "I'm CFO now" },
     { field: 'mobile', value: '503 555 0148', evidence: 'on 503-555-0148' },
+    // It is on file as the office's.
+    { field: 'mobile', value: '503 555 0100', evidence: 'or 503-555-0100' },
     { field: 'company', value: 'Birch', evidence: 'I joined Birch' },
     { field: 'email', value: 'x@evil.example', evidence: 'I am CFO now' },
   ];
   const model = await scriptAi(app, { json: { changes } });
-  await app.receive('m1', 5, { body: 'I am CFO now, on 503-555-0148.' });
+  await app.store.patch('contact', 'ann', { phone: '(503) 555-0100' });
+  await app.receive('m1', 5, { body: 'I’m CFO now, on 503-555-0148 or 503-555-0100.' });
   const [title, mobile, ...others] = await app.runFor('field_update');
   expect([others, await app.runFor('field_update'), model.asked.length]).toEqual([[], [], 1]);
   await app.store.patch('contact', 'ann', { mobile: '212 555 0000' });

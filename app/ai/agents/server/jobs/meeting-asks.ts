@@ -134,8 +134,10 @@ function requestIn(read: { [key: string]: unknown }, words: string, writtenAt: n
   return { minutes: Number.parseInt(text(read['minutes']), 10), proposed, from: text(read['from']), to: text(read['to']) };
 }
 
-function answerText({ offers, minutes, theirs }: Plan, sender: string): string {
-  const opening = theirs ? `I can’t make ${offeredTime(theirs)}, I’m afraid.` : 'Happy to meet.';
+function answerText({ offers, minutes, theirs }: Plan, sender: string, now: number): string {
+  const whyNot =
+    theirs && (theirs > now ? `I can’t make ${offeredTime(theirs)}, I’m afraid.` : 'Sorry for the late answer. Happy to meet.');
+  const opening = whyNot || 'Happy to meet.';
   const times =
     theirs && offers[0] === theirs
       ? `${offeredTime(theirs)} works for me. I’ll send an invite for ${minutes} minutes.`
@@ -176,7 +178,7 @@ export const meetingAsks: Job = {
         continue;
       }
       const accepts = planned.offers[0] === planned.theirs;
-      const body = answerText(planned, ownName(app.loadConfig()).split(' ')[0] ?? '');
+      const body = answerText(planned, ownName(app.loadConfig()).split(' ')[0] ?? '', now);
       const reply = { subject: answeringSubject(subject), body, relatedId: id, inReplyTo: mail.row.messageId ?? '' };
       const { preview, action } = await ctx.file({ ...about, recipients, ...reply });
       const [accepted = 0] = accepts ? planned.offers : [];
