@@ -7,6 +7,8 @@ export interface ThreadEntry {
   who: string;
   text: string;
   at: string;
+  /** Of the owner's published answer: the `at` of its question. It alone can be changed and withdrawn. */
+  to?: string;
 }
 
 /** Something that a reader did, with the zone that they did it in. */
@@ -32,7 +34,7 @@ export interface ZoneEvent extends Act {
   acctName?: string;
   /** Later than the owner last looked. */
   isNew?: boolean;
-  /** Of a question: it has a published answer; it is the last one of its thread; the whole conversation. */
+  /** Of a question: it has a published answer; it is the last one of its thread; the whole conversation. Of a pricing request: it was closed. */
   answered?: boolean;
   threadTail?: boolean;
   thread?: ThreadEntry[];

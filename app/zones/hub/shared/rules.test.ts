@@ -80,6 +80,7 @@ test('a thread shows an answer once, wherever it was given, in the order of time
     'Someone: And in May?',
     'Ben: About that',
   ]);
+  expect(thread.map(({ to }) => to)).toEqual([undefined, '1', undefined, undefined]);
 });
 
 test('only a signature that two messages of one direction share is taken out', () => {

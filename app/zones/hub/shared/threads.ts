@@ -18,7 +18,12 @@ export function authorOf(zone: Zone, { name = '', ref, email }: Act): string {
 export function _riAnswersFor(zone: Zone, at: string): Answer[] {
   const entry = zone.content?.qa?.find((one) => one.at === at);
   const published = entry?.answers?.length ? entry.answers : entry?.a ? [{ a: entry.a, name: entry.name, at: '' }] : [];
-  const answers = published.map((one) => ({ text: one.a ?? '', who: one.name || 'You', at: one.at || entry?.answeredAt || at }));
+  const answers: Answer[] = published.map((one) => ({
+    text: one.a ?? '',
+    who: one.name || 'You',
+    at: one.at || entry?.answeredAt || at,
+    to: at,
+  }));
   for (const act of zone.activity ?? []) {
     const text = act?.kind === 'answer' && act.qid === at ? act.text?.trim() : '';
     // An answer given in the app may also stand in the activity.

@@ -77,6 +77,8 @@ test('a row tells how many numbers are new, and folds a long list', () => {
   expect(shown({ requested: true, quoteOpen: true, changedKeys: ['F1', 'F2', 'F3'] })).toMatch(
     /Asked for pricing · 3 new or changed, 10 in all\s?Price it\s?Show all 10 numbers/,
   );
-  expect(shown({ requested: true, changedKeys: Object.keys(fields) })).toContain('· 10 numbers ✓ answered');
+  expect(shown({ requested: true, answered: true, changedKeys: Object.keys(fields) })).toContain('· 10 numbers ✓ answered');
+  // After a month it waits no longer, though nobody answered it.
+  expect(shown({ requested: true })).not.toMatch(/answered|Price it/);
   expect(shown({ requested: false })).not.toMatch(/answered|Price it/);
 });

@@ -5,7 +5,7 @@ import { button, pill } from '#core/page/kit.ts';
 import { counted } from '#core/shared/counted.ts';
 import type { ZoneEvent } from '#zones/hub/shared/room-inbox.ts';
 
-type QuoteItem = Pick<ZoneEvent, 'roomId' | 'at' | 'requested' | 'quoteOpen' | 'fields' | 'changedKeys'>;
+type QuoteItem = Pick<ZoneEvent, 'roomId' | 'at' | 'requested' | 'quoteOpen' | 'answered' | 'fields' | 'changedKeys'>;
 const shownAtOnce = 8;
 
 export function quoteNums({ fields = {}, changedKeys = [] }: QuoteItem): Html {
@@ -19,12 +19,12 @@ export function quoteNums({ fields = {}, changedKeys = [] }: QuoteItem): Html {
 }
 
 export function _quoteRowHtml(item: QuoteItem): Html {
-  const { roomId = '', at, requested, quoteOpen, fields = {}, changedKeys = [] } = item;
+  const { roomId = '', at, requested, quoteOpen, answered, fields = {}, changedKeys = [] } = item;
   const [count, changed] = [Object.keys(fields).length, changedKeys.length];
   const numbers = changed && changed < count ? `${changed} new or changed, ${count} in all` : counted(count, 'number');
   const what = requested ? html`<b class="soon">Asked for pricing</b>` : 'Saved their pricing numbers';
   const price = quoteOpen && button({ label: 'Price it', small: true, kind: 'line', press: call('_quotePrice', event, roomId, at) });
-  return html`<div class="quote-row"><span>${what}${count > 0 && ` · ${numbers}`}</span>${requested && !quoteOpen && html` <span class="ok">✓ answered</span>`}${price}</div>${quoteNums(item)}`;
+  return html`<div class="quote-row"><span>${what}${count > 0 && ` · ${numbers}`}</span>${requested && answered && html` <span class="ok">✓ answered</span>`}${price}</div>${quoteNums(item)}`;
 }
 
 /** The row around it may have a press of its own. */

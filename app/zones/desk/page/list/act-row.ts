@@ -15,10 +15,9 @@ const repliable = new Set(['comment', 'note', 'request', 'ping']);
 
 export const boxId = (kind: 'A' | 'R', roomId: string, at: string): string => `ri${kind}_${roomId}_${_inboxHashKey(at)}`;
 
+/** What the owner published as the answer; readers may have answered on the page before and after. */
 export function liveAnswer(thread: ThreadEntry[], at: string): string {
-  const asked = thread.findIndex((entry) => entry.kind === 'q' && entry.at === at);
-  const next = asked < 0 ? undefined : thread[asked + 1];
-  return next?.kind === 'a' ? next.text : '';
+  return thread.find(({ to }) => to === at)?.text ?? '';
 }
 
 function box(id: string, label: string, send: Html): Html {
@@ -31,7 +30,7 @@ function conversation({ roomId = '', at, name = '', text = '', thread: given, an
   const [picked, target] = [questions.find((one) => one.at === pointedAt.get(id)), pointedAt.get(id) ?? at];
   const bubble = (entry: ThreadEntry): Html => {
     const live = entry.kind === 'q' && liveAnswer(thread, entry.at);
-    const pick = entry.kind === 'q' && (live || questions.length > 1);
+    const pick = entry.kind === 'q' && (live || answered || questions.length > 1);
     return html`<div class="zone-bubble" data-kind="${entry.kind}">
       <div class="row sm muted"><span class="grow">${entry.who || 'Someone'} ${entry.kind === 'q' ? 'asked' : 'answered'}</span>
         ${pick && button({ label: live ? 'Change the answer' : 'Answer this', small: true, kind: 'quiet', press: call('_saRiPick', roomId, key, entry.at) })}</div>

@@ -36,3 +36,20 @@ test('who presses a zone in the brief lands in it, whatever the page showed last
   expect(asked.filter(({ path }) => path === '/api/room/seen').map(({ body }) => body)).toEqual([{ id: 'Room-1' }]);
   expect(document.querySelector('[data-zone=Room-1]')?.textContent).not.toContain('NEW');
 });
+
+test('what a reader answered on the page is not taken for the owner’s answer, which alone can be changed and withdrawn', async () => {
+  const asked = { kind: 'q', who: 'Ida', text: 'Before the 9th?', at };
+  const theirs = { kind: 'a', who: 'Tom', text: 'I think so', at: '2026-03-04T11:00:00.000Z' };
+  const own = { kind: 'a', who: 'Ann', text: 'On the 12th', at: '2026-03-04T12:00:00.000Z', to: at };
+  const shown = async (thread: object[], answered: boolean): Promise<string[]> => {
+    const item = { kind: 'question', at, roomId: 'Room-1', name: 'Ida', text: 'Before the 9th?', thread, answered };
+    answers['/api/room/inbox'] = { ok: true, newCount: 0, items: [item] };
+    on._saRoomSegment('Room-1', 'all');
+    await on._saLoadProspectRooms(true);
+    return [...document.querySelectorAll('.zone-open .zone-act .grow button')].map((button) => button.textContent.trim());
+  };
+  expect(await shown([asked, theirs], false)).toEqual(['✕', 'Answer']);
+  expect(await shown([asked, theirs, own], true)).toEqual(['✕', 'Change the answer']);
+  [...document.querySelectorAll<HTMLButtonElement>('.zone-open button')].find((one) => one.textContent.includes('Change'))!.click();
+  expect(document.querySelector<HTMLTextAreaElement>('.zone-open textarea')?.value).toBe('On the 12th');
+});

@@ -66,7 +66,7 @@ export function makeZoneDesk(app: App): ZoneDesk {
       ...wordedAct(act),
       ...(act.kind === 'question' && questionOf(zone, act, questions)),
       ...(act.kind === 'task' && { taskLabel: act.label || zone.content?.tasks?.find(({ id }) => id === act.taskId)?.label }),
-      ...(act.kind === 'quote' && { quoteOpen: isQuoteOpen(act, zone, app.now()) }),
+      ...(act.kind === 'quote' && { quoteOpen: isQuoteOpen(act, zone, app.now()), answered: Boolean(zone.quoteHandled?.[act.at]) }),
     }));
   }
 
