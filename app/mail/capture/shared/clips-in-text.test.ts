@@ -23,6 +23,9 @@ test.each([
   ['ann.van_lee@harlow.example', ['Ann', 'Van Lee', 'ann.van_lee@harlow.example', '']],
   ['Best regards,\nLee, Ann\nann@harlow.example', ['Ann', 'Lee', 'ann@harlow.example', '']],
   ['John O’Neil | VP Sales | Acme Inc.\nM: 503-555-0148', ['John', 'O’Neil', '', '503-555-0148']],
+  ['From: Zoë Lee <z.lee@harlow.example>\nSent: Monday', ['Zoë', 'Lee', 'z.lee@harlow.example', '']],
+  ['Hi Peter,\nThanks for your call.\nSee you then\nAnn Lee', ['Ann', 'Lee', '', '']],
+  ['Dr. Hans van der Berg\nCEO', ['Dr. Hans', 'van der Berg', '', '']],
   ['nothing', ['', '', '', '']],
 ])('the person in %j', (text, person) => expect(Object.values(personIn(text))).toEqual(person));
 

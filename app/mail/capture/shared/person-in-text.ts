@@ -1,8 +1,8 @@
 /** A person out of a few highlighted lines, such as a signature. */
 import { capital } from '#core/shared/capital.ts';
 import { _domainBrand, domOf } from '#core/shared/domain.ts';
-import { firstAddress } from '#core/shared/header-addresses.ts';
-import { beforeCredentials, splitName } from '#book/contacts/shared/person-name.ts';
+import { _emailHeaderAddrs, firstAddress } from '#core/shared/header-addresses.ts';
+import { beforeCredentials, splitName, withoutTitle } from '#book/contacts/shared/person-name.ts';
 import { isFreeMail } from '#mail/mailbox/shared/free-mail.ts';
 import { _CAP_SIGNOFF_RE, _capIsOrgLine, _SIG_TITLE_RE } from '#mail/mailbox/shared/reading/signature.ts';
 
@@ -55,6 +55,20 @@ export const unlabelled = (line: string): string => line.replace(nameLabel, '');
 /** What a pasted form says under "Company:"; empty for any other line. */
 export const firmUnder = (line: string): string => (firmLabel.test(line) ? line.replace(firmLabel, '').trim() : '');
 
+/** How a letter begins, which reads like a name: "Dear Ann". */
+export const greeting: RegExp =
+  /^(?:hi|hello|hey|dear|hallo|moin|liebe[rs]?|sehr geehrte[rs]?|guten (?:tag|morgen|abend)|bonjour|ch(?:er|ère)s? (?:monsieur|madame|mme|client|tous)|hola|estimad[oa]s?|ciao|gentile|good (?:morning|afternoon|evening|day))(?!\p{L})/iu;
+
+/** "Sent: Monday", "Talk to you then" and "Thanks for that." are no names, though they are as short. */
+const isSaid = (line: string): boolean =>
+  greeting.test(line) || /^[\p{L} ]+:|[!?:]$|\p{Ll}{3}\.$/u.test(line) || (/^\p{Lu}/u.test(line) && / (?!della )\p{Ll}{4}/u.test(line));
+
+/** The name that a header gives an address: "From: Ann Lee <ann@lee.example>". */
+function namedInHeader(lines: readonly string[], email: string): string {
+  const headers = lines.filter((line) => email && line.includes('<')).map((line) => line.replace(/^[\p{L} -]+:\s*/u, ''));
+  return headers.flatMap((line) => _emailHeaderAddrs(line)).find((one) => one.email === email)?.name ?? '';
+}
+
 export interface PersonInText {
   first: string;
   last: string;
@@ -77,8 +91,9 @@ export function personIn(given: string): PersonInText {
   const email = firstAddress(text);
   const phone = anyPhoneIn(text);
   const isName = (line: string): boolean => {
-    const { length } = line.split(/\s+/);
+    const { length } = withoutTitle(line).split(/\s+/);
     const isOther =
+      isSaid(line) ||
       line.includes('@') ||
       (phone && line.includes(phone)) ||
       _CAP_SIGNOFF_RE.test(line) ||
@@ -87,7 +102,9 @@ export function personIn(given: string): PersonInText {
     return !isOther && length >= 2 && length <= 4 && line.length < 48;
   };
   const local = email.slice(0, email.indexOf('@')).split(/[._]+/).map(capital).join(' ');
-  return { ...splitName(beforeCredentials(partsOf(text).find(isName) ?? local)), email, phone };
+  const parts = partsOf(text);
+  const name = [namedInHeader(parts, email), ...parts].find(isName) ?? local;
+  return { ...splitName(beforeCredentials(name)), email, phone };
 }
 
 /** The firm that a few highlighted lines name, and its site; both empty where they name none. */

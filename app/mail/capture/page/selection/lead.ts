@@ -11,7 +11,7 @@ import { showToast } from '#core/page/toast.ts';
 import { _emailHeaderAddrs } from '#core/shared/header-addresses.ts';
 import type { InboxMessage } from '#mail/inbox/shared/message.ts';
 import { type LeadDraft, type LeadFields, leadFromMail, readLead, saveLead } from '../../shared/mail-clips.ts';
-import { _evtCtxSelText, pressedMail } from './pressed.ts';
+import { _evtCtxSelText, pressedMail, pressedSpeaker } from './pressed.ts';
 
 const dialogId = 'leadSelModal';
 
@@ -20,12 +20,17 @@ let _zvSelText = '';
 
 const isReceived = ({ dir }: InboxMessage): boolean => dir === 'in';
 
-/** The message that stands for the sender: a received one, for the user is no lead. */
+/** The message that stands for the sender: a received one of the same conversation, for the user is no lead. */
 export function _leadSelSource(): InboxMessage | undefined {
   const open = pressedMail() ?? on._inboxOpenMsgObj ?? undefined;
-  if (open && isReceived(open)) return open;
-  const others = Object.values(on._inboxThreadData).flatMap(({ msgs }) => msgs.filter(isReceived));
-  return others.reduce<InboxMessage | undefined>((newest, one) => (!newest || one.at > newest.at ? one : newest), undefined) ?? open;
+  if (!open || isReceived(open)) return open;
+  const { msgs = [] } = Object.values(on._inboxThreadData).find((thread) => thread.msgs.some(({ id }) => id === open.id)) ?? {};
+  return msgs.filter(isReceived).toSorted((one, other) => other.at.localeCompare(one.at))[0] ?? open;
+}
+
+/** Whom the lead is about: who wrote the passage, else who the conversation is with. */
+function leadHeader({ dir, from, addr, to }: Partial<InboxMessage>): string {
+  return pressedSpeaker() || (dir === 'out' ? to : from || addr) || '';
 }
 
 function place(content: Html): void {
@@ -38,8 +43,9 @@ export async function _leadFromSelOpen(): Promise<void> {
   _zvCtxClose();
   const text = (_zvSelText = _evtCtxSelText);
   if (!text) return;
-  const { from, addr, subject = '', at = '' } = _leadSelSource() ?? {};
-  const [sender] = _emailHeaderAddrs(from || addr);
+  const source = _leadSelSource() ?? {};
+  const { subject = '', at = '' } = source;
+  const [sender] = _emailHeaderAddrs(leadHeader(source));
   document.querySelector<HTMLDialogElement>(`dialog#${dialogId}`)?.close();
   const body = html`<div id="lsBody">${empty({ text: 'Reading the envelope…' })}</div>`;
   const dialog = openDialog({ id: dialogId, title: 'New lead from this email', width: 640, body });

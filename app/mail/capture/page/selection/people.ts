@@ -12,7 +12,7 @@ import { saveFieldValue } from '#book/records/shared/record-routes.ts';
 import { _zvBareAddr } from '#mail/inbox/shared/turns/names.ts';
 import { addPhone, type ContactMatch, contactLookup } from '../../shared/mail-clips.ts';
 import { _phoneFromText, companyIn, personIn, phonesIn } from '../../shared/person-in-text.ts';
-import { _evtCtxSelText, _selCtxAccount, pressedMail } from './pressed.ts';
+import { _evtCtxSelText, _selCtxAccount, pressedSpeaker } from './pressed.ts';
 
 /** Opens an account's page; one without a record shows in the Deep Dive. */
 export async function _inboxGoAccount(companyId: string): Promise<void> {
@@ -40,7 +40,7 @@ export async function _inboxGoContact(address: string): Promise<void> {
 /** Saves the selected number on the contact who sent the mail. */
 export async function _inboxClipContactPhone(): Promise<void> {
   _zvCtxClose();
-  const sender = _zvBareAddr(pressedMail()?.from ?? on._inboxCurMsgFrom);
+  const sender = _zvBareAddr(pressedSpeaker() || on._inboxCurMsgFrom);
   if (!sender) return void showToast({ kind: 'warning', title: 'No person on this email', msg: 'Open a message first.' });
   const phone = _phoneFromText(_evtCtxSelText);
   if (!phone) return void showToast({ kind: 'warning', title: 'No phone number found', msg: 'Highlight the number itself.' });
@@ -68,7 +68,7 @@ interface FoundNumbers {
 }
 const ofSelection = (): FoundNumbers => ({
   numbers: phonesIn(_evtCtxSelText),
-  from: pressedMail()?.from ?? '',
+  from: pressedSpeaker(),
   companyId: _selCtxAccount()?.id ?? '',
 });
 

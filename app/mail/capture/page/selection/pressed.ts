@@ -17,12 +17,17 @@ export let _zvCtxLinkHref = '';
 
 const reader = '#inboxMsgPane, #inbReadPane, #inbConvCol, #ddOrigBody';
 
-/** The message that the reader shows, where the press was in it. */
+/** The message whose words were pressed in the reader, which shows a whole conversation at a time. */
 let mail: InboxMessage | undefined;
 export const pressedMail = (): InboxMessage | undefined => mail;
+/** Who wrote those words, as a header has it: a mail also quotes others. Empty for the user's own. */
+let speaker = '';
+export const pressedSpeaker = (): string => speaker;
 
 export function keepPressed({ target, selection, picture = '', link = '' }: Pressed): void {
-  mail = target.closest(reader) ? (on._inboxOpenMsgObj ?? undefined) : undefined;
+  const { saidIn = '', saidBy = '' } = target.closest<HTMLElement>('[data-said-in]')?.dataset ?? {};
+  mail = target.closest(reader) ? (on._zvCtxMsgById(saidIn) ?? on._inboxOpenMsgObj ?? undefined) : undefined;
+  speaker = mail ? saidBy || (mail.dir === 'in' ? mail.from : '') : '';
   _evtCtxSelFull = selection;
   _evtCtxSelText = selection.trim().slice(0, mostKept);
   [_zvCtxImgSrc, _zvCtxLinkHref] = [picture, link];

@@ -136,6 +136,34 @@ test('an AI fills only what is blank in a lead, and a refused one keeps the form
   ]);
 });
 
+test('a lead, and a phone number, are of whoever wrote the passage, and never of another conversation', async () => {
+  const [own, bo] = [
+    { ...mail, id: 'm2', dir: 'out', from: 'me@x.example', to: 'Dana Castell <dana@marsvik.example>', at: '2026-03-06' },
+    { ...mail, id: 'm3', from: 'Bo Kay <bo@harlow.example>', at: '2026-03-09' },
+  ] as InboxMessage[];
+  Object.assign(on, { _inboxOpenMsgObj: own });
+  Object.assign(on._inboxThreadData, { one: { msgs: [mail, own] }, two: { msgs: [bo] } });
+  answers['/api/lead/from-email'] = { ok: false, error: 'Later.' };
+  const asksFor = async (target: Element): Promise<unknown> => {
+    press('Somebody who buys much ice', target);
+    await on._leadFromSelOpen();
+    return (sent('/api/lead/from-email') as { fromEmail: string }).fromEmail;
+  };
+  expect(await asksFor(pane)).toBe('dana@marsvik.example');
+  on._inboxThreadData['one']!.msgs.shift();
+  expect(await asksFor(pane)).toBe('dana@marsvik.example');
+  const said = { dir: 'in', text: 'Call me', who: 'Cy Orr', _name: 'Cy Orr', _email: 'cy@orr.example', mId: 'm2', si: 1 } as const;
+  pane.innerHTML = on._msgBubble(said).text;
+  const words = pane.querySelector('.bub-text')!;
+  expect(await asksFor(words)).toBe('cy@orr.example');
+  answers['/api/contact-lookup'] = { ok: true, matches: [{ id: 'cy', name: 'Cy Orr' }] };
+  answers['/api/entity/phone-add'] = { ok: true, phone: '(503) 555-0148' };
+  press('Call 503-555-0148', words);
+  await on._inboxClipContactPhone();
+  expect(asked.findLast(({ path }) => path === '/api/contact-lookup')?.query.get('email')).toBe('cy@orr.example');
+  for (const hash of ['one', 'two']) delete on._inboxThreadData[hash];
+});
+
 test('another address that is typed may be a lead’s too: that is said before a second lead is made', async () => {
   const draft = { ok: true, name: 'Dana', email: 'dana@marsvik.example', company: '', title: '', phone: '', notes: '' };
   answers['/api/lead/from-email'] = ({ fromEmail }: { fromEmail: string }) =>

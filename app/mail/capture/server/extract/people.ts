@@ -8,7 +8,7 @@ import { foreignRoles } from '#mail/mailbox/shared/reading/languages.ts';
 import { _CAP_SIGNOFF_RE } from '#mail/mailbox/shared/reading/signature.ts';
 import { comparable } from '#book/records/shared/comparable.ts';
 import type { CapturedContact } from '../../shared/capture.ts';
-import { anyPhoneIn, firmUnder, unlabelled } from '../../shared/person-in-text.ts';
+import { anyPhoneIn, firmUnder, greeting, unlabelled } from '../../shared/person-in-text.ts';
 
 const englishJobs = `chief|c[efimot]o|president|vp|director|manager|head of|lead|engineer|consultant|partner|founder|owner|buyer|sales|
   purchasing|procurement|analyst|officer|assistant|coordinator|specialist|representative|executive|supervisor|attorney|professor|editor|agent|
@@ -35,7 +35,6 @@ export function isFirm(line: string): boolean {
 const isJob = (line: string): boolean => line.length <= 80 && jobWords.test(line) && !/[@!?]/.test(line);
 /** What a page's menu leads to, and who wrote an article. */
 const ofMenu = /\b(?:home|about|services|products|contact|login|support|privacy|careers)\b|^by /i;
-const greeting = /^(?:hi|hello|hey|dear|hallo|liebe[r]?|guten (?:tag|morgen)|bonjour|hola|ciao|good (?:morning|afternoon|evening))\b/i;
 const isPerson = (line: string): boolean =>
   !ofMenu.test(line) &&
   !greeting.test(line) &&

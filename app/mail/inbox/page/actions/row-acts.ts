@@ -5,8 +5,8 @@ import { setValue } from '#core/page/form-lines.ts';
 import { call, event, on } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
 import { showToast } from '#core/page/toast.ts';
-import { capital } from '#core/shared/capital.ts';
 import { counted } from '#core/shared/counted.ts';
+import { _domainBrand } from '#core/shared/domain.ts';
 import { splitName } from '#book/contacts/shared/person-name.ts';
 import { snoozeReply } from '#day/briefs/shared/reply-triage.ts';
 import { isFreeMail } from '#mail/mailbox/shared/free-mail.ts';
@@ -112,8 +112,9 @@ export async function _zvCtxNewAccount(id: string, name: string = ''): Promise<v
     const msg = `The sender is ${where}, so fill in the account yourself.`;
     return void showToast({ kind: 'info', title: 'Name and website left empty', msg });
   }
-  if (!name) setValue('newCoName', capital(domain.split('.')[0] ?? ''));
-  setValue('newCoUrl', domain);
+  const { dom, brand } = _domainBrand(domain);
+  if (!name) setValue('newCoName', brand);
+  setValue('newCoUrl', dom);
 }
 
 /** Opens the form of a new contact for the sender. */

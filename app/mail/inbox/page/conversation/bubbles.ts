@@ -80,7 +80,12 @@ function bubble(turn: ShownTurn, { bg, bd, tx, ink, time, company }: Dress): Htm
   // Only the user's own mail is trusted, and no words that somebody else's mail puts into the user's mouth.
   const isOwn = dir === 'out' && !si;
   const rich = mId && !si && { 'data-msgrich': mId, 'data-from': turn.mFrom };
-  return html`<div class="${dir === 'out' ? 'turn mine' : 'turn'}">
+  // Tells the menu of a marked passage whose words it holds.
+  const speaker = {
+    'data-said-in': mId,
+    'data-said-by': dir === 'in' && address ? `"${name.replaceAll('"', '')}" <${address}>` : undefined,
+  };
+  return html`<div${attributes({ class: dir === 'out' ? 'turn mine' : 'turn', ...speaker })}>
     ${avatar({ name, picture: turn.picture ?? photoOf(address) })}
     <div class="bub" style="${style}">
       <header><b${attributes({ title: address || undefined })}>${name}</b>${company && html`<span class="bub-org cut">${company}</span>`}<time>${turn.state ?? time}</time></header>
