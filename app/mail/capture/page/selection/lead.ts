@@ -43,7 +43,7 @@ export async function _leadFromSelOpen(): Promise<void> {
   _zvCtxClose();
   const text = (_zvSelText = _evtCtxSelText);
   if (!text) return;
-  const source = _leadSelSource() ?? {};
+  const source: Partial<InboxMessage> = _leadSelSource() ?? {};
   const { subject = '', at = '' } = source;
   const [sender] = _emailHeaderAddrs(leadHeader(source));
   document.querySelector<HTMLDialogElement>(`dialog#${dialogId}`)?.close();
