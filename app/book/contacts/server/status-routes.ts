@@ -5,7 +5,7 @@ import { pause } from '#core/server/pause.ts';
 import { notes } from '#book/notes/server/door.ts';
 import { statusEffects } from '#outreach/sequences/server/door.ts';
 import { migrateSequences, updateCallBooked, updateStatus } from '../shared/contact-routes.ts';
-import { hasOptedOut, isOptedOut } from '../shared/contact-status.ts';
+import { hasOptedOut, isOptedOut, isOutOfReach } from '../shared/contact-status.ts';
 import type { Contact } from '../shared/contact.ts';
 import { withoutOptOut } from './allowed-again.ts';
 
@@ -21,6 +21,9 @@ export const answerStatus: Answered[] = [
     if (!before) return { ok: true, updated: 0, cancelled: 0 };
     const [wasOut, isOut] = [hasOptedOut(before), isOptedOut(status)];
     if (isOptedOut(before.status) && !isOut && !liftOptOut) return { ok: true, updated: 1, cancelled: 0, staysOptedOut: true };
+    // Who is taken out of a sequence is no easier to reach for that.
+    if (status === 'stopped' && isOutOfReach(before))
+      return { ok: true, updated: 1, cancelled: (await app.use(statusEffects)._statusStopSideEffects(status, [before])).cancelled };
     await app.store.patch('contact', before.id, { ...(liftOptOut && withoutOptOut(before)), status });
     const said = isOut ? 'Marked as opt-out' : 'Opt-out removed';
     if (isOut !== wasOut) await app.use(notes).addNoteToEntity('contact', before.id, { text: said, kind: 'status', system: true });

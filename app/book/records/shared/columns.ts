@@ -193,7 +193,7 @@ export function labelOf(field: string): string {
     .trim()
     .toLowerCase()
     .split(/[_\s]+/);
-  return capital(words.map((word) => _EDT_WORDS[word] ?? word).join(' ')) || field;
+  return capital(words.map((word) => (Object.hasOwn(_EDT_WORDS, word) ? _EDT_WORDS[word] : word)).join(' ')) || field;
 }
 
 export interface Column {

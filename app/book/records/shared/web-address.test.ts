@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { normalizeLinkedinUrl, normalizeUrl, wholeAddress } from './web-address.ts';
+import { normalizeLinkedinUrl, normalizeUrl, shownHost, wholeAddress } from './web-address.ts';
 
 test.each([
   ['example.com/about', 'https://www.example.com/about'],
@@ -38,4 +38,8 @@ test.each([
   [' ', ''],
 ])('%s on LinkedIn is %s', (typed, address) => {
   expect(normalizeLinkedinUrl(typed, 'company')).toBe(address);
+});
+
+test('a site is shown with its umlauts, and without the page', () => {
+  expect(shownHost('https://www.müller.example/über uns?a=1')).toBe('www.müller.example');
 });

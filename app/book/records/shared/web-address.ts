@@ -15,6 +15,11 @@ export function normalizeUrl(typed: unknown): string {
   return `https://${isBare ? 'www.' : ''}${address}`;
 }
 
+/** The site of an address that can be followed, with its umlauts: a browser's own form of `müller.de` is `xn--mller-kva.de`. */
+export function shownHost(address: string): string {
+  return address.replace(/^https?:\/\//i, '').replace(/[/?#].*$/s, '');
+}
+
 /** An address as people type it, with what a browser needs in front: without that it leads nowhere. */
 export function wholeAddress(typed: string = ''): string {
   const text = typed.trim();

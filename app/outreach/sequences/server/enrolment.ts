@@ -173,6 +173,9 @@ function datedSteps(
   return [...waiting.filter(({ cut }) => !cut), ...anchored];
 }
 
+/** What ended their last sequence says nothing of the next one. */
+const wasTakenOut = ({ status }: Contact): boolean => /^(?:unenrolled|stopped)$/i.test(status ?? '');
+
 export function makeEnrolment(app: App): Enrolment {
   const { store } = app;
   const queue = app.use(sendQueue);
@@ -209,7 +212,7 @@ export function makeEnrolment(app: App): Enrolment {
       await Promise.all([
         ...steps.map(({ step, dueAt }) => queue.add({ ...stepFields(app, sequence, step), ...run, ...hold, contactId, dueAt })),
         // A guest of an event who is no contact has no such field.
-        store.patch('contact', contactId, { currentSequence: sequenceId, ...(contact.status === 'unenrolled' && { status: 'active' }) }),
+        store.patch('contact', contactId, { currentSequence: sequenceId, ...(wasTakenOut(contact) && { status: 'active' }) }),
       ]);
       enrolled += 1;
     }

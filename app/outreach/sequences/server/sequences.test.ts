@@ -106,6 +106,14 @@ test('unenrolling and deleting cancel held mails too, and an opt-out stays one',
   ]);
 });
 
+test('who was taken out of a sequence and is enrolled again no longer shows as stopped', async () => {
+  const sequenceId = await startSequence(app, ['ann', 'ben']);
+  await app.api(unenrollContact, { contactId: 'ann', reason: 'manual' });
+  await app.api(updateStatus, { email: '', contactId: 'ben', status: 'stopped' });
+  expect(await app.api(enrollContacts, { contactIds: ['ann', 'ben'], sequenceId })).toMatchObject({ enrolled: 2 });
+  expect(['ann', 'ben'].map((id) => app.store.get('contact', id)?.status)).toEqual(['active', 'active']);
+});
+
 test('a follow-up that was written by hand outlives the sequence that its person is taken out of', async () => {
   await startSequence(app, ['ann']);
   await app.api(scheduleEmail, { contactId: 'ann', inlineBody: 'The offer', dueAt: '2100-01-01' });

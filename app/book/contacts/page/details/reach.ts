@@ -5,7 +5,7 @@ import type { CardContext } from '#core/page/sections.ts';
 import { firstText, type Fields } from '#book/records/shared/first-text.ts';
 import { displayName } from '#book/records/shared/record-name.ts';
 import { fmtPhoneUS, telOf } from '#book/records/shared/phone-number.ts';
-import { normalizeLinkedinUrl, normalizeUrl } from '#book/records/shared/web-address.ts';
+import { normalizeLinkedinUrl, normalizeUrl, shownHost } from '#book/records/shared/web-address.ts';
 import type { EmailCandidate } from '../../shared/contact.ts';
 import { _hideField } from './hide-fields.ts';
 import { _ctV } from './values.ts';
@@ -34,11 +34,6 @@ function outside(href: string, words: string, title?: string): Html {
   return html`<a${attributes({ class: 'link cut', href, title, target: '_blank', rel: 'noopener noreferrer' })}>${words}</a>`;
 }
 
-/** The host of an address; the address itself where it has none. */
-function hostOf(address: string): string {
-  return URL.canParse(address) ? new URL(address).host : address;
-}
-
 function linkedIn(record: Fields): Html | '' {
   const address = normalizeLinkedinUrl(firstText(record, 'linkedinProfile', 'linkedIn', 'linkedin_url', 'linkedinUrl'));
   if (address) return html`<b>${outside(address, 'in ↗', 'LinkedIn')}</b>`;
@@ -65,7 +60,7 @@ export function reachLine(context: CardContext): Html | '' {
   const ways = [
     _hideField('contact', 'email', addresses(context)),
     phone && _hideField('contact', 'phone', html`${number}${consent}`),
-    _hideField('contact', 'url', site && outside(site, `${hostOf(site)} ↗`)),
+    _hideField('contact', 'url', site && outside(site, `${shownHost(site)} ↗`)),
     _hideField('contact', 'linkedinProfile', linkedIn(record)),
   ].filter(Boolean);
   return ways.length ? html`<p class="reach" id="contactLinks">${ways}</p>` : '';

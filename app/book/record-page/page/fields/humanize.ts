@@ -12,6 +12,10 @@ export function _edtHumanize(key: string): string {
   if (!words) return '';
   return words
     .split(/\s+/)
-    .map((word) => (/^[A-Z]{2,}$/.test(word) ? word : (_EDT_WORDS[word.toLowerCase()] ?? capital(word))))
+    .map((word) => {
+      const known = word.toLowerCase();
+      if (/^[A-Z]{2,}$/.test(word)) return word;
+      return (Object.hasOwn(_EDT_WORDS, known) && _EDT_WORDS[known]) || capital(word);
+    })
     .join(' ');
 }

@@ -3,19 +3,15 @@ import { html, type Html } from '#core/page/html.ts';
 import { button, pageHead } from '#core/page/kit.ts';
 import { rewrite } from '#core/page/rewrite.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
-import { normalizeUrl } from '#book/records/shared/web-address.ts';
+import { normalizeUrl, shownHost } from '#book/records/shared/web-address.ts';
 import { _ddState } from '../state.ts';
-
-function hostOf(address: string): string {
-  return URL.parse(address)?.host ?? address;
-}
 
 function line(record: object): Html | false {
   const place = [firstText(record, 'companyCity', 'personCity', 'city'), firstText(record, 'companyState', 'personState', 'state')]
     .filter(Boolean)
     .join(', ');
   const address = normalizeUrl(firstText(record, 'companyUrl', 'url'));
-  const site = address && html`<a href="${address}" target="_blank" rel="noopener">${hostOf(address)} ↗</a>`;
+  const site = address && html`<a href="${address}" target="_blank" rel="noopener">${shownHost(address)} ↗</a>`;
   return Boolean(place || site) && html`<span class="muted">${place}${place && site && ' · '}${site}</span>`;
 }
 
