@@ -13,6 +13,7 @@ import { nearDay } from '#book/records/shared/near-day.ts';
 import { displayName } from '#book/records/shared/record-name.ts';
 import { localClock } from '#day/calendar/shared/activity-days.ts';
 import type { Attendee } from '#day/calendar/shared/meeting.ts';
+import { dueOf } from '#day/meetings/shared/due-of.ts';
 import { isMeeting } from '#day/meetings/shared/log.ts';
 import { _domainFromEmail } from '#mail/mailbox/shared/domain-from-email.ts';
 import { _ownMailIdentity } from '#mail/mailbox/shared/own-mail.ts';
@@ -238,6 +239,12 @@ function recapped(addresses: readonly string[], startMs: number, mail: MailBook,
   );
 }
 
+/** "By Friday" was said in the meeting; what should be done by now is due today. */
+function dayOfStep(step: string, saidAt: number, now: number): string {
+  const [named, today] = [dueOf(step, saidAt), dayFrom(now)];
+  return named && named < today ? today : named || workdays(2, now);
+}
+
 /** Whether the user has followed up on what a recap is of, or says that it was not held, or was somebody else's. */
 function isSettled({ store }: App, { action, entityId }: Proposal): boolean {
   const ids = (action?.['meetings'] ?? []) as string[];
@@ -275,7 +282,7 @@ export const afterMeeting: Job = {
         .filter((one) => !own.emails.includes(one) && !own.domains.includes(_domainFromEmail(one)));
       const [recipients, tasks] = [
         ctx.people(addresses),
-        nextSteps.slice(0, mostTasks).map((step) => ({ subject: step, date: workdays(2, now) })),
+        nextSteps.slice(0, mostTasks).map((step) => ({ subject: step, date: dayOfStep(step, endMs, now) })),
       ];
       if (recapped(addresses, startMs, await ctx.mail(), saved) || (!recipients.length && !tasks.length)) continue;
       if (++tried > MAX_PER_RUN) return;

@@ -289,14 +289,13 @@ test('a meeting gets one recap from its notes; a hand-off holds its tasks back, 
   await app.store.put('contact', { id: 'bo', email: 'bo@other.example' });
   await app.store.put('activity', { id: 'a1', ...meeting, subject: 'Demo', companyId: 'harlow', contactIds: ['ann'] });
   await app.store.put('activity', { id: 'a2', ...meeting, contactId: 'bo' });
-  await app.store.put('note', { id: 'n1', companyId: 'harlow', text: 'They want ten.', aiNextSteps: ['Send the quote'] });
+  await app.store.put('note', { id: 'n1', companyId: 'harlow', text: 'They want ten.', aiNextSteps: ['Send the quote in 9 days'] });
   await app.store.put('note', { id: 'n2', entityType: 'contact', entityId: 'bo', text: 'Fine.' });
   await app.receive('before', 30, { subject: 'Recap' });
   await app.receive('after', 0.5, { subject: 'Recap of today', from: 'bo@other.example', addr: 'bo@other.example' });
   const found = await app.runFor('after_meeting');
-  expect(found).toMatchObject([
-    { preview: { to: 'ann@harlow.example', subject: 'Recap: Demo' }, action: { tasks: [{ subject: 'Send the quote' }] } },
-  ]);
+  const tasks = [{ subject: 'Send the quote in 9 days', date: dayFrom(Date.parse(meeting.meetingEnd), 9) }];
+  expect(found).toMatchObject([{ preview: { to: 'ann@harlow.example', subject: 'Recap: Demo' }, action: { tasks } }]);
   expect(model.asked.at(-1)?.prompt).toContain('Next step: Send the quote');
   expect(await approve(app, found[0])).toMatchObject({ handoff: true });
   expect(app.store.count('activity')).toBe(2);
