@@ -85,11 +85,14 @@ test('a time counts however the model writes it, but on no other weekday than th
   await scriptAi(app, {
     json: {
       asks: 'yes',
+      minutes: '1 hour',
       proposed: { date: `${weekday}, ${new Date(`${day}T12:00`).toLocaleDateString('en-US', { dateStyle: 'long' })}`, time: '2:30 PM' },
     },
   });
   await app.receive('m1', 5, { body: `Can we meet ${weekday} at half past two?` });
-  expect(await app.runFor('meeting_reply')).toMatchObject([{ payload: { accepts: true, offers: [Date.parse(`${day}T14:30`)] } }]);
+  expect(await app.runFor('meeting_reply')).toMatchObject([
+    { payload: { accepts: true, minutes: 60, offers: [Date.parse(`${day}T14:30`)] } },
+  ]);
   await app.store.put('contact', { id: 'bo', firstName: 'Bo', email: 'bo@bo.example' });
   await app.receive('m2', 4, {
     from: 'bo@bo.example',

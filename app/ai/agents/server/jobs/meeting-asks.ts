@@ -128,10 +128,16 @@ function isBorneOut(date: string, words: string, writtenAt: number): boolean {
   );
 }
 
+/** Models write "60", "45 minutes" or "1.5 hours". */
+function minutesIn(length: string): number {
+  const count = Number.parseFloat(length.replace(/^(?:an|one)\b/i, '1'));
+  return /\bh(?:ou)?rs?\b|\dh/i.test(length) ? count * 60 : count;
+}
+
 function requestIn(read: { [key: string]: unknown }, words: string, writtenAt: number): Request {
   const named = [read['proposed'] ?? []].flat().map((one) => ({ given: firstText(Object(one), 'date'), ...proposedIn(Object(one)) }));
   const proposed = named.filter(({ given }) => isBorneOut(readDay(given) || given.slice(0, 10), words, writtenAt));
-  return { minutes: Number.parseInt(text(read['minutes']), 10), proposed, from: text(read['from']), to: text(read['to']) };
+  return { minutes: minutesIn(text(read['minutes'])), proposed, from: text(read['from']), to: text(read['to']) };
 }
 
 function answerText({ offers, minutes, theirs }: Plan, sender: string, now: number): string {
