@@ -45,31 +45,36 @@ export const subjectOf = ({ taskLabel, formTitle, label, acctName }: ZoneEvent):
 const undoneKey = ({ roomId, kind, taskId, about, ref, name }: ZoneEvent): string =>
   JSON.stringify([roomId, kind, taskId ?? [about, ref || name]]);
 
-/** The newest first. */
-export function needs(items: ZoneEvent[]): Need[] {
+/** The acts that wait for the owner, without what was taken back since. */
+export function waiting(items: ZoneEvent[]): { item: ZoneEvent; type: NeedType }[] {
   const takenBack = new Map<string, string>();
   for (const item of items) {
     if (!canBeUndone.has(item.kind) || item.done) continue;
     const key = undoneKey(item);
     if (item.at > (takenBack.get(key) ?? '')) takenBack.set(key, item.at);
   }
-  const found = items.flatMap((item): Need | [] => {
+  return items.flatMap((item) => {
     const type = needOf(item);
-    if (!type || (canBeUndone.has(item.kind) && item.at <= (takenBack.get(undoneKey(item)) ?? ''))) return [];
-    return {
-      type,
-      roomId: cut(item.roomId, 80),
-      roomName: cut(item.roomName, 160),
-      entityId: cut(item.entityId, 80),
-      entityType: cut(item.entityType, 40),
-      url: cut(item.url, 400),
-      at: cut(item.at, 40),
-      name: cut(item.name, 120),
-      text: cut(item.text, 600),
-      label: cut(subjectOf(item), 200),
-      did: cut(item.did, 200),
-      variant: cut(item.variant, 20),
-    };
+    const isUndone = canBeUndone.has(item.kind) && item.at <= (takenBack.get(undoneKey(item)) ?? '');
+    return type && !isUndone ? { item, type } : [];
   });
+}
+
+/** The newest first. */
+export function needs(items: ZoneEvent[]): Need[] {
+  const found = waiting(items).map(({ item, type }): Need => ({
+    type,
+    roomId: cut(item.roomId, 80),
+    roomName: cut(item.roomName, 160),
+    entityId: cut(item.entityId, 80),
+    entityType: cut(item.entityType, 40),
+    url: cut(item.url, 400),
+    at: cut(item.at, 40),
+    name: cut(item.name, 120),
+    text: cut(item.text, 600),
+    label: cut(subjectOf(item), 200),
+    did: cut(item.did, 200),
+    variant: cut(item.variant, 20),
+  }));
   return found.sort((a, b) => b.at.localeCompare(a.at));
 }

@@ -9,7 +9,7 @@ import { phrase } from '#core/shared/phrase.ts';
 import { roomInbox, type ZoneEvent } from '#zones/hub/shared/room-inbox.ts';
 import { closesAt, zoneList, type ZoneRow } from '#zones/hub/shared/zone.ts';
 import { kindOf, zoneName } from '../../shared/kinds.ts';
-import { needOf } from '../../shared/needs.ts';
+import { waiting } from '../../shared/needs.ts';
 import { _saRiWhen, paint } from '../drawing.ts';
 import { _SA_ZKINDS, _zvZoneRowLogoWants, kindPill, statePill, zoneTile } from '../kinds.ts';
 import { actRow } from './act-row.ts';
@@ -54,15 +54,14 @@ export function unpublishedZones(): ZoneRow[] {
 
 function activityOf(zone: ZoneRow, items: ZoneEvent[]): Html {
   const { id } = zone;
-  const [segment, waiting] = [
-    _saRoomSeg[id] ?? (zone.teamZone ? 'all' : 'todo'),
-    items.filter((item) => needOf({ ...item, isNew: item.isNew || wasNew.has(item.at) })),
-  ];
+  const segment = _saRoomSeg[id] ?? (zone.teamZone ? 'all' : 'todo');
+  const needed = new Set(waiting(items.map((item) => ({ ...item, isNew: item.isNew || wasNew.has(item.at) }))).map(({ item }) => item.at));
+  const todo = items.filter(({ at }) => needed.has(at));
   const offered = [
-    { key: 'todo', label: 'Needs you', news: waiting.length },
+    { key: 'todo', label: 'Needs you', news: todo.length },
     { key: 'all', label: 'Everything' },
   ];
-  const shown = segment === 'todo' ? waiting : items;
+  const shown = segment === 'todo' ? todo : items;
   return html`<div class="zone-open">${tabs({ label: 'Activity', tabs: offered, on: segment, press: (key) => call('_saRoomSegment', id, key) })}${on._zvZoneCampBtn(zone)}
     ${shown.length ? _zvRiDigestHtml(shown, actRow) : empty({ text: items.length ? 'Nothing waits on you here.' : 'Nobody has been here yet.' })}</div>`;
 }

@@ -53,3 +53,16 @@ test('what a reader answered on the page is not taken for the owner’s answer, 
   [...document.querySelectorAll<HTMLButtonElement>('.zone-open button')].find((one) => one.textContent.includes('Change'))!.click();
   expect(document.querySelector<HTMLTextAreaElement>('.zone-open textarea')?.value).toBe('On the 12th');
 });
+
+test('a step that was ticked and unticked again does not wait in the open zone', async () => {
+  const step = { kind: 'task', roomId: 'Room-1', name: 'Ida', taskId: 't1', taskLabel: 'Walk the site', isNew: true };
+  const tick = { ...step, at: '2026-03-05T10:00:00.000Z', done: true };
+  const shown = async (items: object[]): Promise<string | null | undefined> => {
+    answers['/api/room/inbox'] = { ok: true, newCount: 0, items };
+    on._saRoomSegment('Room-1', 'todo');
+    await on._saLoadProspectRooms(true);
+    return document.querySelector('.zone-open')?.textContent;
+  };
+  expect(await shown([tick])).toContain('Walk the site');
+  expect(await shown([{ ...step, at: '2026-03-05T10:01:00.000Z', done: false }, tick])).toContain('Nothing waits on you here.');
+});
