@@ -27,6 +27,10 @@ test('a number is added beside the others, once; a line with an extension is ano
   const add = (phone: string, entityId = 'ann'): Promise<unknown> => app.api(addPhone, { entityType: 'contact', entityId, phone });
   expect(await add('+1 503.555.0148')).toMatchObject({ ok: true, already: true });
   expect(await add('503-555-0148 x22')).toMatchObject({ phone: '(503) 555-0148, (503) 555-0148 x22' });
+  expect(await add('+49 (0)89 1234567')).toMatchObject({ phone: expect.stringMatching(/x22, \+49 \(0\)89 1234567$/) });
+  expect(await add('+49 89 123 45 67')).toMatchObject({ already: true });
+  await app.store.patch('contact', 'ann', { directPhone: '503-555-0177' });
+  expect(await add('(503) 555-0177')).toMatchObject({ already: true });
   expect([await add('555'), await add('503-555-0199', 'nobody')]).toMatchObject([{ ok: false }, { ok: false }]);
   expect(await app.api(addPhone, { entityType: 'company', entityId: 'harlow', phone: '503-555-0100' })).toMatchObject({ ok: true });
   expect(app.store.get('company', 'harlow')?.companyPhone).toMatch(/555/);

@@ -12,7 +12,7 @@ import { firstText } from '#book/records/shared/first-text.ts';
 import { displayName } from '#book/records/shared/record-name.ts';
 import { addressIndex } from '#book/search/server/door.ts';
 import { _zvBareAddr } from '#mail/inbox/shared/turns/names.ts';
-import { _phoneNormalize } from '#outreach/texts/shared/phone.ts';
+import { phoneFields, readPhone } from '#outreach/texts/shared/phone.ts';
 import { addPhone, contactLookup, fetchPicture, resolvePlace, type ContactMatch, type PlaceMatch } from '../shared/mail-clips.ts';
 import { readAddress, type StreetAddress } from '../shared/street-address.ts';
 
@@ -31,7 +31,7 @@ export async function contactsAt({ store, use }: App, email: string): Promise<Co
 }
 
 /** The numbers of a field, each told from the others by its line and extension. */
-const keysIn = (field: string): string[] => field.split(/[,;/]/).flatMap((one) => _phoneNormalize(one)?.key ?? []);
+const keysIn = (field: string): string[] => field.split(/[,;/]/).flatMap((one) => readPhone(one)?.key ?? []);
 
 /** Only a picture of a public address, by what its bytes are and not by what the server calls them. */
 async function pictureAt({ fetch }: App, url: string): Promise<{ data: string; mime: string } | undefined> {
@@ -66,14 +66,14 @@ export const answerMailClips: Answered[] = [
   answer(addPhone, { entityType: z.enum(['contact', 'company']), entityId: z.string(), phone: z.string() }, async (sent, { store }) => {
     const id = sent.entityId;
     const type = meantType(store, sent.entityType, id) as 'contact' | Account['type'];
-    const phone = _phoneNormalize(sent.phone);
+    const phone = readPhone(sent.phone);
     if (!phone) return refuse(400, 'That is no phone number.');
     const record = store.get(type, id);
     if (!record) return refuse(404, 'That record is not there any more.');
     const field = type === 'company' ? 'companyPhone' : 'phone';
     const before = firstText(record, field, 'phone').trim();
-    const others = type === 'contact' ? firstText(record, 'mobile') : '';
-    if (keysIn(`${before},${others}`).includes(phone.key)) return { ok: true, already: true, phone: before };
+    const others = type === 'contact' ? phoneFields.map((one) => firstText(record, one)) : [];
+    if (keysIn([before, ...others].join()).includes(phone.key)) return { ok: true, already: true, phone: before };
     const after = before ? `${before}, ${phone.display}` : phone.display;
     const stored = await store.patch(type, id, { [field]: after });
     return { ok: true, phone: stored ? firstText(stored, field) : after };

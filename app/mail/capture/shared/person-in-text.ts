@@ -5,19 +5,21 @@ import { _emailHeaderAddrs, firstAddress } from '#core/shared/header-addresses.t
 import { beforeCredentials, splitName, withoutTitle } from '#book/contacts/shared/person-name.ts';
 import { isFreeMail } from '#mail/mailbox/shared/free-mail.ts';
 import { _CAP_SIGNOFF_RE, _capIsOrgLine, _SIG_TITLE_RE } from '#mail/mailbox/shared/reading/signature.ts';
+import { numbersAbroad } from '#outreach/texts/shared/phone.ts';
 
 const shape =
   /(?:\+?1[\s.-]*)?(?:\(\d{3}\)|(?<!\d)\d{3})[\s.-]\s?\d{3}[\s.-]\d{4}(?!\d)(?:\s*(?:extension|ext|ex|xt|x)[\s.:#-]*(\d{1,6}))?/gi;
 
-/** The North American numbers of a text, in the form in which they are stored. */
+/** The numbers of a text in the form in which they are stored: the North American ones, then those that name their country. */
 export function phonesIn(text: string): string[] {
-  const found = [...text.matchAll(shape)].flatMap(([written, extension = '']) => {
+  const abroad = (withoutFax(text).match(numbersAbroad) ?? []).map((written) => written.replace(/\s*\/\s*/g, ' '));
+  const found = [...text.replace(numbersAbroad, ' ').matchAll(shape)].flatMap(([written, extension = '']) => {
     const core = extension ? written.slice(0, written.lastIndexOf(extension)) : written;
     const digits = core.replace(/\D/g, '').replace(/^1(?=\d{10}$)/, '');
     const [, area, exchange, line] = /^([2-9]\d\d)(\d{3})(\d{4})$/.exec(digits) ?? [];
     return area ? [`(${area}) ${exchange}-${line}${extension && ` x${extension}`}`] : [];
   });
-  return [...new Set(found)];
+  return [...new Set([...found, ...abroad])];
 }
 
 /** The first of them; empty without any. */

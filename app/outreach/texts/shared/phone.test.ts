@@ -22,6 +22,7 @@ test.each([
 test('a mail’s numbers come labeled first and faxes after phones, without orders, amounts and repeats', () => {
   const text = [
     'Order #503-555-0101 came to $503 555 0102. Track 99503-555-0103 or 503-555-0104-77.',
+    'London: +44 207 946 0958, Köln: +49 301 234 5678',
     'We moved to 503.555.0105, that is (503) 555-0105. See you soon, as always.',
     'F: 503-555-0106. And for anything else, P: 503-555-0107',
   ].join('\n');

@@ -35,16 +35,22 @@ export const lastTen = (value: unknown): string =>
 export const phoneFields = ['mobile', 'phone', 'directPhone', 'workPhone'] as const;
 const separators = /([,;/])/;
 
+/** Numbers that name another country; parts of some look like one at home. */
+export const numbersAbroad: RegExp = /\+[2-9][\d\u00a0 ()./-]{6,20}\d/g;
+
 /** A number of another country, which only its `+` tells from one at home. Its `digits` begin with that. */
 function fromAbroad(text: string): Phone | null {
   const digits = text.replace(/\(0\)|[\s().-]/g, '');
   return /^\+[2-9]\d{6,14}$/.test(digits) ? { digits, ext: '', key: digits, display: text.trim(), e164: digits } : null;
 }
 
+/** A number at home, or one that names its country. */
+export const readPhone = (text: string): Phone | null => _phoneNormalize(text) ?? fromAbroad(text);
+
 /** A contact's numbers, the mobile first. */
 export function _smsPhonesOf(contact: object): Phone[] {
   const written = phoneFields.flatMap((field) => [firstText(contact, field), ...firstText(contact, field).split(separators)]);
-  const phones = written.flatMap((text) => _phoneNormalize(text) ?? fromAbroad(text) ?? []);
+  const phones = written.flatMap((text) => readPhone(text) ?? []);
   return [...new Map(phones.map((phone) => [phone.key, phone])).values()];
 }
 
@@ -81,7 +87,7 @@ const faxLabel = /fax[^.]{0,20}$|(?:^|[\s>|(])f[:.]\s*$/i;
 
 /** The numbers in a mail, the likeliest first; orders, amounts and parts of longer figures are none. */
 export function _phoneCandidates(text: string, subject = ''): FoundPhone[] {
-  const searched = `${subject} • ${text}`.slice(0, 20_000);
+  const searched = `${subject} • ${text}`.slice(0, 20_000).replace(numbersAbroad, ' • ');
   const found = new Map<string, FoundPhone>();
   for (const { 0: number, index } of searched.matchAll(phoneShape)) {
     if (found.size >= 24) break;

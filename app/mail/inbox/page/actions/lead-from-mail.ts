@@ -1,7 +1,7 @@
 /** A lead out of the person on a mail: the form of a new one, filled. */
 import { setValue } from '#core/page/form-lines.ts';
 import { on } from '#core/page/handlers.ts';
-import { capital } from '#core/shared/capital.ts';
+import { _domainBrand } from '#core/shared/domain.ts';
 import { splitName } from '#book/contacts/shared/person-name.ts';
 import { isFreeMail } from '#mail/mailbox/shared/free-mail.ts';
 import type { InboxMessage } from '../../shared/message.ts';
@@ -28,7 +28,7 @@ export function leadCompany(given: string, email: string, dom: string = domainOf
   const [typed, domain] = [given.trim(), dom.toLowerCase()];
   const [root = ''] = domain.split('.');
   if (typed && ![root, domain].includes(typed.toLowerCase())) return typed;
-  return !domain || isFreeMail(domain) ? '' : _zvOrgOfDomain(domain) || capital(root);
+  return !domain || isFreeMail(domain) ? '' : _zvOrgOfDomain(domain) || _domainBrand(domain).brand;
 }
 
 /** Opens the form of a new lead for a message's person, or for the one given. */

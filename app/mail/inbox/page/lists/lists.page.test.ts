@@ -165,7 +165,7 @@ describe('the flat list', () => {
   test('mail that no list holds can become a company or a lead, and a name that was typed holds', async () => {
     answers['/api/inbox/message'] = {
       ok: true,
-      message: mail('waiting', 1, { from: 'Dr. Ada Berg <ada@nordhaul.example>', companyId: '' }),
+      message: mail('waiting', 1, { from: 'Dr. Ada Berg <ada@mail.nordhaul.example>', companyId: '' }),
     };
     const make = async (what: 'company' | 'lead', typed: string): Promise<void> => {
       on._inboxFileIds(undefined, ['waiting']);
@@ -176,7 +176,7 @@ describe('the flat list', () => {
     await make('company', 'Nordic Haulage');
     expect(shown('newCoName', 'newCoUrl')).toEqual(['Nordic Haulage', 'nordhaul.example']);
     await make('lead', '');
-    expect(shown('newLeadFirst', 'newLeadEmail', 'newLeadCompany')).toEqual(['Dr. Ada', 'ada@nordhaul.example', 'Nordhaul']);
+    expect(shown('newLeadFirst', 'newLeadEmail', 'newLeadCompany')).toEqual(['Dr. Ada', 'ada@mail.nordhaul.example', 'Nordhaul']);
   });
 
   test('Undo brings back the last batch alone, once, and can be tried again after a failure', async () => {
