@@ -253,9 +253,12 @@ test('people found in a note are shown one after another; a scan that failed is 
   expect(toasts()).toBe('');
   await on._autoExtractContactsFromNote('call with dana', 'c1', '', { notify: true });
   expect(toasts()).toContain('No new contacts found in this note');
-  served.answers[path] = { ok: false, error: 'No AI is set up.' };
+  served.answers[path] = { ok: false, error: 'No AI provider configured' };
   await on._autoExtractContactsFromNote('call with dana', 'c1', '');
-  expect(toasts()).toContain('Contact scan failed No AI is set up.');
+  expect(toasts()).not.toContain('Contact scan failed');
+  served.answers[path] = { ok: false, error: 'The AI did not answer.' };
+  await on._autoExtractContactsFromNote('call with dana', 'c1', '');
+  expect(toasts()).toContain('Contact scan failed The AI did not answer.');
 
   await on._zvFindContacts('c1');
   await on._zvFcTab('claude');

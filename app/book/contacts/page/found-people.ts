@@ -1,3 +1,4 @@
+import { noAiYet } from '#ai/models/shared/ready.ts';
 import { ask } from '#core/page/ask.ts';
 import { atWork } from '#core/page/at-work.ts';
 import { call, element, on } from '#core/page/handlers.ts';
@@ -27,7 +28,9 @@ export async function _autoExtractContactsFromNote(
   if (text.length < shortest && !looksNamed.test(text)) return none();
   const answer = await ask(extractContacts, { text, companyId, domain, entityType: options.entityType || 'company' });
   if (!answer.ok) {
-    on.showToast({ kind: 'error', title: 'Contact scan failed', msg: answer.error || 'Could not scan note' });
+    // Whoever works without an AI and only wrote a note did not ask for this.
+    if (options.notify || answer.error !== noAiYet.error)
+      on.showToast({ kind: 'error', title: 'Contact scan failed', msg: answer.error || 'Could not scan note' });
     return false;
   }
   if (!answer.staged.length) return none();

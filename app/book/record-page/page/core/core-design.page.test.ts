@@ -84,6 +84,12 @@ test('a field that was added for all companies is there to be filled in on each,
   delete on._fmFields.company;
 });
 
+test('a field that was added for all contacts is there on each, but for those that the card has by itself', () => {
+  on._fmFields.contact = ['Birthday', 'Phone', 'email'];
+  expect(on._entityExtraKeys('contact', { phone: '1', lane: 'sea' })).toEqual(['lane', 'Birthday']);
+  delete on._fmFields.contact;
+});
+
 test('a design puts fields among the stats and in groups; those the record lacks leave no gap', () => {
   on._zvCoreCardL = { opportunity: design({ hero: ['REGION', 'gone', 'amount'], groups: [{ label: 'Terms', fields: [['net', 4]] }] }) };
   const drawn = on._zvCoreDesign('opportunity', { amount: 1200, region: 'North', net: 30, lane: 'sea' })!;

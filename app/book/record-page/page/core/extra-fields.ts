@@ -31,9 +31,11 @@ function removedFields(type: string): Set<string> {
   return new Set(removed.map((key) => key.toLowerCase()));
 }
 
+const isCardOfOwn = (type: string): boolean => type === 'company' || type === 'contact';
+
 /**
  * What a record holds beyond the fields that its type's card shows by itself, each field once whatever its capitals. What was
- * added for all companies is there to be filled in on each.
+ * added for all companies, or all contacts, is there to be filled in on each.
  */
 export function _entityExtraKeys(type: string, record: Fields): string[] {
   const taken = new Set([
@@ -44,7 +46,7 @@ export function _entityExtraKeys(type: string, record: Fields): string[] {
     'firstname',
     'lastname',
   ]);
-  const added = new Set(type === 'company' ? registeredFields(type).filter((key) => !taken.has(key.toLowerCase())) : []);
+  const added = new Set(isCardOfOwn(type) ? registeredFields(type).filter((key) => !taken.has(key.toLowerCase())) : []);
   const isOwn =
     type === 'company'
       ? (key: string) => isExtraKey(key, added.has(key))
