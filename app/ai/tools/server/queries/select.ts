@@ -11,11 +11,12 @@ import { isOrder } from '#book/records/shared/order.ts';
 import { _cfDayIn, daysMeant } from '#book/records/shared/typed-day.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
 import { readOp } from '#insight/reports/shared/report-values.ts';
+import { isMeeting } from '#day/meetings/shared/log.ts';
 import { wall } from '#mail/filing/server/door.ts';
 import { _fieldHit, _lveVal, _queryOne, alternatesOf, isEmpty, matchNumber, queryOps } from '../../shared/query.ts';
 import { aFlag, aNumber, aText, type ToolInput } from '../../shared/tool.ts';
 import { recordQueries, ToolRefusal } from '../door.ts';
-import { listOf, textsOf } from '../tools/arguments.ts';
+import { listOf, textsOf, typeIn } from '../tools/arguments.ts';
 import { dealFieldOf } from '../tools/deal-update.ts';
 import { inOneWord } from '../tools/field-rules.ts';
 import { derivationsOf } from './derived.ts';
@@ -199,6 +200,9 @@ function asMeant(type: string, filter: ToolInput): ToolInput {
   return isStanding ? { ...filter, field: 'status' } : filter;
 }
 
+/** Tasks and meetings are activities, but who asks for tasks wants no meetings: a past one would be a task that is late. */
+const noMeetings: Test = { field: 'meetingStart', words: 'no meetings', passes: (record) => !isMeeting(record) };
+
 export interface Selected {
   /** With the fields that were named, and no others. */
   records: AnyRecord[];
@@ -231,10 +235,13 @@ export async function select(
   const now = new Date(app.now());
   const filters = [...single, ...listOf(input['filters']).flatMap(eachFilter)].map((one) => filterTest(asMeant(type, one), fieldOf, now));
   const window = windowTest(app, input, fieldOf);
-  const tests = window ? [...filters, window] : filters;
+  const isOfTasks = /^tasks?$/i.test(typeIn(input)) && !filters.some(({ field }) => field === 'activityType');
+  const tests = [...filters, ...(window ? [window] : []), ...(isOfTasks ? [noMeetings] : [])];
   const sortBy = fieldOf(firstText(input, 'sort_by'));
 
-  const named = [...tests.map(({ field }) => field), sortBy, ...[...shown, ...beside].map(fieldOf)].filter(Boolean);
+  const named = [...tests.map(({ field }) => field), isOfTasks ? 'activityType' : '', sortBy, ...[...shown, ...beside].map(fieldOf)].filter(
+    Boolean,
+  );
   const derivations = derivationsOf(type, named);
   const alternates = new Set(named.flatMap(alternatesOf));
   const read = [...named, ...known.filter((field) => alternates.has(field.toLowerCase()))].filter((field) => !derived.includes(field));

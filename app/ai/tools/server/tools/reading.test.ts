@@ -42,6 +42,26 @@ afterAll(() => app.close());
 const ids = async (input: ToolInput): Promise<string[]> =>
   ((await app.call('query_records', input)).actions[0] as SearchResults).records.map(({ id }) => id);
 
+test('who asks for tasks gets no meetings', async () => {
+  const open = { status: 'open', dueDate: '2020-03-02' };
+  await app.store.put('activity', { ...open, id: 'call', activityType: 'call', subject: 'Call Dana' });
+  await app.store.put('activity', {
+    ...open,
+    id: 'visit',
+    activityType: 'meeting',
+    meetingStart: '2020-03-02T09:00:00Z',
+    subject: 'Visit',
+  });
+  const late = { filters: [{ field: 'dueDate', value: '<2020-04-01' }], count_only: true };
+  const meetings = { filters: [{ field: 'activityType', value: 'meeting' }], count_only: true };
+  const counts = [
+    { ...late, entity_type: 'tasks' },
+    { ...late, entity_type: 'activity' },
+    { ...meetings, entity_type: 'task' },
+  ].map((asked) => app.read('query_records', asked));
+  expect((await Promise.all(counts)).map((said) => /: (\d+)\./.exec(said)?.[1])).toEqual(['1', '2', '1']);
+});
+
 test('groups count every record, those without a value apart, and page to the end', async () => {
   const [words, json] = (await app.read('query_records', { entity_type: 'contacts', group_by: 'state', limit: 2 })).split('\nGROUPS_JSON ');
   expect(words).toMatch(
