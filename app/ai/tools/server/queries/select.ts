@@ -2,6 +2,7 @@ import type { App } from '#core/server/app.ts';
 import { eachInSteps } from '#core/server/pause.ts';
 import type { AnyRecord, TableName } from '#core/shared/records.ts';
 import { normalizeFieldName } from '#book/imports/shared/field-names.ts';
+import { deals } from '#book/deals/server/door.ts';
 import { columns } from '#book/records/server/door.ts';
 import { phrase } from '#core/shared/phrase.ts';
 import { _cfDayOf, localDay } from '#book/records/shared/calendar-day.ts';
@@ -9,8 +10,10 @@ import { labelOf } from '#book/records/shared/columns.ts';
 import { readAmount } from '#book/records/shared/field-format.ts';
 import { isOrder } from '#book/records/shared/order.ts';
 import { _cfDayIn, daysMeant } from '#book/records/shared/typed-day.ts';
+import { isAccount } from '#book/records/shared/entity-type.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
 import { readOp } from '#insight/reports/shared/report-values.ts';
+import type { Activity } from '#book/notes/shared/activity.ts';
 import { isMeeting } from '#day/meetings/shared/log.ts';
 import { wall } from '#mail/filing/server/door.ts';
 import { _fieldHit, _lveVal, _queryOne, alternatesOf, isEmpty, matchNumber, queryOps } from '../../shared/query.ts';
@@ -18,7 +21,7 @@ import { aFlag, aNumber, aText, type ToolInput } from '../../shared/tool.ts';
 import { recordQueries, ToolRefusal } from '../door.ts';
 import { listOf, textsOf, typeIn } from '../tools/arguments.ts';
 import { dealFieldOf } from '../tools/deal-update.ts';
-import { inOneWord } from '../tools/field-rules.ts';
+import { inOneWord, isUser, ownerMeant } from '../tools/field-rules.ts';
 import { derivationsOf } from './derived.ts';
 import { sortRecs } from './shape.ts';
 
@@ -51,6 +54,8 @@ interface Test {
   field: string;
   words: string;
   passes(record: AnyRecord): boolean;
+  /** What it goes by beside its field. */
+  reads?: readonly string[];
   /** It asks for less or earlier than something, which can't be told of a record without a value. */
   isBelow?: boolean;
   /** Its value is in words, and they name no days. */
@@ -65,7 +70,9 @@ export function fieldFinder(known: readonly string[], type: string): (name: stri
     const inWords = known.find((field) => inOneWord(field) === inOneWord(name));
     const ofDeal = type === 'opportunity' ? dealFieldOf(name) : undefined;
     const headed = known.find((field) => inOneWord(labelOf(field)) === inOneWord(name));
-    return spellings.map((spelling) => stored.get(spelling.toLowerCase())).find(Boolean) ?? inWords ?? ofDeal ?? headed ?? name;
+    const found = spellings.map((spelling) => stored.get(spelling.toLowerCase())).find(Boolean) ?? inWords ?? ofDeal ?? headed ?? name;
+    // Only some accounts have a `nam`, and theirs is their owner.
+    return found === 'nam' && isAccount(type) ? 'accountOwner' : found;
   };
 }
 
@@ -193,15 +200,31 @@ function eachFilter(given: unknown): ToolInput[] {
   return isOne ? [filter] : Object.entries(filter).map(([field, value]) => ({ field, value }));
 }
 
-/** No stage of a deal is called open: its status is. */
-function asMeant(type: string, filter: ToolInput): ToolInput {
+/** No stage of a deal is called open: its status is. And no owner is called "me". */
+function asMeant(app: App, type: string, filter: ToolInput, fieldOf: (name: string) => string): ToolInput {
+  const value = ownerMeant(app, fieldOf(firstText(filter, 'field')), filter['value']);
+  if (value !== filter['value']) return { ...filter, value };
   const isStanding =
     type === 'opportunity' && /^(deal ?)?stage$/i.test(firstText(filter, 'field')) && /^open$/i.test(firstText(filter, 'value'));
   return isStanding ? { ...filter, field: 'status' } : filter;
 }
 
+/** Who works alone is not named on each of their deals. */
+async function testFor(app: App, type: string, filter: ToolInput, fieldOf: (name: string) => string): Promise<Test> {
+  const test = filterTest(asMeant(app, type, filter, fieldOf), fieldOf, new Date(app.now()));
+  if (type !== 'opportunity' || test.field !== 'owner' || !isUser(filter['value'])) return test;
+  const isOwn = await app.use(deals).ownDeals();
+  const isReversed = (filter['not'] === true) !== /^n/.test(opIn(filter));
+  return { ...test, reads: ['syncedFromInstall'], passes: (record) => isOwn(record) !== isReversed };
+}
+
 /** Tasks and meetings are activities, but who asks for tasks wants no meetings: a past one would be a task that is late. */
-const noMeetings: Test = { field: 'meetingStart', words: 'no meetings', passes: (record) => !isMeeting(record) };
+const noMeetings: Test = {
+  field: 'meetingStart',
+  reads: ['activityType'],
+  words: 'no meetings',
+  passes: (record) => !isMeeting(record as Partial<Activity>),
+};
 
 export interface Selected {
   /** With the fields that were named, and no others. */
@@ -232,16 +255,15 @@ export async function select(
   const single = firstText(input, 'filter_field', 'filter_value')
     ? [{ field: firstText(input, 'filter_field') || 'name', value: input['filter_value'] }]
     : [];
-  const now = new Date(app.now());
-  const filters = [...single, ...listOf(input['filters']).flatMap(eachFilter)].map((one) => filterTest(asMeant(type, one), fieldOf, now));
+  const given = [...single, ...listOf(input['filters']).flatMap(eachFilter)];
+  const filters = await Promise.all(given.map((one) => testFor(app, type, one, fieldOf)));
   const window = windowTest(app, input, fieldOf);
   const isOfTasks = /^tasks?$/i.test(typeIn(input)) && !filters.some(({ field }) => field === 'activityType');
   const tests = [...filters, ...(window ? [window] : []), ...(isOfTasks ? [noMeetings] : [])];
   const sortBy = fieldOf(firstText(input, 'sort_by'));
 
-  const named = [...tests.map(({ field }) => field), isOfTasks ? 'activityType' : '', sortBy, ...[...shown, ...beside].map(fieldOf)].filter(
-    Boolean,
-  );
+  const testedBy = tests.flatMap(({ field, reads = [] }) => [field, ...reads]);
+  const named = [...testedBy, sortBy, ...[...shown, ...beside].map(fieldOf)].filter(Boolean);
   const derivations = derivationsOf(type, named);
   const alternates = new Set(named.flatMap(alternatesOf));
   const read = [...named, ...known.filter((field) => alternates.has(field.toLowerCase()))].filter((field) => !derived.includes(field));

@@ -62,13 +62,21 @@ export function storedKeys(app: App, type: string): (name: string) => string {
 /** What to say of a value that only stands in for one. */
 export const saysNothing = 'says nothing; an empty text clears the field';
 
+export const isUser = (value: unknown): boolean => typeof value === 'string' && /^(me|myself|mine)$/i.test(value.trim());
+
+/** "Make me the owner" and "which accounts are mine" name the user, whose own name the lists show. */
+export function ownerMeant(app: App, field: string, value: unknown): unknown {
+  return (/^(owner|nam|accountOwner)$/.test(field) && isUser(value) && ownName(app.loadConfig())) || value;
+}
+
 /**
  * A value without the marks of a link; undefined for "N/A" and the like, which would replace what is known. The user's own fields may
- * offer such words. "Make me the owner" names the user, whose own name the lists show.
+ * offer such words.
  */
 export function valueMeant(app: App, type: string, field: string, value: unknown): unknown {
   if (typeof value !== 'string' || !value.trim()) return value;
-  if (/^(owner|nam|accountOwner)$/.test(field) && /^(me|myself)$/i.test(value.trim())) return ownName(app.loadConfig()) || value;
+  const owner = ownerMeant(app, field, value);
+  if (owner !== value) return owner;
   return registeredFields(app, type).includes(field) ? value : plainValue(field, value) || undefined;
 }
 

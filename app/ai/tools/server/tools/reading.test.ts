@@ -62,6 +62,17 @@ test('who asks for tasks gets no meetings', async () => {
   expect((await Promise.all(counts)).map((said) => /: (\d+)\./.exec(said)?.[1])).toEqual(['1', '2', '1']);
 });
 
+test('"mine" are the deals and accounts of the user, who need not be named on each deal', async () => {
+  await app.saveConfig({ userName: 'Sam Own' });
+  await app.store.patch('company', 'har', { accountOwner: 'Sam Own' });
+  await app.store.patch('opportunity', 'big', { owner: 'Sam Own' });
+  await app.store.patch('opportunity', 'none', { syncedFromInstall: 'inst_other', owner: 'Ann Lee' });
+  const mine = { filters: [{ field: 'owner', value: 'me' }] };
+  expect((await ids({ ...mine, entity_type: 'deal' })).toSorted()).toEqual(['big', 'small']);
+  expect(await ids({ entity_type: 'deal', filters: [{ field: 'owner', op: 'ne', value: 'me' }] })).toEqual(['none']);
+  expect(await ids({ ...mine, entity_type: 'company' })).toEqual(['har']);
+});
+
 test('groups count every record, those without a value apart, and page to the end', async () => {
   const [words, json] = (await app.read('query_records', { entity_type: 'contacts', group_by: 'state', limit: 2 })).split('\nGROUPS_JSON ');
   expect(words).toMatch(

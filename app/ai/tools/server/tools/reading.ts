@@ -120,7 +120,7 @@ async function complete(app: App, type: TableName, page: readonly AnyRecord[]): 
 
 const queryRecords: AiTool = {
   name: 'query_records',
-  description: `Filters, counts, groups, lists and sorts all records of one type, exactly. Use it for every "how many", "which" and "per" question. Take numbers from the answer and its GROUPS_JSON block, never from counting rows; page with offset until no next page is named. Companies also have ${onEveryCompany.join(', ')} (accountType is customer or prospect; the two flags are yes or no), and deals a status: open, closed won or closed lost. The type task is the activities without the meetings.`,
+  description: `Filters, counts, groups, lists and sorts all records of one type, exactly. Use it for every "how many", "which" and "per" question. Take numbers from the answer and its GROUPS_JSON block, never from counting rows; page with offset until no next page is named. Companies also have ${onEveryCompany.join(', ')} (accountType is customer or prospect; the two flags are yes or no), and deals a status: open, closed won or closed lost. The type task is the activities without the meetings, and the owner me is the user.`,
   input_schema: inputOf(
     {
       entity_type: aRecord['entity_type'],
