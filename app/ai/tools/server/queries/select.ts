@@ -214,7 +214,7 @@ async function testFor(app: App, type: string, filter: ToolInput, fieldOf: (name
   const test = filterTest(asMeant(app, type, filter, fieldOf), fieldOf, new Date(app.now()));
   if (type !== 'opportunity' || test.field !== 'owner' || !isUser(filter['value'])) return test;
   const isOwn = await app.use(deals).ownDeals();
-  const isReversed = (filter['not'] === true) !== /^n/.test(opIn(filter));
+  const isReversed = (filter['not'] === true) !== opIn(filter).startsWith('n');
   return { ...test, reads: ['syncedFromInstall'], passes: (record) => isOwn(record) !== isReversed };
 }
 
