@@ -18,6 +18,7 @@ const notes = [
   { id: 'n1', text: 'Budget is set. Before that nothing moves.', date: day(9), createdBy: 'Elin Hale' },
   {
     id: 'n2',
+    companyId: 'co-1',
     text: 'We were there with Dr. Berg. It is cold',
     date: day(9, 8),
     noteType: 'meeting',
@@ -229,28 +230,36 @@ test('a transcript that is pasted into the card’s head keeps its lines, and is
   expect([text?.value, mark?.checked, line.value]).toEqual([talk, true, '']);
 });
 
+const people = (...records: { id: string; name: string; email?: string }[]): object => ({
+  ok: true,
+  links: records.map((record) => ({ id: record.id, entityId: record.id, entityType: 'contact', name: record.name, record })),
+});
+
+test('a new note tags whom it names at its account, also who has no address, and neither of two who share the name', async () => {
+  answers['/api/company-contacts'] = people(
+    { id: 'c1', name: 'Jörg Müller' },
+    { id: 'c2', name: 'Anna O’Brien', email: 'anna@marsvik.example' },
+    { id: 'c3', name: 'Anna Weber' },
+  );
+  answers['POST /api/entity/note'] = { ok: true, record: { id: 'new' } };
+  on._zvNoteOpen();
+  document.querySelector<HTMLTextAreaElement>('#entityNoteText')!.value = 'Jörg and Anna want a quote';
+  [...document.querySelectorAll<HTMLButtonElement>('#zvNoteOv footer button')].at(-1)?.click();
+  const saved = (): unknown => asked.find(({ path, body }) => path === '/api/entity/note' && body)?.body;
+  await vi.waitFor(() => expect(saved()).toMatchObject({ record: { mentions: [{ type: 'contact', id: 'c1', label: 'Jörg Müller' }] } }));
+});
+
 test('a saved note is given its people and its deal, and the effects are told', async () => {
-  answers['/api/entity-search'] = () => {
-    const ofType = asked.at(-1)?.query.get('type');
-    return {
-      ok: true,
-      results:
-        ofType === 'opportunity'
-          ? [{ id: 'd1', name: 'Renewal' }]
-          : [
-              { id: 'c1', name: 'Dana Castell' },
-              { id: 'c2', name: 'Tomas' },
-            ],
-    };
-  };
+  answers['/api/entity-search'] = { ok: true, results: [{ id: 'd1', name: 'Renewal' }] };
+  answers['/api/company-contacts'] = people({ id: 'c1', name: 'Dana Castell' }, { id: 'c2', name: 'Tomas' });
   on._zvNoteJumpTo('n2');
   await on._noteRelateOpen('n2');
-  const people = [...document.querySelectorAll<HTMLInputElement>('.nrC')];
-  expect(people.map(({ value, checked }) => [value, checked])).toEqual([
+  const boxes = [...document.querySelectorAll<HTMLInputElement>('.nrC')];
+  expect(boxes.map(({ value, checked }) => [value, checked])).toEqual([
     ['c1', true],
     ['c2', false],
   ]);
-  people[1]?.click();
+  boxes[1]?.click();
   document.querySelector<HTMLSelectElement>('#nrOpp')!.value = 'd1';
   answers['/api/note-relate'] = {
     ok: true,

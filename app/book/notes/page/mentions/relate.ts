@@ -3,10 +3,12 @@ import { call, element, on } from '#core/page/handlers.ts';
 import { html } from '#core/page/html.ts';
 import { button, checkbox, empty, openDialog, select } from '#core/page/kit.ts';
 import { counted } from '#core/shared/counted.ts';
+import { displayName } from '#book/records/shared/record-name.ts';
 import { recordSearch, type RecordHit } from '#book/search/shared/record-search.ts';
 import { mentionsOf, taggedPeople, type Mention } from '../../shared/note.ts';
 import { relateNote, type Related } from '../../shared/note-routes.ts';
 import { _ceNotesCache, updateCached } from '../card/cache.ts';
+import { peopleAround } from './people.ts';
 
 interface Relating {
   noteId: string;
@@ -15,8 +17,8 @@ interface Relating {
 }
 export let _noteRelState: Relating | null = null;
 
-async function near(type: 'contact' | 'opportunity', scope: string): Promise<RecordHit[]> {
-  const answer = await ask(recordSearch, { q: '', type, scope });
+async function dealsNear(scope: string): Promise<RecordHit[]> {
+  const answer = await ask(recordSearch, { q: '', type: 'opportunity', scope });
   return answer.ok ? answer.results : [];
 }
 
@@ -24,12 +26,12 @@ async function near(type: 'contact' | 'opportunity', scope: string): Promise<Rec
 export async function _noteRelateOpen(noteId: string): Promise<void> {
   const note = _ceNotesCache[noteId];
   if (!note) return;
-  const { entityType = '', entityId = '', companyId } = note;
+  const { entityType = '', entityId = '', companyId = '' } = note;
   const scope = companyId ? `company:${companyId}` : `${entityType}:${entityId}`;
-  const [contacts, deals] = await Promise.all([near('contact', scope), near('opportunity', scope)]);
+  const [contacts, deals] = await Promise.all([peopleAround(entityType, entityId, companyId), dealsNear(scope)]);
   const tagged = new Set(taggedPeople(note));
   const known = mentionsOf(note).flatMap(({ id = '', label = '' }): [string, string][] => (tagged.has(id) ? [[id, label]] : []));
-  const people = contacts.map(({ id, name }): [string, string] => [id, name]);
+  const people = contacts.map((contact): [string, string] => [contact.id, displayName('contact', contact) || contact.id]);
   _noteRelState = { noteId, names: Object.fromEntries([...known, ...people]), opportunityId: note.opportunityId ?? '' };
   openRelate(tagged, deals);
 }

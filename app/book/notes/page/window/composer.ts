@@ -11,6 +11,7 @@ import { firstText } from '#book/records/shared/first-text.ts';
 import type { Note } from '../../shared/note.ts';
 import { _notesLooksLikeTranscript } from '../../shared/speech.ts';
 import { _mentionGet, _noteMentionsTake } from '../mentions/lists.ts';
+import { peopleAround } from '../mentions/people.ts';
 import { _autoTagContactsFromText } from '../mentions/tag-names.ts';
 import { askWhere } from './filing.ts';
 
@@ -98,9 +99,6 @@ export async function _entitySaveNote(target: NoteTarget): Promise<void> {
   const noteType = valueOf('entityNoteType');
   const isMeeting = noteType !== '' && noteType !== 'note';
   const typed = _mentionGet('entityNoteText');
-  const isOpen = on._entityDetailState?.id === target.id;
-  const named = isOpen ? _autoTagContactsFromText(text, Object.values(on._entityContactObjs ?? {})) : [];
-  const mentions = [...typed, ...named.filter(({ id }) => !typed.some((one) => one.id === id))];
   const companyId = accountOf(target);
   const note: Partial<Note> = {
     id: document.getElementById('entityNoteText')?.dataset['note'] ?? newId('note-', 8),
@@ -109,11 +107,14 @@ export async function _entitySaveNote(target: NoteTarget): Promise<void> {
     text,
     date: _noteDateIso('entityNoteDate'),
     ...(companyId && { companyId }),
-    ...(mentions.length && { mentions }),
     ...(isMeeting && { noteType }),
     ...(isMeeting && (document.getElementById('entityNoteTranscript') as HTMLInputElement | null)?.checked && { isTranscript: true }),
     ...(isMeeting && valueOf('entityNoteScope') && { scopeOverride: valueOf('entityNoteScope') as 'internal' }),
   };
+  const people = await peopleAround(target.type, target.id, companyId || firstText(target.record, 'partnerId'));
+  const named = _autoTagContactsFromText(text, people);
+  const mentions = [...typed, ...named.filter(({ id }) => !typed.some((one) => one.id === id))];
+  if (mentions.length) note.mentions = mentions;
   const answer = await ask(saveRecord, { type: tableName('note'), record: note as Partial<AnyRecord> });
   if (!answer.ok) throw new Error(answer.error);
   _noteMentionsTake('entityNoteText');

@@ -7,6 +7,7 @@ import { button } from '#core/page/kit/button.ts';
 import { openDialog } from '#core/page/kit/dialog.ts';
 import { chip } from '#core/page/kit/marks.ts';
 import { waitingRows } from '#core/page/kit/waiting.ts';
+import { counted } from '#core/shared/counted.ts';
 import { type CompanyReport, companyReport, type ReportLength } from '../../shared/report-routes.ts';
 import { closeOutside } from './summary.ts';
 
@@ -25,11 +26,11 @@ const lengths: readonly (readonly [ReportLength, string])[] = [
   ['full', 'Full'],
   ['condensed', 'Condensed'],
 ];
-const counted: readonly (readonly [keyof NonNullable<CompanyReport['counts']>, string])[] = [
-  ['contacts', 'contacts'],
-  ['opps', 'deals'],
-  ['notes', 'notes'],
-  ['emails', 'mails'],
+const drawnOn: readonly (readonly [keyof NonNullable<CompanyReport['counts']>, string])[] = [
+  ['contacts', 'contact'],
+  ['opps', 'deal'],
+  ['notes', 'note'],
+  ['emails', 'mail'],
 ];
 
 /** The sanitiser comes with the first report. */
@@ -44,7 +45,7 @@ const close: () => Html = () => button({ label: 'Close', press: call('_dialogClo
 function _coReportShow(report: CompanyReport, { companyId, name, mode }: Asked, fromCache: boolean): Html {
   _coReportData = report;
   const ways = lengths.map(([key, label]) => chip({ label, on: key === mode, press: call('_companyReport', companyId, name, key) }));
-  const basis = counted.flatMap(([key, word]) => (report.counts?.[key] ? [`${report.counts[key]} ${word}`] : []));
+  const basis = drawnOn.flatMap(([key, word]) => (report.counts?.[key] ? [counted(report.counts[key], word)] : []));
   const made = report.generatedAt && new Date(report.generatedAt).toLocaleString();
   return html`<div class="row">${ways}<span class="grow"></span>
       ${button({ label: 'Make anew', icon: 'refresh', small: true, press: call('_companyReport', companyId, name, mode, true) })}

@@ -1,0 +1,18 @@
+import { ask } from '#core/page/ask.ts';
+import type { Contact } from '#book/contacts/shared/contact.ts';
+import { companyContacts } from '#book/contacts/shared/people-routes.ts';
+import { isAccount } from '#book/records/shared/entity-type.ts';
+import { recordLinks } from '#book/records/shared/link-routes.ts';
+
+/** Those whom a note on a record may be about: the people of its account, with or without an address, and those linked to it. */
+export async function peopleAround(type: string, id: string, accountId: string): Promise<Contact[]> {
+  const isOwnAccount = isAccount(type);
+  const companyId = isOwnAccount ? id : accountId;
+  const [account, linked] = await Promise.all([
+    companyId ? ask(companyContacts, { companyId }) : undefined,
+    isOwnAccount || !id ? undefined : ask(recordLinks, { id }),
+  ]);
+  const links = [account, linked].flatMap((answer) => (answer?.ok ? answer.links : []));
+  const people = links.filter(({ entityType }) => entityType === 'contact').map(({ record }) => record as Contact);
+  return [...new Map(people.map((person) => [person.id, person])).values()];
+}
