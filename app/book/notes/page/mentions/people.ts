@@ -1,6 +1,6 @@
 import { ask } from '#core/page/ask.ts';
 import type { Contact } from '#book/contacts/shared/contact.ts';
-import { companyContacts } from '#book/contacts/shared/people-routes.ts';
+import { companyContacts, type Member } from '#book/contacts/shared/people-routes.ts';
 import { isAccount } from '#book/records/shared/entity-type.ts';
 import { recordLinks } from '#book/records/shared/link-routes.ts';
 
@@ -12,7 +12,8 @@ export async function peopleAround(type: string, id: string, accountId: string):
     companyId ? ask(companyContacts, { companyId }) : undefined,
     isOwnAccount || !id ? undefined : ask(recordLinks, { id }),
   ]);
-  const links = [account, linked].flatMap((answer) => (answer?.ok ? answer.links : []));
-  const people = links.filter(({ entityType }) => entityType === 'contact').map(({ record }) => record as Contact);
+  const members = account?.ok ? account.links : [];
+  const others = linked?.ok ? linked.links.filter(({ entityType }) => entityType === 'contact') : [];
+  const people = [...members, ...(others as Member[])].map(({ record }) => record);
   return [...new Map(people.map((person) => [person.id, person])).values()];
 }

@@ -30,9 +30,13 @@ const markers = [
   ...['Mon', 'Tue', 'Wed', 'Thu', 'Fri', 'Sat', 'Sun'].map((day) => `On ${day},`),
 ];
 
-/** What the writer of a mail wrote, without the mails that it quotes. */
+/** Parts a quoted mail from the words above it; it is no word itself. */
+const parting = /^(?:_{5,}|-{3,}.*-{3,})$/;
+
+/** What the writer of a mail wrote, without the mails that it quotes; nothing where they only sent one on. */
 export function _zvMailTrimQuote(given: string): string {
   const text = given.replaceAll('\r', '');
   const cuts = [...markers.map((marker) => text.indexOf(`\n${marker}`)), quoteStart(text)].filter((at) => at > 0);
-  return _zvMailStripBanner(cuts.length ? text.slice(0, Math.min(...cuts)) : text);
+  const own = _zvMailStripBanner(cuts.length ? text.slice(0, Math.min(...cuts)) : text);
+  return cuts.length && parting.test(own) ? '' : own;
 }

@@ -71,3 +71,18 @@ test('a conversation names who wrote: the user, a colleague, the other side', as
     ['Idris Kaya', '(no text)'],
   ]);
 });
+
+test('a mail that was sent on without a word shows what it says; an answer without one shows none', () => {
+  const head = 'From: Dana <dana@x.example>\nSent: Monday\nTo: me\nSubject: Price';
+  const shown = (subject: string, text: string): string => {
+    const [thread] = on._zvMailThreads([mail(1, { subject, text })]);
+    const read = Object.assign(document.createElement('div'), { innerHTML: on._zvMailThreadDetailHtml(thread!).text });
+    return read.querySelector('.bub-text')?.textContent ?? '';
+  };
+  const texts = ['---------- Forwarded message ---------', '\n\n---------- Forwarded message ---------', `\n${'_'.repeat(32)}`];
+  for (const start of texts) {
+    expect(shown('Fwd: Price', `${start}\n${head}\n\nIt is 40k.`)).toContain('It is 40k.');
+    expect(shown('Re: Price', `${start}\n${head}\n\nIt is 40k.`)).toBe('(no text)');
+  }
+  expect(shown('WG: Price', `Please see below\n${texts[0]}\n${head}\n\nIt is 40k.`)).toBe('Please see below');
+});

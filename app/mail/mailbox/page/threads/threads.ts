@@ -3,7 +3,7 @@ import { html, type Html } from '#core/page/html.ts';
 import { button } from '#core/page/kit/button.ts';
 import { _emailHeaderAddrs } from '#core/shared/header-addresses.ts';
 import { _ownMailIdentity } from '../../shared/own-mail.ts';
-import { subjectPrefixes } from '../../shared/reading/languages.ts';
+import { replyPrefix, subjectPrefixes } from '../../shared/reading/languages.ts';
 import { noSubject, type HistoryMail, type MailThread, type RecordMail } from '../../shared/record-mail.ts';
 import { _zvMailTrimQuote } from './own-words.ts';
 
@@ -57,6 +57,13 @@ function senderOf(mail: HistoryMail): string {
   return isOut(mail) && !_zvMailIsMine(_zvMailAddrOf(mail.from)) ? _zvMailHeaderName(mail.from) : '';
 }
 
+/** Who sends a mail on without a word of their own says what it says. */
+function wordsOf({ subject, text, snippet = '' }: HistoryMail): string {
+  const whole = text ?? snippet;
+  const isSentOn = subjectPrefixes.test(subject) && !replyPrefix.test(subject);
+  return _zvMailTrimQuote(whole) || (isSentOn && whole.trim()) || '(no text)';
+}
+
 export function filesOf({ id, files = [] }: Pick<HistoryMail, 'id' | 'files'>): Html | false {
   const one = ({ idx, name, mime }: (typeof files)[number]): Html =>
     button({ label: name, icon: 'paperclip', small: true, kind: 'line', press: call('_mailFileOpen', id, idx, name, mime) });
@@ -70,7 +77,7 @@ export function _zvMailThreadDetailHtml({ key, msgs }: MailThread, photos: Recor
     dir: isOut(mail) ? ('out' as const) : ('in' as const),
     who: mail.from || mail.contactName || '',
     whoOut: senderOf(mail),
-    text: _zvMailTrimQuote(mail.text ?? mail.snippet ?? '') || '(no text)',
+    text: wordsOf(mail),
     date: mail.sentAt,
     picture: photos[_zvMailAddrOf(mail.from)],
     files: filesOf(mail),
