@@ -29,6 +29,16 @@ export function addToContextMenu(offer: (pressed: Pressed) => ContextItem[]): vo
   offers.push(offer);
 }
 
+const stillTurningMs = 180;
+
+/** What the menu is of would move away from under it. A wheel that still turns as the menu opens doesn't count. */
+function closeOnWheel(menu: HTMLElement): void {
+  const closed = new AbortController();
+  menu.addEventListener('toggle', ({ newState }) => newState === 'closed' && closed.abort());
+  const turned = ({ target }: Event): void => void ((target as Element).closest('.menu') ?? _zvCtxClose());
+  setTimeout(() => addEventListener('wheel', turned, { capture: true, passive: true, signal: closed.signal }), stillTurningMs);
+}
+
 /** Opens the menu at a point; false where no feature has anything to offer. */
 export function openContextMenu(at: { clientX: number; clientY: number }, pressed: Pressed): boolean {
   const items = offers.flatMap((offer) => offer(pressed)).toSorted((a, b) => a.group - b.group || (a.order ?? 0) - (b.order ?? 0));
@@ -38,7 +48,9 @@ export function openContextMenu(at: { clientX: number; clientY: number }, presse
     const line = place > 0 && items[place - 1]?.group !== item.group;
     return [...(line ? ['line' as const] : []), ...(heading ? [{ heading }] : []), item];
   });
-  openMenu(at, entries).id = 'zvCtxMenu';
+  const menu = openMenu(at, entries);
+  menu.id = 'zvCtxMenu';
+  closeOnWheel(menu);
   return true;
 }
 

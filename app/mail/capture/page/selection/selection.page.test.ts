@@ -74,6 +74,21 @@ test('one menu offers what fits: short texts get none, passages of mail may be l
   );
 });
 
+test('the menu closes when the page is turned under it, and not when it is turned itself', async () => {
+  const turn = (target: Element): boolean => target.dispatchEvent(new WheelEvent('wheel', { bubbles: true }));
+  press('They want more ice');
+  const opened = performance.now();
+  turn(pane);
+  expect(items()).toContain('Copy');
+  await vi.waitFor(() => {
+    turn(document.querySelector('#zvCtxMenu > button') ?? pane);
+    expect(performance.now() - opened).toBeGreaterThan(300);
+  });
+  expect(items()).toContain('Copy');
+  turn(pane);
+  expect(items()).toEqual([]);
+});
+
 test('a firm in the selection fills the form of a new account', async () => {
   press('Dana Castell\nMarsvik Seafood Ltd\ndana@mail.marsvik.example');
   choose('Create account from selection');
