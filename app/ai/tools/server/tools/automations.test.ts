@@ -78,6 +78,10 @@ test('a rule as models write it acts on what was meant, or is refused before it 
   expect(await save({ trigger: { type: 'record.created', entity: 'company' }, conditions: [fit] })).toMatchObject({
     conditions: { rules: [{ field: 'icpScore' }] },
   });
+  const byOwner = { field: 'owner', op: 'eq', value: 'Ann Lee' };
+  expect(await save({ trigger: { type: 'record.created', entity: 'company' }, conditions: [byOwner] })).toMatchObject({
+    conditions: { rules: [{ field: 'accountOwner' }] },
+  });
   expect(await app.read('create_automation', { name: 'Stuck', trigger: quiet, actions: [{ type: 'task', subject: 'Call' }] })).toContain(
     '“Stuck” (on), when an opportunity has no touch for 14 days: create task “Call”. It asks first each time.',
   );

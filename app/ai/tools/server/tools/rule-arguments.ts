@@ -4,6 +4,7 @@ import { phrase } from '#core/shared/phrase.ts';
 import { _oppStageOf, OPP_STAGES } from '#book/deals/shared/stages.ts';
 import { columns, customTypes } from '#book/records/server/door.ts';
 import { cellText } from '#book/records/shared/cell-value.ts';
+import { isAccount } from '#book/records/shared/entity-type.ts';
 import { firstText, type Fields } from '#book/records/shared/first-text.ts';
 import { singularLabel } from '#book/records/shared/type-label.ts';
 import { readOp } from '#insight/reports/shared/report-values.ts';
@@ -82,10 +83,17 @@ function readTrigger(app: App, given: unknown, before: Trigger | undefined): Tri
 /** Tells the stored name of a field; refuses one that no record of the type has. */
 async function fieldsOfType(app: App, type: string): Promise<(name: string) => string> {
   const [keyOf, held] = [storedKeys(app, type), await app.use(recordQueries)._queryDiscoverFields(type)];
-  const known = [...new Set([...app.use(columns).getEntityAvailableFields(type), ...held.map(({ key }) => key), 'status'])];
+  const known = [
+    ...new Set([
+      ...app.use(columns).getEntityAvailableFields(type),
+      ...held.map(({ key }) => key),
+      'status',
+      ...(isAccount(type) ? ['accountOwner'] : []),
+    ]),
+  ];
   const find = fieldFinder(known, type);
   return (name) => {
-    const field = [keyOf(name), find(name)].find((one) => known.includes(one));
+    const field = [find(keyOf(name)), find(name), keyOf(name)].find((one) => known.includes(one));
     if (!field)
       throw new ToolRefusal(
         `Nothing was saved: no ${type} has a field "${name}". list_entity_types with entity_type ${type} gives its fields.`,
