@@ -34,8 +34,11 @@ export interface Letter {
   body: string;
   html?: string;
   relatedId?: string;
-  /** The Message-ID of the mail that it answers. */
+  /** Of one that answers a mail. */
+  inReplyToEmailId?: string;
   inReplyTo?: string;
+  references?: string;
+  accountEmail?: string;
 }
 /** What a proposal needs to show and send a filed draft. */
 export interface Filed {

@@ -24,7 +24,7 @@ import { noAnswerMail, nobodyAnswers } from '#mail/mailbox/shared/no-answer.ts';
 import { _ownMailIdentity } from '#mail/mailbox/shared/own-mail.ts';
 import { replyPrefix } from '#mail/mailbox/shared/reading/languages.ts';
 import { holdsTags } from '#mail/mailbox/shared/signature.ts';
-import { makeDraftFor } from '#mail/mailbox/shared/triage-drafts.ts';
+import { answering, makeDraftFor } from '#mail/mailbox/shared/triage-drafts.ts';
 import { rules } from '#outreach/automations/server/door.ts';
 import { _doNotContact } from '#outreach/sequences/shared/do-not-contact.ts';
 import { _triageClassify, calendarAnswer, ownWords } from '#outreach/tracking/shared/intent.ts';
@@ -182,12 +182,11 @@ async function draftFor(app: App, mail: AnyMail): Promise<string> {
     : ((await unanswered(app)).find(({ id }) => id === mail.id)?.acct ?? '');
   const { type, record } = writer.record ? writer : (accountWith(app.store, companyId) ?? {});
   if (!type || !record) throw new Refusal('Add the sender as a contact first: a reply is written from what is known of them.');
-  const { subject = '', messageId = '', references = '', accountEmail = '' } = mail;
+  const { subject = '' } = mail;
   const whose = writer.record ? displayName(type, record) : mail.fromName || to;
   const task = guided(app, `a reply to this email from ${whose}, answering each thing it asks.`);
   const intent = `${task}\nSubject: ${subject}\n${ownWords(wordsOf(app, mail)).slice(0, 3000)}`;
   const { body } = await askSelf(app, draftEmail, { entityType: type, entityId: record.id, intent });
-  const thread = { inReplyToEmailId: mail.id, inReplyTo: messageId, references: `${references} ${messageId}`.trim(), accountEmail };
   const about = { contactId: type === 'contact' ? record.id : '', contactEmail: to, companyId };
   // The sender may want answers elsewhere.
   const draft = {
@@ -195,7 +194,7 @@ async function draftFor(app: App, mail: AnyMail): Promise<string> {
     to: firstAddress(mail.replyTo ?? '') || to,
     subject: answeringSubject(subject),
     body,
-    ...thread,
+    ...answering(mail),
     ...about,
   };
   return (await app.store.put('email_send', { ...draft, kind: 'reply', source: 'triage', status: 'generated' })).id;

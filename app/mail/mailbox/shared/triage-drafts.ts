@@ -15,3 +15,9 @@ export function makeDraftFor(sends: readonly (EmailSend | null | undefined)[]): 
   }
   return (emailId, sender) => sends[Math.min(byMail.get(emailId) ?? Infinity, byAddress.get(sender) ?? Infinity)]?.id ?? '';
 }
+
+type Thread = Required<Pick<AnyMail, 'inReplyToEmailId' | 'inReplyTo' | 'references' | 'accountEmail'>>;
+/** What keeps a draft in the thread of the mail that it answers, and has it leave from the mailbox which that came to. */
+export function answering({ id, messageId = '', references = '', accountEmail = '' }: AnyMail): Thread {
+  return { inReplyToEmailId: id, inReplyTo: messageId, references: `${references} ${messageId}`.trim(), accountEmail };
+}

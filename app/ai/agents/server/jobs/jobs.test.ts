@@ -23,12 +23,14 @@ test('a request for a meeting is answered with times, and gets no plain reply be
   const date = workdays(3);
   await scriptAi(app, { json: { asks: true, proposed: [{ date, time: '10:00' }] } });
   await app.store.put('activity', { id: 'a', meetingStart: new Date(`${date}T10:00`).toISOString() });
-  await app.receive('m1', 5, { subject: 'Demo', body: 'Can we meet at ten?' });
+  await app.receive('m1', 5, { subject: 'Demo', body: 'Can we meet at ten?', accountEmail: 'sales@quill.example', references: '<m0@x>' });
   expect(await app.runFor('meeting_reply', 'reply_draft')).toMatchObject([
     { title: 'Offer Ann Lee 3 times to meet', preview: { subject: 'Re: Demo', body: expect.stringMatching(/^Hi Ann,\n\nI can’t make/) } },
   ]);
   // A time that was taken since is no offer: the user changes it in the composer.
   const [offer] = await app.use(proposals).pending();
+  const thread = { inReplyToEmailId: 'm1', references: '<m0@x> <m1@x>', accountEmail: 'sales@quill.example' };
+  expect(app.store.get('email_send', offer?.action?.draftId ?? '')).toMatchObject(thread);
   const [first = 0] = (offer?.payload?.['offers'] ?? []) as number[];
   await app.store.put('activity', { id: 'b', meetingStart: new Date(first).toISOString() });
   expect(await approve(app, offer)).toMatchObject({ handoff: true, note: expect.stringMatching(/^You are not free on /) });

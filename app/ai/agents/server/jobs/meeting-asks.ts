@@ -1,6 +1,7 @@
 /** Answers a mail that asks for a meeting: with the sender's own time where that is free, else with up to three others. */
 import { eachInSteps } from '#core/server/pause.ts';
 import { counted } from '#core/shared/counted.ts';
+import { firstAddress } from '#core/shared/header-addresses.ts';
 import { tableName } from '#core/shared/records.ts';
 import { ownName } from '#core/shared/self.ts';
 import { firstNameOf } from '#book/contacts/shared/person-name.ts';
@@ -12,6 +13,7 @@ import { timesIn } from '#day/calendar/shared/clock-times.ts';
 import { offeredTime } from '#day/calendar/shared/slot.ts';
 import { daysIn, momentOf, zoneIn } from '#day/calendar/shared/written-time.ts';
 import { answeringSubject } from '#mail/inbox/shared/turns/threads.ts';
+import { answering } from '#mail/mailbox/shared/triage-drafts.ts';
 import { ownOnes } from '#team/sync/server/door.ts';
 import { dayFrom, HOUR, isWorkday } from '../../shared/days.ts';
 import type { Proposal } from '../../shared/proposal.ts';
@@ -178,14 +180,16 @@ export const meetingAsks: Job = {
         read && /^(?:true|yes)$/i.test(text(read['asks']))
           ? plan(requestIn(read, words, mail.at), (busy ??= await busyFrom(ctx, 'pending', 'ran')), now)
           : undefined;
-      const recipients = ctx.people([{ email: from, name, firstName: firstNameOf(name) }]);
+      // The sender may want answers elsewhere.
+      const email = firstAddress(mail.row.replyTo ?? '') || from;
+      const recipients = ctx.people([{ email, contactId: type === 'contact' ? entId : '', name, firstName: firstNameOf(name) }]);
       if (!planned?.offers.length || !recipients.length) {
         yield { kind, stamp: readStamp, ...about, title: `No meeting to offer: ${subject}`, status: 'noted' };
         continue;
       }
       const accepts = planned.offers[0] === planned.theirs;
       const body = answerText(planned, ownName(app.loadConfig()).split(' ')[0] ?? '', now);
-      const reply = { subject: answeringSubject(subject), body, relatedId: id, inReplyTo: mail.row.messageId ?? '' };
+      const reply = { subject: answeringSubject(subject), body, relatedId: id, ...answering(mail.row) };
       const { preview, action } = await ctx.file({ ...about, recipients, ...reply });
       const [accepted = 0] = accepts ? planned.offers : [];
       if (accepts) busy?.push([accepted, accepted + planned.minutes * 60_000]);
