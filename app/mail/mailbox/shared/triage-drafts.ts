@@ -1,4 +1,4 @@
-import type { EmailSend } from './message.ts';
+import type { AnyMail, EmailSend } from './message.ts';
 
 /**
  * Tells which draft answers a received mail: the first that names it, or is a reply to its sender, whose address is
