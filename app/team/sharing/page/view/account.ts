@@ -103,7 +103,7 @@ export function _roomOpenSharedContact(roomId: string, email: string): void {
   const lines = Object.entries({ Title: 'jobTitle', Company: 'company', Email: 'email', Phone: 'phone' })
     .map(([label, key]): [string, string] => [label, firstText(contact, key)])
     .filter(([, text]) => text);
-  const write = call('_roomComposeTo', roomId, firstText(contact, 'id'), email, name.replaceAll("'", ''));
+  const write = call('_roomComposeTo', roomId, firstText(contact, 'id'), email, name);
   const compose = email && html`<div>${button({ label: '✉ Compose email', kind: 'line', press: write })}</div>`;
   _roomMiniModal(name, html`${lines.length ? facts(lines) : html`<p class="muted">No additional details shared.</p>`}${compose}`);
 }
