@@ -172,9 +172,9 @@ test('a fact is proposed on its evidence, read once, and never written over a ne
   const app = await startAgentApp();
   const changes = [
     { field: 'title', value: 'CFO', evidence: "I'm CFO now" },
-    { field: 'mobile', value: '503 555 0148', evidence: 'on 503-555-0148' },
     // It is on file as the office's.
     { field: 'mobile', value: '503 555 0100', evidence: 'or 503-555-0100' },
+    { field: 'mobile', value: '503 555 0148', evidence: 'on 503-555-0148' },
     { field: 'company', value: 'Birch', evidence: 'I joined Birch' },
     { field: 'email', value: 'x@evil.example', evidence: 'I am CFO now' },
   ];
