@@ -182,6 +182,7 @@ test('a fact is proposed on its evidence, read once, and never written over a ne
   await app.store.patch('contact', 'ann', { phone: '(503) 555-0100' });
   await app.receive('m1', 5, { body: 'I’m CFO now, on 503-555-0148 or 503-555-0100.' });
   const [title, mobile, ...others] = await app.runFor('field_update');
+  expect(mobile?.preview).toMatchObject({ after: '503 555 0148' });
   expect([others, await app.runFor('field_update'), model.asked.length]).toEqual([[], [], 1]);
   await app.store.patch('contact', 'ann', { mobile: '212 555 0000' });
   expect([(await approve(app, title)).ok, (await approve(app, mobile)).ok]).toEqual([true, false]);
