@@ -8,7 +8,7 @@ import { teammates } from '#team/sync/server/door.ts';
 import { exchange, startTeam } from '../../../../services/cloud/testing-team.ts';
 import { createDeal } from '../shared/deal-routes.ts';
 import { deals } from './door.ts';
-import { nameOwners } from './own-deals.ts';
+import { followAccountOwner, nameOwners } from './own-deals.ts';
 
 test('a deal that names another of the user’s team is theirs, also where no deal names anybody else', async () => {
   const app = await startTestApp(features);
@@ -22,6 +22,19 @@ test('a deal that names another of the user’s team is theirs, also where no de
     await app.store.put('opportunity', { id, owner, stage: 'Closed Won', amount: 100, closeDate });
   await app.api(changeRoster, { name: 'Idris Kaya', email: 'idris@quill.example' });
   expect(await app.use(deals).quotaProgress()).toMatchObject({ won: 100 });
+});
+
+test('a deal that is given to somebody else while its account is handed over stays theirs', async () => {
+  const owners: Record<string, string> = { first: 'Ann', second: 'Ann' };
+  const deal = (id: string): object => ({ id, owner: owners[id], stage: 'Proposal' });
+  const store = {
+    find: async () => Object.keys(owners).map(deal),
+    get: (_: string, id: string) => deal(id),
+    patch: async (_: string, id: string, { owner }: { owner: string }) => Object.assign(owners, { second: 'Cy', [id]: owner }),
+  };
+  const [record, previous] = [{ accountOwner: 'Ben' }, { accountOwner: 'Ann' }];
+  await followAccountOwner({ action: 'update', table: 'company', record, previous } as never, { store } as never);
+  expect(owners).toEqual({ first: 'Ben', second: 'Cy' });
 });
 
 test('among colleagues a deal names its owner, goes along with its account, and counts and shows for one of them', async () => {

@@ -87,8 +87,10 @@ export async function followAccountOwner({ action, table, record, previous, acto
   if (!owner || owner === before) return;
   const was = comparable(before || previous.createdBy);
   const theirs = ({ owner: named }: Opportunity): boolean => !text(named) || comparable(named) === was;
-  for (const deal of await store.find('opportunity', { companyId: record.id })) {
-    if (isOpen(deal) && theirs(deal) && deal.owner !== owner)
-      await store.patch('opportunity', deal.id, { owner }, { actor: 'system', reason: 'its account was handed over' });
+  for (const { id } of await store.find('opportunity', { companyId: record.id })) {
+    // Somebody may have given it to another meanwhile.
+    const deal = store.get('opportunity', id);
+    if (deal && isOpen(deal) && theirs(deal) && deal.owner !== owner)
+      await store.patch('opportunity', id, { owner }, { actor: 'system', reason: 'its account was handed over' });
   }
 }
