@@ -27,7 +27,7 @@ test('a buyer rates a home on a phone, also while the connection is away', async
   page.on('pageerror', ({ message }) => expect(message).toBe(''));
   const [link] = Object.values(published.links);
   await page.goto(link!);
-  expect(await page.content()).not.toContain('4411');
+  expect(await page.content()).not.toContain('Lockbox');
   const first = page.locator('article').first();
   await first.getByRole('radio', { name: 'Want it' }).check();
   await first.getByText('Saved').waitFor();
