@@ -4,7 +4,7 @@ import { openFrame, serve } from '#core/page/testing.ts';
 
 openFrame();
 const { answers, asked } = serve({
-  '/api/config': { userName: 'Elin Hale', avatar: 'data:image/gif;base64,R0lGODlhAQABAAAAACw=' },
+  '/api/config': { userName: 'Elin Hale', avatar: 'data:image/gif;base64,R0lGODlhAQABAIAAAAAAAP///yH5BAEAAAAALAAAAAABAAEAAAIBRAA7' },
   '/api/entity-types': { ok: true, types: {} },
 });
 vi.spyOn(console, 'debug').mockReturnValue();
