@@ -86,6 +86,8 @@ async function sentFolder(): Promise<string[]> {
 test('reply, reply to all and forward by keyboard: each is threaded, lies in Sent and marks what it answers', async () => {
   const id = await receive('Sensors', '<p>When do the sensors come?</p>');
   await answer(/^Reply$/);
+  // Nobody can write in the quote: what is typed after a press on it is still theirs.
+  await page.locator('#inbCmpBody2 [data-zvquote]').click();
   await page.keyboard.type('On Tuesday.');
   expect(await send()).toMatchObject({ envelope: ['dana@marsvik.example'], html: expect.stringContaining('On Tuesday.') });
   await answer(/^Reply all$/i);

@@ -65,6 +65,7 @@ export {
   _rteInsertImage,
   _rteInsertVar,
   _rteKeepFocus,
+  _rteLeaveQuote,
   _rteSanitizeHtml,
   _rteSetHtml,
   _rteSourceEdited,

@@ -92,6 +92,7 @@ export function viewHtml(options: ViewOptions): Html {
     role: 'textbox',
     'aria-multiline': 'true',
     'aria-label': 'Message',
+    onclick: call('_rteLeaveQuote', event),
     oncontextmenu: call('_evtInsertMenuAt', event, composerBody),
   };
   const insert = button({

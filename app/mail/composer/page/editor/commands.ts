@@ -4,7 +4,7 @@ import { call, event } from '#core/page/handlers.ts';
 import { attributes, html } from '#core/page/html.ts';
 import { _zvAskFormP } from '#core/page/questions.ts';
 import { _inboxTextToHtml, completeAddress } from '../../shared/text.ts';
-import { _mailAsWritten, byId, closePopover, currentRange, focusAt, inert, openPopover, withoutTheme } from './dom.ts';
+import { _mailAsWritten, byId, caretAtEnd, closePopover, currentRange, focusAt, inert, openPopover, withoutTheme } from './dom.ts';
 
 export function _rteSanitizeHtml(content: string): string {
   return cleanHtml(content).text;
@@ -69,6 +69,14 @@ export function _rteFormat(editorId: string, tag: string): void {
 /** For the mouse-down of a toolbar's button: the editor keeps its focus and its selection. */
 export function _rteKeepFocus(press: Event): void {
   press.preventDefault();
+}
+
+/** Nothing can be written in the quoted history: a press on it leads to the end of the writer's own words, so that typing goes there. */
+export function _rteLeaveQuote({ currentTarget }: Event): void {
+  const range = currentRange();
+  const at = range?.startContainer;
+  const quote = (at instanceof Element ? at : at?.parentElement)?.closest('[data-zvquote]');
+  if (range?.collapsed && quote) caretAtEnd(currentTarget as HTMLElement);
 }
 
 const swatches = {
