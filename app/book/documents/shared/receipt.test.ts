@@ -19,6 +19,8 @@ test('a receipt is read as it is written where it comes from', () => {
   expect(_docTextReceipt(invoice, 'a.pdf')).toMatchObject({ merchant: 'Harbor Electric LLC', date: '2026-03-10' });
   expect(read('Müller GmbH\n10/03/2026\nNettobetrag 1.050,00 €\nGesamtbetrag 1.249,50 €')).toEqual([1249.5, '2026-03-10']);
   expect(read('Gasthof Krone\n5. November 2026\nZwischensumme 1.040,00\nSumme EUR 1.049,90\nBar 1.100,00')).toEqual([1049.9, '2026-11-05']);
+  expect(read('Bäckerei Lund\n3. März 2026\nSumme 12,40')).toEqual([12.4, '2026-03-03']);
+  expect(read('Café Lune\nle 1er août 2026\nNet à payer 18,00 €')).toEqual([18, '2026-08-01']);
   expect(read('Taxi Huber\n12.12.2026 20:14\nZu zahlen 64,50 €')).toEqual([64.5, '2026-12-12']);
   expect(_docTextReceipt('Lark Studio LLC\nCREDIT NOTE CN-0031\nTotal -$250.00', 'a.pdf')).toBeNull();
   expect(read('Harbor Inn\n45/45/2024\nTotal 12.00')).toEqual([12, '']);

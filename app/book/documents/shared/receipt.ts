@@ -1,5 +1,5 @@
 import { route, type Route } from '#core/shared/route.ts';
-import { readDay } from '#book/records/shared/calendar-day.ts';
+import { anyMonth, readDay } from '#book/records/shared/read-day.ts';
 import { readAmount } from '#book/records/shared/field-format.ts';
 
 /** What was read off a receipt. */
@@ -70,11 +70,13 @@ function payeeIn(text: string, filename: string): string {
   return named?.slice(0, 60) ?? (filename.replace(/\.[a-z\d]+$/i, '') || 'Receipt');
 }
 
-const month = '(?:jan|feb|mar|apr|may|jun|jul|aug|sep|oct|nov|dec)[a-z]{0,6}';
 const days = [
   /\b20\d\d-\d\d-\d\d\b/,
   /\b\d\d?[/.-]\d\d?[/.-]20\d\d\b/,
-  new RegExp(String.raw`\b(?:${month}\.? \d\d?(?:st|nd|rd|th)?,? 20\d\d|\d\d?(?:st|nd|rd|th|\.)?[ -]${month}\.?,?[ -]20\d\d)\b`, 'i'),
+  new RegExp(
+    String.raw`(?<![\p{L}\d])(?:(?:${anyMonth})\.? \d\d?(?:st|nd|rd|th)?,? 20\d\d|\d\d?(?:st|nd|rd|th|er|\.|º)?[ -](?:de )?(?:${anyMonth})\.?,?[ -](?:de )?20\d\d)\b`,
+    'iu',
+  ),
   /(?<![\d/.-])\d\d?([/.-])\d\d?\1\d\d(?![\d/.-])/,
 ];
 /** Where the day stands before the month, also between slashes. */

@@ -1,4 +1,4 @@
-import { dayOrderOf, isUnclearDay, readDay } from '#book/records/shared/calendar-day.ts';
+import { dayOrderOf, isUnclearDay, readDay } from '#book/records/shared/read-day.ts';
 import { decimalMarkOf, isUnclearAmount, readAmount } from '#book/records/shared/field-format.ts';
 import { nearDay } from '#book/records/shared/near-day.ts';
 import { displayName } from '#book/records/shared/record-name.ts';

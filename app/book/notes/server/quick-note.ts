@@ -3,7 +3,7 @@ import type { App } from '#core/server/app.ts';
 import { answer, type Answered } from '#core/server/feature.ts';
 import { refuse } from '#core/server/reply.ts';
 import { anyRecords } from '#book/records/server/door.ts';
-import { readDay } from '#book/records/shared/calendar-day.ts';
+import { readDay } from '#book/records/shared/read-day.ts';
 import { displayName } from '#book/records/shared/record-name.ts';
 import { whyUnread } from '#book/records/shared/typed-field.ts';
 import { quickNote } from '../shared/note-routes.ts';

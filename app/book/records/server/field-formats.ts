@@ -1,7 +1,8 @@
 import type { App } from '#core/server/app.ts';
 import { isFullAddress } from '#core/shared/header-addresses.ts';
 import { typedAddress } from '#core/shared/typed-recipients.ts';
-import { _cfDayOf, readDay } from '../shared/calendar-day.ts';
+import { _cfDayOf } from '../shared/calendar-day.ts';
+import { readDay } from '../shared/read-day.ts';
 import type { FieldDef } from '../shared/column-registry.ts';
 import { isProtected, labelOf } from '../shared/columns.ts';
 import { _fieldFmtNormValue, guessFormat, isFieldFormat, type FieldFormat } from '../shared/field-format.ts';

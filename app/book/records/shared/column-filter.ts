@@ -1,5 +1,6 @@
 import { findable, isPlain, searched } from '#core/shared/searched.ts';
-import { _cfDayOf, readDay, shownForm } from './calendar-day.ts';
+import { _cfDayOf, shownForm } from './calendar-day.ts';
+import { readDay } from './read-day.ts';
 import { _cfDayIn, daysMeant, type Days } from './typed-day.ts';
 import { cellText } from './cell-value.ts';
 import { readAmount } from './field-format.ts';

@@ -1,4 +1,5 @@
-import { _cfDayOf, readDay } from './calendar-day.ts';
+import { _cfDayOf } from './calendar-day.ts';
+import { readDay } from './read-day.ts';
 import { readAmount } from './field-format.ts';
 
 /** The comparisons that ask for an order; numbers that can't be read are NaN and pass none. */

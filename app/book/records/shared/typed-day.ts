@@ -1,5 +1,6 @@
 /** What people mean by the day that they type into a filter. */
-import { dayWithin, localDay, readDay } from './calendar-day.ts';
+import { localDay } from './calendar-day.ts';
+import { dayWithin, readDay } from './read-day.ts';
 
 /** The day a person means by a typed date, or empty text. */
 export function _cfDayIn(typed: string): string {

@@ -1,4 +1,4 @@
-import { readDay, type DayOrder } from './calendar-day.ts';
+import { readDay, type DayOrder } from './read-day.ts';
 import { guessFormat, isFieldFormat, readAmount, type DecimalMark, type FieldFormat } from './field-format.ts';
 import { amountInWords } from './typed-number.ts';
 

@@ -1,6 +1,6 @@
 /** The one reading of an event's day and hours. A day that can't be read is none: nothing goes out on a wrong one. */
 import { firstText, text } from '#book/records/shared/first-text.ts';
-import { readDay } from '#book/records/shared/calendar-day.ts';
+import { readDay } from '#book/records/shared/read-day.ts';
 import { _evStartHM, _evZoneOf, _zvParseHM } from '#outreach/sequences/shared/event-times.ts';
 import { _evZonedMs, hourMs, minuteMs } from '#outreach/sequences/shared/schedule.ts';
 import { daysIn } from './written-time.ts';

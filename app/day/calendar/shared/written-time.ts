@@ -1,29 +1,10 @@
 /** Days, times and zones as people and mail programs write them. */
-import { nearestDay, readDay } from '#book/records/shared/calendar-day.ts';
+import { anyMonth, monthsByName, nearestDay, readDay } from '#book/records/shared/read-day.ts';
 import { _evZoneOf } from '#outreach/sequences/shared/event-times.ts';
 import { timesIn } from './clock-times.ts';
 import { _tzNormalize, momentIn } from './time-zones.ts';
 
-/** The months in the languages in which invitations come, the short forms that are no other word included. */
-const monthNames = [
-  'jan january januar januari janvier janv enero ene gennaio janeiro',
-  'feb february februar februari février févr fév febrero febbraio fevereiro fev',
-  'mar march märz mär mars maart mrt marzo março marts',
-  'apr april avril avr abril abr aprile',
-  'may mai maj mei mayo maggio maio',
-  'jun june juni juin junio giugno giu junho',
-  'jul july juli juillet juil julio luglio lug julho',
-  'aug august augustus augusti août agosto',
-  'sep sept september septembre septiembre settembre setembro',
-  'oct october oktober octobre octubre ottobre ott outubro okt',
-  'nov november novembre noviembre novembro',
-  'dec december dezember desember décembre déc diciembre dicembre dezembro dez dic',
-];
-export const _EVT_MONTHS: ReadonlyMap<string, number> = new Map(
-  monthNames.flatMap((names, at) => names.split(' ').map((name) => [name, at + 1] as const)),
-);
-
-const anyMonth = [..._EVT_MONTHS.keys()].toSorted((a, b) => b.length - a.length).join('|');
+export const _EVT_MONTHS: ReadonlyMap<string, number> = monthsByName;
 const month = `(?<month>${anyMonth})(?![\\p{L}])\\.?`;
 const date = String.raw`(?<date>\d{1,2})(?:st|nd|rd|th|\.|º)?`;
 const year = String.raw`(?:,? (?:de )?(?<year>20\d\d))?`;

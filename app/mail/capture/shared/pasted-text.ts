@@ -1,5 +1,5 @@
 // The shapes of a captured text that carry data of their own: a sum, a mail with its headers, the time of an invitation.
-import { readDay } from '#book/records/shared/calendar-day.ts';
+import { readDay } from '#book/records/shared/read-day.ts';
 import { readAmount } from '#book/records/shared/field-format.ts';
 
 /** Thousands may stand apart, as in "12 500" and "12'500". */

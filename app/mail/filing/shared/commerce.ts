@@ -1,6 +1,7 @@
 import { address, type OutsideService } from '#core/shared/addresses.ts';
 import type { Config } from '#core/shared/config.ts';
-import { localDay, nearestDay } from '#book/records/shared/calendar-day.ts';
+import { localDay } from '#book/records/shared/calendar-day.ts';
+import { nearestDay } from '#book/records/shared/read-day.ts';
 import type { AnyMail } from '#mail/mailbox/shared/message.ts';
 
 // Receipts, orders and bills, read from a mail. The subject decides what a mail is: bodies speak of orders and totals all the time.

@@ -11,7 +11,8 @@ import { type AnyRecord, isTableName, newId, tableName } from '#core/shared/reco
 import { documentFiling } from '#book/documents/server/door.ts';
 import { _zvIsImageDoc, kindOf, pictureType } from '#book/documents/shared/file-kind.ts';
 import { receipts } from '#book/records/server/door.ts';
-import { _zvTodayLocal, readDay } from '#book/records/shared/calendar-day.ts';
+import { _zvTodayLocal } from '#book/records/shared/calendar-day.ts';
+import { readDay } from '#book/records/shared/read-day.ts';
 import { readAmount } from '#book/records/shared/field-format.ts';
 import { whyUnread } from '#book/records/shared/typed-field.ts';
 import { listReceipts, receiptFile, updateReceipt, uploadReceipt, type NewReceipt, type Receipt } from '../shared/receipt.ts';

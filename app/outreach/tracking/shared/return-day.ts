@@ -1,5 +1,6 @@
 /** When somebody who is away comes back, as the notice of their absence says it. */
-import { dayOrderOf, localDay, nearestDay, readDay, type DayOrder } from '#book/records/shared/calendar-day.ts';
+import { localDay } from '#book/records/shared/calendar-day.ts';
+import { dayOrderOf, nearestDay, readDay, type DayOrder } from '#book/records/shared/read-day.ts';
 import { _EVT_MONTHS, daysIn } from '#day/calendar/shared/written-time.ts';
 
 const word = (words: string): string => `(?<!\\p{L})(?:${words})(?!\\p{L})`;

@@ -1,7 +1,8 @@
 import type { BaseRecord } from '#core/shared/records.ts';
 import { route, type Route } from '#core/shared/route.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
-import { _zvTodayLocal, dayWithin } from '#book/records/shared/calendar-day.ts';
+import { _zvTodayLocal } from '#book/records/shared/calendar-day.ts';
+import { dayWithin } from '#book/records/shared/read-day.ts';
 
 /** What happens between the signing of a contract and the keys. Each day stands in a field of its own. */
 const steps = [

@@ -1,4 +1,4 @@
-import { dayWithin } from '#book/records/shared/calendar-day.ts';
+import { dayWithin } from '#book/records/shared/read-day.ts';
 import { readAmount } from '#book/records/shared/field-format.ts';
 import { amountInWords } from '#book/records/shared/typed-number.ts';
 import { readRef } from '#book/records/shared/ref-routes.ts';

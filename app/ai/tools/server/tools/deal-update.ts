@@ -8,7 +8,7 @@ import { updateDeal } from '#book/deals/shared/deal-routes.ts';
 import type { Opportunity } from '#book/deals/shared/opportunity.ts';
 import { _oppStageOf, OPP_STAGES } from '#book/deals/shared/stages.ts';
 import { extractDate } from '#book/notes/shared/parse/day.ts';
-import { readDay } from '#book/records/shared/calendar-day.ts';
+import { readDay } from '#book/records/shared/read-day.ts';
 import { cellText } from '#book/records/shared/cell-value.ts';
 import { readAmount } from '#book/records/shared/field-format.ts';
 import { text, type Fields } from '#book/records/shared/first-text.ts';

@@ -4,7 +4,7 @@ import { answer, type Answered } from '#core/server/feature.ts';
 import { refuse, type Reply } from '#core/server/reply.ts';
 import { isTableName, tableName, type AnyRecord } from '#core/shared/records.ts';
 import { receipts } from '#book/records/server/door.ts';
-import { readDay } from '#book/records/shared/calendar-day.ts';
+import { readDay } from '#book/records/shared/read-day.ts';
 import { readAmount } from '#book/records/shared/field-format.ts';
 import { whyUnread } from '#book/records/shared/typed-field.ts';
 import { nameOf, ownerOf, type Document, type Owner } from '../../shared/document.ts';

@@ -5,7 +5,7 @@ import { pause } from '#core/server/pause.ts';
 import { notes } from '#book/notes/server/door.ts';
 import { isOptOutName, isSet } from '#book/contacts/shared/contact-status.ts';
 import { textOf } from '#book/notes/shared/note.ts';
-import { readDay } from '#book/records/shared/calendar-day.ts';
+import { readDay } from '#book/records/shared/read-day.ts';
 import { displayName } from '#book/records/shared/record-name.ts';
 import { _listMap } from '../../shared/column-names.ts';
 import { importList, type ListImport } from '../../shared/import-list.ts';

@@ -1,4 +1,5 @@
-import { localDay, readDay } from '#book/records/shared/calendar-day.ts';
+import { localDay } from '#book/records/shared/calendar-day.ts';
+import { readDay } from '#book/records/shared/read-day.ts';
 
 const daysOn = (now: Date, days: number): string => localDay(new Date(now.getFullYear(), now.getMonth(), now.getDate() + days));
 const monthsOn = (now: Date, months: number): string => {

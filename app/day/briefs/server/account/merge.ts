@@ -1,5 +1,6 @@
 /** How a model's reading of new material becomes part of a brief. */
-import { readDay, localDayOf } from '#book/records/shared/calendar-day.ts';
+import { localDayOf } from '#book/records/shared/calendar-day.ts';
+import { readDay } from '#book/records/shared/read-day.ts';
 import { comparable } from '#book/records/shared/comparable.ts';
 import { type Fields, firstText } from '#book/records/shared/first-text.ts';
 import {

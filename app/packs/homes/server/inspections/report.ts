@@ -5,7 +5,7 @@ import { counted } from '#core/shared/counted.ts';
 import { ai } from '#ai/models/server/door.ts';
 import { text } from '#book/records/shared/first-text.ts';
 import { _addrKey } from '#book/records/shared/address-key.ts';
-import { dayWithin } from '#book/records/shared/calendar-day.ts';
+import { dayWithin } from '#book/records/shared/read-day.ts';
 import { _siteNorm, SITE_UNIT } from '../../shared/address-key.ts';
 import type { Finding, InspectedHome } from '../../shared/inspection.ts';
 
