@@ -101,9 +101,12 @@ async function whole(message: Letter): Promise<string> {
   return (await mail.build()).toString('base64');
 }
 
+/** Stands in the place of a subject that was left out. */
+export const noSubject = '(no subject)';
+
 function graphMessage({ subject, html, text, to, cc = [], bcc = [], attachments = [] }: Letter): object {
   return {
-    subject: subject || '(no subject)',
+    subject: subject || noSubject,
     body: html?.trim() ? { contentType: 'HTML', content: html } : { contentType: 'Text', content: text ?? '' },
     toRecipients: recipients(to),
     ...(cc.length && { ccRecipients: recipients(cc) }),

@@ -66,6 +66,18 @@ test('Outlook sends a mail with its files, and its copy in the mailbox is no sec
   ]);
 });
 
+test('nor is the copy of one with blind copies alone, or without a subject', async () => {
+  await app.saveConfig({ outlookOAuth: { ...signIn, account: 'me@quill.example' } });
+  await app.api(sendEmail, { ...letter, to: '', bcc: 'ann@harlow.example, bo@harlow.example', subject: 'News' });
+  await app.api(sendEmail, { ...letter, subject: '' });
+  const copy = (id: string, head: string): void =>
+    microsoft.put({ id, folder: 'sentitems', receivedDateTime: new Date().toISOString(), source: `Message-ID: <${id}@x>\r\n${head}\r\n\r\nHello` });
+  copy('blind', 'Subject: News');
+  copy('bare', 'To: ann@harlow.example\r\nSubject: (no subject)');
+  await app.api(syncRoute, {});
+  expect((await app.use(allMail)._allMailRows()).map(({ messageId }) => messageId).sort()).toEqual(['<bare@x>', '<blind@x>']);
+});
+
 test('whether and how mail would leave is told without sending any', async () => {
   expect(await app.api(sendEmail, { purpose: 'personal', dryRun: true })).toEqual({ ok: true, dryRun: true });
   expect(await app.api(sendReady, {})).toEqual({ ready: false, from: '' });

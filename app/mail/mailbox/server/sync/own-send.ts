@@ -1,5 +1,6 @@
 import type { App } from '#core/server/app.ts';
 import type { EmailSend } from '../../shared/message.ts';
+import { noSubject } from '../graph/send.ts';
 import type { ParsedMessage } from '../mime/parse-message.ts';
 
 const apartMs = 10 * 60_000;
@@ -13,8 +14,9 @@ type Copy = { graphId: string } | { gmailId: string };
  * two, and an answer would belong to none.
  */
 export async function nameOwnSend({ store }: App, { headers }: ParsedMessage, copy: Copy, sentAt: Date): Promise<void> {
-  const [messageId, subject] = [headers.get('message-id'), headers.get('subject') ?? ''];
+  const [messageId, written = '', to = ''] = ['message-id', 'subject', 'to'].map((name) => headers.get(name));
   if (!messageId) return;
+  const subject = written === noSubject ? '' : written;
   const isUnnamed = (row: EmailSend): boolean => ('graphId' in copy ? !row.messageId : !row.gmailId);
   const sends = await store.find('email_send', { via: 'graphId' in copy ? 'graph' : 'gmailapi', subject });
   if (sends.some((row) => row.messageId === messageId)) return;
@@ -22,10 +24,8 @@ export async function nameOwnSend({ store }: App, { headers }: ParsedMessage, co
     (row) =>
       isUnnamed(row) &&
       Math.abs(Date.parse(row.sentAt ?? '') - sentAt.getTime()) < apartMs &&
-      headers
-        .get('to')
-        ?.toLowerCase()
-        .includes(row.email ?? ''),
+      // One with blind copies alone names nobody.
+      to.toLowerCase().includes(row.email ?? ''),
   );
   if (own) await store.patch('email_send', own.id, { messageId, ...copy }, { actor: 'sync' });
 }
