@@ -5,6 +5,7 @@ import { companyList } from '#book/companies/shared/company-list.ts';
 import { overrideCustomer } from '#book/record-page/shared/customer.ts';
 import { customTypes } from '#book/records/server/door.ts';
 import { dupesMerge } from '#book/records/shared/duplicates.ts';
+import { linkRecords } from '#book/records/shared/record-routes.ts';
 import { localDay } from '#book/records/shared/calendar-day.ts';
 import { features } from '#features.server.ts';
 import { mailIndex } from '#mail/mailbox/server/door.ts';
@@ -224,6 +225,19 @@ test('a contact without an account goes to the first that claims its domain', as
   expect(homes).toEqual(['harlow,Harlow,harlow', 'agency,The Agency,agency', ',Tallis,tallis', ',,orlick', ',', ',', ',', ',']);
   expect(app.lines.filter((line) => line.startsWith('[adopt]'))).toEqual([expect.stringContaining('homed 3 orphan')]);
   expect(await app.use(filingRules)._adoptOrphanContactsFor('company', store.get('company', 'harlow')!)).toBe(1);
+});
+
+test('who was taken off an account stays off it, and may go to another', async () => {
+  const home = (): string | undefined => store.get('contact', 'ann')?.companyId;
+  await store.put('contact', { id: 'ann', email: 'ann@harlow.example' });
+  await _orphanAdoptSweep(app);
+  expect(home()).toBe('harlow');
+  await app.api(linkRecords, { type: 'company', action: 'unlink', fromId: 'harlow', toId: 'ann' });
+  await _orphanAdoptSweep(app);
+  expect(home()).toBeUndefined();
+  await store.put('company', { id: 'heir', companyName: 'Heir', companyUrl: 'harlow.example' });
+  await _orphanAdoptSweep(app);
+  expect([home(), store.get('contact', 'ann')?.takenOff]).toEqual(['heir', undefined]);
 });
 
 test('cut links are put back once, without a trace on the record', async () => {

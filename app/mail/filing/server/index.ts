@@ -15,6 +15,7 @@ import {
   _contactNameRepairSweep,
   _orphanAdoptSweep,
   _sentAccountRepairSweep,
+  noteTakenOff,
 } from './repairs.ts';
 import { apply, fileDomain, keepDomain, planForPartners } from './rules.ts';
 import { makeWall, sideMarks } from './wall.ts';
@@ -51,6 +52,7 @@ export const filing: ServerFeature = {
   tables: { indexed: { company: sideMarks, lead: ['companyId'] } },
   beforeWrite({ table, record, previous }) {
     if (table === 'company') dropAutoMark(record, previous);
+    if (table === 'contact') noteTakenOff(record, previous);
   },
   onWrite(write, app) {
     app.use(wall).noteWrite(write);

@@ -3,7 +3,7 @@ import type { App } from '#core/server/app.ts';
 import { eachInSteps } from '#core/server/pause.ts';
 import type { Store } from '#core/server/store.ts';
 import { domOf } from '#core/shared/domain.ts';
-import { isTableName, type Table } from '#core/shared/records.ts';
+import { isTableName, type AnyRecord, type Table } from '#core/shared/records.ts';
 import { _normPersonParts } from '#book/contacts/shared/person-name.ts';
 import { customTypes } from '#book/records/server/door.ts';
 import { firstText, text } from '#book/records/shared/first-text.ts';
@@ -94,6 +94,8 @@ function claimOf(account: object): string {
 
 interface Orphan {
   id: string;
+  /** The account that they were taken off, which claims them no more. */
+  takenOff: string;
   /** By which an account may claim them. Names hold no dot and domains do, so the two never meet. */
   claims: string[];
 }
@@ -109,13 +111,20 @@ interface Claimant {
 async function orphansOf({ store, loadConfig }: App): Promise<Orphan[]> {
   const own = [..._ownMailDomains(loadConfig())];
   const orphans: Orphan[] = [];
-  await store.eachLite('contact', ['email', 'companyId', 'partnerId'], ({ id, email, companyId, partnerId }) => {
+  await store.eachLite('contact', ['email', 'companyId', 'partnerId', 'takenOff'], ({ id, email, companyId, partnerId, takenOff }) => {
     const domain = companyId || partnerId ? undefined : /^[^@]+@(.+)/.exec(plainAddress(email))?.[1];
     if (!domain || isFreeMail(domain) || own.some((one) => domain === one || domain.endsWith(`.${one}`))) return;
     const site = registrable(domain);
-    orphans.push({ id, claims: [...new Set([site, domain, site.split('.')[0]!])] });
+    orphans.push({ id, takenOff: text(takenOff), claims: [...new Set([site, domain, site.split('.')[0]!])] });
   });
   return orphans;
+}
+
+/** Notes whom somebody takes off an account: they may have left it, whatever their address says. */
+export function noteTakenOff(contact: AnyRecord, previous: AnyRecord | undefined): void {
+  const homeOf = (record?: AnyRecord): unknown => record?.['companyId'] || record?.['partnerId'];
+  if (homeOf(contact)) delete contact['takenOff'];
+  else if (homeOf(previous)) contact['takenOff'] = homeOf(previous);
 }
 
 /** False where the contact has a home by now. */
@@ -131,7 +140,7 @@ async function adopt(store: Store, contactId: string, { kind, id, name }: Omit<C
 /** Files the contacts without an account whose address is at this account's domain under it; gives their number. */
 export async function _adoptOrphanContactsFor(app: App, kind: Table, account: { id: string }): Promise<number> {
   const claim = account.id && claimOf(account);
-  const claimed = claim ? (await orphansOf(app)).filter(({ claims }) => claims.includes(claim)) : [];
+  const claimed = claim ? (await orphansOf(app)).filter(({ claims, takenOff }) => claims.includes(claim) && takenOff !== account.id) : [];
   return countDone(app, claimed, ({ id }) =>
     adopt(app.store, id, { kind, id: account.id, name: firstText(account, 'name', 'companyName') }),
   );
@@ -156,8 +165,9 @@ export async function _orphanAdoptSweep(app: App): Promise<void> {
   if (!orphans.length) return;
   const kinds: Table[] = ['company', ..._acctTypeSet(app)];
   const claimants = await claimantsOf(store, kinds, orphans);
-  const total = await countDone(app, orphans, async ({ id, claims }) => {
-    const claiming = claims.flatMap((claim) => claimants.get(claim) ?? []).toSorted((a, b) => a.rank - b.rank);
+  const total = await countDone(app, orphans, async ({ id, claims, takenOff }) => {
+    const all = claims.flatMap((claim) => claimants.get(claim) ?? []);
+    const claiming = all.filter((account) => account.id !== takenOff).toSorted((a, b) => a.rank - b.rank);
     // A link alone counts as a home: who has one goes to no other account.
     const homes = claiming.length ? store.getLinked(id).filter((linked) => kinds.some((kind) => store.text(kind, linked))) : [];
     const first = claiming.find((account) => homes.every((home) => home === account.id));

@@ -71,7 +71,12 @@ test('nor is the copy of one with blind copies alone, or without a subject', asy
   await app.api(sendEmail, { ...letter, to: '', bcc: 'ann@harlow.example, bo@harlow.example', subject: 'News' });
   await app.api(sendEmail, { ...letter, subject: '' });
   const copy = (id: string, head: string): void =>
-    microsoft.put({ id, folder: 'sentitems', receivedDateTime: new Date().toISOString(), source: `Message-ID: <${id}@x>\r\n${head}\r\n\r\nHello` });
+    microsoft.put({
+      id,
+      folder: 'sentitems',
+      receivedDateTime: new Date().toISOString(),
+      source: `Message-ID: <${id}@x>\r\n${head}\r\n\r\nHello`,
+    });
   copy('blind', 'Subject: News');
   copy('bare', 'To: ann@harlow.example\r\nSubject: (no subject)');
   await app.api(syncRoute, {});
