@@ -4,8 +4,10 @@ import { _emailHeaderAddrs, isFullAddress } from '#core/shared/header-addresses.
 import { typedAddress } from '#core/shared/typed-recipients.ts';
 import { newId } from '#core/shared/records.ts';
 import { xmlText } from '#core/shared/xml-text.ts';
+import { withoutTitle } from '#book/contacts/shared/person-name.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
 import { plainAddress } from '../../shared/account-query.ts';
+import { foreignEndings } from '../../shared/reading/languages.ts';
 import { _imapStripHtml } from '../mime/strip-html.ts';
 import { compose } from '../send/compose.ts';
 
@@ -55,10 +57,10 @@ export function invented(addr: string, contacts: readonly Person[] = []): boolea
   return looksMadeUp && !contacts.some(({ email }) => plainAddress(email) === address);
 }
 
-/** Case, accents and what stands between the words don't count: "ann.lee" is "Ann Lee". */
+/** Case, accents, titles and what stands between the words don't count: "ann.lee" is "Dr. Ann Lee". */
 export function normalName(name: string): string {
   return (
-    name
+    withoutTitle(name)
       .normalize('NFD')
       .replace(/\p{M}/gu, '')
       .toLowerCase()
@@ -72,11 +74,12 @@ const fullName = (person: Person): string =>
 /** The recipient: the address given where it is real, else that of the one contact by that name. Never a guess between two. */
 export function pickTo(email: string, name: string, contacts: readonly Person[]): { email: string; name: string } {
   if (email.trim() && !invented(email, contacts)) return { email: email.trim(), name };
-  const wanted = normalName(name) || normalName(email.split('@')[0]!);
+  const given = withoutTitle(name.trim()) || email.split('@')[0]!;
+  const wanted = normalName(given);
   const named = (nameOf: (person: Person) => string): Person[] =>
     contacts.filter((person) => normalName(nameOf(person)) === wanted && isFullAddress(firstText(person, 'email')));
   const whole = wanted ? named(fullName) : [];
-  const hits = whole.length || !/^\S+$/.test(wanted) ? whole : named((person) => firstText(person, 'firstName'));
+  const hits = whole.length || /\s/.test(given) ? whole : named((person) => firstText(person, 'firstName'));
   const isOne = new Set(hits.map((person) => plainAddress(person.email))).size === 1;
   return isOne ? { email: firstText(hits[0]!, 'email'), name: name || fullName(hits[0]!) } : { email: '', name };
 }
@@ -87,8 +90,10 @@ const greeting = /^((?:hi|hello|hey|dear|good (?:morning|afternoon|evening))\b[^
 const signOffs =
   '(?:(?:best|kind|warm|warmest) (?:regards|wishes)|all the best|many thanks|thank you|thanks again|thanks|sincerely|regards|cheers|talk soon|warmly|best)';
 /** What follows the sign-off is a name or nothing: "Thanks for your time" is a sentence. */
-const runInSignOff = new RegExp(String.raw`([.!?]) +(${signOffs}(?:[,!]|$)) *([^\n.!?]{0,60})$`, 'i');
-const signOffLine = new RegExp(`^${signOffs}[,!]?$`, 'i');
+const runInSignOff = new RegExp(String.raw`([.!?]) +((?:${signOffs}|${foreignEndings})(?:[,!]|$)) *([^\n.!?]{0,60})$`, 'iu');
+const signOffLine = new RegExp(`^(?:${signOffs}|${foreignEndings})[,!]?$`, 'iu');
+/** With the sender's name, or without. */
+const signedOff = new RegExp(String.raw`\n+(?:${signOffs}|${foreignEndings})[,!]?(?:\n+[^\n.!?]{1,60})?$`, 'iu');
 
 /** The body without placeholders, greeting and sign-off set apart, and the sender's name left to the signature. */
 export function tidy(body: string, sigFirstLine = ''): string {
@@ -101,6 +106,8 @@ export function tidy(body: string, sigFirstLine = ''): string {
     .trim();
   if (holdsHtml.test(clean)) return clean;
   const laidOut = clean.replace(greeting, '$1\n\n').replace(runInSignOff, '$1\n\n$2\n$3').trim();
+  // Many signatures begin with the sign-off.
+  if (signOffLine.test(sigFirstLine)) return laidOut.replace(signedOff, '');
   const [before = '', last = ''] = laidOut.split(/\n+/).slice(-2);
   const signsTwice = sigFirstLine && normalName(last) === normalName(sigFirstLine) && signOffLine.test(before.trim());
   return signsTwice ? laidOut.slice(0, -last.length).trim() : laidOut;

@@ -18,6 +18,7 @@ const contacts = [
   { firstName: 'Sam', lastName: 'Ray', email: 'ray@harlow.com' },
   { firstName: 'Sam', lastName: 'Moss', email: 'moss@harlow.com' },
   { firstName: 'Zoë', lastName: 'Ørn', email: 'contact@orlick.com' },
+  { firstName: 'Dr. Jean-Luc', lastName: 'Huber', email: 'jean@harlow.com' },
 ];
 
 test.each([
@@ -28,6 +29,8 @@ test.each([
   ['contact@orlick.com', 'Anybody', 'contact@orlick.com'],
   ['contact@tallis.com', '', ''],
   ['new@tallis.com', 'Sam Ray', 'new@tallis.com'],
+  ['', 'Jean-Luc', 'jean@harlow.com'],
+  ['', 'Herr Jean-Luc Huber', 'jean@harlow.com'],
   ['a@tallis.com\r\nBcc: b@tallis.com', '', ''],
 ])('"%s" named "%s" is written to at "%s"', (email, name, found) => expect(pickTo(email, name, contacts).email).toBe(found));
 
@@ -36,8 +39,13 @@ test.each([
   ['Dear Dr. Lee,\r\nIt is ready.\n\n\n\nThanks,\n[Your Name] {{ sender_title }}', 'Dear Dr. Lee,\n\nIt is ready.\n\nThanks,'],
   ['It is ready. Thanks for waiting', 'It is ready. Thanks for waiting'],
   ['Who signs?\nAnn', 'Who signs?\nAnn'],
+  ['Hallo Bo,\n\nbis bald.\n\nMit freundlichen Grüßen\nAnn', 'Hallo Bo,\n\nbis bald.\n\nMit freundlichen Grüßen'],
   ['<p>Hi Bo, ready. Best, Ann</p>', '<p>Hi Bo, ready. Best, Ann</p>'],
 ])('the body %j is laid out', (body, tidied) => expect(tidy(body, 'ann')).toBe(tidied));
+
+test.each(['Kind regards,', 'Viele Grüße,\nAnn'])('%j goes where the signature begins with a sign-off of its own', (end) =>
+  expect(tidy(`Hi Bo,\n\nit is ready.\n\n${end}`, 'Best regards,')).toBe('Hi Bo,\n\nit is ready.'),
+);
 
 test('paragraphs are escaped and their addresses linked', () => {
   expect(toHtml('1 < 2\nat https://a.example/?b&c.\n\nEnd')).toBe(
