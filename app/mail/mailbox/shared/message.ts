@@ -47,6 +47,7 @@ export interface MailRow extends BaseRecord {
   from?: string;
   to?: string | string[];
   cc?: string;
+  bcc?: string;
   subject?: string;
   body?: string;
   html?: string;
@@ -127,7 +128,6 @@ export interface EmailSend extends MailRow {
   fromAddr?: string;
   /** The recipient. */
   email?: string;
-  bcc?: string;
   contactName?: string;
   sentAt?: string;
   trackId?: string;

@@ -118,6 +118,15 @@ test('a mailbox is connected only by the sign-in that the app began, and is then
   expect(await app.api(syncRoute, {})).toMatchObject({ added: 1 });
 });
 
+test('a letter that is so long that Gmail keeps it like a file is read as one', async () => {
+  await signIn();
+  const text = `Hello ${'and so on '.repeat(20_000)}`;
+  google.files.set('long', Buffer.from(text));
+  google.put(letter('long', ['INBOX'], { mimeType: 'text/plain', body: { attachmentId: 'long', size: text.length } }));
+  await app.api(syncRoute, {});
+  expect(app.store.getAll('email')).toMatchObject([{ body: expect.stringMatching(/^Hello and so on/) }]);
+});
+
 test('who was away for longer than Gmail remembers gets all that came meanwhile', async () => {
   await app.saveConfig({ inboxSyncDepth: 25 });
   await signIn();

@@ -23,7 +23,9 @@ export async function parseMessage(ask: Ask, token: string, { id, payload = {} }
 
 async function mimePart(part: GmailPart, fetchFile?: () => Promise<Buffer>): Promise<MimePart> {
   const { data, size = 0 } = part.body ?? {};
-  const small = fetchFile && size <= smallFile ? await fetchFile() : undefined;
+  // Gmail keeps a long letter as it keeps a file.
+  const isLetter = !part.filename && /^text\/(?:plain|html)$/i.test(part.mimeType ?? '');
+  const small = fetchFile && (isLetter || size <= smallFile) ? await fetchFile() : undefined;
   const content = data === undefined ? small : Buffer.from(data, 'base64url');
   const more = content ? { content } : fetchFile && { fetch: async () => inOne(await fetchFile()) };
   return { ...headOf(part, content), size, ...more };

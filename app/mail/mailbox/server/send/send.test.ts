@@ -1,5 +1,6 @@
-import { afterEach, beforeEach, expect, test } from 'vitest';
+import { afterEach, beforeEach, expect, onTestFinished, test } from 'vitest';
 import { startTestApp, type TestApp } from '#core/server/testing.ts';
+import type { Email } from '../../shared/message.ts';
 import { sendEmail } from '../../shared/sending.ts';
 import { syncRoute } from '../../shared/sync.ts';
 import { mailFiles } from '../door.ts';
@@ -83,6 +84,15 @@ test('a message with a picture, a file and a reply header reads at the other end
 });
 
 const letter = { purpose: 'personal' as const, to: 'ann@harlow.example', subject: 'Hello', text: 'Hello' };
+
+test('the Sent folder keeps a copy, which names also who got the mail unseen', async () => {
+  const mailbox = await startMailbox();
+  onTestFinished(() => mailbox.close());
+  await app.saveConfig({ imapHost: 'localhost', imapPort: mailbox.settings.imapPort! });
+  await app.api(sendEmail, { ...letter, bcc: 'boss@quill.example' });
+  const copies = async (): Promise<Email[]> => (await app.api(syncRoute, {})) && app.store.getAll('email');
+  await expect.poll(copies).toMatchObject([{ dir: 'out', imapMailbox: 'Sent', bcc: 'boss@quill.example' }]);
+});
 
 test('a mail written in HTML has its text too, whole and with the addresses of its links', async () => {
   const long = 'word '.repeat(2000).trim();

@@ -18,7 +18,10 @@ export async function keepSentCopy(app: App, config: Config, account: string, me
   const mailbox = imapAccounts(config).find(({ email }) => email === account);
   if (!mailbox || keepsCopies.test(mailbox.options.host)) return;
   try {
-    const source = await compose({ ...message, headers: { ...message.headers, 'Message-ID': messageId } }).build();
+    const copy = compose({ ...message, headers: { ...message.headers, 'Message-ID': messageId } });
+    // The sender sees whom they wrote to unseen.
+    copy.keepBcc = true;
+    const source = await copy.build();
     await withConnection(mailbox.options, async (client) => {
       const chosen = mailbox.isPrimary && config.imapSentFolder?.trim();
       const folder = chosen || (folderFor(await _imapListFolders(client), '\\Sent') ?? _imapSentFolder({ gmailEmail: account }));

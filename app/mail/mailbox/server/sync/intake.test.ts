@@ -2,7 +2,7 @@ import { expect, onTestFinished, test } from 'vitest';
 import { startTestApp } from '#core/server/testing.ts';
 import { features } from '#features.server.ts';
 import { addContact, readMessage } from '#mail/inbox/shared/routes.ts';
-import { mailReading } from '../door.ts';
+import { mailIndex, mailReading } from '../door.ts';
 import type { Email } from '../../shared/message.ts';
 import { nobodyAnswers } from '../../shared/no-answer.ts';
 import { makeIntake } from './intake.ts';
@@ -49,6 +49,26 @@ test('a mail to oneself is received once the inbox gives it, and sent where othe
     ['out', false],
     ['out', false],
   ]);
+});
+
+test('a mail with copies that nobody sees is that of everybody who got it, also where its writer has one in the inbox', async () => {
+  const app = await startTestApp(features);
+  onTestFinished(() => app.close());
+  await app.store.put('company', { id: 'acme', companyName: 'Acme' });
+  await app.store.put('contact', { id: 'ann', email: 'ann@acme.com', companyId: 'acme' });
+  const given = { account: 'me@seller.com', isUnread: true, isFlagged: false, receivedAt: new Date() };
+  const copy = (line: string): Arrival['message'] =>
+    app.use(mailReading).parseMessage(Buffer.from(`Message-ID: <news>\r\nFrom: me@seller.com\r\n${line}Subject: News\r\n\r\nWe moved`));
+  const received: Arrival = { message: copy('To: me@seller.com\r\n'), direction: 'in', handle: { imapMailbox: 'INBOX' }, ...given };
+  const sent: Arrival = {
+    message: copy('To: me@seller.com\r\nBcc: ann@acme.com, bo@orlick.com\r\n'),
+    direction: 'out',
+    handle: { imapMailbox: 'Sent' },
+    ...given,
+  };
+  for (const arrival of [received, sent, received, sent]) await makeIntake(app, { userEmail: 'me@seller.com' }).take(arrival);
+  expect(app.store.getAll('email')).toMatchObject([{ dir: 'out', addr: 'ann@acme.com', inboxUnread: false }]);
+  expect((await app.use(mailIndex).mails()).map(({ acct, dir }) => [acct, dir])).toEqual([['acme', 'out']]);
 });
 
 test('a mail that came to a private mailbox and to one for work is one, which is listed at work', async () => {

@@ -138,10 +138,13 @@ async function refresh(
   // Who writes to themselves finds the mail in the inbox, whichever of its two copies was read first.
   const isReceivedToo =
     stored.dir === 'out' && mail.dir === 'in' && [stored.addr, stored.accountEmail].every((own) => own === mail.accountEmail);
+  // The copy in the inbox doesn't name who else got it unseen.
+  const isSentToo = stored.dir === 'in' && mail.dir === 'out' && Boolean(mail.bcc) && stored.accountEmail === mail.accountEmail;
   // On Gmail a mail with a label lies in the inbox and in the label's folder. What is done to it in the inbox counts.
   const isLabelled = folder !== '' && stored.imapMailbox === 'INBOX' && !stored.inboxArchived;
   const isMoved =
     isReceivedToo ||
+    isSentToo ||
     isWorkToo ||
     (isOwn && !isLabelled && Object.entries(handle).some(([key, value]) => stored[key as keyof Email] !== value));
   // Another mail program put it back, or into another folder. Where the mailbox numbered its messages anew, nothing was moved.
@@ -150,7 +153,8 @@ async function refresh(
     ...(isFilled && contentOf(message)),
     ...(isMoved && { ...handle, accountEmail: mail.accountEmail }),
     ...(isPutHere && stored.inboxArchived && { inboxArchived: false, inboxFolder: stored.inboxFolder || folder }),
-    ...(isReceivedToo && { dir: mail.dir, inboxUnread: mail.inboxUnread }),
+    ...((isReceivedToo || isSentToo) && { dir: mail.dir, inboxUnread: mail.inboxUnread }),
+    ...(isSentToo && { addr: mail.addr, bcc: mail.bcc }),
   };
   if (isFilled || isMoved) await store.patch('email', stored.id, change as Partial<Email>, asSync);
   return isFilled ? 'filled' : 'known';

@@ -46,7 +46,7 @@ export function mailId({ headers, body }: Pick<ParsedMessage, 'headers' | 'body'
 /** Whether the user wrote a mail to somebody else: copies of such lie in the inbox, and in folders of the mailbox, too. */
 function isOwnLetter({ headers }: ParsedMessage, own: ReadonlySet<string>): boolean {
   const people = (...names: string[]): string[] => names.flatMap((name) => _emailHeaderAddrs(headers.get(name))).map(({ email }) => email);
-  return own.has(people('from')[0] ?? '') && people('to', 'cc').some((email) => !own.has(email));
+  return own.has(people('from')[0] ?? '') && people('to', 'cc', 'bcc').some((email) => !own.has(email));
 }
 
 /** `own` are the user's addresses. */
@@ -58,7 +58,10 @@ export function storedMail(arrival: Arrival, own: ReadonlySet<string> = new Set(
   const from = (form?.isOwnSite && form.visitor) || writerToGroup(message.headers, account) || header('from');
   const about = noticeAbout(from, header('reply-to'));
   const sender = about ?? _emailHeaderAddrs(from)[0];
-  const other = direction === 'in' ? sender : _emailHeaderAddrs(header('to'))[0];
+  // Whom the user wrote to unseen, from whichever mail program, has that mail as well: many write to themselves with copies to all.
+  const bcc = direction === 'out' ? header('bcc') : '';
+  const reached = [header('to'), bcc].flatMap(_emailHeaderAddrs);
+  const other = direction === 'in' ? sender : (reached.find(({ email }) => !own.has(email)) ?? reached[0]);
   const isForFirm = cameByOwnGroup(message.headers, account);
   const mail: Email = {
     id: mailId(arrival.message),
@@ -72,6 +75,7 @@ export function storedMail(arrival: Arrival, own: ReadonlySet<string> = new Set(
     fromName: sender?.name ?? '',
     to: header('to'),
     cc: header('cc'),
+    bcc,
     addr: other?.email ?? '',
     dir: direction,
     date: sentAt(header('date'), arrival.receivedAt).toISOString(),
