@@ -8,6 +8,7 @@ import type { ProposedAction, Wish } from '../../shared/proposal.ts';
 import type { Job } from '../door.ts';
 
 const kind = 'qvl.ab';
+const metricWords: { readonly [metric: string]: string } = { click: 'clicks', reply: 'replies' };
 
 function wishFor({ id, seqId, seqName, step, metric, startedAt, total, arms }: TestSummary, verdict: Verdict): Wish {
   const hasWinner = verdict.kind === 'winner';
@@ -29,7 +30,7 @@ function wishFor({ id, seqId, seqName, step, metric, startedAt, total, arms }: T
     entityType: 'sequence',
     entityId: seqId,
     who: seqName,
-    title: `Step ${step} of "${seqName}": call the test — ${hasWinner ? `${winner} wins on ${metric}s` : 'no real difference, keep A'}`,
+    title: `Step ${step} of "${seqName}": call the test — ${hasWinner ? `${winner} wins on ${metricWords[metric] ?? 'opens'}` : 'no real difference, keep A'}`,
     why: [
       verdict.text,
       hasWinner

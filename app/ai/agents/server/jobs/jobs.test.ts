@@ -415,7 +415,7 @@ test('a weak step is rewritten as a test while it is live, and the test is calle
   const variant = app.store.get('followup', app.store.get('followup', 't')?.tunedTo ?? '');
   expect(variant).toMatchObject({ subject: 'Better', body: '<p>Hi Ann,</p><p>New.</p>', tunedFrom: 't' });
 
-  const running = { ...app.store.get('sequence', 's')?.steps?.[0]?.ab, seqId: 's', seqName: 'Cold', step: 1, arms: [] };
+  const running = { ...app.store.get('sequence', 's')?.steps?.[0]?.ab, seqId: 's', seqName: 'Cold', step: 1, metric: 'reply', arms: [] };
   async function callAt(total: number, kind: string): Promise<Proposal | undefined> {
     analytics.abTests = [{ ...running, total, verdict: { kind, leader: 'B', text: 'So.' } }];
     return (await app.runFor('ab'))[0];
@@ -425,7 +425,9 @@ test('a weak step is rewritten as a test while it is live, and the test is calle
   expect(draw?.action).toMatchObject({ winner: 'A' });
   await app.use(proposals).resolve(draw!.id, 'skip');
   expect(await callAt(299, 'no_difference')).toBeUndefined();
-  expect(await approve(app, await callAt(300, 'winner'))).toMatchObject({ followupId: variant?.id });
+  const won = await callAt(300, 'winner');
+  expect(won?.title).toMatch(/B wins on replies$/);
+  expect(await approve(app, won)).toMatchObject({ followupId: variant?.id });
   const late = await callAt(400, 'winner');
   // Called by hand meanwhile, it is no longer asked about.
   expect(await app.use(proposals).isOvertaken(late!)).toBe('this test was already called');

@@ -133,6 +133,12 @@ test.each([
     '<p>Hi {{FirstName}},</p><p class="a">A &amp; B</p><p>Bye</p>',
   ],
   ['Hello Ann\n\n\nWe sell\nthings.\n\nBye', 'We sell things.', 'Hello Ann\n\n\nA & B\n\nBye'],
+  [
+    '<p>Sehr geehrter Herr {{LastName}},</p><p>R&amp;D isn&#39;t cheap.</p>',
+    "R&D isn't cheap.",
+    '<p>Sehr geehrter Herr {{LastName}},</p><p>A &amp; B</p>',
+  ],
+  ['Bonjour {{FirstName}},\n\nWe sell.', 'We sell.', 'Bonjour {{FirstName}},\n\nA & B'],
   ['<div>We sell.</div>', '', '<div>We sell.</div>'],
   ['<p>See <a href="https://quill.example">our offer</a>.</p>', '', '<p>See <a href="https://quill.example">our offer</a>.</p>'],
 ])('the opening of %j', (body, opening, replaced) => {

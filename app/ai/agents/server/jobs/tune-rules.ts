@@ -1,5 +1,7 @@
 /** What makes a template weak, and where its opening stands. */
+import { decodeEntities } from '#core/server/html-sanitize.ts';
 import { xmlText } from '#core/shared/xml-text.ts';
+import { greeting } from '#mail/mailbox/shared/reading/segments.ts';
 import { percent } from '#outreach/sequences/shared/ab-test.ts';
 
 const MIN_SENDS = 20;
@@ -78,26 +80,29 @@ export function bestWindow(hours: readonly (Rates & { hour: number })[], dows: r
   return words.filter(Boolean).join(' ');
 }
 
-const stripped = (html: string): string =>
-  html
-    .replace(/<[^<>]*>|&nbsp;/g, ' ')
-    .replace(/\s+/g, ' ')
-    .trim();
-const isOpening = (words: string): boolean =>
-  words !== '' && !/^(?:hi|hello|hey|dear|good \w+|\{\{)[^.?\n]{0,40}[,!:]$|^(?:hi|hello|hey|dear)\b[^.?,\n]{0,40}$/i.test(words);
+const stripped = (text: string, isHtml: boolean): string => {
+  const words = isHtml ? decodeEntities(text.replace(/<[^<>]*>/g, ' ')) : text;
+  return words.replace(/\s+/g, ' ').trim();
+};
+/** "Hi {{FirstName}}," and "Sehr geehrte Damen und Herren," alone in their paragraph. */
+const isSalutation = (words: string): boolean =>
+  greeting.test(words) ? /^[^.?\n]{0,50}[,!:]$|^[^.?,\n]{0,45}$/.test(words) : /^\{\{[^.?\n]{0,40}[,!:]$/.test(words);
 
 /** Where the first paragraph after the salutation stands; nowhere in HTML without paragraphs, or where it holds a link that new words would lose. */
 function openingIn(body: string): { start: number; end: number; isHtml: boolean } | undefined {
   const isHtml = /<[a-z][^<>]*>/i.test(body);
   const paragraphs = isHtml ? /(?<=<p(?:\s[^<>]*)?>)[^]*?(?=<\/p>)/gi : /\S[^]*?(?=\n\s*\n|$)/g;
-  const found = [...body.matchAll(paragraphs)].find(([paragraph]) => isOpening(stripped(paragraph)));
+  const found = [...body.matchAll(paragraphs)].find(([paragraph]) => {
+    const words = stripped(paragraph, isHtml);
+    return words !== '' && !isSalutation(words);
+  });
   if (!found || (isHtml && /<(?:a|img)\b/i.test(found[0]))) return undefined;
   return { start: found.index, end: found.index + found[0].length, isHtml };
 }
 
 export function openingOf(body: string): string {
   const at = openingIn(body);
-  return at ? stripped(body.slice(at.start, at.end)).slice(0, at.isHtml ? undefined : 400) : '';
+  return at ? stripped(body.slice(at.start, at.end), at.isHtml).slice(0, at.isHtml ? undefined : 400) : '';
 }
 
 export function replaceOpening(body: string, opening: string): string {

@@ -45,7 +45,8 @@ export function _ebStripSignature(text: string, who = ''): string {
   return said || (thanks.test(lines[end]!) ? lines[end]!.trim() : '');
 }
 
-const greeting =
+/** How a letter begins, in the languages that the app's users write. */
+export const greeting: RegExp =
   /^(?:hi|hello|hey|dear|good (?:morning|afternoon|evening|day)|hallo|moin|servus|guten|sehr geehrte|liebe|bonjour|salut|cher|hola|buen|estimad|ciao|gentile|olá|beste|geachte|hej|hei|kära?|kjære|kære|cześć|dzień)(?!\p{Ll}{3})/iu;
 
 /** Whether nothing but the reader's name was said. */
