@@ -444,6 +444,21 @@ test.each([
   on._dashSelectedEntity = null;
 });
 
+test('a question carries the records whose tags stand in it: of two people of one name, the one picked last', async () => {
+  served.answers['/api/chat/ask'] = { ok: true, text: 'Nothing new.' };
+  const box = document.querySelector<HTMLTextAreaElement>('#dashInput')!;
+  const pick = (id: string, label: string): void => {
+    on._dashMentionItems = [{ type: 'contact', id, value: label, label, sub: '' }];
+    box.value = 'What is new with @';
+    on._dashSelectMention(0);
+  };
+  pick('ann', 'Ann');
+  pick('wrong', 'Anna Lee');
+  pick('right', 'Anna Lee');
+  await on._dashSend();
+  expect(served.asked.findLast(({ path }) => path === '/api/chat/ask')?.body).toMatchObject({ mentions: [{ id: 'right' }] });
+});
+
 test('an insight that comes after another record was opened is dropped', async () => {
   const { promise, resolve } = Promise.withResolvers();
   served.answers['/api/ai/summarize-entity'] = () => promise;

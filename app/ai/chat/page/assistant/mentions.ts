@@ -125,7 +125,11 @@ let tagged: Suggestion[] = [];
 
 /** The records that were tagged in a question and still stand in it. Others may stand in one that is begun and waits. */
 export function takeTagged(question: string): About[] {
-  const left = tagged.filter(({ value }) => question.includes(`@${value}`));
+  let rest = question;
+  // "@Ann" also begins "@Anna"; and of two people of one name, the one picked last took the place of the other.
+  const standing = tagged.toReversed().toSorted((a, b) => b.value.length - a.value.length);
+  const found = standing.filter(({ value }) => rest !== (rest = rest.replace(`@${value}`, () => '\n')));
+  const left = tagged.filter((one) => found.includes(one));
   tagged = tagged.filter((one) => !left.includes(one));
   return left.map(({ type, id, value }) => ({ type, id, label: value }));
 }
