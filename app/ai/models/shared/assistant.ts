@@ -12,6 +12,18 @@ export interface About {
   label?: string | undefined;
 }
 
+/** Those of the picked records whose tags stand in a question; `tagOf` writes a label as its tag. */
+export function taggedIn(question: string, picked: readonly About[], tagOf: (label: string) => string): About[] {
+  let rest = question;
+  // "@Ann" also begins "@Anna"; and of two people of one name, the one picked last took the place of the other.
+  const tags = picked.map((record) => ({ record, tag: tagOf(record.label ?? '') })).toReversed();
+  const standing = tags
+    .toSorted((a, b) => b.tag.length - a.tag.length)
+    .filter(({ tag }) => rest !== (rest = rest.replace(tag, () => '\n')))
+    .map(({ record }) => record);
+  return picked.filter((record) => standing.includes(record));
+}
+
 /** The introduction of the page on screen, and where the documentation of that page is found. */
 export interface PageHelp {
   page: string;

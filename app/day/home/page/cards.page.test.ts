@@ -89,6 +89,12 @@ test('a line of zeros lies on the axis', () => {
   expect(on._dashRenderLine([{ value: 0 }, { value: 'x' }, { value: 0 }]).text).toContain('points="28.0,62.0 140.0,62.0 252.0,62.0"');
 });
 
+test('figures that an AI wrote as text are drawn as what they say', () => {
+  const points = (...values: unknown[]) =>
+    /<polyline points="(.*?)"/.exec(on._dashRenderLine(values.map((value) => ({ value }))).text)?.[1];
+  expect([points('$1,200', '600'), points('50%', '100 %')]).toEqual([points(1200, 600), points(50, 100)]);
+});
+
 test('late in the day the wrap-up opens once, and no brief after it', async () => {
   const opened: string[] = [];
   vi.stubGlobal('_wrapOpen', () => opened.push('wrap-up'));

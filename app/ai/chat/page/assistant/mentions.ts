@@ -1,4 +1,4 @@
-import type { About } from '#ai/models/shared/assistant.ts';
+import { taggedIn, type About } from '#ai/models/shared/assistant.ts';
 import { ask } from '#core/page/ask.ts';
 import { call, on } from '#core/page/handlers.ts';
 import { html, type Call, type Html } from '#core/page/html.ts';
@@ -121,22 +121,18 @@ export function _dashOpenEntity({ type, id }: Suggestion): Promise<void> {
   return on._dashOpenSearchHit({ entityType: type, id });
 }
 
-let tagged: Suggestion[] = [];
+let tagged: About[] = [];
 
 /** The records that were tagged in a question and still stand in it. Others may stand in one that is begun and waits. */
 export function takeTagged(question: string): About[] {
-  let rest = question;
-  // "@Ann" also begins "@Anna"; and of two people of one name, the one picked last took the place of the other.
-  const standing = tagged.toReversed().toSorted((a, b) => b.value.length - a.value.length);
-  const found = standing.filter(({ value }) => rest !== (rest = rest.replace(`@${value}`, () => '\n')));
-  const left = tagged.filter((one) => found.includes(one));
+  const left = taggedIn(question, tagged, (label) => `@${label}`);
   tagged = tagged.filter((one) => !left.includes(one));
-  return left.map(({ type, id, value }) => ({ type, id, label: value }));
+  return left;
 }
 
 /** Their question stands in the box again. */
 export function tagAgain(records: readonly About[]): void {
-  tagged.push(...records.map(({ type, id, label = '' }) => ({ type, id, value: label, label, sub: '' })));
+  tagged.push(...records);
 }
 
 /** A mention alone opens its record; one within a question tells the assistant which record is meant. */
@@ -149,7 +145,7 @@ export function _dashSelectMention(index: number): void {
   if (!box.value) return void _dashOpenEntity(item);
   box.focus();
   on._dashSelectedEntity = item;
-  tagged.push(item);
+  tagged.push({ type: item.type, id: item.id, label: item.value });
 }
 
 // The picker of any other text input; all share one popup

@@ -8,7 +8,7 @@ import { showToast } from '#core/page/toast.ts';
 import { counted } from '#core/shared/counted.ts';
 import { phrase } from '#core/shared/phrase.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
-import type { About, Turn } from '../../shared/assistant.ts';
+import { taggedIn, type About, type Turn } from '../../shared/assistant.ts';
 import { saveChat, summarizeEntity, type InsightTask } from '../../shared/summarize.ts';
 import {
   _aiChatTyped,
@@ -131,7 +131,7 @@ export async function aiChatSend(et: string): Promise<void> {
 
   const record = { type: subject.entityType, id: subject.id, label: subject.name };
   // A tag that was taken out again names nobody.
-  const tagged = mentions.filter(({ label = '' }) => text.includes(`@${label.replace(/\s/g, '')}`));
+  const tagged = taggedIn(text, mentions, (label) => `@${label.replace(/\s/g, '')}`);
   const answer = await ask(askAssistant, { text, history, context: '', about: [record], mentions: tagged, webSearch });
   if (answer.ok) [reply.content, state.mentions] = [answer.text, []];
   else {

@@ -3,6 +3,7 @@ import { call, on } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
 import { button } from '#core/page/kit/button.ts';
 import { cellText } from '#book/records/shared/cell-value.ts';
+import { readAmount } from '#book/records/shared/field-format.ts';
 import { shortMoney } from '#book/records/shared/short-money.ts';
 import { unreadUpdates } from '#team/sharing/shared/received.ts';
 import { currentWeather, feedItems, type CardData, type CardRow, type HomeCard } from '../../shared/cards.ts';
@@ -10,7 +11,9 @@ import { _dpRenderQuote } from './quote.ts';
 
 const noData = html`<p class="muted">(no data)</p>`;
 const muted = (text: string): Html => html`<p class="muted">${text}</p>`;
-const numberOf = (value: unknown): number => Number(value) || 0;
+/** Figures that an AI wrote come as "$1,200" and "45%" too. */
+const numberOf = (value: unknown): number =>
+  readAmount(typeof value === 'string' ? value.replace(/\s*%$/, '') : value) ?? (Number(value) || 0);
 
 function figureText(value: unknown, money = false): string {
   if (typeof value !== 'number') return cellText(value);
