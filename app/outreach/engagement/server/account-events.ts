@@ -11,8 +11,8 @@ import { _mailHappened, directionOf, otherAddress, timeOf, type AnyMail, type Ma
 import { addressesOf } from '#outreach/tracking/shared/engagement.ts';
 import { _trackOpenSuspect, _trackParseTs } from '#outreach/tracking/shared/open-suspect.ts';
 import type { EmailTrack } from '#outreach/tracking/shared/track.ts';
-import { _roomInternalView, isHousekeeping } from '#zones/hub/shared/acts.ts';
-import { isLive } from '#zones/hub/shared/zone.ts';
+import { _roomInternalView, isHousekeeping, viewerOf, type Act } from '#zones/hub/shared/acts.ts';
+import { isLive, type Zone } from '#zones/hub/shared/zone.ts';
 import type { Signs } from '../shared/account-engagement.ts';
 import { heldActivity } from '../shared/contact-comm.ts';
 import type { EngagementEvent } from '../shared/cycles.ts';
@@ -41,6 +41,12 @@ function trackedEvents(row: EmailTrack): Omit<EngagementEvent, 'who'>[] {
   return [...opens, ...event('click', row.lastClickAt || row.firstClickAt, row.clickCount)];
 }
 
+/** What is known of a reader, the surest first; nothing of one without a personal link who gave no name. */
+function readerKeys(zone: Zone, { ref, email, name }: Partial<Act>): (string | undefined)[] {
+  const viewer = viewerOf(zone, ref);
+  return [viewer?.email, email, viewer?.id, viewer?.name, name === 'Prospect' ? '' : name];
+}
+
 export async function eventsFor(app: App, companyId: string, deal: Opportunity): Promise<Signs & { events: EngagementEvent[] }> {
   const { store } = app;
   const onDeal = app.use(deals).peopleOn(deal);
@@ -59,12 +65,13 @@ export async function eventsFor(app: App, companyId: string, deal: Opportunity):
     known.map((key) => key && keys.get(key.toLowerCase())).find(Boolean) || known.find(Boolean) || '';
 
   const own = { companyId: [companyId], contactId: ids };
+  const dealIds = (await store.find('opportunity', { companyId })).map(({ id }) => id);
   const [mail, activities, notes, tracked, zones] = await Promise.all([
     app.use(accountMail)(companyId, people),
     activitiesWith(store, ids, { companyId: [companyId], entityId: [companyId, ...ids] }),
     store.findAny('note', { ...own, entityId: [companyId, ...ids] }),
     store.findAny('email_track', { contactId: ids, toKey: people.flatMap(addressesOf) }),
-    store.findAny('prospect_room', { entityId: [companyId, deal.id] }),
+    store.findAny('prospect_room', { entityId: [companyId, ...dealIds, ...ids] }),
   ]);
 
   // What the app sent comes back from the mailbox as a copy.
@@ -99,7 +106,9 @@ export async function eventsFor(app: App, companyId: string, deal: Opportunity):
   const shared = zones.filter(({ variant }) => variant !== 'team');
   const config = shared.length ? app.loadConfig() : null;
   const visits = shared.flatMap((zone) =>
-    (zone.activity ?? []).filter((act) => !isHousekeeping(act) && !_roomInternalView(zone, config, act)),
+    (zone.activity ?? [])
+      .filter((act) => !isHousekeeping(act) && !_roomInternalView(zone, config, act))
+      .map(({ at, kind, ...act }) => ({ at, kind: kind === 'view' ? 'zoneVisit' : 'zoneAct', who: whoOf(...readerKeys(zone, act)) })),
   );
 
   const events = [
@@ -107,7 +116,7 @@ export async function eventsFor(app: App, companyId: string, deal: Opportunity):
     ...held,
     ...noted,
     ...tracked.flatMap((row) => trackedEvents(row).map((event) => ({ ...event, who: whoOf(row.contactId, row.toKey) }))),
-    ...visits.map(({ at, kind, name }) => ({ at, kind: kind === 'view' ? 'zoneVisit' : 'zoneAct', who: whoOf(name) })),
+    ...visits,
   ];
   return { events, hasZone: shared.some(isLive), hasTracking: tracked.length > 0 };
 }

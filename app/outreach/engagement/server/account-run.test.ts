@@ -55,6 +55,21 @@ test('a lost account that writes again is listed until it is put aside, and can 
   expect(await app.api(accountReturns, {})).toMatchObject({ back: [], tracked: [] });
 });
 
+test('a customer who reads their zone is nobody new there, by whichever link they came, and it counts as shared', async () => {
+  await app.store.put('opportunity', { id: 'o', companyId: 'sea', stage: 'Closed Won', closeDate: today(ago(20)) });
+  await mailFrom('dana', 30);
+  const content = { viewers: { r: { email: 'dana@marsvik.example', name: 'Dana C.' } } };
+  const visitOf = (days: number, who: object): object => ({ kind: 'view', at: new Date(ago(days)).toISOString(), ...who });
+  const zones = [
+    { id: 'account', entityId: 'sea', activity: [visitOf(3, { name: 'Prospect' })] },
+    { id: 'personal', entityType: 'contact', entityId: 'dana', content, activity: [visitOf(2, { name: 'D. Castell', ref: 'r' })] },
+  ];
+  for (const zone of zones) await app.store.put('prospect_room', { roomToken: zone.id, ...zone });
+  expect(await app.api(accountReturns, {})).toMatchObject({ back: [], tracked: [] });
+  const engagement = { counts: { zone: 2, people: 1 } };
+  expect(await app.api(trackAccount, { companyId: 'sea', from: today(ago(20)) })).toMatchObject({ engagement });
+});
+
 test('whoever puts one account aside sees the others at once, without a wait for all to be scored again', async () => {
   await app.store.put('company', { id: 'lake', companyName: 'Norrvik' });
   await app.store.put('contact', { id: 'ida', firstName: 'Ida', email: 'ida@norrvik.example', companyId: 'lake' });
