@@ -4,14 +4,16 @@ import { provide, service, type Provided, type Service } from '#core/server/feat
 import { eachInSteps, pause } from '#core/server/pause.ts';
 import { keptBy } from '#core/server/perf/table-watch.ts';
 import { Refusal } from '#core/server/reply.ts';
+import { everyAddress } from '#core/shared/header-addresses.ts';
 import { isTableName, type BaseRecord } from '#core/shared/records.ts';
 import type { Approval } from '#ai/agents/shared/proposal.ts';
 import { addressFields, addressesHeld } from '#book/contacts/shared/other-addresses.ts';
 import { localDay, localDayOf } from '#book/records/shared/calendar-day.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
 import { wall } from '#mail/filing/server/door.ts';
-import { _mailHappened } from '#mail/mailbox/shared/message.ts';
+import { _mailHappened, directionOf, type AnyMail } from '#mail/mailbox/shared/message.ts';
 import { _ownMailIdentity } from '#mail/mailbox/shared/own-mail.ts';
+import { isWritten } from '#outreach/tracking/shared/replies.ts';
 import type { RanNow } from '../shared/routes.ts';
 import { _isFieldSweepRule, asksFirst, isDuplicateSweep, type Rule } from '../shared/rule.ts';
 import { periodOf, recordTypeOf, triggerDefaults } from '../shared/triggers.ts';
@@ -120,10 +122,30 @@ async function lastTouches({ store }: App): Promise<Map<string, number>> {
     const at = Date.parse(firstText(row, ...times));
     for (const key of whom) if (key && at > (latest.get(key) ?? 0)) latest.set(key, at);
   }
+  const ofMail = [
+    'addr',
+    'email',
+    'to',
+    'status',
+    'sentAt',
+    'date',
+    'dir',
+    'direction',
+    'kind',
+    'subject',
+    'mailClass',
+    'isBounce',
+    'inReplyTo',
+  ];
   for (const table of ['email', 'email_send'] as const)
-    await eachInSteps(await store.findLiteSoon(table, [...owners, 'addr', 'email', 'status', 'sentAt', 'date']), (mail) => {
-      const whom = [...owners.map((owner) => firstText(mail, owner)), firstText(mail, 'addr', 'email').toLowerCase()];
-      if (_mailHappened({ id: mail.id, status: firstText(mail, 'status') })) touch(mail, whom, 'sentAt', 'date');
+    await eachInSteps(await store.findLiteSoon(table, [...owners, ...ofMail]), (row) => {
+      const mail = row as AnyMail;
+      const isOurs = directionOf(mail, table) === 'out';
+      // Nobody is in touch by a newsletter or an absence note.
+      if (!_mailHappened(mail) || !(isOurs || isWritten(mail))) return;
+      const addresses = firstText(mail, 'addr', 'email') + (isOurs ? ` ${firstText(mail, 'to')}` : '');
+      const whom = owners.map((owner) => firstText(mail, owner)).concat(addresses.toLowerCase().match(everyAddress) ?? []);
+      touch(mail, whom, 'sentAt', 'date');
     });
   const fields = [...owners, 'oppId', 'contactIds', 'status', 'completedAt', 'date'];
   await eachInSteps(await store.findLiteSoon('activity', fields), (activity) => {

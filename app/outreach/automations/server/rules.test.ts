@@ -509,6 +509,19 @@ test('a rule that answers the end of a sequence with another enrols nobody in th
   expect([app.store.count('scheduled_email'), runs().at(-1)]).toEqual([1, 'auto: has been through “Next” already']);
 });
 
+test('whoever a mail was written to is in touch, also as one of several, and whose newsletter came is not', async () => {
+  for (const id of ['ann', 'cy']) await app.store.put('contact', { id, firstName: id, email: `${id}@harlow.example` });
+  await add({ trigger: { type: 'inactive', days: 14 }, actions: ['note'] });
+  const date = new Date(app.now() + 10 * day).toISOString();
+  const to = 'Dana Castell <Dana.Castell@marsvik.example>, Ann <Ann@harlow.example>';
+  await app.store.put('email', { id: 'both', dir: 'out', addr: 'dana.castell@marsvik.example', to, date });
+  await app.store.put('email', { id: 'news', dir: 'in', addr: 'cy@harlow.example', mailClass: 'newsletter', date });
+  const later = app.now() + 20 * day;
+  app.now = () => later;
+  await watchLapses(app);
+  expect(app.store.getAll('automation_run').map(({ who }) => who)).toEqual(['cy']);
+});
+
 test('a new rule on silence takes the latest first, and so many a day', async () => {
   const start = app.now();
   await app.store.patch('contact', 'dana', { lastContactedAt: new Date(start - 20 * day).toISOString() });
