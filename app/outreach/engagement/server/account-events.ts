@@ -76,13 +76,16 @@ export async function eventsFor(app: App, companyId: string, deal: Opportunity):
 
   // What the app sent comes back from the mailbox as a copy.
   const mails = new Map<string, EngagementEvent>();
+  // How many links of each tell of a click.
+  const links = new Map(tracked.map((row) => [row.id, row.links?.length ?? 1]));
   for (const [table, rows] of [
     ['email', mail.email],
     ['email_send', mail.email_send],
   ] as const)
     for (const mail of rows as AnyMail[]) {
       const event = belongs(mail) && mailEvent(mail, table);
-      if (event) mails.set(mail.messageId || mail.id, { ...event, who: whoOf(mail.addr || otherAddress(mail), mail.contactId) });
+      const [who, n] = [whoOf(mail.addr || otherAddress(mail), mail.contactId), links.get(mail.trackId ?? '') ?? 0];
+      if (event) mails.set(mail.messageId || mail.id, { ...event, who, n });
     }
 
   const held = activities.filter(belongs).flatMap((activity): EngagementEvent[] => {

@@ -70,6 +70,24 @@ test('a customer who reads their zone is nobody new there, by whichever link the
   expect(await app.api(trackAccount, { companyId: 'sea', from: today(ago(20)) })).toMatchObject({ engagement });
 });
 
+test('only mails with links that are tracked tell whether somebody acts on them', async () => {
+  await app.store.put('opportunity', { id: 'o', companyId: 'sea', stage: 'Proposal' });
+  await mailFrom('dana', 1);
+  const track = { toKey: 'dana@marsvik.example', links: ['https://quorvel.example/'] };
+  const clicks = async (): Promise<unknown> => {
+    app.use(_acctEng).release(0);
+    return (await app.use(_acctEng).all())[0]?.parts.find(({ key }) => key === 'clicks');
+  };
+  for (const at of [2, 3, 4, 5, 6]) {
+    const sent = { contactId: 'dana', contactEmail: track.toKey, status: 'sent', sentAt: new Date(ago(at)).toISOString() };
+    await app.store.put('email_send', { id: `s${at}`, trackId: `t${at}`, ...sent });
+    await app.store.put('email_track', { id: `t${at}`, ...track, links: [] });
+  }
+  expect(await clicks()).toMatchObject({ v: null });
+  for (const at of [2, 3, 4, 5, 6]) await app.store.patch('email_track', `t${at}`, track);
+  expect(await clicks()).toMatchObject({ v: 0, text: '0 clicks in 5 tracked emails' });
+});
+
 test('whoever puts one account aside sees the others at once, without a wait for all to be scored again', async () => {
   await app.store.put('company', { id: 'lake', companyName: 'Norrvik' });
   await app.store.put('contact', { id: 'ida', firstName: 'Ida', email: 'ida@norrvik.example', companyId: 'lake' });

@@ -62,7 +62,7 @@ const labels = [
   [3, 'Behind standard'],
   [1, 'Cold'],
 ] as const;
-/** The share of the user's mails that a standard deal answers, and acts on. */
+/** The share of the user's mails that a standard deal answers, and of those with tracked links that it acts on. */
 const [answerRate, clickRate] = [0.5, 0.2];
 
 /** Nothing is 0, standard 0.5, twice that 0.85, and three times or more 1. */
@@ -115,6 +115,7 @@ export function scoreOf(cycle: Cycle, asOf: number, baseline: Numbers, { hasZone
     clicks: count('click'),
     zone: count('zoneVisit', 'zoneAct'),
   };
+  const tracked = events.filter(({ kind, n }) => kind === 'out' && n > 0).length;
   const days = Math.max(0, Math.floor(((end ?? asOf) - start) / DAY));
   const since = Math.max(0, Math.floor((asOf - lastTheirs) / DAY));
   const progress = within(days / baseline.cycleDays, 0.15, 1, 1);
@@ -152,8 +153,8 @@ export function scoreOf(cycle: Cycle, asOf: number, baseline: Numbers, { hasZone
     {
       key: 'clicks',
       label: 'Clicks',
-      v: counts.clicks || (hasTracking && counts.out * clickRate >= 1) ? valueOf(counts.clicks, Math.max(1, counts.out * clickRate)) : null,
-      text: `${counted(counts.clicks, 'click')} in ${counted(counts.out, 'email')}`,
+      v: counts.clicks || (hasTracking && tracked * clickRate >= 1) ? valueOf(counts.clicks, Math.max(1, tracked * clickRate)) : null,
+      text: `${counted(counts.clicks, 'click')}${tracked ? ` in ${counted(tracked, 'tracked email')}` : ''}`,
     },
   ];
   const applying = parts.flatMap(({ key, v }) => (v === null ? [] : [{ v, weight: weights[key] ?? 0 }]));

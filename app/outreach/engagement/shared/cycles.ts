@@ -9,6 +9,7 @@ export interface EngagementEvent {
   kind: string;
   /** The person on their side. */
   who?: string;
+  /** How often a mail was opened or clicked; of the user's own, how many tracked links can tell. */
   n?: number;
 }
 export interface Act {
