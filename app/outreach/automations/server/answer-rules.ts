@@ -86,7 +86,7 @@ const operation = z.discriminatedUnion('op', [
   z.object({ op: z.literal('save'), rule: ruleShape }),
   z.object({ op: z.enum(['toggle', 'delete', 'test', 'run']), id: z.string(), enabled: flag }),
   z.object({ op: z.literal('pending'), id: z.string(), ...answered }),
-  z.object({ op: z.literal('pendingAll'), ids: z.array(z.string()).max(1000), ...answered }),
+  z.object({ op: z.literal('pendingAll'), ids: z.array(z.string()).max(10_000), ...answered }),
   z.object({ op: z.literal('engsim'), contactId: text, email: text, opens: number, clicks: number, reply: flag }),
 ]);
 const anyOperation: Route<z.infer<typeof operation>, { ok: true }> = { method: saveRule.method, path: saveRule.path };

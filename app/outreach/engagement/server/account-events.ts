@@ -8,6 +8,8 @@ import { _cfDayOf } from '#book/records/shared/calendar-day.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
 import { accountMail } from '#mail/mailbox/server/door.ts';
 import { _mailHappened, directionOf, otherAddress, timeOf, type AnyMail, type MailTable } from '#mail/mailbox/shared/message.ts';
+import { _domainFromEmail } from '#mail/mailbox/shared/domain-from-email.ts';
+import { _ownMailIdentity } from '#mail/mailbox/shared/own-mail.ts';
 import { addressesOf } from '#outreach/tracking/shared/engagement.ts';
 import { _trackOpenSuspect, _trackParseTs } from '#outreach/tracking/shared/open-suspect.ts';
 import type { EmailTrack } from '#outreach/tracking/shared/track.ts';
@@ -49,6 +51,8 @@ function readerKeys(zone: Zone, { ref, email, name }: Partial<Act>): (string | u
 
 export async function eventsFor(app: App, companyId: string, deal: Opportunity): Promise<Signs & { events: EngagementEvent[] }> {
   const { store } = app;
+  const config = app.loadConfig();
+  const own = _ownMailIdentity(config);
   const onDeal = app.use(deals).peopleOn(deal);
   const isDealsOwn = onDeal.length >= 2;
   const people = isDealsOwn ? onDeal : await store.find('contact', { companyId });
@@ -64,12 +68,12 @@ export async function eventsFor(app: App, companyId: string, deal: Opportunity):
   const whoOf = (...known: (string | undefined)[]): string =>
     known.map((key) => key && keys.get(key.toLowerCase())).find(Boolean) || known.find(Boolean) || '';
 
-  const own = { companyId: [companyId], contactId: ids };
+  const place = { companyId: [companyId], contactId: ids };
   const dealIds = (await store.find('opportunity', { companyId })).map(({ id }) => id);
   const [mail, activities, notes, tracked, zones] = await Promise.all([
     app.use(accountMail)(companyId, people),
     activitiesWith(store, ids, { companyId: [companyId], entityId: [companyId, ...ids] }),
-    store.findAny('note', { ...own, entityId: [companyId, ...ids] }),
+    store.findAny('note', { ...place, entityId: [companyId, ...ids] }),
     store.findAny('email_track', { contactId: ids, toKey: people.flatMap(addressesOf) }),
     store.findAny('prospect_room', { entityId: [companyId, ...dealIds, ...ids] }),
   ]);
@@ -83,9 +87,10 @@ export async function eventsFor(app: App, companyId: string, deal: Opportunity):
     ['email_send', mail.email_send],
   ] as const)
     for (const mail of rows as AnyMail[]) {
-      const event = belongs(mail) && mailEvent(mail, table);
-      const [who, n] = [whoOf(mail.addr || otherAddress(mail), mail.contactId), links.get(mail.trackId ?? '') ?? 0];
-      if (event) mails.set(mail.messageId || mail.id, { ...event, who, n });
+      const [event, address] = [belongs(mail) && mailEvent(mail, table), mail.addr || otherAddress(mail)];
+      // A colleague who wrote to them, with a copy to the user, is nobody of theirs.
+      if (!event || (event.kind === 'in' && own.domains.includes(_domainFromEmail(address)))) continue;
+      mails.set(mail.messageId || mail.id, { ...event, who: whoOf(address, mail.contactId), n: links.get(mail.trackId ?? '') ?? 0 });
     }
 
   const held = activities.filter(belongs).flatMap((activity): EngagementEvent[] => {
@@ -107,7 +112,6 @@ export async function eventsFor(app: App, companyId: string, deal: Opportunity):
     return theyTexted ? [{ at, kind: 'in', who }] : [];
   });
   const shared = zones.filter(({ variant }) => variant !== 'team');
-  const config = shared.length ? app.loadConfig() : null;
   const visits = shared.flatMap((zone) =>
     (zone.activity ?? [])
       .filter((act) => !isHousekeeping(act) && !_roomInternalView(zone, config, act))

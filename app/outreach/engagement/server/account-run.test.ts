@@ -88,6 +88,19 @@ test('only mails with links that are tracked tell whether somebody acts on them'
   expect(await clicks()).toMatchObject({ v: 0, text: '0 clicks in 5 tracked emails' });
 });
 
+test('a colleague who writes to them with a copy to the user is nobody of theirs', async () => {
+  await app.saveConfig({ userEmail: 'elin@quorvel.example' });
+  await app.store.put('opportunity', { id: 'o', companyId: 'sea', stage: 'Closed Lost', closeDate: today(ago(20)) });
+  const mail = {
+    from: 'Ida Berg <ida@quorvel.example>',
+    addr: 'ida@quorvel.example',
+    to: 'dana@marsvik.example',
+    cc: 'elin@quorvel.example',
+  };
+  await mailFrom('dana', 4, mail);
+  expect(await app.api(accountReturns, {})).toMatchObject({ back: [] });
+});
+
 test('whoever puts one account aside sees the others at once, without a wait for all to be scored again', async () => {
   await app.store.put('company', { id: 'lake', companyName: 'Norrvik' });
   await app.store.put('contact', { id: 'ida', firstName: 'Ida', email: 'ida@norrvik.example', companyId: 'lake' });
