@@ -2,6 +2,7 @@ import { afterEach, beforeEach, expect, test } from 'vitest';
 import { startTestApp, type TestApp } from '#core/server/testing.ts';
 import { features } from '#features.server.ts';
 import { dupesMerge } from '#book/records/shared/duplicates.ts';
+import type { Act } from '#zones/hub/shared/acts.ts';
 import { accountReturns, allAccounts, saveBaselines, trackAccount } from '../shared/account-routes.ts';
 import { DAY } from '../shared/cycles.ts';
 import { today } from '../shared/engagement-return.ts';
@@ -59,7 +60,7 @@ test('a customer who reads their zone is nobody new there, by whichever link the
   await app.store.put('opportunity', { id: 'o', companyId: 'sea', stage: 'Closed Won', closeDate: today(ago(20)) });
   await mailFrom('dana', 30);
   const content = { viewers: { r: { email: 'dana@marsvik.example', name: 'Dana C.' } } };
-  const visitOf = (days: number, who: object): object => ({ kind: 'view', at: new Date(ago(days)).toISOString(), ...who });
+  const visitOf = (days: number, who: Partial<Act>): Act => ({ kind: 'view', at: new Date(ago(days)).toISOString(), ...who });
   const zones = [
     { id: 'account', entityId: 'sea', activity: [visitOf(3, { name: 'Prospect' })] },
     { id: 'personal', entityType: 'contact', entityId: 'dana', content, activity: [visitOf(2, { name: 'D. Castell', ref: 'r' })] },
