@@ -1,5 +1,7 @@
 // What the buttons over a text box do to its text.
 
+import { itemNumber } from '#zones/reader-page/shared/markdown.ts';
+
 /** A text with its selection. */
 export interface Typed {
   value: string;
@@ -19,7 +21,7 @@ const before: Partial<Record<Mark, (at: number) => string>> = {
   ol: (at) => `${at + 1}. `,
   quote: () => '> ',
 };
-const anyPrefix = /^\s*(?:#{1,3}\s|[-*]\s+|\d+[.)]\s+)|^\s*>\s?/;
+const anyPrefix = new RegExp(String.raw`^\s*(?:#{1,3}\s|[-*]\s+|${itemNumber.source})|^\s*>\s?`, 'iu');
 const placeholder = 'https://';
 
 /** Puts a text in the place of the selection, and selects the part of it from `from` to `to`. */

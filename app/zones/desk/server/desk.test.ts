@@ -7,11 +7,13 @@ import { eveningWrap } from '#day/briefs/shared/morning-brief.ts';
 import { rules } from '#outreach/automations/server/door.ts';
 import { shareKeys, transport } from '#team/sharing/server/door.ts';
 import { components, publishing, rooms } from '#zones/hub/server/door.ts';
+import type { Block } from '#zones/hub/shared/blocks.ts';
+import type { ZonePayload } from '#zones/hub/shared/payload.ts';
 import { roomInbox } from '#zones/hub/shared/room-inbox.ts';
 import { publishZone, type Zone } from '#zones/hub/shared/zone.ts';
 import { startWorld } from '../../../../services/cloud/testing.ts';
 import { stat, windowOf } from '../shared/board.ts';
-import { changeZones, shareZone, unshareZone, zonesHome, zoneUsage } from '../shared/routes.ts';
+import { boardZone, changeZones, shareZone, unshareZone, zonesHome, zoneUsage } from '../shared/routes.ts';
 import { handOver } from './teammates.ts';
 
 async function publish(app: App, fields: Partial<Zone>, email = 'dana@marsvik.example'): Promise<Zone> {
@@ -54,6 +56,31 @@ test('two zones that a merge brought to one account are told apart by their titl
   await publish(app, { entityName: 'Corvane', title: 'Shelves' });
   const home = await app.api(zonesHome, {});
   expect(home.ok && home.rows.map(({ name }) => name).toSorted()).toEqual(['Corvane', 'Marsvik · Ice', 'Marsvik · Rooms']);
+});
+
+test('the board names the sections as readers open them, so that none of them is said to be gone', async () => {
+  await using world = await startWorld(features, ['ann@quill.example']);
+  const [app] = world.installs;
+  const blocks: Block[] = [
+    { kind: 'tasks', rows: [{ label: 'Sign' }] },
+    { kind: 'overview', body: 'Where things stand' },
+    { kind: 'links', rows: [{ label: 'Site', url: 'https://a.example' }] },
+    { kind: 'docs', rows: [{ label: 'Plan', url: 'https://a.example/plan' }] },
+    { kind: 'pricing', title: 'Offer', rows: [{ item: 'Cold room', price: '9' }] },
+    { kind: 'section', title: 'Not written yet' },
+  ];
+  const sections = async (payload: ZonePayload): Promise<unknown> => {
+    const { zone } = await app.use(publishing).publish({ payload, fields: {} });
+    const answer = await app.api(boardZone, { id: zone.id });
+    return answer.ok && answer.sections;
+  };
+  expect(await sections({ blocks, agenda: [{ time: '9', label: 'Start', who: '' }] })).toEqual([
+    'Overview',
+    'Demo agenda',
+    'Links & video',
+    'Offer',
+    'Q&A',
+  ]);
 });
 
 test('an update brings what the account holds now, and only what is new to a page is mailed to who follows it', async () => {

@@ -6,9 +6,10 @@ import { seriesResults } from '#zones/campaigns/server/door.ts';
 import { zoneDesk } from '#zones/hub/server/door.ts';
 import { _roomInternalView, viewerOf, type Act } from '#zones/hub/shared/acts.ts';
 import { personalLink } from '#zones/hub/shared/addresses.ts';
+import { isShownToday } from '#zones/hub/shared/blocks.ts';
+import { agendaTab, questionsTab, tabOf, tabsOf } from '#zones/hub/shared/tabs.ts';
 import { authorOf } from '#zones/hub/shared/threads.ts';
 import { isLive, type Zone } from '#zones/hub/shared/zone.ts';
-import { _ZONE_TILE_META } from '#zones/mails/shared/invite.ts';
 import { zoneName } from '../shared/kinds.ts';
 import type { Reader, Usage } from '../shared/routes.ts';
 
@@ -16,10 +17,14 @@ function presenceOf(acts: Act[] = []): Pick<Reader, 'visits' | 'lastAt'> {
   return { visits: acts.filter(({ kind }) => kind === 'view').length, lastAt: acts.reduce((last, { at }) => (at > last ? at : last), '') };
 }
 
-/** The names of the page's parts, from its top to its bottom. */
-export function sectionsOf({ content }: Zone): string[] {
-  const shown = (content?.blocks ?? []).filter(({ hidden }) => !hidden);
-  return [...new Set(shown.flatMap(({ tab, title, kind }) => tab?.trim() || title?.trim() || _ZONE_TILE_META[kind]?.label || []))];
+/** The names under which readers open the page's parts, from its top to its bottom. A Work Zone's pages are its accounts, in no order of its own. */
+export function sectionsOf({ content = {} }: Zone): string[] {
+  const { work, zoneKind, agenda = [], blocks = [] } = content;
+  if (work) return [];
+  const shown = blocks.filter(isShownToday);
+  const [first = [], ...others] = [...tabsOf(shown).keys()];
+  const asked = shown.find(({ kind }) => kind === 'qa');
+  return [first, agenda.length > 0 && zoneKind !== 'team' ? agendaTab : [], others, (asked && tabOf(asked)) ?? questionsTab].flat();
 }
 
 export function readersOf(zone: Zone, config: Config): Reader[] {

@@ -92,10 +92,11 @@ export function persons(items: Act[], days: Day[]): { name: string; items: Act[]
     .sort((a, b) => b.stats.last.localeCompare(a.stats.last));
 }
 
+/** Without the names of the page's sections none can be said to have left it. */
 export function sectionMap(sections: string[], reads: Tallied[]): Tallied[] {
   const onPage = sections.map((label) => ({ label, n: reads.find((read) => plain(read.label) === plain(label))?.n ?? 0 }));
   const gone = reads.filter((read) => !sections.some((label) => plain(label) === plain(read.label)));
-  return [...onPage, ...gone.map((read) => ({ ...read, extra: true as const }))];
+  return [...onPage, ...gone.map((read) => (sections.length ? { ...read, extra: true as const } : read))];
 }
 
 /** The window in at most 15 bars. */

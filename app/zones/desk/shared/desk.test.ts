@@ -45,6 +45,7 @@ test('the board counts by local day, and what lies before its window only dates 
     { label: 'PRICING', n: 2 },
     { label: 'Old offer', n: 1, extra: true },
   ]);
+  expect(sectionMap([], tally(acts, ['tab'], days)).some(({ extra }) => extra)).toBe(false);
   expect(stack(acts, windowOf(45, new Date(2026, 5, 10))).at(-1)).toMatchObject({ days: 3, visits: 2, read: 3 });
 });
 

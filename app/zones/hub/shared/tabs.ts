@@ -1,5 +1,5 @@
 // How a zone's sections are named, and on which tab each stands. The builder and the zone's page follow the same rules.
-import type { Block } from './blocks.ts';
+import { isUnwritten, type Block } from './blocks.ts';
 
 export const kindLabels: Readonly<Record<string, string>> = {
   overview: 'Overview',
@@ -37,6 +37,7 @@ export function titleOf({ title, kind }: Pick<Block, 'title' | 'kind'>): string 
 const notTabs = new Set(['contacts', 'tasks', 'updates']);
 const sharedTab = new Set(['links', 'video', 'docs']);
 export const questionsTab = 'Q&A';
+export const agendaTab = 'Demo agenda';
 
 /** The tab that a section stands on, by its name; nothing for one that is on none. */
 export function tabOf(block: Pick<Block, 'title' | 'kind' | 'tab'>): string | undefined {
@@ -44,6 +45,16 @@ export function tabOf(block: Pick<Block, 'title' | 'kind' | 'tab'>): string | un
   if (notTabs.has(kind)) return undefined;
   if (kind === 'qa') return title?.trim() || questionsTab;
   return tab?.trim() || (sharedTab.has(kind) ? 'Links & video' : titleOf(block));
+}
+
+/** The sections of a page by their tabs, from its top to its bottom; questions come after them. */
+export function tabsOf(blocks: readonly Block[]): Map<string, Block[]> {
+  const tabs = new Map<string, Block[]>();
+  for (const block of blocks.filter((one) => one.kind !== 'qa' && one.col !== 'side' && !isUnwritten(one))) {
+    const label = tabOf(block);
+    if (label) tabs.set(label, [...(tabs.get(label) ?? []), block]);
+  }
+  return tabs;
 }
 
 /** Every tab of a page with these sections, each name once whatever its capitals. */

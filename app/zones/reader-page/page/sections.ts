@@ -1,8 +1,8 @@
 // Which sections a payload makes, and in which order.
 import { html } from '#core/page/html.ts';
-import { isUnwritten, type Block } from '#zones/hub/shared/blocks.ts';
+import type { Block } from '#zones/hub/shared/blocks.ts';
 import type { ZonePayload } from '#zones/hub/shared/payload.ts';
-import { questionsTab, tabOf } from '#zones/hub/shared/tabs.ts';
+import { agendaTab, questionsTab, tabOf, tabsOf } from '#zones/hub/shared/tabs.ts';
 import { commentsCard } from './acts/comments.ts';
 import { questionsCard, threadsShown } from './acts/questions.ts';
 import { card, line, type Content } from './base/markup.ts';
@@ -26,12 +26,7 @@ export interface Arrangement {
 }
 
 export function blockPanes(blocks: Block[]): Pane[] {
-  const tabs = new Map<string, Block[]>();
-  for (const block of blocks.filter((one) => one.kind !== 'qa' && one.col !== 'side' && !isUnwritten(one))) {
-    const label = tabOf(block);
-    if (label) tabs.set(label, [...(tabs.get(label) ?? []), block]);
-  }
-  return [...tabs].map(([label, own]) => ({
+  return [...tabsOf(blocks)].map(([label, own]) => ({
     key: `sec-${label}`,
     label,
     count: own.reduce((sum, { rows, calls, threads, items }) => sum + (calls ?? threads ?? rows ?? items ?? []).length, 0) || undefined,
@@ -56,10 +51,10 @@ export function customerPanes(payload: ZonePayload): Pane[] {
   if (agenda.length && isForCustomer(payload)) {
     const body = (): Content =>
       card(
-        'Demo agenda',
+        agendaTab,
         agenda.map(({ time, label, who }) => line(html`<b>${time}</b> ${label}`, who)),
       );
-    panes.splice(1, 0, { key: 'agenda', label: 'Demo agenda', count: agenda.length, body });
+    panes.splice(1, 0, { key: 'agenda', label: agendaTab, count: agenda.length, body });
   }
   if (caseKit) panes.push({ key: 'case', label: 'Business case', body: () => businessCase(caseKit) });
   return [...panes, questionsPane(payload)];

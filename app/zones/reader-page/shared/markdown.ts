@@ -1,6 +1,11 @@
 // The light formatting of a zone's texts, as HTML. Everything that was written is escaped.
 import { xmlText as _mdEsc } from '#core/shared/xml-text.ts';
 
+/** The number of a list's item. "24. Dezember" is a day, which would lose its number. */
+export const itemNumber: RegExp =
+  /\d+[.)]\s+(?!\s|(?:januar|jänner|februar|märz|marts|mars|april|mai|maj|juni|juli|august|september|oktober|november|dezember|desember|december)(?!\p{L}))/iu;
+const listItem = new RegExp(String.raw`^(\s*)(?:([-*])\s+|${itemNumber.source})(\S.*)`, 'iu');
+
 /** One pass finds each mark, so that no rule ever reads what another one wrote. The text is escaped already. */
 const marks = new RegExp(
   [
@@ -75,7 +80,7 @@ export function _mdHtmlApp(text: string): string {
 
   for (const line of text.split(/\r?\n/).map((one) => one.trimEnd())) {
     const [, hashes, heading = ''] = /^(#{1,3})\s+(\S.*)/.exec(line) ?? [];
-    const [, indent = '', bullet, item] = /^(\s*)(?:([-*])|\d+[.)])\s+(\S.*)/.exec(line) ?? [];
+    const [, indent = '', bullet, item] = listItem.exec(line) ?? [];
     if (!line.trim()) close();
     else if (hashes) addAlone(`<h${hashes.length + 2}>${_mdInlineApp(_mdEsc(heading))}</h${hashes.length + 2}>`);
     else if (/^(?:-{3,}|_{3,}|\*{3,})$/.test(line)) addAlone('<hr>');

@@ -44,6 +44,7 @@ test.each([
   ['## T\none\n*two*\n> q\n---', '<h4>T</h4><p>one<br><em>two</em></p><blockquote>q</blockquote><hr>'],
   ['[x](javascript:alert(1)) `<b>`', '<p>[x](javascript:alert(1)) <code>&lt;b&gt;</code></p>'],
   ['- a\n- b\n      - c\n3. d', '<ul><li>a</li><li>b<ul><li>c</li></ul></li></ul><ol><li>d</li></ol>'],
+  ['24. Dezember: Montage\n2. Maintenance', '<p>24. Dezember: Montage</p><ol><li>Maintenance</li></ol>'],
   ['#### a\n2*3*4', '<p>#### a<br>2*3*4</p>'],
   [
     'at https://a.example/?b&c\nhttps://d.example',
