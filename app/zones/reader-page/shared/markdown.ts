@@ -24,6 +24,13 @@ function webLink(address: string, label: string): string {
   return `<a href="${address}" target="_blank" rel="noopener noreferrer">${label}</a>`;
 }
 
+/** An address in a sentence, without the sentence's own punctuation; a bracket stays where one is opened in it. */
+function bareLink(text: string): string {
+  const [ending = ''] = (text.includes('(') ? /(?<!&(?:amp|#39))[.,;:!?]+$/ : /(?<!&(?:amp|#39))[.,;:!?)]+$/).exec(text) ?? [];
+  const address = text.slice(0, text.length - ending.length);
+  return webLink(address, address) + ending;
+}
+
 /** The marks within one line. A line that goes on from another is not the start of a text, where an address becomes a link. */
 export function _mdInlineApp(text: string, goesOn: boolean = false): string {
   return text.replace(marks, (whole, ...found) => {
@@ -32,7 +39,7 @@ export function _mdInlineApp(text: string, goesOn: boolean = false): string {
     if (code) return `<code>${code}</code>`;
     if (bold) return `<strong>${_mdInlineApp(bold)}</strong>`;
     if (italic) return `<em>${_mdInlineApp(italic)}</em>`;
-    if (bare) return goesOn && at === 0 ? whole : webLink(bare, bare);
+    if (bare) return goesOn && at === 0 ? whole : bareLink(bare);
     // A link within a link would end the outer one.
     const words = /https?:/.test(label) ? label : _mdInlineApp(label);
     if (address) return webLink(address, words);

@@ -50,6 +50,10 @@ test.each([
     'at https://a.example/?b&c\nhttps://d.example',
     '<p>at <a href="https://a.example/?b&amp;c" target="_blank" rel="noopener noreferrer">https://a.example/?b&amp;c</a><br>https://d.example</p>',
   ],
+  [
+    'Read https://a.example/x_(y)?a&, then https://b.example/z).',
+    '<p>Read <a href="https://a.example/x_(y)?a&amp;" target="_blank" rel="noopener noreferrer">https://a.example/x_(y)?a&amp;</a>, then <a href="https://b.example/z" target="_blank" rel="noopener noreferrer">https://b.example/z</a>).</p>',
+  ],
   ['[https://a.example](https://b.example/"x) [x](#"\')', "<p>[https://a.example](https://b.example/&quot;x) [x](#&quot;')</p>"],
   ['[x](#a" https://b/onclick=c)', '<p><a class="zjump" href="#" data-zjump="a https://b/onclick=c" onclick="return zGo(this)">x</a></p>'],
 ])('the formatting of %j', (text, written) => {

@@ -1,12 +1,19 @@
 import { expect, test } from 'vitest';
+import { userEvent } from 'vitest/browser';
 import { expose, on } from '#core/page/handlers.ts';
 import { openFrame, serve } from '#core/page/testing.ts';
 
 openFrame();
 const at = new Date().toISOString();
 const partners = { id: 'Room-1', name: 'Marsvik', kind: 'partner', kindLabel: 'Partner', entityType: 'work_zone', live: true };
-serve({
-  '/api/zones-home': { ok: true, needs: [], rows: [partners], summary: { kinds: {}, total: 3, live: 2, people: 1, needs: 0 }, looks: [] },
+const served = serve({
+  '/api/zones-home': {
+    ok: true,
+    needs: [],
+    rows: [partners, { ...partners, id: 'Room-2' }],
+    summary: { kinds: {}, total: 3, live: 2, people: 1, needs: 0 },
+    looks: [],
+  },
   '/api/room/inbox': {
     ok: true,
     items: [{ kind: 'question', at, roomId: 'Room-1', variant: 'work', name: 'Ida', text: 'Who calls them?' }],
@@ -26,6 +33,16 @@ test('what was asked in a Partner Zone is not said to come from a Work Zone', as
   await _zvZbZone('Room-1');
   expect(place.textContent).toContain('Who calls them?');
   expect(place.textContent).not.toContain('WORK ZONE');
+});
+
+test('a zone’s sections show also while the pointer rests on what was asked there', async () => {
+  const sections = Promise.withResolvers<object>();
+  served.answers['/api/zones-board/zone'] = () => sections.promise;
+  const opened = _zvZbZone('Room-2');
+  await userEvent.hover(document.querySelector('.zone-asked')!);
+  sections.resolve({ ok: true, sections: ['Terms'], people: [] });
+  await opened;
+  expect(document.querySelector('#zvZonesBoard')?.textContent).toContain('Terms');
 });
 
 test('the assistant is told the numbers of the Shares page, and no names', async () => {

@@ -143,5 +143,6 @@ export async function _zvZbZone(id: string): Promise<void> {
   if (!id) return;
   const answer = await ask(boardZone, { id });
   details.set(id, answer.ok ? answer : { sections: [], people: [] });
-  paintBoard();
+  // What was asked may have come to stand under the pointer that went in here, and it stays as it is.
+  paintBoard(board.openId === id);
 }

@@ -29,6 +29,8 @@ let Q: Walk | undefined;
 let isHidden = false;
 
 const tell = (kind: 'success' | 'warn' | 'error', title: string, msg?: string): void => void on.showToast({ kind, title, msg });
+/** The Shares page holds news back while the pointer rests on what was asked; the user's own answer is none. */
+const showAnswered = (): unknown => document.querySelector('#panel-shared-accounts.active') && on._zvSharesRefresh(true);
 const dialog = (): HTMLDialogElement | null => document.querySelector(`#${id}[open]`);
 const dealOf = ({ req, oppId }: Walk): RequestDeal | undefined => req?.opps.find((deal) => deal.id === oppId);
 const isComplete = (walk: Walk): boolean => walk.step === 0 || (dealOf(walk)?.rows.length ?? 0) > 0;
@@ -166,6 +168,7 @@ async function post(walk: Walk): Promise<void> {
   if (answer.ok) walk.done = answer;
   else tell('error', 'Not posted', answer.error || 'failed');
   draw();
+  if (answer.ok) void showAnswered();
 }
 
 /** The walk comes back once the builder is closed; another version of the quote opens a builder of its own. */
@@ -193,6 +196,7 @@ export async function _qwHandled(): Promise<void> {
   if (!answer.ok) return tell('error', 'Could not close it', answer.error);
   tell('success', 'Request closed', 'Nothing was posted.');
   _qwClose();
+  void showAnswered();
 }
 
 export async function _qwPdf(pressed?: HTMLButtonElement): Promise<void> {
