@@ -24,6 +24,7 @@ export function _zvMailStripBanner(text: string): string {
 
 const markers = [
   'From: ',
+  '*From:',
   '-----Original Message-----',
   '_'.repeat(32),
   'Sent from my ',

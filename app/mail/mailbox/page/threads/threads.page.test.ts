@@ -40,6 +40,7 @@ const outside = 'CAUTION: This email originated from outside';
 test.each([
   [`Yes.\nOn 3 March 2026 at 10:05, Dana Castell, the head\nof purchasing <dana@x.example> wrote:\n> No?`, 'Yes.'],
   ['\nFrom: me\nand\nFrom: you', 'From: me\nand\nFrom: you'],
+  ['Yes.\n\n*From:* Dana <dana@x.example>\n*Sent:* Monday\n*Subject:* Price\n\nNo?', 'Yes.'],
   ['Fine\r\n-----Original Message-----\r\nFrom: x', 'Fine'],
   [`${outside}\n\nHello`, 'Hello'],
   [`${outside}\n${outside}`, outside],
