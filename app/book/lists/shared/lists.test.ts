@@ -32,6 +32,9 @@ test('a condition reads texts without their capitals, money as numbers and dates
     city: null,
     City: 'Astoria',
     place: 'Zürich',
+    price: 12_500,
+    turnover: '$10M+',
+    postcode: '02134',
   };
   const cases: [field: string, op: string | undefined, value: unknown, holds: boolean][] = [
     ['revenue', 'gt', '1200', true],
@@ -40,6 +43,13 @@ test('a condition reads texts without their capitals, money as numbers and dates
     ['closeDate', 'gte', '2026-09-12', true],
     ['renewedAt', 'lte', '2026-06-15', true],
     ['renewedAt', 'eq', '2026-06-15', true],
+    // As lists show them, and as people elsewhere write them.
+    ['closeDate', 'eq', '9/12/2026', true],
+    ['closeDate', 'gt', '1. März 2026', true],
+    ['price', 'eq', '$12,500', true],
+    ['price', 'ne', '12,500', false],
+    ['turnover', 'gt', '5M', true],
+    ['postcode', 'eq', '2134', false],
     ['city', undefined, 'ASTORIA', true],
     ['city', 'contains', '', false],
     ['place', 'contains', 'zurich', true],

@@ -24,6 +24,8 @@ test('text that is one number is stored as that number, and no other text is tou
     ['A$1,200 ', 1200],
     ['1\u00a0500,5', 1500.5],
     ["CHF 12'000.50", 12_000.5],
+    ["CHF 12'500.-", 12_500],
+    ['12.500,– €', 12_500],
     ['0.125', 0.125],
     ...[
       'n/a',

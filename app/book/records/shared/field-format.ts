@@ -40,7 +40,9 @@ const figures: { readonly [Mark in DecimalMark]: RegExp } = {
 
 /** What a text is worth with a point and with a comma before its decimals; undefined where it can't be read so. */
 function readings(text: string): { [Mark in DecimalMark]?: number | undefined } & { isScaled?: boolean } {
-  const plain = text.length > longestAmount ? '' : text.trim().replace(/\s+/g, ' ').replace('\u2212', '-');
+  const spaced = text.length > longestAmount ? '' : text.trim().replace(/\s+/g, ' ').replace('\u2212', '-');
+  // A dash in place of the cents, as in `12.500,-`.
+  const plain = spaced.replace(/(?<=\d[.,])[-–—]{1,2}(?!\d)/, '00');
   const [, before, after, figure, magnitude = ''] = amount.exec(plain) ?? [];
   if (!figure) return {};
   const scale =

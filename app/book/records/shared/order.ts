@@ -1,6 +1,7 @@
 import { _cfDayOf } from './calendar-day.ts';
-import { readDay } from './read-day.ts';
 import { readAmount } from './field-format.ts';
+import { readDay } from './read-day.ts';
+import { leastOf } from './typed-field.ts';
 
 /** The comparisons that ask for an order; numbers that can't be read are NaN and pass none. */
 export const orders: { readonly [Op in 'gt' | 'gte' | 'lt' | 'lte']: <Value extends string | number>(a: Value, b: Value) => boolean } = {
@@ -14,8 +15,8 @@ export function isOrder(op: string): op is keyof typeof orders {
   return Object.hasOwn(orders, op);
 }
 
-/** `$1,200` is 1200, and a number with words around it counts too. */
-const numberIn = (text: string): number => readAmount(text, '.') ?? Number.parseFloat(text.replace(/[^\d.-]/g, ''));
+/** `$1,200` is 1200, `$10M+` ten million, and a number with words around it counts too. */
+const numberIn = (text: string): number => readAmount(text, '.') ?? (leastOf(text) || Number.parseFloat(text.replace(/[^\d.-]/g, '')));
 
 const date = /^\d{4}-\d{2}(?!\d)/;
 /** A stored time is on the day that this computer's clock showed, as lists show it. */
@@ -28,9 +29,15 @@ export function daysOf(value: string, target: string): [day: string, wanted: str
   return wanted ? [day, wanted] : undefined;
 }
 
-/** Whether a text is what was asked for; a time is any time of the day that is named. */
+/** A stored number; `02134` is none. */
+const isNumber = (text: string): boolean => /^-?(?:0|[1-9]\d*)(?:\.\d+)?$/.test(text);
+
+/** Whether a text is what was asked for; a time is any time of the day that is named. Lists show `$12,500` and `3/14/2027`, so these are typed. */
 export function isSame(value: string, target: string): boolean {
-  return value === target || (value.length > target.length && /^\d{4}-\d\d-\d\d$/.test(target) && _cfDayOf(value) === target);
+  if (value === target) return true;
+  const day = _cfDayOf(value);
+  if (day) return day === target || day === readDay(target);
+  return isNumber(value) && !/^0\d/.test(target) && Number(value) === readAmount(target);
 }
 
 /** Compares dates by their days, and all else as numbers. */

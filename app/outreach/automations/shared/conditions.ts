@@ -1,7 +1,7 @@
 import { _rowVal } from '#book/records/shared/cell-value.ts';
 import { labelOf } from '#book/records/shared/columns.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
-import { isOrder, passesOrder } from '#book/records/shared/order.ts';
+import { isOrder, isSame, passesOrder } from '#book/records/shared/order.ts';
 import { ownDomain } from '#book/records/shared/website.ts';
 import { isFreeMail } from '#mail/mailbox/shared/free-mail.ts';
 import type { Condition, Conditions } from './rule.ts';
@@ -19,9 +19,9 @@ export function _autoCondTest(value: unknown, op: string | undefined, want: unkn
   const [has, wanted] = [displayText(value).trim().toLowerCase(), displayText(want).trim().toLowerCase()];
   switch (op || 'eq') {
     case 'eq':
-      return has === wanted;
+      return isSame(has, wanted);
     case 'ne':
-      return has !== wanted;
+      return !isSame(has, wanted);
     case 'contains':
       return wanted !== '' && has.includes(wanted);
     case 'ncontains':
