@@ -161,13 +161,14 @@ function leftOut({ skipped: { length: known }, notRevealed: { length: hidden } =
 }
 
 export async function _zvFcImport(): Promise<void> {
-  if (finder) keepTicks(finder);
-  const people = [...(finder?.picked.values() ?? [])];
-  if (!finder || !people.length) return failed('Tick at least one person');
-  const answer = await ask(importApolloPeople, { companyId: finder.id, people });
+  const state = finder;
+  if (state) keepTicks(state);
+  const people = [...(state?.picked.values() ?? [])];
+  if (!state || !people.length) return failed('Tick at least one person');
+  const answer = await ask(importApolloPeople, { companyId: state.id, people });
   if (!answer.ok) return failed(answer.error && answer.error !== noServer ? answer.error : 'Could not add them');
   const isGood = answer.created.length > 0 || !answer.notRevealed?.length;
-  if (isGood) _zvFcClose();
+  if (isGood && state === finder) _zvFcClose();
   showToast({ kind: isGood ? 'success' : 'error', title: `${answer.created.length} added`, msg: leftOut(answer) });
   if (isGood) await on._entityDetailRefresh();
 }

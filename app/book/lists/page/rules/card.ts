@@ -2,6 +2,7 @@ import { call, element, event, on, value } from '#core/page/handlers.ts';
 import { attributes, html, type Html } from '#core/page/html.ts';
 import { button, empty, icon, iconButton, row, select, toggle } from '#core/page/kit.ts';
 import type { CardContext } from '#core/page/sections.ts';
+import { labelOf } from '#book/records/shared/columns.ts';
 import { pluralLabel } from '#book/records/shared/type-label.ts';
 import type { MatchedRecord } from '../../shared/list-rules.ts';
 import type { ListCondition, ListRules } from '../../shared/list.ts';
@@ -40,7 +41,7 @@ function conditionRow({ listId, listType }: ListPlaced, { field = '', op = 'eq',
   const id = `${listId}_${at}`;
   const fieldBox = {
     id: `lrF_${id}`,
-    value: field,
+    value: labelOf(field),
     list: `lrFieldsDatalist_${listId}`,
     placeholder: 'Field',
     'aria-label': 'Field',

@@ -10,7 +10,7 @@ import { _lrState, type EditedRules } from './state.ts';
 export const _lrFieldsCache: { [type: string]: Promise<string[]> } = {};
 
 export function _lrFieldOption(field: string): unknown {
-  return html`<option value="${field}">${labelOf(field)}</option>`;
+  return html`<option value="${labelOf(field)}" data-field="${field}"></option>`;
 }
 
 /** Offers the fields of a type for the rules of a list; each type is asked for once. */

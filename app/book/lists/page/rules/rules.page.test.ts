@@ -18,7 +18,7 @@ const sentRules = (): unknown =>
     .at(-1);
 
 test('rules are kept as they are typed, saved without their empty rows, and show what they match', async () => {
-  expect([find('#lrF_l1_0').value, find('.card').textContent]).toEqual(['city', expect.stringContaining('Marsvik')]);
+  expect([find('#lrF_l1_0').value, find('.card').textContent]).toEqual(['City', expect.stringContaining('Marsvik')]);
   on._lrAddRow('l1', 'list');
   find('#lrV_l1_0').value = 'Warrenton';
   on._lrSetOperator('l1', 'list');
@@ -61,9 +61,10 @@ test('rules that another window saves show where nobody is typing, and take noth
     await on._zvCardRefresh(['list_rules']);
     return find('#lrF_l1_0').value;
   };
-  expect(await save('status')).toBe('status');
+  expect(await save('companyRevenue')).toBe('Revenue');
+  expect((await on._lrCollect('l1'))?.conditions).toMatchObject([{ field: 'companyRevenue' }]);
   find('#lrV_l1_0').value = 'y';
-  expect(await save('zip')).toBe('status');
+  expect(await save('zip')).toBe('Revenue');
   Object.assign(on._entityDetailState!, { record });
 });
 
