@@ -12,7 +12,7 @@ export function _listFieldVal(record: object, field: string): unknown {
   const values = record as Record<string, unknown>;
   const isThere = (key: string): boolean => Object.hasOwn(record, key) && values[key] !== null && values[key] !== undefined;
   if (isThere(field)) return values[field];
-  const other = Object.keys(record).find((key) => key.toLowerCase() === field.toLowerCase() && isThere(key));
+  const other = Object.keys(record).find((key) => key !== 'id' && key.toLowerCase() === field.toLowerCase() && isThere(key));
   return other === undefined ? '' : values[other];
 }
 

@@ -1,10 +1,10 @@
 import { scoresOf, type Audit } from '#book/companies/shared/analysis.ts';
-/** The record's own name for a field: as asked, or written with other capitals. */
+/** The record's own name for a field: as asked, or written with other capitals. A field called ID is not the record's `id`. */
 export function _recKey(record: object | null | undefined, field: string): string | undefined {
   if (!record || !field) return undefined;
   if (Object.hasOwn(record, field)) return field;
   const wanted = field.toLowerCase();
-  return Object.keys(record).find((key) => key.length === field.length && key.toLowerCase() === wanted);
+  return Object.keys(record).find((key) => key.length === field.length && key !== 'id' && key.toLowerCase() === wanted);
 }
 
 export function _rowVal(record: object | null | undefined, field: string): unknown {

@@ -95,12 +95,20 @@ export function _ceDefaultCapabilities(typeName: string, description = ''): Capa
   return [...(defaults.find(([words]) => words.test(text))?.[1] ?? [])];
 }
 
-/** A type's field list in its normal form: no repeats, whatever their capitals, and the name first. */
+/** Under these names the app keeps something of its own in each record, and shows it nowhere. */
+const taken = new Map([
+  ['id', 'ID'],
+  ['extra', 'Extra'],
+  ['vertical', 'Vertical'],
+]);
+
+/** A type's field list in its normal form: no repeats, whatever their capitals, none that is taken, and the name first. */
 export function fields(list: unknown): string[] {
   const byKey = new Map<string, string>([['name', 'name']]);
   const seen = new Set<string>();
   for (const entry of Array.isArray(list) ? list : []) {
-    const field = String(entry ?? '').trim();
+    const typed = String(entry ?? '').trim();
+    const field = taken.get(typed) ?? typed;
     const key = field.toLowerCase();
     if (field && !seen.has(key)) byKey.set(key, field);
     seen.add(key);
