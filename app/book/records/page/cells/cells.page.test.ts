@@ -2,6 +2,7 @@ import { expect, test, vi } from 'vitest';
 import type { Html } from '#core/page/html.ts';
 import { serve } from '#core/page/testing.ts';
 import type { AnyRecord } from '#core/shared/records.ts';
+import { isCode } from './column-kind.ts';
 import { _defaultFormatters } from './default-formatters.ts';
 import { _etLiCell, _etLiInfo } from './linkedin.ts';
 import { _entityInitials } from './name-cell.ts';
@@ -16,6 +17,11 @@ function drawn(written: Html): { text: string; classes: string; title: string } 
 const row = (fields: object = {}): AnyRecord => ({ id: 'x', ...fields });
 const cell = (field: string, value: unknown, fields?: object): ReturnType<typeof drawn> =>
   drawn(_defaultFormatters[field]!(value, row(fields)));
+
+test('what was paid or bid is a figure, and an id is none', () => {
+  const fields = ['Amount paid', 'Bid', 'ID', 'ownerId', 'customer id', 'Serial number'];
+  expect(fields.filter(isCode)).toEqual(['ID', 'ownerId', 'customer id', 'Serial number']);
+});
 
 test('fields with a meaning show it by words and colour', () => {
   vi.useFakeTimers({ now: new Date('2026-12-26T12:00:00') });

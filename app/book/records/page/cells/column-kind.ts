@@ -9,9 +9,9 @@ import { isEmpty } from './marks.ts';
 export type ColumnKind = FieldFormat | 'date' | 'text';
 
 const rowsLookedAt = 200;
-/** Whether a field holds digits that nobody adds up. */
+/** Whether a field holds digits that nobody adds up: a `customerId`, but not what was paid. */
 export function isCode(field: string): boolean {
-  return /(zip|phone|mobile|fax|code|sku|id|number|year)$/i.test(field);
+  return /(zip|phone|mobile|fax|code|sku|number|year)$/i.test(field) || /(?:^|[\s_-])id$/i.test(field) || /[a-z\d]I[dD]$/.test(field);
 }
 
 /** Told by what the type's definition declares, else by the field's name, else by the values of the first rows. */
