@@ -45,7 +45,7 @@ test('a condition reads texts without their capitals, money as numbers and dates
     ['renewedAt', 'eq', '2026-06-15', true],
     // As lists show them, and as people elsewhere write them.
     ['closeDate', 'eq', '9/12/2026', true],
-    ['closeDate', 'gt', '1. März 2026', true],
+    ['closeDate', 'gt', '1er février 2026', true],
     ['price', 'eq', '$12,500', true],
     ['price', 'ne', '12,500', false],
     ['turnover', 'gt', '5M', true],

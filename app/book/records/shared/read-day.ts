@@ -18,9 +18,10 @@ const monthNames = [
   'nov november novembre noviembre novembro',
   'dec december dezember desember décembre déc diciembre dicembre dezembro dez dic',
 ];
-/** From 1 for January. */
+const withoutAccents = (names: string): string => names.normalize('NFD').replace(/\p{M}/gu, '');
+/** From 1 for January; many people type `fevrier` and `aout`. */
 export const monthsByName: ReadonlyMap<string, number> = new Map(
-  monthNames.flatMap((names, at) => names.split(' ').map((name) => [name, at + 1] as const)),
+  monthNames.flatMap((names, at) => `${names} ${withoutAccents(names)}`.split(' ').map((name) => [name, at + 1] as const)),
 );
 
 /** A pattern of them all, for texts in any case. */
