@@ -1,6 +1,7 @@
 // The shapes of a captured text that carry data of their own: a sum, a mail with its headers, the time of an invitation.
 import { readDay } from '#book/records/shared/read-day.ts';
 import { readAmount } from '#book/records/shared/field-format.ts';
+import { headerKeyOf } from '#mail/mailbox/shared/reading/languages.ts';
 
 /** Thousands may stand apart, as in "12 500" and "12'500". */
 export const figureApart: string = String.raw`\d{1,3}(?:[ \u00a0\u202f'’]\d{3})+(?!\d)(?:[.,]\d\d?(?!\d))?`;
@@ -28,10 +29,14 @@ export interface PastedMail {
 
 /** A mail that was pasted whole, with its headers on top. */
 export function _captureEmail(text: string): PastedMail | null {
-  const top = text.slice(0, 1200);
+  const lines = text.slice(0, 1200).split('\n');
   // Mail as plain text writes bold words between asterisks.
-  const header = (name: string): string => new RegExp(`^[ \\t]*\\*?(?:${name}):\\*?(.*)$`, 'im').exec(top)?.[1]?.trim() ?? '';
-  const mail = { from: header('From'), to: header('To'), subject: header('Subject'), date: header('Sent|Date') };
+  const header = (...keys: string[]): string =>
+    lines
+      .find((line) => keys.includes(headerKeyOf(line)))
+      ?.replace(/^[^:：]*[:：]\*?/, '')
+      .trim() ?? '';
+  const mail = { from: header('from'), to: header('to'), subject: header('subject'), date: header('sent', 'date') };
   return mail.from && (mail.subject || mail.to) ? mail : null;
 }
 

@@ -5,6 +5,7 @@ import { on } from '#core/page/handlers.ts';
 import { openFrame, serve, type Served } from '#core/page/testing.ts';
 
 let served: Served;
+const accounts: Record<string, object> = { c1: {} };
 let waiting: { id: string; text: string }[] = [];
 const modal = (): HTMLDialogElement | null => document.querySelector<HTMLDialogElement>('#zvSelCapModal[open]');
 const texts = (): string => document.getElementById('toasts')?.textContent ?? '';
@@ -38,6 +39,7 @@ beforeAll(async () => {
     _zvClipOffer: () => {},
     _activityTypes: [],
     _inboxOpenMsgObj: null,
+    _resolveCompanyRef: ({ id }: { id: string }) => accounts[id],
     _entityDetailState: null,
     _zvUiMode: () => 'work',
   });
@@ -106,6 +108,30 @@ test('the company that a text names is made, and its fields leave the suggestion
   served.answers['/api/entity/company'] = { ok: true, id: 'c1', record: { id: 'c1' } };
   await on._zvSelCapCreateCompany(newCompany, true);
   expect([on._zvSelCapAcct, on._zvSelCapSugg?.fields.map(({ key }) => key)]).toEqual([{ id: 'c1', name: 'Tarn Ice' }, ['companyCity']]);
+});
+
+test('what an account says is replaced only by a tick, also by the model and after another account is chosen', async () => {
+  Object.assign(accounts, {
+    tarn: { companyUrl: 'https://www.tarn.example/', companyCity: 'Duluth' },
+    orme: { companyUrl: 'orme.example' },
+  });
+  served.answers['/api/capture/suggest'] = {
+    ok: true,
+    account: { id: 'tarn', name: 'Tarn Ice' },
+    fields: [{ ...field, current: 'https://www.tarn.example/' }],
+    people: [],
+    dealFields: [],
+  };
+  on._zvSelCapShow({ text: 'Tarn Ice moves to Astoria' });
+  const rows = (): string[] =>
+    [...(modal()?.querySelectorAll<HTMLInputElement>('#zvSelCapSugg input') ?? [])].map(
+      (box) => `${box.checked ? 'x' : '-'} ${box.closest('label')?.textContent?.trim()}`,
+    );
+  await expect.poll(rows).toEqual(['- City: Astoria (now Duluth) ✦']);
+  Object.assign(window, { _zvCompanyPick: () => ({ id: 'orme', name: 'Orme' }) });
+  await on._zvSelCapAcctEdit();
+  await expect.poll(rows).toEqual(['- Website: tarn.example (now orme.example)', 'x City: Astoria ✦']);
+  on._zvSelCapDismiss();
 });
 
 test('people are filed once; where all fail, the text waits on', async () => {

@@ -15,9 +15,14 @@ import { shut } from './chooser.ts';
 
 const pollAgainMs = 500;
 
+/** Closes the window of a capture; the user may have closed it meanwhile, and another stands there. */
+function shutOf(capture: PendingCapture): void {
+  if (state.shown === capture) shut();
+}
+
 /** The text is filed: the next one that waits may show. */
 async function finish(capture: PendingCapture): Promise<void> {
-  shut();
+  shutOf(capture);
   await on._zvSelCapResolve(capture.id ?? '', 'done');
   setTimeout(() => void on._zvSelCapPoll(), pollAgainMs);
 }
@@ -41,7 +46,7 @@ export async function _zvSelCapApply(capture: PendingCapture, known?: AccountRef
   const msg = added ? 'Filed by email domain — open the account pages to see them.' : undefined;
   showToast({ kind: failed && !added ? 'error' : 'success', title: `Contacts: ${parts.join(', ') || 'no change'}`, msg });
   if (added || already) await finish(capture);
-  else shut();
+  else shutOf(capture);
 }
 
 async function fileProfile(): Promise<boolean> {

@@ -2,6 +2,8 @@
 import { on } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
 import { checkbox, empty } from '#core/page/kit.ts';
+import { domOf } from '#core/shared/domain.ts';
+import { firstText } from '#book/records/shared/first-text.ts';
 import type { FieldRow } from '../../shared/selection.ts';
 import { listForm } from './list.ts';
 import { meetingForm } from './meeting.ts';
@@ -57,6 +59,22 @@ export function _zvSelCapDestPanels(): void {
   _zvSelCapSuggPaint();
 }
 
+const beginningOf = (text: string): string => (text.length > 60 ? `${text.slice(0, 59)}…` : text);
+
+/** Reads what the account says, then draws the fields beside it. */
+async function readAccount(id: string): Promise<void> {
+  const record = await on._resolveCompanyRef({ id });
+  if (state._zvSelCapAcct?.id !== id) return;
+  state.setOnFile({ id, ...(record && { record }) });
+  _zvSelCapSuggPaint();
+}
+
+/** "https://www.tarn.example/" says the same as "tarn.example", and "503-555-0142" as "(503) 555-0142". */
+function saysSame(key: string, one: string, other: string): boolean {
+  const plain = (text: string): string => (key === 'companyUrl' ? domOf(text) : text.toLowerCase().replace(/[^\p{L}\p{N}]/gu, ''));
+  return plain(one) === plain(other);
+}
+
 /** Draws what the text says of the account's fields; ticks of the user's stay. A value on file is replaced only by a tick. */
 export function _zvSelCapSuggPaint(): void {
   const { fields = [], dealFields = [], ai } = state._zvSelCapSugg ?? {};
@@ -64,17 +82,29 @@ export function _zvSelCapSuggPaint(): void {
   if (row) row.hidden = !ai?.facts.length;
   const place = state.find('zvSelCapSugg');
   if (!place) return;
+  const [account, { id: read, record }] = [state._zvSelCapAcct, state.onFile ?? { id: '' }];
+  if (account && account.id !== read) {
+    place.replaceChildren();
+    return void readAccount(account.id);
+  }
   const before = new Map([...place.querySelectorAll<HTMLInputElement>('input')].map((box) => [box.dataset['row'], box.checked]));
-  const line = (kind: string, { key, label, value, current, ai: byAi }: FieldRow): Html => {
-    const words = `${label}: ${value}${current ? ` (now ${current})` : ''}${byAi ? ' ✦' : ''}`;
+  const line = (kind: string, { key, label, value, ai: byAi }: FieldRow, current: string, isFree: boolean): Html => {
+    const words = `${label}: ${value}${current ? ` (now ${beginningOf(current)})` : ''}${byAi ? ' ✦' : ''}`;
     const id = `${kind}:${key}:${value}`;
-    return html`<div class="cap-line">${checkbox({ label: words, checked: before.get(id) ?? !current, more: { 'data-row': id } })}</div>`;
+    return html`<div class="cap-line">${checkbox({ label: words, checked: before.get(id) ?? isFree, more: { 'data-row': id } })}</div>`;
   };
-  place.innerHTML =
-    html`${fields.map((one) => line('field', one))}${dealFields.map((one) => line('deal', { ...one, label: `Deal, ${one.label.toLowerCase()}` }))}`.text;
+  const ofAccount = fields.flatMap((one) => {
+    const current = account ? firstText(record ?? {}, one.key) : '';
+    return current && saysSame(one.key, one.value, current)
+      ? []
+      : line('field', one, current, !current && (!account || record !== undefined));
+  });
+  const ofDeal = dealFields.map((one) => line('deal', { ...one, label: `Deal, ${one.label.toLowerCase()}` }, '', true));
+  place.innerHTML = html`${ofAccount}${ofDeal}`.text;
 }
 
 /** What is filed follows the account that is chosen now. */
 export function _zvSelCapContactFollowAcct(): void {
   if (state._zvSelCapDest === 'meeting') _zvSelCapDestPanels();
+  else _zvSelCapSuggPaint();
 }

@@ -1,6 +1,7 @@
 import { localDay } from '#book/records/shared/calendar-day.ts';
 import { localClock } from '#day/calendar/shared/activity-days.ts';
 import { daysIn, momentOf, namedZone, readWhen } from '#day/calendar/shared/written-time.ts';
+import { headerKeyOf, isForeignAttribution } from '#mail/mailbox/shared/reading/languages.ts';
 import type { CapturedEvent } from '../../shared/capture.ts';
 import { _captureEmail } from '../../shared/pasted-text.ts';
 
@@ -13,15 +14,25 @@ const occasions = new RegExp(
 );
 const longestTitle = 120;
 
-/** When a mail was sent, in its header or above what it quotes. */
-const whenSent = /^[ \t>]*(?:sent:.*|on .*\bwrote:)\s*$/gim;
-const headerDate = /^[ \t>]*date:.*$/im;
+/** When a mail was sent, in its header, beside its sender or above what it quotes. */
+function tellsWhenSent(given: string, isMail: boolean): boolean {
+  const line = given.replace(/^[\s>]+/, '');
+  const key = headerKeyOf(line);
+  return (
+    key === 'sent' ||
+    (isMail && key === 'date') ||
+    /^on .*\bwrote:\s*$|\(\d+ (?:minutes?|hours?|days?) ago\)\s*$/i.test(line) ||
+    isForeignAttribution(line)
+  );
+}
 
 /** What a text says will happen on a day: with a time, or a word such as "meeting". */
 export function eventsIn(text: string, now: Date): CapturedEvent[] {
+  const isMail = _captureEmail(text) !== null;
   const sentences = text
-    .replace(whenSent, '')
-    .replace(_captureEmail(text) ? headerDate : '', '')
+    .split('\n')
+    .filter((line) => !tellsWhenSent(line, isMail))
+    .join('\n')
     .split(/\n|(?<=[^\d][.!?])\s+(?=\p{Lu})/u)
     .map((sentence) => sentence.replace(/^[\s•*-]+/, '').trim());
   return sentences.flatMap((sentence) => {

@@ -187,6 +187,43 @@ const cases: [what: string, text: string, found: Partial<Captured>][] = [
     },
   ],
   [
+    'people whom a sentence names',
+    'Could you meet Ann Lee (ann@orme.example) and Bo Roe <bo.roe@orme.example>?\nOr ask Ida Orr at ida@marsh.example, or the Harlow Team (info@harlow.example).',
+    {
+      contacts: [
+        { name: 'Ann Lee', email: 'ann@orme.example' },
+        { name: 'Bo Roe', email: 'bo.roe@orme.example' },
+        { name: 'Ida Orr', email: 'ida@marsh.example' },
+        { name: 'info@harlow.example', email: 'info@harlow.example' },
+      ],
+    },
+  ],
+  [
+    'a German mail with its headers, and an address without umlauts',
+    'Von: Jörg Müller <joerg.mueller@kaelte.example>\nGesendet: Montag, 4. Januar 2027 10:12\nAn: Ann Holt <ann@quill.example>\nBetreff: AW: Angebot\n\nHallo Ann,\nanbei die Bestellung.\n\nJörg Müller\nEinkaufsleiter\nKälte & Söhne KG',
+    {
+      companies: [{ name: 'Kälte & Söhne KG', domain: 'kaelte.example' }, { name: 'Quill' }],
+      contacts: [{ name: 'Jörg Müller', email: 'joerg.mueller@kaelte.example', jobTitle: 'Einkaufsleiter' }, { name: 'Ann Holt' }],
+      events: [],
+    },
+  ],
+  [
+    'a name with accents over the firm’s block, whose address has none',
+    'José Núñez\nComprador\n\nFrío Norte S.L.\n12 rue de la Paix, 75002 Paris\njose.nunez@frionorte.example',
+    {
+      contacts: [{ name: 'José Núñez', email: 'jose.nunez@frionorte.example', jobTitle: 'Comprador' }],
+      companies: [{ name: 'Frío Norte S.L.', address: '12 rue de la Paix', city: 'Paris', zip: '75002' }],
+    },
+  ],
+  [
+    'a firm without a legal form at a shorter address, and the mobile of its person',
+    'Bo Tarn\nOperations Manager\nTarn Ice Works\nO: 503-555-0142 C: 503-555-0199\nbo@tarnice.example',
+    {
+      contacts: [{ name: 'Bo Tarn', phone: '503-555-0142', company: 'Tarn Ice Works' }],
+      companies: [{ name: 'Tarn Ice Works', domain: 'tarnice.example', phone: '503-555-0142' }],
+    },
+  ],
+  [
     'names under their addresses, which could be anybody’s',
     'ann@harlow.example\nAnn Lee\nben@harlow.example\nBen Orr',
     {

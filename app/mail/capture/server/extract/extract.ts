@@ -3,7 +3,6 @@ import { _domainBrand, domOf } from '#core/shared/domain.ts';
 import { _coNameCanon } from '#book/companies/shared/company-name.ts';
 import { _listShape, type ListShape } from '#book/imports/shared/list-shape.ts';
 import { peopleRows } from '#book/imports/shared/people-rows.ts';
-import { comparable } from '#book/records/shared/comparable.ts';
 import type { Captured, CapturedCompany, CapturedContact, ClippedText } from '../../shared/capture.ts';
 import { _clipFieldSuggestions } from '../../shared/clip-fields.ts';
 import { _ebDeMailto } from '#mail/mailbox/shared/reading/names.ts';
@@ -12,7 +11,7 @@ import { withoutEnds } from '../../shared/selection.ts';
 import { readAddress } from '../../shared/street-address.ts';
 import { contactCards } from './contact-cards.ts';
 import { eventsIn } from './events.ts';
-import { isFirm, peopleIn, workDomain } from './people.ts';
+import { beginsAs, endsAs, isFirm, nameFromAddress, peopleIn, workDomain } from './people.ts';
 
 /** Finds the companies, people, notes and dates in a text that somebody pasted or clipped; `own` are the user's addresses, whom a mail names, too. */
 export function extract({ text: given, sourceUrl = '' }: ClippedText, now: Date, own: readonly string[] = []): Captured {
@@ -47,8 +46,8 @@ export function extract({ text: given, sourceUrl = '' }: ClippedText, now: Date,
 
 /** Whose address it is that stands alone: "t.weber@…" is Tom Weber's. */
 function isAddressOf({ name, email = '' }: CapturedContact, person: CapturedContact): boolean {
-  const last = lettersOf(person.name.split(' ').at(-1) ?? '');
-  return name === email && !person.email && last.length > 2 && lettersOf(email.replace(/@.*/, '')).endsWith(last);
+  const isRead = name === email || name === nameFromAddress(email);
+  return isRead && !person.email && endsAs(email.replace(/@.*/, ''), person.name.split(' ').at(-1) ?? '');
 }
 
 /** A signature may stand in several blocks, with the name in one and the address in another. */
@@ -56,9 +55,12 @@ function oneEach(found: readonly CapturedContact[]): CapturedContact[] {
   const kept: CapturedContact[] = [];
   for (const one of found) {
     const same = kept.find(
-      (other) => isAddressOf(one, other) || (other.name === one.name && (!other.email || !one.email || other.email === one.email)),
+      (other) =>
+        isAddressOf(one, other) ||
+        isAddressOf(other, one) ||
+        (other.name === one.name && (!other.email || !one.email || other.email === one.email)),
     );
-    if (same) Object.assign(same, { ...one, ...same });
+    if (same) Object.assign(same, { ...one, ...same, name: isAddressOf(same, one) ? one.name : same.name });
     else kept.push({ ...one });
   }
   return kept;
@@ -73,8 +75,6 @@ function employerOf({ company = '', email }: CapturedContact): CapturedCompany {
   return { name: company, domain: workDomain(email) };
 }
 
-const lettersOf = (name: string): string => comparable(name).replace(/[^\p{L}\p{N}]/gu, '');
-
 /** Each company once; one that is only known by its domain is called after it. */
 function companiesOf(named: readonly CapturedCompany[]): CapturedCompany[] {
   const found = new Map<string, Required<Pick<CapturedCompany, 'name' | 'domain'>>>();
@@ -88,8 +88,8 @@ function companiesOf(named: readonly CapturedCompany[]): CapturedCompany[] {
   const all = [...new Set(found.values())];
   // A page whose address is info@fernhaus.example names its firm elsewhere: Fernhaus Technik GmbH.
   for (const site of all.filter(({ name }) => !name)) {
-    const start = site.domain.slice(0, site.domain.indexOf('.')).replaceAll('-', '');
-    const meant = all.filter(({ name, domain }) => name && !domain && start.length > 3 && lettersOf(name).startsWith(start));
+    const start = site.domain.slice(0, site.domain.indexOf('.'));
+    const meant = all.filter(({ name, domain }) => name && !domain && beginsAs(name, start));
     if (meant.length !== 1) continue;
     site.name = meant[0]!.name;
     all.splice(all.indexOf(meant[0]!), 1);
@@ -112,22 +112,25 @@ function addressIn(text: string): Partial<CapturedCompany> {
   const lines = text.replace(/[ \t]*[|·•][ \t]*/g, ', ').split('\n');
   for (const [at, line] of lines.entries()) {
     const end = endOfAddress.exec(line);
-    // Abroad the town ends the line.
-    const own = end ? line.slice(0, end.index + end[0].length) : line;
-    for (const written of [own, `${lines[at - 1] ?? ''}\n${own}`]) {
+    // Abroad the town ends the line: "12 rue de la Paix, 75002 Paris".
+    const own = end ? [line.slice(0, end.index + end[0].length), line] : [line];
+    for (const written of own.flatMap((one) => [one, `${lines[at - 1] ?? ''}\n${one}`])) {
       const { street = '', unit = '', city = '', state = '', zip = '' } = readAddress(written, true) ?? {};
-      if (city && zip && (state || !end))
+      if (city && zip && (state || !end || line.indexOf(zip) < line.indexOf(city)))
         return { address: [street, unit && `#${unit}`].filter(Boolean).join(' '), city, ...(state && { state }), zip };
     }
   }
   return {};
 }
 
-/** A page on a firm's team has the numbers of its people before the firm's own. */
+const mobile = /(?<!\p{L})(?:m|c|cell|mobile?|mobil|handy|portable|móvil)[ .:]*(?=[+(\d])[\d ()+./-]+/giu;
+
+/** A page on a firm's team has the numbers of its people before the firm's own, and none answers for the firm on a mobile. */
 function withoutTheirs(text: string, people: readonly CapturedContact[]): string {
   const theirs = people.flatMap(({ name, email, phone }) => (phone && name !== email ? phone : []));
-  const left = theirs.reduce((rest, phone) => rest.replaceAll(phone, ''), text);
-  return anyPhoneIn(left) ? left : text;
+  const atDesks = text.replace(mobile, ' ');
+  const left = theirs.reduce((rest, phone) => rest.replaceAll(phone, ''), atDesks);
+  return anyPhoneIn(left) ? left : atDesks;
 }
 
 function factsIn(given: string, people: readonly CapturedContact[]): Partial<CapturedCompany> {

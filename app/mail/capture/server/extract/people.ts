@@ -1,10 +1,11 @@
 import { capital } from '#core/shared/capital.ts';
 import { _emailHeaderAddrs, everyAddress, type HeaderAddress } from '#core/shared/header-addresses.ts';
 import { _domainBrand } from '#core/shared/domain.ts';
+import { unaccented, writtenOut } from '#core/shared/searched.ts';
 import { _coNameCanon } from '#book/companies/shared/company-name.ts';
 import { _personNameStrip, beforeCredentials } from '#book/contacts/shared/person-name.ts';
 import { isFreeMail } from '#mail/mailbox/shared/free-mail.ts';
-import { foreignRoles } from '#mail/mailbox/shared/reading/languages.ts';
+import { foreignRoles, headerKeyOf } from '#mail/mailbox/shared/reading/languages.ts';
 import { _CAP_SIGNOFF_RE } from '#mail/mailbox/shared/reading/signature.ts';
 import { comparable } from '#book/records/shared/comparable.ts';
 import type { CapturedContact } from '../../shared/capture.ts';
@@ -62,7 +63,29 @@ function bareName(line: string): string {
   return isPerson(name) ? name : line;
 }
 
-function nameFromAddress(email: string): string {
+/** A name in the letters that addresses are made of: "Müller" is "muller" to some and "mueller" to others. */
+const spellingsOf = (name: string): string[] =>
+  [unaccented(name), unaccented(writtenOut(name))].map((one) => one.replace(/[^\p{L}\p{N}]/gu, ''));
+
+/** Whether a text such as an address ends with a name. */
+export const endsAs = (text: string, name: string): boolean =>
+  spellingsOf(name).some((one) => one.length > 2 && spellingsOf(text)[0]!.endsWith(one));
+
+/** Whether a name begins with a site's own: "Kälte & Söhne" at kaelte.de. */
+export const beginsAs = (name: string, site: string): boolean =>
+  site.length > 3 && spellingsOf(name).some((one) => one.startsWith(site.replaceAll('-', '')));
+
+/** Whether an address is made of one of the words of a name. */
+function isMadeOf(email: string, name: string): boolean {
+  const local = email.split('@', 1)[0]!.toLowerCase();
+  const parts = local.split(/[._-]/);
+  return name
+    .split(' ')
+    .flatMap(spellingsOf)
+    .some((word) => (word.length > 2 && local.includes(word)) || parts.includes(word));
+}
+
+export function nameFromAddress(email: string): string {
   const words = email
     .slice(0, email.indexOf('@'))
     .split(/[._-]/)
@@ -80,15 +103,34 @@ function isNamedLike(line: string, domain: string): boolean {
   return domain !== '' && comparable(line).replace(/[^\p{L}\p{N}]/gu, '') === domain.slice(0, domain.indexOf('.')).replaceAll('-', '');
 }
 
+/** "Tarn Ice Works" among the lines of somebody at tarnice.com. */
+function isNamedAfter(line: string, domain: string): boolean {
+  return /^(?:(?:\p{Lu}[\p{L}'’-]*|&|of|and|the|und|de|et) ?){1,6}$/u.test(line) && beginsAs(line, domain.slice(0, domain.indexOf('.')));
+}
+
 const label = /^\s*(?:e-?mail|from|to|cc|m|e)\s*:\s*/i;
-const addressesIn = (line: string): HeaderAddress[] => _emailHeaderAddrs(line.replace(label, ''));
+const unheaded = (line: string): string => (headerKeyOf(line) ? line.replace(/^[^:：]*[:：][\s*]*/, '') : line.replace(label, ''));
+
+/** Whom a sentence names before an address: "Could you add Ann Lee <ann@lee.example>?" */
+function nameBefore(line: string, email: string): string {
+  const before = line.slice(0, Math.max(0, line.toLowerCase().indexOf(email)));
+  const [, run = ''] = /((?:\p{Lu}[\p{L}'’.-]*\s){1,3}\p{Lu}[\p{L}'’-]+)(?:\s?[(<[:]|\s(?:at|on|via|unter)\s)\s?$/u.exec(before) ?? [];
+  const words = run.split(/\s/);
+  // The sentence may begin with a capital of its own: "Meet Ann Lee".
+  const from = words.findIndex((word) => isMadeOf(email, word));
+  const name = words.slice(Math.max(0, Math.min(from, words.length - 2))).join(' ');
+  return from >= 0 && isPerson(name) ? name : '';
+}
+
+const addressesIn = (line: string): HeaderAddress[] =>
+  _emailHeaderAddrs(unheaded(line)).map(({ email, name }) => ({ email, name: isPerson(name) ? name : nameBefore(line, email) || name }));
 
 /** "Ann Lee (ann@lee.example) and Ben Orr (ben@orr.example)" are two people, though no comma stands between them. */
 function onePerAddress(line: string): string[] {
   const ends = [...line.matchAll(everyAddress)].map(({ 0: address, index }) => index + address.length);
   if (ends.length <= addressesIn(line).length) return [line];
   const parts = ends.map((end, at) => line.slice(ends[at - 1] ?? 0, end));
-  return parts.map((part) => part.replace(/^[\s,;)>\]]+(?:(?:and|und|et|y|&)\s+)?/, '').replace(/\s*[([]/, ' '));
+  return parts.map((part) => part.replace(/^[\s,;)>\]]+(?:(?:and|und|et|y|&)\s+)?/, ''));
 }
 
 /** "Ann Lee, Buyer, ann@lee.example" has a cell for each; an address with its name, as mail headers have them, is one. */
@@ -137,17 +179,19 @@ export function peopleIn(given: readonly string[]): CapturedContact[] {
   const whole = lines.filter(isPerson);
   // "Ann Lee | +47 22 33 44 55 | ann@lee.example" has all on one line.
   const names = whole.length ? whole : lines.flatMap((line) => line.split(/\s*\|\s*|\s+[·–—-]\s+/)).filter(isPerson);
-  const local = address?.email.split('@', 1)[0] ?? '';
-  const isInAddress = (name: string): boolean => name.split(' ').some((word) => word.length > 2 && local.includes(word.toLowerCase()));
   const named =
     (address && isPerson(address.name) ? address.name : undefined) ??
-    names.find(isInAddress) ??
+    names.find((name) => address && isMadeOf(address.email, name)) ??
     names.find((line) => !isNamedLike(line, domain)) ??
     names[0] ??
     '';
   const job = lines.find((line) => line !== named && isJob(line)) ?? '';
   const others = lines.filter((line) => line !== named && line !== job);
-  const firm = lines.map(firmUnder).find(Boolean) ?? others.find(isFirm) ?? others.find((line) => isNamedLike(line, domain)) ?? '';
+  const firm =
+    lines.map(firmUnder).find(Boolean) ??
+    others.find(isFirm) ??
+    others.find((line) => isNamedLike(line, domain) || isNamedAfter(line, domain)) ??
+    '';
   if (!address && !(named && (job || firm))) return [];
   const { jobTitle, company } = jobAndFirm(job);
   const block = lines.join('\n');

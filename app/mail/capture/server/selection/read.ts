@@ -14,10 +14,13 @@ import { _accKeyFor } from '#book/imports/shared/column-names.ts';
 import type { ListShape } from '#book/imports/shared/list-shape.ts';
 import { peopleMap } from '#book/imports/shared/people-rows.ts';
 import { notes } from '#book/notes/server/door.ts';
+import { nameIndex } from '#book/search/server/door.ts';
 import { localDay } from '#book/records/shared/calendar-day.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
+import { websiteOf } from '#book/records/shared/website.ts';
 import { displayName } from '#book/records/shared/record-name.ts';
 import { readWhen } from '#day/calendar/shared/written-time.ts';
+import { headerKeyOf } from '#mail/mailbox/shared/reading/languages.ts';
 import { _ownMailIdentity } from '#mail/mailbox/shared/own-mail.ts';
 import type { CapturedCompany } from '../../shared/capture.ts';
 import { _captureLinkedIn } from '../../shared/linkedin.ts';
@@ -28,6 +31,7 @@ import { discovery } from '../door.ts';
 import { extract, tableIn } from '../extract/extract.ts';
 import { workDomain } from '../extract/people.ts';
 
+const mostSearched = 20_000;
 const companyFields: { readonly [key: string]: string } = {
   companyUrl: 'Website',
   companyPhone: 'Phone',
@@ -47,6 +51,16 @@ async function accountFinder({ store, use }: App): Promise<(name: string, domain
     const company = (byDomain || (name && (await known._findEntityForKey('company', name)))) as Company | '' | null;
     return company || (accountWith(store, partners.at(domain) ?? partners.named(name))?.record ?? null);
   };
+}
+
+/** The one account that a sentence such as "Harlow Foods wants the quote by Friday" names. */
+async function accountIn({ store, use, loadConfig }: App, text: string): Promise<Company | null> {
+  const own = _ownMailIdentity(loadConfig()).domains;
+  const mentions = (await use(nameIndex)()).mentionedIn(text.slice(0, mostSearched));
+  const named = mentions.filter((one) => /^[\p{Lu}\p{N}]/u.test(one.text) && one.text.length > 3);
+  const ids = new Set(named.flatMap(({ records }) => records.flatMap(({ type, id }) => (type === 'company' ? id : []))));
+  const found = [...ids].flatMap((id) => store.get('company', id) ?? []).filter((company) => !own.includes(websiteOf(company)));
+  return found.length === 1 ? found[0]! : null;
 }
 
 function rowsFor(company: Company | null, { domain, phone, address, city, state, zip }: CapturedCompany): routes.FieldRow[] {
@@ -82,13 +96,12 @@ async function personOf(
 }
 
 const ofMeetings = /\b(?:meeting|invit(?:e|ation)|agenda|transcript|attendees|minutes)\b/i;
-const header = /^[ \t]*\*?(?:from|to|cc|bcc|sent|date|subject):/i;
 
 /** A pasted mail tells of a meeting where its subject or a day in it does; the day of its own header is none. */
 function _captureInvite(text: string): routes.CaptureSuggestion['meeting'] {
   const mail = _captureEmail(text);
   const all = text.slice(0, 4000).split('\n');
-  const lines = mail ? all.filter((line) => !header.test(line)) : all;
+  const lines = mail ? all.filter((line) => !headerKeyOf(line)) : all;
   const isMeant = /\bwhen\b/i.test(lines.join('\n')) || ofMeetings.test(all.join('\n'));
   const when = isMeant ? lines.map(parseWhen).find(Boolean) : undefined;
   const sentAt = new Date(Date.parse(mail?.date ?? '') || Date.now());
@@ -138,6 +151,7 @@ async function suggest(app: App, text: string): Promise<routes.CaptureSuggestion
   let company = table ? null : await findAccount(named.name, mailDomain);
   for (const site of table ? [] : sites) company ??= await findAccount('', site);
   const domain = mailDomain || sites[0] || '';
+  if (!table && !named.name && !domain) company ??= await accountIn(app, text);
   if (!table && !company) scan._pushNew(named.name || _domainBrand(domain).brand, domain, 'the captured text');
   const [fresh] = scan.suggestions();
   const person = profile ? await personOf(app, profile) : undefined;

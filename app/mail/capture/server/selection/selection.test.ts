@@ -55,6 +55,7 @@ test('a text tells its account and people, or the company that is none yet', asy
     url: 'https://tarn-ice.example',
   });
   expect((await linked('Join at https://zoom.us/j/55')).newCompany).toBeUndefined();
+  expect(await linked('Sigrid at Harlow Foods wants the quote by Friday')).toMatchObject({ account: { id: 'harlow' } });
   const { dealFields } = await linked('Item\tYear 1\tYear 2\nLoggers\t$40,000\t$42,000\nTotal\t$41,500\t$43,500');
   expect(dealFields.map(({ label, value }) => `${label} ${value}`)).toEqual(['Year 1 $41,500', 'Year 2 $43,500', 'Amount $85,000']);
   expect(await app.api(routes.readCapture, { text: 'short' })).toMatchObject({ skipped: true });
