@@ -12,9 +12,21 @@ test('a mail domain finds the partner or the user’s own record that claims it,
   await app.store.put(tableName('venue'), { id: 'v1', name: 'Fernway Exp' });
   await app.store.put(tableName('venue'), { id: 'v2', name: 'A.B. Co' });
   await app.store.put(tableName('venue'), { id: 'v3', name: 'H P' });
-  const domains = ['fernway.example', 'fernway.io', 'fernwayexperience.com', 'fernw.com', 'fern.com', 'abco.com', 'hp.com', 'fernway'];
+  await app.store.put(tableName('venue'), { id: 'v4', name: 'Outlook Hall' });
+  const domains = [
+    'outlook.com',
+    'fernway.example',
+    'fernway.io',
+    'fernwayexperience.com',
+    'fernw.com',
+    'fern.com',
+    'abco.com',
+    'hp.com',
+    'fernway',
+  ];
   const answer = await app.api(domainRecords, { domains });
   expect(domains.map((domain) => answer.ok && answer.records[domain]?.id)).toEqual([
+    undefined,
     'p1',
     'p1',
     'v1',

@@ -27,7 +27,8 @@ function typesOf({ use }: App): Map<string, string> {
 function find(domain: string, byDomain: ReadonlyMap<string, DomainRecord>, names: Brands<DomainRecord>, brands: Brands<DomainRecord>) {
   const name = domOf(domain);
   const [root = ''] = name.split('.');
-  if (!name.includes('.')) return null;
+  // Who has an address at outlook.com is not with the partner "Outlook Consulting".
+  if (!isFirms(name)) return null;
   const own = byDomain.get(name) ?? names.exact(root);
   if (own || root.length < leastBrand) return own ?? null;
   const best = [...brands.longer(root), ...brands.shorter(root)].reduce<{ key: string; value?: DomainRecord }>(

@@ -112,13 +112,13 @@ test('the company that a text names is made, and its fields leave the suggestion
 
 test('what an account says is replaced only by a tick, also by the model and after another account is chosen', async () => {
   Object.assign(accounts, {
-    tarn: { companyUrl: 'https://www.tarn.example/', companyCity: 'Duluth' },
+    tarn: { companyUrl: 'https://www.tarn.example/', companyCity: 'Duluth', companyState: 'Oregon' },
     orme: { companyUrl: 'orme.example' },
   });
   served.answers['/api/capture/suggest'] = {
     ok: true,
     account: { id: 'tarn', name: 'Tarn Ice' },
-    fields: [{ ...field, current: 'https://www.tarn.example/' }],
+    fields: [field, { key: 'companyState', label: 'State', value: 'OR', current: '' }],
     people: [],
     dealFields: [],
   };
@@ -130,7 +130,7 @@ test('what an account says is replaced only by a tick, also by the model and aft
   await expect.poll(rows).toEqual(['- City: Astoria (now Duluth) ✦']);
   Object.assign(window, { _zvCompanyPick: () => ({ id: 'orme', name: 'Orme' }) });
   await on._zvSelCapAcctEdit();
-  await expect.poll(rows).toEqual(['- Website: tarn.example (now orme.example)', 'x City: Astoria ✦']);
+  await expect.poll(rows).toEqual(['- Website: tarn.example (now orme.example)', 'x State: OR', 'x City: Astoria ✦']);
   on._zvSelCapDismiss();
 });
 

@@ -4,6 +4,7 @@ import { html, type Html } from '#core/page/html.ts';
 import { checkbox, empty } from '#core/page/kit.ts';
 import { domOf } from '#core/shared/domain.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
+import { stateCode } from '#insight/maps/shared/us-states.ts';
 import type { FieldRow } from '../../shared/selection.ts';
 import { listForm } from './list.ts';
 import { meetingForm } from './meeting.ts';
@@ -69,9 +70,14 @@ async function readAccount(id: string): Promise<void> {
   _zvSelCapSuggPaint();
 }
 
-/** "https://www.tarn.example/" says the same as "tarn.example", and "503-555-0142" as "(503) 555-0142". */
+const plainly: { readonly [key: string]: (text: string) => string } = {
+  companyUrl: domOf,
+  companyState: (text) => stateCode(text) ?? text,
+};
+
+/** "https://www.tarn.example/" says the same as "tarn.example", "503-555-0142" as "(503) 555-0142", and "Oregon" as "OR". */
 function saysSame(key: string, one: string, other: string): boolean {
-  const plain = (text: string): string => (key === 'companyUrl' ? domOf(text) : text.toLowerCase().replace(/[^\p{L}\p{N}]/gu, ''));
+  const plain = (text: string): string => (plainly[key]?.(text) ?? text).toLowerCase().replace(/[^\p{L}\p{N}]/gu, '');
   return plain(one) === plain(other);
 }
 

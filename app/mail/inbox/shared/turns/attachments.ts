@@ -29,9 +29,11 @@ export function _inboxIsImgName(name: string): boolean {
   return /\.(?:png|jpe?g|gif|bmp|webp|svg|ico|tiff?|heic|avif)$/i.test(name);
 }
 
-/** Whether a name looks like the artwork of a signature. */
+/** Whether a name looks like the artwork of a signature. A phone calls the first photo that it sends `image0.jpeg`. */
 export function _inboxIsSigName(name: string): boolean {
-  return /image0|logo|icon|signature|banner|facebook|twitter|linkedin|instagram|social|badge|spacer|avatar|emailsig|outlook-/i.test(name);
+  return /image0(?!\.)|(?<!cata)logo|(?<!sil)icon|signature|banner|facebook|twitter|linkedin|instagram|social|badge|spacer|avatar|emailsig|outlook-/i.test(
+    name,
+  );
 }
 
 function isArtwork({ name = '', mime = '', size = 0, inline }: File): boolean {

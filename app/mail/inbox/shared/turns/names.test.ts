@@ -49,10 +49,13 @@ test('the artwork of a signature is hidden, and a file that was cleared is not e
   const files = [
     { name: 'quote.pdf', size: 10 },
     { name: 'yard.jpg', size: 900_000 },
+    { name: 'image0.jpeg', size: 900_000 },
+    { name: 'catalogo.png', size: 900_000 },
+    { name: 'image001.png', size: 900_000 },
     { name: 'Logo.png', size: 900_000 },
     { name: 'pasted', mime: 'image/png', size: 900_000, inline: true },
     { name: 'small.gif' },
     { name: 'old.pdf', cleared: true },
   ];
-  expect(_inboxVisAtts(files)).toEqual({ shown: files.slice(0, 2), hidden: 3 });
+  expect(_inboxVisAtts(files)).toEqual({ shown: files.slice(0, 4), hidden: 4 });
 });
