@@ -77,9 +77,9 @@ export async function startGoogle(email = 'me@gmail.com'): Promise<Google> {
     });
     return { json: { id, labelIds } };
   }
-  function send({ raw, threadId }: { raw: string; threadId?: string }): Given | undefined {
+  function send(source: string, threadId?: string): Given | undefined {
     if (threadId && ![...messages.values()].some((message) => message.threadId === threadId)) return undefined;
-    google.sent.push({ source: Buffer.from(raw, 'base64url').toString(), ...(threadId && { threadId }) });
+    google.sent.push({ source, ...(threadId && { threadId }) });
     return { json: { id: `sent ${google.sent.length}`, threadId: threadId ?? 'new' } };
   }
   /** The event, changed when that is asked; a cancelled one takes no change. */
@@ -98,7 +98,22 @@ export async function startGoogle(email = 'me@gmail.com'): Promise<Google> {
           ? { status: 400, json: { error: google.refusal, error_description: 'Bad Request' } }
           : { json: { ...signedIn, id_token: idToken } },
     ],
-    [/^POST \/gmail\/users\/me\/messages\/send$/, ({ body }) => send(JSON.parse(body) as { raw: string; threadId?: string })],
+    [
+      /^POST \/gmail\/users\/me\/messages\/send$/,
+      ({ body }) => {
+        if (body.length > 5 * 1024 * 1024) return { status: 413, json: { error: { message: 'Request Entity Too Large' } } };
+        const { raw, threadId } = JSON.parse(body) as { raw: string; threadId?: string };
+        return send(Buffer.from(raw, 'base64url').toString(), threadId);
+      },
+    ],
+    [
+      /^POST \/upload\/gmail\/users\/me\/messages\/send$/,
+      ({ body, headers }) => {
+        const boundary = /^multipart\/related; boundary=(\S+)$/.exec(headers['content-type'] ?? '')?.[1];
+        const [, thread = '', message = ''] = body.split(`--${boundary}`).map((part) => part.slice(part.indexOf('\r\n\r\n') + 4, -2));
+        return send(message, (JSON.parse(thread) as { threadId?: string }).threadId);
+      },
+    ],
     [/^GET \/gmail\/users\/me\/profile$/, () => ({ json: { emailAddress: email, historyId: String(history.length) } })],
     [
       /^GET \/gmail\/users\/me\/messages$/,

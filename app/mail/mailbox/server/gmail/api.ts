@@ -1,3 +1,4 @@
+import { randomUUID } from 'node:crypto';
 import type { App } from '#core/server/app.ts';
 import { address, type OutsideService } from '#core/shared/addresses.ts';
 import { parseAnswer } from './sign-in.ts';
@@ -44,9 +45,15 @@ export function gmailRefusal(status: number, { error }: GoogleRefusal): string {
 }
 
 /** Fails with a sentence when there is no connection; its cause tells that nothing was sent. */
-async function call({ fetch, loadConfig }: Ask, service: OutsideService, path: string, request: RequestInit): Promise<Response> {
+async function call(
+  { fetch, loadConfig }: Ask,
+  service: OutsideService,
+  path: string,
+  request: RequestInit,
+  root: string = address(loadConfig(), service),
+): Promise<Response> {
   try {
-    return await fetch(purpose, address(loadConfig(), service) + path, request);
+    return await fetch(purpose, root + path, request);
   } catch (error) {
     if (!(error instanceof TypeError)) throw error;
     const reason = service === 'gmailUrl' ? 'Gmail could not be reached' : 'Google could not be reached';
@@ -78,6 +85,30 @@ export async function _postJson<Answer>(
     body: JSON.stringify(body),
   });
   return { status: response.status, answer: parseAnswer<Answer>((await response.text()) || '{}') };
+}
+
+/** What a request of JSON may hold, once the message is encoded in it. Google takes more only as an upload. */
+const mostInJson = 3_500_000;
+
+/** Hands a whole message over to be sent, into a conversation where one is named. */
+export async function sendWhole(
+  ask: Ask,
+  token: string,
+  source: Buffer,
+  threadId: string,
+): Promise<{ status: number; answer: GoogleRefusal }> {
+  const [path, thread] = ['/users/me/messages/send', threadId && { threadId }];
+  if (source.length <= mostInJson) return _postJson(ask, 'gmailUrl', path, { raw: source.toString('base64url'), ...thread }, token);
+  const { origin, pathname } = new URL(address(ask.loadConfig(), 'gmailUrl'));
+  const boundary = randomUUID();
+  const head = `--${boundary}\r\nContent-Type: application/json\r\n\r\n${JSON.stringify({ ...thread })}\r\n--${boundary}\r\nContent-Type: message/rfc822\r\n\r\n`;
+  const request = {
+    method: 'POST',
+    headers: { authorization: `Bearer ${token}`, 'content-type': `multipart/related; boundary=${boundary}` },
+    body: Buffer.concat([Buffer.from(head), source, Buffer.from(`\r\n--${boundary}--`)]),
+  };
+  const response = await call(ask, 'gmailUrl', `${path}?uploadType=multipart`, request, `${origin}/upload${pathname}`);
+  return { status: response.status, answer: parseAnswer<GoogleRefusal>((await response.text()) || '{}') };
 }
 
 const messagePath = (id: string): string => `/users/me/messages/${encodeURIComponent(id)}`;

@@ -7,24 +7,22 @@ import { tokens } from '../door.ts';
 import { messageIdForms } from '../mail-index/sources.ts';
 import { compose } from '../send/compose.ts';
 import { outcomeOf } from '../send/refusal.ts';
-import { _postJson, gmailRefusal, throttled, type GoogleRefusal } from './api.ts';
+import { gmailRefusal, sendWhole, throttled } from './api.ts';
 
 /** Sends through the Gmail API of the company sign-in. A reply stays in its conversation. */
 export async function sendByGmail(app: App, message: OutgoingMessage, leaving?: () => unknown): Promise<Accepted | NotSent> {
   const token = await app.use(tokens)._googleToken();
   const mail = compose(message);
   const messageId = mail.messageId();
-  const { raw, error: why } = await buildRaw(mail);
-  if (!raw) return { ok: false, error: `The message could not be built: ${why}` };
+  const { source, error: why } = await sourceOf(mail);
+  if (!source) return { ok: false, error: `The message could not be built: ${why}` };
   const threadId = await threadOf(app, message);
-  const send = (body: object): ReturnType<typeof _postJson<GoogleRefusal>> =>
-    _postJson<GoogleRefusal>(app, 'gmailUrl', '/users/me/messages/send', body, token);
 
   await leaving?.();
-  let { status, answer } = await send({ raw, ...(threadId && { threadId }) });
+  let { status, answer } = await sendWhole(app, token, source, threadId);
   if (threadId && (status === 400 || status === 404)) {
     app.log('[gmail-api] the conversation of a reply is not in this mailbox; sent on its headers alone');
-    ({ status, answer } = await send({ raw }));
+    ({ status, answer } = await sendWhole(app, token, source, ''));
   }
   if (status < 300) return { ok: true, messageId };
   const error = gmailRefusal(status, answer);
@@ -33,11 +31,11 @@ export async function sendByGmail(app: App, message: OutgoingMessage, leaving?: 
 }
 
 /** The message as Gmail takes it, or why there is none. */
-async function buildRaw(mail: MimeNode): Promise<{ raw?: string; error?: string }> {
+async function sourceOf(mail: MimeNode): Promise<{ source?: Buffer; error?: string }> {
   // Gmail takes the recipients from the headers, and drops this one on the way.
   mail.keepBcc = true;
   try {
-    return { raw: (await mail.build()).toString('base64url') };
+    return { source: await mail.build() };
   } catch (error) {
     return { error: reasonOf(error).slice(0, 200) };
   }

@@ -7,6 +7,7 @@ import { sendEmail, sendReady } from '../../shared/sending.ts';
 import { syncRoute } from '../../shared/sync.ts';
 import { allMail, sending } from '../door.ts';
 import { mailbox } from '../index.ts';
+import { readMessageFile } from '../mime/message-file.ts';
 
 let app: TestApp;
 let google: Google;
@@ -120,6 +121,23 @@ test('Gmail keeps a reply in its conversation, where the mailbox has it', async 
   expect(await app.api(sendEmail, reply)).toEqual({ ok: true, via: 'gmailapi' });
   expect(google.sent).toMatchObject([{ source: expect.stringMatching(/^Bcc: boss@quill\.example\r$/m) }, { threadId: 'thread' }]);
   expect(google.sent[0]).not.toHaveProperty('threadId');
+});
+
+test('Gmail takes as much as a mail may carry', async () => {
+  await app.saveConfig({ googleOAuth: { ...signIn, email: 'me@quill.example', mail: true } });
+  await app.store.put('email', { id: 'e1', messageId: '<question@x>', gmailThreadId: 'thread' });
+  google.put({ id: 'm1', threadId: 'thread', labelIds: ['INBOX'], payload: {} });
+  const plan = Buffer.alloc(4_900_000, 'plan').toString('base64');
+  const attachments = ['a.pdf', 'b.pdf'].map((name) => ({ name, mime: 'application/pdf', data: plan }));
+  expect(await app.api(sendEmail, { ...letter, attachments, inReplyTo: 'question@x' })).toEqual({ ok: true, via: 'gmailapi' });
+  const [{ source, threadId }] = google.sent as [Google['sent'][0]];
+  expect([threadId, readMessageFile(Buffer.from(source)).files.map(({ name, data }) => [name, data === plan])]).toEqual([
+    'thread',
+    [
+      ['a.pdf', true],
+      ['b.pdf', true],
+    ],
+  ]);
 });
 
 test.each<[string, Config, string, string]>([
