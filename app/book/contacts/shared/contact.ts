@@ -42,8 +42,8 @@ export interface Contact extends BaseRecord {
   partnerId?: string;
   partnerName?: string;
   companyLinkedBy?: string;
-  /** The account that the person was taken off, while they have no other. */
-  takenOff?: string;
+  /** The accounts that the person was taken off. */
+  takenOff?: string[];
   url?: string;
   rating?: string | number;
   icpScore?: string | number;

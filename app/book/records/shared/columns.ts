@@ -24,7 +24,7 @@ export const FM_PROTECTED: ReadonlySet<string> = new Set([
   // Where its mail stands in the inbox.
   'inboxGroup',
   'customerBucketAuto',
-  // The account that a person was taken off.
+  // The accounts that a person was taken off.
   'takenOff',
   // What was tried with a closed deal, or let rest with a stale one.
   'dealReportAutoAt',

@@ -228,16 +228,21 @@ test('a contact without an account goes to the first that claims its domain', as
 });
 
 test('who was taken off an account stays off it, and may go to another', async () => {
-  const home = (): string | undefined => store.get('contact', 'ann')?.companyId;
   await store.put('contact', { id: 'ann', email: 'ann@harlow.example' });
-  await _orphanAdoptSweep(app);
-  expect(home()).toBe('harlow');
-  await app.api(linkRecords, { type: 'company', action: 'unlink', fromId: 'harlow', toId: 'ann' });
-  await _orphanAdoptSweep(app);
-  expect(home()).toBeUndefined();
+  async function homeAfterStart(): Promise<string | undefined> {
+    await _orphanAdoptSweep(app);
+    return store.get('contact', 'ann')?.companyId;
+  }
+  const takeOff = (fromId: string): Promise<unknown> => app.api(linkRecords, { type: 'company', action: 'unlink', fromId, toId: 'ann' });
+  expect(await homeAfterStart()).toBe('harlow');
+  await takeOff('harlow');
+  expect(await homeAfterStart()).toBeUndefined();
   await store.put('company', { id: 'heir', companyName: 'Heir', companyUrl: 'harlow.example' });
-  await _orphanAdoptSweep(app);
-  expect([home(), store.get('contact', 'ann')?.takenOff]).toEqual(['heir', undefined]);
+  expect(await homeAfterStart()).toBe('heir');
+  await takeOff('heir');
+  expect(await homeAfterStart()).toBeUndefined();
+  await store.patch('contact', 'ann', { companyId: 'harlow' });
+  expect(store.get('contact', 'ann')?.takenOff).toEqual(['heir']);
 });
 
 test('cut links are put back once, without a trace on the record', async () => {

@@ -94,11 +94,13 @@ function claimOf(account: object): string {
 
 interface Orphan {
   id: string;
-  /** The account that they were taken off, which claims them no more. */
+  /** The list of accounts that they were taken off, as its JSON text. */
   takenOff: string;
   /** By which an account may claim them. Names hold no dot and domains do, so the two never meet. */
   claims: string[];
 }
+const wasTakenOff = ({ takenOff }: Orphan, accountId: string): boolean => takenOff.includes(JSON.stringify(accountId));
+
 interface Claimant {
   kind: Table;
   id: string;
@@ -122,9 +124,11 @@ async function orphansOf({ store, loadConfig }: App): Promise<Orphan[]> {
 
 /** Notes whom somebody takes off an account: they may have left it, whatever their address says. */
 export function noteTakenOff(contact: AnyRecord, previous: AnyRecord | undefined): void {
-  const homeOf = (record?: AnyRecord): unknown => record?.['companyId'] || record?.['partnerId'];
-  if (homeOf(contact)) delete contact['takenOff'];
-  else if (homeOf(previous)) contact['takenOff'] = homeOf(previous);
+  const [home, before] = [contact, previous].map((record) => record?.['companyId'] || record?.['partnerId']);
+  const former = [contact['takenOff'] ?? []].flat().filter((id) => id !== home);
+  const takenOff = home || !before ? former : [...new Set([...former, before])];
+  if (takenOff.length) contact['takenOff'] = takenOff;
+  else delete contact['takenOff'];
 }
 
 /** False where the contact has a home by now. */
@@ -140,7 +144,7 @@ async function adopt(store: Store, contactId: string, { kind, id, name }: Omit<C
 /** Files the contacts without an account whose address is at this account's domain under it; gives their number. */
 export async function _adoptOrphanContactsFor(app: App, kind: Table, account: { id: string }): Promise<number> {
   const claim = account.id && claimOf(account);
-  const claimed = claim ? (await orphansOf(app)).filter(({ claims, takenOff }) => claims.includes(claim) && takenOff !== account.id) : [];
+  const claimed = claim ? (await orphansOf(app)).filter((one) => one.claims.includes(claim) && !wasTakenOff(one, account.id)) : [];
   return countDone(app, claimed, ({ id }) =>
     adopt(app.store, id, { kind, id: account.id, name: firstText(account, 'name', 'companyName') }),
   );
@@ -165,9 +169,10 @@ export async function _orphanAdoptSweep(app: App): Promise<void> {
   if (!orphans.length) return;
   const kinds: Table[] = ['company', ..._acctTypeSet(app)];
   const claimants = await claimantsOf(store, kinds, orphans);
-  const total = await countDone(app, orphans, async ({ id, claims, takenOff }) => {
+  const total = await countDone(app, orphans, async (orphan) => {
+    const { id, claims } = orphan;
     const all = claims.flatMap((claim) => claimants.get(claim) ?? []);
-    const claiming = all.filter((account) => account.id !== takenOff).toSorted((a, b) => a.rank - b.rank);
+    const claiming = all.filter((account) => !wasTakenOff(orphan, account.id)).toSorted((a, b) => a.rank - b.rank);
     // A link alone counts as a home: who has one goes to no other account.
     const homes = claiming.length ? store.getLinked(id).filter((linked) => kinds.some((kind) => store.text(kind, linked))) : [];
     const first = claiming.find((account) => homes.every((home) => home === account.id));
