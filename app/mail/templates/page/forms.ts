@@ -2,7 +2,8 @@
 import { cleanHtml } from '#core/page/clean-html.ts';
 import { attributes, type Call, html, type Html } from '#core/page/html.ts';
 import { type Choice, type DialogOptions, openDialog } from '#core/page/kit.ts';
-import { keepsTyped } from '#core/page/questions.ts';
+import { on } from '#core/page/handlers.ts';
+import { keepsTyped, showConfirm } from '#core/page/questions.ts';
 import { rewrite } from '#core/page/rewrite.ts';
 
 export function byId<Type extends HTMLElement = HTMLElement>(id: string): Type | null {
@@ -15,6 +16,20 @@ export function setValue(id: string, value = ''): void {
   const control = byId<HTMLInputElement>(id);
   if (control) control.value = value;
 }
+
+export const textIn = (editorId: string): string => byId(editorId)?.textContent.trim() ?? '';
+/** The text that each editor was last filled with for the user. */
+const filledWith = new Map<string, string>();
+
+export function fillEditor(id: string, content: string): void {
+  on._rteSetHtml(id, content);
+  filledWith.set(id, textIn(id));
+}
+
+/** Whether a template would take the place of what the user wrote; `mayReplace` asks then. */
+export const holdsOwnText = (editorId: string): boolean => !['', filledWith.get(editorId)].includes(textIn(editorId));
+export const mayReplace = (line = 'The template takes the place of your text.'): Promise<boolean> =>
+  showConfirm('Replace what you typed?', [line], 'Replace');
 
 export function closeForm(id: string): void {
   const dialog = byId<HTMLDialogElement>(id);

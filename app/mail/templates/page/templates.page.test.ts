@@ -116,6 +116,37 @@ test('recipients come from the account, the book or the keyboard, each once', as
   expect(on._engRecipients()).toEqual(['ann@x.example', 'bodil@y.example', 'new@z.example']);
 });
 
+test('recipients are added as they are pasted, and a whole address means nobody whose address only ends like it', async () => {
+  on._openEntityEngageModal('email', ['ann@x.example']);
+  const enter = async (text: string): Promise<void> => {
+    get('engRecipAdd').focus();
+    await userEvent.fill(get('engRecipAdd'), text);
+    await userEvent.keyboard('{Enter}');
+  };
+  served.answers['/api/allcontacts'] = { contacts: [] };
+  await enter('Ruth O’Neil <ruth@y.example>; ANN@x.example, cy@y.example');
+  await enter('o@x.example');
+  expect(on._engRecipients()).toEqual(['ann@x.example', 'ruth@y.example', 'cy@y.example', 'o@x.example']);
+  expect(on._entityContactObjs['ruth@y.example']).toMatchObject({ name: 'Ruth O’Neil', firstName: 'Ruth' });
+  await userEvent.fill(get('engRecipAdd'), 'di@y');
+  await on._entityEngageSend();
+  expect([get<HTMLDialogElement>('entityEngageOverlay').open, get('engRecipAdd').value]).toEqual([true, 'di@y']);
+});
+
+test('a template takes the place of what the user wrote only after a question, and of another template at once', async () => {
+  on._openEntityEngageModal('email', ['ann@x.example']);
+  await on._entityEnsureTemplates();
+  await on._entityEngageLoadTemplate('f1');
+  await on._entityEngageLoadTemplate('f2');
+  expect(get('engRte').textContent).toBe('As it was saved');
+  get('engRte').append(' and changed');
+  const loading = on._entityEngageLoadTemplate('f1');
+  await vi.waitFor(() => expect(get('confirmTitle')?.textContent).toBe('Replace what you typed?'));
+  get<HTMLDialogElement>('confirmModal').close();
+  await loading;
+  expect(get('engRte').textContent).toBe('As it was saved and changed');
+});
+
 test('a mail that is written after a record’s page was left has nothing to do with its account', async () => {
   const page = { type: 'company', id: 'c9', record: { id: 'c9' } };
   on._entityDetailState = { ...page, mountEl: document.createElement('div') };

@@ -14,7 +14,23 @@ import { enrollAddress, unenrollContact } from '#outreach/sequences/shared/enrol
 import { sequenceList } from '#outreach/sequences/shared/sequence.ts';
 import { _sub } from '../../shared/merge-variables.ts';
 import { _engPlainToHtml, followupTemplates, renderPreview } from '../../shared/template.ts';
-import { byId, closeForm, markTabs, openForm, setChoices, setValue, sheet, showOnSheet, statusLine, tabRow, valueOf } from '../forms.ts';
+import {
+  byId,
+  closeForm,
+  fillEditor,
+  holdsOwnText,
+  markTabs,
+  mayReplace,
+  openForm,
+  setChoices,
+  setValue,
+  sheet,
+  showOnSheet,
+  statusLine,
+  tabRow,
+  textIn,
+  valueOf,
+} from '../forms.ts';
 import { plannedFollowUps } from './follow-ups.ts';
 import { _engRecipients, pageInView, setRecipients } from './recipients.ts';
 import { variantsPane } from './variants.ts';
@@ -133,7 +149,7 @@ export function _engSwitchView(view: string): void {
 }
 
 export function _engApplyToEditor(content: string): void {
-  on._rteSetHtml('engRte', content);
+  fillEditor('engRte', content);
   setValue('engOneoffText', on._zvHtmlToPlain(content));
 }
 
@@ -155,9 +171,10 @@ export async function _entityEnsureTemplates(): Promise<void> {
   fill();
 }
 
-export function _entityEngageLoadTemplate(id: string): void {
+export async function _entityEngageLoadTemplate(id: string): Promise<void> {
   const template = _engTemplateCache.find((one) => one.id === id);
   if (!template) return;
+  if (holdsOwnText('engRte') && !(await mayReplace())) return setValue('engTemplate');
   setValue('engSubject', template.subject);
   _engApplyToEditor(template.body);
   say(status, `Loaded template: ${template.name}`);
@@ -208,6 +225,8 @@ export async function _engRenderPreview(): Promise<void> {
 export async function _entityEngageAiWrite(): Promise<void> {
   const [record, pressed] = [_engLhSource ?? pageInView(), byId<HTMLButtonElement>('engAiBtn')];
   if (!record?.id || !pressed) return say(status, 'No record is loaded — open this from an entity page or a shared account.', 'soon');
+  if (holdsOwnText('engRte') && !(await mayReplace('The AI’s text takes the place of yours.'))) return;
+  const before = textIn('engRte');
   say(status, 'Writing with full account context…');
   pressed.disabled = true;
   const answer = await ask(draftEmail, { entityType: record.type, entityId: record.id, intent: typed('engAiIntent') });
@@ -216,14 +235,15 @@ export async function _entityEngageAiWrite(): Promise<void> {
   if (!answer.ok)
     return say(status, [answer.error || 'AI request failed', 'hint' in answer && answer.hint].filter(Boolean).join(' — '), 'late');
   if (answer.subject) setValue('engSubject', answer.subject);
-  _engApplyToEditor(_engPlainToHtml(answer.body));
+  // What was typed meanwhile stays, under it.
+  _engApplyToEditor(_engPlainToHtml(answer.body) + (textIn('engRte') === before ? '' : bodyNow()));
   say(status, '✓ Draft written from the account context — review and edit before generating.', 'ok');
   on._zvDraftShelfNote(answer, byId(status));
 }
 
 /** Hands the mail to the composer: filled in for one person, as it is written for several. Its follow-ups wait until it has gone. */
 export async function _entityEngageSend(): Promise<void> {
-  addTyped();
+  if (!addTyped()) return;
   const [recipients, planned, page] = [_engRecipients(), plannedFollowUps(), pageInView()];
   if (!recipients.length) return say(status, 'Add at least one recipient.', 'soon');
   const { subject, body } = recipients.length === 1 ? await filled() : { subject: valueOf('engSubject'), body: bodyNow() };
@@ -238,9 +258,11 @@ export async function _entityEngageSend(): Promise<void> {
   await on._mailCompose({ mode: 'new', ...mail });
 }
 
-/** An address that was typed but not confirmed with Enter counts too. */
-function addTyped(): void {
-  if (typed('engRecipAdd').includes('@')) on._engAddRecipient();
+/** An address that was typed but not confirmed with Enter counts too. False when it is none: nothing goes without that person. */
+function addTyped(): boolean {
+  if (!typed('engRecipAdd').includes('@')) return true;
+  on._engAddRecipient();
+  return !typed('engRecipAdd');
 }
 
 async function offerSequences(): Promise<void> {
@@ -256,7 +278,7 @@ async function offerSequences(): Promise<void> {
 }
 
 export async function _entityEngageEnroll(): Promise<void> {
-  addTyped();
+  if (!addTyped()) return;
   const [sequence, recipients, pressed] = [valueOf('engSeq'), _engRecipients(), byId<HTMLButtonElement>('engEnrollBtn')];
   if (!sequence) return say(status, 'Pick a sequence first.', 'soon');
   if (!recipients.length) return say(status, 'Add at least one recipient.', 'soon');

@@ -11,7 +11,7 @@ import type { FollowingMails, PlannedMail } from '#mail/composer/shared/compose.
 import { enrichPeople } from '#mail/inbox/shared/routes.ts';
 import { scheduleEmail } from '#outreach/sequences/shared/enrolment.ts';
 import { _engPlainToHtml } from '../../shared/template.ts';
-import { byId } from '../forms.ts';
+import { byId, mayReplace } from '../forms.ts';
 
 export const mostFollowUps = 3;
 const dayMs = 86_400_000;
@@ -70,7 +70,7 @@ export function _engAddFollowupRow(): void {
   const remove = iconButton({ label: 'Remove', icon: 'close', small: true, press: call('_engRemoveFollowupRow', id) });
   const row: Html = html`<div id="${id}" class="follow-up"><div class="row"><b></b><span class="grow"></span>${remove}</div>
     ${field({ label: 'Days later', type: 'number', more: { class: 'num eng-fu-days', min: 1 } })}
-    ${select({ label: 'Template', choices, change: call('_engFuLoadTpl', id, value) })}
+    ${select({ label: 'Template', choices, change: call('_engFuLoadTpl', id, value), more: { class: 'eng-fu-template' } })}
     ${field({ label: 'Subject', more: { class: 'eng-fu-subject' } })}${textArea({ label: 'Text', more: { class: 'eng-fu-body' } })}</div>`;
   byId('engFollowupRows')?.insertAdjacentHTML('beforeend', row.text);
   _engRenumberFollowups();
@@ -90,11 +90,13 @@ export function _engRemoveFollowupRow(id: string): void {
   _engRenumberFollowups();
 }
 
-export function _engFuLoadTpl(rowId: string, templateId: string): void {
+export async function _engFuLoadTpl(rowId: string, templateId: string): Promise<void> {
   const [row, template] = [byId(rowId), on._engTemplateCache.find(({ id }) => id === templateId)];
   if (row && !templateId) Object.assign(row.dataset, { tplId: '', tplName: '' });
   if (!row || !template) return;
   const [subject, body] = [control(row, 'subject'), control(row, 'body')];
+  const isOwn = !['', row.dataset['loadedBody']].includes(body.value.trim());
+  if (isOwn && !(await mayReplace())) return void (control(row, 'template').value = row.dataset['tplId'] ?? '');
   subject.value = template.subject;
   body.value = on._zvHtmlToPlain(template.body);
   Object.assign(row.dataset, {

@@ -7,7 +7,7 @@ import { iconButton, pill } from '#core/page/kit.ts';
 import { shownPanel } from '#core/page/panels.ts';
 import { showToast } from '#core/page/toast.ts';
 import { typedSearch } from '#core/page/typing-pause.ts';
-import { isFullAddress } from '#core/shared/header-addresses.ts';
+import { _emailHeaderAddrs, type HeaderAddress, isFullAddress, withoutAddress } from '#core/shared/header-addresses.ts';
 import { holds } from '#core/shared/searched.ts';
 import type { Contact } from '#book/contacts/shared/contact.ts';
 import { contactSearch } from '#book/contacts/shared/contact-search.ts';
@@ -62,7 +62,8 @@ export function _engRecipHave(): Set<string> {
 }
 
 export function setRecipients(emails: readonly string[]): void {
-  _engRecipientsEdit = [...new Set(emails)];
+  const keys = emails.map((email) => email.toLowerCase());
+  _engRecipientsEdit = emails.filter((_, at) => keys.indexOf(keys[at] ?? '') === at);
   _engRenderRecipientChips();
   on._engSchedulePreview();
 }
@@ -87,11 +88,18 @@ function add(person: Partial<Person> & { email: string }): void {
   setRecipients([..._engRecipientsEdit, person.email]);
 }
 
+/** One address as it was typed, or those of a pasted line such as "Ann Lee <ann@…>, bo@…"; none when a part of it is no address. */
+function addressesIn(line: string): HeaderAddress[] {
+  if (isFullAddress(line)) return [{ email: line, name: '' }];
+  return withoutAddress(line).length ? [] : _emailHeaderAddrs(line);
+}
+
 export function _engAddRecipient(): void {
-  const email = typed('engRecipAdd');
-  if (!email) return;
-  if (!isFullAddress(email)) return void showToast({ kind: 'error', title: 'Enter a valid email address' });
-  add({ email, name: email });
+  const line = typed('engRecipAdd');
+  if (!line) return;
+  const people = addressesIn(line);
+  if (!people.length) return void showToast({ kind: 'error', title: 'Enter a valid email address' });
+  for (const { email, name } of people) add({ email, name: name || email, firstName: firstNameOf(name) });
   _engRecipHide();
 }
 
@@ -137,14 +145,16 @@ export function _engRecipLookup(text: string): void {
 }
 
 function noHits(query: string): Html {
-  if (isFullAddress(query)) return html`<span>Not a contact yet — press Enter to add <b>${query}</b> anyway.</span>`;
+  if (addressesIn(query).length) return html`<span>Not a contact yet — press Enter to add <b>${query}</b> anyway.</span>`;
   return html`${query ? 'No contact matches that.' : 'No other contacts on this account — type a name or an address.'}`;
 }
 
-export function _engRecipPaint(hits: Hit[], query: string): void {
+export function _engRecipPaint(found: Hit[], query: string): void {
   const list = byId('engRecipDD');
   if (!list) return;
-  _engRecipHits = hits;
+  // Who types "ann@…" in full doesn't mean Joann.
+  _engRecipHits = isFullAddress(query) ? found.filter(({ email }) => email.toLowerCase().startsWith(query)) : found;
+  const hits = _engRecipHits;
   const badges = { account: 'on account', org: 'your team', crm: '' };
   const hitRow = ({ name, email, sub, src }: Hit, at: number): Html => {
     const own = {
@@ -184,8 +194,9 @@ export function _engRecipPick(index: number, press?: Event): void {
   const hit = _engRecipHits[index];
   if (!hit) return;
   const { email, name, sub, contact } = hit;
+  const { id = '', companyId = '', jobTitle, title = '' } = contact ?? { title: sub };
   // With the contact's id, follow-ups can be scheduled for them too.
-  add({ email, name, firstName: firstNameOf(name), jobTitle: sub, id: contact?.id ?? '', companyId: contact?.companyId ?? '' });
+  add({ email, name, firstName: firstNameOf(name), jobTitle: jobTitle || title, id, companyId });
   byId('engRecipAdd')?.focus();
   _engRecipLookup('');
 }

@@ -16,7 +16,21 @@ import type { PlannedMail } from '#mail/composer/shared/compose.ts';
 import { escapeText } from '#mail/composer/shared/text.ts';
 import { generateOneoff, type Recipient } from '../../shared/message-files.ts';
 import { mostFollowUps, schedule } from '../engage/follow-ups.ts';
-import { byId, inWords, marked, markTabs, openForm, setValue, sheet, showOnSheet, tabRow, valueOf } from '../forms.ts';
+import {
+  byId,
+  fillEditor,
+  holdsOwnText,
+  inWords,
+  marked,
+  markTabs,
+  mayReplace,
+  openForm,
+  setValue,
+  sheet,
+  showOnSheet,
+  tabRow,
+  valueOf,
+} from '../forms.ts';
 import { sampleValues } from '../library/editor.ts';
 import { libraryTemplate, loadFollowupLibrary } from '../library/library.ts';
 import { audience, checkAndGenerate, emailTabs, runRow, switchEmailTab } from './generate.ts';
@@ -114,15 +128,17 @@ export function switchOneoffEditor(prefix: string, view: string): void {
 /** Loads what is given, and leaves the rest. */
 export function _applyOneoffContent(prefix: string, subject?: string, htmlBody?: string, plainBody?: string): void {
   if (subject !== undefined) setValue(`${prefix}OneoffSubject`, subject);
-  if (htmlBody !== undefined) on._rteSetHtml(`${prefix}OneoffRte`, htmlBody);
+  if (htmlBody !== undefined) fillEditor(`${prefix}OneoffRte`, htmlBody);
   const derived = htmlBody ? on._zvHtmlToPlain(htmlBody.replace(/<\/p>/gi, '</p><br>')) : undefined;
   if ((plainBody ?? derived) !== undefined) setValue(`${prefix}OneoffText`, plainBody ?? derived);
   switchOneoffEditor(prefix, byId(`${prefix}OneoffPreview`)?.hidden === false ? 'preview' : 'visual');
 }
 
-export function _loadFuTemplateIntoOneoff(prefix: string, id: string): void {
+export async function _loadFuTemplateIntoOneoff(prefix: string, id: string): Promise<void> {
   const template = libraryTemplate(id);
-  if (template) _applyOneoffContent(prefix, template.subject ?? '', template.body ?? '');
+  if (!template) return;
+  if (holdsOwnText(`${prefix}OneoffRte`) && !(await mayReplace())) setValue(`${prefix}OneoffFuPicker`);
+  else _applyOneoffContent(prefix, template.subject ?? '', template.body ?? '');
 }
 
 /** Shows the open record's values in place of the tokens, and samples where it has none. */

@@ -7,7 +7,7 @@ import { button, empty, iconButton, row } from '#core/page/kit.ts';
 import { _zvAskFormP, showConfirm } from '#core/page/questions.ts';
 import { showToast } from '#core/page/toast.ts';
 import { deleteOneoff, type OneoffTemplate, oneoffTemplates, saveOneoff } from '../../shared/template.ts';
-import { byId, openForm, setChoices, setValue, valueOf } from '../forms.ts';
+import { byId, holdsOwnText, mayReplace, openForm, setChoices, setValue, valueOf } from '../forms.ts';
 
 export let _oneoffTemplatesCache: OneoffTemplate[] = [];
 
@@ -28,9 +28,11 @@ export async function populateOneoffTemplatePicker(prefix: string): Promise<void
   );
 }
 
-export function _oneoffPickSaved(prefix: string, id: string): void {
+export async function _oneoffPickSaved(prefix: string, id: string): Promise<void> {
   const template = _oneoffTemplatesCache.find((one) => one.id === id);
-  if (template) on._applyOneoffContent(prefix, template.subject, template.htmlBody, template.plainBody);
+  if (!template) return;
+  if (holdsOwnText(`${prefix}OneoffRte`) && !(await mayReplace())) setValue(`${prefix}OneoffTplPicker`);
+  else on._applyOneoffContent(prefix, template.subject, template.htmlBody, template.plainBody);
 }
 
 export async function openOneoffTemplateEditor(prefix: string): Promise<void> {
