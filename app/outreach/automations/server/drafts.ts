@@ -97,7 +97,8 @@ export async function autoRespond(mail: Email, app: App): Promise<void> {
   const waiting = { contactId: contact.id, status: 'generated', source: 'engagement-auto' };
   // The sync does not wait for a model.
   void orLog(app, 'no answer was drafted', async () => {
-    if ((await app.store.find('email_send', waiting)).length) return;
+    // A draft to a mail that the user has answered by hand is in no list any more.
+    if ((await app.use(waitingDrafts).notStale(await app.store.find('email_send', waiting))).length) return;
     await _engGenerateFollowupDraft(app, { type: 'contact', rec: contact }, { subject: mail.subject, received: mail });
   }).finally(() => underWay.delete(contact.id));
 }

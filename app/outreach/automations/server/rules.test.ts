@@ -595,13 +595,19 @@ test('a drafted follow-up waits, goes out as it was edited, and can be discarded
   expect(await app.api(discardDrafts, { ids: ['old', 'none'] })).toEqual({ ok: true, updated: 1, missing: 1 });
 });
 
-test('two mails that come at once from somebody with Auto-Respond get one drafted answer', async () => {
+test('two mails that come at once from somebody with Auto-Respond get one drafted answer, and the next gets its own once the user has written', async () => {
   await scriptAi(app, 'Gladly, on Friday.');
   await app.store.patch('contact', 'dana', { autoRespond: true });
   const mail = { contactId: 'dana', subject: 'Pricing', body: 'When?', date: new Date(app.now()).toISOString() };
   await Promise.all(['m1', 'm2'].map((id) => autoRespond({ ...mail, id }, app)));
   await expect.poll(() => app.use(answering).size).toBe(0);
-  expect(app.store.getAll('email_send').map(({ subject }) => subject)).toEqual(['Re: Pricing']);
+  const drafted = (): unknown[] => app.store.getAll('email_send').map(({ subject }) => subject);
+  expect(drafted()).toEqual(['Re: Pricing']);
+
+  for (const id of ['m1', 'm2']) await app.store.put('email', { id, ...mail, replied: true });
+  await autoRespond({ ...mail, id: 'm3', subject: 'Delivery' }, app);
+  await expect.poll(() => app.use(answering).size).toBe(0);
+  expect(drafted()).toEqual(['Re: Pricing', 'Re: Delivery']);
 });
 
 test('a new company that was rated before its rule came to it keeps that rating', async () => {
