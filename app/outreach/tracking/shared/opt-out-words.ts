@@ -7,7 +7,7 @@ const adjectives =
   '(?:mailing|e-?mail(?:ing)?|distribution|contact|marketing|newsletter|subscriber|sales|spam|call(?:ing)?|future|further)';
 const lists = `(?:lists?|e-?mails?|mailings?|newsletters?|database|system|records|sequence)`;
 /** "The list" may be that of an event's guests. */
-const yours = `(?:(?:this|these|your|all|any)(?: ${adjectives})* ${lists}|the(?: ${adjectives})+ ${lists}|(?:this|the) newsletter)`;
+const yours = `(?:(?:this|these|your|all|any)(?: ${adjectives})* ${lists}|(?:the )?(?:${adjectives} )+${lists}|(?:this|the) newsletter)`;
 const us = '(?:me|us|my (?:e-?mail|name|address|details|data)(?: address)?)';
 const mails = '(?:(?:any|these|such|your|more|further|marketing|unsolicited|spam) )*(?:e-?mails?|messages?|mails?|spam|newsletters?)';
 const noMore = '(?: again| any ?more| any further| ever again)';
@@ -47,13 +47,14 @@ const sentence = whole(sentences);
 
 /** What says it where nothing else is written, as the footer asks for it. */
 const inSubject = [
-  'unsubscribe(?: from .{3,40})?|remove me|take me off(?: the list)?|opt[ -]?(?:me )?out',
+  'unsubscribe(?: from .{3,40})?|remove me|take me off(?: the list)?|opt[ -]?(?:me )?out|remove from (?:(?:the|your|mailing|e-?mail) )*list',
   '(?:mich )?(?:abmelden|abbestellen|austragen)|aus dem verteiler (?:nehmen|streichen|löschen)|newsletter abbestellen',
   '(?:de )?(?:me )?d[ée]s(?:inscrire|abonner|inscription|abonnement)|d[ée]s(?:inscrivez|abonnez)[- ]moi',
   '(?:darme de |dar de )?baja|cancellami|disiscrivimi|(?:mij )?(?:uitschrijven|afmelden)',
 ];
 const subjectAlone = whole(inSubject);
-const textAlone = whole([...inSubject, ...sentences, 'stop|remove|no more (?:e-?)?mails?']);
+const noContact = `(?:do not|don.?t) (?:e-?mail|contact|write(?: to)?|message|spam) ${us}`;
+const textAlone = whole([...inSubject, ...sentences, noContact, 'stop|remove|no more (?:e-?)?mails?']);
 
 /** What may stand before it: "Hi Elin," and "No thanks,". */
 const opening =

@@ -32,6 +32,9 @@ test('who says that they want no more mail opts out, in any language; who writes
     'Unsubscribe\n\nEva Holm\nHead of Purchasing\nMarsvik Seafood Inc.',
     'Hi Elin,\n\nPlease unsubscribe.',
     'No thanks, please unsubscribe.',
+    'Please remove me from future emails.',
+    'Remove from mailing list',
+    'Do not contact me.',
   ];
   const others = [
     'Please remove me from the cc of that thread',
@@ -41,6 +44,7 @@ test('who says that they want no more mail opts out, in any language; who writes
     'Hi Elin I did not unsubscribe',
     'No unsubscribe',
     'Please do not email me the drawings, use the portal.',
+    'Do not contact me about it, Ruth decides.',
     quote,
   ];
   expect([...bodies, ...others].filter((body) => asksToUnsubscribe('Re: Hello', body))).toEqual(bodies);
@@ -112,6 +116,10 @@ test.each([
   ['Ich bin ab dem 23.12.2026 nicht im Büro und ab dem 04.01.2027 wieder erreichbar.', '2027-01-04', ''],
   ['En congés du 24 décembre au 3 janvier inclus.', '2027-01-04', ''],
   ['Out from 28/12, back on 04/01/2027', '2027-01-04', ''],
+  ['I’m away until Jan. 11. Thanks for your patience!', '2027-01-11', ''],
+  ['I will be traveling Wed 12/30 - Tue 1/5.', '2027-01-05', ''],
+  ['Out of office Monday, December 28 – Friday, January 8.', '2027-01-08', ''],
+  ['I am out 12/28-1/5.', '2027-01-05', ''],
 ])('the absence %j', (body, returnAt, delegate) => {
   expect(_oooParse('Automatic reply: Hello', body, new Date(2026, 11, 26))).toEqual({ returnAt, delegate });
 });
@@ -120,6 +128,7 @@ test.each([
   ['Tom Harker has left Harlow Foods. Someone will get back to you.', true],
   ['Herr Vogt arbeitet nicht mehr bei uns.', true],
   ['Je ne fais plus partie de la société.', true],
+  ['Frau Weber hat das Unternehmen zum 30.11. verlassen.', true],
   ['Ann Holm left the company on October 31. Please write to ben@x.io.', true],
   ['I’ve left Harlow! Kim Ode has taken over.', true],
   ['I am no longer at my desk today.', false],

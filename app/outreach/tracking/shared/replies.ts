@@ -27,7 +27,7 @@ const departures = [
   `left ${firm}(?= (?:on|in|at the end|as of|effective)\\b|[.,;])`,
   'my last day (?:at (?!work|the office)|with\\b|was)|was my last day',
   'nicht mehr (?:im unternehmen|(?:bei|für) .{1,40}(?:tätig|beschäftigt))|arbeitet nicht mehr (?:bei|für|hier)',
-  '(?:unternehmen|firma|gmbh|ag) (?:bereits |leider )?verlassen|aus dem unternehmen ausgeschieden',
+  '(?:unternehmen|firma|gmbh|ag) (?:bereits |leider )?(?:(?:zum|am|per|ende) \\S+(?: \\p{L}+| \\d{4})* )?verlassen|aus dem unternehmen ausgeschieden',
   'ne travaille plus|ne fai[ts] plus partie|(?:a|ai) quitté (?:la société|l.entreprise|notre)',
   'ya no (?:trabaj|form[ao] parte)|(?:ha|he) dejado la empresa|non (?:lavor[ao] più|fa(?:ccio)? più parte)|ha lasciato l.azienda',
   'niet (?:meer|langer) (?:werkzaam|in dienst)|não (?:trabalh[ao]|faz|faço) mais',

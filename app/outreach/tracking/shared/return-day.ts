@@ -10,7 +10,7 @@ const beforeReturn = new RegExp(word(back), 'u');
 /** In some languages the day stands before its verb. */
 const afterReturn = new RegExp(word('again|wieder|zurück|weer|terug|tillbaka|tilbage|tilbake'), 'u');
 const beforeEnd = new RegExp(word("until|till?|through|thru|bis|jusqu['’]au|hasta|fino|tot|t/m|t\\.?o\\.?m|até"), 'u');
-const betweenDays = /^\s*(?:to|au|al|-|–|—)\s*(?:the |le |el )?$/;
+const betweenDays = /^\s*(?:to|au|al|-|–|—)\s*(?:the |le |el )?(?:\p{L}{2,10}\.?,? )?$/u;
 /** The last day of the absence is meant, and not the first one after it. */
 const included = new RegExp(
   `${word('through|thru|einschließlich|tot en met|t/m|och med|og med|t\\.?o\\.?m')}|^ ?\\(?(?:inclu|compreso|einschl)`,
@@ -36,7 +36,7 @@ const weekdayAlone = new RegExp(
 
 const slashed = /(?<![\d/])(\d\d?)\/(\d\d?)(?:\/(\d{4}|\d\d))?(?![\d/])/g;
 const pointed = /(?<![\d.])(\d\d?)\.(\d\d?)\.?(?![\d.])/g;
-const monthAlone = new RegExp(`(?<=(?<!\\p{L})(?:in|im|en|until|bis) )(?=(?:${months})(?: 20\\d\\d|[.,]? ?$|[.,] ))`, 'gu');
+const monthAlone = new RegExp(`(?<=(?<!\\p{L})(?:in|im|en|until|bis) )(?=(?:${months})(?: 20\\d\\d|[.,]? ?$|[.,] (?!\\d)))`, 'gu');
 
 /** With every day of figures alone as `YYYY-MM-DD`. Of the two that "4/1" may mean it is the next to come: few are away for long. */
 function withWholeDays(text: string, now: Date): string {
@@ -77,7 +77,10 @@ const nextDay = (day: string): string => {
 
 /** `YYYY-MM-DD`, or empty. The day of a return is surer than the end of a stay. */
 export function returnDay(notice: string, now: Date): string {
-  const plain = notice.toLowerCase().replace(/(\d)(?:st|nd|rd|th|er)\b(?: of)?/g, '$1');
+  const plain = notice
+    .toLowerCase()
+    .replace(/(\d)(?:st|nd|rd|th|er)\b(?: of)?/g, '$1')
+    .replace(/(?<=\d)[-–—](?=\d\d?[/.]\d)/g, ' – ');
   const text = withWholeDays(plain.replace(monthAlone, '1 '), now);
   const days = namedDays(text, now);
   const found = days.map(({ day, at, end }, index) => {
