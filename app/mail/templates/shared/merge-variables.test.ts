@@ -51,6 +51,14 @@ test('a token is filled though its name was made bold or marked by Word, and an 
   expect(_applyEmailVarMap('<p>Hi <i><b>{{FirstName}}</b></i>,</p>', {})).toBe('<p>Hi,</p>');
 });
 
+test.each(['https://fish.example', 'fish.example'])(
+  'a link to the website %s is whole, with or without "https://" before its token',
+  (Website) => {
+    for (const address of ['{{Website}}/jobs', 'https://{{Website}}/jobs'])
+      expect(_applyEmailVarMap(`<a href="${address}">x</a>`, { Website })).toBe('<a href="https://fish.example/jobs">x</a>');
+  },
+);
+
 test('a subject stays one line of plain text, and a table goes in as it is', () => {
   expect(_applyEmailVarMap('Re: {{prev_subject}} {{signature}}', vars, '', { into: 'subject' })).toBe('Re: One Bcc: spy@example.com Bo');
   expect(_applyEmailVarMap('<p>INSERTTABLE</p>', vars, '<table>$&</table>')).toBe('<p><table>$&</table></p>');

@@ -116,7 +116,9 @@ function merging(counts: (value: MergeVars[string]) => boolean, unknown: (writte
         .some(({ value, isMarkup }) => isMarkup && aTag.test(value));
     const form = into ?? (aTag.test(text) || bringsTags() ? 'html' : 'text');
     return text.replace(tokens, (written: string, name: string | undefined, at: number) => {
-      const { value: found, isMarkup } = valueOf(written, name);
+      const { value: own, isMarkup } = valueOf(written, name);
+      // Who writes "https://{{Website}}" gets no second "https://" from a site that is on file with its own.
+      const found = /https?:\/\/$/i.test(text.slice(0, at).slice(-8)) ? own.replace(/^https?:\/\//i, '') : own;
       // "Harlow Ltd." at the end of a sentence brings its full stop along.
       const value = /[^.]\.$/.test(found) && /^\.(?!\.)/.test(text.slice(at + written.length)) ? found.slice(0, -1) : found;
       if (!value) return empty;
