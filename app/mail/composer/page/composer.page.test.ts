@@ -481,7 +481,7 @@ test('a saved list and the open deals go in as mail-safe blocks', async () => {
   ];
   served.answers['/api/lists'] = { ok: true, lists: [{ id: 'l1', name: 'Fair', items }], views: [] };
   const row = { id: 'o1', companyId: 'c1', company: 'Harlow', amount: 1200, stage: 'Won <soon>', brief: { summary: 'They grow.' } };
-  served.answers['/api/opps/open-table'] = { ok: true, rows: [row], fields: [] };
+  served.answers['/api/opps/open-table'] = { ok: true, rows: [row, { ...row, id: 'o2', stage: 'Lead' }], fields: [] };
   await on._mailCompose();
   await on._evtInsertMenuOpen(null, 'inbCmpBody2');
   on._listInsert('l1');
@@ -493,6 +493,8 @@ test('a saved list and the open deals go in as mail-safe blocks', async () => {
     'Harlow\t$1,200\t\tWon <soon>',
     'Account brief',
     'They grow.',
+    // What is known of the account is told once.
+    'Harlow\t$1,200\t\tLead',
   ]);
   await vi.waitFor(() => expect(sent('/api/lists/mark-insert')).toEqual([{ id: 'l1' }]));
 });

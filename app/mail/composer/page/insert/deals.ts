@@ -94,8 +94,11 @@ export function _oppTableInsert(scope?: string): void {
   if (!rows.length) return void showToast({ kind: 'warning', title: 'Nothing to insert', msg: 'No open deal closes in that time.' });
   const { fields } = settings;
   const cell = 'padding:6px 10px;border-top:1px solid #ddd;text-align:left;vertical-align:top';
+  // What is known of an account stands under the first of its deals.
+  const told = new Set<string>();
   const rowHtml = (deal: OpenDeal): Html => {
-    const blocks = blocksOf(deal, settings.blocks);
+    const blocks = told.has(deal.companyId) ? [] : blocksOf(deal, settings.blocks);
+    told.add(deal.companyId);
     const known =
       blocks.length > 0 && html`<tr><td colspan="${fields.length}" style="padding:0 10px 8px;font-size:12px">${blocks}</td></tr>`;
     return html`<tr>${fields.map((key) => html`<td style="${cell}">${cellOf(deal, key)}</td>`)}</tr>${known}`;
