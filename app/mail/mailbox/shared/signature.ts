@@ -70,3 +70,10 @@ export function markedSignature(config: Signing): string {
   const signature = signatureHtml(config);
   return holdsTags(signature) ? `<span data-zv-sig="1">${signature}</span>` : signature;
 }
+
+const signedParagraph = /<p\b([^<>]*)>((?:(?!<\/?p\b)[^])*?\{\{\s*signature\s*\}\}(?:(?!<\/?p\b)[^])*)<\/p>/gi;
+
+/** A paragraph ends where a block begins, so a signature of several lines would fall out of its mark there. */
+export function makeRoomFor(signature: string, html: string): string {
+  return holdsTags(signature) ? html.replace(signedParagraph, '<div$1>$2</div>') : html;
+}

@@ -59,6 +59,13 @@ test.each(['https://fish.example', 'fish.example'])(
   },
 );
 
+test('a signature of several lines stands in no paragraph, which would end before it; one of plain text may', () => {
+  const text = '<p>Hi</p><p class="a">{{ signature }}</p><p>PS</p>';
+  const signature = '<span data-zv-sig="1"><div>Bo</div></span>';
+  expect(_applyEmailVarMap(text, { signature })).toBe(`<p>Hi</p><div class="a">${signature}</div><p>PS</p>`);
+  expect(_applyEmailVarMap(text, { signature: 'Bo' })).toBe('<p>Hi</p><p class="a">Bo</p><p>PS</p>');
+});
+
 test('a subject stays one line of plain text, and a table goes in as it is', () => {
   expect(_applyEmailVarMap('Re: {{prev_subject}} {{signature}}', vars, '', { into: 'subject' })).toBe('Re: One Bcc: spy@example.com Bo');
   expect(_applyEmailVarMap('<p>INSERTTABLE</p>', vars, '<table>$&</table>')).toBe('<p><table>$&</table></p>');

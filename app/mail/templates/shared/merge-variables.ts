@@ -1,6 +1,7 @@
 import { xmlText } from '#core/shared/xml-text.ts';
 import { asGreeted } from '#book/contacts/shared/person-name.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
+import { makeRoomFor } from '#mail/mailbox/shared/signature.ts';
 
 /** What the `{{Name}}` tokens of one mail stand for. Of two names that differ only in case, the earlier is found first. */
 export type MergeVars = { readonly [name: string]: string | number | boolean | null | undefined };
@@ -98,7 +99,7 @@ const opensLink = /href=["']$/i;
 /** One pass over the text, so that a value which itself looks like a token is never replaced in its turn. */
 function merging(counts: (value: MergeVars[string]) => boolean, unknown: (written: string, name: string) => string, empty = ''): Merge {
   return (given, vars, psiTable = '', { into, markup = [] } = {}) => {
-    const text = wholeTokens(given ?? '');
+    const text = makeRoomFor(String(vars['signature'] ?? ''), wholeTokens(given ?? ''));
     const valueOf = (written: string, name: string | undefined): { value: string; isMarkup: boolean } => {
       if (!name) return { value: psiTable, isMarkup: true };
       const keys = Object.keys(vars).filter((one) => counts(vars[one]));

@@ -8,7 +8,7 @@ import { recipientLine } from '#core/shared/typed-recipients.ts';
 import { _mailHappened } from '../../shared/message.ts';
 import type { MailToSend, Sent } from '../../shared/outgoing.ts';
 import { sendEmail, sendReady, type SendRequest, type SendResult } from '../../shared/sending.ts';
-import { markedSignature } from '../../shared/signature.ts';
+import { makeRoomFor, markedSignature } from '../../shared/signature.ts';
 import { textOfHtml } from '../mime/parse-message.ts';
 import { messageIdForms } from '../mail-index/sources.ts';
 import { bareMessageId } from '../sync/stored-mail.ts';
@@ -140,7 +140,10 @@ const signatureToken = /\{\{\s*signature\s*\}\}/gi;
 
 function withSignature({ html, text }: SendRequest, config: Config): Pick<SendRequest, 'html' | 'text'> {
   const signature = markedSignature(config);
-  return { html: html?.replace(signatureToken, () => signature), text: text?.replace(signatureToken, () => textOfHtml(signature)) };
+  return {
+    html: html && makeRoomFor(signature, html).replace(signatureToken, () => signature),
+    text: text?.replace(signatureToken, () => textOfHtml(signature)),
+  };
 }
 
 /** The sent mail has a row of its own; the draft that it was written in goes. */
