@@ -3,6 +3,7 @@ import type { App } from '#core/server/app.ts';
 import { answer, provide, type ServerFeature } from '#core/server/feature.ts';
 import { isTableName } from '#core/shared/records.ts';
 import { heirs } from '#book/records/server/door.ts';
+import type { Publication } from '#zones/hub/server/door.ts';
 import { zonesLike } from '#zones/hub/shared/zone.ts';
 import { clearDraft, readDraft, readPrefill, saveDraft, type ZoneKey } from '../shared/routes.ts';
 import { answerAiFill } from './ai-fill.ts';
@@ -49,6 +50,12 @@ function onFile<Sent extends ZoneKey>(sent: Sent, { use, store }: App): Sent {
   return isTableName(entityType) && store.get(entityType, entityId) ? sent : { ...sent, entityId: use(heirs)(entityId) };
 }
 
+/** The banner, the chat and the business case as the seller has them now. */
+async function addBesides(publication: Publication, app: App): Promise<void> {
+  showHighlights(publication.payload, app.store.get('prospect_room', publication.fields.id ?? ''));
+  await onPublish(publication, app);
+}
+
 export const zoneBuilder: ServerFeature = {
   services: [provide(documentPieces, makeDocumentPieces)],
   routes: [
@@ -83,9 +90,9 @@ export const zoneBuilder: ServerFeature = {
     async beforePublish(publication, { rawBlocks }, app) {
       publication.fields.rawBlocks = blocks.safeParse(rawBlocks).data;
       publication.fields.writtenAt = new Date(app.now()).toISOString();
-      showHighlights(publication.payload, app.store.get('prospect_room', publication.fields.id ?? ''));
-      await onPublish(publication, app);
+      await addBesides(publication, app);
     },
+    beforeRenew: addBesides,
     async beforePreview(payload, stored, app) {
       showHighlights(payload, stored);
       if (stored) await onPreview(payload, stored, app);

@@ -215,6 +215,8 @@ export interface ZoneHooks {
   stampLook?(payload: ZonePayload, config: Config, chosen?: string): unknown;
   /** Adds to what the builder publishes, before it goes. */
   beforePublish?(publication: Publication, body: PublishBody, app: App): unknown;
+  /** The same where a live page goes out again as it stands, with what its record holds now. */
+  beforeRenew?(publication: Publication, app: App): unknown;
   /** The same for a preview, which sends nothing; `stored` is the zone as it was last published. */
   beforePreview?(payload: ZonePayload, stored: Zone | undefined, app: App, body: PublishBody): unknown;
   /** What an act of the feature's own pages reads like; empty for any other. */

@@ -201,9 +201,13 @@ export function makePublishing(app: App): Publishing {
     renew: (id) =>
       inTurn(id, async () => {
         const zone = liveZone(id);
-        const content = await withFreshMaterial(app, zone, structuredClone(zone.content));
-        const quiet = isDeepStrictEqual(content, zone.content);
-        await sendAgain(zone, { ...content, publishedAt: nextBuild(app, zone.content) }, { quiet });
+        const renewal: Publication = { payload: await withFreshMaterial(app, zone, structuredClone(zone.content)), fields: zone };
+        for (const hooks of app.gather('zones')) await hooks.beforeRenew?.(renewal, app);
+        const { payload, ask } = renewal;
+        const content = Object.fromEntries(Object.entries(payload).filter(([, value]) => value !== undefined)) as ZonePayload;
+        // Other documents for the chat are nothing new on the page.
+        const quiet = isDeepStrictEqual({ ...content, ask }, { ...zone.content, ask });
+        await sendAgain(zone, { ...content, publishedAt: nextBuild(app, zone.content) }, { quiet, ask });
       }),
     async unpublish(id, reason) {
       const { unpublishedAt = isoNow() } = ownZone(app, id);

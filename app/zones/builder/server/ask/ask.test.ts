@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest';
 import type { App } from '#core/server/app.ts';
 import { features } from '#features.server.ts';
+import { changeZones } from '#zones/desk/shared/routes.ts';
 import type { Block } from '#zones/hub/shared/blocks.ts';
 import type { AskBundle } from '#zones/hub/shared/extras.ts';
 import { previewZone, publishZone } from '#zones/hub/shared/zone.ts';
@@ -79,6 +80,10 @@ test('the chat is sent the ticked documents and no others, with what every reade
 
   await app.store.remove('document', 'deck');
   expect(await app.api(askStatus, { id })).toMatchObject({ needsPublish: true });
+  await app.api(askCase, { id, on: false });
+  expect(await app.api(changeZones, { op: 'update', ids: [id] })).toMatchObject({ done: 1 });
+  expect(await app.api(askStatus, { id })).toMatchObject({ live: true, needsPublish: false, caseNeedsPublish: false });
+  expect(JSON.stringify(bundle())).not.toContain(said('deck'));
   await app.api(askSet, { id, on: false });
   await publish();
   expect([bundle(), app.store.get('prospect_room', id)?.content?.ask]).toEqual([null, undefined]);
