@@ -1,9 +1,9 @@
 // The light formatting of a zone's texts, as HTML. Everything that was written is escaped.
 import { xmlText as _mdEsc } from '#core/shared/xml-text.ts';
 
-/** The number of a list's item. "24. Dezember" is a day, which would lose its number. */
+/** The number of a list's item. "24. Dezember" is a day, and "3. Quartal" a part of the year: neither may lose its number. */
 export const itemNumber: RegExp =
-  /\d+[.)]\s+(?!\s|(?:januar|jänner|februar|märz|marts|mars|april|mai|maj|juni|juli|august|september|oktober|november|dezember|desember|december)(?!\p{L}))/iu;
+  /\d+[.)]\s+(?!\s|(?:januar|jänner|februar|märz|marts|mars|april|mai|maj|juni|juli|august|september|oktober|november|dezember|desember|december|quartal|halbjahr|kw)(?!\p{L}))/iu;
 const listItem = new RegExp(String.raw`^(\s*)(?:([-*])\s+|${itemNumber.source})(\S.*)`, 'iu');
 
 /** One pass finds each mark, so that no rule ever reads what another one wrote. The text is escaped already. */
@@ -62,6 +62,8 @@ export function _mdHtmlApp(text: string): string {
   /** The lists that are open, each with an open item; or the paragraph or quote that is. */
   const lists: string[] = [];
   let run = '';
+  /** What the last numbered item at the margin reads. */
+  let count = 0;
 
   function close(keptLists: number = 0): void {
     if (run) written += `</${run}>`;
@@ -74,10 +76,15 @@ export function _mdHtmlApp(text: string): string {
     written += (goesOn ? '<br>' : `<${tag}>`) + _mdInlineApp(_mdEsc(line), goesOn);
     run = tag;
   }
-  function addItem(indent: string, tag: string, line: string): void {
+  function addItem(indent: string, number: number | undefined, line: string): void {
+    const tag = number === undefined ? 'ul' : 'ol';
     const depth = Math.min(Math.floor(indent.replaceAll('\t', '  ').length / 2), lists.length);
     close(lists[depth] === tag ? depth + 1 : depth);
-    written += `${lists[depth] ? '</li>' : `<${tag}>`}<li>${_mdInlineApp(_mdEsc(line))}`;
+    const isNew = !lists[depth];
+    // A text or a blank line between the steps of a plan doesn't begin them anew.
+    const goesOn = depth === 0 && count > 0 && number === count + 1;
+    if (depth === 0 && number !== undefined) count = isNew && !goesOn ? 1 : count + 1;
+    written += `${isNew ? `<${tag}${goesOn ? ` start="${number}"` : ''}>` : '</li>'}<li>${_mdInlineApp(_mdEsc(line))}`;
     lists[depth] = tag;
   }
   function addAlone(markup: string): void {
@@ -92,7 +99,7 @@ export function _mdHtmlApp(text: string): string {
     else if (hashes) addAlone(`<h${hashes.length + 2}>${_mdInlineApp(_mdEsc(heading))}</h${hashes.length + 2}>`);
     else if (/^(?:-{3,}|_{3,}|\*{3,})$/.test(line)) addAlone('<hr>');
     else if (line.startsWith('>')) addLine('blockquote', line.replace(/^> ?/, ''));
-    else if (item) addItem(indent, bullet ? 'ul' : 'ol', item);
+    else if (item) addItem(indent, bullet ? undefined : Number.parseInt(line.trim(), 10), item);
     else addLine('p', line);
   }
   close();

@@ -45,6 +45,7 @@ test.each([
   ['[x](javascript:alert(1)) `<b>`', '<p>[x](javascript:alert(1)) <code>&lt;b&gt;</code></p>'],
   ['- a\n- b\n      - c\n3. d', '<ul><li>a</li><li>b<ul><li>c</li></ul></li></ul><ol><li>d</li></ol>'],
   ['24. Dezember: Montage\n2. Maintenance', '<p>24. Dezember: Montage</p><ol><li>Maintenance</li></ol>'],
+  ['1. a\n\n2. b\n- c\n3. d', '<ol><li>a</li></ol><ol start="2"><li>b</li></ol><ul><li>c</li></ul><ol start="3"><li>d</li></ol>'],
   ['#### a\n2*3*4', '<p>#### a<br>2*3*4</p>'],
   [
     'at https://a.example/?b&c\nhttps://d.example',
