@@ -62,6 +62,7 @@ export function _mdHtmlApp(text: string): string {
   /** The lists that are open, each with an open item; or the paragraph or quote that is. */
   const lists: string[] = [];
   let run = '';
+  let margin = 0;
   /** What the last numbered item at the margin reads. */
   let count = 0;
 
@@ -78,7 +79,10 @@ export function _mdHtmlApp(text: string): string {
   }
   function addItem(indent: string, number: number | undefined, line: string): void {
     const tag = number === undefined ? 'ul' : 'ol';
-    const depth = Math.min(Math.floor(indent.replaceAll('\t', '  ').length / 2), lists.length);
+    const columns = indent.replaceAll('\t', '  ').length;
+    // A list may stand indented as a whole.
+    if (!lists.length) margin = columns;
+    const depth = Math.min(Math.max(0, Math.floor((columns - margin) / 2)), lists.length);
     close(lists[depth] === tag ? depth + 1 : depth);
     const isNew = !lists[depth];
     // A text or a blank line between the steps of a plan doesn't begin them anew.
