@@ -7,12 +7,14 @@ import { Refusal } from '#core/server/reply.ts';
 import { everyAddress } from '#core/shared/header-addresses.ts';
 import { isTableName, type BaseRecord } from '#core/shared/records.ts';
 import type { Approval } from '#ai/agents/shared/proposal.ts';
+import { hasOptedOut, isInactive } from '#book/contacts/shared/contact-status.ts';
 import { addressFields, addressesHeld } from '#book/contacts/shared/other-addresses.ts';
 import { localDay, localDayOf } from '#book/records/shared/calendar-day.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
 import { wall } from '#mail/filing/server/door.ts';
 import { _mailHappened, directionOf, type AnyMail } from '#mail/mailbox/shared/message.ts';
 import { _ownMailIdentity } from '#mail/mailbox/shared/own-mail.ts';
+import { mailRuleFields } from '#outreach/sequences/shared/do-not-contact.ts';
 import { isWritten } from '#outreach/tracking/shared/replies.ts';
 import type { RanNow } from '../shared/routes.ts';
 import { _isFieldSweepRule, asksFirst, isDuplicateSweep, type Rule } from '../shared/rule.ts';
@@ -173,12 +175,15 @@ export function latestOf(touches: ReadonlyMap<string, number>, type: string, row
   return Math.max(...keys.map((key) => touches.get(key) ?? 0), Date.parse(firstText(row, 'lastContactedAt')) || 0);
 }
 
+/** Nobody wins back who asked for no mail, or has left their company. */
+export const isLetGo = (type: string, rec: object): boolean => /^(contact|lead)$/.test(type) && (hasOptedOut(rec) || isInactive(rec));
+
 async function silences(app: App, rule: Rule, touches: ReadonlyMap<string, number>): Promise<Lapse[]> {
   const [type, found] = [recordTypeOf(rule), [] as Lapse[]];
   if (!isTableName(type)) return found;
   const about = type === 'opportunity' ? peopleOfDeal : addressFields;
   const own = ['createdAt', 'lastContactedAt', 'syncedFromInstall', 'owner', 'companyId', 'converted', '_pendingConfirm'] as const;
-  const fields = [...new Set([...own, ...about])];
+  const fields = [...new Set([...own, ...mailRuleFields, ...about])];
   const isOurs = await actedOnHere(app, type);
   const mine = _ownMailIdentity(app.loadConfig()).emails;
   // A shop or a clinic of the user's own life is nobody to win back.
@@ -187,7 +192,7 @@ async function silences(app: App, rule: Rule, touches: ReadonlyMap<string, numbe
     const { id, createdAt } = row;
     // The mails of colleagues are on their installs, so silence towards their people can't be told here.
     // A lead that became a contact is met as that, and what an AI proposed is nobody yet.
-    if (!isOurs(row) || row.converted || row._pendingConfirm) return;
+    if (!isOurs(row) || row.converted || row._pendingConfirm || isLetGo(type, row)) return;
     // Nobody writes to themselves, so the user would be silent for ever.
     if (addressesHeld(row).some((address) => mine.includes(address))) return;
     const last = latestOf(touches, type, row) || Date.parse(String(createdAt));

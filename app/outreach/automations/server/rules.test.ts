@@ -512,6 +512,9 @@ test('a rule that answers the end of a sequence with another enrols nobody in th
 test('whoever a mail was written to is in touch, also as one of several, and whose newsletter came is not', async () => {
   for (const id of ['ann', 'cy']) await app.store.put('contact', { id, firstName: id, email: `${id}@harlow.example` });
   await add({ trigger: { type: 'inactive', days: 14 }, actions: ['note'] });
+  // Nobody wins back who has left, or asked for no mail.
+  await app.store.put('contact', { id: 'left', firstName: 'Bo', status: 'inactive' });
+  await app.store.put('contact', { id: 'out', firstName: 'Di', optOut: true } as object as { id: string });
   const date = new Date(app.now() + 10 * day).toISOString();
   const to = 'Dana Castell <Dana.Castell@marsvik.example>, Ann <Ann@harlow.example>';
   await app.store.put('email', { id: 'both', dir: 'out', addr: 'dana.castell@marsvik.example', to, date });

@@ -8,7 +8,7 @@ import { displayText } from '../shared/conditions.ts';
 import { refsOf } from '../shared/pending-stale.ts';
 import type { Trigger } from '../shared/rule.ts';
 import { engagementTriggers, recordTypeOf } from '../shared/triggers.ts';
-import { hasLateTask, latestOf, touchBook } from './clock.ts';
+import { hasLateTask, isLetGo, latestOf, touchBook } from './clock.ts';
 import type { Subject } from './door.ts';
 import { gatesOf } from './engine.ts';
 import { ruleById } from './rule-book.ts';
@@ -41,7 +41,7 @@ export function stillSo(app: App): StillSo {
       case 'field.changed':
         return !trigger.to || comparable(displayText(_rowVal(rec, trigger.field ?? ''))) === comparable(trigger.to);
       case 'inactive':
-        return latestOf(await (touches ??= app.use(touchBook)()), type, rec) <= askedAt;
+        return !isLetGo(type, rec) && latestOf(await (touches ??= app.use(touchBook)()), type, rec) <= askedAt;
       case 'task.overdue':
         return hasLateTask(app, rec.id);
       default:

@@ -71,6 +71,7 @@ export function tellOf(type: string, record: object, now: number): string {
   const more = {
     company: [firstText(record, 'companyCity', 'city'), firstText(record, 'companyState', 'state')],
     contact: [firstText(record, 'company', 'companyName')],
+    opportunity: [firstText(record, 'company', 'companyName')],
   }[type];
   return [identityOf(type, record), ...(more ?? []), phrase('added ', nearDay(firstText(record, 'createdAt'), new Date(now)))]
     .filter(Boolean)
