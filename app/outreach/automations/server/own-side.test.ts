@@ -98,10 +98,16 @@ test('at the start, what mail scanners set off is taken back once a colleague’
     if (opened) await app.store.put('email_track', { id: 'read', contactId: id, sentAt, openCount: 1, lastOpenAt: at });
     await app.store.put('activity', { id: `task-${id}`, entityId: id, source: 'automation', status: 'open', activityType: 'task' });
   }
-  expect(await scanBackfill(app)).toEqual({ unhot: 2, tasks: 2, signals: 3 });
-  expect(['ann', 'bo', 'cy'].map((id) => app.store.get('contact', id)?.hot)).toEqual([false, false, true]);
+  // What another rule did for one of them is no scanner's doing.
+  await app.store.put('automation', { id: 'new', name: 'New people', trigger: { type: 'record.created' } });
+  await app.store.patch('contact', 'ann', { hotReason: 'New people' });
+  const task = { entityId: 'ann', source: 'automation', status: 'open', activityType: 'task', ruleEvent: 'record.created' } as const;
+  await app.store.put('activity', { id: 'call', ...task });
+  expect(await scanBackfill(app)).toEqual({ unhot: 1, tasks: 2, signals: 3 });
+  expect(['ann', 'bo', 'cy'].map((id) => app.store.get('contact', id)?.hot)).toEqual([true, false, true]);
+  expect(app.store.get('activity', 'call')?.status).toBe('open');
   expect(app.lines.at(-1)).toBe(
-    '[track] scanner clicks: 3 of 3 clicked sends were mail-security scans; 2 hot flags taken back, 2 follow-ups cancelled, 3 feed signals dismissed as scanner',
+    '[track] scanner clicks: 3 of 3 clicked sends were mail-security scans; 1 hot flag taken back, 2 follow-ups cancelled, 3 feed signals dismissed as scanner',
   );
   expect(await scanBackfill(app)).toEqual({ unhot: 0, tasks: 0, signals: 0 });
 });

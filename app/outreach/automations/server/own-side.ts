@@ -8,6 +8,7 @@ import { addressIndex, type Known } from '#book/search/server/door.ts';
 import { _ownMailIdentity } from '#mail/mailbox/shared/own-mail.ts';
 import { trackingFigures } from '#outreach/tracking/server/door.ts';
 import { genuineOpens } from '#outreach/tracking/shared/scanner-clicks.ts';
+import { engagementTriggers } from '../shared/triggers.ts';
 import { guardOf } from './engagement-rules.ts';
 import { bySystem } from './rule-book.ts';
 
@@ -46,9 +47,16 @@ async function ownSide(app: App, guard: ReturnType<typeof guardOf>, { type, id }
   return verdicts.length && verdicts.every(Boolean) ? verdicts[0]!.label : '';
 }
 
-/** Cancels the follow-ups that rules made for somebody; gives their number. */
+/** Whether opens and clicks made somebody hot, and no rule on something else. */
+function isHotByMail({ store }: App, { type, id }: Person): boolean {
+  const reason = store.get(type, id)?.hotReason;
+  return !store.getAll('automation').some(({ name, trigger }) => name === reason && !engagementTriggers.includes(trigger?.type ?? ''));
+}
+
+/** Cancels the follow-ups that opens and clicks made for somebody; gives their number. Older ones don't say what made them. */
 async function cancelTasks({ store }: App, id: string): Promise<number> {
-  const tasks = await store.find('activity', { entityId: id, source: 'automation', status: 'open' });
+  const all = await store.find('activity', { entityId: id, source: 'automation', status: 'open' });
+  const tasks = all.filter(({ ruleEvent }) => !ruleEvent || engagementTriggers.includes(ruleEvent));
   for (const task of tasks) await store.patch('activity', task.id, { status: 'cancelled' }, bySystem);
   return tasks.length;
 }
@@ -63,7 +71,7 @@ export async function backfill(app: App): Promise<{ unhot: number; tasks: number
     if (!id || (type !== 'contact' && type !== 'lead')) continue;
     const why = await ownSide(app, guard, { type, id });
     if (!why) continue;
-    done.unhot += Number(await cool(app, { type, id }, `they are ${why}`));
+    if (isHotByMail(app, { type, id })) done.unhot += Number(await cool(app, { type, id }, `they are ${why}`));
     done.tasks += await cancelTasks(app, id);
     for (const signal of theirs)
       await store.patch('engagement_signal', signal.id, { dismissed: true, dismissedWhy: 'not a prospect' }, bySystem);
@@ -89,7 +97,8 @@ export async function scanBackfill(app: App): Promise<{ unhot: number; tasks: nu
     const fired = rows.filter(({ firedRules, takenBack }) => firedRules?.length && !takenBack);
     if (!fired.length || (await showedInterest(app, id))) continue;
     for (const row of fired) await app.store.patch('email_track', row.id, { takenBack: true }, bySystem);
-    done.unhot += Number(await cool(app, { type: 'contact', id }, 'only a mail scanner opened the links'));
+    const person = { type: 'contact', id } as const;
+    if (isHotByMail(app, person)) done.unhot += Number(await cool(app, person, 'only a mail scanner opened the links'));
     done.tasks += await cancelTasks(app, id);
   }
   if (suspect || done.unhot || signals) {
