@@ -129,6 +129,19 @@ test('all analyses run one after another, and a refusal doesn’t stop them', as
   refreshed.mockRestore();
 });
 
+test('a mail made from a run says what the reader is told, without the marks of a model', () => {
+  const text = 'Here is the email:\n\n**Subject:** Next week\n\nHi Bo,\n\n## Next steps\n* **Call** on Monday';
+  on._aiaData!.runsByKey = { summary: [{ id: 'new', text, promptName: 'Summary' }, { id: 'old', text: 'All well.', promptName: 'Summary' }] };
+  const written = (id: string): string[] => {
+    on._aiaEmailOpen(id);
+    const fields = [...document.querySelectorAll<HTMLInputElement>('#aiaEmailSubj, #aiaEmailBody')].map(({ value }) => value);
+    document.querySelector<HTMLDialogElement>('#aiaEmailOverlay')?.remove();
+    return fields;
+  };
+  expect(written('new')).toEqual(['Next week', 'Hi Bo,\n\nNext steps\n- Call on Monday']);
+  expect(written('old')).toEqual(['Summary — Sea', 'All well.']);
+});
+
 test('a draft goes to whom it greets, or to the only person there is', async () => {
   const people = [
     { entityType: 'contact', record: { firstName: 'Ann', lastName: 'Lee', email: 'ann@sea.example' } },

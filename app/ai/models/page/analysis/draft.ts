@@ -15,6 +15,7 @@ import { isAccount } from '#book/records/shared/entity-type.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
 import { recordLinks } from '#book/records/shared/link-routes.ts';
 import { oneRecord } from '#book/records/shared/record-routes.ts';
+import { mailIn, ownWords, withoutMarks } from '../../shared/own-words.ts';
 
 function runWith(id: string): Note | undefined {
   return Object.values(on._aiaData?.runsByKey ?? {})
@@ -37,17 +38,13 @@ export async function _aiaEmailText(runId: string): Promise<void> {
 export function _aiaEmailOpen(runId: string): void {
   const run = runWith(runId);
   if (!run) return;
-  const text = textOf(run).replaceAll('**', '');
-  const [, subject, body] = /^\s*subject:\s*(.+)\n+([^]*)$/i.exec(text) ?? [
-    '',
-    [run.promptName, on._aiaData?.company].filter(Boolean).join(' — '),
-    text,
-  ];
+  const { subject, body } = mailIn(withoutMarks(ownWords(textOf(run))));
+  const about = [run.promptName, on._aiaData?.company].filter(Boolean).join(' — ');
   const opened = openDialog({
     title: 'Write a mail from this',
     id: 'aiaEmailOverlay',
     width: 640,
-    body: html`${field({ label: 'Subject', value: subject?.trim(), more: { id: 'aiaEmailSubj' } })}${textArea({ label: 'Text', bare: true, rows: 14, value: body?.trim(), more: { id: 'aiaEmailBody' } })}`,
+    body: html`${field({ label: 'Subject', value: subject || about, more: { id: 'aiaEmailSubj' } })}${textArea({ label: 'Text', bare: true, rows: 14, value: body, more: { id: 'aiaEmailBody' } })}`,
     actions: [
       button({ label: 'Copy', icon: 'copy', press: call('_aiaEmailCopy') }),
       button({
