@@ -73,6 +73,16 @@ beforeEach(async () => {
   asked.length = 0;
 });
 
+test('a record of which there is only what an AI summed up has no history yet', async () => {
+  Object.assign(answers, {
+    'GET /api/entity/note': { ok: true, records: notes.filter(({ kind }) => kind === 'ai_summary') },
+    'GET /api/activities': { ok: true, activities: [] },
+  });
+  await on._entityDetailRefresh();
+  const told = (): string | undefined => document.querySelector<HTMLElement>('[data-ntnone]:not([hidden])')?.innerText;
+  await expect.poll(told).toMatch(/^Nothing has happened here yet\.\s+Write the first note$/);
+});
+
 test('notes, what was done and their months stand in one history, without mails that were noted; filters never undo one another', async () => {
   expect(shown()).toEqual(['APRIL 2025', 'Budget is set', 'We were there with Dr. Berg', 'Send the quote', 'FEBRUARY 2025', 'Old one']);
   const withFace = (): unknown[] =>

@@ -113,12 +113,15 @@ export function drawHistory(context: CardContext): Html {
     'data-ntwhole': stood.whole && '1',
   };
   const first = button({ label: 'Write the first note', small: true, press: call('_zvNoteOpen') });
+  const nothingYet = empty({ text: 'Nothing has happened here yet.', action: first });
+  // What an AI summed up is hidden until somebody asks for it, and is nothing that happened.
+  const isNothing = rows.every((row) => _zvNoteBucket(row) === 'ai');
   const holder = document.createElement('template');
   holder.innerHTML = html`<div${attributes(own)}>
     ${rows.length > 0 && filterBar(rows, stood)}${writeRows(shown, stood, context.historyPhotos)}
     ${shown.length < rows.length && olderRows(rows.length - shown.length)}
-    ${rows.length > 0 && html`<div data-ntnone hidden>${empty({ text: 'Nothing of this kind.' })}</div>`}
-    ${!rows.length && empty({ text: 'Nothing has happened here yet.', action: first })}
+    ${rows.length > 0 && html`<div data-ntnone hidden>${isNothing ? nothingYet : empty({ text: 'Nothing of this kind.' })}</div>`}
+    ${!rows.length && nothingYet}
   </div>`.text;
   _zvNotesApplyFilters(holder.content.firstElementChild as HTMLElement);
   return trusted(holder.innerHTML);
