@@ -73,6 +73,16 @@ beforeEach(async () => {
   asked.length = 0;
 });
 
+test('under its headline a long note goes on with whole words', async () => {
+  const long = `They asked for ${'more room in the second hall, '.repeat(5)}and a quote`;
+  const texts = [`${long}. We call them next week about the gateway`, `${long} that their board can read before it meets again`];
+  answers['GET /api/entity/note'] = { ok: true, records: texts.map((text, at) => ({ id: `long${at}`, text, date: day(9, at) })) };
+  await on._entityDetailRefresh();
+  const rest = (id: string): string | null | undefined => document.querySelector(`[data-ntrow=${id}] .rest`)?.textContent;
+  await expect.poll(() => rest('long0')).toBe('We call them next week about the gateway');
+  expect(rest('long1')).toBe('before it meets again');
+});
+
 test('a record of which there is only what an AI summed up has no history yet', async () => {
   Object.assign(answers, {
     'GET /api/entity/note': { ok: true, records: notes.filter(({ kind }) => kind === 'ai_summary') },

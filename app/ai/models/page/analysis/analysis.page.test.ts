@@ -131,7 +131,12 @@ test('all analyses run one after another, and a refusal doesn’t stop them', as
 
 test('a mail made from a run says what the reader is told, without the marks of a model', () => {
   const text = 'Here is the email:\n\n**Subject:** Next week\n\nHi Bo,\n\n## Next steps\n* **Call** on Monday';
-  on._aiaData!.runsByKey = { summary: [{ id: 'new', text, promptName: 'Summary' }, { id: 'old', text: 'All well.', promptName: 'Summary' }] };
+  on._aiaData!.runsByKey = {
+    summary: [
+      { id: 'new', text, promptName: 'Summary' },
+      { id: 'old', text: 'All well.', promptName: 'Summary' },
+    ],
+  };
   const written = (id: string): string[] => {
     on._aiaEmailOpen(id);
     const fields = [...document.querySelectorAll<HTMLInputElement>('#aiaEmailSubj, #aiaEmailBody')].map(({ value }) => value);

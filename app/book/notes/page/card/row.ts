@@ -3,7 +3,7 @@ import { attributes, html, type Html } from '#core/page/html.ts';
 import { avatar, icon } from '#core/page/kit.ts';
 import { _clock } from '#book/records/shared/time-of-day.ts';
 import { textOf } from '../../shared/note.ts';
-import { _zvNoteBucket, _zvNoteFirstLine, _zvNoteHeadline, type HistoryRow } from '../../shared/row.ts';
+import { _noteIsMeeting, _zvNoteBucket, _zvNoteFirstLine, _zvNoteHeadline, type HistoryRow } from '../../shared/row.ts';
 import { endsHere } from '../../shared/sentence-end.ts';
 import { timeOf } from './history.ts';
 import { iconOf } from './kinds.ts';
@@ -16,10 +16,11 @@ function wordsOf(row: HistoryRow): [headline: string, rest: string] {
   const headline = _zvNoteHeadline(row, on._activityTypes);
   if (row._mail) return [headline, _zvNoteFirstLine(row._mail.msgs.at(-1)?.snippet ?? '')];
   if (row._act) return [headline, _zvNoteFirstLine(row._act.notes ?? '')];
-  const [, first, second] = firstOfMore.exec(headline) ?? [];
-  if (first && second) return [first.replace(/[.:;]$/, ''), second];
-  const [, after = ''] = (row.aiEvaluation ?? textOf(row)).split(headline, 2);
-  return [headline, _zvNoteFirstLine(after)];
+  const [, first] = firstOfMore.exec(headline) ?? [];
+  const said = (_noteIsMeeting(row) && row.aiEvaluation) || textOf(row);
+  const [, after = ''] = said.split(first ?? headline, 2);
+  // A long headline may end within a word.
+  return [first?.replace(/[.:;]$/, '') ?? headline, _zvNoteFirstLine(after.replace(/^[\p{L}\p{M}\p{N}]+/u, ''))];
 }
 
 /** Who did it, and their address where that is known. */
