@@ -8,6 +8,7 @@ import { row } from '#core/page/kit/rows.ts';
 import { empty } from '#core/page/kit/waiting.ts';
 import { shownPanel } from '#core/page/panels.ts';
 import { typedSearch } from '#core/page/typing-pause.ts';
+import { isFullAddress } from '#core/shared/header-addresses.ts';
 import type { AnyRecord, TableName } from '#core/shared/records.ts';
 import { splitName } from '#book/contacts/shared/person-name.ts';
 import { madeIn } from '#book/records/shared/own-life.ts';
@@ -151,6 +152,7 @@ export function _refClear(): Promise<void> {
 function named(type: string, text: string): Partial<AnyRecord> {
   if (type === 'company') return { name: text, companyName: text };
   if (type !== 'contact' && type !== 'lead') return { name: text };
+  if (isFullAddress(text)) return { email: text };
   const { first, last } = splitName(text);
   return { name: text, firstName: first, lastName: last };
 }

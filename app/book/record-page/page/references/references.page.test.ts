@@ -96,4 +96,7 @@ test('a record that isn’t there yet is made; one that is on file already is ta
     [{ record: { firstName: 'Ada', lastName: 'Berg' } }],
     [{ refType: 'contact', refId: 'p7' }],
   ]);
+  on._refPick('boat', 'b-1', 'skipper', 'ref', 'Cy@Berg.example');
+  await on._refCreate('contact');
+  expect(sent('/api/entity/contact').at(-1)).toMatchObject({ record: { email: 'Cy@Berg.example' } });
 });

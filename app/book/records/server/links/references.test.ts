@@ -51,6 +51,9 @@ test('what a field shows, what it points at and the link change together', async
       { type: 'company', id: 'c1' },
     ],
   });
+  await store.put('contact', { id: 'p2', firstName: 'Cy', lastName: 'Dahl', companyId: 'c1', company: 'Berg & Sons' });
+  const firm = await app.api(refSearch, { types: 'contact,company', q: 'berg & sons' });
+  expect(firm).toMatchObject({ results: [{ id: 'c1' }, { id: 'p2' }] });
 });
 
 test('a record of the user’s own type belongs to the account that it names, itself or by another record', async () => {

@@ -4,6 +4,7 @@ import { answer, type Answered } from '#core/server/feature.ts';
 import { refuse } from '#core/server/reply.ts';
 import type { Incoming, Store } from '#core/server/store.ts';
 import { type AnyRecord, isTableName, tableName } from '#core/shared/records.ts';
+import { holds } from '#core/shared/searched.ts';
 import { recordSearch } from '#book/search/shared/record-search.ts';
 import { displayName } from '../../shared/record-name.ts';
 import { isCompanion, ownIdOf, readRef, refBeside, refSearch, setRef, type RefHit } from '../../shared/ref-routes.ts';
@@ -51,7 +52,9 @@ export const answerReferences: Answered[] = [
         .filter(isTableName)
         .map((type) => search(app, type, q)),
     );
-    return { ok: true, results: found.flat() };
+    // An account's people and deals are found by its name too, and would stand before it.
+    const isNamed = ({ name }: RefHit): number => Number(holds(name, q));
+    return { ok: true, results: found.flat().toSorted((a, b) => isNamed(b) - isNamed(a)) };
   }),
   answer(
     setRef,
