@@ -31,7 +31,8 @@ declare module '#core/page/handlers.ts' {
 }
 
 function onScreen(type: 'company' | 'contact'): Open {
-  const page = on._entityDetailState;
+  // A view of it that is shared may show there.
+  const page = on._edOwnedReturn ?? on._entityDetailState;
   if (page?.type !== type || !document.getElementById('viewEntityDetail')?.checkVisibility()) return null;
   const { id, record } = page;
   if (type === 'contact') return { ...record, id, contactId: id };

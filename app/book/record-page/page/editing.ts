@@ -2,7 +2,8 @@ import { changedFields } from '#core/page/changed-fields.ts';
 import { on } from '#core/page/handlers.ts';
 import { SECTION_REGISTRY, type Section } from '#core/page/sections.ts';
 import { isPages } from '../shared/layout.ts';
-import type { PageState } from './page-state.ts';
+import { showSection } from './draw/show-card.ts';
+import { openRecord, type PageState } from './page-state.ts';
 import { forgetUnsaved, keepUnsaved } from './unsaved.ts';
 
 /** A form of the record's fields, the list of those that the cards of its type show, or the choice of what this record hides. */
@@ -56,10 +57,18 @@ export function focusForm(): void {
   document.querySelector<HTMLInputElement>('.card.editing .form :is(input, select, textarea)')?.focus();
 }
 
-/** Opens or leaves the form of the record's details card. */
+/**
+ * Opens or leaves the form of the record's details card. Whoever is on another of its pages, or on a view of it that is
+ * shared, is led to the card first.
+ */
 export async function _edEditFields(): Promise<void> {
-  const state = on._entityDetailState;
-  await (state && detailsOf(state)?.editFields?.());
+  const state = openRecord();
+  const details = state && detailsOf(state);
+  if (!details) return;
+  const card = (state.mountEl ?? document).querySelector(`.card[data-edkey="${details.type}"]`);
+  const isHidden = card?.checkVisibility() === false;
+  if (isHidden) showSection(details.type);
+  if (!isHidden || !_cardEditing(details.type)) await details.editFields?.();
   focusForm();
 }
 

@@ -1,3 +1,4 @@
+import { on } from '#core/page/handlers.ts';
 import type { AnyRecord } from '#core/shared/records.ts';
 import type { Signals } from '../shared/layout-routes.ts';
 import type { LayoutEntry } from '../shared/layout.ts';
@@ -54,3 +55,6 @@ Object.assign(window, {
   _edPageLabels: {},
   _zvFlowRender: false,
 } satisfies Shared);
+
+/** The record whose page is open, also while a view of it that is shared shows there. */
+export const openRecord = (): PageState | null => on._edOwnedReturn ?? on._entityDetailState;

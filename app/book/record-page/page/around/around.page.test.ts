@@ -121,6 +121,10 @@ test('a shared view takes the page’s buttons while it shows, and gives them ba
   tab('Sea').click();
   await vi.waitFor(() => expect(document.querySelector('.ed-page:not([hidden]) input')).toBeTruthy());
   expect([on._entityDetailState?.scope, on._edOwnedTarget()?.id]).toEqual(['room', 'b-1']);
+  const shared = (neighbours['openShareAccountModal'] = vi.fn());
+  on._edShare();
+  document.querySelector<HTMLElement>('#edShare')?.click();
+  expect(shared.mock.lastCall?.slice(0, 2)).toEqual(['company', 'b-1']);
   tab('Main').click();
   expect(on._entityDetailState).toBe(own);
   await on._entityDetailRefresh();

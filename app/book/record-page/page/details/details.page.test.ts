@@ -115,6 +115,21 @@ test('a form is filled and saved by keys alone; Escape leaves it while nothing w
   expect(sent('/api/entity/boat')).toEqual({ record: { id: 'b-1', name: 'Argo' }, existing: true });
 });
 
+test('from another page of the record the form is led to, and not left unseen', async () => {
+  const pages = ['a', 'b'].map((id) => ({ id, label: id }));
+  await openBoard([
+    { type: '__pages', pages },
+    { type: 'entity_details', enabled: true, page: 'a', x: 1, y: 1, w: 6, h: 6 },
+  ]);
+  on._edShowPage('b');
+  await on._edEditFields();
+  expect([card().checkVisibility(), document.activeElement]).toEqual([true, input('name')]);
+  input('name').value = 'Argo';
+  on._edShowPage('b');
+  await on._edEditFields();
+  expect([card().checkVisibility(), input('name').value]).toEqual([true, 'Argo']);
+});
+
 test('what a partner that was an account holds under two names is asked for once', async () => {
   const { _edtDetailsForm } = await import('./form.ts');
   const [site, phone] = ['https://corvane.example', '(860) 555-0156'];

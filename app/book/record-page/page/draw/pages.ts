@@ -4,6 +4,7 @@ import { steady } from '#core/page/kit/marks.ts';
 import { drawRowsInView } from '#core/page/late-rows.ts';
 import { isPages, type LayoutEntry, type LayoutPage } from '../../shared/layout.ts';
 import { lookAt } from '../around/look-at.ts';
+import { openRecord } from '../page-state.ts';
 
 /** The cards of each page; null when the record has a single one. A card shows on its own page alone. */
 export function _edSplitPages(
@@ -55,7 +56,7 @@ export function measure(root: ParentNode): void {
 
 /** Shows one page of the open record. */
 export function _edShowPage(pageId: string): void {
-  const root = (on._edOwnedReturn ?? on._entityDetailState)?.mountEl ?? document;
+  const root = openRecord()?.mountEl ?? document;
   for (const page of root.querySelectorAll<HTMLElement>('.ed-page')) page.hidden = page.dataset['page'] !== pageId;
   for (const one of root.querySelectorAll<HTMLElement>('.ed-page-tab')) {
     const active = one.dataset['page'] === pageId;
@@ -65,6 +66,12 @@ export function _edShowPage(pageId: string): void {
   }
   measure(root);
   void lookAt(root.querySelector<HTMLElement>(`.ed-page[data-page="${CSS.escape(pageId)}"]`));
+}
+
+/** Leaves a shared view, on which nothing can be done to the record itself, for the record's first page. */
+export function toOwnPages(): void {
+  const first = on._edOwnedReturn?.mountEl?.querySelector<HTMLElement>('.ed-page-tab')?.dataset['page'];
+  if (first) _edShowPage(first);
 }
 
 /** The page of the record that shows, while the record is drawn in `root`. */

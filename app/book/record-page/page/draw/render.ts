@@ -57,6 +57,7 @@ export function showArranged(): void {
 export function leaveRecord(place: HTMLElement): void {
   latest.delete(place);
   on._entityDetailState = null;
+  on._edOwnedReturn = null;
 }
 
 /** The drawing that is not done yet: what its cards asked for may be older than what has changed since. */

@@ -6,6 +6,7 @@ import { capital } from '#core/shared/capital.ts';
 import { hasOptedOut, isInactive, noLongerThere } from '#book/contacts/shared/contact-status.ts';
 import { bulkUpdate } from '#book/records/shared/bulk-routes.ts';
 import type { Fields } from '#book/records/shared/first-text.ts';
+import { toOwnPages } from '../draw/pages.ts';
 import type { PageState } from '../page-state.ts';
 
 type Tone = 'red' | 'amber' | 'green' | 'muted';
@@ -58,12 +59,14 @@ export function contactButtons({ type, record }: Pick<PageState, 'type' | 'recor
 
 /** Takes the open contact out of all mail, or lets them back in, after asking. */
 export async function _edToggleOptOut(): Promise<void> {
+  toOwnPages();
   await on.toggleOptOut();
   await on._entityReloadRecord();
 }
 
 /** Marks the open contact as departed, or as active again. */
 export async function _edToggleInactive(): Promise<void> {
+  toOwnPages();
   const state = on._entityDetailState;
   if (!state) return;
   const wasInactive = isInactive(state.record);

@@ -6,7 +6,7 @@ import { counted } from '#core/shared/counted.ts';
 import { firstText, type Fields } from '#book/records/shared/first-text.ts';
 import { trackingSummary, type TrackingSummary } from '#outreach/tracking/shared/tracking.ts';
 import { leadAge } from '../marks/age.ts';
-import type { PageState } from '../page-state.ts';
+import { openRecord, type PageState } from '../page-state.ts';
 
 type Known = Partial<Pick<TrackingSummary, 'sends' | 'opens' | 'clicks'>>;
 /** What became of the mail to each lead, and when that was asked for; without a summary while the first answer is out. */
@@ -55,7 +55,7 @@ export function _zvLeadTrkReset(id: string): void {
 
 /** Writes to the lead. */
 export async function _zvLeadEmail(id: string): Promise<void> {
-  const open = on._entityDetailState;
+  const open = openRecord();
   const to = open?.type === 'lead' && open.id === id ? firstText(open.record, 'email') : '';
   try {
     await on._mailCompose({ to, subject: '', source: 'lead_page', onSent: () => void read(id) });

@@ -3,6 +3,7 @@ import { call, on } from '#core/page/handlers.ts';
 import { html } from '#core/page/html.ts';
 import { showToast } from '#core/page/toast.ts';
 import { mailtoAddress } from '#mail/mailbox/shared/mailto.ts';
+import { openRecord } from '../page-state.ts';
 import { lines } from './card-lines.ts';
 
 export interface NewMail {
@@ -12,7 +13,7 @@ export interface NewMail {
 
 /** Opens a new mail in the composer, filed with the company that is open; false when the composer fails. */
 export async function composeShare(mail: NewMail): Promise<boolean> {
-  const open = on._entityDetailState;
+  const open = openRecord();
   const companyId = open?.type === 'company' ? open.id : '';
   try {
     await on._mailCompose({ mode: 'new', to: '', ...mail, companyId, kind: 'oneoff', source: 'share' });
@@ -25,7 +26,7 @@ export async function composeShare(mail: NewMail): Promise<boolean> {
 
 /** Writes the open record's card into a new mail; without the composer in the system's mail program. */
 export async function _zvShareEmail(): Promise<void> {
-  const card = lines(on._entityDetailState?.record ?? {});
+  const card = lines(openRecord()?.record ?? {});
   const [subject] = card;
   if (!subject) return;
   const bodyHtml = html`<p>${card.map((line, at) => html`${at > 0 && html`<br>`}${line}`)}</p>`.text;

@@ -2,7 +2,7 @@ import { on } from '#core/page/handlers.ts';
 import { type MenuEntry, type MenuItem, openMenu } from '#core/page/kit.ts';
 import { displayName } from '#book/records/shared/record-name.ts';
 import { singularLabel } from '#book/records/shared/type-label.ts';
-import type { PageState } from '../page-state.ts';
+import { openRecord, type PageState } from '../page-state.ts';
 
 type Open = Pick<PageState, 'type' | 'id' | 'record'>;
 
@@ -64,7 +64,7 @@ function entriesFor(open: Open): MenuEntry[] {
 
 /** Opens the ways to share the open record under a button; pressing the button again closes them. */
 export function _edShare(pressed?: Element): void {
-  const open = on._entityDetailState;
+  const open = openRecord();
   const button = pressed instanceof HTMLButtonElement ? pressed : undefined;
   // The browser closes the menu by itself after this press.
   if (!open || button?.popoverTargetElement) return;
