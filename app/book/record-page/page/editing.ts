@@ -1,5 +1,4 @@
 import { changedFields } from '#core/page/changed-fields.ts';
-import { on } from '#core/page/handlers.ts';
 import { SECTION_REGISTRY, type Section } from '#core/page/sections.ts';
 import { isPages } from '../shared/layout.ts';
 import { showSection } from './draw/show-card.ts';

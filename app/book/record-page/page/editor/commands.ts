@@ -7,7 +7,7 @@ import { resize } from '../arrange/edits.ts';
 import { _sectionDefaultSize } from '../layout/labels.ts';
 import { _lmAutoSave } from './autosave.ts';
 import { _layoutMgrRender } from './manager.ts';
-import { _layoutMgrState, _lmDragKey, _lmIdxByKey, type EditorState, entryOf, setDragged } from './state.ts';
+import { _layoutMgrState, _lmDragKey, _lmIdxByKey, type EditorState, entryOf, setDragged, taken } from './state.ts';
 
 /** What is around the tiles: the grid's inset, and a row of 64 px with its gap. */
 const inset = 8;
@@ -47,19 +47,21 @@ export function _lmAct(press: Event, button: HTMLElement): void {
 
 export function _lmDragStart(drag: DragEvent, key: string): void {
   drag.dataTransfer?.setData('text/plain', key);
-  setDragged(key);
+  const { left, top } = (drag.currentTarget as Element).getBoundingClientRect();
+  setDragged(key, { x: drag.clientX - left, y: drag.clientY - top });
 }
 
-/** Puts the dragged card where it was let go; it goes back when another is there, and nothing else ever moves. */
+/** Puts the dragged card where its tile was let go; it goes back when another is there, and nothing else ever moves. */
 export function _lmDrop(drag: DragEvent, grid: HTMLElement): void {
   drag.preventDefault();
   const entry = _lmDragKey === null ? undefined : entryOf(_lmDragKey);
+  const corner = { x: drag.clientX - taken.x, y: drag.clientY - taken.y };
   setDragged(null);
   const layout = _layoutMgrState?.layout;
   if (!entry || !layout) return;
   const box = grid.getBoundingClientRect();
-  const x = 1 + Math.round((drag.clientX - box.left - inset) / ((box.width - 2 * inset) / LM_COLS));
-  const y = 1 + Math.round((drag.clientY - box.top - inset) / rowPitch);
+  const x = 1 + Math.round((corner.x - box.left - inset) / ((box.width - 2 * inset) / LM_COLS));
+  const y = 1 + Math.round((corner.y - box.top - inset) / rowPitch);
   const before = structuredClone(entry);
   const page = grid.dataset['page'] || entry.page || '';
   entry.page = page;

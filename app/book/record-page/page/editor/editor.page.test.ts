@@ -50,11 +50,11 @@ test('a tile is dropped where there is room, else it goes back', async () => {
   await edit(at('hull', 1, 1, 6), at('sail', 7, 1, 6));
   const drop = (key: string, column: number, row: number): void => {
     const grid = document.querySelector<HTMLElement>('.lm-grid')!;
-    const { left, top, width } = grid.getBoundingClientRect();
-    tile(key).dispatchEvent(new DragEvent('dragstart', { bubbles: true }));
-    grid.dispatchEvent(
-      new DragEvent('drop', { bubbles: true, clientX: left + 8 + ((column - 1) * (width - 16)) / 12, clientY: top + 8 + (row - 1) * 70 }),
-    );
+    const [{ left, top, width }, from] = [grid, tile(key)].map((one) => one.getBoundingClientRect()) as [DOMRect, DOMRect];
+    // Taken in its middle, it goes where its corner is.
+    const at = (x: number, y: number): DragEventInit => ({ bubbles: true, clientX: x + 150, clientY: y + 30 });
+    tile(key).dispatchEvent(new DragEvent('dragstart', at(from.left, from.top)));
+    grid.dispatchEvent(new DragEvent('drop', at(left + 8 + ((column - 1) * (width - 16)) / 12, top + 8 + (row - 1) * 70)));
   };
   drop('hull', 8, 1);
   expect(cell('hull')).toBe('1,1 6x1');

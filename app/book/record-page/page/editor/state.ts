@@ -1,4 +1,4 @@
-import { cardKey, isPages, type LayoutEntry } from '../../shared/layout.ts';
+import { cardKey, type Cell, isPages, type LayoutEntry } from '../../shared/layout.ts';
 
 export interface EditorState {
   type: string;
@@ -17,13 +17,16 @@ export interface EditorState {
 export let _layoutMgrState: EditorState | null = null;
 /** The card that is being dragged. */
 export let _lmDragKey: string | null = null;
+/** Where on its tile it was taken. */
+export let taken: Readonly<Cell> = { x: 0, y: 0 };
 
 export function setEditor(state: EditorState | null): void {
   _layoutMgrState = state;
 }
 
-export function setDragged(key: string | null): void {
+export function setDragged(key: string | null, at: Readonly<Cell> = { x: 0, y: 0 }): void {
   _lmDragKey = key;
+  taken = at;
 }
 
 export function _lmIdxByKey(key: string): number {
