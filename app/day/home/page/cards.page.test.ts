@@ -95,6 +95,20 @@ test('figures that an AI wrote as text are drawn as what they say', () => {
   expect([points('$1,200', '600'), points('50%', '100 %')]).toEqual([points(1200, 600), points(50, 100)]);
 });
 
+test('what came of generating mails stands there after the redraw that follows, and so does the template', async () => {
+  const contact = { email: 'ann@harlow.example', name: 'Ann', firstName: '', lastName: '', company: '', nam: '', emlType: '' };
+  served.answers['/api/dashboard/summary'] = { ok: true, total: 0, byNam: {}, companies: [], sequences: [], pendingToday: [contact] };
+  served.answers['/api/templates'] = { ok: true, templates: [{ rel: 'Hello.eml' }] };
+  document.querySelector<HTMLDetailsElement>('#dashSummary')!.open = true;
+  await on._dashLoadSummary();
+  const picker = (): HTMLSelectElement => document.querySelector('#summaryTemplate')!;
+  await vi.waitFor(() => expect(picker().options.length).toBe(2));
+  picker().value = 'Hello.eml';
+  document.getElementById('summaryGenStatus')!.textContent = '✓ Generated';
+  await on._dashLoadSummary();
+  expect([picker().value, document.getElementById('summaryGenStatus')?.textContent]).toEqual(['Hello.eml', '✓ Generated']);
+});
+
 test('late in the day the wrap-up opens once, and no brief after it', async () => {
   const opened: string[] = [];
   vi.stubGlobal('_wrapOpen', () => opened.push('wrap-up'));

@@ -120,12 +120,14 @@ export async function populateSummaryTemplates(): Promise<void> {
   _summaryGenSync();
 }
 
+/** Drawn again after each generation: the chosen template stays, and so does what came of it. */
 function pendingCard(pending: readonly PendingContact[]): Html | '' {
   if (!pending.length) return '';
+  const [chosen, said] = [valueOf('summaryTemplate'), document.getElementById('summaryGenStatus')?.textContent];
   const tools = html`<div class="acts">
-    ${select({ label: 'Template', bare: true, choices: [], change: call('_summaryGenSync'), more: { id: 'summaryTemplate' } })}
+    ${select({ label: 'Template', bare: true, value: chosen, choices: [chosen], change: call('_summaryGenSync'), more: { id: 'summaryTemplate' } })}
     ${button({ label: 'Generate mails', small: true, kind: 'line', disabled: true, press: call('generateFromSummary'), more: { id: 'summaryGenBtn' } })}
-    <span id="summaryGenStatus" class="muted sm" role="status"></span>
+    <span id="summaryGenStatus" class="muted sm" role="status">${said}</span>
   </div>`;
   return card({
     title: 'Pending today',
