@@ -55,6 +55,16 @@ export const answerCards: Answered[] = [
   }),
 ];
 
+/** A table's rows may hold other columns than `label` and `value`: those that they have are shown, whatever the model called them. */
+function withColumns(given: CardData): CardData {
+  const [first] = given.rows ?? [];
+  if (!first || 'label' in first || 'value' in first) return given;
+  return { ...given, columns: given.columns?.every((column) => column in first) ? given.columns : Object.keys(first) };
+}
+
+/** What a row must have to show in a card of this type. */
+const needed: { readonly [cardType: string]: string } = { bar: 'value', line: 'value', list: 'label' };
+
 export const makeCard: AiTool = {
   name: 'make_card',
   description:
@@ -77,10 +87,12 @@ export const makeCard: AiTool = {
     const [cardType, given] = [cardTypes.find((one) => one === input['card_type']), data.safeParse(input['data'] ?? {})];
     const content = isMetric(metric)
       ? { cardType: metrics[metric].cardType, metric, period, data: await app.use(metricValues)(metric, period) }
-      : cardType && given.success && { cardType, data: given.data };
+      : cardType && given.success && { cardType, data: withColumns(given.data) };
     // Without them the card would be empty, and the answer above it speak of a chart.
     const { rows, value, text } = (content && content.data) || {};
-    if (!isMetric(metric) && /^(bar|line|table|list)$/.test(cardType ?? '') && !rows?.length)
+    const key = needed[cardType ?? ''];
+    const isDrawn = rows?.some((row) => (key ? key in row : Object.keys(row).length));
+    if (!isMetric(metric) && /^(bar|line|table|list)$/.test(cardType ?? '') && !isDrawn)
       throw new ToolRefusal(`No card was made: the data of a ${cardType} is {"rows": [{"label": "Proposal", "value": 5}]}.`);
     if (!isMetric(metric) && ((cardType === 'stat' && isEmpty(value)) || (cardType === 'note' && !text)))
       throw new ToolRefusal(`No card was made: a ${cardType} needs its ${cardType === 'stat' ? 'value' : 'text'} in data.`);

@@ -29,8 +29,17 @@ test('the model makes a card of a metric or of data that can be drawn, and no ot
   const make = async (input: object) => (await app.use(aiTools).executeAiTool('make_card', { title: 'T', ...input })).actions;
   expect(await make({ metric: 'opportunities_open' })).toMatchObject([{ card: { cardType: 'stat', data: { value: 2 } } }]);
   const drawn = { labels: ['Proposal'], values: [5] };
-  for (const input of [{ metric: 'constructor' }, { card_type: 'bar', data: { rows: 'many' } }, { card_type: 'bar', data: drawn }])
+  const rows = [{ company: 'Harlow', amount: '$500' }];
+  for (const input of [
+    { metric: 'constructor' },
+    { card_type: 'bar', data: { rows: 'many' } },
+    { card_type: 'bar', data: drawn },
+    { card_type: 'bar', data: { rows } },
+  ])
     expect(await make(input)).toEqual([]);
+  expect(await make({ card_type: 'table', data: { rows, columns: ['Company', 'Amount'] } })).toMatchObject([
+    { card: { data: { rows, columns: ['company', 'amount'] } } },
+  ]);
 });
 
 test('the summary has the thin companies, the managers, who is due, and each person once at their next step', async () => {
