@@ -80,6 +80,7 @@ test('of an old customer’s many deals, files and tasks the AI reads those that
   }
   const text = await cards();
   expect(text.match(/(Deal|File|Call) \d/g)).toEqual(expect.arrayContaining(['Deal 8', 'File 8', 'Call 8']));
+  expect(text).toContain('- task: Call 8 (2026-01-08) [done]');
 });
 
 test('a note that is kept to the own side is marked, and left out of what goes to others unread', async () => {

@@ -21,10 +21,12 @@ const endOf = (activity: Activity): string => firstText(activity, 'completedAt',
 const isDone = ({ status = '' }: Activity): boolean => /^(done|completed|closed)$/i.test(status);
 
 function lineOf(activity: Activity, today: string, ownDomains: readonly string[]): string {
-  const { activityType, subject, status, dueDate = '' } = activity;
+  const { activityType, subject, status, dueDate = '', meetingStart = '' } = activity;
   const due = localDayOf(dueDate);
+  // A call that was logged, and a meeting from a calendar, have their day elsewhere; without it nobody could say when that was.
+  const day = due ? '' : localDayOf(isDone(activity) ? endOf(activity) : meetingStart);
   const isOverdue = due && due < today && !isDone(activity) && status !== 'cancelled';
-  return `- ${activityType || 'task'}${phrase(': ', subject)}${phrase(' (due ', due, ')')} [${status || 'open'}]${isOverdue ? ' [OVERDUE]' : ''}${isInternalMeeting(activity, ownDomains) ? ' (internal)' : ''}`;
+  return `- ${activityType || 'task'}${phrase(': ', subject)}${phrase(' (due ', due, ')')}${phrase(' (', day, ')')} [${status || 'open'}]${isOverdue ? ' [OVERDUE]' : ''}${isInternalMeeting(activity, ownDomains) ? ' (internal)' : ''}`;
 }
 
 export const activitiesCard: CardContract = {
