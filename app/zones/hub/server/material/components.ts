@@ -1,7 +1,7 @@
 import { createHash } from 'node:crypto';
 import type { App } from '#core/server/app.ts';
 import { Refusal } from '#core/server/reply.ts';
-import { briefIdOf, factText, type AccountBrief, type Fact } from '#day/briefs/shared/account-brief.ts';
+import { briefIdOf, factText, untagged, type AccountBrief, type Fact } from '#day/briefs/shared/account-brief.ts';
 import type { AccountValues } from '#mail/templates/server/door.ts';
 import { componentKinds, shownBrief, type Component, type ComponentData, type ComponentInput } from '../../shared/component.ts';
 import { cut, firstOf } from '../../shared/cut.ts';
@@ -68,7 +68,7 @@ function mirrorOf(brief: AccountBrief, summary: string): ComponentData {
   const [priorities, signals] = [cleaned(brief.priorities), cleaned(brief.signals)];
   const lines = [...line('Priorities', priorities.slice(0, 5)), ...line('Signals', signals.slice(0, 4))];
   const timeline = firstOf(brief.timeline, Infinity)
-    .map(({ date = '', what }) => ({ date, what }))
+    .map(({ date = '', what = '' }) => ({ date, what: untagged(what) }))
     .sort((a, b) => b.date.localeCompare(a.date));
   const lists = { whatTheyDo: cleaned(brief.whatTheyDo), priorities, tech: cleaned(brief.tech), signals, risks: cleaned(brief.risks) };
   return {

@@ -104,11 +104,12 @@ test('a live scorecard takes the latest good audit, and the brief is mirrored wi
       performance,
     });
   await app.store.patch('company', 'c1', { lighthouse: { url: 'marsvik.example', ranAt: '2026-03-01', mobile: { error: 'Timed out' } } });
-  await app.store.put('account_brief', { id: 'brief_c1', summary: ' Sells fish. ', priorities: ['Cold chain [call, 4 Mar]'] });
+  const timeline = [{ date: '2026-03-04', what: 'They asked for a quote [email]' }];
+  await app.store.put('account_brief', { id: 'brief_c1', summary: ' Sells fish. ', priorities: ['Cold chain [call, 4 Mar]'], timeline });
   await app.use(components).upsertComponent({ entityId: 'c1', provider: 'Google Lighthouse', kind: 'scorecard', mode: 'live' });
   expect(await app.use(components)._roomEntityComponents('company', 'c1', { refresh: true })).toMatchObject([
     { mode: 'live', generatedAt: '2026-02-01', data: { groups: [{ metrics: [{ value: '93' }, { value: '41' }] }] } },
-    { data: { text: 'Sells fish.\n\nPriorities: Cold chain' } },
+    { data: { text: 'Sells fish.\n\nPriorities: Cold chain', brief: { timeline: [{ what: 'They asked for a quote' }] } } },
     { title: 'Website audit: marsvik.example' },
   ]);
   expect((await app.use(components).buildPsiContext('c1')).table).toMatch(/#188038.*>93<.*#d93025.*>41</);
