@@ -6,14 +6,15 @@ import { openFrame, serve } from '#core/page/testing.ts';
 openFrame();
 const at = new Date().toISOString();
 const partners = { id: 'Room-1', name: 'Marsvik', kind: 'partner', kindLabel: 'Partner', entityType: 'work_zone', live: true };
+const home = {
+  ok: true,
+  needs: [],
+  rows: [partners, { ...partners, id: 'Room-2' }],
+  summary: { kinds: {}, total: 3, live: 2, people: 1, needs: 0 },
+  looks: [],
+};
 const served = serve({
-  '/api/zones-home': {
-    ok: true,
-    needs: [],
-    rows: [partners, { ...partners, id: 'Room-2' }],
-    summary: { kinds: {}, total: 3, live: 2, people: 1, needs: 0 },
-    looks: [],
-  },
+  '/api/zones-home': home,
   '/api/room/inbox': {
     ok: true,
     items: [{ kind: 'question', at, roomId: 'Room-1', variant: 'work', name: 'Ida', text: 'Who calls them?' }],
@@ -43,6 +44,14 @@ test('a zone’s sections show also while the pointer rests on what was asked th
   sections.resolve({ ok: true, sections: ['Terms'], people: [] });
   await opened;
   expect(document.querySelector('#zvZonesBoard')?.textContent).toContain('Terms');
+});
+
+test('the board says so when the latest visits could not be read', async () => {
+  served.answers['/api/zones-home'] = { ...home, rows: [{ ...partners, syncError: 'The service is away.' }] };
+  await readHome();
+  await _zvZbZone('');
+  expect(document.querySelector('#zvZonesBoard')?.textContent).toContain('Not up to date: The service is away.');
+  served.answers['/api/zones-home'] = home;
 });
 
 test('the assistant is told the numbers of the Shares page, and no names', async () => {

@@ -26,7 +26,8 @@ export async function readActs(): Promise<void> {
   if (companies.ok) board.companies = companies.by;
 }
 
-function head(zone: HomeRow | undefined, subtitle: string): Html {
+function head(zone: HomeRow | undefined, subtitle: string, zones: HomeRow[] = []): Html {
+  const failure = [zone, ...zones].find((one) => one?.syncError)?.syncError;
   const opener = zone?.entityId && call('_openEntityPage', zone.entityType || 'company', zone.entityId);
   const title = opener
     ? html`<button type="button" title="Open the account" onclick="${opener}">${zone.name}</button>`
@@ -37,7 +38,7 @@ function head(zone: HomeRow | undefined, subtitle: string): Html {
     iconButton({ label: 'Edit the zone', icon: 'gear', press: call('_roomManage', zone.id, zone.entityId, zone.entityType, zone.variant) });
   return html`<div class="zone-board-head">${zone && iconButton({ label: 'All zones', icon: 'back', press: call('_zvZbZone', '') })}
     ${zone ? zoneTile(zone.name, board.companies[zone.id], 44) : kindMark('all')}
-    <div class="grow">${zone && html`<div class="row sm muted">${kindMark(zone.kind)}${zone.kindLabel}</div>`}<h2 class="strong">${title}</h2><p class="sm muted">${subtitle}</p></div>
+    <div class="grow">${zone && html`<div class="row sm muted">${kindMark(zone.kind)}${zone.kindLabel}</div>`}<h2 class="strong">${title}</h2><p class="sm muted">${subtitle}</p>${failure && html`<p class="sm late">Not up to date: ${failure}</p>`}</div>
     ${edit}${windows.map((days) => chip({ label: `${days} days`, on: days === board.days, press: call('_zvZbDays', days) }))}
     ${button({ label: 'Refresh', icon: 'refresh', small: true, press: call('_zvZbLoad'), more: { id: 'zvZbRefresh' } })}</div>`;
 }
@@ -81,7 +82,7 @@ function allZones(rows: HomeRow[], days: Day[]): Html {
     board.acts.filter(({ roomId = '' }) => ids.has(roomId)),
     days,
   );
-  return html`${head(undefined, `${counted(zones.length, 'zone')}, ${zones.filter(({ live }) => live).length} live`)}${overview('All zones', stats, days)}${zoneTable(zones, days)}`;
+  return html`${head(undefined, `${counted(zones.length, 'zone')}, ${zones.filter(({ live }) => live).length} live`, zones)}${overview('All zones', stats, days)}${zoneTable(zones, days)}`;
 }
 
 function peopleList(acts: ZoneEvent[], invited: Reader[], days: Day[]): Html {
