@@ -16,7 +16,11 @@ const text = z
   .nullish()
   .transform((value) => String(value ?? ''));
 const given = z.string().optional();
-const metrics = z.array(z.object({ label: text, value: text, score: z.number().nullish(), var: given }));
+/** Tools also write `"87"` and `"87%"`. */
+const score = z
+  .union([z.number(), z.string().transform((written) => (/^\s*\d/.test(written) ? Number.parseFloat(written) : null))])
+  .nullish();
+const metrics = z.array(z.object({ label: text, value: text, score, var: given }));
 const groups = z.array(z.object({ label: text, metrics }));
 const data = {
   groups: groups.optional(),
