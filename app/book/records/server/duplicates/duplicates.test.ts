@@ -49,6 +49,13 @@ test('what is renamed or added after the first check is found by the next', asyn
   expect(await find('contact', { firstName: 'Ilsa', lastName: 'Moreau' })).toEqual([['Cont-3', 99]]);
 });
 
+test('a lead whose whole name came in one field is found by its parts, and the other way about', async () => {
+  await put('lead', { id: 'Lead-fair', name: 'Zoe van der Park' });
+  expect(await find('lead', { firstName: 'Zoe', lastName: 'van der Park' })).toEqual([['Lead-fair', 99]]);
+  expect(await find('lead', { name: 'Zoë van der Park' })).toEqual([['Lead-fair', 99]]);
+  await app.store.remove('lead', 'Lead-fair');
+});
+
 test('a person who comes without an e-mail repeats the one with the same name and company', async () => {
   const { findRepeated } = app.use(duplicates);
   expect(await findRepeated('contact', { first_name: ' otto', last_name: 'LEE', company: 'lee' })).toMatchObject({ id: 'Cont-2' });

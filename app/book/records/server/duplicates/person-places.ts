@@ -1,12 +1,18 @@
 import type { Database } from 'better-sqlite3';
+import { splitName } from '#book/contacts/shared/person-name.ts';
 import { keysToKeep, type Person } from '#book/contacts/shared/same-person.ts';
 
 export type PersonType = 'contact' | 'lead';
 export const isPersonType = (type: string): type is PersonType => type === 'contact' || type === 'lead';
 
-/** Fields that an import filled with numbers are texts too. */
-export function personOf({ firstName, lastName, email }: { readonly [field: string]: unknown }): Required<Person> {
-  return { firstName: String(firstName ?? ''), lastName: String(lastName ?? ''), email: String(email ?? '') };
+/** Fields that an import filled with numbers are texts too. Many leads have their whole name in one field. */
+export function personOf({ firstName, lastName, name, email }: { readonly [field: string]: unknown }): Required<Person> {
+  const whole = firstName || lastName || String(name ?? '').includes('@') ? undefined : splitName(String(name ?? ''));
+  return {
+    firstName: whole?.first ?? String(firstName ?? ''),
+    lastName: whole?.last ?? String(lastName ?? ''),
+    email: String(email ?? ''),
+  };
 }
 
 /** Above the row numbers of any book that one computer holds. */
@@ -23,7 +29,8 @@ export function hashOf(key: string): number {
 export function personPlaces(db: Database, type: PersonType): Float64Array<ArrayBuffer> {
   const places: number[] = [];
   const people = db.prepare<[], Person & { at: number }>(
-    `SELECT rowid AS at, data ->> '$.firstName' AS firstName, data ->> '$.lastName' AS lastName, data ->> '$.email' AS email
+    `SELECT rowid AS at, data ->> '$.firstName' AS firstName, data ->> '$.lastName' AS lastName,
+      data ->> '$.name' AS name, data ->> '$.email' AS email
     FROM ${type} WHERE rowid < ${rowLimit}`,
   );
   for (const row of people.iterate()) {
