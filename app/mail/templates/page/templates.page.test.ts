@@ -126,6 +126,8 @@ test('recipients are added as they are pasted, and a whole address means nobody 
   served.answers['/api/allcontacts'] = { contacts: [] };
   await enter('Ruth O’Neil <ruth@y.example>; ANN@x.example, cy@y.example');
   await enter('o@x.example');
+  await userEvent.fill(get('engRecipAdd'), 'Bo Ode <bo@x.example>');
+  expect(on._engRecipHits).toMatchObject([{ email: 'bo@x.example', src: 'account' }]);
   expect(on._engRecipients()).toEqual(['ann@x.example', 'ruth@y.example', 'cy@y.example', 'o@x.example']);
   expect(on._entityContactObjs['ruth@y.example']).toMatchObject({ name: 'Ruth O’Neil', firstName: 'Ruth' });
   await userEvent.fill(get('engRecipAdd'), 'di@y');

@@ -120,6 +120,8 @@ test.each([
   ['I will be traveling Wed 12/30 - Tue 1/5.', '2027-01-05', ''],
   ['Out of office Monday, December 28 – Friday, January 8.', '2027-01-08', ''],
   ['I am out 12/28-1/5.', '2027-01-05', ''],
+  ['I am out until the 4th.', '2027-01-04', ''],
+  ['Out of the office from the 28th to the 8th of January.', '2027-01-08', ''],
 ])('the absence %j', (body, returnAt, delegate) => {
   expect(_oooParse('Automatic reply: Hello', body, new Date(2026, 11, 26))).toEqual({ returnAt, delegate });
 });

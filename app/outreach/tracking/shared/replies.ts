@@ -10,8 +10,8 @@ import { _sigTitleLine, _titleNotTheirs, _zvFooterless, _CAP_SIGNOFF_RE } from '
 import { returnDay } from './return-day.ts';
 
 const machineSubjects = [
-  'auto(?:matic|mated)?[ -]?(?:reply|response)|out of (?:the )?office|ooo\\b|vacation (?:reply|response|message)',
-  'abwesen|auto(?:matische)?[ -]?antwort|réponse automatique|absence du bureau|message d.absence|respuesta automática|fuera de (?:la )?oficina',
+  'auto(?:matic|mated)?[ -]?(?:reply|response)|out[ -]of[ -](?:the )?office|ooo\\b|vacation (?:reply|response|message)',
+  'abwesen|au(?:ß|ss)er haus|auto(?:matische)?[ -]?antwort|réponse automatique|absence du bureau|message d.absence|respuesta automática|fuera de (?:la )?oficina',
   'resposta automática|risposta automatica|fuori ufficio|automatisch antwoord|auto(?:matisk)?[ -]?svar|frånvaro:|automaattinen vastaus',
   'automatyczna odpowiedź|autoodpowiedź|automatická odpov[eě]ď|automatikus válasz|răspuns automat|otomatik yanıt|авто(?:матический |матична )?(?:ответ|відповідь)',
   '自動応答|自動返信|自动答复|自动回复|자동 회신',

@@ -36,6 +36,10 @@ const weekdayAlone = new RegExp(
 
 const slashed = /(?<![\d/])(\d\d?)\/(\d\d?)(?:\/(\d{4}|\d\d))?(?![\d/])/g;
 const pointed = /(?<![\d.])(\d\d?)\.(\d\d?)\.?(?![\d.])/g;
+const ordinalAlone = new RegExp(
+  `(?<!(?:${months})[.,]? )(?<!\\p{L})the (\\d\\d?)(?:st|nd|rd|th)(?= ?(?:[.,;!)]|$|\\b(?:and|but|for|to|until|through|with)\\b))`,
+  'gu',
+);
 const monthAlone = new RegExp(`(?<=(?<!\\p{L})(?:in|im|en|until|bis) )(?=(?:${months})(?: 20\\d\\d|[.,]? ?$|[.,] (?!\\d)))`, 'gu');
 
 /** With every day of figures alone as `YYYY-MM-DD`. Of the two that "4/1" may mean it is the next to come: few are away for long. */
@@ -51,6 +55,14 @@ function withWholeDays(text: string, now: Date): string {
       return days.find((day) => day >= localDay(now)) ?? days[0] ?? written;
     })
     .replace(pointed, (written, date: string, month: string) => near(month, date) || written);
+}
+
+/** "Back on the 4th" is the next such day, unless its month stands beside it. */
+function withWholeOrdinals(text: string, now: Date): string {
+  return text.replace(ordinalAlone, (written, date: string) => {
+    const day = new Date(now.getFullYear(), now.getMonth() + (Number(date) > now.getDate() ? 0 : 1), Number(date));
+    return day.getDate() === Number(date) ? localDay(day) : written;
+  });
 }
 
 interface NamedDay {
@@ -77,8 +89,7 @@ const nextDay = (day: string): string => {
 
 /** `YYYY-MM-DD`, or empty. The day of a return is surer than the end of a stay. */
 export function returnDay(notice: string, now: Date): string {
-  const plain = notice
-    .toLowerCase()
+  const plain = withWholeOrdinals(notice.toLowerCase(), now)
     .replace(/(\d)(?:st|nd|rd|th|er)\b(?: of)?/g, '$1')
     .replace(/(?<=\d)[-–—](?=\d\d?[/.]\d)/g, ' – ');
   const text = withWholeDays(plain.replace(monthAlone, '1 '), now);

@@ -138,14 +138,17 @@ const others = typedSearch(160, findOthers, (contacts, query) => {
 
 export function _engRecipLookup(text: string): void {
   if (!byId('engRecipDD')) return;
-  const query = text.trim().toLowerCase();
+  const [person, another] = addressesIn(text.trim());
+  // Enter takes a pasted line of several people as it is.
+  if (another) return _engRecipHide();
+  const query = (person?.email ?? text.trim()).toLowerCase();
   _engRecipPaint(localHits(query), query);
   if (query.length < 2) others.cancel();
   else others.search(query);
 }
 
 function noHits(query: string): Html {
-  if (addressesIn(query).length) return html`<span>Not a contact yet — press Enter to add <b>${query}</b> anyway.</span>`;
+  if (isFullAddress(query)) return html`<span>Not a contact yet — press Enter to add <b>${query}</b> anyway.</span>`;
   return html`${query ? 'No contact matches that.' : 'No other contacts on this account — type a name or an address.'}`;
 }
 
