@@ -81,14 +81,17 @@ export async function _zvSelCapAcctGo(): Promise<void> {
 /** Whose account is being made: a second press makes no second one. */
 const inMaking = new Set<string>();
 
-/** Makes the account; gives its id, or an empty text. */
+const ofPlace = ['companyCity', 'companyState', 'companyZip'];
+
+/** Makes the account; gives its id, or an empty text. Its street comes with the town that the text names. */
 export async function _zvSelCapCreateCompany({ name, url, phone, address, domain }: NewCompany, asAccount: boolean): Promise<string> {
   const capture = shown;
   const companyName = name.trim();
   if (inMaking.has(companyName)) return '';
   inMaking.add(companyName);
   const used = { companyUrl: url, companyPhone: phone, companyAddress: address };
-  const told = Object.fromEntries(Object.entries(used).filter(([, value]) => value));
+  const place = (address && _zvSelCapSugg?.fields.filter((row) => !row.ai && ofPlace.includes(row.key))) || [];
+  const told = Object.fromEntries([...Object.entries(used).filter(([, value]) => value), ...place.map((row) => [row.key, row.value])]);
   const answer = await ask(saveRecord, {
     type: 'company',
     record: { id: newId('Comp-'), companyName, ...told, ...madeIn(on._zvUiMode(), 'company') } as AnyRecord,

@@ -52,15 +52,17 @@ beforeEach(() => {
   served.answers['/api/capture/suggest'] = { ok: true, newCompany, fields: [field], people: [person], dealFields: [] };
 });
 
-test('an account that is made by a double click is made once', async () => {
+test('an account that is made by a double click is made once, with its town', async () => {
   const stored = Promise.withResolvers<unknown>();
   served.answers['/api/entity/company'] = stored.promise;
+  const town = { key: 'companyCity', label: 'City', value: 'Duluth', current: '' };
+  served.answers['/api/capture/suggest'] = { ok: true, newCompany, fields: [field, town], people: [], dealFields: [] };
   on._zvSelCapShow({ text: 'Tarn Ice' });
   await expect.poll(() => document.querySelector('#zvSelCapAcctCreate')).not.toBeNull();
   for (const _ of [1, 2]) document.querySelector<HTMLElement>('#zvSelCapAcctCreate')!.click();
   stored.resolve({ ok: true, id: 'c', record: { id: 'c' } });
   await expect.poll(() => on._zvSelCapAcct?.id).toBe('c');
-  expect(sent('/api/entity/company')).toHaveLength(1);
+  expect(sent('/api/entity/company')).toMatchObject([{ record: { companyAddress: '1 Pier', companyCity: 'Duluth' } }]);
   on._zvSelCapDismiss();
 });
 

@@ -95,14 +95,17 @@ async function personOf(
   return found ? { id: found.id, name: displayName('contact', found), same: false } : undefined;
 }
 
-const ofMeetings = /\b(?:meeting|invit(?:e|ation)|agenda|transcript|attendees|minutes)\b/i;
+const ofMeetings =
+  /(?<!\p{L})(?:meeting|invit(?:e|ation)|agenda|transcript|attendees|minutes of|besprechung|einladung|réunion|rendez-vous|reunión|riunione|afspraak)(?!\p{L})/iu;
+/** How invitations head their time, on a line of its own or before it; in a sentence the word tells nothing. */
+const whenHead = /^[^\p{L}\n]*(?:when|wann|quand|cuándo|quando|wanneer)[ \t*]*(?::|$)/imu;
 
 /** A pasted mail tells of a meeting where its subject or a day in it does; the day of its own header is none. */
 function _captureInvite(text: string): routes.CaptureSuggestion['meeting'] {
   const mail = _captureEmail(text);
   const all = text.slice(0, 4000).split('\n');
   const lines = mail ? all.filter((line) => !headerKeyOf(line)) : all;
-  const isMeant = /\bwhen\b/i.test(lines.join('\n')) || ofMeetings.test(all.join('\n'));
+  const isMeant = whenHead.test(lines.join('\n')) || ofMeetings.test(all.join('\n'));
   const when = isMeant ? lines.map(parseWhen).find(Boolean) : undefined;
   const sentAt = new Date(Date.parse(mail?.date ?? '') || Date.now());
   // Without its year a day counts where an hour stands beside it.

@@ -70,6 +70,14 @@ test('a mail that was copied whole is a meeting only where it tells of one', asy
   expect(await meetingIn('Subject: Meeting notes\n\nWe agreed on two freezers.')).toEqual({ subject: 'Meeting notes', day: '2026-12-28' });
 });
 
+test('a day in a text is that of a meeting only where one is meant', async () => {
+  const dayIn = async (text: string): Promise<unknown> => granted(await app.api(routes.suggestCapture, { text })).meeting?.day;
+  expect(await dayIn('Call them when the truck is there, it takes 20 minutes. The contract ends January 31, 2027.')).toBeUndefined();
+  expect(await dayIn('Freezer review\nWhen\nFriday, January 8, 2027 3pm - 3:30pm')).toBe('2027-01-08');
+  expect(await dayIn('Kühlraum\nWann: Dienstag, 12. Januar 2027 15:00-15:30\nWo: Teams')).toBe('2027-01-12');
+  expect(await dayIn('Je confirme notre rendez-vous du 12 mars 2027 à 14h30.')).toBe('2027-03-12');
+});
+
 test('a pasted list is matched, and its accounts are put on a list, given a field and reported', async () => {
   const text = 'Company,Website\nHarlow Foods,harlow.example\nMarsvik,marsvik.example';
   const sent = { text, source: 'Fair', onlyKnown: true, createCompanies: true };
