@@ -35,11 +35,19 @@ export function pieces(line: string): string[] {
   return found;
 }
 
-/** "Last, First" as it is said. */
-function inOrder(name: string): string {
-  const [last = '', first = '', ...more] = name.split(',').map((part) => part.trim());
-  const parts = [last, first];
-  return !more.length && parts.every((part) => part && part.length <= 40 && !part.includes('@')) ? `${first} ${last}` : name;
+/** What stands behind the whole name of a person or a firm, and is no first name. */
+const behindName =
+  /^(?:jr|sr|ii|iii|iv|ph\.? ?d|md|rn|jd|dds|dvm|cpa|cfa|cfp|esq|mba|msc|bsc|pe|pmp|realtor|broker|inc|llc|llp|ltd|corp|gmbh)[.®™]*$/i;
+
+/** "Last, First" as it is said, with what directories put behind it: "Lee, Ann (Berlin)" is "Ann Lee (Berlin)". "Ann Lee, PhD" stays. */
+export function inOrder(name: string): string {
+  if (!name.includes(',')) return name;
+  const [, whole = name, place = ''] = /^([^([]*[^\s([])(\s*[([].*)$/s.exec(name) ?? [];
+  const [last = '', first = '', ...more] = whole.split(',').map((part) => part.trim());
+  const isTwo = !more.length && [last, first].every((part) => part && part.length <= 40 && !part.includes('@'));
+  if (!isTwo || behindName.test(first)) return name;
+  const [, given = first, suffix = ''] = /^(.*\S)(\s(?:jr|sr|ii|iii|iv)\.?)$/i.exec(first) ?? [];
+  return `${given} ${last}${suffix}${place}`;
 }
 
 /** A name without the quotes around it; the apostrophe of "O'Hara" is none. */

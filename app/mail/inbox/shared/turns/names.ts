@@ -1,6 +1,6 @@
 /** People out of header tokens, in every shape that mail programs write them. Bad input gives an empty text, never an error. */
 import { capital } from '#core/shared/capital.ts';
-import { _emailHeaderAddrs, firstAddress } from '#core/shared/header-addresses.ts';
+import { _emailHeaderAddrs, firstAddress, inOrder } from '#core/shared/header-addresses.ts';
 import { northAmerican } from '#book/records/shared/phone-number.ts';
 
 const asText = (value: unknown): string => String(value ?? '').trim();
@@ -40,13 +40,8 @@ export function domainOf(address: string): string {
   return at > 0 ? address.slice(at + 1).toLowerCase() : '';
 }
 
-const suffix = /^(?:jr|sr|ii|iii|iv|phd|md|cpa|esq|mba|pe)\.?$/i;
-
 /** "Last, First" as it is said; "Ann Lee, PhD" stays. */
-export function _zvNameFlip(name: string): string {
-  const [last, first, ...more] = name.split(',').flatMap((part) => part.trim() || []);
-  return last && first && !more.length && !suffix.test(first) ? `${first} ${last}` : name.trim();
-}
+export const _zvNameFlip = (name: string): string => inOrder(name.trim().replace(/^,\s*|\s*,$/g, ''));
 
 /** The name that a header token gives its first person, as it is written there; empty for an address alone. */
 export function writtenName(token: unknown): string {
