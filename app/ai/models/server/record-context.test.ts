@@ -90,6 +90,13 @@ test('a note that is kept to the own side is marked, and left out of what goes t
   expect(await read('company', 'sea', 'toOthers')).not.toContain('40k');
 });
 
+test('of a deal the AI reads how firm its seller thinks it is, and whoever reads a mail does not', async () => {
+  await app.store.put('opportunity', { id: 'o', name: 'Loggers', companyId: 'sea', dealSummary: { budget: 'Likely', risks: 'The CFO' } });
+  const read = app.use(recordContext);
+  expect(await read('opportunity', 'o')).toMatch(/^Today is \d{4}-.*=== QUALIFICATION ===\nBudget: Likely\nRisks: The CFO$/s);
+  expect(await read('opportunity', 'o', 'toOthers')).not.toContain('The CFO');
+});
+
 test('documents share one budget, and one without text costs none of it', async () => {
   const file = (id: string, fields: object): Promise<unknown> =>
     app.store.put('document', { id, filename: id, entityType: 'company', entityId: 'sea', ...fields });

@@ -6,11 +6,12 @@ import { people as peopleOfRecords } from '#book/contacts/server/door.ts';
 import type { Contact } from '#book/contacts/shared/contact.ts';
 import type { Opportunity } from '#book/deals/shared/opportunity.ts';
 import { isOpen } from '#book/deals/shared/stages.ts';
+import { DEAL_SUMMARY_FIELDS } from '#book/deals/shared/summary-fields.ts';
 import { notesOn } from '#book/notes/server/door.ts';
 import { isKeptToTeam, textOf, type Note } from '#book/notes/shared/note.ts';
 import { _isAiNote } from '#book/notes/shared/ai-note.ts';
 import { columns, customTypes, recordAddresses } from '#book/records/server/door.ts';
-import { _cfDayOf } from '#book/records/shared/calendar-day.ts';
+import { _cfDayOf, localDay } from '#book/records/shared/calendar-day.ts';
 import { isProtected, labelOf } from '#book/records/shared/columns.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
 import { _ccFlattenServer } from '#book/records/shared/flat-value.ts';
@@ -53,6 +54,12 @@ function ownFacts({ use, gather }: App, type: string, whole: AnyRecord, toOthers
 
 function section(title: string, lines: readonly string[]): string {
   return lines.length ? `=== ${title} ===\n${lines.join('\n')}` : '';
+}
+
+/** How firm its seller thinks a deal is, what stands in its way, and who else is in it. */
+function qualification({ dealSummary }: Opportunity): string {
+  const answers = DEAL_SUMMARY_FIELDS.flatMap(({ key, label }) => phrase(`${label}: `, firstText(Object(dealSummary), key)) || []);
+  return section('QUALIFICATION', answers);
 }
 
 const newestFirst = (a: Note, b: Note): number => String(b.date ?? b.createdAt).localeCompare(String(a.date ?? a.createdAt));
@@ -143,7 +150,10 @@ export function makeRecordContext(app: App): RecordContext {
     const mail = isTheirs ? await mailLines(app, isAccount ? id : '', people, isReadable) : [];
     const cards = await app.use(cardContext).buildCardAIContext(type, id, toOthers ? ['accountTeam'] : []);
     const sections = [
+      // Without it a model takes what is due for past or far away.
+      `Today is ${localDay(new Date(app.now()))}.`,
       `=== ${type.toUpperCase()}: ${displayName(type, record) || id} ===\n${ownFacts(app, type, record, toOthers).join('\n')}`.trim(),
+      type === 'opportunity' && !toOthers ? qualification(record as Opportunity) : '',
       isPerson ? '' : peopleSection(people),
       await dealSection(app, type, id, toOthers),
       section('MAIL AND ENGAGEMENT', mail),
