@@ -8,7 +8,7 @@ import { withoutTitle } from '#book/contacts/shared/person-name.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
 import { plainAddress } from '../../shared/account-query.ts';
 import { foreignEndings } from '../../shared/reading/languages.ts';
-import { _imapStripHtml } from '../mime/strip-html.ts';
+import { plainOf } from '../mime/strip-html.ts';
 import { compose } from '../send/compose.ts';
 
 // What a model writes when it is asked for a mail becomes a message file that the user's mail program opens as a draft.
@@ -160,7 +160,7 @@ export async function build(input: DraftInput): Promise<ChatDraft> {
     .filter((copy) => copy && !invented(copy, contacts));
   const inner = toHtml(tidy(body, sigLine1(sigHtml))) + (sigHtml && `\n<br>\n${sigHtml}`);
   const html = `<div style="font-family:Aptos,Calibri,Helvetica,Arial,sans-serif;font-size:11pt;line-height:1.45">${inner}</div>`;
-  const text = _imapStripHtml(inner).replace(/^ +/gm, '').trim();
+  const text = plainOf(inner);
   const shownName = toName.replace(/["\\\r\n]/g, '');
   const to = toEmail ? [shownName ? `"${shownName}" <${toEmail}>` : toEmail] : [];
   const message = compose({ from: '', to, cc, subject: subject.replace(/[\r\n]+/g, ' '), html, text, headers: { 'X-Unsent': '1' } });

@@ -96,7 +96,7 @@ test('a draft holds the mail alone, as people write one, and leaves nobody out i
     bodyHtml: expect.stringContaining('>our site</a>'),
   });
   await draft({ body: String.raw`Hi John,\n\nhere it is.\n\nBest,` });
-  expect(app.store.getAll('email_send')[1]?.body).toMatch(/^Hi John,\n+here it is\.\n+Best,/);
+  expect(app.store.getAll('email_send')[1]?.body).toMatch(/^Hi John,\n\nhere it is\.\n\nBest,/);
   expect(await draft({ body, contact_email: 'john@harlow.com, ray@harlow.com' })).toMatch(/^Nothing was drafted/);
 });
 
