@@ -68,7 +68,7 @@ export function normalName(name: string): string {
   ).join(' ');
 }
 
-const fullName = (person: Person): string =>
+export const fullName = (person: Person): string =>
   `${firstText(person, 'firstName')} ${firstText(person, 'lastName')}`.trim() || firstText(person, 'name');
 
 /** The recipient: the address given where it is real, else that of the one contact by that name. Never a guess between two. */

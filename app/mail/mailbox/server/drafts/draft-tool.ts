@@ -11,7 +11,7 @@ import { newId } from '#core/shared/records.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
 import { plainAddress } from '../../shared/account-query.ts';
 import { signatureHtml } from '../../shared/signature.ts';
-import { normalName, write, type Person } from './chat-draft.ts';
+import { fullName, normalName, write, type Person } from './chat-draft.ts';
 
 /** Within the data folder. */
 const folder = 'out/ai_drafts';
@@ -22,7 +22,7 @@ async function peopleIn(store: Store, said: string): Promise<(Person & { id: str
   const addresses = new Set(said.toLowerCase().split(/[\s,;]+/));
   const found: (Person & { id: string })[] = [];
   await eachInSteps(await store.findLiteSoon('contact', ['email', 'firstName', 'lastName', 'name']), (person) => {
-    const [firstWord] = normalName(firstText(person, 'firstName', 'lastName', 'name')).split(' ');
+    const [firstWord] = normalName(fullName(person)).split(' ');
     if (person.email && (addresses.has(plainAddress(person.email)) || words.has(firstWord!))) found.push(person);
   });
   return found;

@@ -97,6 +97,8 @@ test('a draft holds the mail alone, as people write one, and leaves nobody out i
   });
   await draft({ body: String.raw`Hi John,\n\nhere it is.\n\nBest,` });
   expect(app.store.getAll('email_send')[1]?.body).toMatch(/^Hi John,\n\nhere it is\.\n\nBest,/);
+  await app.store.put('contact', { id: 'huber', firstName: 'Dr.', lastName: 'Huber', email: 'huber@harlow.com' });
+  expect(await draft({ body, contact_name: 'Dr. Huber' })).toContain('to huber@harlow.com');
   expect(await draft({ body, contact_email: 'john@harlow.com, ray@harlow.com' })).toMatch(/^Nothing was drafted/);
 });
 
