@@ -225,6 +225,9 @@ test('a contact without an account goes to the first that claims its domain', as
   expect(homes).toEqual(['harlow,Harlow,harlow', 'agency,The Agency,agency', ',Tallis,tallis', ',,orlick', ',', ',', ',', ',']);
   expect(app.lines.filter((line) => line.startsWith('[adopt]'))).toEqual([expect.stringContaining('homed 3 orphan')]);
   expect(await app.use(filingRules)._adoptOrphanContactsFor('company', store.get('company', 'harlow')!)).toBe(1);
+  await app.api(linkRecords, { type: tableName('school'), action: 'unlink', fromId: 'tallis', toId: 'pupil' });
+  await _orphanAdoptSweep(app);
+  expect(store.getLinked('pupil')).toEqual([]);
 });
 
 test('who was taken off an account stays off it, and may go to another', async () => {

@@ -16,6 +16,7 @@ import {
   _orphanAdoptSweep,
   _sentAccountRepairSweep,
   noteTakenOff,
+  noteUnlinked,
 } from './repairs.ts';
 import { apply, fileDomain, keepDomain, planForPartners } from './rules.ts';
 import { makeWall, sideMarks } from './wall.ts';
@@ -58,6 +59,7 @@ export const filing: ServerFeature = {
     app.use(wall).noteWrite(write);
     return Promise.all([app.use(customers).noteWrite(write), keepDomain(app, write)]);
   },
+  onLink: (change, app) => noteUnlinked(app, change),
   start(app) {
     app.after('the repair of names', repairsAfterMs, () => _contactNameRepairSweep(app));
     app.after('the repair of addresses', repairsAfterMs, () => _companyAddrRepairSweep(app));

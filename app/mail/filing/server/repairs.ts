@@ -1,7 +1,7 @@
 import { getDomain } from 'tldts';
 import type { App } from '#core/server/app.ts';
 import { eachInSteps } from '#core/server/pause.ts';
-import type { Store } from '#core/server/store.ts';
+import type { LinkChange, Store } from '#core/server/store.ts';
 import { domOf } from '#core/shared/domain.ts';
 import { isTableName, type AnyRecord, type Table } from '#core/shared/records.ts';
 import { _normPersonParts } from '#book/contacts/shared/person-name.ts';
@@ -129,6 +129,21 @@ export function noteTakenOff(contact: AnyRecord, previous: AnyRecord | undefined
   const takenOff = home || !before ? former : [...new Set([...former, before])];
   if (takenOff.length) contact['takenOff'] = takenOff;
   else delete contact['takenOff'];
+}
+
+/** The same of an account that has its people by their links alone. */
+export async function noteUnlinked(app: App, { action, a, b }: LinkChange): Promise<void> {
+  const { store } = app;
+  if (action !== 'unlink') return;
+  for (const [contactId, accountId] of [
+    [a, b],
+    [b, a],
+  ] as const) {
+    const contact = store.get('contact', contactId);
+    const isAlone = contact && !contact.companyId && !contact.partnerId && !contact.takenOff?.includes(accountId);
+    if (isAlone && [..._acctTypeSet(app)].some((type) => store.text(type, accountId)))
+      await store.patch('contact', contactId, { takenOff: [...(contact.takenOff ?? []), accountId] }, bySystem);
+  }
 }
 
 /** False where the contact has a home by now. */
