@@ -32,7 +32,8 @@ import {
   type Simulation,
   type UnsavedRule,
 } from '../shared/routes.ts';
-import { actionParameters, faultOf, type Rule } from '../shared/rule.ts';
+import { templateField } from '../shared/field-changes.ts';
+import { actionParameters, faultOf, type Action, type Rule } from '../shared/rule.ts';
 import { recordTypeOf } from '../shared/triggers.ts';
 import { settle, settleAll } from './approvals.ts';
 import { runScheduled } from './clock.ts';
@@ -138,13 +139,17 @@ function withFieldNames({ use }: App, rule: UnsavedRule): UnsavedRule {
   const fields = use(columns).getEntityAvailableFields(type);
   const headed = [...fields.map((key) => ({ key, label: labelOf(key) })), ...use(columns).loadEntityColumnConfig(type).columns];
   const keys = new Map(headed.map(({ key, label }) => [comparable(label), key]));
-  const named = <Of extends { field?: string | undefined }>(one: Of): Of =>
-    one.field && !fields.includes(one.field) ? { ...one, field: keys.get(comparable(one.field)) ?? one.field } : one;
+  const keyOf = (field: string): string => (fields.includes(field) ? field : (keys.get(comparable(field)) ?? field));
+  const named = <Of extends { field?: string | undefined }>(one: Of): Of => (one.field ? { ...one, field: keyOf(one.field) } : one);
+  const builtFrom = (action: Action): Action =>
+    action.transform === 'template' && action.value
+      ? { ...action, value: action.value.replace(templateField, (_, field: string, more = '') => `{${keyOf(field)}${more}}`) }
+      : action;
   return {
     ...rule,
     ...(rule.trigger && { trigger: named(rule.trigger) }),
     ...(rule.conditions && { conditions: { ...rule.conditions, rules: rule.conditions.rules?.map(named) ?? [] } }),
-    ...(rule.actions && { actions: rule.actions.map((action) => (typeof action === 'string' ? action : named(action))) }),
+    ...(rule.actions && { actions: rule.actions.map((action) => (typeof action === 'string' ? action : builtFrom(named(action)))) }),
   };
 }
 

@@ -1,13 +1,14 @@
 import type { App } from '#core/server/app.ts';
 import { type NewNames, newNameOf } from '#book/records/shared/new-names.ts';
 import { conditionsIn } from '../shared/conditions.ts';
+import { templateField } from '../shared/field-changes.ts';
 import type { Action, Rule } from '../shared/rule.ts';
 import { recordTypeOf } from '../shared/triggers.ts';
 import { bySystem } from './rule-book.ts';
 
 /** `{serial}` in a value that is built from fields. */
 const withNewTokens = (template: string, names: NewNames): string =>
-  template.replace(/(?<=\{)\w+(?=[:}])/g, (field) => newNameOf(names, field));
+  template.replace(templateField, (_, field: string, more = '') => `{${newNameOf(names, field)}${more}}`);
 
 function withNewNames(rule: Rule, names: NewNames): Partial<Rule> {
   const { trigger, conditions, actions } = rule;

@@ -475,6 +475,14 @@ test('a rule finds fields by what their columns are headed with, counted ones to
   expect(counts).toEqual([1, 1, 1, 0]);
 });
 
+test('a value is built from fields by what their columns are headed with, in any language', async () => {
+  const action = { type: 'set_field', field: 'Job title', transform: 'template', value: '{First name}, {größe}' };
+  await add({ trigger: { type: 'record.created' }, actions: [action] });
+  await app.store.put('contact', { id: 'ann', firstName: 'Ann', größe: 'M' } as object as { id: string });
+  await settled();
+  expect(app.store.get('contact', 'ann')?.jobTitle).toBe('Ann, M');
+});
+
 test('a scheduled rule comes to everybody in turn, leads too, and sends nobody the same mail twice', async () => {
   await app.store.put('followup', { id: 'hello', name: 'Hello', subject: 'Hello', body: 'Hello' });
   for (const id of ['ann', 'bo', 'cy']) await app.store.put('lead', { id, name: id, email: `${id}@harlow.example` });

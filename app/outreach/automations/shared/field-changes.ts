@@ -25,9 +25,12 @@ export const valueTransforms: readonly string[] = [
   'strip_suffix',
 ];
 
+/** A field in a value that is built from others; its name may have any letters and blanks. */
+export const templateField: RegExp = /\{([^{}:]+)(:state)?\}/g;
+
 /** `{firstName}` is that field; `{personState:state}` writes a state's abbreviation out. */
 function fromTemplate(template: string, record: object): string {
-  const filled = template.replace(/\{(\w+)(:state)?\}/g, (_, field: string, asState?: string) => {
+  const filled = template.replace(templateField, (_, field: string, asState?: string) => {
     const value = displayText(_rowVal(record, field));
     return (asState && stateName(value)) || value;
   });

@@ -13,7 +13,7 @@ import { _ownMailIdentity } from '#mail/mailbox/shared/own-mail.ts';
 import { addressesOf } from '#outreach/tracking/shared/engagement.ts';
 import { _trackOpenSuspect, _trackParseTs } from '#outreach/tracking/shared/open-suspect.ts';
 import type { EmailTrack } from '#outreach/tracking/shared/track.ts';
-import { _roomInternalView, isHousekeeping, viewerOf, type Act } from '#zones/hub/shared/acts.ts';
+import { _roomInternalView, isHousekeeping, isOwn, meOf, viewerOf, type Act } from '#zones/hub/shared/acts.ts';
 import { isLive, type Zone } from '#zones/hub/shared/zone.ts';
 import type { Signs } from '../shared/account-engagement.ts';
 import { heldActivity } from '../shared/contact-comm.ts';
@@ -53,6 +53,7 @@ export async function eventsFor(app: App, companyId: string, deal: Opportunity):
   const { store } = app;
   const config = app.loadConfig();
   const own = _ownMailIdentity(config);
+  const me = meOf(config, own);
   const onDeal = app.use(deals).peopleOn(deal);
   const isDealsOwn = onDeal.length >= 2;
   const people = isDealsOwn ? onDeal : await store.find('contact', { companyId });
@@ -114,7 +115,7 @@ export async function eventsFor(app: App, companyId: string, deal: Opportunity):
   const shared = zones.filter(({ variant }) => variant !== 'team');
   const visits = shared.flatMap((zone) =>
     (zone.activity ?? [])
-      .filter((act) => !isHousekeeping(act) && !_roomInternalView(zone, config, act))
+      .filter((act) => !isHousekeeping(act) && !_roomInternalView(zone, config, act) && !isOwn(zone, act, me))
       .map(({ at, kind, ...act }) => ({ at, kind: kind === 'view' ? 'zoneVisit' : 'zoneAct', who: whoOf(...readerKeys(zone, act)) })),
   );
 
