@@ -52,6 +52,9 @@ test('a new deal finds the account that it names, and what can’t be read is re
 
 test('a closed deal keeps its stage by every route, and takes other edits', async () => {
   const app = await start();
+  // A colleague who wrote to the account, with a copy to the user, is no reply.
+  await app.saveConfig({ userEmail: 'elin@quorvel.example' });
+  await app.store.put('email', { id: 'copy', dir: 'in', addr: 'ida@quorvel.example', companyId: 'c1', date: new Date().toISOString() });
   await app.update({ stage: 'proposal' });
   await app.update({ stage: 'Closed Lost', closeReason: 'price' });
   const place = { entityType: 'opportunity', entityId: 'd1' } as const;

@@ -24,6 +24,11 @@ export function _ownMailIdentity(config: Config): MailIdentity {
   return { emails, domains: distinct(emails.map(_domainFromEmail).filter((domain) => domain && !isFreeMail(domain))) };
 }
 
+/** Whether an address is a colleague's, or the user's own: what such a one writes to a customer is no answer of theirs. */
+export function isOfOwnFirm({ emails, domains }: MailIdentity, address: string): boolean {
+  return emails.includes(address.toLowerCase()) || domains.includes(_domainFromEmail(address));
+}
+
 /** Whose mail is never a customer's: the user's own domains, free providers included, and those of the app's services. */
 export function _ownMailDomains(config: Config): Set<string> {
   const primary = [config.gmailEmail, config.userEmail].map(_domainFromEmail).filter(Boolean);

@@ -8,8 +8,7 @@ import { _cfDayOf } from '#book/records/shared/calendar-day.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
 import { accountMail } from '#mail/mailbox/server/door.ts';
 import { _mailHappened, directionOf, otherAddress, timeOf, type AnyMail, type MailTable } from '#mail/mailbox/shared/message.ts';
-import { _domainFromEmail } from '#mail/mailbox/shared/domain-from-email.ts';
-import { _ownMailIdentity } from '#mail/mailbox/shared/own-mail.ts';
+import { _ownMailIdentity, isOfOwnFirm } from '#mail/mailbox/shared/own-mail.ts';
 import { addressesOf } from '#outreach/tracking/shared/engagement.ts';
 import { _trackOpenSuspect, _trackParseTs } from '#outreach/tracking/shared/open-suspect.ts';
 import type { EmailTrack } from '#outreach/tracking/shared/track.ts';
@@ -90,7 +89,7 @@ export async function eventsFor(app: App, companyId: string, deal: Opportunity):
     for (const mail of rows as AnyMail[]) {
       const [event, address] = [belongs(mail) && mailEvent(mail, table), mail.addr || otherAddress(mail)];
       // A colleague who wrote to them, with a copy to the user, is nobody of theirs.
-      if (!event || (event.kind === 'in' && own.domains.includes(_domainFromEmail(address)))) continue;
+      if (!event || (event.kind === 'in' && isOfOwnFirm(own, address))) continue;
       mails.set(mail.messageId || mail.id, { ...event, who: whoOf(address, mail.contactId), n: links.get(mail.trackId ?? '') ?? 0 });
     }
 

@@ -6,7 +6,8 @@ import { ai } from '#ai/models/server/door.ts';
 import { people } from '#book/contacts/server/door.ts';
 import type { Contact } from '#book/contacts/shared/contact.ts';
 import { accountMail } from '#mail/mailbox/server/door.ts';
-import { directionOf, timeOf as mailTime, type AnyMail } from '#mail/mailbox/shared/message.ts';
+import { directionOf, otherAddress, timeOf as mailTime, wasSent, type AnyMail } from '#mail/mailbox/shared/message.ts';
+import { _ownMailIdentity, isOfOwnFirm } from '#mail/mailbox/shared/own-mail.ts';
 import { addressesOf } from '#outreach/tracking/shared/engagement.ts';
 import { teammates } from '#team/sync/server/door.ts';
 import { clean, type CloseReview, reviewIdOf } from '../../shared/close-reason.ts';
@@ -42,10 +43,12 @@ async function touchesOf({ store, now }: App, deal: Opportunity): Promise<Touch[
 
 type Mails = [['email', AnyMail[]], ['email_send', AnyMail[]]];
 
-async function mailsOf({ use }: App, deal: Opportunity, contacts: readonly Contact[]): Promise<Mails> {
+/** Without the mails that colleagues wrote, with a copy to the user. */
+async function mailsOf({ use, loadConfig }: App, deal: Opportunity, contacts: readonly Contact[]): Promise<Mails> {
   const { email, email_send } = await use(accountMail)(accountOf(deal), contacts);
+  const own = _ownMailIdentity(loadConfig());
   return [
-    ['email', email],
+    ['email', email.filter((mail) => wasSent(mail) || !isOfOwnFirm(own, mail.addr || otherAddress(mail)))],
     ['email_send', email_send],
   ];
 }
