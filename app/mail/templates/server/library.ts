@@ -15,7 +15,7 @@ import {
   saveFollowup,
   saveOneoff,
 } from '../shared/template.ts';
-import { contactBy, valuesFor } from './merge.ts';
+import { personAt, valuesFor } from './merge.ts';
 
 const text = z.string().optional();
 const byName = (a: { name?: string | undefined }, b: { name?: string | undefined }): number => (a.name ?? '').localeCompare(b.name ?? '');
@@ -104,7 +104,7 @@ export const libraryRoutes: Answered[] = [
       lighthouseId: text,
     },
     async ({ body, subject = '', fallbackVars = {}, lighthouseType: type, lighthouseId: id, ...who }, app) => {
-      const contact = await contactBy(app, who.contactId, who.contactEmail);
+      const contact = await personAt(app, who.contactId, who.contactEmail);
       const companyId = who.companyId || contact?.companyId || '';
       const { vars, table, markup } = await valuesFor(app, {
         contact,

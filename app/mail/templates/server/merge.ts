@@ -17,6 +17,13 @@ export async function contactBy(app: App, id = '', address = ''): Promise<Contac
   return app.store.get('contact', id) ?? contactsWith(app, await app.use(addressIndex)(), address)[0];
 }
 
+/** Who a mail is filled for when it goes to an address: its contact, else its lead. */
+export async function personAt(app: App, id = '', address = ''): Promise<Partial<Contact> | undefined> {
+  const contact = await contactBy(app, id, address);
+  const lead = contact ? undefined : (await app.use(addressIndex)()).withAddress(address.trim()).find(({ type }) => type === 'lead');
+  return contact ?? app.store.get('lead', lead?.id ?? '') ?? undefined;
+}
+
 async function personValues(app: App, contactId: string, text: string): Promise<Pick<Filled, 'vars' | 'markup' | 'matchListingIds'>> {
   const named = (names: readonly string[]): boolean => new RegExp(`\\{\\{\\s*(?:${names.join('|')})\\s*\\}\\}`, 'i').test(text);
   const wanted = contactId ? app.gather('mailTokens').filter(({ names }) => named(names)) : [];

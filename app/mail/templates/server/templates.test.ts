@@ -66,6 +66,8 @@ test('a preview fills from the records, then from what the page knows, and leave
   expect(await app.api(renderPreview, { ...request, contactEmail: 'liv@brunvoll.example' })).toMatchObject({
     rendered: '<p>Liv|Brunvoll|Buyer|Fishing</p>',
   });
+  await app.store.put('lead', { id: 'l1', firstName: 'Kai', company: 'Vesper Ice', email: 'kai@vesper.example' });
+  expect(await app.api(renderPreview, { ...request, contactEmail: 'kai@vesper.example' })).toMatchObject({ subject: 'Vesper Ice' });
   const ofAccount = { body: '{{ai_insights}} {{psi_mobile_performance}}', contactEmail: 'liv@brunvoll.example' };
   expect(await app.api(renderPreview, ofAccount)).toMatchObject({ rendered: 'They fish. 71' });
 });
