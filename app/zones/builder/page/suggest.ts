@@ -55,7 +55,9 @@ export async function _roomAiSuggest(pressed: HTMLButtonElement | { disabled: bo
   }
   const { blocks = [] } = answer;
   for (const { title, text = '', role = '', forName = '' } of blocks) {
-    const person = people.find(({ name }) => name.toLowerCase() === forName.toLowerCase());
+    const named = people.filter(({ name }) => name.toLowerCase() === forName.trim().toLowerCase());
+    // Of two with one name, their role tells who is meant.
+    const person = named.find(({ jobTitle }) => jobTitle === role) ?? named[0];
     _roomBlocks.push({
       id: _rbId(),
       kind: 'section',

@@ -2,7 +2,7 @@ import { beforeEach, expect, test, vi } from 'vitest';
 import { on } from '#core/page/handlers.ts';
 import { openFrame, serve } from '#core/page/testing.ts';
 import type { Block } from '#zones/hub/shared/blocks.ts';
-import { holdBlocks, holdZone, openEditor, type RoomState } from '../state.ts';
+import { _roomBlocks, _roomState, holdBlocks, holdZone, openEditor, type RoomState } from '../state.ts';
 
 openFrame();
 const served = serve({});
@@ -151,6 +151,19 @@ test('a draft that comes while somebody writes takes them nothing', async () => 
   expect(held('why').body).toBe('My own words.\n\nA draft.');
   await on._rbAiFill('why', document.createElement('button'));
   expect(held('why').body).toBe('A draft.');
+});
+
+test('what is drafted for one of two readers of the same name is shown to the one of that role', async () => {
+  edit({ id: 'why', kind: 'section' });
+  const readers = ['Purchasing', 'Plant engineer'].map((jobTitle) => ({ id: jobTitle, name: 'Marek Keller', email: '', jobTitle }));
+  Object.assign(_roomState.pf, { contacts: readers });
+  const left = document.body.appendChild(Object.assign(document.createElement('div'), { id: 'rbLeft' }));
+  left.innerHTML = readers.map(({ id }) => `<input type="checkbox" class="roomCon" value="${id}" checked>`).join('');
+  const drafts = ['Plant engineer', 'Purchasing', 'Owner'].map((role) => ({ forName: 'marek keller', role, text: role }));
+  served.answers['/api/room/ai-fill'] = { ok: true, blocks: drafts };
+  await on._roomAiSuggest({ disabled: false, textContent: '' });
+  expect(_roomBlocks.slice(1).map(({ audIds }) => audIds)).toEqual([['Plant engineer'], ['Purchasing'], ['Purchasing']]);
+  left.remove();
 });
 
 test('a button that was busy has its icon again, and a page saved by a word processor its letters', async () => {
