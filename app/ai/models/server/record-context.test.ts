@@ -94,7 +94,9 @@ test('of a deal the AI reads how firm its seller thinks it is, and whoever reads
   await app.store.put('opportunity', { id: 'o', name: 'Loggers', companyId: 'sea', dealSummary: { budget: 'Likely', risks: 'The CFO' } });
   const read = app.use(recordContext);
   expect(await read('opportunity', 'o')).toMatch(/^Today is \d{4}-.*=== QUALIFICATION ===\nBudget: Likely\nRisks: The CFO$/s);
-  expect(await read('opportunity', 'o', 'toOthers')).not.toContain('The CFO');
+  expect(await read('company', 'sea')).toContain('The CFO');
+  for (const [type, id] of Object.entries({ opportunity: 'o', company: 'sea' }))
+    expect(await read(type, id, 'toOthers')).not.toContain('The CFO');
 });
 
 test('documents share one budget, and one without text costs none of it', async () => {

@@ -148,7 +148,8 @@ export function makeRecordContext(app: App): RecordContext {
     const isTheirs = isAccount || people.length <= most.people;
     const isReadable = await readableMail(app, isAccount ? id : String(record.companyId ?? ''), toOthers);
     const mail = isTheirs ? await mailLines(app, isAccount ? id : '', people, isReadable) : [];
-    const cards = await app.use(cardContext).buildCardAIContext(type, id, toOthers ? ['accountTeam'] : []);
+    // Who works on it, and what they think of its chances, is for nobody else.
+    const cards = await app.use(cardContext).buildCardAIContext(type, id, toOthers ? ['accountTeam', 'analysis'] : []);
     const sections = [
       // Without it a model takes what is due for past or far away.
       `Today is ${localDay(new Date(app.now()))}.`,
