@@ -27,7 +27,8 @@ ${target}
 
 Say how well the company in the context fits. Answer with one JSON object and nothing else:
 {"grade": "A, B, C, D or F", "score": 0 to 100, "findings": ["Industry: what speaks for or against it, in one short sentence", "Size: …", "Need: …"]}
-Begin each finding with a label of one word. Use only what the context says and what is commonly known of the company.`;
+Begin each finding with a label of one word. Use only what the context says and what is commonly known of the company.
+A grade or score of its fit that the context holds is an earlier one: judge anew.`;
 }
 
 function targetOf({ targetCustomer, targetPersona, contacts, valueProp }: AiPersona = {}): string {
