@@ -2,6 +2,7 @@ import { on } from '#core/page/handlers.ts';
 import { html } from '#core/page/html.ts';
 import { facts, figure, icon } from '#core/page/kit.ts';
 import { registerSection } from '#core/page/sections.ts';
+import { counted } from '#core/shared/counted.ts';
 import type { Fields } from '#book/records/shared/first-text.ts';
 import { nearDay } from '#book/records/shared/near-day.ts';
 
@@ -12,7 +13,7 @@ type Fact = readonly [hideKey: string, label: string, value: unknown];
 /** Whole days between two moments; empty when the second comes first or one is missing. */
 function daysBetween(from: unknown, to: unknown): string {
   const days = (Date.parse(String(to ?? '')) - Date.parse(String(from ?? ''))) / dayMs;
-  return days >= 0 ? `${Math.round(days)} days as lead` : '';
+  return days >= 0 ? `${counted(Math.round(days), 'day')} as lead` : '';
 }
 
 function originFacts({ source, owner, leadScore, leadCreatedAt, convertedAt }: Fields): Fact[] {
