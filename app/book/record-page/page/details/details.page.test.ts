@@ -1,8 +1,9 @@
 import { beforeEach, expect, test, vi } from 'vitest';
 import { on } from '#core/page/handlers.ts';
+import { html } from '#core/page/html.ts';
 import type { Served } from '#core/page/testing.ts';
 import type { TypeDefinition } from '#book/records/shared/type-definition.ts';
-import { openBoard } from '../testing.ts';
+import { openBoard, section } from '../testing.ts';
 
 const definition: TypeDefinition = {
   type: 'boat',
@@ -113,6 +114,22 @@ test('a form is filled and saved by keys alone; Escape leaves it while nothing w
   press('Enter');
   await vi.waitFor(() => expect(on._edtEdit).toBe(false));
   expect(sent('/api/entity/boat')).toEqual({ record: { id: 'b-1', name: 'Argo' }, existing: true });
+});
+
+test('only the card that holds the form can save it: neither one that grows with it nor a shared view', async () => {
+  section('account');
+  const layout = ['entity_details', 'account'].map((type, at) => ({ type, enabled: true, x: 1, y: 1 + 4 * at, w: 6, h: 4 }));
+  await openBoard(layout);
+  await on._edEditFields();
+  const saves = (root: ParentNode): (string | undefined)[] =>
+    [...root.querySelectorAll('header button')].flatMap((one) =>
+      one.textContent.trim() === 'Save' ? one.closest<HTMLElement>('.card')!.dataset['edkey'] : [],
+    );
+  expect(saves(document)).toEqual(['entity_details']);
+  const view = document.createElement('div');
+  Object.assign(on, { _roomSectionBody: (type: string) => html`<p>${type}</p>` });
+  view.innerHTML = on._edViewBoard(layout, { mode: 'room', type: 'boat', scope: 'boat', id: 'b-1', record: { id: 'b-1' }, docs: [] }).text;
+  expect([view.querySelectorAll('.card').length, saves(view)]).toEqual([2, []]);
 });
 
 test('from another page of the record the form is led to, and not left unseen', async () => {

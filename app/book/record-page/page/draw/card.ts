@@ -54,6 +54,10 @@ export interface Frame {
   arranged?: { take: Call; grip: Html };
 }
 
+/** Which form of the record's own a card shows; a shared view has none. */
+const formIn = ({ type }: LayoutEntry, { mode }: CardContext): ReturnType<typeof _cardEditing> =>
+  mode === 'room' ? undefined : _cardEditing(type);
+
 /** The element of a card, with the marks by which the editing of the page and other features know it. */
 export function cardFrame({ entry, context, head, body, arranged }: Frame): Html {
   const place = _zvCardPosFor(entry, context);
@@ -65,14 +69,14 @@ export function cardFrame({ entry, context, head, body, arranged }: Frame): Html
   const own = {
     id: pane,
     'aria-labelledby': tab,
-    class: arranged ? 'card arrange' : _cardEditing(entry.type) ? 'card editing' : 'card',
+    class: arranged ? 'card arrange' : formIn(entry, context) ? 'card editing' : 'card',
     'data-edkey': cardKey(entry),
-    'data-form': arranged ? undefined : _cardEditing(entry.type),
+    'data-form': arranged ? undefined : formIn(entry, context),
     'data-edpage': on._edPageLabels[context._edPageId ?? ''] ?? '',
     'data-edw': widthOf(entry.w),
     'data-edh': heightOf(entry.h),
     style: open,
-    onkeydown: !arranged && _cardEditing(entry.type) && call('_cardEditKey', event),
+    onkeydown: !arranged && formIn(entry, context) && call('_cardEditKey', event),
     ...folding,
   };
   const content = attributes({
@@ -98,7 +102,8 @@ export function cardTitle(entry: LayoutEntry, context: CardContext): Html {
 
 /** The head of a card: its title and count, what a reader may do to any card, and the card's own buttons. */
 export function cardHead(entry: LayoutEntry, context: CardContext, title: Html = cardTitle(entry, context)): Html {
-  if (_cardEditing(entry.type)) return formHead(title);
+  // The older details card grows beside the form, and has none itself.
+  if (formIn(entry, context) && SECTION_REGISTRY[entry.type]?.saveFields) return formHead(title);
   // What the head of a card counts and offers is about the user's own record.
   const section = context.mode === 'room' ? undefined : SECTION_REGISTRY[entry.type];
   const count = section && attempt(section, () => section.count?.(context));
