@@ -16,6 +16,10 @@ interface Place {
   typeAgain?(redrawn: HTMLElement): void;
 }
 const places = new Map<HTMLElement, Place>();
+/** Each card takes as many of the grid's low rows as it is high: the next one then follows in the shortest column. */
+const heights = new ResizeObserver((seen) => {
+  for (const { target, contentRect } of seen) (target as HTMLElement).style.gridRowEnd = `span ${Math.ceil((contentRect.height + 20) / 4)}`;
+});
 
 function offeredTabs(): SettingsTab[] {
   const used = new Set(settingsCards().map(({ tab }) => tab));
@@ -35,6 +39,7 @@ export async function openSettings(place: HTMLElement): Promise<void> {
     Object.assign(made.dataset, { cfgTab: card.tab, cfgCard: card.label, ...(card.sub && { cfgSub: card.sub }) });
     made.hidden = true;
     place.querySelector('#cfgCards')?.append(made);
+    heights.observe(made);
     places.set(made, { card, typeAgain: typed.get(card) });
   }
   const drawn = _cfgSub(here.tab, here.sub);
