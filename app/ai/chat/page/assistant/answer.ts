@@ -9,7 +9,7 @@ import { hasSettings } from '#core/page/settings-cards.ts';
 import { singularLabel } from '#book/records/shared/type-label.ts';
 import { isAccount } from './account.ts';
 
-const mostHits = 10;
+export const mostHits = 10;
 /** A shorter answer holds nothing worth a note. */
 const leastIntel = 300;
 

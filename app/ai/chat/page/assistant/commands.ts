@@ -7,7 +7,7 @@ import { accountTypes, recordSearch } from '#book/search/shared/record-search.ts
 import { stateCode } from '#insight/maps/shared/us-states.ts';
 import { lookupIn, type Lookup } from '../../shared/requests.ts';
 import { _dashHistory } from '../thread/messages.ts';
-import { _dashRenderSearchHits } from './answer.ts';
+import { _dashRenderSearchHits, mostHits } from './answer.ts';
 
 /** The chat's own words, which are no Markdown. */
 function say(text: string): void {
@@ -111,7 +111,7 @@ export async function lookUp(text: string): Promise<LookedUp | undefined> {
   const found = await ask(recordSearch, { q: words });
   if (!found.ok || !found.results.length) return undefined;
   const { results } = found;
-  const head = `${counted(results.length, 'match', 'matches')} for "${words}"`;
-  const names = results.slice(0, 10).map(({ entityType, name, id }) => `${entityType} ${name} (id ${id})`);
+  const head = `${results.length > mostHits ? `The ${mostHits} best matches` : counted(results.length, 'match', 'matches')} for "${words}"`;
+  const names = results.slice(0, mostHits).map(({ entityType, name, id }) => `${entityType} ${name} (id ${id})`);
   return { shown: html`${head}${_dashRenderSearchHits(results)}`, content: `${head}: ${names.join('; ')}` };
 }

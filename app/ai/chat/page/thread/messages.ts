@@ -15,22 +15,25 @@ export function messageList(): HTMLElement | null {
 /** How high each list was when its place was last set right. */
 const heights = new WeakMap<Element, number>();
 
+/** How much of a list's last message is above the view. */
+const aboveView = (list: Element): number => list.getBoundingClientRect().top - (list.lastElementChild?.getBoundingClientRect().top ?? 0);
+
 /** Brings the last message into view without moving the page; of one that is longer than the view, its beginning. */
 export function scrollToEnd(): void {
   const list = messageList();
   if (!list) return;
   list.scrollTop = list.scrollHeight;
-  const above = list.getBoundingClientRect().top - (list.lastElementChild?.getBoundingClientRect().top ?? 0);
+  const above = aboveView(list);
   if (above > 0) list.scrollTop -= above;
   heights.set(list, list.clientHeight);
 }
 
-/** A list that gives up room, as to a question of several lines, keeps its last line in view and not its first. */
+/** A list that gives up room, as to a question of several lines, keeps its last line in view, or the beginning of a long answer. */
 const sizes = new ResizeObserver((changes) => {
   for (const { target } of changes) {
     const [before = 0, now] = [heights.get(target), target.clientHeight];
     heights.set(target, now);
-    if (before && now) target.scrollTop += before - now;
+    if (before && now && Math.abs(aboveView(target)) > 1) target.scrollTop += before - now;
   }
 });
 

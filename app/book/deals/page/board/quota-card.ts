@@ -3,11 +3,13 @@ import { figure, progress } from '#core/page/kit.ts';
 import { fmtAmount } from '../../shared/money.ts';
 import type { Quota } from '../../shared/quota.ts';
 
-const toDate = { month: 'MTD', quarter: 'QTD', year: 'YTD' } as const;
+const toDate = { month: 'MTD', quarter: 'QTD' } as const;
 
 function commission({ commRate, commAccel, commPeriod, commYtd, period }: Quota): Html {
   const model = commRate ? `${commRate}%${commAccel ? ` / ${commAccel}% accel` : ''}` : 'OTC model';
-  return html`<div><dt>Commission (${model})</dt><dd>${figure(`${fmtAmount(commPeriod)} ${toDate[period]} · ${fmtAmount(commYtd)} YTD`)}</dd></div>`;
+  const soFar = period !== 'year' && `${fmtAmount(commPeriod)} ${toDate[period]}`;
+  const earned = [soFar, `${fmtAmount(commYtd)} YTD`].filter(Boolean).join(' · ');
+  return html`<div><dt>Commission (${model})</dt><dd>${figure(earned)}</dd></div>`;
 }
 
 function pay({ projectedPay, ote }: Quota): Html {
