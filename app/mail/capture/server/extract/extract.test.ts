@@ -256,6 +256,15 @@ const cases: [what: string, text: string, found: Partial<Captured>][] = [
 ];
 test.each(cases)('%s', (_, text, found) => expect(extract({ text, sourceUrl: 'https://www.linkedin.com/feed' }, now)).toMatchObject(found));
 
+test('neither the user nor a colleague is somebody new, nor is their own firm', () => {
+  const text =
+    'From: Ida Orr <ida@quill.example>\nTo: Me <me@quill.example>; Ann Lee <ann@harlow.example>\nSubject: Ice\n\nSee the quote.\n\nIda Orr\nQuill Cold GmbH\n503-555-0101';
+  const { contacts, companies } = extract({ text }, now, ['me@quill.example', 'me@gmail.com']);
+  expect(contacts).toMatchObject([{ name: 'Ann Lee' }]);
+  expect(companies).toEqual([{ name: 'Harlow', domain: 'harlow.example' }]);
+  expect(extract({ text: 'Bo Moe <bo@gmail.com>' }, now, ['me@gmail.com']).contacts).toMatchObject([{ name: 'Bo Moe' }]);
+});
+
 test('contact cards give their people, whichever phone wrote them', () => {
   const text = [
     'BEGIN:VCARD\nVERSION:3.0\nN:Lee;Ann;;Dr.;\nFN:Dr. Ann Lee\nORG:Lark Foods\\, Inc.;Purchasing\nTITLE:Buyer',

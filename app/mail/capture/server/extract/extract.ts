@@ -13,7 +13,7 @@ import { contactCards } from './contact-cards.ts';
 import { eventsIn } from './events.ts';
 import { beginsAs, endsAs, isFirm, nameFromAddress, peopleIn, workDomain } from './people.ts';
 
-/** Finds the companies, people, notes and dates in a text that somebody pasted or clipped; `own` are the user's addresses, whom a mail names, too. */
+/** Finds the companies, people, notes and dates in a text that somebody pasted or clipped; `own` are the user's addresses: a mail names them and colleagues, too. */
 export function extract({ text: given, sourceUrl = '' }: ClippedText, now: Date, own: readonly string[] = []): Captured {
   const cards = contactCards(given);
   if (cards.length) {
@@ -30,17 +30,25 @@ export function extract({ text: given, sourceUrl = '' }: ClippedText, now: Date,
       .map((line) => plainName(line.trim()))
       .filter(Boolean),
   );
-  const contacts = oneEach(blocks.flatMap(peopleIn)).filter(({ email = '' }) => !own.includes(email));
+  const ownDomains = own.map(workDomain).filter(Boolean);
+  const isColleague = ({ email = '' }: CapturedContact): boolean => own.includes(email) || ownDomains.includes(workDomain(email));
+  const isOwnFirm = (line: string): boolean => ownDomains.some((domain) => beginsAs(line, domain.slice(0, domain.indexOf('.'))));
+  const met = oneEach(blocks.flatMap(peopleIn));
+  const [contacts, colleagues] = [met.filter((one) => !isColleague(one)), met.filter(isColleague)];
   const firms = blocks
     .flat()
-    .filter((line) => isFirm(line) && !contacts.some(({ company, name }) => (company && line.includes(company)) || line.startsWith(name)));
+    .filter((line) => isFirm(line) && !isOwnFirm(line))
+    .filter((line) => !contacts.some(({ company, name }) => (company && line.includes(company)) || line.startsWith(name)));
   const prose = blocks.filter(isProse).map((lines) => lines.join('\n'));
   const events = eventsIn(text, now);
   const companies = companiesOf([...contacts.map(employerOf), ...firms.map((name) => ({ name, domain: '' }))]);
   const isFound = contacts.length + companies.length + prose.length + events.length > 0;
   if (!companies.length && isFound) companies.push(...companyAt(sourceUrl));
   const [only, another] = companies;
-  if (only && !another) Object.assign(only, factsIn(text, contacts));
+  // The numbers and the address under the user's own mail, or a colleague's, are not the other side's.
+  const isOwnBlock = (lines: string[]): boolean => lines.some((line) => isOwnFirm(line) || colleagues.some(({ name }) => name === line));
+  const said = colleagues.length ? blocks.flatMap((lines) => (isOwnBlock(lines) ? [] : lines.join('\n'))).join('\n\n') : text;
+  if (only && !another) Object.assign(only, factsIn(said, contacts));
   return { companies, contacts, notes: prose.length ? [{ text: prose.join('\n\n') }] : [], events };
 }
 

@@ -96,7 +96,7 @@ async function personOf(
 }
 
 const ofMeetings =
-  /(?<!\p{L})(?:meeting|invit(?:e|ation)|agenda|transcript|attendees|minutes of|besprechung|einladung|réunion|rendez-vous|reunión|riunione|afspraak)(?!\p{L})/iu;
+  /(?<!\p{L})(?:meeting|invit(?:e|ation)|agenda|transcript|attendees|google meet|minutes of|besprechung|einladung|réunion|rendez-vous|reunión|riunione|afspraak)(?!\p{L})/iu;
 /** How invitations head their time, on a line of its own or before it; in a sentence the word tells nothing. */
 const whenHead = /^[^\p{L}\n]*(?:when|wann|quand|cuándo|quando|wanneer)[ \t*]*(?::|$)/imu;
 
