@@ -32,6 +32,7 @@ test('a condition reads texts without their capitals, money as numbers and dates
     city: null,
     City: 'Astoria',
     place: 'Zürich',
+    metAt: new Date().toISOString(),
     price: 12_500,
     turnover: '$10M+',
     postcode: '02134',
@@ -46,6 +47,10 @@ test('a condition reads texts without their capitals, money as numbers and dates
     // As lists show them, and as people elsewhere write them.
     ['closeDate', 'eq', '9/12/2026', true],
     ['closeDate', 'gt', '1er février 2026', true],
+    ['closeDate', 'gt', 'soon', false],
+    ['metAt', 'eq', 'today', true],
+    ['metAt', 'eq', 'this month', true],
+    ['metAt', 'lt', 'this month', false],
     ['price', 'eq', '$12,500', true],
     ['price', 'ne', '12,500', false],
     ['turnover', 'gt', '5M', true],

@@ -1,6 +1,6 @@
 import { _cfDayOf } from './calendar-day.ts';
 import { readAmount } from './field-format.ts';
-import { readDay } from './read-day.ts';
+import { _cfDayIn, daysMeant, type Days } from './typed-day.ts';
 import { leastOf } from './typed-field.ts';
 
 /** The comparisons that ask for an order; numbers that can't be read are NaN and pass none. */
@@ -25,23 +25,32 @@ const dayOf = (text: string): string => _cfDayOf(text) || (date.test(text) ? tex
 /** The days of a value and of a target that are both dates. */
 export function daysOf(value: string, target: string): [day: string, wanted: string] | undefined {
   const day = dayOf(value);
-  const wanted = day && (dayOf(target) || readDay(target));
+  const wanted = day && (dayOf(target) || _cfDayIn(target));
   return wanted ? [day, wanted] : undefined;
+}
+
+/** What `3/14/2027`, `today` or `last month` mean. */
+function spanOf(target: string): Days | undefined {
+  const day = dayOf(target) || _cfDayIn(target);
+  return day ? { first: day, last: day } : daysMeant(target);
 }
 
 /** A stored number; `02134` is none. */
 const isNumber = (text: string): boolean => /^-?(?:0|[1-9]\d*)(?:\.\d+)?$/.test(text);
 
-/** Whether a text is what was asked for; a time is any time of the day that is named. Lists show `$12,500` and `3/14/2027`, so these are typed. */
+/** Whether a text is what was asked for; a time is any time of the days that are named. Lists show `$12,500` and `3/14/2027`, so these are typed. */
 export function isSame(value: string, target: string): boolean {
   if (value === target) return true;
   const day = _cfDayOf(value);
-  if (day) return day === target || day === readDay(target);
+  const span = day && spanOf(target);
+  if (day) return Boolean(span && day >= span.first && day <= span.last);
   return isNumber(value) && !/^0\d/.test(target) && Number(value) === readAmount(target);
 }
 
-/** Compares dates by their days, and all else as numbers. */
+/** Compares dates by their days, and all else as numbers. What is after last month is after its last day, and before it, before its first. */
 export function passesOrder(op: keyof typeof orders, value: string, target: string): boolean {
-  const days = daysOf(value, target);
-  return days ? orders[op](...days) : orders[op](numberIn(value), numberIn(target));
+  const day = dayOf(value);
+  if (!day) return orders[op](numberIn(value), numberIn(target));
+  const wanted = spanOf(target)?.[op === 'gt' || op === 'lte' ? 'last' : 'first'];
+  return wanted !== undefined && orders[op](day, wanted);
 }
