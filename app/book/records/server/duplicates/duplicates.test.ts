@@ -49,6 +49,13 @@ test('what is renamed or added after the first check is found by the next', asyn
   expect(await find('contact', { firstName: 'Ilsa', lastName: 'Moreau' })).toEqual([['Cont-3', 99]]);
 });
 
+test('what differs by its number is another record', async () => {
+  const home = tableName('home');
+  await put(home, { id: 'h18', name: '18 Juniper Lane' });
+  expect(await find(home, { name: '104 Juniper Lane' })).toEqual([]);
+  expect(await find(home, { name: '18 Juniper Lane, 97103' })).toEqual([['h18', expect.any(Number)]]);
+});
+
 test('a lead whose whole name came in one field is found by its parts, and the other way about', async () => {
   await put('lead', { id: 'Lead-fair', name: 'Zoe van der Park' });
   expect(await find('lead', { firstName: 'Zoe', lastName: 'van der Park' })).toEqual([['Lead-fair', 99]]);

@@ -55,6 +55,15 @@ async function scorePeople({ use }: App, type: PersonType, record: Fields): Prom
     });
 }
 
+const numbersIn = (name: string): string[] => name.match(/\d+/g) ?? [];
+
+/** Number 104 of a street is no second entry of number 18; a ZIP code that only one of two names has tells nothing. */
+function nameScore(name: string, other: string): number {
+  const [ours, theirs] = [numbersIn(name), numbersIn(other)];
+  const isAnother = ours.some((one) => !theirs.includes(one)) && theirs.some((one) => !ours.includes(one));
+  return isAnother ? 0 : _jaroWinkler(name, other);
+}
+
 async function scoreNames({ store }: App, type: Table, record: Fields, threshold: number): Promise<Scored[]> {
   const name = displayName(type, record);
   const email = plainEmail(firstText(record, 'email'));
@@ -76,7 +85,7 @@ async function scoreNames({ store }: App, type: Table, record: Fields, threshold
     for (const row of rows) {
       const sure = email !== '' && email === comparable(firstText(row, 'email'));
       const sameSite = website !== '' && website === websiteOf(row);
-      const score = Math.max(_jaroWinkler(name, displayName(type, row)), sure ? 0.98 : 0, sameSite ? 0.92 : 0);
+      const score = Math.max(nameScore(name, displayName(type, row)), sure ? 0.98 : 0, sameSite ? 0.92 : 0);
       if (score >= threshold && !row._pendingConfirm)
         scored.push({ id: row.id, score, sure, read: () => store.get(type, row.id) as AnyRecord | null });
     }
