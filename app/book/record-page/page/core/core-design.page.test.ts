@@ -47,6 +47,11 @@ test.each([
   expect(isSystemField('opportunity', key, { tierWhy: 'it fits', [key]: value })).toBe(own);
 });
 
+test('the app keeps a record’s id to itself, and shows the ID that somebody gave it', () => {
+  const keys = ['id', 'vertical', 'ID', 'Vertical'];
+  expect(keys.filter((key) => isSystemField('company', key, { ID: '471100', Vertical: 'Food' }))).toEqual(['id', 'vertical']);
+});
+
 test('the host by whose link a lead came is kept folded; a reference of the user’s own is not; nor does a list show how it was made', () => {
   expect(['Contact-7a1121b1', 'Spring fair'].map((ref) => isSystemField('lead', 'ref', { ref }))).toEqual([true, false]);
   expect([{ colFilters: {} }, {}].map((more) => isSystemField('list', 'kind', { kind: 'rules', ...more }))).toEqual([true, false]);

@@ -2,8 +2,8 @@ import { isProtected } from '#book/records/shared/columns.ts';
 import { isAccount } from '#book/records/shared/entity-type.ts';
 import type { Fields } from '#book/records/shared/first-text.ts';
 
-const lockedKeys = /^(id|cardid|createdat|updatedat|entitytype|entityid|links|stagehistory|syncedfrominstall|vertical)$/;
-/** The app sets it itself, and nobody ever types it. */
+const lockedKeys = /^(cardid|createdat|updatedat|entitytype|entityid|links|stagehistory|syncedfrominstall)$/;
+/** The app sets it itself, and nobody ever types it. An ID or a Vertical, in these capitals, is the user's. */
 export function _zvFieldLocked(key: string): boolean {
   return isProtected(key) || lockedKeys.test(key.toLowerCase());
 }

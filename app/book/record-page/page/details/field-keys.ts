@@ -6,7 +6,6 @@ import { _zvFieldLocked, isListMark, isSystemField } from '../core/system-field.
 
 const ownKeys: ReadonlySet<string> = new Set([
   'name',
-  'id',
   'cardid',
   'createdat',
   'updatedat',
@@ -36,7 +35,7 @@ export function _edtFieldKeys(type: string): string[] {
   const { fields = [], hiddenFields = [] } = definitionOf(type) ?? {};
   const hidden = new Set(hiddenFields.map((key) => key.toLowerCase()));
   return [...new Set([...fields, ...(on._fmFields[type] ?? [])])].filter(
-    (key) => !ownKeys.has(key.toLowerCase()) && !hidden.has(key.toLowerCase()),
+    (key) => key !== 'id' && !ownKeys.has(key.toLowerCase()) && !hidden.has(key.toLowerCase()),
   );
 }
 

@@ -85,7 +85,11 @@ export function _edtDetailsForm(context: CardContext): Html {
   const left = leftOut(type);
   const own = Object.keys(record).filter(
     (key) =>
-      !key.startsWith('_') && !/^(id|name|links)$/i.test(key) && !isCompanion(key, record[key], record) && !left.has(key.toLowerCase()),
+      !key.startsWith('_') &&
+      key !== 'id' &&
+      !/^(name|links)$/i.test(key) &&
+      !isCompanion(key, record[key], record) &&
+      !left.has(key.toLowerCase()),
   );
   const declared = _edtFieldKeys(type);
   const known = new Set(own.map((key) => key.toLowerCase()));

@@ -16,8 +16,8 @@ import { _edtFieldKeys, _edtGroupKeys, definitionOf, type FieldGroups, isFile, k
 /** What the card shows of a record: the fields of its type, filled or not, and what else the record holds. */
 export function groupsOf(type: string, record: Fields): FieldGroups {
   const left = leftOut(type);
-  const seen = new Set(['id', 'name', 'links']);
-  const take = (key: string): boolean => !seen.has(key.toLowerCase()) && Boolean(seen.add(key.toLowerCase()));
+  const seen = new Set(['name', 'links']);
+  const take = (key: string): boolean => key !== 'id' && !seen.has(key.toLowerCase()) && Boolean(seen.add(key.toLowerCase()));
   const held = Object.keys(record).filter((key) => {
     const value = record[key];
     return (
