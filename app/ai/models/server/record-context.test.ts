@@ -154,6 +154,14 @@ test('a deal and a partner are read with their people, deals and mail, as an acc
   expect(await app.use(recordContext)('opportunity', 'o')).toMatch(/Loggers.*Ann \[id ann\].*received "Cold room"/s);
 });
 
+test('what a colleague wrote to an account, with a copy to the user, is told as sent', async () => {
+  await app.saveConfig({ userEmail: 'me@quill.test' });
+  await app.store.put('company', { id: 'sea', companyName: 'Marsvik' });
+  const mail = { companyId: 'sea', dir: 'in' as const, subject: 'Our price', date: '2026-01-05' };
+  await app.store.put('email', { id: 'copy', addr: 'ida@quill.test', ...mail });
+  expect(await app.use(recordContext)('company', 'sea')).toMatch(/from them: 0.*sent "Our price"/s);
+});
+
 test('what a friend on file writes to the user’s private mailbox is not read for work', async () => {
   await app.saveConfig({ gmailEmail: 'me@quill.test', extraInboxes: [{ email: 'me@gmail.com' }] });
   await app.store.put('contact', { id: 'bo', firstName: 'Bo', email: 'bo@kay.test' });

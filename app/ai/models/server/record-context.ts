@@ -22,7 +22,8 @@ import { _shareStripInternal } from '#mail/inbox/shared/summary-rules.ts';
 import { wall } from '#mail/filing/server/door.ts';
 import { accountMail } from '#mail/mailbox/server/door.ts';
 import { isPrivateMail } from '#mail/mailbox/shared/mailbox-side.ts';
-import { _mailHappened, wasSent, type AnyMail } from '#mail/mailbox/shared/message.ts';
+import { _mailHappened, otherAddress, wasSent, type AnyMail } from '#mail/mailbox/shared/message.ts';
+import { _ownMailIdentity, isOfOwnFirm } from '#mail/mailbox/shared/own-mail.ts';
 import { _doNotContact } from '#outreach/sequences/shared/do-not-contact.ts';
 import { _computeEngagement, addressesOf } from '#outreach/tracking/shared/engagement.ts';
 import { cardContext, type RecordContext } from './door.ts';
@@ -101,7 +102,12 @@ async function readableMail({ use, loadConfig }: App, account: string, toOthers:
 }
 
 /** How the record's people answer mail, and the latest that went back and forth. */
-async function mailLines({ store, use }: App, companyId: string, people: readonly Contact[], isReadable: MailTest): Promise<string[]> {
+async function mailLines(
+  { store, use, loadConfig }: App,
+  companyId: string,
+  people: readonly Contact[],
+  isReadable: MailTest,
+): Promise<string[]> {
   const [ids, addresses] = [people.map(({ id }) => id), people.flatMap(addressesOf)];
   const tracked = await store.findAny(tableName('email_track'), { contactId: ids, toKey: addresses });
   const mail = await use(accountMail)(companyId, people);
@@ -111,6 +117,9 @@ async function mailLines({ store, use }: App, companyId: string, people: readonl
   const synced = mail.email
     .filter(({ messageId = '', inboxHidden, deletedAt }) => !known.has(messageId) && !inboxHidden && !deletedAt)
     .filter((one) => isReadable(one, wasSent(one) ? 'out' : 'in'));
+  const firm = _ownMailIdentity(loadConfig());
+  // What a colleague wrote to them, with a copy to the user, are no words of theirs.
+  const isTheirs = (one: AnyMail): boolean => !wasSent(one) && !isOfOwnFirm(firm, one.addr || otherAddress(one));
   const history = [
     ...own.map(({ status, subject, snippet, sentAt, createdAt }) => ({
       status,
@@ -119,7 +128,7 @@ async function mailLines({ store, use }: App, companyId: string, people: readonl
       inbound: status === 'received',
       at: sentAt ?? createdAt,
     })),
-    ...synced.map((mail) => ({ subject: mail.subject, snippet: mail.snippet, inbound: !wasSent(mail), at: mail.date })),
+    ...synced.map((mail) => ({ subject: mail.subject, snippet: mail.snippet, inbound: isTheirs(mail), at: mail.date })),
   ];
   if (!history.length && !tracked.length) return [];
   const { sends, opens, opensSuspect, clicks, replies } = _computeEngagement(tracked, history, ids, addresses);
