@@ -22,8 +22,8 @@ import {
   scopes,
 } from '../../shared/deal-table.ts';
 import { type OpenDeal, openDeals } from '../../shared/inserts.ts';
-import { byId, closePopover } from '../editor/dom.ts';
-import { insertAtCaret, insertMenu } from './caret.ts';
+import { announceInput, byId, closePopover } from '../editor/dom.ts';
+import { insertAtCaret, insertMenu, targetEditor } from './caret.ts';
 
 const settingsKey = 'zovira_oppins_cfg';
 
@@ -105,7 +105,12 @@ export function _oppTableInsert(scope?: string): void {
   };
   const head = html`<tr>${fields.map((key) => html`<th style="${cell};border-top:0">${_oppFieldLabel(key)}</th>`)}</tr>`;
   const look = 'border-collapse:collapse;margin:8px 0;font-size:13px';
-  insertAtCaret('insertHTML', html`<table cellspacing="0" cellpadding="0" style="${look}">${head}${rows.map(rowHtml)}</table><br>`.text);
+  insertAtCaret('insertHTML', html`<table data-new="1" cellspacing="0" cellpadding="0" style="${look}">${head}</table><br>`.text);
+  // The browser takes seconds to insert a long table, and no time to lengthen one. Its undo takes the rows along.
+  const table = targetEditor()?.querySelector<HTMLTableElement>('table[data-new]');
+  table?.removeAttribute('data-new');
+  table?.tBodies[0]?.insertAdjacentHTML('beforeend', html`${rows.map(rowHtml)}`.text);
+  announceInput(targetEditor());
 }
 
 export function _oppInsCustomize(): void {
