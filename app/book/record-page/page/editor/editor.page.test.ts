@@ -52,7 +52,7 @@ test('a tile is dropped where there is room, else it goes back', async () => {
     const grid = document.querySelector<HTMLElement>('.lm-grid')!;
     const [{ left, top, width }, from] = [grid, tile(key)].map((one) => one.getBoundingClientRect()) as [DOMRect, DOMRect];
     // Taken in its middle, it goes where its corner is.
-    const at = (x: number, y: number): DragEventInit => ({ bubbles: true, clientX: x + 150, clientY: y + 30 });
+    const at = (x: number, y: number): DragEventInit => ({ bubbles: true, clientX: x + 150, clientY: y + 50 });
     tile(key).dispatchEvent(new DragEvent('dragstart', at(from.left, from.top)));
     grid.dispatchEvent(new DragEvent('drop', at(left + 8 + ((column - 1) * (width - 16)) / 12, top + 8 + (row - 1) * 70)));
   };
