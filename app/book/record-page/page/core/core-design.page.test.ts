@@ -91,7 +91,7 @@ test('a field that was added for all companies is there to be filled in on each,
 
 test('a field that was added for all contacts is there on each, but for those that the card has by itself', () => {
   on._fmFields.contact = ['Birthday', 'Phone', 'email'];
-  expect(on._entityExtraKeys('contact', { phone: '1', lane: 'sea' })).toEqual(['lane', 'Birthday']);
+  expect(on._entityExtraKeys('contact', { id: 'c1', phone: '1', lane: 'sea', ID: 'K-77' })).toEqual(['lane', 'ID', 'Birthday']);
   delete on._fmFields.contact;
 });
 

@@ -41,7 +41,6 @@ export function _entityExtraKeys(type: string, record: Fields): string[] {
   const taken = new Set([
     ...coreKeys(type),
     ...(fieldsOf(SUPERSEDED, type) ?? []).map((key) => key.toLowerCase()),
-    'id',
     'name',
     'firstname',
     'lastname',
@@ -50,7 +49,7 @@ export function _entityExtraKeys(type: string, record: Fields): string[] {
   const isOwn =
     type === 'company'
       ? (key: string) => isExtraKey(key, added.has(key))
-      : (key: string) => key !== '' && !key.startsWith('_') && !taken.has(key.toLowerCase());
+      : (key: string) => key !== '' && key !== 'id' && !key.startsWith('_') && !taken.has(key.toLowerCase());
   const seen = removedFields(type);
   return [...new Set([...Object.keys(record), ...added])].filter((key) => {
     const value = record[key] ?? (added.has(key) ? '' : undefined);
