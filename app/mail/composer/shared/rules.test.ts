@@ -47,9 +47,10 @@ test('a line of a chat answer gets its marks and links, and no markup of its own
 });
 
 test('every token but the signature is named as unfilled, each once', () => {
-  expect(unfilledTokens('{{FirstName}} {{ Company }} {{FirstName}} {{signature}} {{1}} [Your Name] INSERTTABLE')).toEqual([
+  expect(unfilledTokens('{{FirstName}} {{ Company }} {{FirstName}} {{LastName|you}} {{signature}} {{1}} [Your Name] INSERTTABLE')).toEqual([
     '{{FirstName}}',
     '{{ Company }}',
+    '{{LastName|you}}',
     '[Your Name]',
     'INSERTTABLE',
   ]);

@@ -36,6 +36,7 @@ test.each([
     'Ann Ann Smith & <Sons> Fish []',
   ],
   ['We know {{name}}. And {{name}}, {{name}}...', 'We know Smith Inc. And Smith Inc., Smith Inc....'],
+  ['Hi {{FirstName|there}}, {{LastName | default: "dear guest"}}, {{LastName|}}', 'Hi Ann, dear guest'],
   ['To {{Company}}', 'To Smith & <Sons>'],
   ['<p>To {{Company}}</p>', '<p>To Smith &amp; &lt;Sons&gt;</p>'],
   ['<a href="{{Website}}">{{Website}}</a>', '<a href="https://fish.example/a?b&amp;c">fish.example/a?b&amp;c</a>'],

@@ -63,14 +63,14 @@ export interface MergeOptions {
 type Merge = (text: string | null | undefined, vars: MergeVars, psiTable?: string, options?: MergeOptions) => string;
 
 /** Also as people type them, `{{First Name}}`, and as an editor keeps their blanks: none may reach a reader as it is written. */
-export const tokenPattern: string = String.raw`\{\{(?:\s|&nbsp;)*([A-Za-z_]\w*(?:(?:[\s.-]|&nbsp;)+\w+)*)(?:\s|&nbsp;)*\}\}`;
+export const tokenPattern: string = String.raw`\{\{(?:\s|&nbsp;)*([A-Za-z_]\w*(?:(?:[\s.-]|&nbsp;)+\w+)*)(?:\s|&nbsp;)*(?:\|([^{}<>]*))?\}\}`;
 const tokens = new RegExp(`${tokenPattern}|INSERTTABLE`, 'g');
 
 const inline = String.raw`</?(?:a|b|code|em|font|i|mark|s|small|span|strong|sub|sup|u|wbr)\b[^<>]*>`;
 const unseen = String.raw`[\u200B\uFEFF]|&#8203;`;
 const [inlineTags, unseenSigns] = [new RegExp(inline, 'gi'), new RegExp(unseen, 'g')];
 const splitToken = new RegExp(
-  String.raw`\{(?:${inline}|${unseen})*\{(?:${inline}|${unseen}|&nbsp;|[\w\s.-])+\}(?:${inline}|${unseen})*\}`,
+  String.raw`\{(?:${inline}|${unseen})*\{(?:${inline}|${unseen}|&nbsp;|[\w\s.|-])+\}(?:${inline}|${unseen})*\}`,
   'gi',
 );
 
@@ -87,6 +87,9 @@ function wholeTokens(text: string): string {
 const unparted = (name: string): string => name.replace(/&nbsp;|[\s._-]/g, '').toLowerCase();
 /** Templates of other CRMs say whom a token is about: `{{contact.firstname}}`, `{{company.name}}`. */
 const about = /^(?:(?:contact|lead|recipient)\.(?=first|last|email|job|company)|(?:company|account)\.)/i;
+/** Some also say what stands for a value that is not on file: `{{FirstName|there}}`, `{{firstname | default: "there"}}`. */
+const insteadIn = (words = ''): string =>
+  words.replaceAll('&nbsp;', ' ').replace(/^\s*(?:default\s*:\s*)?(?:["']|&quot;)?|(?:["']|&quot;)?\s*$/gi, '');
 const aTag = /<[a-z][^>]*>/i;
 
 const withoutTags = (html: string): string => html.replace(/<[^>]*>/g, ' ');
@@ -116,13 +119,13 @@ function merging(counts: (value: MergeVars[string]) => boolean, unknown: (writte
         .map(([written, name]) => valueOf(written, name))
         .some(({ value, isMarkup }) => isMarkup && aTag.test(value));
     const form = into ?? (aTag.test(text) || bringsTags() ? 'html' : 'text');
-    return text.replace(tokens, (written: string, name: string | undefined, at: number) => {
+    return text.replace(tokens, (written: string, name: string | undefined, instead: string | undefined, at: number) => {
       const { value: own, isMarkup } = valueOf(written, name);
       // Who writes "https://{{Website}}" gets no second "https://" from a site that is on file with its own.
       const found = /https?:\/\/$/i.test(text.slice(0, at).slice(-8)) ? own.replace(/^https?:\/\//i, '') : own;
       // "Harlow Ltd." at the end of a sentence brings its full stop along.
       const value = /[^.]\.$/.test(found) && /^\.(?!\.)/.test(text.slice(at + written.length)) ? found.slice(0, -1) : found;
-      if (!value) return empty;
+      if (!value) return insteadIn(instead) || empty;
       if (isBareSite.test(value) && opensLink.test(text.slice(0, at).slice(-6))) return `https://${escaped(value)}`;
       if (form === 'subject') return (isMarkup ? withoutTags(value) : value).replace(/\s+/g, ' ').trim();
       return form === 'html' && !isMarkup ? escaped(value).replace(/\r?\n/g, '<br>') : value;
