@@ -6,6 +6,11 @@ function say(mount: HTMLElement, text: string, alert = false): void {
   mount.innerHTML = (alert ? empty({ text, alert }) : html`<p class="muted">${text}</p>`).text;
 }
 
+function lookAtPlace(place: HTMLElement | null, block: 'start' | 'nearest'): void {
+  const still = matchMedia('(prefers-reduced-motion: reduce)').matches;
+  place?.scrollIntoView({ block, behavior: still ? 'auto' : 'smooth' });
+}
+
 const isOpen = (place: HTMLElement): boolean => !place.hidden && place.innerHTML !== '';
 
 /** What was typed in the builder is kept, as when the whole builder is left. */
@@ -39,6 +44,8 @@ export async function _edZoneEditToggle(
   try {
     await on._roomOpen(entityId, entityType || 'company', { inline: true, mount: mount.id, variant: String(variant), roomId: zoneId });
     btn.textContent = 'Close editor';
+    // The list of what readers did may stand between the button and the editor.
+    if (mount.getBoundingClientRect().top > innerHeight / 2) lookAtPlace(mount, 'start');
   } catch (error) {
     say(mount, `Could not open the editor: ${error instanceof Error ? error.message : String(error)}`, true);
     btn.textContent = label;
@@ -69,6 +76,5 @@ export async function _edZoneActShow(zoneId: string, filter: string): Promise<vo
   await on._edZoneActToggle(null, zoneId, true);
   const button = document.getElementById(`edZoneActBtn_${zoneId}`);
   if (!wasOpen && button) button.textContent = 'Hide activity';
-  const still = matchMedia('(prefers-reduced-motion: reduce)').matches;
-  list?.scrollIntoView({ block: 'nearest', behavior: still ? 'auto' : 'smooth' });
+  lookAtPlace(list, 'nearest');
 }

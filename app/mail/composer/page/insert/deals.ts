@@ -115,7 +115,9 @@ export function _oppTableInsert(scope?: string): void {
 
 export function _oppInsCustomize(): void {
   const { scope, fields, blocks } = _oppInsCfg();
-  const offered = new Set([...fields, ...defaultFields, ...(on._zvOppTbl?.fields ?? []).map(({ key }) => key)]);
+  const known = (on._zvOppTbl?.fields ?? []).map(({ key }) => key);
+  // What links a deal to other records says nothing to a reader.
+  const offered = new Set([...fields, ...defaultFields, ...known.filter((key) => !/[a-z]Ids?$/.test(key))]);
   const group = (title: string, ticks: Html[]): Html => html`<fieldset class="deal-choices"><legend>${title}</legend>${ticks}</fieldset>`;
   openDialog({
     id: 'zvOppInsPop',
