@@ -262,7 +262,7 @@ test('a payload gets the account’s material, and two presses make one zone', a
       id: `m${n}`,
       messageId: `<m${n}@marsvik.example>`,
       subject: 'Re: Cold',
-      from: 'elin@marsvik.example',
+      from: 'Elin Berg <elin@marsvik.example>',
       contactEmail: 'elin@marsvik.example',
       direction: 'inbound',
       date: `2026-03-0${n + 1}T10:00:00Z`,
@@ -301,6 +301,7 @@ test('a payload gets the account’s material, and two presses make one zone', a
       { kind: 'section', hidden: true },
       { kind: 'pricing', quoteFields: ['Seats'], oppName: 'Squeeze them' },
       { kind: 'schedule', calUrl: 'meet.example/ann', rows: [{ label: 'Friday', url: 'mailto:ann@quill.example' }] },
+      { kind: 'calllog', calls: [{ title: 'Kick-off', url: 'calls.example/1' }] },
     ],
   };
   const photo = 'data:image/jpeg;base64,AAAA';
@@ -314,11 +315,12 @@ test('a payload gets the account’s material, and two presses make one zone', a
       partners: [{ org: 'Kestrel Cooling', name: 'Ida', jobTitle: '', logo: 'https://kestrel.example/logo.png', photo }],
       autoEvents: [{ id: 'n1', title: 'Kick-off', at: '2026-03-04' }],
       blocks: [
-        { threads: [{ msgs: [{ dir: 'in', body: 'Yes , please' }, { body: 'Cold is <5 °C, warm >30' }] }] },
+        { threads: [{ msgs: [{ dir: 'in', from: 'Elin Berg', body: 'Yes , please' }, { body: 'Cold is <5 °C, warm >30' }] }] },
         { items: [{ provider: 'all' }, { data: { groups: [{ label: 'Performance', metrics: [{ label: 'Desktop', score: 93 }] }] } }] },
         { fields: ['Seats'], groups: [{ label: 'Size', at: 0 }] },
         { quoteFields: ['Seats'] },
         { calUrl: 'https://meet.example/ann', rows: [{ url: 'mailto:ann@quill.example' }] },
+        { calls: [{ url: 'https://calls.example/1' }] },
       ],
     },
   });

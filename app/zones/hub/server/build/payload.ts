@@ -2,6 +2,7 @@
 import type { App } from '#core/server/app.ts';
 import { Refusal } from '#core/server/reply.ts';
 import { isTableName } from '#core/shared/records.ts';
+import { _emailHeaderAddrs } from '#core/shared/header-addresses.ts';
 import { ownName } from '#core/shared/self.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
 import { displayName } from '#book/records/shared/record-name.ts';
@@ -39,11 +40,17 @@ export function agenda({ agenda: list, agendaText = '' }: Pick<PublishBody, 'age
 /** Tags alone: people also write `<5 °C`, and mail programs put addresses into such brackets. */
 const markup = /<(?:\/?[a-z][\w:-]*(?:\s[^<>]*)?\/?|![^<>]*)>/gi;
 
+/** Who wrote a mail, as a reader knows them: the address of a colleague is not for everyone on the page. */
+function writerOf(from: string): string {
+  const [writer] = _emailHeaderAddrs(from);
+  return cut(writer?.name || writer?.email || from, 120);
+}
+
 function publishedThread({ subject, msgs }: AccountThread): PublishedThread {
   const words = (body: string): string => cut(body.replace(markup, ' ').replace(/\s+/g, ' ').trim(), 1200);
   return {
     subject: cut(subject, 160),
-    msgs: msgs.slice(-mostMessages).map(({ dir, from, at, body }) => ({ dir, from: cut(from, 120), at: cut(at, 30), body: words(body) })),
+    msgs: msgs.slice(-mostMessages).map(({ dir, from, at, body }) => ({ dir, from: writerOf(from), at: cut(at, 30), body: words(body) })),
   };
 }
 
@@ -60,12 +67,13 @@ function formOf(body: string): { fields: string[]; groups: QuoteGroup[] } {
 
 /** Sellers write `calendly.com/ann`, which on a page leads nowhere. */
 function withWholeAddresses(block: Block): Block {
-  const whole = <Row extends BlockRow>(row: Row): Row => ({ ...row, ...(row.url && { url: wholeAddress(row.url) }) });
-  const { rows, examples, calUrl } = block;
+  const whole = <Row extends { url?: string }>(row: Row): Row => ({ ...row, ...(row.url && { url: wholeAddress(row.url) }) });
+  const { rows, examples, calls, calUrl } = block;
   return {
     ...whole(block),
     ...(rows && { rows: rows.map(whole) }),
     ...(examples && { examples: examples.map(whole) }),
+    ...(calls && { calls: calls.map(whole) }),
     ...(calUrl && { calUrl: wholeAddress(calUrl) }),
   };
 }

@@ -1,5 +1,6 @@
 // The people of a zone, by company.
 import { html, type Html } from '#core/page/html.ts';
+import { telOf } from '#book/records/shared/phone-number.ts';
 import type { PartnerPerson, ZonePayload, ZonePerson } from '#zones/hub/shared/payload.ts';
 import { avatar, card, escHref, mailAddress, mark, picture, type Content, type Markup } from '../base/markup.ts';
 
@@ -60,7 +61,7 @@ export function _conRow(person: ZonePerson): Html {
     html`<a class="zp-icon" href="${escHref(address)}" title="${words}" aria-label="${words}">${mark(shape)}</a>`;
   return personRow(person, [
     email && icon('mail', `Email ${name}`, mailAddress(email)),
-    /^[+\d][\d ().-]{5,}$/.test(phone) && icon('call', `Call ${name}`, `tel:${phone.replace(/[^+\d]/g, '')}`),
+    /(?:\d\D*){6}/.test(phone) && icon('call', `Call ${name}`, telOf(phone)),
   ]);
 }
 

@@ -1,6 +1,7 @@
 // The tools with which a reader works an account together with its rep.
 import { html, type Call, type Html } from '#core/page/html.ts';
 import { firstNameOf } from '#book/contacts/shared/person-name.ts';
+import { telOf } from '#book/records/shared/phone-number.ts';
 import { OPP_STAGES } from '#book/deals/shared/stages.ts';
 import type { Sender, WorkAccount } from '#zones/hub/shared/work.ts';
 import { act, element, event } from '../base/act.ts';
@@ -45,7 +46,7 @@ export function wzReachHtml(rep?: Sender, accountId: string = '', accountName: s
   return inRow(
     email && link('Teams', `https://teams.microsoft.com/l/chat/0/0?users=${encoded(email)}&message=${greeting}`),
     slack?.team && slack.user && link('Huddle', `slack://user?team=${encoded(slack.team)}&id=${encoded(slack.user)}`),
-    phone && link('Text', `sms:${phone.replace(/[^+\d]/g, '')}?&body=${greeting}`),
+    phone && link('Text', `${telOf(phone).replace('tel:', 'sms:').split(',')[0]}?&body=${greeting}`),
     email && link('Email', mailAddress(email, accountName || 'Quick question')),
   );
 }
