@@ -77,7 +77,10 @@ test.each([hour, -hour])(
     expect(await app.api(answerQuestion, { id, at, a: 'Minus 20.' })).toMatchObject({ error: expect.stringContaining('expired') });
     await app.store.patch('prospect_room', id, { expiresAt: undefined });
 
+    await ask('roomSubscribe', { ref, email: 'elin@marsvik.example' });
     await app.api(deleteAct, { id, at, withAnswers: true });
+    // Their confirmation alone: that an answer was taken away is no news.
+    expect(world.smtp.deliveries.filter(({ to }) => to.includes('elin@marsvik.example'))).toHaveLength(1);
     expect(await ask('roomGet', { sid: 'one' })).toMatchObject({ questions: [], payload: { qa: [] } });
     expect(await app.api(pullZone, { id })).toMatchObject({ activity: [{ kind: 'view' }, { kind: 'reply' }] });
   },
@@ -338,8 +341,11 @@ test('a reader’s numbers land on the account and on the timeline, and the page
   const [app] = world.installs;
   const { id, ref, ask } = await publishTestZone(app, { password: 'herring' });
   const { publishedAt } = await ask('roomGet', { ref, dev: 'phone' });
+  await ask('roomSubscribe', { ref, dev: 'phone', email: 'elin@marsvik.example' });
   await ask('roomDelta', { ref, dev: 'phone', kind: 'quote', fields: { Seats: '5' } });
   await app.api(pullZone, { id });
+  // What they sent is no news from the seller.
+  expect(world.smtp.deliveries.filter(({ to }) => to.includes('elin@marsvik.example'))).toHaveLength(1);
   expect(app.store.get('company', 'Comp-1')).toMatchObject({ roomIntake: [{ formTitle: 'Quote metrics', fields: { Seats: '5' } }] });
   expect(await ask('roomGet', { ref, dev: 'phone' })).toMatchObject({
     payload: { publishedAt, autoEvents: [{ title: 'Pricing metrics received — Elin Berg' }] },

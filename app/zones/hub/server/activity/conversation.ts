@@ -5,7 +5,7 @@ import { ownName } from '#core/shared/self.ts';
 import { byConsole } from '../../shared/operations.ts';
 import type { ZonePayload } from '../../shared/payload.ts';
 import { authorOf } from '../../shared/threads.ts';
-import { isLive } from '../../shared/zone.ts';
+import { isLive, type Zone } from '../../shared/zone.ts';
 import { publishing, rooms, zoneActivity, type Arrival } from '../door.ts';
 import { nextBuild } from '../next-build.ts';
 import { ownZone, zoneOn } from '../publishing.ts';
@@ -29,7 +29,7 @@ export async function publishAnswer(app: App, id: string, at: string, a: string,
   const asked = zoneOn(app, id).activity?.find((act) => act?.kind === 'question' && act.at === at);
   if (await answeredThere(app, id, asked, a)) return;
   if (a) refuseExpired(app, zoneOn(app, id));
-  await app.use(publishing).republish(id, (content, zone) => {
+  const change = (content: ZonePayload, zone: Zone): ZonePayload | undefined => {
     const { qa = [] } = content;
     const place = qa.findIndex((entry) => entry.at === at);
     const given = qa[place]?.a;
@@ -43,7 +43,9 @@ export async function publishAnswer(app: App, id: string, at: string, a: string,
     const answeredAt = publishedAt > at ? publishedAt : at;
     const entry = { q: question.text, at, askedBy: authorOf(zone, question), a, name: speaker(app), answeredAt };
     return { ...content, qa: place < 0 ? [...qa, entry] : qa.with(place, entry), publishedAt };
-  });
+  };
+  // Whoever follows the page hears of an answer, and not that one was taken away.
+  await app.use(publishing).republish(id, change, { quiet: !a });
 }
 
 /** Gives the name that it stands under. What was said at `to` is answered where it was said: readers of the published page may not know of it. */

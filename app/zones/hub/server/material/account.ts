@@ -207,7 +207,8 @@ export function makeZoneMaterial(app: App): ZoneMaterial {
             fresh = isDeepStrictEqual(events, autoEvents) ? undefined : events;
             return fresh && { ...content, ...(fresh.length > 0 && { autoEvents: fresh }) };
           },
-          { fields },
+          // The timeline writes itself: its followers are only told of what somebody added.
+          { fields, quiet: true },
         );
         rooms.push(fresh ? { id, events: fresh.length } : { id, unchanged: true });
         // The token is the page's secret, so the log has only its beginning.

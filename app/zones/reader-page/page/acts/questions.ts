@@ -91,7 +91,7 @@ function threadHtml({ id, q, name, answers }: Thread): Html {
     errorLine(),
   ];
   return html`<article class="zp-thread" data-key="${normalised(q)}">
-    <p><b>${q}</b>${byline(name)}</p>
+    <p><b class="zp-lines">${q}</b>${byline(name)}</p>
     <div class="zp-stack">${said.length ? said : noteLine('No answer yet — be the first to answer.')}</div>
     ${form(act('answerQuestion', element), box, { 'data-qid': id })}
   </article>`;
