@@ -22,8 +22,8 @@ export type PersonRow = Record<
 export function _sheetMapPeopleRows(headers: readonly string[], rows: readonly object[]): { error: string; rows: PersonRow[] } {
   const map = peopleMap(headers);
   const columns = Object.entries(columnNames).map(([field, names]) => {
-    const at = headers.findIndex((header) => names.includes(header.trim().toLowerCase()));
-    return [field, at < 0 ? map.indexOf(field) : at] as const;
+    const at = map.indexOf(field);
+    return [field, at < 0 ? headers.findIndex((header) => names.includes(header.trim().toLowerCase())) : at] as const;
   });
   if (!columns.some(([field, at]) => at >= 0 && (field === 'email' || field === 'company')))
     return { error: 'Need an Email column, or Company (+ Title) columns.', rows: [] };

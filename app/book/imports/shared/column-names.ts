@@ -85,7 +85,7 @@ export function addHeadings(type: string, headings: Headings): void {
 
 /** What sheets from other countries call these columns. */
 const abroad: readonly (readonly [english: string, words: string])[] = [
-  ['email', 'e-mail-adresse|e-mailadresse|adresse e-?mail|courriel|correo(?: electrónico)?|e-?postadress?e?|mail(?:adresse)?'],
+  ['email', 'e-mail-?adress?e?|adresse e-?mail|courriel|correo(?: electrónico)?|e-?postadress?e?|mail(?:adresse)?'],
   ['first name', 'vorname|prénom|nombre|voornaam|fornavn|förnamn'],
   ['last name', 'nachname|familienname|nom(?: de famille)?|apellidos?|cognome|achternaam|sobrenome|etternavn|efternavn|efternamn'],
   ['job title', 'funktion|stelle|berufsbezeichnung|fonction|poste|cargo|puesto|ruolo|functie|stilling|befattning'],
@@ -190,16 +190,30 @@ export function fieldForHeading(header: string, type: string): string {
   return fieldIn(Object.hasOwn(byType, type) ? byType[type]! : [], header);
 }
 
-/** What each column of a list of people or companies holds; empty for the others. Beside first names, a "Name" is the last one. */
+/** Gives each column that has no field yet the one that its heading names, no field twice; "E-mail 1 - Value" counts where no heading says it plainly. */
+export function fillMap(map: readonly string[], headings: Headings, headers: readonly string[]): string[] {
+  const filled = [...map];
+  for (const said of [headers, headers.map((header) => plainHeading(header, 'contact'))])
+    for (const [at, header] of said.entries()) {
+      const field = filled[at] ? '' : fieldIn(headings, header);
+      if (field && !filled.includes(field)) filled[at] = field;
+    }
+  return filled;
+}
+
+/**
+ * What each column of a list of people or companies holds; empty for the others. Beside first names, a "Name" is the last
+ * one, and beside a "Job title", a "Title" is "Mr." or "Dr.".
+ */
 export function _listMap(headers: readonly string[]): string[] {
-  const taken = new Set<string>();
-  const map = headers.map((header) => {
-    const field = fieldIn(listHeadings, header);
-    const isNew = !taken.has(field);
-    taken.add(field);
-    return isNew ? field : '';
-  });
-  const isHalf = taken.has('firstName') && !taken.has('lastName');
+  const namesJob = headers.some((header) => /^\s*job[ _]?title\s*$/i.test(header));
+  const asked = headers.map((header) => (namesJob && /^\s*title\s*$/i.test(header) ? '' : header));
+  const map = fillMap(
+    headers.map(() => ''),
+    listHeadings,
+    asked,
+  );
+  const isHalf = map.includes('firstName') && !map.includes('lastName');
   return map.map((field, at) => (isHalf && /^\s*name\s*$/i.test(headers[at]!) ? 'lastName' : field));
 }
 

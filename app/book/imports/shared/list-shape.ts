@@ -1,4 +1,4 @@
-import { _listMap } from './column-names.ts';
+import { _listMap, personsPage } from './column-names.ts';
 
 export interface ListTable {
   headers: readonly string[];
@@ -27,7 +27,8 @@ export function _listShape(table: Partial<ListTable>): ListShape | null {
   return (people || companies) && rows.length >= least ? { headers, map, people, companies, rows: rows as string[][] } : null;
 }
 
-/** A row's cells by what they hold. */
+/** A row's cells by what they hold; a column called "URL" may well hold the profiles of people. */
 export function listRow(map: readonly string[], row: readonly unknown[]): { [field: string]: string } {
-  return Object.fromEntries(map.flatMap((field, at) => (field ? [[field, String(row[at] ?? '').trim()]] : [])));
+  const cells = map.map((field, at) => [field, String(row[at] ?? '').trim()] as const).filter(([field]) => field);
+  return Object.fromEntries(cells.map(([field, cell]) => [field === 'companyUrl' && personsPage.test(cell) ? 'linkedIn' : field, cell]));
 }

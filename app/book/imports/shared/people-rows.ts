@@ -2,7 +2,7 @@ import { everyAddress } from '#core/shared/header-addresses.ts';
 import type { TableFile } from '#core/shared/table-file.ts';
 import { isOptOutName, isSet } from '#book/contacts/shared/contact-status.ts';
 import { _geoParseLoc } from '#insight/maps/shared/location.ts';
-import { _listMap, fieldIn, type Headings } from './column-names.ts';
+import { _listMap, fillMap, type Headings } from './column-names.ts';
 import { listRow } from './list-shape.ts';
 
 /** A place belongs to the company unless its heading says that it is the person's. A second number is the mobile one. */
@@ -17,7 +17,8 @@ const others: Headings = [
 
 /** What each column of a list of people holds; empty for those that nobody reads. */
 export function peopleMap(headers: readonly string[]): string[] {
-  return _listMap(headers).map((field, at) => field || (isOptOutName(headers[at]!) ? 'unsubscribed' : fieldIn(others, headers[at]!)));
+  const map = _listMap(headers).map((field, at) => field || (isOptOutName(headers[at]!) ? 'unsubscribed' : ''));
+  return fillMap(map, others, headers);
 }
 
 /** A row without its company's place, since a trade show lists headquarters; for somebody who has no company it is their own. */
@@ -46,12 +47,14 @@ export function withAddresses<Row extends { [field: string]: string }>(row: Row)
 /** The people of a sheet, with where they and their companies are and who wants no mail, by what its headings say. */
 export function peopleRows({ headers, rows }: Pick<TableFile, 'headers' | 'rows'>): { [field: string]: string }[] {
   const map = peopleMap(headers);
+  // An export may have a column for each kind of mail.
+  const optOuts = headers.flatMap((header, at) => (isOptOutName(header) ? [at] : []));
   return rows.map((cells) => {
-    const { location = '', unsubscribed = '', ...row } = listRow(map, cells);
+    const { location = '', unsubscribed: _, ...row } = listRow(map, cells);
     return withAddresses({
       ...(location && !row['city'] && _geoParseLoc(location)),
       ...row,
-      ...(isSet(unsubscribed) && { unsubscribed: 'yes' }),
+      ...(optOuts.some((at) => isSet(cells[at])) && { unsubscribed: 'yes' }),
     });
   });
 }

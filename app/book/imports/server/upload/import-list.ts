@@ -28,7 +28,8 @@ interface Line {
 function linesOf({ headers, rows }: ListImport): Line[] {
   const map = _listMap(headers);
   const column = (heading: RegExp): number => headers.findIndex((header, at) => !map[at] && heading.test(header.trim()));
-  const [noteAt, dayAt, outAt] = [column(noteHeading), column(dayHeading), headers.findIndex(isOptOutName)];
+  const [noteAt, dayAt] = [column(noteHeading), column(dayHeading)];
+  const optOuts = headers.flatMap((header, at) => (isOptOutName(header) ? [at] : []));
   return rows.map((row) => {
     const { company = '', companyUrl = '', companyIndustry = '', ...person } = listRow(map, row);
     const isPerson = Boolean(person['email'] || person['name'] || person['firstName'] || person['lastName']);
@@ -36,7 +37,7 @@ function linesOf({ headers, rows }: ListImport): Line[] {
       company,
       person: {
         ...(isPerson && person),
-        ...(isPerson && isSet(row[outAt]) && { unsubscribed: 'yes' }),
+        ...(isPerson && optOuts.some((at) => isSet(row[at])) && { unsubscribed: 'yes' }),
         ...(companyUrl && { companyUrl }),
         ...(companyIndustry && { companyIndustry }),
       },
