@@ -7,10 +7,11 @@ import { accountIdOf, accountWith } from '#book/companies/server/door.ts';
 import { orgShelf } from '#book/documents/shared/document.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
 import { displayName } from '#book/records/shared/record-name.ts';
-import { mailFiling, mailIndex, mailReading } from '#mail/mailbox/server/door.ts';
+import { mailFiling, mailIndex } from '#mail/mailbox/server/door.ts';
 import { _mailHappened, directionOf, timeOf, type AnyMail, type MailTable } from '#mail/mailbox/shared/message.ts';
 import { ownOrg, type MemoryKind, type Tags } from '../shared/memory.ts';
 import { fieldsText } from '../shared/passages.ts';
+import { bodyOf, newWordsOf } from './mail-words.ts';
 import { memoryTable } from './table.ts';
 
 /** A record as memory reads it; one without text is left out. */
@@ -75,8 +76,6 @@ export function accountOf({ store }: App, record: AnyRecord): string {
   return record['entityType'] === orgShelf.entityType ? ownOrg : accountIdOf(store, record);
 }
 
-const bodyOf = (mail: AnyMail): string => mail.bodyText || mail.body || mail.html || mail.snippet || '';
-
 /** What the app sent comes back with the mailbox, and would be remembered twice. */
 function isOwnCopy({ store }: App, { messageId = '' }: AnyMail): boolean {
   const name = messageId.replace(/[<>]/g, '').trim();
@@ -92,8 +91,7 @@ async function mailReader(app: App, table: MailTable): Promise<(mail: AnyRecord)
   return (record) => {
     const mail = record as AnyMail;
     if (mail.inboxHidden || mail.deletedAt || !_mailHappened(mail) || (table === 'email' && isOwnCopy(app, mail))) return null;
-    const body = bodyOf(mail).slice(0, 50_000);
-    const words = /<(p|div|br|table)\b/i.test(body) ? app.use(mailReading)._emlStripHtml(body) : body;
+    const words = newWordsOf(app, mail);
     const named = context.maps.byId.has(mail.companyId ?? '') ? mail : { ...mail, companyId: '' };
     const companyId = filing._mailResolveCompanyMemo(named, directionOf(mail, table), context);
     const head = lines(mail.subject, mail.from && `From: ${mail.from}`, mail.to && `To: ${mail.to}`);

@@ -1,0 +1,48 @@
+import type { App } from '#core/server/app.ts';
+import { indexedValue } from '#core/server/store/field-sql.ts';
+import { mailReading } from '#mail/mailbox/server/door.ts';
+import type { AnyMail } from '#mail/mailbox/shared/message.ts';
+import { _emailThreadSegments } from '#mail/mailbox/shared/reading/segments.ts';
+
+const longest = 50_000;
+
+export const bodyOf = (mail: AnyMail): string => mail.bodyText || mail.body || mail.html || mail.snippet || '';
+
+/** Programs break, mark and link quoted lines in their own ways. */
+const lettersOf = (text: string): string => text.replace(/\[cid:[^\]]*\]|https?:\S+|[^\p{L}\p{N}]+/gu, '').toLowerCase();
+
+/**
+ * A reply without the history below it, where the mails that it answers tell the same: a thread would else be remembered
+ * once for each of its mails. One with answers among the quoted lines stays whole.
+ */
+export function withoutToldHistory(text: string, earlier: readonly string[]): string {
+  const [own, ...quoted] = earlier.length ? _emailThreadSegments(text) : [];
+  if (!own?.text || !quoted.length || !lettersOf(text).includes(lettersOf(own.text))) return text;
+  const told = earlier.map(lettersOf);
+  return quoted.every((one) => told.some((mail) => mail.includes(lettersOf(one.text)))) ? own.text : text;
+}
+
+/** The texts of the mails on file that one answers. */
+function answeredBy({ store }: App, { inReplyTo = '', references = '' }: AnyMail): string[] {
+  const names = `${inReplyTo} ${references}`.match(/[^<>\s]+/g);
+  if (!names) return [];
+  const wanted = JSON.stringify([...new Set(names)].slice(-20).flatMap((name) => [name, `<${name}>`]));
+  return (['email', 'email_send'] as const).flatMap((table) => {
+    store.ensureTable(table);
+    return store
+      .rawAll<{ id: string }>(`SELECT id FROM ${table} WHERE ${indexedValue('messageId')} IN (SELECT value FROM json_each(?))`, [wanted])
+      .map(({ id }) => store.get(table, id) as AnyMail | null)
+      .flatMap((mail) => (mail && !mail.inboxHidden && !mail.deletedAt ? bodyOf(mail) : []));
+  });
+}
+
+/** What a mail says that is not on file before it. */
+export function newWordsOf(app: App, mail: AnyMail): string {
+  const { _emlStripHtml, wholeText } = app.use(mailReading);
+  const body = bodyOf(mail).slice(0, longest);
+  const words = /<(p|div|br|table)\b/i.test(body) ? _emlStripHtml(body) : body;
+  // The record's text ends after two pages, and a long letter does not.
+  const whole = mail.mailClass ? '' : wholeText(mail).slice(0, longest);
+  const letter = whole.length > words.length ? (_emailThreadSegments(whole)[0]?.text ?? '') : '';
+  return letter.length > words.length ? letter : withoutToldHistory(words, answeredBy(app, mail));
+}
