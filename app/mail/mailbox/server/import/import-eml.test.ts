@@ -27,6 +27,18 @@ test('a message file in Latin-1 that is dropped twice is one mail, with its umla
     subject: 'Süd',
     date: expect.stringContaining('2026-03-02'),
   });
+  // As Apple's and a German mail program put it on a drag; the mailbox has brought it already.
+  const stored = { messageId: '<9@m>', dir: 'in', addr: 'jo@marsvik.example', subject: 'Angebot', date: '2026-03-02T09:02:41.000Z' };
+  await app.store.put('email', { id: 'm9', ...stored, from: 'Jo <jo@marsvik.example>' });
+  for (const drag of [
+    'From: Jo <jo@marsvik.example>\nSubject: Angebot\nDate: March 2, 2026 at 10:02:41 AM GMT+1\nTo: Ann <ann@quill.example>\n\nHallo',
+    'Von: Jo <jo@marsvik.example>\nDatum: Montag, 2. März 2026 um 10:02 MEZ\nAn: Ann <ann@quill.example>\nBetreff: Angebot\n\nHallo',
+  ]) {
+    expect(readsLikeMail(drag)).toBe(true);
+    expect(await drop(_outlookDragToEml('', drag).raw, 'utf8')).toMatchObject({ id: 'm9', duplicate: true, dupVia: 'signature' });
+  }
+  expect(readsLikeMail('De: Boston\nA: Denver')).toBe(false);
+
   const saved = (at: number): string => `From: Jo <jo@marsvik.example>\r\nSubject: Saved ${at}\r\nMessage-ID: <s${at}@m>\r\n\r\nHello`;
   const asSaved = [`\ufeff${saved(0)}`, `\r\n\r\n${saved(1)}`, saved(2).replaceAll('\n', ''), saved(3)];
   for (const [at, file] of asSaved.entries())

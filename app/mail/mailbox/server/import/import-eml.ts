@@ -11,7 +11,7 @@ import { writeBack } from '../door.ts';
 import { _imapParseMessage, fromFile } from '../mime/parse-message.ts';
 import { keepLarge } from '../sync/intake.ts';
 import { contentOf } from '../sync/stored-mail.ts';
-import { importMail } from './import-mail.ts';
+import { importMail, makeFetched } from './import-mail.ts';
 
 const largest = 50 * 1024 ** 2;
 
@@ -36,11 +36,12 @@ async function importRaw(app: App, raw: Buffer): Promise<EmlImported | Reply> {
     html: message.html,
   };
   const more = { ...contentOf(message), fromName: sender?.name ?? '', inReplyTo: header('in-reply-to'), references: header('references') };
-  const { id, duplicate } = await importMail(
-    app,
-    { ...sent, direction: isOwn ? 'outbound' : 'inbound', contactEmail: party.email, source: 'eml' },
-    more,
-  );
+  // A message that was dragged out of a mail program has lost its Message-ID.
+  const copy = { dir: isOwn ? 'out' : 'in', addr: party.email, subject, sentAt: sent.sentAt } as const;
+  const fetched = sent.messageId ? undefined : (await makeFetched(app))(copy);
+  const { id, duplicate } = fetched
+    ? { id: fetched, duplicate: 'signature' as const }
+    : await importMail(app, { ...sent, direction: isOwn ? 'outbound' : 'inbound', contactEmail: party.email, source: 'eml' }, more);
   if (!duplicate) await keepLarge(app, id, message);
 
   const mail = store.get('email', id);

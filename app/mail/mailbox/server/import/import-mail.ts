@@ -2,6 +2,7 @@ import type { App } from '#core/server/app.ts';
 import { eachInSteps } from '#core/server/pause.ts';
 import type { Lite } from '#core/server/store.ts';
 import { _emailHeaderAddrs } from '#core/shared/header-addresses.ts';
+import { comparable } from '#book/records/shared/comparable.ts';
 import { shortenUrls } from '#mail/filing/shared/links.ts';
 import type { Duplicate, ImportedMail } from '../../shared/import.ts';
 import type { Email } from '../../shared/message.ts';
@@ -47,6 +48,27 @@ async function findDuplicate({ store }: App, mail: Email): Promise<{ id: string;
     if (duplicate) found = { id: stored.id, duplicate };
   });
   return found;
+}
+
+/** Other programs tell when a mail arrived, or leave the seconds out. */
+const underwayMs = 2 * 60_000;
+
+/** Finds the copy of a message that the mailbox has brought already, where another program gives no Message-ID by which it would be known. */
+export async function makeFetched({
+  store,
+}: App): Promise<(mail: { dir: 'in' | 'out'; addr: string; subject: string; sentAt: string }) => string | undefined> {
+  const keyOf = (dir: unknown, addr: unknown, subject: unknown): string =>
+    JSON.stringify([dir, String(addr ?? '').toLowerCase(), comparable(subject)]);
+  const copies = new Map<string, { id: string; time: number }[]>();
+  const fields = ['dir', 'addr', 'subject', 'date', 'messageId', 'inboxHidden', 'deletedAt'] as const;
+  await eachInSteps(await store.findLiteSoon('email', fields), ({ id, dir, addr, subject, date, messageId, inboxHidden, deletedAt }) => {
+    if (!messageId || inboxHidden || deletedAt) return;
+    const key = keyOf(dir, addr, subject);
+    const copy = { id, time: Date.parse(String(date)) };
+    copies.get(key)?.push(copy) ?? copies.set(key, [copy]);
+  });
+  return ({ dir, addr, subject, sentAt }) =>
+    copies.get(keyOf(dir, addr, subject))?.find(({ time }) => Math.abs(time - Date.parse(sentAt)) <= underwayMs)?.id;
 }
 
 /** Logs a message on its thread, its company and its contact, unless it is stored already. */

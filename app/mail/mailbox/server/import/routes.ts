@@ -1,13 +1,11 @@
 import { z } from 'zod';
 import type { App } from '#core/server/app.ts';
 import { answer, type Answered } from '#core/server/feature.ts';
-import { eachInSteps } from '#core/server/pause.ts';
-import { comparable } from '#book/records/shared/comparable.ts';
 import { type ImportedFile, importRoute, outlookImportRoute, type OutlookMail } from '../../shared/import.ts';
 import { mailFiling } from '../door.ts';
 import { contactAt } from '../filing/context.ts';
 import { answerImportEml } from './import-eml.ts';
-import { importMail } from './import-mail.ts';
+import { importMail, makeFetched } from './import-mail.ts';
 
 const text = z.string().optional();
 const file = z.object({ name: text, mime: text, b64: text, data: text }) as z.ZodType<ImportedFile>;
@@ -28,35 +26,13 @@ export const importRoutes: Answered[] = [
   ),
 ];
 
-/** Outlook tells when a mail arrived, the mail itself when it was sent. */
-const underwayMs = 2 * 60_000;
-
-/** Tells whether the mailbox has brought a message already: Outlook's search gives no Message-ID by which it would be known. */
-async function makeFetched({
-  store,
-}: App): Promise<(mail: { dir: 'in' | 'out'; addr: string; subject: string; sentAt: string }) => boolean> {
-  const keyOf = (dir: unknown, addr: unknown, subject: unknown): string =>
-    JSON.stringify([dir, String(addr ?? '').toLowerCase(), comparable(subject)]);
-  const times = new Map<string, number[]>();
-  const fields = ['dir', 'addr', 'subject', 'date', 'messageId', 'inboxHidden', 'deletedAt'] as const;
-  await eachInSteps(await store.findLiteSoon('email', fields), ({ dir, addr, subject, date, messageId, inboxHidden, deletedAt }) => {
-    if (!messageId || inboxHidden || deletedAt) return;
-    const key = keyOf(dir, addr, subject);
-    const known = times.get(key);
-    if (known) known.push(Date.parse(String(date)));
-    else times.set(key, [Date.parse(String(date))]);
-  });
-  return ({ dir, addr, subject, sentAt }) =>
-    times.get(keyOf(dir, addr, subject))?.some((time) => Math.abs(time - Date.parse(sentAt)) <= underwayMs) === true;
-}
-
 /** Only mail of people who are contacts: the search also finds strangers at the same firm. */
 async function importFromOutlook(
   app: App,
   emails: OutlookMail[],
 ): Promise<{ ok: true; created: number; skipped: number; unknown: number }> {
   const context = await app.use(mailFiling)._mailCtxCached(app.loadConfig());
-  const isFetched = await makeFetched(app);
+  const fetched = await makeFetched(app);
   const counts = { created: 0, skipped: 0, unknown: 0 };
   for (const { address, folder = '', ...mail } of emails) {
     const contactEmail = address.trim().toLowerCase();
@@ -64,7 +40,7 @@ async function importFromOutlook(
     const people = direction === 'outbound' ? { to: mail.to || address } : { from: mail.from || address };
     const { messageId, subject = '', sentAt = '' } = mail;
     if (!contactAt(contactEmail, context)) counts.unknown += 1;
-    else if (!messageId && isFetched({ dir: direction === 'outbound' ? 'out' : 'in', addr: contactEmail, subject, sentAt }))
+    else if (!messageId && fetched({ dir: direction === 'outbound' ? 'out' : 'in', addr: contactEmail, subject, sentAt }))
       counts.skipped += 1;
     else if ((await importMail(app, { ...mail, ...people, direction, contactEmail, source: 'outlook' })).duplicate) counts.skipped += 1;
     else counts.created += 1;
