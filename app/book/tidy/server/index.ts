@@ -15,6 +15,7 @@ import {
   undoRun,
   type ArmReport,
   type NewRule,
+  type TidyRule,
 } from '../shared/tidy.ts';
 import { fileByRules, followFolder, newcomers } from './rules.ts';
 import { apply, newestRuns, putBack, scan, undo } from './runs.ts';
@@ -34,6 +35,12 @@ async function keepRule(app: App, { id, ...rule }: NewRule & { id?: string }): P
   arm(app);
   return { ok: true };
 }
+
+/** Its account may have another name by now. */
+const named = ({ store }: App, rule: TidyRule): TidyRule => ({
+  ...rule,
+  ...(rule.action === 'account' && { targetName: accountWith(store, rule.targetId)?.name || rule.targetName || '' }),
+});
 
 const text = z.string().default('');
 const optional = z.string().optional();
@@ -58,7 +65,7 @@ export const tidy: ServerFeature = {
     ),
     answer(undoRun, { id: z.string() }, async ({ id }, app) => ({ ok: true, ...(await undo(app, id)) })),
     answer(tidyLog, {}, (_, app) => ({ ok: true, runs: newestRuns(app) })),
-    answer(tidyRules, {}, (_, app) => ({ ok: true, rules: rulesOf(app), watches: arm(app) })),
+    answer(tidyRules, {}, (_, app) => ({ ok: true, rules: rulesOf(app).map((rule) => named(app, rule)), watches: arm(app) })),
     answer(
       saveRule,
       {

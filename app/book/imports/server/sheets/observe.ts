@@ -14,6 +14,7 @@ import type { SheetOffer } from '#core/shared/sheet-offer.ts';
 import { companies as accounts, partnerIndex } from '#book/companies/server/door.ts';
 import { comparableName } from '#book/records/shared/comparable.ts';
 import { addressFields, addressesHeld } from '#book/contacts/shared/other-addresses.ts';
+import { documentFiling } from '#book/documents/server/door.ts';
 import { displayName } from '#book/records/shared/record-name.ts';
 import { observeSheet, ownSheet, resolveSheet, sheetFile, type StoredOffer } from '../../shared/sheet-offer.ts';
 import { judgeSheet, type Listed } from './judge.ts';
@@ -97,9 +98,18 @@ async function observe(app: App, path: string, source: string | undefined): Prom
   return true;
 }
 
+/** An offered sheet; one that was tidied away meanwhile, by a rule or by hand, is a document. */
+async function readOffered({ store, use }: App, path: string): Promise<Buffer | undefined> {
+  const bytes = await readFile(path).catch(() => undefined);
+  if (bytes) return bytes;
+  const filed = (await store.find('document', { tidiedFrom: path })).at(-1);
+  const now = filed && (await use(documentFiling).pathOf(filed.id));
+  return now ? readFile(now).catch(() => undefined) : undefined;
+}
+
 async function fileReply(app: App, id: string): Promise<Reply> {
   const offer = app.store.get('sheet_offer', id);
-  const bytes = offer && (await readFile(offer.path).catch(() => undefined));
+  const bytes = offer && (await readOffered(app, offer.path));
   if (!bytes) return refuse(404, 'The file is not there any more.');
   const headers = {
     'content-type': 'application/octet-stream',

@@ -1,9 +1,10 @@
-import { mkdtempSync, rmSync, statSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdtempSync, rmSync, statSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, expect, test } from 'vitest';
 import { startTestApp } from '#core/server/testing.ts';
 import type { SheetOffer } from '#core/shared/sheet-offer.ts';
+import { documentFiling } from '#book/documents/server/door.ts';
 import { features } from '#features.server.ts';
 import { observeSheet, ownSheet, resolveSheet } from '../../shared/sheet-offer.ts';
 import { judgeSheet } from './judge.ts';
@@ -45,6 +46,13 @@ test('a list is offered once, served by its offer alone, and offered again when 
   expect([file.headers.get('x-sheet-entity'), await file.text()]).toEqual(['contact', expect.stringContaining('ben@bolt.io')]);
   expect(decodeURIComponent(file.headers.get('content-disposition') ?? '')).toContain('Küche "Nord".csv');
   expect((await app.request(`/api/sheet/file?id=${encodeURIComponent(path)}`)).status).toBe(404);
+  // A rule may have filed it by then.
+  const at = { entityType: 'contact', entityId: 'c1', filename: 'list.csv', mimeType: 'text/csv' };
+  await app.use(documentFiling).takeOver(at, path, { tidiedFrom: path });
+  expect([existsSync(path), await (await app.request(`/api/sheet/file?id=${id}`)).text()]).toEqual([
+    false,
+    expect.stringContaining('ben@bolt.io'),
+  ]);
   await app.api(resolveSheet, { id, status: 'dismissed' });
   expect(app.store.get('sheet_offer', id)?.status).toBe('dismissed');
 });

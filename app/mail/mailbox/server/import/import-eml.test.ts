@@ -28,7 +28,13 @@ test('a message file in Latin-1 that is dropped twice is one mail, with its umla
     date: expect.stringContaining('2026-03-02'),
   });
   // As Apple's and a German mail program put it on a drag; the mailbox has brought it already.
-  const stored = { messageId: '<9@m>', dir: 'in', addr: 'jo@marsvik.example', subject: 'Angebot', date: '2026-03-02T09:02:41.000Z' };
+  const stored = {
+    messageId: '<9@m>',
+    dir: 'in',
+    addr: 'jo@marsvik.example',
+    subject: 'Angebot',
+    date: '2026-03-02T09:02:41.000Z',
+  } as const;
   await app.store.put('email', { id: 'm9', ...stored, from: 'Jo <jo@marsvik.example>' });
   for (const drag of [
     'From: Jo <jo@marsvik.example>\nSubject: Angebot\nDate: March 2, 2026 at 10:02:41 AM GMT+1\nTo: Ann <ann@quill.example>\n\nHallo',

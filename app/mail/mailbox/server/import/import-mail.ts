@@ -65,7 +65,9 @@ export async function makeFetched({
     if (!messageId || inboxHidden || deletedAt) return;
     const key = keyOf(dir, addr, subject);
     const copy = { id, time: Date.parse(String(date)) };
-    copies.get(key)?.push(copy) ?? copies.set(key, [copy]);
+    const known = copies.get(key);
+    if (known) known.push(copy);
+    else copies.set(key, [copy]);
   });
   return ({ dir, addr, subject, sentAt }) =>
     copies.get(keyOf(dir, addr, subject))?.find(({ time }) => Math.abs(time - Date.parse(sentAt)) <= underwayMs)?.id;
