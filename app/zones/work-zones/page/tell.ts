@@ -6,7 +6,6 @@ export function tell(kind: Kind, title: string, msg?: string): void {
   on.showToast({ kind, title, msg });
 }
 
-export const firstWord = (text: string | undefined): string => text?.trim().split(/\s+/)[0] ?? '';
 export const byId = <Kind_ extends HTMLElement>(id: string): Kind_ | null => document.getElementById(id) as Kind_ | null;
 
 /** Sends invites by the references of their readers; the route answers `ok` also when nothing went out. */

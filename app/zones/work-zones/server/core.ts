@@ -6,6 +6,7 @@ import { Refusal } from '#core/server/reply.ts';
 import { reasonOf } from '#core/server/trouble.ts';
 import { tableName } from '#core/shared/records.ts';
 import { ownName } from '#core/shared/self.ts';
+import { firstNameOf } from '#book/contacts/shared/person-name.ts';
 import { wall } from '#mail/filing/server/door.ts';
 import { workZoneHelpers } from '#zones/hub/server/door.ts';
 import { cut, firstOf } from '#zones/hub/shared/cut.ts';
@@ -47,8 +48,6 @@ function overviewReader(app: App): (cid: string) => string {
   };
 }
 
-const firstName = (name = ''): string => name.trim().split(/\s+/)[0] ?? '';
-
 export const shown = ({ cid, name, source, tell }: ResolvedAccount): ShownAccount => ({ cid, name, source, tell });
 
 const { compare } = new Intl.Collator();
@@ -75,8 +74,8 @@ export function makeWorkZone(app: App): WorkZones {
     const config = app.loadConfig();
     const [own, reader] = [ownName(config), name || email];
     if (lens === 'manager') return `${own || 'The'}${own && '’s'} deals`;
-    const other = partnerId ? partnerName || reader : firstName(reader);
-    return own ? `${firstName(own)} and ${other}: our accounts` : `Accounts with ${other}`;
+    const other = partnerId ? partnerName || reader : firstNameOf(reader) || reader;
+    return own ? `${firstNameOf(own) || own} and ${other}: our accounts` : `Accounts with ${other}`;
   }
 
   async function list(): Promise<ZoneListRow[]> {

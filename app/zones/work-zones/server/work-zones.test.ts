@@ -80,6 +80,22 @@ test('an account that is shared once is on a page that follows the records, and 
   expect(mail).toContain(`p=${ref}`);
 });
 
+test('a page offers its reader the tasks that name them, and no other; somebody with a title is called by their name', async () => {
+  await using world = await startWorld(features, people);
+  const [app] = world.installs;
+  await app.store.put('company', { id: 'Comp-1', companyName: 'Marsvik Seafood' });
+  const task = { entityType: 'company', entityId: 'Comp-1', companyId: 'Comp-1', activityType: 'task', status: 'open' };
+  await app.store.put('activity', { id: 'own', subject: 'Work out the discount', ...task });
+  await app.store.put('activity', { id: 'theirs', subject: 'Draw the cold room', assignee: 'Ben Ash', ...task });
+  const offered = async (person: { email: string; name?: string }): Promise<unknown> => {
+    const answer = await app.api(routes.shareWorkZone, { person, accountId: 'Comp-1' });
+    const { payload } = await openPage(app, person.email).ask('roomGet');
+    return ['title' in answer && answer.title, ...(payload?.work?.suggested ?? []).map(({ id }) => id)];
+  };
+  expect(await offered({ email: 'cleo@quill.example' })).toEqual(['Ann and cleo@quill.example: our accounts']);
+  expect(await offered({ email: ben, name: 'Dr. Ben Ash' })).toEqual(['Ann and Ben: our accounts', 'theirs']);
+});
+
 test('a page that was taken down or deleted among the zones stays down until it is published again', async () => {
   await using world = await startWorld(features, people);
   const [app] = world.installs;

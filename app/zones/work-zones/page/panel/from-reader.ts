@@ -2,6 +2,7 @@
 import { call, element } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
 import { button, card, icon, row } from '#core/page/kit.ts';
+import { firstNameOf } from '#book/contacts/shared/person-name.ts';
 import { nearDay } from '#book/records/shared/near-day.ts';
 import type { WorkZone } from '#zones/hub/shared/work-zone.ts';
 import type { OpenZone } from '../../shared/routes.ts';
@@ -26,7 +27,7 @@ export function _zvWorkAcksHtml(zone: Pick<WorkZone, 'acks' | 'name' | 'email'>)
     .filter(({ at }) => at)
     .sort((a, b) => b.at.localeCompare(a.at));
   if (!read.length) return '';
-  const who = zone.name?.trim().split(/\s+/)[0] || zone.email?.replace(/@.*/, '') || 'them';
+  const who = firstNameOf(zone.name ?? '') || zone.email?.replace(/@.*/, '') || 'them';
   const more = read.length - mostAcks;
   return card({
     title: `Marked as read by ${who} (${read.length})`,

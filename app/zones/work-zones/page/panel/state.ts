@@ -1,7 +1,7 @@
 // The one Work Zone that is open, and what other features draw into its page.
 import type { Html } from '#core/page/html.ts';
 import type { OpenZone } from '../../shared/routes.ts';
-import { firstWord } from '../tell.ts';
+import { firstNameOf } from '#book/contacts/shared/person-name.ts';
 
 export const state: { open?: OpenZone } = {};
 
@@ -21,5 +21,5 @@ export function addToWorkZone(part: PanelPart): void {
 }
 
 export function readerName({ zone }: Pick<OpenZone, 'zone'>): string {
-  return firstWord(zone.name) || firstWord(zone.email);
+  return firstNameOf(zone.name ?? '') || zone.email;
 }

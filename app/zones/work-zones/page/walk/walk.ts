@@ -7,12 +7,14 @@ import { button, checkbox, empty, field, iconButton, openDialog, pill, radio, ro
 import { keepsTyped } from '#core/page/questions.ts';
 import { typedSearch } from '#core/page/typing-pause.ts';
 import { counted } from '#core/shared/counted.ts';
+import { phrase } from '#core/shared/phrase.ts';
+import { firstNameOf } from '#book/contacts/shared/person-name.ts';
 import type { Notify } from '#zones/hub/shared/work-zone.ts';
 import { sendInvites } from '#zones/mails/shared/invite-routes.ts';
 import { guessRole, roleNames, type PickedRole } from '../../shared/role.ts';
 import { findAccounts, getWorkZone, setUpWorkZone, workZonePeople, type Candidate } from '../../shared/routes.ts';
 import { isAddress, personKey } from '../../shared/rules.ts';
-import { byId, firstWord, notSent, tell, whyNothing } from '../tell.ts';
+import { byId, notSent, tell, whyNothing } from '../tell.ts';
 
 interface Added {
   id: string;
@@ -114,7 +116,7 @@ function accountsStep({ person, team, added }: Walk): Html {
       html`<div class="wz-pick"><b class="grow cut">${name}</b>${field({ label: `What you would tell them about ${name}`, bare: true, value: note, input: call('_wzwTell', id, value), more: { placeholder: 'A note to them' } })}
         ${iconButton({ label: `Leave out ${name}`, icon: 'close', small: true, press: call('_wzwAccount', id) })}</div>`,
   );
-  return html`${ticks.length > 0 && html`${sectionHead({ title: `Where ${firstWord(person?.name) || 'they'} is on the team`, count: ticks.length })}<div class="wz-list wz-ticks">${ticks}</div>`}
+  return html`${ticks.length > 0 && html`${sectionHead({ title: `Where ${phrase('', firstNameOf(person?.name ?? ''), ' is') || 'they are'} on the team`, count: ticks.length })}<div class="wz-list wz-ticks">${ticks}</div>`}
     ${sectionHead({ title: 'More accounts' })}${hand}
     ${field({ label: 'Add an account', bare: true, type: 'search', input: call('_wzwFind', value), more: { id: 'wzwQ', placeholder: 'Search your accounts' } })}<div id="wzwFound"></div>`;
 }
@@ -282,7 +284,7 @@ async function publish(state: Walk): Promise<void> {
   Object.assign(state, { busy: true, err: '' });
   draw();
   const progress = on.zvProgress.open({
-    title: `Making ${firstWord(person.name) || person.email}’s page`,
+    title: `Making ${firstNameOf(person.name) || person.email}’s page`,
     msg: 'Writing the page from the record…',
   });
   on.zvProgress.stages(progress, [

@@ -1,4 +1,5 @@
 // The tasks that a page offers its reader: those that are theirs by name.
+import { _personNameStrip, splitName, withoutTitle } from '#book/contacts/shared/person-name.ts';
 import type { Activity } from '#book/notes/shared/activity.ts';
 import { isKeptToTeam, textOf } from '#book/notes/shared/note.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
@@ -12,9 +13,11 @@ import { inLine } from '../../shared/sections/lines.ts';
 import { liveSteps } from '../../shared/sections/live-dates.ts';
 import type { PageAccount } from '../door.ts';
 
-/** Matches the reader where their whole name stands, or an address of theirs. */
+/** Matches the reader where their whole name stands, with its titles or without, or an address of theirs. */
 function namesThem({ name = '', email }: WorkZone): (text: string) => boolean {
-  const names = [name.trim().includes(' ') ? name.trim() : '', email].filter(Boolean).map((one) => RegExp.escape(one));
+  const { first, last } = splitName(_personNameStrip(name));
+  const whole = [name.trim(), `${withoutTitle(first)} ${last}`.trim()].filter((one) => one.includes(' '));
+  const names = [...whole, email].filter(Boolean).map((one) => RegExp.escape(one));
   const form = new RegExp(`(?<![\\p{L}\\p{N}])(?:${names.join('|')})(?![\\p{L}\\p{N}])`, 'iu');
   return (text) => names.length > 0 && form.test(text);
 }
@@ -47,7 +50,10 @@ export function stepsOfCalls({ notes }: PageAccount['facts'], now: number): { id
 export function offersOf({ cid, name, facts }: PageAccount, zone: WorkZone, sender: string, now: number): WorkTodo[] {
   const isNamed = namesThem(zone);
   const isTheirs = ({ assignee = '', subject = '', source = '' }: Activity): boolean =>
-    isNamed(assignee) || personKey(assignee) === personKey(zone.name) || (!asksOwner.test(source) && isNamed(subject));
+    isNamed(assignee) ||
+    // A task that names nobody is the owner's own.
+    (assignee.trim() !== '' && personKey(assignee) === personKey(zone.name)) ||
+    (!asksOwner.test(source) && isNamed(subject));
   const tasks = facts.activities
     .filter((one) => isTask(one) && isTheirs(one))
     .map((one): WorkTodo => ({ id: one.id, subject: cut(one.subject, 200), due: cut(one.dueDate, 10), source: 'task' }));
