@@ -13,7 +13,7 @@ import { _tsFiscalStart } from '#team/dashboard/server/door.ts';
 import { keptAccounts } from '#team/sync/server/door.ts';
 import type { SalesRecord, Sender } from '#zones/hub/shared/work.ts';
 import type { Composing } from '#zones/work-zones/server/door.ts';
-import { besideMeetings, withoutPhoneCalls } from '#zones/work-zones/shared/meetings.ts';
+import { besideMeetings } from '#zones/work-zones/shared/meetings.ts';
 import { kpisOf } from '#zones/work-zones/shared/rules.ts';
 import { byAccount, clean as cleanMonths, monthsOf } from '../shared/activity.ts';
 import { applyPicked, applyWhys, cleanReads, cleanTalks, cleanWhy, readsOf, talksOf, whysOf, type StoredRead } from '../shared/analysis.ts';
@@ -131,10 +131,7 @@ export async function recordOf(app: App, page: Composing): Promise<Pick<Sender, 
   applyPicked(applyWhys(record, whysOf(store.findLeanIds('close_review', ids.map(reviewIdOf)))), own);
   applyReports(record, await withReports(app, record));
 
-  const facts = accounts.map((account) => {
-    const meetings = withoutPhoneCalls(account.facts.meetings, account.facts.calls);
-    return { ...account.facts, meetings, name: account.name, cid: account.cid };
-  });
+  const facts = accounts.map(({ cid, name, facts: known }) => ({ ...known, name, cid }));
   record.acts = monthsOf(facts.map((one) => ({ ...one, calls: besideMeetings(one.calls, one.meetings) })));
   record.reads = readsOf(store.getAll('ai_read') as readonly StoredRead[], from);
   const evaluations = byAccount(

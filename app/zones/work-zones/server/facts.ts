@@ -11,7 +11,7 @@ import { _ownMailIdentity } from '#mail/mailbox/shared/own-mail.ts';
 import { workZoneHelpers, zoneMaterial } from '#zones/hub/server/door.ts';
 import type { WorkZone } from '#zones/hub/shared/work-zone.ts';
 import { isOfPage } from '../shared/from-reader.ts';
-import { meetingRows } from '../shared/meetings.ts';
+import { meetingRows, withoutPhoneCalls, type MeetingRow } from '../shared/meetings.ts';
 import { othersThan, tells, without, type AboutAccount } from '../shared/other-partners.ts';
 import { isForPartner } from '../shared/rules.ts';
 import type { AccountFacts } from './door.ts';
@@ -48,19 +48,24 @@ function keptToSelf({ opps, contacts, notes, activities }: AccountFacts): string
   return [...kept, ...[...meetings, ...written].flatMap(({ id, transcriptId }) => [id, transcriptId ?? id])];
 }
 
+function meetingsOf({ activities, calls }: Pick<AccountFacts, 'activities' | 'calls'>, now: number): MeetingRow[] {
+  return withoutPhoneCalls(meetingRows(activities, now, runningMs), calls);
+}
+
 /** The account without these notes, activities, calls, deals and people. */
 export function leaveOut(facts: AccountFacts, left: ReadonlySet<string>, now: number): AccountFacts {
   if (!left.size) return facts;
   const stays = ({ id }: { id: string }): boolean => !left.has(id);
   const activities = facts.activities.filter(stays);
+  const calls = facts.calls.filter(({ id, txId }) => !left.has(id) && !left.has(txId));
   return {
     ...facts,
     opps: facts.opps.filter(stays),
     contacts: facts.contacts.filter(stays),
     activities,
-    meetings: meetingRows(activities, now, runningMs),
+    calls,
+    meetings: meetingsOf({ activities, calls }, now),
     notes: facts.notes.filter(stays),
-    calls: facts.calls.filter(({ id, txId }) => !left.has(id) && !left.has(txId)),
   };
 }
 
@@ -139,7 +144,7 @@ export function makeFactsReader(app: App): FactsReader {
         .catch(() => []),
       mailsOf(cid, fresh).catch((): Mails => ({ mails: [], threads: [] })),
     ]);
-    const meetings = meetingRows(activities, app.now(), runningMs);
+    const meetings = meetingsOf({ activities, calls }, app.now());
     const touches = [
       ...mails.mails.map(({ at }) => at),
       ...calls.map(({ at }) => at),

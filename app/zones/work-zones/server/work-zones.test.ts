@@ -96,6 +96,19 @@ test('a page offers its reader the tasks that name them, and no other; somebody 
   expect(await offered({ email: ben, name: 'Dr. Ben Ash' })).toEqual(['Ann and Ben: our accounts', 'theirs']);
 });
 
+test('a phone call that was logged is told as a call, and not as a meeting too', async () => {
+  await using world = await startWorld(features, people);
+  const [app] = world.installs;
+  await share(app);
+  const at = new Date(Date.now() - 3_600_000 * 3).toISOString();
+  const logged = { entityType: 'company', entityId: 'Comp-1', companyId: 'Comp-1', status: 'done', date: at };
+  await app.store.put('activity', { id: 'phoned', activityType: 'call', subject: 'Call with Elin', ...logged });
+  await app.store.put('activity', { id: 'met', activityType: 'meeting', subject: 'Site visit', ...logged });
+  await app.api(routes.refreshWorkZones, {});
+  const { payload } = await openPage(app, ben).ask('roomGet');
+  expect(payload?.work?.accounts?.[1]).toMatchObject({ counts: { calls: 1, meetingsHeld: 1 }, held: [{ label: 'Site visit' }] });
+});
+
 test('a page that was taken down or deleted among the zones stays down until it is published again', async () => {
   await using world = await startWorld(features, people);
   const [app] = world.installs;

@@ -43,13 +43,13 @@ export function besideMeetings<Call extends { at: string; subject: string }>(
   return calls.filter(({ at, subject }) => !held.has(keyOf(at, subject)));
 }
 
-/** The meetings without the phone calls, which the calls tell of. */
+/** The meetings without the phone calls that were held, which the calls tell of. */
 export function withoutPhoneCalls(
   meetings: readonly MeetingRow[],
   calls: readonly { at: string; subject: string; meeting: boolean }[],
 ): MeetingRow[] {
   const phoned = new Set(calls.filter(({ meeting }) => !meeting).map(({ at, subject }) => keyOf(at, subject)));
-  return meetings.filter(({ at, label }) => !phoned.has(keyOf(at, label)));
+  return meetings.filter(({ at, label, done }) => !(done && phoned.has(keyOf(at, label))));
 }
 
 /** The oldest first. One that began up to `runningMs` ago may still be on. */

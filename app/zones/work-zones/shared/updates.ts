@@ -18,8 +18,8 @@ export const NEW_GAP_MS: number = 20 * minute;
 export const SETTLE_MS: number = 15 * minute;
 export const PAGE_DAYS = 21;
 export const PAGE_MAX = 60;
-/** Rises with each change in how mail is counted. */
-export const MAIL_V = 1;
+/** Rises with each change in how mail or calls are counted. */
+export const MAIL_V = 2;
 
 const major = new Set(['account_new', 'deal_new', 'deal_stage', 'deal_won', 'deal_lost', 'meeting_new', 'meeting_held', 'call', 'todo']);
 const counted = new Set(['mail', 'call', 'note']);
@@ -80,7 +80,7 @@ export function tidy(list: readonly UpdateEntry[]): UpdateEntry[] {
   return [...byKey.values()];
 }
 
-/** After a change in how mail is counted, the first build must not tell of a flood. */
+/** After a change in how mail and calls are counted, the first build must not tell of a flood. */
 export function settleMail(
   zone: Pick<WorkZone, 'updates' | 'snapMailV'>,
   fresh: UpdateEntry[],
@@ -90,7 +90,8 @@ export function settleMail(
   if (snapMailV === MAIL_V) return { fresh, updates, snapMailV };
   const isCatchUp = ({ kind, at, nin = 0, nout = 0 }: UpdateEntry): boolean =>
     kind === 'mail' && nowMs - Date.parse(at) < 3 * hour && nin + nout >= 10;
-  return { fresh: fresh.filter(({ kind }) => kind !== 'mail'), updates: updates.filter((entry) => !isCatchUp(entry)), snapMailV: MAIL_V };
+  const isCounted = ({ kind }: UpdateEntry): boolean => kind === 'mail' || kind === 'call';
+  return { fresh: fresh.filter((entry) => !isCounted(entry)), updates: updates.filter((entry) => !isCatchUp(entry)), snapMailV: MAIL_V };
 }
 
 export interface AccountSnap {
