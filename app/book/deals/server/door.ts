@@ -54,6 +54,8 @@ export interface Deals {
   stalling(): Promise<readonly StallingDeal[]>;
   /** When somebody last worked on each of some deals, by the same signs; in milliseconds, by the deal’s id. */
   lastWorkOn(deals: readonly Opportunity[]): Promise<Map<string, number>>;
+  /** When the stage, close date, amount or next step of a deal last changed, or its creation: the scoring stamps `updatedAt` daily. */
+  changedAt(deal: Opportunity): Promise<string>;
   /** The deals of the user's day that close within a week or should have closed, the most overdue first, and at most twelve. */
   _closingSoonDeals(): Promise<readonly ClosingDeal[]>;
   /** Grades a deal by what is on file, and keeps a task on one that sits in its stage for too long. */

@@ -86,7 +86,7 @@ async function lastActivities(store: Store, wanted: ReadonlySet<unknown>, now: n
 const exactMs = 10 * 60_000;
 
 /** Finds the deals that have gone quiet, with one pass each over the audit log, the notes and the activities. */
-export function makeStalling(app: App): Pick<Deals, 'stalling' | 'lastWorkOn'> {
+export function makeStalling(app: App): Pick<Deals, 'stalling' | 'lastWorkOn' | 'changedAt'> {
   const { store, use, now: clock } = app;
   const readChanges = makeChangeReader(store);
   async function lastWorkOn(deals: readonly Opportunity[]): Promise<Map<string, number>> {
@@ -113,6 +113,10 @@ export function makeStalling(app: App): Pick<Deals, 'stalling' | 'lastWorkOn'> {
     return new Map(
       deals.map((deal) => [deal.id, lastWork(deal, { ...changes.get(deal.id), noteAt: latest(noteAt, deal), actAt: latest(actAt, deal) })]),
     );
+  }
+  async function changedAt({ id, createdAt = '' }: Opportunity): Promise<string> {
+    const { changeAt } = (await readChanges()).get(id) ?? {};
+    return changeAt ? new Date(changeAt).toISOString() : createdAt;
   }
   async function findStalling(): Promise<StallingDeal[]> {
     const now = clock();
@@ -141,5 +145,5 @@ export function makeStalling(app: App): Pick<Deals, 'stalling' | 'lastWorkOn'> {
     [Math.floor(clock() / exactMs), use(wall).version(), ...(['opportunity', 'note', 'activity'] as const).map(store.tableVersion)].join(
       '.',
     );
-  return { stalling: keptBy(app, 'stalling deals', version, findStalling), lastWorkOn };
+  return { stalling: keptBy(app, 'stalling deals', version, findStalling), lastWorkOn, changedAt };
 }

@@ -14,6 +14,7 @@ import type { Work, WorkAccount } from '#zones/hub/shared/work.ts';
 import type { MeetingRow } from '../shared/meetings.ts';
 import type { NewPerson, Published, SetupRequest, ShareRequest, Swept, ZoneListRow } from '../shared/routes.ts';
 import type { ResolvedAccount, Standing } from '../shared/rules.ts';
+import type { Deal } from '../shared/sections/live-dates.ts';
 
 /** What one pass over pages has read already; `fresh` reads the mail anew too. */
 export interface Pass {
@@ -70,7 +71,7 @@ export const workZones: Service<WorkZones> = service('Work Zones');
 export interface AccountFacts {
   company: Company;
   brief: AccountBrief | null;
-  opps: Opportunity[];
+  opps: (Opportunity & Pick<Deal, 'changedAt'>)[];
   contacts: Contact[];
   /** The oldest first. */
   meetings: MeetingRow[];

@@ -2,6 +2,7 @@
 import type { App } from '#core/server/app.ts';
 import { service, type Service } from '#core/server/feature.ts';
 import { _acctPartners } from '#book/companies/server/door.ts';
+import { deals } from '#book/deals/server/door.ts';
 import { isAmongUs } from '#book/notes/shared/activity.ts';
 import { isInternalMeeting } from '#book/notes/shared/scope.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
@@ -133,7 +134,9 @@ export function makeFactsReader(app: App): FactsReader {
     const confirmed = async <One extends object>(found: Promise<One[]>): Promise<One[]> =>
       (await found).filter((one) => !isUnderReview(one));
     const [opps, contacts, activities, notes, calls, mails] = await Promise.all([
-      confirmed(store.find('opportunity', { companyId: cid })),
+      confirmed(store.find('opportunity', { companyId: cid })).then((all) =>
+        Promise.all(all.map(async (deal) => ({ ...deal, changedAt: await app.use(deals).changedAt(deal) }))),
+      ),
       confirmed(store.find('contact', { companyId: cid })),
       // Those that are marked as such stay for the tasks among them.
       confirmed(store.findAny('activity', about)).then((all) => all.filter((one) => isAmongUs(one) || !isInternalMeeting(one, domains))),

@@ -1,3 +1,4 @@
+import { setTimeout } from 'node:timers/promises';
 import { expect, test } from 'vitest';
 import { startTestApp } from '#core/server/testing.ts';
 import { startTeam } from '../../../../services/cloud/testing-team.ts';
@@ -107,6 +108,27 @@ test('a phone call that was logged is told as a call, and not as a meeting too',
   await app.api(routes.refreshWorkZones, {});
   const { payload } = await openPage(app, ben).ask('roomGet');
   expect(payload?.work?.accounts?.[1]).toMatchObject({ counts: { calls: 1, meetingsHeld: 1 }, held: [{ label: 'Site visit' }] });
+});
+
+test('a next step that is older than the brief stands on no page, however often the app scores the deal', async () => {
+  await using world = await startWorld(features, people);
+  const [app] = world.installs;
+  await share(app);
+  await app.store.patch('opportunity', 'Opp-1', { nextStep: 'Lunch with Elin' });
+  await app.store.put('account_brief', {
+    id: briefIdOf('Comp-1'),
+    companyId: 'Comp-1',
+    summary: 'They had lunch, and want a second door.',
+  });
+  const isTold = async (): Promise<boolean> => {
+    await app.api(routes.refreshWorkZones, {});
+    return JSON.stringify(await openPage(app, ben).ask('roomGet')).includes('Lunch with');
+  };
+  await setTimeout(5);
+  await app.store.patch('opportunity', 'Opp-1', { dealScore: 12 }, { actor: 'system' });
+  expect(await isTold()).toBe(false);
+  await app.store.patch('opportunity', 'Opp-1', { nextStep: 'Lunch with Elin and the board' });
+  expect(await isTold()).toBe(true);
 });
 
 test('a page that was taken down or deleted among the zones stays down until it is published again', async () => {

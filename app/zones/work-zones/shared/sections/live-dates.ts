@@ -20,7 +20,8 @@ const hasHappened =
   /(?<!\bbe\s+(?:\w+\s+)?)\b(?:held|took place|happened|occurred|completed|finished|concluded|done|met|attended|joined|signed|sent|delivered|received|visited|went (?:well|ahead|live))\b/i;
 
 type Brief = Pick<AccountBrief, 'summary' | 'updatedAt' | 'lastRunAt'> | null | undefined;
-type Deal = Partial<Opportunity>;
+/** `changedAt` is when somebody last changed it; `updatedAt` moves with each write of the app's own. */
+export type Deal = Partial<Opportunity> & { changedAt?: string };
 
 function midnight(now: number): number {
   return new Date(now).setHours(0, 0, 0, 0);
@@ -78,8 +79,8 @@ export function liveSummary(text: string, nowMs: number): { text: string; droppe
 }
 
 /** A typed next step can outlive the brief: it counts only where the brief says nothing, or is older than the deal's last change. */
-export function typedStep({ nextStep, updatedAt = '' }: Deal, brief: Brief): string {
-  const isNewer = Date.parse(updatedAt) > Date.parse(brief?.updatedAt || brief?.lastRunAt || '');
+export function typedStep({ nextStep, updatedAt = '', changedAt = updatedAt }: Deal, brief: Brief): string {
+  const isNewer = Date.parse(changedAt) > Date.parse(brief?.updatedAt || brief?.lastRunAt || '');
   return !brief?.summary?.trim() || isNewer ? (nextStep?.trim() ?? '') : '';
 }
 

@@ -10,10 +10,9 @@ import type { AccountCall } from '#zones/hub/shared/material.ts';
 import type { MeetingRow } from '../meetings.ts';
 import { amountOf } from '../rules.ts';
 import { day, inLine, plural, withoutSource } from './lines.ts';
-import { liveSummary, stepsOf } from './live-dates.ts';
+import { liveSummary, stepsOf, type Deal } from './live-dates.ts';
 
 type Brief = Partial<AccountBrief> | null | undefined;
-type Deal = Partial<Opportunity>;
 export interface FiledDocument {
   name: string;
   kind: string;
