@@ -29,11 +29,13 @@ interface Changed {
 function changedAccounts({ events }: DueMail, { content }: Zone): Changed[] {
   const context = contextOf(content?.work ?? {});
   const byAccount = Map.groupBy(fold(tidy(events)), ({ cid }) => cid);
-  return [...byAccount].map(([cid, entries]) => ({
-    account: entries[0]?.account ?? '',
-    ...(context.get(cid) ?? { line: '', todos: [] }),
-    entries: entries.slice(0, mostOfAccount),
-  }));
+  return [...byAccount].map(([cid, all]) => {
+    const { line = '', todos = [] } = context.get(cid) ?? {};
+    const entries = all.slice(0, mostOfAccount);
+    // A new task is among what changed.
+    const isTold = (todo: string): boolean => entries.some(({ kind: what, text }) => what === 'todo' && text.endsWith(todo));
+    return { account: entries[0]?.account ?? '', line, todos: todos.filter((todo) => !isTold(todo)), entries };
+  });
 }
 
 function subjectOf(changed: readonly Changed[], due: DueMail): string {

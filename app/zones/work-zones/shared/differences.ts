@@ -2,11 +2,12 @@
 import { isOpen } from '#book/deals/shared/stages.ts';
 import { cut } from '#zones/hub/shared/cut.ts';
 import type { UpdateEntry, WorkZone } from '#zones/hub/shared/work-zone.ts';
-import type { Work, WorkAccount, WorkMeeting } from '#zones/hub/shared/work.ts';
+import type { Work, WorkAccount, WorkFact, WorkMeeting, WorkTodo } from '#zones/hub/shared/work.ts';
 import { momentOf } from './meetings.ts';
 import { countedText, dayText, forPage, meetingKey, settleMail, snapOf, tidy, type AccountSnap, type Snapshot } from './updates.ts';
 
 const mostKept = 300;
+const longestText = 260;
 /** How many of its meetings ahead and held an account's row lists. */
 export const mostAhead = 6;
 export const mostHeld = 12;
@@ -63,25 +64,32 @@ function meetingChanges({ upcoming = [], held = [] }: WorkAccount, before: Accou
   ];
 }
 
-function countedChanges({ counts = {}, mailTop = [], noteTop = [] }: WorkAccount, { n }: AccountSnap, since: string): Told[] {
+/** The titles of the latest mails or notes that were not there before; mail of the night often comes in after the morning's build. */
+function newTitles(facts: readonly WorkFact[], before: readonly string[] | undefined, since: string): string[] {
+  const [oldest = ''] = before?.toSorted() ?? [since];
+  return facts.filter(({ at = '' }) => at > oldest && !before?.includes(at)).map(({ title }) => cut(title, 320));
+}
+
+function countedChanges({ counts = {}, mailTop = [], noteTop = [] }: WorkAccount, { n, tops }: AccountSnap, since: string): Told[] {
   const more = (now = 0, was = 0): number => Math.max(0, now - was);
   const [nin, nout] = [more(counts.emailsIn, n.in), more(counts.emailsOut, n.out)];
   const [calls, notes] = [more(counts.calls, n.calls), more(counts.notes, n.notes)];
-  const newTitles = (facts: typeof mailTop): string[] => facts.filter(({ at = '' }) => at > since).map(({ title }) => cut(title, 320));
   const told = (kind: string, count: object, detail: string[] = []): Told => ({ kind, ...count, text: countedText(kind, count), detail });
   return [
-    ...(nin + nout ? [told('mail', { nin, nout }, newTitles(mailTop))] : []),
+    ...(nin + nout ? [told('mail', { nin, nout }, newTitles(mailTop, tops?.mail, since))] : []),
     ...(calls ? [told('call', { n: calls })] : []),
-    ...(notes ? [told('note', { n: notes }, newTitles(noteTop).slice(0, 2))] : []),
+    ...(notes ? [told('note', { n: notes }, newTitles(noteTop, tops?.note, since).slice(0, 2))] : []),
   ];
 }
+
+const taskText = ({ text, subject }: WorkTodo): string => cut(`For you: ${text || subject}`, longestText);
 
 function todoChanges({ todos = [] }: WorkAccount, before: AccountSnap): Told[] {
   return (
     todos
       // One that moved up in a full list is an old one.
       .filter(({ own, id }) => !own && !before.todos.includes(id) && before.todos.length < mostOffered)
-      .map(({ text, subject, due }) => ({ kind: 'todo', text: `For you: ${text || subject}`, ...(due && { on: due }) }))
+      .map((one) => ({ kind: 'todo', text: taskText(one), ...(one.due && { on: one.due }) }))
   );
 }
 
@@ -93,6 +101,13 @@ function changesOf(account: WorkAccount, before: AccountSnap | undefined, since:
     ...todoChanges(account, before),
     ...countedChanges(account, before, since),
   ];
+}
+
+/** Whether a meeting that was told of is still to come, and a task still the reader's: neither was called off, moved or done. */
+function holds({ kind, on, text }: UpdateEntry, { upcoming = [], todos = [] }: WorkAccount, nowMs: number): boolean {
+  if (kind === 'meeting_new') return momentOf(on) < nowMs || upcoming.length >= mostAhead || upcoming.some(({ at }) => at === on);
+  const offered = todos.filter(({ own }) => !own);
+  return kind !== 'todo' || offered.length >= mostOffered || offered.some((one) => text === taskText(one));
 }
 
 /** The fields of the record after this page went up, and what the page itself tells of changes. */
@@ -114,11 +129,15 @@ export function noteChanges(
     account: cut(account.name, 120),
     by: cut(by, 60),
     ...one,
-    text: cut(one.text, 260),
+    text: cut(one.text, longestText),
   }));
   const settled = settleMail(zone, fresh, nowMs);
-  const onPage = new Set(work.accounts?.map(({ cid }) => cid));
-  const updates = [...settled.updates, ...settled.fresh].slice(-mostKept).map((entry): UpdateEntry => {
+  const onPage = new Map((work.accounts ?? []).map((account) => [account.cid, account]));
+  const standing = [...settled.updates, ...settled.fresh].filter((entry) => {
+    const account = onPage.get(entry.cid);
+    return !account || holds(entry, account, nowMs);
+  });
+  const updates = standing.slice(-mostKept).map((entry): UpdateEntry => {
     const { gone: _, ...rest } = entry;
     return onPage.has(entry.cid) ? rest : { ...rest, gone: true as const };
   });

@@ -93,6 +93,24 @@ test('a build tells what differs from the one before it, and no flood after mail
   expect(build([moved], second.fields).fields.updates?.filter(({ gone }) => gone)).toHaveLength(1);
   expect(build([moved], { ...second.fields, acks: { [second.shown[0]!.id]: { at: '', text: '' } } }).shown.length).toBeLessThan(5);
 
+  // What was called off, moved or done before anybody heard of it is no news.
+  const booked = { ...moved, upcoming: [{ at: '2026-12-02T09:00', label: 'Doors' }] };
+  const third = build([booked], second.fields).fields;
+  const off = build([{ ...booked, upcoming: [{ at: '2026-12-03T09:00', label: 'Doors' }], todos: [] }], third).shown;
+  expect(off.flatMap(({ text, on }) => (/booked|For you/.test(text) ? [text, on] : []))).toEqual([
+    'Meeting booked: Doors',
+    '2026-12-03T09:00',
+  ]);
+
+  // The mail of the night comes in after the morning's build, and is told by its subject.
+  const mails = (...times: string[]): WorkAccount => ({
+    ...account,
+    counts: { ...account.counts, emailsIn: times.length },
+    mailTop: times.map((time) => ({ title: `Sent ${time}`, at: `2026-11-20T${time}` })),
+  });
+  const night = build([mails('03:00', '02:00', '01:00')], { ...build([mails('01:00')]).fields, publishedAt: '2026-11-20T08:00' });
+  expect(night.shown).toMatchObject([{ text: '2 new emails (2 in)', detail: ['Sent 03:00', 'Sent 02:00'] }]);
+
   // A weekly meeting that moves up in a full list was booked long ago; a deal is won beside six that are open.
   const week = (at: number) => ({ at: `2026-12-${String(at).padStart(2, '0')}T09:00`, label: 'Weekly' });
   const deal = (id: string) => ({ id, name: id, stage: 'Proposal' });

@@ -2,7 +2,7 @@
 import { fullMoney } from '#book/records/shared/short-money.ts';
 import { cut, firstOf } from '#zones/hub/shared/cut.ts';
 import { NOTIFY, type UpdateEntry, type WorkZone } from '#zones/hub/shared/work-zone.ts';
-import type { Work, WorkUpdate } from '#zones/hub/shared/work.ts';
+import type { Work, WorkFact, WorkUpdate } from '#zones/hub/shared/work.ts';
 import { momentOf } from './meetings.ts';
 import { notifyOf } from './rules.ts';
 import { day, plural } from './sections/lines.ts';
@@ -104,6 +104,8 @@ export interface AccountSnap {
   n: { in: number; out: number; calls: number; notes: number; held: number };
   closed: string[];
   todos: string[];
+  /** The times of the latest mails and notes. */
+  tops?: { mail: string[]; note: string[] };
 }
 /** By company. */
 export type Snapshot = { [cid: string]: AccountSnap };
@@ -113,9 +115,10 @@ export const meetingKey = ({ at, label }: { at: string; label: string }): string
 
 /** What the next build is compared with. */
 export function snapOf({ accounts = [] }: Work): Snapshot {
+  const timesOf = (facts: readonly WorkFact[] = []): string[] => facts.map(({ at = '' }) => at);
   const meetings = (list: readonly { at: string; label: string }[] = []): string => list.map(meetingKey).join('|');
   return Object.fromEntries(
-    accounts.map(({ cid, name, status, opps = [], upcoming, held, counts = {}, closed = [], todos = [] }) => [
+    accounts.map(({ cid, name, status, opps = [], upcoming, held, counts = {}, closed = [], todos = [], mailTop, noteTop }) => [
       cut(cid, 48),
       {
         name: cut(name, 120),
@@ -138,6 +141,7 @@ export function snapOf({ accounts = [] }: Work): Snapshot {
         },
         closed: closed.map(({ id }) => id),
         todos: todos.filter(({ own }) => !own).map(({ id }) => id),
+        tops: { mail: timesOf(mailTop), note: timesOf(noteTop) },
       },
     ]),
   );
