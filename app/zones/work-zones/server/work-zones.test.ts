@@ -131,6 +131,23 @@ test('a next step that is older than the brief stands on no page, however often 
   expect(await isTold()).toBe(true);
 });
 
+test('the open deal of a customer who bought often leads the account’s deals', async () => {
+  await using world = await startWorld(features, people);
+  const [app] = world.installs;
+  for (let at = 10; at < 23; at += 1)
+    await app.store.put('opportunity', {
+      id: `Old-${at}`,
+      companyId: 'Comp-1',
+      name: `Order ${at}`,
+      stage: 'Closed Won',
+      closeDate: `2024-05-${at}`,
+    });
+  await share(app);
+  const { payload } = await openPage(app, ben).ask('roomGet');
+  const told = payload?.blocks?.find(({ title, cid }) => title === 'Deals and next steps' && cid === 'Comp-1')?.body;
+  expect(told).toMatch(/^- \*\*Cold room\*\*[^]*Order 22[^]*Order 21/);
+});
+
 test('a page that was taken down or deleted among the zones stays down until it is published again', async () => {
   await using world = await startWorld(features, people);
   const [app] = world.installs;

@@ -25,6 +25,13 @@ type Team = NonNullable<WorkAccount['team']>;
 
 export const dealName = ({ name, title }: Partial<Opportunity>): string => cut(name || title || 'Deal', 120);
 
+/** The open ones first, the largest ahead, then the closed ones from the latest on. */
+export function inOrder<One extends Partial<Opportunity>>(deals: readonly One[]): One[] {
+  const open = deals.filter(isOpen).toSorted((a, b) => amountOf(b) - amountOf(a));
+  const closed = deals.filter((deal) => !isOpen(deal)).toSorted((a, b) => closedAt(b).localeCompare(closedAt(a)));
+  return [...open, ...closed];
+}
+
 /** The account team, each person once. */
 export function teamOf({ accountTeam }: Pick<Company, 'accountTeam'>, readerEmail: string, noEmail = false): Team {
   const byPerson = new Map<string, Team[number]>();

@@ -29,6 +29,7 @@ import {
   closedOf,
   countsOf,
   dealName,
+  inOrder,
   listsOf,
   settled,
   stageSince,
@@ -78,8 +79,8 @@ function partnerDomain({ store }: App, { partnerId = '', email }: WorkZone): str
 
 /** The part of a row that the deals tell. */
 function standingOf({ opps }: AccountFacts, now: number, noMoney: boolean): Partial<WorkAccount> {
-  const open = opps.filter(isOpen).toSorted((a, b) => amountOf(b) - amountOf(a));
-  const [lead] = open;
+  const deals = inOrder(opps);
+  const lead = deals.find(isOpen);
   const won = recentWin(opps, now);
   const money = (deal: { amount?: unknown }): number => (noMoney ? 0 : amountOf(deal));
   return {
@@ -90,7 +91,7 @@ function standingOf({ opps }: AccountFacts, now: number, noMoney: boolean): Part
       stageSince: stageSince(lead),
     }),
     deals: opps.length,
-    opps: [...open, ...opps.filter((deal) => !isOpen(deal))].slice(0, mostOpps).map((deal) => ({
+    opps: deals.slice(0, mostOpps).map((deal) => ({
       id: deal.id,
       name: dealName(deal),
       stage: cut(deal.stage, 40),

@@ -8,6 +8,7 @@ import type { Block, CallLogRow } from '#zones/hub/shared/blocks.ts';
 import { cut } from '#zones/hub/shared/cut.ts';
 import type { WorkZone } from '#zones/hub/shared/work-zone.ts';
 import { has } from '../../shared/requests/transcripts.ts';
+import { inOrder } from '../../shared/account-rows.ts';
 import { besideMeetings, momentOf } from '../../shared/meetings.ts';
 import { emailsBody } from '../../shared/sections/emails.ts';
 import { day, inLine } from '../../shared/sections/lines.ts';
@@ -156,7 +157,10 @@ export function makeTeamBlocks(deps: SectionReaders): TeamBlocks {
       },
       { title: 'Account brief', body: mended(briefBody({ ...brief, summary: '', ...(tech && { tech: [] }) }, '', nowMs)) },
       { title: techStack.TITLE, body: tech },
-      { title: 'Deals and next steps', body: dealsBody(opps, forPartner && target ? contacts.filter(isNamed) : contacts, brief, nowMs) },
+      {
+        title: 'Deals and next steps',
+        body: dealsBody(inOrder(opps), forPartner && target ? contacts.filter(isNamed) : contacts, brief, nowMs),
+      },
       {
         title: 'AI summaries',
         team: 'ai',

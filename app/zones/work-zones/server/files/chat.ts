@@ -3,6 +3,7 @@ import type { App } from '#core/server/app.ts';
 import { eachInSteps } from '#core/server/pause.ts';
 import { Refusal } from '#core/server/reply.ts';
 import { ownName } from '#core/shared/self.ts';
+import { firstNameOf } from '#book/contacts/shared/person-name.ts';
 import { categoryOf } from '#book/documents/shared/document-category.ts';
 import { nameOf } from '#book/documents/shared/document.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
@@ -23,6 +24,7 @@ import type { Publication } from '#zones/hub/server/door.ts';
 import type { WorkZone } from '#zones/hub/shared/work-zone.ts';
 import type { ChatStatus, Picker, PickerRow, Which } from '../../shared/files/chat.ts';
 import { isOrg, SHOW_MAX } from '../../shared/files/files.ts';
+import { day } from '../../shared/sections/lines.ts';
 import { workZones, type Composed, type Composing } from '../door.ts';
 import { accountDocs, choices, fileThere, moneyRule, namesOf, read, setShown, type Names } from './files.ts';
 import { knowWork } from './know-work.ts';
@@ -76,7 +78,7 @@ export async function onPublish(publication: Publication, page: Composed, app: A
   const seller = ownName(config).slice(0, 80);
   const company = firstText(config, 'myCompany', 'orgName', 'companyName').slice(0, 80);
   publication.ask = { on: true, chat: true, name: 'zovira assistant', seller, company, perDay: CHAT_PER_DAY, know };
-  payload.ask = { on: true, chat: true, owner: seller.split(' ')[0] ?? '', k: docKey(documents.map(({ id }) => id)) };
+  payload.ask = { on: true, chat: true, owner: firstNameOf(seller) || seller, k: docKey(documents.map(({ id }) => id)) };
 }
 
 function zoneOf(app: App, id: string): WorkZone {
@@ -130,13 +132,14 @@ export async function docsFor(app: App, id: string, which: Which): Promise<Picke
   await eachInSteps(await choices(app, await namesOf(app, zone)), async ({ doc, group: account }) => {
     const group = account || groupOf({ ...doc, docCategory: categoryOf(doc) }).group;
     if (!account) shelf.add(group);
+    const filed = doc.uploadedAt || doc.createdAt || '';
     rows.push({
       id: doc.id,
       group,
       acct: !isOrg(doc),
       name: resName(nameOf(doc)),
       ext: extOf(nameOf(doc)),
-      at: (doc.uploadedAt || doc.createdAt || '').slice(0, 10),
+      at: filed && day(filed),
       from: doc.source === 'inbox' || doc.emailId ? 'email' : doc.web?.url ? 'web' : 'upload',
       file: false,
       chars: Math.min(RES_PER_DOC, doc.textLength ?? doc.extractedText?.trim().length ?? 0),

@@ -64,10 +64,13 @@ export function liveSteps(text: string, nowMs: number): string {
     .join('\n');
 }
 
+/** Between two sentences; `Dr. Berg`, `J. Berg` and `Co. KG` go on. */
+const sentenceEnd = /(?<=[.!?])(?<!(?<![\p{L}\p{N}])(?:Dr|Mr|Mrs|Ms|Prof|St|\p{Lu})\.)(?<!(?<!\p{L})Co\.(?=\s+KG))\s+(?=[\p{Lu}“"(])/u;
+
 /** The prose without what it calls still to come though its day has passed; never cut down to a stub. */
 export function liveSummary(text: string, nowMs: number): { text: string; dropped: number } {
   const whole = text.trim();
-  const sentences = whole ? whole.split(/(?<=[.!?])\s+(?=[\p{Lu}“"(])/u) : [];
+  const sentences = whole ? whole.split(sentenceEnd) : [];
   const kept = sentences.filter((sentence, at) => {
     const dates = datesIn(at ? sentence : sentence.replace(writtenBefore, ''), nowMs);
     const hasPassed = dates.length > 0 && Math.max(...dates) < midnight(nowMs);

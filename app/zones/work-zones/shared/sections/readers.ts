@@ -67,10 +67,10 @@ function distance(a: string, b: string): number {
 export function fixNames(text: string, people: readonly ({ name?: string } | string)[]): string {
   let mended = text;
   const seen = new Set<string>();
-  for (const person of text ? people : []) {
-    const parts = String(typeof person === 'string' ? person : (person.name ?? ''))
-      .trim()
-      .split(/\s+/);
+  const names = text ? people.map((person) => (typeof person === 'string' ? person : (person.name ?? '')).trim().split(/\s+/)) : [];
+  // Anna Berger is no misspelled Anna Berg where both are known.
+  const known = new Set(names.map((parts) => `${parts[0]} ${parts.at(-1)}`));
+  for (const parts of names) {
     const [first = '', last = ''] = [parts[0], parts.at(-1)];
     const key = `${first} ${last}`.toLowerCase();
     const isName = parts.length > 1 && last.length >= 4 && /^\p{L}[\p{L}'’-]+$/u.test(last) && /^\p{L}[\p{L}'’.-]*$/u.test(first);
@@ -82,7 +82,10 @@ export function fixNames(text: string, people: readonly ({ name?: string } | str
       const whose = /['’]s?$/.exec(word)?.[0] ?? '';
       const surname = word.slice(0, word.length - whose.length);
       const isClose =
-        surname.length >= 4 && surname !== last && Math.abs(surname.length - last.length) <= 2 && distance(surname, last) <= 2;
+        surname.length >= 4 &&
+        !known.has(`${first} ${surname}`) &&
+        Math.abs(surname.length - last.length) <= 2 &&
+        distance(surname, last) <= 2;
       return isClose ? `${first} ${last}${whose}` : found;
     });
   }

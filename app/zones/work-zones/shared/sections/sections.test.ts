@@ -41,6 +41,7 @@ test('a summary loses what it calls still to come though its day has passed, and
     `2026-11-21: Kickoff will follow. ${rest}`,
   ])
     expect(liveSummary(kept, now)).toEqual({ text: kept, dropped: 0 });
+  expect(liveSummary(`A visit by Dr. Berg and J. Vik of Berg & Co. KG is planned for 11/20. ${rest}`, now).text).toBe(rest);
   expect(typedStep({ nextStep: 'Lunch', updatedAt: '2026-01-01' }, { summary: 'Told', updatedAt: '2026-02-01' })).toBe('');
   const typed = { stage: 'Proposal', nextStep: 'Send it by 11/17\nCall Elin' };
   expect(standOf({ brief: null, opps: [typed], meetings: [], nowMs: now })).toBe('**What’s next**\n- Call Elin');
@@ -276,6 +277,7 @@ test('readers have a role, names are mended by a letter or two, and a day’s me
     'Elin Bergstrom and elin Bergstom met Elin Vagstrom and Tom Ashe',
   );
   expect(fixNames('Elin Bergstrom’s plan and Elin Bergstom’s note', people)).toBe('Elin Bergstrom’s plan and Elin Bergstrom’s note');
+  expect(fixNames('Anna Berger and Anna Bergr', ['Anna Berg', 'Anna Berger'])).toBe('Anna Berger and Anna Berg');
   const rows = [
     { at: '2026-11-20', title: 'Call', summary: 'A long one' },
     { at: '2026-11-20', title: 'Layout review', summary: 'Short' },

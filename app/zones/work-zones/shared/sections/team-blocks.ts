@@ -1,6 +1,5 @@
 /** The sections of an account on a Work Zone, written from its records. */
 import type { Contact } from '#book/contacts/shared/contact.ts';
-import type { Opportunity } from '#book/deals/shared/opportunity.ts';
 import { isKeptToTeam, textOf, type Note } from '#book/notes/shared/note.ts';
 import { displayName } from '#book/records/shared/record-name.ts';
 import { fullMoney } from '#book/records/shared/short-money.ts';
