@@ -28,6 +28,13 @@ async function aiAnswers(app: App): Promise<boolean> {
   return held.ok && held.models.some(({ name }) => name === model || name === `${model}:latest`);
 }
 
+/** More than the example of any line of work brings. */
+const mostExamples = 100;
+/** Whether records are there that did not come with the example of a line of work: its people are nobody's customers. */
+function holdsOwn({ store }: App, type: 'company' | 'contact' | 'lead'): boolean {
+  return store.count(type) > mostExamples || store.findLite(type, ['vertical']).some(({ vertical }) => !vertical);
+}
+
 function stepsOf(app: App, talks: boolean): Step[] {
   const { store } = app;
   const config = app.loadConfig();
@@ -45,7 +52,7 @@ function stepsOf(app: App, talks: boolean): Step[] {
     },
     {
       title: 'Bring in your companies and people',
-      done: companies > 0 || store.count('contact') > 0 || store.count('lead') > 0,
+      done: (['company', 'contact', 'lead'] as const).some((type) => holdsOwn(app, type)),
       detail: companies ? counted(companies, 'company', 'companies') : '',
       ...(config.orgSyncKey && !config.recSync?.enabled
         ? {

@@ -66,6 +66,7 @@ test('the setup is measured by what the install holds, and its next step is the 
   };
   expect(await next()).toEqual([0, false, 'Connect your mailbox']);
   await app.saveConfig({ gmailEmail: 'me@gmail.com', gmailAppPassword: 'secret', backupSchedule: 'daily' });
+  await app.store.put('contact', { id: 'example', firstName: 'Ida', vertical: 'real_estate' } as object as { id: string });
   expect(await next()).toEqual([2, false, 'Bring in your companies and people']);
   // Whoever joined their organization has them from there, and imports none twice.
   await app.saveConfig({ orgSyncKey: 'key' });
