@@ -89,6 +89,8 @@ test('an Outlook mailbox is connected by signing in, without a check of its own'
   for (let step = 1; step < 4; step += 1) await press('Continue');
   await press('Connect it');
   await card.getByText('Waiting for it to arrive…').waitFor();
+  // Another mailbox that is added later answers its own mail.
+  expect(await (await app.request('/api/config')).json()).toMatchObject({ sendMethod: 'auto' });
   const [{ subject = '' } = {}] = microsoft.sent as { subject?: string }[];
   expect(subject).toMatch(/^zovira test /);
   const heads = ['From: me@quill.example', 'To: me@quill.example', `Subject: ${subject}`, 'Message-ID: <test@quill.example>'];

@@ -175,7 +175,8 @@ function settingsOf(o: Options): Parameters<typeof ask<(typeof writeConfig)['sen
   const { provider, userEmail, knownAs, eventSendVia, bounceMail } = o;
   const { email, appPassword, loginAs, ...servers } = loginOf(o);
   const ways = { eventSendVia, bounceMailOff: !bounceMail, ...(!knownAs && { userEmail: userEmail.trim() || ownAddress(o) }) };
-  if (provider === 'outlook_oauth') return { ...ways, sendMethod: 'outlook' };
+  // Where it is the only mailbox, one that is added later answers its own mail.
+  if (provider === 'outlook_oauth') return { ...ways, sendMethod: o.pwSaved || o.sso.mailOn ? 'outlook' : 'auto' };
   return {
     ...ways,
     ...servers,
