@@ -44,22 +44,23 @@ test('the done card says of each part whether it was done', () => {
   ]);
 });
 
-test('of a meeting that was followed up nothing is proposed a second time', () => {
+test('of a meeting that was followed up nothing is proposed a second time, and a deal that is over is left alone', () => {
   const plan = {
     pricing: { send: false },
     ourSteps: [{ what: 'Send it', due: '' }],
     suggestions: [],
     opp: { stage: { to: 'Proposal', why: '' } },
   };
-  const view = (followedUp: string): AfterView =>
-    ({ meeting: { followedUp }, plan, to: [], opps: [], pricingDocs: [], email: null }) as unknown as AfterView;
-  const proposed = (followedUp: string): unknown[] => {
-    const choices = choicesFrom(view(followedUp));
+  const view = (followedUp: string, stage: string): AfterView =>
+    ({ meeting: { followedUp }, plan, to: [], opps: [{ id: 'o', stage }], pricingDocs: [], email: null }) as unknown as AfterView;
+  const proposed = (followedUp: string, stage = 'Qualified'): unknown[] => {
+    const choices = choicesFrom(view(followedUp, stage));
     return [choices?.email, choices?.tasks[0]?.on, choices?.opp['stage']?.on];
   };
-  expect([proposed(''), proposed('2026-12-28T10:00:00Z')]).toEqual([
+  expect([proposed(''), proposed('2026-12-28T10:00:00Z'), proposed('', 'Closed Lost')]).toEqual([
     [true, true, true],
     [false, false, false],
+    [true, true, false],
   ]);
 });
 

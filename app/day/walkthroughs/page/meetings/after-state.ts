@@ -1,5 +1,6 @@
 import { xmlText } from '#core/shared/xml-text.ts';
 import { firstNameOf } from '#book/contacts/shared/person-name.ts';
+import { isClosed } from '#book/deals/shared/stages.ts';
 import {
   type AfterView,
   type DealChanges,
@@ -44,11 +45,15 @@ export interface AfterState extends FlowState {
   isChanged?: boolean;
 }
 
-/** All that was read is to be done, but for a meeting that was followed up: that was done then, and the deal may have moved on. */
+/**
+ * All that was read is to be done, but for a meeting that was followed up: that was done then, and the deal may have moved on.
+ * What was said about new business is no change to a deal that is over.
+ */
 export function choicesFrom({ meeting, plan, to, pricingDocs, opps, email }: AfterView): Choices | undefined {
   if (!plan) return undefined;
   const isToDo = !meeting.followedUp;
   const { send } = plan.pricing;
+  const isDealOver = opps[0] !== undefined && isClosed(opps[0]);
   const changes = Object.entries(plan.opp) as [keyof DealChanges, { to: string | number; why: string }][];
   return {
     email: isToDo,
@@ -59,7 +64,7 @@ export function choicesFrom({ meeting, plan, to, pricingDocs, opps, email }: Aft
     tasks: plan.ourSteps.map(({ what, due }) => ({ on: isToDo, subject: what, due })),
     sugg: plan.suggestions.map(({ title, why, due }) => ({ on: false, subject: title, why, due })),
     oppId: opps[0]?.id ?? '',
-    opp: Object.fromEntries(changes.map(([field, { to: value, why }]) => [field, { on: isToDo, to: String(value), why }])),
+    opp: Object.fromEntries(changes.map(([field, { to: value, why }]) => [field, { on: isToDo && !isDealOver, to: String(value), why }])),
   };
 }
 

@@ -3,6 +3,9 @@ import { ask } from '#core/page/ask.ts';
 import { call, checked, on, value } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
 import { checkbox, field, select } from '#core/page/kit.ts';
+import { _oppReasonFields, type GivenReason } from '#book/deals/shared/close-reason.ts';
+import { updateDeal } from '#book/deals/shared/deal-routes.ts';
+import { closesDeal } from '#book/deals/shared/stages.ts';
 import { nearDay } from '#book/records/shared/near-day.ts';
 import {
   afterMeeting,
@@ -251,6 +254,12 @@ async function openThanks(d: AfterView, sel: Choices, to: readonly string[]): Pr
   }
 }
 
+/** Why a deal closed, where the press closes one: nothing leads back from there. Null when the user thought better of it. */
+async function askWhyClosed({ opps }: AfterView, { oppId }: Choices, stage = ''): Promise<GivenReason | '' | null> {
+  const deal = opps.find(({ id }) => id === oppId);
+  return deal && closesDeal('opportunity', 'stage', deal.stage, stage) ? on._oppReasonAsk(stage) : '';
+}
+
 export function _zvsAmDo(): Promise<void> {
   return flow.press('Doing it…', async (state) => {
     const { d, sel, id } = state;
@@ -263,8 +272,13 @@ export function _zvsAmDo(): Promise<void> {
     if (sel.email && !to.length && d.to.length + d.others.length > 0) return 'Pick who the thank-you goes to, or untick the email.';
     if (!sel.email && !tasks.length && !updates.length) return 'Nothing is ticked.';
     const opp = updates.length && sel.oppId ? { oppId: sel.oppId, updates: Object.fromEntries(updates) } : null;
+    const stage = updates.find(([field]) => field === 'stage')?.[1];
+    const reason = await askWhyClosed(d, sel, stage);
+    if (reason === null) return '';
     const answer = await ask(followUp, { activityId: id, tasks, opp, email: sel.email });
     if (!answer.ok) return kit.err(answer, 'It could not be done.');
+    if (stage && reason && answer.opp?.ok)
+      await ask(updateDeal, { action: 'update', oppId: sel.oppId, updates: _oppReasonFields(stage, reason) });
     const mail = sel.email && d.email ? await openThanks(await withNewPrice(d, sel, answer.opp), sel, to) : undefined;
     void on._zvsNeedsRefresh();
     return partsFrom({ ...answer, ...(opp && { updates }), ...(mail && { mail }) });

@@ -45,7 +45,7 @@ const search = typedSearch(
   (answer, q) => {
     const state = flow.mine();
     if (state?.q !== q) return;
-    flow.update(state, answer.ok ? { hits: answer.hits } : { hits: [], error: kit.err(answer) });
+    flow.update(state, answer.ok ? { hits: answer.hits, foundFor: q } : { hits: [], error: kit.err(answer) });
   },
 );
 
@@ -237,7 +237,9 @@ export function _zvsMpKeepSet(what: 'note' | 'task', isOn: boolean): void {
 
 export function _zvsMpKeep(): Promise<void> {
   return flow.press('Saving…', async ({ o, keep }) => {
-    const text = o.doc?.text ?? (o.prep?.sections ?? []).map(({ name, text: said }) => `${name}\n${said}`).join('\n\n');
+    // A prompt that failed has a name and nothing to keep.
+    const written = (o.prep?.sections ?? []).filter(({ text: said }) => said.trim());
+    const text = o.doc?.text ?? written.map(({ name, text: said }) => `${name}\n${said}`).join('\n\n');
     const { type = '', id = '', title = '', when = '' } = o;
     return partsOf(await ask(keepPrep, { type, id, title, when, task: keep.task, prep: keep.note ? text : '' }));
   });

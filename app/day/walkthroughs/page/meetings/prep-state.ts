@@ -34,6 +34,8 @@ export interface PrepState extends FlowState {
   promptsDirty: boolean;
   q: string;
   hits: WhoWith[];
+  /** The text that they were found for. */
+  foundFor?: string;
   /** The meeting that the search is for, when it was pressed and nobody knew whom it is with. */
   unlinked?: MeetingCandidate | undefined;
   showInternal: boolean;

@@ -75,7 +75,7 @@ function settingsBlock({ settings, library, chosen, promptsDirty }: PrepState): 
 }
 
 function pickStep(state: PrepState): Html {
-  const { meetings, showInternal, showSettings, q, hits, unlinked } = state;
+  const { meetings, showInternal, showSettings, q, hits, foundFor, unlinked } = state;
   const isInternal = ({ rec, external }: MeetingCandidate): boolean => !rec && !external.length;
   const shown = meetings.filter((one) => showInternal || !isInternal(one));
   const internal = meetings.filter(isInternal).length;
@@ -89,6 +89,7 @@ function pickStep(state: PrepState): Html {
     input: call('_zvsMpFind', value),
     more: { id: 'zvsMpQ', placeholder: 'A person, a company or a deal' },
   })}
+    ${foundFor === q && !hits.length && kit.help(`Nothing matches “${q.trim()}”.`)}
     ${hits.map(({ type, id, name, company }) =>
       row({ title: name, detail: company !== name ? company : '', press: pick(type, id, name, company) }),
     )}

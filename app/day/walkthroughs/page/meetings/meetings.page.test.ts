@@ -1,0 +1,70 @@
+import { expect, test } from 'vitest';
+import { on } from '#core/page/handlers.ts';
+import { openFrame, serve } from '#core/page/testing.ts';
+
+const read = {
+  ok: true,
+  meeting: { id: 'm1', subject: 'Demo', when: '2026-12-28T10:00:00Z', recorded: false, followedUp: '' },
+  company: { id: 'c1', name: 'Harlow' },
+  to: [],
+  others: [],
+  opps: [{ id: 'o1', name: 'Loggers', stage: 'Negotiation', amount: '', closeDate: '', nextStep: '' }],
+  pricingDocs: [],
+  stages: ['Negotiation', 'Closed Won'],
+  plan: {
+    recap: 'They signed.',
+    plan: [],
+    theirSteps: [],
+    ourSteps: [],
+    pricing: { mentioned: false, what: '', send: false },
+    opp: { stage: { to: 'Closed Won', why: 'They signed' } },
+    email: { greeting: 'Hi,' },
+    suggestions: [],
+  },
+  via: 'ai',
+  at: '2026-12-28T11:00:00Z',
+  email: null,
+};
+const prep = { subject: 'Demo', startsAt: '', meetingId: '', sections: [{ name: 'Meeting prep', text: '', error: 'No credit is left.' }] };
+openFrame();
+const { asked } = serve({
+  '/api/config': {},
+  '/api/entity-types': { ok: true, types: {} },
+  'GET /api/meetings/after/list': { ok: true, meetings: [] },
+  'GET /api/meetings/after': read,
+  'POST /api/meetings/after/apply': { ok: true, tasks: [], opp: { ok: true, fields: ['stage'] } },
+  'POST /api/opportunities': { ok: true, opp: {} },
+  'GET /api/meetings/prep-candidates': { ok: true, meetings: [], settings: {}, prompts: [], library: [], calendarSyncedAt: '' },
+  'GET /api/meetings/prep': { ok: true, prep: null },
+  'POST /api/meetings/prep': { ok: true, prep },
+  'POST /api/start/meeting-prep/save': { ok: true, parts: [] },
+});
+await import('#features.page.ts');
+await import('#core/page/second-halves.ts');
+const sentTo = (path: string): unknown[] => asked.flatMap((one) => (one.path === path && one.body ? [one.body] : []));
+const dialog = (): HTMLDialogElement | null => document.querySelector('#oppReasonModal[open]');
+
+test('a deal that a meeting has won is closed with its reason, and not before the user says so', async () => {
+  await on._zvOpenAfterMeeting('m1');
+  on._zvsAmStep(3);
+  on._zvsAmSet('email', false);
+  const first = on._zvsAmDo();
+  await expect.poll(dialog).not.toBeNull();
+  dialog()!.close();
+  await first;
+  expect(sentTo('/api/meetings/after/apply')).toEqual([]);
+
+  const second = on._zvsAmDo();
+  await expect.poll(dialog).not.toBeNull();
+  dialog()!.querySelector('textarea')!.value = 'The best service';
+  dialog()!.querySelector<HTMLElement>('[value=save]')!.click();
+  await second;
+  expect(sentTo('/api/meetings/after/apply')).toMatchObject([{ opp: { oppId: 'o1', updates: { stage: 'Closed Won' } } }]);
+  expect(sentTo('/api/opportunities')).toMatchObject([{ oppId: 'o1', updates: { wonReason: 'The best service' } }]);
+});
+
+test('a prep that failed leaves no empty note behind', async () => {
+  await on._zvOpenMeetingPrep({ type: 'company', id: 'c1', name: 'Harlow' });
+  await on._zvsMpKeep();
+  expect(sentTo('/api/start/meeting-prep/save')).toMatchObject([{ id: 'c1', prep: '' }]);
+});
