@@ -30,11 +30,13 @@ export function _zvOpenCompWizard(options: { type?: string; id?: string } = {}):
   return openFrom('competitors', options);
 }
 
-/** The prep that a task reminds of: "Prep: Harlow" opens that of its record. */
+/** The prep that a task reminds of: that of its meeting, else "Prep: Harlow" opens the newest of its record. */
 export async function _zvOpenPrepTask(task?: Partial<Activity>): Promise<void> {
   if (!task) return;
-  const { entityType, entityId, companyId, contactId, subject = '', meetingStart } = task;
+  const { entityType, entityId, companyId, contactId, subject = '', meetingStart, source, sourceMeetingId } = task;
   const [type, id] = entityType && entityId ? [entityType, entityId] : companyId ? ['company', companyId] : ['contact', contactId];
   const title = subject.replace(/^\s*prep(?:are)?\b\s*(?:for\b)?\s*:?\s*/i, '').trim();
-  await _zvOpenMeetingPrep({ type, id, title, when: meetingStart });
+  // A task that came out of a meeting names that one, which is over.
+  const meetingId = source === 'meeting_prep' ? sourceMeetingId : undefined;
+  await _zvOpenMeetingPrep({ type, id, title, when: meetingStart, meetingId });
 }

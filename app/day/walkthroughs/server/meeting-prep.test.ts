@@ -42,12 +42,12 @@ test('a prep is kept as a note and a task on the record, and a note that was not
   expect(store.getAll('note')).toMatchObject([
     { text: 'Meeting prep — Cold rooms\n\nAsk about the cellar.', entityId: 'ann', companyId: 'c' },
   ]);
-  const again = { prep: 'Ask about the cellar.', task: true };
+  const again = { prep: 'Ask about the cellar.', task: true, meetingId: 'm' };
   expect([await keep(again), await keep(again)]).toEqual([
     [null, true],
     [null, null],
   ]);
-  expect([store.count('note'), store.count('activity')]).toEqual([1, 1]);
+  expect([store.count('note'), store.getAll('activity').map(({ sourceMeetingId }) => sourceMeetingId)]).toEqual([1, ['m']]);
   store.put = () => Promise.reject(new Error('The disk is full'));
   expect(await keep({ prep: 'More', task: true, title: 'Freezers' })).toEqual([false, false]);
   await app.close();

@@ -30,7 +30,7 @@ async function keepNote(app: App, { type, id }: PrepToKeep, title: string, prep:
   }
 }
 
-async function addTask({ store, now }: App, { type, id, when = '' }: PrepToKeep, title: string): Promise<Part> {
+async function addTask({ store, now }: App, { type, id, when = '', meetingId }: PrepToKeep, title: string): Promise<Part> {
   const start = instantOf(when);
   const dueDate = localDay(new Date(Number.isNaN(start) ? now() : Math.max(now(), start - day)));
   const [taskId, at, subject] = [newId('Act-'), new Date(now()).toISOString(), `Prep: ${title}`];
@@ -49,6 +49,7 @@ async function addTask({ store, now }: App, { type, id, when = '' }: PrepToKeep,
       entityType: type,
       entityId: id,
       source: 'meeting_prep',
+      ...(meetingId && { sourceMeetingId: meetingId }),
       ...(type === 'contact' && { contactId: id }),
       ...(type === 'company' && { companyId: id }),
     });
@@ -71,7 +72,15 @@ export const meetingPrepRoutes: Answered[] = [
   }),
   answer(
     keepPrep,
-    { type: z.string().default(''), id: z.string().default(''), title: text, prep: text, task: z.boolean().optional(), when: text },
+    {
+      type: z.string().default(''),
+      id: z.string().default(''),
+      title: text,
+      prep: text,
+      task: z.boolean().optional(),
+      when: text,
+      meetingId: text,
+    },
     async (sent, app) => {
       if (!sent.type || !sent.id) return refuse(400, 'Pick who the meeting is with first.');
       const title = (sent.title?.trim() || 'Meeting').slice(0, most.title);

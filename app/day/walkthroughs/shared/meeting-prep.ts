@@ -22,5 +22,7 @@ export interface PrepToKeep {
   task?: boolean;
   /** The meeting's start. */
   when?: string;
+  /** The meeting itself; absent for a record without one. */
+  meetingId?: string;
 }
 export const keepPrep: Route<PrepToKeep, { ok: true; parts: Part[] }> = route('POST', `${path}/save`);

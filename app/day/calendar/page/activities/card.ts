@@ -28,8 +28,17 @@ export function subjectOf({ subject, activityType }: Activity): string {
 
 /** A task to prepare for a meeting leads to that prep. */
 const isPrep = ({ subject = '' }: Activity): boolean => /^prep(?:are)?\b/i.test(subject);
-const prepOf = ({ subject, entityType, entityId, companyId, contactId, meetingStart }: Activity): Partial<Activity> =>
-  ({ subject, entityType, entityId, companyId, contactId, meetingStart }) as Partial<Activity>;
+const prepOf = ({
+  subject,
+  entityType,
+  entityId,
+  companyId,
+  contactId,
+  meetingStart,
+  source,
+  sourceMeetingId,
+}: Activity): Partial<Activity> =>
+  ({ subject, entityType, entityId, companyId, contactId, meetingStart, source, sourceMeetingId }) as Partial<Activity>;
 
 type Tone = 'late' | 'soon' | 'muted';
 

@@ -68,3 +68,13 @@ test('a prep that failed leaves no empty note behind', async () => {
   await on._zvsMpKeep();
   expect(sentTo('/api/start/meeting-prep/save')).toMatchObject([{ id: 'c1', prep: '' }]);
 });
+
+test('a task to prepare opens the prep of its own meeting, and not the newest of its account', async () => {
+  const of = { companyId: 'c1', subject: 'Prep: Trade fair' };
+  const asksFor = async (task: object): Promise<unknown> => {
+    await on._zvOpenPrepTask({ ...of, ...task });
+    return Object.fromEntries(asked.findLast(({ path, body }) => path === '/api/meetings/prep' && !body)?.query ?? []);
+  };
+  expect(await asksFor({ source: 'meeting_prep', sourceMeetingId: 'm2' })).toEqual({ meetingId: 'm2' });
+  expect(await asksFor({ source: 'after_meeting', sourceMeetingId: 'm1' })).toEqual({ type: 'company', id: 'c1' });
+});

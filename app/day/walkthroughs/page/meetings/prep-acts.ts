@@ -240,7 +240,7 @@ export function _zvsMpKeep(): Promise<void> {
     // A prompt that failed has a name and nothing to keep.
     const written = (o.prep?.sections ?? []).filter(({ text: said }) => said.trim());
     const text = o.doc?.text ?? written.map(({ name, text: said }) => `${name}\n${said}`).join('\n\n');
-    const { type = '', id = '', title = '', when = '' } = o;
-    return partsOf(await ask(keepPrep, { type, id, title, when, task: keep.task, prep: keep.note ? text : '' }));
+    const { type = '', id = '', title = '', when = '', meetingId = '' } = o;
+    return partsOf(await ask(keepPrep, { type, id, title, when, meetingId, task: keep.task, prep: keep.note ? text : '' }));
   });
 }
