@@ -132,6 +132,25 @@ test('a colleague’s account shows its details, and none of what the app keeps 
   expect(owned.split('Ana Berg')).toHaveLength(2);
 });
 
+test('a person goes by their own name; their phone and what they lack can be typed, and nothing that the app keeps', async () => {
+  const person = {
+    firstName: 'Dana',
+    companyName: 'Marsvik',
+    title: 'Buyer',
+    jobTitle: 'Buyer',
+    phone: '555-0173',
+    currentSequence: 'sequence-1',
+  };
+  answers['GET /api/entity/contact/c1'] = { ok: true, record: { id: 'c1', ...person } };
+  await on._ddSetEntityType('contact');
+  await on._ddSelectCompany('c1');
+  expect(document.querySelector('#ddHeader h1')?.textContent).toBe('Dana');
+  expect([column(3).split('Buyer').length, column(3).includes('sequence-1')]).toEqual([2, false]);
+  const typed = (key: string): string | undefined => document.querySelector<HTMLInputElement>(`#ddDetailsFields [data-fk=${key}]`)?.value;
+  expect(['phone', 'email', 'currentSequence'].map(typed)).toEqual(['555-0173', '', undefined]);
+  await on._ddSetEntityType('company');
+});
+
 test('while the next record is read, nothing can be written for the one before; a note goes where it was written, once', async () => {
   await on._ddSelectCompany('c1');
   const record = Promise.withResolvers<unknown>();
@@ -175,7 +194,9 @@ test('a picked deal stays picked and says what is new; a person opens with a sec
   answers['GET /api/entity-opportunities/c1'] = { ok: true, links: [deal('Trucks', 'Proposal')] };
   await on._ddSelectCompany('c1');
   await on._ddSelectSection('opportunities');
+  expect(document.querySelector('#ddCol3 .li.on')).toBeNull();
   await on._ddPick('opportunities', 0);
+  expect(document.querySelector('#ddCol3 .li.on')?.textContent).toContain('Trucks');
   answers['GET /api/entity-opportunities/c1'] = { ok: true, links: [deal('Boats', 'Prospecting'), deal('Trucks', 'Negotiation')] };
   await on._ddRefresh(new Set(['opportunity']));
   expect([document.querySelector('#ddCol3 .on')?.textContent, column(4)]).toEqual([
@@ -268,6 +289,12 @@ test('one dialog takes the place of the other; Enter never closes it over what i
   expect(document.getElementById('typed')).not.toBeNull();
   document.getElementById('ddModalOverlay')!.click();
   expect(document.querySelector('dialog[open]')).toBeNull();
+});
+
+test('a meeting stands in the timeline on its own day, whenever it was written down', () => {
+  const meeting = { id: 'm', activityType: 'meeting', subject: 'Walk the plant', date: '2026-03-05T10:00:00Z' };
+  const shown = on._ddTimelineHtml([{ ...meeting, meetingStart: '2020-01-08T14:00:00Z' }], []);
+  expect(String(shown)).toContain('Jan 8, 2020');
 });
 
 test('everyone who was ticked is not everyone who was enrolled', async () => {

@@ -11,7 +11,7 @@ import { displayName } from '#book/records/shared/record-name.ts';
 import { _ddState } from '../state.ts';
 import { drawContent, fill } from './place.ts';
 import { saveEditor } from './save.ts';
-import { must, takeItems, type DeepDiveSection } from './section.ts';
+import { itemRow, must, takeItems, type DeepDiveSection } from './section.ts';
 
 /** The person of an item, which may be a link that holds them. */
 export function personOf(item: AnyRecord): AnyRecord {
@@ -24,7 +24,7 @@ function star(id: string, isPrimary: boolean): Html {
 }
 
 export function _ddContactsHtml(items: AnyRecord[]): Html {
-  const one = ({ item, at, isPicked, isPrimary }: (typeof rows)[number]): Html => {
+  const one = ({ item, at, isPrimary }: (typeof rows)[number]): Html => {
     const person = personOf(item);
     const name = displayName('contact', person) || 'Contact';
     const picture = on._zvContactPicture(person.id) || firstText(person, 'photo', 'photoUrl');
@@ -34,11 +34,11 @@ export function _ddContactsHtml(items: AnyRecord[]): Html {
       detail: firstText(person, 'jobTitle', 'title', 'email'),
       press: call('_ddPick', 'contacts', at),
       actions: star(person.id, isPrimary),
-      more: { class: isPicked ? 'li can-press on' : 'li can-press' },
+      more: itemRow(at),
     });
   };
   const first = _ddState.record?.['primaryContactId'];
-  const rows = items.map((item, at) => ({ item, at, isPicked: at === _ddState.item, isPrimary: personOf(item).id === first }));
+  const rows = items.map((item, at) => ({ item, at, isPrimary: personOf(item).id === first }));
   return html`${partHead({ title: 'Contacts', count: items.length })}${items.length ? lateRows(rows, one, 20) : empty({ text: 'Nobody on this account yet.' })}`;
 }
 

@@ -16,7 +16,7 @@ import { recordDeals } from '#book/records/shared/link-routes.ts';
 import { _ddState } from '../state.ts';
 import { fill, showAgain } from './place.ts';
 import { filedHere } from './save.ts';
-import { must, takeItems, type DeepDiveSection } from './section.ts';
+import { itemRow, must, takeItems, type DeepDiveSection } from './section.ts';
 
 const amountOf = (deal: AnyRecord): string => {
   const amount = firstText(deal, 'amount');
@@ -38,7 +38,7 @@ export function _ddOppsHtml(deals: AnyRecord[]): Html {
       title,
       detail: detail.filter(Boolean).join(' · '),
       press: call('_ddPick', 'opportunities', at),
-      more: { class: at === _ddState.item ? 'li can-press on' : 'li can-press' },
+      more: itemRow(at),
       ...(actions && { actions }),
     });
   };

@@ -6,8 +6,10 @@ import { html, type Html } from '#core/page/html.ts';
 import { button, empty, facts, field, partHead, select, textArea } from '#core/page/kit.ts';
 import { showToast } from '#core/page/toast.ts';
 import type { AnyRecord } from '#core/shared/records.ts';
-import { isProtected, labelOf } from '#book/records/shared/columns.ts';
+import { fieldsOf, isProtected, labelOf, SUPERSEDED } from '#book/records/shared/columns.ts';
+import { CONTACT_CORE_FIELDS } from '#book/contacts/shared/core-fields.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
+import { displayName } from '#book/records/shared/record-name.ts';
 import { fullMoney } from '#book/records/shared/short-money.ts';
 import { describeCompany } from '../../shared/describe.ts';
 import { _ddState } from '../state.ts';
@@ -46,47 +48,58 @@ const labelled = [
 ] as const;
 const labelledKeys = new Set<string>(labelled.flatMap(([key, , other]) => [key, other]));
 
-/** The record's other fields that say something, under their keys. */
-function othersOf(record: Partial<AnyRecord>): [key: string, value: string][] {
-  return Object.entries(record).flatMap(([key, value]): [string, string][] => {
+type Line = [key: string, label: string, value: string];
+
+/** The fields with a place of their own, each under the name by which this record holds it. */
+function knownOf(type: string, record: Partial<AnyRecord>): Line[] {
+  if (type === 'contact') return CONTACT_CORE_FIELDS.map(({ key, label, or = [] }) => [key, label, firstText(record, key, ...or)]);
+  return labelled.map(([key, label, other]) => {
+    const isHeld = type === 'company' || firstText(record, key) !== '';
+    return [isHeld ? key : other, label, firstText(record, key, other)];
+  });
+}
+
+const ofPerson = new Set([...CONTACT_CORE_FIELDS.flatMap(({ key, or = [] }) => [key, ...or]), ...(fieldsOf(SUPERSEDED, 'contact') ?? [])]);
+
+/** The record's other fields that say something. */
+function othersOf(type: string, record: Partial<AnyRecord>): Line[] {
+  const known = knownOf(type, record);
+  return Object.entries(record).flatMap(([key, value]): Line[] => {
     // An account's manager is its owner under an older name.
     const isTwice = key === 'nam' && value === record['accountOwner'];
-    const isOwn = isTwice || labelledKeys.has(key) || _ddNeverField(key) || /^(?:_|company)/i.test(key);
+    const isKnown = (type === 'contact' ? ofPerson : labelledKeys).has(key) || /^(?:_|company)/i.test(key);
     const text = typeof value === 'object' ? '' : String(value ?? '');
-    return isOwn || !text.trim() || text.startsWith('data:') ? [] : [[key, text]];
+    if (isTwice || isKnown || !text.trim() || text.startsWith('data:')) return [];
+    if (_ddNeverField(key) || on.isSystemField(type, key, record)) return [];
+    const label = labelOf(key);
+    return known.some(([, other, same]) => other === label && same === text) ? [] : [[key, label, text]];
   });
 }
 
 export function _ddDetailsView(record: Partial<AnyRecord>): Html {
-  const known = labelled.flatMap(([key, label, other]): [string, string][] => {
-    const text = firstText(record, key, other);
+  const { entityType: type } = _ddState;
+  const known = knownOf(type, record).flatMap(([key, label, text]): [string, string][] => {
     const shown = key === 'companyRevenue' && Number(text) ? fullMoney(Number(text)) : text;
     return text ? [[label, shown]] : [];
   });
-  const all = [...known, ...othersOf(record).map(([key, text]): [string, string] => [labelOf(key), text])];
+  const all = [...known, ...othersOf(type, record).map(([, label, text]): [string, string] => [label, text])];
   const none = empty({ text: 'No details — edit in the next column.' });
   return html`${partHead({ title: 'Details' })}<div class="dd-facts">${all.length ? facts(all) : none}</div>`;
 }
 
 const formats = ['currency', 'percent', 'number', 'date', 'phone', 'email', 'url'];
 
-/** The fields that the editor offers: a company's usual ones, what else the record holds, and what its type declares. */
-function editable(type: string, record: Partial<AnyRecord>): [key: string, label: string, value: string][] {
-  const usual =
-    type === 'company' ? labelled.map(([key, label, other]): [string, string, string] => [key, label, firstText(record, key, other)]) : [];
-  const others = othersOf(record);
-  const declared =
-    type === 'company'
-      ? []
-      : [...(type === 'contact' ? [] : ['name']), ...on._edtFieldKeys(type)].filter((key) => !others.some(([known]) => known === key));
-  const more = [...declared.map((key): [string, string] => [key, firstText(record, key)]), ...others];
-  return [
-    ...usual,
-    ...more.filter(([key]) => !on._zvFieldLocked(key)).map(([key, value]): [string, string, string] => [key, labelOf(key), value]),
-  ];
+/** The fields that the editor offers: the usual ones, what else the record holds, and what its type declares. */
+function editable(type: string, record: Partial<AnyRecord>): Line[] {
+  const [known, others] = [knownOf(type, record), othersOf(type, record)];
+  // A person's account is chosen on their page.
+  if (type === 'company' || type === 'contact') return [...known.filter(([key]) => key !== 'company'), ...others];
+  const declared = ['name', ...on._edtFieldKeys(type)].map((key): Line => [key, labelOf(key), firstText(record, key)]);
+  const isNew = ([key, label, value]: Line): boolean => value !== '' && !declared.some((one) => one[0] === key || one[1] === label);
+  return [...declared, ...[...known, ...others].filter(isNew)].filter(([key]) => !on._zvFieldLocked(key));
 }
 
-function cell([key, label, value]: [string, string, string]): Html {
+function cell([key, label, value]: Line): Html {
   const more = { 'data-fk': key };
   if (key !== 'companyDescription') return field({ label, value, more });
   const write = button({ label: 'AI fill', icon: 'sparkle', small: true, press: call('_ddAiDescribe', element) });
@@ -145,7 +158,7 @@ export async function _ddDetailsSave(pressed: HTMLButtonElement): Promise<void> 
   const { entityType: type, companyId: id = '' } = _ddState;
   await saveEditor(pressed, { editorId: 'ddDetailsFields', attribute: 'data-fk', type, id }, (stored) => {
     const row = _ddState.companies.find((one) => one.id === id);
-    const name = firstText(stored, 'companyName', 'name');
+    const name = displayName(type, stored);
     if (row && name) row.name = name;
     showCompanies();
     if (_ddState.companyId !== id) return;

@@ -9,23 +9,23 @@ import { recordFiles } from '#book/documents/shared/files.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
 import { oneRecord } from '#book/records/shared/record-routes.ts';
 import { _ddState } from '../state.ts';
-import { drawContent, fill, sayInDetails } from './place.ts';
-import { must, takeItems, type DeepDiveSection } from './section.ts';
+import { fill, sayInDetails } from './place.ts';
+import { itemRow, must, takeItems, type DeepDiveSection } from './section.ts';
 
 const nameOf = (document: AnyRecord, none: string): string => firstText(document, 'filename', 'name') || none;
 
 const sizeOf = ({ size }: AnyRecord): string => (Number(size) ? _formatBytes(Number(size)) : '');
 
 export function _ddDocsHtml(documents: AnyRecord[]): Html {
-  const one = ({ document, at, isPicked }: (typeof rows)[number]): Html =>
+  const one = ({ document, at }: (typeof rows)[number]): Html =>
     row({
       mark: icon('paperclip', 's'),
       title: nameOf(document, 'document'),
       detail: sizeOf(document),
       press: call('_ddPick', 'documents', at),
-      more: { class: isPicked ? 'li can-press on' : 'li can-press' },
+      more: itemRow(at),
     });
-  const rows = documents.map((document, at) => ({ document, at, isPicked: at === _ddState.item }));
+  const rows = documents.map((document, at) => ({ document, at }));
   return html`${partHead({ title: `Documents (${documents.length})` })}${documents.length ? lateRows(rows, one, 20) : empty({ text: 'No documents.' })}`;
 }
 
@@ -33,7 +33,6 @@ const downloadOf = (id: string): string => `/api/documents/${encodeURIComponent(
 
 /** Shows a document as the app's viewer does; a mail's file opens over the page. */
 async function show(file: AnyRecord, index: number): Promise<void> {
-  drawContent('documents', _ddDocsHtml(_ddState.items));
   const docId = firstText(file, 'docId');
   if (!docId) {
     sayInDetails('This file came with a mail. It is open over the page.');

@@ -3,6 +3,7 @@ import { html, type Html } from '#core/page/html.ts';
 import { button, pageHead } from '#core/page/kit.ts';
 import { rewrite } from '#core/page/rewrite.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
+import { displayName } from '#book/records/shared/record-name.ts';
 import { normalizeUrl, shownHost } from '#book/records/shared/web-address.ts';
 import { _ddState } from '../state.ts';
 
@@ -32,13 +33,13 @@ function chips(record: Record<string, unknown>): Html {
 /** Draws the head of the chosen record, and asks for its scores. */
 export function _ddRenderHeader(): void {
   const place = document.getElementById('ddHeader');
-  const { record = {}, companyId } = _ddState;
+  const { record = {}, companyId, entityType } = _ddState;
   if (!place) return;
   if (!companyId) return void (place.innerHTML = pageHead({ title: 'Deep Dive' }).text);
   const open = button({ label: 'Open record ↗', small: true, press: call('_ddOpenRecord') });
   rewrite(
     place,
-    html`<div id="ddHeaderBar" class="head"><span class="dd-name"><h1 class="cut">${firstText(record, 'companyName', 'name') || '(unnamed)'}</h1>${line(record)}</span>
+    html`<div id="ddHeaderBar" class="head"><span class="dd-name"><h1 class="cut">${displayName(entityType, record) || '(unnamed)'}</h1>${line(record)}</span>
     <span id="ddHeaderChips" class="row">${chips(record)}</span><span class="grow"></span>${open}</div>`,
   );
   void _ddLoadHeaderScores();

@@ -9,6 +9,7 @@ import { textOf } from '#book/notes/shared/note.ts';
 import { extractDate } from '#book/notes/shared/parse/day.ts';
 import { _zvTodayLocal, localDay } from '#book/records/shared/calendar-day.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
+import { displayName } from '#book/records/shared/record-name.ts';
 import { slotOf } from '#day/calendar/shared/slot.ts';
 import { _zvBareAddr } from '#mail/inbox/shared/turns/names.ts';
 import { _ddState, type DeepDiveMessage } from '../state.ts';
@@ -72,7 +73,7 @@ export function _ddExtractDateTime(text: string, written: string): { date: strin
   return { date: dayIn(request) || dayIn(text), time: clockIn(request) || clockIn(text) };
 }
 
-const accountName = (): string => firstText(_ddState.record ?? {}, 'companyName', 'name');
+const accountName = (): string => displayName(_ddState.entityType, _ddState.record ?? {});
 
 interface Candidate {
   text: string;

@@ -39,6 +39,17 @@ export function must<Answer extends object>(answer: Answer): Exclude<Answer, { o
   return answer as Exclude<Answer, { ok: false }>;
 }
 
+/** What a row needs to be an item that can be picked; the one that is picked is marked. */
+export function itemRow(at: number): { class: string; 'data-item': number } {
+  return { class: at === _ddState.item ? 'li can-press on' : 'li can-press', 'data-item': at };
+}
+
+/** Moves the mark to the item that was picked now. */
+export function markPicked(): void {
+  for (const row of document.querySelectorAll<HTMLElement>('#ddCol3 [data-item]'))
+    row.classList.toggle('on', Number(row.dataset['item']) === _ddState.item);
+}
+
 const idsIn = ({ id, entityId, docId, emailId, idx }: AnyRecord): string => JSON.stringify([id, entityId, docId, emailId, idx]);
 
 /** Makes these the open section's items. The one that was picked stays picked, wherever it stands now, and is given back. */

@@ -10,7 +10,7 @@ import { _ddIsCardSection, _ddLoadCardSection, hostRecord } from './card-door.ts
 import { _ddBriefWide, widenForZone } from './columns.ts';
 import { native } from './native.ts';
 import { drawContent, fill, mayLeave } from './place.ts';
-import type { DeepDiveSection, Subject } from './section.ts';
+import { type DeepDiveSection, markPicked, type Subject } from './section.ts';
 import { _ddWorkspace } from './workspace.ts';
 
 /** A line of the second column; `card` marks a card that the user added. */
@@ -207,5 +207,6 @@ export async function _ddPick(key: string, index: number): Promise<void> {
   const item = _ddState.items[index];
   if (!item || !(await mayLeave()) || _ddState.items[index] !== item) return;
   _ddState.item = index;
+  markPicked();
   nativeOf(key)?.pick?.(item, index);
 }

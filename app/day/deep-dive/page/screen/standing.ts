@@ -13,6 +13,7 @@ import { loggedActivityId } from '#book/notes/shared/promise.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
 import { noteList } from '#book/records/shared/record-routes.ts';
 import { activityList } from '#day/calendar/shared/activity-routes.ts';
+import { daysOf } from '#day/calendar/shared/activity-days.ts';
 import {
   type AccountStanding,
   companyDealRatings,
@@ -119,10 +120,13 @@ interface Moment {
 }
 const mostMoments = 20;
 
-function ofActivity({ activityType = '', completedAt, date, dueDate, createdAt, subject, notes }: Activity): Moment {
+function ofActivity(activity: Activity): Moment {
+  const { activityType = '', meetingStart, allDay, completedAt, date, dueDate, createdAt, subject, notes } = activity;
+  // `date` is when it was written down.
+  const start = allDay ? daysOf(activity).dateKey : meetingStart;
   const known = /meeting/i.test(activityType) ? 'Meeting' : /call/i.test(activityType) ? 'Call' : '';
   return {
-    when: completedAt || date || dueDate || createdAt || '',
+    when: start || completedAt || date || dueDate || createdAt || '',
     label: known || on._zvActLabel(activityType),
     text: subject || notes || '',
   };
