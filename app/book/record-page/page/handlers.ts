@@ -79,7 +79,7 @@ export {
   _lmTidy,
   _lmToggleAlso,
 } from './editor/commands.ts';
-export { _cardFitsType } from './editor/fits.ts';
+export { _cardFitsType, _cardIsOffered } from './editor/fits.ts';
 export { _edCustomize, _layoutMgrRender, _lmDragOver, _lmSave, openLayoutManager } from './editor/manager.ts';
 export { _lmAddPage, _lmRemovePage, _lmRenamePage, _lmShowPage } from './editor/pages.ts';
 export { _layoutMgrState, _lmDragKey, _lmIdxByKey } from './editor/state.ts';

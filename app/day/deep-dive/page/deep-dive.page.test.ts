@@ -114,6 +114,22 @@ test('only the changed fields of a record are saved; a refusal keeps what was ty
   expect([on._ddState.companyId, document.querySelector('#ddHeader h1')?.textContent]).toEqual(['c2', 'Harlow Vets']);
 });
 
+test('a card is offered where it has something to say; another kind of records leaves the order of sections alone', async () => {
+  const offered = on._ddOfferableSections().map(({ key }) => key);
+  expect(['org_map', 'listing_showings', 'account'].map((key) => offered.includes(key))).toEqual([true, false, false]);
+  const move = (key: string, before: string): void => {
+    on._ddSecDrag(key);
+    on._ddSecDrop(new Event('drop'), before);
+  };
+  move('opportunities', 'brief');
+  await on._ddSetEntityType('contact');
+  move('notes', 'details');
+  await on._ddSetEntityType('company');
+  const order = on._ddOrderedSections().map(({ key }) => key);
+  localStorage.removeItem('zovira_dd_sectionOrder');
+  expect([order[0], order.indexOf('notes') < order.indexOf('details')]).toEqual(['opportunities', true]);
+});
+
 test('a new field takes the place of none that the app keeps', async () => {
   await on._ddSelectCompany('c1');
   for (const label of ['Space', 'Dock doors']) {
@@ -187,6 +203,14 @@ test('what a section reads for another record is dropped, and one that can’t b
   late.resolve({ ok: true, files: [{ name: 'Late.pdf', mime: '', at: '' }] });
   await new Promise((done) => setTimeout(done, 30));
   expect(column(3)).toContain('The disk is gone.');
+});
+
+test('nothing more is offered for a record that was deleted elsewhere', async () => {
+  await on._ddSelectCompany('c2');
+  answers['/api/dd-list'] = () => Response.json({ ok: true, companies: rows.filter(({ id }) => id !== 'c2') });
+  answers['GET /api/entity/company/c2'] = { ok: false, error: 'That record is not there any more.' };
+  await on._ddRefresh(new Set(['company']));
+  expect([on._ddState.companyId, column(3), column(5)]).toEqual([undefined, 'Pick a record on the left.', '']);
 });
 
 test('a picked deal stays picked and says what is new; a person opens with a section that people have', async () => {

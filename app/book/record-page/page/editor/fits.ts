@@ -42,11 +42,12 @@ function isOfOtherPack(section: string): boolean {
   return on._packHidesCard?.(section) === true || (forHomes && !on._reZonesOn());
 }
 
-function isHidden({ type, only }: Section, recordType: string): boolean {
+/** Whether records of a type may have a card here: it fits them, this mode and the installed packs. */
+export function _cardIsOffered({ type, only }: Section, recordType: string): boolean {
   const otherMode = only !== undefined && only !== on._zvUiMode();
   const older = /^(account|entity_details)$/.test(type) && core.has(recordType);
   const elsewhere = onlyOn[type]?.includes(recordType) === false;
-  return otherMode || older || elsewhere || isOfOtherPack(type) || !_cardFitsType(type, recordType);
+  return !otherMode && !older && !elsewhere && !isOfOtherPack(type) && _cardFitsType(type, recordType);
 }
 
 export interface Offer {
@@ -64,6 +65,6 @@ export function offers({ type, layout, activePage }: EditorState): Offer[] {
   return on._SECTION_CATALOG.flatMap((section) => {
     const card = shownAs(section);
     const here = card && ((card.page || first?.id) === activePage || card.alsoPages?.includes(activePage));
-    return here || combined.has(section.type) || isHidden(section, type) ? [] : [{ section, elsewhere: card !== undefined }];
+    return here || combined.has(section.type) || !_cardIsOffered(section, type) ? [] : [{ section, elsewhere: card !== undefined }];
   });
 }

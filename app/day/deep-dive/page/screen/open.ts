@@ -90,16 +90,20 @@ export async function _ddOpenFor(entityType: string, companyId: string): Promise
   await on.goPanel('deepdive');
 }
 
-/** Shows another kind of records, none of them chosen. */
-export async function _ddSetEntityType(type: string): Promise<void> {
-  if (!(await mayLeave())) return drawCompanies();
-  Object.assign(_ddState, { entityType: type || 'company', companyId: undefined, record: undefined, companies: [], items: [] });
-  const header = document.getElementById('ddHeader');
-  header?.replaceChildren();
+function chooseNone(): void {
+  Object.assign(_ddState, { companyId: undefined, record: undefined, items: [], threadsAll: [], threads: [], threadSel: -1 });
+  document.getElementById('ddHeader')?.replaceChildren();
   drawSections();
   fill('ddCol3', empty({ text: 'Pick a record on the left.' }));
   fill('ddCol4', html``);
   fill('ddCol5', html``);
+}
+
+/** Shows another kind of records, none of them chosen. */
+export async function _ddSetEntityType(type: string): Promise<void> {
+  if (!(await mayLeave())) return drawCompanies();
+  Object.assign(_ddState, { entityType: type || 'company', companies: [] });
+  chooseNone();
   try {
     await _ddLoadList();
   } catch (error) {
@@ -149,7 +153,12 @@ export async function _ddRefresh(changed: Set<string>): Promise<void> {
 /** Brings the chosen record up to date; what is open beside it stays. */
 async function readAgain(id: string): Promise<void> {
   const answer = await ask(oneRecord, { type: _ddState.entityType as TableName, id });
-  if (id !== _ddState.companyId || !answer.ok) return;
+  if (id !== _ddState.companyId) return;
+  if (!answer.ok) {
+    // It was deleted or merged elsewhere. What is being written for it stays in sight.
+    if (!isInHand() && _ddState.companies.every((one) => one.id !== id)) chooseNone();
+    return;
+  }
   const isSame = JSON.stringify(answer.record) === JSON.stringify(_ddState.record);
   _ddState.record = answer.record;
   _ddRenderHeader();

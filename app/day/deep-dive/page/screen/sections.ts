@@ -36,8 +36,12 @@ function keptKeys(key: string): string[] {
 
 const byLabel = (a: ListedSection, b: ListedSection): number => (a.label.toLowerCase() < b.label.toLowerCase() ? -1 : 1);
 
+/** The cards that the user added, as far as this kind of record has them. */
 function _ddCardSections(): ListedSection[] {
-  return keptKeys(addedKey).flatMap((key) => (_ddIsCardSection(key) ? { key, label: SECTION_REGISTRY[key]?.label ?? key, card: 1 } : []));
+  return keptKeys(addedKey).flatMap((key): ListedSection[] => {
+    const card = _ddIsCardSection(key) ? SECTION_REGISTRY[key] : undefined;
+    return card && on._cardIsOffered(card, _ddState.entityType) ? [{ key, label: card.label || key, card: 1 }] : [];
+  });
 }
 
 export function _ddSectionsFor(): ListedSection[] {
@@ -57,9 +61,7 @@ export function _ddOrderedSections(): ListedSection[] {
 export function _ddOfferableSections(): ListedSection[] {
   const taken = new Set([...native.flatMap(({ key, cards = [] }) => [key, ...cards]), ...keptKeys(addedKey), 'group', 'doc_viewer']);
   const cards = Object.values(SECTION_REGISTRY).filter(({ type, renderEntity }) => renderEntity && !taken.has(type));
-  const fitting = cards.filter(
-    ({ type, fits, only }) => (!fits || on._cardFitsType(type, _ddState.entityType)) && (!only || only === on._zvUiMode()),
-  );
+  const fitting = cards.filter((card) => on._cardIsOffered(card, _ddState.entityType));
   return fitting.map(({ type, label }): ListedSection => ({ key: type, label: label || type, card: 1 })).toSorted(byLabel);
 }
 
@@ -70,8 +72,11 @@ export function _ddSecDrag(key: string): void {
   _ddSecDragKey = key;
 }
 
+/** What only other kinds of records have keeps its place in the order. */
 function storeOrder(keys: string[]): void {
-  keep(orderKey, JSON.stringify(keys));
+  const [before, moved] = [[...new Set(keptKeys(orderKey))], [...keys]];
+  const order = before.map((key) => (keys.includes(key) ? moved.shift()! : key));
+  keep(orderKey, JSON.stringify([...order, ...moved]));
   drawSections();
 }
 
