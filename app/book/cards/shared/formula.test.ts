@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { _ccFormulaEval, _ccKeyFor, _ccTableParse, relabel, type Table } from './formula.ts';
+import { _ccFormulaEval, _ccKeyFor, _ccTableParse, dropColumn, relabel, typedFormula, type Table } from './formula.ts';
 
 const row = {
   qty: '3',
@@ -57,4 +57,25 @@ test('a column that is renamed is found by its cells and by every formula', () =
   expect([table.cols[2]?.formula, table.rows]).toEqual(['count * price + qty_2', [{ count: '3' }, {}]]);
   expect(_ccTableParse(JSON.stringify({ table }))).toEqual(table);
   expect([_ccTableParse('{"table":1}'), _ccTableParse('plain'), _ccTableParse('{')]).toEqual([null, null, null]);
+});
+
+test.each([
+  ['= Qty * Unit price ($)', 'qty * unit_price_'],
+  ['QTY*(price - 2.5)', 'qty*(price - 2.5)'],
+  ['menge * 2', 'menge * 2'],
+])('%j is kept as %j', (typed, kept) => {
+  const columns = [
+    { key: 'price', label: 'Price' },
+    { key: 'unit_price_', label: 'Unit price ($)' },
+    { key: 'qty', label: 'Qty' },
+  ];
+  expect(typedFormula(typed, columns)).toBe(kept);
+});
+
+test('a column that is made where one was taken away is empty', () => {
+  const table: Table = { cols: [{ key: 'item' }, { key: 'column' }], rows: [{ item: 'Logger', column: '3' }] };
+  dropColumn(table, 1);
+  expect(table).toEqual({ cols: [{ key: 'item' }], rows: [{ item: 'Logger' }] });
+  dropColumn(table, 0);
+  expect(table.cols).toHaveLength(1);
 });

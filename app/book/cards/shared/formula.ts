@@ -93,6 +93,20 @@ export function _ccKeyFor(label: string, columns: readonly { key: string }[]): s
   return free;
 }
 
+/** A formula as people type it, `= Qty * Unit price`, with the keys of the columns that it names. */
+export function typedFormula(text: string, columns: readonly Column[]): string {
+  const names = columns.flatMap(({ key, label }) =>
+    [label?.trim() ?? '', key].filter((name) => /[^\d.]/.test(name)).map((name) => ({ name, key })),
+  );
+  const keys = new Map(names.map(({ name, key }) => [name.toLowerCase(), key]));
+  const longestFirst = [...keys.keys()].toSorted((a, b) => b.length - a.length).map((name) => name.replace(/[\\^$.*+?()[\]{}|]/g, '\\$&'));
+  const named = new RegExp(`(?<![\\p{L}\\p{N}_.])(?:${longestFirst.join('|')})(?![\\p{L}\\p{N}_])`, 'giu');
+  return text
+    .trim()
+    .replace(/^=\s*/, '')
+    .replace(named, (name) => keys.get(name.toLowerCase()) ?? name);
+}
+
 /** The table that a text card holds; null for any other text. */
 export function _ccTableParse(text: unknown): Table | null {
   if (typeof text !== 'string' || !text.trimStart().startsWith('{')) return null;
@@ -102,6 +116,12 @@ export function _ccTableParse(text: unknown): Table | null {
   } catch {
     return null;
   }
+}
+
+/** Its cells go too: another column of that name would show them. */
+export function dropColumn({ cols, rows }: Table, index: number): void {
+  if (cols.length < 2) return;
+  for (const { key } of cols.splice(index, 1)) for (const row of rows) delete row[key];
 }
 
 /** Gives a column another label, and with it another key, under which its cells and all formulas find it again. */

@@ -10,7 +10,7 @@ import { _ccAiFieldControl } from './ai-field.ts';
 import { _ccBlockModal } from './block-dialog.ts';
 import { changeBlocks } from './change-blocks.ts';
 import { _ccComponentRender, type ComponentData } from './components.ts';
-import { _ccFlattenValue } from './flatten.ts';
+import { _ccFlattenValue, readable } from './flatten.ts';
 import { storeValue } from './save.ts';
 import { _ccChecklistControl, _ccTableControl, linksControl, type Place } from './structured.ts';
 
@@ -31,7 +31,7 @@ function boundValue({ binding, label, dataType }: Block, { _ccBoundRecords }: Ar
   const { relation, field: key } = binding!;
   const related = _ccBoundRecords[relation];
   const { targetType = '', label: of = relation } = _CC_RELATIONS[relation] ?? {};
-  const value = related && (_ccFlattenValue(related[key], dataType) || '—');
+  const value = related && (readable(key, related[key], dataType) || '—');
   const shown = related
     ? html`<button type="button" class="cc-bound" title="${of}" onclick="${call('_openEntityPage', targetType, related.id)}">${value}</button>`
     : html`<span class="muted">No ${of.toLowerCase()}</span>`;

@@ -4,6 +4,7 @@ import { html, type Html } from '#core/page/html.ts';
 import { button, checkbox } from '#core/page/kit.ts';
 import { tableName, type AnyRecord } from '#core/shared/records.ts';
 import type { LayoutEntry } from '#book/record-page/shared/layout.ts';
+import { cellText } from '#book/records/shared/cell-value.ts';
 import { labelOf } from '#book/records/shared/columns.ts';
 import { recordDeals } from '#book/records/shared/link-routes.ts';
 import { displayName } from '#book/records/shared/record-name.ts';
@@ -12,6 +13,7 @@ import { listComponents, type Component } from '#zones/hub/shared/component.ts';
 import { blocksOf, type Block } from '../../shared/custom-card.ts';
 import { _ccFieldBadgeHtml, _ccSplitVals } from './badges.ts';
 import { _CC_RELATIONS } from './bindings.ts';
+import { readable } from './flatten.ts';
 
 export interface ComponentItem {
   label: string;
@@ -110,7 +112,12 @@ export async function _ccResolveComponents(type: string, record: AnyRecord, layo
   return Object.fromEntries(await Promise.all(found));
 }
 
-export const _ccCompFieldVal = ({ record }: ComponentItem, key: string): string => _ccSplitVals(record[key]).join(', ');
+export function _ccCompFieldVal({ record }: ComponentItem, key: string): string {
+  const value = record[key];
+  return Array.isArray(value)
+    ? _ccSplitVals(value).join(', ')
+    : readable(key, value && typeof value === 'object' ? cellText(value) : value);
+}
 const shownField = (item: ComponentItem, key: string): Html | string =>
   _ccFieldBadgeHtml(key, item.record[key]) || _ccCompFieldVal(item, key);
 

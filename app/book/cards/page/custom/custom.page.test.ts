@@ -3,7 +3,7 @@ import { on } from '#core/page/handlers.ts';
 import { openFrame, serve } from '#core/page/testing.ts';
 import type { LayoutEntry } from '#book/record-page/shared/layout.ts';
 import { _ccStatusChip } from './badges.ts';
-import { _ccComponentsFor, _ccResolveComponents } from './components.ts';
+import { _ccCompFieldVal, _ccComponentsFor, _ccResolveComponents } from './components.ts';
 import { _ccLkNorm } from './structured.ts';
 
 const blocks = [
@@ -66,6 +66,18 @@ test('a live list of deals has those that the page shows, for a partner as for a
   expect(found['deals']).toMatchObject([{ label: 'Fish', record: { id: 'd-1' } }]);
   expect(_ccComponentsFor('partner').map(({ id }) => id)).toEqual(['contacts', 'deals', 'account_data']);
 });
+
+test.each([
+  ['amount', 176900, '$176,900'],
+  ['amount', '$12,500', '$12,500'],
+  ['closeDate', '2024-01-20', 'Jan 20, 2024'],
+  ['createdAt', '2024-11-09T11:02:00.000Z', 'Nov 9, 2024'],
+  ['nextStep', 'Call Ann,then write', 'Call Ann,then write'],
+  ['accountTeam', [{ name: 'Elin Hale' }, { name: 'Idris Kaya' }], 'Elin Hale, Idris Kaya'],
+  ['ratio', 12.5, '12.5'],
+])('a live list shows the %s %j as %j', (key, value, text) =>
+  expect(_ccCompFieldVal({ label: '', record: { id: 'd', [key]: value } }, key)).toBe(text),
+);
 
 test('a tick stores the whole list on the record that it belongs to', async () => {
   const box = card('cc_fields').querySelector<HTMLInputElement>('.cc-item input')!;

@@ -1,4 +1,7 @@
+import { guessFormat, readAmount } from '#book/records/shared/field-format.ts';
 import { _ccFlattenServer } from '#book/records/shared/flat-value.ts';
+import { nearDay } from '#book/records/shared/near-day.ts';
+import { fullMoney } from '#book/records/shared/short-money.ts';
 import { _ccClItems, _ccLkItems, _ccTbRows } from './structured.ts';
 
 const has = (item: unknown, ...keys: string[]): boolean => typeof item === 'object' && item !== null && keys.every((key) => key in item);
@@ -24,4 +27,12 @@ export function _ccFlattenValue(value: unknown, dataType = ''): string {
   }
   if (typeof value === 'object' && 'text' in value && typeof value.text === 'string') return value.text;
   return text(value);
+}
+
+/** A field's value to be read and not typed: money as money, and a stored day or time as its day. */
+export function readable(key: string, value: unknown, dataType = ''): string {
+  const whole = _ccFlattenValue(value, dataType);
+  if (/^\d{4}-\d{2}-\d{2}(T|$)/.test(whole)) return nearDay(whole) || whole;
+  const amount = dataType === 'currency' || guessFormat(key) === 'currency' ? readAmount(value) : undefined;
+  return amount === undefined ? whole : fullMoney(amount);
 }

@@ -6,7 +6,7 @@ import { button, iconButton } from '#core/page/kit.ts';
 import { _zvAskP } from '#core/page/questions.ts';
 import { showToast } from '#core/page/toast.ts';
 import { writeFormula } from '../../shared/custom-card.ts';
-import { _ccKeyFor, relabel, type Table } from '../../shared/formula.ts';
+import { _ccKeyFor, dropColumn, relabel, typedFormula, type Table } from '../../shared/formula.ts';
 
 type CardElement = HTMLElement & { _ccTb?: Table };
 
@@ -93,7 +93,7 @@ export function _ccTbColLbl(input: HTMLInputElement, index: number): void {
 }
 
 export function _ccTbFormula(input: HTMLInputElement, index: number): void {
-  change(input, ({ cols }) => cols[index] && (cols[index].formula = input.value.trim()));
+  change(input, ({ cols }) => cols[index] && (cols[index].formula = typedFormula(input.value, cols)));
 }
 
 export function _ccTbSet(input: HTMLInputElement, index: number, key: string): void {
@@ -102,7 +102,7 @@ export function _ccTbSet(input: HTMLInputElement, index: number, key: string): v
 }
 
 export function _ccTbDrop(control: Element, what: 'col' | 'row', index: number): void {
-  change(control, ({ cols, rows }) => (what === 'row' ? rows.splice(index, 1) : cols.length > 1 && cols.splice(index, 1)));
+  change(control, (table) => (what === 'row' ? table.rows.splice(index, 1) : dropColumn(table, index)));
 }
 
 export function _ccTbMore(control: Element, what: 'col' | 'row'): void {
