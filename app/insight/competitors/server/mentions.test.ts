@@ -7,7 +7,7 @@ import { actOnProposal } from '#ai/agents/shared/queue-routes.ts';
 import { recordContext } from '#ai/models/server/door.ts';
 import { webReader } from '#book/documents/server/door.ts';
 import { updateDeal } from '#book/deals/shared/deal-routes.ts';
-import { closeTo, nameLike } from '../shared/company-name.ts';
+import { closeTo, firmsIn, nameLike } from '../shared/company-name.ts';
 import { addCompetitor, attachToCompetitor, competitorSetup, competitorSources, readCompetitorPage } from '../shared/setup.ts';
 import { battlecards } from './door.ts';
 import { _compScanText } from './known.ts';
@@ -48,6 +48,13 @@ test.each([
 ])('"%s" names %j', (text, expected) => {
   expect(competitorsNamed(text).map(({ name }) => name)).toEqual(expected);
 });
+
+test.each([
+  ['- Varden (on price)\n- Ostrell: cheaper, no certificates', ['Varden', 'Ostrell']],
+  ['Competitors: Varden, on price, and Thermo, Inc.', ['Varden', 'Thermo']],
+  ['N/A', []],
+  ['Not mentioned in the notes', []],
+])('the competition %j names %j', (text, expected) => expect(firmsIn(text)).toEqual(expected));
 
 test('what can be a name, and what is a misspelling of one', () => {
   expect(['Nordlight', '3 other vendors', 'evaluating several', 'a', 'chose the cheaper one'].map(nameLike)).toEqual([

@@ -1,5 +1,6 @@
 /** Whether a word can name a competitor, and whether two such names are one. */
 import { unaccented } from '#core/shared/searched.ts';
+import { namesNobody } from '#book/deals/shared/competition.ts';
 
 /** Lower-case letters and digits, in every script, without accents. */
 export const nameKey = (name: string): string => unaccented(name).replace(/[^\p{L}\p{M}\p{N}]+/gu, '');
@@ -15,7 +16,8 @@ const generic = new Set(
 );
 export const genericName = (name: string): boolean => generic.has(nameKey(name));
 
-const vague = /\b(?:unknown|tbd|none|n\/a|indicating|potential|considering|evaluating|possibly|maybe|various|several|multiple|etc)\b/i;
+const vague =
+  /\b(?:incumbent|unknown|tbd|none|n\/a|indicating|potential|considering|evaluating|possibly|maybe|various|several|multiple|etc)\b/i;
 const counted = /\b(?:vendors?|others?|competitors?|options?|platforms?|unknown|tbd|n\/a|na)\b/i;
 
 /** Whether a piece of text reads as a name, and not as a phrase. */
@@ -24,6 +26,27 @@ export function nameLike(piece: string): boolean {
   if (piece.length < 2 || piece.length > 40 || words.length > 4) return false;
   if ((/\d/.test(piece) && counted.test(piece)) || vague.test(piece)) return false;
   return words.length < 3 || words.filter((word) => /^\p{Ll}/u.test(word)).length < 2;
+}
+
+const heading = /^(?:(?:main|other|known) )?(?:competitors?|competition|incumbents?|rivals?|alternatives?)(?: is| are)?:\s*/i;
+const legalForm = /^(?:inc|llc|ltd|limited|corp|co|plc|gmbh|ag|kg|sa|srl|bv)$/i;
+/** Words that begin a remark on a firm; a name would be capital there. */
+const remark = /^(?:a|an|the|on|in|at|by|for|with|from|to|but|is|are|was|has|have|due|no|not|very|too|more|less|their|our|they|we|also)\b/;
+
+/** The firms that the text on a deal's competition names: `- Varden (on price)` is Varden. */
+export function firmsIn(text: string): string[] {
+  if (!text) return [];
+  const lines = text
+    .replace(/\([^)]*\)/g, ' ')
+    .split(/[\n;]/)
+    .map((line) => line.replace(/^[\s*•–—-]+/, '').replace(/[\s.]+$/, ''))
+    .filter((line) => !namesNobody(line));
+  const names = lines
+    // What stands behind a colon or a dash tells about the firm.
+    .map((line) => line.replace(heading, '').replace(/(?::| [-–—]) .*$/, ''))
+    .flatMap((line) => line.split(/[,/|]|\s+(?:and|vs\.?)\s+/i))
+    .map((name) => name.replace(/^[\s,:-]+|[\s,:.-]+$/g, ''));
+  return [...new Set(names)].filter((name) => nameLike(name) && !remark.test(name) && !legalForm.test(name) && !namesNobody(name));
 }
 
 /** How many letters must be put in, left out, changed or swapped with their neighbour to make one text the other. */

@@ -1,5 +1,6 @@
 import { answerObject } from '#ai/models/shared/answer-object.ts';
 import { _flatItem, itemTexts } from '#book/notes/shared/evaluation.ts';
+import { namesNobody } from '../../shared/competition.ts';
 import type { Extracted } from '../../shared/rating-routes.ts';
 import type { ChoiceField } from '../../shared/summary-fields.ts';
 
@@ -14,9 +15,6 @@ function asText(value: unknown): string {
     .join('\n');
 }
 
-const nobody =
-  /^(?:(?:n\/?a|unknown|unclear|no|none|not)(?:\s+(?:known|named|other|direct|specific))*(?:\s+(?:competitors?|competition|alternatives?|vendors?))?(?:\s+(?:was|were|is|are|has been|have been))?(?:\s+(?:named|mentioned|identified|known|noted|listed|discussed))?)(?:\s+(?:yet|so far))?(?:\s+(?:in|on) (?:the |any )?(?:notes?|file|records?|material))?$/i;
-
 /** An AI fills the place for competitors also where none was named, or repeats what the account's brief says. */
 export function cleanCompetition(text: string): string {
   const plain = text.replaceAll('\r', '').trim();
@@ -25,7 +23,7 @@ export function cleanCompetition(text: string): string {
     .map((row) => row.replace(/^[-*]\s*/, ''))
     .filter((row) => {
       const said = row.replace(/\s*\([^)]*\)\s*\.?$/, '').replace(/[.\s]+$/, '');
-      return said && !nobody.test(said) && !/\([^)]*\baccount brief\b[^)]*\)\.?$/i.test(row);
+      return said && !namesNobody(said) && !/\([^)]*\baccount brief\b[^)]*\)\.?$/i.test(row);
     });
   if (!named.length) return '';
   return rows.length === 1 && !/^[-*]/.test(plain) ? (named[0] ?? '') : named.map((row) => `- ${row}`).join('\n');

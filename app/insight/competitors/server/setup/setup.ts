@@ -14,7 +14,7 @@ import { displayName } from '#book/records/shared/record-name.ts';
 import { saveRecord } from '#book/records/shared/record-routes.ts';
 import { textSearch } from '#book/search/server/door.ts';
 import { wall } from '#mail/filing/server/door.ts';
-import { closeTo, genericName, nameKey, nameLike } from '../../shared/company-name.ts';
+import { closeTo, firmsIn, genericName, nameKey, nameLike } from '../../shared/company-name.ts';
 import { type Competitor, COMPETITOR_KNOWLEDGE } from '../../shared/competitor.ts';
 import type { CompetitorRow, Overview, Sources, WebStatus } from '../../shared/setup.ts';
 import { dealRows } from '../deals.ts';
@@ -74,8 +74,6 @@ function competitorOf(app: App, type: TableName, id: string, gone: string, wrong
   return record;
 }
 
-const betweenNames = /[,;/|\n]|\band\b|\bvs\b\.?/i;
-
 /** Names that deals and notes mention and that are not on file, the most frequent first. */
 async function suggestions(app: App, onFile: readonly string[]): Promise<Overview['suggest']> {
   const found = new Map<string, Overview['suggest'][number]>();
@@ -90,7 +88,7 @@ async function suggestions(app: App, onFile: readonly string[]): Promise<Overvie
   const isErrand = await app.use(wall).errands();
   await eachInSteps(await dealRows(app), (row) => {
     const told = _oppCompetitionText(row);
-    if (told && !isErrand(row)) for (const piece of told.split(betweenNames)) offer(piece, 'your deals');
+    if (told && !isErrand(row)) for (const name of firmsIn(told)) offer(name, 'your deals');
   });
   for (const { kind, payload } of await app.store.find('automation_pending', { status: 'pending' }))
     if (kind === 'competitor_new') offer(String(payload?.['name'] ?? ''), 'a mention waiting for you');

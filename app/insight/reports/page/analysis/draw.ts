@@ -1,6 +1,7 @@
 import { call, element, on, value } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
 import { button, card, empty, pageHead, partHead, select, tryAgain, type Choice } from '#core/page/kit.ts';
+import { capital } from '#core/shared/capital.ts';
 import { counted } from '#core/shared/counted.ts';
 import type { Tile, Tone } from '#insight/charts/shared/charts.ts';
 import {
@@ -306,7 +307,7 @@ export function _epLeadFunnelSection({ totals, rates, avgDays, bySource }: LeadF
   const figure = (label: string, rate: number | null, days: number | null, words: string): Html =>
     html`<div><b>${rate === null ? '—' : `${rate}%`}</b><span>${label}</span><small>${days === null ? '' : `${days} ${words}`}</small></div>`;
   const sources = bySource.slice(0, 6).map(({ source, lead, converted, won }) => ({
-    label: source || '(no source)',
+    label: capital(source) || '(no source)',
     sub: `${converted} converted · ${won} won`,
     value: lead,
   }));

@@ -175,7 +175,7 @@ test('a deal counts once against a competitor that it names and that was linked 
   const lost = { stage: 'Closed Lost', closeDate: localDay(new Date()) };
   await app.store.put('opportunity', { id: 'linked', name: 'Docks', ...lost });
   await app.store.put('opportunity', { id: 'both', name: 'Piers', ...lost, competitor: 'Frostlin' });
-  await app.store.put('opportunity', { id: 'neither', name: 'Gates', ...lost });
+  await app.store.put('opportunity', { id: 'neither', name: 'Gates', ...lost, competitor: 'N/A' });
   await app.api(pipelineAnalytics, { days: 90 });
   await app.api(linkDeals, { type: tableName('competitor'), id: 'frost', oppIds: ['linked', 'both'] });
   expect(await app.api(pipelineAnalytics, { days: 90 })).toMatchObject({

@@ -2,6 +2,7 @@
 import { _oppCompetitionText } from '#book/deals/shared/competition.ts';
 import { amountOf } from '#book/deals/shared/money.ts';
 import type { Opportunity } from '#book/deals/shared/opportunity.ts';
+import { firmsIn } from '#insight/competitors/shared/company-name.ts';
 import type { PipelineAnalytics } from '../../shared/analysis.ts';
 import { percent } from './figures.ts';
 import { outcomeOf } from './deals.ts';
@@ -39,15 +40,6 @@ export function _paCompBucket(buckets: Map<string, Bucket>, known: ReadonlyMap<s
   return bucket;
 }
 
-const rivalsOf = (deal: Opportunity): string[] => [
-  ...new Set(
-    _oppCompetitionText(deal)
-      .split(/[,;\n/]|\s+and\s+/)
-      .map((name) => name.trim())
-      .filter((name) => name && !/^(?:none|no|n\/?a|unknown|nobody|-+)$/i.test(name)),
-  ),
-];
-
 const withRate = <Row extends Results>(row: Row): Row => ({ ...row, winRate: percent(row.won, row.won + row.lost) });
 
 export interface Competition {
@@ -69,7 +61,7 @@ export function openCompetition(listed: readonly { name: string; dealIds: readon
   return {
     count(deal) {
       const outcome = outcomeOf(deal);
-      const rivals = [...rivalsOf(deal), ...(linked.get(deal.id) ?? []).map(({ name }) => name)];
+      const rivals = [...firmsIn(_oppCompetitionText(deal)), ...(linked.get(deal.id) ?? []).map(({ name }) => name)];
       const met = rivals.map((name) => {
         const bucket = bucketOf.get(name) ?? _paCompBucket(buckets, known, name);
         bucketOf.set(name, bucket);
