@@ -161,6 +161,11 @@ export function _ccBlockModal(cardId: string, type: string, id: string, block?: 
 /** Names that a new field may not take: the app keeps something of its own there. */
 const reserved = ['id', 'createdAt', 'updatedAt', 'owner', 'createdBy'].map((key) => ({ key }));
 
+function freeKey(type: string, label: string, taken: readonly { key: string }[]): string {
+  const key = _ccKeyFor(label, taken);
+  return on.isSystemField(type, key, {}) ? _ccKeyFor(label, [...taken, { key }]) : key;
+}
+
 async function newField(type: string, label: string, known: Block): Promise<Block | string> {
   if (!label) return 'Give the field a label.';
   const input = known.input ?? (valueOf('ccbInput') || 'text');
@@ -170,7 +175,7 @@ async function newField(type: string, label: string, known: Block): Promise<Bloc
     .filter(Boolean);
   const dataType = inputs[input]?.[1] ?? 'string';
   const isSaved = input === 'ai' && valueOf('ccbAiSource') === 'saved';
-  const key = known.key ?? _ccKeyFor(label, [...(await _ccAvailableFields(type)), ...reserved]);
+  const key = known.key ?? freeKey(type, label, [...(await _ccAvailableFields(type)), ...reserved]);
   const own = {
     ...(input === 'select' && { options: names }),
     ...(input === 'table' && names.length > 0 && { columns: names }),

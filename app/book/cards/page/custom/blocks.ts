@@ -1,8 +1,11 @@
 import { call, element, on } from '#core/page/handlers.ts';
-import { html, type Html } from '#core/page/html.ts';
+import { html, type Call, type Html } from '#core/page/html.ts';
 import { button, field, iconButton, select } from '#core/page/kit.ts';
 import type { AnyRecord } from '#core/shared/records.ts';
+import { closesDeal } from '#book/deals/shared/stages.ts';
+import { choicesOf } from '#book/record-page/shared/field-choices.ts';
 import { _cfDayOf } from '#book/records/shared/calendar-day.ts';
+import { isCounted } from '#book/records/shared/columns.ts';
 import { readDay } from '#book/records/shared/read-day.ts';
 import { blocksOf, type Block } from '../../shared/custom-card.ts';
 import { _CC_RELATIONS, type Bound } from './bindings.ts';
@@ -11,6 +14,7 @@ import { _ccBlockModal } from './block-dialog.ts';
 import { changeBlocks } from './change-blocks.ts';
 import { _ccComponentRender, type ComponentData } from './components.ts';
 import { _ccFlattenValue, readable } from './flatten.ts';
+import { openRecord } from './registry.ts';
 import { storeValue } from './save.ts';
 import { _ccChecklistControl, _ccTableControl, linksControl, type Place } from './structured.ts';
 
@@ -45,9 +49,27 @@ function inputFor(dataType: string, value: string): { type: string; value: strin
   return { type: dataType === 'number' && Number.isFinite(Number(value)) ? 'number' : 'text', value };
 }
 
+/** A field that holds one plain value: an input, or the value alone where the app keeps it itself. */
+function plainField({ key = '', label = '', dataType = '', options = [] }: Block, type: string, record: AnyRecord, change: Call): Html {
+  const stored = record[key];
+  // One in small letters may be the user's own, whatever the app calls so by now.
+  if (/[A-Z]/.test(key) && (on.isSystemField(type, key, record) || isCounted(type, key)))
+    return html`<div class="cc-fact"><span class="muted cut">${label}</span><span>${readable(key, stored, dataType) || '—'}</span></div>`;
+  const value = _ccFlattenValue(stored, dataType);
+  if (typeof stored === 'boolean') {
+    const choices = [
+      { value: 'true', label: 'Yes' },
+      { value: 'false', label: 'No' },
+    ];
+    return select({ label, value, choices, change });
+  }
+  const choices = options.length ? [...new Set(['', ...options, value])] : choicesOf(type, key, value);
+  return choices ? select({ label, value, choices: [...choices], change }) : field({ label, ...inputFor(dataType, value), change });
+}
+
 /** One line of a fields card, with its controls while the card is edited. */
 function blockRow(block: Block, cardId: string, type: string, record: AnyRecord, around: Around, editing: boolean): Html {
-  const { id, key = '', label = '', input = 'text', dataType = '', options = [], component, binding } = block;
+  const { id, key = '', label = '', input = 'text', dataType = '', component, binding } = block;
   const place: Place = [cardId, id, type, record.id, key];
   const control = wide[input] ?? wide[dataType];
   const change = call('_ccFieldSave', element, cardId, id, type, record.id, key);
@@ -59,8 +81,7 @@ function blockRow(block: Block, cardId: string, type: string, record: AnyRecord,
     if (control) return html`<h4>${label}</h4>${control(block, record[key], ...place, editing)}`;
     // What is no plain value can't be edited as text.
     if (typeof record[key] === 'object' && record[key] !== null) return html`<h4>${label}</h4><p class="cc-text">${value}</p>`;
-    if (options.length) return select({ label, value, choices: [...new Set(['', ...options, value])], change });
-    return field({ label, ...inputFor(dataType, value), change });
+    return plainField(block, type, record, change);
   };
   const tools =
     editing &&
@@ -94,7 +115,13 @@ export async function _ccFieldSave(
   id: string,
   key: string,
 ): Promise<void> {
-  if (!key || !(await storeValue(type, id, key, input.value ?? ''))) return;
+  const { value = '' } = input;
+  const before = openRecord(type, id)?.record[key];
+  if (closesDeal(type, key, before, value)) {
+    if (!(await on._oppMove(id, value))) input.value = _ccFlattenValue(before);
+    return;
+  }
+  if (!key || !(await storeValue(type, id, key, value))) return;
   const line = input.closest('.field');
   line?.classList.add('cc-saved');
   setTimeout(() => line?.classList.remove('cc-saved'), 700);

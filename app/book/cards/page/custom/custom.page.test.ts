@@ -94,6 +94,25 @@ test('a tick stores the whole list on the record that it belongs to', async () =
   ]);
 });
 
+test('a deal is closed from a card as from anywhere, with its reason; what the app keeps itself is only read', async () => {
+  const own = [
+    { id: 'b1', key: 'stage', label: 'Stage', input: 'text', dataType: 'string', options: [] },
+    { id: 'b2', key: 'companyId', label: 'Company ID', input: 'text', dataType: 'string', options: [] },
+  ];
+  layout = [{ type: 'cc_fields', ccTitle: 'Delivery', ccKind: 'blocks', ccBlocks: own, enabled: true, w: 6, h: 3 }];
+  await on._openEntityPage('opportunity', 'd-3', { id: 'd-3', name: 'Ice', stage: 'Proposal', companyId: 'c-1' });
+  await vi.waitFor(() => expect(card('cc_fields').textContent).toContain('c-1'));
+  const controls = card('cc_fields').querySelectorAll<HTMLSelectElement>('.field select');
+  expect([...controls].map(({ value }) => value)).toEqual(['Proposal']);
+  const stage = Object.assign(controls[0]!, { value: 'Closed Won' });
+  stage.dispatchEvent(new Event('change'));
+  const asks = (): HTMLDialogElement | null => document.querySelector<HTMLDialogElement>('dialog[open]');
+  await vi.waitFor(() => expect(asks()).not.toBeNull());
+  asks()!.close();
+  await vi.waitFor(() => expect(stage.value).toBe('Proposal'));
+  expect(sent('/api/entity/field-value')).toEqual([]);
+});
+
 test('blocks move within their card, and the ends stay', async () => {
   const control = card('cc_fields');
   await on._ccBlockMove(control, 'cc_fields', 'b1', -1);

@@ -6,7 +6,7 @@ import { isRefType } from '#book/records/shared/ref-routes.ts';
 import { fullMoney } from '#book/records/shared/short-money.ts';
 import { _num } from '../band/figures.ts';
 import { type CoreField, coreFields, coreValue } from '../core/core-types.ts';
-import { choicesOf } from '../fields/choices.ts';
+import { choicesOf } from '../../shared/field-choices.ts';
 import { refCell } from './form.ts';
 
 const section = 'opportunity_details';

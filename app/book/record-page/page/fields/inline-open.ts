@@ -3,7 +3,7 @@ import { attributes, html, type Html } from '#core/page/html.ts';
 import { _edtIsMulti } from '#book/records/shared/long-text.ts';
 import { isRefType } from '#book/records/shared/ref-routes.ts';
 import { fieldLabel } from '../core/core-types.ts';
-import { choicesOf } from './choices.ts';
+import { choicesOf } from '../../shared/field-choices.ts';
 import { controlIn, type InlineEdit, refusedText } from './inline-edit.ts';
 import { asStored } from './stored.ts';
 
