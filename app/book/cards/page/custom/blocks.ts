@@ -108,20 +108,21 @@ export function fieldsCard(
 
 /** Stores a plain field as it was typed, on the record that it was typed for. */
 export async function _ccFieldSave(
-  input: HTMLInputElement,
+  input: HTMLInputElement | HTMLSelectElement,
   _cardId: string,
   _blockId: string,
   type: string,
   id: string,
   key: string,
 ): Promise<void> {
+  if (!key) return;
   const { value = '' } = input;
   const before = openRecord(type, id)?.record[key];
-  if (closesDeal(type, key, before, value)) {
-    if (!(await on._oppMove(id, value))) input.value = _ccFlattenValue(before);
-    return;
-  }
-  if (!key || !(await storeValue(type, id, key, value))) return;
+  const closes = closesDeal(type, key, before, value);
+  const isDone = closes ? await on._oppMove(id, value) : await storeValue(type, id, key, value);
+  // What was typed stays to be put right; a choice that wasn't taken would pass for the deal's own.
+  if (!isDone && input instanceof HTMLSelectElement) input.value = _ccFlattenValue(before);
+  if (!isDone || closes) return;
   const line = input.closest('.field');
   line?.classList.add('cc-saved');
   setTimeout(() => line?.classList.remove('cc-saved'), 700);
