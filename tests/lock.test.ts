@@ -21,6 +21,9 @@ test('a locked app shows nothing but its lock, in the theme that was worn, and o
   await expect.poll(() => record.count()).toBe(0);
   await second.close();
   expect(await page.evaluate(() => getComputedStyle(document.body).getPropertyValue('--bg'))).toBe('#07151c');
+  // The shortcut that opens the search from any program.
+  await page.evaluate(`_zvExternalSearch('')`);
+  expect(await page.locator('#cmdkOverlay').count()).toBe(0);
   await page.keyboard.press('Escape');
   await page.keyboard.press('Escape');
   await page.keyboard.type('wrong horse');

@@ -1,20 +1,11 @@
 import { existsSync } from 'node:fs';
 import { join } from 'node:path';
-import { readJson, writeJson } from './json-file.ts';
+import { settingsIn, writeJson } from './json-file.ts';
 import type { Notice } from './platform.ts';
-
-/** The user's switch, read from the file itself: the server may be busy, or gone. */
-function keepSetting(dataFolder: string): boolean {
-  try {
-    return (readJson(join(dataFolder, 'zovira.config.json')) as { keepRunning?: unknown }).keepRunning !== false;
-  } catch {
-    return true;
-  }
-}
 
 /** The app is hidden only where an icon can bring it back. While a backup waits to take the book's place, the next start is to complete that. */
 export function shouldKeep({ userData, trayOk }: { userData: string; trayOk: boolean }): boolean {
-  return trayOk && !existsSync(join(userData, 'out', 'storage', 'zovira.db.restore')) && keepSetting(userData);
+  return trayOk && !existsSync(join(userData, 'out', 'storage', 'zovira.db.restore')) && settingsIn(userData).keepRunning !== false;
 }
 
 /** Tells, once on this computer, where the app went when its window closed. Gives whether it was told now. */

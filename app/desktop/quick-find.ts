@@ -1,4 +1,6 @@
+import type { Config } from '#core/shared/config.ts';
 import { _trayGet } from './ask-server.ts';
+import { settingsIn } from './json-file.ts';
 import { runInFront } from './main-window.ts';
 import type { Shell } from './shell.ts';
 
@@ -7,7 +9,9 @@ const spare = 'CommandOrControl+Shift+Y';
 
 /** Registers the shortcut that opens the search from anywhere. */
 export async function startQuickFind(shell: Shell): Promise<void> {
-  const { quickFindHotkey } = ((await _trayGet(shell, '/api/config')) ?? {}) as { quickFindHotkey?: unknown };
+  const told = (await _trayGet(shell, '/api/config')) as (Config & { locked?: boolean }) | null;
+  // With a passphrase the app is locked as it starts, and tells no settings.
+  const { quickFindHotkey } = told && !told.locked ? told : settingsIn(shell.platform.dataDir);
   if (quickFindHotkey === false) return console.log('[quickfind] off (cfg.quickFindHotkey=false)');
   const wanted = (typeof quickFindHotkey === 'string' && quickFindHotkey.trim()) || usual;
   const got = [...new Set([wanted, spare])].find((keys) => register(shell, keys));

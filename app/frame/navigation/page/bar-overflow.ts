@@ -3,6 +3,7 @@ import { call, element } from '#core/page/handlers.ts';
 import { iconButton } from '#core/page/kit/button.ts';
 import { openMenu } from '#core/page/kit/menu.ts';
 import { _navItems } from './items.ts';
+import { itemLabel } from './names.ts';
 import { _navActivate } from './shortcuts.ts';
 
 /** What has no room on a bar waits in a menu at its end. */
@@ -32,7 +33,7 @@ export function _navMore(owner: HTMLElement): void {
   const items = hidden.flatMap(({ dataset }) => _navItems.find(({ id }) => id === dataset['navId']) ?? []);
   openMenu(
     owner,
-    items.map((item) => ({ label: item.label || item.id, run: () => _navActivate(item) })),
+    items.map((item) => ({ label: itemLabel(item), run: () => _navActivate(item) })),
     'More pages',
   );
 }

@@ -4,12 +4,13 @@ import { attributes, html, type Html } from '#core/page/html.ts';
 import { _navGlyph } from '#core/page/icons/glyph.ts';
 import { panelOf } from '#core/page/panels.ts';
 import { _navResolvePanelId } from '../shared/default-items.ts';
-import { _navFixedTop, type Bar, barOf, isPinned, isShortcut, type NavItem } from '../shared/nav-item.ts';
+import { _navFixedTop, type Bar, barOf, isPinned, isShortcut, type Mode, type NavItem } from '../shared/nav-item.ts';
 import { _navAttachBadge, _navAttachIconBadge } from './badges.ts';
 import { _zvNavBarDragProps } from './bar-drag.ts';
 import { refitBars } from './bar-overflow.ts';
 import { _navIconsOnly, _navItemHidden, _navItems } from './items.ts';
 import { _zvUiMode, hasPage } from './mode.ts';
+import { itemLabel } from './names.ts';
 import { markPage } from './travel.ts';
 
 /** Windows too narrow for words beside the page. */
@@ -22,9 +23,9 @@ export function leads(item: NavItem): boolean {
   return isShortcut(item) || panelOf(_navResolvePanelId(item.id)) !== undefined;
 }
 
-/** Whether the current mode has the page of an item: a press would end on the mode's own first page otherwise. */
-function isOfMode(item: NavItem): boolean {
-  return isShortcut(item) || hasPage(_navResolvePanelId(item.id));
+/** Whether a mode has the page of an item: a press would end on the mode's own first page otherwise. */
+export function isOfMode(item: NavItem, mode: Mode = _zvUiMode()): boolean {
+  return isShortcut(item) || hasPage(_navResolvePanelId(item.id), mode);
 }
 
 /** What a bar shows: lines stand between two groups alone. */
@@ -49,7 +50,7 @@ export function rowWith(item: NavItem): NavItem[] {
 
 function navButton(item: NavItem, iconsOnly: boolean, size: number): Html {
   if (item.type === 'divider') return html`<hr />`;
-  const label = item.label || item.id;
+  const label = itemLabel(item);
   const own = {
     type: 'button',
     class: 'nav nav-item',

@@ -130,6 +130,16 @@ test('pages without room in the footer wait in a menu at its end', async () => {
   expect(document.querySelector('[data-nav-more]')).toBeNull();
 });
 
+test('a page whose name is cleared goes by its own', () => {
+  const item = on._navItems.find(({ id }) => id === 'calendar')!;
+  const shown = ['Diary', ''].map((name) => {
+    item.label = name;
+    on.applyNav();
+    return labels('topIcons');
+  });
+  expect(shown).toEqual([['Diary'], ['Calendar']]);
+});
+
 test('a shortcut that can not be opened says why', async () => {
   on._navShortcutAdd({ kind: 'app', label: 'Ledger' }, 'left', 'activities');
   expect([toast(), labels('leftNav')]).toEqual(['Added Ledger', expect.arrayContaining(['Ledger'])]);
@@ -150,6 +160,19 @@ test('a place of the user’s own life stays out of the recent visits of work', 
   expect(shown()).toEqual(['Marsvik']);
   visit('Dentist');
   expect(shown()).toEqual(['Dentist', 'Marsvik']);
+});
+
+test('the menu manager offers the pages that its mode has, and no others', async () => {
+  await import('./board/board.ts');
+  const board = Object.assign(document.createElement('div'), { id: 'navManager' });
+  document.body.append(board);
+  const offered = (): string[] => ['Companies', 'Bills'].filter((name) => board.innerHTML.includes(name));
+  on.renderNavManager();
+  expect(offered()).toEqual(['Companies']);
+  on._nmSetMode('life');
+  expect(offered()).toEqual(['Bills']);
+  on._nmSetMode('work');
+  board.remove();
 });
 
 test('a mode keeps to its own pages, but a record page may be put into any', async () => {

@@ -70,9 +70,9 @@ export function _zvModeQ(first?: boolean): string {
   return `${first ? '?' : '&'}mode=${_zvUiMode()}`;
 }
 
-/** Whether the current mode has a page of this name. */
-export function hasPage(name: string): boolean {
-  return !(_zvUiMode() === 'life' ? _ZV_LIFE_HIDE : _ZV_WORK_HIDE).has(name);
+/** Whether a mode, the current one unless it is named, has a page of this name. */
+export function hasPage(name: string, mode: Mode = _zvUiMode()): boolean {
+  return !(mode === 'life' ? _ZV_LIFE_HIDE : _ZV_WORK_HIDE).has(name);
 }
 
 /** The page to show in place of one that the current mode doesn't have. */

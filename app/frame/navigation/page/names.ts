@@ -1,6 +1,7 @@
 import { on } from '#core/page/handlers.ts';
 import { panelOf } from '#core/page/panels.ts';
 import { _navResolvePanelId, defaultLabel } from '../shared/default-items.ts';
+import type { NavItem } from '../shared/nav-item.ts';
 import { labelFromId } from '../shared/page-label.ts';
 import { _navItems } from './items.ts';
 
@@ -13,4 +14,9 @@ export function knownLabel(id: string): string | undefined {
 
 export function pageLabel(id: string): string {
   return knownLabel(id) ?? labelFromId(id);
+}
+
+/** What an item of the menus is called: one whose name was cleared goes by that of its page. */
+export function itemLabel({ id, label, app, url }: NavItem): string {
+  return label || app || url || pageLabel(id);
 }

@@ -37,7 +37,8 @@ async function show(): Promise<void> {
   (await palette).openPalette(text);
 }
 
-/** Opens the palette on a text that comes from outside the page. */
+/** Opens the palette on a text that comes from outside the page. Nothing opens over what must be answered first, as the App Lock must. */
 export async function _zvExternalSearch(text: string): Promise<void> {
-  (await loadPalette()).openPalette(text);
+  const palette = await loadPalette();
+  if (!document.querySelector('dialog:modal[closedby=none]')) palette.openPalette(text);
 }

@@ -7,8 +7,9 @@ import { chip } from '#core/page/kit/marks.ts';
 import { rewrite } from '#core/page/rewrite.ts';
 import { type Section, sectionOf } from '../../shared/board.ts';
 import { _navFixedTop, type Bar, barOf, type Mode, type NavItem } from '../../shared/nav-item.ts';
-import { leads } from '../bars.ts';
+import { isOfMode, leads } from '../bars.ts';
 import { _navIconsOnly, _navItems, _navPlacement } from '../items.ts';
+import { itemLabel } from '../names.ts';
 import { _recentViewedMax } from '../recent.ts';
 import { _BAR_ORDER, _nmCard, _nmRowBase, _PLACE_NAMES } from './card.ts';
 import { watchDrags } from './drag.ts';
@@ -30,11 +31,11 @@ export function _nmZone(section: Section, classes: string, hint: string, content
   return html`<div${attributes({ class: `nm-zone ${classes}`, title: hint, 'data-nm-sec': section })}>${content}</div>`;
 }
 
-/** The items of each section. What the header shows itself and pages that aren't there have no card. */
+/** The items of each section. What the header shows itself and pages that aren't there, or not in the board's mode, have no card. */
 export function placed(): Map<Section, Placed[]> {
   const shown = _navItems
     .map((item, index) => ({ item, index }))
-    .filter(({ item }) => item.type === 'divider' || (!_navFixedTop(item.id) && leads(item)));
+    .filter(({ item }) => item.type === 'divider' || (!_navFixedTop(item.id) && leads(item) && isOfMode(item, _nmMode)));
   return Map.groupBy(shown, ({ item }) => sectionOf(item, _nmMode));
 }
 
@@ -45,12 +46,12 @@ function chipTip(item: NavItem): string {
     ? 'Your setup put this away because the work you do does not use it. Click to bring it back for good.\n\n'
     : '';
   const where = item.topbar ? ' (top-bar icon)' : ` — ${_PLACE_NAMES[barOf(item)]}`;
-  return `${put}Show “${item.label || item.id}” in ${modeNames[_nmMode]}${where}`;
+  return `${put}Show “${itemLabel(item)}” in ${modeNames[_nmMode]}${where}`;
 }
 
 function trayChip({ item, index }: Placed): Html {
   const own = { ..._nmRowBase('hidden', index, 'chip nm-chip'), type: 'button', title: chipTip(item), onclick: call('_showIn', index) };
-  return html`<button${attributes(own)}>${item.label || item.id}${item.topbar && ' (icon)'} +</button>`;
+  return html`<button${attributes(own)}>${itemLabel(item)}${item.topbar && ' (icon)'} +</button>`;
 }
 
 function settings(): Html {

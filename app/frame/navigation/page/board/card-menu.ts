@@ -2,6 +2,7 @@ import { type MenuEntry, openMenu } from '#core/page/kit/menu.ts';
 import { type Section, sectionOf } from '../../shared/board.ts';
 import { isShortcut } from '../../shared/nav-item.ts';
 import { _navItems } from '../items.ts';
+import { itemLabel } from '../names.ts';
 import { _navShortcutRemove } from '../shortcuts.ts';
 import { placed } from './board.ts';
 import { _BAR_ORDER, _PLACE_NAMES } from './card.ts';
@@ -34,5 +35,5 @@ export function _nmCardMenu(owner: HTMLElement, index: number): void {
   ];
   if (isShortcut(item))
     entries.push('line', { label: 'Remove the shortcut', icon: 'close', danger: true, run: () => _navShortcutRemove(item.id) });
-  openMenu(owner, entries, `Move ${item.label || item.id}`);
+  openMenu(owner, entries, `Move ${itemLabel(item)}`);
 }

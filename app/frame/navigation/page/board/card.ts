@@ -7,6 +7,7 @@ import { openFloat } from '#core/page/kit/float.ts';
 import type { Section } from '../../shared/board.ts';
 import { type Bar, barOf, type NavItem } from '../../shared/nav-item.ts';
 import { _navItems } from '../items.ts';
+import { itemLabel } from '../names.ts';
 import { _nmChanged } from './state.ts';
 
 export const _BAR_ORDER: readonly Bar[] = ['left', 'right', 'top', 'footer'];
@@ -18,7 +19,7 @@ export function _nmRowBase(section: Section, index: number, classes: string): Re
 }
 
 export function _nmCard(section: Section, index: number, item: NavItem, compact = false): Html {
-  const name = item.label || item.id;
+  const name = itemLabel(item);
   const line = item.type === 'divider';
   const label = { type: 'text', class: 'grow', value: name, 'aria-label': `Name of ${name}` };
   const typed = { ...label, oninput: call('_nmRename', index, value), onchange: call('_nmChanged') };
@@ -36,7 +37,7 @@ function grip(index: number, name: string): Html {
 
 export function _nmIconCtl(index: number, item: NavItem): Html {
   const title = 'Choose this item’s icon (used wherever icons render)';
-  const own = { type: 'button', class: 'nm-icon', title, 'aria-label': `Icon of ${item.label || item.id}` };
+  const own = { type: 'button', class: 'nm-icon', title, 'aria-label': `Icon of ${itemLabel(item)}` };
   return html`<button${attributes({ ...own, onclick: call('_nmPickIcon', element, index) })}>
     ${_navGlyph(item, 14)}${icon('down', 'xs')}
   </button>`;
@@ -47,7 +48,7 @@ export function _nmBarSel(index: number, item: NavItem): Html {
     html`<option${attributes({ value: bar, selected: bar === barOf(item) })}>${_PLACE_NAMES[bar]}</option>`;
   const own = {
     title: 'Which bar this item lives on',
-    'aria-label': `Bar of ${item.label || item.id}`,
+    'aria-label': `Bar of ${itemLabel(item)}`,
     onchange: call('_nmSetBar', index, value),
   };
   return html`<select${attributes(own)}>${_BAR_ORDER.map(option)}</select>${icon('down', 'xs')}`;
