@@ -37,12 +37,14 @@ export function pieces(line: string): string[] {
 
 /** What stands behind the whole name of a person or a firm, and is no first name. */
 const behindName =
-  /^(?:jr|sr|ii|iii|iv|ph\.? ?d|md|rn|jd|dds|dvm|cpa|cfa|cfp|esq|mba|msc|bsc|pe|pmp|realtor|broker|inc|llc|llp|ltd|corp|gmbh)[.®™]*$/i;
+  /^(?:jr|sr|ii|iii|iv|ph\.? ?d|md|rn|jd|dds|dvm|cpa|cfa|cfp|esq|mba|ll\.? ?m|msc|bsc|pe|pmp|dr|ceo|cfo|coo|cto|realtor|broker|(?:.* )?(?:inc|llc|llp|ltd|corp|gmbh))[.®™]*$/i;
+/** What directories and mailing lists put behind a name: "(Berlin)", "[External]", "- Berlin", "| Acme", "/DE", "via Sales". */
+const whereabouts = /^(.*?\S)(\s*[([].*|\s+(?:via\s|[-–—|/]).*)$/s;
 
-/** "Last, First" as it is said, with what directories put behind it: "Lee, Ann (Berlin)" is "Ann Lee (Berlin)". "Ann Lee, PhD" stays. */
+/** "Last, First" as it is said, with what stands behind it: "Lee, Ann (Berlin)" is "Ann Lee (Berlin)". "Ann Lee, PhD" stays. */
 export function inOrder(name: string): string {
   if (!name.includes(',')) return name;
-  const [, whole = name, place = ''] = /^([^([]*[^\s([])(\s*[([].*)$/s.exec(name) ?? [];
+  const [, whole = name, place = ''] = whereabouts.exec(name) ?? [];
   const [last = '', first = '', ...more] = whole.split(',').map((part) => part.trim());
   const isTwo = !more.length && [last, first].every((part) => part && part.length <= 40 && !part.includes('@'));
   if (!isTwo || behindName.test(first)) return name;
