@@ -9,6 +9,7 @@ test.each([
   ['"Boss <boss@quill.example>" <thief@evil.example>', 'thief@evil.example', 'Boss'],
   ['"boss@quill.example" <thief@evil.example>', 'thief@evil.example', ''],
   ["Sean O'Brien <sean.o'brien@quill.example>", "sean.o'brien@quill.example", "Sean O'Brien"],
+  [`"'Ann O'Hara' via Sales" <sales@quill.example>`, 'sales@quill.example', "Ann O'Hara via Sales"],
   ['ann@quill.example.', 'ann@quill.example', ''],
   ['root@localhost', '', ''],
   [undefined, '', ''],

@@ -49,10 +49,14 @@ export function writtenName(token: unknown): string {
   const quoted = /^"((?:[^"\\]|\\.)+)"/.exec(text)?.[1]?.replace(/\\(.)/g, '$1');
   const name = (quoted ?? text).replace(/<.*/s, '').replaceAll('"', '');
   // An address is no name, least of all somebody else's.
-  return name
-    .replace(/\S*@.*/s, '')
-    .replace(/^[\s']+|[\s',;]+$/g, '')
-    .trim();
+  return (
+    name
+      .replace(/\S*@.*/s, '')
+      // A mailing list quotes its writers: 'Ann Lee' via Sales.
+      .replace(/^\s*'(.+?)'(?!\p{L})/u, '$1')
+      .replace(/^[\s']+|[\s',;]+$/g, '')
+      .trim()
+  );
 }
 
 /** `ann.lee@…` as "Ann Lee". */
