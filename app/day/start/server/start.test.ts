@@ -381,6 +381,10 @@ test('a list holds what its words, state and limits ask for, the largest first, 
     completedAt: '2026-01-05T10:00:00Z',
   });
   await app.store.put('activity', { id: 'a2', subject: 'Quote', companyId: 'c1', dueDate: today });
+  // Nobody has said yet what became of these two.
+  const passed = { companyId: 'c1', activityType: 'meeting', status: 'open', meetingStart: `${addDays(today, -2)}T10:00:00Z` };
+  await app.store.put('activity', { id: 'a3', subject: 'Tasting', ...passed });
+  await app.store.put('activity', { id: 'a4', subject: 'Fair', ...passed, allDay: true, dueDate: addDays(today, -3), endDate: addDays(today, -2) });
   expect(await app.api(recordSummary, { type: 'company', id: 'c1' })).toMatchObject({
     name: 'Marsvik Seafood',
     done: [{ kind: 'Call', title: 'Visit' }],

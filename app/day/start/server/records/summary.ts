@@ -14,11 +14,12 @@ import { _recLite } from '#book/lists/shared/list-rules.ts';
 import { activitiesWith } from '#book/notes/server/door.ts';
 import type { Activity } from '#book/notes/shared/activity.ts';
 import { anyRecords, customTypes, recordAddresses } from '#book/records/server/door.ts';
-import { shownForm, localDayOf } from '#book/records/shared/calendar-day.ts';
+import { localDay, localDayOf, shownForm } from '#book/records/shared/calendar-day.ts';
 import { isAccount } from '#book/records/shared/entity-type.ts';
 import { firstText, text } from '#book/records/shared/first-text.ts';
 import { displayName } from '#book/records/shared/record-name.ts';
 import { pluralLabel, singularLabel } from '#book/records/shared/type-label.ts';
+import { isMeeting, windowOf } from '#day/meetings/shared/log.ts';
 import { type LinkedGroup, type RecordAction, type RecordStep, type RecordSummary, recordSummary } from '../../shared/records.ts';
 import { dueDay, refOf } from '../agenda.ts';
 import { hasListings } from '../pack.ts';
@@ -82,13 +83,21 @@ function stepOf(one: Activity, when: string): RecordStep {
   return { when, kind, title: one.subject || one.title || kind, ...(ref && { ref }) };
 }
 
-function stepsOf(all: readonly Activity[], id: string): Pick<RecordSummary, 'done' | 'next'> {
+/** Whether a meeting is behind the user, also where nobody has said yet what became of it. */
+function hasPassed(one: Activity, now: number): boolean {
+  if (!isMeeting(one)) return false;
+  const { dateKey, endKey } = daysOf(one);
+  if (one.allDay || endKey) return (endKey || dateKey) < localDay(new Date(now));
+  return (windowOf(one)?.end ?? now) < now;
+}
+
+function stepsOf(all: readonly Activity[], id: string, now: number): Pick<RecordSummary, 'done' | 'next'> {
   const beginsAt = (one: Activity): string => (one.allDay ? daysOf(one).dateKey : (one.meetingStart ?? ''));
   const isDone = ({ status }: Activity): boolean => /^(?:done|completed|closed)$/.test(status ?? '');
   const other = ({ ref, ...step }: RecordStep): RecordStep => ({ ...step, ...(ref && ref.id !== id && { ref }) });
   const done = all.filter(isDone).map((one) => other(stepOf(one, one.completedAt || beginsAt(one) || one.date || one.createdAt || '')));
   const next = all
-    .filter((one) => !isDone(one) && (one.meetingStart || one.dueDate))
+    .filter((one) => !isDone(one) && (one.meetingStart || one.dueDate) && !hasPassed(one, now))
     .map((one) => other(stepOf(one, beginsAt(one) || dueDay({ dueDate: one.dueDate ?? null }))));
   return {
     done: done.toSorted((a, b) => b.when.localeCompare(a.when)).slice(0, mostSteps),
@@ -147,7 +156,7 @@ async function summarize(app: App, type: Table, record: AnyRecord): Promise<Reco
     ...(zone && { buyer: { zone: { id: zone.id } } }),
     ...(stands && { stands }),
     actions: actionsOf(app, type, record, zone),
-    ...stepsOf(activities, id),
+    ...stepsOf(activities, id, app.now()),
     linked: groupsOf(app, id, linked),
     roles: Object.fromEntries(people.filter(([, role]) => role)),
     feedback: feedback.flatMap((one) => (one.status === 'fulfilled' ? one.value : [])),
