@@ -6,6 +6,8 @@ const back = (kind: string, rows: BlockRow[]): BlockRow[] => znTextRows(kind, zn
 
 test.each<[string, BlockRow[]]>([
   ['tasks', [{ id: 'a', label: 'Sign', due: '2027-01-04', done: true }]],
+  // One that a reader ticked stays theirs.
+  ['tasks', [{ id: 'b', label: 'Pay', due: '', done: true, saidDone: true, doneAt: '2027-01-04T10:00:00Z' }]],
   [
     'pricing',
     [

@@ -78,15 +78,15 @@ function rowOf(kind: string, parts: readonly string[], before: BlockRow, place: 
   switch (kind) {
     case 'tasks': {
       const id = before.id ?? `t${place + 1}${Math.random().toString(36).slice(2, 5)}`;
-      return { id, label: first, due: isDay(second) ? second : '', done: before.done ?? false };
+      return { ...before, id, label: first, due: isDay(second) ? second : '', done: before.done ?? false };
     }
     case 'pricing':
-      return { item: first, price: second, note: parts.slice(2).join(' | ') };
+      return { ...before, item: first, price: second, note: parts.slice(2).join(' | ') };
     case 'qa':
       return { ...before, q: first, a: parts.slice(1).join(' | ') };
     case 'updates':
     case 'schedule':
-      return { label: parts.join(' | ') };
+      return { ...before, label: parts.join(' | ') };
     case 'cases':
       return { ...before, label: first, headline: second, url: third };
     default:
