@@ -214,6 +214,27 @@ test('where nobody is called that, those who nearly are stand over the box; one 
   opened.mockRestore();
 });
 
+test('the list of open deals opens the pipeline, and a creator’s brand deals their own list', async () => {
+  const tile = { k: 'list', icon: 'dollar', sub: '' };
+  const home = { ok: true, listingsOn: false, today: { metrics: [], items: [] } };
+  const panels = vi.spyOn(on, 'goPanel').mockResolvedValue(undefined as never);
+  for (const [title, opensPipeline] of [
+    ['Open deals', true],
+    ['Brand deals', false],
+  ] as const) {
+    const pack = { basics: [{ ...tile, title, ask: title.toLowerCase() }], howto: [], chips: [], samples: [] };
+    answers['/api/start/home'] = { ...home, pack };
+    on._zvDataApply(new Set(['activity']));
+    const button = (): HTMLElement | undefined =>
+      [...document.querySelectorAll<HTMLElement>('.zvs-do button')].find((one) => one.textContent === title);
+    await vi.waitFor(() => expect(button()).toBeDefined());
+    panels.mockClear();
+    button()?.click();
+    expect(panels.mock.calls.flat().includes('pipeline')).toBe(opensPipeline);
+  }
+  panels.mockRestore();
+});
+
 test('the home page follows what another window writes, and a list that comes after its text was sent is not shown', async () => {
   answers['/api/start/needs'] = {
     ok: true,

@@ -384,7 +384,14 @@ test('a list holds what its words, state and limits ask for, the largest first, 
   // Nobody has said yet what became of these two.
   const passed = { companyId: 'c1', activityType: 'meeting', status: 'open', meetingStart: `${addDays(today, -2)}T10:00:00Z` };
   await app.store.put('activity', { id: 'a3', subject: 'Tasting', ...passed });
-  await app.store.put('activity', { id: 'a4', subject: 'Fair', ...passed, allDay: true, dueDate: addDays(today, -3), endDate: addDays(today, -2) });
+  await app.store.put('activity', {
+    id: 'a4',
+    subject: 'Fair',
+    ...passed,
+    allDay: true,
+    dueDate: addDays(today, -3),
+    endDate: addDays(today, -2),
+  });
   expect(await app.api(recordSummary, { type: 'company', id: 'c1' })).toMatchObject({
     name: 'Marsvik Seafood',
     done: [{ kind: 'Call', title: 'Visit' }],
@@ -465,7 +472,9 @@ test('an agent’s day holds the showings, events and open houses, and a summary
   expect(await app.api(startListings, { q: 'my listings under 1m' })).toMatchObject({
     rows: [{ id: 'h1', addr: '12 Elm Street', price: '$900,000' }],
   });
+  await app.store.patch(tableName('on_market'), 'h1', { listingStatus: 'Under contract' });
   expect(await app.api(recordSummary, { type: 'on_market', id: 'h1' })).toMatchObject({
+    stands: { text: 'Under contract.' },
     feedback: [{ who: 'Erik', chips: [{ q: 'Kitchen', v: 'Small' }], note: 'Too dark', loved: true }],
     roles: {},
   });

@@ -28,11 +28,11 @@ export async function _zvsPick(list: 'basics', at: number): Promise<void> {
   else if (tile?.focus) on._zvsFocus(tile.focus);
 }
 
-/** The list of open deals has a page of its own. The day stands on this page already. */
+/** The list of open deals has a page of its own; a creator's brand deals are other records. The day stands on this page already. */
 function doRow(): Html {
   const one = ({ k, icon: name, title, sub }: BasicsTile, at: number): Html | '' => {
     if (k === 'today') return '';
-    const press = k === 'list' && /deal/i.test(title) ? call('goPanel', 'pipeline') : call('_zvsPick', 'basics', at);
+    const press = k === 'list' && /^(?:open )?deals$/i.test(title) ? call('goPanel', 'pipeline') : call('_zvsPick', 'basics', at);
     return html`<button type="button" class="btn line" title="${sub}" onclick="${press}">${iconOf(name, 'right')}${title}</button>`;
   };
   return html`<div class="zvs-do">${basics().map(one)}</div>`;

@@ -106,13 +106,14 @@ function stepsOf(all: readonly Activity[], id: string, now: number): Pick<Record
 }
 
 /** What the brief says of it, else its own stage or status. */
-function standing({ store }: App, type: Table, record: AnyRecord): RecordSummary['stands'] {
-  const brief = store.get('account_brief', briefIdOf(record.id));
+function standing(app: App, type: Table, record: AnyRecord): RecordSummary['stands'] {
+  const brief = app.store.get('account_brief', briefIdOf(record.id));
   if (brief?.summary) {
     const day = localDayOf(text(brief.lastRunAt));
     return { text: brief.summary, source: `From its brief${day ? `, ${shownForm(day)}` : ''}` };
   }
-  const [stage, close, step] = [firstText(record, 'stage', 'status'), listedCloseDay(record), firstText(record, 'nextStep')];
+  const stage = firstText(record, 'stage', 'status') || (listingOf(app, type, record)?.status ?? '');
+  const [close, step] = [listedCloseDay(record), firstText(record, 'nextStep')];
   const said = [stage && capital(stage), close && `${isClosing(stage) ? 'closed' : 'closes'} ${shownForm(close)}`, step && `next: ${step}`]
     .filter(Boolean)
     .join(', ');
