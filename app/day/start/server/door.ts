@@ -3,7 +3,7 @@ import { service, type Service } from '#core/server/feature.ts';
 import type { AnyRecord, BaseRecord, Table } from '#core/shared/records.ts';
 import type { DayEntry } from '../shared/day.ts';
 import type { SetupDone } from '../shared/needs.ts';
-import type { HomeFeedback, HomeSummary } from '../shared/records.ts';
+import type { HomeFeedback, HomeSummary, RecordStep } from '../shared/records.ts';
 
 /** A record type whose records are homes that an agent sells. */
 export interface ListingType {
@@ -41,6 +41,8 @@ declare module '#core/server/feature.ts' {
     dayEntries?(date: string, app: App): Promise<Timed[]>;
     /** What was said of a home when it was shown, for the summary of a person or of that home. */
     homeFeedback?(type: Table, record: AnyRecord, app: App): Promise<HomeFeedback[]>;
+    /** What was held with a record and what is planned, beside its activities. */
+    recordSteps?(type: Table, record: AnyRecord, app: App): Promise<RecordStep[]>;
   }
 }
 export { actWho, agenda, dueDay, dueTasks, isHeld } from './agenda.ts';

@@ -473,8 +473,14 @@ test('an agent’s day holds the showings, events and open houses, and a summary
     rows: [{ id: 'h1', addr: '12 Elm Street', price: '$900,000' }],
   });
   await app.store.patch(tableName('on_market'), 'h1', { listingStatus: 'Under contract' });
+  await app.store.patch(tableName('showing_day'), 'd1', { date: addDays(today, 2) });
+  await app.store.link('walt', 'd1');
+  await app.store.patch(tableName('open_house'), 'o1', { listingRef: 'on_market:h1' });
+  const tour = { when: `${addDays(today, 2)}T15:00`, kind: 'Showings', title: 'Three homes' };
+  expect(await app.api(recordSummary, { type: 'contact', id: 'walt' })).toMatchObject({ next: [tour] });
   expect(await app.api(recordSummary, { type: 'on_market', id: 'h1' })).toMatchObject({
     stands: { text: 'Under contract.' },
+    next: [{ when: today, kind: 'Open house' }, tour],
     feedback: [{ who: 'Erik', chips: [{ q: 'Kitchen', v: 'Small' }], note: 'Too dark', loved: true }],
     roles: {},
   });

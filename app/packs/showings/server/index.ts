@@ -16,6 +16,7 @@ import { prepActions, showingPrep } from './jobs/showing-prep.ts';
 import { answerListing } from './listing/answer-listing.ts';
 import { makeShowingNotices, showingNotices } from './notices/filing.ts';
 import { pullQuietly } from './ratings/answers.ts';
+import { recordSteps } from './record-steps.ts';
 import { makeShowingFeedback } from './ratings/day-feedback.ts';
 import { closePage, closing, followDay, followHome, forgetErased, forgetting, publishPage, removing, renewing } from './ratings/publish.ts';
 import { handOver } from './ratings/take-over.ts';
@@ -27,6 +28,7 @@ const noticesEveryMs = 5 * 60_000;
 export const showings: ServerFeature = {
   dayEntries,
   homeFeedback,
+  recordSteps,
   finishExample,
   agentJobs: [showingPrep, afterTheEvent],
   proposedActions: prepActions,

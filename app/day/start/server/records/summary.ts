@@ -91,17 +91,18 @@ function hasPassed(one: Activity, now: number): boolean {
   return (windowOf(one)?.end ?? now) < now;
 }
 
-function stepsOf(all: readonly Activity[], id: string, now: number): Pick<RecordSummary, 'done' | 'next'> {
+function stepsOf(all: readonly Activity[], others: readonly RecordStep[], id: string, now: number): Pick<RecordSummary, 'done' | 'next'> {
   const beginsAt = (one: Activity): string => (one.allDay ? daysOf(one).dateKey : (one.meetingStart ?? ''));
   const isDone = ({ status }: Activity): boolean => /^(?:done|completed|closed)$/.test(status ?? '');
   const other = ({ ref, ...step }: RecordStep): RecordStep => ({ ...step, ...(ref && ref.id !== id && { ref }) });
+  const isBehind = ({ when }: RecordStep): boolean => (when.length > 10 ? Date.parse(when) < now : when < localDay(new Date(now)));
   const done = all.filter(isDone).map((one) => other(stepOf(one, one.completedAt || beginsAt(one) || one.date || one.createdAt || '')));
   const next = all
     .filter((one) => !isDone(one) && (one.meetingStart || one.dueDate) && !hasPassed(one, now))
     .map((one) => other(stepOf(one, beginsAt(one) || dueDay({ dueDate: one.dueDate ?? null }))));
   return {
-    done: done.toSorted((a, b) => b.when.localeCompare(a.when)).slice(0, mostSteps),
-    next: next.toSorted((a, b) => a.when.localeCompare(b.when)).slice(0, mostSteps),
+    done: [...done, ...others.filter(isBehind)].toSorted((a, b) => b.when.localeCompare(a.when)).slice(0, mostSteps),
+    next: [...next, ...others.filter((one) => !isBehind(one))].toSorted((a, b) => a.when.localeCompare(b.when)).slice(0, mostSteps),
   };
 }
 
@@ -142,7 +143,11 @@ async function summarize(app: App, type: Table, record: AnyRecord): Promise<Reco
   const { id } = record;
   const [linked, activities] = await Promise.all([linkedRecords(app, type, id), activitiesOf(app, type, id)]);
   const zone = type === 'contact' ? linked.find((one) => one.type === 'buyer_zone')?.record : undefined;
-  const feedback = await Promise.allSettled(app.gather('homeFeedback').map((read) => read(type, record, app)));
+  const [feedback, steps] = await Promise.all([
+    Promise.allSettled(app.gather('homeFeedback').map((read) => read(type, record, app))),
+    Promise.allSettled(app.gather('recordSteps').map((read) => read(type, record, app))),
+  ]);
+  const read = <Row>(found: PromiseSettledResult<Row[]>[]): Row[] => found.flatMap((one) => (one.status === 'fulfilled' ? one.value : []));
   const stands = standing(app, type, record);
   const contacts = linked.filter((one) => one.type === 'contact');
   const people = await mapInSteps(contacts, (one) => [one.record.id, rolesIn(record, one.record.id)] as const);
@@ -157,10 +162,10 @@ async function summarize(app: App, type: Table, record: AnyRecord): Promise<Reco
     ...(zone && { buyer: { zone: { id: zone.id } } }),
     ...(stands && { stands }),
     actions: actionsOf(app, type, record, zone),
-    ...stepsOf(activities, id, app.now()),
+    ...stepsOf(activities, read(steps), id, app.now()),
     linked: groupsOf(app, id, linked),
     roles: Object.fromEntries(people.filter(([, role]) => role)),
-    feedback: feedback.flatMap((one) => (one.status === 'fulfilled' ? one.value : [])),
+    feedback: read(feedback),
   };
 }
 
