@@ -484,4 +484,8 @@ test('an agent’s day holds the showings, events and open houses, and a summary
     feedback: [{ who: 'Erik', chips: [{ q: 'Kitchen', v: 'Small' }], note: 'Too dark', loved: true }],
     roles: {},
   });
+  await app.store.patch(tableName('on_market'), 'h1', { listingStatus: 'Sold', closeDate: '2026-03-04' });
+  expect(await app.api(recordSummary, { type: 'on_market', id: 'h1' })).toMatchObject({
+    stands: { text: expect.stringMatching(/^Sold, closed /) },
+  });
 });

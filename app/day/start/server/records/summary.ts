@@ -22,6 +22,7 @@ import { pluralLabel, singularLabel } from '#book/records/shared/type-label.ts';
 import { isMeeting, windowOf } from '#day/meetings/shared/log.ts';
 import { type LinkedGroup, type RecordAction, type RecordStep, type RecordSummary, recordSummary } from '../../shared/records.ts';
 import { dueDay, refOf } from '../agenda.ts';
+import { homesForSale } from '../door.ts';
 import { hasListings } from '../pack.ts';
 import { listingOf } from './listings.ts';
 
@@ -113,9 +114,11 @@ function standing(app: App, type: Table, record: AnyRecord): RecordSummary['stan
     const day = localDayOf(text(brief.lastRunAt));
     return { text: brief.summary, source: `From its brief${day ? `, ${shownForm(day)}` : ''}` };
   }
-  const stage = firstText(record, 'stage', 'status') || (listingOf(app, type, record)?.status ?? '');
+  const home = listingOf(app, type, record);
+  const stage = firstText(record, 'stage', 'status') || (home?.status ?? '');
+  const hasClosed = isClosing(stage) || (home !== undefined && app.use(homesForSale).isClosed(stage));
   const [close, step] = [listedCloseDay(record), firstText(record, 'nextStep')];
-  const said = [stage && capital(stage), close && `${isClosing(stage) ? 'closed' : 'closes'} ${shownForm(close)}`, step && `next: ${step}`]
+  const said = [stage && capital(stage), close && `${hasClosed ? 'closed' : 'closes'} ${shownForm(close)}`, step && `next: ${step}`]
     .filter(Boolean)
     .join(', ');
   return said ? { text: `${said}.`, source: `From the ${singularLabel(type).toLowerCase()} itself` } : undefined;
