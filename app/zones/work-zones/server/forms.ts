@@ -3,7 +3,10 @@ import type { App } from '#core/server/app.ts';
 import { reasonOf } from '#core/server/trouble.ts';
 import { newId } from '#core/shared/records.ts';
 import { notes } from '#book/notes/server/door.ts';
+import type { Contact } from '#book/contacts/shared/contact.ts';
+import { addressesHeld } from '#book/contacts/shared/other-addresses.ts';
 import { splitName } from '#book/contacts/shared/person-name.ts';
+import { _ctNameKey } from '#book/contacts/shared/same-person.ts';
 import { _cfDayOf } from '#book/records/shared/calendar-day.ts';
 import { viewerOf, type Act } from '#zones/hub/shared/acts.ts';
 import { cut } from '#zones/hub/shared/cut.ts';
@@ -61,9 +64,14 @@ async function addContact({ fields, by, at }: ReaderForm, { app: { store } }: Fi
   const { accountId: companyId = '', name = '', title = '', phone = '' } = fields;
   const email = personKey(fields['email']);
   if (!name.trim()) return;
-  const known = (await store.find('contact', { companyId })).find((one) =>
-    email ? personKey(one.email) === email : personKey(one.name) === personKey(name),
-  );
+  const { first: firstName, last: lastName } = splitName(cut(name.trim(), 120));
+  const key = _ctNameKey(firstName, lastName);
+  const isNamed = (one: Contact): boolean =>
+    key ? _ctNameKey(one.firstName ?? '', one.lastName ?? '') === key : personKey(one.name) === personKey(name);
+  const people = await store.find('contact', { companyId });
+  const known =
+    people.find((one) => addressesHeld(one).includes(email)) ??
+    people.find((one) => isNamed(one) && !(email && addressesHeld(one).length > 0));
   const typed = { jobTitle: cut(title.trim(), 120), phone: cut(phone.trim(), 60), email };
   // What the owner has on file stands; the reader only fills what is missing.
   const missing = Object.entries(typed).filter(([field, value]) => value && !(known && Reflect.get(known, field)));
@@ -73,7 +81,6 @@ async function addContact({ fields, by, at }: ReaderForm, { app: { store } }: Fi
     return;
   }
   const company = store.get('company', companyId);
-  const { first: firstName, last: lastName } = splitName(cut(name.trim(), 120));
   await store.put(
     'contact',
     {

@@ -275,6 +275,8 @@ test('what the reader does comes back once: to-dos, notes, a contact, a proposed
   const { send } = openPage(app, ben);
   const zone = () => app.use(workZones).find(ben)!;
 
+  // On file without an address, which the reader knows.
+  await app.store.put('contact', { id: 'Cont-1', firstName: 'Elin', lastName: 'Berg', companyId: 'Comp-1' });
   // Added and ticked before the app looked; and one form that was sent twice.
   await send('wz_todo', { text: 'Check the floor', accountId: 'Comp-1', key: 'k1' });
   await send('wz_todo_done', { id: 'k1' });
@@ -298,7 +300,9 @@ test('what the reader does comes back once: to-dos, notes, a contact, a proposed
   expect((await app.store.find('note', {})).filter(({ readerName }) => readerName)).toMatchObject([
     { companyId: 'Comp-1', text: 'They want a second door' },
   ]);
-  expect(await app.store.find('contact', { companyId: 'Comp-1' })).toMatchObject([{ name: 'Elin Berg', jobTitle: 'Operations' }]);
+  expect(await app.store.find('contact', { companyId: 'Comp-1' })).toMatchObject([
+    { id: 'Cont-1', email: 'elin@marsvik.example', jobTitle: 'Operations' },
+  ]);
   const tasks = (await app.store.find('activity', { companyId: 'Comp-1' })).filter(({ status }) => status === 'open');
   expect(tasks).toMatchObject([
     { activityType: 'follow_up', source: 'work_zone', subject: 'Ben Ash proposes for Cold room: stage → Closed Won' },
