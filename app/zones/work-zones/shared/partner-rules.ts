@@ -1,12 +1,15 @@
 /** What a partner's page leaves out: amounts of money, and the words of mails. */
 import type { Block } from '#zones/hub/shared/blocks.ts';
 
-const currency = String.raw`(?:[$€£¥₹]|\b(?:USD|EUR|GBP|CHF|CAD|AUD|NOK|SEK|DKK|JPY|INR|US\$))`;
-const amount = String.raw`\d[\d.,'’\u00a0\u202f]*(?:\s?(?:k|m|mn|mio|bn|thousand|million|billion)\b)?`;
-const money = new RegExp(
-  `${currency}\\s?${amount}|${amount}\\s?(?:[$€£¥₹]|\\b(?:USD|EUR|GBP|CHF|CAD|AUD|NOK|SEK|DKK|JPY|INR|dollars?|euros?|pounds?|kroner)\\b)`,
-  'gi',
-);
+const codes = 'USD|EUR|GBP|CHF|CAD|AUD|NOK|SEK|DKK|PLN|CZK|JPY|INR';
+const sign = String.raw`(?:(?:\b[A-Z]{1,2})?\$|[€£¥₹])`;
+const ahead = String.raw`(?:${sign}|\b(?:${codes}))`;
+const behind = String.raw`(?:[$€£¥₹]|zł|kr\b|\b(?:${codes}|dollars?|euros?|pounds?|kroner|kronor|franken|francs?)\b)`;
+/** `184,000`, `184 000`, `184.000,-` and `1,2 Mio.` */
+const digits = String.raw`(?:(?<!\d)\d{1,3}(?:[ \u00a0\u202f]\d{3})+(?!\d)|\d[\d.,'’\u00a0\u202f]*)(?:[-–]{1,2}(?![\w-]))?`;
+const unit = String.raw`(?:\s?(?:k|m|mn|bn|thousand|million|billion|(?:mio|mrd|tsd)\b\.?|t(?=\s?€))(?!\w))?`;
+const amount = `${digits}${unit}`;
+const money = new RegExp(String.raw`${ahead}\s?${amount}(?:[-–]${ahead}?${amount})?|(?:\d[\d.,]*[-–])?${amount}\s?${behind}`, 'gi');
 
 /** A known amount in each way of writing it, so that one without a currency goes too. */
 function writtenAs(value: number): RegExp | [] {

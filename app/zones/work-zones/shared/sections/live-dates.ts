@@ -36,17 +36,22 @@ function dayTime(year: number | undefined, month: number, date: number, now: num
   return [thisYear - 1, thisYear, thisYear + 1].map(at).reduce((best, time) => (Math.abs(time - now) < Math.abs(best - now) ? time : best));
 }
 
+const monthOf = (name = ''): number => months.findIndex((month) => month.startsWith(name.toLowerCase())) + 1;
+
 function datesIn(text: string, now: number): number[] {
   const whole = text.matchAll(/\b(\d{4})-(\d{2})-(\d{2})\b/g);
   const slashed = text.matchAll(/(?<![\d/])(\d{1,2})\/(\d{1,2})(?:\/(\d{2,4}))?(?![\d/])/g);
   const named = text.matchAll(/\b([a-z]{3,9})\.?\s+(\d{1,2})(?:st|nd|rd|th)?\b(?:,?\s+((?:19|20)\d{2})\b)?/gi);
+  // As most of the world writes them; a verb is no month: "20 may come".
+  const dotted = text.matchAll(/(?<![\d.])(\d{1,2})\.(\d{1,2})\.((?:20)?\d{2})(?![\d.]*\d)/g);
+  const dayFirst = text.matchAll(/\b(\d{1,2})(?:st|nd|rd|th|\.)?\s+([A-Z][a-z]{2,8})\b(?:,?\s+((?:19|20)\d{2})\b)?/g);
   const yearOf = (digits?: string): number | undefined => (digits ? Number(digits) + (digits.length === 2 ? 2000 : 0) : undefined);
   return [
     ...[...whole].map(([, year, month, date]) => dayTime(Number(year), Number(month), Number(date), now)),
     ...[...slashed].map(([, month, date, year]) => dayTime(yearOf(year), Number(month), Number(date), now)),
-    ...[...named].map(([, name = '', date, year]) =>
-      dayTime(yearOf(year), months.findIndex((month) => month.startsWith(name.toLowerCase())) + 1, Number(date), now),
-    ),
+    ...[...dotted].map(([, date, month, year]) => dayTime(yearOf(year), Number(month), Number(date), now)),
+    ...[...named].map(([, name, date, year]) => dayTime(yearOf(year), monthOf(name), Number(date), now)),
+    ...[...dayFirst].map(([, date, name, year]) => dayTime(yearOf(year), monthOf(name), Number(date), now)),
   ].filter((time) => !Number.isNaN(time));
 }
 

@@ -24,6 +24,9 @@ test.each([
   ['Call on 12/3', '2026-11-20', '2026-12-03', true],
   ['Review with the decision committee 3 weeks out', '2026-11-20', '', true],
   ['Demo on March 4th, 2027', '2026-01-01', '2027-03-04', true],
+  ['Send it by 20 November', '2026-12-01', '2026-11-20', false],
+  ['Angebot bis 20.11.2026, Punkt 2.1.3', '2026-12-01', '2026-11-20', false],
+  ['20 may come, 12 marines too', '2026-12-01', '', true],
   ['Watched 24/7 by Sept. 5', '2026-09-05', '2026-09-05', true],
 ])('the step %j, read on %s, is for %j', (line, now, named, isLive) => {
   expect(stepDates(line, at(now)).map(day)).toEqual(named ? [named] : []);
@@ -288,6 +291,18 @@ test('readers have a role, names are mended by a letter or two, and a day’s me
 test('no way of writing an amount gets past the rule for partners', () => {
   const text = 'They pay $184,000 (EUR 2 million), 184k or 184.000 for 24 doors in 2027.';
   expect(withoutMoney(text, [184_000])).toBe('They pay, or for 24 doors in 2027.');
+  for (const amount of [
+    '1,2 Mio. €',
+    '184 000 kr',
+    '184 Tsd. Euro',
+    '184 T€',
+    '5000,- EUR',
+    "CHF 20'000.–",
+    '$5-10k',
+    'A$ 5,000',
+    '2 000 zł',
+  ])
+    expect(withoutMoney(`They pay ${amount} for 24 doors`)).toBe('They pay for 24 doors');
   expect(withoutMoney('24 doors in 2027', [184_000])).toBe('24 doors in 2027');
 });
 
