@@ -85,7 +85,10 @@ export function addHeadings(type: string, headings: Headings): void {
 
 /** What sheets from other countries call these columns. */
 const abroad: readonly (readonly [english: string, words: string])[] = [
-  ['email', 'e-mail-?adress?e?|adresse e-?mail|courriel|correo(?: electrónico)?|e-?postadress?e?|mail(?:adresse)?'],
+  [
+    'email',
+    'e-mail-?adress?e?|e-?mail (?:geschäftlich|dienstlich|professionnel)|adresse e-?mail|courriel|correo(?: electrónico)?|e-?postadress?e?|mail(?:adresse)?',
+  ],
   ['first name', 'vorname|prénom|nombre|voornaam|fornavn|förnamn'],
   ['last name', 'nachname|familienname|nom(?: de famille)?|apellidos?|cognome|achternaam|sobrenome|etternavn|efternavn|efternamn'],
   ['job title', 'funktion|stelle|berufsbezeichnung|fonction|poste|cargo|puesto|ruolo|functie|stilling|befattning'],
@@ -196,7 +199,9 @@ export function fillMap(map: readonly string[], headings: Headings, headers: rea
   for (const said of [headers, headers.map((header) => plainHeading(header, 'contact'))])
     for (const [at, header] of said.entries()) {
       const field = filled[at] ? '' : fieldIn(headings, header);
-      if (field && !filled.includes(field)) filled[at] = field;
+      // An "Account (IBAN)" is no company.
+      const isNumber = field === 'company' && headers[at]!.includes('(');
+      if (field && !isNumber && !filled.includes(field)) filled[at] = field;
     }
   return filled;
 }

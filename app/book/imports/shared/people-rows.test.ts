@@ -23,6 +23,12 @@ test.each([
     { linkedIn: 'https://www.linkedin.com/in/ann', company: 'Acme', jobTitle: 'Buyer' },
   ],
   [
+    'a German network, with the number of an account',
+    'Nachname,Vorname,Account (IBAN),E-Mail geschäftlich',
+    'Groß,Anna,DE12,anna@gross.example',
+    { firstName: 'Anna', lastName: 'Groß', email: 'anna@gross.example' },
+  ],
+  [
     'a system with a column for each kind of mail',
     'E-mailadres,Opted out of email,Unsubscribed',
     'ann@acme.example,yes,no',
@@ -30,5 +36,6 @@ test.each([
   ],
 ])('the people in an export of %s', (_, headers, row, person) => {
   expect(read(headers, row)).toMatchObject(person);
-  expect(read(headers, row)).not.toHaveProperty('companyUrl');
+  const { companyUrl = '', company = '' } = read(headers, row) ?? {};
+  expect([companyUrl, company]).toEqual(['', Object(person).company ?? '']);
 });
