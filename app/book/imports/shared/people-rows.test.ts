@@ -14,7 +14,7 @@ test.each([
     'a mail program, where a title is how somebody is addressed',
     'First Name,Last Name,Title,Company,Job Title,Business City,Home Phone,Business Phone,E-mail Address',
     'Ann,Lee,Dr.,Acme,Buyer,Boston,,555 0100,ann@acme.example',
-    { jobTitle: 'Buyer', city: 'Boston', phone: '555 0100', email: 'ann@acme.example' },
+    { company: 'Acme', jobTitle: 'Buyer', city: 'Boston', phone: '555 0100', email: 'ann@acme.example' },
   ],
   [
     'a network of people, whose pages are no company’s site',

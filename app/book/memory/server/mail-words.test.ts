@@ -28,7 +28,7 @@ test.each([
     `By 12 May, in Salem.\n\nOn Mon, 2 Mar 2026 at 10:02, Cem <cem@x.example> wrote:\n> What about doors?`,
   ],
 ])('a reply with history %s is remembered %s', (_, kept, text) => {
-  const words = withoutToldHistory(text, [question]);
+  const words = withoutToldHistory(text, () => [question]);
   expect(words === text ? 'whole' : 'by its own words').toBe(kept);
   expect(words).toContain('By 12 May, in Salem.');
 });

@@ -5,6 +5,8 @@ import type { AnyMail } from '#mail/mailbox/shared/message.ts';
 import { _emailThreadSegments } from '#mail/mailbox/shared/reading/segments.ts';
 
 const longest = 50_000;
+/** Some ten pages, which are read in one step. */
+const longestLetter = 20_000;
 
 export const bodyOf = (mail: AnyMail): string => mail.bodyText || mail.body || mail.html || mail.snippet || '';
 
@@ -15,24 +17,23 @@ const lettersOf = (text: string): string => text.replace(/\[cid:[^\]]*\]|https?:
  * A reply without the history below it, where the mails that it answers tell the same: a thread would else be remembered
  * once for each of its mails. One with answers among the quoted lines stays whole.
  */
-export function withoutToldHistory(text: string, earlier: readonly string[]): string {
-  const [own, ...quoted] = earlier.length ? _emailThreadSegments(text) : [];
+export function withoutToldHistory(text: string, earlier: () => readonly string[]): string {
+  const [own, ...quoted] = _emailThreadSegments(text);
   if (!own?.text || !quoted.length || !lettersOf(text).includes(lettersOf(own.text))) return text;
-  const told = earlier.map(lettersOf);
+  const told = earlier().map(lettersOf);
   return quoted.every((one) => told.some((mail) => mail.includes(lettersOf(one.text)))) ? own.text : text;
 }
 
-/** The texts of the mails on file that one answers. */
+/** The texts of the last mails on file that one answers; each quotes those before it. */
 function answeredBy({ store }: App, { inReplyTo = '', references = '' }: AnyMail): string[] {
-  const names = `${inReplyTo} ${references}`.match(/[^<>\s]+/g);
-  if (!names) return [];
-  const wanted = JSON.stringify([...new Set(names)].slice(-20).flatMap((name) => [name, `<${name}>`]));
+  const names = new Set(`${references} ${inReplyTo}`.match(/[^<>\s]+/g));
+  const wanted = JSON.stringify([...names].slice(-4).flatMap((name) => [name, `<${name}>`]));
   return (['email', 'email_send'] as const).flatMap((table) => {
     store.ensureTable(table);
-    return store
-      .rawAll<{ id: string }>(`SELECT id FROM ${table} WHERE ${indexedValue('messageId')} IN (SELECT value FROM json_each(?))`, [wanted])
-      .map(({ id }) => store.get(table, id) as AnyMail | null)
-      .flatMap((mail) => (mail && !mail.inboxHidden && !mail.deletedAt ? bodyOf(mail) : []));
+    const sql = `SELECT coalesce(nullif(data ->> '$.bodyText', ''), data ->> '$.body', '') AS text FROM ${table}
+      WHERE ${indexedValue('messageId')} IN (SELECT value FROM json_each(?))
+        AND NOT ifnull(data ->> '$.inboxHidden', 0) AND ifnull(data ->> '$.deletedAt', '') = ''`;
+    return store.rawAll<{ text: string }>(sql, [wanted]).map(({ text }) => text);
   });
 }
 
@@ -41,8 +42,9 @@ export function newWordsOf(app: App, mail: AnyMail): string {
   const { _emlStripHtml, wholeText } = app.use(mailReading);
   const body = bodyOf(mail).slice(0, longest);
   const words = /<(p|div|br|table)\b/i.test(body) ? _emlStripHtml(body) : body;
+  const isReply = _emailThreadSegments(words).length > 1;
+  if (isReply || mail.mailClass) return withoutToldHistory(words, () => answeredBy(app, mail));
   // The record's text ends after two pages, and a long letter does not.
-  const whole = mail.mailClass ? '' : wholeText(mail).slice(0, longest);
-  const letter = whole.length > words.length ? (_emailThreadSegments(whole)[0]?.text ?? '') : '';
-  return letter.length > words.length ? letter : withoutToldHistory(words, answeredBy(app, mail));
+  const whole = wholeText(mail);
+  return whole.length > words.length ? _emailThreadSegments(whole.slice(0, longestLetter))[0]?.text || words : words;
 }
