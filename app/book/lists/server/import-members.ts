@@ -17,6 +17,7 @@ import { isFreeMail } from '#mail/mailbox/shared/free-mail.ts';
 import { rows as recordRows } from '#book/records/server/door.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
 import { displayName } from '#book/records/shared/record-name.ts';
+import { nameIndex, peopleCalled } from '#book/search/server/door.ts';
 import { importMembers, type MembersImport, type Wanted } from '../shared/member-routes.ts';
 import { findList, noSuchList, type StoredList } from './answer-lists.ts';
 import { wantedOf } from './answer-members.ts';
@@ -60,12 +61,44 @@ function personIn(row: Person): Person {
 
 const isReachable = ({ email = '' }: Person): boolean => email.indexOf('@') > 0;
 
-/** People with an address become members, others are to be found; a row that names nobody is passed over. */
+/** People with an address become members, and so do those on file; others are to be found. A row that names nobody is passed over. */
 async function takePeople(app: App, list: StoredList, people: readonly Person[]): Promise<Omit<MembersImport, 'ok'> & Noted> {
   const members = await addMembers(app, list.record.id, people.filter(isReachable));
-  const others = people.filter((person) => !isReachable(person)).map(wantedFrom);
+  const unreachable = people.filter((person) => !isReachable(person));
+  const known = await addKnown(app, list.record.id, unreachable);
+  const others = known.others.map(wantedFrom);
   const named = others.filter((one) => one !== undefined);
-  return { ...members, wanted: await addWanted(app, list, named), skipped: others.length - named.length };
+  return {
+    ...members,
+    added: members.added + known.added,
+    items: [...members.items, ...known.items],
+    wanted: await addWanted(app, list, named),
+    skipped: others.length - named.length,
+  };
+}
+
+/** Puts people without an address on the list by their name at their company; between two namesakes there the user chooses. */
+async function addKnown(app: App, listId: string, people: readonly Person[]): Promise<Noted & { added: number; others: Person[] }> {
+  const names = await app.use(nameIndex)();
+  const members = new Set(app.store.getLinked(listId));
+  const before = members.size;
+  const items: ImportItem[] = [];
+  const others: Person[] = [];
+  for (const person of people) {
+    const due = pause();
+    if (due) await due;
+    const name = displayName('contact', person);
+    const found = peopleCalled(app, names, name, person['company'] ?? '').filter(({ type }) => type === 'contact');
+    if (found.length !== 1) {
+      others.push(person);
+      continue;
+    }
+    const { id } = found[0]!;
+    items.push({ entityType: 'contact', name, outcome: 'duplicate', matchedId: id, matchedName: name, via: 'name' });
+    members.add(id);
+    await app.store.link(listId, id);
+  }
+  return { added: members.size - before, items, others };
 }
 
 async function addMembers(

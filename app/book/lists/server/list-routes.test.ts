@@ -282,6 +282,10 @@ test('the people of a file come onto a list once, with the companies they name',
   const other = (text: string) => app.api(importMembers, { ...file, base64: Buffer.from(text).toString('base64') });
   expect(await other('Company,Title\nFjordline,Head of Purchasing')).toMatchObject({ added: 0, wanted: 1 });
   expect(await other('Price\n3')).toMatchObject({ ok: false });
+  // Whoever is on file needs no address in the file.
+  await app.store.put('contact', { id: 'p2', name: 'Seán O’Brien', companyId: 'c1', company: 'Harlow Inc.' });
+  expect(await other("Name,Company\nSeán O'Brien,Harlow\nGil Harlow,Harlow")).toMatchObject({ added: 1, wanted: 1 });
+  expect(app.store.getLinked('l1')).toContain('p2');
   expect(await other('E-mail,Company\nidris@kaya.example,Kaya Freight')).toMatchObject({ newContacts: 1, newCompanies: 0 });
   expect(await app.store.find('contact', { email: 'idris@kaya.example' })).toMatchObject([{ partnerId: 'kaya', company: 'Kaya Freight' }]);
   await other('E-mail,City\ngus@gmail.com,Salem');

@@ -1,5 +1,7 @@
 import { service, type Service } from '#core/server/feature.ts';
 
+export { called, peopleCalled } from './people-called.ts';
+
 export interface Known {
   type: 'company' | 'contact' | 'lead';
   id: string;

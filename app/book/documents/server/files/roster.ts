@@ -5,38 +5,22 @@ import { eachInSteps } from '#core/server/pause.ts';
 import { refuse, Reply } from '#core/server/reply.ts';
 import { inThread } from '#core/server/thread.ts';
 import { workbookLimits } from '#core/server/workbook/workbook.ts';
-import { _coNameCanon } from '#book/companies/shared/company-name.ts';
 import { splitName } from '#book/contacts/shared/person-name.ts';
-import { firstText } from '#book/records/shared/first-text.ts';
-import { nameIndex, type Known, type Names } from '#book/search/server/door.ts';
+import { called, nameIndex, peopleCalled, type Names } from '#book/search/server/door.ts';
 import { documentRoster, type PersonRow, type RosterPerson } from '../../shared/roster.ts';
 import { findFile } from '../documents/stored-file.ts';
 
-/** Those who go by all of this name, and by nothing more. */
-function called(names: Names, name: string): Known[] {
-  const [mention] = names.mentionedIn(name);
-  return mention && _coNameCanon(mention.text) === _coNameCanon(name) ? mention.records : [];
-}
-
-function compare({ store }: App, names: Names, row: PersonRow): RosterPerson {
+function compare(app: App, names: Names, row: PersonRow): RosterPerson {
   const { first, last } = row.firstName || row.lastName ? { first: row.firstName, last: row.lastName } : splitName(row.name);
-  const accounts = called(names, row.company).filter(({ type }) => type === 'company');
-  const worksThere = ({ type, id }: Known): boolean => {
-    const person = (type !== 'company' && row.company && store.get(type, id)) || undefined;
-    if (!person) return false;
-    return (
-      accounts.some((account) => account.id === firstText(person, 'companyId')) ||
-      _coNameCanon(firstText(person, 'company')) === _coNameCanon(row.company)
-    );
-  };
   const match =
     row.email && names.withAddress(row.email).length
       ? 'email'
-      : called(names, `${first} ${last}`).some(worksThere)
+      : peopleCalled(app, names, `${first} ${last}`, row.company).length
         ? 'name and company'
         : '';
   const place = { city: row.personCity || row.city, state: row.personState || row.state };
-  return { first, last, title: row.jobTitle, company: row.company, email: row.email, ...place, match, companyKnown: accounts.length > 0 };
+  const companyKnown = called(names, row.company).some(({ type }) => type === 'company');
+  return { first, last, title: row.jobTitle, company: row.company, email: row.email, ...place, match, companyKnown };
 }
 
 export const answerRoster: Answered = answer(
