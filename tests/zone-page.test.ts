@@ -262,6 +262,7 @@ test('decks, calls, requests, subscriptions and the export work, and the owner l
   await page.getByLabel('Floor load').fill('2 t');
   await press(page, 'Send');
   await shows(page, 'Thanks — your answers were sent.');
+  await page.getByLabel('Call Ann Quill').click();
   await press(page, 'Make a request');
   await page.keyboard.type('A visit to Harlow');
   await press(page, 'Send request');

@@ -17,7 +17,7 @@ export function watchReading(): void {
   addEventListener('click', ({ target }) => {
     const link = target instanceof Element ? target.closest('a[href]:not(.zp-top *)') : null;
     const address = link?.getAttribute('href') ?? '';
-    if (!/^(?:$|#|mailto:|javascript:|blob:)/i.test(address)) beacon('doc', link?.textContent.trim() || address);
+    if (!/^(?:$|#|mailto:|tel:|javascript:|blob:)/i.test(address)) beacon('doc', link?.textContent.trim() || address);
   });
   addEventListener('play', ({ target }) => target instanceof HTMLVideoElement && beacon('media', target.title), { capture: true });
   // A service's player says nothing of itself; that it took the focus is the sign that it was started.
