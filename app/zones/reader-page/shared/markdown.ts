@@ -1,9 +1,12 @@
 // The light formatting of a zone's texts, as HTML. Everything that was written is escaped.
 import { xmlText as _mdEsc } from '#core/shared/xml-text.ts';
 
-/** The number of a list's item. "24. Dezember" is a day, and "3. Quartal" a part of the year: neither may lose its number. */
-export const itemNumber: RegExp =
-  /\d+[.)]\s+(?!\s|(?:januar|jänner|februar|märz|marts|mars|april|mai|maj|juni|juli|august|september|oktober|november|dezember|desember|december|quartal|halbjahr|kw)(?!\p{L}))/iu;
+const month = 'januar|jänner|februar|märz|marts|mars|april|mai|maj|juni|juli|august|september|oktober|november|dezember|desember|december';
+/** The number of a list's item. "24. Dezember" and "12. 5. 2027" are days, and "3. Quartal" a part of the year: none may lose its number. */
+export const itemNumber: RegExp = new RegExp(
+  String.raw`\d+[.)]\s+(?!\s|(?:${month}|quartal|halbjahr|kw)(?!\p{L})|\d{1,2}\.(?!\d|\s*(?:${month})))`,
+  'iu',
+);
 const listItem = new RegExp(String.raw`^(\s*)(?:([-*])\s+|${itemNumber.source})(\S.*)`, 'iu');
 
 /** One pass finds each mark, so that no rule ever reads what another one wrote. The text is escaped already. */
@@ -11,7 +14,7 @@ const marks = new RegExp(
   [
     /`(?<code>[^`\n]+)`/,
     /\*\*(?<bold>[^*\n]+)\*\*/,
-    /(?<=^|[\s(])\*(?<italic>[^*\n]+)\*(?=[\s).,;:!?]|$)/,
+    /(?<=^|[\s(])\*(?<italic>(?!\s)[^*\n]+(?<!\s))\*(?=[\s).,;:!?]|$)/,
     /\[(?<label>[^\]\n]{1,300})\]\((?:#(?<jump>[^)\n]{0,200})|(?<address>(?:https?:\/\/|mailto:)(?:(?!&quot;)[^\s)]){1,2000}))\)/,
     /(?<=^|\s)(?<bare>https?:\/\/(?:(?!&lt;|&quot;)\S)+)/,
   ]
@@ -63,8 +66,6 @@ export function _mdHtmlApp(text: string): string {
   const lists: string[] = [];
   let run = '';
   let margin = 0;
-  /** What the last numbered item at the margin reads. */
-  let count = 0;
 
   function close(keptLists: number = 0): void {
     if (run) written += `</${run}>`;
@@ -84,11 +85,9 @@ export function _mdHtmlApp(text: string): string {
     if (!lists.length) margin = columns;
     const depth = Math.min(Math.max(0, Math.floor((columns - margin) / 2)), lists.length);
     close(lists[depth] === tag ? depth + 1 : depth);
-    const isNew = !lists[depth];
     // A text or a blank line between the steps of a plan doesn't begin them anew.
-    const goesOn = depth === 0 && count > 0 && number === count + 1;
-    if (depth === 0 && number !== undefined) count = isNew && !goesOn ? 1 : count + 1;
-    written += `${isNew ? `<${tag}${goesOn ? ` start="${number}"` : ''}>` : '</li>'}<li>${_mdInlineApp(_mdEsc(line))}`;
+    const start = (number ?? 1) === 1 ? '' : ` start="${number}"`;
+    written += `${lists[depth] ? '</li>' : `<${tag}${start}>`}<li>${_mdInlineApp(_mdEsc(line))}`;
     lists[depth] = tag;
   }
   function addAlone(markup: string): void {

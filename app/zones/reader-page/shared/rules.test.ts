@@ -43,9 +43,11 @@ test.each([
   ['- a\n    - b\n1. c', '<ul><li>a<ul><li>b</li></ul></li></ul><ol><li>c</li></ol>'],
   ['## T\none\n*two*\n> q\n---', '<h4>T</h4><p>one<br><em>two</em></p><blockquote>q</blockquote><hr>'],
   ['[x](javascript:alert(1)) `<b>`', '<p>[x](javascript:alert(1)) <code>&lt;b&gt;</code></p>'],
-  ['- a\n- b\n      - c\n3. d', '<ul><li>a</li><li>b<ul><li>c</li></ul></li></ul><ol><li>d</li></ol>'],
+  ['- a\n- b\n      - c\n3. d', '<ul><li>a</li><li>b<ul><li>c</li></ul></li></ul><ol start="3"><li>d</li></ol>'],
   ['  - a\n  - b\n    - c\n- d', '<ul><li>a</li><li>b<ul><li>c</li></ul></li><li>d</li></ul>'],
-  ['24. Dezember: Montage\n2. Maintenance', '<p>24. Dezember: Montage</p><ol><li>Maintenance</li></ol>'],
+  ['24. Dezember: Montage\n2. Maintenance', '<p>24. Dezember: Montage</p><ol start="2"><li>Maintenance</li></ol>'],
+  ['12. 5. 2027 Start\n19. 5. Ende\n1. 10. Mai: Test', '<p>12. 5. 2027 Start<br>19. 5. Ende</p><ol><li>10. Mai: Test</li></ol>'],
+  ['Rooms of 3 * 4 m and 5 * 6 m (*net*)', '<p>Rooms of 3 * 4 m and 5 * 6 m (<em>net</em>)</p>'],
   ['1. a\n\n2. b\n- c\n3. d', '<ol><li>a</li></ol><ol start="2"><li>b</li></ol><ul><li>c</li></ul><ol start="3"><li>d</li></ol>'],
   ['#### a\n2*3*4', '<p>#### a<br>2*3*4</p>'],
   [
