@@ -88,6 +88,7 @@ test('a page offers its reader the tasks that name them, and no other; somebody 
   const task = { entityType: 'company', entityId: 'Comp-1', companyId: 'Comp-1', activityType: 'task', status: 'open' };
   await app.store.put('activity', { id: 'own', subject: 'Work out the discount', ...task });
   await app.store.put('activity', { id: 'theirs', subject: 'Draw the cold room', assignee: 'Ben Ash', ...task });
+  await app.store.put('activity', { id: 'named', subject: 'Drawings for Siobhan O’Hara', ...task });
   const offered = async (person: { email: string; name?: string }): Promise<unknown> => {
     const answer = await app.api(routes.shareWorkZone, { person, accountId: 'Comp-1' });
     const { payload } = await openPage(app, person.email).ask('roomGet');
@@ -95,6 +96,7 @@ test('a page offers its reader the tasks that name them, and no other; somebody 
   };
   expect(await offered({ email: 'cleo@quill.example' })).toEqual(['Ann and cleo@quill.example: our accounts']);
   expect(await offered({ email: ben, name: 'Dr. Ben Ash' })).toEqual(['Ann and Ben: our accounts', 'theirs']);
+  expect(await offered({ email: 'siobhan@quill.example', name: "Siobhán O'Hara" })).toEqual(['Ann and Siobhán: our accounts', 'named']);
 });
 
 test('a phone call that was logged is told as a call, and not as a meeting too', async () => {

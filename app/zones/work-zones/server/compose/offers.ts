@@ -1,4 +1,5 @@
 // The tasks that a page offers its reader: those that are theirs by name.
+import { unaccented } from '#core/shared/searched.ts';
 import { _personNameStrip, splitName, withoutTitle } from '#book/contacts/shared/person-name.ts';
 import type { Activity } from '#book/notes/shared/activity.ts';
 import { isKeptToTeam, textOf } from '#book/notes/shared/note.ts';
@@ -13,13 +14,13 @@ import { inLine } from '../../shared/sections/lines.ts';
 import { liveSteps } from '../../shared/sections/live-dates.ts';
 import type { PageAccount } from '../door.ts';
 
-/** Matches the reader where their whole name stands, with its titles or without, or an address of theirs. */
+/** Matches the reader where their whole name stands, however its accents and apostrophes are typed, with its titles or without, or an address of theirs. */
 function namesThem({ name = '', email }: WorkZone): (text: string) => boolean {
   const { first, last } = splitName(_personNameStrip(name));
   const whole = [name.trim(), `${withoutTitle(first)} ${last}`.trim()].filter((one) => one.includes(' '));
-  const names = [...whole, email].filter(Boolean).map((one) => RegExp.escape(one));
+  const names = [...whole, email].filter(Boolean).map((one) => RegExp.escape(unaccented(one)));
   const form = new RegExp(`(?<![\\p{L}\\p{N}])(?:${names.join('|')})(?![\\p{L}\\p{N}])`, 'iu');
-  return (text) => names.length > 0 && form.test(text);
+  return (text) => names.length > 0 && form.test(unaccented(text));
 }
 
 /** What a reader asks for names them too, and is for the owner to do. */
