@@ -317,7 +317,7 @@ test('the password opens the zone, and a mailed code gives a reader on the share
   await press(page, 'Open');
   await shows(page, 'That password didn’t work.');
   expect(await page.locator('#zone').textContent()).not.toContain('Marsvik');
-  await page.getByPlaceholder('Password').fill('fjord');
+  await page.getByPlaceholder('Password').fill('fjord ');
   await press(page, 'Open');
 
   await press(page, 'Sign in');

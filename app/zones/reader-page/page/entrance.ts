@@ -52,7 +52,8 @@ export async function boot(): Promise<void> {
 
 export async function unlock(): Promise<void> {
   const box = byId('gatePw');
-  zone.PW = box.value;
+  // Phones set a blank behind what they complete or paste; no zone's password begins or ends with one.
+  zone.PW = box.value.trim();
   say(box, '');
   await busy(submitOf(box), '', boot());
   if (zone.refusal?.needPassword) say(byId('gatePw'), 'That password didn’t work.');

@@ -31,8 +31,9 @@ export function outLink(address: string | undefined, label: Content, look?: stri
   return html`<a${attributes({ class: look })} href="${escHref(address)}" target="_blank" rel="noopener noreferrer">${label}</a>`;
 }
 
+/** An address ends where the brackets or quotes around it do, and before the sentence's own punctuation. */
 export function _linkify(text: string = ''): Html {
-  return html`${text.split(/(https?:\/\/[^\s<]*[^\s<.,;:)])/).map((part, at) => (at % 2 ? outLink(part, part) : part))}`;
+  return html`${text.split(/(https?:\/\/[^\s<>"“”«»]*[^\s<>"“”«».,;:!?)])/).map((part, at) => (at % 2 ? outLink(part, part) : part))}`;
 }
 
 export function mdHtml(text: string = ''): Markup {
