@@ -118,10 +118,10 @@ function unheardRoom({ db }: Cloud, { email }: Caller, local?: LocalRecord): Roo
   return local && db.prepare<[string, string], Room>("SELECT * FROM rooms WHERE owner = ? AND local ->> 'id' = ?").get(email, local.id);
 }
 
-/** Whether readers find something else than before: a page that was published again as it was is no news, nor is who may read it. */
+/** Whether readers find something else than before: a page that was published again as it was is no news, nor is who may read it, nor the timeline, which writes itself. */
 function hasNews(cloud: Cloud, room: Room, payload: ZonePayload): boolean {
   if (!room.build || room.downAt) return true;
-  const shown = (one: ZonePayload): ZonePayload => ({ ...one, publishedAt: '', viewers: {} });
+  const shown = (one: ZonePayload): ZonePayload => ({ ...one, publishedAt: '', viewers: {}, autoEvents: [] });
   return !isDeepStrictEqual(shown(payloadOf(cloud, room)), shown(payload));
 }
 

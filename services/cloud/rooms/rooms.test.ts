@@ -237,8 +237,10 @@ test('a subscriber hears of a new build until they leave, and a mailed zone hold
     (await app.use(publishing).publish({ payload: { title }, fields: { id }, told })).notified;
   expect(await notified('New', ['Bo@marsvik.example'])).toBe(0);
   expect(await notified('Newer')).toBe(1);
-  // Published again as it is, it has no news.
+  // Published again as it is, it has no news. The timeline writes itself.
   expect(await notified('Newer')).toBe(0);
+  const autoEvents = [{ id: 'c1', title: 'Call', at: '2026-03-04', kind: 'call' as const }];
+  expect(await app.use(publishing).publish({ payload: { title: 'Newer', autoEvents }, fields: { id } })).toMatchObject({ notified: 0 });
   const left = await fetch(/http:\S+\/leave\/\w+/.exec(lastMail(world).text)![0], { method: 'POST' });
   expect(await left.text()).toContain(`removeItem("zv_room_sub_${app.store.get('prospect_room', id)?.roomToken}")`);
   expect(await notified('Newest')).toBe(0);
