@@ -17,7 +17,7 @@ import { isFreeMail } from '#mail/mailbox/shared/free-mail.ts';
 import { rows as recordRows } from '#book/records/server/door.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
 import { displayName } from '#book/records/shared/record-name.ts';
-import { nameIndex, peopleCalled } from '#book/search/server/door.ts';
+import { nameIndex, peopleCalled, type Names } from '#book/search/server/door.ts';
 import { importMembers, type MembersImport, type Wanted } from '../shared/member-routes.ts';
 import { findList, noSuchList, type StoredList } from './answer-lists.ts';
 import { wantedOf } from './answer-members.ts';
@@ -77,6 +77,14 @@ async function takePeople(app: App, list: StoredList, people: readonly Person[])
   };
 }
 
+/** The one on file whom a row names and whose address it brings. */
+function withoutAddress(app: App, names: Names, person: Person): string | undefined {
+  const found = peopleCalled(app, names, displayName('contact', person), person['company'] ?? '').filter(
+    ({ type, id }) => type === 'contact' && !addressesHeld(app.store.get(type, id) ?? {}).length,
+  );
+  return found.length === 1 ? found[0]!.id : undefined;
+}
+
 /** Puts people without an address on the list by their name at their company; between two namesakes there the user chooses. */
 async function addKnown(app: App, listId: string, people: readonly Person[]): Promise<Noted & { added: number; others: Person[] }> {
   const names = await app.use(nameIndex)();
@@ -110,12 +118,17 @@ async function addMembers(
   const items: ImportItem[] = [];
   const byEmail = await contactsByEmail(app);
   const companies = await companiesOnFile(app);
+  const names = await app.use(nameIndex)();
   const members = new Set(app.store.getLinked(listId));
   for (const person of people) {
     const email = person['email']!.toLowerCase();
     const about = { entityType: 'contact', name: displayName('contact', person) || email };
     const known = byEmail.get(email);
-    if (!known) {
+    const reached = known ? undefined : withoutAddress(app, names, person);
+    if (reached) {
+      await app.store.patch('contact', reached, { email });
+      byEmail.set(email, reached);
+    } else if (!known) {
       const company = await companyOf(companies, person, email);
       // Whoever was placed by their address is at a company that their row doesn't name.
       const named = { company: firstText(app.store.get('company', company.id ?? '') ?? {}, 'companyName'), ...person };
@@ -124,11 +137,11 @@ async function addMembers(
       counts.newCompanies += Number(company.isNew);
     }
     const id = byEmail.get(email)!;
-    if (known && person['unsubscribed']) await app.store.patch('contact', id, { unsubscribed: true } as object);
+    if ((known || reached) && person['unsubscribed']) await app.store.patch('contact', id, { unsubscribed: true } as object);
     items.push(
       known
         ? { ...about, outcome: 'duplicate', matchedId: id, matchedName: about.name, via: 'email' }
-        : { ...about, outcome: 'created', id },
+        : { ...about, outcome: reached ? 'updated' : 'created', id },
     );
     counts.added += Number(!members.has(id));
     members.add(id);

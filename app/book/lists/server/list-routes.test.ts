@@ -286,6 +286,8 @@ test('the people of a file come onto a list once, with the companies they name',
   await app.store.put('contact', { id: 'p2', name: 'Seán O’Brien', companyId: 'c1', company: 'Harlow Inc.' });
   expect(await other("Name,Company\nSeán O'Brien,Harlow\nGil Harlow,Harlow")).toMatchObject({ added: 1, wanted: 1 });
   expect(app.store.getLinked('l1')).toContain('p2');
+  expect(await other("Name,Company,Email\nSeán O'Brien,Harlow,sean@harlow.example")).toMatchObject({ added: 0, newContacts: 0 });
+  expect(app.store.get('contact', 'p2')).toMatchObject({ email: 'sean@harlow.example' });
   expect(await other('E-mail,Company\nidris@kaya.example,Kaya Freight')).toMatchObject({ newContacts: 1, newCompanies: 0 });
   expect(await app.store.find('contact', { email: 'idris@kaya.example' })).toMatchObject([{ partnerId: 'kaya', company: 'Kaya Freight' }]);
   await other('E-mail,City\ngus@gmail.com,Salem');
