@@ -5,6 +5,7 @@ import { briefExtras } from '#day/briefs/shared/morning-brief.ts';
 import { features } from '#features.server.ts';
 import { installPack } from '#packs/registry/shared/pack.ts';
 import { milestonesOf } from '../shared/transaction.ts';
+import { recordSummary } from '#day/start/shared/records.ts';
 import { datesOn } from './contract-dates.ts';
 
 test('a deadline is one however its day was written', () => {
@@ -51,5 +52,9 @@ test('the dates of a home under contract are told until they are kept, waived or
     ['Inspection · 18 Juniper Lane', undefined],
     ['Title review · 18 Juniper Lane', true],
   ]);
+  // The buyer's own page tells of it, too.
+  expect(await app.api(recordSummary, { type: 'contact', id: 'kim' })).toMatchObject({
+    next: [{ when: day(2), kind: 'Contract', title: 'Financing · 7 Birch Lane, ours' }],
+  });
   await app.close();
 });

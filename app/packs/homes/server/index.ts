@@ -10,7 +10,7 @@ import { _bzBuyers } from './buyers.ts';
 import { answerFaq } from './answer-faq.ts';
 import { briefLines } from './brief-lines.ts';
 import { datesDue, datesOn } from './contract-dates.ts';
-import { openHouseSteps } from './start/record-steps.ts';
+import { homeSteps } from './start/record-steps.ts';
 import { contactIndex, makeContactIndex } from './contact-index.ts';
 import { buyerPages, buyers, forDays, homeAreas, listingAgents, listings, market, personKeys, places, sales } from './door.ts';
 import { makeForDays } from './for-days.ts';
@@ -138,7 +138,7 @@ export const homes: ServerFeature = {
     contractDates: await datesDue(app),
   }),
   dayEntries: datesOn,
-  recordSteps: openHouseSteps,
+  recordSteps: homeSteps,
   beforeWrite(write, app) {
     keepFirstPrice(write, app);
     leaveOldPlace(write);

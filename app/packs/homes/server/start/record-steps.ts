@@ -1,18 +1,33 @@
 import type { App } from '#core/server/app.ts';
 import { type AnyRecord, type Table, tableName } from '#core/shared/records.ts';
+import { localDay } from '#book/records/shared/calendar-day.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
 import type { RecordStep } from '#day/start/shared/records.ts';
 import { isCalledOff } from '#packs/events/shared/event.ts';
+import { isOpen, milestonesOf } from '../../shared/transaction.ts';
 
 const openHouses = tableName('open_house');
 
-/** When a home is held open, for its own page. */
-export async function openHouseSteps(type: Table, { id }: AnyRecord, { store }: App): Promise<RecordStep[]> {
-  if (type === 'contact') return [];
-  return (await store.find(openHouses, { listingRef: `${type}:${id}` })).flatMap((house): RecordStep[] => {
+/** When a home is held open, and the days of its contract, which are also those of its buyer and seller. */
+export async function homeSteps(type: Table, { id }: AnyRecord, { store, now }: App): Promise<RecordStep[]> {
+  const ref = `${type}:${id}`;
+  const houses = type === 'contact' ? [] : await store.find(openHouses, { listingRef: ref });
+  const held = houses.flatMap((house): RecordStep[] => {
     const [date, time] = [firstText(house, 'openHouseDate', 'date').slice(0, 10), firstText(house, 'startTime')];
     if (!date || isCalledOff(house)) return [];
     const when = /^\d\d:\d\d$/.test(time) ? `${date}T${time}` : date;
     return [{ when, kind: 'Open house', title: firstText(house, 'name') || 'Open house', ref: { type: openHouses, id: house.id } }];
   });
+  const named = type === 'contact' ? [{ buyerRef: ref }, { sellerRef: ref }] : [{ listingRef: ref }];
+  const sales = (await Promise.all(named.map((query) => store.find('transaction', query)))).flat().filter(isOpen);
+  const today = localDay(new Date(now()));
+  const dates = sales.flatMap((sale) =>
+    milestonesOf(sale, today).flatMap(({ key, label, date, status }): RecordStep[] => {
+      // A day that has passed unticked was not kept for certain.
+      const isKnown = key === 'acceptance' || status === 'done' || status === 'cleared' ? date < today : !status && date >= today;
+      const title = [label, firstText(sale, 'name', 'property')].filter(Boolean).join(' · ');
+      return date && isKnown ? [{ when: date, kind: 'Contract', title, ref: { type: 'transaction', id: sale.id } }] : [];
+    }),
+  );
+  return [...held, ...dates];
 }
