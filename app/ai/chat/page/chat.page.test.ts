@@ -182,6 +182,10 @@ test('a quick action without an icon of its own takes the one of what it does', 
   expect(await save('navigate', 'companies')).toEqual(['building', 'Action']);
   expect(await save('url', ' https://example.com ')).toEqual(['bookmark', 'Action']);
   expect(saved.at(-1)?.['value']).toBe('https://example.com');
+  on._qaEdit({ id: 'qa', icon: '', label: 'Hot', type: 'chat', value: 'Who is hot?' }, 0);
+  for (const type of ['navigate', 'chat']) on._qaKind(type);
+  expect(document.querySelector<HTMLInputElement>('#qaValInput')?.value).toBe('Who is hot?');
+  document.querySelector('dialog')?.remove();
 });
 
 test('a command goes to the page where its feature is missing; a question without words asks its name', async () => {

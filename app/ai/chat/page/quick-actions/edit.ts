@@ -27,6 +27,9 @@ const valueLabels: Record<Kind, string> = { chat: 'Question', navigate: 'Page', 
 
 /** The icon that the user chose; empty as long as the action picks its own. */
 let chosenIcon = '';
+/** The kind that shows, and what was typed for each: a look at another kind costs no word. */
+let shownKind: Kind = 'chat';
+const written = new Map<Kind, string>();
 
 function valueControl(type: Kind, current: string): Html {
   const more = { id: 'qaValInput' };
@@ -51,7 +54,10 @@ export function _qaIcon(key: string): void {
 /** Shows the control that fits the kind of action. */
 export function _qaKind(type: string): void {
   const place = document.getElementById('qaValue');
-  if (place) place.innerHTML = valueControl(type as Kind, '').text;
+  if (!place) return;
+  written.set(shownKind, place.querySelector<HTMLInputElement | HTMLSelectElement>('#qaValInput')?.value ?? '');
+  shownKind = type as Kind;
+  place.innerHTML = valueControl(shownKind, written.get(shownKind) ?? '').text;
 }
 
 /** What an action does tells its icon. */
@@ -78,6 +84,8 @@ async function save(form: FormData, action: QuickAction | null, index: number): 
 /** Opens the editor of a quick action; an index below 0 makes a new one. */
 export function _qaEdit(action: QuickAction | null, index: number): void {
   const { type = 'chat', label = '', value: current = '' } = action ?? {};
+  shownKind = type;
+  written.clear();
   chosenIcon = action && isIcon(action.icon) && action.icon !== iconFor(type, current) ? action.icon : '';
   const remover = index >= 0 && button({ label: 'Delete', kind: 'danger', more: { type: 'submit', value: 'delete' } });
   const dialog = openDialog({
