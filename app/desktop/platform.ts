@@ -144,6 +144,8 @@ export interface MenuItem {
   role?: 'appMenu' | 'fileMenu' | 'editMenu' | 'windowMenu' | 'reload' | 'toggleDevTools';
   accelerator?: string;
   enabled?: boolean;
+  /** False for an entry that only lends its keys. */
+  visible?: boolean;
   submenu?: MenuItem[];
   click?(): void;
 }
