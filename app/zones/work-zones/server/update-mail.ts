@@ -12,7 +12,7 @@ import { isLive, type Zone } from '#zones/hub/shared/zone.ts';
 import type { UpdateEntry, WorkZone } from '#zones/hub/shared/work-zone.ts';
 import { boxed, mailButton, mailPage, muted, serviceLine, type Letter } from '#zones/mails/shared/markup.ts';
 import { personKey, readersOf } from '../shared/rules.ts';
-import { contextOf, dueMail, fold, tidy, type DueMail } from '../shared/updates.ts';
+import { contextOf, dayText, dueMail, fold, tidy, type DueMail } from '../shared/updates.ts';
 import type { WorkZones } from './door.ts';
 
 const kind = 'work_zone_update';
@@ -46,6 +46,9 @@ function subjectOf(changed: readonly Changed[], due: DueMail): string {
   return changed.length === 1 && first ? `${first.account}: what changed` : `What changed on ${counted(changed.length, 'account')}`;
 }
 
+/** A meeting is told with its day, as on the page. */
+const lineOf = ({ kind: what, text, on }: UpdateEntry): string => text + phrase(', ', what.startsWith('meeting') && dayText(on));
+
 export function updateLetter({
   name,
   url,
@@ -67,7 +70,7 @@ export function updateLetter({
     ...shown.flatMap(({ account, line, todos, entries }) => [
       '',
       `${account}${phrase(' — ', line)}`,
-      ...entries.flatMap((entry) => [`  - ${entry.text}`, ...(entry.detail ?? []).slice(0, 3).map((detail) => `      ${detail}`)]),
+      ...entries.flatMap((entry) => [`  - ${lineOf(entry)}`, ...(entry.detail ?? []).slice(0, 3).map((detail) => `      ${detail}`)]),
       ...todos.map((todo) => `  - For you: ${todo}`),
     ]),
     ...(more ? ['', more] : []),
@@ -84,7 +87,7 @@ export function updateLetter({
     const rows = [
       ...entries.map((entry) => {
         const detail = (entry.detail ?? []).map((one) => `<div style="font-size:13px;${muted}">${e(one)}</div>`).join('');
-        return `<li style="margin:4px 0">${e(entry.text)}${detail}</li>`;
+        return `<li style="margin:4px 0">${e(lineOf(entry))}${detail}</li>`;
       }),
       ...todos.map((todo) => `<li style="margin:4px 0"><b>For you:</b> ${e(todo)}</li>`),
     ];

@@ -15,6 +15,7 @@ import type { ZonePayload } from '#zones/hub/shared/payload.ts';
 import { planParts } from '#zones/hub/shared/work-forms.ts';
 import * as routes from '../shared/routes.ts';
 import { demoPlan } from '../shared/written.ts';
+import { dayText } from '../shared/updates.ts';
 import { workZones } from './door.ts';
 import { openPage, pull } from '../../../../services/cloud/work-page.ts';
 
@@ -496,6 +497,22 @@ test('a new account is mailed to the reader once, and what a partner’s readers
   await app.api(routes.shareWorkZone, { person: { email: ben }, accountId: 'Comp-1' });
   app.now = () => Date.now() + 86_400_000;
   expect(await app.api(routes.refreshWorkZones, {})).toMatchObject({ mailed: 0 });
+});
+
+test('an update mail says on which day a meeting is, and each new task once', async () => {
+  await using world = await startWorld(features, people);
+  const [app] = world.installs;
+  await share(app);
+  const on = { entityType: 'company', entityId: 'Comp-1', companyId: 'Comp-1', status: 'open' };
+  const meetingStart = new Date(Date.now() + 3 * 86_400_000).toISOString();
+  await app.store.put('activity', { id: 'met', activityType: 'meeting', subject: 'Site visit', meetingStart, ...on });
+  await app.store.put('activity', { id: 'theirs', activityType: 'task', subject: 'Draw the cold room', assignee: 'Ben Ash', ...on });
+  await app.api(routes.refreshWorkZones, {});
+  app.now = () => Date.now() + 5 * 3_600_000;
+  expect(await app.api(routes.refreshWorkZones, {})).toMatchObject({ mailed: 1 });
+  const [text = ''] = String(world.smtp.deliveries[0]?.source).split('text/html');
+  expect(text).toContain(`Meeting booked: Site visit, ${dayText(meetingStart)}`);
+  expect(text.split('Draw the cold room')).toHaveLength(2);
 });
 
 test('a file that a reader left is filed once on its account, and their demo plan lands whole', async () => {
