@@ -136,7 +136,7 @@ test('a won deal is never called at risk, and the model is told when it closed',
     stageEnteredAt: ago(5),
     amount: '$1,200',
   });
-  const summary = 'They sell fish. Truck sensors is delayed and at risk. Truck sensors closed won.';
+  const summary = 'They sell fish. Truck sensors is delayed, waiting on Dr. Berg. Truck sensors closed won.';
   const ai = await scriptAi(app, said([fact('risks', 'Truck sensors may slip'), fact('risks', 'Budget is tight')], { summary }));
   await app.api(refreshBrief, { companyId });
   expect(ai.asked[0]?.prompt).toContain('- Truck sensors, Closed Won, $1,200 (');

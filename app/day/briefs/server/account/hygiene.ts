@@ -6,6 +6,7 @@ import { ownNames } from '#core/shared/self.ts';
 import { isOpen, isWon } from '#book/deals/shared/stages.ts';
 import { amountOf } from '#book/deals/shared/money.ts';
 import { comparable } from '#book/records/shared/comparable.ts';
+import { sentencesOf } from '#book/records/shared/sentences.ts';
 import { _domainFromEmail } from '#mail/mailbox/shared/domain-from-email.ts';
 import { isFreeMail } from '#mail/mailbox/shared/free-mail.ts';
 import { teammates } from '#team/sync/server/door.ts';
@@ -202,8 +203,7 @@ const troubled =
 /** Without the sentences that call a won deal troubled: they were true before it closed. */
 export function withoutOldWorries(summary: string, won: readonly ContextDeal[]): string {
   const names = won.map(({ name }) => comparable(name)).filter((name) => name.length >= 3);
-  const sentences = summary.split(/(?<=[.!?])\s+/);
-  const kept = sentences.filter((one) => !troubled.test(one) || !names.some((name) => countOf(comparable(one), name) > 0));
+  const kept = sentencesOf(summary).filter((one) => !troubled.test(one) || !names.some((name) => countOf(comparable(one), name) > 0));
   return kept.join(' ');
 }
 

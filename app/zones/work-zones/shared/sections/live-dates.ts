@@ -1,6 +1,7 @@
 /** Texts outlive the days that they speak of. These rules keep what has passed from being shown as still to come. */
 import type { Opportunity } from '#book/deals/shared/opportunity.ts';
 import { isOpen } from '#book/deals/shared/stages.ts';
+import { sentencesOf } from '#book/records/shared/sentences.ts';
 import type { AccountBrief } from '#day/briefs/shared/account-brief.ts';
 import { momentOf, type MeetingRow } from '../meetings.ts';
 import { amountOf } from '../rules.ts';
@@ -69,13 +70,10 @@ export function liveSteps(text: string, nowMs: number): string {
     .join('\n');
 }
 
-/** Between two sentences; `Dr. Berg`, `J. Berg` and `Co. KG` go on. */
-const sentenceEnd = /(?<=[.!?])(?<!(?<![\p{L}\p{N}])(?:Dr|Mr|Mrs|Ms|Prof|St|\p{Lu})\.)(?<!(?<!\p{L})Co\.(?=\s+KG))\s+(?=[\p{Lu}“"(])/u;
-
 /** The prose without what it calls still to come though its day has passed; never cut down to a stub. */
 export function liveSummary(text: string, nowMs: number): { text: string; dropped: number } {
   const whole = text.trim();
-  const sentences = whole ? whole.split(sentenceEnd) : [];
+  const sentences = sentencesOf(whole);
   const kept = sentences.filter((sentence, at) => {
     const dates = datesIn(at ? sentence : sentence.replace(writtenBefore, ''), nowMs);
     const hasPassed = dates.length > 0 && Math.max(...dates) < midnight(nowMs);
