@@ -106,7 +106,14 @@ test('only the changed fields of a record are saved; a refusal keeps what was ty
   await on._ddDetailsSave(save);
   expect([column(3).includes('Ilwaco'), listed().includes('Marsvik Ice')]).toEqual([true, true]);
 
-  document.querySelector('#ddDetailsFields input')!.dispatchEvent(new Event('input', { bubbles: true }));
+  const name = document.querySelector<HTMLInputElement>('#ddDetailsFields input')!;
+  for (const typed of ['Marsvik', name.defaultValue]) {
+    name.value = typed;
+    name.dispatchEvent(new Event('input', { bubbles: true }));
+    expect(document.querySelector('#ddCol4 .editing') !== null).toBe(typed === 'Marsvik');
+  }
+  name.value = 'Marsvik';
+  name.dispatchEvent(new Event('input', { bubbles: true }));
   const left = on._ddOpenFor('company', 'c2');
   await expect.poll(() => document.querySelector('#confirmModal[open] #confirmOkBtn')).not.toBeNull();
   document.querySelector<HTMLElement>('#confirmOkBtn')!.click();
@@ -128,6 +135,33 @@ test('a card is offered where it has something to say; another kind of records l
   const order = on._ddOrderedSections().map(({ key }) => key);
   localStorage.removeItem('zovira_dd_sectionOrder');
   expect([order[0], order.indexOf('notes') < order.indexOf('details')]).toEqual(['opportunities', true]);
+});
+
+test('a description by AI is kept as if it had been typed, while the record changes elsewhere', async () => {
+  await on._ddSelectCompany('c1');
+  answers['POST /api/company-describe'] = { ok: true, description: 'Keeps fish cold.', fetched: true };
+  await on._ddAiDescribe(document.createElement('button'));
+  answers['GET /api/entity/company/c1'] = { ok: true, record: { id: 'c1', companyName: 'Marsvik "Ice"', companyCity: 'Ilwaco' } };
+  await on._ddRefresh(new Set(['company']));
+  expect(document.querySelector<HTMLTextAreaElement>('#ddDescInput')?.value).toBe('Keeps fish cold.');
+});
+
+test('a deal and a mail from a partner’s story are the partner’s', async () => {
+  answers['GET /api/entity/partner/c1'] = { ok: true, record: { id: 'c1', name: 'Harbor' } };
+  const person = { id: 'p', entityId: 'p', entityType: 'contact', record: { id: 'p', email: 'petra@harbor.example' } };
+  answers['GET /api/entity-links/c1'] = { ok: true, links: [person, { entityId: 'c9', entityType: 'company', record: {} }] };
+  answers['POST /api/opportunities'] = { ok: true, id: 'o', opp: {} };
+  await on._ddSetEntityType('partner');
+  await on._ddSelectCompany('c1');
+  on._ddAddOpp();
+  document.querySelector<HTMLInputElement>('#ddOppName')!.value = 'Cold room';
+  await on._ddAddOppSave(document.createElement('button'));
+  expect(sent('/api/opportunities')).toMatchObject({ opp: { name: 'Cold room', partnerId: 'c1', partnerName: 'Harbor' } });
+  const compose = vi.spyOn(on, '_mailCompose').mockResolvedValue(undefined);
+  await on._ddWriteEmailEngine();
+  expect(compose.mock.lastCall?.[0]).toMatchObject({ mode: 'new', to: 'petra@harbor.example' });
+  compose.mockRestore();
+  await on._ddSetEntityType('company');
 });
 
 test('a new field takes the place of none that the app keeps', async () => {
@@ -296,6 +330,10 @@ test.each([
   ['Friday at 2pm suits me. Shall we talk then?', true, { date: '2026-03-06', time: '14:00' }],
   ['Any questions? Feel free to call me at (360) 555-0123, I’m available if you need help.', false, { date: '', time: '' }],
   ['Could we meet on Tuesday at 3?', true, { date: '2026-03-10', time: '15:00' }],
+  ['Could we meet on Tuesday at 2:30?', true, { date: '2026-03-10', time: '14:30' }],
+  ['Are you free on Tuesday, 2:00 - 3:00 PM?', true, { date: '2026-03-10', time: '14:00' }],
+  ['Shall we talk on Tuesday between 11 and 1pm?', true, { date: '2026-03-10', time: '11:00' }],
+  ['Can the 5 to 10 of you meet on Tuesday, 2-3 p.m.?', true, { date: '2026-03-10', time: '14:00' }],
   ['Let’s meet at 12 Quay Road.', true, { date: '', time: '' }],
   ['You can also call us.', false, { date: '', time: '' }],
 ])('%s', (text, isAsked, when) => {
@@ -323,7 +361,10 @@ test('a meeting stands in the timeline on its own day, whenever it was written d
 
 test('everyone who was ticked is not everyone who was enrolled', async () => {
   answers['/api/sequences'] = { ok: true, sequences: [{ id: 's', name: 'Ice' }] };
-  answers['/api/company-contacts'] = { ok: true, links: ['p1', 'p2'].map((id) => ({ entityId: id, record: { id, name: id } })) };
+  answers['/api/company-contacts'] = {
+    ok: true,
+    links: ['p1', 'p2'].map((id) => ({ entityId: id, entityType: 'contact', record: { id, name: id } })),
+  };
   answers['/api/sequence/enroll'] = { ok: true, enrolled: 1, blocked: 1, reasons: ['already in a sequence'] };
   await on._ddSelectCompany('c1');
   await on._ddEnrollSeq();

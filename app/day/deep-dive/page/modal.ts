@@ -7,8 +7,9 @@ const id = 'ddModalOverlay';
 
 const open = (): HTMLDialogElement | null => document.querySelector<HTMLDialogElement>(`dialog#${id}[open]`);
 
-function isTypedIn(dialog: HTMLDialogElement): boolean {
-  const typed = [...dialog.querySelectorAll<HTMLInputElement | HTMLTextAreaElement>('input:not([type=checkbox], [type=radio]), textarea')];
+/** Whether a form says something other than when it was drawn. */
+export function isTypedIn(form: ParentNode): boolean {
+  const typed = [...form.querySelectorAll<HTMLInputElement | HTMLTextAreaElement>('input:not([type=checkbox], [type=radio]), textarea')];
   return typed.some((control) => control.value !== control.defaultValue);
 }
 

@@ -3,35 +3,19 @@ import { call, element, on } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
 import { button, type Choice, field, openDialog, select, textArea } from '#core/page/kit.ts';
 import { keepsTyped } from '#core/page/questions.ts';
-import { type AnyRecord, isTableName, tableName } from '#core/shared/records.ts';
+import { isTableName, tableName } from '#core/shared/records.ts';
 import { isInactive, noLongerThere } from '#book/contacts/shared/contact-status.ts';
 import { companyContacts } from '#book/contacts/shared/people-routes.ts';
 import { localDay } from '#book/records/shared/calendar-day.ts';
 import { readAmount } from '#book/records/shared/field-format.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
 import { linkRecords, recordList } from '#book/records/shared/record-routes.ts';
+import { belongsTo, type Home } from '../../shared/belongs-to.ts';
 import { createDeal } from '../../shared/deal-routes.ts';
 import { fmtAmount } from '../../shared/money.ts';
 import type { Opportunity } from '../../shared/opportunity.ts';
 import { OPP_STAGES } from '../../shared/stages.ts';
 import { beginFromPage, picked, pickers } from './pickers.ts';
-
-interface Home {
-  type: string;
-  id: string;
-  record: AnyRecord;
-}
-
-/** The account, partner and person that a deal of this record belongs to. */
-function belongsTo({ type, id, record }: Home): Partial<Opportunity> {
-  const name = firstText(record, 'companyName', 'name');
-  if (type === 'company') return { companyId: id, company: name };
-  if (type === 'partner') return { partnerId: id, partnerName: name };
-  const [companyId, partnerId] = [firstText(record, 'companyId'), firstText(record, 'partnerId')];
-  const partner = partnerId ? { partnerId, partnerName: firstText(record, 'partnerName', 'company') } : {};
-  const account = companyId ? { companyId, company: firstText(record, 'company') } : partner;
-  return type === 'contact' ? { ...account, contactId: id, contactName: name, contactEmail: firstText(record, 'email') } : account;
-}
 
 const hasLeft = ` · ${noLongerThere}`;
 

@@ -98,6 +98,8 @@ const forms: readonly (readonly [form: RegExp, parts: readonly ('y' | 'm' | 'd')
   [/\b(20\d\d)-(\d{1,2})-(\d{1,2})\b/g, ['y', 'm', 'd']],
   [/\b(\d{1,2})\/(\d{1,2})\/(20\d\d|\d\d)\b/g, ['m', 'd', 'y']],
   [new RegExp(`\\b${month}\\s+${dayNumber}${yearAfter}`, 'gi'), ['m', 'd', 'y']],
+  // The last day of "March 4-6".
+  [new RegExp(`\\b${month}\\s+\\d{1,2}(?:st|nd|rd|th)?\\s?[-–]\\s?${dayNumber}${yearAfter}`, 'gi'), ['m', 'd', 'y']],
   [new RegExp(`\\b${dayNumber}\\s+(?:of\\s+)?${month}${yearAfter}`, 'gi'), ['d', 'm', 'y']],
 ];
 const day = 86_400_000;
@@ -150,7 +152,9 @@ export function ourDocument(document: { [field: string]: unknown }, ownNames: re
     .toLowerCase()} `;
   const customer = comparable(accountName);
   const own = ownNames.reduce((sum, name) => sum + countOf(text, name), 0);
-  const theirs = customer ? countOf(text, customer.split(/[ ,]/)[0]!) + countOf(text, customer) : 0;
+  // "The" stands everywhere.
+  const first = customer.replace(/^the /, '').split(/[ ,]/)[0]!;
+  const theirs = customer ? countOf(text, first) + countOf(text, customer) : 0;
   return own >= 3 && own > 1.5 * theirs;
 }
 

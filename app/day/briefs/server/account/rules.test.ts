@@ -16,6 +16,8 @@ test.each([
   ['Conference on April 20', '2025-04-20'],
   ['Visits on 2 March and 9 March', ''],
   ['Demo on 3/2/26', '2026-03-02'],
+  ['At the trade show, March 3–6', ''],
+  ['At the trade show, March 1-4, 2026', '2026-03-04'],
   ['Contract signed on 2026-01-05', ''],
   ['The event brings a decision 3 weeks later', ''],
   ['Meeting on 31 February 2026', ''],
@@ -68,6 +70,8 @@ test('our side is known from the settings alone, and a document that is mostly a
     false,
     true,
   ]);
+  const proposal = { extractedText: `${'The offer of Quillstone for the rooms. '.repeat(6)} To The Ridge Hotel` };
+  expect(ourDocument(proposal, own, 'The Ridge Hotel')).toBe(true);
   expect(['Quillstone opens an office', 'They are currently on Quillstone', 'Quillstones'].map((fact) => isOurs(fact, own))).toEqual([
     true,
     false,

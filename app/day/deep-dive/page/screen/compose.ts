@@ -1,11 +1,10 @@
 /** The ways from the Deep Dive into the composer. */
 import { mdToHtml } from '#ai/models/shared/markdown.ts';
-import { ask } from '#core/page/ask.ts';
 import { on } from '#core/page/handlers.ts';
-import { companyContacts } from '#book/contacts/shared/people-routes.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
 import type { ComposeOptions } from '#mail/composer/shared/compose.ts';
 import { _inboxTextToHtml } from '#mail/composer/shared/text.ts';
+import { peopleHere } from './contacts.ts';
 import { showAgain } from './place.ts';
 import { _ddState } from '../state.ts';
 import { _ddComposeExpand } from './columns.ts';
@@ -36,13 +35,13 @@ export const _ddThreadForward = (): Promise<void> => answer('forward');
 
 const mostRecipients = 8;
 
-/** A new mail to the account's people, or to the chosen person. */
+/** A new mail to the record's people, or to the chosen person. */
 export async function _ddWriteEmailEngine(): Promise<void> {
-  const { entityType, companyId = '', record = {} } = _ddState;
-  const read = entityType === 'company' ? await ask(companyContacts, { companyId }) : undefined;
-  const people = read?.ok ? read.links.flatMap(({ record: person }) => person.email || []) : [];
-  const to = entityType === 'company' ? people.slice(0, mostRecipients).join(', ') : firstText(record, 'email');
-  await on._mailCompose(_ddEngineOpts({ mode: 'new', to }));
+  const { entityType, record = {} } = _ddState;
+  const options = _ddEngineOpts({ mode: 'new' });
+  const people = (await peopleHere()).flatMap((person) => firstText(person, 'email') || []);
+  const own = entityType === 'company' ? '' : firstText(record, 'email');
+  await on._mailCompose({ ...options, to: people.slice(0, mostRecipients).join(', ') || own });
 }
 export { _ddWriteEmailEngine as _ddCompose };
 
@@ -56,8 +55,10 @@ export function _ddEmailText(id: string): Promise<void> {
   const run = Object.values(_ddState.aiRuns)
     .flat()
     .find((one) => one.id === id);
-  const note = [..._ddState.notesAll, ..._ddState.items].findLast((one) => one.id === id);
-  if (!run || note) return _ddComposeWith(note ? firstText(note, 'text', 'content') : '');
+  if (!run) {
+    const note = [..._ddState.notesAll, ..._ddState.items].findLast((one) => one.id === id);
+    return _ddComposeWith(note ? firstText(note, 'text', 'content') : '');
+  }
   const text = firstText(run, 'text', 'content');
   const [top = '', subject = ''] = /^\s*\**subject:\**\s*(.+?)\**\s*\n+/i.exec(text) ?? [];
   return on._mailCompose(_ddEngineOpts({ mode: 'new', bodyHtml: mdToHtml(text.slice(top.length)), subject }));

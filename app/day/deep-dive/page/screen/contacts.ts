@@ -6,6 +6,7 @@ import { lateRows } from '#core/page/late-rows.ts';
 import { showToast } from '#core/page/toast.ts';
 import type { AnyRecord } from '#core/shared/records.ts';
 import { companyContacts, primaryContact } from '#book/contacts/shared/people-routes.ts';
+import { recordLinks } from '#book/records/shared/link-routes.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
 import { displayName } from '#book/records/shared/record-name.ts';
 import { _ddState } from '../state.ts';
@@ -87,12 +88,13 @@ export async function _ddContactSave(pressed: HTMLButtonElement): Promise<void> 
   });
 }
 
-/** The people of the chosen account, for whoever needs their names. */
+/** The people of the chosen account, or those linked to another record, for whoever needs their names. */
 export async function peopleHere(): Promise<AnyRecord[]> {
-  const { entityType, companyId = '', section, items } = _ddState;
-  if (section === 'contacts') return items.map(personOf);
-  const answer = entityType === 'company' && (await ask(companyContacts, { companyId }));
-  return answer && answer.ok ? answer.links.map(({ record }) => record as unknown as AnyRecord) : [];
+  const { entityType, companyId = '' } = _ddState;
+  if (entityType === 'contact') return [];
+  const answer = await (entityType === 'company' ? ask(companyContacts, { companyId }) : ask(recordLinks, { id: companyId }));
+  const people = answer.ok ? answer.links.filter((one) => one.entityType === 'contact') : [];
+  return people.map(({ record }) => record as AnyRecord);
 }
 
 export const contacts: DeepDiveSection = {

@@ -8,14 +8,16 @@ import { lateRows } from '#core/page/late-rows.ts';
 import { showToast } from '#core/page/toast.ts';
 import { type AnyRecord, tableName } from '#core/shared/records.ts';
 import { _oppCompetitionText } from '#book/deals/shared/competition.ts';
+import { belongsTo } from '#book/deals/shared/belongs-to.ts';
 import { createDeal } from '#book/deals/shared/deal-routes.ts';
 import { fmtAmount } from '#book/deals/shared/money.ts';
 import { isClosing, listedCloseDay, OPP_STAGES } from '#book/deals/shared/stages.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
+import { linkRecords } from '#book/records/shared/record-routes.ts';
+import { nearDay } from '#book/records/shared/near-day.ts';
 import { recordDeals } from '#book/records/shared/link-routes.ts';
 import { _ddState } from '../state.ts';
 import { fill, showAgain } from './place.ts';
-import { filedHere } from './save.ts';
 import { itemRow, must, takeItems, type DeepDiveSection } from './section.ts';
 
 const amountOf = (deal: AnyRecord): string => {
@@ -51,7 +53,7 @@ export function _ddOppFields(deal: AnyRecord): void {
   const lines: [string, string][] = [
     ['Stage', firstText(deal, 'stage')],
     ['Amount', amountOf(deal)],
-    [isClosing(deal['stage']) ? 'Closed' : 'Closes', listedCloseDay(deal)],
+    [isClosing(deal['stage']) ? 'Closed' : 'Closes', nearDay(listedCloseDay(deal))],
     ['Contact', firstText(deal, 'contactName', 'contactEmail')],
     ['Product', firstText(deal, 'product')],
     ['Next step', firstText(deal, 'nextStep')],
@@ -78,16 +80,16 @@ export function _ddAddOpp(): void {
 }
 
 export async function _ddAddOppSave(pressed: HTMLButtonElement): Promise<void> {
-  const { record = {} } = _ddState;
+  const { entityType: type, companyId: id = '', record = {} } = _ddState;
   const [name, amount, stage] = [typed('ddOppName'), typed('ddOppAmount'), typed('ddOppStage') || 'Prospecting'];
   if (!name) return document.getElementById('ddOppName')?.focus();
   if (pressed.disabled) return;
-  const { entityType, entityId, companyId } = filedHere();
-  const account =
-    entityType === 'company' ? { company: firstText(record, 'companyName', 'name') } : { company: firstText(record, 'company') };
-  const opp = { name, amount, stage, ...account, url: firstText(record, 'companyUrl', 'url'), ...(companyId && { companyId }) };
+  const own = belongsTo({ type, id, record });
   const done = atWork(pressed, 'Adding…');
-  const answer = await ask(createDeal, { action: 'create', opp: entityType === 'contact' ? { ...opp, contactId: entityId } : opp });
+  const opp = { name, amount, stage, ...own, url: firstText(record, 'companyUrl', 'url') };
+  const answer = await ask(createDeal, { action: 'create', opp });
+  const isNamed = !answer.ok || [own.companyId, own.partnerId, own.contactId].includes(id);
+  if (!isNamed) await ask(linkRecords, { type: tableName(type), action: 'link', fromId: id, toId: answer.id });
   done();
   if (!answer.ok) return void showToast({ kind: 'error', title: answer.error || 'Failed' });
   on._ddCloseModal();

@@ -149,6 +149,8 @@ export async function _ddAiDescribe(pressed: HTMLButtonElement): Promise<void> {
   }
   if (!box || companyId !== _ddState.companyId) return;
   box.value = answer.description;
+  // It is as good as typed: it stays, and leaving asks.
+  box.dispatchEvent(new Event('input', { bubbles: true }));
   const source = answer.fetched ? '' : ' (site unreachable — from general knowledge)';
   showToast({ kind: 'success', title: 'Description written', msg: `Click Save to keep it.${source}` });
 }

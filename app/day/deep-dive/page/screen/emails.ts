@@ -176,7 +176,9 @@ async function showThread(index: number, isReadAgain = false): Promise<void> {
   else drawContent('emails', contentHtml());
   if (!thread) {
     sayInDetails('No thread selected.');
-    fill('ddCol5', draftsHtml());
+    const drafts = draftsHtml();
+    if (drafts.text) fill('ddCol5', drafts);
+    else on._ddWorkspace();
     return;
   }
   // The people's names and the whole messages make a conversation; until then it shows what the list knows.

@@ -48,20 +48,29 @@ function fromRequest(text: string): string {
   return text.slice(/[^.?!\n]*$/.exec(text.slice(0, at))?.index ?? 0);
 }
 
-const clock = /\b(?:(\d{1,2}):(\d\d)\s*([ap])?\.?m?\b|(\d{1,2})\s*([ap])\.?m\b)|\b(noon)\b/i;
+/** A time of day, and where it is a span, how that ends: "2:30", "2-3 pm", "11:00 to 1:00 PM". */
+const clock =
+  /\b(\d{1,2})(?!\d)(?::(\d\d))?(?:\s?([ap])\.?m\b)?\.?(?:\s?(?:[-–]|to|and)\s?(\d{1,2})(?!\d)(?::(\d\d))?(?:\s?([ap])\.?m\b)?)?|\bnoon\b/gi;
 
 /** "At 3" is in the afternoon, where people work. */
 const bareHour =
   /\b(?:at|around) (\d{1,2})(?= ?(?:[?.,;!)\n]|$|(?:on|or|if|then|works?|sharp|tomorrow|today|this|next|(?:mon|tues|wednes|thurs|fri)day)\b))/i;
 
+const afternoonFrom = (hour: number): number => (hour > 0 && hour < 8 ? hour + 12 : hour);
+
 function clockIn(text: string): string {
-  const [found, hour = '', minutes = '00', half = '', wholeHour = '', wholeHalf = '', noon = ''] = clock.exec(text) ?? [];
-  if (noon) return '12:00';
-  const bare = found ? 0 : Number(bareHour.exec(text)?.[1] ?? 0);
-  if (bare > 0 && bare <= 12) return `${String(bare < 8 ? bare + 12 : bare).padStart(2, '0')}:00`;
-  const [named, part] = [hour || wholeHour, (half || wholeHalf).toLowerCase()];
-  const at = part ? (Number(named) % 12) + (part === 'p' ? 12 : 0) : Number(named);
-  return named && at < 24 && Number(minutes) < 60 ? `${String(at).padStart(2, '0')}:${minutes}` : '';
+  for (const [found, hour = '', minutes, half, end, endMinutes, endHalf] of text.matchAll(clock)) {
+    if (!hour) return '12:00';
+    if (!(minutes || half || endMinutes || endHalf)) continue;
+    // "11-1 pm" begins in the morning.
+    const crosses = !half && Number(hour) % 12 > Number(end) % 12;
+    const isAfternoon = ((half || endHalf)?.toLowerCase() === 'p') !== crosses;
+    const inTwelve = (Number(hour) % 12) + (isAfternoon ? 12 : 0);
+    const at = half || endHalf ? inTwelve : found.startsWith('0') ? Number(hour) : afternoonFrom(Number(hour));
+    if (at < 24 && Number(minutes ?? 0) < 60) return `${String(at).padStart(2, '0')}:${minutes ?? '00'}`;
+  }
+  const bare = Number(bareHour.exec(text)?.[1] ?? 0);
+  return bare > 0 && bare <= 12 ? `${String(afternoonFrom(bare)).padStart(2, '0')}:00` : '';
 }
 
 /** The day and the time that a text states for the meeting, counted from when it was written. */

@@ -3,6 +3,7 @@ import { html, type Html } from '#core/page/html.ts';
 import { empty } from '#core/page/kit.ts';
 import { shownPanel } from '#core/page/panels.ts';
 import { rewrite, wasTouched } from '#core/page/rewrite.ts';
+import { isTypedIn } from '../modal.ts';
 import { _ddState } from '../state.ts';
 
 export type ColumnId = 'ddCol2' | 'ddCol3' | 'ddCol4' | 'ddCol5';
@@ -16,7 +17,7 @@ export const isInHand = (): boolean => isWriting() || isTyped();
 /** Marks a form in which something was typed: what is new elsewhere waits until it is saved or given up. */
 export function markTyped({ target }: Event): void {
   const form = (target as Element).closest('.dd-form');
-  form?.classList.add('editing');
+  form?.classList.toggle('editing', isTypedIn(form));
   wasTouched(form?.closest('.dd-col'));
 }
 

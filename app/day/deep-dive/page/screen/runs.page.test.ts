@@ -65,6 +65,8 @@ test('a mail with what an AI wrote has its subject, and no marks of Markdown', a
   const compose = vi.spyOn(on, '_mailCompose').mockResolvedValue(undefined);
   const written = run('3', '**Subject:** Your cold room\n\nHi Dana,\n\n- **Ice** <b>by</b> Friday');
   on._ddState.aiRuns = { fit: [written as never] };
+  // The notes were open before, and a run is one of them.
+  on._ddState.notesAll = Object.values(on._ddState.aiRuns).flat();
   await on._ddEmailText('3');
   const { subject = '', bodyHtml = '' } = compose.mock.lastCall![0] as { subject?: string; bodyHtml?: string };
   expect([subject, bodyHtml.includes('**')]).toEqual(['Your cold room', false]);
