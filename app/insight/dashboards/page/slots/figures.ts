@@ -3,6 +3,7 @@ import { rewriteInto } from '#core/page/form-lines.ts';
 import { on } from '#core/page/handlers.ts';
 import { html } from '#core/page/html.ts';
 import { counted } from '#core/shared/counted.ts';
+import { wholeAddress } from '#book/records/shared/web-address.ts';
 import { todaysMail } from '#mail/inbox/shared/routes.ts';
 import { billsBrief, dealForecast, siteVisits, slotData, slotValue, type SlotWidget } from '../../shared/slots.ts';
 
@@ -35,7 +36,7 @@ export async function _dashFetchSlotStat(index: number, query: string, typed = '
 
 export async function fillValue(index: number, { metricUrl, metricPath }: SlotWidget): Promise<void> {
   if (!metricUrl) return write('dashUrl', index, '—', 'Edit the widget to set its address');
-  const answer = await ask(slotValue, { url: String(metricUrl), at: String(metricPath ?? '') });
+  const answer = await ask(slotValue, { url: wholeAddress(String(metricUrl)), at: String(metricPath ?? '') });
   write('dashUrl', index, answer.ok ? answer.text : 'Err', answer.ok ? '' : answer.error);
 }
 

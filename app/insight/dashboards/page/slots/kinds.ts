@@ -2,6 +2,7 @@ import { call } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
 import { button, icon, isIcon, waitingRows } from '#core/page/kit.ts';
 import { request } from '#core/shared/route.ts';
+import { wholeAddress } from '#book/records/shared/web-address.ts';
 import { slotHtml, type SlotWidget } from '../../shared/slots.ts';
 import {
   _dashFetchSlotStat,
@@ -103,7 +104,7 @@ export const kinds: Readonly<Record<string, Kind>> = {
   iframe: {
     title: '',
     body: (_index, { iframeUrl }) => {
-      const url = String(iframeUrl ?? '');
+      const url = wholeAddress(String(iframeUrl ?? ''));
       return /^https:\/\//i.test(url)
         ? frame('Embedded page', url)
         : html`<p class="muted">Only an https:// address can be shown here.</p>`;

@@ -66,6 +66,12 @@ test('a slot that can’t be stored keeps what it held, and only what was change
   expect(slot(2).textContent).toContain('Call');
 });
 
+test('a web page is found by an address as people type it', async () => {
+  held = { 0: { type: 'iframe', iframeUrl: 'status.example.com/board' } };
+  await on._dashLoadSlots();
+  expect(slot(0).querySelector('iframe')?.src).toBe('https://status.example.com/board');
+});
+
 test('what another window writes shows in the widgets that tell of it', async () => {
   held = { 0: { type: 'forecast' }, 1: { type: 'stat_tile', query: 'opps_open' }, 2: { type: 'inboxed_today' } };
   answers['/api/slot/forecast'] = { ok: true, value: 500, open: 1 };

@@ -69,6 +69,13 @@ export function _spTableHtml(rows: readonly AnyRecord[], columns: readonly strin
   </table>`;
 }
 
+/** As the table has it. */
+function factOf(key: string, value: unknown): string {
+  const text = cellText(value);
+  if (isMoney(key) && text && Number.isFinite(Number(text))) return _spFmtNum(text, undefined, key);
+  return /^\d{4}-\d{2}-\d{2}(T|$)/.test(text) ? nearDay(text) : text;
+}
+
 const isMissing = (value: unknown): boolean => value === undefined || value === null;
 
 export function _spListHtml(rows: readonly AnyRecord[], columns: readonly string[], type: string): Html {
@@ -77,7 +84,7 @@ export function _spListHtml(rows: readonly AnyRecord[], columns: readonly string
   return html`${rows.map((record) => {
     const facts = others
       .filter((key) => !isMissing(record[key]) && record[key] !== '')
-      .map((key) => `${_spColLabel(type, key)}: ${cellText(record[key])}`);
+      .map((key) => `${_spColLabel(type, key)}: ${factOf(key, record[key])}`);
     const title = isMissing(record[first]) ? '(untitled)' : cellText(record[first]);
     return row({ title, detail: facts.join(' · '), press: call('_openEntityPage', type, record.id) });
   })}`;

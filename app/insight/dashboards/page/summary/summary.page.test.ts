@@ -63,6 +63,8 @@ test('a query card shows its rows as text, and its count once', async () => {
   expect(element.querySelector('h2')?.textContent).toBe('Share of deals 2 of 7');
   expect([...element.querySelectorAll('td')].map(({ textContent }) => textContent)).toEqual([`${'x'.repeat(80)}…`, '<b>y</b>', '—', '']);
   expect(on._spListHtml(rows, ['a', 'b'], 'company').text).toContain('(untitled)');
+  const deal = { id: 'd', name: 'Fish', amount: 176900, createdAt: '2024-11-09T11:02:00.000Z' };
+  expect(on._spListHtml([deal], ['name', 'amount', 'createdAt'], 'opportunity').text).toMatch(/\$176,900 · .*Nov 9, 2024/);
 });
 
 test('another type of record clears what named its fields, and the card is stored when the dialog is saved', async () => {
