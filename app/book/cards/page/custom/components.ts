@@ -143,8 +143,12 @@ export function _ccCompTableHtml(items: readonly ComponentItem[], fields: readon
 
 /** One piece of data that is stored on the record, in the look of its kind. */
 export function _ccAccountDataHtml({ id, kind, title, summary, data = {} }: Component): Html {
-  const metric = ({ label, value, score }: { label: string; value: string; score?: number | null }): Html =>
-    html`<div><dt>${label}</dt><dd>${typeof score === 'number' ? _ccFieldBadgeHtml('score', score) : value}</dd></div>`;
+  const metric = ({ label, value, score }: { label: string; value: string; score?: number | null }): Html | '' | false => {
+    const badge = typeof score === 'number' && _ccFieldBadgeHtml('score', score);
+    // Imported scores stand in both.
+    const words = value && Number.parseFloat(value) !== score && value;
+    return (words || badge) && html`<div><dt>${label}</dt><dd>${words} ${badge}</dd></div>`;
+  };
   const looks: Record<Component['kind'], () => unknown> = {
     scorecard: () => data.groups?.map(({ label, metrics }) => html`<h4>${label}</h4><dl class="facts">${metrics.map(metric)}</dl>`),
     summary: () => html`<p class="cc-text">${data.text || summary}</p>`,

@@ -79,6 +79,19 @@ test.each([
   expect(_ccCompFieldVal({ label: '', record: { id: 'd', [key]: value } }, key)).toBe(text),
 );
 
+test('a stored figure shows its value and its score, and one that was left empty nothing', () => {
+  const metrics = [
+    { label: 'Logins', value: '12 a day', score: 82 },
+    { label: 'Speed', value: '64', score: 64 },
+    { label: 'Desktop', value: '' },
+  ];
+  const data = { id: 'c', kind: 'scorecard', title: 'Health', data: { groups: [{ label: 'Use', metrics }] }, __cc: 'account_data' };
+  const view = document.createElement('div');
+  view.innerHTML = on._ccComponentRender('account_data', [{ label: 'Health', record: data }]).text;
+  const facts = [...view.querySelectorAll('.facts > div')].map(({ textContent }) => textContent.replace(/\s+/g, ' '));
+  expect(facts).toEqual(['Logins12 a day 82/100', 'Speed 64/100']);
+});
+
 test('a tick stores the whole list on the record that it belongs to', async () => {
   const box = card('cc_fields').querySelector<HTMLInputElement>('.cc-item input')!;
   box.click();
