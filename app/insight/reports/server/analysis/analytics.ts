@@ -244,7 +244,7 @@ export async function analyseSends(app: App, { days = 90, seq = 'all', acct = 'a
     window: {
       days,
       sends: sends.length,
-      from: sends.length ? localDay(new Date(Math.min(...sends.map(({ time }) => time)))) : '',
+      from: sends.length ? localDay(new Date(sends.reduce((first, { time }) => Math.min(first, time), Infinity))) : '',
     },
     totals: { ...raw(sends), suspectOpens: sends.filter(({ suspect }) => suspect).length },
     series: series(sends, days),
