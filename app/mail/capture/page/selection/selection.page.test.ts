@@ -1,4 +1,4 @@
-import { beforeEach, expect, test, vi } from 'vitest';
+import { beforeEach, expect, onTestFinished, test, vi } from 'vitest';
 import { openContextMenu } from '#core/page/context-menu.ts';
 import { on } from '#core/page/handlers.ts';
 import { shownPanel } from '#core/page/panels.ts';
@@ -74,16 +74,16 @@ test('one menu offers what fits: short texts get none, passages of mail may be l
   );
 });
 
-test('the menu closes when the page is turned under it, and not when it is turned itself', async () => {
+test('the menu closes when the page is turned under it, and not when it is turned itself', () => {
   const turn = (target: Element): boolean => target.dispatchEvent(new WheelEvent('wheel', { bubbles: true }));
+  vi.useFakeTimers({ toFake: ['setTimeout'] });
+  onTestFinished(() => void vi.useRealTimers());
   press('They want more ice');
-  const opened = performance.now();
+  // The wheel may still turn as the menu opens.
   turn(pane);
   expect(items()).toContain('Copy');
-  await vi.waitFor(() => {
-    turn(document.querySelector('#zvCtxMenu > button') ?? pane);
-    expect(performance.now() - opened).toBeGreaterThan(300);
-  });
+  vi.advanceTimersByTime(300);
+  turn(document.querySelector('#zvCtxMenu > button') ?? pane);
   expect(items()).toContain('Copy');
   turn(pane);
   expect(items()).toEqual([]);
