@@ -524,6 +524,17 @@ test('on a phone, and by keyboard alone, a Work Zone’s reader adds a to-do, lo
   await page.locator('[data-key="Comp-1"] .zp-covering').click();
   await shows(page, 'Does he want ice?');
   expect(await question.inputValue()).toBe('');
+
+  await page.getByText('Add a deal of your own').click();
+  await page.getByPlaceholder('Deal name').fill('Ice store');
+  await page.getByPlaceholder('Amount').fill('a lot');
+  await press(page, 'Add deal');
+  await shows(page, '“a lot” is no amount of money.');
+  await page.keyboard.press('Escape');
+  await page.getByPlaceholder('Amount').fill('15k');
+  await press(page, 'Add deal');
+  await shows(page, '$15K');
+  expect((await zone.acts('form')).at(-1)).toMatchObject({ formTitle: 'wz_deal', fields: { deal: 'Ice store', amount: '15000' } });
 });
 
 test('everyone can read and operate what each kind of zone shows', async () => {

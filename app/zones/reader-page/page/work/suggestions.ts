@@ -1,5 +1,6 @@
 // What a reader brings to the page or asks of its owner: colleagues, deals of their own, transcripts, a demo plan, pasted text.
 import { html } from '#core/page/html.ts';
+import { readAmount } from '#book/records/shared/field-format.ts';
 import type { CallLogRow } from '#zones/hub/shared/blocks.ts';
 import { longestPaste, pasteFields, planParts } from '#zones/hub/shared/work-forms.ts';
 import type { WorkAccount, WorkRequest } from '#zones/hub/shared/work.ts';
@@ -93,7 +94,7 @@ export function ownDeals(account?: WorkAccount): Content {
     ),
     inRow(
       choice('stage', 'Stage', stageNames()),
-      input('amount', 'Amount', { type: 'number', min: 0 }),
+      input('amount', 'Amount', { maxlength: 40 }),
       input('closeDate', 'Close date', { type: 'date' }),
     ),
     input('note', 'Note', { maxlength: 300 }),
@@ -102,18 +103,21 @@ export function ownDeals(account?: WorkAccount): Content {
   return [deals, addingFold('Add a deal of your own', act('wzDeal', element), parts, 'Add deal')];
 }
 
-export function wzDeal(form: HTMLFormElement): Promise<void> {
+export async function wzDeal(form: HTMLFormElement): Promise<void> {
   const typed = typedIn(form, 'deal', 'accountName', 'accountId', 'stage', 'amount', 'closeDate', 'note');
+  const read = readAmount(typed.amount) ?? readAmount(typed.amount, ',');
+  if (typed.amount && read === undefined) return tell(`“${typed.amount}” is no amount of money.`);
+  const amount = Math.round(read ?? 0);
   const cid =
     typed.accountId || (heldWork().accounts?.find(({ name }) => name.toLowerCase() === typed.accountName.toLowerCase())?.cid ?? '');
-  return sendFolded(form, 'wz_deal', [{ ...typed, accountId: cid }], (id) =>
+  await sendFolded(form, 'wz_deal', [{ ...typed, amount: String(amount || ''), accountId: cid }], (id) =>
     (heldWork().requests ??= []).push({
       ...typed,
       id,
       kind: 'deal',
       cid,
       account: typed.accountName,
-      amount: Number(typed.amount),
+      amount,
       status: 'own',
     }),
   );
