@@ -6,7 +6,7 @@ import { act, element } from '../base/act.ts';
 import { busy } from '../base/controls.ts';
 import { monthAndDay, nowText } from '../base/dates.ts';
 import { sendAct } from '../base/live.ts';
-import { asLink, button, dotted, meter, type Markup } from '../base/markup.ts';
+import { asLink, button, dotted, fold, meter, type Markup } from '../base/markup.ts';
 import { blocksOf, rowsShown } from '../base/shown.ts';
 import { _whoName, redraw, zone } from '../base/state.ts';
 
@@ -41,17 +41,24 @@ function pastEvent({ id, title, at, txId }: TimelineEvent, noted: ReadonlySet<un
   return html`<li class="zp-past" data-key="${id}"><span>${words}<small>${monthAndDay(at)}</small></span></li>`;
 }
 
+/** With more behind them, the latest stand before the steps: a reader comes for what is next. */
+const mostPast = 4;
+
 export function planStrip(payload: ZonePayload, goal: Markup): Markup {
   const steps = stepsOf(payload);
   const events = (payload.autoEvents ?? []).toSorted((a, b) => a.at.localeCompare(b.at));
   const noted = new Set(blocksOf(payload).flatMap(({ calls = [], callIds = [] }) => [...calls.map(({ id }) => id), ...callIds]));
+  const past = events.map((event) => pastEvent(event, noted));
+  const earlier = past.length > mostPast ? past.splice(0, past.length - mostPast + 1) : [];
   const done = steps.filter((one) => one.done).length;
   if (!steps.length && !events.length && !goal) return '';
   const title = titleOf(blocksOf(payload).find(({ kind }) => kind === 'tasks') ?? { kind: 'tasks' });
   const progress =
     steps.length > 0 &&
     html`<div class="zp-progress"><p class="zp-label">${title}</p><span><b>${done}</b> of ${steps.length} complete</span>${meter((done / steps.length) * 100)}</div>`;
-  return html`<div class="zp-plan"><div class="zp-title">${progress}${goal}</div><ol class="zp-steps">${events.map((event) => pastEvent(event, noted))}${steps.map(step)}</ol></div>`;
+  return html`<div class="zp-plan"><div class="zp-title">${progress}${goal}</div>
+    ${earlier.length > 0 && fold(`Earlier (${earlier.length})`, html`<ol class="zp-steps">${earlier}</ol>`)}
+    <ol class="zp-steps">${past}${steps.map(step)}</ol></div>`;
 }
 
 export async function toggleTask(box: HTMLInputElement, taskId: string): Promise<void> {

@@ -1,0 +1,19 @@
+import { expect, test } from 'vitest';
+import { html } from '#core/page/html.ts';
+import { planStrip } from './plan.ts';
+
+test('what is next on a plan stands behind the latest calls, and not behind a year of them', () => {
+  const autoEvents = Array.from({ length: 12 }, (_, at) => ({
+    id: `c${at}`,
+    title: `Call ${at}`,
+    at: `2026-01-${at + 10}`,
+    kind: 'call' as const,
+  }));
+  const shown = (calls: number): string[] => {
+    const box = document.createElement('div');
+    box.innerHTML = html`${planStrip({ autoEvents: autoEvents.slice(0, calls), tasks: [{ id: 't1', label: 'Sign' }] }, '')}`.text;
+    return Array.from(box.querySelectorAll('.zp-plan > .zp-steps li, summary'), ({ textContent }) => textContent.trim().slice(0, 12));
+  };
+  expect(shown(4)).toHaveLength(5);
+  expect(shown(12)).toEqual(['Earlier (9)', 'Call 9Jan 19', 'Call 10Jan 2', 'Call 11Jan 2', 'Sign']);
+});
