@@ -1,5 +1,6 @@
 import { expect, test, vi } from 'vitest';
 import { on } from '#core/page/handlers.ts';
+import { panel, showPanel } from '#core/page/panels.ts';
 import { openFrame, serve } from '#core/page/testing.ts';
 
 openFrame();
@@ -37,6 +38,14 @@ test('the bar shows what comes next until all is done, and a failed read leaves 
   answers[path] = { ok: true, steps, done: 3, total: 10, next: { title: '<b>Mailbox</b>', why: '', ask: '' } };
   await on._zvGuidePaint();
   expect(slot.textContent.replaceAll(/\s+/g, ' ').trim()).toContain('3/10 Next: <b>Mailbox</b> Continue');
+  // What was done on another page shows at once, and not a minute later.
+  panel({ key: 'elsewhere', label: 'Elsewhere', icon: 'settings', early: true, open: () => {} });
+  answers[path] = { ok: true, steps, done: 4, total: 10, next: { title: 'Backup', why: '', ask: '' } };
+  await on._zvGuidePaint();
+  expect(slot.textContent).toContain('3/10');
+  await showPanel('elsewhere');
+  await on._zvGuidePaint();
+  expect(slot.textContent).toContain('4/10');
   answers[path] = { ok: false, error: 'away' };
   expect(await on._zvGuideFetch(true)).toBeUndefined();
   await on._zvGuidePaint();

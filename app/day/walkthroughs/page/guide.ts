@@ -4,6 +4,7 @@ import { call, on } from '#core/page/handlers.ts';
 import { html, trusted } from '#core/page/html.ts';
 import { keep, kept } from '#core/page/kept.ts';
 import { button, figure, iconButton, progress } from '#core/page/kit.ts';
+import { followPages, shownPanel } from '#core/page/panels.ts';
 import { rewrite } from '#core/page/rewrite.ts';
 import { readConfig, writeConfig } from '#frame/settings/shared/config-routes.ts';
 import { setupState, type SetupState } from '#frame/help/shared/docs.ts';
@@ -14,6 +15,11 @@ const freshMs = 60_000;
 
 /** The last state that was read, and when. */
 export let _zvGuideState: (SetupState & { _at: number }) | undefined;
+
+// Much of the setup is done on other pages: whoever comes back from one sees how far they are now.
+followPages(() => {
+  if (shownPanel() !== 'summary' && !_zvGuideState?.complete) _zvGuideState = undefined;
+});
 
 /** Starts the guide once for each install. A window for one page or record is never a first run. */
 export async function _maybeStartTour(): Promise<void> {
