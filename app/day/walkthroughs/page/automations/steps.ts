@@ -93,8 +93,11 @@ export function blanksStep({ o }: State): Html {
       checked: blanks['approve'] === true,
       change: call('_zvsAwBlank', id, 'approve', checked),
     });
+    // A next step at one stage is none at another.
+    const stage = o.rules.find((rule) => rule.id === recipe.have?.id)?.trigger?.stage;
     const twice =
       recipe.have?.enabled === true &&
+      (!stage || !blanks['stage'] || stage === blanks['stage']) &&
       html`<p class="soon">“${recipe.have.name}” does this already: with both on, each acts. Leave this out, or switch that one off.</p>`;
     return html`<section class="wiz-block"><b>${recipe.title}</b>${twice}${controls.length ? controls : kit.help('Nothing to fill in.')}${ask}</section>`;
   });

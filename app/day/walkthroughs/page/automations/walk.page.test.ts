@@ -34,3 +34,19 @@ test('the engagement rules keep what was changed about them while the steps were
   const saved = asked.flatMap(({ body }) => (body as { rule?: { id: string; actions: object[] } } | undefined)?.rule ?? []);
   expect(saved.find(({ id }) => id === 'rule_clicked')?.actions).toEqual([{ type: 'task', subject: 'Send the price list' }]);
 });
+
+test('a task at one stage is not taken for the task at another', async () => {
+  const have = { id: 'r2', name: 'At the proposal', enabled: true };
+  const blanks = [{ k: 'stage', label: 'At which stage', kind: 'stage', def: 'Proposal' }];
+  const recipes = [{ id: 'next', group: 'deals', title: 'Next step', then: '', ask: false, blanks, have }];
+  const rules = [{ ...rule, id: 'r2', trigger: { type: 'opp.stage', stage: 'Proposal' } }];
+  const stages = ['Proposal', 'Negotiation'];
+  answers['GET /api/start/automations'] = { ok: true, groups: [{ key: 'deals', label: 'Deals' }], recipes, rules, stages };
+  await on._zvOpenAutoWizard({ path: 'setup' });
+  on._zvsAwPick('next');
+  on._zvsAwStep(3);
+  const text = (): string => document.getElementById('zvStartStage')!.textContent;
+  expect(text()).toContain('“At the proposal” does this already');
+  on._zvsAwBlank('next', 'stage', 'Negotiation');
+  expect(text()).not.toContain('does this already');
+});

@@ -138,7 +138,7 @@ export function _zvsAwBlank(id: string, blank: string, given: string | boolean):
   flow.change(({ o }) => {
     const blanks: Blanks | undefined = o.picks.get(id);
     if (blanks) blanks[blank] = given;
-  }, false);
+  }, blank === 'stage');
 }
 
 /** Takes away what an earlier try has stored. */
