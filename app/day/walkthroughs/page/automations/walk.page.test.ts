@@ -38,7 +38,7 @@ test('the engagement rules keep what was changed about them while the steps were
 test('a task at one stage is not taken for the task at another', async () => {
   const have = { id: 'r2', name: 'At the proposal', enabled: true };
   const blanks = [{ k: 'stage', label: 'At which stage', kind: 'stage', def: 'Proposal' }];
-  const recipes = [{ id: 'next', group: 'deals', title: 'Next step', then: '', ask: false, blanks, have }];
+  const recipes = [{ id: 'next', group: 'deals', title: 'Next step', ask: false, blanks, have }];
   const rules = [{ ...rule, id: 'r2', trigger: { type: 'opp.stage', stage: 'Proposal' } }];
   const stages = ['Proposal', 'Negotiation'];
   answers['GET /api/start/automations'] = { ok: true, groups: [{ key: 'deals', label: 'Deals' }], recipes, rules, stages };

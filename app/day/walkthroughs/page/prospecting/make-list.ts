@@ -138,7 +138,8 @@ async function find(): Promise<{ state: State | undefined; prev?: Options['prev'
 const counting = typedSearch(260, find, ({ state, prev }) => {
   if (!state) return;
   Object.assign(state.o, { prev, loading: false });
-  flow.update(state, {});
+  // "It still counts" is true no more.
+  flow.update(state, { error: '' });
 });
 
 function count(): void {
