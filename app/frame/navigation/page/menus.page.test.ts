@@ -162,17 +162,20 @@ test('a place of the user’s own life stays out of the recent visits of work', 
   expect(shown()).toEqual(['Dentist', 'Marsvik']);
 });
 
-test('the menu manager offers the pages that its mode has, and no others', async () => {
-  await import('./board/board.ts');
-  const board = Object.assign(document.createElement('div'), { id: 'navManager' });
-  document.body.append(board);
-  const offered = (): string[] => ['Companies', 'Bills'].filter((name) => board.innerHTML.includes(name));
-  on.renderNavManager();
+test('the menu manager begins with the mode that is on, and offers only the pages that its mode has', async () => {
+  const { openBoard } = await import('./board/index.ts');
+  const place = document.body.appendChild(document.createElement('div'));
+  const offered = (): string[] => ['Companies', 'Bills'].filter((name) => place.innerHTML.includes(name));
+  openBoard(place);
   expect(offered()).toEqual(['Companies']);
   on._nmSetMode('life');
   expect(offered()).toEqual(['Bills']);
   on._nmSetMode('work');
-  board.remove();
+  on._zvModeSet('life');
+  openBoard(place);
+  expect(offered()).toEqual(['Bills']);
+  on._zvModeSet('work');
+  place.remove();
 });
 
 test('a mode keeps to its own pages, but a record page may be put into any', async () => {

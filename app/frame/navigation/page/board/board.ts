@@ -9,11 +9,12 @@ import { type Section, sectionOf } from '../../shared/board.ts';
 import { _navFixedTop, type Bar, barOf, type Mode, type NavItem } from '../../shared/nav-item.ts';
 import { isOfMode, leads } from '../bars.ts';
 import { _navIconsOnly, _navItems, _navPlacement } from '../items.ts';
+import { _zvUiMode } from '../mode.ts';
 import { itemLabel } from '../names.ts';
 import { _recentViewedMax } from '../recent.ts';
 import { _BAR_ORDER, _nmCard, _nmRowBase, _PLACE_NAMES } from './card.ts';
 import { watchDrags } from './drag.ts';
-import { _nmMode } from './state.ts';
+import { _nmMode, _nmSetMode } from './state.ts';
 import './board.css';
 
 interface Placed {
@@ -88,10 +89,10 @@ export function renderNavManager(): void {
   watchDrags(root);
 }
 
-/** The board as a page of its own. */
+/** The board as a page of its own. It begins with the menus that the user has around it. */
 export function openBoard(place: HTMLElement): void {
   rewrite(place, html`<div id="navManager"></div>`);
-  renderNavManager();
+  _nmSetMode(_zvUiMode());
 }
 
 /** The way to the board from the settings. */
