@@ -194,6 +194,12 @@ test('a command goes to the page where its feature is missing; a question withou
   expect(on._activePanel).toBe('opportunities');
   on._qaRun({ id: '', icon: '', label: 'Boats', type: 'navigate', value: 'custom:boat' });
   expect(document.querySelector('#toasts > :last-child .toast-title')?.textContent).toBe('“Boats” leads nowhere');
+  const opened = vi.spyOn(window, 'open').mockReturnValue(null);
+  for (const value of ['quill.example/a', 'portal.quill.example:8443', 'mailto:ann@quill.example', 'javascript:alert(1)', 'file:///etc'])
+    on._qaRun({ id: '', icon: '', label: value, type: 'url', value });
+  const addresses = opened.mock.calls.map(([address]) => address);
+  expect(addresses).toEqual(['https://quill.example/a', 'https://portal.quill.example:8443/', 'mailto:ann@quill.example']);
+  opened.mockRestore();
   served.answers['/api/chat/ask'] = { ok: true, text: 'Yes' };
   on._qaRun({ id: '', icon: '', label: 'Who waits?', type: 'chat', value: '' });
   await vi.waitFor(() => expect(messages()).toEqual(['Who waits?', 'Yes']));

@@ -26,9 +26,10 @@ function pageAt(key: string): (() => unknown) | undefined {
   return panelOf(on._navResolvePanelId(key)) && (() => on.goPanel(key));
 }
 
-/** An address that was typed without its scheme is still one of the web. */
+/** An address that was typed without its scheme is still one of the web, also with a port: "portal.acme.com:8443". */
 function addressAt(address: string): (() => unknown) | undefined {
-  const url = URL.parse(address) ?? URL.parse(`https://${address}`);
+  const isWhole = /^(?:[a-z][a-z0-9+.-]*:\/\/|mailto:|tel:)/i.test(address);
+  const url = URL.parse(isWhole ? address : `https://${address}`);
   if (!url || !/^(https?|mailto|tel):$/.test(url.protocol)) return undefined;
   return () => window.open(url.href, '_blank', 'noopener');
 }
