@@ -89,6 +89,19 @@ describe('a typed request', () => {
       { view: 'search', term: 'Docks 4 to 9', type: 'opportunity', update: { field: 'amount', value: '120k' } },
     ],
     ['mark Docks 4 to 9 as won', { view: 'search', term: 'Docks 4 to 9', type: 'opportunity', update: { field: 'stage', value: 'won' } }],
+    [
+      'update Marsvik Seafood website www.marsvik.example',
+      { view: 'search', term: 'Marsvik Seafood', update: { field: 'website', value: 'www.marsvik.example' } },
+    ],
+    [
+      'update Dana Castell job title Head of Purchasing',
+      { view: 'search', term: 'Dana Castell', update: { field: 'job title', value: 'Head of Purchasing' } },
+    ],
+    [
+      'update Marsvik roof close date friday',
+      { view: 'search', term: 'Marsvik roof', type: 'opportunity', update: { field: 'close date', value: 'friday' } },
+    ],
+    ['update First American Title Agency', { view: 'search', term: 'First American Title Agency', update: {} }],
     ['update Dana Castell mobile +43 664 123', { view: 'search', term: 'Dana Castell', update: { field: 'mobile', value: '+43 664 123' } }],
     [
       'change Marsvik roof amount from 48k to 52k',

@@ -240,8 +240,12 @@ const mostWords = 6;
 
 const whose = (words: readonly string[]): string => words.join(' ').replace(/(?:['’]s|(?<=s)['’])$/, '');
 
-/** What can only be a value: a figure, a phone number, an address or a stage. */
-const isValue = (text: string): boolean => /^[$€£+(]? ?\d|@/.test(text) || (text.length > 2 && _oppStageOf(text) !== '');
+/** What can only be a value: a figure, a phone number, an address, also of a website, or a stage. */
+const isValue = (text: string): boolean =>
+  /^[$€£+(]? ?\d|@|^https?:|^[^\s.]+(?:\.[^\s.]+)*\.\p{L}{2,}(?:\/\S*)?$/u.test(text) || (text.length > 2 && _oppStageOf(text) !== '');
+
+/** Fields whose words stand in no name, so that whatever follows them is a value: "close date friday". */
+const inNoName = /\w (?:date|title|number|step)$/i;
 
 /** "Dana Castell mobile +43 664 123", "Marsvik roof stage won": the value stands right after its field. */
 function valueAfter(
@@ -251,7 +255,9 @@ function valueAfter(
   for (let at = 1; at < words.length - 1; at += 1)
     for (const length of [3, 2, 1]) {
       const [field, value] = [words.slice(at, at + length), words.slice(at + length).join(' ')];
-      if (value && isField(field) && isValue(value)) return { term: whose(words.slice(0, at)), update: { field: field.join(' '), value } };
+      const said = field.join(' ');
+      if (value && isField(field) && (inNoName.test(said) || isValue(value)))
+        return { term: whose(words.slice(0, at)), update: { field: said, value } };
     }
   return undefined;
 }
