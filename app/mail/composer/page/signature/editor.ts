@@ -49,16 +49,28 @@ export function _sigPreviewToggle(): void {
   _sigRefreshPreview();
 }
 
+/** A browser takes seconds to type hundreds of lines. */
+const longestTyped = 5000;
+
+/** Writes over the selection as typing does: whatever else changes a text can't be undone. */
 export function _sigInsertAtCursor(text: string): void {
   const area = box();
-  area?.setRangeText(text, area.selectionStart, area.selectionEnd, 'end');
   area?.focus();
+  if (text.length > longestTyped || !document.execCommand('insertText', false, text))
+    area?.setRangeText(text, area.selectionStart, area.selectionEnd, 'end');
   _sigChanged();
+}
+
+/** The words that a link will replace, as they read. */
+function selectedWords(): string {
+  const area = box();
+  const source = area?.value.slice(area.selectionStart, area.selectionEnd) ?? '';
+  return new DOMParser().parseFromString(keepAddresses(source), 'text/html').body.textContent.trim();
 }
 
 export function _sigLinkPop(anchor: Element, isMail: boolean): void {
   const content = html`${field({ label: isMail ? 'Mail address' : 'Web address', over: true, full: true, more: { id: 'zvSigLinkA' } })}
-    ${field({ label: 'Text', over: true, full: true, more: { id: 'zvSigLinkB' } })}
+    ${field({ label: 'Text', value: selectedWords(), over: true, full: true, more: { id: 'zvSigLinkB' } })}
     ${button({ label: 'Insert', kind: 'primary', small: true, press: call('_sigLinkPopAdd', isMail) })}`;
   const pop = openFloat(anchor, { label: 'Insert a link', content });
   pop.id = 'zvSigLinkPop';
@@ -104,10 +116,8 @@ export function _sigStripFormatting(): void {
   if (!/<[a-z][a-z\d]*[\s/>]/i.test(area.value)) return void on.showToast({ kind: 'info', title: 'Already plain text' });
   const broken = keepAddresses(area.value).replace(/<br\s*\/?>|<\/(?:p|div|tr|li|h[1-6]|table)>/gi, '\n');
   const text = new DOMParser().parseFromString(broken.replace(/<\/?t(?:able|body|head|r|d|h)\b[^>]*>/gi, ''), 'text/html').body.textContent;
-  area.value = text
-    .replace(/[ \t]+\n/g, '\n')
-    .replace(/\n{3,}/g, '\n\n')
-    .trim();
-  _sigChanged();
+  const plain = text.replace(/[ \t]+\n/g, '\n').replace(/\n{3,}/g, '\n\n');
+  area.select();
+  _sigInsertAtCursor(plain.trim());
   on.showToast({ kind: 'success', title: 'Formatting removed' });
 }

@@ -5,6 +5,7 @@ import { openFrame } from '#core/page/testing.ts';
 const _cfgSave = vi.fn(() => Promise.resolve(true));
 Object.assign(window, { _cfgSave, _cfgRead: () => Promise.resolve({ signature: 'Elin' }) });
 const { openSignature } = await import('./card.ts');
+const { _sigLinkPop, _sigLinkPopAdd, _sigStripFormatting } = await import('./editor.ts');
 const { _orgLogoSave, _orgLogoUrlSave } = await import('./logo.ts');
 
 test('what was typed last is saved also when the window goes at once', async () => {
@@ -29,4 +30,23 @@ test('the copy for mails is that of the logo that they show', async () => {
   expect(_cfgSave).toHaveBeenLastCalledWith({ orgLogo: svg, orgLogoPng: '' }, expect.anything(), expect.anything());
   await _orgLogoUrlSave(hosted);
   expect(_cfgSave).toHaveBeenLastCalledWith({ orgLogoUrl: '', orgLogoPng: `copy of ${svg}` }, expect.anything(), expect.anything());
+});
+
+test('a link keeps the words that it is put on, and what strips it can be undone', async () => {
+  Object.assign(on, { showToast: () => {} });
+  const place = document.body.appendChild(document.createElement('div'));
+  document.getElementById('cfgSignature')?.remove();
+  await openSignature(place);
+  const box = place.querySelector<HTMLTextAreaElement>('#cfgSignature')!;
+  box.value = 'Elin\nVisit our site';
+  box.setSelectionRange(11, 19);
+  _sigLinkPop(place, false);
+  document.querySelector<HTMLInputElement>('#zvSigLinkA')!.value = 'quill.example';
+  _sigLinkPopAdd(false);
+  const linked = 'Elin\nVisit <a href="https://quill.example" style="color:#0071e3" target="_blank">our site</a>';
+  expect(box.value).toBe(linked);
+  _sigStripFormatting();
+  expect(box.value).toBe('Elin\nVisit our site');
+  document.execCommand('undo');
+  expect(box.value).toBe(linked);
 });
