@@ -185,3 +185,14 @@ test('the people tagged on a meeting are invited to it by the mailbox, where Goo
   await on._zvInviteFor(booked, [{ email: 'dana@marsvik.example' }]);
   expect(bodyOf('/api/calendar/ics')).toMatchObject({ subject: 'Ann and Dana', location: 'Quay 4' });
 });
+
+test('a task to prepare for a meeting leads to its prep, and one to prepare a quote does not', async () => {
+  const subjects = ['Prep: Demo', 'Prepare for the demo', 'Prepare the quote', 'Preparation'];
+  const tasks = subjects.map((subject, at) => ({ id: `p${at}`, activityType: 'task', subject, status: 'open', dueDate: dayIn(at + 1) }));
+  answers['GET /api/activities'] = { ok: true, activities: tasks };
+  await on._openEntityPage('company', 'co-1');
+  await vi.waitFor(() => expect(card().textContent).toContain('Preparation'));
+  const leads = [...card().querySelectorAll('button')].filter(({ textContent }) => textContent.trim() === 'Prepare');
+  const taskOf = (button: Element): string => button.closest('.li')?.textContent ?? '';
+  expect(leads.map((button) => subjects.find((subject) => taskOf(button).includes(subject)))).toEqual(subjects.slice(0, 2));
+});

@@ -26,8 +26,9 @@ export function subjectOf({ subject, activityType }: Activity): string {
   return subject?.trim() || labelOfType(activityType);
 }
 
-/** A task to prepare for a meeting leads to that prep. */
-const isPrep = ({ subject = '' }: Activity): boolean => /^prep(?:are)?\b/i.test(subject);
+/** A task to prepare for a meeting leads to that prep; "Prepare the quote" is none. */
+const isPrep = ({ subject = '' }: Activity): boolean =>
+  /^\s*(?:prep\b|prepare\s*(?:$|:|for\b|.*\b(?:meeting|call|demo|visit)\b))/i.test(subject);
 const prepOf = ({
   subject,
   entityType,
