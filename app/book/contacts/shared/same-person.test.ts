@@ -13,6 +13,7 @@ test.each([
   ['Zelmar_Varn', 'elmar_Varn', 0.92],
   ['Zelmar_Orlick', 'Zelmar_Rorlick', 0.9],
   ['Ilsa_Varn', 'Ilsa_Varn, PhD', 0.99],
+  ['Ilsa_Varn', 'Ilsa_Varn (she/her)', 0.99],
   ['Ilsa_O’Neil', 'ilsa_ONEIL Jr.', 0.99],
   ['José_García', 'Jose_Garcia', 0.99],
   ['Анна_Иванова', 'анна_Иванова', 0.99],

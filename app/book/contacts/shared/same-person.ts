@@ -11,11 +11,13 @@ export interface Person {
 
 /** A name's letters, of any script; one who leaves the accents out means the same name. */
 const letters = (text = ''): string => unaccented(text).replace(/[^\p{L}\p{M}]/gu, '');
-const withoutSuffix = (name = ''): string =>
+/** A last name's words, without credentials and what people note behind it in brackets: "Huber (Berlin)", "Varn, PhD". */
+const familyWords = (name = ''): string[] =>
   name
-    .split(/\s+/)
-    .filter((word) => !_NAME_SUFFIX_RE.test(word))
-    .join('');
+    .replace(/\([^()]*\)/g, ' ')
+    .split(/[\s,]+/)
+    .filter((word) => word && !_NAME_SUFFIX_RE.test(word));
+const withoutSuffix = (name?: string): string => familyWords(name).join('');
 /** Lists say "n/a" or "none" of whoever has no address: that is nothing to share. */
 export const plainEmail = (email = ''): string => (email.includes('@') ? email.toLowerCase().trim() : '');
 const given = (firstName = ''): string => letters(withoutTitle(firstName));
@@ -23,10 +25,7 @@ const given = (firstName = ''): string => letters(withoutTitle(firstName));
 /** Two people with the same key are the same person; empty when either name is missing. */
 export function _ctNameKey(firstName: string, lastName: string): string {
   const first = _firstNameCanon(withoutTitle(firstName));
-  const last = unaccented(lastName)
-    .split(/\s+/)
-    .filter((word) => word && !_NAME_SUFFIX_RE.test(word))
-    .join(' ');
+  const last = familyWords(unaccented(lastName)).join(' ');
   return first && last ? `${first}|${last}` : '';
 }
 

@@ -24,6 +24,16 @@ test('each site of a pasted text becomes an item, mail addresses do not', () => 
   expect(_listParseText(`firm.example${'/'.repeat(100_000)}x`)).toHaveLength(1);
 });
 
+test.each([
+  ['2. Harlow & Sons: harlow.example', 'Harlow & Sons'],
+  ['[Harlow](https://harlow.example)', 'Harlow'],
+  ['Harlow (harlow.example)', 'Harlow'],
+  ['Harlow\thttps://harlow.example/\tAstoria', 'Harlow Astoria'],
+  ['https://harlow.example?from=mail&id=2', 'Harlow'],
+  ['Harlow Inc., harlow.example, Astoria', 'Harlow Inc. Astoria'],
+  ['3M harlow.example', '3M'],
+])('the site in "%s" is named %s', (line, name) => expect(_listParseText(line).map((item) => item.name)).toEqual([name]));
+
 test('a condition reads texts without their capitals, money as numbers and dates as days', () => {
   const record = {
     Revenue: '$1,200.50',

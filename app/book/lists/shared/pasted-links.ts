@@ -46,13 +46,22 @@ export function addressOf(site: string): string {
   return /^https?:\/\//i.test(site) ? site : `https://${site}`;
 }
 
-/** What the person wrote beside a link, when it is short enough for a name. */
+const trimMarks = (text: string): string => text.replace(/^[\s\-–—:•*|,;]+|[\s\-–—:•*|,;]+$/g, '');
+
+/** What the person wrote beside a link, when it is short enough for a name: "Harlow" of "2. Harlow (harlow.example)". */
 function besides(hit: string, line: string): string {
-  const rest = line
-    .replace(/(?<!\S)\S{0,300}@\S*/g, ' ')
-    .replace(hit, ' ')
-    .trim();
-  if (rest.length > 2 * longestName) return '';
-  const name = rest.replace(/^[\s\-–—:•*|,;]+|[\s\-–—:•*|,;]+$/g, '');
-  return name.length <= longestName ? name : '';
+  const written = line.replace(/(?<!\S)\S{0,300}@\S*/g, ' ');
+  const at = written.indexOf(hit);
+  // What follows at once is the address's own port or question.
+  const after = written.slice(at + hit.length).replace(/^(?::\d|[?#])\S*/, '');
+  const parts = [written.slice(0, at), after].map((part) => part.trim());
+  if (parts.join(' ').length > 2 * longestName) return '';
+  const name = parts
+    .map(trimMarks)
+    .join(' ')
+    .replace(/^\d{1,3}[.)]\s+/, '')
+    .replace(/\[([^[\]]*)\]\s*\(\s*\)/, '$1')
+    .replace(/\(\s*\)|<\s*>|\[\s*\]|"\s*"/g, ' ')
+    .replace(/\s+/g, ' ');
+  return name.length <= longestName ? trimMarks(name) : '';
 }

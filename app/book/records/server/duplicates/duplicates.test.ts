@@ -164,3 +164,18 @@ test('a company and its divisions share a website and are several', async () => 
   const alike = (await groupsOf('company')).map(({ records }) => records.map(({ id }) => id));
   expect(alike.filter(([id = '']) => id.startsWith('Norr'))).toEqual([['Norr-2', 'Norr-3']]);
 });
+
+test('a number is the same with and without its country', async () => {
+  for (const [id, lastName, phone] of [
+    ['Paris-1', 'Morel', '+33 1 23 45 67 81'],
+    ['Paris-2', 'M.', '01 23 45 67 81'],
+    ['Berlin-1', 'Hahn', '+49 (0)30 1234568'],
+    ['Berlin-2', 'H.', '030/123 45 68'],
+  ] as const)
+    await put('contact', { id, firstName: 'Claire', lastName, phone });
+  const alike = (await groupsOf('contact')).map(({ records }) => records.map(({ id }) => id));
+  expect(alike.filter(([id]) => /^(?:Paris|Berlin)/.test(id!))).toEqual([
+    ['Paris-1', 'Paris-2'],
+    ['Berlin-1', 'Berlin-2'],
+  ]);
+});

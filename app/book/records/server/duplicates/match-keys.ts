@@ -54,7 +54,8 @@ const noNumber = /^(?:(\d)\1*|1234567(?:890?)?)$/;
 function phoneKey(record: Fields, name: string): string {
   const [number = ''] = _digits(firstText(record, 'mobile', 'companyPhone', 'phone')).split('x');
   const digits = number.replace('+', '').slice(-10);
-  return digits.length >= 7 && !noNumber.test(digits) && name ? `${digits}|${name}` : '';
+  // The last eight are the same with and without the country: "+33 1 23 45 67 81" is "01 23 45 67 81" at home.
+  return digits.length >= 7 && !noNumber.test(digits) && name ? `${digits.slice(-8)}|${name}` : '';
 }
 
 /** The letters of a person's last name, without what stands after it. */
