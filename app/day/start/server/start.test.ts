@@ -479,7 +479,7 @@ test('an agent’s day holds the showings, events and open houses, and a summary
   const tour = { when: `${addDays(today, 2)}T15:00`, kind: 'Showings', title: 'Three homes' };
   expect(await app.api(recordSummary, { type: 'contact', id: 'walt' })).toMatchObject({ next: [tour] });
   expect(await app.api(recordSummary, { type: 'on_market', id: 'h1' })).toMatchObject({
-    stands: { text: 'Under contract.' },
+    stands: { text: 'Under contract.', source: 'From the listing itself' },
     next: [{ when: today, kind: 'Open house' }, tour],
     feedback: [{ who: 'Erik', chips: [{ q: 'Kitchen', v: 'Small' }], note: 'Too dark', loved: true }],
     roles: {},

@@ -121,7 +121,8 @@ function standing(app: App, type: Table, record: AnyRecord): RecordSummary['stan
   const said = [stage && capital(stage), close && `${hasClosed ? 'closed' : 'closes'} ${shownForm(close)}`, step && `next: ${step}`]
     .filter(Boolean)
     .join(', ');
-  return said ? { text: `${said}.`, source: `From the ${singularLabel(type).toLowerCase()} itself` } : undefined;
+  const label = singularLabel(type, app.use(customTypes).all().get(type)).toLowerCase();
+  return said ? { text: `${said}.`, source: `From the ${label} itself` } : undefined;
 }
 
 const action = (key: RecordAction['key'], label: string, why: string): RecordAction => ({ key, label, why });
