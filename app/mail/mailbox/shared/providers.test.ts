@@ -8,6 +8,8 @@ test.each<[Config, string | null]>([
   [{ emailProvider: 'gmail', gmailImapUrl: 'imaps://127.0.0.1:4993/' }, '127.0.0.1:4993'],
   [{ emailProvider: 'custom', imapHost: ' mail.harlow.example ', imapPort: 'none' }, 'mail.harlow.example:993'],
   [{ emailProvider: 'imap', imapHost: 'mail.harlow.example', imapPort: '143' }, 'mail.harlow.example:143 in the clear'],
+  [{ emailProvider: 'custom', imapHost: 'mail.harlow.example:143' }, 'mail.harlow.example:143 in the clear'],
+  [{ emailProvider: 'custom', imapHost: 'https://mail.harlow.example/', imapPort: '' }, 'mail.harlow.example:993'],
   [{ emailProvider: 'custom' }, null],
   [{ emailProvider: 'constructor' }, null],
 ])('the mailbox of %o is read at %s', (config, expected) => {

@@ -59,8 +59,11 @@ const startTlsPorts = new Set([143, 25, 587, 2525]);
 export function mailServer(config: Config, protocol: 'imap' | 'smtp'): MailServer | null {
   const provider = _emailProviderEff(config);
   if (!hasOwnServers(provider)) return knownServer(config, provider, protocol);
-  const host = config[`${protocol}Host`]?.trim() ?? '';
-  const port = parseInt(String(config[`${protocol}Port`] ?? ''), 10) || usualPort[protocol];
+  const typed = config[`${protocol}Host`]?.trim() ?? '';
+  // Copied from a provider's page, a name may come as an address or with its port.
+  const named = URL.parse(`https://${typed.replace(/^[a-z]+:\/\//i, '')}`);
+  const host = named?.hostname || typed;
+  const port = parseInt(String(config[`${protocol}Port`] ?? ''), 10) || Number(named?.port) || usualPort[protocol];
   return host ? { host, port, secure: !startTlsPorts.has(port) } : null;
 }
 

@@ -4,7 +4,7 @@ import { html, type Html } from '#core/page/html.ts';
 import { button, card, field, iconButton, radio, sectionHead, select, textArea } from '#core/page/kit.ts';
 import { capital } from '#core/shared/capital.ts';
 import { _aiMode, localWindow } from '../../shared/routing.ts';
-import { chosenProvider, keyOf, vendors } from '../../shared/vendors.ts';
+import { chosenProvider, keyOf, vendors, type Vendor } from '../../shared/vendors.ts';
 import * as audit from './audit.ts';
 import * as persona from './persona.ts';
 import * as provider from './provider.ts';
@@ -28,12 +28,12 @@ export async function openProvider(place: HTMLElement): Promise<void> {
   // A key that was taken out since is not shown any more.
   for (const key of Object.keys(config)) if (!Object.hasOwn(now, key)) Reflect.deleteProperty(config, key);
   Object.assign(config, now);
-  const keys = Object.entries(vendors).map(([vendor, { name }]) =>
+  const keys = (Object.entries(vendors) as [Vendor, { name: string }][]).map(([vendor, { name }]) =>
     field({
       label: name,
       type: 'password',
       value: keyOf(config, vendor),
-      input: call('_aiKeysPaint'),
+      input: call('_aiKeyTyped', vendor),
       more: { id: `cfgAiKey${capital(vendor)}`, placeholder: 'API key' },
       ...(vendor === 'openai' && { end: button({ label: 'Ask for one', small: true, press: call('_requestApiKey', 'openai') }) }),
     }),

@@ -54,6 +54,13 @@ export function _aiKeysPaint(): void {
   setValue('cfgAiApiKey', isVendor(provider()) ? typed(keyField(provider())) : '');
 }
 
+/** Without a provider no key is used, so the first one that is typed chooses its own. */
+export function _aiKeyTyped(vendor: Vendor): void {
+  if (provider() || !typed(keyField(vendor))) return _aiKeysPaint();
+  setValue('cfgAiProvider', vendor);
+  _aiProviderChanged(true);
+}
+
 function endpointLine(aiCustomUrl: string): Html {
   const host = URL.parse(aiCustomUrl)?.hostname;
   if (!aiCustomUrl) return html``;
