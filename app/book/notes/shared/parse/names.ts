@@ -89,6 +89,9 @@ export function findContactInText<Contact extends KnownContact>(
   );
 }
 
+/** A name as it is compared where accents don't count. */
+export const plain = (name: string | null | undefined): string => norm((name ?? '').normalize('NFD').replace(/\p{M}/gu, ''));
+
 /** The contact that a typed name means; a first name is enough where one alone bears it. */
 export function matchContact<Contact extends KnownContact>(
   name: string | null | undefined,
@@ -97,6 +100,9 @@ export function matchContact<Contact extends KnownContact>(
 ): Contact | null {
   const typed = norm(name);
   if (!typed) return null;
-  const fits = (contacts ?? []).filter((contact) => `${norm(contactName(contact))} `.startsWith(`${typed} `));
-  return onlyOne(fits, companyId);
+  const begins = (name: string, start: string): boolean => `${name} `.startsWith(`${start} `);
+  const fits = (contacts ?? []).filter((contact) => begins(norm(contactName(contact)), typed));
+  // On a phone "José García" is soon "Jose Garcia".
+  const alike = fits.length ? fits : (contacts ?? []).filter((contact) => begins(plain(contactName(contact)), plain(name)));
+  return onlyOne(alike, companyId);
 }

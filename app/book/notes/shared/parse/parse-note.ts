@@ -8,6 +8,7 @@ import {
   findContactInText,
   matchCompany,
   matchContact,
+  plain,
   type KnownCompany,
   type KnownContact,
 } from './names.ts';
@@ -24,11 +25,14 @@ export interface ParsedNote extends About {
 
 const word = String.raw`(?!I\b|\p{L}*day\b)\p{Lu}[\p{L}\p{N}'’-]*`;
 const firm = String.raw`${word}(?: (?:& )?${word}){0,3}`;
+/** "Weber Bau GmbH" and "Smith & Sons" are called too, and are nobody's name. */
+const legalForm = '(?:GmbH|AG|KG|OHG|UG|SE|Inc|Corp|Corporation|LLC|LLP|Ltd|Limited|PLC|plc|BV|SA|SARL|Srl)';
+const legalFirm = String.raw`${word}(?: (?:& )?${word}){0,3}? (?:${legalForm}|& (?:Co|Sons|Söhne|Partners?|Associates)(?:\.? ${legalForm})?)(?![\p{L}\p{N}])`;
 const fullName = String.raw`${word}(?: (?:(?:al|bin|da|de|del|den|der|di|dos|du|la|le|ter|van|von) ){0,2}${word}){0,2}`;
 /** "Met Dana Whitfield, head of purchasing at Harbor Foods". */
 const metSomebody = new RegExp(
-  String.raw`\b(?:[Mm]et(?: with)?|(?<!\b(?:deal|opportunity|opp|account|company|firm|project|is|are|was) )[Cc]alled|[Cc]all with|(?:[Ss]poke|[Tt]alked) (?:to|with)|[Ii]ntroduced to) (?:(?:Dr|Mrs?|Ms|Prof)\.? )?(?<person>${fullName})` +
-    String.raw`(?:(?:, (?<title>[^,.\n]{2,40}?),?)? (?:at|from) (?<company>${firm}))?`,
+  String.raw`\b(?:[Mm]et(?: with)?|(?<!\b(?:deal|opportunity|opp|account|company|firm|project|is|are|was) )[Cc]alled|[Cc]all with|(?:[Ss]poke|[Tt]alked) (?:to|with)|[Ii]ntroduced to) (?:(?<firm>${legalFirm})|(?:(?:Dr|Mrs?|Ms|Prof|Herr|Frau)\.? )?(?<person>${fullName})` +
+    String.raw`(?:(?:, (?<title>[^,.\n]{2,40}?),?)? (?:at|from) (?<company>${firm}))?)`,
   'u',
 );
 const wentSomewhere = new RegExp(String.raw`\b(?:[Vv]isited|[Ss]topped by|[Nn]ew account:?) (?<company>${firm})`, 'u');
@@ -41,7 +45,8 @@ const noPerson =
 function writtenIn(text: string, selfNames: readonly string[]): { person: string; title: string; company: string } {
   const card = readCard(text, { selfNames });
   const said = { person: '', title: '', company: '', ...wentSomewhere.exec(text)?.groups };
-  const met = metSomebody.exec(text)?.groups ?? {};
+  const { firm: called, ...met } = metSomebody.exec(text)?.groups ?? {};
+  if (called) said.company = called;
   if (noPerson.test(met['person'] ?? '')) delete met['person'];
   if (!selfNames.map(norm).includes(norm(met['person'])))
     Object.assign(said, Object.fromEntries(Object.entries(met).filter(([, part]) => part)));
@@ -63,12 +68,15 @@ export function parseNote(
   const named = matchCompany(written.company, companies);
   const found = named ?? findCompanyInText(text, companies);
   const person = matchContact(written.person, contacts, found?.id) ?? findContactInText(text, contacts, found?.id);
-  const company = found ?? companies.find(({ id }) => id === person?.companyId);
   const isKnown = contacts.some((contact) => {
-    const [one = '', other = ''] = [contactName(contact), written.person].map((name) => norm(name.normalize('NFD').replace(/\p{M}/gu, '')));
-    return `${one} `.startsWith(`${other} `) || `${other} `.startsWith(`${one} `);
+    const [one, other] = [plain(contactName(contact)), plain(written.person)];
+    return `${one} `.startsWith(`${other} `) || `${other} `.startsWith(`${one} `) || one.endsWith(` ${other}`);
   });
   const isFirm = companies.some((company) => matchCompany(written.person, [company]));
+  // "Called Harlow" is about the one firm whose name begins so, unless somebody is called so too.
+  const spoken = isKnown || written.company ? null : matchCompany(written.person, companies);
+  const isShort = spoken && norm(companyName(spoken)).startsWith(norm(written.person));
+  const company = found ?? companies.find(({ id }) => id === person?.companyId) ?? (isShort ? spoken : undefined);
   return {
     person: { ...(person && { id: person.id }), name: person ? contactName(person) : '' },
     company: { ...(company && { id: company.id }), name: company ? companyName(company) : '' },

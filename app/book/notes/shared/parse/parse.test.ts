@@ -162,7 +162,20 @@ test('a person is named whole, whatever stands before or within the name', () =>
   expect(named('Will Moss')).toMatchObject({ name: 'Will Moss' });
   for (const text of ['Called Mom', 'Called HR', 'Call with Legal on Monday', 'Spoke with the CEO of Acme', 'Visited Harlow'])
     expect(named(text), text).toBeUndefined();
-  expect(parseNote('Met José Garcia', wednesday, [], [{ id: '1', name: 'José García' }]).newPerson).toBeUndefined();
+  const known = [{ id: '1', name: 'José García' }];
+  expect(parseNote('Met Jose Garcia', wednesday, [], known)).toMatchObject({ person: { id: '1' } });
+  expect(parseNote('Called Mr. Garcia', wednesday, [], known).newPerson).toBeUndefined();
+});
+
+test('whoever calls a firm called nobody of that name', () => {
+  for (const name of ['Weber Bau GmbH', 'Smith & Sons', 'Holt & Co. KG', 'Blue Ocean Ltd']) {
+    const { newPerson, newCompany } = parseNote(`Called ${name} about the quote`, wednesday, [], []);
+    expect([newPerson, newCompany]).toEqual([undefined, { name }]);
+  }
+  const firms = [{ id: 'n', companyName: 'Nordwind Logistics, Inc.' }];
+  expect(parseNote('Spoke to Nordwind', wednesday, firms, []).company.id).toBe('n');
+  const namesakes = ['Moss', 'Shah'].map((lastName) => ({ id: lastName, firstName: 'Nordwind', lastName }));
+  expect(parseNote('Spoke to Nordwind', wednesday, firms, namesakes).company.id).toBeUndefined();
 });
 
 test('an amount keeps its magnitude, however that is written', () => {
