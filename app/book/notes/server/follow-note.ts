@@ -67,7 +67,10 @@ async function isLogged({ store }: App, note: Note, day: string): Promise<boolea
 
 /** The call or meeting that is still to come, with the words that plan it. */
 const planned =
-  /(?:\b(?:set ?up|schedul|book|arrang|plan|need|want|propos)\w*(?:\s+[\w'’-]+){0,3}?|\b(?:will|to|should|must|let['’]?s)|['’]ll)\s+(?:call|meeting|demo|visit|on-?site)\b/gi;
+  /(?:\b(?:set ?up|schedul|book|arrang|plan|need|want|propos|request|ask(?:s|ed)?(?: us| me)? for)\w*(?:\s+[\w'’-]+){0,3}?|\b(?:will|to|should|must|let['’]?s)|['’]ll)\s+(?:call|meeting|demo|visit|on-?site)\b/gi;
+
+/** "We haven't met with them yet" tells of no meeting. */
+const notHeld = /\b(?:(?:has|have|had)(?:n['’]?t| not)|never)(?: yet| ever| actually| even)? (?:met|had|held|spoken?|talked)\b/gi;
 
 const meeting = '(?:call|meeting|demo|visit)';
 const off = '(?:cancell?ed|postponed|rescheduled|called off|moved)';
@@ -90,7 +93,7 @@ function soFar(text: string, written: Date): string {
 /** What the user says a note is of counts before its words, but those of an attempt that reached nobody. */
 function talkIn({ text = '', noteType = '' }: Note, written: Date, { loadConfig }: App): ActivityClass | null {
   if (/^internal/i.test(noteType)) return null;
-  const said = text.replace(planned, ' ');
+  const said = text.replace(planned, ' ').replace(notHeld, ' ');
   const told = _classifyNoteActivity(said);
   if (told?.kind === 'outreach') return told;
   if (!talk.test(noteType)) return _classifyNoteActivity(soFar(said, written));

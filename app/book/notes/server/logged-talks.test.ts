@@ -48,6 +48,12 @@ test('a day of calls counts each one, beside the try that reached nobody', async
   ]);
 });
 
+test('a talk that somebody asked for, or that never was, is not logged', async () => {
+  const texts = ['We haven’t met with them yet', 'She asked for a demo with her team', 'They never spoke to our rival', 'We met with them'];
+  for (const [at, text] of texts.entries()) await app.api(saveRecord, note(`not-${at}`, { entityId: 'Cont-not', text }) as never);
+  expect((await app.store.find('activity', { contactId: 'Cont-not' })).map(({ notes }) => notes)).toEqual([texts[3]]);
+});
+
 test('a call with one of an account’s people is another than the meeting with somebody else that day', async () => {
   const meeting = { activityType: 'meeting', subject: 'The hall', status: 'done', companyId: 'Comp-2', contactIds: ['Cont-a'] };
   await app.store.put('activity', { id: 'met', date: new Date(app.now()).toISOString(), ...meeting });
