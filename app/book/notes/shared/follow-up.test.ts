@@ -35,6 +35,15 @@ test.each([
   ['Follow up on the offer of February 20', null],
   ['Follow up in May', '2026-05-01'],
   ['Check in early April, they may have news', '2026-04-01'],
+  ['Good talk. On Friday I’ll follow up with Dana', '2026-03-06'],
+  ['3/20: follow up', '2026-03-20'],
+  ['Met Dana Monday, will follow up', null],
+  ['Monday follow-up call went well', null],
+  ['Follow up: 3/20', '2026-03-20'],
+  ['Check in Mon 3/16', '2026-03-16'],
+  ['Follow up 15.03.', '2026-03-15'],
+  ['Follow up later this week', '2026-03-06'],
+  ['Follow up in 6 mos', '2026-09-04'],
 ])('%s: %s', (text, day) => expect(followUpDay(text, new Date(2026, 2, 4, 16))).toBe(day));
 
 test.each([
@@ -47,6 +56,9 @@ test.each([
   ['Follow up with Dana re: pricing', 'Follow up with Dana'],
   ['Left a message. Follow up with her on Friday', 'Schedule follow-up'],
   ['Follow up with her boss', 'Follow up with Her Boss'],
+  ['Follow up with Dana within 3 days', 'Follow up with Dana'],
+  ['Follow up with Dana March 12', 'Follow up with Dana'],
+  ['Follow up with Dana end of month', 'Follow up with Dana'],
   ['Schedule an internal sync, then a call with our partner', 'Schedule internal call|Schedule call with partner'],
   ['Need to book a demo; circle back', 'Schedule follow-up|Set up meeting'],
   ['Bookings met with doubt', ''],

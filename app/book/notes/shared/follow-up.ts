@@ -1,5 +1,5 @@
 import { localDay } from '#book/records/shared/calendar-day.ts';
-import { extractDate, monthNamed } from './parse/day.ts';
+import { extractDate, monthNamed, type FoundDate } from './parse/day.ts';
 import { endsHere } from './sentence-end.ts';
 
 const promise = /follow ?-?up|circle back|check ?back|check in|touch base|reconnect|reach back|next steps?|let'?s connect|reach out/;
@@ -20,6 +20,24 @@ export function _parseFollowupOffsetDays(text: string): number | null {
   return said.includes('tomorrow') ? 1 : null;
 }
 
+/** What may stand between a day and the promise made for it: "On Friday I will follow up". */
+const between =
+  /(?:[\s,:–—-]|(?<![\p{L}'’])(?:i|we|i['’]ll|we['’]ll|will|to|should|must|need|have|please|let['’]?s|then|also|and|a)(?=[\s,:]))*$/iu;
+const besideDay = /^\W*(?:(?:and|but|so|then|on|by|\p{L}+day)\W+)*$/iu;
+const isPast = /\b(?:went|was|had|did|sent|done|got|held)\b/i;
+
+/** The day that a promise begins with; one on which something else happens is none. */
+function dayInFront(before: string, from: Date): FoundDate | null {
+  const sentence = before.slice(-80).split(endOfSentence).at(-1) ?? '';
+  const clause = `on ${sentence
+    .replace(between, '')
+    .split(/[,;:]\s|\s[–—-]\s/)
+    .at(-1)!
+    .trim()}`;
+  const found = extractDate(clause, from);
+  return found && besideDay.test(`${clause.replace(found.phrase, '')} `) ? found : null;
+}
+
 /**
  * The day, `YYYY-MM-DD`, on which a note written at `from` promises to follow up; null when it names none. The sentence of
  * the promise tells it, and only where that names no day the rest of the note.
@@ -28,8 +46,12 @@ export function followUpDay(text: string, from: Date): string | null {
   const said = text.toLowerCase().replaceAll('’', "'");
   const at = said.search(promise);
   if (/\b(?:no need to|don'?t|do not|never) $/.test(said.slice(0, Math.max(0, at)))) return null;
-  const sentence = at < 0 ? '' : text.slice(at).split(endOfSentence)[0]!;
-  const named = extractDate(sentence, from) ?? monthNamed(sentence, from, 'first');
+  const rest = at < 0 ? '' : text.slice(at);
+  const end = endOfSentence.exec(rest);
+  // With its mark: "15.03." ends on one of its own.
+  const sentence = end ? rest.slice(0, end.index + end[0].length) : rest;
+  const inFront = at > 0 && !isPast.test(sentence) ? dayInFront(text.slice(0, at), from) : null;
+  const named = inFront ?? extractDate(sentence, from) ?? monthNamed(sentence, from, 'first');
   if (named) return named.date;
   const offset = _parseFollowupOffsetDays(text);
   return offset === null ? null : localDay(new Date(from.getFullYear(), from.getMonth(), from.getDate() + offset));

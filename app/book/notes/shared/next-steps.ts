@@ -22,11 +22,14 @@ const toMeet = new RegExp(
 /** Words that tell when or about what, and are no part of a name. */
 const noName: ReadonlySet<string> = new Set(
   `next tomorrow today about on regarding re to by this and so then later soon asap before after when once week weeks month months monday tuesday
-  wednesday thursday friday eod eow`.split(/\s+/),
+  wednesday thursday friday saturday sunday mon tue tues wed thu thurs fri sat eod eow`.split(/\s+/),
 );
 
 /** What stands behind one of these is about the name, and no part of it. */
-const behindName: ReadonlySet<string> = new Set('about on regarding re for if unless at before after when once'.split(' '));
+const behindName: ReadonlySet<string> = new Set(
+  `about on regarding re for if unless at before after when once in to until till within via because as who is early late mid january february march april
+  june july august september october november december`.split(/\s+/),
+);
 
 /** Whoever is meant by one of these is told by the rest of the note. */
 const pronouns: ReadonlySet<string> = new Set('her him them it you us me both everyone everybody'.split(' '));
@@ -48,6 +51,7 @@ export function _detectNextSteps(text: string): NextStep[] {
     .replaceAll('’', "'")
     .replace(/[:/]|\)/g, ' ')
     .replaceAll('(', ' . ')
+    .replace(/ (?=end of )/g, ' . ')
     // No name and no phrase goes on behind the end of a clause.
     .replace(/[,;!?\n]|(?<!\b(?:dr|mrs?|ms|prof|st|[a-z]))\.(?=\s|$)/g, ' . ')
     .replace(/\s+/g, ' ')

@@ -35,7 +35,7 @@ const countOf = (words: string): number => {
 const several = '(?:a )?couple(?: of)?|(?:a )?few|an?';
 const daysOf: { readonly [unit: string]: number } = { day: 1, fortnight: 14 };
 const later = (from: Date, count: string, unit: string): string =>
-  unit.toLowerCase() === 'month' ? monthsOn(from, countOf(count)) : daysOn(from, countOf(count) * (daysOf[unit.toLowerCase()] ?? 7));
+  /^mo/i.test(unit) ? monthsOn(from, countOf(count)) : daysOn(from, countOf(count) * (daysOf[unit.toLowerCase()] ?? 7));
 
 const monthName = '(?:jan|feb|mar|apr|may|jun|jul|aug|sep|oct|nov|dec)[a-z]{0,6}';
 const weekdays = ['sun', 'mon', 'tue', 'wed', 'thu', 'fri', 'sat'];
@@ -125,7 +125,7 @@ const forms: [pattern: string, read: Read][] = [
   [String.raw`(?<day>\d{4}-\d\d-\d\d)(?!\d)`, ({ day = '' }) => readDay(day)],
   [String.raw`(?<day>\d\d?(?:/\d\d?/(?:\d{4}|\d\d)|\.\d\d?\.20\d\d))(?!\d)`, ({ day = '' }) => readDay(day)],
   [
-    String.raw`(?<=\b(?:on|by|until|till|before|due|for|date|follow[ -]?up)\s)(?<month>0?[1-9]|1[0-2])/(?<day>\d\d?)(?![\d/])`,
+    String.raw`(?<=\b(?:on|by|until|till|before|due|for|date|follow[ -]?up):?\s)(?<month>0?[1-9]|1[0-2])/(?<day>\d\d?)(?![\d/])`,
     ({ month, day }, now) => coming((year) => readDay(`${month}/${day}/${year}`, 'month first'), now),
   ],
   [
@@ -153,7 +153,7 @@ const forms: [pattern: string, read: Read][] = [
   ],
   [
     // "By 1.12." is written so where the day comes first.
-    String.raw`(?<=\b(?:on|by|until|till|before|due|for) )(?<day>\d\d?)\.(?<month>0?[1-9]|1[0-2])\.(?!\d)`,
+    String.raw`(?<=\b(?:on|by|until|till|before|due|for|date|follow[ -]?up):? )(?<day>\d\d?)\.(?<month>0?[1-9]|1[0-2])\.(?!\d)`,
     ({ day, month }, now) => coming((year) => readDay(`${year}-${month}-${day}`), now),
   ],
   [String.raw`(?:the )?(?<day>\d\d?)(?:st|nd|rd|th) of next month\b`, ({ day }, now) => readDay(`${monthsOn(now, 1).slice(0, 8)}${day}`)],
@@ -162,7 +162,7 @@ const forms: [pattern: string, read: Read][] = [
   [String.raw`(?:tomorrow|tmrw)\b`, (_, now) => daysOn(now, 1)],
   [
     // Of "in 2 to 3 weeks" the earlier counts.
-    String.raw`(?:with)?in (?:about |the next )?(?<count>${several}|${number})(?:(?: to | or | ?[-–] ?)${number})? (?<unit>day|week|wk|fortnight|month)s?\b`,
+    String.raw`(?:with)?in (?:about |the next )?(?<count>${several}|${number})(?:(?: to | or | ?[-–] ?)${number})? (?<unit>day|week|wk|fortnight|month|mo)s?\b`,
     ({ count = '', unit = '' }, now) => later(now, count, unit),
   ],
   [
@@ -181,7 +181,7 @@ const forms: [pattern: string, read: Read][] = [
     String.raw`next week(?:,? on|,)? (?<name>${dayName})`,
     ({ name = '' }, now) => weekdayDate(now, weekdays.indexOf(name.slice(0, 3).toLowerCase()), true),
   ],
-  [String.raw`next week\b`, (_, now) => daysOn(now, 7)],
+  [String.raw`next (?:week|wk)\b`, (_, now) => daysOn(now, 7)],
   [String.raw`next month\b`, (_, now) => monthsOn(now, 1)],
   [
     // "Friday week" and "the Friday after next" mean different days to different people.
@@ -189,7 +189,7 @@ const forms: [pattern: string, read: Read][] = [
     ({ next, week, name = '' }, now) => weekdayDate(now, weekdays.indexOf(name.slice(0, 3).toLowerCase()), Boolean(next ?? week)),
   ],
   [
-    String.raw`(?:the )?end of (?:the |this )?(?<period>week|month|quarter|year)\b`,
+    String.raw`(?:(?:the )?end of (?:the |this )?|later this )(?<period>week|month|quarter|year)\b`,
     ({ period = '' }, now) => endOf(period.toLowerCase(), now),
   ],
   [
@@ -211,7 +211,7 @@ const forms: [pattern: string, read: Read][] = [
 ];
 const writtenDay = String.raw`(?:the )?\d\d?(?:st|nd|rd|th)?(?: of)? ${fullMonth}\b|${fullMonth}\.? \d|\d\d?/\d\d?\b|\d{4}-\d\d-\d|the \d\d?(?:st|nd|rd|th)\b`;
 /** A weekday with its date, as in "Friday, January 8": the date says which Friday. */
-const besideDate = new RegExp(String.raw`(?<![\p{L}\d])${dayName}\.?,? \(?(?=${writtenDay})`, 'giu');
+const besideDate = new RegExp(String.raw`(?<![\p{L}\d])(?:${dayName}|(?:mon|wed|sat|sun)\b)\.?,? \(?(?=${writtenDay})`, 'giu');
 const patterns = forms.map(([pattern, read]) => ({ pattern: new RegExp(String.raw`(?<![\p{L}\d/])${pattern}`, 'giu'), read }));
 
 /** The first day that a text names, counted from the day on which it was written. */
