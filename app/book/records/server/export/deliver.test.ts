@@ -4,6 +4,7 @@ import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { join } from 'node:path';
 import { expect, onTestFinished, test } from 'vitest';
+import { homeFolder } from '#core/server/home-folder.ts';
 import { startTestApp } from '#core/server/testing.ts';
 import { features } from '#features.server.ts';
 
@@ -28,6 +29,8 @@ test('an export is put into the folder or the database that the user named, unde
   });
   expect(await deliver('to-folder', '../../a.csv')).toEqual({ ok: true, path: join(exportFolder, 'a.csv') });
   expect(readFileSync(join(exportFolder, 'a.csv'), 'utf8')).toBe('[1]');
+  await app.saveConfig({ exportFolder: '~/Exports' });
+  expect(await deliver('to-folder', 'a.csv')).toEqual({ ok: true, path: join(homeFolder(app), 'Exports', 'a.csv') });
   expect([await deliver('to-cloud', 'contacts 1.5.json'), await deliver('to-cloud', 'x')]).toMatchObject([{ ok: true }, { ok: false }]);
   expect(got[0]).toBe('PUT /book/contacts%201_5.json?auth=key [1]');
 });

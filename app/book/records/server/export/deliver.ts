@@ -4,6 +4,7 @@ import { z } from 'zod';
 import type { App } from '#core/server/app.ts';
 import { answer, type Access, type Answered } from '#core/server/feature.ts';
 import { readBody } from '#core/server/http/body.ts';
+import { fromHome } from '#core/server/home-folder.ts';
 import { isLoopback } from '#core/server/outbound/address.ts';
 import { refuse, Reply } from '#core/server/reply.ts';
 import { exportToCloud, exportToFolder } from '../../shared/export-delivery.ts';
@@ -20,7 +21,7 @@ export const answerDeliveries: Answered[] = [
     exportToFolder,
     { name },
     async (sent, app, { req }) => {
-      const folder = (app.loadConfig().exportFolder ?? '').trim();
+      const folder = fromHome(app, app.loadConfig().exportFolder ?? '');
       if (!isAbsolute(folder)) return refuse(400, 'Name the folder for exports in Settings → Export & backup first.');
       const file = await readBody(req, largest);
       return file instanceof Reply ? file : intoFolder(folder, sent.name, file);
