@@ -34,8 +34,19 @@ function madeAt(name: string): number {
   return Date.parse(stamp.replace(/T(\d\d)-(\d\d)-(\d\d)-(\d+)Z$/, 'T$1:$2:$3.$4Z'));
 }
 
+const dayMs = 24 * 60 * 60_000;
+
+/** What was begun more than a day ago was cut off, by a computer that was shut down, say: each takes a snapshot's room. */
+async function clearCutOff(folder: string, now: number): Promise<void> {
+  const names = (await readdir(folder).catch(() => [])).filter((name) => /^zovira-snapshot-.+\.zip\.partial$/.test(name));
+  for (const name of names) {
+    const begun = madeAt(name.replace(/\.partial$/, ''));
+    if (begun && now - begun > dayMs) await rm(join(folder, name), { force: true }).catch(() => {});
+  }
+}
+
 /**
- * Deletes the oldest snapshots beyond `keep`, and nothing else. What can't be deleted stays. Those from after `now` go
+ * Deletes the oldest snapshots beyond `keep`, and what is left of unfinished ones; nothing else. What can't be deleted stays. Those from after `now` go
  * first: they were made while the clock was ahead, and would take the place of every new one.
  */
 export async function _pruneSnapshots(folder: string, keep: number = 0, now: number = Date.now()): Promise<void> {
@@ -44,4 +55,5 @@ export async function _pruneSnapshots(folder: string, keep: number = 0, now: num
   const byAge = [...names.filter(isAhead), ...names.filter((name) => !isAhead(name))];
   const spare = byAge.slice(0, -Math.max(1, Math.trunc(keep) || 10));
   await Promise.all(spare.map((name) => rm(join(folder, name), { force: true }).catch(() => {})));
+  await clearCutOff(folder, now);
 }

@@ -24,10 +24,12 @@ test('a snapshot is written when one is due; the newest few stay, and files that
   await app.saveConfig({ backupSchedule: 'daily' });
   const [first = ''] = await after(0);
   writeFileSync(join(backupDir, 'notes.zip'), '');
+  // Of a snapshot that a shutdown cut off.
+  writeFileSync(join(backupDir, `${first}.partial`), '');
   // Settings that were written back from an older copy don't bring a second one.
   await app.saveConfig({ backupLastAt: '' });
-  expect(await after(23)).toEqual([first]);
-  expect(await after(2)).toHaveLength(2);
+  expect(await after(23)).toEqual([first, `${first}.partial`]);
+  expect((await after(2)).filter((name) => name.endsWith('.zip'))).toHaveLength(2);
   const third = await after(25);
   expect([third.length, third.includes(first), existsSync(join(backupDir, 'notes.zip'))]).toEqual([2, false, true]);
   expect(await app.api(backupSettings, {})).toMatchObject({

@@ -11,7 +11,7 @@ import { mentionsOf, taggedPeople, type Note } from '../shared/note.ts';
 import { extractDate } from '../shared/parse/day.ts';
 import { loggedActivityId, promisedActivityId } from '../shared/promise.ts';
 import { _zvActLabel } from '../shared/row.ts';
-import { sentencesOf } from '../shared/sentence-end.ts';
+import { sentencesOf, unquoted } from '../shared/sentence-end.ts';
 import { _notesLooksLikeTranscript } from '../shared/speech.ts';
 import { notes } from './door.ts';
 import { idFields } from './with-people.ts';
@@ -41,7 +41,7 @@ function taskSubject(note: Note): string {
   const people = taggedPeople(note);
   const who = mentionsOf(note).filter(({ id = '' }) => people.includes(id));
   if (who.length === 1 && who[0]?.label) return `Follow up with ${who[0].label}`;
-  return _detectNextSteps(note.text ?? '').find(({ subject }) => subject.startsWith('Follow up with'))?.subject ?? 'Follow up';
+  return _detectNextSteps(unquoted(note.text ?? '')).find(({ subject }) => subject.startsWith('Follow up with'))?.subject ?? 'Follow up';
 }
 
 const talk = /call|meet|demo|visit|on-?site/i;
@@ -93,7 +93,7 @@ function soFar(text: string, written: Date): string {
 /** What the user says a note is of counts before its words, but those of an attempt that reached nobody. */
 function talkIn({ text = '', noteType = '' }: Note, written: Date, { loadConfig }: App): ActivityClass | null {
   if (/^internal/i.test(noteType)) return null;
-  const said = text.replace(planned, ' ').replace(notHeld, ' ');
+  const said = unquoted(text).replace(planned, ' ').replace(notHeld, ' ');
   const told = _classifyNoteActivity(said);
   if (told?.kind === 'outreach') return told;
   if (!talk.test(noteType)) return _classifyNoteActivity(soFar(said, written));
@@ -103,7 +103,7 @@ function talkIn({ text = '', noteType = '' }: Note, written: Date, { loadConfig 
 const writtenAt = (note: Note, { now }: App): Date => new Date(noteTime(note, now()) || now());
 
 function promisedIn(note: Note, written: Date): Pick<Activity, 'subject' | 'dueDate'> | undefined {
-  const dueDate = followUpDay(note.text ?? '', written);
+  const dueDate = followUpDay(unquoted(note.text ?? ''), written);
   return dueDate ? { subject: taskSubject(note), dueDate } : undefined;
 }
 

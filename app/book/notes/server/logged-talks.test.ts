@@ -8,6 +8,7 @@ import { slotData } from '#insight/dashboards/shared/slots.ts';
 import { importRoute } from '#mail/mailbox/shared/import.ts';
 import { contactRelationship } from '#outreach/engagement/shared/contact-relationship.ts';
 import { features } from '#features.server.ts';
+import { _notesDetectTasks } from '../shared/detect-tasks.ts';
 import { deleteNote, editNote, undoNoteEdit } from '../shared/note-routes.ts';
 import { healStatuses } from './place.ts';
 
@@ -90,6 +91,13 @@ test('the task that a note promised is due when the corrected note says, unless 
   await app.store.patch('activity', 'Act-promise', { dueDate: '2031-03-10' });
   for (const text of ['Follow up on 2031-03-08', 'They call us']) await app.api(editNote, { id: 'promise', text });
   expect(task()).toMatchObject({ dueDate: '2031-03-10', status: 'open' });
+});
+
+test('what a pasted mail quotes is neither promised nor told by the note', async () => {
+  const text = 'Dana is fine with the price\n> Had a call with Tomas. I will follow up in 2 weeks\n>> Follow up on Friday';
+  await app.api(saveRecord, note('pasted', { entityId: 'Cont-pasted', text }) as never);
+  for (const id of ['Act-pasted', 'Log-pasted']) expect(app.store.get('activity', id)).toBeNull();
+  expect(_notesDetectTasks(`${text}\nSend the quote`).map(({ subject }) => subject)).toEqual(['Send the quote']);
 });
 
 test('a call that is only planned, or was called off, is no call', async () => {

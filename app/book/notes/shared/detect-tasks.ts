@@ -1,6 +1,6 @@
 import { localDay } from '#book/records/shared/calendar-day.ts';
 import { extractDate } from './parse/day.ts';
-import { sentencesOf } from './sentence-end.ts';
+import { sentencesOf, unquoted } from './sentence-end.ts';
 import { _notesClauseIsSpeech, _notesLooksLikeTranscript } from './speech.ts';
 
 /** Something that a note says is to be done. */
@@ -33,7 +33,7 @@ export function _zvTidySubject(subject: string): string {
 export function _notesDetectTasks(text: string): NoteTask[] {
   if (_notesLooksLikeTranscript(text)) return [];
   const found = new Map<string, NoteTask>();
-  for (const sentence of sentencesOf(text.slice(0, 20_000))) {
+  for (const sentence of sentencesOf(unquoted(text.slice(0, 20_000)))) {
     const notes = sentence.trim();
     const clause = notes
       .replace(listed, '')

@@ -15,3 +15,8 @@ const sentenceEnd = new RegExp(String.raw`(?<=${endsHere}[.!?;])\s+|\n+`, 'u');
 export function sentencesOf(text: string): string[] {
   return text.split(sentenceEnd);
 }
+
+/** A note without the lines that a pasted mail quotes: what was promised there was promised before, and by anybody. */
+export function unquoted(text: string): string {
+  return text.replace(/^[ \t]*>.*\n?/gm, '');
+}
