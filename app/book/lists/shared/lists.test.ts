@@ -26,7 +26,7 @@ test('each site of a pasted text becomes an item, mail addresses do not', () => 
 
 test.each([
   ['2. Harlow & Sons: harlow.example', 'Harlow & Sons'],
-  ['[Harlow](https://harlow.example)', 'Harlow'],
+  ['[Harlow](https://harlow.example?from=mail)', 'Harlow'],
   ['Harlow (harlow.example)', 'Harlow'],
   ['Harlow\thttps://harlow.example/\tAstoria', 'Harlow Astoria'],
   ['https://harlow.example?from=mail&id=2', 'Harlow'],

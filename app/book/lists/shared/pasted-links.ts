@@ -53,7 +53,7 @@ function besides(hit: string, line: string): string {
   const written = line.replace(/(?<!\S)\S{0,300}@\S*/g, ' ');
   const at = written.indexOf(hit);
   // What follows at once is the address's own port or question.
-  const after = written.slice(at + hit.length).replace(/^(?::\d|[?#])\S*/, '');
+  const after = written.slice(at + hit.length).replace(/^(?::\d|[?#])[^\s"'<>)\]]*/, '');
   const parts = [written.slice(0, at), after].map((part) => part.trim());
   if (parts.join(' ').length > 2 * longestName) return '';
   const name = parts
