@@ -19,6 +19,10 @@ const promised = /\b(?:needs? to|have to|must|remember to|don['’]t forget to|(
 const ordered =
   /^(?:please )?(?:send|call|e-?mail|ask|book|check|prepare|schedule|set up|arrange|order|write|draft|update|share|invite|confirm|follow ?-?up|circle back|get back)\s+\S/i;
 
+/** "Call with Dana went well" and "Order #4711 shipped" tell of something, and ask for nothing. */
+const tellsOf =
+  /^(?:call|e-?mail|book|check|schedule|order|draft|update|share|invite)\s+(?:(?:from|of|notes?|went|was|were|is|are|has|had|looks?|ended|bounced|shipped|arrived|confirmed)\b|#|with\b(?!.*\b(?:\p{L}+day|tomorrow|next week)\b)|.*\bwent\b)/iu;
+
 /** A subject that was cut within a word ends before it, and not on a small word. */
 export function _zvTidySubject(subject: string): string {
   if (!subject.endsWith('…')) return subject;
@@ -38,9 +42,9 @@ export function _notesDetectTasks(text: string): NoteTask[] {
     const clause = notes
       .replace(listed, '')
       .replace(bullet, '')
-      .replace(/[.!;]+$/, '')
+      .replace(/(?<!\b[ap]\.m)[.!;]+$/, '')
       .trim();
-    const isTask = clause.length > 3 && (listed.test(notes) || ordered.test(clause) || promised.test(clause));
+    const isTask = clause.length > 3 && (listed.test(notes) || (ordered.test(clause) && !tellsOf.test(clause)) || promised.test(clause));
     if (!isTask || clause.endsWith('?') || _notesClauseIsSpeech(clause)) continue;
     const subject = clause.length > longest ? `${clause.slice(0, longest)}…` : clause;
     found.set(clause.toLowerCase(), { subject: _zvTidySubject(subject), notes });

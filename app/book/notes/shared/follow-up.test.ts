@@ -103,6 +103,16 @@ test('a note’s tasks stand in its own words, cut on a whole word', () => {
     'We need to review the inspection report with the sellers and agree the repair credits…',
     'I will send the offer Friday',
   ]);
+  const told = [
+    'Call with Dana went well',
+    'Call went to voicemail',
+    'Email from Bob: no budget',
+    'Order #4711 shipped',
+    'Schedule is tight',
+  ];
+  expect(told.flatMap(_notesDetectTasks)).toEqual([]);
+  const asked = ['Call with Dana on Friday', 'Call Dana at 3 p.m. Friday', 'Order the samples by 3 p.m.', 'Email the quote to Bob'];
+  expect(asked.flatMap(_notesDetectTasks).map(({ subject }) => subject)).toEqual(asked);
   const named = '- Call Dr. Weber on Monday. He decides.\n2. Send Holt & Co. KG the plan by 3 p.m. on Jan. 8';
   expect(_notesDetectTasks(named).map(({ subject }) => subject)).toEqual([
     'Call Dr. Weber on Monday',

@@ -7,7 +7,7 @@ const short = String.raw`[Cc]o|[Cc]orp|[Ii]nc|[Ll]td|[ap]\.m`;
 const numbered = '[Nn][or]|Jan|Feb|Mar|Apr|Jun|Jul|Aug|Sept?|Oct|Nov|Dec';
 
 /** Stands in a pattern before the mark that ends a sentence: no point of "Dr. Weber", "J. Keller" or "Holt & Co. want three" does. */
-export const endsHere: string = String.raw`(?<!(?<![\p{L}\p{M}])(?:${title}|(?:${short})(?=\.\s+(?:\p{Ll}|KG\b))|(?:${numbered})(?=\.\s*\d)))`;
+export const endsHere: string = String.raw`(?<!(?<![\p{L}\p{M}])(?:${title}|(?:${short})(?=\.\s+(?:\p{Ll}|KG\b|(?:Mon|Tues|Wednes|Thurs|Fri|Satur|Sun)day\b|[ECMP][SD]?T\b))|(?:${numbered})(?=\.\s*\d)))`;
 
 const sentenceEnd = new RegExp(String.raw`(?<=${endsHere}[.!?;])\s+|\n+`, 'u');
 
