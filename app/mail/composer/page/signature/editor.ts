@@ -90,7 +90,10 @@ export function _sigLinkPopAdd(isMail: boolean): void {
 
 /** What another program put on the clipboard, without its style sheets, comments and scripts. */
 export function _sigCleanPasted(fragment: string): string {
-  return cleanHtml(fragment).text.trim();
+  const { body } = new DOMParser().parseFromString(cleanHtml(fragment).text, 'text/html');
+  // A picture among that program's own files would reach no reader.
+  for (const picture of body.querySelectorAll('img:not([src^="http" i], [src^="data:" i])')) picture.remove();
+  return body.innerHTML.trim();
 }
 
 export function _sigWirePaste(): void {

@@ -5,7 +5,7 @@ import { openFrame } from '#core/page/testing.ts';
 const _cfgSave = vi.fn(() => Promise.resolve(true));
 Object.assign(window, { _cfgSave, _cfgRead: () => Promise.resolve({ signature: 'Elin' }) });
 const { openSignature } = await import('./card.ts');
-const { _sigLinkPop, _sigLinkPopAdd, _sigStripFormatting } = await import('./editor.ts');
+const { _sigCleanPasted, _sigLinkPop, _sigLinkPopAdd, _sigStripFormatting } = await import('./editor.ts');
 const { _orgLogoSave, _orgLogoUrlSave } = await import('./logo.ts');
 
 test('what was typed last is saved also when the window goes at once', async () => {
@@ -49,4 +49,10 @@ test('a link keeps the words that it is put on, and what strips it can be undone
   expect(box.value).toBe('Elin\nVisit our site');
   document.execCommand('undo');
   expect(box.value).toBe(linked);
+});
+
+test('a pasted signature leaves out the pictures that only its own program can show', () => {
+  const sources = ['file:///C:/Temp/logo.png', 'cid:image001.png@01D', 'https://quill.example/logo.png'];
+  const pictures = sources.map((source) => `<img src="${source}">`).join('');
+  expect(_sigCleanPasted(`<p>Elin</p>${pictures}`)).toBe('<p>Elin</p><img src="https://quill.example/logo.png">');
 });
