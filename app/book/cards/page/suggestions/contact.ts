@@ -27,7 +27,13 @@ export async function _zvGuessEmail(contactId: string, anchor: Element): Promise
   const answer = await ask(suggestAddresses, { contactId });
   const candidates = answer.ok ? answer.candidates.filter(({ deliverable }) => deliverable !== 'bounced').slice(0, most) : [];
   const place = anchor.isConnected ? anchor : document.body;
-  openFloat(place, { label: 'Likely addresses', content: choices(candidates, contactId) }).id = popover;
+  const offer = openFloat(place, { label: 'Likely addresses', content: choices(candidates, contactId) });
+  offer.id = popover;
+  // Whoever types an address means that one, not the guess that was ticked before.
+  offer.querySelector('#guessEmailOwn')?.addEventListener('input', () => {
+    const another = offer.querySelector<HTMLInputElement>(`input[value="${own}"]`);
+    if (another) another.checked = true;
+  });
 }
 
 /** The address that was picked, or the one that was typed. */

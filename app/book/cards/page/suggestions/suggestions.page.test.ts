@@ -98,7 +98,11 @@ test('an address of one’s own is saved plain, and marked as guessed', async ()
   pop.querySelectorAll<HTMLInputElement>('input[type=radio]')[1]?.click();
   await on._zvGuessEmailSave('x');
   expect([toast(), sent('/api/update-contact')]).toEqual(['Pick or type an address first', undefined]);
-  pop.querySelector<HTMLInputElement>('#guessEmailOwn')!.value = ' Ann@Sea.example ';
+  // Typing picks it, whatever was ticked.
+  pop.querySelector<HTMLInputElement>('input[type=radio]')!.click();
+  const typed = pop.querySelector<HTMLInputElement>('#guessEmailOwn')!;
+  typed.value = ' Ann@Sea.example ';
+  typed.dispatchEvent(new Event('input', { bubbles: true }));
   await on._zvGuessEmailSave('x');
   expect(sent('/api/update-contact')).toEqual({
     contactId: 'x',
