@@ -427,10 +427,15 @@ describe('people', () => {
       lastName: 'Castell',
       email: 'dana@marsvik.example',
       emailIsGuess: true,
+      mobile: '503-555-0107',
+      workPhone: '503-555-0108',
     });
     await app.store.put('contact', { id: 'two', email: 'd@home.example', altEmail: 'dana@marsvik.example', status: 'opt-out' });
     expect(await app.api(routes.enrichPeople, { emails: ['dana@marsvik.example', 'who@else.example'] })).toMatchObject({
-      people: { 'dana@marsvik.example': { status: 'opt-out' }, 'who@else.example': null },
+      people: {
+        'dana@marsvik.example': { status: 'opt-out', phone: '(503) 555-0107', otherPhones: ['(503) 555-0108'] },
+        'who@else.example': null,
+      },
     });
     await receive('bounce', 'mailer-daemon@mail.example', { body: 'Not delivered to <dana@marsvik.example>.' });
     await receive('near', 'mailer-daemon@mail.example', { body: 'Not delivered to <adana@marsvik.example>.' });

@@ -50,12 +50,14 @@ function onFile({ store }: App, names: Addresses, email: string): PersonInfo | u
   const isContact = known[0]?.type === 'contact';
   const lead = isContact ? undefined : known.find(({ type, id }) => type === 'lead' && !store.get('lead', id)?.converted);
   const photo = store.get('contact_photo', record.id)?.photo || firstText(record, 'photo', 'photoUrl');
+  const [phone = '', ...otherPhones] = ['phone', 'mobile', 'directPhone', 'workPhone'].flatMap((field) => firstText(record, field) || []);
   return {
     name: name.includes('@') ? '' : name,
     firstName: firstText(record, 'firstName'),
     lastName: firstText(record, 'lastName'),
     title: firstText(record, 'jobTitle', 'title'),
-    phone: firstText(record, 'phone', 'mobile', 'directPhone', 'workPhone'),
+    phone,
+    ...(otherPhones.length && { otherPhones }),
     status: ['opt-out', 'inactive'].find((status) => statuses.includes(status)) ?? statuses[0] ?? '',
     contactId: isContact ? record.id : '',
     ...(lead && { leadId: lead.id }),

@@ -208,6 +208,7 @@ export interface PersonInfo {
   firstName: string;
   lastName: string;
   phone: string;
+  otherPhones?: string[];
   /** `opt-out` and `inactive` hold a send up. */
   status: string;
   contactId: string;

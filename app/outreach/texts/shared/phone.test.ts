@@ -14,6 +14,7 @@ test.each(['5555555555', '103 555 0148', '503 000 0148', '503555014', '+44 20 79
 test.each([
   ['503.555.0148, 503-555-0149', '(503) 555-0148, (503) 555-0149'],
   ['(503) 555-0148 <tel:5035550148>', '(503) 555-0148'],
+  ['<tel:5035550148>', '<tel:5035550148>'],
   ['5035550148x12', '(503) 555-0148 x12'],
   ['+47 22 33 44 55', '+47 22 33 44 55'],
   ['503 555 0148 after five', '503 555 0148 after five'],
@@ -31,4 +32,9 @@ test('a mail’s numbers come labeled first and faxes after phones, without orde
     ['106', true],
     ['105', false],
   ]);
+});
+
+test('a mobile that stands after a fax is no fax', () => {
+  const signatures = ['Fax: 503-555-0106\nM: 503-555-0107', 'Fax: +49 301 234 5678 | M: (503)\u00a0555\u20110107'];
+  for (const text of signatures) expect(_phoneCandidates(text)[0]).toMatchObject({ digits: '5035550107', labeled: true, fax: false });
 });

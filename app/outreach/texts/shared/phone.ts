@@ -57,7 +57,7 @@ export function _smsPhonesOf(contact: object): Phone[] {
 /** Writes each number of a field in its display form. One with words beside it stays as typed, or the words would be lost. */
 export function _zvPhoneFieldFmt(value: unknown): string {
   const text = String(value ?? '')
-    .replace(/(?<!\s)\s*(?:<tel:[^>]*>|\(tel:[^)]*\))/g, '')
+    .replace(/(?<=\S)\s*(?:<tel:[^>]*>|\(tel:[^)]*\))/g, '')
     .trim();
   const segments = text.split(separators);
   const written = segments.map((segment) => {
@@ -78,12 +78,14 @@ export interface FoundPhone extends Pick<Phone, 'display' | 'e164' | 'digits'> {
   fax: boolean;
 }
 
-const phoneShape = /(?:\+1[ .-]*)?(?:\(\d{3}\)|\d{3})[ .-]\s?\d{3}[ .-]\d{4}\b/g;
+/** Mail programs write blanks and hyphens that don't break. */
+const phoneShape = /(?:\+1[ \u00a0.-]*)?(?:\(\d{3}\)|\d{3})[ \u00a0.\u2010\u2011-]\s?\d{3}[ \u00a0.\u2010\u2011-]\d{4}\b/g;
 const otherFigure =
   /(?:\d|[$#]\s*|(?:order|invoice|account|tracking|ref|reference|conf|confirmation|case|policy|zip|ein|tax)\s*(?:no\.?|number|#|:)?\s*)$/i;
 const phoneLabel =
   /(?:call|phone|tel|direct|mobile|cell|office|fax|contact us|reach us|questions)[^.]{0,40}$|(?:^|[\s>|(])[ptmof][:.]\s*$/i;
-const faxLabel = /fax[^.]{0,20}$|(?:^|[\s>|(])f[:.]\s*$/i;
+/** What names the number before is no label of this one. */
+const faxLabel = /fax(?![^.]*(?:\d{4}|•))[^.]{0,20}$|(?:^|[\s>|(])f[:.]\s*$/i;
 
 /** The numbers in a mail, the likeliest first; orders, amounts and parts of longer figures are none. */
 export function _phoneCandidates(text: string, subject = ''): FoundPhone[] {

@@ -102,7 +102,8 @@ function mayMoveHere(email: string): boolean {
 /** The numbers in somebody's own mails, most of them in signatures, that their record lacks. */
 function newNumbersOf(email: string): string[] {
   const own = messagesOf(inbox._inboxCurThreadHash).filter(({ dir, from }) => dir === 'in' && _zvBareAddr(from) === email);
-  const known = inbox._zvPeopleInfo[email]?.phone?.replace(/\D/g, '') ?? '';
+  const { phone, otherPhones = [] } = inbox._zvPeopleInfo[email] ?? {};
+  const known = [phone, ...otherPhones].join().replace(/[^\d,]/g, '');
   const found = _phoneCandidates(own.map(({ body = '' }) => body).join('\n'));
   return found.flatMap(({ digits, display, fax }) => (fax || known.includes(digits) ? [] : display));
 }

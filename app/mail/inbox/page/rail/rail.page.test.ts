@@ -80,11 +80,11 @@ test('who was renamed has the new name beside the mail that still says the old o
 });
 
 test('the menu of a person offers the numbers of their signature that their record lacks, and no fax', async () => {
-  const signature = 'See order 555-010-2222.\n\nDana Castell\nP: 503-555-0148 | M: 503-555-0177 | F: 503-555-0149';
+  const signature = 'See order 555-010-2222.\n\nDana Castell\nP: 503-555-0148 | M: 503-555-0177 | Direct: 503-555-0188 | F: 503-555-0149';
   layOut(served, [mail('a', 1, { body: signature }), mail('a', 2, { dir: 'out', from: 'me@x.example', body: 'Call 503-555-0100' })]);
   await openThread('a1');
   vi.stubGlobal('_phonesOpen', vi.fn());
-  on._zvPeopleInfo['dana@marsvik.example'] = { contactId: 'p1', phone: '(503) 555-0177' };
+  on._zvPeopleInfo['dana@marsvik.example'] = { contactId: 'p1', phone: '(503) 555-0177', otherPhones: ['(503) 555-0188'] };
   on._inboxPersonMenu(document.body, 'dana@marsvik.example', 'Dana Castell');
   press('.menu [role=menuitem]', 'Keep a phone number');
   expect(on._phonesOpen).toHaveBeenCalledWith({ numbers: ['(503) 555-0148'], from: 'dana@marsvik.example', companyId: 'sea' });
