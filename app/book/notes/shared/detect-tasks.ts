@@ -23,6 +23,10 @@ const ordered =
 const tellsOf =
   /^(?:call|e-?mail|book|check|schedule|order|draft|update|share|invite)\s+(?:(?:from|of|notes?|went|was|were|is|are|has|had|looks?|ended|bounced|shipped|arrived|confirmed)\b|#|with\b(?!.*\b(?:\p{L}+day|tomorrow|next week)\b)|.*\bwent\b)/iu;
 
+/** "We will see", "I will be out" and "Call me at 555-0100" ask nothing of the user either. */
+const noDeed =
+  /\b(?:will|must|should|have to|needs? to|['’]ll)\s+(?:be (?:out|away|back|off)\b|see(?=$|[,;]| (?:how|what|if|whether)\b)|have (?:been|\p{L}+ed)\b)|^(?:please )?(?:call|e-?mail) me\b/iu;
+
 /** A subject that was cut within a word ends before it, and not on a small word. */
 export function _zvTidySubject(subject: string): string {
   if (!subject.endsWith('…')) return subject;
@@ -44,7 +48,9 @@ export function _notesDetectTasks(text: string): NoteTask[] {
       .replace(bullet, '')
       .replace(/(?<!\b[ap]\.m)[.!;]+$/, '')
       .trim();
-    const isTask = clause.length > 3 && (listed.test(notes) || (ordered.test(clause) && !tellsOf.test(clause)) || promised.test(clause));
+    const isTask =
+      clause.length > 3 &&
+      (listed.test(notes) || (!noDeed.test(clause) && ((ordered.test(clause) && !tellsOf.test(clause)) || promised.test(clause))));
     if (!isTask || clause.endsWith('?') || _notesClauseIsSpeech(clause)) continue;
     const subject = clause.length > longest ? `${clause.slice(0, longest)}…` : clause;
     found.set(clause.toLowerCase(), { subject: _zvTidySubject(subject), notes });

@@ -110,8 +110,16 @@ test('a note’s tasks stand in its own words, cut on a whole word', () => {
     'Order #4711 shipped',
     'Schedule is tight',
   ];
+  told.push('We will see', 'I will be out next week', 'Call me at 555-0100', 'I should have called first');
   expect(told.flatMap(_notesDetectTasks)).toEqual([]);
-  const asked = ['Call with Dana on Friday', 'Call Dana at 3 p.m. Friday', 'Order the samples by 3 p.m.', 'Email the quote to Bob'];
+  const asked = [
+    'Call with Dana on Friday',
+    'Call Dana at 3 p.m. Friday',
+    'Order the samples by 3 p.m.',
+    'Email the quote to Bob',
+    'I will be in touch on Friday',
+    'The quote must be sent on Friday',
+  ];
   expect(asked.flatMap(_notesDetectTasks).map(({ subject }) => subject)).toEqual(asked);
   const named = '- Call Dr. Weber on Monday. He decides.\n2. Send Holt & Co. KG the plan by 3 p.m. on Jan. 8';
   expect(_notesDetectTasks(named).map(({ subject }) => subject)).toEqual([
