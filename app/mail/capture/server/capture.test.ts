@@ -134,6 +134,11 @@ test('a clipped page stands with the account whose site it is and the people it 
     ((await app.api(recordClips, { type, id })) as { clips: Clip[] }).clips.map(({ url }) => url);
   expect(await titles('company', 'Comp-1')).toEqual(['https://news.harlow.example/fair']);
   expect(await titles('contact', ann!.id)).toEqual(['https://news.harlow.example/fair', 'https://www.linkedin.com/in/ann-lee/']);
+  // Whatever hangs on the name, on the page or on file.
+  await app.store.put('contact', { id: 'eva', firstName: 'Eva', lastName: 'Holm, MBA' });
+  for (const [at, name] of ['Eva Holm, MBA', 'Eva Holm'].entries())
+    await app.store.put('clip', { id: `eva${at}`, url: `https://eva.example/${at}`, people: [{ name }] });
+  expect(await titles('contact', 'eva')).toHaveLength(2);
 });
 
 test('a web page hands over a clip with the clipper’s key alone, and one window takes it', async () => {

@@ -12,7 +12,7 @@ export const isNamed = (person: ClippedName, name: string): boolean => plainName
 /** The clips that are about a record: of an account those filed under it, of a person those that name them or are their profile. */
 export function _clipsForEntity(rows: readonly Clip[], type: string, id: string, record: AnyRecord): Clip[] {
   if (type !== 'contact') return rows.filter(({ companyId }) => companyId === id);
-  const name = displayName('contact', record).toLowerCase();
+  const name = plainName(displayName('contact', record));
   const email = firstText(record, 'email').trim().toLowerCase();
   const profile = profileAddress(firstText(record, 'linkedIn', 'linkedinProfile', 'linkedinUrl', 'linkedin_url'));
   const isThem = (person: ClippedName): boolean =>
