@@ -13,6 +13,7 @@ const key = 'bench';
 export async function gridFigures(dataDir: string): Promise<Figure[]> {
   const app = await start(features, { dataDir, port: 0, key, log: () => {} });
   try {
+    await atRest(app);
     return [
       await rowsFigure(app),
       await searchFigure(app, 'a search for records', (q) => request(recordSearch, { q }).path, 'record_fts'),
@@ -28,6 +29,16 @@ async function read({ port }: App, path: string): Promise<number> {
   let bytes = 0;
   for await (const piece of answer.body ?? []) bytes += piece.length;
   return bytes;
+}
+
+/** The seconds after a start, in which the caches of a large book fill, have their own figures. */
+async function atRest(app: App): Promise<void> {
+  const latest = performance.now() + 60_000;
+  for (let quick = 0; quick < 50 && performance.now() < latest;) {
+    const from = performance.now();
+    await read(app, '/api/version');
+    quick = performance.now() - from < 3 ? quick + 1 : 0;
+  }
 }
 
 async function rowsFigure(app: App): Promise<Figure> {
