@@ -221,15 +221,13 @@ async function hasArrived(subject: string): Promise<boolean> {
   return mails.some((mail) => mail.ok && mail.message.dir === 'in');
 }
 
-/** Looks for the test message for two minutes, or until the user has gone on. */
+/** Looks for the test message for two minutes, also for a user who went elsewhere and comes back. */
 function watchArrival(state: MailState, arrivedIx: number, subject: string, look = 1): void {
   const tell = (part: Part): void => flow.update(state, { parts: state.parts?.with(arrivedIx, part) });
   setTimeout(
     async () => {
-      if (flow.mine() !== state) return;
       await ask(syncRoute, {});
       const isThere = await hasArrived(subject);
-      if (flow.mine() !== state) return;
       if (isThere) return tell({ ok: true, text: 'It arrived — the inbox reads this mailbox.' });
       if (look < mostLooks) return watchArrival(state, arrivedIx, subject, look + 1);
       const notSeen =

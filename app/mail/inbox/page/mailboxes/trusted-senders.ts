@@ -25,8 +25,12 @@ async function _trustSave(change: (stored: string[]) => string[]): Promise<boole
 }
 
 export async function _trustAdd(): Promise<void> {
-  const entry = typed('trustAddInput').toLowerCase();
-  if (entry && (await _trustSave((stored) => [...new Set([...stored, entry])]))) setValue('trustAddInput', '');
+  const entries = typed('trustAddInput')
+    .toLowerCase()
+    .split(/[,;]|(?<=@\S+)\s+/)
+    .map((entry) => entry.trim())
+    .filter(Boolean);
+  if (entries.length && (await _trustSave((stored) => [...new Set([...stored, ...entries])]))) setValue('trustAddInput', '');
 }
 
 export async function _trustRemove(index: number): Promise<void> {

@@ -106,6 +106,15 @@ test('a trusted domain is that domain alone', () => {
   expect([...trusted, 'a@news.marsvik.example', 'quill.example', 'ann@x.example', ''].filter(on._emailSenderTrusted)).toEqual(trusted);
 });
 
+test('addresses that were pasted together are trusted one by one', async () => {
+  served.answers['GET /api/config'] = { trustedSenders: ['quill.example'] };
+  await on._trustOpen(document.body.appendChild(document.createElement('div')));
+  document.querySelector<HTMLInputElement>('#trustAddInput')!.value = 'Ann Lee <ann@x.example>, bo@x.example cy@x.example ';
+  await on._trustAdd();
+  const trustedSenders = ['quill.example', 'ann lee <ann@x.example>', 'bo@x.example', 'cy@x.example'];
+  expect(posted(served, '/api/config').at(-1)).toEqual({ trustedSenders });
+});
+
 test('a frame is as tall as its mail, and never taller than 72 % of the window', async () => {
   layOut(served, [
     mail('f', 1, { bodyHtml: '<div style="height:100px"></div>' }),
