@@ -3,8 +3,10 @@ import type { Company } from '#book/companies/shared/company.ts';
 import { ownDomain } from '#book/records/shared/website.ts';
 import type { Store } from '#core/server/store.ts';
 import { domOf } from '#core/shared/domain.ts';
+import { writtenOut } from '#core/shared/searched.ts';
 import { isFreeMail } from '#mail/mailbox/shared/free-mail.ts';
 import type { Contact, EmailCandidate } from '../../shared/contact.ts';
+import { _NAME_SUFFIX_RE, beforeCredentials, withoutTitle } from '../../shared/person-name.ts';
 import type { AccountDomain, AddressGuesses } from '../door.ts';
 
 interface Convention {
@@ -44,21 +46,40 @@ export function _emNorm(name: unknown): string {
   return plain.replace(/[ßæœøłđþ]/g, (letter) => letters[letter] ?? '').replace(/[^a-z\d]/g, '');
 }
 
+/** What lists write beside a name, and no address has: "Dr. John P." and "Smith Jr.". */
+const middleInitials = /(?<=\p{L}{2}\S*)(?:\s+\p{L}\.?)+$/u;
+function withoutSuffix(last: string): string {
+  const words = beforeCredentials(last).trim().split(/\s+/);
+  while (words.length > 1 && _NAME_SUFFIX_RE.test(words.at(-1)!)) words.pop();
+  return words.join(' ');
+}
+
+type Spelling = [first: string, last: string];
+/** The ways in which firms spell a name in an address: of "Jürgen", `juergen` in German countries first, elsewhere `jurgen`. */
+function spellingsOf(firstName: unknown, lastName: unknown, domain = ''): Spelling[] {
+  const first = withoutTitle(String(firstName ?? '').trim()).replace(middleInitials, '');
+  const last = withoutSuffix(String(lastName ?? ''));
+  const short: Spelling = [_emNorm(first), _emNorm(last)];
+  const long: Spelling = [_emNorm(writtenOut(first)), _emNorm(writtenOut(last))];
+  return /\.(?:de|at|ch|li)$/i.test(domain) ? [long, short] : [short, long];
+}
+
 export function _emDomainFromUrl(address: unknown): string {
   const domain = domOf(String(address ?? '').replace(/^[^@]*@/, '')).replace(/:\d+$/, '');
   return /^[a-z\d-]+(\.[a-z\d-]+)+$/.test(domain) ? domain : '';
 }
 
 export const _buildEmailCandidates: AddressGuesses['_buildEmailCandidates'] = (firstName, lastName, domain, orderFirst) => {
-  const [first, last] = [_emNorm(firstName), _emNorm(lastName)];
   if (!domain) return [];
+  const spellings = spellingsOf(firstName, lastName, domain);
   const own = EMAIL_CONVENTIONS.filter(({ key }) => key === orderFirst);
   const found = new Map<string, EmailCandidate>();
-  for (const { key, label, build } of [...own, ...EMAIL_CONVENTIONS]) {
-    const local = build(first, last);
-    const address = `${local}@${domain}`;
-    if (local && !found.has(address)) found.set(address, { address, convention: key, label, deliverable: 'unknown' });
-  }
+  for (const { key, label, build } of [...own, ...EMAIL_CONVENTIONS])
+    for (const [first, last] of spellings) {
+      const local = build(first, last);
+      const address = `${local}@${domain}`;
+      if (local && !found.has(address)) found.set(address, { address, convention: key, label, deliverable: 'unknown' });
+    }
   return [...found.values()];
 };
 
@@ -82,8 +103,8 @@ function addressesOf(contacts: readonly Partial<Contact>[]): { local: string; do
 }
 
 function conventionOf(local: string, { firstName, lastName }: Partial<Contact>): string {
-  const [first, last] = [_emNorm(firstName), _emNorm(lastName)];
-  return EMAIL_CONVENTIONS.find(({ build }) => build(first, last) === local)?.key ?? '';
+  const spellings = spellingsOf(firstName, lastName);
+  return EMAIL_CONVENTIONS.find(({ build }) => spellings.some(([first, last]) => build(first, last) === local))?.key ?? '';
 }
 
 export const _inferAccountEmailProfile: AddressGuesses['_inferAccountEmailProfile'] = (contacts) => {
