@@ -65,6 +65,16 @@ export const phoneGiven = (text: string = ''): string => (/\p{Nd}.*\p{Nd}.*\p{Nd
 /** The first of two numbers in one cell. A stroke after a few digits parts an area code from its number. */
 const firstOfTwo = /^(\+?(?:[\s().-]*\d){7,15}\)?)\s*(?:[/;,|]|or|oder|ou)\s*(?=\+?\(?\d(?:[\s().-]*\d){6})/i;
 
+/** Where another number of the same cell begins: at a sign, or at a word before it, such as "or" and "c:". */
+const nextNumber = /[,;/|\n]|\s(?=\p{L}+[.:]?\s*\+?\(?\d(?:[\s().-]*\d){6})/u;
+
+/** The numbers of a cell that holds several, after the whole of it: a stroke may also part an area code from its number. */
+export function eachNumber(stored: unknown): string[] {
+  const text = String(stored ?? '').trim();
+  const parts = text.length < 20 ? [] : text.split(nextNumber);
+  return [text, ...(parts.length > 1 ? parts.filter((part) => !/^\s*fax/i.test(part)) : [])];
+}
+
 const freeCall = /^((?:\+?1[\s.-]*)?\(?8(?:00|33|44|55|66|77|88)\)?)((?:[\s.-]*[a-z\d]){7})/i;
 /** The digit on whose key each letter stands, from A to Z. */
 const keys = '22233344455566677778889999';

@@ -6,7 +6,7 @@ import type { Lite, Store, Write } from '#core/server/store.ts';
 import { _coNameCanon } from '#book/companies/shared/company-name.ts';
 import { addressFields, otherAddresses } from '#book/contacts/shared/other-addresses.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
-import { _digits } from '#book/records/shared/phone-number.ts';
+import { _digits, eachNumber } from '#book/records/shared/phone-number.ts';
 import type { Addresses, Known, Mention, Names } from './door.ts';
 
 type Row = Readonly<Lite>;
@@ -49,6 +49,7 @@ const named: Keys = {
       ...(name.includes(' ') ? [name] : []),
       ...(name && type === 'contact' ? [firstWordKey(name)] : []),
       ...held(...phones)
+        .flatMap(eachNumber)
         .map(phoneKey)
         .filter((key) => key.length > 6),
     ]);

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { _phoneCandidates, _phoneNormalize, _zvPhoneFieldFmt } from './phone.ts';
+import { _phoneCandidates, _phoneNormalize, _smsPhonesOf, _zvPhoneFieldFmt } from './phone.ts';
 
 test('an extension is no part of the line', () => {
   const phone = { digits: '5035550148', ext: '2041', key: '5035550148x2041', display: '(503) 555-0148 x2041', e164: '+15035550148' };
@@ -19,6 +19,13 @@ test.each([
   ['+47 22 33 44 55', '+47 22 33 44 55'],
   ['503 555 0148 after five', '503 555 0148 after five'],
 ])('a field that holds %j is stored as %j', (typed, stored) => expect(_zvPhoneFieldFmt(typed)).toBe(stored));
+
+test.each([
+  ['503-555-0148 or 503-555-0149', ['5035550148', '5035550149']],
+  ['c: 503-555-0148 w: 503-555-0149 ext. 12', ['5035550148', '5035550149x12']],
+  ['503 555 0148 / fax 503 555 0149', ['5035550148']],
+  ['+49 171/1234567', ['+491711234567']],
+])('a field that holds %j has the numbers %j', (phone, keys) => expect(_smsPhonesOf({ phone }).map(({ key }) => key)).toEqual(keys));
 
 test('a mail’s numbers come labeled first and faxes after phones, without orders, amounts and repeats', () => {
   const text = [

@@ -1,5 +1,6 @@
 /** North American phone numbers, in the one form in which they are compared, stored and texted. */
 import { firstText } from '#book/records/shared/first-text.ts';
+import { eachNumber } from '#book/records/shared/phone-number.ts';
 
 export interface Phone {
   /** The ten of the line, without country code or extension. */
@@ -40,7 +41,8 @@ export const numbersAbroad: RegExp = /\+[2-9][\d\u00a0 ()./-]{6,20}\d/g;
 
 /** A number of another country, which only its `+` tells from one at home. Its `digits` begin with that. */
 function fromAbroad(text: string): Phone | null {
-  const digits = text.replace(/\(0\)|[\s().-]/g, '');
+  // A stroke may part the area from the number: "+49 171/1234567".
+  const digits = text.replace(/^(\+(?:\D*\d){3,7}\D*)\//, '$1').replace(/\(0\)|[\s().-]/g, '');
   return /^\+[2-9]\d{6,14}$/.test(digits) ? { digits, ext: '', key: digits, display: text.trim(), e164: digits } : null;
 }
 
@@ -49,7 +51,7 @@ export const readPhone = (text: string): Phone | null => _phoneNormalize(text) ?
 
 /** A contact's numbers, the mobile first. */
 export function _smsPhonesOf(contact: object): Phone[] {
-  const written = phoneFields.flatMap((field) => [firstText(contact, field), ...firstText(contact, field).split(separators)]);
+  const written = phoneFields.flatMap((field) => eachNumber(firstText(contact, field)));
   const phones = written.flatMap((text) => readPhone(text) ?? []);
   return [...new Map(phones.map((phone) => [phone.key, phone])).values()];
 }
