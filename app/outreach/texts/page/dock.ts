@@ -78,11 +78,17 @@ async function sendFromChatBox(id: string): Promise<void> {
   if (card) _smsClaim(id, card);
   const own = card && boxOf(id);
   if (own) {
+    // The card's own box is out of sight here, and may hold what was begun on the contact's page.
+    const begun = own.value;
+    const keepBegun = (): void => {
+      _smsSt(id).typed = begun;
+      Object.assign(boxOf(id) ?? {}, { value: begun });
+    };
     own.value = text;
-    if (await _smsSend(id)) return;
-    // The card's own box is out of sight here.
-    _smsSt(id).typed = '';
-    Object.assign(boxOf(id) ?? {}, { value: '' });
+    const sending = _smsSend(id);
+    keepBegun();
+    if (await sending) return;
+    keepBegun();
   } else showToast({ kind: 'error', title: 'Not sent', msg: whyNot(id) });
   on._dashGiveBack(receiverOf(id), text);
 }

@@ -73,8 +73,10 @@ async function documentsOf(entityId: string): Promise<ListedDocument[]> {
 export async function _smsAttachOpen(id: string, pressed: Element): Promise<void> {
   const state = (_smsAttach[id] ??= { tab: 'home', q: '', homes: null, home: null, docs: null, mine: null });
   if (!toggle(id, `smsAttach_${id}`, 'Attach', pressed, attachHtml(id, state))) return;
-  state.homes ??= await ask(textableHomes, {}).then((answer) => (answer.ok ? answer.homes : []));
-  state.mine ??= await documentsOf(id);
+  // What is known shows at once; a home or a file that came since follows.
+  const [homes, own] = await Promise.all([ask(textableHomes, {}), ask(documentsFor, { entityId: id })]);
+  state.homes = homes.ok ? homes.homes : (state.homes ?? []);
+  state.mine = own.ok ? own.documents : (state.mine ?? []);
   _smsAttachPaint(id);
 }
 

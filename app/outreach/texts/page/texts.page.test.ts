@@ -95,8 +95,10 @@ test('in the dock the chat box texts the open conversation, which outlasts a red
   await expect.poll(() => texts('#zvTextThread .sms-bubble')).toHaveLength(2);
   on._zvDockShow('messages');
   await expect.poll(() => box('dashInput').placeholder).toBe('Text Tomas... Enter sends it as a text');
+  box('smsBox_tomas').value = 'Begun on his page';
   box('dashInput').value = 'See you';
   await on._dashSend();
+  expect(box('smsBox_tomas').value).toBe('Begun on his page');
   expect(sent()).toEqual([{ contactId: 'tomas', phone: '5035550148', text: 'See you' }]);
 
   answers['/api/sms/send'] = { ok: false, error: 'No.' };
@@ -128,6 +130,17 @@ test('in the dock the chat box texts the open conversation, which outlasts a red
   expect(box('dashInput').value).toBe('Are you there?\nCall me');
   on._zvDockShow('support');
   await expect.poll(() => box('dashInput').placeholder).not.toContain('Text');
+});
+
+test('a home that was listed since is offered the next time', async () => {
+  const attach = document.body.appendChild(document.createElement('button'));
+  for (const label of ['12 Pier St', '7 Mill Court']) {
+    answers['/api/sms/homes'] = { ok: true, homes: [{ id: label, type: 'property', label }] };
+    await on._smsAttachOpen('dana', attach);
+    expect(texts('.sms-attach-list .li')).toEqual([label]);
+    on._smsClosePops('dana');
+  }
+  attach.remove();
 });
 
 test('cells that are copied from a sheet are pasted as words, and a picture alone is sent', async () => {
