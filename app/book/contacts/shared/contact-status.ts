@@ -1,4 +1,5 @@
 import { comparable } from '#book/records/shared/comparable.ts';
+import type { Contact } from './contact.ts';
 
 /** What a contact's status may be; empty for none. Other values come from imports and are kept as they are. */
 export const contactStatuses = [
@@ -63,6 +64,11 @@ const no = /^(?:no?|nein|non|não|nee|nej|nei|false|falsch|faux|0|off|-|none|all
 /** Whether a field that says "no mail" is set; a list may have a day there, or any other word than a no. */
 export function isSet(flag: unknown): boolean {
   return !no.test(String(flag ?? '').trim());
+}
+
+/** Whether somebody agreed to texts. Who texted first did too, unless their record says no: many are set to that at once. */
+export function hasTextConsent({ textConsent = '', textConsentAt }: Pick<Contact, 'textConsent' | 'textConsentAt'>): boolean {
+  return textConsent === '' ? Boolean(textConsentAt) : isSet(textConsent);
 }
 
 const optOutNames =

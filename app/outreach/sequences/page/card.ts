@@ -1,4 +1,5 @@
 /** On a record's page: where its people stand in their sequences, and whether a contact may be texted. */
+import { hasTextConsent } from '#book/contacts/shared/contact-status.ts';
 import type { Contact } from '#book/contacts/shared/contact.ts';
 import { bulkUpdate } from '#book/records/shared/bulk-routes.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
@@ -31,8 +32,8 @@ function chipOf(contactId: string, state: string): Html {
   return html`<button${attributes({ type: 'button', class: 'chip', title, onclick })}><span class="${tone}">${words}</span></button>`;
 }
 
-export function _ctTextConsentChip({ id, textOptOut, textConsent, textConsentAt }: Contact): Html {
-  return chipOf(id, textOptOut ? 'stop' : textConsent || textConsentAt ? 'ok' : 'none');
+export function _ctTextConsentChip(contact: Contact): Html {
+  return chipOf(contact.id, contact.textOptOut ? 'stop' : hasTextConsent(contact) ? 'ok' : 'none');
 }
 
 export async function _ctTextConsentToggle(contactId: string, state: string, chip: Element): Promise<void> {

@@ -55,12 +55,16 @@ function entryOf({ id, filename, mime_type, total_bytes, transfer_name, is_stick
   return { id: String(id), ...file, bytes: total_bytes ?? 0, image: isPicture(file), sticker: Boolean(is_sticker), missing: !filename };
 }
 
+/** What Messages draws a link's preview from; nobody sent it. */
+const linkPreview = /\.pluginPayloadAttachment$/i;
+
 export async function forMessages({ query }: MessagesDb, messageIds: readonly number[]): Promise<Map<number, TextedFile[]>> {
   const ids = messageIds.filter((id) => Number.isSafeInteger(id) && id > 0);
   const statement = `SELECT j.message_id AS message, ${attachmentColumns} FROM message_attachment_join j
     JOIN attachment a ON a.ROWID = j.attachment_id WHERE j.message_id IN (${ids})`;
   const rows = (ids.length && (await query<Attachment & { message: number }>(statement))) || [];
-  return new Map([...Map.groupBy(rows, ({ message }) => message)].map(([message, own]) => [message, own.map(entryOf)]));
+  const sent = rows.filter(({ filename }) => !linkPreview.test(filename ?? ''));
+  return new Map([...Map.groupBy(sent, ({ message }) => message)].map(([message, own]) => [message, own.map(entryOf)]));
 }
 
 interface OnDisk extends Named {

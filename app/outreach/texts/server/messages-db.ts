@@ -91,6 +91,10 @@ export interface Message {
 export const selectMessages = `SELECT m.ROWID AS id, m.date, m.is_from_me AS mine, IFNULL(m.text, '') AS text, hex(m.attributedBody) AS body,
   IFNULL(m.service, '') AS service, h.id AS handle FROM message m LEFT JOIN handle h ON h.ROWID = m.handle_id`;
 
+/** What somebody says in a group is no part of their own conversation, which would hold no answer to it. */
+export const inNoGroup = `NOT EXISTS
+  (SELECT 1 FROM chat_message_join j JOIN chat c ON c.ROWID = j.chat_id WHERE j.message_id = m.ROWID AND c.style = 43)`;
+
 export function lineOf({ id, date, mine, text, body }: Message): Required<TextLine> & { id: string; text: string } {
   const words = plain(text.trim() || _appleAttrText(body));
   return { id: String(id), at: _smsWhen(date), fromMe: Boolean(mine), text: words, attachment: !words };

@@ -4,6 +4,7 @@ import type { App } from '#core/server/app.ts';
 import { reasonOf } from '#core/server/trouble.ts';
 import { newId } from '#core/shared/records.ts';
 import type { Contact } from '#book/contacts/shared/contact.ts';
+import { hasTextConsent } from '#book/contacts/shared/contact-status.ts';
 import { localDay } from '#book/records/shared/calendar-day.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
 import { sendQueue } from '#outreach/sequences/server/door.ts';
@@ -12,7 +13,7 @@ import { wantsNoMail } from '#outreach/tracking/shared/opt-out-words.ts';
 import { _smsPhonesOf, lastTen } from '../shared/phone.ts';
 import { DEFAULT_DAILY_CAP } from '../shared/routes.ts';
 import type { InboundOutcome, TextOutcome, TextStep } from './door.ts';
-import { lineOf, messagesDb, numberOf, selectMessages, type Message } from './messages-db.ts';
+import { inNoGroup, lineOf, messagesDb, numberOf, selectMessages, type Message } from './messages-db.ts';
 import { deliver, unsure } from './send.ts';
 import { contactsByNumber } from './threads.ts';
 
@@ -28,15 +29,23 @@ const QUIET_START = 20;
 const bySystem = { actor: 'system' } as const;
 
 const stopWord =
-  /^\W*(?:please\s+|reply\s+)?(?:stop(?:p|\s*(?:all|it|promotions))?|unsubscribe|cancel|end|quit|opt[\s-]?out|revoke|arr[eê]t(?:ez)?|wrong number)(?:\s+(?:please|bitte|texting(?:\s+me)?))?\W*$/i;
-const [me, texts] = ['(?:me|us|this number|here)', '(?:any |more |these |your )*(?:texts?|text messages|messages|sms|promotions)'];
+  /^\W*(?:please\s+|reply\s+)?(?:(?:stop\W+)*stop(?:p|\s*(?:all|it|promotions))?|unsubscribe|cancel|end|quit|opt[\s-]?out|revoke|arr[eê]t(?:ez)?|alto|parar)(?:\s+(?:please|bitte|texting(?:\s+me)?))?\W*$/i;
+const [me, texts] = [
+  '(?:me|us|this number|here)',
+  '(?:any |all |more |the |these |this |your )*(?:texts?|text messages|messages|sms|promotions)',
+];
+const yourList = '(?:(?:off|from|out)(?: of)? (?:the|this|your|all)(?: [a-z]+)? lists?)';
 /** Said so in a sentence of its own, whatever stands around it. */
 const stopSentence = new RegExp(
-  `^\\W*(?:(?:please|pls|just|and|so|bitte) )*(?:${[
-    `stop (?:texting|messaging|contacting|bothering)(?: ${me})?|stop sending (?:${me} ${texts}|${texts}(?: to ${me})?)`,
-    `(?:do not|don.?t|never) (?:text|message|contact) ${me}|(?:do not|don.?t) send ${me} ${texts}|no more (?:texts?|messages|sms)`,
-    'you(?: have|.ve got) (?:the|a) wrong number|lose my number|leave me alone|keine (?:sms|nachrichten) mehr',
-  ].join('|')})(?: (?:again|any ?more|ever|now|please|bitte|thanks?|thank you))*\\W*$`,
+  `^\\W*(?:(?:please|pls|just|and|so|bitte|hi|sorry|no thanks|no thank you|not interested|i (?:said|told you to|asked you to)) )*(?:${[
+    `(?:stop|quit) (?:texting|messaging|contacting|bothering|spamming)(?: ${me})?|stop (?:this|${texts})`,
+    `stop sending (?:${me} (?:these|this|${texts})|${texts}(?: to ${me})?)|i (?:said|told you to|asked you to) stop`,
+    `(?:do not|don.?t|never) (?:text|message|contact)(?: ${me})?|(?:do not|don.?t) send ${me} ${texts}|no more (?:texts?|messages|sms)`,
+    `(?:remove|delete|lose) my (?:phone )?number(?: ${yourList})?|take my (?:phone )?number ${yourList}|leave me alone|go away|f[a-z*]+ off`,
+    '(?:(?:you(?: have|.ve got)|this is) )?(?:(?:the|a) )?wrong (?:number|person)',
+    'keine (?:sms|nachrichten) mehr(?: (?:schicken|senden|schreiben))?|(?:mir )?nicht mehr (?:schreiben|kontaktieren)',
+    'no más (?:mensajes|textos|sms)|no me (?:escriban?|escribas|manden?|envíen?)(?: (?:mensajes|nada))? más|ne (?:me|nous) contactez plus',
+  ].join('|')})(?: (?:again|any ?more|ever|now|please|bitte|por favor|thanks?|thank you|sorry))*\\W*$`,
   'i',
 );
 
@@ -71,8 +80,7 @@ export async function runTextStep(app: App, { sch, contact: queued, fillVars }: 
   const [number, now] = [textNumber(contact), new Date(app.now())];
   if (contact.textOptOut) return { status: 'skipped', reason: 'opted out of texts' };
   if (!number) return { status: 'skipped', reason: 'no mobile or phone on the contact' };
-  if (!contact.textConsent && !contact.textConsentAt)
-    return { status: 'skipped', reason: 'no text consent on the contact (Texts OK, or they text first)' };
+  if (!hasTextConsent(contact)) return { status: 'skipped', reason: 'no text consent on the contact (Texts OK, or they text first)' };
   const window = nextSendWindow(now);
   if (window) return { status: 'deferred', reason: 'quiet hours', dueAt: window };
   const cap = Math.max(1, Number(app.loadConfig().textDailyCap) || DEFAULT_DAILY_CAP);
@@ -131,8 +139,7 @@ export async function readInbound(app: App): Promise<void> {
   if (newest === undefined || newest === stored) return;
   for (let upTo = Number(stored ?? newest); upTo < newest; upTo += atOnce) {
     const messages = await db.query<Message>(`${selectMessages} WHERE m.ROWID > ${upTo} AND m.ROWID <= ${upTo + atOnce}
-      AND m.is_from_me = 0 AND IFNULL(m.associated_message_type, 0) = 0 AND NOT EXISTS
-      (SELECT 1 FROM chat_message_join j JOIN chat c ON c.ROWID = j.chat_id WHERE j.message_id = m.ROWID AND c.style = 43) ORDER BY m.ROWID`);
+      AND m.is_from_me = 0 AND IFNULL(m.associated_message_type, 0) = 0 AND ${inNoGroup} ORDER BY m.ROWID`);
     if (!messages) return;
     for (const message of messages)
       if (message.handle && !message.handle.includes('@')) await onInboundText(app, message.handle, lineOf(message).text);

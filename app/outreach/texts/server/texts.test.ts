@@ -78,6 +78,19 @@ test('a thread holds the lines of all of a number’s handles, with the words th
   expect(app.store.get('contact', 'dana')?.mobile).toBe('(503) 555-0148');
 });
 
+test('what they say in a group stays there, and a link’s preview is no file', async () => {
+  const link = message({ text: 'https://marsvik.example' });
+  const preview = insert('attachment', { filename: '~/Library/Messages/Attachments/5A/5A3F.pluginPayloadAttachment' });
+  insert('message_attachment_join', { message_id: link, attachment_id: preview });
+  const chat_id = insert('chat', { guid: 'family', style: 43 });
+  insert('chat_message_join', { chat_id, message_id: message({ text: 'Dinner at 8?' }) });
+  const thread = await app.api(textThread, { contact: 'dana' });
+  expect(thread.ok && thread.rows.map(({ text, attachment, files }) => [text, attachment, files])).toEqual([
+    ['https://marsvik.example', false, []],
+  ]);
+  expect(await app.api(recentTexts, {})).toMatchObject({ texts: [{ text: 'https://marsvik.example' }] });
+});
+
 test('a number of another country has its own conversation, and is answered there', async () => {
   await app.store.put('contact', { id: 'marek', firstName: 'Marek', mobile: '+47 (0)22 33 44 55', phone: '5095550121' });
   const handle_id = insert('handle', { id: '+4722334455' });
@@ -187,8 +200,25 @@ test('a STOP in Messages ends the texts and leaves the mails; any other text is 
   expect(['dana', 'tomas'].map((id) => Boolean(app.store.get('contact', id)?.textConsentAt))).toEqual([false, true]);
 });
 
+test('a STOP counts from each number of a field that holds two, and a record that says no is no agreement', async () => {
+  await readInbound(app);
+  await app.store.put('contact', { id: 'ruth', phone: '(503) 555-0122 or 503-555-0123', textConsent: 'yes' });
+  await app.store.patch('contact', 'dana', { textConsent: 'No', textConsentAt: '2026-01-02T09:00:00Z' });
+  message({ handle_id: insert('handle', { id: '+15035550122' }), text: 'STOP' });
+  expect(await step('ruth', 12)).toEqual({ status: 'skipped', reason: 'opted out of texts' });
+  expect(await step('dana', 12)).toMatchObject({ status: 'skipped', reason: expect.stringContaining('no text consent') });
+});
+
 test.each([
   ['STOP 🛑', true],
+  ['Stop stop stop', true],
+  ['Sorry, wrong number', true],
+  ['Not interested please stop texting', true],
+  ['Please remove my number from your list', true],
+  ['Bitte nicht mehr schreiben', true],
+  ['No más mensajes por favor', true],
+  ['Please take my number: 503 555 0148', false],
+  ['Nicht mehr', false],
   ['Who is this? Please stop texting me!', true],
   ['don’t text me again', true],
   ['You have the wrong number', true],

@@ -8,7 +8,7 @@ import { lastTen } from '../shared/phone.ts';
 import type { RecentText } from '../shared/routes.ts';
 import { forMessages } from './attachments.ts';
 import type { ThreadRead } from './door.ts';
-import { CACHE_MS, handlesOf, heldTo, lineOf, messagesDb, numberOf, selectMessages, type Message } from './messages-db.ts';
+import { CACHE_MS, handlesOf, heldTo, inNoGroup, lineOf, messagesDb, numberOf, selectMessages, type Message } from './messages-db.ts';
 
 export async function _smsThread(app: App, number: string, limit?: number): Promise<ThreadRead> {
   const db = app.use(messagesDb);
@@ -16,7 +16,7 @@ export async function _smsThread(app: App, number: string, limit?: number): Prom
   if (!(await db._smsDbProbe())) return { ok: false, reason: 'no-access' };
   const handles = await handlesOf(db, (one) => one === numberOf(number));
   if (!handles.length) return { ok: true, rows: [], handles: 0 };
-  const statement = `${selectMessages} WHERE m.handle_id IN (${handles}) ORDER BY m.ROWID DESC LIMIT ${heldTo(limit, 120, 400)}`;
+  const statement = `${selectMessages} WHERE m.handle_id IN (${handles}) AND ${inNoGroup} ORDER BY m.ROWID DESC LIMIT ${heldTo(limit, 120, 400)}`;
   const messages = (await db.query<Message>(statement)) ?? [];
   const filesOf = await forMessages(
     db,
@@ -49,7 +49,7 @@ export async function _smsRecent(app: App): Promise<RecentText[]> {
   await eachInSteps((await db.query<{ row: number; id: string }>('SELECT ROWID AS row, id FROM handle')) ?? [], ({ row, id }) => {
     if (withNumber(numberOf(String(id))).length) known.push(Number(row));
   });
-  const newest = `SELECT MAX(ROWID) FROM message WHERE handle_id IN (${known}) GROUP BY handle_id`;
+  const newest = `SELECT MAX(m.ROWID) FROM message m WHERE m.handle_id IN (${known}) AND ${inNoGroup} GROUP BY m.handle_id`;
   const messages = known.length
     ? await db.query<Message>(`${selectMessages} WHERE m.ROWID IN (${newest}) ORDER BY m.ROWID DESC LIMIT 40`)
     : [];

@@ -4,6 +4,7 @@ import { reasonOf } from '#core/server/trouble.ts';
 import { counted } from '#core/shared/counted.ts';
 import { newId } from '#core/shared/records.ts';
 import { proposals } from '#ai/agents/server/door.ts';
+import { isSet } from '#book/contacts/shared/contact-status.ts';
 import type { Contact } from '#book/contacts/shared/contact.ts';
 import { notes } from '#book/notes/server/door.ts';
 import { text } from '#book/records/shared/first-text.ts';
@@ -30,7 +31,7 @@ const fullNumber = (value: unknown): string => _digits(value).replace(/^1(?=\d{1
 /** The consent and the agent question, as the buyer answered them. */
 function stampContact(contact: Partial<Contact>, given: FindContact, phoneIsTheirs: boolean, now: string): Partial<Contact> {
   // A text goes to the number on file, so the consent must be for that one.
-  const consents = given.textConsent && phoneIsTheirs && !contact.textOptOut && !contact.textConsent;
+  const consents = given.textConsent && phoneIsTheirs && !contact.textOptOut && !isSet(contact.textConsent);
   return {
     ...(consents && { textConsent: true, textConsentAt: now, textConsentVia: 'find_my_home' }),
     ...(given.hasAgent && blank(contact.hasAgent) && { hasAgent: given.hasAgent === 'yes' ? 'Yes' : 'No' }),
@@ -284,7 +285,7 @@ export async function fileRow(app: App, answer: BuyerAnswer): Promise<FindInbox>
     words,
     earlierWords: earlier.slice(-10),
     noteId,
-    textOk: Boolean(contact.textConsent && !contact.textOptOut && contact.phone),
+    textOk: Boolean(isSet(contact.textConsent) && !contact.textOptOut && contact.phone),
     filed: changed,
     filedAt: now,
     proposalId: before?.proposalId ?? '',
