@@ -61,10 +61,13 @@ export async function _smsKeep(contactId: string, id: string, link: HTMLButtonEl
   } else if (answer.error !== noServer) showToast({ kind: 'error', title: 'Not filed', msg: answer.error });
 }
 
+/** Those that move, and those of iPhones and scanners, which no window can draw. */
+const sentWhole = /^image\/(?:gif|hei[cf]|tiff)/;
+
 async function upload(contactId: string, file: File): Promise<Filed | Refused> {
   const named = { filename: file.name || `pasted-${Date.now()}.png`, mimeType: file.type || 'application/octet-stream' };
   const document = { entityType: 'contact', entityId: contactId, ...named };
-  if (!file.type.startsWith('image/') || file.type === 'image/gif') return askWith(fileDocument, document, file);
+  if (!file.type.startsWith('image/') || sentWhole.test(file.type)) return askWith(fileDocument, document, file);
   const shrunk = await dataAddress(file)
     .then((address) => _zvShrinkImage(address, 1600, 0.82, 3_670_016))
     .catch(() => '');

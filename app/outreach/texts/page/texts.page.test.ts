@@ -156,3 +156,10 @@ test('cells that are copied from a sheet are pasted as words, and a picture alon
   expect(['<table><tr><td>12 Pier St</td></tr></table>', '<img src="x.gif">'].map(takes)).toEqual([false, true]);
   for (const card of document.querySelectorAll('.sms-wrap')) card.remove();
 });
+
+test('a photo as iPhones take them goes whole, for no window can draw it', async () => {
+  answers['/api/documents/stream'] = { ok: true, document: { id: 'photo', filename: 'IMG_1.heic' } };
+  answers['/api/sms/send-file'] = { ok: true, at: now };
+  await on._smsMacPick('dana', [new File(['x'], 'IMG_1.heic', { type: 'image/heic' })]);
+  expect(asked.find(({ path }) => path === '/api/sms/send-file')?.body).toMatchObject({ docId: 'photo' });
+});
