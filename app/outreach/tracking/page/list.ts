@@ -33,8 +33,10 @@ const [rowsAtOnce, groupsAtOnce, rowsOfGroup] = [30, 25, 50];
 export let _trkState: ListState = { mount: '', contactId: '', flat: [], shownFlat: rowsAtOnce, groups: [], shownGroups: groupsAtOnce };
 
 const subjectOf = ({ subject }: EmailTrack): string => subject?.trim() || '(no subject)';
-const withSome = (rows: readonly EmailTrack[], figure: 'openCount' | 'clickCount'): number =>
-  rows.filter((one) => Number(one[figure]) > 0).length;
+const opensIn = (rows: readonly EmailTrack[]): number => rows.filter(({ openCount }) => Number(openCount) > 0).length;
+/** What a scanner followed, nobody clicked. */
+const isClicked = ({ clickCount, clickSuspect }: EmailTrack): boolean => Number(clickCount) > 0 && !clickSuspect;
+const clicksIn = (rows: readonly EmailTrack[]): number => rows.filter(isClicked).length;
 
 /** Gives the number of sends updated, or -1. */
 export async function _trackSync(pressed?: HTMLButtonElement): Promise<number> {
@@ -50,7 +52,7 @@ export function _trackRowHtml(track: EmailTrack): Html {
   const { to, toKey, sentAt, openCount = 0, clickCount = 0, lastOpenAt, lastClickAt, clickSuspect } = track;
   const times = (words: string, count: number): string => (count > 1 ? `${words} ×${count}` : words);
   const ago = (words: string, when: unknown): string => _trackAgo(when) && `${words} ${_trackAgo(when)}`;
-  const latest = [openCount > 0 && ago('opened', lastOpenAt), clickCount > 0 && ago('clicked', lastClickAt)];
+  const latest = [openCount > 0 && ago('opened', lastOpenAt), isClicked(track) && ago('clicked', lastClickAt)];
   return row({
     title: subjectOf(track),
     detail: [to?.[0] ?? toKey, ago('sent', sentAt), ...latest].filter(Boolean).join(' · '),
@@ -75,8 +77,8 @@ function groupsOf(all: readonly EmailTrack[]): Group[] {
     return {
       subject: subjectOf(met[0]!),
       rows,
-      opened: withSome(rows, 'openCount'),
-      clicked: withSome(rows, 'clickCount'),
+      opened: opensIn(rows),
+      clicked: clicksIn(rows),
       lastAt: rows[0]?.sentAt ?? '',
     };
   });
@@ -85,7 +87,7 @@ function groupsOf(all: readonly EmailTrack[]): Group[] {
 
 export function _trkPaint(): void {
   const { mount, contactId, flat, shownFlat, groups, shownGroups } = _trkState;
-  const figures = `${withSome(flat, 'openCount')} opened · ${withSome(flat, 'clickCount')} clicked`;
+  const figures = `${opensIn(flat)} opened · ${clicksIn(flat)} clicked`;
   const [head, rows, left, words, press] = contactId
     ? [
         `${flat.length} tracked · ${figures}`,
