@@ -1,3 +1,5 @@
+import { _transcriptForModel } from '#day/meetings/shared/transcript-readers.ts';
+
 const speaker = /^\s*(?:\[[^\]]{0,20}\]\s*)?\p{Lu}[\p{L}\p{M}.'-]+(?: \p{Lu}[\p{L}\p{M}.'-]+){0,2}\s*:/u;
 const timeStamp = /\b\d{1,2}:\d{2}(?::\d{2})?\b/g;
 const filler = /\b(?:you know|i mean|kind of|sort of|gonna|wanna|uh|um)\b|\blike, (?=\w)/g;
@@ -5,6 +7,8 @@ const filler = /\b(?:you know|i mean|kind of|sort of|gonna|wanna|uh|um)\b|\blike
 /** Whether a whole note reads as the transcript of a conversation. */
 export function _notesLooksLikeTranscript(text: string): boolean {
   if (text.length < 400) return false;
+  // Those that a meeting program writes are told by their form, whatever the language and however clean the speech.
+  if (_transcriptForModel(text).turns > 0) return true;
   const lines = text.split('\n').filter((line) => line.trim());
   const fillers = text.toLowerCase().match(filler)?.length ?? 0;
   let score = fillers >= 3 ? 2 : fillers > 0 ? 1 : 0;

@@ -64,7 +64,8 @@ function markersIn(raw: string, pattern: RegExp): Marker[] {
   });
 }
 
-const teamsHead = /^[ \t]*([\p{Lu}\p{Lo}][^\n:!?;]{0,58}?)[ \t]+(\d{1,2}:\d{2}(?::\d{2})?)[ \t]*\r?$/gmu;
+/** "de Vries", "van der Berg" and "+44 20 7946 0000" speak too. */
+const teamsHead = /^[ \t]*((?:(?:\p{Ll}{1,3}['’ -]){0,3}[\p{Lu}\p{Lo}]|\+\d)[^\n:!?;]{0,58}?)[ \t]+(\d{1,2}:\d{2}(?::\d{2})?)[ \t]*\r?$/gmu;
 /** The same time again, for screen readers, and perhaps the name: the first line below. */
 const spokenTime = /^\s*(.{0,60}?)[ \t]*\b\d+ (?:hours?|minutes?|seconds?)(?: \d+ (?:minutes?|seconds?))*[ \t]*\r?\n(?=\s*\S)/;
 /** A transcript begins with the meeting; a day's programme doesn't. */
