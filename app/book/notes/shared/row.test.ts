@@ -79,7 +79,9 @@ test('a tone set by hand outranks the words', () => {
   expect(_noteToneInfo({ id: 'n', text: 'They love it', toneOverride: 'neutral' })).toMatchObject({ label: 'Neutral', manual: true });
 });
 
-const fromTeams = ['Jörg Maß   0:03\n', 'Anna Müller   0:09\n', 'Jörg Maß   0:31\n'].map((head) => `${head}${'Das klären wir bis Freitag. '.repeat(6)}\n\n`);
+const fromTeams = ['Jörg Maß   0:03\n', 'Anna Müller   0:09\n', 'Jörg Maß   0:31\n'].map(
+  (head) => `${head}${'Das klären wir bis Freitag. '.repeat(6)}\n\n`,
+);
 const speakers = 'Dana: we ship on Monday\nTomas Whitlock: then three loggers\n[00:01] Ruth: fine with me\n';
 test.each([
   [speakers + 'x'.repeat(320), false],

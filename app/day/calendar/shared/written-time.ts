@@ -10,7 +10,7 @@ const date = String.raw`(?<date>\d{1,2})(?:st|nd|rd|th|\.|º)?`;
 const year = String.raw`(?:,? (?:de )?(?<year>20\d\d))?`;
 const dayForms = [
   // "mar. 3 nov." is a Tuesday in November.
-  String.raw`(?<![\p{L}])${month} ${date}(?![\d:]|\s?[ap]\.?m\b| (?:${anyMonth})(?![\p{L}]))${year}`,
+  String.raw`(?<![\p{L}])${month} ${date}(?!:?\d|\s?[ap]\.?m\b| (?:${anyMonth})(?![\p{L}]))${year}`,
   // "14.–16. September" begins on the 14th.
   String.raw`(?<![\d.:/])${date}(?: ?[-–] ?\d{1,2}(?:st|nd|rd|th|\.)?)? ?(?:of |de |-)?${month}-?${year}`,
   String.raw`(?<![\d.:/-])(?<whole>\d{4}-\d\d-\d\d|\d{1,2}/\d{1,2}/(?:\d{4}|\d\d)|\d{1,2}\.\d{1,2}\.(?:\d{4}|\d\d))(?![\d/])`,

@@ -83,7 +83,11 @@ test('names of any script are names, and nothing that was said is lost', () => {
     'Speaker 2 (0:07): It takes 20 minutes',
     '山田太郎 (0:12): 20 minutes',
   ]);
-  const others = [teamsTurn('de Vries, Jan', '0:03', 'Hi.'), teamsTurn('+44 20 7946 0000', '0:05', 'Hi.'), teamsTurn('Dana', '0:09', 'Hi.')];
+  const others = [
+    teamsTurn('de Vries, Jan', '0:03', 'Hi.'),
+    teamsTurn('+44 20 7946 0000', '0:05', 'Hi.'),
+    teamsTurn('Dana', '0:09', 'Hi.'),
+  ];
   expect(_transcriptForModel(others.join('\n\n')).speakers).toEqual(['de Vries, Jan', '+44 20 7946 0000', 'Dana']);
   const dashed = ['अनिल - 0:01 - Hello.', 'Dana - 0:02 - Hello.', 'अनिल - 0:05 - Bye.'].join('\n\n');
   expect(_transcriptForModel(dashed).speakers).toEqual(['अनिल', 'Dana']);

@@ -116,7 +116,7 @@ export function make(app: Pick<App, 'store' | 'now' | 'use'>): EventMeetings {
       const about = { companyId, companyName: account.name };
       const start = Date.parse(facts.meetingStart ?? '');
       const own = (await store.find('activity', { eventId }))[0];
-      if (own) return { ...about, activityId: own.id };
+      if (own) return { ...about, activityId: own.id, linked: true };
       // One that was called off, or is a colleague's, leaves the user's own calendar empty.
       const meetings = (await store.find('activity', { companyId })).filter(ownOnes(app));
       const same = meetings.find(

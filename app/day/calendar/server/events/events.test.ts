@@ -58,6 +58,8 @@ test.each<[string, string, object]>([
     'Agenda\nThu, Mar 5, 2:30 PM – Demo with Dana (Harlow)',
     { name: 'Demo with Dana (Harlow)', startsAt: '2026-03-05T14:30' },
   ],
+  ['days in words', 'Fachmesse\n12. bis 14. März 2026\nHalle 4', { name: 'Fachmesse', startsAt: '2026-03-12', venue: 'Halle 4' }],
+  ['a table', 'Dinner at The Grill\nFriday, March 6 at 7:30 PM\nParty of 4\nQuay 9', { name: 'Dinner at The Grill', venue: 'Quay 9' }],
   ['a day without a time', 'Fair\n14.03.2026', { name: 'Fair', startsAt: '2026-03-14', timeStart: '', endsAt: '' }],
 ])('%s is read as an event', (_, text, event) => expect(_eventParse(text, now)).toMatchObject(event));
 
@@ -122,6 +124,11 @@ test('a programme gives six events, each once', () => {
   expect(_eventParseAll(webinars, now)).toMatchObject([
     { name: 'Selling on ice', startsAt: '2026-03-04T11:00' },
     { name: 'Forecasts', startsAt: '2026-03-11T14:00' },
+  ]);
+  const demos = 'Dates to choose from:\n- Mar 4: First look, 10 AM\n- Mar 11: Deep dive, 2 PM';
+  expect(_eventParseAll(demos, now)).toMatchObject([
+    { name: 'First look', startsAt: '2026-03-04T10:00' },
+    { name: 'Deep dive', startsAt: '2026-03-11T14:00' },
   ]);
 });
 
@@ -434,7 +441,8 @@ test('a saved event is a meeting on the account of its mail, once', async () => 
   const saved = await app.api(saveEvent, { action: 'save', event });
   expect(saved).toMatchObject({ ok: true, meeting: { created: true, companyName: 'Marsvik' } });
   const id = saved.ok ? saved.id : '';
-  await app.api(saveEvent, { action: 'save', event: { ...event, id, startsAt: '2027-05-04T12:00', endsAt: '' } });
+  const moved = await app.api(saveEvent, { action: 'save', event: { ...event, id, startsAt: '2027-05-04T12:00', endsAt: '' } });
+  expect(moved).toMatchObject({ meeting: { linked: true } });
   // The meeting follows once the event is written.
   await expect.poll(() => app.store.find('activity', { eventId: id })).toMatchObject([{ subject: 'Tasting', meetingTime: '12:00' }]);
   // On the event's own page too.

@@ -1,5 +1,6 @@
 /** Reads events out of prose, laid out as announcements are: the title, the date, the place. */
 import { localDay } from '#book/records/shared/calendar-day.ts';
+import { anyMonth } from '#book/records/shared/read-day.ts';
 import { localClock } from '../../shared/activity-days.ts';
 import type { EventCandidate } from '../../shared/events.ts';
 import { foreignEndings, subjectPrefixes } from '#mail/mailbox/shared/reading/languages.ts';
@@ -21,7 +22,7 @@ const [label, placeLabel, nameLabel] = [`${timeWords}|${placeWords}|${nameWords}
 ) as [RegExp, RegExp, RegExp];
 /** "Speaker: Dana Lee" names no place, nor does what the reader is to do. */
 const noPlace =
-  /^(?:\p{L}[\p{L} ]{1,20}:\s|\d+ (?:people|persons|guests|adults)\b|(?:reply|call|text|click|add|hosted|please|register|sign up|book(?:ing)?|bring|order|dossier|inbound|return|flight|train|depart(?:ure)?|arriv(?:e|al)|check-?(?:in|out))\b)/iu;
+  /^(?:\p{L}[\p{L} ]{1,20}:\s|\d+ (?:people|persons|guests|adults)\b|(?:party of|table for) \d|(?:reply|call|text|click|add|hosted|please|register|sign up|book(?:ing)?|bring|order|dossier|inbound|return|flight|train|depart(?:ure)?|arriv(?:e|al)|check-?(?:in|out))\b)/iu;
 /** What leads to the day until which one may answer, or on which something was booked; the event is on another. */
 const deadline =
   /\b(?:rsvp|regist\w+|repl(?:y|ies)|respond|confirm|sign up|book|order|tickets?|deadline)\b[^.!?]{0,40}\b(?:by|before|until)\s+(?:\p{L}+,?\s+)?$/iu;
@@ -55,6 +56,12 @@ const leads = 'on|for|at|the|by|until|from|am|den|dem|der|vom|ab|bis|für|le|du|
 const beforeDay = new RegExp(`(?:(?:^|[\\s,;:|·–—-]+)(?:${weekdays}|${leads})\\.?)+$`, 'i');
 const leadsToDay = new RegExp(`(?<!\\p{L})(?:${leads})(?!\\p{L})`, 'iu');
 
+/** "12. bis 14. Januar" begins on the 12th, as "12.–14. Januar" does. */
+const fromDay = new RegExp(
+  String.raw`(?<![\d.:/])(\d{1,2}(?:st|nd|rd|th|\.)?) (?:to|and|&|bis|und|au|et|al|y|e|tot|en|til|till|och|og) (?=\d{1,2}(?:st|nd|rd|th|\.)? (?:of |de )?(?:${anyMonth})(?!\p{L}))`,
+  'giu',
+);
+
 const clockFirst = /^\d{1,2}[:.]\d\d(?:\s?[ap]m)?(?:\s?[-–]\s?\d{1,2}[:.]\d\d(?:\s?[ap]m)?)?\s+/i;
 
 /** What stands before the date in its line: a heading of its own, or the beginning of a sentence that leads to it. */
@@ -76,9 +83,22 @@ function afterDate(line: string, date: string): string {
   return (date && parts.find((words) => isTitle(words) && !timesIn(words).start && !zoneIn(words))) || '';
 }
 
+/** The same where its time follows the title, as in a list of dates: "Jan 14: Demo, 2:30 PM". */
+function beforeTime(line: string, date: string): string {
+  const [, words = ''] =
+    /^\s*[:–—-]\s+(\p{L}.*?)[\s,(@]+(?:at\s+|um\s+)?\d{1,2}(?:[:.]\d\d|\s?[ap]\.?m\b|\s?uhr\b)/iu.exec(line.split(date)[1] ?? '') ?? [];
+  return date && isTitle(words) ? words : '';
+}
+
 /** One reading of a text; what is not found is empty. Its day is the first from `dayLine` on that `isOther` doesn't lead to. */
 export function _eventParse(text: string, now: Date = new Date(), dayLine = 0, isOther: RegExp = deadline): EventCandidate {
-  const written = text.split('\n').map((line, place) => ({ place, line: line.replace(/^[\s>*•#-]+/, '').trim() }));
+  const written = text.split('\n').map((line, place) => ({
+    place,
+    line: line
+      .replace(/^[\s>*•#-]+/, '')
+      .replace(fromDay, '$1–')
+      .trim(),
+  }));
   const kept = written.filter(({ line }) => line);
   const lines = kept.map(({ line }) => line);
   const dayIn = (line: string) => daysIn(line, now).find((day) => !isOther.test(line.slice(0, day.at)));
@@ -102,7 +122,14 @@ export function _eventParse(text: string, now: Date = new Date(), dayLine = 0, i
   const end = next.findIndex((line) => signsOff.test(line));
   const below = next.slice(0, end < 0 ? undefined : end).filter((line) => isTitle(line) && !timesIn(line).start);
   const name =
-    labelled(lines, nameLabel) || heading || afterDate(dateLine, found?.text ?? '') || above || sentence || (found && below[0]) || '';
+    labelled(lines, nameLabel) ||
+    heading ||
+    afterDate(dateLine, found?.text ?? '') ||
+    above ||
+    sentence ||
+    beforeTime(dateLine, found?.text ?? '') ||
+    (found && below[0]) ||
+    '';
   // A place is no sentence, and one word below a letter is its writer's name.
   const isSigned = (line: string): boolean => line === lines.at(-1) && /[.!?]$/.test(dateLine) && /^\p{L}+$/u.test(line);
   const place =
