@@ -80,9 +80,26 @@ Agree on the pilot.
     goal: 'Agree on the pilot.',
     valueProps: [{ title: 'Less waste', why: 'They lost 40 pallets in March.' }],
     objections: [
-      { objection: '"No budget until July"', answer: 'Bill it in July.' },
+      { objection: 'No budget until July', answer: 'Bill it in July.' },
       { objection: 'Too complex.', answer: 'It takes a day.' },
     ],
+  });
+});
+
+test('an objection may be a heading of its own, and why to ask is no question', () => {
+  const objections = `### 1. "It is too dear."\n**Response:** Begin with one hall.\n**Objection 2: No time**\n- Response: It takes a day.`;
+  const questions = '1. **Who signs?**\n   - *Why ask:* Two have left.\n2. When?';
+  const sections = [
+    { name: 'Objection handling', text: objections },
+    { name: 'Discovery questions', text: questions },
+  ];
+  expect(fromSections(sections)).toMatchObject({
+    summary: '',
+    objections: [
+      { objection: 'It is too dear.', answer: 'Begin with one hall.' },
+      { objection: 'No time', answer: 'It takes a day.' },
+    ],
+    questions: ['Who signs? — Two have left.', 'When?'],
   });
 });
 

@@ -52,6 +52,9 @@ function entries<Entry>(value: unknown, longest: number, read: (one: Loose | str
 const field = (one: Loose | string, ...names: string[]): string => (typeof one === 'string' ? '' : plain(firstText(one, ...names)));
 const orWhole = (one: Loose | string, ...names: string[]): string => (typeof one === 'string' ? plain(one) : field(one, ...names));
 
+/** The page sets its own quotation marks. */
+const unquoted = (text: string): string => /^["“”„]([^"“”„]+)["“”]$/.exec(text)?.[1] ?? text;
+
 /** A body from anywhere, in the form and within the bounds of the page. */
 export function normalize(given: unknown): PrepBody {
   const { goal, summary, outcome, questions, nextSteps, ...rest } = Object(given) as Loose;
@@ -82,7 +85,7 @@ export function normalize(given: unknown): PrepBody {
     objections: entries(
       rest['objections'],
       most.objections,
-      (one) => ({ objection: orWhole(one, 'objection', 'text'), answer: field(one, 'answer', 'response') }),
+      (one) => ({ objection: unquoted(orWhole(one, 'objection', 'text')), answer: field(one, 'answer', 'response') }),
       ({ objection }) => objection,
     ),
     nextSteps: lines(nextSteps, most.nextSteps),
@@ -119,6 +122,16 @@ function linesOf(text: string): string[] {
   });
 }
 
+const answerIn = /^(?:answer|response|reply)\s*:\s*(.+)/i;
+const explains = /^(?:why|reason|purpose)\b[^:]{0,20}:\s*(.+)/i;
+
+/** An answer belongs to what stands before it, which may be a heading of its own. */
+function answerTo(block: Block, answer: string): void {
+  const said = block.items.length ? block.items : block.paragraphs;
+  if (!said.length && block.head) [said[0], block.head] = [block.head, 'Objections'];
+  said.push([said.pop(), answer].filter(Boolean).join(' — '));
+}
+
 /** What a prompt gave, cut at its headings. */
 export function splitBlocks(text: string): Block[] {
   const blocks: Block[] = [{ head: '', items: [], paragraphs: [] }];
@@ -131,11 +144,14 @@ export function splitBlocks(text: string): Block[] {
     const [, item] = bullet.exec(line) ?? [];
     const head = !item && headings.map((heading) => heading.exec(line)?.[1]).find(Boolean);
     const [, name, said = ''] = (!item && label.exec(line)) || [];
-    const items = blocks.at(-1)?.items ?? [];
-    const answer = /^(?:answer|response|reply)\s*:\s*(.+)/i.exec(plain(item ?? ''))?.[1];
-    // What stands indented below an item goes on with it, and so does the answer to it.
-    const more = items.length > 0 && (answer || (!item && !head && !name && /^\s{2,}/.test(line) && plain(line)));
-    if (more) items.push(`${items.pop()} — ${more}`);
+    const block = blocks.at(-1)!;
+    const { items } = block;
+    const answer = answerIn.exec(plain(item ?? line))?.[1];
+    const isBelow = items.length > 0 && /^\s{2,}/.test(line);
+    // What stands indented below an item goes on with it, and so does a bullet that only explains it.
+    const more = isBelow && (item ? explains.exec(plain(item))?.[1] : !head && !name && plain(line));
+    if (answer) answerTo(block, answer);
+    else if (more) items.push(`${items.pop()} — ${more}`);
     else if (head) begin(head);
     else if (name) begin(name).paragraphs.push(plain(said));
     else if (item) blocks.at(-1)?.items.push(plain(item));
@@ -171,7 +187,7 @@ function splitEarly(line: string, latest: number): [string, string] {
 }
 
 function objectionIn(written: string): { objection: string; answer: string } {
-  const line = written.replace(/^objection\s*:\s*/i, '').replace(/\s(?:answer|response|reply)\s*:\s/i, ' — ');
+  const line = written.replace(/^(?:\d+[.)]\s+)?(?:objection\s*\d*\s*:\s*)?/i, '').replace(/\s(?:answer|response|reply)\s*:\s/i, ' — ');
   const [, objection = line, answer = ''] = /^(.{6,160}?)\s(?:—|–|->|→)\s(.+)$/.exec(line) ?? [];
   return { objection, answer };
 }

@@ -5,6 +5,7 @@ import { kindLabel } from '#book/memory/shared/memory.ts';
 import { _cfDayOf, instantOf, localDayOf } from '#book/records/shared/calendar-day.ts';
 import { nearDay } from '#book/records/shared/near-day.ts';
 import { fullMoney } from '#book/records/shared/short-money.ts';
+import { linkedWords } from '#mail/composer/shared/text.ts';
 import type { PrepDoc, PrepFacts, PrepView } from '../../../shared/prep-doc.ts';
 import { mergePeople } from './body.ts';
 
@@ -122,8 +123,7 @@ function linesHtml(lines: Section['lines']): string {
     const list = { plain: '', item: 'ul', number: 'ol' }[kind];
     if (list !== open) html += (open && `</${open}>`) + (list && `<${list} style="margin:4px 0 10px;padding-left:22px">`);
     open = list;
-    const words = xmlText(text).replace(/https?:\/\/[^\s<>"]+/g, (address) => `<a href="${address}">${address}</a>`);
-    html += list ? `<li style="margin:0 0 4px">${words}</li>` : `<p style="margin:0 0 6px">${words}</p>`;
+    html += list ? `<li style="margin:0 0 4px">${linkedWords(text)}</li>` : `<p style="margin:0 0 6px">${linkedWords(text)}</p>`;
   }
   return html + (open && `</${open}>`);
 }
