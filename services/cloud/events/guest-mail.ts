@@ -30,9 +30,10 @@ async function mail(
 }
 
 function entryOf(cloud: Cloud, page: PublishedPage, { token, email: to, name }: Guest): InvitedGuest {
-  const { startsAt, meetMins, calendarDomain, calendarSequence, title, fromName, location, address, brand } = page;
+  const { startsAt, days, meetMins, calendarDomain, calendarSequence, title, fromName, location, address, brand } = page;
   return {
     startMs: startsAt,
+    days,
     to,
     meetMins,
     token,

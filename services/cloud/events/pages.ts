@@ -256,6 +256,7 @@ const published: z.ZodType<PublishedPage> = z.looseObject({
   startsAt: number,
   endsAt: number,
   meetMins: number,
+  days: z.object({ first: z.iso.date(), last: z.iso.date() }).optional(),
   capacity: number,
   fromName: text,
   replyTo: text,

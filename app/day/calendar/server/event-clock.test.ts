@@ -1,7 +1,16 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { _evDateOf, _evGcalLink, _evWindowMs } from '../shared/event-clock.ts';
 import { momentOf, zoneIn } from '../shared/written-time.ts';
-import { _ceEventFieldList, _evTimeCompose, _evTimeParse, eventTimeText, shownTime, timeFields, zoneWord } from '../shared/event-time.ts';
+import {
+  _ceEventFieldList,
+  _evTimeCompose,
+  _evTimeParse,
+  eventTimeText,
+  shownTime,
+  timeFields,
+  timeInForm,
+  zoneWord,
+} from '../shared/event-time.ts';
 
 beforeEach(() => void vi.stubEnv('TZ', 'America/Los_Angeles'));
 afterEach(() => void vi.unstubAllEnvs());
@@ -72,6 +81,10 @@ test('an event runs on its own clock, by its own account, and for its whole day 
   expect(at({ time: '7:00 PM ET', durationHours: 30 })).toEqual(['2026-03-10T23:00', 5, 0]);
   expect(at({ time: '5:00 PM - 6:30 PM' })).toEqual(['2026-03-11T00:00', 5, 90]);
   expect(at({}).slice(0, 1)).toEqual(['2026-03-10T07:00']);
+  // A day that another program stored as its midnight is a whole one, and one of several days is over after the last.
+  expect(at({ date: '2026-03-10T00:00:00.000Z' })).toEqual(at({}));
+  expect(at({ time: '7:00 PM ET', endDate: '2026-03-12' })).toEqual(['2026-03-10T23:00', 5 + 48, 0]);
+  expect(at({ endDate: '2026-03-09' })).toEqual(at({}));
   expect(_evWindowMs({ date: 'soon' })).toEqual({ startsAt: 0, endsAt: 0, meetMins: 0 });
 });
 
@@ -84,6 +97,8 @@ test.each([
   ['18 – 20 Uhr', '18:00', 120],
   ['18.30 Uhr', '18:30', 0],
   ['19h30', '19:30', 0],
+  ['à partir de 18h', '18:00', 0],
+  ['18h - 20h', '18:00', 120],
   ['09:30 - 11:00', '09:30', 90],
   ['doors 6:30 pm, dinner 7:00 PM', '18:30', 0],
 ])('an event at %s starts at %s and takes %d minutes', (time, start, minutes) => {
@@ -95,6 +110,10 @@ test('the calendar link runs to the next day, over the end of a year too', () =>
   const link = _evGcalLink('Gala & more', _evDateOf({ date: '2026-12-31' }), 'Pier 3');
   expect(link).toMatch(/text=Gala%20%26%20more&dates=20261231\/20270101&location=Pier%203$/);
   expect(_evGcalLink('Gala', null)).toBe('');
+});
+
+test('a form shows the hour of an event that is written as 18h', () => {
+  expect(timeInForm('18h').t).toBe('18:00');
 });
 
 test('a form shows an event in its own zone, and a new hour stays there unless another zone is picked', () => {

@@ -1,8 +1,9 @@
 /** The one reading of an event's day and hours. A day that can't be read is none: nothing goes out on a wrong one. */
+import { localDay } from '#book/records/shared/calendar-day.ts';
 import { firstText, text } from '#book/records/shared/first-text.ts';
 import { readDay } from '#book/records/shared/read-day.ts';
-import { _evStartHM, _evZoneOf, _zvParseHM } from '#outreach/sequences/shared/event-times.ts';
-import { _evZonedMs, hourMs, minuteMs } from '#outreach/sequences/shared/schedule.ts';
+import { _evStartHM, _evZoneOf, _zvParseHM, lastDayOf } from '#outreach/sequences/shared/event-times.ts';
+import { _evZonedMs, dayMs, hourMs, minuteMs } from '#outreach/sequences/shared/schedule.ts';
 import { daysIn } from './written-time.ts';
 
 const EV_DEFAULT_HOURS = 3;
@@ -72,13 +73,31 @@ function rangeMinutes(event: object, start: { hour: number; minute: number }): n
   return minutes > 0 && minutes <= 1440 ? minutes : 0;
 }
 
-/** When the event runs, on its own clock; one without a time takes its whole day. */
+/** Both as `YYYY-MM-DD`. */
+export interface Days {
+  first: string;
+  last: string;
+}
+export function daysOf(event: object | null): Days | undefined {
+  const date = _evDateOf(event);
+  return date ? { first: localDay(date), last: localDay(lastDayOf(event, date)) } : undefined;
+}
+
+/** The days that an event takes on a calendar; none for one that begins and ends at its hours. */
+export function wholeDaysOf(event: object | null): Days | undefined {
+  const days = daysOf(event);
+  return days && (_evStartHM(event) === null || days.last > days.first) ? days : undefined;
+}
+
+/** When the event runs, on its own clock, up to its last day; one without a time takes its whole day. */
 export function _evWindowMs(event: object | null): EventWindow {
   const date = _evDateOf(event);
   if (!event || !date) return { startsAt: 0, endsAt: 0, meetMins: 0 };
   const day = [date.getFullYear(), date.getMonth(), date.getDate()] as const;
-  const [start, padMs] = [_evStartHM(event), EV_CLOSE_PAD_HOURS * hourMs];
-  if (!start) return { startsAt: new Date(...day).getTime(), endsAt: new Date(...day, 23, 59, 59).getTime() + padMs, meetMins: 0 };
+  const first = new Date(...day);
+  const moreDays = Math.round((lastDayOf(event, first).getTime() - first.getTime()) / dayMs);
+  const [start, padMs] = [_evStartHM(event), EV_CLOSE_PAD_HOURS * hourMs + moreDays * dayMs];
+  if (!start) return { startsAt: first.getTime(), endsAt: new Date(...day, 23, 59, 59).getTime() + padMs, meetMins: 0 };
   const [startsAt, hours] = [_evZonedMs(...day, start.hour, start.minute, _evZoneOf(event)), hoursOf(event)];
   return {
     startsAt,
@@ -87,17 +106,17 @@ export function _evWindowMs(event: object | null): EventWindow {
   };
 }
 
-/** Adds the event to a Google calendar, for its whole day; empty without a day. */
-export function _evGcalLink(title: string, date: Date | null, location = '', pageUrl = ''): string {
+/** Adds the event to a Google calendar, for its whole days; empty without one. */
+export function _evGcalLink(title: string, date: Date | null, location = '', pageUrl = '', lastDay: Date | null = date): string {
   if (!date) return '';
-  const dayKey = (days: number): string => {
-    const day = new Date(date.getFullYear(), date.getMonth(), date.getDate() + days);
+  const dayKey = (days: number, from = date): string => {
+    const day = new Date(from.getFullYear(), from.getMonth(), from.getDate() + days);
     return `${day.getFullYear()}${String(day.getMonth() + 1).padStart(2, '0')}${String(day.getDate()).padStart(2, '0')}`;
   };
   const pairs = [
     ['action', 'TEMPLATE'],
     ['text', encodeURIComponent(title || 'Event')],
-    ['dates', `${dayKey(0)}/${dayKey(1)}`],
+    ['dates', `${dayKey(0)}/${dayKey(1, lastDay ?? date)}`],
     ...(location ? [['location', encodeURIComponent(location)]] : []),
     ...(pageUrl ? [['details', encodeURIComponent(`Details: ${pageUrl}`)]] : []),
   ];

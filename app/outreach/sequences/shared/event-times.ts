@@ -70,8 +70,16 @@ export function _zvParseHM(written: unknown): ClockTime | null {
   return { hour: half ? (Number(hour) % 12) + (/p/i.test(half) ? 12 : 0) : Number(hour), minute: Number(minute) };
 }
 
+/** "18h" and "19 h 30", which in any other text may be how long something lasts. */
+export const withFrenchHours = (written: string): string =>
+  written.replace(
+    /(?<![\d:.])([7-9]|1\d|2[0-3])\s?h(?:\s?([0-5]\d))?(?![\p{L}\d])/giu,
+    (_, hour: string, minute = '00') => `${hour.padStart(2, '0')}:${minute}`,
+  );
+
 function startTimeOf(event: object): string {
-  return withNoon(firstText(event, ...Object.keys(event).filter((field) => /^(?:(?:start|event)_?)?time$/i.test(field))));
+  const written = firstText(event, ...Object.keys(event).filter((field) => /^(?:(?:start|event)_?)?time$/i.test(field)));
+  return withNoon(withFrenchHours(written));
 }
 
 /** What runs from one hour to another starts with the first, though only the last may say in which half of the day. */
@@ -83,7 +91,8 @@ function startIn(written: string): ClockTime | null {
 
 export function _evStartHM(event: object | null): ClockTime | null {
   if (!event) return null;
-  const days = ['when', 'start_date', 'date'].map((field) => _zvParseHM(firstText(event, field)));
+  // A day that is stored as its midnight names no hour.
+  const days = ['when', 'start_date', 'date'].map((field) => _zvParseHM(firstText(event, field).replace(/T00:00(?::00)?(?:\.0+)?Z?$/, '')));
   return startIn(startTimeOf(event)) ?? days.find(Boolean) ?? null;
 }
 
@@ -97,7 +106,7 @@ export function _evZoneOf(event: object | null): string {
 }
 
 /** The last day of an event that takes several: nobody is thanked for it while it goes on. */
-function lastDayOf(event: object | null, first: Date): Date {
+export function lastDayOf(event: object | null, first: Date): Date {
   const last = new Date(`${_cfDayOf(firstText(event ?? {}, 'endDate'))}T00:00`);
   return last > first ? last : first;
 }

@@ -1,9 +1,12 @@
 /** The calendar entries of guests. An invitation and its cancellation bear one id, so the second takes the first one off. */
 import { createHash } from 'node:crypto';
 import { contentLines, escapeText } from '#book/records/server/door.ts';
+import type { Days } from '#day/calendar/shared/event-clock.ts';
 
 export interface CalendarGuest {
   startMs: number;
+  /** For an event that takes whole days. */
+  days?: Days | undefined;
   to: string;
   /** How long the event runs; an hour where nobody says. */
   meetMins?: number | undefined;
@@ -32,6 +35,7 @@ export const usualDomain = 'events.zovira.app';
 const minuteMs = 60_000;
 const isAddress = (text: string): boolean => /^[^\s@]+@[^\s@]+\.[^\s@]+$/.test(text);
 const stamp = (ms: number): string => new Date(ms).toISOString().replace(/[-:]|\.\d+/g, '');
+const dayStamp = (day: string, more = 0): string => stamp(Date.parse(day) + more * 1440 * minuteMs).slice(0, 8);
 /** Within quotation marks a name may hold any other mark. */
 const quoted = (name: string): string =>
   `"${Array.from(name.replace(/["\r\n]/g, ''))
@@ -43,7 +47,7 @@ function calendar(
   guest: CalendarGuest,
   parts: { sequence: number; place?: string[]; answer: string; status: string },
 ): string {
-  const { startMs, meetMins = 0, token, domain, title, fromName, from, name, nowMs = Date.now() } = guest;
+  const { startMs, days, meetMins = 0, token, domain, title, fromName, from, name, nowMs = Date.now() } = guest;
   const to = guest.to.trim().toLowerCase();
   if (!startMs || !isAddress(to)) return '';
   const minutes = Math.min(1440, Math.max(15, meetMins > 0 ? meetMins : 60));
@@ -58,8 +62,9 @@ function calendar(
     `UID:${token || 'event'}-${person}@${domain || usualDomain}`,
     `DTSTAMP:${stamp(nowMs)}`,
     `SEQUENCE:${parts.sequence}`,
-    `DTSTART:${stamp(startMs)}`,
-    `DTEND:${stamp(startMs + minutes * minuteMs)}`,
+    ...(days
+      ? [`DTSTART;VALUE=DATE:${dayStamp(days.first)}`, `DTEND;VALUE=DATE:${dayStamp(days.last, 1)}`]
+      : [`DTSTART:${stamp(startMs)}`, `DTEND:${stamp(startMs + minutes * minuteMs)}`]),
     `SUMMARY:${escapeText(title || 'Event')}`,
     ...(parts.place ?? []),
     `ORGANIZER;CN=${quoted(fromName || 'Events')}:mailto:${from}`,

@@ -10,7 +10,7 @@ import { sendQueue, type EventMail, type RenderedMail } from '#outreach/sequence
 import type { ScheduledEmail } from '#outreach/sequences/shared/scheduled-email.ts';
 import { _seqCloud } from '#outreach/tracking/server/door.ts';
 import type { MailFile, QueuedMail, QueueFate } from '#outreach/tracking/shared/hosted.ts';
-import { _evDateOf, _evWindowMs } from '#day/calendar/shared/event-clock.ts';
+import { _evDateOf, _evWindowMs, wholeDaysOf } from '#day/calendar/shared/event-clock.ts';
 import { type EventRecord, isCalledOff, venueOf } from '../shared/event.ts';
 import { cancelIcs, type InvitedGuest, localIcs } from './calendar-files.ts';
 import { inject } from '../shared/evening/feedback.ts';
@@ -42,6 +42,7 @@ function entryOf(app: App, event: EventRecord, personId: string, to: string, fro
   const [config, { startsAt, meetMins }] = [app.loadConfig(), _evWindowMs(event)];
   return {
     startMs: startsAt,
+    days: wholeDaysOf(event),
     to,
     meetMins,
     token: event.eventToken,

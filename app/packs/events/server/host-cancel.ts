@@ -5,7 +5,7 @@ import type { Lead } from '#book/leads/shared/lead.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
 import { displayName } from '#book/records/shared/record-name.ts';
 import { sending } from '#mail/mailbox/server/door.ts';
-import { _evWindowMs } from '#day/calendar/shared/event-clock.ts';
+import { _evWindowMs, wholeDaysOf } from '#day/calendar/shared/event-clock.ts';
 import type { EventRecord } from '../shared/event.ts';
 import { cancelMail } from '../shared/notice-mail.ts';
 import { roomOf } from '../shared/room.ts';
@@ -34,6 +34,7 @@ async function tellGuest(app: App, lead: Lead, event: EventRecord | undefined): 
   const domain = config.eventCalendarDomain;
   const calendar = cancelIcs({
     startMs: startsAt,
+    days: wholeDaysOf(event ?? null),
     to,
     meetMins,
     token: event?.eventToken,

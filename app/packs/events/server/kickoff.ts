@@ -9,14 +9,14 @@ import { firstText, text } from '#book/records/shared/first-text.ts';
 import { sendEmail } from '#mail/mailbox/shared/sending.ts';
 import type { EventRecord } from '../shared/event.ts';
 import { sendKickoff } from '../shared/kickoff.ts';
-import { guestTime } from '../shared/virtual.ts';
+import { guestTime, throughLast } from '../shared/virtual.ts';
 import { whenLine } from '../shared/when-line.ts';
 import { _evRecById } from './records.ts';
 import { isRefused, tried } from './tried.ts';
 
 /** Sends somebody the link that tells whom they brought. */
 function sendLink(app: App, event: EventRecord, url: string, person: AnyRecord, to: string): Promise<object> {
-  const when = whenLine([text(event['date']), guestTime(event)].filter(Boolean).join(', '));
+  const when = whenLine([throughLast(event, text(event['date'])), guestTime(event)].filter(Boolean).join(', '));
   const body = [
     `Hi ${firstText(person, 'firstName') || 'there'},`,
     `The page of “${text(event.name)}” is live${when ? `: ${when}` : ''}. This is your own link, so we see whom you bring:`,

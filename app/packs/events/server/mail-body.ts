@@ -6,6 +6,7 @@ import { firstText, text } from '#book/records/shared/first-text.ts';
 import { _evDateOf, _evGcalLink } from '#day/calendar/shared/event-clock.ts';
 import { type EventRecord, venueOf } from '../shared/event.ts';
 import { _evFieldKeysOf } from '#day/calendar/shared/event-time.ts';
+import { lastDayOf } from '#outreach/sequences/shared/event-times.ts';
 import type { EventBrand, HostGroup } from '../shared/page-design.ts';
 import { marked, richParts } from '../shared/rich-text.ts';
 import { roomOf, type EventRoom } from '../shared/room.ts';
@@ -13,11 +14,11 @@ import { whenLine } from '../shared/when-line.ts';
 import { invitationOf } from './invitation-mail.ts';
 import { lookOf } from './invite-look.ts';
 import { _evBrandFor, pageHostsOf } from './page-payload.ts';
-import { _evVirtualOf, guestTime } from '../shared/virtual.ts';
+import { _evVirtualOf, guestTime, throughLast } from '../shared/virtual.ts';
 
 /** The event's day in words, with its time where the text doesn't hold it already. */
 export function _evWhenWords(event: EventRecord): string {
-  const day = firstText(event, 'when', 'date');
+  const day = throughLast(event, firstText(event, 'when', 'date'));
   const words = whenLine(day);
   const time = text(event[_evFieldKeysOf(event).time]);
   return words !== day && time && !words.includes(time) ? whenLine(`${day} · ${guestTime(event)}`) : words;
@@ -101,14 +102,18 @@ export interface MailLook {
 
 export const placeOf = (event: EventRecord): string => [...new Set(Object.values(venueOf(event)))].filter(Boolean).join(', ');
 
+/** The link that puts an event on a guest's calendar, as its mails bear it. */
+function calendarLink(event: EventRecord): string {
+  const [name, url] = [firstText(event, 'name', 'title'), firstText(event, 'eventUrl', 'registrationUrl')];
+  const date = _evDateOf(event);
+  return _evGcalLink(name, date, placeOf(event) || _evVirtualOf(event).joinUrl, url, date && lastDayOf(event, date));
+}
+
 /** What a mail tells of day and place, as it stands in its HTML; each of them as a whole. */
 export function factsIn(event: EventRecord): string[] {
-  const [place, name, url] = [placeOf(event), firstText(event, 'name', 'title'), firstText(event, 'eventUrl', 'registrationUrl')];
-  const entry = _evGcalLink(name, _evDateOf(event), place || _evVirtualOf(event).joinUrl, url);
-  const { joinUrl } = _evVirtualOf(event);
   return [
-    ...[entry, joinUrl].map((link) => link && `href="${xmlText(link)}"`),
-    ...[_evWhenWords(event), place].map((fact) => fact && `>${xmlText(fact)}<`),
+    ...[calendarLink(event), _evVirtualOf(event).joinUrl].map((link) => link && `href="${xmlText(link)}"`),
+    ...[_evWhenWords(event), placeOf(event)].map((fact) => fact && `>${xmlText(fact)}<`),
   ];
 }
 
@@ -135,7 +140,7 @@ export function mailOf(look: MailLook, given: MailKind): { subject: string; body
   }
   const facts = kind.isOver ? [] : [when, place].filter(Boolean).map((fact) => `<div style="font-weight:bold">${xmlText(fact)}</div>`);
   const join = joinUrl && !kind.isOver && !kind.tells ? `<div><a href="${xmlText(joinUrl)}">Join online</a></div>` : '';
-  const entry = kind.calendar ? _evGcalLink(name, _evDateOf(event), place || joinUrl, url) : '';
+  const entry = kind.calendar ? calendarLink(event) : '';
   const calendar = entry && `<div><a href="${xmlText(entry)}">Add it to your calendar</a></div>`;
   const button =
     kind.button && url

@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest';
 import { startTestApp } from '#core/server/testing.ts';
 import { tableName } from '#core/shared/records.ts';
+import { wholeDaysOf } from '#day/calendar/shared/event-clock.ts';
 import { features } from '#features.server.ts';
 import { cancelIcs, localIcs } from './calendar-files.ts';
 import { unmarked } from '../shared/rich-text.ts';
@@ -8,6 +9,7 @@ import { _evRichText, _evWhenWords } from './mail-body.ts';
 import { _evBlocksClean, _evFormFieldsClean, _evFromName, _evPartnersFor, _evReplyToListFor, pageHostsOf } from './page-payload.ts';
 import { type EventRecord, seatsIn } from '../shared/event.ts';
 import { _evVirtualOf, pageWhen } from '../shared/virtual.ts';
+import { whenLine } from '../shared/when-line.ts';
 import { _evHeal } from './records.ts';
 
 test('replies reach the host and whoever else was ticked, each once', () => {
@@ -90,6 +92,9 @@ test('plain text becomes paragraphs and lists, and a day is told in words with i
     '<p><strong>What you’ll see</strong><br>The <a href="https://hall.example/?a=1&amp;b=2">new hall</a>.</p><p>#party</p>',
   );
   expect(unmarked(pasted)).toBe('What you’ll see The new hall. #party');
+  expect(_evRichText('The menu (https://inn.example/?a=1&b=2), or "www.inn.example".')).toContain(
+    '(<a href="https://inn.example/?a=1&amp;b=2">https://inn.example/?a=1&amp;b=2</a>), or &quot;<a href="https://www.inn.example">www.inn.example</a>&quot;.',
+  );
   expect([
     _evWhenWords({ id: 'e', date: '2026-03-05', time: '7:00 PM ET' }),
     _evWhenWords({ id: 'e', when: 'Next spring', time: '7:00 PM' }),
@@ -111,6 +116,18 @@ test('who joins online reads in which zone the hour is meant, also where it has 
   // An hour lies between Berlin's clocks of March and of April.
   const inBerlin = ['2027-03-25', '2027-04-08'].map((date) => _evWhenWords({ ...event, date, time: '7:00 PM CET' } as EventRecord));
   expect(inBerlin).toEqual(['Thursday, March 25, 2027 · 7:00 PM CET', 'Thursday, April 8, 2027 · 7:00 PM CEST']);
+});
+
+test('an event of several days is told with its last one, and one without an hour takes whole days of a calendar', () => {
+  const fair = { id: 'e', date: '2030-03-04', endDate: '2030-03-06', time: '9:00 AM – 5:00 PM' } as EventRecord;
+  const words = 'Monday, March 4, 2030 – Wednesday, March 6, 2030 · 9:00 AM – 5:00 PM';
+  expect([_evWhenWords(fair), whenLine(pageWhen(fair))]).toEqual([words, words]);
+  const guest = { startMs: 1, to: 'cy@fir.example', from: 'ann@quill.example' };
+  const daysOn = (event: object): string[] =>
+    localIcs({ ...guest, days: wholeDaysOf(event) }).match(/(?<=^DT(?:START|END)).*(?=\r)/gm) ?? [];
+  expect(daysOn(fair)).toEqual([';VALUE=DATE:20300304', ';VALUE=DATE:20300307']);
+  expect(daysOn({ date: '2030-12-31' })).toEqual([';VALUE=DATE:20301231', ';VALUE=DATE:20310101']);
+  expect(daysOn({ ...fair, endDate: '' })[0]).toBe(':19700101T000000Z');
 });
 
 test('an invitation and its cancellation share their id, and no character is cut in two', () => {

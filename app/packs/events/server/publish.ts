@@ -15,7 +15,7 @@ import { teammates } from '#team/sync/server/door.ts';
 import { eventPages } from '#zones/links/server/door.ts';
 import { keep } from '#zones/links/shared/named.ts';
 import { isKeyElsewhere, keptElsewhere } from '#zones/links/shared/page-links.ts';
-import { _evWindowMs } from '#day/calendar/shared/event-clock.ts';
+import { _evWindowMs, wholeDaysOf } from '#day/calendar/shared/event-clock.ts';
 import { type EventRecord, isCalledOff, seatsIn, sequencesOf, venueOf } from '../shared/event.ts';
 import type { EventOperations, PublishedPage } from '../shared/function.ts';
 import { defaultBlocks } from '../shared/page-design.ts';
@@ -52,6 +52,7 @@ export const deleting: Retried<PageRef> = { kind: 'event-page-delete', attempt: 
 async function pageOf(app: App, event: EventRecord): Promise<PublishedPage> {
   const config = app.loadConfig();
   const { startsAt, endsAt, meetMins } = _evWindowMs(event);
+  const days = wholeDaysOf(event);
   const [virtual, partners, brand, hosts] = [
     _evVirtualOf(event),
     await _evPartnersFor(app, event.id),
@@ -76,6 +77,7 @@ async function pageOf(app: App, event: EventRecord): Promise<PublishedPage> {
     ...(isCalledOff(event) && { calledOff: true }),
     endsAt,
     meetMins,
+    ...(days && { days }),
     capacity: seatsIn(event.capacity),
     blocks: _evBlocksClean(event.pageBlocks?.length ? event.pageBlocks : defaultBlocks()),
     form: _evFormFieldsClean(event.pageForm?.fields),

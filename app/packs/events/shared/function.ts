@@ -1,4 +1,5 @@
 // What the app asks of the events service, and what guests send to it. Each operation is a path after the service's address.
+import type { Days } from '#day/calendar/shared/event-clock.ts';
 import type { FormField, PageBlock, PageView } from './page-design.ts';
 
 /** A registration page as it is published. */
@@ -13,6 +14,8 @@ export interface PublishedPage extends PageView {
   endsAt: number;
   /** How long the event runs; 0 where nobody says. */
   meetMins: number;
+  /** The days that it takes on calendars, where these are whole. */
+  days?: Days;
   /** Whose name the mail to guests bears, and where answers go. */
   fromName: string;
   replyTo: string;

@@ -28,17 +28,25 @@ export function richParts(written: string): TextPart[] {
 
 const heading = /^\s*#{1,6}\s+(?=\S)/;
 const link = /\[([^[\]]+)\]\((https?:\/\/[^\s()<>"]+)\)/g;
+/** One that is marked as a link, or an address as it stands, up to the mark that ends its sentence or quotation. */
+const anyLink = new RegExp(
+  String.raw`${link.source}|(?<![\w/.@-])((?:https?:\/\/|www\.)(?:&amp;|[^\s()<>"&])*[^\s()<>"&.,;:!?*'’”])`,
+  'gi',
+);
 
 /**
  * `**bold**` and `*italic*` in a line that is HTML-escaped already, and what stands in texts that hosts paste from an AI: a heading is
- * bold, a link a link. The stars of a "5* hotel with 4* rooms" are no marks.
+ * bold, a link a link, an address leads there. The stars of a "5* hotel with 4* rooms" are no marks.
  */
 export function marked(escaped: string): string {
   const line = heading.test(escaped) ? `**${escaped.replace(heading, '').replaceAll('**', '').trim()}**` : escaped;
   return line
     .replace(/\*\*(?=\S)(.+?)(?<=\S)\*\*(?!\*)/g, '<strong>$1</strong>')
     .replace(/\*(?=\S)(.+?)(?<=\S)\*/g, '<em>$1</em>')
-    .replace(link, '<a href="$2">$1</a>');
+    .replace(anyLink, (_, words: string, url: string, bare = '') => {
+      const address = url || bare.replace(/^www/i, 'https://www');
+      return `<a href="${address}">${words || bare}</a>`;
+    });
 }
 
 /** In one line without marks, for the card that other programs show of a link. */

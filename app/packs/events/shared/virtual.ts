@@ -1,9 +1,11 @@
 // Whether an event is online, and where.
 import { firstText, text } from '#book/records/shared/first-text.ts';
+import { daysOf } from '#day/calendar/shared/event-clock.ts';
 import { timeWithZone, _evFieldKeysOf } from '#day/calendar/shared/event-time.ts';
 import { wholeAddress } from '#book/records/shared/web-address.ts';
 import type { EventRecord } from './event.ts';
 import type { Virtual } from './page-design.ts';
+import { whenLine } from './when-line.ts';
 
 const webAddress = /^https?:\/\/[a-z0-9-]+(?:\.[a-z0-9-]+)+(?::\d+)?(?:[/?#][^\s"'<>]*)?$/i;
 
@@ -48,7 +50,14 @@ export function guestTime(event: EventRecord): string {
   return _evVirtualOf(event).online ? timeWithZone(event) : firstText(event, _evFieldKeysOf(event).time);
 }
 
+/** The day that an event's record holds, followed by its last one where it takes several. */
+export function throughLast(event: object, day: string): string {
+  const { first = '', last = '' } = (/^\s*\d{4}-\d\d-\d\d/.test(day) && daysOf(event)) || {};
+  return last > first ? `${day} – ${whenLine(last)}` : day;
+}
+
 /** The day and time that its page tells. */
 export function pageWhen(event: EventRecord): string {
-  return [firstText(event, _evFieldKeysOf(event).date, 'date', 'when'), guestTime(event)].filter(Boolean).join(' · ');
+  const day = firstText(event, _evFieldKeysOf(event).date, 'date', 'when');
+  return [throughLast(event, day), guestTime(event)].filter(Boolean).join(' · ');
 }
