@@ -77,6 +77,11 @@ test('the card saves what was typed alone, keeps it over a redraw, and publishes
 test('a page is pulled, taken down and deleted with the words that its answer calls for', async () => {
   const shown = card('event_page', { evRoom: { ...room, when: '2026-03-01 · 5:00 PM', location: 'Pier 1' }, evRegs: [] });
   expect(shown.textContent).toContain('Guests still read “Gala · Sunday, March 1, 2026 · 5:00 PM · Pier 1”');
+  // More seats are given out only once the page knows of them.
+  const seated = { record: { id: 'e1', name: 'Gala', capacity: '40 seats' }, evRegs: [] };
+  const seatsOn = (capacity: number): string => card('event_page', { ...seated, evRoom: { ...room, capacity } }).textContent ?? '';
+  expect(seatsOn(30)).toContain('The page still has 30 seats. Republish to update the page.');
+  expect(seatsOn(40)).not.toContain('Changed since');
   // A colleague's page has its key on their computer.
   const theirs = { record: { id: 'e1', name: 'Gala', eventUrl: 'https://events.example/e/gala' }, evRoom: null, evRegs: [] };
   expect(card('event_page', theirs).textContent).toMatch(/Live\s+events\.example\/e\/gala\s+It was published on another computer/);

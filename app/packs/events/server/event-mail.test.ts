@@ -254,6 +254,11 @@ test('an event that is called off sends nothing more, to guests or hosts, until 
   await world.restartCloud(() => summarySweep(app));
   for (const _again of [1, 2]) await summarySweep(app);
   expect(mailsTo('dee')).toHaveLength(1);
+  // It goes on for two more days.
+  await app.store.patch(events, 'dinner', { endDate: '2030-03-14' } as object);
+  at('2030-03-13T08:00-07:00');
+  await summarySweep(app);
+  expect(mailsTo('dee')).toHaveLength(2);
 });
 
 test.each([

@@ -213,8 +213,9 @@ test('a seat that is given up in a list goes to those who wait, before whoever r
   expect(reminders.map(({ anchor }) => anchor)).toEqual(['event_week_before', 'event_day_before', 'event_day_of']);
   await ann.store.patch('lead', eli!.id, { status: 'unregistered' });
   await expect.poll(figures).toBe(2);
-  expect(await guest('register', next)).toMatchObject({ status: 'waitlist' });
+  expect(await guest('register', next)).toMatchObject({ status: 'waitlist', position: 2 });
   await ann.api(pullRegistrations, {});
+  expect(await ann.api(eventRegistrants, { recordId: 'dinner' })).toMatchObject({ waitlist: [{ name: 'Fay' }, { name: 'Eli' }] });
   expect(await ann.api(promoteGuest, { leadId: eli!.id, over: false })).toMatchObject({ ok: true, confirmed: true, over: false });
 });
 

@@ -108,8 +108,11 @@ export async function takeRegistration(app: App, registration: Registration, eve
     const moved = await askEvents(app, 'promote', { eventToken: registration.eventToken, id: registration.id, over: true });
     return moved.ok ? takeRegistration(app, moved.registration, event) : '';
   }
-  const fields = leadFields(app, registration, event, known);
-  const first = { id: newId('Lead-'), email, source: 'event', eventId: event.rec.id, registeredAt: new Date(at).toISOString() };
+  const registeredAt = new Date(at).toISOString();
+  // Who had cancelled and comes back is the last in the waiting list again.
+  const isBack = before === 'unregistered' && status !== 'unregistered';
+  const fields = { ...leadFields(app, registration, event, known), ...(isBack && { registeredAt }) };
+  const first = { id: newId('Lead-'), email, source: 'event', eventId: event.rec.id, registeredAt };
   const lead = known
     ? await store.patch('lead', known.id, fields, { onlyChanges: true, actor: 'zone' })
     : await store.put('lead', { ...first, ...fields }, { actor: 'zone' });

@@ -182,8 +182,11 @@ test('events show their hour, whatever their record calls it, and where to sign 
   const own = { date: '2026-04-11', location: '12 Elm Street', teamSyncOff: true };
   await app.store.put(tableName('marketing_event'), { id: 'party', name: 'Emma turns six', ...own });
   await app.store.put(tableName('marketing_event'), { id: 'run', name: 'Fun run', ...own, registrationUrl: 'run.example' });
+  // It began yesterday, and goes on.
+  await app.store.put(tableName('marketing_event'), { id: 'week', name: 'Open week', date: '2026-03-01', endDate: '2026-03-04' });
   const page = await home([{ kind: 'events' }]);
   expect(page).not.toContain('Emma');
+  expect(page).toContain('Open week');
   expect(page).toContain('Fun run');
   expect(page).toMatch(/8:30 AM CEST · Hall 4.*<a href="https:\/\/fair.example\/join">Sign up.*Talk.*6:30 PM</s);
 });

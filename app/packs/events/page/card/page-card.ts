@@ -9,7 +9,7 @@ import type { AnyRecord } from '#core/shared/records.ts';
 import type { Lead } from '#book/leads/shared/lead.ts';
 import { firstText, text } from '#book/records/shared/first-text.ts';
 import { saveRecord } from '#book/records/shared/record-routes.ts';
-import { type EventRecord, isCalledOff } from '../../shared/event.ts';
+import { type EventRecord, isCalledOff, seatsIn } from '../../shared/event.ts';
 import { _evFieldKeysOf, shownTime, timeFields, zoneChoices } from '#day/calendar/shared/event-time.ts';
 import { _evVirtualOf } from '../../shared/virtual.ts';
 import { fieldKey, type FormField } from '../../shared/page-design.ts';
@@ -128,6 +128,14 @@ function fields(event: EventRecord, type: string, evFromDefault: string): Html {
   </div>`;
 }
 
+/** What the page tells its guests, or gives out, that the record holds otherwise by now. */
+function stillOnPage(room: EventRoom, event: EventRecord): string {
+  const { title, when = '', location, capacity } = room;
+  if (isBehind(room, event)) return `Guests still read “${[title, whenLine(when), location].filter(Boolean).join(' · ')}”.`;
+  if (capacity === undefined || capacity === seatsIn(event.capacity)) return '';
+  return capacity ? `The page still has ${counted(capacity, 'seat')}.` : 'The page still has no limit of seats.';
+}
+
 function state(event: EventRecord, room: EventRoom | null | undefined, regs: readonly Lead[]): Html {
   const { eventUrl = '', eventToken, unpublishedAt } = event;
   // The key of a page stays with the computer that published it.
@@ -137,6 +145,7 @@ function state(event: EventRecord, room: EventRoom | null | undefined, regs: rea
   if (!room) return html`<p class="muted">Publish the page to get its link. Guests register there, and come into your book.</p>`;
   const { id, url = '', views = 0, when, guestsKnow, guestsToldOff } = room;
   const isOff = isCalledOff(event);
+  const stale = stillOnPage(room, event);
   const known = guestsToldOff
     ? 'They were told that it is called off.'
     : guestsKnow && guestsKnow !== when
@@ -156,10 +165,10 @@ function state(event: EventRecord, room: EventRoom | null | undefined, regs: rea
     ${button({ label: 'Copy', small: true, press: call('_eventRoomCopy', id, element) })}
     <span class="grow"></span> ${figure(views)} <span class="muted">${views === 1 ? 'view' : 'views'}</span> ${figure(regs.length)} <span class="muted">registered</span>
   </p>${
-    isBehind(room, event) &&
+    stale &&
     html`<p class="event-state">
       ${pill('Changed since', 'amber')}
-      <span class="muted">Guests still read “${[room.title, whenLine(room.when ?? ''), room.location].filter(Boolean).join(' · ')}”. Republish to update the page.</span>
+      <span class="muted">${stale} Republish to update the page.</span>
     </p>`
   }${untold}`;
 }

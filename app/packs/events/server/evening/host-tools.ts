@@ -15,7 +15,7 @@ import { details, dtl, frame, paragraph } from '../../shared/evening/recap-look.
 import { addCost, checkinInvite, hostBrief, setTeamRole, shareFeedback } from '../../shared/evening/routes.ts';
 import type { EventRecord } from '../../shared/event.ts';
 import { eventRecords } from '../door.ts';
-import { _evWhenWords, placeOf } from '../mail-body.ts';
+import { _evRichText, _evWhenWords, placeOf } from '../mail-body.ts';
 import { _evVirtualOf } from '../../shared/virtual.ts';
 import { _evBrandFor } from '../page-payload.ts';
 import { checkinLinks, hostsOf, mailAll, type OwnMail } from './own-mail.ts';
@@ -63,7 +63,7 @@ async function briefFor(app: App, event: EventRecord): Promise<(to: string, link
           dtl('Online', joinUrl, joinUrl),
           dtl('Check-in', link && 'Open your check-in page', link),
         ]),
-        text(event.description) && paragraph(text(event.description)),
+        _evRichText(text(event.description)),
         paragraph(reminder),
         details(
           `Registered (${roster.length})`,

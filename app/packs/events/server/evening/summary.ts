@@ -11,7 +11,7 @@ import { displayName } from '#book/records/shared/record-name.ts';
 import { toCsv } from '#book/records/shared/sheet-files.ts';
 import type { MailFile } from '#outreach/tracking/shared/hosted.ts';
 import { genuineOpens } from '#outreach/tracking/shared/scanner-clicks.ts';
-import { _evDateOf } from '#day/calendar/shared/event-clock.ts';
+import { daysOf } from '#day/calendar/shared/event-clock.ts';
 import { isCalledOff, registrationState, type EventRecord } from '../../shared/event.ts';
 import { applyCredit, creditFor } from '../../shared/evening/link-credit.ts';
 import { details, dtl, frame, paragraph } from '../../shared/evening/recap-look.ts';
@@ -165,8 +165,8 @@ export async function summarySweep(app: App): Promise<void> {
   for (const type of app.use(eventRecords).types()) {
     for (const rec of (await app.store.find(type)) as EventRecord[]) {
       const isDue = rec.summaryTo?.length && !isCalledOff(rec) && rec.summaryLastDay !== today;
-      const date = isDue ? _evDateOf(rec) : null;
-      if (date && localDay(date) >= today && isOwnEvent(app, rec)) await _evSummarySend(app, { rec, type }, 'this morning', today);
+      const { last = '' } = (isDue && daysOf(rec)) || {};
+      if (last >= today && isOwnEvent(app, rec)) await _evSummarySend(app, { rec, type }, 'this morning', today);
     }
   }
 }

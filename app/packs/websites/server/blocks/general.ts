@@ -1,8 +1,7 @@
 import { type AnyRecord, tableName } from '#core/shared/records.ts';
-import { localDay } from '#book/records/shared/calendar-day.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
 import { telOf } from '#book/records/shared/phone-number.ts';
-import { _evDateOf } from '#day/calendar/shared/event-clock.ts';
+import { daysOf } from '#day/calendar/shared/event-clock.ts';
 import { _evFieldKeysOf } from '#day/calendar/shared/event-time.ts';
 import { hoursOn } from '#day/calendar/shared/hours-on.ts';
 import { dayKey } from '#packs/registry/shared/fields.ts';
@@ -223,16 +222,17 @@ export const general: { [kind: string]: BlockKind } = {
       return tables
         .flat()
         .filter((event) => !/cancel|draft/i.test(firstText(event, 'status')) && isOwn(event) && isTold(event))
-        .map((event) => ({ event, day: _evDateOf(event) }))
-        .map(({ event, day }) => ({ event, date: day ? localDay(day) : dayKey(firstText(event, 'startsAt', 'eventDate')) }))
-        .map(({ event, date }) => ({
+        .map((event) => ({ event, days: daysOf(event) }))
+        .map(({ event, days }) => ({ event, days, date: days?.first ?? dayKey(firstText(event, 'startsAt', 'eventDate')) }))
+        .map(({ event, days, date }) => ({
           date,
+          last: days?.last ?? date,
           name: firstText(event, 'name', 'title'),
           when: hoursOn(date, hourText(firstText(event, _evFieldKeysOf(event).time))),
           place: firstText(event, 'location', 'venue'),
           address: pageOf(event),
         }))
-        .filter(({ date, name }) => name && date >= today)
+        .filter(({ last, name }) => name && last >= today)
         .toSorted((a, b) => a.date.localeCompare(b.date))
         .slice(0, within(block['count'], 1, 60, 6));
     },
