@@ -10,7 +10,7 @@ import { _evBlocksClean, _evFormFieldsClean, _evFromName, _evPartnersFor, _evRep
 import { type EventRecord, seatsIn } from '../shared/event.ts';
 import { _evVirtualOf, pageWhen } from '../shared/virtual.ts';
 import { whenLine } from '../shared/when-line.ts';
-import { _evHeal } from './records.ts';
+import { _evHeal, keepFactsInStep } from './records.ts';
 
 test('replies reach the host and whoever else was ticked, each once', () => {
   const replyAlso = ['ANN@quill.example', 'no address', ...Array.from({ length: 9 }, (_, at) => `p${at}@oak.example`)];
@@ -128,6 +128,17 @@ test('an event of several days is told with its last one, and one without an hou
   expect(daysOn(fair)).toEqual([';VALUE=DATE:20300304', ';VALUE=DATE:20300307']);
   expect(daysOn({ date: '2030-12-31' })).toEqual([';VALUE=DATE:20301231', ';VALUE=DATE:20310101']);
   expect(daysOn({ ...fair, endDate: '' })[0]).toBe(':19700101T000000Z');
+});
+
+test('an event of several days that is moved lasts as long as before, unless its last day is set too', () => {
+  const fair = { id: 'e', date: '2030-03-04', endDate: '2030-03-06' };
+  const endAfter = (change: object): unknown => {
+    const record = { ...fair, ...change } as EventRecord;
+    keepFactsInStep(record, fair as EventRecord);
+    return record['endDate'];
+  };
+  expect([endAfter({ date: '2030-04-01' }), endAfter({ date: '2030-02-27' })]).toEqual(['2030-04-03', '2030-03-01']);
+  expect([endAfter({ date: '2030-03-05', endDate: '2030-03-07' }), endAfter({ name: 'Fair' })]).toEqual(['2030-03-07', '2030-03-06']);
 });
 
 test('an invitation and its cancellation share their id, and no character is cut in two', () => {

@@ -12,7 +12,7 @@ import { _evStartHM, _zvParseHM } from '#outreach/sequences/shared/event-times.t
 import { teammates } from '#team/sync/server/door.ts';
 import { isKeyElsewhere } from '#zones/links/shared/page-links.ts';
 import type { EventRecord } from '../shared/event.ts';
-import { _evWindowMs } from '#day/calendar/shared/event-clock.ts';
+import { _evWindowMs, daysOf } from '#day/calendar/shared/event-clock.ts';
 import { _evFieldKeysOf, _evTimeCompose, startFields } from '#day/calendar/shared/event-time.ts';
 import type { FoundEvent } from './door.ts';
 
@@ -193,7 +193,7 @@ function moved(written: string, byMs: number): string {
   return `${localDay(at)}T${at.toTimeString()}`.slice(0, written.length);
 }
 
-/** In place: a saved event keeps its place under several names, and its end as a moment. What nobody changed follows the other. */
+/** In place: a saved event keeps its place under several names, and its end as a moment or a day. What nobody changed follows the other. */
 export function keepFactsInStep(record: AnyRecord, previous: AnyRecord): void {
   const changed = (field: string): boolean => firstText(record, field) !== firstText(previous, field);
   const [place, venue] = ['location', 'venue'] as const;
@@ -208,6 +208,9 @@ export function keepFactsInStep(record: AnyRecord, previous: AnyRecord): void {
   const [hadHour, hasHour] = [previous, record].map((event) => Boolean(_evStartHM(event)));
   // An hour that is given for the first time, or taken away, moves nothing.
   if (end && before && now && before !== now && hadHour === hasHour && !changed('endsAt')) record['endsAt'] = moved(end, now - before);
+  const [were, are] = [daysOf(previous), daysOf(record)];
+  if (were && are && were.last > were.first && were.first !== are.first && !changed('endDate'))
+    record['endDate'] = moved(firstText(record, 'endDate'), Date.parse(are.first) - Date.parse(were.first));
 }
 
 /** Gives a record whose type has names of its own for its day and place the ones that are read everywhere. */
