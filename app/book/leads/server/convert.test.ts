@@ -19,6 +19,7 @@ test('a contact keeps what was known of the lead, also that they want no mail', 
     mobile: '5035550148',
     status: 'opt-out',
     notes: 'Asked for a trial in spring.',
+    photo: 'data:image/jpeg;base64,AAAA',
     createdAt: '2026-01-02T09:00:00.000Z',
   };
   await app.store.put('lead', { ...lead, ...more } as typeof lead);
@@ -35,6 +36,7 @@ test('a contact keeps what was known of the lead, also that they want no mail', 
     convertedAt: expect.any(String),
   });
   expect(app.store.get('document', docId)).toMatchObject({ entityType: 'contact', entityId: contactId });
+  expect(app.store.get('contact_photo', contactId)?.photo).toBe(more.photo);
   expect(app.store.get('contact', contactId)?.mobile).toContain('555');
   expect(await app.api(recordNotes, { id: contactId })).toMatchObject({ notes: [{ text: more.notes, date: more.createdAt }] });
 });

@@ -13,12 +13,14 @@ import { hasOptedOut } from '#book/contacts/shared/contact-status.ts';
 import type { Contact } from '#book/contacts/shared/contact.ts';
 import { CONTACT_CORE_FIELDS } from '#book/contacts/shared/core-fields.ts';
 import { splitName } from '#book/contacts/shared/person-name.ts';
+import { savePhoto } from '#book/contacts/shared/photo-routes.ts';
 import { refileDocument } from '#book/documents/shared/document.ts';
 import { lists } from '#book/lists/server/door.ts';
 import { notes } from '#book/notes/server/door.ts';
 import { columns } from '#book/records/server/door.ts';
 import { bulkTags } from '#book/records/shared/bulk-routes.ts';
 import { comparableName } from '#book/records/shared/comparable.ts';
+import { firstText } from '#book/records/shared/first-text.ts';
 import { displayName } from '#book/records/shared/record-name.ts';
 import { tagsIn } from '#book/records/shared/tags.ts';
 import { addressIndex } from '#book/search/server/door.ts';
@@ -91,6 +93,10 @@ export async function _leadCarryOver(app: App, lead: Lead, contactId: string): P
       for (const id of own) if (await attempt(() => store.patch('email', id, { contactId }, { actor: 'system' }))) moved.movedMail += 1;
     });
   await attempt(() => app.use(leadActivities).carry(lead, contactId));
+  await attempt(async () => {
+    const photo = firstText(lead, 'photo');
+    if (photo && !store.get('contact_photo', contactId)) await app.api(savePhoto, { id: contactId, photo });
+  });
   await attempt(async () => {
     for (const { id: docId } of await store.find('document', { entityType: 'lead', entityId: lead.id }))
       await app.api(refileDocument, { docId, entityType: 'contact', entityId: contactId });

@@ -109,6 +109,15 @@ test('a picture is pasted for the person whose page is open, but not while someb
   expect([give('paste', document.getElementById('note')!, file), give('paste', document.body)]).toEqual([true, true]);
   expect(give('paste', document.body, file)).toBe(false);
   await vi.waitFor(() => expect(toasts()).toEqual(['Picture saved']));
+  // Whoever ticked something types nothing.
+  document.body.insertAdjacentHTML('beforeend', '<input type="checkbox" id="tick" /><dialog id="over"><button>Cancel</button></dialog>');
+  document.getElementById('tick')!.focus();
+  expect(give('paste', document.getElementById('tick')!, file)).toBe(false);
+  // A dialog that is over the page is what the picture was meant for.
+  const over = document.querySelector<HTMLDialogElement>('#over')!;
+  over.showModal();
+  expect(give('paste', over, file)).toBe(true);
+  over.remove();
   // Behind another page it is open no more.
   const page = on._entityDetailState!;
   page.mountEl!.hidden = true;

@@ -1,7 +1,8 @@
 import { on } from '#core/page/handlers.ts';
+import { topmost } from '#core/page/kit/float.ts';
 import { loadPhotos, paintSpots, setPhoto } from './photos.ts';
 
-const typing = 'input, textarea, select, [contenteditable]';
+const typing = 'input:not([type=checkbox], [type=radio]), textarea, select, [contenteditable]';
 
 function isTyping(paste: Event): boolean {
   return [paste.target, document.activeElement].some((one) => one instanceof Element && one.closest(typing) !== null);
@@ -13,10 +14,12 @@ function pictureIn(data: DataTransfer | null): File | undefined {
   return files.find((file) => file?.type.startsWith('image/')) ?? undefined;
 }
 
+/** Whose picture a paste is: the face under the pointer, or the person whose page is open. Over a dialog it is meant for that. */
 function contactHere(): string | undefined {
   const under = document.querySelector<HTMLElement>('[data-photo-cid]:hover')?.dataset['photoCid'];
-  const page = on._entityDetailState;
-  return under ?? (page?.type === 'contact' && page.mountEl?.checkVisibility() ? page.id : undefined);
+  const { type, id, mountEl } = on._entityDetailState ?? {};
+  const isOpen = type === 'contact' && mountEl?.checkVisibility() && topmost().contains(mountEl);
+  return under ?? (isOpen ? id : undefined);
 }
 
 function paste(pasted: ClipboardEvent): void {

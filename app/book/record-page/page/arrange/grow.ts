@@ -2,6 +2,7 @@ import { on } from '#core/page/handlers.ts';
 import { heightOf, peersOf } from '../../shared/grid.ts';
 import { cardKey, isPages } from '../../shared/layout.ts';
 import { _lmEnsureXY, _lmPushDown, _lmSettleUp } from '../../shared/placing.ts';
+import { _cdcFoldToggle } from '../draw/fold.ts';
 import { keepArranged } from './edits.ts';
 
 const rowPitch = 88;
@@ -15,6 +16,8 @@ export async function _cardGrowToggle(btn: HTMLElement): Promise<void> {
   const layout = on._entityDetailState?.layout;
   const entry = key ? layout?.find((one) => !isPages(one) && cardKey(one) === key) : undefined;
   if (!card || !layout || !entry) return;
+  const fold = card.querySelector<HTMLElement>('.fold[aria-expanded=false]');
+  if (fold) _cdcFoldToggle(fold);
   const page = entry.page ?? '';
   const peers = peersOf(layout, entry);
   _lmEnsureXY(peers, page);

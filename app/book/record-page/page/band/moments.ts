@@ -8,13 +8,16 @@ export interface Moment {
   hasTime: boolean;
 }
 
+/** Without a day and its year, the browser makes up the rest: "May 5" would be in 2001. */
+const namesDay = /\d\D+\d{4}|\d{4}\D+\d/;
+
 /** Reads a date. A bare day is that day on the user's own calendar, wherever they are. */
 export function readMoment(value: unknown): Moment | undefined {
   const text = String(value ?? '').trim();
   const [, year, month, day] = /^(\d{4})-(\d{1,2})-(\d{1,2})/.exec(readDay(text) || text) ?? [];
   const moment = new Date(text);
-  const reads = !Number.isNaN(moment.getTime());
-  if (!year) return reads && text ? { at: moment, hasTime: /\d:\d\d/.test(text) } : undefined;
+  const reads = !Number.isNaN(moment.getTime()) && namesDay.test(text);
+  if (!year) return reads ? { at: moment, hasTime: /\d:\d\d/.test(text) } : undefined;
   if (text.length > 10 && /T\d{1,2}:\d\d/.test(text) && reads) return { at: moment, hasTime: true };
   const at = new Date(Number(year), Number(month) - 1, Number(day));
   return at.getMonth() === Number(month) - 1 ? { at, hasTime: false } : undefined;

@@ -27,6 +27,8 @@ test.each([
   ['dueDate', '2026-10-25', 'date', 'date / Oct 25 / Sun · in 3 days / #d97706'],
   ['dueDate', '2026-10-26', 'date', 'date / Oct 26 / Mon · in 4 days'],
   ['dueDate', '4.11.2026', 'date', 'date / Nov 4 / Wed · in 13 days'],
+  ['dueDate', 'May 5', 'date', 'text / May 5'],
+  ['dueDate', 'TBD 2027', 'date', 'text / TBD 2027'],
   ['createdAt', '2025-10-22', '', 'date / Oct 22, 2025 / Wed · 12 months ago'],
 ])('%s of %s as %s shows %s', (key, value, type, text) => {
   expect(shown(key, value, type)).toBe(text);
@@ -39,6 +41,11 @@ test('a date names its day and is late only on a record that goes on', () => {
     '#dc2626',
     'var(--red)',
     'var(--green)',
+  ]);
+  expect([_rcDate('payBy', '2026-10-20', { status: 'Not paid' })?.color, _tone('Not paid'), _tone('Casino')]).toEqual([
+    '#dc2626',
+    'var(--muted)',
+    'var(--muted)',
   ]);
   expect([_rcDate('dueDate', '2026-10-20', { status: 'Incomplete' })?.color, _tone('Incomplete'), _tone('Complete')]).toEqual([
     '#dc2626',

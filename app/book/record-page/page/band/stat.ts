@@ -34,19 +34,23 @@ const dayMs = /^\d{4}-\d{1,2}-\d{1,2}/;
 
 const tones: readonly (readonly [RegExp, string])[] = [
   [/\b(won|active|paid|done|approved|complete|customer|deliver|live|yes|strong)/i, 'green'],
-  [/lost|overdue|unpaid|cancel|reject|declin|opt-out|blocked|no$/i, 'red'],
+  [/lost|overdue|unpaid|cancel|reject|declin|opt-out|blocked|\bno$/i, 'red'],
   [/pending|hold|risk|paused|waiting|review|draft/i, 'amber'],
 ];
+/** What a state says without what it denies: "Not paid" and "Partially paid" are not paid. */
+const affirmed = (state: string): string => state.replace(/\b(?:not|never|won['’]t|partly|partially)(?: yet)? \p{L}+/giu, '');
+
 /** The colour of a state's word. */
 export function _tone(value: string): string {
-  const tone = tones.find(([words]) => words.test(value))?.[1];
+  const said = affirmed(value);
+  const tone = tones.find(([words]) => words.test(said))?.[1];
   return tone ? `var(--${tone})` : 'var(--muted)';
 }
 
 /** On a finished record nothing is late any more. */
 function isClosed(key: string, record: Fields | undefined): boolean {
   const state = record && firstText(record, 'status', 'stage', 'listingStatus');
-  return Boolean(state) && (/pay|invoice/i.test(key) ? _SETTLED : _FINISHED).test(state ?? '');
+  return Boolean(state) && (/pay|invoice/i.test(key) ? _SETTLED : _FINISHED).test(affirmed(state ?? ''));
 }
 
 function deadlineColour(key: string, days: number, record: Fields | undefined): string {

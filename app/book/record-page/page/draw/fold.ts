@@ -42,5 +42,6 @@ export function _cdcFoldToggle(btn: HTMLElement): void {
   const { sign, tip } = foldLooks[fold ? 'folded' : 'open'];
   btn.textContent = sign;
   btn.title = tip;
+  btn.ariaLabel = tip;
   btn.ariaExpanded = String(!fold);
 }
