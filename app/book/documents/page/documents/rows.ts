@@ -3,6 +3,7 @@ import { html, type Call, type Html } from '#core/page/html.ts';
 import { iconButton, row, type IconKey } from '#core/page/kit.ts';
 import { lateRows } from '#core/page/late-rows.ts';
 import { capital } from '#core/shared/capital.ts';
+import { counted } from '#core/shared/counted.ts';
 import { nearDay } from '#book/records/shared/near-day.ts';
 import { _zvFileKey, type FileEntry } from '../../shared/files.ts';
 
@@ -89,5 +90,5 @@ const inView = 5;
 export function folded<Row>(rows: readonly Row[], draw: (row: Row) => Html, shown: number = mostShown): Html {
   const first = lateRows(rows.slice(0, shown), draw, inView);
   if (rows.length <= shown) return first;
-  return html`${first}<details class="older"><summary>Show ${rows.length - shown} older files →</summary>${lateRows(rows.slice(shown), draw, 1)}</details>`;
+  return html`${first}<details class="older"><summary>Show ${counted(rows.length - shown, 'older file')} →</summary>${lateRows(rows.slice(shown), draw, 1)}</details>`;
 }

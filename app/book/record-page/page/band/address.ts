@@ -1,24 +1,6 @@
 import { capital } from '#core/shared/capital.ts';
+import { joinAddress } from '#book/records/shared/address-line.ts';
 import { firstText, type Fields } from '#book/records/shared/first-text.ts';
-
-/** The words of a text with a blank around each, so that one text can be looked for in another word by word. */
-function inWords(text: string): string {
-  return ` ${text
-    .toLowerCase()
-    .split(/[\s,]+/)
-    .filter(Boolean)
-    .join(' ')} `;
-}
-
-/** A street with the parts that it doesn't say already. */
-export function joinAddress(street: string, ...parts: string[]): string {
-  let address = street.trim();
-  for (const part of parts) {
-    const said = inWords(part);
-    if (part.trim() && !inWords(address).includes(said)) address += `${address && ', '}${part.trim()}`;
-  }
-  return address;
-}
 
 const prefixes: { readonly [type: string]: string } = { company: 'company', contact: 'person' };
 

@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest';
-import { joinAddress, ownAddress } from './address.ts';
+import { joinAddress } from '#book/records/shared/address-line.ts';
+import { ownAddress } from './address.ts';
 import { factsOf } from './facts.ts';
 
 const say = (...given: Parameters<typeof factsOf>): string =>
@@ -44,5 +45,9 @@ test.each([
 test('an address says each of its parts once', () => {
   expect(joinAddress('12 Main St, Austin TX', 'Austin', 'TX', '78701')).toBe('12 Main St, Austin TX, 78701');
   expect(joinAddress('', 'Austin', '', '78701')).toBe('Austin, 78701');
+  expect(joinAddress('9 Main St Hartford CT 06103', 'Hartford', 'CT', '06103')).toBe('9 Main St Hartford CT 06103');
+  // A street may bear the name of its town.
+  expect(joinAddress('12 Lincoln Street', 'Lincoln', 'NE')).toBe('12 Lincoln Street, Lincoln, NE');
+  expect(joinAddress('4 Rue de Lyon', 'Lyon')).toBe('4 Rue de Lyon, Lyon');
   expect(ownAddress('company', { companyAddress: '1 Pier', city: 'Astoria', companyZip: 97103 })).toBe('1 Pier, Astoria, 97103');
 });

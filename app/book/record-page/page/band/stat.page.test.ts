@@ -22,6 +22,7 @@ test.each([
   ['winRate', 45.26, '', 'num / 45.3%'],
   ['status', 'Active', 'pill', 'pill / Active'],
   ['owner', '', '', 'none'],
+  ['insured', true, '', 'text / Yes'],
   ['owner', { name: 'Ada' }, '', 'none'],
   ['dueDate', '2026-10-21', '', 'date / Oct 21 / Wed · yesterday / #dc2626'],
   ['dueDate', '2026-10-25', 'date', 'date / Oct 25 / Sun · in 3 days / #d97706'],

@@ -82,7 +82,7 @@ function numberStat(value: number, shortFrom: number, inFull = _grp, inShort = _
 
 /** How a field reads among the stats of a record; undefined for what can't be one. */
 export function _rcStatFmt(key: string, val: unknown, ftype = ''): Stat | undefined {
-  const text = String(val ?? '').trim();
+  const text = typeof val === 'boolean' ? (val ? 'Yes' : 'No') : String(val ?? '').trim();
   if (!text || typeof val === 'object') return undefined;
   if (/^(pill|status|tag)$/.test(ftype)) return { kind: 'pill', text, color: _tone(text) };
   const number = _num(val);

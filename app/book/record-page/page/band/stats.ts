@@ -4,14 +4,15 @@ import { skeleton } from '#core/page/kit/waiting.ts';
 import type { Opportunity } from '#book/deals/shared/opportunity.ts';
 import { listedCloseDay } from '#book/deals/shared/stages.ts';
 import { _recKey, _rowVal } from '#book/records/shared/cell-value.ts';
-import { labelOf } from '#book/records/shared/columns.ts';
 import { fmtPhoneUS } from '#book/records/shared/phone-number.ts';
-import { coreTypeOf } from '../core/core-types.ts';
+import { coreTypeOf, fieldLabel } from '../core/core-types.ts';
 import { _clThemeBuild } from '../design/themes.ts';
 import { downButton } from '../details/pin-buttons.ts';
+import { writeValue } from '../fields/write-value.ts';
 import { fitStat } from '../header/fit.ts';
 import { leadStats } from '../header/lead-mail.ts';
 import type { PageState } from '../page-state.ts';
+import { _edtRefWith } from '../ref-context.ts';
 import { designOf } from './design.ts';
 import { type Stat, _rcStatFmt } from './stat.ts';
 
@@ -71,26 +72,33 @@ export function statsOf(type: string): readonly Wanted[] {
   return design ? [] : _clThemeBuild('record', fields, fieldTypes).hero.map((key) => ({ key }));
 }
 
-function value({ kind, text, title, color, sub, subColor }: Stat, isPhone: boolean): Html {
+function value({ kind, text, title, color, sub, subColor }: Stat, isPhone: boolean, leads?: Html): Html {
   const tone = subColor === '#dc2626' ? 'late' : subColor ? 'soon' : '';
-  const main =
-    kind === 'pill'
+  const main = leads
+    ? html`<span class="cut">${leads}</span>`
+    : kind === 'pill'
       ? html`<span class="pill" style="color:${color}">${text}</span>`
       : html`<span class="${kind === 'text' ? (isPhone ? 'cut num' : 'cut') : 'num'}">${text}</span>`;
   return html`<dd${attributes({ title: title ?? (kind === 'text' ? text : undefined) })}>${main}</dd>${sub && html`<dd class="sub ${tone}">${sub}</dd>`}`;
 }
 
+const leading = /^(url|email|phone)$|^ref/;
+
 /** One stat under its label; empty for a value that can't be one. `end` stands at its right. */
 function statCell({ key, label, type, accent, dense }: Wanted, found: unknown, end: Html | '' = ''): Html | '' {
   const isPhone = /(phone|mobile)$/i.test(key);
   const stat = _rcStatFmt(key, isPhone ? fmtPhoneUS(found) : found, type);
+  // What was moved up stands in the card no more, so it leads from here to where it did there.
+  const leads = accent !== undefined && stat?.kind === 'text' && leading.test(type ?? '') ? writeValue(key, found, type ?? '') : undefined;
   const own = {
     'data-rc-stat': '1',
     'data-fk': key,
     class: [accent && 'own-accent', dense && 'small-stat'].filter(Boolean).join(' ') || undefined,
     style: accent && `--tint:${accent}`,
   };
-  return stat ? html`<div${attributes(own)}><dt data-flabel="1">${label ?? labelOf(key)}${end}</dt>${value(stat, isPhone)}</div>` : '';
+  return stat
+    ? html`<div${attributes(own)}><dt data-flabel="1">${label ?? fieldLabel(on._edtRefCtx?._type ?? '', key)}${end}</dt>${value(stat, isPhone, leads)}</div>`
+    : '';
 }
 
 /** A field of a design as a stat. */
@@ -118,9 +126,10 @@ type Of = Pick<PageState, 'type' | 'record' | 'signals'>;
 const mostShown = 6;
 
 export function statCells(state: Of): Html[] {
-  const cells = statsOf(state.type)
-    .flatMap((wanted) => cell(wanted, state) || [])
-    .slice(0, mostShown);
+  const cells = _edtRefWith(state.record, state.type, () => statsOf(state.type).flatMap((wanted) => cell(wanted, state) || [])).slice(
+    0,
+    mostShown,
+  );
   return state.type === 'lead' ? [...cells, leadStats(state.record)] : cells;
 }
 

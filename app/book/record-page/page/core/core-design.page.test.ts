@@ -114,6 +114,18 @@ test('a field goes up among the stats and down again, four at most', async () =>
   expect([...document.querySelectorAll('.toast-title')].map(({ textContent }) => textContent)).toContain('Four is the limit up there');
 });
 
+test('a field that was moved up is called as in the card, and still leads to its record', async () => {
+  await openBoard([], 'opportunity');
+  on._zvCoreCardL = { opportunity: design({ hero: ['contactName'] }) };
+  Object.assign(on._entityDetailState!.record, { contactName: 'Dana Castell', contactId: 'contact-1' });
+  await on._entityDetailRefresh();
+  const stat = document.querySelector('.rc-stats [data-fk=contactName]')!;
+  expect([stat.querySelector('dt')?.textContent.trim(), stat.querySelector('dd button')?.getAttribute('onclick')]).toEqual([
+    'Contact',
+    '_refOpen("contact:contact-1")',
+  ]);
+});
+
 test('a stat that was chosen stands before the usual ones, and takes the place of none', async () => {
   await openBoard([], 'opportunity');
   on._zvCoreCardL = { opportunity: design({ hero: ['region', 'stage'] }) };

@@ -1,0 +1,28 @@
+/** The words of a text with a blank around each, so that one text can be looked for in another word by word. */
+function inWords(text: string): string {
+  return ` ${text
+    .toLowerCase()
+    .split(/[\s,]+/)
+    .filter(Boolean)
+    .join(' ')} `;
+}
+
+/** `12 Washington Street` and `4 Rue de Lyon` name a street, and no town. */
+const streetAfter =
+  /^(?:street|st|avenue|ave|road|rd|boulevard|blvd|drive|dr|lane|ln|way|place|pl|square|sq|court|highway|hwy|parkway|pkwy|pike)\b/;
+const streetBefore = /\b(?:rue|via|calle|rua)(?: d\p{L}*)? $/u;
+
+/** Whether an address names a town, a state or a zip already. */
+function names(address: string, part: string): boolean {
+  const [text, wanted] = [inWords(address), inWords(part)];
+  for (let at = text.indexOf(wanted); at >= 0; at = text.indexOf(wanted, at + 1))
+    if (!streetAfter.test(text.slice(at + wanted.length)) && !streetBefore.test(text.slice(0, at + 1))) return true;
+  return false;
+}
+
+/** A street with the parts that it doesn't say already. */
+export function joinAddress(street: string, ...parts: string[]): string {
+  return parts
+    .map((part) => part.trim())
+    .reduce((address, part) => (!part || names(address, part) ? address : `${address}${address && ', '}${part}`), street.trim());
+}
