@@ -5,7 +5,7 @@ import { html, type Html } from '#core/page/html.ts';
 import { button, select } from '#core/page/kit.ts';
 import { _zvAskP, showConfirm } from '#core/page/questions.ts';
 import { _roomBlocksFromLegacy } from '../shared/blocks.ts';
-import { cardOfTexts, deleteTemplate, freshBlocks, listTemplates, reusable, saveTemplate, type ZoneTemplate } from '../shared/templates.ts';
+import { cardOfTexts, deleteTemplate, laidOver, listTemplates, reusable, saveTemplate, type ZoneTemplate } from '../shared/templates.ts';
 import { _roomBlocks, byId, holdBlocks, tell } from './state.ts';
 
 export let _roomTpls: ZoneTemplate[] = [];
@@ -53,7 +53,7 @@ export async function _roomTplApply(list: HTMLSelectElement, asked: boolean = fa
   const goal = byId('roomGoalLabel');
   if (goal && goalLabel !== undefined) goal.value = goalLabel;
   const older = { overview, tasks: tasks.map((label) => ({ label })), sections, cards: cards.map(cardOfTexts) };
-  holdBlocks(freshBlocks(blocks.length ? blocks : _roomBlocksFromLegacy(older)));
+  holdBlocks(laidOver(_roomBlocks, blocks.length ? blocks : _roomBlocksFromLegacy(older)));
   on._rbRender();
   tell('success', 'Template applied', 'Review, personalize, publish.');
   return true;

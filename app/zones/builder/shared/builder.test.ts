@@ -1,6 +1,8 @@
 import { expect, test } from 'vitest';
+import type { Block } from '#zones/hub/shared/blocks.ts';
 import { _roomBlocksFromLegacy, agendaText, projection, startWith } from './blocks.ts';
 import type { Prefill } from './routes.ts';
+import { laidOver, reusable } from './templates.ts';
 import { _roomDefaultTitle } from './title.ts';
 
 test('what is hidden, or written for readers who have left, is published nowhere', () => {
@@ -27,6 +29,35 @@ test('a row that was begun and left is not published', () => {
     { id: 't1', label: '', done: false },
   ];
   expect(projection([{ kind: 'pricing', rows }], []).blocks).toMatchObject([{ rows: [{ item: 'Sensor' }] }]);
+});
+
+test('a template shows other customers nothing of the one whose page it was made from', () => {
+  const projects = (label: string) => ({
+    kind: 'links',
+    made: { as: 'projects', hash: '' },
+    rows: [{ label, url: `https://${label}.example` }],
+  });
+  const template = reusable([
+    {
+      kind: 'pricing',
+      rows: [{ item: 'Setup' }, { item: 'secret', ofAccount: true }],
+      quoteLabel: 'secret.pdf',
+      quoteLocked: true,
+      oppName: 'secret',
+    },
+    { kind: 'docs', rows: [{ label: 'Deck' }, { label: 'secret.pdf' }, { label: 'secret plan', ofAccount: true }] },
+    { kind: 'tasks', rows: [{ label: 'Sign' }, { label: 'Approve secret', made: 'x' }], brought: ['secret'] },
+    projects('secret'),
+  ]);
+  expect(JSON.stringify(template)).not.toContain('secret');
+  const shown = (held: Block[]) => laidOver(held, template).map(({ kind, rows }) => [kind, rows?.map(({ item, label }) => item ?? label)]);
+  const own = [
+    ['pricing', ['Setup']],
+    ['docs', ['Deck']],
+    ['tasks', ['Sign']],
+  ];
+  expect(shown([])).toEqual(own);
+  expect(shown([projects('roof')])).toEqual([...own, ['links', ['roof']]]);
 });
 
 test('an agenda reads after its publish as it was typed', () => {

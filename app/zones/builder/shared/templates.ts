@@ -79,24 +79,40 @@ export function freshBlocks(blocks: readonly Block[]): Block[] {
   }));
 }
 
-/** What a block holds of the account that it was made for. */
+/** What a block holds of the account that it was made for, beside its rows. */
 const ofAccount = {
   emails: { threadKeys: [], threads: undefined },
   component: { componentIds: [], items: undefined },
   calllog: { callIds: undefined, calls: [] },
   notes: { note: '', body: '' },
   updates: { rows: [] },
+  pricing: { quoteDocId: '', quoteLabel: '', quoteAt: '', quoteLocked: false, oppId: undefined, oppName: undefined },
+  tasks: { autoOff: [], brought: [] },
 };
 
-/** A layout for other customers: without the calls, mail and data of this one, and without what was written for named readers. */
+/**
+ * A layout for other customers: without the calls, mail, files, quotes and data of this one, and without what was written for
+ * named readers.
+ */
 export function reusable(blocks: readonly Block[]): Block[] {
+  const quotes = new Set(blocks.flatMap(({ quoteLabel }) => quoteLabel || []));
+  const isOfAccount = ({ kind }: Block, row: BlockRow): boolean =>
+    Boolean(row.ofAccount || row['made'] || (kind === 'docs' && quotes.has(row.label ?? '')) || (kind === 'qa' && row['at']));
   return structuredClone(blocks.filter((block) => !hasAudience(block)))
     .filter(({ kind, party }) => kind !== 'about' || !party || party === 'mine')
     .map((block) => ({
       ...block,
+      ...(block.rows && { rows: block.made ? [] : block.rows.filter((row) => !isOfAccount(block, row)) }),
+      ...(block.made && { body: '' }),
       ...(Object.hasOwn(ofAccount, block.kind) && ofAccount[block.kind as keyof typeof ofAccount]),
-      // An answer to a reader's question belongs to that reader.
-      ...(block.kind === 'qa' && { rows: (block.rows ?? []).filter(({ at }) => !at) }),
-      ...(block.kind === 'tasks' && { autoOff: [] }),
     }));
+}
+
+/** A template's blocks for the zone that shows `held`: what a page tells of its own record stays what it is. */
+export function laidOver(held: readonly Block[], template: readonly Block[]): Block[] {
+  return freshBlocks(template).flatMap((block): Block | [] => {
+    const { made, kind } = block;
+    const own = made && held.find((one) => one.kind === kind && one.made?.as === made.as);
+    return !made ? block : own ? { ...block, title: own.title, body: own.body, rows: own.rows, made: own.made } : [];
+  });
 }

@@ -39,6 +39,8 @@ export interface BlockRow {
   doneAt?: string;
   /** What a reader had said of a step when the builder showed it: a `done` that is the same was not changed by the seller. */
   saidDone?: boolean;
+  /** It came from this account's own files or quotes, and so is for no other customer. */
+  ofAccount?: boolean;
   item?: string;
   price?: string;
   /** Of a document: its pages as pictures. */

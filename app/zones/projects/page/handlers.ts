@@ -35,7 +35,7 @@ export async function _zvPzFillPhotos(photos: readonly Photo[] = []): Promise<vo
       // The user went on to another zone, or took the block away.
       if (!on._roomBlocks.includes(block)) return;
       if (!image || image.length > longestPicture) continue;
-      (block.rows ??= []).push({ label: filename || 'Photo', url: '', image });
+      (block.rows ??= []).push({ label: filename || 'Photo', url: '', image, ofAccount: true });
       added += 1;
     } catch {
       // The others may still come.

@@ -41,7 +41,13 @@ type Priced = Pick<Totals, 'lines' | 'years' | 'periods' | 'contractTotal' | 'mo
 /** Each row has the fields of `sample`, a row that the section holds already. */
 export function pricingRows(totals: Priced, sample: BlockRow = defaultRow): BlockRow[] {
   const blank = Object.fromEntries(Object.entries(sample).map(([name, value]) => [name, typeof value === 'boolean' ? false : '']));
-  const rowOf = (item: string, price: number, note: string = ''): BlockRow => ({ ...blank, item, price: money(price), note });
+  const rowOf = (item: string, price: number, note: string = ''): BlockRow => ({
+    ...blank,
+    item,
+    price: money(price),
+    note,
+    ofAccount: true,
+  });
   // One without a name is an “Item” in the quote, and its price is in the total.
   const lines = totals.lines.flatMap((line) => (line.name || line.lineTotal ? { ...line, name: line.name || 'Item' } : []));
   if (!lines.length) return [];

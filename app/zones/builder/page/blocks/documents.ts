@@ -198,7 +198,8 @@ export async function attach(id: string, document: ListedDocument, shown?: HTMLE
   const block = _rbFind(id);
   if (!block) return;
   const name = nameOf(document);
-  const row: BlockRow = { label: name || 'Document', url: '' };
+  const isOwn = document.entityType === orgShelf.entityType;
+  const row: BlockRow = { label: name || 'Document', url: '', ...(!isOwn && { ofAccount: true }) };
   (block.rows ??= []).push(row);
   if (shown) Object.assign(shown, { inert: true }).style.opacity = '0.5';
   const done = (): void => {

@@ -11,7 +11,7 @@ import { titleOf } from '#zones/hub/shared/tabs.ts';
 import { hasRows, znNewBlock, znRowsText, znTextRows } from '../../shared/new-zone/blocks.ts';
 import { mine as ownSide, readParty, theirs, type Party } from '../../shared/party.ts';
 import type { Prefill } from '../../shared/routes.ts';
-import { freshBlocks } from '../../shared/templates.ts';
+import { laidOver } from '../../shared/templates.ts';
 import { toldOf } from '../../shared/transcript.ts';
 import { threadLabel } from '../blocks/calls.ts';
 import { _rbFormLines, _rbQaIsOpen, _rbQaOpen } from '../blocks/questions.ts';
@@ -170,7 +170,10 @@ export function _zvsZnTpl(templateId: string): void {
   const { blocks = [], goalLabel = '' } = template?.content ?? {};
   if (!view || !template) return;
   if (!blocks.length) return tell('info', `“${template.name}” is an older layout`, 'Open the full builder to use it.');
-  view.o.blocks = freshBlocks(blocks.filter(({ kind }) => !kind.startsWith('bz_')));
+  view.o.blocks = laidOver(
+    view.o.blocks,
+    blocks.filter(({ kind }) => !kind.startsWith('bz_')),
+  );
   Object.assign(view.o, { open: '', goalLabel: view.o.goalLabel || goalLabel });
   paint(view);
   tell('success', `Laid out from “${template.name}”`, 'Change anything below.');
