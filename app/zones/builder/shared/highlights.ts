@@ -33,8 +33,15 @@ export const saveHighlights: Route<{ id: string; items: Partial<Line>[]; on: boo
 export const mostLines = 10;
 const most = { points: 4, point: 180, needs: 3000, entries: 8 };
 const shortest = 12;
-/** What no customer is to read: a model's talk about itself, gaps left open, and what is marked as internal. */
-const unfit = /\bas an ai\b|\blanguage model\b|lorem ipsum|\{\{|\[(?:insert|company|name)|\binternal(?: use)? only\b|\bconfidential\b/i;
+/**
+ * What no customer is to read: a model's talk about itself, gaps left open, and what is marked as internal. Products may well work
+ * as an AI assistant, or keep confidential files.
+ */
+const unfit = [
+  /\bas an ai(?:,| (?:language )?model\b)|\bas a (?:large )?language model\b|lorem ipsum|\{\{|\[(?:insert|company|name)/i,
+  /\binternal(?: use)? only\b|\b(?:company|private (?:and|&)) confidential\b|\bconfidential\s*(?:[:)\]]|[–—-]\s)/i,
+];
+const isUnfit = (text: string): boolean => unfit.some((pattern) => pattern.test(text));
 
 const texts = (facts: unknown): string[] =>
   (Array.isArray(facts) ? (facts as Fact[]) : [])
@@ -75,7 +82,7 @@ export function cleanMore(given: unknown): string[] {
       .replace(/^(?:[-*•]\s*|\d{1,2}[.)]\s+)/, '');
   });
   return once(
-    points.filter((point) => point.length >= shortest && !unfit.test(point)),
+    points.filter((point) => point.length >= shortest && !isUnfit(point)),
     (point) => point,
   ).slice(0, most.points);
 }
@@ -89,13 +96,13 @@ export function cleanLines(given: unknown, sources?: readonly string[]): Line[] 
     return {
       title: word(title, 60).replace(/[.!]+$/, ''),
       line: word(line, 220),
-      source: !sources || sources.some((one) => one.toLowerCase() === named.toLowerCase()) ? named : '',
+      source: !sources || sources.some((one) => word(one, 70).toLowerCase() === named.toLowerCase()) ? named : '',
       on: on !== false,
       more: cleanMore(more),
     };
   });
   return once(
-    lines.filter(({ title, line }) => title && line.length >= shortest && !unfit.test(`${title} ${line}`)),
+    lines.filter(({ title, line }) => title && line.length >= shortest && !isUnfit(`${title} ${line}`)),
     ({ title }) => title,
   ).slice(0, mostLines);
 }

@@ -14,7 +14,7 @@ export { api } from './base/api.ts';
 export { beacon } from './base/beacons.ts';
 export { closeDialog } from './base/dialogs.ts';
 export * from './base/live.ts';
-export { _linkify, esc, escAttr, escHref, escSrc, mdHtml } from './base/markup.ts';
+export { _linkify, dropPortrait, esc, escAttr, escHref, escSrc, mdHtml } from './base/markup.ts';
 export * from './cards/card.ts';
 export * from './cards/documents.ts';
 export * from './cards/highlights.ts';

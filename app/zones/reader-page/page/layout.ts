@@ -11,7 +11,7 @@ import { requestCard, requestDialog } from './acts/requests.ts';
 import { subscribeCard, takeHomeButtons, takeHomeDialogs } from './acts/subscribe.ts';
 import { act } from './base/act.ts';
 import { fullDay, monthAndDay } from './base/dates.ts';
-import { _linkify, button, card, chip, dotted, isWeb, line, outLink, picture, type Content, type Markup } from './base/markup.ts';
+import { _linkify, button, card, chip, dotted, isWeb, line, outLink, portrait, type Content, type Markup } from './base/markup.ts';
 import { blocksOf, rowsShown } from './base/shown.ts';
 import { nothingDrawn, zone } from './base/state.ts';
 import { renderBlocks } from './cards/blocks.ts';
@@ -35,10 +35,21 @@ function topBar({ title, sharedBy, booking }: ZonePayload): Html {
   </header>`;
 }
 
+/** The page may be dressed like the seller's site or like the customer's, whose logo then stands for that side. */
+function logosOf({ sharedBy, companyName, logoMine, logoTheirs, siteLook }: ZonePayload): Markup[] {
+  const { logo, name, from = '' } = (siteLook as SiteLook | undefined) ?? {};
+  const ownDomain = sharedBy?.email?.split('@')[1]?.toLowerCase();
+  const isOwnSite = ownDomain !== undefined && from.includes(ownDomain);
+  const ofSite = portrait(logo, 'zp-logo', name);
+  return [
+    portrait(logoMine, 'zp-logo', sharedBy?.company) || (isOwnSite ? ofSite : ''),
+    portrait(logoTheirs, 'zp-logo', companyName) || (isOwnSite ? '' : ofSite),
+  ];
+}
+
 function band(payload: ZonePayload): Html {
-  const { title, sharedBy, companyName, publishedAt, logoMine, logoTheirs, work } = payload;
-  const ownLogo = logoMine || (payload.siteLook as SiteLook | undefined)?.logo;
-  const logos = !work && [picture(ownLogo, 'zp-logo', sharedBy?.company), picture(logoTheirs, 'zp-logo', companyName)];
+  const { title, sharedBy, companyName, publishedAt, work } = payload;
+  const logos = !work && logosOf(payload);
   const status = dotted(sharedBy?.name && `Shared by ${sharedBy.name}`, fullDay(publishedAt) && `Updated ${fullDay(publishedAt)}`);
   const chips = [!work && companyName, zone.VIEWER?.name && `For ${zone.VIEWER.name}`].map((words) => words && chip(words));
   return html`<section class="zp-band"><div class="zp-wrap">

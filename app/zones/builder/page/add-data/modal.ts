@@ -45,7 +45,8 @@ export let _ADI: Import = noImport();
 /** The form as it was last saved or opened; what differs from it is typed. */
 let untouched = '';
 
-const typedNow = (): string => JSON.stringify([_AD.title, _AD.provider, _AD.scorecard, _AD.summary, _AD.table, _AD.listing, _ADI.text]);
+const typedNow = (): string =>
+  JSON.stringify([_AD.title, _AD.provider, _AD.scope, _AD.scorecard, _AD.summary, _AD.table, _AD.listing, _ADI.text]);
 
 /** `closed` is called once the dialog is gone, for whoever shows the data. */
 export async function open(

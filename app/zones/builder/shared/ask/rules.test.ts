@@ -45,6 +45,10 @@ test('a banner’s lines are cleaned, and cite only what was read', () => {
     { title: 'Own words', line, source: '', on: false, more: [] },
   ]);
   expect(cleanMore([{ text: 'As an AI, I can not say' }, { point: '10. Ten years of warranty' }])).toEqual(['Ten years of warranty']);
+  expect(cleanMore('Keeps confidential files safe\nConfidential: 30% margin\nWorks as an AI assistant')).toEqual([
+    'Keeps confidential files safe',
+    'Works as an AI assistant',
+  ]);
   const brief = { whatTheyDo: ['Freeze fish [call]'], priorities: ['Lose less'], deals: [{ priorities: ['A second line'] }] };
   expect(needsOf(brief)).toBe('What they do:\n- Freeze fish\n\nWhat they are trying to do:\n- A second line\n- Lose less');
 });

@@ -2,6 +2,8 @@
 import { attributes, escape, html, trusted, type Call, type Html } from '#core/page/html.ts';
 import { firstNameOf } from '#book/contacts/shared/person-name.ts';
 import { _mdHtmlApp } from '../../shared/markdown.ts';
+import { act, element } from './act.ts';
+import { redraw } from './state.ts';
 
 export type Markup = Html | '';
 /** What may stand in a template. */
@@ -51,13 +53,29 @@ export function picture(address: string | undefined, look: string, alt: string =
     : '';
 }
 
+const broken = new Set<string | null>();
+
+export function dropPortrait(shown: HTMLImageElement): void {
+  broken.add(shown.getAttribute('src'));
+  redraw();
+}
+
+/** A logo or the photo of a person. Many stand on another site, which may refuse them or be gone: then there is none. */
+export function portrait(address: string | undefined, look: string, alt: string = ''): Markup {
+  if (!isWeb(address)) return picture(address, look, alt);
+  const src = address?.trim();
+  return broken.has(src ?? '')
+    ? ''
+    : html`<img class="${look}" src="${src}" alt="${alt}" loading="lazy" referrerpolicy="no-referrer" onerror="${act('dropPortrait', element)}">`;
+}
+
 export function _initials(name: string = ''): string {
   const letters = name.match(/(?<![\p{L}\p{N}'’])[\p{L}\p{N}]/gu) ?? [];
   return [letters[0], letters.slice(1).at(-1)].join('').toUpperCase();
 }
 
 export function avatar(name: string | undefined, photo?: string, look: string = 'zp-avatar'): Html {
-  return picture(photo, look) || html`<span class="${look}" aria-hidden="true">${_initials(name) || '?'}</span>`;
+  return portrait(photo, look) || html`<span class="${look}" aria-hidden="true">${_initials(name) || '?'}</span>`;
 }
 
 export const firstName = (name: string = ''): string => firstNameOf(name) || name.trim();

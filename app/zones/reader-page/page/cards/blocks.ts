@@ -17,6 +17,7 @@ import {
   noteLine,
   outLink,
   picture,
+  portrait,
   table,
   type Content,
   type Markup,
@@ -52,7 +53,7 @@ function about({ name, tagline, blurb, site = '', location, logo, embed, embedHe
   const address = wholeAddress(site);
   const facts = dotted(location, address && outLink(address, _linkDomain(address)));
   return [
-    html`<div class="zp-row">${picture(logo, 'zp-logo')}<div><b>${name}</b>${noteLine(tagline)}${noteLine(facts)}</div></div>`,
+    html`<div class="zp-row">${portrait(logo, 'zp-logo')}<div><b>${name}</b>${noteLine(tagline)}${noteLine(facts)}</div></div>`,
     mdHtml(blurb),
     casesHtml(examples),
     embed && pageEmbedHtml({ title: name, url: address, height: embedHeight }),

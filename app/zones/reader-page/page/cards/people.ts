@@ -2,7 +2,7 @@
 import { html, type Html } from '#core/page/html.ts';
 import { telOf } from '#book/records/shared/phone-number.ts';
 import type { PartnerPerson, ZonePayload, ZonePerson } from '#zones/hub/shared/payload.ts';
-import { avatar, card, escHref, mailAddress, mark, picture, type Content, type Markup } from '../base/markup.ts';
+import { avatar, card, escHref, mailAddress, mark, portrait, type Content, type Markup } from '../base/markup.ts';
 
 export interface Party {
   org: string;
@@ -66,7 +66,7 @@ export function _conRow(person: ZonePerson): Html {
 }
 
 export function partyHead(org: string, logo?: string): Html {
-  return html`<h4 class="zp-label zp-row">${picture(logo, 'zp-party-logo')}${org}</h4>`;
+  return html`<h4 class="zp-label zp-row">${portrait(logo, 'zp-party-logo')}${org}</h4>`;
 }
 
 export function contactsFooter(payload: ZonePayload): Markup {
