@@ -136,10 +136,23 @@ export async function _materializeAccount(
     });
     return { id, outcome: 'created' };
   }
-  const gaps = Object.entries(shared).filter(([key, value]) => key !== 'createdAt' && hasValue(value) && !hasValue(existing[key]));
+  // Whoever works somewhere already stays there.
+  const isHome = (key: string): boolean => type === 'contact' && /^(?:company|partner)(?:Id|Name)$/.test(key);
+  const home = firstText(existing, 'companyId', 'partnerId');
+  const isGap = (key: string): boolean => key !== 'createdAt' && !hasValue(existing[key]) && !(home && isHome(key));
+  const gaps = Object.entries(shared).filter(([key, value]) => hasValue(value) && isGap(key));
   if (!merge || !gaps.length) return { id: existing.id, outcome: 'existing' };
   await store.patch(type, existing.id, { ...Object.fromEntries(gaps), sharedBy: existing['sharedBy'] || stamps.sharedBy });
   return { id: existing.id, outcome: 'merged' };
+}
+
+/** A shared person or deal names its account; in the user's book it belongs to the one of that name. */
+export async function accountNamedIn(app: App, type: string, payload: Fields): Promise<{ companyId?: string }> {
+  const account = ['contact', 'opportunity'].includes(type) && firstText(payload, 'company');
+  if (!account) return {};
+  const index = await app.use(companies).index();
+  const companyId = index.named(account) ? index.onlyNamed(account) : (await partnerIndex(app.store)).named(account);
+  return companyId ? { companyId } : {};
 }
 
 const isFields = (value: unknown): value is Fields => typeof value === 'object' && value !== null && !Array.isArray(value);
@@ -208,10 +221,7 @@ export async function adopt(app: App, type: string, payload: Fields, sharedBy: s
     if (type === 'zone') return adoptZone(app, payload, sharedBy);
     if (type === 'sequence') return adoptSequence(app, payload, accepting);
     if (type === 'document') return adoptDocument(app, payload);
-    const account = ['contact', 'opportunity'].includes(type) && firstText(payload, 'company');
-    const index = await app.use(companies).index();
-    const companyId = account && (index.named(account) ? index.onlyNamed(account) : (await partnerIndex(app.store)).named(account));
-    return _materializeAccount(app, type, { ...ownFields(payload), ...(companyId && { companyId }) }, accepting);
+    return _materializeAccount(app, type, { ...ownFields(payload), ...(await accountNamedIn(app, type, payload)) }, accepting);
   }
   const { id, outcome } = await byType();
   return { id, createdNew: outcome === 'created' };

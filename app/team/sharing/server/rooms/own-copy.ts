@@ -11,7 +11,7 @@ import { firstText, type Fields } from '#book/records/shared/first-text.ts';
 import { authorityOf, rootNodeOf } from '../../shared/room-rules.ts';
 import type { SharedNode } from '../../shared/room-view.ts';
 import type { AcceptResult, SharedRoom } from '../../shared/share-routes.ts';
-import { _materializeAccount, _shareableTypes, ownFields, type Materialized } from '../received/adopt.ts';
+import { _materializeAccount, accountNamedIn, _shareableTypes, ownFields, type Materialized } from '../received/adopt.ts';
 import { liveRoom, myAddress } from './delivery.ts';
 
 const counters = { created: 'accountsCreated', merged: 'accountsMerged', existing: 'accountsExisting' } as const;
@@ -38,7 +38,9 @@ export async function copyToOwn(app: App, room: SharedRoom, merge: boolean): Pro
   const stamps = { sharedBy: authorityOf(room), sharedFromRoom: room.id };
   const rootType = root?.entityType ?? '';
   if (!root) throw new Refusal('This shared account is empty until its sender’s next push.');
-  if (!types.includes(rootType) && !/list/i.test(rootType))
+  // A portal shows the sender's own organization, which comes as a company.
+  const isPortal = rootType === 'org';
+  if (!types.includes(rootType) && !isPortal && !/list/i.test(rootType))
     throw new Refusal(`You keep no records of the kind “${rootType}” to copy this into.`);
 
   const copied = (node: SharedNode): string | undefined => {
@@ -57,7 +59,7 @@ export async function copyToOwn(app: App, room: SharedRoom, merge: boolean): Pro
     return made;
   }
   async function copyAccount(node: SharedNode): Promise<string> {
-    const { id, outcome } = await copy(node);
+    const { id, outcome } = await copy(node, await accountNamedIn(app, node.entityType ?? '', node.payload ?? {}));
     result[counters[outcome]]++;
     return id;
   }
@@ -105,8 +107,14 @@ export async function copyToOwn(app: App, room: SharedRoom, merge: boolean): Pro
   for (const node of room.nodes ?? []) {
     if (node === root || node.share === 'context' || node.sharedBy === myAddress(app)) continue;
     if (node.share === 'provisioned') {
-      if (node.entityType === 'company') sendersCompany = { companyId: (await copy(node)).id };
-      if (node.entityType === 'contact') await copy(node, sendersCompany);
+      if (node.entityType === 'company') {
+        const { id: companyId, outcome } = await copy(node);
+        sendersCompany = { companyId };
+        if (isPortal) result[counters[outcome]]++;
+      } else if (node.entityType === 'contact') {
+        await copy(node, sendersCompany);
+        if (isPortal) result.contacts++;
+      }
       continue;
     }
     const id = await copyOf(node);

@@ -157,6 +157,38 @@ test('the people of a shared partner work there in the copy, too', async () => {
   expect(ben.store.getAll('contact')[0]).toMatchObject({ firstName: 'Ida', partnerId: partner?.id, partnerName: 'Agency' });
 });
 
+test('a deal that is shared by itself joins the account of that name in the copy, and the same deal there', async () => {
+  await using world = await startWorld(features, [annAt, benAt]);
+  const [ann, ben] = world.installs;
+  await takeIn(ann, ben);
+  await ann.store.put('company', { id: 'mars', companyName: 'Marsvik' });
+  await ben.store.put('company', { id: 'fish', companyName: 'Marsvik' });
+  await ben.store.put('opportunity', { id: 'known', name: 'Cold room', companyId: 'fish' });
+  const recipientMeta = [{ id: '', label: '', email: benAt, name: 'Ben', invite: false }];
+  for (const name of ['Cold room', 'Trucks']) {
+    const { id: rootId } = await ann.store.put('opportunity', { id: name, name, companyId: 'mars', company: 'Marsvik' });
+    const about = { rootType: 'opportunity', rootId, includeContactIds: [], recipientContactIds: [], recipientMeta };
+    const { roomId } = await askSelf(ann, routes.createRoom, { ...about, message: '', draft: false });
+    await takeIn(ben);
+    await ben.api(routes.acceptRoom, { roomId, copyToOwn: true, merge: true });
+  }
+  expect(ben.store.getAll('opportunity').map(({ name, companyId }) => [name, companyId])).toEqual([
+    ['Cold room', 'fish'],
+    ['Trucks', 'fish'],
+  ]);
+});
+
+test('a person who works elsewhere in the reader’s own book stays there', async () => {
+  await using world = await startWorld(features, [annAt, benAt, cyAt]);
+  const [, ben] = world.installs;
+  const roomId = await shared(world.installs);
+  await ben.store.put('partner', { id: 'agency', name: 'Agency' });
+  await ben.store.put('contact', { id: 'own', email: 'ida@marsvik.no', partnerId: 'agency' });
+  await ben.api(routes.acceptRoom, { roomId, copyToOwn: true, merge: true });
+  const { firstName, partnerId, companyId } = ben.store.get('contact', 'own') ?? {};
+  expect([firstName, partnerId, companyId]).toEqual(['Ida', 'agency', undefined]);
+});
+
 test('a note that was typed in a shared account is corrected there, leaves it, and stays deleted where a reader deletes it', async () => {
   await using world = await startWorld(features, [annAt, benAt, cyAt]);
   const [ann, ben] = world.installs;
@@ -312,6 +344,8 @@ test('a prospect gets the portal once it is sent, and it follows what the organi
   expect(await said()).toEqual([true, 'Pens']);
   await ann.api(changeOrg, { productInfo: 'Pens and ink' });
   await expect.poll(said).toEqual([true, 'Pens and ink']);
+  const copied = await ben.api(routes.acceptRoom, { roomId, copyToOwn: true, merge: true });
+  expect(copied).toMatchObject({ ok: true, result: { contacts: 1 } });
 });
 
 test('who declines a share is no longer waited for, and may still take it up; a renamed account bears its new name on both sides', async () => {
