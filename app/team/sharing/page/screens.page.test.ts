@@ -123,18 +123,26 @@ test('the window shares an account with its ticked people, invites an address on
     { id: 'p1', companyId: 'c1' },
     { id: 'p2', company: 'MARSVIK' },
     { id: 'p3', company: 'Marsvik Two' },
+    { id: 'p5', company: 'Marsvik', companyId: 'namesake' },
   ];
+  const links = [{ record: { id: 'p1' } }, { record: { id: 'p4', company: 'Marsvik AS' } }];
+  served.answers['/api/company-contacts'] = { ok: true, links };
   Object.assign(served.answers, { '/api/allcontacts': { contacts }, '/api/shared/room/create': { ok: false, error: 'Not now.' } });
   await on.openShareAccountModal('', 'c1', 'Marsvik');
   document.querySelector<HTMLElement>('#smIncludeList input')?.click();
-  for (const address of ['@x.io', 'bo@x.io', 'BO@x.io']) {
+  for (const address of ['@x.io', 'bo@x.io', 'BO@x.io', 'Cy O’Hara <cy@x.io>', 'di@x.io; Ed <ed@x.io>']) {
     box('smInviteEmail').value = address;
     on._shareModalAddInvite();
   }
   await on._shareModalCreate(document.querySelector('footer .primary')!);
   expect(sentTo('/api/shared/room/create')).toMatchObject([
-    { rootType: 'company', includeContactIds: ['p2'], recipientContactIds: ['invite:bo@x.io'] },
+    {
+      rootType: 'company',
+      includeContactIds: ['p2', 'p4'],
+      recipientContactIds: ['bo', 'cy', 'di', 'ed'].map((one) => `invite:${one}@x.io`),
+    },
   ]);
+  expect(on._shareModalState.recipients.map(({ name }) => name)).toEqual(['', 'Cy O’Hara', '', 'Ed']);
   expect(box('smMsg').textContent).toBe('Not now.');
 });
 

@@ -9,6 +9,7 @@ import { panelOf } from '#core/page/panels.ts';
 import { showConfirm } from '#core/page/questions.ts';
 import { counted } from '#core/shared/counted.ts';
 import { phrase } from '#core/shared/phrase.ts';
+import { chatInbox } from '#ai/chat/shared/conversations.ts';
 import { readConfig } from '#frame/settings/shared/config-routes.ts';
 import { nearDay } from '#book/records/shared/near-day.ts';
 import { singularLabel } from '#book/records/shared/type-label.ts';
@@ -26,7 +27,7 @@ import {
 import { repin } from '../../shared/transport-routes.ts';
 import { accountName, closeDialog, namesIn, say, showDialog, tellUndelivered } from '../pieces.ts';
 import { countsOf, groupRooms, markOf, type Group, type Grouped } from './groups.ts';
-import { markSeen, seenKey } from '../view/chat-badge.ts';
+import { markSeen, unreadRooms } from '../view/chat-badge.ts';
 
 declare module '#core/page/handlers.ts' {
   interface Handlers {
@@ -47,8 +48,11 @@ Object.assign(on, {
 const foldKey = 'zovira_stopped_open';
 let turn = 0;
 
-function chatButton({ id, chatUpdatedAt = '' }: SharedRoom): Html {
-  const isUnread = Date.parse(chatUpdatedAt) > Number(kept(seenKey(id)));
+/** The accounts in whose chat something is new. */
+let unread: ReadonlySet<string> = new Set();
+
+function chatButton({ id }: SharedRoom): Html {
+  const isUnread = unread.has(id);
   return button({
     label: isUnread ? 'New in chat' : 'Chat',
     small: true,
@@ -164,14 +168,16 @@ async function drawList(): Promise<void> {
   if (!document.getElementById('saAccounts')) return;
   const own = ++turn;
   const stopped = document.createElement('div');
-  const [read, shares, config] = await Promise.all([
+  const [read, shares, config, inbox] = await Promise.all([
     ask(sharedRooms, {}),
     ask(zoneShares, {}),
     ask(readConfig, {}),
+    ask(chatInbox, {}),
     _saStoppedNote(stopped),
   ]);
   if (own !== turn) return;
   if (!read.ok) return drawInto('saAccounts', empty({ text: read.error, alert: true, action: tryAgain(call('loadSharedAccounts')) }));
+  unread = new Set(unreadRooms(read.rooms, inbox.ok ? inbox.threads : undefined).map(({ id }) => id));
   const [grouped, zones] = [groupRooms(read.rooms), shares.ok ? shares.shares : []];
   const open = grouped.groups.find(({ key }) => key === on._sharedLastRecip?.key);
   const warnings = ('e2eKeyChangeWarnings' in config && config.e2eKeyChangeWarnings) || [];

@@ -18,11 +18,13 @@ import {
   textArea,
 } from '#core/page/kit.ts';
 import { closeOrAsk, keepsTyped, showConfirm } from '#core/page/questions.ts';
+import { _emailHeaderAddrs } from '#core/shared/header-addresses.ts';
 import { counted } from '#core/shared/counted.ts';
 import { phrase } from '#core/shared/phrase.ts';
 import { route, type Route } from '#core/shared/route.ts';
 import { contactSearch } from '#book/contacts/shared/contact-search.ts';
 import type { Contact } from '#book/contacts/shared/contact.ts';
+import { companyContacts as accountPeople } from '#book/contacts/shared/people-routes.ts';
 import { singularLabel } from '#book/records/shared/type-label.ts';
 import { recordSearch } from '#book/search/shared/record-search.ts';
 import {
@@ -204,10 +206,21 @@ export function _shareModalPickCompany(rootId: string, rootName: string): Promis
   return _shareModalLoadContacts();
 }
 
+/**
+ * Those that the account's own page shows: "Marsvik" may be what a person of Marsvik Inc. has on file. Of whoever only names it,
+ * those of another account that goes by the name are none of its people.
+ */
 export async function contactsOfAccount(id: string, name: string): Promise<Contact[]> {
-  const answer = await ask(contactSearch, { page: 1, pageSize: 500, includePartner: 1, q: name, state: '', sort: 'name' });
-  const found = 'contacts' in answer ? answer.contacts : [];
-  return found.filter(({ companyId, company }) => companyId === id || (name !== '' && company?.toLowerCase() === name.toLowerCase()));
+  const [own, named] = await Promise.all([
+    ask(accountPeople, { companyId: id, name }),
+    ask(contactSearch, { page: 1, pageSize: 500, includePartner: 1, q: name, state: '', sort: 'name' }),
+  ]);
+  const isThere = ({ companyId, partnerId, company }: Contact): boolean =>
+    companyId || partnerId ? [companyId, partnerId].includes(id) : name !== '' && company?.toLowerCase() === name.toLowerCase();
+  const people = 'contacts' in named ? named.contacts.filter(isThere) : [];
+  const others = own.ok ? own.links.map(({ record }) => record) : [];
+  const known = new Set(people.map(contactIdOf));
+  return [...people, ...others.filter((contact) => !known.has(contactIdOf(contact)))];
 }
 
 /** Whether a new share of the account goes into this room. */
@@ -265,19 +278,20 @@ export function _shareModalAddRecip(id: string, name: string, email: string): vo
   box('smRecipSearch')?.focus();
 }
 
-/** False when the address is none. */
+/** False when the address is none. Mail programs copy it with the name, as in `Ben Smith <ben@harbor.example>`, or several at once. */
 export function _shareModalAddInvite(): boolean {
-  const [name, email] = [typedIn('smInviteName'), typedIn('smInviteEmail')];
-  if (email.indexOf('@') < 1 || !email.includes('.')) {
+  const typed = { name: typedIn('smInviteName'), email: typedIn('smInviteEmail') };
+  const copied = /[<,;]/.test(typed.email) ? _emailHeaderAddrs(typed.email) : [];
+  if (typed.email.indexOf('@') < 1 || !typed.email.includes('.')) {
     tellIn('smMsg', 'Enter a valid email to invite.', 'late');
     box('smInviteEmail')?.focus();
     return false;
   }
-  choose(
-    { id: `invite:${email.toLowerCase()}`, label: name ? `${name} <${email}>` : email, email, name, invite: true },
-    'smInviteName',
-    'smInviteEmail',
-  );
+  for (const person of copied.length ? copied : [typed]) {
+    const [name, email] = [(copied.length < 2 && typed.name) || person.name, person.email];
+    const label = name ? `${name} <${email}>` : email;
+    choose({ id: `invite:${email.toLowerCase()}`, label, email, name, invite: true }, 'smInviteName', 'smInviteEmail');
+  }
   return true;
 }
 

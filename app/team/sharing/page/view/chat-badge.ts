@@ -2,7 +2,7 @@
 import { ask } from '#core/page/ask.ts';
 import { on } from '#core/page/handlers.ts';
 import { keep, kept } from '#core/page/kept.ts';
-import { readChat } from '#ai/chat/shared/conversations.ts';
+import { type Conversation, readChat } from '#ai/chat/shared/conversations.ts';
 import { isStopped } from '../../shared/room-rules.ts';
 import { sharedRooms, type SharedRoom } from '../../shared/share-routes.ts';
 
@@ -18,11 +18,15 @@ export function markSeen(roomId: string): void {
   _chatBadgeRefresh();
 }
 
-/** A conversation that was read in the dock, or in which only the user wrote, does not count. */
-export function _chatUnreadRoomCount(): number {
-  const read = new Set(on._zvChatInbox?.threads.filter(({ unread }) => !unread).map(({ roomId }) => roomId));
+/** The rooms with something new. A conversation that was read in the dock, or in which only the user wrote, is none of them. */
+export function unreadRooms(rooms: readonly SharedRoom[], threads: readonly Conversation[] = on._zvChatInbox?.threads ?? []): SharedRoom[] {
+  const read = new Set(threads.filter(({ unread }) => !unread).map(({ roomId }) => roomId));
   const isNew = ({ id, chatUpdatedAt = '' }: SharedRoom): boolean => !read.has(id) && Date.parse(chatUpdatedAt) > Number(kept(seenKey(id)));
-  return _chatBadgeRooms.filter((room) => !isStopped(room) && isNew(room)).length;
+  return rooms.filter((room) => !isStopped(room) && isNew(room));
+}
+
+export function _chatUnreadRoomCount(): number {
+  return unreadRooms(_chatBadgeRooms).length;
 }
 
 export function _chatBadgeRefresh(): void {
