@@ -115,6 +115,13 @@ test('a shared view lists its documents and takes another', () => {
   ];
   const card = drawn(renderRoom!({ ...context, shared } as CardContext) as Html);
   expect([...card.querySelectorAll('.li')].map(({ textContent }) => textContent.trim())).toEqual(['Plan.pdf', 'NDA', 'document']);
+  const inTheirs = {
+    ...context,
+    room: { id: 'r1', mine: false },
+    shared: shared.map((one) => ({ ...one, sharedBy: 'ann@quill.example' })),
+  };
+  expect(card.querySelectorAll('[onclick*=_roomRemoveDoc]')).toHaveLength(3);
+  expect(drawn(renderRoom!(inTheirs as unknown as CardContext) as Html).querySelector('[onclick*=_roomRemoveDoc]')).toBeNull();
   const chooser = card.querySelector('input')!;
   const files = new DataTransfer();
   files.items.add(new File(['x'], 'a.txt'));

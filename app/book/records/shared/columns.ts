@@ -39,6 +39,9 @@ export const FM_PROTECTED: ReadonlySet<string> = new Set([
   'icsSequence',
   // The event has its day and place in the fields that all events share.
   'evBaked',
+  // The shared account that it was copied from, and the item there.
+  'sharedFromRoom',
+  'sharedFromNode',
 ]);
 
 export function isProtected(field: string): boolean {

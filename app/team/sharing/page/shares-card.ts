@@ -48,7 +48,7 @@ function part(title: string, rows: Html[]): Html | false {
 
 function person({ name, email, status, contactId }: Collaborator, roomId: string, canRemove: boolean): Html {
   const called = name || email || 'Unknown';
-  const remove = html`<button type="button" class="btn icon small room-collab-x" title="Remove" data-cid="${contactId}" onclick="${call('_roomRecipRemove', roomId, contactId ?? '', email ?? '')}">×</button>`;
+  const remove = html`<button type="button" class="btn icon small room-collab-x" title="Remove" aria-label="Remove ${called}" data-cid="${contactId}" onclick="${call('_roomRecipRemove', roomId, contactId ?? '', email ?? '')}">×</button>`;
   const letters = (name || email || '?').charAt(0).toUpperCase();
   return row({
     title: called,

@@ -42,7 +42,7 @@ export interface TeamMember extends Collaborator {
 }
 /** What a card knows while it is drawn in a shared view. */
 export interface RoomView {
-  room: { id: string; title?: string; collaborators?: readonly Collaborator[] };
+  room: { id: string; title?: string; mine?: boolean; collaborators?: readonly Collaborator[] };
   shared: readonly SharedNode[];
 }
 

@@ -3,12 +3,15 @@ import { attributes, html, type Html } from '#core/page/html.ts';
 import { button, empty, icon, iconButton, row } from '#core/page/kit.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
 import type { RoomView } from '#team/sharing/shared/room-view.ts';
+import { plainAddress } from '#team/sharing/shared/transport.ts';
 
 /** The documents that were shared into a view, and a way to add one. */
 export function roomDocuments({ room, shared }: RoomView): Html {
   const documents = shared.filter(({ entityType }) => entityType === 'document');
-  const here = on._myIdentity?.installId;
-  const rows = documents.map(({ id = '', payload = {}, label, hasFile, originRef }) => {
+  const { installId: here, userEmail } = on._myIdentity ?? {};
+  const rows = documents.map(({ id = '', payload = {}, label, hasFile, originRef, sharedBy }) => {
+    // The owner takes out anything, and everybody else what they shared.
+    const isTheirs = room.mine === false && sharedBy !== plainAddress(userEmail);
     const [name, docId] = [firstText(payload, 'filename', 'name') || label || 'document', firstText(payload, 'id')];
     return row({
       title: name,
@@ -17,7 +20,9 @@ export function roomDocuments({ room, shared }: RoomView): Html {
       ...((hasFile || (here && originRef?.installId === here)) && {
         press: call('_zvTlDocOpen', docId, name, firstText(payload, 'mimeType')),
       }),
-      actions: iconButton({ label: 'Remove from the share', icon: 'close', small: true, press: call('_roomRemoveDoc', room.id, id) }),
+      actions: isTheirs
+        ? undefined
+        : iconButton({ label: 'Remove from the share', icon: 'close', small: true, press: call('_roomRemoveDoc', room.id, id) }),
     });
   });
   const chooser = {
