@@ -46,7 +46,7 @@ test('a template shows other customers nothing of the one whose page it was made
       oppName: 'secret',
     },
     { kind: 'docs', rows: [{ label: 'Deck' }, { label: 'secret.pdf' }, { label: 'secret plan', ofAccount: true }] },
-    { kind: 'tasks', rows: [{ label: 'Sign' }, { label: 'Approve secret', made: 'x' }], brought: ['secret'] },
+    { kind: 'tasks', rows: [{ label: 'Sign' }, { label: 'Approve secret', made: 'x' }], brought: ['secret'], showUntil: 'secret' },
     projects('secret'),
   ]);
   expect(JSON.stringify(template)).not.toContain('secret');

@@ -92,7 +92,7 @@ const ofAccount = {
 
 /**
  * A layout for other customers: without the calls, mail, files, quotes and data of this one, and without what was written for
- * named readers.
+ * named readers or for its own days.
  */
 export function reusable(blocks: readonly Block[]): Block[] {
   const quotes = new Set(blocks.flatMap(({ quoteLabel }) => quoteLabel || []));
@@ -100,7 +100,7 @@ export function reusable(blocks: readonly Block[]): Block[] {
     Boolean(row.ofAccount || row['made'] || (kind === 'docs' && quotes.has(row.label ?? '')) || (kind === 'qa' && row['at']));
   return structuredClone(blocks.filter((block) => !hasAudience(block)))
     .filter(({ kind, party }) => kind !== 'about' || !party || party === 'mine')
-    .map((block) => ({
+    .map(({ showFrom: _from, showUntil: _until, ...block }) => ({
       ...block,
       ...(block.rows && { rows: block.made ? [] : block.rows.filter((row) => !isOfAccount(block, row)) }),
       ...(block.made && { body: '' }),

@@ -45,8 +45,11 @@ function componentData({ kind, data = {}, summary }: PublishedComponent): Conten
   return [noteLine(summary), scores, table(columns, rows), listings.length > 0 && html`<div class="zp-grid">${listings}</div>`];
 }
 
+/** How the seller put it on the record tells its reader nothing. */
+const ownWays = new Set(['Manual', 'Import', 'Imported report']);
+
 function component(one: PublishedComponent): Html {
-  return html`<div class="zp-stack">${line(html`<b>${one.title}</b>`, dotted(one.provider, fullDay(one.generatedAt)))}${componentData(one)}</div>`;
+  return html`<div class="zp-stack">${line(html`<b>${one.title}</b>`, dotted(!ownWays.has(one.provider) && one.provider, fullDay(one.generatedAt)))}${componentData(one)}</div>`;
 }
 
 function about({ name, tagline, blurb, site = '', location, logo, embed, embedHeight, examples }: Block): Content {
