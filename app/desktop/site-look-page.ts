@@ -47,8 +47,20 @@ export function _zvSiteLookBar(useMark: string, cancelMark: string): void {
 export function _zvSiteLookCollect(): PageFacts {
   const clear = /^(transparent|rgba\(.*, 0\))$/;
   const style = (element: Element): CSSStyleDeclaration => getComputedStyle(element);
+  const dot = Object.assign(document.createElement('canvas'), { width: 1, height: 1 }).getContext('2d', { willReadFrequently: true });
+  /** Sites made lately mix their colours, which the browser then names in other ways: a drawn dot tells any as red, green and blue. */
+  const plain = (color: string): string => {
+    if (!dot || color.startsWith('rgb')) return color;
+    dot.clearRect(0, 0, 1, 1);
+    dot.fillStyle = color;
+    dot.fillRect(0, 0, 1, 1);
+    const [red, green, blue, alpha = 255] = dot.getImageData(0, 0, 1, 1).data;
+    return `rgba(${red}, ${green}, ${blue}, ${alpha / 255})`;
+  };
+  const inkOf = (element: Element): string => plain(style(element).color);
+  const fillOf = (element: Element): string => plain(style(element).backgroundColor);
   const backOf = (element: Element | null): string => {
-    for (let at = element; at; at = at.parentElement) if (!clear.test(style(at).backgroundColor)) return style(at).backgroundColor;
+    for (let at = element; at; at = at.parentElement) if (!clear.test(fillOf(at))) return fillOf(at);
     return 'rgb(255, 255, 255)';
   };
   const isLight = (color: string): boolean => (color.match(/[\d.]+/g) ?? []).slice(0, 3).every((channel) => Number(channel) > 160);
@@ -67,12 +79,7 @@ export function _zvSiteLookCollect(): PageFacts {
     .slice(0, 400);
   const painted = bands.filter((element) => style(element).backgroundImage !== 'none').sort((a, b) => area(b) - area(a));
   const button = [...document.querySelectorAll('button, [role=button], input[type=submit], a[class*=btn i], a[class*=button i]')]
-    .filter(
-      (element) =>
-        area(element) > 800 &&
-        !clear.test(style(element).backgroundColor) &&
-        backOf(element.parentElement) !== style(element).backgroundColor,
-    )
+    .filter((element) => area(element) > 800 && !clear.test(fillOf(element)) && backOf(element.parentElement) !== fillOf(element))
     .sort((a, b) => area(b) - area(a))[0];
   const logo = header?.querySelector<HTMLImageElement>('img[src*=logo i], img[alt*=logo i], img[class*=logo i], a img');
   const icon = document.querySelector<HTMLLinkElement>('link[rel=apple-touch-icon], link[rel~=icon]');
@@ -80,33 +87,32 @@ export function _zvSiteLookCollect(): PageFacts {
   return {
     title: (document.querySelector<HTMLMetaElement>('meta[property="og:site_name"]')?.content || document.title).slice(0, 300),
     bg: backOf(body),
-    text: style(body).color,
+    text: inkOf(body),
     font: style(body).fontFamily,
     docHeight: document.documentElement.scrollHeight,
     sections: bands
-      .filter((element) => !clear.test(style(element).backgroundColor))
+      .filter((element) => !clear.test(fillOf(element)))
       .slice(0, 200)
-      .map((element) => [style(element).backgroundColor, height(element)]),
+      .map((element) => [fillOf(element), height(element)]),
     darkRun: painted
       .filter(
-        (element) =>
-          style(element).backgroundImage.includes('url(') && isLight(style(element.querySelector('h1, h2, h3, p') ?? element).color),
+        (element) => style(element).backgroundImage.includes('url(') && isLight(inkOf(element.querySelector('h1, h2, h3, p') ?? element)),
       )
       .reduce((sum, element) => sum + height(element), 0),
     headerBg: backOf(header),
-    headerText: style(header ?? body).color,
+    headerText: inkOf(header ?? body),
     footerBg: backOf(footer),
-    link: style(link ?? body).color,
+    link: inkOf(link ?? body),
     ...(heading && {
       heading: {
-        color: style(heading).color,
+        color: inkOf(heading),
         font: style(heading).fontFamily,
         weight: style(heading).fontWeight,
         upper: style(heading).textTransform === 'uppercase',
       },
     }),
     ...(button && {
-      button: { bg: style(button).backgroundColor, text: style(button).color, radius: parseFloat(style(button).borderTopLeftRadius) || 0 },
+      button: { bg: fillOf(button), text: inkOf(button), radius: parseFloat(style(button).borderTopLeftRadius) || 0 },
     }),
     art: painted.slice(0, 4).map((element) => style(element).backgroundImage.slice(0, 1600)),
     // The browser names no current source while a picture still loads.
