@@ -70,18 +70,19 @@ function _geoLegendStrip(x: number, y: number): Html {
   return html`<g class="geo-legend" pointer-events="none">
     <rect x="${x}" y="${y}" width="${legendWidth}" height="32" rx="7" fill="var(--bg)" stroke="var(--border-bright)" />
     ${label(12, 'FEWER')}${swatches}${label(122, 'MORE')}
-    <circle cx="${x + 168}" cy="${y + 16}" r="4" fill="#93c5fd" />${label(177, 'CITY · SIZE = RECORDS')}
+    <circle class="geo-city" cx="${x + 168}" cy="${y + 16}" r="4" />${label(177, 'CITY · SIZE = RECORDS')}
     <rect x="${x + 276}" y="${y + 10}" width="12" height="12" fill="none" stroke="var(--accent)" stroke-width="2" />${label(293, 'SELECTED')}
   </g>`;
 }
 
-function _geoInsetFrame(x: number, y: number, w: number, h: number, label: string): Html {
+/** Its label stands `below` the frame's top, where no island lies. */
+function _geoInsetFrame(x: number, y: number, w: number, h: number, label: string, below: number): Html {
   const corner = (cx: number, cy: number, dx: number, dy: number): string => `M${cx + dx},${cy}L${cx},${cy}L${cx},${cy + dy}`;
   const corners = [corner(x, y, 10, 10), corner(x + w, y, -10, 10), corner(x, y + h, 10, -10), corner(x + w, y + h, -10, -10)];
-  return html`<g class="geo-inset" pointer-events="none" fill="none" stroke="#93c5fd">
+  return html`<g class="geo-inset" pointer-events="none" fill="none" stroke="var(--dim)">
     <rect x="${x}" y="${y}" width="${w}" height="${h}" rx="8" stroke-opacity="0.45" />
     <path d="${corners.join('')}" stroke-opacity="0.85" stroke-width="1.6" />
-    <text x="${x + 10}" y="${y + h - 7}">${label}</text>
+    <text x="${x + 10}" y="${y + below}">${label}</text>
   </g>`;
 }
 
@@ -95,7 +96,7 @@ export function drawMap(): Html {
     <g class="geo-borders" stroke-width="${0.8 * k}" pointer-events="none">${states.filter(_geoTerrHas).map((state) => html`<path d="${_US_MAP.paths[state]}" />`)}</g>
     ${states.map((state) => statePath(state, most, k))}
     <g pointer-events="none">${cityDots(k)}</g>
-    ${alone && [_geoInsetFrame(4, 452, 205, 154, 'ALASKA'), _geoInsetFrame(216, 516, 124, 90, 'HAWAII'), _geoLegendStrip(486, 574)]}
+    ${alone && [_geoInsetFrame(4, 452, 205, 154, 'ALASKA', 18), _geoInsetFrame(216, 516, 124, 90, 'HAWAII', 83), _geoLegendStrip(486, 574)]}
   </svg>`;
 }
 
