@@ -25,8 +25,8 @@ export interface InboundOutcome {
 export interface TextSteps {
   /** Sends a text step that is due, if it may go now. The worker has claimed the row, and settles it by the answer. */
   runTextStep(step: TextStep): Promise<TextOutcome>;
-  /** A STOP ends the sender's texts; any other text is their agreement. Null for a number that no contact has. */
-  onInboundText(fromDigits: string, text: string): Promise<InboundOutcome | null>;
+  /** A STOP ends the sender's texts; any other text is their agreement. `from` is a number, or the address of an Apple ID. Null where no contact has it. */
+  onInboundText(from: string, text: string): Promise<InboundOutcome | null>;
 }
 export const textSteps: Service<TextSteps> = service('text steps of sequences');
 

@@ -22,7 +22,7 @@ export const texts: ServerFeature = {
     })),
     provide(textSteps, (app) => ({
       runTextStep: (step) => runTextStep(app, step),
-      onInboundText: (fromDigits, text) => onInboundText(app, fromDigits, text),
+      onInboundText: (from, text) => onInboundText(app, from, text),
     })),
   ],
   routes: [...answerTexts, ...answerAttachments, ...answerGroup],

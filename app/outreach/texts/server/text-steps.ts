@@ -15,7 +15,7 @@ import { DEFAULT_DAILY_CAP } from '../shared/routes.ts';
 import type { InboundOutcome, TextOutcome, TextStep } from './door.ts';
 import { inNoGroup, lineOf, messagesDb, numberOf, selectMessages, type Message } from './messages-db.ts';
 import { deliver, unsure } from './send.ts';
-import { contactsByNumber } from './threads.ts';
+import { contactsByHandle } from './threads.ts';
 
 declare module '#core/shared/records.ts' {
   interface RecordTypes {
@@ -113,10 +113,14 @@ async function optOut(app: App, { id, textOptOut, firstName, email }: Contact, a
   app.log(`[text-step] STOP from ${firstName || email || id}`);
 }
 
-/** A STOP holds for everybody on file with that number; any other text is the first one's agreement. */
-export async function onInboundText(app: App, fromDigits: string, text: string): Promise<InboundOutcome | null> {
-  const withNumber = await contactsByNumber(app);
-  const contacts = [withNumber(numberOf(fromDigits)), withNumber(lastTen(fromDigits))].find((found) => found.length) ?? [];
+/**
+ * A STOP holds for everybody on file with that number; any other text is the first one's agreement. Some phones answer from an
+ * address: that counts for a STOP alone, as it says nothing of a number.
+ */
+export async function onInboundText(app: App, from: string, text: string): Promise<InboundOutcome | null> {
+  if (from.includes('@') && !isStopText(text)) return null;
+  const withHandle = await contactsByHandle(app);
+  const contacts = [withHandle(numberOf(from)), withHandle(lastTen(from))].find((found) => found.length) ?? [];
   const [first, at] = [contacts[0], new Date(app.now()).toISOString()];
   if (!first) return null;
   if (isStopText(text)) for (const contact of contacts) await optOut(app, contact, at);
@@ -141,8 +145,7 @@ export async function readInbound(app: App): Promise<void> {
     const messages = await db.query<Message>(`${selectMessages} WHERE m.ROWID > ${upTo} AND m.ROWID <= ${upTo + atOnce}
       AND m.is_from_me = 0 AND IFNULL(m.associated_message_type, 0) = 0 AND ${inNoGroup} ORDER BY m.ROWID`);
     if (!messages) return;
-    for (const message of messages)
-      if (message.handle && !message.handle.includes('@')) await onInboundText(app, message.handle, lineOf(message).text);
+    for (const message of messages) if (message.handle) await onInboundText(app, message.handle, lineOf(message).text);
   }
   await app.store.put('text_cursor', { id: 'inbound', upTo: newest }, bySystem);
 }

@@ -200,13 +200,16 @@ test('a STOP in Messages ends the texts and leaves the mails; any other text is 
   expect(['dana', 'tomas'].map((id) => Boolean(app.store.get('contact', id)?.textConsentAt))).toEqual([false, true]);
 });
 
-test('a STOP counts from each number of a field that holds two, and a record that says no is no agreement', async () => {
+test('a STOP counts from each number of a field that holds two and from an address, and a record that says no is no agreement', async () => {
   await readInbound(app);
   await app.store.put('contact', { id: 'ruth', phone: '(503) 555-0122 or 503-555-0123', textConsent: 'yes' });
   await app.store.patch('contact', 'dana', { textConsent: 'No', textConsentAt: '2026-01-02T09:00:00Z' });
   message({ handle_id: insert('handle', { id: '+15035550122' }), text: 'STOP' });
+  // An iPhone may answer from its owner's address.
+  message({ handle_id: 3, text: 'Stop texting me' });
   expect(await step('ruth', 12)).toEqual({ status: 'skipped', reason: 'opted out of texts' });
   expect(await step('dana', 12)).toMatchObject({ status: 'skipped', reason: expect.stringContaining('no text consent') });
+  expect(await step('tomas', 12)).toEqual({ status: 'skipped', reason: 'opted out of texts' });
 });
 
 test.each([

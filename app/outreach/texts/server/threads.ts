@@ -29,11 +29,11 @@ export async function _smsThread(app: App, number: string, limit?: number): Prom
   return { ok: true, rows, handles: handles.length };
 }
 
-/** Gives a function that finds the contacts who have a number, by the index of names. */
-export async function contactsByNumber({ store, use }: App): Promise<(number: string) => Contact[]> {
+/** Gives a function that finds the contacts who have a number, or an address that texts came from, by the index of names. */
+export async function contactsByHandle({ store, use }: App): Promise<(handle: string) => Contact[]> {
   const names = await use(nameIndex)();
-  return (number) => {
-    const found = /^\+?\d{10,}$/.test(number) ? names.withPhone(number) : [];
+  return (handle) => {
+    const found = handle.includes('@') ? names.withAddress(handle) : /^\+?\d{10,}$/.test(handle) ? names.withPhone(handle) : [];
     return found.flatMap(({ type, id }) => (type === 'contact' && store.get('contact', id)) || []);
   };
 }
@@ -44,10 +44,10 @@ export async function _smsRecent(app: App): Promise<RecentText[]> {
   const [db, kept] = [app.use(messagesDb), app.use(lastRecent)];
   if (Math.abs(app.now() - kept.at) < CACHE_MS) return kept.texts;
   if (!(await db._smsDbProbe())) return [];
-  const withNumber = await contactsByNumber(app);
+  const withNumber = await contactsByHandle(app);
   const known: number[] = [];
   await eachInSteps((await db.query<{ row: number; id: string }>('SELECT ROWID AS row, id FROM handle')) ?? [], ({ row, id }) => {
-    if (withNumber(numberOf(String(id))).length) known.push(Number(row));
+    if (!String(id).includes('@') && withNumber(numberOf(String(id))).length) known.push(Number(row));
   });
   const newest = `SELECT MAX(m.ROWID) FROM message m WHERE m.handle_id IN (${known}) AND ${inNoGroup} GROUP BY m.handle_id`;
   const messages = known.length
