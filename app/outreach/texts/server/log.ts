@@ -26,7 +26,9 @@ export async function _smsLog(
   const lines = rows.filter(({ text, attachment, at }) => (text?.trim() || attachment) && at).slice(0, 400);
   if (!lines.length) throw new Refusal('Nothing to log.');
   const filed = { entityType: 'contact', entityId: contactId, kind: 'text' };
-  const logged = new Set((await store.find('note', filed)).flatMap(({ smsIds = [] }) => smsIds));
+  // Each Mac counts its texts for itself: a colleague's numbers mean other ones.
+  const notes = (await store.find('note', filed)).filter(({ syncedFromInstall }) => !syncedFromInstall);
+  const logged = new Set(notes.flatMap(({ smsIds = [] }) => smsIds));
   const fresh = lines.filter((line) => !logged.has(keyOf(line))).toSorted((a, b) => a.at.localeCompare(b.at));
   if (!fresh.length) return { logged: 0, already: lines.length };
 

@@ -258,9 +258,11 @@ test('texts are logged once, and a text that Messages holds twice is one line', 
     { id: '1', at: at(0), fromMe: true, text: 'See you' },
     { at: at(300), attachment: true },
   ];
+  const ofColleague = { entityType: 'contact', entityId: 'dana', kind: 'text', smsIds: ['1'], syncedFromInstall: 'inst_bo' };
+  await app.store.put('note', { id: 'theirs', text: 'Texts with Dana', ...ofColleague });
   expect(await app.api(logTexts, { contactId: 'dana', rows })).toMatchObject({ logged: 3 });
   expect(await app.api(logTexts, { contactId: 'dana', rows })).toEqual({ ok: true, logged: 0, already: 3 });
-  expect(app.store.getAll('note').map(({ text }) => text)).toEqual([
+  expect(app.store.getAll('note').flatMap(({ id, text }) => (id === 'theirs' ? [] : text))).toEqual([
     'Texts with Dana Castell\nMar 10 2:05 PM — You: See you\nMar 10 2:10 PM — Dana Castell: (an attachment)',
   ]);
 });
