@@ -108,11 +108,8 @@ export function reusable(blocks: readonly Block[]): Block[] {
     }));
 }
 
-/** A template's blocks for the zone that shows `held`: what a page tells of its own record stays what it is. */
+/** A template's blocks for the zone that shows `held`. What a page tells of its own record has the place that the template gives it. */
 export function laidOver(held: readonly Block[], template: readonly Block[]): Block[] {
-  return freshBlocks(template).flatMap((block): Block | [] => {
-    const { made, kind } = block;
-    const own = made && held.find((one) => one.kind === kind && one.made?.as === made.as);
-    return !made ? block : own ? { ...block, title: own.title, body: own.body, rows: own.rows, made: own.made } : [];
-  });
+  const blocks = freshBlocks(template).flatMap((block) => (block.made ? held.filter(({ made }) => made?.as === block.made?.as) : block));
+  return [...new Set(blocks)];
 }
