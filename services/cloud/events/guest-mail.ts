@@ -70,7 +70,7 @@ export function mailConfirmation(cloud: Cloud, page: PublishedPage, guest: Guest
   const [closing] = page.blocks.filter((block) => block.kind === 'closing');
   const calendar = localIcs(entryOf(cloud, page, guest));
   const lines = [
-    { text: (closing?.on && closing.text) || 'You have a seat.' },
+    { text: (closing?.on && closing.text) || 'You have a seat.', rich: true },
     ...facts(cloud, page, guest),
     ...(calendar ? [{ text: 'The attached invitation puts it on your calendar.', muted: true }] : []),
   ];

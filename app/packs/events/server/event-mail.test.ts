@@ -177,6 +177,19 @@ test('a mail that told the hour of a summer day in CET follows the event to its 
   expect(await told()).not.toContain('7:00 PM');
 });
 
+test('mails that told only the first of several days, and addresses without links, follow their event all the same', async () => {
+  const { world, app } = await start({ endDate: '2030-03-14', description: 'See https://inn.example/menu' });
+  await using _ = world;
+  const mails = async () => app.store.find('followup', { eventId: 'dinner' });
+  const older = (body = ''): string =>
+    body.replaceAll(' – Thursday, March 14, 2030', '').replace(/<a[^>]*>(https:\/\/inn[^<]*)<\/a>/, '$1');
+  for (const { id, body } of await mails()) await app.store.patch('followup', id, { body: older(body) });
+  await app.store.patch(events, 'dinner', { date: '2030-04-02', description: 'With wine' } as object);
+  const told = async (): Promise<string> => (await mails()).map(({ body }) => body).join();
+  await expect.poll(told).toMatch(/Tuesday, April 2, 2030 – Thursday, April 4, 2030[\s\S]*With wine/);
+  expect(await told()).not.toMatch(/March 12|inn\.example/);
+});
+
 test('mails that were made early tell the page, the place and the link that the event got later; without a day its reminders wait', async () => {
   const { world, app, made, at, enrol } = await start();
   await using _ = world;

@@ -21,6 +21,15 @@ function withSummerTime(body: string, facts: readonly string[]): string {
   return when ? body.replaceAll(when.replace(/CEST<$/, 'CET<'), () => when) : body;
 }
 
+/** Mails that were written before the app told the last day of an event tell its first alone. */
+function withLastDay(body: string, before: EventRecord, facts: readonly string[]): string {
+  const alone = factsIn({ ...before, endDate: '' });
+  return facts.reduce((words, fact, at) => (fact && alone[at] ? words.replaceAll(alone[at], () => fact) : words), body);
+}
+
+/** Without the links that addresses are by themselves: older mails lack them. */
+const unlinked = (body: string): string => body.replace(/<a href="(?:https:\/\/)?([^"]+)">((?:https:\/\/)?\1)<\/a>/g, '$2');
+
 /** What the mails of an event are written from. */
 const toldOf = (event: EventRecord): string =>
   JSON.stringify([
@@ -47,9 +56,10 @@ async function changeMails(app: App, before: EventRecord, event: EventRecord, ne
     if (!mail) continue;
     const kind = Object.values(kinds).find((one) => isOfKind(mail, one));
     const [was, is] = looks.map((look) => kind && mailOf(look, kind).body);
-    const written = withSummerTime(mail.body ?? '', old);
+    const written = withLastDay(withSummerTime(mail.body ?? '', old), before, old);
     const moved = moves.reduce((text, [from, to]) => text.replaceAll(from, () => to), written);
-    const body = is && was === written ? is : newName ? renamed(moved, xmlText(newName[0]), xmlText(newName[1])) : moved;
+    const body =
+      is && was && unlinked(was) === unlinked(written) ? is : newName ? renamed(moved, xmlText(newName[0]), xmlText(newName[1])) : moved;
     const names = newName && {
       subject: renamed(mail.subject ?? '', ...newName),
       name: renamed(mail.name ?? '', newName[0], newName[1].replaceAll(' — ', ' – ')),

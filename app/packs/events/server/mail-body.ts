@@ -8,7 +8,7 @@ import { type EventRecord, venueOf } from '../shared/event.ts';
 import { _evFieldKeysOf } from '#day/calendar/shared/event-time.ts';
 import { lastDayOf } from '#outreach/sequences/shared/event-times.ts';
 import type { EventBrand, HostGroup } from '../shared/page-design.ts';
-import { marked, richParts } from '../shared/rich-text.ts';
+import { _evRichText } from '../shared/rich-text.ts';
 import { roomOf, type EventRoom } from '../shared/room.ts';
 import { whenLine } from '../shared/when-line.ts';
 import { invitationOf } from './invitation-mail.ts';
@@ -32,20 +32,6 @@ export function _evMailLogo({ logo }: Pick<EventBrand, 'logo'>, config: Config):
   const [url, png, own] = ['orgLogoUrl', 'orgLogoPng', 'orgLogo'].map((key) => firstText(config, key));
   const isDrawn = /^https:\/\/[^?#]+\.svg(?:[?#]|$)/i.test(url ?? '') && /^data:image\/png;/i.test(png ?? '');
   return [logo, isDrawn ? png : url, own, png].find((one) => one && isPicture(one)) ?? '';
-}
-
-const inline = (line: string): string => marked(xmlText(line));
-
-/** Plain text with lists and empty lines, as HTML that mail programs show alike. */
-export function _evRichText(written: string): string {
-  const style = 'style="margin:0 0 14px;font-size:14px;line-height:1.55"';
-  return richParts(written)
-    .map(({ tag, lines }) =>
-      tag === 'p'
-        ? `<p ${style}>${lines.map(inline).join('<br>')}</p>`
-        : `<${tag} ${style}>${lines.map((line) => `<li>${inline(line)}</li>`).join('')}</${tag}>`,
-    )
-    .join('');
 }
 
 function groupCard({ name, logo, url, people }: HostGroup): string {

@@ -4,8 +4,8 @@ import { tableName } from '#core/shared/records.ts';
 import { wholeDaysOf } from '#day/calendar/shared/event-clock.ts';
 import { features } from '#features.server.ts';
 import { cancelIcs, localIcs } from './calendar-files.ts';
-import { unmarked } from '../shared/rich-text.ts';
-import { _evRichText, _evWhenWords } from './mail-body.ts';
+import { _evRichText, plainText, unmarked } from '../shared/rich-text.ts';
+import { _evWhenWords } from './mail-body.ts';
 import { _evBlocksClean, _evFormFieldsClean, _evFromName, _evPartnersFor, _evReplyToListFor, pageHostsOf } from './page-payload.ts';
 import { type EventRecord, seatsIn } from '../shared/event.ts';
 import { _evVirtualOf, pageWhen } from '../shared/virtual.ts';
@@ -92,6 +92,7 @@ test('plain text becomes paragraphs and lists, and a day is told in words with i
     '<p><strong>What you’ll see</strong><br>The <a href="https://hall.example/?a=1&amp;b=2">new hall</a>.</p><p>#party</p>',
   );
   expect(unmarked(pasted)).toBe('What you’ll see The new hall. #party');
+  expect(plainText(pasted)).toBe('What you’ll see\nThe new hall (https://hall.example/?a=1&b=2).\n\n#party');
   expect(_evRichText('The menu (https://inn.example/?a=1&b=2), or "www.inn.example".')).toContain(
     '(<a href="https://inn.example/?a=1&amp;b=2">https://inn.example/?a=1&amp;b=2</a>), or &quot;<a href="https://www.inn.example">www.inn.example</a>&quot;.',
   );

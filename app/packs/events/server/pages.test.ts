@@ -370,10 +370,11 @@ test('only its owner may ask about a page, and what the service has not confirme
 });
 
 test('a page asks what its form requires, and hides the link to an online event', async () => {
-  const { world, ann, guest, register } = await start();
+  const { world, ann, guest, register, mailTo } = await start();
   await using _ = world;
   const pageForm = { fields: [{ key: '', label: 'Job title', type: 'text', required: true }] };
-  await ann.store.patch(events, 'dinner', { pageForm, joinUrl: 'zoom.us/j/77' });
+  const pageBlocks = [{ id: 'closing', kind: 'closing', on: true, text: 'Bring **a friend**' }];
+  await ann.store.patch(events, 'dinner', { pageForm, pageBlocks, joinUrl: 'zoom.us/j/77' });
   const headerImage = `data:image/png;base64,${Buffer.from('picture').toString('base64')}`;
   await ann.api(publishEvent, { recordId: 'dinner', headerImage });
   const page = await guest('get', {});
@@ -382,6 +383,7 @@ test('a page asks what its form requires, and hides the link to an online event'
   expect(await (await fetch(String(page['headerImage']))).text()).toBe('picture');
   expect(await register('Cy')).toEqual({ ok: false, error: 'Please answer “Job title”.', field: 'job_title' });
   expect(await register('Cy', { answers: { job_title: 'Cook', other: 'x' } })).toMatchObject({ ok: true });
+  expect(mailTo('cy').words).toMatch(/Bring a friend[\s\S]*Bring <strong>a friend<\/strong>/);
   await ann.api(pullRegistrations, {});
   expect(await ann.store.find('lead', { source: 'event' })).toMatchObject([{ answers: { job_title: 'Cook' }, jobTitle: 'Cook' }]);
 });

@@ -1,6 +1,7 @@
 /** The short mails about a guest's own registration, as the service and the app send them. */
 import { firstNameOf } from '#book/contacts/shared/person-name.ts';
 import { xmlText } from '#core/shared/xml-text.ts';
+import { _evRichText, plainText } from './rich-text.ts';
 
 export interface Notice {
   subject: string;
@@ -14,8 +15,8 @@ export interface NoticeParts {
   title: string;
   /** The guest's; they are greeted by their first name. */
   name?: string | undefined;
-  /** Paragraphs; the muted ones say when and where, or explain. */
-  lines: { text: string; muted?: boolean; link?: string }[];
+  /** Paragraphs; the muted ones say when and where, or explain. The host's own words may be rich ones. */
+  lines: { text: string; muted?: boolean; link?: string; rich?: boolean }[];
   /** In small letters under the rest. */
   foot?: string | undefined;
 }
@@ -27,7 +28,8 @@ export function waitingWords(position: number, full: boolean): string {
 
 const accentForm = /^#[0-9a-f]{3,8}$/i;
 
-function paragraph({ text, muted, link }: NoticeParts['lines'][number]): string {
+function paragraph({ text, muted, link, rich }: NoticeParts['lines'][number]): string {
+  if (rich) return _evRichText(text);
   const words = xmlText(text).replaceAll('\n', '<br>');
   return `<p style="margin:0 0 14px${muted ? ';color:#5b6475' : ''}">${link ? `<a href="${xmlText(link)}">${words}</a>` : words}</p>`;
 }
@@ -35,7 +37,7 @@ function paragraph({ text, muted, link }: NoticeParts['lines'][number]): string 
 export function noticeBody({ accent = '', eyebrow, title, name = '', lines, foot }: NoticeParts): Pick<Notice, 'html' | 'text'> {
   const colour = accentForm.test(accent) ? accent : '#4f46e5';
   const first = firstNameOf(name);
-  const all = [...(first ? [{ text: `Hi ${first},` }] : []), ...lines];
+  const all: NoticeParts['lines'] = [...(first ? [{ text: `Hi ${first},` }] : []), ...lines];
   // In one line: what is sent from the queue has its line breaks shown.
   const html = [
     `<div style="max-width:520px;margin:0 auto;font:15px/1.5 'Helvetica Neue',Arial,sans-serif;color:#0e1729">`,
@@ -46,7 +48,7 @@ export function noticeBody({ accent = '', eyebrow, title, name = '', lines, foot
     foot ? `<p style="margin:20px 0 0;font-size:12px;color:#5b6475">${xmlText(foot)}</p>` : '',
     '</div>',
   ].join('');
-  return { html, text: all.map(({ text, link }) => (link ? `${text}: ${link}` : text)).join('\n\n') };
+  return { html, text: all.map(({ text, link, rich }) => (link ? `${text}: ${link}` : rich ? plainText(text) : text)).join('\n\n') };
 }
 
 export interface CancelMail {

@@ -1,4 +1,5 @@
 // The few marks that a host writes into an event's texts. The page, the mails and the previews read them alike.
+import { xmlText } from '#core/shared/xml-text.ts';
 
 export interface TextPart {
   tag: 'p' | 'ul' | 'ol';
@@ -47,6 +48,25 @@ export function marked(escaped: string): string {
       const address = url || bare.replace(/^www/i, 'https://www');
       return `<a href="${address}">${words || bare}</a>`;
     });
+}
+
+/** Plain text with lists and empty lines, as HTML that mail programs show alike. */
+export function _evRichText(written: string): string {
+  const style = 'style="margin:0 0 14px;font-size:14px;line-height:1.55"';
+  const inline = (line: string): string => marked(xmlText(line));
+  return richParts(written)
+    .map(({ tag, lines }) =>
+      tag === 'p'
+        ? `<p ${style}>${lines.map(inline).join('<br>')}</p>`
+        : `<${tag} ${style}>${lines.map((line) => `<li>${inline(line)}</li>`).join('')}</${tag}>`,
+    )
+    .join('');
+}
+
+/** The same for the text of a mail: its lines without their marks, and where its links lead. */
+export function plainText(written: string): string {
+  const lines = written.split('\n').map((line) => line.replace(heading, '').replaceAll('**', '').replace(link, '$1 ($2)'));
+  return lines.join('\n').trim();
 }
 
 /** In one line without marks, for the card that other programs show of a link. */

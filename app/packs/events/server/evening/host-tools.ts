@@ -15,7 +15,8 @@ import { details, dtl, frame, paragraph } from '../../shared/evening/recap-look.
 import { addCost, checkinInvite, hostBrief, setTeamRole, shareFeedback } from '../../shared/evening/routes.ts';
 import type { EventRecord } from '../../shared/event.ts';
 import { eventRecords } from '../door.ts';
-import { _evRichText, _evWhenWords, placeOf } from '../mail-body.ts';
+import { _evWhenWords, placeOf } from '../mail-body.ts';
+import { _evRichText, plainText } from '../../shared/rich-text.ts';
 import { _evVirtualOf } from '../../shared/virtual.ts';
 import { _evBrandFor } from '../page-payload.ts';
 import { checkinLinks, hostsOf, mailAll, type OwnMail } from './own-mail.ts';
@@ -77,7 +78,7 @@ async function briefFor(app: App, event: EventRecord): Promise<(to: string, link
       _evWhenWords(event),
       where,
       map,
-      text(event.description),
+      plainText(text(event.description)),
       reminder,
       link,
       ...roster.map(({ name, detail }) => `• ${name} — ${detail}`),
