@@ -29,7 +29,7 @@ export function waitingWords(position: number, full: boolean): string {
 const accentForm = /^#[0-9a-f]{3,8}$/i;
 
 function paragraph({ text, muted, link, rich }: NoticeParts['lines'][number]): string {
-  if (rich) return _evRichText(text);
+  if (rich) return _evRichText(text, 15);
   const words = xmlText(text).replaceAll('\n', '<br>');
   return `<p style="margin:0 0 14px${muted ? ';color:#5b6475' : ''}">${link ? `<a href="${xmlText(link)}">${words}</a>` : words}</p>`;
 }

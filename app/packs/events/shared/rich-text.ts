@@ -51,8 +51,8 @@ export function marked(escaped: string): string {
 }
 
 /** Plain text with lists and empty lines, as HTML that mail programs show alike. */
-export function _evRichText(written: string): string {
-  const style = 'style="margin:0 0 14px;font-size:14px;line-height:1.55"';
+export function _evRichText(written: string, size = 14): string {
+  const style = `style="margin:0 0 14px;font-size:${size}px;line-height:1.55"`;
   const inline = (line: string): string => marked(xmlText(line));
   return richParts(written)
     .map(({ tag, lines }) =>

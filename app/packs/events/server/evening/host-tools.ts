@@ -64,7 +64,7 @@ async function briefFor(app: App, event: EventRecord): Promise<(to: string, link
           dtl('Online', joinUrl, joinUrl),
           dtl('Check-in', link && 'Open your check-in page', link),
         ]),
-        _evRichText(text(event.description)),
+        _evRichText(text(event.description), 15),
         paragraph(reminder),
         details(
           `Registered (${roster.length})`,
