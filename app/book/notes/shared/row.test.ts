@@ -37,6 +37,8 @@ test.each<[Partial<HistoryRow>, RowKind, string]>([
   [{ kind: 'stage_change', text: 'Won' }, 'system', 'Won'],
   [{ isTranscript: true, text: '[00:12] Dana Castell: we need three' }, 'meeting', 'we need three'],
   [{ isTranscript: true, text: 'Dana – 0:12 – we need three' }, 'meeting', 'we need three'],
+  [{ isTranscript: true, text: 'Jörg Maß   0:03\nWir brauchen drei.' }, 'meeting', 'Wir brauchen drei.'],
+  [{ isTranscript: true, text: 'WEBVTT\n\n1\n00:00:03.000 --> 00:00:05.000\n<v Dana>We need three</v>' }, 'meeting', 'We need three'],
   [{ isTranscript: true, text: 'Pricing: three loggers' }, 'meeting', 'Pricing: three loggers'],
   [{ isTranscript: true, text: '[00:12:33]\nDana: hello' }, 'meeting', '[00:12:33]'],
   [

@@ -78,7 +78,14 @@ const prefixes = [
   new RegExp(String.raw`^\p{Lu}${word}*(?:\s+[\p{L}\p{N}]${word}*){1,3}:\s*`, 'u'),
 ];
 
-function spoken(line: string): string {
+/** Lines of a transcript that hold no words: its format, a cue's number and times, who speaks and when. */
+const unspoken = new RegExp(String.raw`^(?:WEBVTT\b.*|NOTE\b.*|\d+|${time}.*-->.*|[+\p{L}\d][^:!?;]{0,70}\s${time})$`, 'u');
+
+/** The first words of a transcript. */
+function spoken(text: string): string {
+  const lines = text.slice(0, 2000).split('\n');
+  const first = lines.map((one) => one.trim()).find((one) => one && !unspoken.test(one));
+  const line = (first ?? _zvNoteFirstLine(text)).replace(/^<v\s[^>]*>|<\/v>$/g, '');
   const words = prefixes.reduce((rest, prefix) => rest.replace(prefix, ''), line).trim();
   return words.length < 2 ? line : words;
 }
@@ -95,8 +102,8 @@ export function _zvNoteHeadline(row: HistoryRow, own?: readonly ActivityType[]):
   if (row._act) return (row._act.subject ?? '').trim().slice(0, longest) || _zvActLabel(row.activityType ?? '', own);
   if (row._mail) return (row._mail.subject || '(no subject)').trim().slice(0, longest);
   if (row.aiEvaluation && _noteIsMeeting(row)) return firstSentence(row.aiEvaluation).slice(0, longest);
-  const line = _zvNoteFirstLine(textOf(row));
-  return ((row.isTranscript ? spoken(line) : line) || '(no text)').slice(0, longest);
+  const text = textOf(row);
+  return ((row.isTranscript ? spoken(text) : _zvNoteFirstLine(text)) || '(no text)').slice(0, longest);
 }
 
 /** When a note was written, as it says itself. */
