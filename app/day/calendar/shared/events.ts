@@ -55,10 +55,11 @@ export const saveEvent: Route<{ action: 'save'; event: Partial<KeptEvent> }, { o
 export const deleteEvent: Route<{ action: 'delete'; id: string }, { ok: true }> = route('POST', '/api/events');
 export const listEvents: Route<object, { ok: true; events: KeptEvent[] }> = route('GET', '/api/events');
 export const markInserted: Route<{ id: string }, { ok: true }> = route('POST', '/api/events/mark-insert');
-export const parseEvents: Route<{ text: string }, { ok: true; candidate: EventCandidate; candidates: EventCandidate[] }> = route(
-  'POST',
-  '/api/events/parse',
-);
+/** Days are read as on that of the mail that a text comes from. */
+export const parseEvents: Route<
+  { text: string; sourceEmailId?: string },
+  { ok: true; candidate: EventCandidate; candidates: EventCandidate[] }
+> = route('POST', '/api/events/parse');
 
 /** Puts the meetings of a calendar file on the calendar. */
 export const importCalendar: Route<{ name: string; text: string }, { ok: true; logged: number; updated: number }> = route(

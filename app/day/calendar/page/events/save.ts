@@ -168,7 +168,7 @@ const firstLine = (text: string): string => (text.split('\n').find((line) => lin
 
 export async function _evtCtxSave(): Promise<void> {
   const { text, sourceEmailId } = selected();
-  const answer = await ask(parseEvents, { text });
+  const answer = await ask(parseEvents, { text, sourceEmailId });
   const read = answer.ok ? (answer.candidates.length ? answer.candidates : [answer.candidate]) : [];
   const found = read.filter(({ name }) => name);
   _evtPickOpen((found.length ? found : [{ ...read[0], name: firstLine(text) }]).map((event) => ({ ...event, sourceEmailId })));
@@ -176,7 +176,7 @@ export async function _evtCtxSave(): Promise<void> {
 
 export async function _evtCtxParse(): Promise<Found> {
   const { text, sourceEmailId } = selected();
-  const answer = await ask(parseEvents, { text });
+  const answer = await ask(parseEvents, { text, sourceEmailId });
   const found: Found = answer.ok ? answer.candidate : {};
   return { ...found, name: found.name || firstLine(text), sourceEmailId };
 }

@@ -464,6 +464,13 @@ test('a saved event is a meeting on the account of its mail, once', async () => 
   await app.api(deleteEvent, { action: 'delete', id });
   expect(await app.api(listEvents, {})).toMatchObject({ events: [{ name: 'Twin' }, {}] });
   expect(await app.api(parseEvents, { text: 'Fair\nMarch 4, 2027' })).toMatchObject({ candidate: { name: 'Fair' }, candidates: [{}] });
+  // A Tuesday.
+  await app.store.put('email', { id: 'older', dir: 'in', date: new Date(2026, 2, 3, 9).toISOString() });
+  const ofMail = (text: string) => app.api(parseEvents, { text, sourceEmailId: 'older' });
+  expect(await ofMail('Kickoff call Thursday at 10am')).toMatchObject({
+    candidate: { name: 'Kickoff call', startsAt: '2026-03-05T10:00' },
+  });
+  expect(await ofMail('We spoke of it on Thursday')).toMatchObject({ candidate: { startsAt: '' }, candidates: [] });
 });
 
 test('a title keeps no answer’s prefix, and never ends empty', () => {

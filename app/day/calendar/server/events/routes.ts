@@ -34,6 +34,7 @@ import {
 import { followInvitation } from './invitations.ts';
 import { _meetingFromMail, meetingInPerson, type MeetingFound, saidIn, wordsOf } from './meeting-in-mail.ts';
 import { _eventDetect, _eventParse, _eventParseAll } from './parse.ts';
+import { withNearDays } from './time-in-mail.ts';
 
 /** A whole calendar is subscribed to, and not dropped. */
 const mostImported = 50;
@@ -127,9 +128,13 @@ export const eventRoutes: Answered[] = [
     if (event) await store.patch(table, id, { insertCount: (Number(event['insertCount']) || 0) + 1 } as object);
     return { ok: true };
   }),
-  answer(parseEvents, { text: z.string() }, ({ text: given }, { now }) => {
-    const at = new Date(now());
-    return { ok: true, candidate: _eventParse(given.slice(0, 16_000), at), candidates: _eventParseAll(given, at) };
+  answer(parseEvents, { text: z.string(), sourceEmailId: text }, ({ text: given, sourceEmailId = '' }, { now, store }) => {
+    // What a mail calls tomorrow is the day after it was written.
+    const at = new Date(Date.parse(store.get('email', sourceEmailId)?.date ?? '') || now());
+    const written = given.slice(0, 16_000);
+    const near = _eventParse(written, at).date ? '' : withNearDays(written, at);
+    const whole = near && _eventParse(near, at).timeStart ? near : written;
+    return { ok: true, candidate: _eventParse(whole, at), candidates: _eventParseAll(whole, at) };
   }),
   answer(importCalendar, { name: z.string(), text: z.string() }, async ({ name, text: calendar }, app) => {
     const given = calendarText({ name: 'file.ics', text: calendar });

@@ -29,12 +29,17 @@ export interface TimeFound {
 
 const nearDays = /^(?:to(?:day|night|morrow)|(?:mon|tues|wednes|thurs|fri|satur|sun)day)$/i;
 
-/** The same where the day is one of the next, such as "tomorrow at 3"; a weekday says nothing on that weekday itself. */
-function readNear(words: string, sentAt: Date): WrittenTime | null {
+/** Words with the day that they mean by "tomorrow" or "Thursday"; a weekday says nothing on that weekday itself. */
+function withNearDay(words: string, sentAt: Date): string {
   const { date = '', phrase = '' } = extractDate(words, sentAt) ?? {};
   const isSure = nearDays.test(phrase) && Date.parse(date) - Date.parse(localDay(sentAt)) < 7 * dayMs;
-  return isSure ? readWhen(words.replace(phrase, date), sentAt) : null;
+  return isSure ? words.replace(phrase, date) : words;
 }
+export const withNearDays = (text: string, sentAt: Date): string =>
+  text
+    .split('\n')
+    .map((line) => withNearDay(line, sentAt))
+    .join('\n');
 
 /** The times that a mail gives for its meeting, but none that it was moved away from. */
 function* timesOf(text: string, sentAt: Date): Generator<TimeFound> {
@@ -62,7 +67,7 @@ function* timesOf(text: string, sentAt: Date): Generator<TimeFound> {
         .trim(),
     );
     const whole = wholes.find((words) => readWhen(words, sentAt)) ?? valueAt(at);
-    const written = readWhen(whole, sentAt) ?? readNear(whole, sentAt);
+    const written = readWhen(whole, sentAt) ?? readWhen(withNearDay(whole, sentAt), sentAt);
     if (!written) continue;
     const below = lines.find((_, place) => place > at && !whole.includes(valueAt(place))) ?? '';
     const zone = !written.timezone && below.length < 60 && /\btime\b|\b(?:utc|gmt)\b/i.test(below) ? zoneIn(below) : '';
