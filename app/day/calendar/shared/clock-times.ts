@@ -18,6 +18,11 @@ const pointed = String.raw`(?:[01]?\d|2[0-3])\.(?:00|15|30|45)(?!\d|\.\d|\s?(?:[
 const figures = (times: string): string => times.replace(/(\d{1,2})(?:[.:](\d\d))?/g, padded);
 /** What stands for a time in words, and how some countries write one, with the same in figures and colons. */
 const spellings: [written: RegExp, plain: (match: string, ...groups: string[]) => string][] = [
+  // "Between 10 and 11am".
+  [
+    /(?<=(?<!\p{L})(?:between|zwischen|entre|tussen|mell[aoe][mn]) \d{1,2}(?:[:.]\d\d)?\s?(?:h|uhr|[ap]\.?m\.?)?) ?(?:and|und|et|y|e|en|og|och) (?=\d)/giu,
+    () => ' - ',
+  ],
   [/\b(?:12(?::00)?\s?)?(?:noon|midday)\b/gi, () => '12:00 PM'],
   [new RegExp(String.raw`\b(half past|quarter past|quarter to) (${hours.join('|')}|1[0-2]|[1-9])\b`, 'gi'), inFigures],
   [/(?<=\d:[0-5]\d ?)([ap])(?![\p{L}.])/giu, (half) => `${half}m`],

@@ -470,6 +470,9 @@ test('a saved event is a meeting on the account of its mail, once', async () => 
   expect(await ofMail('Kickoff call Thursday at 10am')).toMatchObject({
     candidate: { name: 'Kickoff call', startsAt: '2026-03-05T10:00' },
   });
+  const asked = { name: '', startsAt: '2026-03-05T10:00', endsAt: '2026-03-05T11:00' };
+  expect(await ofMail('Can we do Thursday between 10 and 11am?')).toMatchObject({ candidate: asked, candidates: [] });
+  expect(await ofMail('Tomorrow or Thursday at 10am?')).toMatchObject({ candidate: { startsAt: '' } });
   expect(await ofMail('We spoke of it on Thursday')).toMatchObject({ candidate: { startsAt: '' }, candidates: [] });
 });
 

@@ -103,6 +103,10 @@ function isNothingToKeep({ store }: App, calendar: string): boolean {
   return isAnswer(calendar) && store.get('activity', own) !== null;
 }
 
+/** The beginning of a question or a greeting names no event: its whole line says more. */
+const asks =
+  /^(?:(?:can|could|would|shall|does) (?:we|you|i|it)|let['’]?s|(?:how|what) about|see you|(?:i|we) (?:can|could))(?: \S+){0,2}$/i;
+
 export const eventRoutes: Answered[] = [
   answer(listEvents, {}, async (_, { store }) => {
     const events = (await store.find(table)).filter((event) => !firstText(event, 'archivedAt', 'deletedAt')).map(asKept);
@@ -134,7 +138,9 @@ export const eventRoutes: Answered[] = [
     const written = given.slice(0, 16_000);
     const near = _eventParse(written, at).date ? '' : withNearDays(written, at);
     const whole = near && _eventParse(near, at).timeStart ? near : written;
-    return { ok: true, candidate: _eventParse(whole, at), candidates: _eventParseAll(whole, at) };
+    const candidates = _eventParseAll(whole, at).filter(({ name }) => !asks.test(name));
+    const candidate = _eventParse(whole, at);
+    return { ok: true, candidate: asks.test(candidate.name) ? { ...candidate, name: '' } : candidate, candidates };
   }),
   answer(importCalendar, { name: z.string(), text: z.string() }, async ({ name, text: calendar }, app) => {
     const given = calendarText({ name: 'file.ics', text: calendar });

@@ -35,10 +35,12 @@ function withNearDay(words: string, sentAt: Date): string {
   const isSure = nearDays.test(phrase) && Date.parse(date) - Date.parse(localDay(sentAt)) < 7 * dayMs;
   return isSure ? words.replace(phrase, date) : words;
 }
+/** "Tomorrow or Thursday" is no day yet. */
+const isChoice = /(?:day|tomorrow)\b.*\bor\b.*(?:day|tomorrow)\b/i;
 export const withNearDays = (text: string, sentAt: Date): string =>
   text
     .split('\n')
-    .map((line) => withNearDay(line, sentAt))
+    .map((line) => (isChoice.test(line) ? line : withNearDay(line, sentAt)))
     .join('\n');
 
 /** The times that a mail gives for its meeting, but none that it was moved away from. */
