@@ -69,9 +69,15 @@ export function _evtBlockHtml(event: Partial<KeptEvent>): Html {
   return html`<div data-zvevent="${id}"><b>${name}</b>${description && html`<br />${description}`}${when && html`<br /><b>When:</b> ${when}`}${venue && html`<br /><b>Where:</b> ${venue}`}${link && html`<br /><a href="${wholeAddress(link)}">Register here</a>`}</div>`;
 }
 
+/** Whether words stand before the caret in its line: the browser would join a block's first line to them. */
+function isWithinLine({ startContainer, startOffset }: Range): boolean {
+  return startContainer instanceof Text && startContainer.data.slice(0, startOffset).trim() !== '';
+}
+
 export function _evtInsertEvent(id: string): void {
   const event = on._evtCache[id];
   if (!event) return;
-  on._evtInsertAtCaret('insertHTML', html`${_evtBlockHtml(event)}<br />`.text);
+  const lineBreak = on._evtSavedRange && isWithinLine(on._evtSavedRange) && html`<br />`;
+  on._evtInsertAtCaret('insertHTML', html`${lineBreak}${_evtBlockHtml(event)}<br />`.text);
   void ask(markInserted, { id });
 }

@@ -110,6 +110,13 @@ test('an event goes into a mail as a plain block, and counts its use', async () 
   );
   expect(document.querySelector('#inbCmpBody2 [data-zvevent] a')?.getAttribute('href')).toBe('https://fair.example/join');
   expect(bodies('/api/events/mark-insert')).toEqual([{ id: 'e1' }]);
+
+  const body = byId('inbCmpBody2');
+  body.textContent = 'Join us:';
+  getSelection()?.setPosition(body.firstChild, 8);
+  on._evtSaveCaret();
+  await on._evtInsertEvent('e1');
+  expect(body.querySelector('[data-zvevent="e1"]')?.textContent).toMatch(/^<b>Fair/);
 });
 
 test('a fair of three days takes all three on the calendar', async () => {
