@@ -1,3 +1,4 @@
+import { extractDate } from '#book/notes/shared/parse/day.ts';
 import { localDay } from '#book/records/shared/calendar-day.ts';
 import { localClock } from '#day/calendar/shared/activity-days.ts';
 import { daysIn, momentOf, namedZone, readWhen } from '#day/calendar/shared/written-time.ts';
@@ -26,21 +27,38 @@ function tellsWhenSent(given: string, isMail: boolean): boolean {
   );
 }
 
+/** People also arrange to talk, and tell of what is over. */
+const arranged = /\b(?:talk|speak|chat|catch[ -]?up|see you|sync|zoom)\b/i;
+const isOver = /\b(?:was|were|had|did|met|went|called|spoke|talked|chatted|caught|saw|missed|thanks|thank you|yesterday|last)\b/i;
+
+/** A sentence such as "Next call on Thursday at 3 pm" with the day that it meant when it was written. */
+function withNearDay(sentence: string, written: Date, now: Date): string {
+  const isMeant = (occasions.test(sentence) || arranged.test(sentence)) && !isOver.test(sentence) && !daysIn(sentence, written).length;
+  const near = isMeant ? extractDate(sentence, written) : null;
+  const dated = near && near.date >= localDay(now) ? sentence.replace(near.phrase, near.date) : '';
+  return readWhen(dated, written) ? dated : sentence;
+}
+
 /** What a text says will happen on a day: with a time, or a word such as "meeting". */
 export function eventsIn(text: string, now: Date): CapturedEvent[] {
   const isMail = _captureEmail(text) !== null;
-  const sentences = text
-    .split('\n')
-    .filter((line) => !tellsWhenSent(line, isMail))
-    .join('\n')
-    .split(/\n|(?<=[^\d][.!?])\s+(?=\p{Lu})/u)
-    .map((sentence) => sentence.replace(/^[\s•*-]+/, '').trim());
-  return sentences.flatMap((sentence) => {
-    const written = readWhen(sentence, now)?.startsAt ?? '';
-    const zone = written && namedZone(sentence);
-    const here = zone ? new Date(momentOf(written, zone)) : undefined;
-    const date = here ? localDay(here) : daysIn(sentence, now)[0]?.day;
-    const time = here ? localClock(here) : written.slice(11);
-    return date && (time || occasions.test(sentence)) ? [{ title: sentence.slice(0, longestTitle), date, ...(time && { time }) }] : [];
+  let sentAt = now;
+  return text.split('\n').flatMap((line) => {
+    if (!tellsWhenSent(line, isMail))
+      return line.split(/(?<=[^\d][.!?])\s+(?=\p{Lu})/u).flatMap((sentence) => eventIn(sentence, sentAt, now));
+    const [sent] = daysIn(line, now);
+    if (sent) sentAt = new Date(`${sent.day}T12:00`);
+    return [];
   });
+}
+
+function eventIn(given: string, sentAt: Date, now: Date): CapturedEvent[] {
+  const title = given.replace(/^[\s•*-]+/, '').trim();
+  const sentence = withNearDay(title, sentAt, now);
+  const written = readWhen(sentence, now)?.startsAt ?? '';
+  const zone = written && namedZone(sentence);
+  const here = zone ? new Date(momentOf(written, zone)) : undefined;
+  const date = here ? localDay(here) : daysIn(sentence, now)[0]?.day;
+  const time = here ? localClock(here) : written.slice(11);
+  return date && (time || occasions.test(sentence)) ? [{ title: title.slice(0, longestTitle), date, ...(time && { time }) }] : [];
 }

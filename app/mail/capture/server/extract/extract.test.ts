@@ -246,6 +246,45 @@ const cases: [what: string, text: string, found: Partial<Captured>][] = [
       contacts: [expect.objectContaining({ name: 'info@fernhaus.example' })],
     },
   ],
+  [
+    'notes of a call, whose next one is on a day near them',
+    'We had a call on Monday at 9am about forty seats.\nNext call on Thursday at 3pm.',
+    { events: [{ title: 'Next call on Thursday at 3pm.', date: '2026-12-31', time: '15:00' }] },
+  ],
+  [
+    'a mail of two days ago, with what gateway and lawyers add',
+    'From: Bo Moe <bo@moe.example>\nSent: Thursday, December 24, 2026 9:12 AM\nSubject: Ice\n\nCAUTION: This email originated from outside of the organization. Do not click links or open attachments unless you know the sender.\n\nCan we talk on Monday at 10:30am? The call tomorrow at 3pm is off.\n\nThis email is confidential. If you are not the intended recipient, please delete it.',
+    {
+      notes: [{ text: 'Can we talk on Monday at 10:30am? The call tomorrow at 3pm is off.' }],
+      events: [{ title: 'Can we talk on Monday at 10:30am?', date: '2026-12-28', time: '10:30' }],
+    },
+  ],
+  [
+    'a firm as maps and directories list it',
+    'Rocky Peak Roofing\n4.7\n(132)\nRoofing contractor\n1420 Pearl St, Boulder, CO 80302\nOpen ⋅ Closes 5 PM\n(303) 555-0142\nrockypeakroofing.example',
+    {
+      companies: [{ name: 'Rocky Peak Roofing', domain: 'rockypeakroofing.example', address: '1420 Pearl St', phone: '(303) 555-0142' }],
+      contacts: [],
+    },
+  ],
+  [
+    'a list of people with their numbers alone',
+    'Front Desk 503-555-0100\nAnn Lee - 503-555-0142\n\nBo Orr\nMobile: +44 7700 900123',
+    {
+      contacts: [
+        { name: 'Ann Lee', phone: '503-555-0142' },
+        { name: 'Bo Orr', phone: '+44 7700 900123' },
+      ],
+    },
+  ],
+  [
+    'the plain text of a mail, with its bold words, copies of links and a short address in a block of its own',
+    '*Emma Thompson-Hall* | Account Manager\n*Hall & Associates*\n\nT: 020 7946 0123\nemma.th@hallassoc.example <emma.th@hallassoc.example>\nwww.hallassoc.example<http://www.hallassoc.example/>',
+    {
+      companies: [{ domain: 'hallassoc.example', phone: '020 7946 0123' }],
+      contacts: [{ name: 'Emma Thompson-Hall', email: 'emma.th@hallassoc.example', jobTitle: 'Account Manager' }],
+    },
+  ],
   ['a column of names', 'Company\nOrme, Inc.\nTolland Ice', { companies: [{ name: 'Orme, Inc.' }, { name: 'Tolland Ice' }], contacts: [] }],
   [
     'a day before its month',

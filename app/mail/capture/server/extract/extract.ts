@@ -5,13 +5,14 @@ import { _listShape, type ListShape } from '#book/imports/shared/list-shape.ts';
 import { peopleRows } from '#book/imports/shared/people-rows.ts';
 import type { Captured, CapturedCompany, CapturedContact, ClippedText } from '../../shared/capture.ts';
 import { _clipFieldSuggestions } from '../../shared/clip-fields.ts';
+import { withoutNotice, withoutWarning } from '#mail/mailbox/shared/reading/added.ts';
 import { _ebDeMailto } from '#mail/mailbox/shared/reading/names.ts';
 import { anyPhoneIn, plainName } from '../../shared/person-in-text.ts';
 import { withoutEnds } from '../../shared/selection.ts';
 import { readAddress } from '../../shared/street-address.ts';
 import { contactCards } from './contact-cards.ts';
 import { eventsIn } from './events.ts';
-import { beginsAs, endsAs, isFirm, nameFromAddress, peopleIn, workDomain } from './people.ts';
+import { beginsAs, calledBy, endsAs, isFirm, isNamedAfter, isShortFor, nameFromAddress, peopleIn, siteOn, workDomain } from './people.ts';
 
 /** Finds the companies, people, notes and dates in a text that somebody pasted or clipped; `own` are the user's addresses: a mail names them and colleagues, too. */
 export function extract({ text: given, sourceUrl = '' }: ClippedText, now: Date, own: readonly string[] = []): Captured {
@@ -20,8 +21,7 @@ export function extract({ text: given, sourceUrl = '' }: ClippedText, now: Date,
     const people = cards.filter(({ name, company }) => name !== company);
     return { companies: companiesOf(cards.map(employerOf)), contacts: oneEach(people), notes: [], events: [] };
   }
-  // Outlook leaves a copy behind each address.
-  const text = _ebDeMailto(given);
+  const text = withoutStars(withoutCopies(given));
   const table = fromTable(text);
   if (table) return table;
   const blocks = text.split(/\n\s*\n/).map((block) =>
@@ -39,9 +39,14 @@ export function extract({ text: given, sourceUrl = '' }: ClippedText, now: Date,
     .flat()
     .filter((line) => isFirm(line) && !isOwnFirm(line))
     .filter((line) => !contacts.some(({ company, name }) => (company && line.includes(company)) || line.startsWith(name)));
-  const prose = blocks.filter(isProse).map((lines) => lines.join('\n'));
+  const prose = blocks
+    .filter(isProse)
+    .map((lines) => lines.join('\n'))
+    .filter((block) => !isAdded(block));
   const events = eventsIn(text, now);
   const companies = companiesOf([...contacts.map(employerOf), ...firms.map((name) => ({ name, domain: '' }))]);
+  if (!companies.length) companies.push(...listedFirm(blocks.flat()));
+  if (!companies.length && !met.length && !prose.length) contacts.push(...blocks.flatMap(calledBy));
   const isFound = contacts.length + companies.length + prose.length + events.length > 0;
   if (!companies.length && isFound) companies.push(...companyAt(sourceUrl));
   const [only, another] = companies;
@@ -52,10 +57,24 @@ export function extract({ text: given, sourceUrl = '' }: ClippedText, now: Date,
   return { companies, contacts, notes: prose.length ? [{ text: prose.join('\n\n') }] : [], events };
 }
 
-/** Whose address it is that stands alone: "t.weber@…" is Tom Weber's. */
+/** Mail programs leave a copy behind each address and link: "ann@lee.example <ann@lee.example>", "lee.example<https://lee.example/>". */
+function withoutCopies(text: string): string {
+  return _ebDeMailto(text)
+    .replace(/(?<![^\s:|])([^\s<>@]+@[^\s<>@]+)\s?<\1>/gi, '$1')
+    .replace(/(?<=[\p{L}\d/])[ \t]?<https?:\/\/[^<>\s]*>/giu, '');
+}
+
+/** Bold words stand between asterisks in the plain text of a mail. */
+const withoutStars = (text: string): string => text.replace(/(?<![\p{L}\d*])(\*{1,2})(?=[^\s*])([^*\n]*[^\s*])\1(?![\p{L}\d*])/gu, '$2');
+
+/** What a firm's gateway says above each mail, and its lawyers below. */
+const isAdded = (block: string): boolean => withoutNotice(`.\n${block}`).trim() === '.' || withoutWarning(`${block}\n\n.`).trim() === '.';
+
+/** Whose address it is that stands alone: "t.weber@…" is Tom Weber's, and "emma.th@…" Emma Thompson's. */
 function isAddressOf({ name, email = '' }: CapturedContact, person: CapturedContact): boolean {
   const isRead = name === email || name === nameFromAddress(email);
-  return isRead && !person.email && endsAs(email.replace(/@.*/, ''), person.name.split(' ').at(-1) ?? '');
+  const local = email.replace(/@.*/, '');
+  return isRead && !person.email && (endsAs(local, person.name.split(' ').at(-1) ?? '') || isShortFor(local, person.name));
 }
 
 /** A signature may stand in several blocks, with the name in one and the address in another. */
@@ -113,6 +132,15 @@ function companyAt(sourceUrl: string): CapturedCompany[] {
   return dom.includes('.') && /[a-z]/.test(dom) && !networks.test(dom) ? [{ name: brand, domain: dom }] : [];
 }
 
+/** The firm of a listing, as maps and directories have it: its one website beside an address or a number. */
+function listedFirm(lines: readonly string[]): CapturedCompany[] {
+  const sites = [...new Set(lines.map(siteOn).filter(Boolean))].flatMap(companyAt);
+  const [site] = sites;
+  const text = lines.join('\n');
+  if (!site || sites.length > 1 || !(anyPhoneIn(text) || addressIn(text).address)) return [];
+  return [{ ...site, name: lines.find((line) => isNamedAfter(line, site.domain!)) ?? site.name }];
+}
+
 const endOfAddress = /\b(?:[A-Z]{2}|[A-Z][a-z]+),?\s+\d{5}(?:-\d{4})?(?![\d-])/;
 
 /** An address as signatures have it: with a suite, over two lines, or between strokes. */
@@ -154,7 +182,9 @@ function factsIn(given: string, people: readonly CapturedContact[]): Partial<Cap
   const told: Partial<CapturedCompany> = Object.fromEntries(
     facts.map(({ field, value }) => [short[field as keyof typeof short] ?? field, value]),
   );
-  return told.address ? told : { ...told, ...addressIn(text) };
+  // Those facts know the numbers of North America alone.
+  const phone = told.phone || anyPhoneIn(text);
+  return { ...told, ...(!told.address && addressIn(text)), ...(phone && { phone }) };
 }
 
 const dashes = /^\s*\|?\s*:?-{2,}:?\s*(?:\|\s*:?-{2,}:?\s*)+\|?\s*$/;

@@ -11,7 +11,8 @@ import { comparable } from '#book/records/shared/comparable.ts';
 import type { CapturedContact } from '../../shared/capture.ts';
 import { anyPhoneIn, firmUnder, greeting, unlabelled } from '../../shared/person-in-text.ts';
 
-const englishJobs = `chief|c[efimot]o|president|vp|director|manager|head of|lead|engineer|consultant|partner|founder|owner|buyer|sales|
+const englishJobs =
+  `chief|c[efimot]o|president|vp|director|manager|head of|lead(?! (?:from|via|form|source)\\b)|engineer|consultant|partner|founder|owner|buyer|sales|
   purchasing|procurement|analyst|officer|assistant|coordinator|specialist|representative|executive|supervisor|attorney|professor|editor|agent|
   broker|realtor|architect|developer|designer|secretary|treasurer`.replace(/\s*\n\s*/g, '');
 const jobWords = new RegExp(`(?<!\\p{L})(?:${englishJobs}|${foreignRoles})(?!\\p{L})`, 'iu');
@@ -75,6 +76,13 @@ export const endsAs = (text: string, name: string): boolean =>
 export const beginsAs = (name: string, site: string): boolean =>
   site.length > 3 && spellingsOf(name).some((one) => one.startsWith(site.replaceAll('-', '')));
 
+/** Whether every part of an address begins a word of a name, as in "emma.th" for Emma Thompson. */
+export function isShortFor(local: string, name: string): boolean {
+  const words = name.split(/[\s-]/).flatMap(spellingsOf);
+  const parts = local.toLowerCase().split(/[._-]/);
+  return parts.some((part) => part.length > 2) && parts.every((part) => part && words.some((word) => word.startsWith(part)));
+}
+
 /** Whether an address is made of one of the words of a name. */
 function isMadeOf(email: string, name: string): boolean {
   const local = email.split('@', 1)[0]!.toLowerCase();
@@ -104,7 +112,7 @@ function isNamedLike(line: string, domain: string): boolean {
 }
 
 /** "Tarn Ice Works" among the lines of somebody at tarnice.com. */
-function isNamedAfter(line: string, domain: string): boolean {
+export function isNamedAfter(line: string, domain: string): boolean {
   return /^(?:(?:\p{Lu}[\p{L}'’-]*|&|of|and|the|und|de|et) ?){1,6}$/u.test(line) && beginsAs(line, domain.slice(0, domain.indexOf('.')));
 }
 
@@ -162,6 +170,27 @@ function peopleOf(given: readonly string[]): CapturedContact[] {
   return cards.flatMap((card) =>
     isPlain || card.flatMap(addressesIn).length > 1 ? card.flatMap(addressesIn).map(personAt) : peopleIn(card),
   );
+}
+
+/** The website that a line consists of: "www.harlow.example", "W: harlow.example". */
+export function siteOn(line: string): string {
+  const [, site = ''] =
+    /^(?:(?:w|web(?:site)?|internet|url)\s*:\s*)?((?:https?:\/\/)?[\p{L}\d-]+(?:\.[\p{L}\d-]+)*\.\p{L}{2,}(?:\/\S*)?)$/iu.exec(line) ?? [];
+  return site;
+}
+
+/** No people: "Head Office 503-555-0142". */
+const desk = /\b(?:office|service|support|sales|line|desk|free|help|phone|tel|number|centre|center|hours|us|reception|emergency)\b/i;
+
+/** The people of a list such as "Ann Lee - 503-555-0142", whose numbers may also stand below their names. */
+export function calledBy(lines: readonly string[]): CapturedContact[] {
+  return lines.flatMap((line, at) => {
+    const phone = anyPhoneIn(line);
+    const [beside = '', after = ''] = phone ? line.split(phone) : [];
+    const above = /^\W*(?:\p{L}{1,6}\W*)?$/u.test(beside) ? (lines[at - 1] ?? '') : beside;
+    const name = bareName(above.replace(/[\s:,;|–—-]+(?:(?:m|c|t|p|tel|cell|mobile?|phone)[\s.:]*)?$/i, ''));
+    return isPerson(name) && !desk.test(name) && !after.trim() ? [{ name, phone }] : [];
+  });
 }
 
 function personAt({ email, name }: HeaderAddress): CapturedContact {
