@@ -8,16 +8,25 @@ import { setMember } from './deal-people.ts';
 
 /**
  * Puts the person on a deal whom it names and has no link to: on all deals, or on some. An address tells who it is, else the
- * name among the people of the deal's company. Where two are called that nobody can tell, and the deal stays as it is.
+ * name among the people of the deal's company. Where two are called that nobody can tell, and the deal stays as it is. One that
+ * is linked and not named, as other systems hand deals over, is named too.
  */
 export async function joinPeople(app: App, ids?: readonly string[]): Promise<void> {
   const { store } = app;
   const fields = ['contactId', 'contactName', 'contactEmail', 'companyId'] as const;
   const alone: [id: string, key: string][] = [];
+  const unnamed: [id: string, contactId: string][] = [];
   await eachInSteps(ids ? store.findLiteIds('opportunity', fields, ids) : await store.findLiteSoon('opportunity', fields), (deal) => {
     const [email, name] = [text(deal.contactEmail).toLowerCase(), comparableName(text(deal.contactName))];
     if (!deal.contactId && (email || name)) alone.push([deal.id, email || `${name} at ${text(deal.companyId)}`]);
+    if (deal.contactId && !email && !name) unnamed.push([deal.id, deal.contactId]);
   });
+  for (const [id, contactId] of unnamed) {
+    const person = store.get('contact', contactId);
+    if (person && displayName('contact', person)) await setMember(store, id, contactId, true);
+    const due = pause();
+    if (due) await due;
+  }
   if (!alone.length) return;
 
   const wanted = new Set(alone.map(([, key]) => key));

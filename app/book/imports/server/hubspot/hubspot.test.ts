@@ -92,6 +92,36 @@ test('deals that come in a run of their own find the accounts and people of an e
   expect(app.store.getAll('import_log').at(-1)).toMatchObject({ summary: { created: 1 } });
 });
 
+test('what HubSpot tells in codes comes in as words, a company without a name by its website, and a deal with all its people', async () => {
+  const { app, hubspot } = await connect({
+    companies: [
+      { id: '1', properties: { name: 'Harlow', industry: 'HOSPITAL_HEALTH_CARE' } },
+      { id: '2', properties: { name: 'Orme', industry: 'COMPUTER_SOFTWARE' } },
+      { id: '3', properties: { name: null, domain: 'pelican-cove.example' } },
+      { id: '4', properties: { name: null, domain: 'www.tarn.example' } },
+      { id: '5', properties: { name: null, domain: null } },
+    ],
+    contacts: ['Ann', 'Ben'].map((firstname, at) => ({
+      id: `${at}`,
+      properties: { firstname, email: `${firstname.toLowerCase()}@harlow.example` },
+    })),
+    deals: [{ id: '8', properties: { dealname: 'Loggers' }, associations: { contacts: { results: [{ id: '1' }, { id: '0' }] } } }],
+  });
+  hubspot.properties['companies'] = [{ name: 'industry', options: [{ label: 'Hospital & Health Care', value: 'HOSPITAL_HEALTH_CARE' }] }];
+  await app.store.put('company', { id: 'Comp-1', companyName: 'Tarn Ice', companyUrl: 'https://tarn.example' });
+  await app.api(hubspotImport, { what: { companies: true, contacts: true, deals: true } });
+  expect(app.store.getAll('company').map(({ companyName, companyIndustry }) => [companyName, companyIndustry])).toEqual([
+    ['Tarn Ice', undefined],
+    ['Harlow', 'Hospital & Health Care'],
+    ['Orme', 'Computer Software'],
+    ['Pelican Cove', undefined],
+  ]);
+  const [ann, ben] = app.store.getAll('contact');
+  expect(app.store.getAll('opportunity')).toMatchObject([
+    { contactId: ben?.id, contactName: 'Ben', contactEmail: 'ben@harlow.example', people: expect.arrayContaining([ann?.id, ben?.id]) },
+  ]);
+});
+
 test('an account that is a partner here makes no company, and its people come in under the partner', async () => {
   const { app } = await connect({
     companies: ['1', '2'].map((id) => ({ id, properties: { name: 'Kaya Freight' } })),

@@ -1,14 +1,17 @@
 import type { App } from '#core/server/app.ts';
 import { eachInSteps } from '#core/server/pause.ts';
+import { capital } from '#core/shared/capital.ts';
+import { _domainBrand } from '#core/shared/domain.ts';
 import { type Table, tableName, type TableName } from '#core/shared/records.ts';
 import { accountWith, companies, partnerIndex } from '#book/companies/server/door.ts';
 import { hasOptedOut, isSet } from '#book/contacts/shared/contact-status.ts';
+import { deals } from '#book/deals/server/door.ts';
 import { OPP_STAGES } from '#book/deals/shared/stages.ts';
 import { dayFromOutside } from '#book/records/shared/calendar-day.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
 import { hubspotKinds, type HubspotKind, type HubspotReport } from '../../shared/hubspot.ts';
 import { type ImportItem, summaryOf } from '../../shared/import-log.ts';
-import { importLog, recordImports, type Row } from '../door.ts';
+import { importLog, recordImports, type Row, type Taken } from '../door.ts';
 import { mergedIds } from '../merged-ids.ts';
 import { makeHubspot, type Hubspot, type HubspotObject } from './client.ts';
 
@@ -82,11 +85,29 @@ async function stageNames({ get }: Hubspot): Promise<Map<string, string>> {
   );
 }
 
-function rowOf({ id, properties, associations }: HubspotObject, { type, fields }: Kind, known: Known, stages: Map<string, string>): Row {
+/** So are industries: "COMPUTER_SOFTWARE". A token that may not read what they are called still tells their words. */
+async function industryNames({ get }: Hubspot): Promise<(code: string) => string> {
+  const properties = get<{ results: { name: string; options?: { label: string; value: string }[] }[] }>('/crm/v3/properties/companies');
+  const { results } = await properties.catch(() => ({ results: [] }));
+  const names = new Map(results.find(({ name }) => name === 'industry')?.options?.map(({ label, value }) => [value, label]));
+  return (code) =>
+    names.get(code) ??
+    (/^[A-Z]+(?:_[A-Z]+)*$/.test(code)
+      ? code
+          .split('_')
+          .map((word) => capital(word.toLowerCase()))
+          .join(' ')
+      : code);
+}
+
+/** What HubSpot's codes stand for, by our fields. */
+type Reader = { readonly [field: string]: (value: string) => string };
+
+function rowOf({ id, properties, associations }: HubspotObject, { type, fields }: Kind, known: Known, read: Reader): Row {
   const row: Row = { hubspotId: id, source: 'HubSpot' };
   for (const [property, field] of Object.entries(fields)) {
     const value = properties[property]?.trim();
-    if (value) row[field] = field === 'closeDate' ? dayFromOutside(value) : field === 'stage' ? (stages.get(value) ?? value) : value;
+    if (value) row[field] = read[field]?.(value) ?? value;
   }
   const linked = (object: string): { id: string; name: string } | undefined =>
     known.get(`${object} ${associations?.[object]?.results[0]?.id}`);
@@ -116,6 +137,17 @@ async function knownBefore({ store }: App): Promise<Known> {
     }
   }
   return known;
+}
+
+/** HubSpot makes companies by itself, of which it knows only the website, or nothing. */
+async function withNames({ store, use }: App, objects: readonly HubspotObject[]): Promise<HubspotObject[]> {
+  const index = await use(companies).index();
+  return objects.flatMap((object) => {
+    const [name, domain] = [object.properties['name']?.trim(), object.properties['domain']?.trim()];
+    if (name) return object;
+    const known = firstText(store.get('company', index.at(domain ?? '') ?? '') ?? {}, 'companyName', 'name');
+    return domain ? { ...object, properties: { ...object.properties, name: known || _domainBrand(domain).brand } } : [];
+  });
 }
 
 /** Those that are no partners here. A partner stays as it is, and its people and deals come in under it. */
@@ -155,6 +187,18 @@ async function noteOnFile({ store }: App, type: TableName, ids: readonly string[
   }
 }
 
+/** Puts the people on new deals who take part in them beside the first. */
+async function joinOthers({ use }: App, objects: readonly HubspotObject[], { ids, items }: Taken, known: Known): Promise<void> {
+  const made = new Set(items.flatMap(({ outcome, id }) => (outcome === 'created' && id ? id : [])));
+  for (const [at, { associations }] of objects.entries()) {
+    const others = associations?.['contacts']?.results.slice(1) ?? [];
+    for (const { id } of made.has(ids[at]!) ? others : []) {
+      const person = known.get(`contacts ${id}`);
+      if (person) await use(deals).setMember(ids[at]!, person.id, true);
+    }
+  }
+}
+
 /** Brings in what HubSpot has of the chosen kinds and the book has not. Records on file stay as they are. */
 export async function importFromHubspot(app: App, what: { [Kind in HubspotKind]?: boolean }): Promise<HubspotReport> {
   const hubspot = makeHubspot(app);
@@ -166,11 +210,17 @@ export async function importFromHubspot(app: App, what: { [Kind in HubspotKind]?
   const known = await knownBefore(app);
   const items: ImportItem[] = [];
   const stages = what.deals ? await stageNames(hubspot) : new Map<string, string>();
+  const read: Reader = {
+    closeDate: dayFromOutside,
+    stage: (code) => stages.get(code) ?? code,
+    ...(what.companies && { companyIndustry: await industryNames(hubspot) }),
+  };
   async function take(name: HubspotKind): Promise<void> {
     const kind = kinds[name];
-    const { found, cut } = await hubspot.page(name, Object.keys(kind.fields).join(','), kind.associations);
+    const { found: all, cut } = await hubspot.page(name, Object.keys(kind.fields).join(','), kind.associations);
+    const found = name === 'companies' ? await withNames(app, all) : all;
     const objects = name === 'companies' ? await butPartners(app, found, known) : found;
-    const rows = objects.map((object) => rowOf(object, kind, known, stages));
+    const rows = objects.map((object) => rowOf(object, kind, known, read));
     const taken = await app.use(recordImports).take({ type: kind.type, matchKey: kind.matchKey, rows, onFile: 'keep' });
     for (const [at, { id: hubspotId }] of objects.entries()) {
       const id = taken.ids[at]!;
@@ -181,6 +231,7 @@ export async function importFromHubspot(app: App, what: { [Kind in HubspotKind]?
     report[name] = { created: taken.summary.created, matched, ...(cut && { cut }) };
     items.push(...taken.items);
     await noteOnFile(app, kind.type as TableName, taken.ids, rows);
+    if (name === 'deals') await joinOthers(app, objects, taken, known);
   }
   let failure: Error | undefined;
   try {

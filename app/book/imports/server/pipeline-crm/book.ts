@@ -5,7 +5,7 @@ import { partnerIndex } from '#book/companies/server/door.ts';
 import { _coNameCanon } from '#book/companies/shared/company-name.ts';
 import { addressFields, addressesHeld } from '#book/contacts/shared/other-addresses.ts';
 import { comparable, comparableName } from '#book/records/shared/comparable.ts';
-import { firstText, type Fields } from '#book/records/shared/first-text.ts';
+import { firstText, lacks, type Fields } from '#book/records/shared/first-text.ts';
 import { isUnderReview } from '#book/records/shared/under-review.ts';
 import { websiteOf } from '#book/records/shared/website.ts';
 import { mergedIds } from '../merged-ids.ts';
@@ -109,7 +109,7 @@ export async function openBook(store: Store, dryRun: boolean): Promise<Book> {
     },
     async fill(kind, id, given) {
       const record = get(kind, id) ?? { id };
-      const missing = Object.entries(given).filter(([field, value]) => firstText({ value }, 'value') && !firstText(record, field));
+      const missing = Object.entries(given).filter(([field, value]) => firstText({ value }, 'value') && lacks(record, field));
       // Whom another CRM has, nobody needs to review any more.
       const change = { ...Object.fromEntries(missing), ...(isUnderReview(record) && { _pendingConfirm: undefined }) };
       if (!Object.keys(change).length) return false;

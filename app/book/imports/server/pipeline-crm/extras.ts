@@ -100,13 +100,13 @@ const named =
   (entry) =>
     partOf(entry[field], 'name');
 const names =
-  (field: string): Read =>
+  (field: string, between = '; '): Read =>
   (entry) =>
     Array.isArray(entry[field])
       ? entry[field]
           .map((one) => text(one) || userName(one))
           .filter(Boolean)
-          .join('; ')
+          .join(between)
       : '';
 const isYes =
   (field: string): Read =>
@@ -130,7 +130,7 @@ const phone =
 
 const standard: { readonly [Name in Kind]: readonly (readonly [label: string, read: Read])[] } = {
   company: [
-    ['Tags', names('tags')],
+    ['Tags', names('tags', ', ')],
     ['Company email', lower('email')],
     ['Fax', plain('fax')],
     ['Postal code', plain('postal_code')],
@@ -144,7 +144,7 @@ const standard: { readonly [Name in Kind]: readonly (readonly [label: string, re
     ['Instant message', plain('instant_message')],
   ],
   person: [
-    ['Tags', names('predefined_contacts_tags')],
+    ['Tags', names('predefined_contacts_tags', ', ')],
     ['Mobile', plain('mobile')],
     ['Home phone', plain('home_phone')],
     ['Fax', plain('fax')],
@@ -167,7 +167,7 @@ const standard: { readonly [Name in Kind]: readonly (readonly [label: string, re
     ['Instant message', plain('instant_message')],
   ],
   deal: [
-    ['Tags', names('tags')],
+    ['Tags', names('tags', ', ')],
     ['Probability', (entry) => text(entry['probability']) && `${text(entry['probability'])}%`],
     ['Currency', (entry) => partOf(entry['currency'], 'code')],
     ['Primary contact', (entry) => partOf(entry['primary_contact'], 'full_name')],

@@ -2,6 +2,7 @@ import type { App } from '#core/server/app.ts';
 import { reasonOf } from '#core/server/trouble.ts';
 import { address } from '#core/shared/addresses.ts';
 import { tableName } from '#core/shared/records.ts';
+import { deals } from '#book/deals/server/door.ts';
 import { notes } from '#book/notes/server/door.ts';
 import { columns } from '#book/records/server/door.ts';
 import type { PipelineOutcome, PipelineStatus } from '../../shared/pipeline-crm.ts';
@@ -56,6 +57,7 @@ export function makePipelineJob(app: App): PipelineJob {
         log(`[pipeline-crm] import: ${error.stack}`);
         return { ...newReport(dryRun), ok: false, error: reasonOf(error) };
       });
+    if (!dryRun) await joinPeople(app);
     const last = outcomeOf(app, report, account);
     _pcJob = { running: false, dryRun, step: '', line: '', accountId: '', last };
     log(`[pipeline-crm] ${dryRun ? 'preview' : 'import'}: ${last.ok ? last.line : `stopped: ${last.error}`}`);
@@ -80,6 +82,13 @@ export function makePipelineJob(app: App): PipelineJob {
       return true;
     },
   };
+}
+
+/** The deals name their people only by id so far. */
+async function joinPeople({ use, log }: App): Promise<void> {
+  await use(deals)
+    .joinPeople()
+    .catch((error: Error) => log(`[pipeline-crm] the people of deals: ${error.message}`));
 }
 
 function outcomeOf({ now }: App, report: Report, account: JobOptions['account']): PipelineOutcome {

@@ -3,6 +3,7 @@ import { startTestApp, type TestApp } from '#core/server/testing.ts';
 import { tableName } from '#core/shared/records.ts';
 import { hasOptedOut } from '#book/contacts/shared/contact-status.ts';
 import { dupesMerge } from '#book/records/shared/duplicates.ts';
+import { tagsIn } from '#book/records/shared/tags.ts';
 import { dealsRetrospective, pipelineAnalytics } from '#insight/reports/shared/analysis.ts';
 import { features } from '#features.server.ts';
 import { startPipelineCrm, type PipelineCrm } from '../../../../../services/stand-ins/pipeline-crm.ts';
@@ -246,6 +247,29 @@ test('branches of one website, colleagues of one address and deals of one name e
   await app.api(dupesMerge, { type: 'contact', keepId: ann!.id, mergeIds: [ben!.id] });
   await run({ what: everything });
   expect([app.store.count('contact'), app.store.count('opportunity')]).toEqual([1, 2]);
+});
+
+test('a company keeps the tags it has here, and a deal has the people it had there', async () => {
+  const tags = [{ name: 'VIP' }, { name: 'Fair' }];
+  const companies = [
+    { id: 1, name: 'Harlow', tags },
+    { id: 2, name: 'Orme', tags },
+  ];
+  const people = ['Ann', 'Ben', 'Cal'].map((name, at) => ({
+    id: at + 5,
+    first_name: name,
+    email: `${name}@harlow.example`,
+    company_id: 1,
+  }));
+  const deals = [{ id: 8, name: 'Loggers', company_id: 1, primary_contact_id: 6, person_ids: [5, 6], people: [{ full_name: 'Ann' }] }];
+  const { app, run } = await connect({ ...lists, companies: companies as never, people: people as never, deals: deals as never });
+  await app.store.put('company', { id: 'Comp-1', companyName: 'Harlow', tags: ['Mine'] } as never);
+  await run({ what: everything });
+  expect(app.store.getAll('company').map((company) => tagsIn(Reflect.get(company, 'tags')))).toEqual([['Mine'], ['VIP', 'Fair']]);
+  const [ann, ben] = app.store.getAll('contact');
+  expect(app.store.getAll('opportunity')).toMatchObject([
+    { contactId: ben?.id, contactName: 'Ben', contactEmail: 'ben@harlow.example', people: expect.arrayContaining([ann?.id, ben?.id]) },
+  ]);
 });
 
 test('who wanted no mail there gets none here, until the user allows it again', async () => {

@@ -1,6 +1,6 @@
 import type { Store } from '#core/server/store.ts';
 import { isProtected } from '#book/records/shared/columns.ts';
-import { firstText, type Fields } from '#book/records/shared/first-text.ts';
+import { firstText, lacks, type Fields } from '#book/records/shared/first-text.ts';
 import { openBook, type Book } from './book.ts';
 import type { Client, Entry } from './client.ts';
 import { customValues, loadMeta, standardValues, type Kind, type Meta } from './extras.ts';
@@ -103,7 +103,7 @@ function makeRun(
     extras(kind, type, entry, record) {
       const fields: { [field: string]: string } = {};
       for (const { key, label, value } of [...customValues(kind, entry, meta), ...standardValues(kind, entry)]) {
-        if (isProtected(key) || firstText(record, key) || fields[key]) continue;
+        if (isProtected(key) || !lacks(record, key) || fields[key]) continue;
         fields[key] = value;
         const known = filled.get(`${type}:${key}`) ?? { type, key, label, count: 0 };
         filled.set(`${type}:${key}`, { ...known, count: known.count + 1 });

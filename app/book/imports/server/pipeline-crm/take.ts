@@ -157,7 +157,8 @@ export async function takeDeal(run: Run, entry: Entry): Promise<void> {
     await book.fill('opportunity', found.id, { pipelineCrmId: pid, ...extras('deal', 'opportunity', entry, found) });
     return book.remember('opportunity', pid, found.id);
   }
-  const contact = book.find('contact', ...[deal.primaryPid, ...deal.personPids].map(pidKey));
+  const pids = new Set([deal.primaryPid, ...deal.personPids]);
+  const people = [...new Set([...pids].flatMap((one) => book.find('contact', pidKey(one))?.id ?? []))];
   const made = {
     type: 'opportunity',
     name,
@@ -168,7 +169,8 @@ export async function takeDeal(run: Run, entry: Entry): Promise<void> {
     // A partner is no deal's company.
     company: partner ? '' : firstText(company ?? {}, 'companyName', 'name') || deal.companyName,
     url: partner ? '' : firstText(company ?? {}, 'companyUrl', 'url'),
-    contactId: contact?.id ?? '',
+    contactId: people[0] ?? '',
+    ...(people.length && { people }),
     owner: '',
     pipelineCrmId: pid,
     ...filled({
@@ -185,7 +187,7 @@ export async function takeDeal(run: Run, entry: Entry): Promise<void> {
     }),
   };
   const { id } = await book.create('opportunity', { ...made, ...extras('deal', 'opportunity', entry, made) });
-  if (company && !dryRun) await store.link(company.id, id).catch(() => {});
+  if (!dryRun) for (const one of [company?.id ?? [], people].flat()) await store.link(one, id).catch(() => {});
   report.deals.created += 1;
   book.remember('opportunity', pid, id);
 }

@@ -9,7 +9,7 @@ import { eachInSteps, pause } from '#core/server/pause.ts';
 import { stageOf } from '#book/crm-sync/shared/plan.ts';
 import { newId, type AnyRecord, type Table, type TableName } from '#core/shared/records.ts';
 import { comparable } from '#book/records/shared/comparable.ts';
-import { text } from '#book/records/shared/first-text.ts';
+import { lacks } from '#book/records/shared/first-text.ts';
 import type { Fields } from '#book/records/shared/first-text.ts';
 import { displayName } from '#book/records/shared/record-name.ts';
 import { isStatusName, stageAbroad } from '../../shared/column-names.ts';
@@ -134,7 +134,7 @@ async function gather(app: App, { type, matchKey, rows }: GivenRows): Promise<{ 
 }
 
 function missing(record: Fields, fields: Row): Row {
-  return Object.fromEntries(Object.entries(fields).filter(([field]) => !text(record[field])));
+  return Object.fromEntries(Object.entries(fields).filter(([field]) => lacks(record, field)));
 }
 
 /** Lists show the day on which a deal closed as its close date. A list that comes back says nothing new by that, and the planned day stays. */
