@@ -3,6 +3,7 @@ import { createHash } from 'node:crypto';
 import { isDeepStrictEqual } from 'node:util';
 import type { App } from '#core/server/app.ts';
 import { pause } from '#core/server/pause.ts';
+import { _domainBrand, domOf } from '#core/shared/domain.ts';
 import { reasonOf } from '#core/server/trouble.ts';
 import { newId, tableName, type AnyRecord, type TableName } from '#core/shared/records.ts';
 import { type PartnerIndex, partnerIndex } from '#book/companies/server/door.ts';
@@ -241,6 +242,8 @@ export class Pass {
 
   private async create(pair: Pair, type: TableName, theirs: Values): Promise<void> {
     const given = Object.fromEntries(Object.entries(theirs).filter(([, value]) => !isSame(value, '')));
+    const site = type === 'company' && !given['companyName'] ? domOf(given['companyUrl']) : '';
+    if (site) Object.assign(given, { companyName: _domainBrand(site).brand, _namedBySite: true });
     const saving = this.write(type, { id: pair.zid, source: this.adapter.label }, given);
     const stored = this.app.store.get(type, pair.zid);
     await Promise.all([saving, stored && this.remember(pair, null, theirs, stored)]);

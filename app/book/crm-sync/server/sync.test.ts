@@ -169,6 +169,19 @@ test('a company that mail brought in gets its name from the CRM; one that the us
   expect(another.store.get('company', 'by-mail')).toMatchObject({ companyName: 'Harlow Timber', companyPhone: expect.any(String) });
 });
 
+test('a company of which HubSpot knows only the website is called by that until it has a name there', async () => {
+  const companies = [{ id: '1', properties: { name: null as string | null, domain: 'pelican-cove.example' } }];
+  const hubspot = await startHubspot('pat', { companies });
+  onTestFinished(() => hubspot.close());
+  hubspot.properties = { companies: ['name', 'domain'].map((name) => ({ name, type: 'string' })) };
+  const app = await started({ hubspotUrl: hubspot.url, hubspotToken: 'pat' });
+  for (const name of [null, 'Pelican Cove Cannery']) {
+    companies[0]!.properties.name = name;
+    await bringOver(app, 'hubspot');
+    expect(app.store.getAll('company').map(({ companyName }) => companyName)).toEqual([name ?? 'Pelican Cove']);
+  }
+});
+
 test('an account there that is a partner here becomes no company beside that, and its people and deals come in under it', async () => {
   const { config, people } = await salesforceOrg();
   const app = await started(config);

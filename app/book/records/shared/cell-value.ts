@@ -1,4 +1,6 @@
 import { scoresOf, type Audit } from '#book/companies/shared/analysis.ts';
+import { capital } from '#core/shared/capital.ts';
+
 /** The record's own name for a field: as asked, or written with other capitals. A field called ID is not the record's `id`. */
 export function _recKey(record: object | null | undefined, field: string): string | undefined {
   if (!record || !field) return undefined;
@@ -64,6 +66,11 @@ function nameOf(value: unknown): string {
   if (!value || typeof value !== 'object') return String(value ?? '');
   const { name, email } = value as Member;
   return String(name || email || '');
+}
+
+/** Where a record came from, which the app notes as a key such as "list-import" where nobody said it. */
+export function sourceWords(source: string): string {
+  return /^[a-z]+(?:[-_][a-z]+)+$/.test(source) ? capital(source.replace(/_auto$/, '').replace(/[-_]/g, ' ')) : source;
 }
 
 /** A value as text, the way a person reads it. */

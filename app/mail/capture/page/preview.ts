@@ -45,11 +45,12 @@ function wordsOf(state: Captured, list: ListKey, at: number): [title: string, de
   }
   if (list === 'events') {
     const { title, date, time } = state.events[at]!;
+    const when = new Date(`${date}T${time || '00:00'}`);
     return [
       title,
       join(
-        new Date(`${date}T00:00`).toLocaleDateString(undefined, { weekday: 'short', month: 'short', day: 'numeric', year: 'numeric' }),
-        time,
+        when.toLocaleDateString(undefined, { weekday: 'short', month: 'short', day: 'numeric', year: 'numeric' }),
+        time && when.toLocaleTimeString(undefined, { hour: 'numeric', minute: '2-digit' }),
       ),
     ];
   }

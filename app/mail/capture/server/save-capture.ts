@@ -46,6 +46,7 @@ async function saveCompanies(app: App, captured: readonly CapturedCompany[]): Pr
       const own = `company${capital(field)}`;
       return value && !firstText(company, own, field) ? [[type === 'company' ? own : field, value]] : [];
     });
+    if (counts.companyIds.has(company.id)) missing.push(['source', 'Quick capture']);
     if (missing.length) await app.store.patch(type, company.id, Object.fromEntries(missing));
     found.push({ id: company.id, name: company.companyName ?? name, domain });
   }

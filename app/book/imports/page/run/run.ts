@@ -43,7 +43,10 @@ export async function startRun(): Promise<void> {
   find('logBox')?.replaceChildren();
   for (const id of ['logBox', 'runMetrics', 'runProgress']) find(id)?.removeAttribute('hidden');
   const refused = await start(run.selectedMode);
-  if (refused) setRunStatus('error', refused);
+  if (!refused) return;
+  setRunStatus('error', refused);
+  // A run of another screen still goes on.
+  if (!run.isRunning) find('runProgress')?.setAttribute('hidden', '');
 }
 
 /** Starts a run from the footer, without leaving the page. */

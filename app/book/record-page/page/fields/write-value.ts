@@ -2,7 +2,7 @@ import { call, on } from '#core/page/handlers.ts';
 import { attributes, html, type Html } from '#core/page/html.ts';
 import { figure, pill } from '#core/page/kit/marks.ts';
 import { capital } from '#core/shared/capital.ts';
-import { cellText } from '#book/records/shared/cell-value.ts';
+import { cellText, sourceWords } from '#book/records/shared/cell-value.ts';
 import { isRefType, readRef, refBeside } from '#book/records/shared/ref-routes.ts';
 import { fmtPhoneUS, telOf } from '#book/records/shared/phone-number.ts';
 import { clockText } from '#book/records/shared/time-of-day.ts';
@@ -42,6 +42,7 @@ export function writeValue(key: string, value: unknown, type: string): Html {
   if (type === 'pill') return pill(text, 'muted');
   // What kind of event it is, and how it is held, are stored as keys in small letters.
   if (key === 'event_type' || key === 'eventFormat') return html`<span>${capital(text.replaceAll('_', ' '))}</span>`;
+  if (key === 'source') return html`<span>${sourceWords(text)}</span>`;
   const date = type === 'date' ? _rcDate(key, value) : undefined;
   const tone = date?.color === '#dc2626' ? 'late' : date?.color ? 'soon' : '';
   return date ? html`<span title="${date.rel}">${figure(date.text, tone)}</span>` : html`<span title="${text}">${clockText(text)}</span>`;

@@ -4,7 +4,7 @@ import type { AnyRecord } from '#core/shared/records.ts';
 import { _oppOutcome, OPP_STAGES } from '#book/deals/shared/stages.ts';
 import { _cfDayOf, shownForm } from '../../shared/calendar-day.ts';
 import { _etIsNumeric } from '../../shared/cell-order.ts';
-import { _etRowVal, _rowVal, cellText } from '../../shared/cell-value.ts';
+import { _etRowVal, _rowVal, cellText, sourceWords } from '../../shared/cell-value.ts';
 import { fullMoney } from '../../shared/short-money.ts';
 import { normalizeUrl } from '../../shared/web-address.ts';
 import type { Formatter, Formatters } from '../grid/state.ts';
@@ -45,6 +45,7 @@ const usual: Formatters = {
   linkedIn: _etLiCell,
   linkedinUrl: _etLiCell,
   stage: dealStage,
+  source: (value) => html`${sourceWords(cellText(value))}`,
 };
 
 const grouped: Intl.NumberFormat = new Intl.NumberFormat('en-US', { maximumFractionDigits: 2 });
