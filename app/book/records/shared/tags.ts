@@ -1,5 +1,5 @@
-/** Tags as a list; imports keep them, and people type them, as one text with commas. */
+/** Tags as a list; imports keep them, and people type them, as one text with commas. Other systems put semicolons between. */
 export function tagsIn(tags: unknown): string[] {
-  const all = Array.isArray(tags) ? tags.map(String) : String(tags ?? '').split(',');
+  const all = Array.isArray(tags) ? tags.map(String) : String(tags ?? '').split(/[,;]/);
   return all.map((tag) => tag.trim()).filter(Boolean);
 }

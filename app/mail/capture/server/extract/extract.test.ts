@@ -285,6 +285,16 @@ const cases: [what: string, text: string, found: Partial<Captured>][] = [
       contacts: [{ name: 'Emma Thompson-Hall', email: 'emma.th@hallassoc.example', jobTitle: 'Account Manager' }],
     },
   ],
+  [
+    'firms that an AI listed, and a place that ends as firms do',
+    'Here are two:\n1. **Acme Plumbing** – acmeplumbing.example – Boulder, CO\n2. **Peak & Sons** (peakhvac.example), Golden, CO\n\nDenver, CO',
+    {
+      companies: [
+        { name: 'Acme Plumbing', domain: 'acmeplumbing.example' },
+        { name: 'Peak & Sons', domain: 'peakhvac.example' },
+      ],
+    },
+  ],
   ['a column of names', 'Company\nOrme, Inc.\nTolland Ice', { companies: [{ name: 'Orme, Inc.' }, { name: 'Tolland Ice' }], contacts: [] }],
   [
     'a day before its month',

@@ -12,7 +12,19 @@ import { withoutEnds } from '../../shared/selection.ts';
 import { readAddress } from '../../shared/street-address.ts';
 import { contactCards } from './contact-cards.ts';
 import { eventsIn } from './events.ts';
-import { beginsAs, calledBy, endsAs, isFirm, isNamedAfter, isShortFor, nameFromAddress, peopleIn, siteOn, workDomain } from './people.ts';
+import {
+  beginsAs,
+  calledBy,
+  endsAs,
+  isFirm,
+  isNamedAfter,
+  isShortFor,
+  listedOn,
+  nameFromAddress,
+  peopleIn,
+  siteOn,
+  workDomain,
+} from './people.ts';
 
 /** Finds the companies, people, notes and dates in a text that somebody pasted or clipped; `own` are the user's addresses: a mail names them and colleagues, too. */
 export function extract({ text: given, sourceUrl = '' }: ClippedText, now: Date, own: readonly string[] = []): Captured {
@@ -35,8 +47,13 @@ export function extract({ text: given, sourceUrl = '' }: ClippedText, now: Date,
   const isOwnFirm = (line: string): boolean => ownDomains.some((domain) => beginsAs(line, domain.slice(0, domain.indexOf('.'))));
   const met = oneEach(blocks.flatMap(peopleIn));
   const [contacts, colleagues] = [met.filter((one) => !isColleague(one)), met.filter(isColleague)];
+  const rows = blocks.flat().map(listedOn);
+  const named = rows.flatMap((row) => row ?? []);
+  // One alone may be a sentence with a link.
+  const listed = named.filter(({ name, domain }) => named.length > 1 || beginsAs(name, domain.slice(0, domain.indexOf('.'))));
   const firms = blocks
     .flat()
+    .filter((_, at) => !rows[at])
     .filter((line) => isFirm(line) && !isOwnFirm(line))
     .filter((line) => !contacts.some(({ company, name }) => (company && line.includes(company)) || line.startsWith(name)));
   const prose = blocks
@@ -44,7 +61,7 @@ export function extract({ text: given, sourceUrl = '' }: ClippedText, now: Date,
     .map((lines) => lines.join('\n'))
     .filter((block) => !isAdded(block));
   const events = eventsIn(text, now);
-  const companies = companiesOf([...contacts.map(employerOf), ...firms.map((name) => ({ name, domain: '' }))]);
+  const companies = companiesOf([...contacts.map(employerOf), ...listed, ...firms.map((name) => ({ name, domain: '' }))]);
   if (!companies.length) companies.push(...listedFirm(blocks.flat()));
   if (!companies.length && !met.length && !prose.length) contacts.push(...blocks.flatMap(calledBy));
   const isFound = contacts.length + companies.length + prose.length + events.length > 0;

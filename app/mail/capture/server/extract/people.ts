@@ -1,6 +1,6 @@
 import { capital } from '#core/shared/capital.ts';
 import { _emailHeaderAddrs, everyAddress, type HeaderAddress } from '#core/shared/header-addresses.ts';
-import { _domainBrand } from '#core/shared/domain.ts';
+import { _domainBrand, domOf } from '#core/shared/domain.ts';
 import { unaccented, writtenOut } from '#core/shared/searched.ts';
 import { _coNameCanon } from '#book/companies/shared/company-name.ts';
 import { _personNameStrip, beforeCredentials } from '#book/contacts/shared/person-name.ts';
@@ -30,7 +30,9 @@ export function isFirm(line: string): boolean {
     !/^["“„]/.test(line) &&
     canon !== '' &&
     canon.split(' ').length < comparable(line.replace(/[.,]/g, ' ')).split(' ').length &&
-    !/[!?:]/.test(line)
+    !/[!?:]/.test(line) &&
+    // Denver, CO is a place.
+    !/,\s?CO$/.test(line)
   );
 }
 
@@ -177,6 +179,18 @@ export function siteOn(line: string): string {
   const [, site = ''] =
     /^(?:(?:w|web(?:site)?|internet|url)\s*:\s*)?((?:https?:\/\/)?[\p{L}\d-]+(?:\.[\p{L}\d-]+)*\.\p{L}{2,}(?:\/\S*)?)$/iu.exec(line) ?? [];
   return site;
+}
+
+/** A firm of a list: "1. Acme Plumbing – acmeplumbing.com – Boulder, CO". */
+export function listedOn(line: string): { name: string; domain: string } | undefined {
+  const [name = '', ...cells] = line
+    .replace(/^\s*(?:\d+[.)]|[-•*])\s*/, '')
+    .split(/\t|\s*[|;·•]\s*|\s+[–—-]\s+|,\s+|:\s+|\s*[()]\s*/)
+    .map((cell) => cell.trim());
+  // A person's line names their post or address, too.
+  const isPersons = cells.some((cell) => isJob(cell) || cell.includes('@'));
+  const domain = isPersons ? '' : cells.map((cell) => domOf(siteOn(cell))).find(Boolean);
+  return domain && /^(?:(?:\p{Lu}[\p{L}'’.&-]*|\d+|&|of|and|the|und|de|et) ?){1,6}$/u.test(name) ? { name, domain } : undefined;
 }
 
 /** No people: "Head Office 503-555-0142". */
