@@ -19,7 +19,7 @@ export async function joinPeople(app: App, ids?: readonly string[]): Promise<voi
   await eachInSteps(ids ? store.findLiteIds('opportunity', fields, ids) : await store.findLiteSoon('opportunity', fields), (deal) => {
     const [email, name] = [text(deal.contactEmail).toLowerCase(), comparableName(text(deal.contactName))];
     if (!deal.contactId && (email || name)) alone.push([deal.id, email || `${name} at ${text(deal.companyId)}`]);
-    if (deal.contactId && !email && !name) unnamed.push([deal.id, deal.contactId]);
+    if (deal.contactId && !email && !name) unnamed.push([deal.id, text(deal.contactId)]);
   });
   for (const [id, contactId] of unnamed) {
     const person = store.get('contact', contactId);

@@ -281,7 +281,7 @@ const cases: [what: string, text: string, found: Partial<Captured>][] = [
     'the plain text of a mail, with its bold words, copies of links and a short address in a block of its own',
     '*Emma Thompson-Hall* | Account Manager\n*Hall & Associates*\n\nT: 020 7946 0123\nemma.th@hallassoc.example <emma.th@hallassoc.example>\nwww.hallassoc.example<http://www.hallassoc.example/>',
     {
-      companies: [{ domain: 'hallassoc.example', phone: '020 7946 0123' }],
+      companies: [{ name: 'Hall & Associates', domain: 'hallassoc.example', phone: '020 7946 0123' }],
       contacts: [{ name: 'Emma Thompson-Hall', email: 'emma.th@hallassoc.example', jobTitle: 'Account Manager' }],
     },
   ],

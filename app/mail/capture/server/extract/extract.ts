@@ -51,10 +51,11 @@ export function extract({ text: given, sourceUrl = '' }: ClippedText, now: Date,
   const named = rows.flatMap((row) => row ?? []);
   // One alone may be a sentence with a link.
   const listed = named.filter(({ name, domain }) => named.length > 1 || beginsAs(name, domain.slice(0, domain.indexOf('.'))));
+  const sites = contacts.map(({ email }) => workDomain(email)).filter(Boolean);
   const firms = blocks
     .flat()
     .filter((_, at) => !rows[at])
-    .filter((line) => isFirm(line) && !isOwnFirm(line))
+    .filter((line) => (isFirm(line) && !isOwnFirm(line)) || sites.some((site) => isNamedAfter(line, site)))
     .filter((line) => !contacts.some(({ company, name }) => (company && line.includes(company)) || line.startsWith(name)));
   const prose = blocks
     .filter(isProse)
