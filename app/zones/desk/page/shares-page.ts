@@ -92,6 +92,7 @@ export async function loadSharesPage(): Promise<void> {
   mine?.setAttribute('id', 'saTabMine');
   inbox?.setAttribute('id', 'saTabInbox');
   if (tab === 'inbox') return void (await on.loadSharesInbox());
+  void on.loadSharesInbox();
   paintBoard();
   _zvSharesTidy();
   _saRoomsRender();

@@ -3,6 +3,7 @@ import { ask } from '#core/page/ask.ts';
 import { call, on } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
 import { avatar, button, empty, iconButton, logoTile, row, partHead, tryAgain, waitingRows } from '#core/page/kit.ts';
+import { badge } from '#core/page/kit/marks.ts';
 import { showConfirm } from '#core/page/questions.ts';
 import { rewrite } from '#core/page/rewrite.ts';
 import { takeOff } from '#core/page/take-off.ts';
@@ -23,6 +24,8 @@ Object.assign(on, { _inboundRecordCache: {} });
 
 /** The inbox is a tab of the Shares page, and stands above the feed too. */
 const places = (): Element[] => [...document.querySelectorAll('#saInbox, #suInbox')];
+/** Bears the number of what waits, for the page opens on another tab. */
+const tabInbox = (): HTMLElement | null => document.getElementById('saTabInbox');
 let turn = 0;
 
 export function sharedByChip(item?: { fromName?: string | undefined; fromEmail?: string | undefined } | null): Html | '' {
@@ -80,10 +83,12 @@ export async function _loadShareInbox(): Promise<void> {
     ? inboxHtml(inbox.items, rooms, read.ok ? inbox.trouble : read.error)
     : empty({ text: inbox.error, alert: true, action: tryAgain(call('loadSharesInbox')) });
   for (const place of places()) rewrite(place, content);
+  tabInbox()?.querySelector('.count')?.remove();
+  tabInbox()?.insertAdjacentHTML('beforeend', badge(rooms.length + (inbox.ok ? inbox.items.length : 0)).text);
 }
 
 export async function loadSharesInbox(): Promise<void> {
-  if (!places().length) return;
+  if (!places().length && !tabInbox()) return;
   for (const place of places()) if (!place.childElementCount) place.innerHTML = waitingRows({ rows: 2 }).text;
   _wireInboxTabs();
   await _loadShareInbox();

@@ -10,7 +10,6 @@ import { phrase } from '#core/shared/phrase.ts';
 import { labelOf } from '#book/records/shared/columns.ts';
 import { singularLabel } from '#book/records/shared/type-label.ts';
 import type { Contact } from '#book/contacts/shared/contact.ts';
-import { hasValue } from '../../shared/payload.ts';
 import { rootNodeOf } from '../../shared/room-rules.ts';
 import { removeRoomItem } from '../../shared/room-view.ts';
 import {
@@ -78,7 +77,7 @@ export async function _roomEditFields(roomId: string): Promise<void> {
   const shared = rootNodeOf(room)?.payload ?? {};
   const all = { ...(await on._fetchEntityRecord(room.rootType || 'company', room.rootOriginId ?? '')), ...shared };
   const boxes = Object.entries(all)
-    .filter(([key, value]) => !neverPicked.test(key) && hasValue(value) && (typeof value !== 'object' || key in shared))
+    .filter(([key, value]) => !neverPicked.test(key) && String(value ?? '') && (typeof value !== 'object' || key in shared))
     .map(([key, value]) => checkbox({ label: `${labelOf(key)}: ${String(value).slice(0, 48)}`, value: key, checked: key in shared }));
   const body = ticks(boxes, 'The account has nothing but its name yet.');
   showDialog(

@@ -3,6 +3,7 @@ import { ask } from '#core/page/ask.ts';
 import { call, on } from '#core/page/handlers.ts';
 import { html } from '#core/page/html.ts';
 import { field } from '#core/page/kit.ts';
+import { firstAddress } from '#core/shared/header-addresses.ts';
 import { createShare, takeBackShares, type ShareItem } from '../../shared/received.ts';
 import { _zvE2eWaitingToast, box, closeDialog, say, showDialog, tellIn, typedIn } from '../pieces.ts';
 
@@ -45,7 +46,9 @@ export function closeShareModal(): void {
 export async function submitShare(): Promise<void> {
   const context = on._shareCtx;
   if (!context || context === sending) return;
-  const [toEmail, password] = [typedIn('shareToEmail'), box('sharePassword')?.value ?? ''];
+  const [typed, password] = [typedIn('shareToEmail'), box('sharePassword')?.value ?? ''];
+  // Mail programs copy it with the name: Ben Smith <ben@harbor.example>.
+  const toEmail = typed.includes('<') ? firstAddress(typed) || typed : typed;
   if (!toEmail) return tellIn('shareModalStatus', 'Enter a recipient email.', 'late');
   sending = context;
   tellIn('shareModalStatus', 'Sharing…');

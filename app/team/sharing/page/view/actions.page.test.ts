@@ -73,6 +73,18 @@ test('what is typed in a dialog stays there until it is shared', async () => {
   expect([input('#rmNoteTxt'), sentTo(pushPath).length]).toEqual([null, 1]);
 });
 
+test('a note from a card holds what the card says, without its form; a card that says nothing is not offered', async () => {
+  const visit = { share: 'shared', entityType: 'activity', payload: { subject: 'Visit', activityType: 'call', author: 'Bo' } };
+  answers['/api/shared/room'] = { ok: true, room: { id: 'r1', title: 'Marsvik' }, nodes: [...nodes, visit] };
+  await on.loadSharedRoom('r1');
+  on._roomAddMenu(mount, 'r1');
+  const offered = [...document.querySelectorAll<HTMLElement>('[role=menuitem]')].slice(3);
+  expect(offered.map(({ textContent }) => textContent.trim())).toEqual(['Activities']);
+  offered[0]?.click();
+  expect(input('#rspText').value.split(/\n+/)).toEqual(['Visit', 'Call · Bo']);
+  on._dialogClose(input('#rspText'));
+});
+
 test('what is shared without asking by the account’s rule is not asked about in its shared view either', async () => {
   await open({ shareSettings: { cards: { notes: true } } });
   expect(await on._roomShareGate('r1', 'note', 'notes')).toBe(true);

@@ -20,11 +20,24 @@ export function roomTools(context: RoomContext): Html {
     ${url && button({ label: 'Audit website', small: true, press: call('_roomRunLighthouse', room.id, url, element) })}</div>`;
 }
 
+/** What a card says, without the forms, buttons and faces in it. */
+function wordsIn(body: HTMLElement): string {
+  const copy = body.cloneNode(true) as HTMLElement;
+  for (const one of copy.querySelectorAll('.btn, .field, .tick, .empty, [role=tablist], [role=tab], .unseen, [aria-hidden=true]'))
+    one.remove();
+  // Its lines stand apart only where it is laid out.
+  body.after(copy);
+  const text = copy.innerText.trim();
+  copy.remove();
+  return text;
+}
+
 export function _roomAddMenu(pressed: Element, roomId: string): void {
   const pieces = [...(on._entityDetailState?.mountEl?.querySelectorAll('.card[data-edkey]') ?? [])].flatMap((card): MenuEntry[] => {
     const label = card.querySelector('h2')?.textContent.trim();
     const body = card.querySelector<HTMLElement>('.card-body');
-    return label && body ? [{ label, run: () => on._roomShareCardPiece(roomId, label, body.innerText.trim()) }] : [];
+    const text = body ? wordsIn(body) : '';
+    return label && text ? [{ label, run: () => on._roomShareCardPiece(roomId, label, text) }] : [];
   });
   const entries: MenuEntry[] = [
     { label: 'Note…', run: () => on._roomAddNote(roomId) },

@@ -4,6 +4,7 @@ import { Refusal } from '#core/server/reply.ts';
 import type { Config } from '#core/shared/config.ts';
 import { isFullAddress } from '#core/shared/header-addresses.ts';
 import { isTableName, newId, type AnyRecord } from '#core/shared/records.ts';
+import { notes } from '#book/notes/server/door.ts';
 import { firstText, type Fields } from '#book/records/shared/first-text.ts';
 import { displayName } from '#book/records/shared/record-name.ts';
 import { recordSync } from '#team/sync/server/door.ts';
@@ -83,8 +84,10 @@ function recipientsOf(app: App, { recipientContactIds, recipientMeta, partnerRef
     ...recipientContactIds.flatMap((id) => (recipientMeta.some((meta) => meta.id === id) ? [] : [{ id, email: '', name: '' }])),
   ];
   return named.map(({ id, email, name }) => {
-    const known = asCollaborator(app, id);
-    const address = plainAddress(email || known?.email || /^invite:(.*)/.exec(id)?.[1]);
+    const chosen = asCollaborator(app, id);
+    const address = plainAddress(email || chosen?.email || /^invite:(.*)/.exec(id)?.[1]);
+    // Whoever is invited by their address may be on file, too.
+    const known = chosen ?? asCollaborator(app, app.use(notes).getContactIdByEmail(address) ?? '');
     return { ...known, name: known?.name || name, email: address, ...(partnerRef && { partnerRef }) };
   });
 }

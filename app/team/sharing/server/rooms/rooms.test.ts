@@ -162,6 +162,7 @@ test('a deal that is shared by itself joins the account of that name in the copy
   const [ann, ben] = world.installs;
   await takeIn(ann, ben);
   await ann.store.put('company', { id: 'mars', companyName: 'Marsvik' });
+  await ann.store.put('contact', { id: 'ben', firstName: 'Ben', email: benAt, company: 'Birch' });
   await ben.store.put('company', { id: 'fish', companyName: 'Marsvik' });
   await ben.store.put('opportunity', { id: 'known', name: 'Cold room', companyId: 'fish' });
   const recipientMeta = [{ id: '', label: '', email: benAt, name: 'Ben', invite: false }];
@@ -170,6 +171,8 @@ test('a deal that is shared by itself joins the account of that name in the copy
     const about = { rootType: 'opportunity', rootId, includeContactIds: [], recipientContactIds: [], recipientMeta };
     const { roomId } = await askSelf(ann, routes.createRoom, { ...about, message: '', draft: false });
     await takeIn(ben);
+    // Invited by his address, he is still the Ben on file.
+    expect(ann.store.get('shared_room', roomId)?.collaborators).toMatchObject([{ contactId: 'ben', company: 'Birch' }]);
     await ben.api(routes.acceptRoom, { roomId, copyToOwn: true, merge: true });
   }
   expect(ben.store.getAll('opportunity').map(({ name, companyId }) => [name, companyId])).toEqual([
