@@ -19,8 +19,10 @@ function show(answer: Rendered | Refused): void {
   _PP.html = answer.ok ? answer.html : '';
   drawInto('ppTotals', answer.ok ? totalsLine(answer.totals) : html`<span class="late">${answer.error || 'render failed'}</span>`);
   drawInto('ppWarn', html`${answer.ok && answer.warnings.map((warning) => html`<li>${warning}</li>`)}`);
-  // A bare page: the buyer's mail program has none of the app's styles either.
-  if (answer.ok) frame.srcdoc = `<!doctype html><meta charset="utf-8"><body style="margin:16px;background:#fff">${answer.html}</body>`;
+  // A bare page: the buyer's mail program has none of the app's styles either. Beside the form it is shrunk until its totals show.
+  const shrunk = [600, 500, 420].map((width) => `@media (width<${width}px){body{zoom:${(width / 700).toFixed(2)}}}`).join('');
+  if (answer.ok)
+    frame.srcdoc = `<!doctype html><meta charset="utf-8"><style>${shrunk}</style><body style="margin:16px;background:#fff">${answer.html}</body>`;
 }
 
 const rendered = (oppId: string): Promise<Rendered | Refused> =>
