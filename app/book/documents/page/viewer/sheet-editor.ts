@@ -2,6 +2,8 @@ import { ask } from '#core/page/ask.ts';
 import { call, element, event, on } from '#core/page/handlers.ts';
 import { attributes, html, type Html } from '#core/page/html.ts';
 import { button } from '#core/page/kit.ts';
+import { readAmount } from '#book/records/shared/field-format.ts';
+import { readDay } from '#book/records/shared/read-day.ts';
 import { saveSheet, type Grid, type SheetView } from '../../shared/document.ts';
 import type { Source } from './source.ts';
 import { saving, showAgain } from './text-editor.ts';
@@ -47,8 +49,10 @@ export function sheetTable(source: Source, view: SheetView): { body: Html; actio
 /** A cell that is entered is typed over, as in any spreadsheet; Enter goes to the one below. */
 export function _zvSheetTyped(happened: Event): void {
   const cell = happened.target as HTMLElement;
-  if (happened.type === 'focusin') getSelection()?.selectAllChildren(cell);
-  else if (happened.type === 'input') {
+  if (happened.type === 'focusin') {
+    cell.dataset['was'] ??= cell.innerText;
+    getSelection()?.selectAllChildren(cell);
+  } else if (happened.type === 'input') {
     cell.dataset['typed'] = '';
     // What is typed stays in hand while other windows change records.
     cell.closest('.doc-pane')?.classList.add('editing');
@@ -59,12 +63,23 @@ export function _zvSheetTyped(happened: Event): void {
   }
 }
 
+const day = /^\d{4}-\d\d-\d\d$/;
+const number = /^-?(?:0|[1-9]\d*)(?:\.\d+)?$/;
+
+/** `$1,300` typed where a number stood, or below one, is a number, and `2/15/2027` typed over a day is one: sums leave texts out. */
+function asInFile(text: string, was: string, above: string): string {
+  if (day.test(was)) return readDay(text) || text;
+  const amount = number.test(was || above) && !/\p{L}/u.test(text) ? readAmount(text) : undefined;
+  return amount === undefined ? text : String(amount);
+}
+
 /** The texts of the cells that were typed into, at their places: the others may have changed in the file. */
 function gridOf(table: HTMLElement): Grid {
   const grid: Grid = [];
   for (const shown of table.querySelectorAll<HTMLElement>('[data-typed]')) {
-    const { r, c } = shown.dataset;
-    (grid[Number(r)] ??= [])[Number(c)] = shown.innerText.replace(/\n$/, '');
+    const [row, column] = [Number(shown.dataset['r']), Number(shown.dataset['c'])];
+    const above = grid[row - 1]?.[column] ?? table.querySelector<HTMLElement>(`[data-r="${row - 1}"][data-c="${column}"]`)?.innerText;
+    (grid[row] ??= [])[column] = asInFile(shown.innerText.replace(/\n$/, ''), shown.dataset['was'] ?? '', above ?? '');
   }
   return grid;
 }
