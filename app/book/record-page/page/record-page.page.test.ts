@@ -466,6 +466,16 @@ test('a folded card keeps its cell and stays folded for this reader', async () =
   ]).toEqual(['▸', true, '0']);
 });
 
+test('a card that was folded as its page was drawn can be made taller once it is open', async () => {
+  section('keel', { renderEntity: () => html`<div style="height:2000px">keel</div>` });
+  await openBoard([{ type: 'keel', enabled: true, w: 4, h: 1, collapsed: true }]);
+  // The styles that hold a card to its height are not part of a test.
+  card('keel').querySelector<HTMLElement>('[data-cardbody]')!.style.cssText = 'height:80px;overflow:auto';
+  expect(card('keel').hasAttribute('data-more')).toBe(false);
+  card('keel').querySelector<HTMLElement>('.fold')?.click();
+  expect(card('keel').hasAttribute('data-more')).toBe(true);
+});
+
 test('a folded card shows what it holds while it is open large, and is folded again in its place', async () => {
   section('mast');
   await openBoard([at('mast', 1, 1, 6, 1, { collapsed: true })]);

@@ -1,4 +1,5 @@
 import { keep, kept } from '#core/page/kept.ts';
+import { measure } from './pages.ts';
 
 /** What this reader folded (true) and opened (false), by fold key; the layout only says how a card starts. */
 export let _cdcFold: { [foldKey: string]: boolean } | undefined;
@@ -44,4 +45,6 @@ export function _cdcFoldToggle(btn: HTMLElement): void {
   btn.title = tip;
   btn.ariaLabel = tip;
   btn.ariaExpanded = String(!fold);
+  // What was folded as the page was drawn could not be measured then.
+  if (!fold && card.parentElement) measure(card.parentElement);
 }
