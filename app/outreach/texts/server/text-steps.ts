@@ -41,7 +41,7 @@ const stopSentence = new RegExp(
     `(?:stop|quit) (?:texting|messaging|contacting|bothering|spamming)(?: ${me})?|stop (?:this|${texts})`,
     `stop sending (?:${me} (?:these|this|${texts})|${texts}(?: to ${me})?)|i (?:said|told you to|asked you to) stop`,
     `(?:do not|don.?t|never) (?:text|message|contact)(?: ${me})?|(?:do not|don.?t) send ${me} ${texts}|no more (?:texts?|messages|sms)`,
-    `(?:remove|delete|lose) my (?:phone )?number(?: ${yourList})?|take my (?:phone )?number ${yourList}|leave me alone|go away|f[a-z*]+ off`,
+    `(?:remove|delete|lose) my (?:phone )?number(?: ${yourList})?|take my (?:phone )?number ${yourList}|leave me alone|go away|f(?:uck|\\*+(?:ck|k)?) off`,
     '(?:(?:you(?: have|.ve got)|this is) )?(?:(?:the|a) )?wrong (?:number|person)',
     'keine (?:sms|nachrichten) mehr(?: (?:schicken|senden|schreiben))?|(?:mir )?nicht mehr (?:schreiben|kontaktieren)',
     'no más (?:mensajes|textos|sms)|no me (?:escriban?|escribas|manden?|envíen?)(?: (?:mensajes|nada))? más|ne (?:me|nous) contactez plus',

@@ -225,6 +225,7 @@ test.each([
   ['Who is this? Please stop texting me!', true],
   ['don’t text me again', true],
   ['You have the wrong number', true],
+  ['Friday off', false],
   ['Take me off your list', true],
   ['Don’t text me before 9', false],
   ['Stop by at 5?', false],
