@@ -83,6 +83,7 @@ test.each([
   ['ANNE-MARIE', 'ÅS', 'Anne-Marie'],
   ['JP', 'HARLOW', 'JP'],
   ['ANN', 'Lee', 'ANN'],
+  ['Dr. Jürgen', 'Müller', 'Jürgen'],
   ['太郎', '山田', '太郎'],
 ])('%s %s is greeted as %s', (firstName, lastName, greeted) =>
   expect(_buildEmailVarMap({ contact: { firstName, lastName } })['FirstName']).toBe(greeted),

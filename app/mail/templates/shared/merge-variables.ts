@@ -1,5 +1,5 @@
 import { xmlText } from '#core/shared/xml-text.ts';
-import { asGreeted } from '#book/contacts/shared/person-name.ts';
+import { asGreeted, firstNameOf, withoutTitle } from '#book/contacts/shared/person-name.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
 import { makeRoomFor } from '#mail/mailbox/shared/signature.ts';
 
@@ -31,7 +31,8 @@ export function _buildEmailVarMap(sources: MergeSources = {}): MergeVars {
   const site = firstText(contact, 'url') || firstText(company, 'companyUrl', 'url');
   const vars = new Map<string, MergeVars[string]>(
     Object.entries({
-      FirstName: asGreeted(firstText(contact, 'firstName'), firstText(contact, 'lastName')),
+      FirstName:
+        asGreeted(withoutTitle(firstText(contact, 'firstName')), firstText(contact, 'lastName')) || firstNameOf(firstText(contact, 'name')),
       LastName: firstText(contact, 'lastName'),
       Email: firstText(contact, 'email'),
       Company: account,
