@@ -53,13 +53,11 @@ test('an account’s deals show also when their ratings can’t be read; other r
 test('in a shared view the deals are those shared, without the money strip', async () => {
   const room = { room: { id: 'r1' }, shared: [] as object[], mode: 'room' };
   expect((await draw(room)).textContent).toContain('No opportunities shared yet.');
-  room.shared.push({ entityType: 'opportunity', label: 'Label', payload: { name: 'Loggers', value: 500 } }, { entityType: 'note' });
+  // An amount that may be eighteen or eighteen thousand stands as it was written.
+  room.shared.push({ entityType: 'opportunity', label: 'Label', payload: { name: 'Loggers', value: '18.500 €' } }, { entityType: 'note' });
   const body = await draw(room);
-  expect([body.querySelectorAll('.li').length, body.querySelector('#edArrSum'), body.textContent?.includes('Loggers')]).toEqual([
-    1,
-    null,
-    true,
-  ]);
+  expect([body.querySelectorAll('.li').length, body.querySelector('#edArrSum')]).toEqual([1, null]);
+  expect(body.textContent).toMatch(/Loggers\s*18\.500 €/);
 });
 
 test('a summary that was pulled fills the form, and overrides neither the chosen risk nor what it has nothing for', async () => {
