@@ -30,7 +30,11 @@ test('the index follows accounts that come, change and go; what one caller adds 
   expect(await harlow()).toEqual([undefined, undefined, undefined]);
 
   await store.put('company', { id: 'sg', companyName: 'Société Générale SA' });
-  expect((await index()).allNamed('Societe Generale')).toEqual(['sg']);
+  await store.put('company', { id: 'jp', companyName: 'J.P. Orlick & Co.' });
+  await store.put('company', { id: 'mk', companyName: 'Müller Kältetechnik' });
+  const spelled = await index();
+  const named = ['Societe Generale', 'JP Orlick', 'J. P. Orlick', 'Mueller Kaeltetechnik', 'Mueller Kältetechnik'];
+  expect(named.map((name) => spelled.onlyNamed(name))).toEqual(['sg', 'jp', 'jp', 'mk', 'mk']);
 
   const own = await index();
   own.add({ id: 'd', companyName: 'Harlow' });

@@ -41,15 +41,19 @@ class Firsts {
   }
 }
 
+/** A name as others write it: "Mueller" for Müller, and "JP Harlow" for "J.P. Harlow". */
+const otherSpelling = (name: string): string =>
+  _coNameCanon(writtenOut(name)).replace(/(?<![\p{L}\p{N}])(\p{L}) (?=\p{L}(?![\p{L}\p{N}]))/gu, '$1');
+
 class Accounts {
   readonly byName = new Firsts();
   readonly bySite = new Firsts();
-  /** By former names, and by their own as keyboards without its letters write it: "Mueller". Counts only where no account has the name now. */
+  /** By former names, and by their other spellings. Counts only where no account has the name now. */
   readonly byOtherName = new Firsts();
 
   add(company: { id: string }): void {
     const name = firstText(company, 'companyName', 'name');
-    const [own, other] = [name, writtenOut(name)].map(_coNameCanon) as [string, string];
+    const [own, other] = [_coNameCanon(name), otherSpelling(name)];
     for (const key of new Set([...mergedNames(company).map(_coNameCanon), other])) if (key !== own) this.byOtherName.add(key, company.id);
     this.byName.add(own, company.id);
     this.bySite.add(websiteOf(company), company.id);
@@ -63,8 +67,8 @@ function viewOf(known: Accounts, recordOf: (id: string) => Company | null): Comp
   const added = new Accounts();
   const allNamed = (name: string): string[] => {
     const { byName, byOtherName } = known;
-    const [key, other] = [name, writtenOut(name)].map(_coNameCanon) as [string, string];
-    return [byName.all(key), byOtherName.all(key), byName.all(other)].find(({ length }) => length) ?? [];
+    const [key, other] = [_coNameCanon(name), otherSpelling(name)];
+    return [byName.all(key), byOtherName.all(key), byName.all(other), byOtherName.all(other)].find(({ length }) => length) ?? [];
   };
   /** The first two of several accounts: of a company that was split for work and for life, the one at work is meant. */
   const atWork = (ids: readonly string[]): readonly string[] => {

@@ -1,4 +1,4 @@
-import { expect, test } from 'vitest';
+import { expect, test, vi } from 'vitest';
 import { startWorld } from '../../../../../services/cloud/testing.ts';
 import { features } from '#features.server.ts';
 import { hideDigest } from '#day/briefs/shared/doc-digest.ts';
@@ -8,6 +8,8 @@ import { chatDocs, chatStatus, setChat, setChatDocs } from '../../shared/files/c
 import { allowed, excerpt } from '../../shared/files/files.ts';
 import { workZones } from '../door.ts';
 import { openPage } from '../../../../../services/cloud/work-page.ts';
+import { csv } from '../../shared/targets/targets.ts';
+import { knowWork } from './know-work.ts';
 
 test.for<[string, object, boolean]>([
   ['a resource of the organization', { entityType: 'org_resource' }, true],
@@ -30,6 +32,17 @@ test('an account’s file goes to the zones that it was ticked for', () => {
   expect(applies(choice, 'show', { shareOff: ['a'] })).toEqual(['b']);
   expect(applies(choice, 'show', { lens: 'partner' })).toEqual(['b']);
   expect(applies(choice, 'ask', { partnerId: 'P' })).toEqual([]);
+});
+
+test('an evening has its own day where its owner is, in what the chat answers and in the export of targets', async () => {
+  vi.stubEnv('TZ', 'America/Los_Angeles');
+  const evening = '2027-01-16T02:00:00.000Z';
+  const { pieces } = await knowWork({ work: { accounts: [{ cid: 'a', name: 'Marsvik', next: evening, nextLabel: 'Dinner' }] } });
+  expect(pieces[0]?.x).toContain('Next meeting: 2027-01-15, Dinner');
+  const row = { cid: 'a', name: 'Marsvik', state: 'new', by: '', at: '', addedAt: evening, hasDeal: false, deals: 0 } as const;
+  const moved = csv([row, { ...row, by: 'Mia', at: evening }]).split('\r\n');
+  expect(moved.slice(1, 3)).toEqual([expect.stringMatching(/,,,2027-01-15,$/), expect.stringMatching(/,Mia,2027-01-15,2027-01-15,$/)]);
+  vi.unstubAllEnvs();
 });
 
 test('the chat goes up with what it answers from, follows its documents, and leaves nothing behind', async () => {

@@ -7,6 +7,7 @@ import type { Block } from '#zones/hub/shared/blocks.ts';
 import type { AskBundle } from '#zones/hub/shared/extras.ts';
 import type { ZonePayload } from '#zones/hub/shared/payload.ts';
 import type { WorkAccount } from '#zones/hub/shared/work.ts';
+import { day } from '../../shared/sections/lines.ts';
 
 export type AnswerPiece = AskBundle['know'][number];
 
@@ -16,17 +17,16 @@ const kinds: { readonly [kind: string]: string } = { note: 'Note', email: 'Email
 
 /** An account's days, with an entry a line. */
 export function logText(days: Block['log']): string {
-  const told = (days ?? []).flatMap(({ day = '', items: entries = [] }) => {
+  const told = (days ?? []).flatMap(({ day: date = '', items: entries = [] }) => {
     const lines = entries.map(({ k = '', t = '', x = '', ai }) => {
       const label = (Object.hasOwn(kinds, k) ? kinds[k] : 'Entry') + (ai ? ' (AI summary)' : '');
       return `- ${label}${phrase(': ', t.slice(0, 160))}${phrase(' -- ', x.replace(/\s*\n\s*/g, ' '))}`;
     });
-    return lines.length ? [day.slice(0, 10), ...lines, ''].join('\n') : [];
+    return lines.length ? [date.slice(0, 10), ...lines, ''].join('\n') : [];
   });
   return told.join('\n').trim();
 }
 
-const day = (at: string | undefined): string => (at ?? '').slice(0, 10);
 const listed = (title: string, parts: readonly string[]): string => phrase(`${title}: `, parts.filter(Boolean).join('; '));
 
 /** The account's facts, which its sections need not say again. */

@@ -8,6 +8,7 @@ import { cut } from '#zones/hub/shared/cut.ts';
 import type { Lens, WorkZone } from '#zones/hub/shared/work-zone.ts';
 import { mostBulkIds } from '#zones/hub/shared/work-forms.ts';
 import { STATE_WORDS, STATES, type TargetState, type WorkPerson } from '#zones/hub/shared/work.ts';
+import { day } from '../sections/lines.ts';
 
 export interface TargetMark {
   state: TargetState;
@@ -105,8 +106,8 @@ export function csv(rows: readonly TargetRow[]): string {
     name,
     STATE_WORDS[state],
     by,
-    at.slice(0, 10),
-    addedAt.slice(0, 10),
+    at && day(at),
+    addedAt && day(addedAt),
     deals > 0 ? 'yes' : '',
   ]);
   return toCsv({ name: 'Targets', headings, rows: cells });
