@@ -16,8 +16,9 @@ import { load, shown } from './card.ts';
 
 type Found = Extract<NonNullable<typeof routes.resolveTargets.answer>, { ok: true }>;
 
-/** What the names matched last, and the reader's list that is worked on. */
-const held: { found?: Found | undefined; askId: string } = { askId: '' };
+/** What the names matched last, the names then, and the reader's list that is worked on. */
+const held: { found?: Found | undefined; names: string; askId: string } = { names: '', askId: '' };
+const typedNames = (): string => byId<HTMLTextAreaElement>('wtNames')?.value.trim() ?? '';
 
 const boxes = (kind: 'wtPick' | 'wtNew'): HTMLInputElement[] => [
   ...(byId('wtFound')?.querySelectorAll<HTMLInputElement>(`.${kind}:checked`) ?? []),
@@ -28,7 +29,7 @@ export async function _zvWtDialog(askId: string): Promise<void> {
   const asked = shown.asks.find(({ id }) => id === askId);
   const answer = await ask(allLists, {});
   const lists = answer.ok ? answer.lists : [];
-  Object.assign(held, { found: undefined, askId: asked?.id ?? '' });
+  Object.assign(held, { found: undefined, names: '', askId: asked?.id ?? '' });
   const choices = [{ value: '', label: 'From a saved list…' }, ...lists.map(({ id, name }) => ({ value: id, label: name }))];
   const dialog = openDialog({
     id: 'wzTgDlg',
@@ -96,10 +97,11 @@ let lookUp = 0;
 
 /** Looks up the names that stand in the box, or the members of a saved list. */
 export async function _zvWtCheck(listId: string = ''): Promise<void> {
-  const names = byId<HTMLTextAreaElement>('wtNames')?.value ?? '';
+  const names = typedNames();
   const place = byId('wtFound');
   if (!place) return;
-  if (!listId && !names.trim()) return tell('info', 'Type a name first');
+  if (!listId && !names) return tell('info', 'Type a name first');
+  held.names = names;
   const chooser = byId<HTMLSelectElement>('wtList');
   if (chooser && !listId) chooser.value = '';
   place.innerHTML = html`<p class="hint">Looking…</p>`.text;
@@ -108,12 +110,15 @@ export async function _zvWtCheck(listId: string = ''): Promise<void> {
   // Something else was looked up meanwhile.
   if (own !== lookUp) return;
   held.found = answer.ok ? answer : undefined;
+  if (!answer.ok) held.names = '';
   place.innerHTML = (
     answer.ok ? drawFound(answer) : html`<p class="late" role="alert">${answer.error || 'Could not look these up.'}</p>`
   ).text;
 }
 
 export async function _zvWtAdd(pressed: HTMLButtonElement): Promise<void> {
+  // Names that were not looked up yet would be lost.
+  if (typedNames() && typedNames() !== held.names) return _zvWtCheck();
   const { id } = shown;
   const cids = boxes('wtPick').map((box) => box.value);
   const items = boxes('wtNew').map((box) => ({

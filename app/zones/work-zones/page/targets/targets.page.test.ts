@@ -82,3 +82,13 @@ test('a reader’s list is looked up at once; what is ticked is made and added, 
   );
   await expect.poll(() => sent('ask-done')).toEqual([{ id: 'Work-1', askId: 'l1' }]);
 });
+
+test('names that were typed since the last look-up are looked up before anything is added', async () => {
+  await on._zvWtDialog('');
+  const [before, looked] = [sent('add').length, sent('resolve').length];
+  find<HTMLTextAreaElement>('#wtNames').value = 'Harlow';
+  await on._zvWtAdd(find('#wzTgDlg .primary'));
+  expect([sent('resolve').slice(looked), sent('add').length]).toEqual([[{ names: 'Harlow' }], before]);
+  await on._zvWtAdd(find('#wzTgDlg .primary'));
+  expect(sent('add')).toHaveLength(before + 1);
+});
