@@ -25,6 +25,7 @@ test('the chat answers from the stored bundle, behind the password, as often a d
   expect(await zone.ask('roomAsk', question)).toMatchObject({ ok: false, error: expect.stringContaining('can’t answer right now') });
   expect(await zone.ask('roomAsk', question)).toEqual({ ok: true, answer: 'Five years.' });
   expect(vendor.received.at(-1)?.body).toContain('The warranty runs five years.');
+  expect(vendor.received.at(-1)?.body).toMatch(/It is \w{3}, \d\d \w{3} 20\d\d/);
   expect(await zone.ask('roomAsk', question)).toMatchObject({ ok: false, error: expect.stringContaining('for today') });
 });
 

@@ -6,7 +6,7 @@ import { items } from '#zones/campaigns/shared/items.ts';
 import type { Block } from '#zones/hub/shared/blocks.ts';
 import type { AskBundle } from '#zones/hub/shared/extras.ts';
 import type { ZonePayload } from '#zones/hub/shared/payload.ts';
-import type { WorkAccount } from '#zones/hub/shared/work.ts';
+import { STATE_WORDS, type WorkAccount } from '#zones/hub/shared/work.ts';
 import { day } from '../../shared/sections/lines.ts';
 
 export type AnswerPiece = AskBundle['know'][number];
@@ -31,7 +31,7 @@ const listed = (title: string, parts: readonly string[]): string => phrase(`${ti
 
 /** The account's facts, which its sections need not say again. */
 function factsOf(account: WorkAccount): string {
-  const { status, why, industry, address, website, next, nextLabel, opps = [], team = [], contacts = [], todos = [], target } = account;
+  const { status, why, industry, address, website, upcoming = [], opps = [], team = [], contacts = [], todos = [], target } = account;
   const deals = opps.map(({ name, stage, amount, closeDate }) =>
     [name, stage, amount && amount.toLocaleString('en-US'), phrase('closes ', closeDate)].filter(Boolean).join(', '),
   );
@@ -41,8 +41,11 @@ function factsOf(account: WorkAccount): string {
     `The account stands under ${status === 'previous' ? 'previous' : 'current'} accounts${phrase(' (', why, ')')}.`,
     listed('About', [industry ?? '', address ?? '', website ?? '']),
     listed('Deals', deals),
-    next && `Next meeting: ${day(next)}${phrase(', ', nextLabel)}`,
-    target && `It is a target: ${target.state}`,
+    listed(
+      'Meetings ahead',
+      upcoming.map(({ at, label }) => `${day(at)}${phrase(', ', label)}`),
+    ),
+    target && `It is a target. Where it stands: ${STATE_WORDS[target.state]}`,
     listed('Account team', team.map(person)),
     listed('Contacts', contacts.map(person)),
     listed(
