@@ -37,7 +37,10 @@ test('an account’s file goes to the zones that it was ticked for', () => {
 test('an evening has its own day where its owner is, in what the chat answers and in the export of targets', async () => {
   vi.stubEnv('TZ', 'America/Los_Angeles');
   const evening = '2027-01-16T02:00:00.000Z';
-  const upcoming = [{ at: evening, label: 'Dinner' }, { at: '2027-01-20' }];
+  const upcoming = [
+    { at: evening, label: 'Dinner' },
+    { at: '2027-01-20', label: '' },
+  ];
   const target = { state: 'contacted', by: '', at: '' } as const;
   const { pieces } = await knowWork({ work: { accounts: [{ cid: 'a', name: 'Marsvik', upcoming, target }] } });
   expect(pieces[0]?.x).toMatch(/Meetings ahead: 2027-01-15, Dinner; 2027-01-20\s+It is a target.*: Reached out/);
