@@ -1,3 +1,4 @@
+import { findable, searched } from '#core/shared/searched.ts';
 import type { Snapshot, Target } from '../../shared/near.ts';
 
 export const mostRows = 60;
@@ -8,7 +9,7 @@ export interface Row extends Target {
   line: string;
 }
 
-/** The book is put in lower case once, and a search ends with its last row. */
+/** The book is made searchable once, and a search ends with its last row. */
 export function searchIn({ companies, contacts }: Snapshot): (typed: string) => Row[] {
   const account = ({ i, n, d }: Snapshot['companies'][number]): Row => ({
     type: 'company',
@@ -19,9 +20,9 @@ export function searchIn({ companies, contacts }: Snapshot): (typed: string) => 
   const person = ({ i, n, e }: Snapshot['contacts'][number]): Row => ({ type: 'contact', id: i, title: n || e, line: e });
   let texts: string[] | undefined;
   return (typed) => {
-    const wanted = typed.trim().toLowerCase();
+    const wanted = searched(typed.trim());
     if (!wanted) return companies.slice(0, firstAccounts).map(account);
-    texts ??= [...contacts.map(({ n, e }) => `${n} ${e}`.toLowerCase()), ...companies.map(({ n, d }) => `${n} ${d}`.toLowerCase())];
+    texts ??= [...contacts.map(({ n, e }) => findable(`${n} ${e}`)), ...companies.map(({ n, d }) => findable(`${n} ${d}`))];
     const rows: Row[] = [];
     for (let at = 0; at < texts.length && rows.length < mostRows; at += 1)
       if (texts[at]!.includes(wanted)) rows.push(at < contacts.length ? person(contacts[at]!) : account(companies[at - contacts.length]!));
