@@ -4,7 +4,9 @@ import type { App } from '#core/server/app.ts';
 import { eachInSteps } from '#core/server/pause.ts';
 import { Refusal } from '#core/server/reply.ts';
 import { newId, tableName, type AnyRecord, type TableName } from '#core/shared/records.ts';
-import { companies, partnerIndex } from '#book/companies/server/door.ts';
+import { accountWith, companies, partnerIndex } from '#book/companies/server/door.ts';
+import { isJoined, joined } from '#book/companies/shared/joined.ts';
+import { deals } from '#book/deals/server/door.ts';
 import { documentFiling } from '#book/documents/server/door.ts';
 import { notes } from '#book/notes/server/door.ts';
 import { customTypes } from '#book/records/server/door.ts';
@@ -146,9 +148,15 @@ export async function _materializeAccount(
   return { id: existing.id, outcome: 'merged' };
 }
 
+/** A person or a deal goes out with the name of its account, for an id means nothing in another book. */
+export function accountNameOf({ store }: App, type: string, record: Fields): Fields {
+  const account = isJoined(type) && !record['company'] && accountWith(store, firstText(record, 'companyId', 'partnerId'));
+  return account ? { company: account.name } : {};
+}
+
 /** A shared person or deal names its account; in the user's book it belongs to the one of that name. */
 export async function accountNamedIn(app: App, type: string, payload: Fields): Promise<{ companyId?: string }> {
-  const account = ['contact', 'opportunity'].includes(type) && firstText(payload, 'company');
+  const account = isJoined(type) && firstText(payload, 'company');
   if (!account) return {};
   const index = await app.use(companies).index();
   const companyId = index.named(account) ? index.onlyNamed(account) : (await partnerIndex(app.store)).named(account);
@@ -207,6 +215,13 @@ async function adoptDocument(app: App, payload: Fields): Promise<Materialized> {
   return { id: (await app.use(documentFiling).fileInFolder('Shared with me', filename, mimeType, bytes)).id, outcome: 'created' };
 }
 
+/** People and deals may be added before their account, and deals before their people. */
+async function joinOthers(app: App, type: string, id: string): Promise<void> {
+  if (type === 'company') for (const one of joined) await app.use(companies).joinNamed(one);
+  if (type === 'opportunity') await app.use(deals).joinPeople([id]);
+  else if (type === 'company' || type === 'contact') await app.use(deals).joinPeople();
+}
+
 /** What may be sent as a single record, and taken as one. */
 export function travelsAlone(app: App, type: string): boolean {
   return [..._shareableTypes(app), 'followup', 'zone'].includes(type);
@@ -224,5 +239,6 @@ export async function adopt(app: App, type: string, payload: Fields, sharedBy: s
     return _materializeAccount(app, type, { ...ownFields(payload), ...(await accountNamedIn(app, type, payload)) }, accepting);
   }
   const { id, outcome } = await byType();
+  if (outcome === 'created') await joinOthers(app, type, id);
   return { id, createdNew: outcome === 'created' };
 }

@@ -15,7 +15,7 @@ import { plainAddress, type TransportRecord } from '../../shared/transport.ts';
 import { connectWithSender } from '../connections.ts';
 import { transport, type TransportKind } from '../door.ts';
 import { needTransport, nowText } from '../rooms/delivery.ts';
-import { adopt, travelsAlone } from './adopt.ts';
+import { accountNameOf, adopt, travelsAlone } from './adopt.ts';
 import { _clearShareAlert, announce } from './feed.ts';
 
 const fields = z.record(z.string(), z.unknown());
@@ -91,7 +91,8 @@ export const answerReceived: Answered[] = [
       const record = item.payload ?? (isTableName(entityType) ? app.store.get(entityType, entityId) : null);
       if (!record) throw new Refusal('That record is not on file any more.');
       // What the user's own side thinks of an account or a person stays here, as in a shared account.
-      const payload = _shareProjectPayload(entityType, app.use(recordSync).forOthers(entityType, { ...record }));
+      const projected = _shareProjectPayload(entityType, app.use(recordSync).forOthers(entityType, { ...record }));
+      const payload = { ...projected, ...accountNameOf(app, entityType, { ...record }) };
       needTransport(app);
       try {
         const id = newId('Share-', 12);

@@ -100,6 +100,21 @@ test('a shared person joins the account of that name, be it a partner', async ()
   ]);
 });
 
+test('what is added before its account, or its person, joins them once they are added', async () => {
+  await using world = await startWorld(features, [annAt, benAt]);
+  const [ann, ben] = world.installs;
+  await takeIn(ann, ben);
+  const shares: [string, object][] = [
+    ['opportunity', { name: 'Freezers', company: 'Marsvik', contactEmail: 'ida@marsvik.example' }],
+    ['contact', { name: 'Ida', email: 'ida@marsvik.example', company: 'Marsvik' }],
+    ['company', { name: 'Marsvik' }],
+  ];
+  for (const [type, payload] of shares) await askSelf(ben, acceptItem, { id: await send(ann, ben, type, payload) });
+  const [[company], [person], [deal]] = [ben.store.getAll('company'), ben.store.getAll('contact'), ben.store.getAll('opportunity')];
+  expect(person).toMatchObject({ companyId: company?.id });
+  expect(deal).toMatchObject({ companyId: company?.id, contactId: person?.id });
+});
+
 test('a template or a sequence that says something new is added beside the one of its name', async () => {
   await using world = await startWorld(features, [annAt, benAt]);
   const [ann, ben] = world.installs;
@@ -132,6 +147,10 @@ test('a record that goes by its id is whole, but for what its owner’s side thi
   const item = { entityType: 'company', entityId: 'mars', entityLabel: 'Marsvik', payload: null };
   await askSelf(ann, createShare, { ...item, toEmail: benAt });
   const [share] = (await askSelf(ben, shareInbox, {})).items;
+  await ann.store.put('contact', { id: 'ida', name: 'Ida', companyId: 'mars' });
+  await askSelf(ann, createShare, { ...item, entityType: 'contact', entityId: 'ida', toEmail: benAt });
+  const [person] = (await askSelf(ben, shareInbox, {})).items;
+  expect(ben.store.get('shared_with_me', person!.id)?.payload).toMatchObject({ name: 'Ida', company: 'Marsvik' });
   const astray = await askSelf(ann, createShare, { ...item, toEmail: 'bem@birch.example' });
   const back = { ids: [astray.id] };
   expect([astray.waiting, await ann.api(takeBackShares, back), await ann.api(takeBackShares, back)]).toMatchObject([

@@ -4,6 +4,7 @@ import { pause } from '#core/server/pause.ts';
 import { Refusal } from '#core/server/reply.ts';
 import { isTableName, type Table } from '#core/shared/records.ts';
 import { accountWith, worksAt } from '#book/companies/server/door.ts';
+import { deals } from '#book/deals/server/door.ts';
 import { notes } from '#book/notes/server/door.ts';
 import { customTypes } from '#book/records/server/door.ts';
 import { isAccount } from '#book/records/shared/entity-type.ts';
@@ -103,6 +104,7 @@ export async function copyToOwn(app: App, room: SharedRoom, merge: boolean): Pro
     return node.hasFile ? firstText(payload, 'id') : '';
   }
 
+  const copiedDeals: string[] = [];
   let sendersCompany = {};
   for (const node of room.nodes ?? []) {
     if (node === root || node.share === 'context' || node.sharedBy === myAddress(app)) continue;
@@ -119,7 +121,9 @@ export async function copyToOwn(app: App, room: SharedRoom, merge: boolean): Pro
     }
     const id = await copyOf(node);
     if (id && rootId) await store.link(rootId, id);
+    if (node.entityType === 'opportunity') copiedDeals.push(id);
   }
+  await app.use(deals).joinPeople(copiedDeals);
   if (isTableName(rootType) && rootId) await nameCopies(app, rootType, rootId, liveRoom(app, room.id));
   return result;
 }
