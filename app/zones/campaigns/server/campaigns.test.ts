@@ -67,6 +67,9 @@ test('each approved mail goes once, on its day, and only to those who may be wri
   expect(await app.api(campaignPass, {})).toMatchObject({ sent: 0 });
   const written = await app.api(campaignPreview, { id, ref, key: 'ready' });
   expect(written.ok && [written.html.includes(`p=${ref}`), written.html.includes('For Tom')]).toEqual([true, false]);
+  const priced = await app.api(campaignPreview, { id, ref, key: 'pricing' });
+  // The page asks for no numbers.
+  expect(priced.ok && [priced.html.includes('The pricing is on your page.'), priced.html.includes('numbers')]).toEqual([true, false]);
 
   expect(await app.api(approveMails, { id, all: true })).toMatchObject({ changed: 10 });
   await app.config.setPassphrase('a long walk home');

@@ -8,9 +8,11 @@ import { firstNameOf } from '#book/contacts/shared/person-name.ts';
 import { briefIdOf } from '#day/briefs/shared/account-brief.ts';
 import { zoneMaterial } from '#zones/hub/server/door.ts';
 import { personalLink } from '#zones/hub/shared/addresses.ts';
+import { isShownTo } from '#zones/hub/shared/blocks.ts';
+import { headingIn } from '#zones/hub/shared/quote-fields.ts';
 import type { Zone } from '#zones/hub/shared/zone.ts';
 import type { Campaign, LensKey, Pair, Step, StepKey, Track } from '../shared/campaign.ts';
-import { lead, pickExamples, type ZoneItem } from '../shared/items.ts';
+import { pickExamples, plainLead, type ZoneItem } from '../shared/items.ts';
 import { LENSES, STEPS } from '../shared/plan.ts';
 import { band, behaviour, type Reading } from '../shared/reading.ts';
 import { mail, type MailContent } from './look.ts';
@@ -48,32 +50,31 @@ async function askAi(app: App, what: string, zone: Zone, call: AiCall): Promise<
   return '';
 }
 
-const plainSummary = ({ source }: ZoneItem): string => lead(source.replace(/\*\*|^#+\s+/gm, '').trim(), most.summary);
+const plainSummary = ({ source }: ZoneItem): string => plainLead(source, most.summary);
 
-/** A summary of each section that everybody may read. A section that has not changed is not summarised again. */
+/** A summary of each section that everybody may read. What the model summarised is asked again only once the section has changed. */
 export async function summarise(app: App, texts: Texts, zone: Zone): Promise<void> {
   const sections = sectionsFor(zone).filter(({ source }) => source.trim());
-  const keys = Object.fromEntries(sections.map(({ key, source }) => [key, keyOf(source)]));
-  const isKnown = ({ key }: ZoneItem): boolean => texts.sumKeys?.[key] === keys[key] && texts.sums[key] !== undefined;
-  const long = sections.filter((item) => !isKnown(item) && item.source.length > most.summary).slice(0, most.sections);
+  const isKnown = ({ key, source }: ZoneItem): boolean => texts.sumKeys?.[key] === keyOf(source) && texts.sums[key] !== undefined;
+  const long = sections.filter(({ source }) => source.length > most.summary);
+  const fresh = long.filter((item) => !isKnown(item)).slice(0, most.sections);
   const system =
     'You summarise sections of a page for a business buyer, each in one factual sentence of at most 35 words, with nothing that its text does not say.';
   const prompt = [
     'Answer with JSON alone: an object that gives each key its summary.',
-    ...long.map(({ key, title, source }) => `\n[${key}] ${title}\n${source.slice(0, most.section)}`),
+    ...fresh.map(({ key, title, source }) => `\n[${key}] ${title}\n${source.slice(0, most.section)}`),
   ].join('\n');
-  const said = long.length
-    ? await askAi(app, 'sums', zone, { task: 'summarize', kind: 'json', maxTokens: 80 * long.length, system, prompt })
+  const said = fresh.length
+    ? await askAi(app, 'sums', zone, { task: 'summarize', kind: 'json', maxTokens: 80 * fresh.length, system, prompt })
     : '';
   const told = answerObject(said) ?? {};
-  texts.sums = Object.fromEntries(
-    sections.map((item) => {
-      const summary = told[item.key];
-      const kept = isKnown(item) && texts.sums[item.key];
-      return [item.key, kept || (typeof summary === 'string' && summary.trim().slice(0, most.summary * 1.5)) || plainSummary(item)];
-    }),
-  );
-  texts.sumKeys = keys;
+  const written = new Map<string, string>();
+  for (const item of long) {
+    const summary = isKnown(item) ? texts.sums[item.key] : told[item.key];
+    if (typeof summary === 'string' && summary.trim()) written.set(item.key, summary.trim().slice(0, most.summary * 1.5));
+  }
+  texts.sums = Object.fromEntries(sections.map((item) => [item.key, written.get(item.key) ?? plainSummary(item)]));
+  texts.sumKeys = Object.fromEntries(long.flatMap(({ key, source }) => (written.has(key) ? [[key, keyOf(source)]] : [])));
 }
 
 const pageText = ({ sums }: Texts): string => Object.values(sums).join(' ');
@@ -193,7 +194,8 @@ export async function lettersFor(app: App, texts: Texts, world: World, zone: Zon
   const greeted = (...words: string[]): string => [first ? `Hi ${first},` : 'Hello,', ...words.filter(Boolean)].join('\n\n');
   const unseen = shown.filter((item) => band(item, reading) === 'none');
   const main = ofKinds('overview', 'about', 'component', 'section');
-  const pricing = content.blocks?.find(({ kind, hidden }) => kind === 'pricing' && !hidden);
+  const pricing = content.blocks?.find((block) => block.kind === 'pricing' && isShownTo(block, content.viewers?.[person.ref]?.id));
+  const questions = pricing?.quoteLocked ? [] : (pricing?.quoteFields ?? []).filter((field) => headingIn(field) === undefined);
   const examples = pickExamples(
     sections.flatMap((item) => item.rows ?? []),
     texts.industry,
@@ -248,10 +250,10 @@ export async function lettersFor(app: App, texts: Texts, world: World, zone: Zon
       eyebrow: 'Pricing',
       headline: 'What it would cost you',
       intro: greeted(
-        `The pricing is on your page.${pricing?.quoteLocked ? '' : ' Tell us a few numbers there, and we answer with a price for your case.'}`,
+        `The pricing is on your page.${questions.length ? ' Tell us a few numbers there, and we answer with a price for your case.' : ''}`,
       ),
       tiles: tilesOf(ofKinds('pricing'), 1),
-      fields: pricing?.quoteLocked ? [] : (pricing?.quoteFields ?? []).slice(0, 8),
+      fields: questions.slice(0, 8),
       label: 'See the pricing',
     },
   };

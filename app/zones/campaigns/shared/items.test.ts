@@ -1,11 +1,17 @@
 import { expect, test } from 'vitest';
-import { guessProduct, items, lead, pickExamples } from './items.ts';
+import { guessProduct, items, lead, pickExamples, plainLead } from './items.ts';
 
 test('a lead ends with a sentence that ends late, else at a word', () => {
   expect(lead('- One.\n* Two: • three', 40)).toBe('One.\nTwo: three');
   expect(lead('The pump runs. It never stops, ever.', 16)).toBe('The pump runs.');
   expect(lead('No. The pump runs on, and on', 22)).toBe('No. The pump runs on...');
   expect(lead('12345', 5)).toBe('12345');
+});
+
+test('what a mail quotes of the page has neither its marks nor its addresses, and names days as they are read', () => {
+  const body =
+    '## Now\n\n**Two** *cold* rooms, see [the guide](https://quill.example/g) and [Pricing](#Pricing).\n\n---\n> 2 * 3 doors by 2099-01-14';
+  expect(plainLead(body, 200)).toBe('Now\n\nTwo cold rooms, see the guide and Pricing.\n\n2 * 3 doors by Jan 14, 2099');
 });
 
 test('an example of the same industry comes first, and order decides between equals', () => {

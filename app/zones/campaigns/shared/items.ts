@@ -1,8 +1,10 @@
 // A zone's sections as texts that can be weighed, quoted and answered from.
+import { nearDay } from '#book/records/shared/near-day.ts';
 import { isShownToday, isUnwritten, type Block, type BlockRow } from '#zones/hub/shared/blocks.ts';
 import type { PublishedComponent } from '#zones/hub/shared/component.ts';
 import type { ZonePayload } from '#zones/hub/shared/payload.ts';
 import { tabOf, titleOf } from '#zones/hub/shared/tabs.ts';
+import { wordsOnly } from '#zones/reader-page/shared/markdown.ts';
 
 export interface ZoneItem {
   /** Stays the same from publish to publish. */
@@ -77,6 +79,14 @@ export function lead(text: string, most: number): string {
   if (end > most / 2) return head.slice(0, end + 1);
   const blank = head.lastIndexOf(' ');
   return `${head.slice(0, blank < 0 ? most : blank).replace(/[,;:\s]+$/, '')}...`;
+}
+
+/** The beginning of a section's text as a mail or a paper shows it, which knows none of the page's formatting. */
+export function plainLead(source: string, most: number): string {
+  return lead(
+    wordsOnly(source).replace(/\b\d{4}-\d{2}-\d{2}\b/g, (day) => nearDay(day) || day),
+    most,
+  );
 }
 
 const words = (text: string): string[] => text.toLowerCase().match(/[\p{L}\p{N}]{3,}/gu) ?? [];

@@ -117,3 +117,15 @@ export function withoutMarks(text: string): string {
     .replace(/\[([^\]\n]+)\]\(#[^)\n]*\)/g, '$1')
     .replace(/\[([^\]\n]+)\]\(([^)\s]+)\)/g, '$1 ($2)');
 }
+
+/** The words alone, for the few lines of a text that stand elsewhere: no marks, and no addresses behind the links. */
+export function wordsOnly(text: string): string {
+  return text
+    .replace(/^(?:(?:-{3,}|_{3,}|\*{3,})\s*$|#{1,3}\s+|>\s?)/gm, '')
+    .replace(marks, (...found) => {
+      const { code, bold, italic, label, bare } = found.at(-1) as Record<string, string | undefined>;
+      return code ?? bare ?? wordsOnly(bold ?? italic ?? label ?? '');
+    })
+    .replace(/\n{3,}/g, '\n\n')
+    .trim();
+}

@@ -1,5 +1,5 @@
 // The short form of a customer's page, for whoever has to be won over on their side.
-import { items, lead, pickExamples } from '#zones/campaigns/shared/items.ts';
+import { items, lead, pickExamples, plainLead } from '#zones/campaigns/shared/items.ts';
 import { hasAudience, isShownToday, type Block } from '#zones/hub/shared/blocks.ts';
 import type { PublishedComponent } from '#zones/hub/shared/component.ts';
 import { cut, firstOf } from '#zones/hub/shared/cut.ts';
@@ -38,7 +38,7 @@ export function caseKit(payload: ZonePayload, context: Surroundings): CaseKit | 
     .map(({ title, summary }): Point => ({ title: cut(title, 70), text: lead(summary ?? '', 220) }));
   const told = [...ofKind('overview'), ...ofKind('about')]
     .slice(0, 2)
-    .map(({ key, title, source }): Point => ({ title, text: cut(sums[key] || lead(source, 260), 300) }))
+    .map(({ key, title, source }): Point => ({ title, text: cut(sums[key] || plainLead(source, 260), 300) }))
     .filter(({ text }) => text);
   const points = measured.length ? measured.slice(0, 4) : told;
 
@@ -59,7 +59,7 @@ export function caseKit(payload: ZonePayload, context: Surroundings): CaseKit | 
     product: cut(context.product, 80),
     their: cut(payload.companyName, 80),
     seller: { name: cut(context.seller, 80), company: cut(context.company, 80), email: cut(context.email, 120) },
-    why: overview ? cut(sums[overview.key] || lead(overview.source, 320), 360) : '',
+    why: overview ? cut(sums[overview.key] || plainLead(overview.source, 320), 360) : '',
     points,
     pointsTitle: measured.length ? cut(components?.title?.trim() || 'What it changes', 60) : 'What it changes',
     examples,
