@@ -1,11 +1,12 @@
 // How an account's customer zone is read, week by week, for a partner who is on that zone too.
-import { localDay } from '#book/records/shared/calendar-day.ts';
+import { localDay, localDayOf } from '#book/records/shared/calendar-day.ts';
 import { counted } from '#core/shared/counted.ts';
 import { isHousekeeping, type Act } from '#zones/hub/shared/acts.ts';
 import { cut, firstOf } from '#zones/hub/shared/cut.ts';
 import type { Viewer } from '#zones/hub/shared/payload.ts';
 import type { Zone } from '#zones/hub/shared/zone.ts';
 import type { WorkFact } from '#zones/hub/shared/work.ts';
+import { dayText } from '#zones/work-zones/shared/updates.ts';
 import { zoneOf } from './shared-parts.ts';
 
 const most = { weeks: 12, people: 8, pages: 6 };
@@ -140,12 +141,12 @@ export function summaryOf({ activity = [], content = {}, url = '' }: Zone): Zone
     url,
     invited: customers.length,
     came: people.length,
-    first: times[0] ?? '',
-    last: times.at(-1) ?? '',
+    first: localDayOf(times[0] ?? ''),
+    last: localDayOf(times.at(-1) ?? ''),
     tot: tally(acts),
     weeks: weeks.map((w) => ({ w, ...tally(byWeek.get(w) ?? []) })),
     other: acts.filter(({ kind, ref }) => kind === 'view' && !refs.has(ref ?? '')).length,
-    people: people.sort((a, b) => b.last.localeCompare(a.last)),
+    people: people.sort((a, b) => b.last.localeCompare(a.last)).map((one) => ({ ...one, last: localDayOf(one.last) })),
     pages: pages.map(([label, { length }]) => ({ label, n: length })).sort((a, b) => b.n - a.n),
   });
 }
@@ -162,7 +163,7 @@ const told = ({ v, t, d, q }: Counts): string =>
 
 /** As lines of the account's page. */
 export function factsOf({ invited, came, tot, last, weeks, people, pages }: ZoneSummary): WorkFact[] {
-  const recent = weeks.slice(-4).map((week) => `Week of ${week.w}: ${told(week)}`);
+  const recent = weeks.slice(-4).map((week) => `Week of ${dayText(week.w)}: ${told(week)}`);
   return [
     { title: `${came} of ${counted(invited, 'person', 'people')} came to their zone`, text: [told(tot), ...recent].join('\n'), at: last },
     ...people.slice(0, 4).map((one) => ({ title: one.name, text: [one.title, told(one)].filter(Boolean).join(' · '), at: one.last })),
