@@ -6,6 +6,7 @@ import { publishZone, unpublishZone } from '#zones/hub/shared/zone.ts';
 import { erasePerson } from '#team/privacy/shared/privacy.ts';
 import { sendQueued } from '../../../../services/cloud/events/queue.ts';
 import { startWorld } from '../../../../services/cloud/testing.ts';
+import { fails, scriptAi } from '../../../../services/stand-ins/ai.ts';
 import {
   approveMails,
   campaignId,
@@ -16,6 +17,7 @@ import {
   editMail,
   holdMails,
   openSignals,
+  refreshCampaign,
   sendMailNow,
   startCampaign,
   stopCampaign,
@@ -122,6 +124,27 @@ test('a mail greets by the first name, nobody by their address, and writes the i
   expect(textOf(refs['Berg,'])).toContain('Hi Elin,');
   expect(textOf(refs[tom.email])).toContain('Hello,');
   expect(textOf(refs['Berg,'], 'examples')).toContain('Others in IT services were');
+});
+
+test('what a model could not write is written once it can be reached', async () => {
+  await using world = await startWorld(features, ['ann@quill.example']);
+  const [app] = world.installs;
+  const ai = await scriptAi(app, fails.down);
+  await app.store.put('company', { id: 'Comp-1', companyName: 'Marsvik Seafood' });
+  const long = { id: 'b1', kind: 'overview', title: 'Overview', body: 'Coldline watches every cold room. '.repeat(10) };
+  const answer = await app.api(publishZone, { entityId: 'Comp-1', contacts: [elin], blocks: [long] });
+  const id = answer.ok ? answer.id : '';
+  await app.api(startCampaign, { id, productName: 'Coldline' });
+
+  const fit = 'Coldline shows what each room costs, so that the budget for next year rests on your own figures.';
+  ai.say(({ all }) => (all.includes('[b1]') ? { json: { b1: 'It watches the rooms.' } } : fit));
+  await app.api(refreshCampaign, { id });
+  const [{ steps } = { steps: [] }] = Object.values(seriesOf(app, id).tracks);
+  expect(steps[0]?.text).toContain(fit);
+  expect(steps[0]?.text).toContain('Overview: It watches the rooms.');
+  const asked = ai.asked.length;
+  await app.api(refreshCampaign, { id });
+  expect(ai.asked).toHaveLength(asked);
 });
 
 test('the cloud sends what it was handed, gives back what is stopped, and a lost answer sends nothing twice', async () => {

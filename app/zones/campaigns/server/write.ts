@@ -85,7 +85,7 @@ export async function fitFor(app: App, texts: Texts, { productInfo }: World, zon
   const { productName, industry } = texts;
   const key = `${lens}|${keyOf(`v2|${productName}|${industry}`)}`;
   const known = texts.fit[key];
-  if (known !== undefined) return known;
+  if (known) return known;
   if (!productName || !app.use(ai)._aiReady()) return '';
   const prompt = [
     `Write two or three sentences (at most 70 words) to ${readerOf(lens)}${phrase(' at a ', industry, ' business')} on why ${productName} is relevant to them. Frame it around ${LENSES[lens].frame}.`,
@@ -96,7 +96,10 @@ export async function fitFor(app: App, texts: Texts, { productInfo }: World, zon
     `ON THE PAGE: ${pageText(texts).slice(0, 1500)}`,
   ].join('\n');
   const system = 'You write short, specific, factual sales copy for business buyers.';
-  return (texts.fit[key] = tidy(await askAi(app, 'fit', zone, { system, prompt, maxTokens: 220 }), 600));
+  const said = tidy(await askAi(app, 'fit', zone, { system, prompt, maxTokens: 220 }), 600);
+  // A model that was out of reach is asked again with the next writing.
+  if (said) texts.fit[key] = said;
+  return said;
 }
 
 /** What only the notes hold; empty unless the owner reads each mail before it goes. */
