@@ -185,9 +185,9 @@ export async function _rsSharePop(chip: HTMLElement): Promise<void> {
   const reach = await ask(recordReach, { type, id });
   if (!reach.ok) return say('error', 'Shared records', reach.error);
   if (!members.length) await renewed;
-  const { audience, keptOff, paired } = reach;
+  const { audience, keptOff, isForCircle, paired } = reach;
   if (!paired) return removeChips();
-  const now = keptOff || !audience ? 'me' : audience === 'org' ? 'org' : 'some';
+  const now = keptOff ? 'me' : isForCircle ? 'circle' : !audience ? 'me' : audience === 'org' ? 'org' : 'some';
   const person = ({ installId, name, email }: Member): Html =>
     checkbox({ label: name || email, name: 'who', value: installId, checked: Array.isArray(audience) && audience.includes(installId) });
   const line = ([value, label]: (typeof choices)[number]): Html => html`${radio({ label, name: 'reach', value, checked: value === now })}

@@ -6,7 +6,7 @@ import { html, type Html } from '#core/page/html.ts';
 import { button, logoTile, row, sectionHead } from '#core/page/kit.ts';
 import { rememberFolds } from '#core/page/open-folds.ts';
 import { counted } from '#core/shared/counted.ts';
-import { _cfDayOf } from '#book/records/shared/calendar-day.ts';
+import { nearDay } from '#book/records/shared/near-day.ts';
 import { readOffers, settleOffer, type Offered } from '../shared/routes.ts';
 import { _rsPanelRender } from './settings/panel.ts';
 
@@ -18,7 +18,7 @@ function offerRow({ root, label, from, count, at, status }: Offered): Html {
     status === 'ignored'
       ? act('Restore', 'restore')
       : html`${act('Accept', 'accept', false, 'line')}${!from.followed && act('Accept and follow', 'accept', true)}${act('Park', 'ignore')}`;
-  return row({ mark: logoTile({ name: label }), title: label, detail: more, figure: _cfDayOf(at), actions: answers });
+  return row({ mark: logoTile({ name: label }), title: label, detail: more, figure: nearDay(at), actions: answers });
 }
 
 /** Draws them into their place on the page, which takes no room while there are none. */

@@ -5,7 +5,9 @@ import { html, type Html } from '#core/page/html.ts';
 import { button, chip, empty, row, sectionHead, tryAgain } from '#core/page/kit.ts';
 import { lateRows } from '#core/page/late-rows.ts';
 import type { HistoryRow } from '#book/notes/shared/row.ts';
+import { readAmount } from '#book/records/shared/field-format.ts';
 import { nearDay } from '#book/records/shared/near-day.ts';
+import { fullMoney } from '#book/records/shared/short-money.ts';
 import { adoptContact, saveSyncSettings, subscribe, syncStatus, teamOnAccount, type Teammate, type TeamNews } from '../shared/routes.ts';
 import { _rsBootStatus, _rsIsPaired } from './chips.ts';
 
@@ -54,14 +56,15 @@ function contactRow({ eid, entityRef, payload, who, mine }: TeamNews): Html {
 }
 
 function told({ kind, entityRef: { name, email }, payload }: TeamNews): string {
-  const { from, to, stage, amount, status, title, body } = payload;
+  const { from, to, stage, status, title, body } = payload;
+  const amount = readAmount(payload['amount']);
   switch (kind) {
     case 'note':
       return text(body) || text(payload['aiEvaluation']);
     case 'contact_new':
       return `Added contact ${name || email}${title ? ` — ${text(title)}` : ''}`;
     case 'opp_new':
-      return `New opportunity ${name}${stage ? ` — ${text(stage)}` : ''}${amount ? ` · ${text(amount)}` : ''}`;
+      return `New opportunity ${name}${stage ? ` — ${text(stage)}` : ''}${amount ? ` · ${fullMoney(amount)}` : ''}`;
     case 'stage_change':
       return `${name || 'Deal'} moved ${text(from) || '?'} → ${text(to) || '?'}`;
     case 'stop_signal':

@@ -46,6 +46,13 @@ test('who may get a record is asked at once, also while the network hangs; who h
   served.answers['/api/recsync/status'] = status;
 });
 
+test('an account that goes to the user’s circle says so, and not who is in that for now', async () => {
+  await on._rsBootStatus();
+  await chipFor({ audience: ['inst_b'], isForCircle: true, labels: ['Ben'] });
+  await on._rsSharePop(document.querySelector('button')!);
+  expect(document.querySelector<HTMLInputElement>('[name=reach]:checked')?.value).toBe('circle');
+});
+
 test('not to follow one of all follows the others, and to follow the last one follows everyone', async () => {
   const sent = (): unknown => served.asked.findLast(({ path }) => path === '/api/recsync/config')?.body;
   served.answers['/api/recsync/config'] = { ok: true };

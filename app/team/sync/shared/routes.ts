@@ -70,6 +70,8 @@ export interface Reach {
   paired: boolean;
   keptOff: boolean;
   audience: 'org' | string[] | null;
+  /** It goes to the user's circle, whoever is in that by then. */
+  isForCircle: boolean;
   /** The names of the installs reached. */
   labels: string[];
   /** The colleague it came from. */
