@@ -10,7 +10,7 @@ import { textOf } from '#book/notes/shared/note.ts';
 import { displayName } from '#book/records/shared/record-name.ts';
 import { standing, type TeamEntry } from '../shared/journal.ts';
 import type { Teammate, TeamNews } from '../shared/routes.ts';
-import { _rsRootOf, nameOfAccount } from './accounts.ts';
+import { _rsRootOf, isAccount, nameOfAccount } from './accounts.ts';
 import { teammates as directory } from './door.ts';
 import { accountKey } from './journal/cycles.ts';
 import { longestBody } from './journal/journal.ts';
@@ -26,13 +26,15 @@ async function newsOf(app: App, companyId: string): Promise<TeamEntry[]> {
 
 /** What colleagues told of an account is found by its name, so it takes a new one along, and goes to the one that it was merged into. */
 export async function followAccountName({ store }: App, { action, table, record, previous, into = '' }: Write): Promise<void> {
-  if (table !== 'company') return;
-  const versions = action === 'delete' ? [record, store.get('company', into)] : [previous, record];
-  const [before, now] = versions.map((company) => accountKey(company ? displayName('company', company) : '')) as [string, string];
+  if (!isAccount(table)) return;
+  const versions = action === 'delete' ? [record, store.get(table, into)] : [previous, record];
+  const [before, now] = versions.map((account) => accountKey(account ? displayName(table, account) : '')) as [string, string];
   if (!before || !now || before === now) return;
   // Another account may go by the old name still.
-  if ((await store.findLiteSoon('company', ['companyName'])).some(({ companyName }) => accountKey(String(companyName ?? '')) === before))
-    return;
+  for (const type of ['company', 'partner'] as const) {
+    const rows = await store.findLiteSoon(type, ['companyName', 'name']);
+    if (rows.some((row) => accountKey(displayName(type, row)) === before)) return;
+  }
   for (const { id } of await store.find('corp_journal', { account: before })) await store.patch('corp_journal', id, { account: now });
 }
 

@@ -7,6 +7,7 @@ import type { JournalEntry, TeamEntry } from '../../shared/journal.ts';
 import type { TeamItem } from '../../shared/streams.ts';
 import type { Cycle, TeamJournal } from '../door.ts';
 import { decode } from '../open-sealed.ts';
+import { nameOfAccount } from '../accounts.ts';
 import { newsFor } from '../records/outgoing.ts';
 import { oneAtATime, teamRelay } from '../relay.ts';
 import type { Opened } from '../seal.ts';
@@ -76,7 +77,15 @@ export function makeTeamJournal(app: App): TeamJournal {
     // Of an account that was deleted since, only the hub and the managers hear.
     const aud = isWithdrawal ? 'org' : account ? newsFor(app, account) : [];
     if (!aud || (!isWithdrawal && account?.record.teamSyncOff) || isKeptOff(app, about)) return null;
-    const ct = await use(teamRelay).sealFor(aud, { kind, authorEmail, entityRef: isWithdrawal ? {} : entityRef, payload, side });
+    // It may have got another name since, or was merged: readers find its news by that.
+    const company = (account && nameOfAccount(app, account.record.id)) || entityRef.company;
+    const ct = await use(teamRelay).sealFor(aud, {
+      kind,
+      authorEmail,
+      entityRef: isWithdrawal ? {} : { ...entityRef, company },
+      payload,
+      side,
+    });
     return { id: eid, t, ct: ct ?? '' };
   }
 
