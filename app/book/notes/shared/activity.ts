@@ -143,6 +143,16 @@ export function isAmongUs({ internal, activityType, type }: Partial<Activity>): 
   return Boolean(internal) || /internal/i.test(activityType || type || '');
 }
 
+/** What somebody wrote of a call's or meeting's outcome; a word that only marks it as done is none. */
+export function outcomeOf({ outcome }: { outcome?: unknown }): string {
+  const said = typeof outcome === 'string' ? outcome.trim() : '';
+  return /^(?:held|done)$/i.test(said) ? '' : said;
+}
+/** What is written of a call or meeting that was held. The notes on an invitation are what it said beforehand. */
+export function recapOf({ outcome, notes, icsUid }: Partial<Activity>): string {
+  return outcomeOf({ outcome }) || (icsUid ? '' : (notes ?? '').trim());
+}
+
 declare module '#core/shared/records.ts' {
   interface RecordTypes {
     activity: Activity;

@@ -1,4 +1,6 @@
 // The team's calls and meetings as one list without doubles, whether they were recorded, noted or only logged as done.
+import { outcomeOf } from '#book/notes/shared/activity.ts';
+import { _isMeetingType } from '#day/calendar/shared/activity-types.ts';
 import type { TeamEntry } from '#team/sync/shared/journal.ts';
 import { metrics, type Metric } from './reps.ts';
 
@@ -146,7 +148,7 @@ export function fullRead(base: string, parts: Partial<NoteParts>, hasSections = 
 }
 
 export function typeOf(title: string, hint = ''): CallType {
-  if (/meeting|demo/i.test(hint)) return 'meeting';
+  if (_isMeetingType(hint)) return 'meeting';
   if (/call/i.test(hint)) return 'call';
   return /\b(?:meeting|demo|workshop|discovery|review|qbr|kick-?off|onsite)\b/i.test(title) ? 'meeting' : 'call';
 }
@@ -182,16 +184,16 @@ export function row(source: CallSource): CallRow {
 export function sourceOf({ kind, entityRef, payload, t, installId, eid, authorEmail }: TeamEntry, rep: string): CallSource | undefined {
   const name = entityRef.name ?? '';
   const of = { rep, installId, at: t, company: entityRef.company ?? '', eid, repEmail: authorEmail };
-  const { title, noteType = '', activityType = '', subject, outcome } = payload as Partial<Record<string, string>>;
+  const { title, noteType = '', activityType = '', subject } = payload as Partial<Record<string, string>>;
   if (kind === 'call_summary') {
     const called = name || title || 'Call';
     return { ...payload, ...of, title: called, type: typeOf(called, text(payload['kind'])) };
   }
   if (kind === 'activity') {
-    const isMeeting = /meeting|demo/i.test(activityType);
+    const isMeeting = _isMeetingType(activityType);
     if (/internal/i.test(activityType) || (!isMeeting && !/call/i.test(activityType))) return undefined;
     const type = isMeeting ? 'meeting' : 'call';
-    return { ...of, type, title: subject || name || (isMeeting ? 'Meeting' : 'Call'), summary: outcome ?? '', logged: true };
+    return { ...of, type, title: subject || name || (isMeeting ? 'Meeting' : 'Call'), summary: outcomeOf(payload), logged: true };
   }
   const type = noteType.toLowerCase();
   if (kind !== 'note' || (type !== 'meeting' && type !== 'call') || !text(payload['aiEvaluation'])) return undefined;

@@ -125,6 +125,8 @@ test('a call is told from a meeting by its type, else by its title', () => {
     type: 'meeting',
     logged: true,
   });
+  const visit = { activityType: 'onsite', subject: 'Cold rooms', outcome: 'held' };
+  expect(fromJournal(entry('activity', { payload: visit }), 'Ben')).toMatchObject({ type: 'meeting', summary: '' });
   expect(fromJournal(entry('note', { payload: { noteType: 'Meeting', aiEvaluation: '' } }), 'Ben')).toBeUndefined();
   expect(fromJournal(entry('email_out'), 'Ben')).toBeUndefined();
 });

@@ -1,5 +1,6 @@
 // Which logged activities count as work done, and when that was.
 import { isAmongUs, type Activity } from '#book/notes/shared/activity.ts';
+import { _isMeetingType } from '#day/calendar/shared/activity-types.ts';
 import { ms } from './values.ts';
 
 /** The fields of an activity that tell whether and when it was done, and by whom. */
@@ -23,7 +24,7 @@ export function _tsIsCallActivity(activity: Partial<Activity> | null | undefined
   return Boolean(activity && !isAmongUs(activity) && isDone(activity)) && /call/i.test(activity!.activityType || activity!.type || '');
 }
 export const isMeetingActivity = (activity: Partial<Activity>): boolean =>
-  isDone(activity) && !isAmongUs(activity) && /meeting|demo/i.test(activity.activityType || activity.type || '');
+  isDone(activity) && !isAmongUs(activity) && _isMeetingType(activity.activityType || activity.type || '');
 
 export const activityTime = ({ meetingStart, completedAt, date, dueDate, createdAt }: Activity): number =>
   ms(meetingStart || completedAt || date || dueDate || createdAt);

@@ -1,7 +1,7 @@
 // The user's own calls and meetings: recorded, noted, or logged as done.
 import type { App } from '#core/server/app.ts';
 import { eachInSteps } from '#core/server/pause.ts';
-import type { Activity } from '#book/notes/shared/activity.ts';
+import { recapOf, type Activity } from '#book/notes/shared/activity.ts';
 import { textOf, type Note } from '#book/notes/shared/note.ts';
 import { noteParts, oneMeeting, team, typeOf, type CallSource } from '../../shared/calls.ts';
 import type { Window } from '../../shared/windows.ts';
@@ -38,14 +38,14 @@ async function loggedCalls({ store }: App, window: Window, filed: FiledUnder, { 
   await eachInSteps(held, (id) => {
     const activity = store.get('activity', id);
     if (!activity || !isTold(activity)) return;
-    const { subject, title, outcome, notes, meetingDurationMin = 0, transcriptId } = activity;
+    const { subject, title, meetingDurationMin = 0, transcriptId } = activity;
     const type = isMeetingActivity(activity) ? 'meeting' : 'call';
     calls.push({
       ...filed(activity),
       at: activityTime(activity),
       title: subject || title || (type === 'meeting' ? 'Meeting' : 'Call'),
       type,
-      summary: outcome && !/^(?:held|done)$/i.test(outcome) ? outcome : (notes ?? ''),
+      summary: recapOf(activity),
       durationMs: meetingDurationMin * 60_000,
       ...(transcriptId && { transcriptId }),
       logged: true,

@@ -8,7 +8,7 @@ import { installIdentity } from '#frame/security/server/door.ts';
 import { updateStatus } from '#book/contacts/shared/contact-routes.ts';
 import { queueWorker, whyNoMail } from '#outreach/sequences/server/door.ts';
 import { teamMail } from '#outreach/tracking/server/door.ts';
-import type { JournalEntry, TeamEntry } from '../../shared/journal.ts';
+import { standing, type JournalEntry, type TeamEntry } from '../../shared/journal.ts';
 import { adoptContact } from '../../shared/routes.ts';
 import { teamJournal } from '../door.ts';
 import { teamOn } from '../on-account.ts';
@@ -209,6 +209,46 @@ test('a note that is deleted goes from whoever was told of it, also where they h
     await ann.store.remove('note', id);
     expect(await toldAfter()).not.toContain('note');
   }
+});
+
+test('a call is told with what was written of it, and no more once it is deleted', async () => {
+  const app = await start();
+  const { store } = app;
+  const done = { status: 'done', companyId: 'Comp-1' };
+  await store.put('activity', { id: 'Call', activityType: 'call', subject: 'Call', notes: 'They want 12 loggers', ...done });
+  await store.put('activity', {
+    id: 'Visit',
+    activityType: 'onsite',
+    outcome: 'held',
+    notes: 'Join the video call',
+    icsUid: 'u1',
+    ...done,
+  });
+  await store.put('activity', { id: 'Task', activityType: 'task', notes: 'Ask Kim first', ...done });
+  const told = (await written(app)).filter(({ kind }) => kind === 'activity');
+  expect(told.map(({ payload }) => payload['outcome'])).toEqual(['They want 12 loggers', '', '']);
+  await store.remove('activity', 'Call');
+  expect(standing(await written(app)).slice(1)).toEqual(told.slice(1));
+});
+
+test('an account’s page tells what colleagues did there under an earlier name, be it a partner', async () => {
+  await using team = await startTeam(['ann@quill.example', 'ben@quill.example']);
+  const [ann, ben] = team.installs;
+  await ann.store.put('company', { id: 'Comp-1', companyName: 'Harbor', space: 'work' });
+  await ann.store.put('partner', { id: 'Partner-1', name: 'Ally', space: 'work' });
+  await exchange(ann, ben);
+  await ben.store.put('note', { id: 'Note-1', text: 'They buy', companyId: 'Comp-1' });
+  await ben.store.put('note', { id: 'Note-2', text: 'They sell', entityType: 'partner', entityId: 'Partner-1' });
+  await written(ben);
+  // News leaves every hour.
+  await ann.store.patch('company', 'Comp-1', { companyName: 'Harbor Freight', name: 'Harbor Freight' });
+  await exchange(ann, ben);
+  await ben.use(teamJournal).push();
+  await ann.use(teamJournal)._tsCorpCycle();
+  await ann.store.patch('partner', 'Partner-1', { name: 'Ally & Co.' });
+  await written(ann);
+  for (const [type, id] of [['company', 'Comp-1'] as const, ['partner', 'Partner-1'] as const])
+    expect((await teamOn(ann, tableName(type), id)).news).toMatchObject([{ kind: 'note', who: 'Ben' }]);
 });
 
 test('an opt-out that one install records stops the other’s queued mail, also to somebody who comes on file later', async () => {

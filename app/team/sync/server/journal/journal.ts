@@ -8,10 +8,11 @@ import { tableName } from '#core/shared/records.ts';
 import { accountWith } from '#book/companies/server/door.ts';
 import { hasOptedOut, isOptedOut } from '#book/contacts/shared/contact-status.ts';
 import type { Transcript } from '#book/memory/shared/transcript.ts';
-import { isAmongUs } from '#book/notes/shared/activity.ts';
+import { isAmongUs, recapOf } from '#book/notes/shared/activity.ts';
 import { textOf, type Note } from '#book/notes/shared/note.ts';
 import { afterReview } from '#book/records/server/door.ts';
 import { displayName } from '#book/records/shared/record-name.ts';
+import { _isMeetingType } from '#day/calendar/shared/activity-types.ts';
 import type { SendDescription } from '#outreach/tracking/server/door.ts';
 import { _doNotContact } from '#outreach/sequences/shared/do-not-contact.ts';
 import { keptHere, type EntryAbout, type EntryKind, type JournalEntry } from '../../shared/journal.ts';
@@ -89,6 +90,7 @@ function isTold(app: App, companyId: string): boolean {
   return Boolean(account && !account.record.teamSyncOff && newsFor(app, account));
 }
 
+const longestRecap = 1200;
 const cut = (text: unknown, most: number): string => String(text ?? '').slice(0, most);
 const cutAll = (list: unknown, items: number, each: number): string[] =>
   (Array.isArray(list) ? list : []).slice(0, items).map((item) => cut(typeof item === 'object' ? textIn(item) : item, each));
@@ -124,7 +126,7 @@ export async function _tsJournalCall(app: App, call: Transcript): Promise<void> 
   if (!isTold(app, companyId) || isKeptOff(app, call.id)) return;
   if ((await app.store.find('journal', { about: call.id })).some(({ kind }) => kind === 'call_summary')) return;
   const payload = {
-    summary: cut(call.summary, 1200),
+    summary: cut(call.summary, longestRecap),
     durationMs: Number(call.durationMs) || 0,
     participants: cutAll(call.participants, 12, 80).filter(Boolean),
     nextSteps: cutAll(call.next_steps, 6, 200),
@@ -190,17 +192,23 @@ function eventsOf({ table, record, previous }: Write): Told[] {
   if (record['readerName'] || record['sentBy']) return [];
   if (table === 'note') return previous || record['system'] || record['imported'] ? [] : [noteEntry(record)];
   if (table !== 'activity' || isOwnTask(table, record) || (previous && !isOwnTask(table, previous))) return [];
-  const { activityType, type = '', subject = '', title = subject, outcome = '' } = record as Record<string, string | undefined>;
-  return isAmongUs(record)
-    ? []
-    : [{ kind: 'activity', name: subject || title, payload: { activityType: activityType || type, subject: subject || title, outcome } }];
+  if (isAmongUs(record)) return [];
+  const { type = '', subject = '', title = subject, outcome = '' } = record as Record<string, string | undefined>;
+  const activityType = String(record['activityType'] || type);
+  const isTalk = /call/i.test(activityType) || _isMeetingType(activityType);
+  const said = isTalk ? cut(recapOf(record), longestRecap) : outcome;
+  return [{ kind: 'activity', name: subject || title, payload: { activityType, subject: subject || title, outcome: said } }];
 }
 
 const evaluatedWithinMs = 24 * 3_600_000;
 
-const withdrawn: { readonly [table: string]: readonly string[] } = { note: ['note'], opportunity: ['opp_new', 'stage_change'] };
+const withdrawn: { readonly [table: string]: readonly string[] } = {
+  note: ['note'],
+  activity: ['activity'],
+  opportunity: ['opp_new', 'stage_change'],
+};
 
-/** The entries of a note or deal that is gone, or of a note that an AI has read since, are withdrawn. */
+/** The entries of a note, a call or a deal that is gone, or of a note that an AI has read since, are withdrawn. */
 async function withdraw(app: App, table: string, id: string, companyId: string, sinceMs = 0, isReplaced = false): Promise<boolean> {
   const kinds = withdrawn[table] ?? [];
   const told = kinds.length ? await app.store.find('journal', { about: id }) : [];
@@ -238,7 +246,7 @@ export async function _tsJournalFromWrite(app: App, written: Write): Promise<voi
   const { action, table, record, previous, actor } = write;
   if (actor === 'privacy' || write.reason === leftOrganization || (actor === 'sync' && action !== 'delete')) return;
   const companyId = accountOf(app, table, record);
-  // Nobody is told of a deal that was made by mistake.
+  // Nobody is told of a deal or a call that was put in by mistake.
   if (action === 'delete') return void (await withdraw(app, table, record.id, companyId, 0, table !== 'note'));
   const isRead = table === 'note' && previous && record['aiEvaluation'] && !previous['aiEvaluation'];
   const events = isRead ? [noteEntry(record)] : eventsOf((await isNewToTeam(app, write)) ? { ...write, previous: undefined } : write);
