@@ -49,7 +49,7 @@ const shown = {
     state: ['companyState', 'state'],
     owner: ['owner', 'accountOwner'],
   },
-  contact: { email: ['email'], phone: ['phone', 'mobile'], title: ['jobTitle', 'title'], company: ['company'] },
+  contact: { email: ['email'], phone: ['phone', 'mobile', 'directPhone', 'workPhone'], title: ['jobTitle', 'title'], company: ['company'] },
 };
 
 /** A phone's list may be older than a merge. */

@@ -86,7 +86,7 @@ test('a code pairs one phone, once; its token brings the sealed accounts until i
 
 test('what a phone sends again after a lost answer is one note and one edit, also on a record that was merged meanwhile', async () => {
   await using app = await startBook();
-  await app.store.put('contact', { id: 'dana-2', firstName: 'Dana', lastName: 'Whit', companyId: 'harbor' });
+  await app.store.put('contact', { id: 'dana-2', firstName: 'Dana', lastName: 'Whit', companyId: 'harbor', directPhone: '555' });
   await app.use(merges).merge({ type: 'contact', keepId: 'dana', mergeIds: ['dana-2'] });
   const note = { type: 'contact', id: 'dana-2', text: 'Wants a quote.', key: 'k'.repeat(32) } as const;
   await app.store.put('note', {
@@ -100,10 +100,11 @@ test('what a phone sends again after a lost answer is one note and one edit, als
   const answers = [await app.api(nearNote, note), await app.api(nearNote, note)];
   expect(answers[1]).toEqual(answers[0]);
   const [carried] = (await buildBundle(app, ['harbor'])).accounts;
+  expect(carried?.contacts).toMatchObject([{ phone: '555' }]);
   const texts = carried?.notes.map(({ text }) => text);
   expect([texts?.at(0), texts?.at(-1)]).toEqual(['Wants a quote.', 'Met.']);
   expect(await app.api(nearRecord, { type: 'contact', id: 'dana-2' })).toMatchObject({
-    rec: { id: 'dana' },
+    rec: { id: 'dana', phone: '555' },
     notes: [{ text: note.text }, { system: true }, { at: new Date('2026-11-05T00:00').toISOString() }],
   });
   expect(await app.store.find('note', { source: 'mobile' })).toHaveLength(1);

@@ -20,7 +20,7 @@ import {
 import { isStopped, takesPart } from '../shared/room-rules.ts';
 import type { SharedRoom } from '../shared/share-routes.ts';
 import { _transportActive } from '../shared/transport-settings.ts';
-import { plainAddress, type TransportRecord } from '../shared/transport.ts';
+import { plainAddress, typedAddress, type TransportRecord } from '../shared/transport.ts';
 import { transport, type TransportKind } from './door.ts';
 import { myAddress, needTransport, sendTo } from './rooms/delivery.ts';
 
@@ -107,7 +107,7 @@ async function teammate(app: App, address: string): Promise<{ name: string } | u
 }
 
 export async function connect(app: App, toEmail: string, name = ''): Promise<Requested> {
-  const address = plainAddress(toEmail);
+  const address = typedAddress(toEmail);
   if (!isFullAddress(address)) throw new Refusal('Enter a whole email address.');
   if (address === myAddress(app)) throw new Refusal('That is your own address.');
   const colleague = await teammate(app, address);

@@ -1,3 +1,4 @@
+import { everyAddress } from '#core/shared/header-addresses.ts';
 import type { BaseRecord } from '#core/shared/records.ts';
 
 /** A sealed payload; every byte string is in base64. */
@@ -72,4 +73,10 @@ declare module '#core/shared/records.ts' {
 
 export function plainAddress(email: unknown): string {
   return typeof email === 'string' ? email.trim().toLowerCase() : '';
+}
+
+/** The one address that was typed, or copied with its name as mail programs write it. */
+export function typedAddress(text: string): string {
+  const [only, another] = new Set(text.toLowerCase().match(everyAddress));
+  return only && !another ? only : plainAddress(text);
 }

@@ -78,7 +78,12 @@ async function bundleAccount(app: App, company: AnyRecord): Promise<BundledAccou
     company: lineOf(company, 'companyUrl companyPhone companyIndustry companyAddress companyCity companyState', {
       name: displayName('company', company),
     }),
-    contacts: contacts.map((contact) => lineOf(contact, 'email phone mobile jobTitle', { name: personName(contact) })),
+    contacts: contacts.map((contact) =>
+      lineOf(contact, 'email mobile jobTitle', {
+        name: personName(contact),
+        phone: firstText(contact, 'phone', 'directPhone', 'workPhone'),
+      }),
+    ),
     deals: (await rowsOf('opportunity', false)).map((deal) => lineOf(deal, 'name stage amount closeDate nextStep')),
     notes: latestFirst(await rowsOf('note'), 'date', 'createdAt').map((note) =>
       lineOf(note, 'date title contactId', { text: firstText(note, 'text', 'content', 'body').slice(0, 6000) }),

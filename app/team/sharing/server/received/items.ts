@@ -11,7 +11,7 @@ import { firstText } from '#book/records/shared/first-text.ts';
 import { recordSync } from '#team/sync/server/door.ts';
 import { _shareProjectPayload } from '../../shared/payload.ts';
 import { acceptItem, createShare, dismissShare, shareInbox, takeBackShares, type ReceivedShare } from '../../shared/received.ts';
-import { plainAddress, type TransportRecord } from '../../shared/transport.ts';
+import { plainAddress, typedAddress, type TransportRecord } from '../../shared/transport.ts';
 import { connectWithSender } from '../connections.ts';
 import { transport, type TransportKind } from '../door.ts';
 import { needTransport, nowText } from '../rooms/delivery.ts';
@@ -78,7 +78,7 @@ export const answerReceived: Answered[] = [
   answer(
     createShare,
     z.object({
-      toEmail: z.string().transform(plainAddress),
+      toEmail: z.string().transform(typedAddress),
       entityType: z.string(),
       entityId: z.string().default(''),
       entityLabel: z.string().default(''),

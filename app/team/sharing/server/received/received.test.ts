@@ -145,7 +145,7 @@ test('a record that goes by its id is whole, but for what its owner’s side thi
   await takeIn(ann, ben);
   await ann.store.put('company', { id: 'mars', companyName: 'Marsvik', companyPhone: '555', rating: 'secret' });
   const item = { entityType: 'company', entityId: 'mars', entityLabel: 'Marsvik', payload: null };
-  await askSelf(ann, createShare, { ...item, toEmail: benAt });
+  await askSelf(ann, createShare, { ...item, toEmail: `Ben Harbor <${benAt}>` });
   const [share] = (await askSelf(ben, shareInbox, {})).items;
   await ann.store.put('contact', { id: 'ida', name: 'Ida', companyId: 'mars' });
   await askSelf(ann, createShare, { ...item, entityType: 'contact', entityId: 'ida', toEmail: benAt });
@@ -233,7 +233,7 @@ test('two people connect, talk, part and connect again; an acceptance that nobod
   const [ann, ben, cy] = world.installs;
   await takeIn(ann, ben, cy);
   await cy.use(transport).shareHubPush({ kind: 'connect_accept', id: 'c', toEmail: benAt });
-  expect(await ann.api(requestConnection, { toEmail: benAt.toUpperCase() })).toEqual({ ok: true, sent: true });
+  expect(await ann.api(requestConnection, { toEmail: `Ben <${benAt.toUpperCase()}>` })).toEqual({ ok: true, sent: true });
   await takeIn(ben);
   expect(await ben.api(syncConnections, {})).toMatchObject({ accepted: [], pendingIn: [{ withEmail: annAt, withName: 'Ann' }] });
   const { roomId } = await askSelf(ben, acceptConnection, { fromEmail: annAt });
