@@ -21,6 +21,7 @@ test('companies and people are found by whole words, addresses and numbers, and 
     'Jo Art: lead',
     'ВОЛГА: volga',
   ]);
+  expect(await named('Ann ONeil')).toEqual(['Ann ONeil: ann']);
   const names = await app.use(nameIndex)();
   const found = [names.withAddress(' ANN@harlow.example'), names.withAddress('joann@harlow.example'), names.withPhone('5035550148')];
   expect(found.map((people) => people.map(({ id }) => id))).toEqual([['ann', 'lead'], [], ['ann']]);

@@ -1,5 +1,5 @@
 import type { App } from '#core/server/app.ts';
-import { unaccented } from '#core/shared/searched.ts';
+import { spelledOut, unaccented } from '#core/shared/searched.ts';
 import { LargeMap } from '#core/server/large-map.ts';
 import { isTouched, keptInStep, type Follower } from '#core/server/perf/table-watch.ts';
 import type { Lite, Store, Write } from '#core/server/store.ts';
@@ -44,9 +44,11 @@ const named: Keys = {
       const keys = [nameKey(name), nameKey(_coNameCanon(name))].filter(Boolean);
       return new Set([...keys, ...keys.map(firstWordKey)]);
     }
-    const name = nameKey(firstText(row, 'name') || held('firstName', 'lastName').join(' '));
+    const written = firstText(row, 'name') || held('firstName', 'lastName').join(' ');
+    // Some write Jose OBrien, and Juergen for Jürgen.
+    const [name = '', ...others] = [written, ...spelledOut(written).split('\n')].map(nameKey);
     return new Set([
-      ...(name.includes(' ') ? [name] : []),
+      ...[name, ...others].filter((one) => one.includes(' ')),
       ...(name && type === 'contact' ? [firstWordKey(name)] : []),
       ...held(...phones)
         .flatMap(eachNumber)

@@ -243,7 +243,8 @@ test('an edit lands only where nothing moved underneath, and a deal takes only w
 
 test('free text finds its record in any script, and nothing where it names none', async () => {
   await using app = await startBook();
-  const found = { 'dana whit': 'dana', 'x@harborfoods.example': 'harbor', 'HARBOR foods': 'harbor', 東京商事: 'tokyo' };
+  await app.store.put('partner', { id: 'cold', name: 'Coldline' });
+  const found = { coldline: 'cold', 'dana whit': 'dana', 'x@harborfoods.example': 'harbor', 'HARBOR foods': 'harbor', 東京商事: 'tokyo' };
   for (const [text, id] of Object.entries(found)) expect(await _mobileResolveEntity(app, text)).toMatchObject({ id });
   for (const text of ['大阪商事', '—', 'x@foods.example']) expect(await _mobileResolveEntity(app, text)).toBeUndefined();
 });

@@ -44,7 +44,9 @@ export async function _mobileResolveEntity(app: App, given: string): Promise<Tar
   if (!letters(text)) return undefined;
   const [contactId] = await contactsCalled(app, text);
   if (contactId) return { type: 'contact', id: contactId };
-  const id = await (isAddress(text) ? _mobileResolveCompany(app, '', text) : _mobileResolveCompany(app, text));
+  const id = isAddress(text)
+    ? await _mobileResolveCompany(app, '', text)
+    : ((await _mobileResolveCompany(app, text)) ?? (await partnerIndex(app.store)).named(text));
   return id ? { type: 'company', id } : undefined;
 }
 
