@@ -98,7 +98,7 @@ function needed(value: string | undefined, sentence: string = 'Write something f
 const homesOf = ({ listings = [], fits = [] }: ZonePayload): { id: string; label: string }[] => [...listings, ...fits];
 
 /** Who starred each home of a buyers' page and who asked to see it: the last word of each reader counts. */
-function homeMarksOf(cloud: Cloud, { room, ref }: Reader): RoomState['homeMarks'] {
+export function homeMarksOf(cloud: Cloud, { room, ref }: Reader): RoomState['homeMarks'] {
   const marks: NonNullable<RoomState['homeMarks']> = {};
   const last = new Map(
     latestActs(cloud, room, ['star', 'see', 'hide'], 2000).map((act) => [`${act.kind} ${act.about} ${act.ref ?? act.name}`, act] as const),

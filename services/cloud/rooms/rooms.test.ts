@@ -210,12 +210,16 @@ test('a subscriber hears of a new build until they leave, and a mailed zone hold
     { kind: 'section', body: 'For all' },
     { kind: 'section', body: 'For Elin', audIds: ['Cont-1'] },
     { kind: 'section', body: 'For later', showFrom: '2999-01-01' },
+    { kind: 'about', name: 'Quill', blurb: 'We build cold rooms.' },
+    { kind: 'schedule', calUrl: 'https://meet.example/ann' },
+    { kind: 'updates', rows: [{ label: '2026-03-04 · ' }] },
     { kind: 'qa', rows: [{ q: 'For later too?', a: 'Yes' }], showFrom: '2999-01-01' },
   ];
   const { id, ref, ask } = await publishTestZone(app, { blocks, qa: [{ q: 'For later too?', a: 'Yes' }] });
   await ask('roomEmailMe', { email: 'bo@marsvik.example', scope: 'room' });
   expect(lastMail(world).text).toContain('For all');
-  expect(lastMail(world).text).not.toMatch(/For (?:Elin|later)/);
+  expect(lastMail(world).text).toContain(String.raw`ABOUT US\nQuill\nWe build cold rooms.\n\nSCHEDULE\nhttps://meet.example/ann\n`);
+  expect(lastMail(world).text).not.toMatch(/For (?:Elin|later)|UPDATES/);
   expect(await ask('roomPushKey')).toMatchObject({ enabled: true, key: expect.stringMatching(/^[\w-]{87}$/) });
   expect(await ask('roomPushSubscribe', { sub: { endpoint: 'https://127.0.0.1/push', keys: { p256dh: 'a', auth: 'b' } } })).toMatchObject({
     ok: false,

@@ -6,7 +6,7 @@ import { subscribedMark } from '#zones/reader-page/shared/links.ts';
 import { forAnyone, operation, Refusal, type Cloud, type Endpoint } from '../cloud.ts';
 import { forReaders, liveRoom, type Reader } from './gate.ts';
 import { leaveLine, leavePath, linkFor, mailReader, pushKeys, titleOf } from './notices.ts';
-import { conversationOf } from './readers.ts';
+import { conversationOf, homeMarksOf } from './readers.ts';
 import { cutTo, functionPath, mailAddress, payloadOf, randomHex } from './room.ts';
 import { qaText, zoneText } from './zone-text.ts';
 
@@ -43,11 +43,13 @@ async function subscribe({ email }: { email: string }, cloud: Cloud, reader: Rea
 async function emailMe({ email, scope }: { email: string; scope: string }, cloud: Cloud, reader: Reader): Promise<object> {
   const { room, viewer } = reader;
   const payload = payloadOf(cloud, room);
+  const marks = homeMarksOf(cloud, reader);
+  const fits = payload.fits?.filter(({ id }) => !marks?.[id]?.iHid);
   const qa = qaText(payload, conversationOf(cloud, room), viewer);
   const [subject, parts] =
     scope === 'qa'
       ? [`Questions & answers: ${titleOf(payload)}`, [qa || 'Nobody has asked a question yet.']]
-      : [titleOf(payload), [zoneText(payload, viewer), qa]];
+      : [titleOf(payload), [zoneText({ ...payload, fits }, viewer), qa]];
   await mailReader(cloud, room, {
     to: email,
     subject,

@@ -1,29 +1,72 @@
 // A zone as plain text, for a mail.
+import type { HomeCard } from '#packs/homes/shared/home-card.ts';
+import '#packs/homes/shared/zone-payload.ts';
 import { isShownTo, rowsShownTo, type Block, type BlockRow } from '#zones/hub/shared/blocks.ts';
+import type { PublishedComponent, ShownBrief } from '#zones/hub/shared/component.ts';
 import type { RoomState } from '#zones/hub/shared/operations.ts';
 import type { QaEntry, Viewer, ZonePayload } from '#zones/hub/shared/payload.ts';
+import { titleOf } from '#zones/hub/shared/tabs.ts';
 import { withoutMarks } from '#zones/reader-page/shared/markdown.ts';
 
 const joined = (parts: unknown[], between: string): string => parts.filter((part) => typeof part === 'string' && part).join(between);
+const begun = /^\d{4}-\d\d-\d\d ·\s*$/;
 
 function rowLine({ label, item, headline, price, due, note, blurb, url }: BlockRow): string {
   const line = joined([label, item, headline, price, due, note, blurb, url?.startsWith('http') && url], ' · ');
-  return line && `- ${line}`;
+  return line && !begun.test(line) ? `- ${line}` : '';
 }
 
-function blockText({ title, note, body, rows = [], calls = [] }: Block): string {
-  const text = joined([note, body, ...rows.map(rowLine), ...calls.map((call) => joined([call.title, call.summary], '\n'))], '\n');
-  return text && joined([title?.toUpperCase(), text], '\n');
+function briefText({ summary, whatTheyDo = [], priorities = [], people = [] }: Partial<ShownBrief>): string {
+  const who = people.map(({ name, title }) => joined([name, title], ', '));
+  return joined([summary, ...[...whatTheyDo, ...priorities, ...who].map((line) => `- ${line}`)], '\n');
+}
+
+function componentText({ title, summary, data = {} }: PublishedComponent): string {
+  const { text, brief, groups = [], columns = [], rows = [], items = [] } = data;
+  const scores = groups.flatMap(({ metrics }) => metrics.map(({ label, value }) => `- ${label}: ${value}`));
+  const cells = rows.length ? [columns, ...rows].map((row) => `- ${joined(row, ' · ')}`) : [];
+  const listed = items.map((one) => `- ${joined([one.title, one.subtitle, one.url], ' · ')}`);
+  return joined([title, brief ? briefText(brief) : text || summary, ...scores, ...cells, ...listed], '\n');
+}
+
+const homeRows = (homes: readonly HomeCard[] = []): BlockRow[] => homes.map(({ label, price, sub }) => ({ label, price, note: sub }));
+
+function blockText(block: Block): string {
+  const { kind, note, body, rows = [], calls = [], threads = [], name, tagline, location, site, blurb, examples = [], url, calUrl } = block;
+  const parts = [
+    ...[name, tagline, location, site, blurb],
+    ...(kind === 'component' ? ((block.items ?? []) as PublishedComponent[]).map(componentText) : []),
+    !rows.length && note,
+    body,
+    ...[...rows, ...examples].map(rowLine),
+    rows.length > 0 && note,
+    ...calls.map((call) => joined([call.title, call.summary, call.url], '\n')),
+    ...threads.map(({ subject, msgs }) => joined([subject, ...msgs.map((mail) => `${mail.from}: ${mail.body}`)], '\n')),
+    calUrl || url,
+  ];
+  const text = joined(parts, '\n');
+  return text && joined([titleOf(block).toUpperCase(), text], '\n');
 }
 
 /** The sections that this reader is shown. */
-export function zoneText({ blocks, overview, sections = [], tasks = [] }: ZonePayload, viewer: Viewer | undefined): string {
-  const older = [{ body: overview }, { title: 'Plan', rows: tasks.map((step) => ({ ...step })) }, ...sections].map((one) => ({
-    ...one,
-    kind: 'section',
-  }));
+export function zoneText(payload: ZonePayload, viewer: Viewer | undefined): string {
+  const { blocks, overview, sections = [], tasks = [], listings, fits } = payload;
+  const older = [{ title: 'Overview', body: overview }, { title: 'Plan', rows: tasks.map((step) => ({ ...step })) }, ...sections].map(
+    (one) => ({
+      ...one,
+      kind: 'section',
+    }),
+  );
   const isShown = (block: Block): boolean => block.kind !== 'qa' && isShownTo(block, viewer?.id);
-  return withoutMarks(joined((blocks?.length ? blocks : older).filter(isShown).map(blockText), '\n\n'));
+  // The homes of a buyers' page stand beside its sections.
+  const homes = new Map([
+    ['bz_listings', homeRows(listings)],
+    ['bz_fits', homeRows(fits)],
+  ]);
+  const shown = (blocks?.length ? blocks : older)
+    .filter(isShown)
+    .map((block: Block) => ({ ...block, rows: homes.get(block.kind) ?? block.rows }));
+  return withoutMarks(joined(shown.map(blockText), '\n\n'));
 }
 
 export function qaText(
