@@ -277,6 +277,8 @@ test('decks, calls, requests, subscriptions and the export work, and the owner l
   await press(page, 'Export ▾');
   const exported = await saved('Download the page (HTML)');
   expect(exported).toContain('Fitted and tested');
+  // A document is there with all its pages.
+  for (const words of ['A new cold room', 'The layout']) expect(exported).toContain(`${encodeURIComponent(words)}%3C%2Ftext%3E`);
   expect(exported).not.toMatch(/onclick|<form|<script|start (?:a|the) thread/);
 
   expect(await zone.acts('form', 'request')).toMatchObject([{ fields: { 'Floor load': '2 t' } }, { to: ['ann@quill.example'] }]);

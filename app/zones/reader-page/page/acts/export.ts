@@ -7,6 +7,7 @@ import { withoutMarks } from '../../shared/markdown.ts';
 import { _fmtDate, nowText } from '../base/dates.ts';
 import { button, card, dotted, mdHtml, noteLine, type Content } from '../base/markup.ts';
 import { zone } from '../base/state.ts';
+import { deckSheets } from '../cards/documents.ts';
 import { partiesOf, partyHead, personName } from '../cards/people.ts';
 import { closeMenus, exportMenu, toggleMenu } from './menus.ts';
 import { threadsShown, type Thread } from './questions.ts';
@@ -105,8 +106,12 @@ function shownContent(): Html {
   });
   for (const video of content.querySelectorAll<HTMLIFrameElement>('.zp-player iframe'))
     video.replaceWith(Object.assign(document.createElement('a'), { href: video.src, textContent: video.src }));
+  for (const deck of content.querySelectorAll<HTMLElement>('.zp-deck')) {
+    deck.querySelector('small')?.remove();
+    deck.querySelector('.zp-turn')!.outerHTML = deckSheets(Number(deck.dataset['deck'])).text;
+  }
   const controls =
-    '.zp-panel:has(> form), #commentsCard:not(:has(.zp-line)), [data-hint], form, iframe, .zp-tools, .zp-arrow, button.zp-button';
+    '.zp-panel:has(> form), #commentsCard:not(:has(.zp-line)), [data-hint], .zp-embed:not(:has(a)), form, iframe, .zp-tools, .zp-arrow, button.zp-button';
   for (const control of content.querySelectorAll(controls)) control.remove();
   for (const pane of content.querySelectorAll('.zp-pane:not(:has(.zp-pane-body .zp-card > :not(h3)))')) pane.remove();
   for (const one of content.querySelectorAll('*')) {

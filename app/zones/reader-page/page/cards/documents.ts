@@ -85,7 +85,7 @@ function deckViewer(deck: BlockRow, index: number): Html {
     class: 'zp-bare',
     'aria-label': `Open ${deck.label || 'the document'} full size`,
   });
-  return html`<div class="zp-deck"${attributes({ 'data-key': deck.label })}>
+  return html`<div class="zp-deck" data-deck="${index}"${attributes({ 'data-key': deck.label })}>
     ${inRow(html`<b>${deck.label || 'Document'}</b><small aria-live="polite">${counter(deck, page)}</small>`, deck.url && outLink(deck.url, 'Download'))}
     <div class="zp-turn">${back}${sheet}${forward}</div>
   </div>`;
@@ -95,6 +95,11 @@ export function documentsHtml(rows: readonly BlockRow[]): Html {
   const listed = rows.map((row) => ({ row, index: zone.drawn.decks.push(row) - 1 }));
   const plain = rows.filter(({ pages }) => !pages?.length);
   return html`${listed.map(({ row, index }) => Boolean(row.pages?.length) && deckViewer(row, index))}${plain.length > 0 && linksHtml(plain)}`;
+}
+
+/** All pages of a deck one below the other, as paper has them. */
+export function deckSheets(index: number): Html {
+  return html`<div class="zp-stack">${zone.drawn.decks[index]?.pages?.map((page) => picture(page, 'zp-sheet'))}</div>`;
 }
 
 export function dsiNav(index: number, direction: number): void {
