@@ -42,9 +42,9 @@ export function callEntry({ id, title, at, summary, ai, url, pw }: CallLogRow, p
   return fold(head, [clSummaryHtml(summary, ai), recording, password, more], { 'data-call': id, 'data-key': id, open: position === 0 });
 }
 
-/** A short lead before a colon stands out; an address is never split at its scheme. */
+/** A short lead before a colon stands out; an address is never split at its scheme, and a time not at its minutes. */
 function briefItem(item: string): Content {
-  const [, lead, rest = ''] = /^([^:]{1,60}:)(?!\/\/)(.*)/s.exec(item.trim()) ?? [];
+  const [, lead, rest = ''] = /^([^:]{1,60}:)(?!\/\/|(?<=\d:)\d)(.*)/s.exec(item.trim()) ?? [];
   return lead ? html`<b>${lead}</b> ${rest.trim()}` : item.trim();
 }
 
