@@ -57,6 +57,9 @@ test('summaries and notes of calls reach the page, and never what was said word 
   edit({ id: 'notes', kind: 'notes', title: 'Call notes' });
   for (const { id } of calls.slice(0, 2)) on._rbCallPick('notes', new Option('', id) as unknown as HTMLSelectElement);
   expect(held('notes')).toMatchObject({ title: 'Demo', body: '', callIds: ['c1', 'c2'] });
+  on._rbSet('notes', 'body', 'They want two doors.');
+  on._rbCallPick('notes', new Option('', 'c2') as unknown as HTMLSelectElement);
+  expect(held('notes').body).toBe('They want two doors.');
 });
 
 test('a fourth thread is refused until another one is unticked', () => {

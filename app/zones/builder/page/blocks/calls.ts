@@ -33,12 +33,14 @@ function callChooser(label: string, press: ReturnType<typeof call>): Html {
   return select({ label, choices: [{ value: '', label: 'Choose a call…' }, ...choices], change: press });
 }
 
-/** Fills call notes from the chosen call. */
+/** Fills call notes from the chosen call. One that was only logged leaves what the seller wrote about it. */
 export function _rbCallPick(id: string, chosen: HTMLSelectElement): void {
-  const picked = _roomState.pf.calls.find((one) => one.id === chosen.value);
+  const { calls } = _roomState.pf;
+  const picked = calls.find((one) => one.id === chosen.value);
   if (!picked) return;
   editBlock(id, (block) => {
-    block.body = toldOf(picked);
+    const told = toldOf(picked);
+    if (told || calls.some((one) => toldOf(one) === block.body)) block.body = told;
     block.callIds = [...(block.callIds ?? []).filter((one) => one !== picked.id), picked.id].slice(-mostIds);
     if (!block.title || block.title === kindLabels['notes']) block.title = picked.subject || kindLabels['notes'];
     if (!block.note && picked.at) block.note = shortDay(picked.at);
