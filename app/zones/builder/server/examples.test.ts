@@ -30,7 +30,9 @@ test('an example is linked to its customer, never to the sellerâ€™s or a paperâ€
   const orlick = 'companyId' in first ? first.companyId : '';
   expect(app.store.get('company', orlick)?.companyUrl).toBeFalsy();
   expect(await app.api(listExamples, { q: 'orl' })).toMatchObject({ examples: [{ companyId: orlick }] });
-  expect(await app.api(readParty, { entityId: 'sea' })).toMatchObject({ name: 'Quill', examples: [{}, {}] });
+  expect(await app.api(readParty, { entityId: '' })).toMatchObject({ name: 'Quill', examples: [{}, {}] });
+  // Marsvik's own page tells them of others.
+  expect(await app.api(readParty, { entityId: 'sea' })).toMatchObject({ examples: [{ companyId: orlick }] });
 
   await app.store.patch('company', orlick, { companyUrl: 'https://shop.quill.example' });
   const found = { checked: 1, fixed: [{ name: 'Orlick', domain: 'shop.quill.example' }] };

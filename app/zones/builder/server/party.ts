@@ -30,15 +30,15 @@ function partyOf(company: object | null): Party {
   };
 }
 
-/** The seller's company: what the organization's page says, filled up from its record where the book has one. */
-async function ownParty(app: App): Promise<Party> {
+/** The seller's company: what the organization's page says, filled up from its record where the book has one. No reader is told their own story. */
+async function ownParty(app: App, readerId: string | undefined): Promise<Party> {
   const { orgName, orgDomain } = _deriveOrg(app.loadConfig());
   const index = await app.use(companies).index();
   const filed = partyOf(app.store.get('company', (orgDomain && index.at(orgDomain)) || (orgName && index.onlyNamed(orgName)) || ''));
   const org = app.store.get(tableName('org'), 'org_main') ?? {};
   const told = await app.store.findAny('company', { _customerExample: ['made', 'known'] });
   const examples = told
-    .filter(({ _customerStory: story }) => story?.headline)
+    .filter(({ id, _customerStory: story }) => story?.headline && id !== readerId)
     .toSorted((a, b) => (b.updatedAt ?? '').localeCompare(a.updatedAt ?? ''))
     .slice(0, mostExamples)
     .map((account) => ({ companyId: account.id, label: displayName('company', account), ...account._customerStory }));
@@ -55,9 +55,9 @@ export const answerParty: Answered = answer(
   readParty,
   { party: z.string().optional(), entityType: z.string().optional(), entityId: z.string().default('') },
   async ({ party, entityType, entityId }, app) => {
-    if (!party || party === mine) return { ok: true, ...(await ownParty(app)) };
-    const other =
-      party === theirs ? accountOf(app, { entityType, entityId }) : (app.store.get('partner', party) ?? app.store.get('company', party));
+    const account = accountOf(app, { entityType, entityId });
+    if (!party || party === mine) return { ok: true, ...(await ownParty(app, account?.id)) };
+    const other = party === theirs ? account : (app.store.get('partner', party) ?? app.store.get('company', party));
     return { ok: true, ...partyOf(other) };
   },
 );
