@@ -248,6 +248,7 @@ test('a picture used twice is stored once and named by its address; the tidy cou
 });
 
 test('a payload gets the account’s material, and two presses make one zone', async () => {
+  const photo = 'data:image/jpeg;base64,AAAA';
   await using world = await startWorld(features, people);
   const [app] = world.installs;
   const { store } = app;
@@ -305,9 +306,14 @@ test('a payload gets the account’s material, and two presses make one zone', a
       { kind: 'pricing', quoteFields: ['Seats'], oppName: 'Squeeze them' },
       { kind: 'schedule', calUrl: 'meet.example/ann', rows: [{ label: 'Friday', url: 'mailto:ann@quill.example' }] },
       { kind: 'calllog', calls: [{ title: 'Kick-off', url: 'calls.example/1' }] },
+      {
+        kind: 'embed',
+        html: '<img src="logo.png">',
+        base: 'quill.example/prices',
+        rows: [{ image: 'cdn.example/a.png' }, { image: photo }],
+      },
     ],
   };
-  const photo = 'data:image/jpeg;base64,AAAA';
   await app.api(savePhoto, { id: 'Cont-9', photo });
   const preview = await app.api(previewZone, body);
   expect(preview).toMatchObject({
@@ -324,6 +330,7 @@ test('a payload gets the account’s material, and two presses make one zone', a
         { quoteFields: ['Seats'] },
         { calUrl: 'https://meet.example/ann', rows: [{ url: 'mailto:ann@quill.example' }] },
         { calls: [{ url: 'https://calls.example/1' }] },
+        { base: 'https://quill.example/prices', rows: [{ image: 'https://cdn.example/a.png' }, { image: photo }] },
       ],
     },
   });

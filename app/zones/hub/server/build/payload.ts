@@ -67,10 +67,16 @@ function formOf(body: string): { fields: string[]; groups: QuoteGroup[] } {
 
 /** Sellers write `calendly.com/ann`, which on a page leads nowhere. */
 function withWholeAddresses(block: Block): Block {
-  const whole = <Row extends { url?: string }>(row: Row): Row => ({ ...row, ...(row.url && { url: wholeAddress(row.url) }) });
-  const { rows, examples, calls, calUrl } = block;
+  const whole = <Row extends { url?: string; image?: unknown }>(row: Row): Row => ({
+    ...row,
+    ...(row.url && { url: wholeAddress(row.url) }),
+    ...(typeof row.image === 'string' && row.image.includes('/') && { image: wholeAddress(row.image) }),
+  });
+  const { rows, examples, calls, calUrl, base, logo } = block;
   return {
     ...whole(block),
+    ...(base && { base: wholeAddress(base) }),
+    ...(logo?.includes('/') && { logo: wholeAddress(logo) }),
     ...(rows && { rows: rows.map(whole) }),
     ...(examples && { examples: examples.map(whole) }),
     ...(calls && { calls: calls.map(whole) }),
