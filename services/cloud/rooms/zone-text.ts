@@ -34,7 +34,11 @@ const homeRows = (homes: readonly HomeCard[] = []): BlockRow[] => homes.map(({ l
 function blockText(block: Block): string {
   const { kind, note, body, rows = [], calls = [], threads = [], name, tagline, location, site, blurb, examples = [], url, calUrl } = block;
   const parts = [
-    ...[name, tagline, location, site, blurb],
+    name,
+    tagline,
+    location,
+    site,
+    blurb,
     ...(kind === 'component' ? ((block.items ?? []) as PublishedComponent[]).map(componentText) : []),
     !rows.length && note,
     body,
