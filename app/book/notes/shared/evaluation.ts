@@ -34,6 +34,22 @@ export function itemTexts(items: unknown): string[] {
   return Array.isArray(items) ? items.map(_flatItem).filter(Boolean) : [];
 }
 
+/** What an AI made of a call as one text: its summary, then each list under its label. Objections, which also stand among the highlights, are told only under a label of their own. */
+export function labelledSummary(
+  summary: string = '',
+  { highlights, objections, nextSteps }: { highlights?: unknown; objections?: unknown; nextSteps?: unknown },
+  tellsObjections: boolean = false,
+): string {
+  const against = itemTexts(objections);
+  const lists = [
+    ['Highlights:', itemTexts(highlights).filter((item) => !against.includes(item))],
+    ['Objections:', tellsObjections ? against : []],
+    ['Next steps:', itemTexts(nextSteps)],
+  ] as const;
+  const parts = lists.flatMap(([label, items]) => (items.length ? [label, ...items.map((item) => `- ${item}`)] : []));
+  return [summary.trim(), ...parts].filter(Boolean).join('\n');
+}
+
 const pairs = ['[]', '()', '{}', '<>', ['**', '**'], '**', '__', '``', '""', "''", '“”', '‘’'] as const;
 
 function unwrapped(label: string): string {

@@ -1,6 +1,7 @@
 // What a rep did: counts by month, and what the notes make of each call and meeting.
 import { localDay } from '#book/records/shared/calendar-day.ts';
 import type { Contact } from '#book/contacts/shared/contact.ts';
+import { labelledSummary } from '#book/notes/shared/evaluation.ts';
 import type { Note } from '#book/notes/shared/note.ts';
 import { firstOf } from '#zones/hub/shared/cut.ts';
 import type { SalesRecord } from '#zones/hub/shared/work.ts';
@@ -60,22 +61,8 @@ export interface Evaluation {
   text: string;
 }
 
-const itemText = (item: unknown): string => {
-  const { text, title } = Object(item) as { text?: string; title?: string };
-  return (typeof item === 'string' ? item : (text ?? title ?? '')).trim();
-};
-
 export function textOf({ aiEvaluation, aiHighlights, aiObjections, aiNextSteps }: Evaluated): string {
-  const list = (heading: string, items: readonly unknown[] | undefined): string => {
-    const rows = firstOf(items, Infinity).map(itemText).filter(Boolean);
-    return rows.length ? [heading, ...rows.map((row) => `- ${row}`)].join('\n') : '';
-  };
-  // An objection stands among the highlights too.
-  const against = new Set(firstOf(aiObjections, Infinity).map(itemText));
-  const highlights = aiHighlights?.filter((item) => !against.has(itemText(item)));
-  return [aiEvaluation?.trim(), list('Highlights:', highlights), list('Objections:', aiObjections), list('Next steps:', aiNextSteps)]
-    .filter(Boolean)
-    .join('\n');
+  return labelledSummary(aiEvaluation, { highlights: aiHighlights, objections: aiObjections, nextSteps: aiNextSteps }, true);
 }
 
 /** By the account that each note is about. */

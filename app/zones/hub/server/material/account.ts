@@ -10,6 +10,7 @@ import { people } from '#book/contacts/server/door.ts';
 import type { Transcript } from '#book/memory/shared/transcript.ts';
 import { activitiesWith, notes, notesOn } from '#book/notes/server/door.ts';
 import type { Activity } from '#book/notes/shared/activity.ts';
+import { labelledSummary } from '#book/notes/shared/evaluation.ts';
 import { isKeptToTeam, textOf, type Note } from '#book/notes/shared/note.ts';
 import { noteBehind } from '#book/notes/shared/promise.ts';
 import { isInternalMeeting } from '#book/notes/shared/scope.ts';
@@ -68,7 +69,9 @@ async function makeSideOf(app: App, type: string, id: string): Promise<(mail: Hi
 
 const submissionsOf = (record: object | null): Submission[] => [(record as { roomIntake?: Submission[] } | null)?.roomIntake ?? []].flat();
 
-function callOfTranscript({ id, title, createdAt = '', summary = '', text = '' }: Transcript): AccountCall {
+function callOfTranscript(transcript: Transcript): AccountCall {
+  const { id, title, createdAt = '', text = '', signals: highlights, next_steps: nextSteps } = transcript;
+  const summary = labelledSummary(transcript.summary, { highlights, nextSteps });
   return { ...blankCall, id, txId: id, subject: title || 'Call', at: createdAt, summary, ai: summary !== '', transcript: text, rank: 3 };
 }
 
@@ -78,14 +81,16 @@ function callOfNote(note: Note): AccountCall | [] {
   const isCall = note.isTranscript || note.aiEvaluation || isMeeting(type) || /call|transcript/i.test(type);
   if (!isCall || isKeptToTeam(note)) return [];
   const [full, meeting] = [textOf(note), isMeeting(type)];
+  const { aiEvaluation, aiHighlights: highlights, aiObjections: objections, aiNextSteps: nextSteps } = note;
+  const summary = labelledSummary(aiEvaluation, { highlights, objections, nextSteps });
   return {
     id: note.id,
     subject: note.title ?? '',
     meetingId: note.activityId ?? '',
     at: firstText(note, 'meetingDate', 'date', 'createdAt'),
     txId: firstText(note, 'transcriptId'),
-    summary: note.aiEvaluation ?? '',
-    ai: Boolean(note.aiEvaluation),
+    summary,
+    ai: summary !== '',
     text: note.isTranscript ? '' : full,
     transcript: note.isTranscript ? full : '',
     full,

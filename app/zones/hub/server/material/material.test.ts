@@ -199,6 +199,36 @@ test('a call that is noted for the team alone reaches no page, nor does the call
   expect(await app.use(zoneMaterial)._roomEntityCalls('company', 'c1')).toMatchObject([{ id: 'shared' }]);
 });
 
+test('a call is told with its highlights and next steps, and without what they objected to', async () => {
+  const app = await withAccount();
+  const read = {
+    aiEvaluation: 'They are ready.',
+    aiHighlights: ['Two doors', 'Too dear'],
+    aiObjections: ['Too dear'],
+    aiNextSteps: ['The layout'],
+  };
+  await app.store.put('note', {
+    id: 'n1',
+    entityType: 'company',
+    entityId: 'c1',
+    companyId: 'c1',
+    noteType: 'call',
+    date: '2026-01-05',
+    ...read,
+  });
+  await app.store.put('transcript', {
+    id: 't1',
+    companyId: 'c1',
+    createdAt: '2026-01-04',
+    summary: 'They liked it.',
+    next_steps: [{ text: 'A visit' }],
+  });
+  expect((await app.use(zoneMaterial)._roomEntityCalls('company', 'c1')).map(({ summary }) => summary)).toEqual([
+    'They are ready.\nHighlights:\n- Two doors\nNext steps:\n- The layout',
+    'They liked it.\nNext steps:\n- A visit',
+  ]);
+});
+
 test('a meeting and what was written of it are one, and one that was not held is none', async () => {
   const app = await withAccount();
   const times = { meetingStart: '2026-01-05T10:00:00Z', meetingEnd: '2026-01-05T11:00:00Z' };
