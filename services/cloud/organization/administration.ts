@@ -15,6 +15,7 @@ import {
   activeMember,
   administrator,
   hubOrAdministrator,
+  isSamePerson,
   keepOrganization,
   newCode,
   standingOf,
@@ -208,6 +209,11 @@ const memberNamed = (members: MemberRow[], id: string): MemberRow => {
   return member;
 };
 
+/** Whoever works at two computers has one place in the organization. */
+function computersOf(members: MemberRow[], person: MemberRow): string[] {
+  return members.filter((member) => isSamePerson(member, person)).map(({ installId: id }) => id);
+}
+
 function setTeam(sent: { orgId: string; managerInstallId: string; of: '*' | string[] | null }, cloud: Cloud, caller: Caller): object {
   const { org, members } = hubOrAdministrator(cloud, sent.orgId, caller);
   const manager = memberNamed(members, sent.managerInstallId).installId;
@@ -224,32 +230,33 @@ function setTeam(sent: { orgId: string; managerInstallId: string; of: '*' | stri
 
 /** An administrator may, and a manager for people of their own team or of none, who then stay within it. */
 function mayLead(standing: Active, person: MemberRow, manager: string): boolean {
-  const { self } = standing;
+  const { self, members } = standing;
   if (manages(self)) return true;
+  const mine = computersOf(members, self);
   const teams = teamsOf(standing);
   const own = expandTeam(teams, self.installId);
-  const isOwn = (id: string): boolean => id !== self.installId && (own === '*' || Boolean(own?.has(id)));
+  const isOwn = (id: string): boolean => !mine.includes(id) && (own === '*' || Boolean(own?.has(id)));
   const leads = Object.values(teams).some((team) => team !== '*' && team.includes(person.installId));
-  const mayTake = Boolean(own) && person !== self && (isOwn(person.installId) || !leads);
-  return mayTake && (!manager || manager === self.installId || isOwn(manager));
+  const mayTake = Boolean(own) && !mine.includes(person.installId) && (isOwn(person.installId) || !leads);
+  return mayTake && (!manager || mine.includes(manager) || isOwn(manager));
 }
 
 function setReportsTo(sent: { orgId: string; memberInstallId: string; managerInstallId: string }, cloud: Cloud, caller: Caller): object {
   const standing = activeMember(cloud, sent.orgId, caller);
   const { org, members } = standing;
   const person = memberNamed(members, sent.memberInstallId);
+  const theirs = computersOf(members, person);
   const manager = sent.managerInstallId && memberNamed(members, sent.managerInstallId).installId;
-  if (manager === person.installId) throw new Refusal(400, 'Nobody reports to themselves.');
+  if (theirs.includes(manager)) throw new Refusal(400, 'Nobody reports to themselves.');
   if (!mayLead(standing, person, manager))
     throw new Refusal(403, 'Only an administrator or their manager can set who this person reports to.');
   const teams = Object.entries(org.teams).flatMap(([lead, team]) => {
-    const rest = team === '*' ? team : team.filter((id) => id !== person.installId);
+    const rest = team === '*' ? team : team.filter((id) => !theirs.includes(id));
     return rest.length ? [[lead, rest] as const] : [];
   });
   keepOrganization(cloud, { ...org, teams: Object.fromEntries(teams) });
-  cloud.db
-    .prepare('UPDATE organization_members SET reportsTo = ? WHERE orgId = ? AND installId = ?')
-    .run(manager, org.id, person.installId);
+  const report = cloud.db.prepare('UPDATE organization_members SET reportsTo = ? WHERE orgId = ? AND installId = ?');
+  for (const id of theirs) report.run(manager, org.id, id);
   return { ok: true };
 }
 
@@ -257,11 +264,10 @@ function setDept(sent: { orgId: string; memberInstallId: string; dept: string },
   const standing = activeMember(cloud, sent.orgId, caller);
   const person = memberNamed(standing.members, sent.memberInstallId);
   const team = expandTeam(teamsOf(standing), standing.self.installId);
-  if (!manages(standing.self) && person !== standing.self && team !== '*' && !team?.has(person.installId))
+  if (!manages(standing.self) && !isSamePerson(person, standing.self) && team !== '*' && !team?.has(person.installId))
     throw new Refusal(403, 'Only an administrator, their manager or the person themselves can set a department.');
-  cloud.db
-    .prepare('UPDATE organization_members SET dept = ? WHERE orgId = ? AND installId = ?')
-    .run(sent.dept, standing.org.id, person.installId);
+  const belong = cloud.db.prepare('UPDATE organization_members SET dept = ? WHERE orgId = ? AND installId = ?');
+  for (const id of computersOf(standing.members, person)) belong.run(sent.dept, standing.org.id, id);
   return { ok: true };
 }
 

@@ -144,3 +144,18 @@ test('a manager takes people of no team into their own, and moves nobody out of 
   await ask(0, 'setTeam', { orgId, managerInstallId: ben, of: null });
   expect(await report(1, cy, ben)).toMatchObject({ ok: false });
 });
+
+test('who works at two computers reports to one manager with both', async () => {
+  await using world = await startWorld([], people);
+  const ask = asking(world);
+  const { orgId } = await ask(0, 'found', { organization: 'Quill' });
+  const [ann = '', ben = '', cy = ''] = world.installs.map((app) => app.loadConfig().installId);
+  for (const who of [1, 2]) await ask(who, 'join', { code: (await ask(0, 'invite', { orgId, forEmail: people[who] })).codes?.[0] });
+  const token = world.cloud.callers.issue({ email: people[2], installId: 'laptop' });
+  await world.post(cloudPaths.organizationUrl, { op: 'addComputer', orgId, email: people[2], installId: 'laptop', token });
+  for (const managerInstallId of [ben, ann]) await ask(0, 'setReportsTo', { orgId, memberInstallId: cy, managerInstallId });
+  expect(await ask(2, 'setDept', { orgId, memberInstallId: 'laptop', dept: 'Sales' })).toMatchObject({ ok: true });
+  const { org } = await ask(0, 'get', { orgId });
+  expect(org?.teams).toEqual({ [ann]: [cy, 'laptop'] });
+  for (const id of [cy, 'laptop']) expect(org?.members[id]).toMatchObject({ reportsTo: ann, dept: 'Sales' });
+});

@@ -1,4 +1,4 @@
-import { expect, test } from 'vitest';
+import { expect, test, vi } from 'vitest';
 import { expose, on } from '#core/page/handlers.ts';
 import { serve } from '#core/page/testing.ts';
 import type { RosterPerson } from '../shared/routes.ts';
@@ -76,4 +76,29 @@ test('while the organization has yet to answer, the roster says that it waits', 
   answers['/api/org'] = answers['/api/org/admin'] = () => new Promise(() => {});
   void openOrganization(place).catch(() => {});
   expect(place.querySelector('#orgRosterMount [role=status]')?.textContent).toContain('Asking your organization');
+});
+
+test('who is removed from the roster loses all their computers, and a whole invite keeps its case', async () => {
+  document.body.innerHTML =
+    '<div id="orgAdminMount"></div><div id="orgRosterMount"></div><input id="orgClaimCode" value=" ZVTEAM1:org-a:ZI-1:keY " />';
+  const member = { name: 'Ben', email: 'ben@quill.example', status: 'active' };
+  const members = { inst_a: { ...member, email: 'ann@quill.example' }, inst_b: member, inst_c: member };
+  const org = { name: 'Quill', members, invites: {}, teams: {} };
+  const sent: unknown[] = [];
+  const take = (body: unknown): object => (sent.push(body), { ok: false, error: 'No' });
+  Object.assign(answers, {
+    'GET /api/org/admin': { ok: true, orgId: 'org', selfInstallId: 'inst_a', paired: true, org },
+    '/api/org/admin/set-member-status': take,
+    '/api/org/claim': take,
+  });
+  await on._orgAdminLoad();
+  const removing = on._orgAdminRemoveMember('inst_b', 'Ben');
+  await vi.waitFor(() =>
+    [...document.querySelectorAll('dialog button')]
+      .find(({ textContent }) => textContent?.trim() === 'Remove')!
+      .dispatchEvent(new MouseEvent('click', { bubbles: true })),
+  );
+  await removing;
+  await on._orgClaim();
+  expect(sent).toMatchObject([{ installId: 'inst_b' }, { installId: 'inst_c' }, { code: 'zvteam1:org-a:ZI-1:keY' }]);
 });

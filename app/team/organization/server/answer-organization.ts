@@ -2,6 +2,7 @@ import { z } from 'zod';
 import type { App } from '#core/server/app.ts';
 import { answer, type Answered } from '#core/server/feature.ts';
 import { refuse } from '#core/server/reply.ts';
+import type { Config } from '#core/shared/config.ts';
 import { ownName } from '#core/shared/self.ts';
 import { systemMail } from '#outreach/tracking/server/door.ts';
 import { teammates } from '#team/sync/server/door.ts';
@@ -9,13 +10,19 @@ import * as routes from '../shared/routes.ts';
 import { companyDirectory, matches } from './directory.ts';
 import { downloads } from '../shared/downloads.ts';
 import { inviteLetter, maySend, okEmail } from './invite-mail.ts';
-import { joinByCode, leaveTheOrganization, pairingOf } from './joining.ts';
-import { _tsInviteParse, teamInvite } from './key.ts';
+import { joinByCode, joinByInvite, leaveTheOrganization, pairingOf } from './joining.ts';
+import { _tsInviteParse, teamInvite, type Pairing } from './key.ts';
 import { addPerson, removePerson, rosterOf, setDepartment } from './people.ts';
 import { askOwn, organizationOf } from './service.ts';
 import { standing } from './standing.ts';
 
 const own = 'org_main';
+
+/** The key of the organization that this install is in; whoever moved by a short code may still hold the last one's. */
+function ownKey(config: Config): Pairing | undefined {
+  const held = pairingOf(config);
+  return held?.orgId === organizationOf(config) ? held : undefined;
+}
 
 async function changeRecord(app: App, change: { name?: string | undefined; productInfo?: string | undefined }): Promise<routes.OrgRecord> {
   const fields = Object.fromEntries(Object.entries(change).filter(([, value]) => value !== undefined));
@@ -25,7 +32,7 @@ async function changeRecord(app: App, change: { name?: string | undefined; produ
 async function view(app: App): Promise<routes.OrgAdmin> {
   const config = app.loadConfig();
   const orgId = organizationOf(config);
-  const self = { ok: true, orgId, selfInstallId: config.installId ?? '', paired: Boolean(pairingOf(config)) } as const;
+  const self = { ok: true, orgId, selfInstallId: config.installId ?? '', paired: Boolean(ownKey(config)) } as const;
   if (!orgId) return self;
   const { org, isAdmin, isIt, notMember } = await app.use(standing).read();
   return { ...self, ...(org && { org }), isAdmin: isAdmin === true, isIt: isIt === true, notMember: notMember === true };
@@ -106,7 +113,7 @@ const ofAdministrators: Answered[] = [
     routes.teamInvite,
     { email: text, label: text.optional(), it: z.boolean().optional() },
     async ({ email, label = '', it = false }, app) => {
-      const pairing = pairingOf(app.loadConfig());
+      const pairing = ownKey(app.loadConfig());
       if (!pairing) return refuse(409, 'This computer does not hold your organization’s team key, so it has no invite to give.');
       const address = okEmail(email);
       if (!address) return refuse(400, 'Enter the person’s email address.');
@@ -120,7 +127,7 @@ const ofAdministrators: Answered[] = [
     { invite: text, email: text, name: text.optional(), it: z.boolean().optional() },
     async ({ invite, email, name = '', it = false }, app) => {
       const config = app.loadConfig();
-      const pairing = pairingOf(config);
+      const pairing = ownKey(config);
       const code = _tsInviteParse(invite)?.code;
       const expected = pairing && code ? teamInvite(pairing, code) : '';
       const allowed = maySend({ orgId: pairing?.orgId ?? '', hasKey: Boolean(pairing), email, invite, expected });
@@ -155,8 +162,10 @@ const ofPeople: Answered[] = [
     await setDepartment(app, key, dept);
     return { ok: true };
   }),
-  answer(routes.claimCode, { code: z.string().trim().toUpperCase().min(1, 'Enter your code.') }, async ({ code }, app) => {
-    const joined = await joinByCode(app, code);
+  answer(routes.claimCode, { code: z.string().trim().min(1, 'Enter your code.') }, async ({ code }, app) => {
+    // A whole invite holds the organization's key, which its service must never see.
+    const isInvite = /^zv(?:team|org)1:/i.test(code);
+    const joined = await (isInvite ? joinByInvite(app, code) : joinByCode(app, code.toUpperCase()));
     app.use(standing).changed();
     return joined;
   }),

@@ -50,6 +50,20 @@ test('a mailed invite makes a colleague a member with the organization’s key, 
   expect([pairingOf(ben.loadConfig()), ben.loadConfig().claimedOrgId]).toEqual([undefined, undefined]);
 });
 
+test('a whole invite works wherever a code is asked for, and its key never reaches the organization’s service', async () => {
+  await using world = await startWorld(features, ['ann@quill.example', 'ben@quill.example']);
+  const [ann, ben] = world.installs;
+  await ann.api(routes.mintKey, {});
+  const made = await ann.api(routes.teamInvite, { email: 'ben@quill.example' });
+  const invite = made.ok ? made.invite : '';
+  expect(await ben.api(routes.claimCode, { code: `${invite.slice(0, -9)}` })).toMatchObject({
+    ok: false,
+    error: expect.stringContaining('Not a valid'),
+  });
+  expect(await ben.api(routes.claimCode, { code: ` ${invite} ` })).toMatchObject({ ok: true, claimed: 'claimed' });
+  expect(pairingOf(ben.loadConfig())).toEqual(pairingOf(ann.loadConfig()));
+});
+
 test('whoever moves to another organization takes along what they made, and nothing of what the last one shared or they wrote about it', async () => {
   await using world = await startWorld(features, ['ann@quill.example', 'ben@quill.example', 'cleo@nib.example']);
   const [ann, ben, cleo] = world.installs;

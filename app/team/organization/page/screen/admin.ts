@@ -206,12 +206,21 @@ export async function _orgAdminSetStatus(installId: string, status: 'active' | '
   await _orgRenderTeam();
 }
 
+/** The roster names a person once, who may work at several computers. */
+function computersOf(installId: string): string[] {
+  const members = _orgAdminData?.org?.members ?? {};
+  const email = members[installId]?.email;
+  const others = Object.keys(members).filter((id) => email && members[id]?.email === email && members[id].status !== 'inactive');
+  return [...new Set([installId, ...others])];
+}
+
 export async function _orgAdminRemoveMember(installId: string, name: string): Promise<void> {
   const lines = ['They drop out of every team.', await ofTheirComputer(), ...ofTheirWork];
   if (!(await showConfirm(`Remove ${name || 'this person'} from the org?`, lines, 'Remove'))) return;
-  const answer = await ask(routes.setMemberStatus, { installId, status: 'inactive' });
-  if (answer.ok) tell('success', 'Removed from the org', `${name || 'They'} no longer see the org’s data.`);
-  else tell('error', 'Remove', answer.error || 'could not remove');
+  const answers = await Promise.all(computersOf(installId).map((id) => ask(routes.setMemberStatus, { installId: id, status: 'inactive' })));
+  const refused = answers.find((answer) => !answer.ok);
+  if (!refused) tell('success', 'Removed from the org', `${name || 'They'} no longer see the org’s data.`);
+  else tell('error', 'Remove', refused.error || 'could not remove');
   await Promise.all([_orgRenderTeam(), _orgAdminLoad()]);
 }
 

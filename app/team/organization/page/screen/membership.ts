@@ -7,6 +7,7 @@ import { button, field } from '#core/page/kit.ts';
 import { shownPanel } from '#core/page/panels.ts';
 import { showConfirm } from '#core/page/questions.ts';
 import * as routes from '../../shared/routes.ts';
+import { normalCode } from '../first-org.ts';
 import { _orgAdminLoad } from './admin.ts';
 import { _orgRenderTeam } from './people.ts';
 import { _orgAdminData, _orgData } from './state.ts';
@@ -37,12 +38,12 @@ export function drawJoinBox(): void {
       ${place && !paired && !isAdmin && html`<p class="soon">This computer doesn’t hold your organization’s key, so no accounts of your team come here. Ask an administrator for the whole team invite.</p>`}
       ${notMember && html`<p class="soon">You are no longer a member of your organization.</p>`}
       ${code}<p id="orgClaimMsg" class="says" role="status"></p>
-      <p class="hint">${place ? 'Another code moves this computer to that organization. What you made yourself stays.' : 'A whole team invite is pasted under Settings, at Dave Ridu.'}
+      <p class="hint">${place ? 'Another code moves this computer to that organization. What you made yourself stays.' : 'A whole team invite works here, too.'}
         ${button({ label: 'Open Dave Ridu', small: true, press: call('_orgOpenPairing') })}</p>`,
   );
   setValue('orgClaimCode', typedCode);
   // Until this computer has a name of its own for it.
-  if (org) document.getElementById('orgName')?.setAttribute('placeholder', org.name);
+  document.getElementById('orgName')?.setAttribute('placeholder', org?.name ?? 'Your company');
 }
 
 async function drawAgain(): Promise<void> {
@@ -55,7 +56,7 @@ function drawAgainLater(...delays: number[]): void {
 }
 
 export async function _orgClaim(): Promise<void> {
-  const code = typed('orgClaimCode').toUpperCase();
+  const code = normalCode(typed('orgClaimCode'));
   if (!code) return say('orgClaimMsg', 'Enter your code.', 'late');
   say('orgClaimMsg', 'Joining…');
   const answer = await ask(routes.claimCode, { code });
@@ -66,6 +67,7 @@ export async function _orgClaim(): Promise<void> {
   on.showToast({ kind: 'success', title: `Joined ${answer.orgName || 'organization'}` });
   await drawAgain();
   drawAgainLater(1800, 5000);
+  void on._rsBootStatus();
 }
 
 export async function _orgLeave(): Promise<void> {

@@ -19,19 +19,18 @@ interface Viewer {
   isAdmin: boolean;
   /** The installs whose line runs up to the viewer; nothing for who leads nobody. */
   team: ReadonlySet<string> | '*' | undefined;
-  self: string;
 }
 
 function viewerOf(): Viewer {
   const { paired = false, selfInstallId: self = '', org } = _orgAdminData ?? {};
   const member = org?.members[self];
-  return { paired, self, isAdmin: member ? manages(member) : false, team: org && expandTeam(org.teams, self) };
+  return { paired, isAdmin: member ? manages(member) : false, team: org && expandTeam(org.teams, self) };
 }
 const leads = ({ team }: Viewer, install: string): boolean => team === '*' || Boolean(team?.has(install));
 
-export function mayLead(viewer: Viewer, { installId, reportsTo }: routes.RosterPerson): boolean {
+export function mayLead(viewer: Viewer, { installId, isSelf, reportsTo }: routes.RosterPerson): boolean {
   if (viewer.isAdmin) return true;
-  return installId !== viewer.self && (leads(viewer, installId) || (!reportsTo && Boolean(viewer.team)));
+  return !isSelf && (leads(viewer, installId) || (!reportsTo && Boolean(viewer.team)));
 }
 
 function lineOf(person: routes.RosterPerson, people: readonly routes.RosterPerson[], viewer: Viewer): Html | '' {
@@ -44,9 +43,7 @@ function lineOf(person: routes.RosterPerson, people: readonly routes.RosterPerso
     );
   }
   const managers = people.filter((one) => {
-    return (
-      one.installId && one.installId !== installId && (viewer.isAdmin || one.installId === viewer.self || leads(viewer, one.installId))
-    );
+    return one.installId && one.installId !== installId && (viewer.isAdmin || one.isSelf || leads(viewer, one.installId));
   });
   return select({
     label: `Who ${nameOf(person)} reports to`,
