@@ -91,7 +91,7 @@ export async function _tdDealReport(at: number, pressed: HTMLButtonElement): Pro
   if (!companyId || !place) return;
   Object.assign(pressed, { disabled: true, textContent: 'Generating…' });
   place.hidden = false;
-  drawInto('tdReport', html`<p class="muted">Generating the report for ${company || 'this account'}…</p>`);
+  drawInto('tdReport', html`<p class="muted td-pad">Generating the report for ${company || 'this account'}…</p>`);
   place.scrollIntoView({ block: 'nearest' });
   const own = ++asked;
   const answer = await ask(companyReport, { companyId, name: company ?? '', mode: 'full' });
@@ -99,7 +99,8 @@ export async function _tdDealReport(at: number, pressed: HTMLButtonElement): Pro
   pressed.textContent = answer.ok ? 'Generate again' : 'Generate report';
   // The report of another account was asked for since.
   if (own !== asked) return;
-  if (!answer.ok) return drawInto('tdReport', html`<p class="late" role="alert">${answer.error || 'Could not generate the report.'}</p>`);
+  if (!answer.ok)
+    return drawInto('tdReport', html`<p class="late td-pad" role="alert">${answer.error || 'Could not generate the report.'}</p>`);
   const { cleanHtml } = await import('#core/page/clean-html.ts');
   const { counts } = answer;
   const basis = counts && html`<p class="hint">${words.map(([key, word]) => `${counts[key] ?? 0} ${word}`).join(' · ')}</p>`;

@@ -60,10 +60,11 @@ function inviteRow(code: string, invite: OrgInvite, members: Organization['membe
       ? pill('waiting', 'amber')
       : pill(status, status === 'open' ? 'green' : 'muted');
   const until = isOver ? html`<span class="late">ran out ${nearDay(expiresAt)}</span>` : `until ${nearDay(expiresAt)}`;
-  const facts = [email && `for ${email}`, label !== email && label].filter(Boolean).join(' · ');
+  const facts = [email && `for ${email}`, label !== email && label, status === 'claimed' ? _orgInvGone(invite, members) : until];
+  const shown = facts.filter(Boolean).map((fact, at) => html`${at > 0 && ' · '}${fact}`);
   return row({
     title: html`<span class="cut"><span class="num">${code}</span></span> ${state}`,
-    detail: html`<span class="cut">${facts}${status !== 'claimed' && html`${facts && ' · '}${until}`} ${_orgInvGone(invite, members)}</span>`,
+    detail: html`<span class="cut">${shown}</span>`,
     actions: button({ label: status === 'claimed' ? 'Remove' : 'Revoke', small: true, press: call('_orgAdminInviteRevoke', code) }),
   });
 }

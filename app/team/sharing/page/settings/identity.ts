@@ -20,7 +20,8 @@ let sentWith: Record<'email' | 'name' | 'company' | 'phone' | 'org', string> | u
 let _obOrgAuto = '';
 
 function steps(config: Config): Html {
-  const input = (label: string, id: string, value?: string, type?: 'email' | 'tel'): Html => field({ label, type, value, more: { id } });
+  const input = (label: string, id: string, value?: string, type?: 'email' | 'tel'): Html =>
+    field({ label, type, value, more: { id, autofocus: id === 'obEmail' } });
   return html`<div id="obStep1">
       ${input('Email', 'obEmail', config.userEmail || config.gmailEmail, 'email')} ${input('Name', 'obName', ownName(config))}
       ${input('Company', 'obCompany', config.orgName || config.companyName)} ${input('Phone', 'obPhone', config.userPhone, 'tel')}
