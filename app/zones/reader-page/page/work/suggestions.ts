@@ -90,7 +90,7 @@ export function ownDeals(account?: WorkAccount): Content {
   const parts = [
     inRow(
       input('deal', 'Deal name', { required: true, maxlength: 120 }),
-      account ? hidden('accountName', account.name) : input('accountName', 'Account', { maxlength: 120 }),
+      account ? hidden('accountName', account.name) : input('accountName', 'Account', { required: true, maxlength: 120 }),
     ),
     inRow(
       choice('stage', 'Stage', stageNames()),

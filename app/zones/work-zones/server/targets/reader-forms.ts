@@ -1,4 +1,6 @@
 // What readers send of many accounts at once, or of one at length, becomes the forms that are filed one by one.
+import type { App } from '#core/server/app.ts';
+import { heirs, type Heirs } from '#book/records/server/door.ts';
 import { cut } from '#zones/hub/shared/cut.ts';
 import { pastedText } from '#zones/hub/shared/work-forms.ts';
 import { STATES } from '#zones/hub/shared/work.ts';
@@ -26,18 +28,19 @@ export function pasteOf(form: ReaderForm): ReaderForm | undefined {
     : { ...form, title: 'wz_note', fields };
 }
 
-function bulkOf(form: ReaderForm): ReaderForm[] {
+/** The page may name accounts that were merged since it went up. */
+function bulkOf(form: ReaderForm, heirOf: Heirs): ReaderForm[] {
   const { state: given = '', text = '', key = '' } = form.fields;
   const [state, note, ownKey] = [given.trim().toLowerCase(), cut(text.trim(), 300), key ? cut(key, 40) : cut(form.at, 30)];
   const moves = (STATES as string[]).includes(state);
-  return idsOf(form.fields).flatMap((accountId): ReaderForm[] => [
+  return [...new Set(idsOf(form.fields).map(heirOf))].flatMap((accountId): ReaderForm[] => [
     ...(moves ? [{ ...form, title: 'wz_target', fields: { accountId, state } }] : []),
     ...(note ? [{ ...form, title: 'wz_note', fields: { accountId, text: note, key: cut(`${ownKey}:${accountId}`, 64) } }] : []),
   ]);
 }
 
 /** Nothing for a form that stands for itself. */
-export function expand(form: ReaderForm): ReaderForm[] | undefined {
+export function expand(form: ReaderForm, { use }: Pick<App, 'use'>): ReaderForm[] | undefined {
   if (form.title === 'wz_paste') return [pasteOf(form) ?? []].flat();
-  return form.title === 'wz_bulk' ? bulkOf(form) : undefined;
+  return form.title === 'wz_bulk' ? bulkOf(form, use(heirs)) : undefined;
 }

@@ -63,7 +63,10 @@ test('targets are added from a pasted list, moved by the reader, and leave in a 
   const targets = payload!.work!.accounts!.filter(({ target }) => target);
   expect(targets).toMatchObject([{ name: 'Harlow', target: { state: 'new' } }, { name: 'Isfjord' }, { name: 'Marsvik Seafood' }]);
   const ids = targets.map(({ cid }) => cid);
-  await send('wz_bulk', { ...idFields([...ids, ids[0]!, 'Comp-2']), state: 'Contacted', text: 'Left word', key: 'b1' });
+  // Merged since the page went up.
+  await app.store.put('merged_record', { id: 'Comp-0', into: 'Comp-3' });
+  const named = ids.map((cid) => (cid === 'Comp-3' ? 'Comp-0' : cid));
+  await send('wz_bulk', { ...idFields([...named, ids[0]!, 'Comp-2']), state: 'Contacted', text: 'Left word', key: 'b1' });
   const talk = 'Elin: we need a second door. '.repeat(300).trim();
   await send('wz_paste', { accountId: 'Comp-1', kind: 'Call', ...pasteFields(talk), key: 'p1' });
   const names = Array.from({ length: 300 }, (_, at) => `A firm with a rather long name of its own, number ${at}`);
