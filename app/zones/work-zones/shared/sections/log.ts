@@ -46,7 +46,9 @@ export function noteParts({ title: given, full, text }: FiledNote): Parts {
 export function aiParts(note: FiledNote & { promptName?: string | undefined }): Parts {
   const { title: given, text } = noteParts(note);
   const title = note.promptName?.trim() || given.split(/\s+[—–-]\s+|:/)[0]?.trim() || 'AI summary';
-  const [first = '', ...rest] = text.split('\n');
+  const [opening = '', ...rest] = text.split('\n');
+  // Models set it as a heading, or in bold.
+  const first = opening.replace(/^[#*_\s]+|[*_\s]+$/g, '');
   const saysAgain =
     first.length < longestFirstLine &&
     first.toLowerCase().startsWith(title.toLowerCase()) &&

@@ -155,6 +155,9 @@ test('a log holds days of one shape, and a note gives its title once', () => {
     title: 'Deal risks',
     text: 'The date',
   });
+  for (const heading of ['## Summary', '**Summary**', '**Summary:**', 'Summary'])
+    expect(aiParts({ promptName: 'Summary', text: `${heading}\n\nThey open a hall.` }).text).toBe('They open a hall.');
+  expect(aiParts({ promptName: 'Summary', text: '**Summary** of it\nMore' }).text).toBe('**Summary** of it\nMore');
   const items = Array.from({ length: 100 }, () => ({ k: 'note', t: 'T', x: 'x'.repeat(900) }));
   const log = cleanLog([
     { day: '2026-1-5', items },
