@@ -3,6 +3,7 @@ import { clean, extOf, isMail } from '#day/briefs/shared/doc-digest.ts';
 import { orgShelf, type Document } from '#book/documents/shared/document.ts';
 import { cut } from '#zones/hub/shared/cut.ts';
 import type { SharedDoc } from '#zones/hub/shared/work.ts';
+import { openingOf } from '../sections/lines.ts';
 
 export { isMail };
 
@@ -11,7 +12,6 @@ export const ORG: string = orgShelf.entityType;
 export const SHOW_MAX = 12;
 /** The longest opening of a file's text that a page gets. */
 export const EXCERPT = 1800;
-const sentenceFrom = 0.6;
 
 declare module '#zones/hub/shared/work-zone.ts' {
   interface WorkZone {
@@ -52,17 +52,13 @@ export function groupFor(doc: File, names: ReadonlyMap<string, string>): string 
   return name ? `Files on ${cut(name, 80)}` : 'Account files';
 }
 
-/** The opening of a text, cut at the end of a sentence where one is near. */
 export function excerpt(text: string): string {
   const tidy = text
     .replaceAll('\r', '')
     .replace(/[ \t]+/g, ' ')
     .replace(/\n{3,}/g, '\n\n')
     .trim();
-  if (tidy.length <= EXCERPT) return tidy;
-  const start = tidy.slice(0, EXCERPT);
-  const end = Math.max(start.lastIndexOf('. '), start.lastIndexOf('\n'));
-  return `${(end > EXCERPT * sentenceFrom ? start.slice(0, end + 1) : start).trim()} …`;
+  return openingOf(tidy, EXCERPT);
 }
 
 export function pageRow(doc: File, cleanDigest: typeof clean, names: ReadonlyMap<string, string>): SharedDoc {

@@ -1,12 +1,16 @@
 /** An account's recent days, each with its notes, mails, calls and meetings as short items. */
 import type { Block } from '#zones/hub/shared/blocks.ts';
 import { cut, firstOf } from '#zones/hub/shared/cut.ts';
+import { openingOf } from './lines.ts';
 
 export const MAX_ITEMS = 160;
-export const MAX_TEXT = 700;
+/** Most of what a model writes of a call or a record fits. */
+export const MAX_TEXT = 1500;
 export const MAX_TOTAL = 24_000;
 const mostDays = 60;
 const longestFirstLine = 200;
+/** With less room than this left, an entry has its title alone. */
+const shortestText = 40;
 
 const kinds = ['note', 'email', 'call', 'meeting'] as const;
 export type LogItem = {
@@ -64,7 +68,8 @@ export function cleanLog(days: Block['log'] | null): LogDay[] {
     if (!/^\d{4}-\d{2}-\d{2}$/.test(day)) return [];
     const kept = firstOf(items, Infinity).flatMap(({ k, t, x, ai, n = 0 }): LogItem | [] => {
       if (!kinds.includes(k as LogItem['k']) || count >= MAX_ITEMS) return [];
-      const text = cut(x, Math.min(MAX_TEXT, left));
+      const [whole, room] = [x ?? '', Math.min(MAX_TEXT, left)];
+      const text = whole.length <= room ? whole : room < shortestText ? '' : openingOf(whole, room - 2);
       count += 1;
       left -= text.length;
       return { k: k as LogItem['k'], t: cut(t, 160), x: text, ...(ai && { ai }), ...(n > 1 && { n: Math.min(999, n) }) };

@@ -164,6 +164,9 @@ test('a log holds days of one shape, and a note gives its title once', () => {
     { day: '2026-01-05', items: [{ k: 'task' }, ...items] },
   ]);
   expect([log.length, log[0]?.items.length, log[0]?.items.at(-1)?.x]).toEqual([1, 100, '']);
+  // What is too long ends with a whole sentence.
+  const [long] = cleanLog([{ day: '2026-01-05', items: [{ k: 'note', t: 'T', x: 'They open a hall in May. '.repeat(90) }] }]);
+  expect(long?.items[0]?.x).toMatch(/in May\. …$/);
 });
 
 test('a lane picks up, slows or is quiet by its touches, and a meeting kept as a note was held', () => {
