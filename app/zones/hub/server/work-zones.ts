@@ -13,7 +13,7 @@ import { addressIndex } from '#book/search/server/door.ts';
 import { factText, untagged } from '#day/briefs/shared/account-brief.ts';
 import { _shareStripInternal, _threadSumClean } from '#mail/inbox/shared/summary-rules.ts';
 import { viewerOf } from '../shared/acts.ts';
-import { cut, firstOf } from '../shared/cut.ts';
+import { firstOf, openingOf } from '../shared/cut.ts';
 import type { AccountThread, ThreadDigest } from '../shared/material.ts';
 import { unpublishZone } from '../shared/zone.ts';
 import { demoPlans, teammateApprovals, zoneMaterial, type WorkZoneHelpers } from './door.ts';
@@ -58,7 +58,7 @@ export function makeWorkZoneHelpers(app: App): WorkZoneHelpers {
   /** A summary is stored under the latest message that it tells of. */
   function summaryOf({ msgs }: AccountThread): string {
     const stored = _shareStripInternal(msgs.map(({ id }) => store.get('thread_summary', `thsum-${id}`)?.summary).findLast(Boolean) ?? '');
-    return stored ? _threadSumClean(stored, new Date(app.now())) : cut(msgs.at(-1)?.body.replace(/\s+/g, ' '), 200);
+    return stored ? _threadSumClean(stored, new Date(app.now())) : openingOf(msgs.at(-1)?.body.replace(/\s+/g, ' ') ?? '', 200);
   }
 
   function digestOf(thread: AccountThread): ThreadDigest {

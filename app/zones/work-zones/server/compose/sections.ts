@@ -5,7 +5,7 @@ import { isKeptToTeam, textOf, type Note } from '#book/notes/shared/note.ts';
 import { displayName } from '#book/records/shared/record-name.ts';
 import { isTranscript, toldOf } from '#zones/builder/shared/transcript.ts';
 import type { Block, CallLogRow } from '#zones/hub/shared/blocks.ts';
-import { cut } from '#zones/hub/shared/cut.ts';
+import { cut, openingOf } from '#zones/hub/shared/cut.ts';
 import type { WorkZone } from '#zones/hub/shared/work-zone.ts';
 import { has } from '../../shared/requests/transcripts.ts';
 import { inOrder } from '../../shared/account-rows.ts';
@@ -81,12 +81,12 @@ function activityLog({ calls, mails, meetings }: AccountFacts, notes: readonly N
     [
       ...mails.map(({ at, subject, summary, count }) => ({
         at,
-        item: { k: 'email' as const, t: subject, x: cut(summary, 240), n: count },
+        item: { k: 'email' as const, t: subject, x: openingOf(summary, 240), n: count },
       })),
       ...meetings.filter(({ done }) => done).map(({ at, label }) => ({ at, item: { k: 'meeting' as const, t: label, x: '' } })),
       ...besideMeetings(calls, meetings)
         .filter(({ meeting }) => !meeting)
-        .map(({ at, subject, summary, ai }) => ({ at, item: { k: 'call' as const, t: subject, x: ai ? '' : cut(summary, 240) } })),
+        .map(({ at, subject, summary, ai }) => ({ at, item: { k: 'call' as const, t: subject, x: ai ? '' : openingOf(summary, 240) } })),
       ...notes.filter(isWritten).map((note) => {
         const { title, text } = noteParts({ title: note.title, full: textOf(note) });
         return { at: noteTime(note), item: { k: 'note' as const, t: title || 'Note', x: text } };
@@ -185,4 +185,4 @@ export function makeTeamBlocks(deps: SectionReaders): TeamBlocks {
 }
 
 /** The first words of a text, for a row. */
-export const opening = (text: string): string => inLine(text, 220);
+export const opening = (text: string): string => openingOf(inLine(text, Infinity), 220);

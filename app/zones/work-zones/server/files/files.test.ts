@@ -23,7 +23,7 @@ test.for<[string, object, boolean]>([
 test('a long text opens with whole sentences', () => {
   expect(excerpt(`${'x'.repeat(1800)}`)).toHaveLength(1800);
   expect(excerpt(`${'x'.repeat(1200)}. ${'y'.repeat(900)}`)).toBe(`${'x'.repeat(1200)}. …`);
-  expect(excerpt(`${'x'.repeat(900)}. ${'y'.repeat(1200)}`)).toHaveLength(1802);
+  expect(excerpt(`${'x'.repeat(900)}. ${'y'.repeat(1200)}`)).toHaveLength(1800);
 });
 
 test('an account’s file goes to the zones that it was ticked for', () => {

@@ -1,9 +1,8 @@
 /** Which files a Work Zone may show and answer from, and what its page gets of them. */
 import { clean, extOf, isMail } from '#day/briefs/shared/doc-digest.ts';
 import { orgShelf, type Document } from '#book/documents/shared/document.ts';
-import { cut } from '#zones/hub/shared/cut.ts';
+import { cut, openingOf } from '#zones/hub/shared/cut.ts';
 import type { SharedDoc } from '#zones/hub/shared/work.ts';
-import { openingOf } from '../sections/lines.ts';
 
 export { isMail };
 

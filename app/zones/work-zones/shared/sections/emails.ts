@@ -1,4 +1,5 @@
 /** The Emails section of an account: each conversation by who wrote last, and what it says. */
+import { openingOf } from '#zones/hub/shared/cut.ts';
 import type { ThreadDigest } from '#zones/hub/shared/material.ts';
 import { inLine, plural } from './lines.ts';
 
@@ -44,7 +45,7 @@ export function emailsBody(mails: readonly Mail[], windowDays: number | undefine
     [
       `- **${inLine(mail.subject?.replaceAll('*', ''), 110) || '(no subject)'}**`,
       `  - ${lineOf(mail, dayFn)}`,
-      ...(mail.summary?.trim() ? [`  - ${inLine(mail.summary, 240)}`] : []),
+      ...(mail.summary?.trim() ? [`  - ${openingOf(inLine(mail.summary, Infinity), 240)}`] : []),
     ].join('\n');
   const written = (count: number): string => {
     const shown = kept.slice(0, count);

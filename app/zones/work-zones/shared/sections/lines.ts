@@ -8,14 +8,6 @@ export function inLine(value: unknown, most: number): string {
     .slice(0, most);
 }
 
-/** The opening of a text; it ends with a whole sentence or line where one ends late enough. */
-export function openingOf(text: string, most: number): string {
-  if (text.length <= most) return text;
-  const start = text.slice(0, most);
-  const end = Math.max(start.lastIndexOf('. '), start.lastIndexOf('\n'));
-  return `${(end > most * 0.6 ? start.slice(0, end + 1) : start).trim()} …`;
-}
-
 /** The local day of a time. A bare day stays as it is: read as a time, it would fall a day back west of Greenwich. */
 export function day(time: string): string {
   return time.length === 10 ? time : localDay(new Date(time));

@@ -1,7 +1,6 @@
 /** An account's recent days, each with its notes, mails, calls and meetings as short items. */
 import type { Block } from '#zones/hub/shared/blocks.ts';
-import { cut, firstOf } from '#zones/hub/shared/cut.ts';
-import { openingOf } from './lines.ts';
+import { cut, firstOf, openingOf } from '#zones/hub/shared/cut.ts';
 
 export const MAX_ITEMS = 160;
 /** Most of what a model writes of a call or a record fits. */
@@ -69,7 +68,7 @@ export function cleanLog(days: Block['log'] | null): LogDay[] {
     const kept = firstOf(items, Infinity).flatMap(({ k, t, x, ai, n = 0 }): LogItem | [] => {
       if (!kinds.includes(k as LogItem['k']) || count >= MAX_ITEMS) return [];
       const [whole, room] = [x ?? '', Math.min(MAX_TEXT, left)];
-      const text = whole.length <= room ? whole : room < shortestText ? '' : openingOf(whole, room - 2);
+      const text = whole.length > room && room < shortestText ? '' : openingOf(whole, room);
       count += 1;
       left -= text.length;
       return { k: k as LogItem['k'], t: cut(t, 160), x: text, ...(ai && { ai }), ...(n > 1 && { n: Math.min(999, n) }) };

@@ -167,6 +167,8 @@ test('a log holds days of one shape, and a note gives its title once', () => {
   // What is too long ends with a whole sentence.
   const [long] = cleanLog([{ day: '2026-01-05', items: [{ k: 'note', t: 'T', x: 'They open a hall in May. '.repeat(90) }] }]);
   expect(long?.items[0]?.x).toMatch(/in May\. …$/);
+  const mail = { at: new Date().toISOString(), subject: 'Doors', summary: 'We would like both trucks fitted the week before '.repeat(6) };
+  expect(emailsBody([mail], 90, Date.now())).toMatch(/ (?:We|would|like|both|trucks|fitted|the|week|before) …$/);
 });
 
 test('a lane picks up, slows or is quiet by its touches, and a meeting kept as a note was held', () => {
