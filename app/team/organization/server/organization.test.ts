@@ -181,3 +181,28 @@ test('the roster shows everyone once: the user’s own rows win, and somebody wh
   await ann.api(routes.removeFromRoster, { key });
   expect(await listed(ann)).not.toContainEqual(cy);
 });
+
+test('who was noted before they joined keeps their role and has one department for everybody; a second note of somebody adds nobody', async () => {
+  await using world = await startWorld(features, ['ann@quill.example', 'ben@quill.example', 'cy@quill.example']);
+  const [ann, ben, cy] = world.installs;
+  await ann.api(routes.mintKey, {});
+  for (const person of [{ name: 'Ben Lund' }, { name: 'Ben Lund', role: 'Support' }, { name: 'ben lund', email: 'ben@quill.example' }])
+    await ann.api(routes.addToRoster, person);
+  expect(await ann.api(routes.addToRoster, { name: 'Dan', email: 'dan at quill' })).toMatchObject({ ok: false });
+  for (const [app, email] of [
+    [ben, 'ben@quill.example'],
+    [cy, 'cy@quill.example'],
+  ] as const) {
+    const made = await ann.api(routes.teamInvite, { email });
+    await app.api(routes.joinTeam, { invite: made.ok ? made.invite : '' });
+  }
+  const ofBen = async (app: typeof ann): Promise<object[]> => {
+    const answer = await app.api(routes.orgRoster, {});
+    return answer.ok ? answer.people.filter(({ email }) => email === 'ben@quill.example') : [];
+  };
+  const [{ key }] = (await ofBen(ann)) as [{ key: string }];
+  expect(await ann.api(routes.setDept, { key, dept: 'Sales' })).toEqual({ ok: true });
+  for (const app of [ann, cy]) expect(await ofBen(app)).toMatchObject([{ role: 'Support', dept: 'Sales', hasInstance: true }]);
+  const view = await cy.api(routes.orgAdmin, {});
+  expect(view.ok && view.org?.members[ben.loadConfig().installId ?? '']?.dept).toBe('Sales');
+});

@@ -1,7 +1,9 @@
 // The roster: everyone a person works with, whether they use the app or not.
 import type { App } from '#core/server/app.ts';
 import { Refusal } from '#core/server/reply.ts';
+import { isFullAddress } from '#core/shared/header-addresses.ts';
 import { newId } from '#core/shared/records.ts';
+import { nameKey } from '#book/contacts/shared/name-key.ts';
 import type { LocalPerson } from '../shared/config.ts';
 import type { OrgPerson } from '../shared/organization.ts';
 import { Roster } from '../shared/roster.ts';
@@ -47,13 +49,15 @@ async function keep(app: App, person: LocalPerson): Promise<void> {
 
 export async function addPerson(app: App, given: Partial<OrgPerson>): Promise<void> {
   const person = personOf(given);
-  const email = person.email.toLowerCase();
+  const [email, name, own] = [person.email.toLowerCase(), nameKey(person.name), localPeople(app)];
   if (!person.name && !email) throw new Refusal('Enter a name or an email address.');
+  if (email && !isFullAddress(email)) throw new Refusal(`${person.email} is no email address.`);
   const { people } = await rosterOf(app);
-  const known = email ? people.find((one) => one.email.toLowerCase() === email) : undefined;
+  const isCalled = (one: OrgPerson): boolean => Boolean(name) && nameKey(one.name) === name;
+  const known = people.find((one) => (email ? one.email.toLowerCase() === email : !one.hasInstance && isCalled(one)));
   // Somebody who is on the list already gains what was not known of them.
   if (known && known.source !== 'local') return;
-  const before = known && localPeople(app).find(({ key }) => key === known.key);
+  const before = own.find((one) => (known ? one.key === known.key : !one.email && isCalled(one)));
   const added = Object.fromEntries(Object.entries(person).filter(([, value]) => value));
   await keep(app, { ...person, ...before, ...added, key: before?.key ?? newId('mate_', 6) });
 }
@@ -69,10 +73,13 @@ export async function removePerson(app: App, key: string): Promise<void> {
 export async function setDepartment(app: App, key: string, typed: string): Promise<void> {
   const dept = typed.trim();
   const person = localPeople(app).find((one) => one.key === key);
-  if (person) return keep(app, { ...person, dept });
-  const org = await app.use(standing).known();
-  const shared = org?.people[key];
-  if (shared) await askOwn(app, 'Share a teammate’s department', 'sharePerson', { key, person: { ...shared, dept } });
-  else await askOwn(app, 'Set a colleague’s department', 'setDept', { memberInstallId: key, dept });
-  app.use(standing).changed();
+  if (person) await keep(app, { ...person, dept });
+  // Whoever was noted here before they joined has a place of their own in the organization.
+  const joined = (await rosterOf(app)).people.find((one) => one.key === key && one.hasInstance);
+  if (joined || !person) {
+    const shared = !joined && (await app.use(standing).known())?.people[key];
+    if (shared) await askOwn(app, 'Share a teammate’s department', 'sharePerson', { key, person: { ...shared, dept } });
+    else await askOwn(app, 'Set a colleague’s department', 'setDept', { memberInstallId: joined?.installId ?? key, dept });
+    app.use(standing).changed();
+  }
 }

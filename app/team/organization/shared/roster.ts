@@ -46,11 +46,14 @@ export class Roster {
     this.offered.push({ ...row, suppressedBy });
     if (suppressedBy) {
       const taken = known.key ?? known.email ?? known.name;
+      // What was noted of somebody stays known once they use the app themselves.
+      if (taken) for (const field of ['role', 'phone', 'city', 'state', 'dept'] as const) taken[field] ||= row[field];
       if (taken && hasInstance) {
         Object.assign(taken, { hasInstance, isSelf: taken.isSelf || isSelf, reportsTo: taken.reportsTo || reportsTo });
         taken.installId ||= row.installId;
-        // The address that their app reads.
+        // The address that their app reads, and the department that everybody sees.
         taken.email = row.email || taken.email;
+        taken.dept = row.dept || taken.dept;
         if (email) this.#byEmail.set(email, taken);
       }
       return;

@@ -129,10 +129,13 @@ export function rosterCard(): Html {
 
 const secret = (): string => on._ownerGetSecret();
 
+let isAdding = false;
+
 export async function _orgRosterAdd(): Promise<void> {
   const person = { name: typed('orgRosterName'), email: typed('orgRosterEmail'), role: typed('orgRosterRole') };
-  if (!person.name && !person.email) return;
-  const answer = await ask(routes.addToRoster, { ...person, secret: secret() });
+  if (isAdding || (!person.name && !person.email)) return;
+  isAdding = true;
+  const answer = await ask(routes.addToRoster, { ...person, secret: secret() }).finally(() => (isAdding = false));
   if (!answer.ok) return void on.showToast({ kind: 'error', title: answer.error || 'Could not add' });
   for (const id of ['orgRosterName', 'orgRosterEmail', 'orgRosterRole']) setValue(id, '');
   await _orgRenderTeam();
