@@ -5,6 +5,7 @@ import { publishTestZone } from '#zones/hub/server/testing.ts';
 import { startAccounts } from '../../stand-ins/accounts.ts';
 import { fails, startAi } from '../../stand-ins/ai.ts';
 import { startWorld } from '../testing.ts';
+import { materialFor } from './ask.ts';
 
 test('the chat answers from the stored bundle, behind the password, as often a day as its owner allows', async () => {
   const vendor = await startAi(fails.outOfCredit, 'Five years.');
@@ -27,6 +28,13 @@ test('the chat answers from the stored bundle, behind the password, as often a d
   expect(vendor.received.at(-1)?.body).toContain('The warranty runs five years.');
   expect(vendor.received.at(-1)?.body).toMatch(/It is \w{3}, \d\d \w{3} 20\d\d/);
   expect(await zone.ask('roomAsk', question)).toMatchObject({ ok: false, error: expect.stringContaining('for today') });
+});
+
+test('a question is answered from what it is about, and not from what shares its “what are our”', () => {
+  const hours = Array.from({ length: 25 }, () => ({ t: 'Visits', g: '', x: 'What our warehouses are like at all hours. '.repeat(24) }));
+  const deals = Array.from({ length: 30 }, (_, at) => ({ t: 'At a glance', g: `Firm ${at}.`, x: `Deal: ${at} doors` }));
+  const material = materialFor('What are our biggest deals this week?', [...hours, ...deals]);
+  expect(deals.filter(({ g }) => !material.includes(g))).toEqual([]);
 });
 
 test('a zone that requires an account opens to the verified accounts of its viewers alone', async () => {

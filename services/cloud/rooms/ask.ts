@@ -11,13 +11,27 @@ const questionsOfOne = { most: 10, perMs: minute };
 /** Characters of the bundle that go with one question. */
 const mostMaterial = 24_000;
 
+/** Words of which questions are made, and not what they are about. */
+const asking = new Set(
+  (
+    'the and for are our you your has have had was were will what which when where who how why does did can could would should this that ' +
+    'these there their they them with from about any all not its der die das den dem und für mit ist sind wir uns unser unsere was wer wie ' +
+    'wann welche welcher welches warum haben hat gibt ein eine einen auf von zum zur les des une est sont pour avec dans sur nous vous notre ' +
+    'nos quel quelle quels quelles quand qui que comment los las una para con por qué quién cuándo cuál cómo son hay del ' +
+    'week month today tomorrow woche monat heute morgen semaine mois semana mes hoy'
+  ).split(' '),
+);
+const wordsOf = (text: string): string[] => text.toLowerCase().match(/[\p{L}\p{N}]+/gu) ?? [];
+
 /** The pieces that share most of the question's words, rare words counting more, as far as there is room. */
-function materialFor(question: string, pieces: AskBundle['know']): string {
-  const words = [...new Set(question.toLowerCase().match(/[\p{L}\p{N}]{3,}/gu))].slice(0, 30);
+export function materialFor(question: string, pieces: AskBundle['know']): string {
+  const words = new Set(wordsOf(question).filter((word) => word.length > 2 && !asking.has(word)));
   const texts = pieces.map(({ t, x, g }) => `## ${[g, t].filter(Boolean).join(' — ')}\n${x}`);
-  const ranked = texts.map((text) => ({ text, lower: text.toLowerCase(), score: 0 }));
-  for (const word of words) {
-    const holding = ranked.filter(({ lower }) => lower.includes(word));
+  const ranked = texts.map((text) => ({ text, said: ` ${wordsOf(text).join(' ')}`, score: 0 }));
+  for (const word of [...words].slice(0, 30)) {
+    // "Deals" is also "deal"; a long word may stand within another, a short one only begins it.
+    const stem = word.length > 4 ? word.replace(/s$/, '') : word;
+    const holding = ranked.filter(({ said }) => said.includes(stem.length > 5 ? stem : ` ${stem}`));
     for (const piece of holding) piece.score += 1 / holding.length;
   }
   return ranked
