@@ -1,6 +1,7 @@
 export { _zvsFindOpen } from './box/find.ts';
 export { _zvsBlocks, _zvsLayout } from './blocks/blocks.ts';
 export { _zvsFocus } from './box/hint.ts';
+export { _zvsHelloGo } from './box/signal.ts';
 export { _zvsPick } from './home/home.ts';
 export { _zvsNeed, _zvsNeedClear, _zvsNeedsRefresh, _zvsSetupDone } from './home/needs.ts';
 export { _zvPowerAsk, _zvPowerGo, _zvPowerStay, shutdownServer } from './power.ts';

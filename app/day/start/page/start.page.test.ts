@@ -363,3 +363,16 @@ test('the state of work goes to the assistant with a question, but not from the 
   on._zvModeSet('work');
   expect([work, life]).toEqual([expect.stringContaining('2 tasks due'), '']);
 });
+
+test('a press on the product’s line opens what it tells of', async () => {
+  const pressed = vi.spyOn(on, '_heroLogoClick').mockResolvedValue();
+  find('#zvsHello')?.click();
+  expect([pressed.mock.calls.length, on._ZV_CHAT.open]).toEqual([1, false]);
+  on._zvChatNotify(1, [{ kind: 'zone', title: 'Ana opened the offer', sub: '' }]);
+  expect(find('#zvsHello')?.title).toContain('click to see what happened');
+  find('#zvsHello')?.click();
+  expect(find('#zvChatNews')?.textContent).toContain('Ana opened the offer');
+  expect([pressed.mock.calls.length, find('#zvsHello')?.dataset['zvf']]).toEqual([1, '']);
+  on._zvChatClose();
+  pressed.mockRestore();
+});

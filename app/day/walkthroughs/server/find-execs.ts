@@ -2,8 +2,9 @@
 import { z } from 'zod';
 import type { App } from '#core/server/app.ts';
 import { answer, type Answered } from '#core/server/feature.ts';
-import { eachInSteps } from '#core/server/pause.ts';
+import { eachInSteps, filterInSteps } from '#core/server/pause.ts';
 import { counted } from '#core/shared/counted.ts';
+import { holds } from '#core/shared/searched.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
 import { confirmRecord } from '#book/records/shared/review-routes.ts';
 import { ownDomain } from '#book/records/shared/website.ts';
@@ -26,8 +27,9 @@ export async function firstOf<Item>(items: Iterable<Item>, most: number, compare
   return best;
 }
 
-async function thinnest(app: App, ids: ReadonlySet<string>): Promise<ThinAccount[]> {
-  const { all } = await app.use(accounts)();
+async function thinnest(app: App, ids: ReadonlySet<string>, q: string): Promise<ThinAccount[]> {
+  const known = await app.use(accounts)();
+  const all = q ? await filterInSteps(known.all, ({ name }) => holds(name, q)) : known.all;
   const names = new Intl.Collator();
   const first = await firstOf<AccountFacts>(
     all,
@@ -68,8 +70,8 @@ const person = z.object({
 });
 
 export const findExecsRoutes: Answered[] = [
-  answer(thinAccounts, { ids: z.string().optional() }, async ({ ids = '' }, app) => {
-    const companies = await thinnest(app, new Set(ids.split(',').filter(Boolean)));
+  answer(thinAccounts, { ids: z.string().optional(), q: z.string().optional() }, async ({ ids = '', q = '' }, app) => {
+    const companies = await thinnest(app, new Set(ids.split(',').filter(Boolean)), q.trim());
     return { ok: true, companies, empty: companies.filter(({ contacts }) => contacts === 0).length };
   }),
   answer(addPeople, { people: z.array(person as unknown as z.ZodType<PersonToAdd>) }, async ({ people }, app) => ({

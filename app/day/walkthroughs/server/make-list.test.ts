@@ -58,6 +58,7 @@ test('a list is made of what its filter matches, and says whom it enrolled and w
   await store.put('company', { id: 'c3', companyName: 'Nobody There', companyUrl: 'https://www.nobody.example/about' });
   const thin = await app.api(thinAccounts, { ids: 'c1' });
   expect(thin).toMatchObject({ companies: [{ id: 'c1', contacts: 2 }, { id: 'c3', domain: 'nobody.example' }, { id: 'c2' }], empty: 1 });
+  expect(await app.api(thinAccounts, { q: 'nobody' })).toMatchObject({ companies: [{ id: 'c3' }] });
   expect(await app.api(addPeople, { people: [] })).toMatchObject({ parts: [{ ok: null, text: 'Nobody was ticked.' }] });
   const staged = { id: newId('Cont-'), firstName: 'Dee', lastName: 'Vance', companyId: 'c3', _pendingConfirm: true };
   await store.put('contact', staged);

@@ -15,8 +15,8 @@ export interface ThinAccount {
   deals: number;
 }
 const path = '/api/start/find-execs';
-/** Those with the fewest people come first, and before them the ones asked for: `ids`, joined by commas. */
-export const thinAccounts: Route<{ ids?: string }, { ok: true; companies: ThinAccount[]; empty: number }> = route('GET', path);
+/** Those with the fewest people come first, and before them the ones asked for: `ids`, joined by commas. `q` is looked for in names. */
+export const thinAccounts: Route<{ ids?: string; q?: string }, { ok: true; companies: ThinAccount[]; empty: number }> = route('GET', path);
 
 /** Somebody who was found and waits for the user's word. */
 export interface PersonToAdd {

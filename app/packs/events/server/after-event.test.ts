@@ -16,7 +16,10 @@ beforeAll(async () => {
   const own = { inviteSeqId: 'invites', followupSeqId: 'came', noShowSeqId: 'missed' };
   await store.put(marketingEvent, { id: 'ev', name: 'Cold room evening', date: day(-2), ...own });
   await store.put(marketingEvent, { id: 'old', name: 'Older', date: day(-20) });
-  await store.put(marketingEvent, { id: 'next', name: 'Next', date: day(9) });
+  await store.put(marketingEvent, { id: 'next', name: 'Next', date: day(9), inviteSeqId: 'next invites', followupSeqId: 'next thanks' });
+  await store.put('sequence', { id: 'next invites', name: 'next invites', steps, source: 'event', eventId: 'next' });
+  await store.put('sequence', { id: 'next thanks', name: 'next thanks', steps, source: 'event', eventId: 'next', postEvent: true });
+  await store.put('sequence', { id: 'next registered', name: 'next registered', steps, source: 'event', eventId: 'next' });
   await store.put(marketingEvent, { id: 'someday', name: 'Without a day' });
   for (const id of ['ann', 'ben', 'cleo', 'dan', 'eve']) await store.put('contact', { id, firstName: id, email: `${id}@acme.example` });
   for (const id of ['ann', 'ben']) {
@@ -61,7 +64,7 @@ test('the events lead with the latest, and one shows its guests and those who we
       clicked: [{ contactId: 'cleo', clicks: 2 }],
       invited: [{ contactId: 'dan', opens: 1 }, { contactId: 'eve' }],
     },
-    allSeqs: [{ id: 'clicked', steps: 1 }],
+    allSeqs: [{ id: 'clicked', steps: 1 }, { id: 'next invites' }],
     followup: { id: 'came', steps: [{ n: 1, name: 'Thank you' }] },
   });
   expect(await app.api(eventToFollow, { event: 'nope' })).toEqual({ ok: false, error: 'event not found' });

@@ -12,11 +12,12 @@ import { displayName } from '#book/records/shared/record-name.ts';
 import { _doNotContact } from '#outreach/sequences/shared/do-not-contact.ts';
 import { enrollContacts } from '#outreach/sequences/shared/enrolment.ts';
 import { _zvSendClass } from '#mail/mailbox/shared/message.ts';
+import type { Sequence } from '#outreach/sequences/shared/sequence.ts';
 import { hasStatus } from '#outreach/sequences/shared/scheduled-email.ts';
 import { genuineOpens } from '#outreach/tracking/shared/scanner-clicks.ts';
 import { eventRecords, type FoundEvent } from './door.ts';
-import { _evDateOf } from '#day/calendar/shared/event-clock.ts';
-import { isCalledOff, registrationState } from '../shared/event.ts';
+import { _evDateOf, _evWindowMs } from '#day/calendar/shared/event-clock.ts';
+import { isCalledOff, registrationState, sequencesOf } from '../shared/event.ts';
 import { markAttendance } from '../shared/routes.ts';
 import {
   type AfterEventPlan,
@@ -132,6 +133,13 @@ async function invitedTo(app: App, { rec }: FoundEvent, leads: readonly Lead[]):
   return [...found.values()].toSorted((a, b) => b.clicks - a.clicks || b.opens - a.opens);
 }
 
+/** Of other events, only the invitation to one that is still to come: the rest of their mail is for their guests. */
+function canBePicked({ use, now }: App, { id, archived, eventId, postEvent }: Sequence): boolean {
+  if (archived || postEvent || !eventId) return !archived && !postEvent;
+  const event = use(eventRecords).byId(eventId)?.rec;
+  return event?.inviteSeqId === id && !isCalledOff(event) && _evWindowMs(event).startsAt > now();
+}
+
 async function readEvent(app: App, id: string): Promise<({ ok: true } & EventToFollow) | Refused> {
   const found = app.use(eventRecords).byId(id);
   if (!found) return { ok: false, error: 'event not found' };
@@ -147,10 +155,10 @@ async function readEvent(app: App, id: string): Promise<({ ok: true } & EventToF
       noShow: lead.noShow === true,
     }));
   const asked = await invitedTo(app, found, leads);
-  const own = new Set([rec.inviteSeqId, rec.registeredSeqId, rec.followupSeqId, rec.noShowSeqId]);
+  const own = new Set(sequencesOf(rec));
   const allSeqs = app.store
     .getAll('sequence')
-    .filter((sequence) => !sequence.archived && !own.has(sequence.id))
+    .filter((sequence) => !own.has(sequence.id) && canBePicked(app, sequence))
     .map(({ id: seqId, name, steps = [] }) => ({ id: seqId, name: name || seqId, steps: steps.length }));
   return {
     ok: true,

@@ -14,6 +14,8 @@ export interface BoardRow extends Bands {
   status: string;
   /** How many people have had it in a matches mail, held or sent. */
   emailed: number;
+  /** How many of those mails still wait. */
+  held: number;
   /** `high` and `mid` together. */
   buyers: number;
 }

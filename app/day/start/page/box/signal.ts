@@ -7,6 +7,18 @@ interface Lit {
   words: string;
 }
 
+/** News from outside, which the chat lists when it opens; new shares come before it. */
+function hasNews(): boolean {
+  const { zone = 0, event = 0, lead = 0 } = on._ZV_CHAT.kinds;
+  return !on._shareGreen && zone + event + lead > 0;
+}
+
+/** Opens what the line tells of. */
+export async function _zvsHelloGo(): Promise<void> {
+  if (hasNews()) on._zvChatOpen();
+  else await on._heroLogoClick();
+}
+
 /** The first that applies. */
 function signal(): Lit | undefined {
   const { zone = 0, event = 0, lead = 0 } = on._ZV_CHAT.kinds;

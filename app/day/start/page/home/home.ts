@@ -99,7 +99,7 @@ addEventListener('focus', () => followHome(new Set()));
 
 /** The product's name and what it stands for. */
 function helloHtml(): Html {
-  return html`<button type="button" id="zvsHello" title="zovira" onclick="${call('_heroLogoClick')}">${icon('logo')}<b>zovira</b><span class="muted">Quorvel.</span></button>`;
+  return html`<button type="button" id="zvsHello" title="zovira" onclick="${call('_zvsHelloGo')}">${icon('logo')}<b>zovira</b><span class="muted">Quorvel.</span></button>`;
 }
 
 /** Stands above the chat box of the home page. */

@@ -29,13 +29,13 @@ function pickStep({ list, suggest, busy, busyText }: State): Html {
   return html`${busy && html`<p class="muted" role="status">${busyText || 'Working…'}</p>`}
     ${list.length ? html`<div class="wiz-tiles wide">${list.map(competitorCard)}</div>` : kit.help('No competitors yet — add the first one below.')}
     ${kit.lbl('Add a competitor')}
-    ${field({ label: 'Name', bare: true, more: { id: 'zvsCwName', placeholder: 'Name' } })}
+    <div data-enter>${field({ label: 'Name', bare: true, more: { id: 'zvsCwName', placeholder: 'Name' } })}
     ${field({
       label: 'Their website',
       bare: true,
       more: { id: 'zvsCwSite', 'data-enter': true, placeholder: 'Their website (optional)' },
       end: button({ label: 'Add', kind: 'primary', small: true, press: call('_zvsCwAdd') }),
-    })}
+    })}</div>
     ${chips.length > 0 && html`${kit.help('Named in your deals and notes, not on file yet:')}<div class="wiz-chips">${chips}</div>`}`;
 }
 

@@ -203,9 +203,11 @@ function lastStep({ o }: State): Html {
   const { attended, noshow, clicked, invited, already } = planOf(o);
   const named = (id: string): string => o.d?.allSeqs.find((one) => one.id === id)?.name ?? '';
   const before = already.came + already.noshow;
+  const into = (sequence: SequenceInfo | null | undefined, name: string): string =>
+    sequence?.steps.length ? `, and put into the ${name} sequence.` : '. No mail follows: the event has none for them.';
   return whatHappens([
-    attended.length > 0 && `${people(attended.length)} marked as having come, and put into the Follow-up sequence.`,
-    noshow.length > 0 && `${people(noshow.length)} marked as no-shows, and put into the No-show sequence.`,
+    attended.length > 0 && `${people(attended.length)} marked as having come${into(o.d?.followup, 'Follow-up')}`,
+    noshow.length > 0 && `${people(noshow.length)} marked as no-shows${into(o.d?.noshow, 'No-show')}`,
     clicked.contactIds.length > 0 && `${people(clicked.contactIds.length)} who clicked put into “${named(clicked.sequenceId)}”.`,
     invited.contactIds.length > 0 && `${people(invited.contactIds.length)} who never answered put into “${named(invited.sequenceId)}”.`,
     before > 0 && `${people(before)} marked earlier: nothing changes for them.`,

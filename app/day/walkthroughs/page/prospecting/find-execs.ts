@@ -4,6 +4,7 @@ import { ask } from '#core/page/ask.ts';
 import { call, checked, on, value } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
 import { checkbox, field } from '#core/page/kit.ts';
+import { typedSearch } from '#core/page/typing-pause.ts';
 import { findExecutives, type FoundPerson } from '#book/contacts/shared/found-people.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
 import { displayName, personName } from '#book/records/shared/record-name.ts';
@@ -62,8 +63,9 @@ function accountsStep({ o }: State): Html {
     ? `${kit.plural(empty, 'account')} of these ${empty === 1 ? 'has' : 'have'} nobody on file.`
     : 'Those with the fewest people come first.';
   return html`${kit.help(`${thin} Each one that you tick is searched by your AI.`)}
-    ${field({ label: 'Filter', value: q, input: call('_zvsFxFilter', value), more: { id: 'zvsFxQ' } })}
-    <div class="wiz-people">${shown.map((account) => accountLine(account, pick.has(account.id)))}</div>`;
+    ${field({ label: 'Filter', type: 'search', value: q, input: call('_zvsFxFilter', value), more: { id: 'zvsFxQ' } })}
+    <div class="wiz-people">${shown.map((account) => accountLine(account, pick.has(account.id)))}</div>
+    ${!shown.length && kit.help('No account fits.')}`;
 }
 
 function personLine(accountId: string, person: FoundPerson, isOn: boolean): Html {
@@ -188,8 +190,24 @@ export async function _zvsFxAgain(id: string): Promise<void> {
   await search(state);
 }
 
+/** The list holds some of the accounts on file; a name that is typed is looked for among all. */
+const others = typedSearch(
+  250,
+  (q) => ask(thinAccounts, { q }),
+  (answer) => {
+    const state = flow.mine();
+    if (!answer.ok || !state) return;
+    const { o } = state;
+    const listed = new Set(o.companies.map(({ id }) => id));
+    o.companies = [...o.companies, ...answer.companies.filter(({ id }) => !listed.has(id))];
+    flow.update(state, {});
+  },
+);
+
 export function _zvsFxFilter(typed: string): void {
   flow.set('q', typed);
+  if (typed.trim()) others.search(typed);
+  else others.cancel();
 }
 export function _zvsFxPick(id: string, isOn: boolean): void {
   flow.change(({ o }) => (isOn ? o.pick.add(id) : o.pick.delete(id)), false);

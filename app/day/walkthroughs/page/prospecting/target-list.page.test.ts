@@ -130,3 +130,20 @@ test('a search for executives that ended when the user left goes on with the nex
   press?.click();
   await vi.waitFor(() => expect(left).toHaveProperty('o.status.harlow', 'done'));
 });
+
+test('an account that is typed is found among all, and Enter goes no step further', async () => {
+  const account = (id: string): object => ({ id, name: id, domain: '', industry: '', contacts: 0, hot: false, deals: 0 });
+  answers['/api/start/find-execs'] = () => ({
+    ok: true,
+    companies: asked.at(-1)?.query.has('q') ? [account('northfrost')] : [account('polar')],
+    empty: 1,
+  });
+  await on._zvsWizOpen('find_execs', { companyId: 'polar' });
+  const filter = document.querySelector<HTMLInputElement>('#zvsFxQ')!;
+  filter.value = 'northf';
+  filter.dispatchEvent(new InputEvent('input', { bubbles: true }));
+  await vi.waitFor(() => expect(stage()).toContain('northfrost'));
+  document.querySelector('#zvsFxQ')?.dispatchEvent(new KeyboardEvent('keydown', { key: 'Enter', bubbles: true }));
+  await new Promise((done) => setTimeout(done, 20));
+  expect(stage()).toContain('Which accounts\n');
+});

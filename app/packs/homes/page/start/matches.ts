@@ -293,13 +293,15 @@ on._zvsView<BoardView>('mboard', {
     if (!D) return html`${title}${failed(unread)}`;
     const { totals } = D;
     const rows = D.rows.filter(({ buyers, low }) => buyers > 0 || low > 0);
-    const one = ({ id, type, address, price, town, status, emailed, high, mid, low }: BoardRow): Html =>
+    const one = ({ id, type, address, price, town, status, emailed, held, high, mid, low }: BoardRow): Html =>
       line(view, {
         id,
         name: address,
         press: call('_zvsLBuyers', type, id),
         title: address,
-        detail: html`<span class="cut">${[town, price, status].filter(Boolean).join(' · ')}${emailed > 0 && ` · emailed to ${emailed}`}</span>`,
+        detail: [town, price, status, emailed > held && `emailed to ${emailed - held}`, held > 0 && `${held} waiting for your review`]
+          .filter(Boolean)
+          .join(' · '),
         figure: `${high} strong · ${mid} good · ${low} weak`,
       });
     const boxes = [

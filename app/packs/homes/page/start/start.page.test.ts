@@ -36,7 +36,8 @@ test('each view of matches keeps its own ticks, and a refused queue keeps them',
     price: '',
     town: '',
     status: '',
-    emailed: 0,
+    emailed: 3,
+    held: 1,
     buyers: 1,
     high: 1,
     mid: 0,
@@ -64,6 +65,7 @@ test('each view of matches keeps its own ticks, and a refused queue keeps them',
   answers['/api/matches/queue'] = { ok: false, error: 'No mailbox.' };
   await openBoard();
   expect(stage()).not.toContain('Nobody’s');
+  expect(stage()).toContain('emailed to 2 · 1 waiting for your review');
   on._zvsMSel('H1', true);
   await openLBuyers('H1');
   on._zvsMSel('B1', true);

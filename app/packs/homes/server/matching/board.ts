@@ -48,8 +48,8 @@ async function board(app: App, force: boolean): Promise<NonNullable<typeof match
   await eachInSteps(byAddress(homes), ({ id, type, address, town, price, listing }) => {
     const { high = 0, mid = 0, low = 0 } = counts.byListing.get(id) ?? {};
     const status = firstText(listing, 'listingStatus', 'status');
-    const emailed = mailed.get(id)?.emailed ?? 0;
-    rows.push({ id, type, address, town, price: _sdMoney(price), status, emailed, buyers: high + mid, high, mid, low });
+    const { emailed = 0, held = 0 } = mailed.get(id) ?? {};
+    rows.push({ id, type, address, town, price: _sdMoney(price), status, emailed, held, buyers: high + mid, high, mid, low });
   });
   // Those that fit as many stay in the order of their addresses.
   rows.sort((a, b) => b.high - a.high || b.buyers - a.buyers);
