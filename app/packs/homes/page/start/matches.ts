@@ -293,17 +293,17 @@ on._zvsView<BoardView>('mboard', {
     if (!D) return html`${title}${failed(unread)}`;
     const { totals } = D;
     const rows = D.rows.filter(({ buyers, low }) => buyers > 0 || low > 0);
-    const one = ({ id, type, address, price, town, status, emailed, held, high, mid, low }: BoardRow): Html =>
-      line(view, {
+    const one = ({ id, type, address, price, town, status, emailed, held, high, mid, low }: BoardRow): Html => {
+      const mails = [emailed > held && `emailed to ${emailed - held}`, held > 0 && `${held} waiting for your review`];
+      return line(view, {
         id,
         name: address,
         press: call('_zvsLBuyers', type, id),
         title: address,
-        detail: [town, price, status, emailed > held && `emailed to ${emailed - held}`, held > 0 && `${held} waiting for your review`]
-          .filter(Boolean)
-          .join(' · '),
+        detail: html`<span class="cut">${[town, price, status, ...mails].filter(Boolean).join(' · ')}</span>`,
         figure: `${high} strong · ${mid} good · ${low} weak`,
       });
+    };
     const boxes = [
       { label: 'Homes that fit someone', value: String(totals.homesWithFits ?? 0), note: `of ${totals.homes ?? 0} on the market` },
       { label: 'Buyer searches', value: String(totals.searches ?? 0) },
