@@ -3,6 +3,7 @@ import { startTestApp } from '#core/server/testing.ts';
 import { provide } from '#core/server/feature.ts';
 import { pagePicture } from '#book/documents/server/door.ts';
 import { features } from '#features.server.ts';
+import { dupesMerge } from '#book/records/shared/duplicates.ts';
 import { exampleCover, listExamples, repairExamples, saveExample } from '../shared/examples.ts';
 import { readParty } from '../shared/party.ts';
 
@@ -40,6 +41,12 @@ test('an example is linked to its customer, never to the seller’s or a paper�
   expect(await app.api(repairExamples, {})).toMatchObject(found);
   expect(await app.api(repairExamples, {})).toMatchObject({ checked: 1, fixed: [] });
   expect(app.store.get('company', orlick)?._customerStory?.headline).toBe('Orlick saved a day');
+
+  // A zone goes on naming an account that was merged.
+  await app.store.put('company', { id: 'keeper', companyName: 'Orlick Group' });
+  await app.api(dupesMerge, { type: 'company', keepId: 'keeper', mergeIds: [orlick] });
+  expect(await app.api(saveExample, { companyId: orlick, headline: 'Two days' })).toMatchObject({ companyId: 'keeper' });
+  expect(app.store.get('company', 'keeper')?._customerStory?.headline).toBe('Two days');
 });
 
 test('a cover is the page’s own picture, else one taken of it', async () => {

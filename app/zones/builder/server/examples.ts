@@ -10,6 +10,7 @@ import { newId } from '#core/shared/records.ts';
 import { companies } from '#book/companies/server/door.ts';
 import type { Company } from '#book/companies/shared/company.ts';
 import { pagePicture } from '#book/documents/server/door.ts';
+import { heirs } from '#book/records/server/door.ts';
 import { comparable } from '#book/records/shared/comparable.ts';
 import { displayName } from '#book/records/shared/record-name.ts';
 import { wholeAddress } from '#book/records/shared/web-address.ts';
@@ -127,10 +128,10 @@ export const answerExamples: Answered[] = [
         // In turn, so that two rows of one customer make one account.
         return app.use(turns)('customer examples', () => linkExample(app, name, sent, markCustomer));
       }
-      const account = app.store.get('company', companyId);
+      const account = app.store.get('company', companyId) ?? app.store.get('company', app.use(heirs)(companyId));
       if (!account) return refuse(404, 'That account is not on file any more.');
-      await keepStory(app, companyId, storyOf(sent), account._customerExample ?? 'known');
-      return { ok: true, companyId, created: false, name: displayName('company', account) };
+      await keepStory(app, account.id, storyOf(sent), account._customerExample ?? 'known');
+      return { ok: true, companyId: account.id, created: false, name: displayName('company', account) };
     },
   ),
   answer(repairExamples, { dry: z.boolean().optional() }, async ({ dry = false }, app) => {
