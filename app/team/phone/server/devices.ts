@@ -161,14 +161,21 @@ export async function finishRevokes(app: App): Promise<void> {
   for (const { id, cloud, revokedAt } of _devCfg(app.loadConfig()).devices) if (cloud && revokedAt) await takeOffRelay(app, id);
 }
 
+/** What became of a code can be told for a day. */
+export async function dropOldCodes(app: App): Promise<void> {
+  const isRecent = ({ expiresAt }: PairingCode): boolean => app.now() - Date.parse(expiresAt) < spentKeptMs;
+  if (!_devCfg(app.loadConfig()).pending.every(isRecent))
+    await changeDevices(app, ({ pending }) => ({ pending: pending.filter(isRecent) }));
+}
+
 const publicDevices = (app: App): PublicDevice[] => _devCfg(app.loadConfig()).devices.map(_devPublic);
 
 export const answerDevices: Answered[] = [
   answer(mintPairCode, { label: z.string().max(60).optional() }, async ({ label }, app) => {
     const code = Array.from({ length: 10 }, () => codeAlphabet[randomInt(codeAlphabet.length)]).join('');
     const row = { hash: _devHash(code), expiresAt: timeOf(app.now() + codeMs), label: label || 'Phone' };
-    const isRecent = ({ expiresAt }: PairingCode): boolean => app.now() - Date.parse(expiresAt) < spentKeptMs;
-    await changeDevices(app, ({ pending }) => ({ pending: [...pending.filter(isRecent), row] }));
+    await dropOldCodes(app);
+    await changeDevices(app, ({ pending }) => ({ pending: [...pending, row] }));
     const isOffered = await _devPairOfferCloud(app, row);
     return { ok: true, code, expiresAt: row.expiresAt, relay: isOffered ? _transportProxyUrl(app.loadConfig()) : '', ...whereabouts(app) };
   }),

@@ -7,7 +7,7 @@ import { _e2eUnwrap, transport } from '#team/sharing/server/door.ts';
 import type { Envelope } from '#team/sharing/shared/transport.ts';
 import { _devCfg } from '../shared/devices.ts';
 import { captureNote } from './capture.ts';
-import { _devSyncFromCloud, finishRevokes, isInCloud } from './devices.ts';
+import { _devSyncFromCloud, dropOldCodes, finishRevokes, isInCloud } from './devices.ts';
 import { _deviceApplyEdit } from './edits.ts';
 import { _mobileResolveEntity } from './resolve.ts';
 
@@ -81,5 +81,8 @@ export async function meetPhonesAtRelay(app: App): Promise<void> {
   const isExpected = pending.some(({ usedAt }) => !usedAt) || devices.some(({ cloud, revokedAt }) => cloud && !revokedAt);
   if (!isInCloud(config)) return;
   await finishRevokes(app);
-  if (isExpected && (await _devSyncFromCloud(app)).ok) await drainIntents(app);
+  if (!isExpected || !(await _devSyncFromCloud(app)).ok) return;
+  // A phone that spent an old code is known by now, and the relay need not be asked for ever.
+  await dropOldCodes(app);
+  await drainIntents(app);
 }

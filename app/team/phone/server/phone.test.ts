@@ -192,6 +192,11 @@ test('on the road a phone pairs at the relay, fetches its accounts and parks wha
   expect(opened(bundle).accounts[0]?.notes).toMatchObject([{ text: 'Wants a quote.' }]);
   expect(await world.post('/transport', { op: 'deviceBundleGet', deviceToken: 'another' })).toMatchObject({ ok: false });
   expect(await app.api(deviceStatus, {})).toMatchObject({ devices: [{ cloud: true }], lastBundle: { accounts: 1 } });
+
+  const unspent = { hash: 'old', expiresAt: '2026-01-01T00:00:00Z', label: 'Phone' };
+  await app.saveConfig(({ devices }) => ({ devices: { ...devices, pending: [unspent] } }));
+  await meetPhonesAtRelay(app);
+  expect(app.loadConfig().devices?.pending).toEqual([]);
 });
 
 test('an edit lands only where nothing moved underneath, and a deal takes only what reads rightly', async () => {

@@ -61,6 +61,7 @@ const compared = [
   'lastName',
   'email',
   'url',
+  'company',
   'companyId',
   'partnerId',
   'text',
@@ -80,6 +81,13 @@ function isElsewhere(row: Fields, shared: Fields): boolean {
   return Boolean(here && there) && here !== there;
 }
 
+/** Accounts that are not on file are told apart by their names. */
+function worksThereToo(row: Fields, shared: Fields): boolean {
+  const [home, there] = [row, shared].map((one) => firstText(one, 'companyId', 'partnerId'));
+  const [named, other] = [row, shared].map((one) => plainName(firstText(one, 'company')));
+  return home === there && Boolean(home || !named || !other || named === other);
+}
+
 /** People are the same by their address; what belongs to an account, by its name there; anything else by its name or its host. */
 async function matchOf(app: App, type: TableName, shared: Fields): Promise<string | undefined> {
   const [name, site, email] = [displayName(type, shared), websiteOf(shared), plainAddress(shared['email'])];
@@ -96,7 +104,7 @@ async function matchOf(app: App, type: TableName, shared: Fields): Promise<strin
   const isSame = (row: Fields): boolean => {
     if (type === 'lead' && email) return plainAddress(row['email']) === email;
     const isNamesake = plainName(name) !== '' && plainName(displayName(type, row)) === plainName(name);
-    if (ofAnAccount) return isNamesake && firstText(row, 'companyId', 'partnerId') === firstText(shared, 'companyId', 'partnerId');
+    if (ofAnAccount) return isNamesake && worksThereToo(row, shared);
     return (isNamesake && !isElsewhere(row, shared)) || (type !== 'product' && site.length > 3 && websiteOf(row) === site);
   };
   let found: string | undefined;

@@ -100,6 +100,18 @@ test('a shared person joins the account of that name, be it a partner', async ()
   ]);
 });
 
+test('two people of one name at two companies stay two, though neither company is on file', async () => {
+  await using world = await startWorld(features, [annAt, benAt]);
+  const [ann, ben] = world.installs;
+  await takeIn(ann, ben);
+  for (const type of ['lead', 'contact'] as const) {
+    const isNew: unknown[] = [];
+    for (const company of ['Marsvik', 'Coldline', 'coldline'])
+      isNew.push((await askSelf(ben, acceptItem, { id: await send(ann, ben, type, { name: 'Jo Berg', company }) })).createdNew);
+    expect(isNew).toEqual([true, true, false]);
+  }
+});
+
 test('what is added before its account, or its person, joins them once they are added', async () => {
   await using world = await startWorld(features, [annAt, benAt]);
   const [ann, ben] = world.installs;
