@@ -10,7 +10,7 @@ const deleteButtons: { readonly [type: string]: string } = {
   opportunity: 'oppDeleteBtn',
 };
 
-function isList(type: string): boolean {
+export function isList(type: string): boolean {
   return _listTypeIsListish(type, _edtDef(type) ?? { type });
 }
 

@@ -7,6 +7,7 @@ import { openRecord } from '../custom/state.ts';
 import { _getSelectionForType } from '../grid/selection.ts';
 import { _entityRenderOpts, idOf } from '../grid/state.ts';
 import { wordFor } from '../types.ts';
+import { isList } from './actions.ts';
 
 /** Shares the ticked records with a colleague. */
 export function _etShareSelected(type: string): void {
@@ -19,6 +20,11 @@ export function _etShareSelected(type: string): void {
     return { entityType: type, entityId, entityLabel: displayName(type, row) || entityId, payload: null };
   });
   const [only] = given;
+  if (isList(type)) {
+    // Only a shared account brings along what the list holds.
+    if (!only || given.length > 1) return void showToast('Share one list at a time');
+    return void on.openShareAccountModal(type, only.entityId, only.entityLabel);
+  }
   if (given.length > 1) on.openShareModalBulk(given, `${grouped(given.length)} ${wordFor(type, given.length)}`);
   else if (only) on.openShareModal(type, only.entityId, only.entityLabel, only.payload);
 }

@@ -12,7 +12,7 @@ import { _shareProjectPayload } from '../../shared/payload.ts';
 import type { Collaborator, SharedNode } from '../../shared/room-view.ts';
 import type { ShareRequest } from '../../shared/share-routes.ts';
 import { plainAddress } from '../../shared/transport.ts';
-import { _shareableTypes } from '../received/adopt.ts';
+import { _shareableTypes, accountNameOf } from '../received/adopt.ts';
 import { myAddress, nowText } from './delivery.ts';
 
 export function _senderIdentity(config: Config): Record<'company' | 'url' | 'description' | 'email' | 'name' | 'installId', string> {
@@ -41,7 +41,10 @@ export function newNode(app: App, share: NonNullable<SharedNode['share']>, entit
     share,
     entityType,
     label: labelOf(entityType, record),
-    payload: _shareProjectPayload(entityType, app.use(recordSync).forOthers(entityType, record)),
+    payload: {
+      ..._shareProjectPayload(entityType, app.use(recordSync).forOthers(entityType, record)),
+      ...accountNameOf(app, entityType, record),
+    },
     originRef: { installId: app.loadConfig().installId ?? '', type: entityType, id: firstText(record, 'id') },
     sharedBy: myAddress(app),
     sharedAt: nowText(app),
@@ -132,7 +135,8 @@ export async function buildShareGraph(app: App, request: ShareRequest): Promise<
 
   for (const contact of store.findLeanIds('contact', request.includeContactIds)) if (contact.id !== rootId) under('contact', contact);
   for (const along of app.gather('sharedAlong')) for (const { type, record: part } of await along(rootType, record, app)) under(type, part);
-  if (/list/i.test(rootType)) for (const member of store.findLeanIds('company', store.getLinked(rootId))) under('company', member);
+  const members = /list/i.test(rootType) ? store.getLinked(rootId) : [];
+  for (const type of ['company', 'contact'] as const) for (const member of store.findLeanIds(type, members)) under(type, member);
 
   const me = _senderIdentity(app.loadConfig());
   if (me.company) nodes.push(newNode(app, 'provisioned', 'company', { name: me.company, url: me.url, description: me.description }));

@@ -85,7 +85,7 @@ export async function copyToOwn(app: App, room: SharedRoom, merge: boolean): Pro
     if (entityType === 'company') return copyAccount(node);
     if (entityType === 'opportunity') return (await copy(node, { ...onRoot, amount: payload['amount'] ?? payload['value'] })).id;
     if (entityType === 'contact') {
-      const { id } = await copy(node, onRoot);
+      const { id } = await copy(node, account ? onRoot : await accountNamedIn(app, entityType, payload));
       result.contacts++;
       return id;
     }

@@ -2,6 +2,7 @@ import { expect, test, vi } from 'vitest';
 import { askSelf } from '#core/server/own-route.ts';
 import { retries } from '#core/server/retries.ts';
 import type { TestApp } from '#core/server/testing.ts';
+import { tableName } from '#core/shared/records.ts';
 import { chatInbox, readChat, sendToRoom } from '#ai/chat/shared/conversations.ts';
 import { companyCore } from '#book/companies/shared/company-core.ts';
 import { _splitTech, oldTechText } from '#book/companies/shared/tech-stack.ts';
@@ -171,7 +172,7 @@ test('a deal that is shared by itself joins the account of that name in the copy
   await ben.store.put('opportunity', { id: 'known', name: 'Cold room', companyId: 'fish' });
   const recipientMeta = [{ id: '', label: '', email: benAt, name: 'Ben', invite: false }];
   for (const name of ['Cold room', 'Trucks']) {
-    const { id: rootId } = await ann.store.put('opportunity', { id: name, name, companyId: 'mars', company: 'Marsvik' });
+    const { id: rootId } = await ann.store.put('opportunity', { id: name, name, companyId: 'mars' });
     const about = { rootType: 'opportunity', rootId, includeContactIds: [], recipientContactIds: [], recipientMeta };
     const { roomId } = await askSelf(ann, routes.createRoom, { ...about, message: '', draft: false });
     await takeIn(ben);
@@ -183,6 +184,26 @@ test('a deal that is shared by itself joins the account of that name in the copy
     ['Cold room', 'fish'],
     ['Trucks', 'fish'],
   ]);
+});
+
+test('a shared list brings its accounts and its people', async () => {
+  await using world = await startWorld(features, [annAt, benAt]);
+  const [ann, ben] = world.installs;
+  await takeIn(ann, ben);
+  const list = await ann.store.put(tableName('list'), { id: 'fair', name: 'Met at the fair' });
+  await ann.store.put('company', { id: 'mars', companyName: 'Marsvik' });
+  await ann.store.put('contact', { id: 'ida', firstName: 'Ida', companyId: 'mars' });
+  for (const id of ['ida', 'mars']) await ann.store.link(list.id, id);
+  const recipientMeta = [{ id: '', label: '', email: benAt, name: 'Ben', invite: false }];
+  const about = { rootType: 'list', rootId: list.id, includeContactIds: [], recipientContactIds: [], recipientMeta };
+  const { roomId } = await askSelf(ann, routes.createRoom, { ...about, message: '', draft: false });
+  await takeIn(ben);
+  await ben.api(routes.acceptRoom, { roomId, copyToOwn: true, merge: true });
+  const [copy] = await ben.store.find(tableName('list'), {});
+  const [company] = await ben.store.find('company', { companyName: 'Marsvik' });
+  const [person] = await ben.store.find('contact', { firstName: 'Ida' });
+  expect(person).toMatchObject({ companyId: company?.id });
+  expect(ben.store.getLinked(copy!.id)).toEqual(expect.arrayContaining([company?.id, person?.id]));
 });
 
 test('a person who works elsewhere in the reader’s own book stays there', async () => {
