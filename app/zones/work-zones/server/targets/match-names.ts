@@ -1,5 +1,6 @@
 // Names of accounts as people write them, and the accounts on file that they mean.
 import { firstText, type Fields } from '#book/records/shared/first-text.ts';
+import { isFreeMail } from '#mail/mailbox/shared/free-mail.ts';
 import { cut } from '#zones/hub/shared/cut.ts';
 import { mostListedNames } from '#zones/hub/shared/work-forms.ts';
 import type { Match, Matched } from '../../shared/targets/routes.ts';
@@ -20,10 +21,16 @@ export interface Accounts {
 }
 type Person = Fields & { id: string };
 
+/** Of somebody's address, such as lists of people hold, the firm's domain. */
+function firmOf(name: string): string {
+  const [, domain = ''] = /^(?:[^<>]*<)?[^\s<>@]+@([^\s<>@]+\.[^\s<>@]+?)>?$/.exec(name) ?? [];
+  return domain && !isFreeMail(domain) ? domain.toLowerCase() : name;
+}
+
 /** Those in a text or a list, each once. A comma may stand within a name. */
 export function namesOf(text: string | readonly string[]): string[] {
   const pieces = typeof text === 'string' ? text.split(/[\n\r\t;]+/) : text;
-  const names = pieces.map((piece) => piece.trim().slice(0, longestName).replace(listMark, '').trim());
+  const names = pieces.map((piece) => firmOf(piece.trim().slice(0, longestName).replace(listMark, '').trim()));
   return eachOnce(names.filter((name) => name.length >= 2)).slice(0, MAX_AT_ONCE);
 }
 
