@@ -10,7 +10,7 @@ export function siteOf(website: string | undefined): string {
   const address = given && URL.parse(/^https?:\/\//i.test(given) ? given : `https://${given}`);
   if (!address || !/^https?:$/.test(address.protocol)) return '';
   const { hostname, host } = address;
-  const isPublic = /\.[a-z]{2,}$/i.test(hostname) && !/(?:^|\.)localhost$|\.(?:local|internal|lan)$/i.test(hostname);
+  const isPublic = /\.(?:[a-z]{2,}|xn--[a-z\d-]+)$/i.test(hostname) && !/(?:^|\.)localhost$|\.(?:local|internal|lan)$/i.test(hostname);
   return isPublic ? `${address.protocol}//${host}` : '';
 }
 

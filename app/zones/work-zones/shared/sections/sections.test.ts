@@ -315,8 +315,17 @@ test('no way of writing an amount gets past the rule for partners', () => {
 });
 
 test('a company is read at its public website alone, and an excuse is no overview', () => {
-  const sites = ['marsvik.example/about', 'http://10.0.0.4', 'https://nas.local', 'localhost:3000', 'marsvik', 'ftp://a.example', '[::1]'];
-  expect(sites.map(siteOf)).toEqual(['https://marsvik.example', '', '', '', '', '', '']);
+  const sites = [
+    'marsvik.example/about',
+    'http://10.0.0.4',
+    'https://nas.local',
+    'localhost:3000',
+    'marsvik',
+    'ftp://a.example',
+    '[::1]',
+    'холод.рф',
+  ];
+  expect(sites.map(siteOf)).toEqual(['https://marsvik.example', '', '', '', '', '', '', 'https://xn--d1anib6a.xn--p1ai']);
   expect(tidy('Sorry, I could not find anything at all about this one company.')).toBe('');
   expect(tidy('**Marsvik** freezes [cod](https://x.example) and haddock [1, 2] at the quay in Bergen 【4】.')).toBe(
     'Marsvik freezes cod and haddock at the quay in Bergen.',
