@@ -93,11 +93,8 @@ test('who is removed from the roster loses all their computers, and a whole invi
   });
   await on._orgAdminLoad();
   const removing = on._orgAdminRemoveMember('inst_b', 'Ben');
-  await vi.waitFor(() =>
-    [...document.querySelectorAll('dialog button')]
-      .find(({ textContent }) => textContent?.trim() === 'Remove')!
-      .dispatchEvent(new MouseEvent('click', { bubbles: true })),
-  );
+  await vi.waitFor(() => expect(document.querySelector('#confirmModal')?.textContent).toContain('“Lost…” beside their name'));
+  document.getElementById('confirmOkBtn')!.click();
   await removing;
   await on._orgClaim();
   expect(sent).toMatchObject([{ installId: 'inst_b' }, { installId: 'inst_c' }, { code: 'zvteam1:org-a:ZI-1:keY' }]);

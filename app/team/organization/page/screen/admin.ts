@@ -216,7 +216,7 @@ function computersOf(installId: string): string[] {
 }
 
 export async function _orgAdminRemoveMember(installId: string, name: string): Promise<void> {
-  const lines = ['They drop out of every team.', await ofTheirComputer(), ...ofTheirWork];
+  const lines = [`They drop out of every team. ${await ofTheirComputer()}`, ...ofTheirWork];
   if (!(await showConfirm(`Remove ${name || 'this person'} from the org?`, lines, 'Remove'))) return;
   const answers = await Promise.all(computersOf(installId).map((id) => ask(routes.setMemberStatus, { installId: id, status: 'inactive' })));
   const refused = answers.find((answer) => !answer.ok);

@@ -7,6 +7,8 @@ import { avatar, button, empty, field, iconButton, row, sectionHead, textArea } 
 import { rewrite } from '#core/page/rewrite.ts';
 import { changeOrg, type TeamMember } from '../../shared/routes.ts';
 import { changeAccountTeam, type Member } from '../../shared/account-team.ts';
+import { _orgAdminLoad } from './admin.ts';
+import { drawJoinBox } from './membership.ts';
 import { _orgRenderTeam } from './people.ts';
 import { _orgData, _orgKeep } from './state.ts';
 
@@ -45,7 +47,11 @@ async function save(change: { name?: string; productInfo?: string }, done: strin
   _orgKeep.record(answer.org);
   on.showToast({ kind: 'success', title: done });
 }
-export const _orgSaveName = (): Promise<void> => save({ name: typed('orgName') }, 'Saved');
+export async function _orgSaveName(): Promise<void> {
+  await save({ name: typed('orgName') }, 'Saved');
+  await _orgAdminLoad();
+  drawJoinBox();
+}
 export const _orgSaveProduct = (): Promise<void> => save({ productInfo: typed('orgProductInfo') }, 'Product info saved');
 
 async function changeTeam(change: { op: 'add'; member: Member } | { op: 'remove'; memberId: string }): Promise<boolean> {
