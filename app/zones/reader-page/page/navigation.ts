@@ -28,15 +28,39 @@ export function switchTab(wanted: string): void {
   const key = currentKey(wanted);
   if (key !== zone.active) tellOpened(key);
   zone.active = zone.inView = key;
+  [isChosen, hasMoved] = [true, false];
   zrOpen(key, true);
 }
 
+/** The section at the reading line. */
+let reached = '';
+/** The section that was pressed is the one that is read until its reader scrolls on: a short one comes to rest above the line. */
+let isChosen = false;
+let hasMoved = false;
+
+function lightReached(): void {
+  if (!reached || isChosen) return;
+  zone.inView = reached;
+  for (const tab of document.querySelectorAll<HTMLElement>('[data-tab]')) tab.ariaCurrent = String(tab.dataset['tab'] === reached);
+}
+
+for (const movement of ['wheel', 'touchmove', 'pointerdown', 'keydown'])
+  addEventListener(movement, () => (hasMoved = true), { capture: true, passive: true });
+// The way to the section that was pressed is a scroll too, but nobody's movement.
+addEventListener(
+  'scroll',
+  () => {
+    if (!isChosen || !hasMoved) return;
+    isChosen = false;
+    lightReached();
+  },
+  { passive: true },
+);
+
 const readingLine = new IntersectionObserver(
   (entries) => {
-    const reached = entries.findLast(({ isIntersecting }) => isIntersecting)?.target.getAttribute('data-pane');
-    if (!reached) return;
-    zone.inView = reached;
-    for (const tab of document.querySelectorAll<HTMLElement>('[data-tab]')) tab.ariaCurrent = String(tab.dataset['tab'] === reached);
+    reached = entries.findLast(({ isIntersecting }) => isIntersecting)?.target.getAttribute('data-pane') ?? reached;
+    lightReached();
   },
   { rootMargin: '-35% 0px -55% 0px' },
 );
