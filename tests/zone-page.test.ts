@@ -182,20 +182,30 @@ test('steps and questions that are for one reader show to nobody else, and secti
   expect(await guest.locator('.zp-rail').innerText()).not.toMatch(/Pricing|Customer examples/);
 });
 
-test('a short section that is pressed is the one that is read, until its reader scrolls on', async () => {
+test('what counts as read is open before its reader: the first section, the one that they press, or the one that they scroll to', async () => {
   const texts = ['Details', 'Safety', 'Pricing', 'Terms', 'Service'].map((title) => ({ kind: 'section', title, body: 'A line on it.' }));
   const long = { kind: 'section', title: 'All of it', body: 'One more line.\n\n'.repeat(80) };
   const { url } = await publish({ ...customerZone(), blocks: [...texts, long] });
   const page = await visit(`${url}?ref=elin`, { viewport: { width: 1200, height: 900 } });
   const lit = page.locator('.zp-rail [aria-current="true"]');
+  async function told(): Promise<unknown> {
+    const poll = await page.waitForRequest((request) => request.postData()?.includes('"have"') === true);
+    return (JSON.parse(poll.postData() ?? '{}') as { tab?: string }).tab;
+  }
+  expect([await told(), await lit.innerText()]).toEqual(['Details', 'Details']);
+  // The next section, which is closed, comes to the reading line.
+  const { y = 0 } = (await page.locator('.zp-pane', { hasText: 'Safety' }).boundingBox()) ?? {};
+  await page.mouse.move(700, 450);
+  await page.mouse.wheel(0, y - 345);
+  await expect.poll(() => lit.innerText()).toBe('Safety');
+  expect(await told()).toBe('Details');
   await openTab(page, 'All of it');
-  await openTab(page, 'Details');
-  const poll = await page.waitForRequest((request) => request.postData()?.includes('"have"') === true);
-  expect(JSON.parse(poll.postData() ?? '{}')).toMatchObject({ tab: 'Details' });
-  expect(await lit.innerText()).toContain('Details');
+  await openTab(page, 'Terms');
+  expect([await told(), await lit.innerText()]).toEqual(['Terms', 'Terms']);
   await page.mouse.move(700, 450);
   await page.mouse.wheel(0, 1500);
-  await expect.poll(() => lit.innerText()).toContain('All of it');
+  await expect.poll(() => lit.innerText()).toBe('All of it');
+  expect(await told()).toBe('All of it');
 });
 
 test('every answer of a form arrives, and what is typed outlives a slow send, a section that moves and a reload', async () => {

@@ -34,8 +34,8 @@ export function switchTab(wanted: string): void {
 
 /** The section at the reading line. */
 let reached = '';
-/** The section that was pressed is the one that is read until its reader scrolls on: a short one comes to rest above the line. */
-let isChosen = false;
+/** The section that was pressed, or that the page opened with, is read until its reader scrolls on: a short one stays above the line. */
+let isChosen = true;
 let hasMoved = false;
 
 function lightReached(): void {

@@ -49,10 +49,20 @@ export function liveUpdate(answer: RoomState): void {
   redraw();
 }
 
+/** The section in front of the reader. A closed one at the reading line shows nothing to read: then it is the open one that shows most. */
+function sectionRead(): string | undefined {
+  const open = zone.drawn.panes.filter(({ key }) => zone.PAYLOAD?.work || zone.open?.has(key));
+  const heightOf = (key: string): number => {
+    const box = document.querySelector(`[data-pane="${CSS.escape(key)}"]`)?.getBoundingClientRect();
+    return box ? Math.min(box.bottom, innerHeight) - Math.max(box.top, 0) : 0;
+  };
+  const shown = open.map(({ key, label }) => ({ label, height: key === zone.inView ? Infinity : heightOf(key) }));
+  return shown.filter(({ height }) => height > 0).toSorted((a, b) => b.height - a.height)[0]?.label;
+}
+
 export async function liveRefresh(): Promise<void> {
   if (document.visibilityState !== 'visible' || !zone.TOKEN || !zone.PAYLOAD) return;
-  const tab = zone.drawn.panes.find(({ key }) => key === zone.inView)?.label;
-  const answer = await readZone({ have: zone.PAYLOAD.publishedAt ?? '', tab });
+  const answer = await readZone({ have: zone.PAYLOAD.publishedAt ?? '', tab: sectionRead() });
   if (answer.ok) {
     if (zone.refusal) Object.assign(zone, { refusal: undefined, LIVESIG: '' });
     liveUpdate(answer);
