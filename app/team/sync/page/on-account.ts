@@ -80,7 +80,7 @@ function newsRow(news: TeamNews): Html {
   const { kind, who, t } = news;
   const [what, said] = [kind.replaceAll('_', ' '), told(news)];
   return row({
-    title: said || what,
+    title: kind === 'note_retract' ? html`<i class="muted">${said}</i>` : said || what,
     detail: said ? `${what} · ${who}` : who,
     figure: nearDay(new Date(t)),
   });
