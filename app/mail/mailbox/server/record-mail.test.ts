@@ -66,6 +66,13 @@ beforeAll(async () => {
   await store.put('email', { id: 'renamed', date: '2026-01-02', from: guest, subject: 'Parking', references: '<a> <i>' });
   await store.put('email', { id: 'same subject', date: '2026-01-03', from: guest, subject: 'RE: The fair' });
   await store.put('email', { id: 'another matter', date: '2026-01-04', from: guest, subject: 'Roof' });
+
+  const colleagues = { companyId: 'Comp-4', status: 'sent', to: 'kim@quay.example', syncedFromInstall: 'inst_b' };
+  await store.put('company', { id: 'Comp-4', companyName: 'Quay' });
+  await store.put('email_send', { ...colleagues, id: 'theirs', sentAt: '2026-01-01', messageId: '<t>' });
+  await store.put('email_send', { ...colleagues, id: 'theirs too', sentAt: '2026-01-02', messageId: '<c>' });
+  const copy = { companyId: 'Comp-4', to: 'kim@quay.example', cc: 'me@quill.example', accountEmail: 'me@quill.example' };
+  await store.put('email', { ...copy, id: 'my copy', dir: 'in', from: 'ben@quill.example', date: '2026-01-02', messageId: 'c' });
   for (let count = 0; count < 305; count += 1)
     await store.put('email', { id: `many ${count}`, companyId: 'Comp-3', date: `2025-${1000 + count}` });
 });
@@ -88,6 +95,13 @@ describe.each([false, true])('with the index: %s', (hasIndex) => {
   ])('the mail of %s %s: each once, and only what went or came', async (type, id, ids) => {
     const answer = await app.api(recordMail, { type, id });
     expect('emails' in answer && answer.emails.map((mail) => mail.id)).toEqual(ids);
+  });
+
+  test('a colleague’s mail stands on its account, and in the inbox of whoever got a copy', async () => {
+    const answer = await app.api(recordMail, { id: 'Comp-4' });
+    expect('emails' in answer && answer.emails.map(({ id }) => id)).toEqual(['my copy', 'theirs']);
+    const listed = (await app.use(mailIndex).mails()).filter(({ acct, bok }) => acct === 'Comp-4' && bok);
+    expect(listed.map(({ id }) => id)).toEqual(['my copy']);
   });
 
   test('of much mail the latest is listed, and all is counted', async () => {

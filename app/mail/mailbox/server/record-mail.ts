@@ -112,7 +112,7 @@ async function mailOf(app: App, type: string, id: string): Promise<Pick<RecordMa
   const _evRelevant = scope.eventSends && eventTest(id, scope.eventSends);
   const ofEvent = _evRelevant && (await storedRows(app.store, inScope)).filter(({ row }) => _evRelevant(row));
   const latest = ofEvent?.slice(0, most) ?? (await storedRows(app.store, inScope.slice(0, most)));
-  const sends = new Set(latest.flatMap(({ row, table }) => (directionOf(row, table) === 'out' ? row : [])));
+  const sends = new Set(latest.flatMap(({ row, table }) => (directionOf(row, table) === 'out' && !row.syncedFromInstall ? row : [])));
   const [contactFor, trackFor] = [contactFinder(scope.contacts), await trackFinder(app.store, [...sends])];
   const emails: HistoryMail[] = [];
   const config = app.loadConfig();

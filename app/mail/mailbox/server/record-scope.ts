@@ -11,10 +11,10 @@ import { directionOf, timeOf, type AnyMail, type MailTable } from '../shared/mes
 import { _ownMailIdentity } from '../shared/own-mail.ts';
 import { subjectPrefixes } from '../shared/reading/languages.ts';
 import type { MailContext } from './filing/context.ts';
-import { addressesOn, companyOf, isListed, recipientsOf } from './mail-index/describe.ts';
+import { addressesOn, companyOf, isColleagues, isListed, recipientsOf } from './mail-index/describe.ts';
 import { indexKeeper } from './mail-index/keeper.ts';
 import { mailTables, newestFirst } from './mail-index/mail-index.ts';
-import { eachMail, type SourceMail } from './mail-index/sources.ts';
+import { eachMail, readInSteps, type SourceMail } from './mail-index/sources.ts';
 import { bareMessageId } from './sync/stored-mail.ts';
 
 // Which mail a record's page counts as its own.
@@ -78,26 +78,43 @@ function scopeTest({ accId, idSet, emailSet }: RecordScope, context: MailContext
   };
 }
 
-async function walkFor(app: App, scope: RecordScope): Promise<ScopedMail[]> {
+interface InScope {
+  listed: (ScopedMail & Pick<IndexedMail, 'msgid'>)[];
+  colleagues: InScope['listed'];
+}
+
+async function walkFor(app: App, scope: RecordScope): Promise<InScope> {
   const keeper = app.use(indexKeeper);
   const _scopeHit = scopeTest(scope, scope.isAccount ? await keeper.context() : undefined);
   const candidates: Candidate[] = [];
-  const found: ScopedMail[] = [];
+  const found: InScope = { listed: [], colleagues: [] };
   for (const tbl of mailTables) {
     await eachMail(app.store, tbl, (row) => {
       const mail = Object.assign(row, { tbl });
       candidates.push(mail);
-      if (isListed(mail, tbl) && _scopeHit(mail)) found.push({ tbl, id: mail.id, at: timeOf(mail) });
+      const place = isListed(mail, tbl) ? found.listed : isColleagues(mail, tbl) && found.colleagues;
+      if (place && _scopeHit(mail)) place.push({ tbl, id: mail.id, at: timeOf(mail), msgid: mail.messageId ?? '' });
     });
   }
   keeper._mxShadowAccount(scope.type, { acct: scope.accId, contacts: scope.idSet, addrs: scope.emailSet }, candidates, _scopeHit);
   return found;
 }
 
-/** What went out or came in, the user's own sends once; the newest first. */
+/** The index tells only that no list shows a colleague's mail. */
+async function indexed({ store }: App, mails: readonly IndexedMail[]): Promise<InScope> {
+  const unlisted = mails.filter(({ tbl, dir, bok, gone }) => tbl === 'email_send' && dir === 'out' && !bok && !gone);
+  const ids = unlisted.map(({ id }) => id);
+  const senders = await readInSteps(ids, (some) => store.findLiteIds('email_send', ['syncedFromInstall'], some));
+  const theirs = new Set(senders.flatMap(({ id, syncedFromInstall }) => (syncedFromInstall ? id : [])));
+  return { listed: mails.filter(({ bok }) => bok), colleagues: unlisted.filter(({ id }) => theirs.has(id)) };
+}
+
+/** What went out or came in, the user's own sends and what they got a copy of once; the newest first. */
 export async function mailInScope(app: App, scope: RecordScope): Promise<ScopedMail[]> {
   const readSet = await app.use(indexKeeper)._mxReadSet(scope.isAccount ? scope.accId : '', scope.emailSet, scope.idSet);
-  return sortInSteps<ScopedMail>(readSet ? readSet.mails.filter(({ bok }) => bok) : await walkFor(app, scope), newestFirst);
+  const { listed, colleagues } = await (readSet ? indexed(app, readSet.mails) : walkFor(app, scope));
+  const known = new Set(listed.flatMap(({ msgid }) => bareMessageId(msgid) || []));
+  return sortInSteps<ScopedMail>([...listed, ...colleagues.filter(({ msgid }) => !known.has(bareMessageId(msgid)))], newestFirst);
 }
 
 const plainSubject = ({ subject = '' }: AnyMail): string => subject.replace(subjectPrefixes, '').replace(/\s+/g, ' ').trim().toLowerCase();

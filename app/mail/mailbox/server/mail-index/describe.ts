@@ -50,6 +50,11 @@ function bucketOf(mail: AnyMail, acct: string, leadId: string | undefined): stri
 const isUnsent = (mail: AnyMail, tbl: MailTable): boolean =>
   tbl === 'email_send' && directionOf(mail, tbl) === 'out' && _zvSendClass(mail) === 'unsent';
 
+/** What a colleague sent, as their install told of it. */
+export function isColleagues(mail: SourceMail, tbl: MailTable): boolean {
+  return tbl === 'email_send' && Boolean(mail.syncedFromInstall) && !mail.inboxHidden && !mail.deletedAt && !isUnsent(mail, tbl);
+}
+
 /** Lists show what went out or came in and was not put away, and the user's own sends once. A colleague's stand on their account alone. */
 export function isListed(mail: SourceMail, tbl: MailTable): boolean {
   return !mail.inboxHidden && !mail.deletedAt && !mail.isOwnCopy && !mail.syncedFromInstall && !isUnsent(mail, tbl);

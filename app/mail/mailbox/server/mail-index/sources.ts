@@ -52,11 +52,11 @@ const everyMail = (store: Store, table: MailTable, work: (mail: SourceMail) => u
     },
   );
 
-/** The Message-IDs of the mail that the app has on file itself: of all of it, or of those among some. */
+/** The Message-IDs of the mail that this install sent: of all of it, or of those among some. What a colleague sent may have come to the user, too. */
 async function ownSends(store: Store, among?: readonly AnyMail[]): Promise<Set<string>> {
   const known = new Set<string>();
   function note(send: AnyMail): void {
-    if (send.messageId && _mailHappened(send)) known.add(bareMessageId(String(send.messageId)));
+    if (send.messageId && !send.syncedFromInstall && _mailHappened(send)) known.add(bareMessageId(String(send.messageId)));
   }
   if (among) (await store.findAny('email_send', { messageId: among.flatMap((mail) => messageIdForms(mail.messageId)) })).forEach(note);
   else await everyMail(store, 'email_send', note);
