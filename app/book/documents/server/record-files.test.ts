@@ -79,3 +79,11 @@ test('a list of holidays that came by mail is a document, an invitation is none'
   await app.store.put('email', { id: 'm', from: 'bo@harbor.example', companyId: 'co', date: '2026-03-02', attMeta, attachments });
   expect(await app.api(recordFiles, { type: 'company', id: 'co' })).toMatchObject({ files: [{ name: 'holidays.ics' }] });
 });
+
+test('a file that a colleague sent is told as theirs', async () => {
+  const attMeta = [{ name: 'Quote.pdf', mime: 'application/pdf', size: 40, inline: false }];
+  const mail = { companyId: 'Comp-3', status: 'sent', sentAt: '2026-03-02', from: 'Ben <ben@quill.example>', attMeta };
+  await app.store.put('company', { id: 'Comp-3', companyName: 'Quay' });
+  await app.store.put('email_send', { ...mail, id: 'theirs', syncedFromInstall: 'inst_b' });
+  expect(await app.api(recordFiles, { type: 'company', id: 'Comp-3' })).toMatchObject({ files: [{ name: 'Quote.pdf', from: mail.from }] });
+});

@@ -40,7 +40,7 @@ export function collect(app: App, mail: AnyMail, table: MailTable, filed: readon
     src: 'mail' as const,
     emailId: mail.id,
     dir,
-    from: dir === 'out' ? 'you' : (mail.from ?? ''),
+    from: dir === 'out' && !mail.syncedFromInstall ? 'you' : (mail.from ?? ''),
     subject: mail.subject ?? '',
     at: timeOf(mail),
   };
