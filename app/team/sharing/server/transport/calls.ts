@@ -5,6 +5,8 @@ import { _tdef, _transportProxyUrl, builtInDatabase } from '../../shared/transpo
 import { plainAddress } from '../../shared/transport.ts';
 
 const patienceMs = 30_000;
+/** A file leaves at no less than this, also over the line of a train. */
+const slowestUpload = 50;
 
 /** The service answered, and said no. */
 export class HubRefusal extends Error {
@@ -25,18 +27,29 @@ export interface Call {
   sent?: unknown;
 }
 
-/** Sends JSON and reads JSON; throws a sentence. */
+/** Sends JSON and reads JSON; throws a sentence. What waited for days may take minutes to arrive, so only a standstill ends it. */
 export async function askHub<Answer>(app: App, purpose: string, url: string, { method, headers, sent }: Call): Promise<Answer> {
-  const init = {
-    method,
-    headers: { 'content-type': 'application/json', ...headers },
-    body: sent === undefined ? undefined : JSON.stringify(sent),
-    signal: AbortSignal.timeout(patienceMs),
-  };
-  const response = await app.fetch(purpose, url, init).catch((error: unknown) => {
+  const body = sent === undefined ? undefined : JSON.stringify(sent);
+  const standstill = new AbortController();
+  const sinceNews = setTimeout(
+    () => standstill.abort(new Error(`nothing came for ${patienceMs / 1000} seconds`)),
+    patienceMs + (body?.length ?? 0) / slowestUpload,
+  );
+  const init = { method, headers: { 'content-type': 'application/json', ...headers }, body, signal: standstill.signal };
+  let response;
+  let text = '';
+  try {
+    response = await app.fetch(purpose, url, init);
+    const words = new TextDecoder();
+    for await (const piece of response.body ?? []) {
+      sinceNews.refresh();
+      text += words.decode(piece, { stream: true });
+    }
+  } catch (error) {
     throw new Error(`The sharing service did not answer (${reasonOf(error)}).`);
-  });
-  const text = await response.text();
+  } finally {
+    clearTimeout(sinceNews);
+  }
   let answer;
   try {
     answer = JSON.parse(text || 'null');
