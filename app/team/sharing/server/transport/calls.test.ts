@@ -26,9 +26,9 @@ test('an answer that comes slowly is waited for, and one that stands still is no
   pieces.close();
   expect(await slow).toEqual({ ok: true, n: 1 });
 
-  const still = expect(ask()).rejects.toThrow('nothing came for 30 seconds');
+  const still = ask().catch((error: Error) => error.message);
   await vi.advanceTimersByTimeAsync(31_000);
-  await still;
+  expect(await still).toBe('The sharing service did not answer (nothing came for 30 seconds).');
   vi.useRealTimers();
   await app.close();
 });
