@@ -3,6 +3,7 @@ import { ask } from '#core/page/ask.ts';
 import { call, on, value } from '#core/page/handlers.ts';
 import { html } from '#core/page/html.ts';
 import { button, select, type Choice } from '#core/page/kit.ts';
+import type { Block } from '#zones/hub/shared/blocks.ts';
 import type { ZonePayload } from '#zones/hub/shared/payload.ts';
 import { titleOf } from '#zones/hub/shared/tabs.ts';
 import { previewZone } from '#zones/hub/shared/zone.ts';
@@ -60,7 +61,7 @@ export function _roomPvSend(): void {
   if (page) sendTo(page);
 }
 
-type Said = MessageEvent<{ type?: string; title?: unknown } | null>;
+type Said = MessageEvent<{ type?: string; title?: unknown; id?: unknown } | null>;
 
 function hearLive({ source, origin, data }: Said): void {
   if (origin !== originOf() || !livePages().some((page) => page === source)) return;
@@ -72,7 +73,7 @@ function hearLive({ source, origin, data }: Said): void {
     _rbLiveSend();
   }
   if (data?.type !== 'zv-room-edit' || typeof data.title !== 'string') return;
-  _rbEditByTitle(data.title);
+  _rbEditByTitle(data.title, data.id);
   window.focus();
 }
 
@@ -187,8 +188,9 @@ export async function _rbPreviewPop(pressed: HTMLButtonElement): Promise<void> {
   tell('warn', 'Preview opened outside the app', 'It cannot receive live updates there. See the note under the editor.');
 }
 
-export function _rbEditByTitle(title: string): void {
-  const { id } = _roomBlocks.find((block) => titleOf(block).toLowerCase() === title.trim().toLowerCase()) ?? {};
+export function _rbEditByTitle(title: string, ofBlock?: unknown): void {
+  const isNamed = (block: Block): boolean => titleOf(block).toLowerCase() === title.trim().toLowerCase();
+  const { id } = _roomBlocks.find((block) => block.id === ofBlock) ?? _roomBlocks.find(isNamed) ?? {};
   if (!id) return;
   openEditor(id);
   on._rbRender();

@@ -173,10 +173,9 @@ export function previewBoot(): void {
     const heading = click.target instanceof Element ? click.target.closest('.zp-card > h3') : null;
     if (!heading) return;
     click.stopPropagation();
-    builder?.postMessage(
-      { type: 'zv-room-edit', title: (heading.parentElement?.dataset['blockTitle'] || heading.textContent).trim() },
-      '*',
-    );
+    // Two blocks may share a title.
+    const { key: id, blockTitle } = heading.parentElement!.dataset;
+    builder?.postMessage({ type: 'zv-room-edit', title: (blockTitle || heading.textContent).trim(), id }, '*');
   };
   addEventListener('click', editBlock, { capture: true });
   document.body.classList.add('zp-preview');

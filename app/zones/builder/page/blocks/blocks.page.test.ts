@@ -277,3 +277,11 @@ test('news stand with the latest on top', () => {
   on._rbRowAdd('news', { label: '2026-02-03 · Newer' });
   expect(held('news').rows?.map(({ label }) => label)).toEqual(['2026-02-03 · Newer', '2026-01-02 · Older']);
 });
+
+test('of two sections with one title, a press in the preview opens the one that was pressed', () => {
+  edit({ id: 'first', kind: 'links', title: 'Links' }, { id: 'second', kind: 'links', title: 'Links' });
+  on._rbEditByTitle('Links', 'second');
+  expect(canvas.querySelector('.rb-body')?.closest('[data-id]')?.getAttribute('data-id')).toBe('second');
+  on._rbEditByTitle('links ');
+  expect(canvas.querySelector('.rb-body')?.closest('[data-id]')?.getAttribute('data-id')).toBe('first');
+});
