@@ -45,6 +45,8 @@ test.each([
   ['We are up against Frostek. Dana likes us.', ['Frostek']],
   ['They are currently using spreadsheets, evaluating several vendors.', []],
   ['Instead of Friday we meet on Monday', []],
+  ["They are evaluating Frostek's platform. Currently using SAP S/4HANA.", ['Frostek', 'SAP']],
+  ['Competitors: Frostek, Kaldt Systems\nIncumbent: Varden', ['Frostek', 'Kaldt Systems', 'Varden']],
 ])('"%s" names %j', (text, expected) => {
   expect(competitorsNamed(text).map(({ name }) => name)).toEqual(expected);
 });
@@ -52,6 +54,7 @@ test.each([
 test.each([
   ['- Varden (on price)\n- Ostrell: cheaper, no certificates', ['Varden', 'Ostrell']],
   ['Competitors: Varden, on price, and Thermo, Inc.', ['Varden', 'Thermo']],
+  ['Current provider: Varden\nOstrell?', ['Varden', 'Ostrell']],
   ['N/A', []],
   ['Not mentioned in the notes', []],
 ])('the competition %j names %j', (text, expected) => expect(firmsIn(text)).toEqual(expected));

@@ -21,9 +21,9 @@ async function dealsOf({ store }: App, { opportunityId, entityType, entityId = '
 }
 
 const rest = String.raw`(?:[\p{L}\p{N}&'’-]|\.(?=\p{L}))*`;
-const firm = String.raw`\p{Lu}${rest}(?: (?:\p{Lu}|\d)${rest}){0,2}`;
-/** Words after which a text names whom the account is comparing with the user. */
-const cue = String.raw`\b(?:compet(?:ing|es?) (?:with|against)|competitors? (?:is|are|like|such as|include)|up against|versus|vs\.?|evaluating|shortlist(?:ed|ing)|compar(?:ing|ed) (?:us|it|this) (?:to|with)|switch(?:ing)? from|incumbent(?: is)?|instead of|(?:currently|already) us(?:e|es|ing))`;
+const firm = String.raw`\p{Lu}${rest}(?: (?:\p{Lu}|\d)${rest}(?![\p{L}\p{N}/])){0,2}`;
+/** Words after which a text names whom the account is comparing with the user; most of them may begin a line. */
+const cue = String.raw`\b(?:[Cc]ompet(?:ing|es?) (?:with|against)|[Cc]ompetit(?:ors?|ion)(?: (?:is|are|like|such as|includes?)|(?=: ))|[Uu]p against|versus|vs\.?|evaluating|[Ss]hortlist(?:ed|ing)|[Cc]ompar(?:e|ing|ed) (?:us|it|this) (?:to|with)|[Ss]witch(?:ing)? from|[Ii]ncumbent(?: is)?|instead of|(?:[Cc]urrently|[Aa]lready) us(?:e|es|ing))`;
 const namedAfterCue = new RegExp(`${cue}:? (${firm}(?:(?:, (?:and |or )?| and | or )${firm})*)`, 'gu');
 
 /** The firms that a text sets beside the user, as it writes them, each with its sentence. */
@@ -36,7 +36,7 @@ export function competitorsNamed(text: string): { name: string; said: string }[]
         .split(/[.!?\n]/)
         .at(-1) + text.slice(match.index).split(/(?<=[.!?])\s|\n/)[0]!;
     for (const piece of match[1]!.split(/, (?:and |or )?| and | or /)) {
-      const name = piece.replace(/[\s.'’-]+$/, '');
+      const name = piece.replace(/(?:['’]s|[\s.'’-]+)$/, '');
       if (nameLike(name) && !genericName(name) && !found.has(nameKey(name)))
         found.set(nameKey(name), { name, said: said.trim().slice(0, 300) });
     }

@@ -28,7 +28,8 @@ export function nameLike(piece: string): boolean {
   return words.length < 3 || words.filter((word) => /^\p{Ll}/u.test(word)).length < 2;
 }
 
-const heading = /^(?:(?:main|other|known) )?(?:competitors?|competition|incumbents?|rivals?|alternatives?)(?: is| are)?:\s*/i;
+const heading =
+  /^(?:(?:main|other|known|current|existing) )?(?:competitors?|competition|incumbents?|rivals?|alternatives?|providers?|suppliers?|vendors?)(?: is| are)?:\s*/i;
 const legalForm = /^(?:inc|llc|ltd|limited|corp|co|plc|gmbh|ag|kg|sa|srl|bv)$/i;
 /** Words that begin a remark on a firm; a name would be capital there. */
 const remark = /^(?:a|an|the|on|in|at|by|for|with|from|to|but|is|are|was|has|have|due|no|not|very|too|more|less|their|our|they|we|also)\b/;
@@ -45,7 +46,7 @@ export function firmsIn(text: string): string[] {
     // What stands behind a colon or a dash tells about the firm.
     .map((line) => line.replace(heading, '').replace(/(?::| [-–—]) .*$/, ''))
     .flatMap((line) => line.split(/[,/|]|\s+(?:and|vs\.?)\s+/i))
-    .map((name) => name.replace(/^[\s,:-]+|[\s,:.-]+$/g, ''));
+    .map((name) => name.replace(/^[\s,:-]+|[\s,:.?!-]+$/g, ''));
   return [...new Set(names)].filter((name) => nameLike(name) && !remark.test(name) && !legalForm.test(name) && !namesNobody(name));
 }
 

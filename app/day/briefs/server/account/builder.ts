@@ -216,15 +216,20 @@ export function _briefDealBlock(deals: readonly DealFact[], now: number = Date.n
   return lines.join('\n');
 }
 
-/** The calls and meetings that were held on an account, the newest first. */
-export async function _briefMeetingsHeld(app: App, accountId: string): Promise<AccountCall[]> {
+/** The calls and meetings that were held on an account, the newest first; null when they could not be read. */
+export async function _briefMeetingsHeld(app: App, accountId: string): Promise<AccountCall[] | null> {
   try {
     return await app.use(zoneMaterial)._roomEntityCalls('company', accountId);
   } catch (error) {
     app.log(`[brief] meetings on record ${accountId}: ${reasonOf(error)}`);
-    return [];
+    return null;
   }
 }
+
+const callEvent = ({ subject, at, meeting }: AccountCall): Milestone => ({
+  date: _cfDayOf(at),
+  what: `${meeting ? 'Meeting' : 'Call'}: ${subject || 'no subject'} [meeting]`,
+});
 
 /** What the database says of the account, stamped onto a brief after each run: no model has a say in it. */
 export async function _briefStampRun(app: App, recordId: string, full: boolean): Promise<void> {
@@ -238,14 +243,15 @@ export async function _briefStampRun(app: App, recordId: string, full: boolean):
   ]);
   const brief = store.get('account_brief', briefIdOf(recordId));
   if (!brief) return;
-  // One that was closed by mistake is deleted, or moved to another account.
-  if (deals)
-    for (const list of ['timeline', 'milestones'] as const)
-      if (brief[list]) brief[list] = brief[list].filter(({ what }) => !what.endsWith('[deal]'));
+  const held = calls?.map(callEvent);
+  // A deal that was closed by mistake, or a call, is deleted, renamed, or moved to another account.
+  const isOver = ({ date, what }: Milestone): boolean =>
+    (deals !== null && what.endsWith('[deal]')) ||
+    (held !== undefined && what.endsWith('[meeting]') && !held.some((call) => call.what === what && call.date === date));
+  for (const list of ['timeline', 'milestones'] as const) if (brief[list]) brief[list] = brief[list].filter((event) => !isOver(event));
   for (const { id, name, won, open: isStillOpen, closedDay } of deals ?? [])
     if (!isStillOpen && closedDay) addEvent(brief, { date: closedDay, what: `${name} closed ${won ? 'won' : 'lost'} [deal]`, deal: id });
-  for (const { subject, at, meeting } of calls.slice(0, mostEvents).toReversed())
-    addEvent(brief, { date: _cfDayOf(at), what: `${meeting ? 'Meeting' : 'Call'}: ${subject || 'no subject'} [meeting]` });
+  for (const event of held?.slice(0, mostEvents).toReversed() ?? []) addEvent(brief, event);
   briefStamp(brief, open);
   const now = new Date(app.now()).toISOString();
   const { timeline, milestones, summary = '', quoteLead } = brief;

@@ -202,6 +202,25 @@ test('the sweep reads new conversations of accounts that have a brief, each once
   expect([ai.asked.length, ai.asked[1]?.prompt.includes('second gateway')]).toEqual([2, true]);
 });
 
+test('a meeting that got another name, or another account, leaves the brief at the next update', async () => {
+  const app = await startApp();
+  await scriptAi(app, said([]), said([]));
+  const meeting = { activityType: 'meeting', status: 'done', companyId };
+  await app.store.put('activity', { id: 'a1', subject: 'Intro', meetingStart: ago(5), ...meeting });
+  await app.store.put('activity', { id: 'a2', subject: 'For others', meetingStart: ago(4), ...meeting });
+  const told = async (): Promise<unknown> => {
+    await app.api(refreshBrief, { companyId });
+    const { timeline, milestones } = await briefOf(app);
+    return [timeline, milestones].map((events) => events?.map(({ what }) => what));
+  };
+  const before = ['Meeting: Intro [meeting]', 'Meeting: For others [meeting]'];
+  expect(await told()).toEqual([before, before]);
+  await app.store.patch('activity', 'a1', { subject: 'Intro with Dana' });
+  await app.store.patch('activity', 'a2', { companyId: 'c2' });
+  const after = ['Meeting: Intro with Dana [meeting]'];
+  expect(await told()).toEqual([after, after]);
+});
+
 test.each([companyId, 'north'])('the sweep follows text messages too, of a company as of a partner: %s', async (account) => {
   const rows: { id: string; at: string; fromMe: boolean; text: string }[] = [];
   const texting = {

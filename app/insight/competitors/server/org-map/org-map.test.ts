@@ -41,6 +41,20 @@ test('a research seats the contacts and keeps its findings on the account; only 
   expect(await app.api(orgMap, { type: 'opportunity', id: 'd2' })).toMatchObject({ contacts: [{ name: 'Pia Harbor', onDeal: true }] });
 });
 
+test('of two people of one name, the one on the deal is marked on its map', async () => {
+  const app = await startTestApp(features);
+  onTestFinished(() => app.close());
+  await app.store.put('company', { id: 'c1', companyName: 'Marsvik Seafood' });
+  for (const id of ['p1', 'p2']) await app.store.put('contact', { id, firstName: 'Ada', lastName: 'Berg', companyId: 'c1' });
+  await app.store.put('opportunity', { id: 'd1', companyId: 'c1', contactId: 'p1', contactName: 'Ada Berg' });
+  await app.store.put('opportunity', { id: 'd2', companyId: 'c1', contactName: 'Ada Berg' });
+  const onDeal = async (id: string): Promise<unknown> => {
+    const map = await app.api(orgMap, { type: 'opportunity', id });
+    return map.ok && map.contacts.filter((one) => one.onDeal).map((one) => one.id);
+  };
+  expect([await onDeal('d1'), await onDeal('d2')]).toEqual([['p1'], ['p1', 'p2']]);
+});
+
 test('people whose surnames Apollo hides are told apart, and whoever was added is not found again', async () => {
   const app = await startTestApp(features);
   const person = { first_name: 'Jane', domain: 'marsvik.example' };

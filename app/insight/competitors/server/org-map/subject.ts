@@ -43,7 +43,7 @@ export async function _orgAccountContacts({ use }: App, subject: Subject): Promi
   return (await use(people).of({ companyId: employerOf(subject), name: subject.companyName })).map(({ record }) => record);
 }
 
-/** Who is on a deal: its own people by id, and those whom a stakeholder record names, often by name alone. */
+/** Who is on a deal: its own people by id, and those who are named there without one. */
 async function _orgDealMembers({ store, use }: App, deal: Opportunity): Promise<{ ids: Set<string>; names: Set<string> }> {
   const rows = (await store.find(tableName('stakeholder'))).filter((row) =>
     ['', deal.id, deal.name].includes(firstText(row, 'opportunity')),
@@ -55,7 +55,15 @@ async function _orgDealMembers({ store, use }: App, deal: Opportunity): Promise<
         .map(({ id }) => id),
       ...rows.map((row) => firstText(row, 'contactId')),
     ]),
-    names: new Set([deal.contactName, ...rows.map((row) => firstText(row, 'contact', 'name'))].map(comparableName).filter(Boolean)),
+    names: new Set(
+      [
+        !store.get('contact', deal.contactId ?? '') && deal.contactName,
+        // Another may have the name of somebody who is known by id.
+        ...rows.map((row) => !firstText(row, 'contactId') && firstText(row, 'contact', 'name')),
+      ]
+        .map((name) => comparableName(name || ''))
+        .filter(Boolean),
+    ),
   };
 }
 
