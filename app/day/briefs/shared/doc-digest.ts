@@ -174,6 +174,8 @@ export interface DigestRow extends PageRow {
   id: string;
   /** It has text to read. */
   readable: boolean;
+  /** It has text, which the app wrote itself. */
+  prepared?: boolean;
   /** Its text changed since it was read. */
   stale: boolean;
   hidden: boolean;

@@ -16,6 +16,7 @@ import { _clipsForEntity, isNamed } from '../shared/clips-for.ts';
 import { _captureLinkedIn, _liClipCoIdentity, _liClipIdentity, _liCoFacts } from '../shared/linkedin.ts';
 import { _clipMatchCompany } from './clip-company.ts';
 import { _clipPersonIntel } from './clip-intel.ts';
+import { markKnown } from './clip-people.ts';
 import { extract } from './extract/extract.ts';
 
 const most = { text: 60_000, title: 300, description: 2000, facts: 12, people: 20, value: 200 };
@@ -139,7 +140,8 @@ async function readClip(app: App, id: string): Promise<void> {
   });
   const clip = await store.patch('clip', id, { ...found, people, companyFacts: onPage });
   if (!clip) return;
-  await readProfile(app, clip);
+  await markKnown(app, id);
+  await readProfile(app, store.get('clip', id) ?? clip);
   const read = store.get('clip', id);
   if (read?.companyId && read.summary)
     await app.use(accountBriefs)._briefFold(read.companyId, [{ kind: 'clip', rec: { ...read }, at: read.capturedAt ?? '' }]);

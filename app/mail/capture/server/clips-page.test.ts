@@ -27,6 +27,19 @@ async function clips() {
   return answer.clips;
 }
 
+test('whoever a clip names is in contacts where the account it is filed under has them, and it tells nothing new', async () => {
+  const people = [{ name: 'DANA LEE' }, { name: 'Bo Orr' }, { name: 'Dana Lee', title: 'Buyer' }];
+  await app.store.put('clip', { id: 'k', url: 'https://news.example/plant', people });
+  await app.api(fileClip, { id: 'k', companyId: 'harlow' });
+  expect((await clips())[0]?.people?.map(({ contactId }) => contactId)).toEqual(['dana', undefined, undefined]);
+  const read = { summary: 'A plant opens.', people: [{ name: 'Dana Lee' }] };
+  await scriptAi(app, { json: read });
+  await clip({ url: 'https://harlow.example/plant' });
+  await expect
+    .poll(clips)
+    .toContainEqual(expect.objectContaining({ summary: 'A plant opens.', people: [{ name: 'Dana Lee', contactId: 'dana' }] }));
+});
+
 test('a clipped page is read, filed by its site, and gives the account and the contacts what they lack', async () => {
   const ai = await scriptAi(app);
   ai.say({

@@ -7,29 +7,20 @@ import { newId } from '#core/shared/records.ts';
 import { accountWith, worksAt } from '#book/companies/server/door.ts';
 import type { Contact } from '#book/contacts/shared/contact.ts';
 import { splitName } from '#book/contacts/shared/person-name.ts';
-import { comparableName } from '#book/records/shared/comparable.ts';
-import { firstText } from '#book/records/shared/first-text.ts';
 import { displayName } from '#book/records/shared/record-name.ts';
-import { addressIndex } from '#book/search/server/door.ts';
 import { _clipFieldSuggestions } from '../shared/clip-fields.ts';
 import { addClipPeople, applyClipFact, assignClipPerson, clipList, clipPage, deleteClip, fileClip } from '../shared/clip-routes.ts';
 import type { Clip, ClippedName } from '../shared/clip.ts';
 import { isNamed } from '../shared/clips-for.ts';
 import { _liClipIdentity } from '../shared/linkedin.ts';
 import { _clipPersonIntel } from './clip-intel.ts';
+import { factsOf, markKnown, newTo, onFile } from './clip-people.ts';
 import { landClip } from './clip-reading.ts';
 
 const mostListed = 200;
 const gone = (): Reply => refuse(404, 'That clip is not there any more.');
 
-/** What a clip knows of a person, by the contact's fields. */
-const known = { email: 'address', jobTitle: 'title', phone: 'phone', linkedIn: 'LinkedIn' } as const;
-const factsOf = ({ email = '', title: jobTitle = '', phone = '', linkedIn = '' }: ClippedName): Record<keyof typeof known, string> => ({
-  email,
-  jobTitle,
-  phone,
-  linkedIn,
-});
+const labels: { readonly [field: string]: string } = { email: 'address', jobTitle: 'title', phone: 'phone', linkedIn: 'LinkedIn' };
 
 /** Notes who a found person is. What a clipped profile tells stands with whom it is of, and not with others whom it names. */
 async function mark(app: App, clip: Clip, index: number, contactId: string): Promise<void> {
@@ -41,10 +32,10 @@ async function mark(app: App, clip: Clip, index: number, contactId: string): Pro
 }
 
 async function assign(app: App, clip: Clip, index: number, contact: Contact): Promise<string[]> {
-  const missing = Object.entries(factsOf(clip.people?.[index] ?? {})).filter(([field, value]) => value && !firstText(contact, field));
+  const missing = newTo(contact, clip.people?.[index] ?? {});
   if (missing.length) await app.store.patch('contact', contact.id, Object.fromEntries(missing));
   await mark(app, clip, index, contact.id);
-  return missing.map(([field]) => known[field as keyof typeof known]);
+  return missing.flatMap(([field]) => labels[field] ?? []);
 }
 
 /** A contact that was deleted since leaves the found person free to be added again. */
@@ -56,20 +47,16 @@ function isInContacts({ store }: App, { contactId = '' }: ClippedName): boolean 
 async function addPerson(app: App, clip: Clip, index: number): Promise<string> {
   const person = clip.people?.[index];
   if (!person?.name || isInContacts(app, person)) return '';
-  const { email = '' } = person;
-  const [there] = email ? (await app.use(addressIndex)()).withAddress(email).filter(({ type }) => type === 'contact') : [];
-  const { first: firstName, last: lastName } = splitName(person.name);
-  const account = accountWith(app.store, clip.companyId);
-  const home = account && (account.type === 'partner' ? { partnerId: account.id } : { companyId: account.id });
-  const colleagues = there || !home ? [] : await app.store.find('contact', home);
-  const same = colleagues.find((one) => comparableName(displayName('contact', one)) === comparableName(person.name));
-  const id = there?.id ?? same?.id ?? newId('Cont-', 8);
-  if (!there && !same) {
+  const known = await onFile(app, clip.companyId, person);
+  const id = known?.id ?? newId('Cont-', 8);
+  if (!known) {
+    const { first: firstName, last: lastName } = splitName(person.name);
+    const account = accountWith(app.store, clip.companyId);
     const found = Object.fromEntries(Object.entries(factsOf(person)).filter(([, value]) => value));
     await app.store.put('contact', { id, firstName, lastName, ...found, ...(account && worksAt(account)), source: 'Clip' });
   }
   await mark(app, clip, index, id);
-  return there || same ? '' : person.name;
+  return known ? '' : person.name;
 }
 
 const clipId = { id: z.string() };
@@ -140,9 +127,11 @@ export const answerClipsPage: Answered[] = [
     for (const at of wanted) added.push(await addPerson(app, clip, at));
     return { ok: true, added: added.filter(Boolean) };
   }),
-  answer(fileClip, { ...clipId, companyId: z.string() }, async ({ id, companyId }, { store }) => {
-    const account = accountWith(store, companyId);
+  answer(fileClip, { ...clipId, companyId: z.string() }, async ({ id, companyId }, app) => {
+    const account = accountWith(app.store, companyId);
     if (!account) return refuse(404, 'That account is not on file any more.');
-    return (await store.patch('clip', id, { companyId })) ? { ok: true, company: account.name } : gone();
+    if (!(await app.store.patch('clip', id, { companyId }))) return gone();
+    await markKnown(app, id);
+    return { ok: true, company: account.name };
   }),
 ];

@@ -4,6 +4,7 @@ import { call, checked } from '#core/page/handlers.ts';
 import { attributes, html, type Html } from '#core/page/html.ts';
 import { button, figure, iconButton, pill } from '#core/page/kit.ts';
 import { showToast } from '#core/page/toast.ts';
+import { counted } from '#core/shared/counted.ts';
 import { nearDay } from '#book/records/shared/near-day.ts';
 import {
   buildDigest,
@@ -51,13 +52,14 @@ export function _zvDocDigestDraw({ docs, ai }: DigestList, note = ''): void {
 function contentOf({ summary, points, rows, counts, total }: CleanDigest): Html {
   const table = rows.map(({ need, status, how }) => html`<li>${chip(status)} <b>${need}</b>${how && ` · ${how}`}</li>`);
   const tally = statuses.filter((status) => counts[status] > 0).map((status) => chip(status, counts[status]));
-  const more = total > rows.length && html`<p class="muted">${total - rows.length} more requirements in the document</p>`;
+  const more = total > rows.length && html`<p class="muted">${counted(total - rows.length, 'more requirement')} in the document</p>`;
   return html`${summary && html`<p>${summary}</p>`}${points.length > 0 && html`<ul>${points.map((point) => html`<li>${point}</li>`)}</ul>`}
-    ${total > 0 && html`<details class="story"><summary>${total} requirements ${tally}</summary><ul>${table}</ul>${more}</details>`}`;
+    ${total > 0 && html`<details class="story"><summary>${counted(total, 'requirement')} ${tally}</summary><ul>${table}</ul>${more}</details>`}`;
 }
 
-function _zvDocDigestOne({ id, name, at, digest, readable, stale, hidden }: DigestRow): Html {
-  const why = !readable ? 'No text in it to read.' : digest ? stale && 'Its text has changed since it was read.' : 'Not read yet.';
+function _zvDocDigestOne({ id, name, at, digest, readable, prepared, stale, hidden }: DigestRow): Html {
+  const unreadable = prepared ? 'Written by zovira from the brief.' : 'No text in it to read.';
+  const why = !readable ? unreadable : digest ? stale && 'Its text has changed since it was read.' : 'Not read yet.';
   const tick = { type: 'checkbox', class: 'chk', checked: hidden, onchange: call('_zvDocDigestHide', id, checked) };
   return html`<div class="doc-digest"><header><b class="cut grow">${name}</b>${figure(nearDay(at), 'muted')}
       ${readable && iconButton({ label: digest ? 'Read it again' : 'Read it', icon: 'refresh', small: true, press: call('_zvDocDigestBuild', id, true) })}</header>

@@ -45,6 +45,7 @@ test('an account’s documents are read a few at a time, each once, and anew whe
   const about = { entityType: 'company', entityId: 'c1', extractedText: 'The cold room has eleven doors, each with a lock.' };
   for (let at = 0; at < 6; at += 1) await app.store.put('document', { id: `d${at}`, filename: `${at}.pdf`, ...about });
   await app.store.put('document', { id: 'empty', filename: 'Scan.pdf', ...about, extractedText: '' });
+  await app.store.put('document', { id: 'prep', filename: 'Meeting prep.html', ...about, source: 'meeting_prep' });
   const build = (more: object): unknown => app.api(buildDigest, { force: false, ...more });
   expect(await build({ companyId: 'c1' })).toMatchObject({ ok: false });
   const ai = await scriptAi(app, { json: { summary: 'Eleven doors' } });
@@ -61,6 +62,7 @@ test('an account’s documents are read a few at a time, each once, and anew whe
     d1: { stale: true },
     d2: { stale: false, hidden: true, digest: { summary: 'Eleven doors' } },
     empty: { readable: false },
+    prep: { readable: false, prepared: true },
   });
   expect([await build({ id: 'd2' }), await build({ id: 'd2', force: true }), await build({ id: 'empty' })]).toMatchObject([
     { read: 0 },
