@@ -12,6 +12,11 @@ const oneLine = (text: string): string => text.replace(/\s+/g, ' ').trim();
 /** Soft hyphens and their like stand within words, which no search would find then. */
 const withoutHints = (text: string): string => text.replace(/[\u00ad\u200b\u2060\ufeff]/g, '');
 
+/** Links and the like that touch in the source mostly stand apart on the page; marks within a word are part of it. */
+const withinWords = new Set('b strong i em u s small sub sup mark font wbr abbr'.split(' '));
+const [opens, closes] = ['\ue000', '\ue001'];
+const apart = (text: string): string => text.replace(/\ue001\ue000/g, ' ').replace(/[\ue000\ue001]/g, '');
+
 /** Some servers put a whole page into one form. */
 const isPageItself = (form: Node): boolean =>
   'children' in form && Boolean(findOne(({ name }) => /^(?:h1|main|article|nav|footer)$/.test(name), form.children));
@@ -22,17 +27,17 @@ function written(node: Node, skipped: ReadonlySet<string>): string {
   if (skipped.has(node.name) && !(node.name === 'form' && isPageItself(node))) return ' ';
   const inner = node.children.map((child) => written(child, skipped)).join('');
   const level = Number(/^h([1-6])$/.exec(node.name)?.[1]);
-  if (level) return oneLine(inner) ? `\n\n${'#'.repeat(level)} ${oneLine(inner)}\n\n` : '\n';
+  const heading = level ? oneLine(apart(inner)) : '';
+  if (level) return heading ? `\n\n${'#'.repeat(level)} ${heading}\n\n` : '\n';
   if (node.name === 'br') return '\n';
   if (node.name === 'li') return `\n- ${inner.trimStart()}\n`;
   if (endsLine.has(node.name)) return ` ${inner}\n`;
-  return /^t[dh]$/.test(node.name) ? `${inner}  ` : inner;
+  if (/^t[dh]$/.test(node.name)) return `${inner}  `;
+  return withinWords.has(node.name) ? inner : `${opens}${inner}${closes}`;
 }
 
 function textOf(nodes: Node[], skipped: string[]): string {
-  const lines = nodes
-    .map((node) => written(node, new Set(skipped)))
-    .join('')
+  const lines = apart(nodes.map((node) => written(node, new Set(skipped))).join(''))
     .split('\n')
     .map(oneLine);
   return withoutHints(lines.filter((line) => line !== '-').join('\n'))

@@ -77,6 +77,12 @@ test('a page is read without its frame', () => {
   expect(readPage(html)).toEqual({ title: 'Prices', text: '## Plans\n\n- One\n- Two & more' });
 });
 
+test('links and cells that touch in the source are words of their own, a mark within a word is not', () => {
+  const html =
+    '<main><h2><span></span></h2><p><a href="a">Prices</a><a href="b">News</a></p><p><span>Pro</span><span>€ 12</span><b>m</b>onth</p></main>';
+  expect(readPage(html).text).toBe('Prices News\nPro € 12month');
+});
+
 test('a page within one form is read, its words are whole, and its links start where it says', () => {
   const html =
     '<head><base href="/"></head><body><form id="aspnetForm"><nav>Menu</nav><h1>K\u00fchl&shy;hallen</h1><p>Bis&shy;her <b>12</b></p><a href="de/preise">Preise</a></form>';
