@@ -226,10 +226,10 @@ export async function _briefMeetingsHeld(app: App, accountId: string): Promise<A
   }
 }
 
-const callEvent = ({ subject, at, meeting }: AccountCall): Milestone => ({
-  date: _cfDayOf(at),
-  what: `${meeting ? 'Meeting' : 'Call'}: ${subject || 'no subject'} [meeting]`,
-});
+function callEvent({ subject, at, meeting }: AccountCall): Milestone {
+  const saysSo = /^(?:call|meeting)\b/i.test(subject);
+  return { date: _cfDayOf(at), what: `${saysSo ? '' : meeting ? 'Meeting: ' : 'Call: '}${subject || 'no subject'} [meeting]` };
+}
 
 /** What the database says of the account, stamped onto a brief after each run: no model has a say in it. */
 export async function _briefStampRun(app: App, recordId: string, full: boolean): Promise<void> {
@@ -248,10 +248,11 @@ export async function _briefStampRun(app: App, recordId: string, full: boolean):
   const isOver = ({ date, what }: Milestone): boolean =>
     (deals !== null && what.endsWith('[deal]')) ||
     (held !== undefined && what.endsWith('[meeting]') && !held.some((call) => call.what === what && call.date === date));
+  const calledBefore = brief.milestones?.filter(({ what }) => what.endsWith('[meeting]')).length ?? 0;
   for (const list of ['timeline', 'milestones'] as const) if (brief[list]) brief[list] = brief[list].filter((event) => !isOver(event));
   for (const { id, name, won, open: isStillOpen, closedDay } of deals ?? [])
     if (!isStillOpen && closedDay) addEvent(brief, { date: closedDay, what: `${name} closed ${won ? 'won' : 'lost'} [deal]`, deal: id });
-  for (const event of held?.slice(0, mostEvents).toReversed() ?? []) addEvent(brief, event);
+  for (const event of held?.slice(0, Math.max(mostEvents, calledBefore)).toReversed() ?? []) addEvent(brief, event);
   briefStamp(brief, open);
   const now = new Date(app.now()).toISOString();
   const { timeline, milestones, summary = '', quoteLead } = brief;

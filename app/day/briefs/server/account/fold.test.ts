@@ -207,13 +207,13 @@ test('a meeting that got another name, or another account, leaves the brief at t
   await scriptAi(app, said([]), said([]));
   const meeting = { activityType: 'meeting', status: 'done', companyId };
   await app.store.put('activity', { id: 'a1', subject: 'Intro', meetingStart: ago(5), ...meeting });
-  await app.store.put('activity', { id: 'a2', subject: 'For others', meetingStart: ago(4), ...meeting });
+  await app.store.put('activity', { id: 'a2', subject: 'Call: for others', meetingStart: ago(4), ...meeting });
   const told = async (): Promise<unknown> => {
     await app.api(refreshBrief, { companyId });
     const { timeline, milestones } = await briefOf(app);
     return [timeline, milestones].map((events) => events?.map(({ what }) => what));
   };
-  const before = ['Meeting: Intro [meeting]', 'Meeting: For others [meeting]'];
+  const before = ['Meeting: Intro [meeting]', 'Call: for others [meeting]'];
   expect(await told()).toEqual([before, before]);
   await app.store.patch('activity', 'a1', { subject: 'Intro with Dana' });
   await app.store.patch('activity', 'a2', { companyId: 'c2' });
