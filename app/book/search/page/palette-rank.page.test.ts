@@ -50,6 +50,18 @@ test('the best answer leads wherever it comes from, weak ones are few, and the A
   expect(on._zvPaletteOrder(rows, '')).toBe(rows);
 });
 
+test.each([
+  ['apollo', 'Halden Pharma Wholesale', false],
+  ['help', 'Crestvale Butchers', false],
+  ['hpw', 'Halden Pharma Wholesale', true],
+  ['hal whole', 'Halden Pharma Wholesale', true],
+  ['marsvik seafod', 'Marsvik Seafood', true],
+  ['crstvl', 'Crestvale Butchers', true],
+])('a record that only holds the letters somewhere is not offered, a short or misspelt name is: "%s", %s', (term, name, isOffered) => {
+  const company = row('company', name, `${name.replaceAll(' ', '').toLowerCase()}.example`);
+  expect(on._zvPaletteOrder([company], term)).toHaveLength(Number(isOffered));
+});
+
 test('the name of a type lists its newest records, once each', () => {
   const given = [row('boat', 'BOAT 2'), row('ai', 'Ask zovira: ferr')];
   field.value = 'ferr';

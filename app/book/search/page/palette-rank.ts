@@ -1,6 +1,7 @@
 import { expose, type Handlers, on } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
 import { _entityIconHtml } from '#core/page/icons/stored.ts';
+import { searched } from '#core/shared/searched.ts';
 import { _cmdkRank } from '#frame/navigation/shared/rank.ts';
 import { personName } from '#book/records/shared/record-name.ts';
 import { pluralLabel, singularLabel } from '#book/records/shared/type-label.ts';
@@ -43,12 +44,34 @@ function rankOf({ kind, label, sub, isMeant }: Row, term: string): number {
   return rank < 2.5 && !(kind in later) && names(kind, term) ? 2.5 : rank;
 }
 
+/** Whether a term reads as a short or misspelt form of a text: its letters stand close together, or begin words. */
+function isShortFor(term: string, text: string): boolean {
+  const letters = [...term.replace(/\s/g, '')];
+  const places = [...text].flatMap((letter, at) => (letter === letters[0] ? at : []));
+  const isClose = places.some((first) => {
+    const last = letters.reduce((at, letter) => (at < 0 ? at : text.indexOf(letter, at) + 1 || -1), first);
+    return last >= 0 && last - first <= 2 * letters.length;
+  });
+  const starts = [...text.matchAll(/(?<![\p{L}\p{N}])[\p{L}\p{N}]/gu)].map(({ index }) => index);
+  const ends = letters.reduce<number[]>(
+    (before, letter) => {
+      const next = before.length ? [...before.map((at) => at + 1), ...starts.filter((at) => at > Math.min(...before))] : [];
+      return [...new Set(next)].filter((at) => text[at] === letter);
+    },
+    [-2],
+  );
+  return isClose || ends.length > 0;
+}
+
 /** The best answers lead wherever they come from, weak ones can't crowd them out, and the question to the AI ends the list. */
 export function _zvPaletteOrder(rows: Row[], term: string): Row[] {
   const wanted = term.trim().toLowerCase();
   if (!wanted) return rows;
   const ranked = rows.filter(({ kind }) => kind !== 'ai').map((row) => ({ row, rank: rankOf(row, wanted), place: later[row.kind] ?? 0 }));
-  const sorted = ranked.toSorted((a, b) => b.rank - a.rank || a.place - b.place);
+  // A record that only holds the letters somewhere was not meant, and Enter would open it.
+  const isMeant = ({ row, rank }: (typeof ranked)[number]): boolean =>
+    rank !== 1 || row.kind === 'content' || isShortFor(searched(wanted), searched(`${plain(row.label)} ${plain(row.sub)}`));
+  const sorted = ranked.filter(isMeant).toSorted((a, b) => b.rank - a.rank || a.place - b.place);
   const strong = sorted.filter(({ rank }) => rank >= 2);
   const weak = sorted.slice(strong.length, strong.length + (strong.length ? WEAK_CAP : WEAK_CAP_ALONE));
   return [...[...strong, ...weak].map(({ row }) => row), ...rows.filter(({ kind }) => kind === 'ai')];
