@@ -1,6 +1,7 @@
 /** Which competitors are on file, under which names, and where a text names one. */
 import type { App } from '#core/server/app.ts';
 import { tableName, type TableName } from '#core/shared/records.ts';
+import { _coNameCanon, withoutLegalForm } from '#book/companies/shared/company-name.ts';
 import { customTypes } from '#book/records/server/door.ts';
 import { firstText, type Fields } from '#book/records/shared/first-text.ts';
 import { _COMP_ALIAS_KEYS, isCompetitorType } from '../shared/competitor.ts';
@@ -38,14 +39,21 @@ export function _compKnownIndex(app: App): Known[] {
       return name.length < shortest ? [] : { type, id: row.id, name, lc: name.toLowerCase(), alt: otherNames(row) };
     }),
   );
-  return known.toSorted((a, b) => b.lc.length - a.lc.length);
+  return known.toSorted((a, b) => _coNameCanon(b.lc).length - _coNameCanon(a.lc).length);
 }
 
-/** The text names it as a whole word: `Crate` is not in "crates". */
+const wholeWord = (name: string, flags: string): RegExp => new RegExp(`(?<![\\p{L}\\p{N}])${RegExp.escape(name)}(?![\\p{L}\\p{N}])`, flags);
+
+/**
+ * The text names it as a whole word: `Crate` is not in "crates". Its legal form may be left out; one word alone is then meant
+ * only as it is written, for "Target Corp" is no "target".
+ */
 export function names(name: string): (text: string) => boolean {
-  const literal = RegExp.escape(name.trim());
-  const word = new RegExp(`(?<![\\p{L}\\p{N}])${literal}(?![\\p{L}\\p{N}])`, 'iu');
-  return (text) => literal.length > 1 && word.test(text);
+  const wanted = withoutLegalForm(name);
+  const [first = '', ...others] = wanted.split(' ');
+  const short = others.length > 0 && !_coNameCanon(wanted).includes(' ') ? wholeWord(first, 'u') : undefined;
+  const word = wholeWord(wanted, 'iu');
+  return (text) => wanted.length > 1 && (word.test(text) || short?.test(text) === true);
 }
 
 /** The competitors that a text names, each once. What one was found by counts for no other. */

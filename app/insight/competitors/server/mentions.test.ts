@@ -40,6 +40,16 @@ test('a text names the longest of the competitors that share a word, and each on
   expect(found('(Crate).')).toEqual(['Crate']);
 });
 
+test('a competitor is meant without its legal form too', async () => {
+  await app.store.put(type, { id: 'kaldt', name: 'Kaldt Systems GmbH' });
+  await app.store.put(type, { id: 'target', name: 'Target Corp.' });
+  await write('n1', 'They are evaluating Kaldt Systems. The target date is May.');
+  await write('n2', 'We are up against Target.');
+  await expect.poll(() => app.store.getLinked('target')).toContain('n2');
+  expect([app.store.getLinked('kaldt').includes('n1'), app.store.getLinked('target').includes('n1'), waiting()]).toEqual([true, false, []]);
+  expect(await app.api(addCompetitor, { name: 'Kaldt Systems' })).toMatchObject({ id: 'kaldt', existed: true });
+});
+
 test.each([
   ['They are evaluating Frostek and Kaldt Systems next week.', ['Frostek', 'Kaldt Systems']],
   ['We are up against Frostek. Dana likes us.', ['Frostek']],

@@ -1,9 +1,9 @@
 /** Whether a word can name a competitor, and whether two such names are one. */
-import { unaccented } from '#core/shared/searched.ts';
+import { _coNameCanon } from '#book/companies/shared/company-name.ts';
 import { namesNobody } from '#book/deals/shared/competition.ts';
 
-/** Lower-case letters and digits, in every script, without accents. */
-export const nameKey = (name: string): string => unaccented(name).replace(/[^\p{L}\p{M}\p{N}]+/gu, '');
+/** Lower-case letters and digits, in every script, without accents and without the legal form. */
+export const nameKey = (name: string): string => _coNameCanon(name).replace(/[^\p{L}\p{M}\p{N}]+/gu, '');
 
 /** What people write where they name nobody, or what is no firm. */
 const generic = new Set(
