@@ -49,6 +49,7 @@ settingsCard({
   tab: 'integrations',
   sub: 'advanced',
   label: 'Keys, audits and digests',
+  also: 'apollo census pagespeed website audits',
   first: true,
   icon: 'settings',
   open: async (place) => (await import('./main-form.ts')).openMainForm(place),
