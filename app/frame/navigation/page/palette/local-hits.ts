@@ -1,9 +1,11 @@
 import { on } from '#core/page/handlers.ts';
 import { html } from '#core/page/html.ts';
 import { _entityIconHtml } from '#core/page/icons/stored.ts';
+import type { Lead } from '#book/leads/shared/lead.ts';
 import { displayName } from '#book/records/shared/record-name.ts';
 import { singularLabel } from '#book/records/shared/type-label.ts';
 import { companyMark } from '../company-mark.ts';
+import { _cmdkFuzzy } from '../../shared/rank.ts';
 import { _navItems } from '../items.ts';
 import { finders } from './cache.ts';
 import { marked, recordRow, type Row } from './row.ts';
@@ -16,6 +18,9 @@ function iconOf(type: string): string {
 /** Rows from memory: companies, deals, leads, then the user's own record types. */
 export function _cmdkLocalHits(term: string): Row[] {
   const { companies, opps, leads, custom } = finders;
+  // Of an address that does not show, only a piece as it stands counts.
+  const holding = new Set(leads.best(term, 4, 2));
+  const isFound = (lead: Lead): boolean => holding.has(lead) || _cmdkFuzzy(`${displayName('lead', lead)} ${lead.company ?? ''}`, term);
   return [
     ...companies
       .best(term, 6)
@@ -29,6 +34,7 @@ export function _cmdkLocalHits(term: string): Row[] {
       ),
     ...leads
       .best(term, 4)
+      .filter(isFound)
       .map((lead) => recordRow('lead', lead.id, 'leads', marked(displayName('lead', lead) || 'Lead', term), lead.company || 'Lead')),
     ...custom
       .best(term, 4)
