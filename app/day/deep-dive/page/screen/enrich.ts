@@ -1,5 +1,6 @@
 /** Fills the account from outside: an audit of its website, how well it fits, and facts from its site and from Apollo. */
 import { ask } from '#core/page/ask.ts';
+import { lineIsIdle } from '#core/page/footer-line.ts';
 import { call, on } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
 import { button, checkbox, empty } from '#core/page/kit.ts';
@@ -30,8 +31,25 @@ const isHere = ({ companyId }: Subject): boolean => _ddState.companyId === compa
 /** Reads the open section again; without one, the account's standing. */
 const openAgain = (): Promise<void> => showAgain(_ddState.section || 'analysis');
 
-/** The footer's line may be busy with another job, and a failure must be seen. */
-function failed(status: ReturnType<typeof on._procStatus>, error: string): void {
+type Status = Pick<ReturnType<typeof on._procStatus>, 'done' | 'error'>;
+
+/** Tells of a run in the footer's line; while that speaks of something else, in notices. */
+function begin(first: string): Status {
+  const isFree = lineIsIdle();
+  const status = on._procStatus(first);
+  if (isFree) return status;
+  showToast({ kind: 'info', title: first });
+  return {
+    ...status,
+    done(message = '') {
+      status.done(message);
+      showToast({ kind: 'success', title: message });
+    },
+  };
+}
+
+/** A failure must be seen. */
+function failed(status: Status, error: string): void {
   status.error(error);
   showToast({ kind: 'error', title: error });
 }
@@ -73,7 +91,7 @@ export async function _ddEnrich(): Promise<void> {
   if (!about) return;
   if (!about.name && !about.url)
     return void showToast({ kind: 'error', title: 'Add a name or website first — enrichment needs one to work from' });
-  const status = on._procStatus('Enriching from the website…');
+  const status = begin('Enriching from the website…');
   const answer = await ask(enrichCompany, about);
   if (!answer.ok) return failed(status, answer.error || 'Enrich failed');
   const { filled, fetched, apollo } = answer;
@@ -93,7 +111,7 @@ export async function _ddEnrich(): Promise<void> {
 export async function _ddApolloEnrich(): Promise<void> {
   const about = subject();
   if (!about) return;
-  const status = on._procStatus('Enriching from Apollo…');
+  const status = begin('Enriching from Apollo…');
   const answer = await ask(apolloCompany, { companyId: about.companyId });
   if (!answer.ok) return failed(status, answer.error || 'Apollo enrich failed');
   const { filled, matched, org } = answer;
@@ -112,7 +130,7 @@ export async function _ddApolloContacts(): Promise<void> {
   const about = subject();
   const question = 'Enrich every contact on this account from Apollo?';
   if (!about || !(await on.showConfirm(question, ['Each matched contact spends Apollo credits.'], 'Enrich'))) return;
-  const status = on._procStatus('Enriching contacts from Apollo…');
+  const status = begin('Enriching contacts from Apollo…');
   const answer = await ask(enrichContacts, { companyId: about.companyId });
   if (!answer.ok) return failed(status, answer.error || 'Apollo enrich failed');
   status.done(`Apollo — Updated ${answer.enriched} of ${counted(answer.total, 'contact')}`);
@@ -137,7 +155,7 @@ function pickerHtml(): Html {
 export async function _ddApolloFind(page = 1): Promise<void> {
   const about = subject();
   if (!about) return;
-  const status = on._procStatus('Searching Apollo…');
+  const status = begin('Searching Apollo…');
   const answer = await ask(apolloPeople, { companyId: about.companyId, page });
   if (!answer.ok) return failed(status, answer.error || 'Search failed');
   status.done(`Apollo — ${counted(answer.people.length, 'person', 'people')} found`);

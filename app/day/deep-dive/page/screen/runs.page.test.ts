@@ -114,3 +114,10 @@ test('Apollo’s outcome is told in words, and people are added only when ticked
   await on._ddApolloEnrich();
   expect(done).toHaveBeenCalledWith(expect.stringContaining('Apollo matched Marsvik AS - every mapped field is already filled'));
 });
+
+test('what a run filled in is told in a notice while the footer speaks of something else', async () => {
+  answers['/api/apollo/company-enrich'] = { ok: true, matched: true, filled: { companyCity: 'Astoria' } };
+  on.showToast({ kind: 'success', title: 'Saved' });
+  await on._ddApolloEnrich();
+  expect(toasts()).toMatch(/Enriching from Apollo….*Apollo — Filled: City/);
+});
