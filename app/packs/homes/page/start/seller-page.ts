@@ -276,27 +276,41 @@ interface SellerPagesView extends ViewState {
   view: 'spages';
   homes: SellerHome[];
   unread?: string | undefined;
+  /** Another view took its place: what was done there shows when one comes back. */
+  isLeft?: boolean;
 }
 
 /** The sellers' pages that were published, those that are up first. */
+async function publishedPages(): Promise<Pick<SellerPagesView, 'homes' | 'unread'>> {
+  const answer = await ask(sellerHomes, {});
+  if (!answer.ok) return { homes: [], unread: answer.error };
+  const homes = answer.homes.filter(({ page }) => page);
+  return { homes: homes.toSorted((a, b) => Number(b.page?.live) - Number(a.page?.live)), unread: undefined };
+}
+
 export async function openSellerPages(): Promise<void> {
   const place = waiting('seller pages');
-  const answer = await ask(sellerHomes, {});
-  if (stage().ST.cur !== place) return;
-  const homes = (answer.ok ? answer.homes : []).filter(({ page }) => page);
-  const unread = answer.ok ? undefined : answer.error;
-  stage().done({
-    view: 'spages',
-    said: 'seller pages',
-    homes: homes.toSorted((a, b) => Number(b.page?.live) - Number(a.page?.live)),
-    unread,
-  } as SellerPagesView);
+  const pages = await publishedPages();
+  if (stage().ST.cur === place) stage().done({ view: 'spages', said: 'seller pages', ...pages } as SellerPagesView);
+}
+async function readAgain(view: SellerPagesView): Promise<void> {
+  const pages = await publishedPages();
+  if (pages.unread === undefined) drawn(view, pages);
 }
 export async function _zvsSpDown(listingId: string, address: string): Promise<void> {
-  await szDown(listingId, address, openSellerPages);
+  const view = current<SellerPagesView>('spages');
+  if (view) await szDown(listingId, address, () => readAgain(view));
 }
 
 on._zvsView<SellerPagesView>('spages', {
+  before(view) {
+    view.isLeft = stage().ST.cur !== view;
+  },
+  after(view) {
+    if (!view.isLeft) return;
+    view.isLeft = false;
+    void readAgain(view);
+  },
   draw({ homes, unread }) {
     const one = ({ id, addr, town, seller, page }: SellerHome): Html =>
       row({

@@ -7,7 +7,7 @@ openFrame();
 const { answers, asked } = serve({ '/api/config': {}, '/api/entity-types': { ok: true, types: {} } });
 await import('#features.page.ts');
 await import('#core/page/second-halves.ts');
-const { newZone, openAp, openBoard, openLBuyers, openOh, openSeller, openZone } = await import('./index.ts');
+const { newZone, openAp, openBoard, openLBuyers, openOh, openSeller, openSellerPages, openZone } = await import('./index.ts');
 const { fitPill, whyList } = await import('./matches.ts');
 const { ohHappens } = await import('./open-house.ts');
 const { sellerHappens } = await import('./seller-page.ts');
@@ -274,4 +274,20 @@ test('pills tell how well a home fits, why, and what was done with it', () => {
     { kind: 'toured', level: 'high' },
   ] as const;
   expect(tagPills(tags).text.replace(/<[^>]+>/g, '|')).toBe('|Starred · Ana &amp; Marc||Fits||Seen · high|');
+});
+
+test('the list of sellers’ pages shows what became of one when somebody comes back to it', async () => {
+  const listed = (live: boolean): object => ({
+    ok: true,
+    homes: [{ ...homes[0], page: { live, url: 'https://z.example/1', publishedAt: '' } }],
+    canPublish: true,
+  });
+  answers['/api/start/seller-homes'] = listed(true);
+  answers['/api/seller-zone/status'] = { ok: true };
+  await openSellerPages();
+  expect(stage()).toContain('Live');
+  await openSeller('', 'H1');
+  answers['/api/start/seller-homes'] = listed(false);
+  on._zvsBack();
+  await vi.waitFor(() => expect(stage()).toContain('Taken down'));
 });
