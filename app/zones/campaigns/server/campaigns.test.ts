@@ -24,6 +24,7 @@ import {
   unholdMails,
   uneditMail,
   type Campaign,
+  type Step,
   type StepStatus,
 } from '../shared/campaign.ts';
 import { seriesResults } from './door.ts';
@@ -145,6 +146,20 @@ test('what a model could not write is written once it can be reached', async () 
   const asked = ai.asked.length;
   await app.api(refreshCampaign, { id });
   expect(ai.asked).toHaveLength(asked);
+});
+
+test('a mail that was passed over is written once the zone has what it is about', async () => {
+  await using world = await startWorld(features, ['ann@quill.example']);
+  const [app] = world.installs;
+  const { id, refs } = await publish(app, [elin]);
+  await app.api(startCampaign, { id, mode: 'auto' });
+  const example = (): Partial<Step> => seriesOf(app, id).tracks[refs['Elin'] ?? '']!.steps.find(({ key }) => key === 'examples')!;
+  expect(example()).toMatchObject({ status: 'queued', skip: 'There are no customer examples on the zone' });
+
+  const cases = { id: 'b4', kind: 'cases', title: 'Who else', rows: [{ label: 'Isfjord', headline: 'Half the alarms' }] };
+  await app.api(publishZone, { entityId: 'Comp-1', title: 'The cold room', contacts: [elin], blocks: [...blocks, cases] });
+  await app.api(campaignPass, {});
+  expect(example()).toMatchObject({ status: 'queued', skip: '', text: expect.stringContaining('Half the alarms') as string });
 });
 
 test('the cloud sends what it was handed, gives back what is stopped, and a lost answer sends nothing twice', async () => {

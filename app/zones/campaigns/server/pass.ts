@@ -13,7 +13,7 @@ import { hearAnswers, whyNoMail } from '#outreach/sequences/server/door.ts';
 import { beforeRestore } from '#outreach/sequences/shared/scheduled-email.ts';
 import { isWritten } from '#outreach/tracking/shared/replies.ts';
 import { isShutOut } from '#team/policy/shared/leaving.ts';
-import { campaignId, type Campaign, type PassReport, type StepKey, type Track } from '../shared/campaign.ts';
+import { campaignId, type Campaign, type PassReport, type Step, type StepKey, type Track } from '../shared/campaign.ts';
 import { behaviour } from '../shared/reading.ts';
 import { canLeave, dueAt, type Place } from './step.ts';
 import { flushCancel, handStep, pullCloud } from './cloud.ts';
@@ -21,7 +21,7 @@ import { logSent } from './sent.ts';
 import { sendStep, settleEarlier } from './deliver.ts';
 import { addSignal, scanCase, scanSignals } from './signals.ts';
 import { campaignTurns, passSoon } from './turns.ts';
-import { keepTexts, lettersFor, recall, skipFor, stopTrack, takeBack, takeLetters, textsOf, trackOf } from './write.ts';
+import { keepTexts, lettersFor, recall, skipFor, startStatus, stopTrack, takeBack, takeLetters, textsOf, trackOf } from './write.ts';
 import { accountOf, change, eligible, people, sectionsFor, world } from './world.ts';
 
 const dayMs = 86_400_000;
@@ -152,6 +152,26 @@ async function freshen(app: App, { roomId, ref, key }: Place): Promise<void> {
   });
 }
 
+/** A mail that was passed over for what the zone lacked is written once that stands there, while its day is still to come. */
+async function catchUp(app: App, zone: Zone, campaign: Campaign): Promise<void> {
+  const { id: roomId } = zone;
+  for (const track of Object.values(campaign.tracks)) {
+    const [sections, reading] = [sectionsFor(zone, track.ref), behaviour(zone, track.ref, track.name)];
+    const isBack = (step: Step): boolean =>
+      Boolean(step.skip) && !step.edited && dueAt(campaign, track, step) > app.now() && !skipFor(step.key, sections, reading);
+    if (track.status !== 'active' || !track.steps.some(isBack)) continue;
+    const texts = textsOf(campaign);
+    const letters = await lettersFor(app, texts, world(app, zone), zone, track);
+    await change(app, roomId, (now) => {
+      keepTexts(now, texts);
+      for (const step of now.tracks[track.ref]?.steps ?? []) {
+        if (!isBack(step) || !['review', 'approved', 'queued'].includes(step.status)) continue;
+        Object.assign(step, letters[step.key], { status: startStatus(now, track) });
+      }
+    });
+  }
+}
+
 /** What was due before a backup was put back waits for the owner. The cloud knows by itself what it sent. */
 function holdUntold({ store }: App, campaign: Campaign): void {
   const { restoredAt } = store;
@@ -228,6 +248,7 @@ async function passOver(app: App, { roomId }: Campaign, report: PassReport, line
     await welcome(app, read()!);
     await change(app, roomId, (campaign) => holdUntold(app, campaign));
     await heedLoss(app, zone, roomId);
+    await catchUp(app, zone, read()!);
     await flushCancel(app, roomId);
     await sendDue(app, read()!, report, lines);
     const at = new Date(app.now()).toISOString();
