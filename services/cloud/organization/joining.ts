@@ -25,7 +25,13 @@ export const text = (longest: number): z.ZodType<string, string | undefined> =>
     .default('')
     .transform((given) => given.trim().slice(0, longest));
 export const orgId: z.ZodType<string> = z.string().regex(/^[a-z\d][a-z\d._-]{0,80}$/);
-export const code: z.ZodType<string> = z.string().trim().toUpperCase().max(24);
+/** Who types one may leave its dashes out, or put spaces in their place. */
+export const code: z.ZodType<string> = z
+  .string()
+  .trim()
+  .toUpperCase()
+  .max(24)
+  .transform((typed) => typed.replace(/^(Z[IV])\W*(\w{4})\W*(\w{4})$/, '$1-$2-$3'));
 
 interface Newcomer extends Caller {
   name: string;

@@ -91,7 +91,7 @@ test('the shared code works while it is open; who was deactivated needs an invit
   const { joinCode: code } = await ask(0, 'rotateCode', { orgId });
   expect(await ask(1, 'join', { code })).toMatchObject({ ok: false });
   await ask(0, 'orgPolicySet', { orgId, joinOpen: true });
-  expect(await ask(1, 'join', { code: code?.toLowerCase() })).toMatchObject({ ok: true, claimed: 'claimed' });
+  expect(await ask(1, 'join', { code: code?.toLowerCase().replaceAll('-', ' ') })).toMatchObject({ ok: true, claimed: 'claimed' });
   await ask(0, 'setMemberStatus', { orgId, memberInstallId: world.installs[1].loadConfig().installId, status: 'inactive' });
   expect(await ask(1, 'get', { orgId })).toEqual({ ok: true, notMember: true });
   expect(await ask(1, 'join', { code })).toMatchObject({ ok: false, error: expect.stringContaining('deactivated') });

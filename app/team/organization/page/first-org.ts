@@ -48,10 +48,10 @@ function question(said: string, code: string): void {
   document.getElementById('firstOrgCode')?.focus();
 }
 
-/** A whole invite keeps the case of what follows its prefix; a short code is written in capitals. */
+/** A whole invite keeps the case of what follows its prefix, but no break that a mail put into it; a short code is written in capitals. */
 export function normalCode(text: string): string {
-  const whole = /^(zvteam1:|zvorg1:)/i.exec(text.trim());
-  return whole ? whole[0].toLowerCase() + text.trim().slice(whole[0].length) : text.trim().toUpperCase();
+  const [, prefix, rest = ''] = /^(zvteam1:|zvorg1:)(.*)$/is.exec(text.trim()) ?? [];
+  return prefix ? prefix.toLowerCase() + rest.replace(/\s+/g, '') : text.trim().toUpperCase();
 }
 
 async function isVerified(): Promise<boolean> {

@@ -10,6 +10,7 @@ import { counted } from '#core/shared/counted.ts';
 import { nearDay } from '#book/records/shared/near-day.ts';
 import type { Refused } from '#core/shared/route.ts';
 import * as routes from '../shared/routes.ts';
+import { normalCode } from './first-org.ts';
 
 const status = 'tsPanelMsg';
 const mount = 'tsPanelMount';
@@ -88,7 +89,7 @@ async function keyChanged(): Promise<void> {
 }
 
 export async function _tsImportKey(force: boolean): Promise<void> {
-  const invite = typed('tsInvite');
+  const invite = normalCode(typed('tsInvite'));
   if (!invite) return _tsMsg('Paste the team invite or pairing string from your org admin first.', true);
   const question = 'Replace the org key on this install with the one in this string?';
   const erased = 'What the last one shared with you is erased here. What you made yourself stays.';

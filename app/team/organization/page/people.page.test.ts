@@ -80,7 +80,7 @@ test('while the organization has yet to answer, the roster says that it waits', 
 
 test('who is removed from the roster loses all their computers, and a whole invite keeps its case', async () => {
   document.body.innerHTML =
-    '<div id="orgAdminMount"></div><div id="orgRosterMount"></div><input id="orgClaimCode" value=" ZVTEAM1:org-a:ZI-1:keY " />';
+    '<div id="orgAdminMount"></div><div id="orgRosterMount"></div><input id="orgClaimCode" value=" ZVTEAM1:org-a:ZI-1: keY " />';
   const member = { name: 'Ben', email: 'ben@quill.example', status: 'active' };
   const members = { inst_a: { ...member, email: 'ann@quill.example' }, inst_b: member, inst_c: member };
   const org = { name: 'Quill', members, invites: {}, teams: {} };
