@@ -194,6 +194,12 @@ export async function _zvsCompStep(to: number): Promise<void> {
   const state = flow.mine();
   if (!state || state.busy || state.unread) return;
   if (to >= 5) return finish(state);
+  // A website that was typed and not set is meant all the same.
+  const typed = typedIn('zvsCwSiteSet');
+  if (typed && typed !== state.src?.competitor.website) {
+    await _zvsCwSite();
+    if (state.error) return;
+  }
   if (to === 4 && state.comp && !state.rec) await readRecord(state, state.comp);
   // Nobody edits what could not be read.
   if (to < 4 || state.rec || !state.comp) flow.step(to);
