@@ -11,6 +11,7 @@ test('companies and people are found by whole words, addresses and numbers, and 
   await store.put('company', { id: 'art', companyName: 'Art' });
   await store.put('company', { id: 'volga', companyName: 'Волга' });
   await store.put('contact', { id: 'ann', name: 'Ann O’Neil', email: 'Ann@harlow.example', mobile: '+1 (503) 555-0148' });
+  await store.put('contact', { id: 'juergen', firstName: 'Dr. Jürgen', lastName: 'Krüger' });
   await store.put('lead', { id: 'lead', firstName: 'Jo', lastName: 'Art', email: 'ann@harlow.example' });
   const named = async (text: string): Promise<string[]> =>
     (await app.use(nameIndex)()).mentionedIn(text).map((one) => `${one.text}: ${one.records.map(({ id }) => id).join()}`);
@@ -21,7 +22,7 @@ test('companies and people are found by whole words, addresses and numbers, and 
     'Jo Art: lead',
     'ВОЛГА: volga',
   ]);
-  expect(await named('Ann ONeil')).toEqual(['Ann ONeil: ann']);
+  expect(await named('Ann ONeil, Juergen Krueger')).toEqual(['Ann ONeil: ann', 'Juergen Krueger: juergen']);
   const names = await app.use(nameIndex)();
   const found = [names.withAddress(' ANN@harlow.example'), names.withAddress('joann@harlow.example'), names.withPhone('5035550148')];
   expect(found.map((people) => people.map(({ id }) => id))).toEqual([['ann', 'lead'], [], ['ann']]);

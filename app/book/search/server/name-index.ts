@@ -5,6 +5,7 @@ import { isTouched, keptInStep, type Follower } from '#core/server/perf/table-wa
 import type { Lite, Store, Write } from '#core/server/store.ts';
 import { _coNameCanon } from '#book/companies/shared/company-name.ts';
 import { addressFields, otherAddresses } from '#book/contacts/shared/other-addresses.ts';
+import { withoutTitle } from '#book/contacts/shared/person-name.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
 import { _digits, eachNumber } from '#book/records/shared/phone-number.ts';
 import type { Addresses, Known, Mention, Names } from './door.ts';
@@ -45,8 +46,9 @@ const named: Keys = {
       return new Set([...keys, ...keys.map(firstWordKey)]);
     }
     const written = firstText(row, 'name') || held('firstName', 'lastName').join(' ');
-    // Some write Jose OBrien, and Juergen for Jürgen.
-    const [name = '', ...others] = [written, ...spelledOut(written).split('\n')].map(nameKey);
+    // Some write Jose OBrien, and Juergen for Jürgen, who is on file as "Dr. Jürgen".
+    const untitled = withoutTitle(written);
+    const [name = '', ...others] = [untitled, written, ...spelledOut(untitled).split('\n')].map(nameKey);
     return new Set([
       ...[name, ...others].filter((one) => one.includes(' ')),
       ...(name && type === 'contact' ? [firstWordKey(name)] : []),
