@@ -9,11 +9,15 @@ export function isOnePhone(text: string): boolean {
   return /^\+?(?:[\s().-]*\d){1,15}[\s().-]*(?:,?\s*(?:extension|ext\.?|x|#)\s*\d{1,6})?$/i.test(text.trim());
 }
 
+/** What is dialled there for a plus sign: "0049 30 …". */
+export const abroadFromEurope: RegExp = /^00\s*(?=[1-9])/;
+
 function read(typed: unknown): PhoneNumber {
   // The zero of "+49 (0)30" is dialled only at home, and sheets make a number of "5035550148".
   const text = String(typed ?? '')
     .trim()
     .replace(/^((?:\+|00)\s*\d{1,3})\s*\(0\)/, '$1')
+    .replace(abroadFromEurope, '+')
     .replace(/^(\d{7,15})\.0$/, '$1');
   const [, extension = ''] = /(?:extension|ext\.?|x|#)\s*(\d{1,6})$/i.exec(text) ?? [];
   const digits = (extension ? text.slice(0, text.search(/(?:extension|ext\.?|x|#)\s*\d+$/i)) : text).replace(/\D/g, '');
@@ -98,5 +102,5 @@ export function telOf(stored: unknown): string {
   const written = String(stored ?? '').trim();
   const text = firstOfTwo.exec(written)?.[1] ?? spelled(written) ?? amongWords(written) ?? written;
   const { digits, extension } = read(text);
-  return `tel:${text.startsWith('+') ? '+' : ''}${digits.replace('+', '')}${extension && `,${extension}`}`;
+  return `tel:${/^(?:\+|00\s*[1-9])/.test(text) ? '+' : ''}${digits.replace('+', '')}${extension && `,${extension}`}`;
 }

@@ -25,6 +25,7 @@ test.each([
   ['c: 503-555-0148 w: 503-555-0149 ext. 12', ['5035550148', '5035550149x12']],
   ['503 555 0148 / fax 503 555 0149', ['5035550148']],
   ['+49 171/1234567', ['+491711234567']],
+  ['0049 171 1234567', ['+491711234567']],
 ])('a field that holds %j has the numbers %j', (phone, keys) => expect(_smsPhonesOf({ phone }).map(({ key }) => key)).toEqual(keys));
 
 test('a mail’s numbers come labeled first and faxes after phones, without orders, amounts and repeats', () => {

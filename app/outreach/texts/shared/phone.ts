@@ -1,6 +1,6 @@
 /** North American phone numbers, in the one form in which they are compared, stored and texted. */
 import { firstText } from '#book/records/shared/first-text.ts';
-import { eachNumber } from '#book/records/shared/phone-number.ts';
+import { abroadFromEurope, eachNumber } from '#book/records/shared/phone-number.ts';
 
 export interface Phone {
   /** The ten of the line, without country code or extension. */
@@ -42,7 +42,11 @@ export const numbersAbroad: RegExp = /\+[2-9][\d\u00a0 ()./-]{6,20}\d/g;
 /** A number of another country, which only its `+` tells from one at home. Its `digits` begin with that. */
 function fromAbroad(text: string): Phone | null {
   // A stroke may part the area from the number: "+49 171/1234567".
-  const digits = text.replace(/^(\+(?:\D*\d){3,7}\D*)\//, '$1').replace(/\(0\)|[\s().-]/g, '');
+  const digits = text
+    .trim()
+    .replace(abroadFromEurope, '+')
+    .replace(/^(\+(?:\D*\d){3,7}\D*)\//, '$1')
+    .replace(/\(0\)|[\s().-]/g, '');
   return /^\+[2-9]\d{6,14}$/.test(digits) ? { digits, ext: '', key: digits, display: text.trim(), e164: digits } : null;
 }
 
