@@ -6,6 +6,7 @@ import { offerBack } from '#core/page/way-back.ts';
 import { isUnwritten, type Block, type BlockRow } from '#zones/hub/shared/blocks.ts';
 import { titleOf } from '#zones/hub/shared/tabs.ts';
 import { _rbId, moveWithin } from '../shared/blocks.ts';
+import { inspectionKey } from '../shared/buyers.ts';
 import { keepCaret } from './keep-caret.ts';
 import { _RB_BUYER_KINDS, _RB_META, editors, kindOf } from './kinds.ts';
 import { _rbPeople, teamReaders } from './people.ts';
@@ -213,6 +214,8 @@ export function _rbRowAdd(id: string, row: BlockRow): void {
 }
 
 export function _rbRowDel(id: string, index: number): void {
-  const row = _rbFind(id)?.rows?.[index];
+  const block = _rbFind(id);
+  const row = block?.rows?.[index];
+  if (row && block?.kind === 'bz_inspections') (block.brought ??= []).push(inspectionKey(row));
   if (row) takeOut(() => _rbFind(id)?.rows, row, 'Row', isUnwritten({ kind: '', rows: [row] }));
 }

@@ -121,7 +121,7 @@ export interface Block {
 
   /** Of `tasks`: the automatic steps that the owner unticked. */
   autoOff?: string[];
-  /** Of `tasks`: the ids of the steps that came from the record, so that one that was taken off stays off. */
+  /** Of `tasks`: the ids of the steps that came from the record, so that one that was taken off stays off. Of `bz_inspections`: the keys of those taken off. */
   brought?: string[];
   /** Of a text that was made from the record: which one it is, a hash that no longer fits once somebody wrote in it, and how many blocks it was made as. */
   made?: { as: string; hash: string; of?: number };

@@ -3,6 +3,7 @@ import type { App } from '#core/server/app.ts';
 import { reasonOf } from '#core/server/trouble.ts';
 import { isTableName, newId, type Table } from '#core/shared/records.ts';
 import { firstText, text } from '#book/records/shared/first-text.ts';
+import { inspectionKey } from '#zones/builder/shared/buyers.ts';
 import { publishing } from '#zones/hub/server/door.ts';
 import type { Block, InspectionRow } from '#zones/hub/shared/blocks.ts';
 import type { ZonePayload } from '#zones/hub/shared/payload.ts';
@@ -170,12 +171,14 @@ export function addReportPages({ store }: App, { blocks = [] }: ZonePayload): vo
 /** Puts into a page the inspections of its homes that it lacks; gives how many. */
 export function _bzInspectionsMerge(app: App, payload: ZonePayload, zoneId: string): number {
   const block = payload.blocks?.find(({ kind }) => kind === 'bz_inspections');
+  const off = new Set(block?.brought);
   const rows = (block?.rows ?? []) as InspectionRow[];
   const known = new Map(rows.map((row) => [row.inspId || `${row.home}|${_inspKey(text(row.item), text(row.when))}`, row]));
   let added = 0;
   for (const row of inspectionsOn(app, homesOn(payload), zoneId)) {
     const before = known.get(text(row.inspId)) ?? known.get(`${row.home}|${_inspKey(text(row.item), text(row.when))}`);
     row.note ||= before?.note ?? '';
+    if (!before && off.has(inspectionKey(row))) continue;
     if (!before) rows.push(row);
     else if (saidIn(before) === saidIn(row)) continue;
     else Object.assign(before, { ...row, url: row.url || before.url, pages: undefined });

@@ -141,6 +141,12 @@ test('an inspection stands on the listing and its property; filed again, it keep
 
   // What the agent advises one household to ask for is not read by the next.
   expect(payload.blocks).toMatchObject([{ rows: [{ note: 'Fixed' }] }]);
+  // One that the agent took off stays off.
+  const without: ZonePayload = {
+    pastDays: payload.pastDays!,
+    blocks: [{ kind: 'bz_inspections', rows: [], brought: [`listing:${home!.id}|roof|2030-03-08`] }],
+  };
+  expect([_bzInspectionsMerge(app, without, 'Z'), without.blocks![0]!.rows]).toEqual([0, []]);
   const other: ZonePayload = { pastDays: payload.pastDays! };
   expect(_bzInspectionsMerge(app, other, 'Y')).toBe(1);
   expect(other.blocks).toMatchObject([{ rows: [{ who: 'Lou', note: '' }] }]);

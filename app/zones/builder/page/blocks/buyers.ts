@@ -5,7 +5,7 @@ import { html, type Html } from '#core/page/html.ts';
 import { button, field, iconButton, select, textArea } from '#core/page/kit.ts';
 import { counted } from '#core/shared/counted.ts';
 import type { Block, InspectionRow } from '#zones/hub/shared/blocks.ts';
-import { buyerDraft, fitsCount, generalHome, newInspections, readAgent, setAgent } from '../../shared/buyers.ts';
+import { buyerDraft, fitsCount, generalHome, inspectionKey, newInspections, readAgent, setAgent } from '../../shared/buyers.ts';
 import { editors } from '../kinds.ts';
 import { _roomBlocks, _roomState, byId, editBlock, tell, type RoomState } from '../state.ts';
 import { formatter } from './formatter.ts';
@@ -49,9 +49,10 @@ export function _rbInspPull(reports: readonly InspectionRow[] = []): number {
   const blocks = _roomBlocks.filter(({ kind }) => kind === inspections);
   const [first] = blocks;
   if (!first) return 0;
+  const off = new Set(blocks.flatMap(({ brought = [] }) => brought));
   const added = newInspections(
     blocks.flatMap(({ rows = [] }) => rows),
-    reports,
+    reports.filter((report) => !off.has(inspectionKey(report))),
   );
   // Untouched, an editor has nothing to keep as a draft.
   if (added.length) first.rows = [...(first.rows ?? []), ...added];
