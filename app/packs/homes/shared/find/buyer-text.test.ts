@@ -72,6 +72,15 @@ test.each([
     '4+ bdrms under half a mil in 97103, 97138, low HOA ok, in 60 days',
     { Where: ['97103', '97138'], Budget: ['Up to $500K'], Size: ['4+ beds'], When: ['Within 3 months'] },
   ],
+  [
+    'Selling my 3 bedroom, 2 bath home in Harlow for 650k and want 4 beds in Cedar Bend, 800k max',
+    { Where: ['Cedar Bend'], Budget: ['Up to $800K'], Size: ['4+ beds'] },
+  ],
+  [
+    'Our current home is worth about 500k. Downsizing from a 5 bedroom in Harlow to between 1,500 and 2,000 sq ft, up to 450k',
+    { Budget: ['Up to $450K'], Size: ['1,500–2,000 sq ft'], When: ['Downsizing'] },
+  ],
+  ['No more than 15 minutes from Cedar Bend, all on one floor', { Where: ['Cedar Bend'], 'Must-haves': ['Single level'] }],
   ['Pre approved for 525,000', { Money: ['Pre-approved for $525K'] }],
 ])('%s', (words, read) => {
   expect(shown(parse(words, { areas }))).toEqual(read);

@@ -44,6 +44,7 @@ export function normalize(text: string): string {
       .replace(/\b[a-z]+\b/g, (word) => (Object.hasOwn(NUMWORDS, word) ? String(NUMWORDS[word]) : word))
       .replace(/\b(\d) hundred (?:k|thousand|grand)\b/g, '$100k')
       .replace(/\bnot(?: too| that| very)? far from\b/g, 'close to')
+      .replace(/\b(?:no|not) (?:more|further|farther) than (?=\d+ ?(?:min|mi\b|mile|hour))/g, 'within ')
       .replace(/\s+/g, ' ')
   );
 }
@@ -103,6 +104,17 @@ const otherSums = [
   `\\b(?:down ?payment|income|salary|(?:we|i) (?:make|earn)|(?<!down )payments?)(?:${upTo}| )${sum}`,
   `(?<!\\bno )\\b(?:hoa(?: fees?| dues)?|fees?|dues|tax(?:es)?)${upTo}${smallSum}`,
 ].map((pattern) => new RegExp(`${pattern}(?:(?: an?| per| each| every) (?:month|year)\\b| ?/ ?(?:mo|month|yr|year)\\b)?`, 'g'));
+
+/** Up to where a thought ends; "3 beds, 2 baths" is one. */
+const clause =
+  "(?:[^,;!?.]|\\.(?=\\d)|,(?= ?\\d+(?:\\.\\d)? ?ba))+?(?=[;!?]|,(?! ?\\d+(?:\\.\\d)? ?ba)|\\.(?!\\d)|$| (?:and|then|but|so|to|into|before|while|when|after|until|because|budget|looking|i|i'm|we|we're|want|need)\\b)";
+/** Whoever sells a home tells of it in the words in which others wish for one. */
+const ownHome = [
+  `\\b(?:sell(?:ing)?|sold|listing) (?:our|my) ${clause}`,
+  `\\b(?:ours|mine|(?:our|my)(?: \\w+){1,2})(?: \\w+){0,3}? (?:worth|bring|sell|sold|appraised|listed|valued)\\b(?: \\w+){0,3}? ${sum}`,
+  `(?<=\\b(?:downsizing|upsizing|upgrading|moving|relocating) )from ${clause}`,
+  `\\b(?:currently|presently) (?:living|live|renting|rent|own|in)\\b${clause}`,
+].map((pattern) => new RegExp(pattern, 'g'));
 
 /** Numbers that look like prices: a phone, a rent, and a zip, which is a place. */
 function readOtherNumbers(work: Work, profile: BuyerProfile, options: Options): void {
@@ -205,7 +217,7 @@ function readSizes(work: Work, profile: BuyerProfile): void {
     least('bathsMin'),
   );
   const feet = ' ?(?:sq\\.? ?f(?:ee)?t\\.?|square f(?:ee|oo)t|sqft|sf)';
-  work.each(new RegExp(`(\\d{3,5}) ?(?:-|to) ?(\\d{3,5})${feet}`, 'g'), ([, low, high]) => {
+  work.each(new RegExp(`(\\d{3,5}) ?(?:-|to|and) ?(\\d{3,5})${feet}`, 'g'), ([, low, high]) => {
     Object.assign(profile, { sqftMin: Number(low), sqftMax: Number(high) });
   });
   const atMost = '((?:under|below|up to|(?<!\\bnot? )less than|not? more than|not over|at most) )?';
@@ -349,6 +361,7 @@ export function parse(given: string, options: Options = {}): BuyerProfile {
   const profile = empty();
   const text = undotted(given);
   const work = new Work(normalize(text));
+  for (const own of ownHome) work.each(own, () => undefined);
   readSizes(work, profile);
   readOtherNumbers(work, profile, options);
   readPrices(work, profile);

@@ -50,7 +50,7 @@ export const features: readonly [label: string, words: RegExp][] = [
   ['Fixer-upper', /\bfixer(?:-| )?uppers?\b|\bneeds work\b|\bprojects?\b/g],
   ['Shared walls', /\bshared walls?\b/g],
   ['Stairs', /\bstairs\b/g],
-  ['Single level', /\b(?:single|one)[- ](?:level|story|storey)\b|\b1[- ](?:level|story|storey)\b|\brambler\b/g],
+  ['Single level', /\b(?:single|one|1)[- ](?:level|story|storey|floor(?! ?plan))\b|\brambler\b/g],
   ['Fenced yard', /\bfenced(?:[- ]in)?(?: back)?(?: ?yard)?\b/g],
   ['Big yard', /\b(?:big|large|huge|good[- ]sized) (?:back ?)?yard\b/g],
   ['Yard', /\b(?:back ?)?yard\b|\bgarden\b/g],

@@ -6,24 +6,14 @@ import { createDay, dayBuyers, dayHomes, type DayBuyer } from '../../shared/day-
 import { mostStops } from '../../shared/plan.ts';
 import type { Break } from '../../shared/showing-day.ts';
 import { fillNext } from '../home-slot.ts';
-import { askPlan, changeFlow, newFlow, planOf, sheet, showSheet, type Flow, type HomeMeta } from './state.ts';
-
-/** Whom and what a day begins with; `who` is words that name the buyer. */
-interface Opening {
-  contactId?: string;
-  /** Several who come along together. */
-  contactIds?: string[];
-  zoneId?: string;
-  who?: string;
-  homes?: unknown[];
-}
+import { askPlan, changeFlow, newFlow, planOf, sheet, showSheet, type Flow, type HomeMeta, type Opening } from './state.ts';
 
 export async function _sdfOpen(options: Opening = {}): Promise<void> {
-  const flow = newFlow();
+  const flow = newFlow(options);
   sheet.day = undefined;
   changeFlow(flow);
   await showSheet();
-  await readBuyers(flow, options);
+  await readBuyers(flow);
 }
 
 /** Goes on with the plan that was left. */
@@ -34,7 +24,10 @@ export function _sdfTakeUp(): void {
   sheet.paint();
 }
 
-async function readBuyers(flow: Flow, options: Opening = {}): Promise<void> {
+/** Homes that were ticked before anybody was named wait for whoever is picked. */
+const homesOf = ({ homes }: Opening): string[] | undefined => (Array.isArray(homes) ? homes.map(String).slice(0, mostStops) : undefined);
+
+async function readBuyers(flow: Flow): Promise<void> {
   const answer = await ask(dayBuyers, {});
   if (sheet.flow !== flow) return;
   if (!answer.ok) {
@@ -42,9 +35,8 @@ async function readBuyers(flow: Flow, options: Opening = {}): Promise<void> {
     return sheet.paint();
   }
   flow.buyers = answer.buyers;
-  // Homes that were ticked before anybody was named wait for whoever is picked.
-  if (Array.isArray(options.homes)) flow.preIds = options.homes.map(String).slice(0, mostStops);
-  const buyer = named(flow, options);
+  flow.preIds = homesOf(flow.opening);
+  const buyer = named(flow, flow.opening);
   if (!buyer) return sheet.paint();
   flow.buyer = buyer;
   await _sdfNext();
@@ -86,12 +78,13 @@ export function _sdfQ(text: string): void {
   sheet.paint();
 }
 
-/** Another buyer has other homes: what was picked for the one before goes. */
+/** Another buyer has other homes: what was picked for the one before goes, but for the homes that the user came with. */
 export function _sdfBuyer(key: string): void {
   const { flow } = sheet;
   const buyer = flow?.buyers?.find((one) => one.key === key);
   if (!flow || !buyer) return;
-  if (flow.buyer && flow.buyer.key !== key) Object.assign(flow, { picked: [], meta: {}, breaks: [], plan: undefined });
+  if (flow.buyer && flow.buyer.key !== key)
+    Object.assign(flow, { picked: [], meta: {}, breaks: [], plan: undefined, preIds: homesOf(flow.opening) });
   flow.buyer = buyer;
   sheet.paint();
 }

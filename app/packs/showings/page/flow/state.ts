@@ -31,6 +31,15 @@ export interface HomeMeta {
   at?: string;
   mins?: number;
 }
+/** Whom and what a day begins with; `who` is words that name the buyer. */
+export interface Opening {
+  contactId?: string;
+  /** Several who come along together. */
+  contactIds?: string[];
+  zoneId?: string;
+  who?: string;
+  homes?: unknown[];
+}
 export interface Flow {
   step: 1 | 2 | 3 | 4;
   q: string;
@@ -51,6 +60,8 @@ export interface Flow {
   busy: boolean;
   result?: DayProof;
   error: string;
+  /** What the user came with, for as long as the buyer may still change. */
+  opening: Opening;
   preIds?: string[] | undefined;
 }
 export interface DayPage {
@@ -82,8 +93,9 @@ function comingSaturday(): string {
   return localDay(day);
 }
 
-export function newFlow(): Flow {
+export function newFlow(opening: Opening = {}): Flow {
   return {
+    opening,
     step: 1,
     q: '',
     tab: 'zone',
