@@ -21,8 +21,12 @@ test('a day for a couple is planned in four steps and opens on its own page', as
   await sheet.getByText('Go on with the day for').click();
   await next.click();
   await sheet.getByRole('textbox', { name: 'Private note' }).first().fill('Lockbox 4411');
+  // A home that takes longer still comes after the lunch, and not before the first.
+  await sheet.getByLabel('To', { exact: true }).nth(1).fill('11:30');
+  await sheet.getByText('– 11:30 AM').first().waitFor();
   await sheet.getByRole('button', { name: 'Lunch' }).click();
   await sheet.getByText('45 min').waitFor();
+  expect(await sheet.getByLabel('From', { exact: true }).first().inputValue()).toBe('10:00');
   await expect.poll(() => sheet.getByRole('textbox', { name: 'Private note' }).first().inputValue()).toBe('Lockbox 4411');
   if (process.env['PICTURES']) await page.screenshot({ path: 'out/shots/showing-day-when.png' });
   await next.click();
@@ -44,6 +48,10 @@ test('a day for a couple is planned in four steps and opens on its own page', as
   // Homes that were ticked in a list wait for whoever is picked.
   await page.evaluate(`window._sdfOpen({ homes: ['${home}'] })`);
   await sheet.locator('.sdf-pick', { hasText: 'Whitfield' }).first().click();
+  await next.click();
+  await sheet.locator(`[data-home="${home}"].on`).waitFor();
+  await sheet.getByRole('button', { name: 'Back' }).click();
+  await sheet.locator('.sdf-pick[aria-pressed="false"]').first().click();
   await next.click();
   await sheet.locator(`[data-home="${home}"].on`).waitFor();
 

@@ -89,6 +89,14 @@ export function _sdfBuyer(key: string): void {
   sheet.paint();
 }
 
+/** A home whose end was moved follows what is changed next, as the others do. */
+function letGo({ meta }: Flow): void {
+  for (const one of Object.values(meta)) {
+    if (one.isHeld) delete one.at;
+    delete one.isHeld;
+  }
+}
+
 let latestHomes = 0;
 
 /** Reads the homes of the tab that is on. An answer that was overtaken is dropped. */
@@ -135,6 +143,7 @@ export function _sdfPick(id: string): void {
   if (flow.picked.includes(home)) flow.picked = flow.picked.filter((one) => one !== home);
   else if (flow.picked.length < mostStops) flow.picked.push(home);
   else return void on.showToast({ kind: 'info', title: 'Twelve homes is the most for a day' });
+  letGo(flow);
   flow.plan = undefined;
   sheet.paint();
 }
@@ -145,6 +154,7 @@ export function _sdfSet(field: 'date' | 'start' | 'mins', value: string): void {
   if (!flow || !value) return;
   if (field === 'mins') flow.mins = Math.min(600, Math.max(1, Math.round(Number(value)) || flow.mins));
   else flow[field] = value;
+  if (field !== 'date') letGo(flow);
   // A start that the user pins to one home stays; the others move along.
   sheet.paint();
   if (field !== 'date') askPlan(flow);
@@ -166,6 +176,7 @@ export function _sdfAsk(id: string, confirm: boolean): void {
 /** Sets when one home is seen; an empty time lets the plan choose again. */
 export function _sdfStart(id: string, at: string): void {
   if (!sheet.flow) return;
+  letGo(sheet.flow);
   if (at) metaOf(sheet.flow, id).at = at;
   else delete metaOf(sheet.flow, id).at;
   askPlan(sheet.flow);
@@ -180,15 +191,17 @@ export function _sdfEnd(id: string, value: string): void {
     flow.error = 'The end has to be after the start.';
     return sheet.paint();
   }
+  letGo(flow);
   const meta = metaOf(flow, id);
   meta.mins = end - start;
-  meta.at ??= row.at;
+  if (!meta.at) Object.assign(meta, { at: row.at, isHeld: true });
   flow.error = '';
   askPlan(flow);
 }
 
 export function _sdfBreak(kind: Break['kind'], after: number): void {
   if (!sheet.flow) return;
+  letGo(sheet.flow);
   sheet.flow.breaks.push({ kind, after });
   askPlan(sheet.flow);
 }
@@ -197,6 +210,7 @@ export function _sdfBreak(kind: Break['kind'], after: number): void {
 export function _sdfBreakOff(at: number): void {
   const { flow } = sheet;
   if (!flow) return;
+  letGo(flow);
   flow.breaks = flow.breaks.toSorted((a, b) => a.after - b.after).filter((_, index) => index !== at);
   askPlan(flow);
 }

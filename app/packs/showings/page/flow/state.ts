@@ -30,6 +30,8 @@ export interface HomeMeta {
   confirm?: boolean;
   at?: string;
   mins?: number;
+  /** Nobody chose its start: it only stays there while its end is moved. */
+  isHeld?: boolean;
 }
 /** Whom and what a day begins with; `who` is words that name the buyer. */
 export interface Opening {
