@@ -5,6 +5,7 @@ import { mayTellOfKept } from '#book/notes/shared/ai-note.ts';
 import { isKeptToTeam, textOf, type Note } from '#book/notes/shared/note.ts';
 import { _shareStripInternal } from '#mail/inbox/shared/summary-rules.ts';
 import { aiReady } from '../shared/ready.ts';
+import { withoutMarks } from '../shared/own-words.ts';
 import { withoutTruncWarning } from '../shared/routing.ts';
 import { ai, recordContext, type AccountInsights } from './door.ts';
 
@@ -20,7 +21,8 @@ async function fromNotes({ store }: App, companyId: string): Promise<string> {
     (note.kind === 'ai_doc_summary' || (note.kind === 'ai_summary' && !mayTellOfKept(note, notes)));
   const summaries = notes.filter((note) => mayLeave(note) && !isKeptToTeam(note) && textOf(note));
   const [newest = {}] = summaries.toSorted((a, b) => (b.createdAt ?? '').localeCompare(a.createdAt ?? ''));
-  return _shareStripInternal(withoutTruncWarning(textOf(newest).replace(/^[^\n]{1,40}:\r?\n\s*\n/, '')));
+  const unheaded = textOf(newest).replace(/^(?:#{1,6} [^\n]*|[^\n]{1,40}:\**)\r?\n\s*\n/, '');
+  return _shareStripInternal(withoutMarks(withoutTruncWarning(unheaded)));
 }
 
 async function written(app: App, companyId: string): Promise<string> {

@@ -139,7 +139,7 @@ test('an account’s insight is its latest summary, else written once for a batc
   const batch = {};
   expect([await insight({}, true), await insight(batch), await insight(batch)]).toEqual(['', 'They ship fish.', 'They ship fish.']);
   // The note may begin with a word to the user, which is none for the account.
-  const text = `Summary:\n\n${_aiTruncWarning(9000, 3000)}Three cold rooms.`;
+  const text = `**Summary:**\n\n${_aiTruncWarning(9000, 3000)}**Three** cold rooms.`;
   await app.store.put('note', { id: 'n', entityId: 'sea', kind: 'ai_summary', text });
   expect(await insight()).toBe('Three cold rooms.');
   expect(model.asked.map(({ prompt }) => prompt)).toEqual([expect.stringContaining('Marsvik')]);

@@ -37,7 +37,9 @@ test('an account is reported on from all that people put on file about it', asyn
     id: 'n3',
     companyId: 'c1',
     text: 'Spoke with them.',
-    mentions: [{ id: 'p1' }],
+    // Written down the day after.
+    date: '2026-10-03',
+    mentions: [{ id: 'p1' }, { type: 'opportunity', id: 'd1', label: 'Loggers' }],
     speakers: [{ name: 'Ole' }],
     aiHighlights: ['Ten rooms'],
   } as never);
@@ -72,7 +74,7 @@ test('an account is reported on from all that people put on file about it', asyn
     '- Of Dana | stage: Demo',
     '- Loggers | stage: Proposal | amount: 4200 | rating: ',
     '  competition: Frostly\n  >> Competitors on this deal: Frostly.',
-    ' — attendees: Dana Castell, Ole\n    Spoke with them.\n    Highlights: Ten rooms',
+    '- Meeting (2026-10-03) — attendees: Dana Castell, Ole\n    Spoke with them.\n    Highlights: Ten rooms',
     '- [2026-10-01] Wants ten.',
     'Offer — When can it come?',
   ])

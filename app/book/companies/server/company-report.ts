@@ -15,9 +15,9 @@ import { type HistoryMail, mailTexts, recordMail } from '#mail/mailbox/shared/re
 import { _isAiNote } from '#book/notes/shared/ai-note.ts';
 import { itemTexts } from '#book/notes/shared/evaluation.ts';
 import { mentionsOf, type Note, textOf } from '#book/notes/shared/note.ts';
-import { _zvNoteIsTx } from '#book/notes/shared/row.ts';
+import { _noteTs, _zvNoteIsTx } from '#book/notes/shared/row.ts';
 import { _isMeetingNote, _ntPrefix } from '#book/notes/shared/summary-rules.ts';
-import { _cfDayOf, localDayOf } from '#book/records/shared/calendar-day.ts';
+import { _cfDayOf, localDay } from '#book/records/shared/calendar-day.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
 import { recordDeals } from '#book/records/shared/link-routes.ts';
 import { displayName } from '#book/records/shared/record-name.ts';
@@ -52,13 +52,15 @@ async function ratedLines({ api }: App, deal: Opportunity): Promise<string> {
   return dealLines(deal, rating.ok ? { ...rating, letter: rating.grade } : undefined);
 }
 
-const dayOf = ({ date, createdAt }: Note): string => _cfDayOf(String(date ?? createdAt));
+const dayOf = (note: Note): string => localDay(new Date(_noteTs(note)));
 
 const noteLine = (note: Note): string => `- [${dayOf(note)}] ${_ntPrefix(note)}${inShort(textOf(note), longest)}`;
 
 function attendeesOf({ store }: App, note: Note): string[] {
   const nameOf = (id = ''): string => displayName('contact', store.get('contact', id) ?? {});
   const tagged = mentionsOf(note)
+    // A note may also name a deal or another account.
+    .filter(({ type = 'contact' }) => type === 'contact' || type === 'lead')
     .map((mention) => firstText(mention, 'name', 'label') || nameOf(mention.id))
     .filter(Boolean);
   const own = !tagged.length && note.entityType === 'contact' ? nameOf(note.entityId) : '';
@@ -68,10 +70,9 @@ function attendeesOf({ store }: App, note: Note): string[] {
 
 function meetingLines(app: App, note: Note): string {
   const kind = _zvNoteIsTx(note) ? 'Transcript' : (note.noteType || 'meeting').replace(/^./, (first) => first.toUpperCase());
-  const day = localDayOf(firstText(note, 'createdAt', 'date'));
   const labelled = (label: string, value: unknown): string => inShort(value, 300) && `${label}: ${inShort(value, 300)}`;
   return [
-    `- ${kind}${day && ` (${day})`} — attendees: ${attendeesOf(app, note).join(', ') || 'not tagged'}`,
+    `- ${kind} (${dayOf(note)}) — attendees: ${attendeesOf(app, note).join(', ') || 'not tagged'}`,
     inShort(textOf(note), longest),
     labelled('AI assessment', note.aiEvaluation),
     labelled('Highlights', itemTexts(note.aiHighlights)),

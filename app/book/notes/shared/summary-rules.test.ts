@@ -16,8 +16,17 @@ test('a summary has four status lines above three next steps at most, and none t
 });
 
 test('a summary shows no marks of Markdown, and no headings over nothing', () => {
-  const answer = ['**Where it stands**', '* **Budget:** approved', '**Legal** reads the contract', '', '## Next steps', '→ **Call** Dana'];
-  expect(_zvShapeSummary(answer.join('\n'))).toBe('Legal reads the contract\n- Budget: approved\n→ Call Dana');
+  const answer = [
+    '**Where it stands**',
+    '* **Budget:** approved',
+    '**Legal** reads the contract',
+    '',
+    '## Next steps',
+    '→ **Call** Dana',
+    '- → Send it',
+    '-> Ask Ole',
+  ];
+  expect(_zvShapeSummary(answer.join('\n'))).toBe('Legal reads the contract\n- Budget: approved\n→ Call Dana\n→ Send it\n→ Ask Ole');
 });
 
 test('a note’s kind stands before its text', () => {

@@ -19,6 +19,9 @@ export function _zvSellerIdentityLines(config: Config): string[] {
 /** A heading would stand apart from what it was over. */
 const heading = /^(?:#{1,6}\s.*|\*\*[^*]+\*\*:?)$/;
 
+/** A next step in a list, or behind an arrow that was typed. */
+const arrow = /^(?:[-•*]\s+→|(?:[-•*]\s+)?[-=]>)\s*/;
+
 /** A model's summary in the shape that it was asked for: other text, four status lines and three next steps at most, none twice. */
 export function _zvShapeSummary(text: string): string {
   const seen = new Set(['']);
@@ -26,7 +29,7 @@ export function _zvShapeSummary(text: string): string {
     .split('\n')
     .map((line) => line.trim())
     .filter((line) => !heading.test(line))
-    .map((line) => line.replace(/\*\*(.+?)\*\*/g, '$1'))
+    .map((line) => line.replace(/\*\*(.+?)\*\*/g, '$1').replace(arrow, '→ '))
     .filter((line) => !seen.has(plainForm(line)) && seen.add(plainForm(line)));
   const status = lines.filter((line) => /^[-•*]/.test(line)).map((line) => line.replace(/^[-•*]+\s*/, '- '));
   const steps = lines.filter((line) => line.startsWith('→'));

@@ -9,6 +9,10 @@ test.each([
   ['[ ] Отправить счёт\n[ ] 見積を送る\n[x] отправить счёт', '[ ] Отправить счёт\n[ ] 見積を送る'],
   ['[ ] Demo is scheduled for Dec 28 (internal)', '[ ] Demo was set for Dec 28 (internal)'],
   ['Upcoming visit on 3 January. A call is booked for Jan 10.', 'Past visit on 3 January. A call is booked for Jan 10.'],
+  ['[x] Demo booked Tue, Jan 5', '[x] Demo was set for Tue, Jan 5'],
+  ['[x] Anna booked a demo for Jan 5', '[x] Anna booked a demo for Jan 5'],
+  ['Asked on Jan 5, but not yet scheduled with Bo', 'Asked on Jan 5, but not yet scheduled with Bo'],
+  ['[ ] Visit to be planned; offer sent Jan 5', '[ ] Visit to be planned; offer sent Jan 5'],
   ['Asked on 2027-01-02, scheduled for February 1st', 'Asked on 2027-01-02, scheduled for February 1st'],
 ])('cleaning, on 10 January: %s', (summary, cleaned) => {
   const now = new Date(2027, 0, 10, 15);

@@ -84,7 +84,14 @@ const aDay = new RegExp(
   `\\b(?:\\d{4}-\\d\\d-\\d\\d|(?:${month}\\.? ${date}|${date} (?:of )?${month})(?:,? \\d{4})?|\\d{1,2}/\\d{1,2}/\\d{4})\\b`,
   'gi',
 );
-const toCome = /\b(?:(?:is|are|was|were|has been|have been) )?(?:now )?(?:scheduled|booked|planned)\b|\b(?:is|are) set\b/gi;
+/** "is booked for", and the same without its verb: "Demo booked for". */
+const isToCome = /\b(?:is|are|was|were|has been|have been) (?:now )?(?:scheduled|booked|planned|set)\b/gi;
+const toCome = new RegExp(
+  // Not what somebody booked, nor what is "not yet scheduled" or "to be scheduled".
+  String.raw`(?<!\b(?:not|yet|never|be|been|being|has|have|had|i|you|we|they|he|she|and|or|the|a|an) )` +
+    String.raw`\b(?:scheduled|booked|planned)(?=:| (?:for|on|at|with)\b| ((?:(?:mon|tue|wed|thu|fri|sat|sun)[a-z]*,? )?${aDay.source}))`,
+  'gi',
+);
 
 /** A day without a year is the one nearest to now. */
 function dayOf(text: string, now: Date): Date {
@@ -101,7 +108,8 @@ function settleSentence(sentence: string, now: Date): string {
   const today = new Date(now.getFullYear(), now.getMonth(), now.getDate());
   if (!days.length || !days.every((day) => dayOf(day, now) < today)) return sentence;
   return sentence
-    .replace(toCome, (words) => (/^(are|were|have)/i.test(words) ? 'were set' : 'was set'))
+    .replace(isToCome, (words) => (/^(are|were|have)/i.test(words) ? 'were set' : 'was set'))
+    .replace(toCome, (word, day?: string) => (/^\p{Lu}/u.test(word) ? 'Was set' : 'was set') + (day ? ' for' : ''))
     .replace(/\b([Uu])pcoming\b/g, (_, u) => (u === 'U' ? 'Past' : 'past'));
 }
 

@@ -141,8 +141,9 @@ const nothing = '\uE000';
 const blanks = '(?:[ \\t\u00a0]|&nbsp;)*';
 const emptied = new RegExp(`<(a|b|em|font|i|span|strong|u)\\b[^<>]*>(${blanks}${nothing}${blanks})</\\1>`, 'gi');
 const gaps = `(?:${blanks}${nothing})+${blanks}`;
-const gapAtStart = new RegExp(`(^|\\n|<(?:p|div|td|li|br)\\b[^>]*>)${gaps},${blanks}`, 'gi');
+const gapAtStart = new RegExp(`(^|\\n|<(?:p|div|td|li|br)\\b[^>]*>)${gaps}(?:,|[-–—:](?=\\s|&nbsp;))${blanks}`, 'gi');
 const gapBeforeMark = new RegExp(`${gaps}(?=[,;:])|,?${gaps}(?=[.!?]|$)`, 'g');
+const gapBetweenWords = new RegExp(`(^|\\n|[ \\t])(?:${nothing}+[ \\t])+`, 'g');
 
 const leaving = merging(isPresent, () => '', nothing);
 /** For a mail that leaves: a token that stands for nothing goes, with the blank before it. Who has no name is greeted "Hi,", also where it is in bold. */
@@ -152,6 +153,7 @@ export const _applyEmailVarMap: Merge = (...given) =>
     .replace(emptied, '$2')
     .replace(gapAtStart, '$1')
     .replace(gapBeforeMark, '')
+    .replace(gapBetweenWords, '$1')
     .replaceAll(nothing, '');
 /** For a preview: a token without a value, or with an empty one, stays as it was written. */
 export const _sub: Merge = merging(
