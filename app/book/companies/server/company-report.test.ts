@@ -2,6 +2,7 @@ import { expect, onTestFinished, test } from 'vitest';
 import { type Asked, assistant, type Said } from '#ai/models/server/door.ts';
 import { provide } from '#core/server/feature.ts';
 import { startTestApp } from '#core/server/testing.ts';
+import { localDay } from '#book/records/shared/calendar-day.ts';
 import { companyReport } from '#book/record-page/shared/report-routes.ts';
 import { features } from '#features.server.ts';
 
@@ -67,6 +68,7 @@ test('an account is reported on from all that people put on file about it', asyn
     generatedAt: expect.stringMatching(/^20/),
   });
   for (const known of [
+    `Today is ${localDay(new Date(app.now()))}.`,
     'City: Astoria',
     '- Dana Castell, Purchasing',
     '- Ole Lund, has left or wants no mail',

@@ -170,7 +170,9 @@ export const answerCompanyReport: Answered = answer(companyReport, sent, async (
     ['Notes, the newest first', notes],
     ['Mail, the newest first', emails],
   ] as const;
-  const context = sections.flatMap(([title, lines]) => (lines.length ? [`## ${title}\n${lines.join('\n')}`] : [])).join('\n\n');
+  // Without it a model takes what is due for past or far away.
+  const today = `Today is ${localDay(new Date(app.now()))}.`;
+  const context = [today, ...sections.flatMap(([title, lines]) => (lines.length ? `## ${title}\n${lines.join('\n')}` : []))].join('\n\n');
   const said = await app.use(assistant).answer({
     task: 'analyze',
     kind: 'brief',

@@ -57,7 +57,8 @@ async function sumUp(
   notes: readonly Note[],
 ): Promise<WrittenSummary | Refused> {
   const text = notes.map((note) => `${new Date(_noteTs(note)).toDateString()}: ${_ntPrefix(note)}${textOf(note)}`).join('\n\n');
-  const order = [tasks[field], ..._zvSellerIdentityLines(app.loadConfig())].join('\n');
+  const today = `Today is ${new Date(app.now()).toDateString()}.`;
+  const order = [tasks[field], today, ..._zvSellerIdentityLines(app.loadConfig())].join('\n');
   const since = app.now();
   const said = await app
     .use(assistant)
