@@ -14,8 +14,8 @@ import { recordDeals } from '#book/records/shared/link-routes.ts';
 import { noteList } from '#book/records/shared/record-routes.ts';
 import { activitiesFor, activityList } from '#day/calendar/shared/activity-routes.ts';
 import { isMeeting } from '#day/meetings/shared/log.ts';
-import { _mailHappened } from '#mail/mailbox/shared/message.ts';
 import { _ownMailIdentity } from '#mail/mailbox/shared/own-mail.ts';
+import { recordMail } from '#mail/mailbox/shared/record-mail.ts';
 import type { InboxMessage } from '../shared/message.ts';
 import { messageSummary, type Summarised, threadSummary, type ThreadSummary } from '../shared/summaries.ts';
 import { _sumWords, _threadGroundingText, _threadSumClean, _threadSumGround, type Grounding } from '../shared/summary-rules.ts';
@@ -43,16 +43,21 @@ function isShareable(note: Note, ownDomains: string[]): boolean {
   return !note.internal && ['call', 'meeting'].includes(note.noteType ?? '') && !_meetingScope(textOf(note), ownDomains).internal;
 }
 
-/** What the user sent to the same people since, under other subjects. */
-async function sentSince({ store }: App, companyId: string, { at, subject, from, to }: InboxMessage): Promise<Grounding['sentSince']> {
+/** What the user sent to the same people since, under other subjects, from whichever mail program. */
+async function sentSince(app: App, companyId: string, { at, subject, from, to }: InboxMessage): Promise<Grounding['sentSince']> {
   const people = [from, to].flatMap(_inboxAddrsIn);
-  return (await store.find('email_send', { companyId }))
+  const found = await app.api(recordMail, { type: 'company', id: companyId });
+  return ('emails' in found ? found.emails : [])
     .filter(
-      (sent) => _mailHappened(sent) && timeOf(sent.sentAt) > timeOf(at) && _inboxCleanSubject(sent.subject) !== _inboxCleanSubject(subject),
+      (mail) =>
+        mail.direction === 'outbound' &&
+        !mail.isPrivate &&
+        timeOf(mail.sentAt) > timeOf(at) &&
+        _inboxCleanSubject(mail.subject) !== _inboxCleanSubject(subject) &&
+        _inboxAddrsIn(mail.to).some((address) => people.includes(address)),
     )
-    .map((sent) => ({ at: dayOf(sent.sentAt), subject: sent.subject ?? '', to: String(sent.to ?? sent.email ?? '') }))
-    .filter((sent) => _inboxAddrsIn(sent.to).some((address) => people.includes(address)))
-    .slice(-mostFacts);
+    .slice(0, mostFacts)
+    .map((mail) => ({ at: dayOf(mail.sentAt), subject: mail.subject, to: mail.to ?? '' }));
 }
 
 /** What the account has on file, so that the summary doesn't call open what is done. */
