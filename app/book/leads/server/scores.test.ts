@@ -50,7 +50,7 @@ test('a lead scores by what it did; new numbers are previewed, clamped, stored o
   expect([await app.api(leadScoring, {}), app.store.get('lead', 'bo')]).toMatchObject([{ configured: false }, { leadScore: 25 }]);
 });
 
-test('what a lead writes to the private mailbox says nothing of the work', async () => {
+test('what a lead writes to the private mailbox, or has a machine answer, says nothing of the work', async () => {
   const app = await startTestApp(features);
   onTestFinished(() => app.close());
   await app.saveConfig({
@@ -58,14 +58,15 @@ test('what a lead writes to the private mailbox says nothing of the work', async
     extraInboxes: [{ email: 'me@home.example' }],
     modeAccounts: { 'me@home.example': 'life' },
   });
-  const scoreAfter = async (accountEmail: string): Promise<number> => {
+  const scoreAfter = async (accountEmail: string, subject = 'Prices'): Promise<number> => {
     const ann = await app.store.put('lead', { id: 'ann', email: 'ann@harlow.example' });
-    await app.store.put('email', { id: 'm', addr: ann.email, accountEmail, dir: 'in', date: new Date(app.now()).toISOString() });
+    await app.store.put('email', { id: 'm', addr: ann.email, accountEmail, subject, dir: 'in', date: new Date(app.now()).toISOString() });
     await app.use(leadScores)._attachLeadScores([ann]);
     return ann.leadScore ?? 0;
   };
   const [atHome, atWork] = [await scoreAfter('me@home.example'), await scoreAfter('me@quill.example')];
   expect(atWork - atHome).toBeGreaterThan(10);
+  expect(await scoreAfter('me@quill.example', 'Automatic reply: Prices')).toBe(atHome);
 });
 
 test('a star on a page that two share scores the one who gave it; a request on a zone is no wish to see a home', async () => {
