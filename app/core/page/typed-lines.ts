@@ -32,6 +32,11 @@ function chosenIn(page: Element): Set<string> {
 }
 const choiceOf = (box: HTMLInputElement): string => `${cardOf(box)} ${box.className} ${box.defaultChecked} ${box.value}`;
 
+/** What a card wrote into its lines while it was drawn was not typed by anybody. */
+export function countAsDrawn(page: Element): void {
+  for (const line of page.querySelectorAll<Line>(lines)) if (line.value !== line.defaultValue) line.defaultValue = line.value;
+}
+
 /**
  * Notes what stands in the lines of a page and is stored nowhere, such as half a search, and which rows are ticked; the result
  * puts it back after a redraw.

@@ -2,7 +2,7 @@ import { call } from '#core/page/handlers.ts';
 import { attributes, html, type Html } from '#core/page/html.ts';
 import { empty, pageHead, tabs, tryAgain } from '#core/page/kit.ts';
 import { settingsCards, settingsTabs, type SettingsCard, type SettingsTab } from '#core/page/settings-cards.ts';
-import { rememberTyped } from '#core/page/typed-lines.ts';
+import { countAsDrawn, rememberTyped } from '#core/page/typed-lines.ts';
 import { _CFG_SUBS, listSubs } from './subs.ts';
 
 /** Where the user is; Settings opens there again. */
@@ -106,7 +106,10 @@ function draw(element: HTMLElement, place: Place): Promise<unknown> {
   void place.drawn?.then(() => place.drawn && place.card.shownAgain?.(element));
   return (place.drawn ??= Promise.resolve(element)
     .then(place.card.open)
-    .then(() => place.typeAgain?.(element))
+    .then(() => {
+      countAsDrawn(element);
+      place.typeAgain?.(element);
+    })
     .catch((error: unknown) => {
       console.error(`[settings] ${place.card.label}:`, error);
       delete place.drawn;

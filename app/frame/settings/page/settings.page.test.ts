@@ -8,7 +8,11 @@ openFrame();
 const { asked, answers } = serve({ 'GET /api/config': { userName: 'Elin Hale', companyName: 'Quill' }, 'POST /api/config': { ok: true } });
 await import('./index.ts');
 Object.assign(window, { _navDrawMe: vi.fn() });
-const email = vi.fn<(place: HTMLElement) => unknown>((place) => (place.innerHTML = '<input />'));
+const email = vi.fn<(place: HTMLElement) => unknown>((place) => {
+  place.innerHTML = '<input /><textarea aria-label="Footer"></textarea>';
+  // As a card does that fills its lines once they stand.
+  place.querySelector('textarea')!.value = 'Kind regards';
+});
 const crm = vi.fn<(place: HTMLElement) => unknown>(() => Promise.reject(new Error('offline')));
 settingsCard({ tab: 'integrations', sub: 'crm', label: 'CRM', icon: 'link', open: crm });
 settingsCard({ tab: 'integrations', sub: 'email', label: 'Mail', icon: 'mail', open: email });
@@ -23,6 +27,7 @@ test('a tab that is asked for while Settings is still on its way opens at the wa
   expect([words('[aria-selected=true]'), crm.mock.calls.length]).toEqual([['Integrations', 'Email'], 0]);
   const typed = document.querySelector('[data-cfg-sub=email] input') as HTMLInputElement;
   typed.value = 'me@quill.example';
+  document.querySelector<HTMLTextAreaElement>('[data-cfg-sub=email] textarea')!.value = 'Kind regards, Elin';
   await on.switchConfigTab('me');
   await on.switchConfigTab('nowhere');
   expect([words('[aria-selected=true]'), words('#cfgSubTabs *')]).toEqual([['My Info'], []]);
@@ -35,6 +40,7 @@ test('a tab that is asked for while Settings is still on its way opens at the wa
     2,
     'me@quill.example',
   ]);
+  expect(document.querySelector<HTMLTextAreaElement>('[data-cfg-sub=email] textarea')?.value).toBe('Kind regards, Elin');
 });
 
 test('a card that can not be read says so and is asked for again', async () => {

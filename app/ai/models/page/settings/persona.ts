@@ -17,7 +17,9 @@ export let _aiPromptEntries: SavedPrompt[] = [];
 /** The names of the prompts that the card was drawn with: others were added elsewhere since, and stay. */
 let loadedNames = new Set<string>();
 /** What the fields said then: of the others, a walkthrough or another window may have written one since. */
-let drawn: AiPersona = {};
+let drawn: AiPersona = { knowledgeLibrary: [], promptLibrary: [] };
+/** The role that was chosen and not saved yet. */
+let chosenRole: string | undefined;
 
 const ownRoles = [
   'Account executive',
@@ -55,8 +57,10 @@ export function _packRolesApply(): boolean {
 }
 
 export function _aiRoleChanged(): void {
-  show('aiPersonaRoleOther', typed('aiPersonaRole') === 'other');
+  chosenRole = typed('aiPersonaRole');
+  showOwnWords();
 }
+const showOwnWords = (): void => show('aiPersonaRoleOther', typed('aiPersonaRole') === 'other');
 
 export function _aiEntryEdit(list: List, at: number, key: string, given: string | boolean): void {
   Object.assign((list === 'prompts' ? _aiPromptEntries : _aiLibraryEntries)[at] ?? {}, { [key]: given });
@@ -148,6 +152,12 @@ export function aiSkillAdd(key: string): void {
   _renderAiPrompts();
 }
 
+/** The prompts that another window, a pack or an assistant added since the card was drawn. */
+function takeAdded(stored: SavedPrompt[]): void {
+  _aiPromptEntries.push(...stored.filter(({ name }) => !loadedNames.has(name) && !isInLibrary(name)));
+}
+
+/** Fills the card. What was changed in its lists and not saved stays. */
 export function _loadAiPersonaFields({ aiPersona = {} }: Config): void {
   const { role = '', roleCustom = '', knowledgeLibrary = [], promptLibrary = [] } = aiPersona;
   _packRolesApply();
@@ -156,13 +166,29 @@ export function _loadAiPersonaFields({ aiPersona = {} }: Config): void {
   const isOther = role ? typed('aiPersonaRole') !== role : roleCustom !== '';
   if (isOther) setValue('aiPersonaRole', 'other');
   setValue('aiPersonaRoleCustom', (isOther && role) || roleCustom);
-  _aiRoleChanged();
   for (const [key, id] of personaFields) if (aiPersona[key]) setValue(id, String(aiPersona[key]));
-  [_aiLibraryEntries, _aiPromptEntries] = structuredClone([knowledgeLibrary, promptLibrary] as const) as [Knowledge[], SavedPrompt[]];
-  loadedNames = new Set(promptLibrary.map(({ name }) => name));
+  const edited = changedSince(drawn, libraries(_aiLibraryEntries, _aiPromptEntries));
+  if (!edited.knowledgeLibrary) _aiLibraryEntries = structuredClone(knowledgeLibrary);
+  if (edited.promptLibrary) takeAdded(promptLibrary);
+  else [_aiPromptEntries, loadedNames] = [structuredClone(promptLibrary), new Set()];
+  for (const { name } of promptLibrary) loadedNames.add(name);
   _renderAiLibrary();
   _renderAiPrompts();
-  drawn = { ..._readAiPersonaFields(), role, roleCustom };
+  drawn = { ..._readAiPersonaFields(), role, roleCustom, ...libraries(knowledgeLibrary, promptLibrary) };
+  if (chosenRole !== undefined) setValue('aiPersonaRole', chosenRole);
+  showOwnWords();
+}
+
+/** The two lists as they are stored. */
+function libraries(knowledge: Knowledge[], prompts: SavedPrompt[]): Required<Pick<AiPersona, 'knowledgeLibrary' | 'promptLibrary'>> {
+  return {
+    knowledgeLibrary: knowledge
+      .filter(({ label, content }) => label || content)
+      .map(({ label = '', content = '', enabled }) => ({ label, content, enabled: enabled !== false })),
+    promptLibrary: prompts
+      .filter(({ name, prompt }) => name || prompt)
+      .map((saved) => ({ ...saved, showOnContact: Boolean(saved.showOnContact), webSearch: Boolean(saved.webSearch) })),
+  };
 }
 
 export function _readAiPersonaFields(): AiPersona {
@@ -171,12 +197,7 @@ export function _readAiPersonaFields(): AiPersona {
     role: isOther ? '' : typed('aiPersonaRole'),
     roleCustom: isOther ? typed('aiPersonaRoleCustom') : '',
     ...Object.fromEntries(personaFields.map(([key, id]) => [key, typed(id)])),
-    knowledgeLibrary: _aiLibraryEntries
-      .filter(({ label, content }) => label || content)
-      .map(({ label = '', content = '', enabled }) => ({ label, content, enabled: enabled !== false })),
-    promptLibrary: _aiPromptEntries
-      .filter(({ name, prompt }) => name || prompt)
-      .map((saved) => ({ ...saved, showOnContact: Boolean(saved.showOnContact), webSearch: Boolean(saved.webSearch) })),
+    ...libraries(_aiLibraryEntries, _aiPromptEntries),
   };
 }
 
@@ -193,7 +214,7 @@ export async function saveAiPersonaConfig(): Promise<void> {
   const now = await on._cfgRead().catch((error: Error) => say('aiPersonaSaveStatus', `Error: ${error.message}`, 'late'));
   if (!now) return;
   const { aiPersona: stored } = now;
-  _aiPromptEntries.push(...(stored?.promptLibrary ?? []).filter(({ name }) => !loadedNames.has(name) && !isInLibrary(name)));
+  takeAdded(stored?.promptLibrary ?? []);
   const aiPersona = _readAiPersonaFields();
   if (
     !(await on._cfgSave({ aiPersona: { ...stored, ...changedSince(drawn, aiPersona) } }, 'aiPersonaSaveStatus', {
@@ -202,7 +223,10 @@ export async function saveAiPersonaConfig(): Promise<void> {
     }))
   )
     return;
-  drawn = aiPersona;
+  [drawn, chosenRole] = [aiPersona, undefined];
+  // What is typed from here on is not saved yet, and Settings puts it back.
+  for (const [key, id] of [['roleCustom', 'aiPersonaRoleCustom'] as const, ...personaFields])
+    Object.assign(document.getElementById(id) ?? {}, { defaultValue: aiPersona[key] });
   loadedNames = new Set(aiPersona.promptLibrary?.map(({ name }) => name));
   _renderAiPrompts();
   if (document.getElementById('aiPersonaPreviewEl')?.textContent !== noPreviewYet) await aiPersonaPreview();

@@ -18,7 +18,7 @@ import {
 } from './known.ts';
 import { fillThemeList } from './list.ts';
 import { switchThemePreset } from './switch.ts';
-import { takeOff } from './wear.ts';
+import { takeOff, wear } from './wear.ts';
 
 export { cssColorToHex } from './colour.ts';
 
@@ -107,10 +107,12 @@ export async function applyThemeEdits(): Promise<void> {
   for (const [property, value] of edits) document.documentElement.style.setProperty(property, value);
   surfaceChanged();
   say('✓ Applied & saved', 2500);
-  await change(() => {
+  const isSaved = await change(() => {
     const name = nameForEdits(_currentThemeName);
     return { themeTemplates: { ..._themeTemplates, [name]: Object.fromEntries(edits) }, currentTheme: name };
   });
+  // As it will after the next start, whose first paint goes by what is worn under the new name.
+  if (isSaved) wear(_currentThemeName);
   await loadThemeTemplates();
 }
 

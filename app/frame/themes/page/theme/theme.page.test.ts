@@ -48,6 +48,8 @@ test('edits of a core theme or a preset become a theme of the user’s own, and 
   expect([root.style.getPropertyValue('--bg'), root.style.getPropertyValue('--text')]).toEqual(['#102030', '#e9f5f9']);
   expect(config.themeTemplates?.['Ocean-custom']).toMatchObject({ '--bg': '#102030', '--text': '#e9f5f9' });
   expect(stored()).toEqual(['Ocean-custom', 'Ocean-custom', 'Ocean-custom']);
+  // The next start paints it at once.
+  await expect.poll(() => localStorage.getItem('zovira-look')).toContain('"name":"Ocean-custom"');
   field('--bg').value = '#203040';
   await on.applyThemeEdits();
   expect(Object.entries(config.themeTemplates ?? {}).map(([name, values]) => [name, values['--bg']])).toEqual([
