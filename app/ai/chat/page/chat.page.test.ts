@@ -490,6 +490,28 @@ test('an insight that comes after another record was opened is dropped', async (
   card.remove();
 });
 
+test.each(['company', 'custom_entity'])(
+  'an insight on a %s that comes while a contact is open stands there on the way back',
+  async (et) => {
+    const { promise, resolve } = Promise.withResolvers();
+    served.answers['/api/ai/summarize-entity'] = () => promise;
+    const card = document.body.appendChild(document.createElement('div'));
+    const open = (variant: string, type: string, id: string): void => {
+      vi.stubGlobal('_entityDetailState', { type, id, record: { id } });
+      card.innerHTML = on._aiInsightsCardHtml(variant).text;
+    };
+    const type = et === 'company' ? et : 'partner';
+    open(et, type, 'first');
+    const slow = on.aiSummarize(et);
+    open('contact', 'contact', 'ann');
+    resolve({ ok: true, text: 'Summed up', provider: 'openai', model: 'm', contextStats: { documents: 0 } });
+    await slow;
+    open(et, type, 'first');
+    expect(text(`${et === 'company' ? et : 'ce'}AiInsightsBody`)).toBe('Summed up');
+    card.remove();
+  },
+);
+
 test('a chat about a record is saved without the reply that is still being written', async () => {
   vi.stubGlobal('_entityDetailState', { type: 'company', id: 'c1', record: { id: 'c1', name: 'Harlow' } });
   served.answers['/api/ai/chat-note'] = { ok: true };

@@ -15,6 +15,7 @@ import {
   _aiGetEntity,
   _aiRenderChat,
   _aiSetMode,
+  _aiState,
   _aiWebSearch,
   partOf,
   show,
@@ -54,24 +55,25 @@ async function generate(et: string, { entityType, id: entityId }: Subject, task:
   const { name, control, busy, waiting, stamp } = tasks[task];
   const isSummary = task === 'summarize';
   _aiSetMode(et, 'content');
-  show(et, 'body', waiting);
-  if (isSummary) show(et, 'timestamp', '');
+  show(et, entityId, 'body', waiting);
+  if (isSummary) show(et, entityId, 'timestamp', '');
   const done = atWork(partOf<HTMLButtonElement>(et, control), busy);
   const answer = await ask(summarizeEntity, { entityType, entityId, task });
   done();
-  if (_aiGetEntity(et)?.id !== entityId) return;
-  // The user may have been elsewhere meanwhile.
-  if (stateOf(et).mode === 'empty') _aiSetMode(et, 'content');
+  // Another record has the card now. Who only looked at a page without it finds the answer when they come back.
+  const state = _aiState[variantOf(et)];
+  if (state.lastEntityId !== entityId) return;
+  if (state.mode === 'empty') _aiSetMode(et, 'content', entityId);
   if (!answer.ok) {
     const hint = isSummary && 'hint' in answer && html`<br /><span class="muted sm">${answer.hint}</span>`;
-    return show(et, 'body', html`<span class="insight-failed">✗ ${answer.error}</span>${hint}`);
+    return show(et, entityId, 'body', html`<span class="insight-failed">✗ ${answer.error}</span>${hint}`);
   }
   const { text = '', provider, model, contextStats } = answer;
-  Object.assign(stateOf(et), { lastSummary: text, lastPromptName: name });
-  show(et, 'body', text);
-  show(et, 'timestamp', new Date().toLocaleString(undefined, time) + stamp);
+  Object.assign(state, { lastSummary: text, lastPromptName: name });
+  show(et, entityId, 'body', text);
+  show(et, entityId, 'timestamp', new Date().toLocaleString(undefined, time) + stamp);
   const documents = contextStats.documents > 0 && counted(contextStats.documents, 'doc');
-  if (isSummary && model) show(et, 'modelLabel', `· ${provider} / ${model}${phrase(' · ', documents, ' in context')}`);
+  if (isSummary && model) show(et, entityId, 'modelLabel', `· ${provider} / ${model}${phrase(' · ', documents, ' in context')}`);
 }
 
 export async function aiSummarize(et: string): Promise<void> {

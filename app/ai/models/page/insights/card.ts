@@ -71,8 +71,8 @@ export function write(et: string, part: Part, content: Html | string): void {
 }
 
 /** Writes a line of the generated text's block, and keeps it for when the card is drawn anew. */
-export function show(et: string, part: 'body' | 'timestamp' | 'modelLabel', content: Html | string): void {
-  Object.assign(stateOf(et), { [part]: content });
+export function show(et: string, id: string, part: 'body' | 'timestamp' | 'modelLabel', content: Html | string): void {
+  Object.assign(stateOf(et, id), { [part]: content });
   write(et, part, content);
 }
 
@@ -105,8 +105,8 @@ export function stateOf(et: string, id: string | undefined = _aiGetEntity(et)?.i
   return _aiState[variant];
 }
 
-export function _aiSetMode(et: string, mode: Mode): void {
-  stateOf(et).mode = mode;
+export function _aiSetMode(et: string, mode: Mode, id?: string): void {
+  stateOf(et, id).mode = mode;
   for (const block of ['empty', 'content', 'chat'] as const) partOf(et, block)?.toggleAttribute('hidden', block !== mode);
 }
 
