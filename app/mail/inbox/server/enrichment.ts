@@ -61,7 +61,7 @@ function instructions({ companyName = '' }: Company, seller: string): string {
 Take only what it states, and nothing about the reader${seller && ` (${seller})`} or any other company.
 Answer with one JSON object and nothing else, leaving out what is not stated:
 {"fields": {${keysOf(accountFields).join(', ')}}, "tech": {category: "products that the company uses, between commas"}, "people": [{firstName, lastName, ${keysOf(personFields).join(', ')}}]}
-companyDescription is one or two plain sentences. The categories of tech are ${techCategories.join(', ')}.`;
+companyDescription is one or two plain sentences. Numbers are in plain digits, such as 1200 or 12500000, or a range, such as 51-200. The categories of tech are ${techCategories.join(', ')}.`;
 }
 
 const textOf = (value: unknown): string => (typeof value === 'string' || typeof value === 'number' ? String(value).trim() : '');
