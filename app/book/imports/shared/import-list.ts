@@ -7,5 +7,5 @@ export interface ListImport {
   /** Leaves out who is not at an account on file. */
   existingOnly?: boolean;
 }
-/** Brings a list of people, companies and dated notes in; what is on file keeps its values. */
-export const importList: Route<ListImport, { ok: true } & ListCounts> = route('POST', '/api/import-list');
+/** Brings a list of people, companies and dated notes in; what is on file keeps its values. `unread` names the columns that were left out. */
+export const importList: Route<ListImport, { ok: true; unread: string[] } & ListCounts> = route('POST', '/api/import-list');

@@ -43,7 +43,7 @@ const counters = {
   skippedNoAccount: ['row left out (not at an existing company)', 'rows left out (not at existing companies)'],
 } as const;
 export type ListCounts = Record<keyof typeof counters, number>;
-export type ListOutcome = ({ ok: true } & Partial<ListCounts>) | { ok: false; error?: string };
+export type ListOutcome = ({ ok: true; unread?: string[] } & Partial<ListCounts>) | { ok: false; error?: string };
 
 /** What became of an import, in a sentence for the assistant. */
 export function toolResult(outcome: ListOutcome | null | undefined, cut = 0): string {
@@ -52,7 +52,9 @@ export function toolResult(outcome: ListOutcome | null | undefined, cut = 0): st
     const count = outcome[key as keyof ListCounts] ?? 0;
     return count > 0 ? counted(count, one, many) : [];
   });
-  const said = parts.length ? `✓ Imported: ${parts.join(', ')}.` : 'Nothing new: every row was already in zovira.';
+  const { unread = [] } = outcome;
+  const told = parts.length ? `✓ Imported: ${parts.join(', ')}.` : 'Nothing new: every row was already in zovira.';
+  const said = unread.length ? `${told} Columns that zovira did not read: ${unread.join(', ')}.` : told;
   return cut > 0 ? `${said} ${cut} rows beyond the first ${MAX_ROWS} were not read: send them in another call.` : said;
 }
 

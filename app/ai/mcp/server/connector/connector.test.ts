@@ -179,7 +179,7 @@ test('a quote is previewed, saved and drafted', async () => {
   );
   expect(await call('get_proposal', { deal: 'opp-9999' })).toBe('!no deal matches "opp-9999"');
   const preview = await call('save_proposal', { deal: 'Cold rooms', lines, preview: true });
-  expect(preview).toContain('\n- Logger (Pro) -- 1 x $12,000 = $12,000\nSubtotal $12,000, net $12,000.');
+  expect(preview).toContain('\n- Logger (Pro) -- 1 x $12,000 = $12,000\nSubtotal $12,000, net $12,000.\nContract total $12,000.');
   expect(preview).toMatch(/The deal says \$15,000; this quote's (first year|net) is \$12,000\./);
   expect(await call('get_proposal', { deal: 'Opp-0001' })).toContain('No versions yet.');
 

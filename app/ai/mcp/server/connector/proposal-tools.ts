@@ -65,7 +65,7 @@ function totalsText(totals: Totals, warnings: readonly string[]): string {
     totals.lines.map(quoteLine),
     `Subtotal ${money(subtotal)}${discountTotal ? `, discount ${money(discountTotal)}` : ''}, net ${money(net)}.`,
     split,
-    `Contract total ${money(contractTotal)}${months ? ` over ${months} months` : ''}.`,
+    `Contract total ${money(contractTotal || net)}${months ? ` over ${months} months` : ''}.`,
     oppAmount &&
       Math.round(compared) !== Math.round(oppAmount) &&
       `The deal says ${money(oppAmount)}; this quote's ${split ? 'first year' : 'net'} is ${money(compared)}.`,

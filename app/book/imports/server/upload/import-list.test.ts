@@ -38,6 +38,17 @@ test('a list of people and what happened comes in once, and fills only what was 
     contactsCreated: 0,
   });
   expect(store.count('company')).toBe(2);
+
+  const german = {
+    headers: ['Name', 'E-Mail', 'Firma', 'Notiz', 'Datum', 'Budget'],
+    rows: [['Dana Whit', 'dana@sea.example', '', 'Rückruf', '12.11.2025', '5k']],
+  };
+  expect(toolResult(await app.api(importList, german))).toBe(
+    '✓ Imported: 1 person already there, 1 note added. Columns that zovira did not read: Budget.',
+  );
+  expect(await store.find('note', { entityId: 'dana' })).toContainEqual(
+    expect.objectContaining({ text: 'Rückruf', date: expect.stringMatching(/^2025-11-12/) }),
+  );
 });
 
 test('a table handed over is brought into shape, and what is too much is told', () => {

@@ -14,8 +14,9 @@ import { listRow } from '../../shared/list-shape.ts';
 import { importLog, listAccounts, recordImports, type Row } from '../door.ts';
 
 const source = 'list-import';
-const noteHeading = /^(?:notes?|comments?|history|message|details|summary|what happened|activity)$/i;
-const dayHeading = /^(?:(?:note|call|meeting|contact|activity) )?(?:date|day|when)$/i;
+const noteHeading =
+  /^(?:notes?|comments?|remarks?|history|message|details|summary|what happened|activity|notiz(?:en)?|bemerkung(?:en)?|kommentare?|remarques?|commentaires?|notas?|comentarios?|notities?|opmerking(?:en)?)$/i;
+const dayHeading = /^(?:(?:note|call|meeting|contact|activity) )?(?:date|day|when)$|^(?:datum|fecha|data|dato)$/i;
 
 interface Line {
   company: string;
@@ -25,12 +26,15 @@ interface Line {
   record?: { type: 'company' | 'contact'; id: string };
 }
 
-function linesOf({ headers, rows }: ListImport): Line[] {
+/** The rows, and the columns that hold something which none of them takes up. */
+function readList({ headers, rows }: ListImport): { lines: Line[]; unread: string[] } {
   const map = _listMap(headers);
   const column = (heading: RegExp): number => headers.findIndex((header, at) => !map[at] && heading.test(header.trim()));
   const [noteAt, dayAt] = [column(noteHeading), column(dayHeading)];
   const optOuts = headers.flatMap((header, at) => (isOptOutName(header) ? [at] : []));
-  return rows.map((row) => {
+  const isTaken = (at: number): boolean => Boolean(map[at]) || [noteAt, dayAt, ...optOuts].includes(at);
+  const unread = headers.filter((header, at) => header && !isTaken(at) && rows.some((row) => row[at]?.trim()));
+  const lines = rows.map((row) => {
     const { company = '', companyUrl = '', companyIndustry = '', ...person } = listRow(map, row);
     const isPerson = Boolean(person['email'] || person['name'] || person['firstName'] || person['lastName']);
     return {
@@ -45,6 +49,7 @@ function linesOf({ headers, rows }: ListImport): Line[] {
       day: (row[dayAt] ?? '').trim(),
     };
   });
+  return { lines, unread };
 }
 
 /** Gives the rows that stay: each with its account, made where that is wanted. */
@@ -82,7 +87,7 @@ async function addNote(app: App, { record, note, day }: Line, counts: ListCounts
   counts.notesAdded += 1;
 }
 
-async function take(app: App, sent: ListImport): Promise<ListCounts> {
+async function take(app: App, sent: ListImport): Promise<ListCounts & { unread: string[] }> {
   const counts: ListCounts = {
     companiesCreated: 0,
     contactsCreated: 0,
@@ -93,7 +98,8 @@ async function take(app: App, sent: ListImport): Promise<ListCounts> {
     notesBadDate: 0,
     skippedNoAccount: 0,
   };
-  const lines = await placeRows(app, linesOf(sent), sent.existingOnly === true, counts);
+  const { lines: all, unread } = readList(sent);
+  const lines = await placeRows(app, all, sent.existingOnly === true, counts);
   const people = lines.filter(({ person }) => Object.keys(person).length);
   const rows = people.map(({ person }) => Object.fromEntries(Object.entries(person).filter(([, value]) => value)));
   const { ids, summary, items } = await app.use(recordImports).take({ type: 'contact', matchKey: 'email', rows, onFile: 'fill' });
@@ -103,7 +109,7 @@ async function take(app: App, sent: ListImport): Promise<ListCounts> {
   await app
     .use(importLog)
     ._recordImportLog({ kind: 'list', source, label: 'List from an assistant', entityType: 'contact', summary, items });
-  return counts;
+  return { ...counts, unread };
 }
 
 export const answerImportList: Answered = answer(
