@@ -4,6 +4,7 @@ import { answer, type Answered } from '#core/server/feature.ts';
 import { refuse, type Reply } from '#core/server/reply.ts';
 import { newId } from '#core/shared/records.ts';
 import { keptFromOutside } from '#ai/mcp/server/door.ts';
+import { withBreaks, withoutMarks } from '#ai/models/shared/own-words.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
 import { mailReading } from '#mail/mailbox/server/door.ts';
 import { CLAUDE_DRAFT } from '../shared/kinds.ts';
@@ -13,6 +14,9 @@ import { people } from './people.ts';
 
 const most = { subject: 250, body: 100_000, recipients: 25, why: 200, preview: 2000 };
 const anAddress = /^[^\s@]+@[^\s@]+\.[a-z]{2,}$/i;
+
+/** An address in angle brackets is none. */
+const aTag = /<[a-z][a-z\d]*(?:\s[^<>]*)?\/?>/i;
 
 const oneLine = (text: string): string => text.replace(/\s+/g, ' ').trim();
 
@@ -47,8 +51,8 @@ async function make(input: OutsideDraft, app: App): Promise<Drafted | Reply> {
 
   const given = { entityType: firstText(input, 'entity_type', 'entityType'), entityId: firstText(input, 'entity_id', 'entityId') };
   const about = given.entityType && given.entityId ? given : { entityType: first.contactId && 'contact', entityId: first.contactId };
-  const html = /<[a-z]/i.test(written) ? written : '';
-  const body = html ? oneLine(app.use(mailReading).textOfHtml(written)) : written;
+  const html = aTag.test(written) ? written : '';
+  const body = html ? oneLine(app.use(mailReading).textOfHtml(written)) : withoutMarks(withBreaks(written));
   const to = recipients.map(({ email }) => email).join(', ');
   const id = newId('ClaudeDraft-', 5);
   const mail = { id, ...about, contactId: first.contactId, contactEmail: first.email, to, subject, body, html };

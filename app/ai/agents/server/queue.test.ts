@@ -192,6 +192,9 @@ test('an outside assistant drafts and declines; only the user sends, with the ag
     skipped: 1,
     draft: { to: 'ann@harlow.test, new@x.test', subject: 'Two lines', body: 'Hi there', html: '<p>Hi  there</p>', ...onAnn },
   });
+  expect(await draft({ body: 'Hi,\n\n**two** rooms. Ask Bo <bo@harlow.test>.' })).toMatchObject({
+    draft: { html: '', body: 'Hi,\n\ntwo rooms. Ask Bo <bo@harlow.test>.' },
+  });
   expect(await draft({ to: 'bo' })).toMatchObject({ error: 'every recipient is opted out or do-not-contact; nothing drafted' });
   expect(await draft({ to: 'ann@harlow' })).toMatchObject({ error: 'not an email address: ann@harlow' });
 

@@ -187,7 +187,7 @@ test('a quote is previewed, saved and drafted', async () => {
   expect(await call('draft_proposal_email', { deal: 'Opp-0001', to: 'nobody' })).toMatch(/^!no contact has the id nobody/);
   const quoted = await call('get_proposal', { deal: 'Opp-0001' });
   expect(quoted).toMatch(/v1 "First" -- 1 line\(s\), \S+ -- working, not sent/);
-  expect(await call('draft_proposal_email', { deal: 'Opp-0001', message: 'As <agreed>.' })).toContain('with v1 to dana@harlow.example');
+  expect(await call('draft_proposal_email', { deal: 'Opp-0001', message: 'As **<agreed>**.' })).toContain('with v1 to dana@harlow.example');
   await app.store.patch('opportunity', 'Opp-0001', { termMonths: 36 });
   const sent = await call('get_proposal', { deal: 'Opp-0001' });
   expect(sent).toContain('-- sent by email');

@@ -1,4 +1,5 @@
 import { draftFromOutside } from '#ai/agents/shared/queue-routes.ts';
+import { withoutMarks } from '#ai/models/shared/own-words.ts';
 import { aFlag, aNumber, aText, inputOf, someTexts, type ToolInput } from '#ai/tools/shared/tool.ts';
 import { dealList, dealPeople } from '#book/deals/shared/deal-routes.ts';
 import type { Opportunity } from '#book/deals/shared/opportunity.ts';
@@ -212,7 +213,7 @@ export const TOOLS: OutsideTool[] = [
       if (!to.length) throw new Error('nobody on this deal has an email address. Ask the user whom it goes to, and give that as to.');
       const quote = { oppId, lines: quoted, opts };
       const saved = await io.api(saveProposal, { ...quote, version: v });
-      const words = textsOf(textOf(args['message']).split(/\n{2,}/)).map(
+      const words = textsOf(withoutMarks(textOf(args['message'])).split(/\n{2,}/)).map(
         (paragraph) => `<p>${xmlText(paragraph).replaceAll('\n', '<br>')}</p>`,
       );
       const subject = textOf(args['subject']) || `${opts.title || 'Pricing'} — ${name}`;

@@ -58,7 +58,10 @@ test('a summary waits for the assistant, which is told what to write and saves i
   const opened = programs.calls.filter(({ args }) => args[0]?.includes('://'));
   expect(opened.map(({ args }) => /Comp-0001|ignore/.exec(args[0]!)?.[0])).toEqual(['Comp-0001', undefined]);
 
-  expect(await app.api(saveAiWork, { kind: 'account_summary', id: 'Comp-0001', text: 'Theirs.' })).toEqual({ ok: true, name: 'Harlow' });
+  expect(await app.api(saveAiWork, { kind: 'account_summary', id: 'Comp-0001', text: '**Theirs.**' })).toEqual({
+    ok: true,
+    name: 'Harlow',
+  });
   expect(await app.api(saveAiWork, { kind: 'email_summary', id: 'gone', text: 'Theirs.' })).toMatchObject({ ok: false });
   expect(await app.api(jobState, { id })).toMatchObject({ status: 'done', summary: { text: 'Theirs.' } });
   expect(model.asked).toEqual([]);

@@ -8,6 +8,7 @@ import { refuse } from '#core/server/reply.ts';
 import { reasonOf } from '#core/server/trouble.ts';
 import { newId } from '#core/shared/records.ts';
 import { aiAudit } from '#ai/models/server/door.ts';
+import { withoutMarks } from '#ai/models/shared/own-words.ts';
 import { dealReports } from '#book/deals/server/door.ts';
 import { dealReport } from '#book/deals/shared/report.ts';
 import { internalSummary } from '#book/notes/shared/internal-routes.ts';
@@ -106,7 +107,7 @@ async function keepWork(app: App, { kind, id, text }: AiWork): Promise<string | 
   const record = app.store.get(entityType, id);
   if (!record) return undefined;
   if (kind === 'deal_report') await app.use(dealReports).keep(id, text);
-  else await app.store.patch('company', id, { internalSummary: { text, generatedAt: timeNow(app) } }, system);
+  else await app.store.patch('company', id, { internalSummary: { text: withoutMarks(text), generatedAt: timeNow(app) } }, system);
   return displayName(entityType, record) || id;
 }
 

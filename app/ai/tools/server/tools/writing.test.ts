@@ -229,7 +229,8 @@ test('what names no record is about that of the conversation, but a deletion nev
     'Not changed: need "huge" (one of: Urgent',
   );
   expect(app.store.get('opportunity', 'deal')?.dealSummary).toEqual({ risks: 'Price', budget: 'Likely' });
-  await app.call('add_note', { text: 'Called' }, 'contact', 'ann');
+  await app.call('add_note', { text: '**Called**' }, 'contact', 'ann');
+  expect(app.store.getAll('note')).toMatchObject([{ text: 'Called' }]);
   await app.call('create_task', { subject: 'Call', due_date: '2030-01-02' }, 'contact', 'ann');
   await app.call('log_email_send', { subject: 'Hello', sent_on: '2026-01-05' }, 'contact', 'ann');
   expect(localDay(new Date(app.store.getAll('email_send')[0]!.sentAt!))).toBe('2026-01-05');

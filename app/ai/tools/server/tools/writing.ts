@@ -27,7 +27,7 @@ import { displayName, personName } from '#book/records/shared/record-name.ts';
 import { deleteRecord, linkRecords, saveField } from '#book/records/shared/record-routes.ts';
 import { createActivity, placeOn } from '#day/calendar/shared/activity-routes.ts';
 import { customers } from '#mail/filing/server/door.ts';
-import { withBreaks } from '#ai/models/shared/own-words.ts';
+import { withBreaks, withoutMarks } from '#ai/models/shared/own-words.ts';
 import { isAiProtected } from '../../shared/protected-fields.ts';
 import { aFlag, anObject, aText, inputOf, type RecordTouched, type ToolInput } from '../../shared/tool.ts';
 import { ToolRefusal, type AiTool, type ToolCall } from '../door.ts';
@@ -264,7 +264,7 @@ const addNote: AiTool = {
   description: 'Adds a note to a record, also of a call or a meeting that has been. It bears today’s date: name another day in the text.',
   input_schema: inputOf({ ...aRecord, text: aText('The note.') }, 'text'),
   async run(input, call) {
-    const [target, words] = [await recordIn(input, call), withBreaks(firstText(input, 'text', 'note'))];
+    const [target, words] = [await recordIn(input, call), withoutMarks(withBreaks(firstText(input, 'text', 'note')))];
     if (!words) throw new ToolRefusal('What should the note say? Give its text.');
     const note = await call.app
       .use(notes)
