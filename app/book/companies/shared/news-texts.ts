@@ -1,3 +1,4 @@
+import { localDayOf } from '#book/records/shared/calendar-day.ts';
 import type { Headline, NewsCache, NewsFields } from './news.ts';
 
 const most = 8;
@@ -7,7 +8,7 @@ export function freshHeadlines({ at, prevAt, items = [] }: Partial<NewsCache> = 
   return prevAt ? items.filter(({ seenAt }) => seenAt === at) : [];
 }
 
-const sourceAndDay = ({ source, date }: Headline): string => `${source && ` — ${source}`}${date && ` (${date.slice(0, 10)})`}`;
+const sourceAndDay = ({ source, date }: Headline): string => `${source && ` — ${source}`}${date && ` (${localDayOf(date)})`}`;
 
 /** What `{headlines}` stands for in a note: the new headlines of a record, else the latest. */
 export function _newsLines(record: object): string {

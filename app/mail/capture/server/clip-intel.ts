@@ -1,5 +1,6 @@
 import { randomInt } from 'node:crypto';
 import type { App } from '#core/server/app.ts';
+import { localDayOf } from '#book/records/shared/calendar-day.ts';
 import type { Clip } from '../shared/clip.ts';
 import { isProfile } from '../shared/linkedin.ts';
 
@@ -10,7 +11,7 @@ function intelOf({ summary = '', facts, signals, capturedAt = '' }: Clip): strin
   const [told, signs] = [filled(facts).slice(0, 10), filled(signals).slice(0, 6)];
   if (!summary.trim() && !told.length) return '';
   const lines = [
-    `From their LinkedIn profile (clipped ${capturedAt.slice(0, 10)})`,
+    `From their LinkedIn profile (clipped ${localDayOf(capturedAt)})`,
     ...(summary.trim() ? ['', summary.trim()] : []),
     ...(told.length ? ['', ...listed(told)] : []),
     ...(signs.length ? ['', 'Signals:', ...listed(signs)] : []),

@@ -159,7 +159,7 @@ export async function landClip(app: App, given: ClippedPage): Promise<{ id: stri
   // Behind a page on LinkedIn stands by which way the visitor came.
   const page = { ...given, url: given.url.replace(/(linkedin\.com\/(?:in|company)\/[^?#]*)[?#].*$/is, '$1') };
   const [earlier] = await store.find('clip', { url: page.url });
-  const companyId = earlier?.companyId || (await accountOf(app, page));
+  const companyId = accountWith(store, earlier?.companyId)?.id ?? (await accountOf(app, page));
   const { id } = await store.put('clip', {
     ...earlier,
     id: earlier?.id ?? newId('clip-'),

@@ -97,6 +97,7 @@ test('a clipped profile gives a new contact its address and its intel, and nobod
 test('text that is captured from a clipped page leaves the clip where the user filed it, with the people it knows', async () => {
   const app = await start();
   await app.store.put('company', { id: 'harlow', companyName: 'Harlow', companyUrl: 'harlow.example' });
+  await app.store.put('company', { id: 'orme', companyName: 'Orme' });
   const people = [
     { name: 'Dana Lee', title: 'Buyer', contactId: 'dana' },
     { name: 'Cy Dahl', email: '' },
@@ -109,4 +110,12 @@ test('text that is captured from a clipped page leaves the clip where the user f
     companyId: 'orme',
     people: [people[0], contacts[1], { name: 'Bo Orr', contactId: bo!.id }],
   });
+});
+
+test('a page that was filed under an account since deleted is filed anew once it is clipped again', async () => {
+  const app = await start();
+  await app.store.put('company', { id: 'harlow', companyName: 'Harlow', companyUrl: 'harlow.example' });
+  const page = { url: 'https://harlow.example/team', title: 'Team', text: 'Our team' };
+  await app.store.put('clip', { id: 'c1', url: page.url, companyId: 'gone' });
+  expect(await landClip(app, page)).toEqual({ id: 'c1', company: 'Harlow' });
 });

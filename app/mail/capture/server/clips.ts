@@ -3,6 +3,7 @@ import type { App } from '#core/server/app.ts';
 import { answer, type Answered } from '#core/server/feature.ts';
 import { recordType } from '#core/server/record-type.ts';
 import { newId, type AnyRecord, type Table } from '#core/shared/records.ts';
+import { accountWith } from '#book/companies/server/door.ts';
 import { comparable } from '#book/records/shared/comparable.ts';
 import { recordClips, type Clip } from '../shared/clip.ts';
 import { _clipsForEntity } from '../shared/clips-for.ts';
@@ -20,7 +21,7 @@ export async function keepClip(
   const { store, now } = app;
   const match = await _clipMatchCompany(app, page.url);
   const [earlier] = await store.find('clip', { url: page.url });
-  const owner = earlier?.companyId || (match ?? companyId);
+  const owner = accountWith(store, earlier?.companyId)?.id ?? match ?? companyId;
   const found = new Map(people.map((person) => [comparable(person.name), person]));
   const known = (earlier?.people ?? []).map((person) => {
     const again = found.get(comparable(person.name));

@@ -8,6 +8,7 @@ import { refuse } from '#core/server/reply.ts';
 import { _domainBrand } from '#core/shared/domain.ts';
 import { isFullAddress } from '#core/shared/header-addresses.ts';
 import { newId, tableName } from '#core/shared/records.ts';
+import { localDayOf } from '#book/records/shared/calendar-day.ts';
 import { companies } from '#book/companies/server/door.ts';
 import { displayName } from '#book/records/shared/record-name.ts';
 import { saveRecord } from '#book/records/shared/record-routes.ts';
@@ -107,7 +108,7 @@ export const answerMailLeads: Answered[] = [
       company: person?.company || (domain && !isFreeMail(domain) ? await firmAt(app, domain) : ''),
       title: person?.jobTitle ?? '',
       phone: person?.phone ?? '',
-      notes: [sent.subject && `${sent.subject}${sent.at && ` (${sent.at.slice(0, 10)})`}`, sent.text.trim()].filter(Boolean).join('\n'),
+      notes: [sent.subject && `${sent.subject}${sent.at && ` (${localDayOf(sent.at)})`}`, sent.text.trim()].filter(Boolean).join('\n'),
       ...(lead && { existingLead: lead }),
       ...(contact && { existingContact: { id: contact.id, name: contact.name } }),
     };

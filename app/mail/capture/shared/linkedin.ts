@@ -49,6 +49,8 @@ const degree = String.raw`\d(?:st|nd|rd|th)\b`;
 const aboutPeople = /\b(?:contact info|connections|followers)\b/i;
 const ofProfile = new RegExp(String.raw`\b(?:experience|about|education|mutual|${degree})`, 'i');
 const personWord = /^\p{Lu}[\p{L}'’.-]+$/u;
+/** Written small within a name: "Jane van der Berg". */
+const particle = /^(?:al|bin|da|de|del|den|der|di|dos|du|la|le|ten|ter|van|von|zu)$/;
 const menuWord = /\b(?:linkedin|contact|message|connect|follow|more|premium|experience|education|about|skills|activity)\b/i;
 const noHeadline = new RegExp(String.raw`connections|contact info|followers|^[^\p{L}\d]*${degree}`, 'iu');
 /** What stands above the person where the whole window was copied. */
@@ -59,7 +61,7 @@ const nearness = new RegExp(String.raw`^[^\p{L}\d]*${degree}\+?(?: degree connec
 
 function nameOn(line: string): string {
   const name = _personNameStrip(line.split(/[·•|]/)[0] ?? '');
-  const words = name.split(' ');
+  const words = name.split(' ').filter((word) => !particle.test(word));
   const isName = words.length >= 2 && words.length <= 4 && words.every((word) => personWord.test(word));
   return isName && !menuWord.test(name) ? name : '';
 }
@@ -106,7 +108,7 @@ export function _captureLinkedIn(text: string): CapturedProfile | null {
   };
 }
 
-const ownName = / ?[|–-] ?(?:linkedin|sales navigator) ?$/i;
+const ownName = / ?[|–-] ?(?:linkedin|(?:linkedin )?sales navigator) ?$/i;
 const betweenBlanks = / [|–-] /;
 
 /** A tab's title without the count of unread messages and the site's name. */
@@ -146,7 +148,7 @@ export interface ClippedCompany {
 }
 
 const tabWord = /\s?:\s?(?:home|posts|about|jobs|people|overview|life|insights|products|events|videos)$/i;
-const withFollowers = /^([^|]*)\|\s?[\d,.]+\s?followers on linkedin\.?\s?/i;
+const withFollowers = /^([^|]*)\|\s?[\d,.]+\s?followers? on linkedin\.?\s?/i;
 
 /** Which company a clipped page is of, and what the company says of itself. */
 export function _liClipCoIdentity(url: string, title: string, description = ''): ClippedCompany | null {

@@ -5,10 +5,10 @@ import { headerKeyOf } from '#mail/mailbox/shared/reading/languages.ts';
 
 /** Thousands may stand apart, as in "12 500" and "12'500". */
 export const figureApart: string = String.raw`\d{1,3}(?:[ \u00a0\u202f'’]\d{3})+(?!\d)(?:[.,]\d\d?(?!\d))?`;
-export const magnitude = '(?:[km]|thousand|million|mio|mln|billion|bn)';
+export const magnitude = '(?:[km]|mm|thousand|million|mio|mln|billion|bn)';
 /** Only where a text begins with them do figures that stand apart belong together: "Option 1 500" names two. */
 const sum = new RegExp(
-  String.raw`(-?)(?:\$\s{0,3})?((?<=^[^\p{L}\d]*(?:[A-Z]{3}\s?)?)${figureApart}|\d(?:[\d.,]*\d)?)(?:\s{0,3}(${magnitude})\b)?`,
+  String.raw`(-?)(?:\p{Sc}\s{0,3})?((?<=^[^\p{L}\d]*(?:[A-Z]{3}\s?)?)${figureApart}|\d(?:[\d.,]*\d)?)(?:\s{0,3}(${magnitude})\b)?`,
   'iu',
 );
 

@@ -28,7 +28,7 @@ const things = String.raw` ?(?!(?:usd|eur|gbp|per|plus|and|for|over|was)\b)[\p{L
 const totalInWords = [
   new RegExp(String.raw`\b(?:total|tcv|contract value)\b(?:(?!\d,\d{3}(?!${things}))[^$€£.\n]|\.(?! )){0,40}?([$€£] ?${figure})`, 'iu'),
   new RegExp(
-    String.raw`\b(?:total|tcv|contract value)\b[^$€£\d\n]{0,20}(?=[\d.,]*(?:\d{3}| ?(?:[km]|usd|eur|gbp)\b))(${figure})(?![\d.,]*\d)(?!${things})`,
+    String.raw`\b(?:total|tcv|contract value)\b[^$€£\d\n]{0,20}(?=${figureApart}|[\d.,]*(?:\d{3}| ?(?:[km]|usd|eur|gbp)\b))(${figure})(?![\d.,]*\d)(?!${things})`,
     'iu',
   ),
 ];

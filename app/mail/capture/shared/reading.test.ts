@@ -8,6 +8,7 @@ test('an amount is read with its magnitude and its sign', () => {
   expect(texts.map(_captureMoney)).toEqual([12500, -2400, -500, 1_200_000, 12, null, 1200.5, 40_000]);
   const apart = ['$12 million', "CHF 1'200", '12 500,00 €', 'Option 1 500', '12 MB'];
   expect(apart.map(_captureMoney)).toEqual([12_000_000, 1200, 12_500, 1, 12]);
+  expect(['$1.2MM', '-€500'].map(_captureMoney)).toEqual([1_200_000, -500]);
 });
 
 test('a pasted mail has a sender, and a subject or a recipient', () => {
@@ -62,6 +63,7 @@ test('a quote gives what each contract year costs, with and without a row of tot
   expect(_capturePricing('The quote: annual fee 12.000 EUR, total 14.500 EUR')?.total).toBe(14_500);
   expect(_capturePricing('The quote. Annual price ¥1,200,000, total ¥1,200,000')).toBeNull();
   expect(_capturePricing('Our quote: TCV $1.2M')?.total).toBe(1_200_000);
+  expect(_capturePricing('Price quote. Total due: 5 000 €')?.total).toBe(5000);
   expect(_capturePricing('Our quote: total contract value $1.2 million')?.total).toBe(1_200_000);
   expect(_capturePricing('Price: total cost of 5 licences over 36 months: $2,500')?.total).toBe(2500);
   const inWords = ['total 12,000 plus $500 setup', 'Total: 12,000 (was $14,000)', 'Total 450 for 3 months', 'Total for 500 seats'];
@@ -92,6 +94,8 @@ test('a profile is known by its address or by its pasted page', () => {
   const window = `0 notifications total\nSkip to search\nHome\nMy Network\n2\nJobs\nMessaging\nNotifications\n3 new notifications\nMe\nFor Business
 Try Premium for $0\nDana Whitfield\n · 3rd+\nHead of Purchasing at Harlow\nContact info\n500+ connections\nExperience`;
   expect(_captureLinkedIn(window)).toMatchObject({ name: 'Dana Whitfield', headline: 'Head of Purchasing at Harlow' });
+  const small = 'Jane van der Berg · 2nd\nHead of Purchasing\nContact info\n500+ connections\nAbout';
+  expect(_captureLinkedIn(small)).toMatchObject({ name: 'Jane van der Berg', headline: 'Head of Purchasing' });
   const lead = _captureLinkedIn('See linkedin.com/sales/lead/ACwAAB,NAME_SEARCH,x1?_ntb=2');
   expect(lead).toMatchObject({ profileUrl: 'https://www.linkedin.com/sales/lead/ACwAAB', nameGuess: '' });
   expect(_captureLinkedIn('https://notlinkedin.com/in/dana-whitfield')).toBeNull();
@@ -106,6 +110,7 @@ test('a clipped page tells who or what it is of, and never with the words of ano
   });
   expect(_liClipIdentity(dana, 'Dana Whitfield | LinkedIn', 'Dana Whitfield - Buyer')?.title).toBe('Buyer');
   expect(_liClipIdentity(dana, 'Dana Whitfield | LinkedIn', 'Sam Ortiz - Baker')?.title).toBe('');
+  expect(_liClipIdentity(dana, 'Dana Whitfield | LinkedIn Sales Navigator')?.title).toBe('');
   expect(_liClipIdentity(dana, 'Dana | LinkedIn')).toBeNull();
   expect(
     _liClipCoIdentity(
