@@ -5,7 +5,8 @@ import { html } from '#core/page/html.ts';
 import { button, iconButton, openDialog } from '#core/page/kit.ts';
 import { showToast } from '#core/page/toast.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
-import { auditCompany, latestAudit, storedAudits, type PsiAudit } from '../shared/audit-runs.ts';
+import { scoresOf } from '#book/companies/shared/analysis.ts';
+import { auditCompany, latestAudit, storedAudits, type AuditedFields, type PsiAudit } from '../shared/audit-runs.ts';
 import { _psiBadge } from './scores.ts';
 
 function openCompany(): { id: string; name: string } {
@@ -14,18 +15,28 @@ function openCompany(): { id: string; name: string } {
   return { id: on._zvCurCompanyId(), name: '' };
 }
 
+type Latest = Pick<PsiAudit, 'ranAt' | 'strategy' | 'performance' | 'accessibility' | 'bestPractices' | 'seo'> & { backend?: string };
+
+/** The audit that was run from the record's card, where it is the newer one. */
+function newest(stored: PsiAudit | undefined): Latest | undefined {
+  const { mobile, desktop, ranAt = '' } = (on._entityDetailState?.record as AuditedFields | undefined)?.lighthouse ?? {};
+  if (!stored || ranAt <= stored.ranAt) return stored;
+  const [strategy, card] = mobile && !mobile.error ? (['mobile', mobile] as const) : (['desktop', desktop] as const);
+  return card && !card.error ? { ranAt, strategy, ...scoresOf(card) } : stored;
+}
+
 /** Asks for the latest audit, and shows it unless another company is open by then. */
 export async function loadCompanyPsi(): Promise<void> {
   if (!document.getElementById('companyPsiPanel')) return;
   const { id } = openCompany();
   const answer = id ? await ask(latestAudit, { companyId: id }) : {};
-  if (openCompany().id === id) renderCompanyPsi('audit' in answer ? answer.audit : undefined);
+  if (openCompany().id === id) renderCompanyPsi(newest('audit' in answer ? answer.audit : undefined));
 }
 
 const when = new Intl.DateTimeFormat(undefined, { month: 'short', day: 'numeric' });
 const nameOf = (strategy: string): string => (strategy === 'desktop' ? 'Desktop' : 'Mobile');
 
-export function renderCompanyPsi(audit?: PsiAudit | null): void {
+export function renderCompanyPsi(audit?: Latest | null): void {
   const panel = document.getElementById('companyPsiPanel');
   if (!panel) return;
   const press = call('runCompanyLighthouse');
@@ -37,7 +48,7 @@ export function renderCompanyPsi(audit?: PsiAudit | null): void {
   const at = new Date(ranAt);
   panel.innerHTML =
     html`${_psiBadge('Perf', performance, true)}${_psiBadge('A11y', accessibility, true)}${_psiBadge('Best', bestPractices, true)}${_psiBadge('SEO', seo, true)}
-    <span class="grow"></span><span class="num muted sm" title="${nameOf(strategy)} · ${backend} · ${at.toLocaleString()}">${when.format(at)}</span>
+    <span class="grow"></span><span class="num muted sm" title="${[nameOf(strategy), backend, at.toLocaleString()].filter(Boolean).join(' · ')}">${when.format(at)}</span>
     ${iconButton({ label: 'Re-run audit', icon: 'refresh', small: true, press, more: { id: 'companyLighthouseBtn' } })}
     ${iconButton({ label: 'History', icon: 'history', small: true, press: call('showCompanyPsiHistory') })}`.text;
 }
