@@ -10,8 +10,14 @@ const legalWords = new Set(
 /** A name as the papers write it, without "Inc." and the like; one word alone would name too many others. */
 export function withoutLegalForm(name: string): string {
   const words = name.trim().split(/\s+/);
-  while (words.length > 2 && legalWords.has((words.at(-1) ?? '').toLowerCase().replace(/[.,()]/g, ''))) words.pop();
-  return words.join(' ').replace(/,$/, '');
+  let end = words.length;
+  while (end > 2 && legalWords.has(words[end - 1]!.toLowerCase().replace(/[.,()]/g, ''))) {
+    // "& Co." goes as a whole.
+    const before = /^(?:&|\+|and|und|et)$/i.test(words[end - 2]!) ? end - 2 : end - 1;
+    if (before < 2) break;
+    end = before;
+  }
+  return words.slice(0, end).join(' ').replace(/,$/, '');
 }
 
 /** Legal forms as they read once their points are blanks: "S.à r.l.", "S.p.A.", "GmbH und Co. KG". */

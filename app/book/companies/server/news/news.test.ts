@@ -42,8 +42,9 @@ test('an old article that turns up again, or under another address, is no news',
     { ...one, title: 'Nets', url: 'https://x.example/3', date: '2021-05-01T08:00:00.000Z' },
   ];
   const { fresh, items, at } = _newsMerge(first, 'sea', found, '2026-09-03T08:00:00.000Z');
-  const named = ['Harlow & Sons, Inc.', 'Summit LLC'].map((companyName) => _newsQueryFor('company', { id: 'c', companyName }));
-  expect(named).toEqual(['"Harlow & Sons"', '"Summit LLC"']);
+  const names = ['Harlow & Sons, Inc.', 'Summit LLC', 'Smith & Co.', 'Orme Ice GmbH & Co. KG'];
+  const searches = ['"Harlow & Sons"', '"Summit LLC"', '"Smith & Co."', '"Orme Ice"'];
+  expect(names.map((companyName) => _newsQueryFor('company', { id: 'c', companyName }))).toEqual(searches);
   expect([fresh, items.filter(({ seenAt }) => seenAt === at).map(({ title }) => title)]).toEqual([1, ['Ice']]);
 });
 
