@@ -30,7 +30,9 @@ export async function _clipPersonIntel(app: App, clip: Clip | null | undefined, 
   if (!clip || !text) return null;
   const { store } = app;
   const key = `${clip.id}:${contactId}`;
-  const earlier = clip.personNote?.key === key ? clip.personNote : undefined;
+  const last = clip.personNote;
+  // A note moves with its contact when that is merged into another one.
+  const earlier = last && (last.key === key || store.get('note', last.id)?.entityId === contactId) ? last : undefined;
   if (earlier?.text === text) return earlier.id;
   const at = new Date(app.now()).toISOString();
   const companyId = store.get('contact', contactId)?.companyId;

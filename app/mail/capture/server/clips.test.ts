@@ -72,8 +72,12 @@ test('a clipped profile leaves one note on its contact, and rewrites it only wit
   expect([await read(['Buys eels']), store.get('note', id!)?.text]).toEqual([id, expect.stringContaining('eels')]);
   await store.remove('note', id!);
   expect([await read(['Buys eels']), store.count('note')]).toEqual([id, 0]);
-  expect(await read(['Sells eels'])).not.toBe(id);
-  expect(store.count('note')).toBe(1);
+  const again = await read(['Sells eels']);
+  expect([again === id, store.count('note')]).toEqual([false, 1]);
+  // The contact was merged into another one since, and the note went along.
+  await store.patch('note', again!, { entityId: 'dana-2' });
+  const moved = await store.patch('clip', 'c1', { facts: ['Sells boats'] });
+  expect([await _clipPersonIntel(app, moved, 'dana-2'), store.count('note')]).toEqual([again, 1]);
 });
 
 test('a clipped profile gives a new contact its address and its intel, and nobody else whom it names', async () => {
