@@ -1,5 +1,17 @@
 /** Whether a home has what somebody wished for in a few words of their own. */
 
+const oneLevel = [
+  'single-level',
+  'single level',
+  'one level',
+  'one-level',
+  'one story',
+  'single story',
+  'single-story',
+  'one-story',
+  'ranch',
+];
+const newKitchen = ['remodeled kitchen', 'updated kitchen', 'new kitchen', 'new kit', 'updtd kit', 'remod kit'];
 /** Wishes, and the words by which a description tells that a home has it. */
 const BN_SYN: { readonly [wish: string]: readonly string[] } = {
   yard: ['backyard', 'bkyd', 'bkyrd', 'garden', 'lawn', 'fenced'],
@@ -15,11 +27,16 @@ const BN_SYN: { readonly [wish: string]: readonly string[] } = {
   water: ['riverfront', 'lakefront', 'waterfront', 'oceanfront', 'river', 'lake', 'harbor'],
   pool: ['swimming', 'swim spa'],
   fireplace: ['frplc', 'fplc', 'wood stove', 'gas stove insert', 'hearth'],
-  'single level': ['single-level', 'one level', 'one story', 'single story', 'ranch'],
-  'one story': ['single-level', 'single level', 'one level', 'single story', 'ranch'],
+  'single level': oneLevel,
+  'single story': oneLevel,
+  'one level': oneLevel,
+  'one story': oneLevel,
+  'one floor': oneLevel,
   'move-in ready': ['turnkey', 'remodeled', 'renovated', 'updated throughout'],
   updated: ['remodeled', 'renovated', 'new kitchen', 'refreshed'],
-  'new kitchen': ['remodeled kitchen', 'updated kitchen', 'new kit', 'updtd kit', 'remod kit'],
+  'new kitchen': newKitchen,
+  'modern kitchen': newKitchen,
+  'updated kitchen': newKitchen,
   basement: ['bsmt', 'bsmnt', 'lower level', 'daylight basement'],
   hardwood: ['hardwoods', 'hdwd', 'hrdwd', 'wood floors'],
   deck: ['patio', 'balcony', 'terrace', 'porch'],
@@ -71,6 +88,8 @@ interface Plan {
   synonyms: string[];
   words: string[];
   enough: number;
+  /** It names a thing and says no more of it, as "small yard" does. */
+  isPlain: boolean;
 }
 const plans = new Map<string, Plan>();
 const mostPlans = 2000;
@@ -78,13 +97,17 @@ const mostPlans = 2000;
 function planOf(phrase: string): Plan {
   const known = plans.get(phrase);
   if (known) return known;
-  const wish = phrase.toLowerCase().trim();
+  const wish = phrase
+    .toLowerCase()
+    .trim()
+    .replaceAll(/\b(one|single)-(?=level|story|floor)/g, '$1 ');
   // A garage is no place for a motor home.
   const isLarge = /\b(?:rv|boat|trailer)\b/.test(wish);
   // Nor is any view one of the ocean.
   const isCertain = /\b(?:ocean|sea|mountain|lake|river|water|city|valley|golf|bay|harbou?r) views?\b/.test(wish);
   const isOther = (key: string): boolean => (isLarge && key === 'parking') || (isCertain && key === 'view');
-  const all = Object.entries(BN_SYN).flatMap(([key, synonyms]) => (wish.includes(key) && !isOther(key) ? synonyms : []));
+  const keys = Object.keys(BN_SYN).filter((key) => wish.includes(key) && !isOther(key));
+  const all = keys.flatMap((key) => BN_SYN[key]!);
   const words = _bnWords(wish);
   const plan = {
     wish,
@@ -92,18 +115,22 @@ function planOf(phrase: string): Plan {
     synonyms: all.filter((one) => !one.includes(' ')),
     words,
     enough: Math.max(1, Math.ceil(words.length * 0.6)),
+    isPlain: words.every((one) => keys.some((key) => _bnWordIn(one, key) || _bnWordIn(one.replace(/s$/, ''), key))),
   };
   if (plans.size >= mostPlans) plans.clear();
   plans.set(phrase, plan);
   return plan;
 }
 
-/** Whether a home’s text, in lower case, shows what was wished for; undefined for a phrase that names nothing to look for. */
-export function _bnPhraseHit(phrase: string, hay: string): boolean | undefined {
-  const { wish, texts, synonyms, words, enough } = planOf(phrase);
+/**
+ * Whether a home’s text, in lower case, shows what was wished for; undefined for a phrase that names nothing to look for.
+ * Where it is to rule a home out, any fenced yard is no "small yard".
+ */
+export function _bnPhraseHit(phrase: string, hay: string, isToRuleOut: boolean = false): boolean | undefined {
+  const { wish, texts, synonyms, words, enough, isPlain } = planOf(phrase);
   if (!wish) return undefined;
   if (wish.length >= 4 && hay.includes(wish)) return true;
-  if (texts.some((one) => hay.includes(one)) || synonyms.some((one) => told(one, hay))) return true;
+  if ((isPlain || !isToRuleOut) && (texts.some((one) => hay.includes(one)) || synonyms.some((one) => told(one, hay)))) return true;
   if (!words.length) return undefined;
   return words.filter((one) => told(one, hay)).length >= enough;
 }

@@ -197,7 +197,9 @@ export function _bnScore(criteria: Criteria, listing: object, property: object |
     // Ten wishes weigh no more than a few.
     ...must.map((wish) => wishFound(wish, about, Math.min(7, 24 / must.length))),
     ...breakers.map((one): Found | undefined =>
-      _bnPhraseHit(one.replace(without, '$1'), about.has) ? { weight: 15, met: 0, reason: `deal-breaker: ${one}`, cap: 35 } : undefined,
+      _bnPhraseHit(one.replace(without, '$1'), about.has, true)
+        ? { weight: 15, met: 0, reason: `deal-breaker: ${one}`, cap: 35 }
+        : undefined,
     ),
   ].filter((one) => one !== undefined);
   if (!found.length) return { fit: 'low', score: 40, why: ['nothing asked for yet'] };

@@ -17,6 +17,11 @@ test('wishes are found in a home’s text by their words, whole, in one or many,
   expect(asked.map((wish) => _bnPhraseHit(wish, hay))).toEqual([true, true, true, true, true, false, false, undefined, undefined]);
   const remarks = 'updated craftsman w/ hdwd flrs, full bsmt, 2-car gar, a/c, gas frplc, mtn vus. walk to shops.';
   const wanted = ['garage', 'basement', 'hardwood floors', 'central air', 'walkable', 'fireplace', 'a view', 'mountain view'];
+  expect(['single story', 'one-level', 'modern kitchen'].map((wish) => _bnPhraseHit(wish, 'a ranch with an updated kitchen'))).toEqual([
+    true,
+    true,
+    true,
+  ]);
   expect(wanted.filter((wish) => !_bnPhraseHit(wish, remarks))).toEqual([]);
   expect(['RV parking', 'Ocean view'].map((wish) => _bnPhraseHit(wish, remarks))).toEqual([false, false]);
   const types: [string, string, boolean][] = [
@@ -76,6 +81,8 @@ test('wishes are read as people write them', () => {
   const ruled = (dealBreakers: string): string =>
     _bnScore(_bnCriteria({ priceMax: '450k', dealBreakers }), { listPrice: 438_000 }, { ...home, garage: '2 car', hoaFee: 200 }).fit;
   expect([ruled('no garage'), ruled('No HOA'), ruled('HOA')]).toEqual(['high', 'low', 'low']);
+  // A home with a garage has none that is shared, nor its parking on the street.
+  expect(['shared garage', 'street parking', 'garages', 'parking'].map(ruled)).toEqual(['high', 'high', 'low', 'low']);
   // A quarter is told by the street.
   const inTown = (address: string, areas: string): string =>
     _bnScore(_bnCriteria({ areas, priceMax: '450k' }), { listPrice: 438_000 }, { address, city: 'Portland' }).fit;

@@ -81,6 +81,8 @@ test.each([
     { Budget: ['Up to $450K'], Size: ['1,500–2,000 sq ft'], When: ['Downsizing'] },
   ],
   ['No more than 15 minutes from Cedar Bend, all on one floor', { Where: ['Cedar Bend'], 'Must-haves': ['Single level'] }],
+  ['Bedrooms: 3+. Bathrooms: 2.', { Size: ['3+ beds', '2+ baths'] }],
+  ['Beds 3, baths 2.5, price 450000', { Budget: ['Up to $450K'], Size: ['3+ beds', '2.5+ baths'] }],
   ['Pre approved for 525,000', { Money: ['Pre-approved for $525K'] }],
 ])('%s', (words, read) => {
   expect(shown(parse(words, { areas }))).toEqual(read);

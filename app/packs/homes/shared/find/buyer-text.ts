@@ -37,7 +37,8 @@ export function normalize(text: string): string {
       .replace(/\b(?:a\s+)?quarter(?:\s+of)?(?:\s+an?)?[\s-]+acre/g, '0.25 acre')
       .replace(/\bhalf a mil(?:lion)?\b/g, '500k')
       // As forms of other sites have it.
-      .replace(/\b(bed(?:room)?s?|bath(?:room)?s?) ?: ?(\d{1,2}(?:\.\d)?)(?=\+?(?:[\s,;]|$))/g, '$2 $1,')
+      .replace(/\b(bed(?:room)?s?|bath(?:room)?s?) ?: ?(\d{1,2}(?:\.\d)?)(?=\+?(?:[\s.,;]|$))/g, '$2 $1,')
+      .replace(/(?<![\d+] ?)\b(bed(?:room)?s?|bath(?:room)?s?) (\d{1,2}(?:\.\d)?)(?=\+?(?:[\n.,;]|$))/g, '$2 $1')
       .replace(/\bbdrms?\b/g, 'beds')
       .replace(/\bclose in to\b/g, 'close to')
       .replace(/\b(?:an|one)\s+acre/g, '1 acre')
