@@ -43,14 +43,15 @@ interface Found {
   made: boolean;
   how: FindInbox['matchedBy'];
 }
-async function upsertContact(app: App, given: FindContact): Promise<Found> {
+/** `lastId` is the contact of what they sent before under the same address, which the agent may have put right since. */
+async function upsertContact(app: App, given: FindContact, lastId: string | undefined): Promise<Found> {
   const { store } = app;
   const now = new Date(app.now()).toISOString();
   const index = await app.use(contactIndex)();
   const email = given.email.trim().toLowerCase();
   const byEmail = email ? index.byEmail(email) : undefined;
   const byPhone = _digits(given.phone).length >= 7 ? index.byPhone(given.phone, given.first) : undefined;
-  const id = byEmail ?? byPhone;
+  const id = byEmail ?? byPhone ?? (email ? lastId : undefined);
   const known = id ? store.get('contact', id) : null;
   if (known) {
     const phoneIsTheirs = blank(known.phone) || fullNumber(known.phone) === fullNumber(given.phone);
@@ -58,7 +59,7 @@ async function upsertContact(app: App, given: FindContact): Promise<Found> {
     const filled = Object.entries(fill).filter(([key, value]) => value && blank(known[key as keyof Contact]));
     const change = { ...Object.fromEntries(filled), ...stampContact(known, given, phoneIsTheirs, now) };
     const contact = Object.keys(change).length ? await store.patch('contact', known.id, change, { actor: 'system' }) : known;
-    return { contact: contact ?? known, made: false, how: byEmail ? 'email' : 'phone' };
+    return { contact: contact ?? known, made: false, how: byPhone && !byEmail ? 'phone' : 'email' };
   }
   const { first: firstName, last: lastName, phone } = given;
   const made = { id: newId('Con-', 5), firstName, lastName, email, phone, contactType: 'Buyer', source: SOURCE };
@@ -245,7 +246,7 @@ async function tellAgent(app: App, row: FindInbox, name: string): Promise<string
 export async function fileRow(app: App, answer: BuyerAnswer): Promise<FindInbox> {
   const { store } = app;
   const before = store.get('find_inbox', answer.id);
-  const { contact, made: contactMade, how } = await upsertContact(app, answer.contact);
+  const { contact, made: contactMade, how } = await upsertContact(app, answer.contact, before?.contactId);
   const { need, made: needMade, changed } = await upsertNeed(app, contact, answer);
   const matches = await matchesFor(app, need);
   const { zone, made: zoneMade } = await zoneFor(app, contact);

@@ -101,9 +101,18 @@ test('who writes by the agent’s link becomes a contact with a search and a pag
   expect(ida.store.get('find_inbox', eve!.id)?.sentAt).toBeTruthy();
   expect((await ida.store.find('automation_pending', { entityId: eve!.contactId })).map(({ status }) => status)).toEqual(['ran']);
 
+  // Whoever mistypes their address again is no other buyer once the agent has put it right.
+  for (const words of ['a condo', 'a house']) {
+    await send(words, { first: 'Lee', last: 'Roth', email: 'lee@gmial.example' });
+    await link.sweep('timer');
+    const [lee, another] = await ida.store.find('contact', { lastName: 'Roth' });
+    expect(another).toBeUndefined();
+    await ida.store.patch('contact', lee!.id, { email: 'lee@gmail.example' });
+  }
+
   // The cards that were handed out before lead to the agent's address only.
   expect(await ida.api(rotateFind, {})).toEqual({ ok: true });
   expect(await send('late', { email: 'late@mail.example' })).toMatchObject({ ok: false });
-  expect(await ida.api(findLink, {})).toMatchObject({ link: { paused: false }, agent: { name: 'Ida' }, month: 4 });
+  expect(await ida.api(findLink, {})).toMatchObject({ link: { paused: false }, agent: { name: 'Ida' }, month: 5 });
   expect(ida.loadConfig().findLink?.token).not.toBe(token);
 });
