@@ -120,7 +120,9 @@ const titledFamily = new RegExp(String.raw`^${title}+(?=[^\s,]+,\s*\p{Lu})`, 'iu
  * A first name as a letter has it, which doesn't shout: in forms and lists many write themselves "FINN MOE" or "finn moe". Two
  * letters may be initials.
  */
-export function asGreeted(first: string, last: string): string {
+export function asGreeted(given: string, last: string): string {
+  // Some lists have the whole name in the column of the first.
+  const first = last && given.toLowerCase().endsWith(` ${last.toLowerCase()}`) ? given.slice(0, -last.length).trim() : given;
   const isShouted = /^\p{Lu}[\p{Lu}\s'’-]*\p{Lu}$/u.test(first) && first.length > 2 && last === last.toUpperCase();
   return capital(isShouted ? first.replace(/(?<=\p{L})\p{L}+/gu, (rest) => rest.toLowerCase()) : first);
 }

@@ -83,6 +83,7 @@ test.each([
   ['FINN', 'HARLOW', 'Finn'],
   ['ANNE-MARIE', 'ÅS', 'Anne-Marie'],
   ['JP', 'HARLOW', 'JP'],
+  ['Maria José Ruiz', 'Ruiz', 'Maria José'],
   ['ANN', 'Lee', 'ANN'],
   ['Dr. Jürgen', 'Müller', 'Jürgen'],
   ['太郎', '山田', '太郎'],

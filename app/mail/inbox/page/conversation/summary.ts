@@ -24,9 +24,10 @@ export function _threadSumLinesHtml(summary: string): Html {
   return html`${lead && html`<p class="sum-lead">${lead}</p>`}${lines.filter((line) => box.test(line)).map(itemHtml)}`;
 }
 
-export function _inboxThreadSumHtml(summary: string, isStale: boolean, hash: string): Html {
+export function _inboxThreadSumHtml(summary: string, isStale: boolean | 'message' | 'record', hash: string): Html {
+  const since = isStale === 'record' ? 'The record has changed since.' : 'A new reply came in since.';
   return html`<div class="sum-box">
-    ${icon('sparkle', 's')}<div class="grow">${_threadSumLinesHtml(summary)}${isStale && html`<p class="muted">A new reply came in since.</p>`}</div>
+    ${icon('sparkle', 's')}<div class="grow">${_threadSumLinesHtml(summary)}${isStale && html`<p class="muted">${since}</p>`}</div>
     ${iconButton({ label: 'Summarize again', icon: 'refresh', small: true, press: call('_inboxGenThreadSummary', hash) })}
   </div>`;
 }
@@ -63,7 +64,8 @@ export async function _inboxLoadThreadSummary(hash: string): Promise<void> {
   const context = _inboxThreadData[hash];
   if (!context) return;
   const answer = await ask(threadSummary, { messageIds: threadIds(context), threadKey: context.key, generate: false });
-  const stored = answer.ok && answer.summary ? _inboxThreadSumHtml(answer.summary, Boolean(answer.stale), hash) : html``;
+  const stored =
+    answer.ok && answer.summary ? _inboxThreadSumHtml(answer.summary, Boolean(answer.stale) && (answer.staleReason ?? true), hash) : html``;
   if (answer.ok && ((answer.summary && !answer.stale) || answer.needsSetup)) drawInto(`thsum_${hash}`, stored);
   else await _inboxGenThreadSummary(hash, stored);
 }

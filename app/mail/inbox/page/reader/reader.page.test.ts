@@ -164,7 +164,7 @@ test('a stale summary is written anew, and tells open from done and internal', a
 
 test('where the AI lets nobody in, a conversation says nothing of it until a summary is asked for', async () => {
   const error = 'This install is not verified.';
-  const stored = { ok: true, summary: 'Waits for us.', stale: true };
+  const stored = { ok: true, summary: 'Waits for us.', stale: true, staleReason: 'record' };
   let known: object = { ok: true };
   served.answers['/api/inbox/thread-summary'] = ({ generate }: { generate: boolean }) =>
     generate ? { ok: false, error, shutOut: true } : known;
@@ -174,7 +174,7 @@ test('where the AI lets nobody in, a conversation says nothing of it until a sum
   known = stored;
   layOut(served, [mail('l', 1), mail('l', 2)]);
   await openThread('l1');
-  await expect.poll(() => texts('.thread-summary')).toEqual([expect.stringContaining('A new reply came in since.')]);
+  await expect.poll(() => texts('.thread-summary')).toEqual([expect.stringContaining('The record has changed since.')]);
   document.querySelector<HTMLElement>('.thread-summary button')!.click();
   await expect.poll(() => texts('.thread-summary')).toEqual([error]);
 });
