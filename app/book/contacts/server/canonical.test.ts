@@ -38,6 +38,7 @@ test.each([
   ['DUPONT Claire', 'Claire', 'DUPONT'],
   ['HARLOW Support', 'HARLOW', 'Support'],
   ['Jane Smith, Realtor', 'Jane', 'Smith, Realtor'],
+  ['Harlow, Inc.', 'Harlow, Inc.', ''],
   ['🌸 Anna Lee, vegetarian, no nuts', 'Anna', 'Lee, vegetarian, no nuts'],
   ['Mr. & Mrs. Lind', 'Mr. & Mrs. Lind', ''],
   ['Tom & Sarah Miller', 'Tom & Sarah', 'Miller'],
@@ -77,6 +78,8 @@ test('a contact gets its full name, or its address for want of one', () => {
     ],
     [{ name: 'Lee, Ann' }, { firstName: 'Ann', lastName: 'Lee', name: 'Ann Lee' }],
     [{ name: 'Lee, Jr.' }, { name: 'Lee, Jr.' }],
+    [{ name: 'Harlow, Inc.' }, { name: 'Harlow, Inc.' }],
+    [{ name: 'Jane Smith, Realtor' }, { name: 'Jane Smith, Realtor', firstName: 'Jane', lastName: 'Smith, Realtor' }],
     [{ email: 'ann@harlow.example' }, { name: 'ann@harlow.example' }],
     [
       { linkedinProfile: 'in/ann', title: 'Buyer' },
@@ -111,6 +114,12 @@ test('a contact that is renamed by its whole name keeps the new one', () => {
   for (const name of ['', 'ann@harlow.example'])
     expect(_canonicalizeContact({ ...before, name }, before)).toMatchObject({ name: 'Ann Lee' });
   expect(_canonicalizeContact({ ...before, lastName: 'Marsh', name: 'x' }, before)).toMatchObject({ name: 'Ann Marsh' });
+});
+
+test('who is called by an address is called by the new one once it is corrected', () => {
+  const before = _canonicalizeContact({ id: 'Con-1', email: 'ann@harlow.exmple' });
+  expect(_canonicalizeContact({ ...before, email: 'ann@harlow.example' }, before).name).toBe('ann@harlow.example');
+  expect(_canonicalizeContact({ ...before, email: '' }, before).name).toBe('ann@harlow.exmple');
 });
 
 test.each([

@@ -20,8 +20,10 @@ export function _canonicalizeContact(contact: AnyRecord, previous?: AnyRecord): 
   const parts = partsOf(contact);
   if (parts) Object.assign(contact, { firstName: parts.first, lastName: parts.last });
   const full = wholeOf(contact);
+  // Who is called by an address goes by the new one.
+  const isOldAddress = isPresent(previous?.email) && contact.name === previous?.email;
   if (full) contact.name = full;
-  else if (!isPresent(contact.name) && isPresent(contact.email)) contact.name = contact.email;
+  else if ((isOldAddress || !isPresent(contact.name)) && isPresent(contact.email)) contact.name = contact.email;
   return contact;
 }
 
@@ -64,6 +66,6 @@ function partsOf({ firstName, lastName, name }: AnyRecord): PersonParts | undefi
   const [first, last, whole] = [firstName, lastName, name].map((part) => String(part ?? '')) as [string, string, string];
   if (/[,\\]/.test(first + last)) return _normPersonParts(first, last);
   if (first || last || whole.includes('@') || whole.indexOf(',') < 1) return undefined;
-  const parts = _normPersonParts(whole, '');
+  const parts = splitName(whole);
   return parts.first && parts.last ? parts : undefined;
 }

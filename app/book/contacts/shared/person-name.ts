@@ -97,7 +97,9 @@ function fromSplit(first: string, last: string): PersonParts | undefined {
 
 function fromWhole(whole: string, last: string): PersonParts | undefined {
   const [, family, given] = (!last && familyFirst.exec(whole)) || [];
-  return family && given && !isCredential(given.split(/\s+/)[0]!) ? { first: given, last: family } : undefined;
+  if (!family || !given || isCredential(given.split(/\s+/)[0]!)) return undefined;
+  const isFirm = _coNameCanon(whole) === _coNameCanon(family);
+  return isFirm ? undefined : { first: given, last: family };
 }
 
 function trimCommas(part: string): string {
