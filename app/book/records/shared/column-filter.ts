@@ -3,7 +3,7 @@ import { _cfDayOf, shownForm } from './calendar-day.ts';
 import { readDay } from './read-day.ts';
 import { _cfDayIn, daysMeant, type Days } from './typed-day.ts';
 import { cellText } from './cell-value.ts';
-import { readAmount } from './field-format.ts';
+import { amountMeant, readAmount } from './field-format.ts';
 import { isOrder, orders } from './order.ts';
 import { leastOf } from './typed-field.ts';
 
@@ -87,7 +87,8 @@ function conditionTest({ op, val }: ReturnType<typeof _cfNorm>, days = daysMeant
 }
 
 // A person looks for deals from `50k`; cells hold whole figures.
-const numberIn = (val: string): number => readAmount(val) ?? _cfNum(val);
+const numberIn = (val: string): number => amountMeant(val) ?? _cfNum(val);
+const worthOf = (text: string): number => readAmount(text) ?? _cfNum(text);
 
 const signs: { readonly [sign: string]: keyof typeof orders } = { '>': 'gt', '>=': 'gte', '≥': 'gte', '<': 'lt', '<=': 'lte', '≤': 'lte' };
 
@@ -123,11 +124,11 @@ function wordTest(op: string, val: string, days?: Days): TextTest {
   // As lists don't show it: `14.8.2026`, `14 Aug 2026`.
   const wantedDay = mayBeDay ? '' : readDay(val);
   // `02134` is no number.
-  const isNumber = (text: string): boolean => !/^0\d/.test(text) && !Number.isNaN(numberIn(text));
-  const worth = isWhole && isNumber(val) ? numberIn(val) : undefined;
+  const isNumber = (text: string): boolean => !/^0\d/.test(text);
+  const worth = isWhole && isNumber(val) ? numberIn(val) : NaN;
   const found: TextTest = (text, said) => {
     if (says(text) || (said && says(said))) return true;
-    if (worth !== undefined && isNumber(text) && numberIn(text) === worth) return true;
+    if (isNumber(text) && worthOf(text) === worth) return true;
     if (!mayBeDay && !wantedDay && !days) return false;
     const day = _cfDayOf(text);
     if (days) return day >= days.first && day <= days.last;

@@ -80,6 +80,14 @@ export function readAmount(value: unknown, mark?: DecimalMark): number | undefin
   return read.isScaled || text.includes(',') ? withPoint : undefined;
 }
 
+/**
+ * A figure that records are compared with. `50.000` is fifty thousand: of itself no number is written with a zero behind
+ * its decimals.
+ */
+export function amountMeant(text: string): number | undefined {
+  return readAmount(text) ?? readAmount(text, /\.\d\d0(?!\d)/.test(text) ? ',' : '.');
+}
+
 /** The mark before the decimals in a column, where some of its cells show it and none says otherwise. */
 export function decimalMarkOf(cells: readonly string[]): DecimalMark | undefined {
   const shown = new Set<DecimalMark>();

@@ -1,5 +1,5 @@
 import { _cfDayOf } from './calendar-day.ts';
-import { readAmount } from './field-format.ts';
+import { amountMeant, readAmount } from './field-format.ts';
 import { _cfDayIn, daysMeant, type Days } from './typed-day.ts';
 import { leastOf } from './typed-field.ts';
 
@@ -16,7 +16,8 @@ export function isOrder(op: string): op is keyof typeof orders {
 }
 
 /** `$1,200` is 1200, `$10M+` ten million, and a number with words around it counts too. */
-const numberIn = (text: string): number => readAmount(text, '.') ?? (leastOf(text) || Number.parseFloat(text.replace(/[^\d.-]/g, '')));
+const numberIn = (text: string, amount = readAmount(text, '.')): number =>
+  amount ?? (leastOf(text) || Number.parseFloat(text.replace(/[^\d.-]/g, '')));
 
 const date = /^\d{4}-\d{2}(?!\d)/;
 /** A stored time is on the day that this computer's clock showed, as lists show it. */
@@ -44,13 +45,13 @@ export function isSame(value: string, target: string): boolean {
   const day = _cfDayOf(value);
   const span = day && spanOf(target);
   if (day) return Boolean(span && day >= span.first && day <= span.last);
-  return isNumber(value) && !/^0\d/.test(target) && Number(value) === readAmount(target);
+  return isNumber(value) && !/^0\d/.test(target) && Number(value) === amountMeant(target);
 }
 
 /** Compares dates by their days, and all else as numbers. What is after last month is after its last day, and before it, before its first. */
 export function passesOrder(op: keyof typeof orders, value: string, target: string): boolean {
   const day = dayOf(value);
-  if (!day) return orders[op](numberIn(value), numberIn(target));
+  if (!day) return orders[op](numberIn(value), numberIn(target, amountMeant(target)));
   const wanted = spanOf(target)?.[op === 'gt' || op === 'lte' ? 'last' : 'first'];
   return wanted !== undefined && orders[op](day, wanted);
 }
