@@ -68,6 +68,19 @@ test('the column manager saves its order and ticks at once, or says why not', as
   await expect.poll(() => document.querySelector('#manageColumnsModal')).toBeNull();
 });
 
+test('a grid goes back to its first columns as soon as they are reset', async () => {
+  const arranged = columns;
+  await on.openManageColumns('company');
+  served.answers['POST /api/entity-columns/reset'] = () => ({ ok: true, columns: (columns = companyColumns as Column[]) });
+  const reset = on._resetColumnsToDefault();
+  find('#confirmOkBtn').click();
+  await reset;
+  expect(headings()).toEqual(['companyName', 'companyCity', 'companyRevenue', 'seenAt']);
+  on.closeManageColumns();
+  columns = arranged;
+  await on._getColumnConfig('company', true);
+});
+
 test('columns that can’t be read are not replaced by none', async () => {
   const [before, read] = [writes(), served.answers['/api/entity-columns']];
   served.answers['/api/entity-columns'] = { ok: false, error: 'zovira is starting' };

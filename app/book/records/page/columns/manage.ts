@@ -113,6 +113,10 @@ export async function applyManageColumns(): Promise<void> {
   if (!answer?.ok) return showError(`✗ ${answer?.error || 'The columns could not be saved.'}`);
   showToast({ kind: 'success', title: 'Columns saved' });
   closeManageColumns();
+  await drawAnew(type);
+}
+
+async function drawAnew(type: string): Promise<void> {
   _invalidateColumnCache(type);
   if (_entityRenderOpts[type]) await drawAgain(type);
 }
@@ -125,6 +129,7 @@ export async function _resetColumnsToDefault(): Promise<void> {
   if (!answer.ok) return void showToast({ kind: 'error', title: 'Reset failed', msg: answer.error });
   _manageColumnsState.columns = answer.columns;
   draw();
-  _invalidateColumnCache(type);
   showToast({ kind: 'success', title: 'Reset to defaults' });
+  // Whoever cancels now has reset them all the same.
+  await drawAnew(type);
 }
