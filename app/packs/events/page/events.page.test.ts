@@ -325,12 +325,24 @@ test('guests are marked by their ticks, a role is taken back by a second press, 
   expect(find('#evRcMsgOut').textContent).toBe('Sent to 1 recipient. Failed: x@y.example: full');
 });
 
+test('guests stay ticked while somebody of the team gets a role', async () => {
+  const guests = { evRegs: [{ id: 'l1', name: 'Cy Fir' }], evSeats: null };
+  card('event_registered', guests);
+  find<HTMLInputElement>('.ep-att-cb').checked = true;
+  served.answers = { '/api/events/team-role': { ok: true } };
+  Object.assign(on._entityDetailState!, { mountEl: find('#pages') });
+  redrawn.mockImplementationOnce(() => card('event_registered', guests));
+  await on._epTeamRole('e1', 'ann', 'host');
+  expect([redrawn.mock.calls.length, find<HTMLInputElement>('.ep-att-cb').checked]).toEqual([1, true]);
+});
+
 test('a cost is typed in on the card, and sent once by Enter', async () => {
   served.answers = { '/api/events/cost': { ok: true, amount: 12.5, total: 112.5 } };
   card('event_performance', { evFigures: { guests: { registrants: [], waitlist: [], unregistered: [] }, views: 0, views7: 0 } });
   on._epCostForm('e1');
   find<HTMLInputElement>('#epCostWhat_e1').value = 'Venue';
   find<HTMLInputElement>('#epCostAmount_e1').value = '12.5';
+  find<HTMLFormElement>('.event-cost').requestSubmit();
   find<HTMLFormElement>('.event-cost').requestSubmit();
   await vi.waitFor(() => expect(toast()).toBe('Cost added $12.50 — the event now costs $112.50.'));
   expect(served.asked.map(({ body }) => body)).toEqual([{ recordId: 'e1', what: 'Venue', amount: '12.5' }]);

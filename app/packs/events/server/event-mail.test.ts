@@ -23,6 +23,7 @@ import {
   waitlistAdd,
 } from '../shared/routes.ts';
 import { readHanded } from './event-mail.ts';
+import { summaryTo } from '../shared/new-event.ts';
 import { summarySweep } from './evening/summary.ts';
 
 beforeEach(() => void vi.stubEnv('TZ', 'America/Los_Angeles'));
@@ -272,6 +273,15 @@ test('an event that is called off sends nothing more, to guests or hosts, until 
   at('2030-03-13T08:00-07:00');
   await summarySweep(app);
   expect(mailsTo('dee')).toHaveLength(2);
+  // Who is first ticked in the afternoon gets it from the next morning on.
+  await app.store.patch(events, 'dinner', { endDate: '2030-03-15', summaryTo: [] } as object);
+  at('2030-03-14T14:00-07:00');
+  await app.api(summaryTo, { recordId: 'dinner', personId: 'dee', on: true });
+  await summarySweep(app);
+  expect(mailsTo('dee')).toHaveLength(2);
+  at('2030-03-15T08:00-07:00');
+  await summarySweep(app);
+  expect(mailsTo('dee')).toHaveLength(3);
 });
 
 test.each([

@@ -8,6 +8,7 @@ import { showToast } from '#core/page/toast.ts';
 import { request } from '#core/shared/route.ts';
 import { systemMark } from '#book/records/shared/sheet-files.ts';
 import { attendeeFile, sendAttendeeList } from '../../shared/attendee-list.ts';
+import { drawAgain } from '../card/open-page.ts';
 import { eventAttendees } from '../../shared/routes.ts';
 import { typedAddresses } from '#core/shared/typed-recipients.ts';
 
@@ -78,5 +79,5 @@ export async function _evAlSend(pressed: HTMLButtonElement): Promise<void> {
   const msg = failed.length ? `Not sent: ${failed.join('; ')}` : fileSkipped ? withoutFile : `${file} attached.`;
   showToast({ kind: failed.length || fileSkipped ? 'warning' : 'success', title: `Attendee list sent to ${sent}`, msg });
   on._roomCloseMini();
-  await on._entityDetailRefresh();
+  await drawAgain();
 }

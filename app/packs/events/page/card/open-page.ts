@@ -35,3 +35,8 @@ export async function drawAgain(draw: () => unknown = () => on._entityDetailRefr
   page.removeEventListener('input', note);
   if (on._entityDetailState?.id === id) for (const typeAgain of noted) typeAgain();
 }
+
+/** The same, once the event itself was changed. */
+export async function readAgain(): Promise<void> {
+  await drawAgain(() => on._entityReloadRecord());
+}

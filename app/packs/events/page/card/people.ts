@@ -10,7 +10,7 @@ import { linkRecords, saveFieldValue } from '#book/records/shared/record-routes.
 import type { EventRecord } from '../../shared/event.ts';
 import { setTeamRole } from '../../shared/evening/routes.ts';
 import { type Linkable, linkableSearch } from '#book/search/shared/linkable-search.ts';
-import { drawAgain } from './open-page.ts';
+import { drawAgain, readAgain } from './open-page.ts';
 import { eventAttendees, type EventPartner, linkAttendee, type TeamPerson } from '../../shared/routes.ts';
 
 declare module '#core/page/sections.ts' {
@@ -122,7 +122,7 @@ function creditLine({ id, linkCreditTo = '' }: EventRecord, etype: string, peopl
 export async function _epLinkCredit(recId: string, etype: string, personId: string): Promise<void> {
   const answer = await ask(saveFieldValue, { entityType: etype as Table, entityId: recId, key: 'linkCreditTo', value: personId });
   if (!answer.ok) return void on.showToast({ kind: 'error', title: 'Not saved', msg: answer.error });
-  await on._entityReloadRecord();
+  await readAgain();
 }
 
 registerSection({

@@ -18,7 +18,7 @@ import {
 import { _evtRooms, eventPagesChanged } from '../pages/list.ts';
 import { mailPicture, pendingPictures, settlePictures } from '../look/pictures.ts';
 import { emailing, wantNoMail } from './deleting.ts';
-import { _epRoom, drawAgain, toldOf, untoldGuests } from './open-page.ts';
+import { _epRoom, readAgain, toldOf, untoldGuests } from './open-page.ts';
 import { saveEventCard } from './page-card.ts';
 
 type Button = HTMLButtonElement | null;
@@ -26,7 +26,6 @@ type Button = HTMLButtonElement | null;
 const mostNamed = 8;
 
 const openId = (): string => on._entityDetailState?.id ?? '';
-const redraw = (): unknown => (on._entityDetailState ? drawAgain(() => on._entityReloadRecord()) : undefined);
 
 /** Says on the button what it does, and in a toast why it failed. */
 async function pressed<Sent, Answer extends { ok: true }>(
@@ -68,7 +67,7 @@ export async function _epPublish(button: Button): Promise<void> {
     title: 'The event page is live',
     msg: answer.warning ?? 'Copy its link from the card, and send it to your guests.',
   });
-  void redraw();
+  void readAgain();
   if (answer.withoutLink) await sendLink(recordId, answer.withoutLink);
 }
 
@@ -90,7 +89,7 @@ async function pull(button: Button, after: () => unknown): Promise<void> {
   on.showToast({ kind: 'success', title: 'Pulled', msg: `${counted(imported, 'new registration')}${left} of ${total} upstream` });
   await after();
 }
-export const _epPull = (button: Button): Promise<void> => pull(button, redraw);
+export const _epPull = (button: Button): Promise<void> => pull(button, readAgain);
 export const _eventRoomPull = (button: Button): Promise<void> => pull(button, eventPagesChanged);
 
 const quoted = (title: string | undefined): string => (title ? ` “${title}”` : '');
@@ -107,7 +106,7 @@ async function unpublish(button: Button, id: string, title: string | undefined, 
   await after();
 }
 export const _epPageUnpublish = (button: Button, roomId: string): Promise<void> =>
-  unpublish(button, roomId, _epRoom?.title, ' Publish again whenever you like.', redraw);
+  unpublish(button, roomId, _epRoom?.title, ' Publish again whenever you like.', readAgain);
 export const _eventRoomUnpublish = (id: string, button: Button): Promise<void> =>
   unpublish(button, id, _evtRooms.find((room) => room.id === id)?.title, '', eventPagesChanged);
 
@@ -119,7 +118,7 @@ async function deletePage(button: Button, id: string, title: string | undefined,
   if (!answer) return;
   if (answer.warning) on.showToast({ kind: 'warning', title: 'Page removed from your list', msg: answer.warning });
   else on.showToast({ kind: 'success', title: 'Page deleted' });
-  await (keepRecord ? redraw() : eventPagesChanged());
+  await (keepRecord ? readAgain() : eventPagesChanged());
 }
 export const _epPageDelete = (button: Button, roomId: string): Promise<void> => deletePage(button, roomId, _epRoom?.title, true);
 export const _eventRoomDelete = (id: string, button: Button): Promise<void> =>
@@ -131,7 +130,7 @@ export async function _eventRoomCopy(id: string, button: Element | null): Promis
 }
 
 export async function _epLinkName(id: string, linkName: string | undefined): Promise<void> {
-  if (await on._linkNameAsk('event', id, linkName)) await redraw();
+  if (await on._linkNameAsk('event', id, linkName)) await readAgain();
 }
 
 export async function _epCopyRegLink(given: Element | null, link: string): Promise<void> {
@@ -157,7 +156,7 @@ export async function _epTellGuests(recordId: string, button: Button): Promise<v
   const title = emailing(told);
   if (untold.length) on.showToast({ kind: 'warning', title, msg: wantNoMail(untold) });
   else on.showToast({ kind: 'success', title, msg });
-  void redraw();
+  void readAgain();
 }
 
 export async function _epViewsReset(recordId: string): Promise<void> {
@@ -166,5 +165,5 @@ export async function _epViewsReset(recordId: string): Promise<void> {
   const answer = await pressed(null, '', 'Not reset', resetViews, { recordId });
   if (!answer) return;
   on.showToast({ kind: 'success', title: 'Views reset', msg: `${answer.was} before the reset — counting from zero now.` });
-  void redraw();
+  void readAgain();
 }

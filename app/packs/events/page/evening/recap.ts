@@ -7,6 +7,7 @@ import type { IconKey } from '#core/page/icons/icon.ts';
 import { button, checkbox, field, iconButton, openDialog, textArea } from '#core/page/kit.ts';
 import { keepsTyped } from '#core/page/questions.ts';
 import type { Fields } from '#book/records/shared/first-text.ts';
+import { drawAgain } from '../card/open-page.ts';
 import { eventRecap, logRecap, sendRecap } from '../../shared/evening/routes.ts';
 
 type Button = HTMLButtonElement;
@@ -78,7 +79,7 @@ export async function _evRecapLog(pressed: Button): Promise<void> {
   say('evRcMsgOut', logged[answer.result] ?? 'Logged to Notes.', 'done');
   pressed.textContent = 'Logged ✓';
   setTimeout(rest, 1800);
-  await on._entityDetailRefresh();
+  await drawAgain();
 }
 
 export async function _evRecapSend(pressed: Button): Promise<void> {

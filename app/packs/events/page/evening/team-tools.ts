@@ -18,7 +18,7 @@ import {
 import { sendKickoff } from '../../shared/kickoff.ts';
 import { summaryTo } from '../../shared/new-event.ts';
 import { eventAttendees, markAttendance } from '../../shared/routes.ts';
-import { drawAgain } from '../card/open-page.ts';
+import { drawAgain, readAgain } from '../card/open-page.ts';
 
 type Button = HTMLButtonElement;
 const openId = (): string => on._entityDetailState?.id ?? '';
@@ -52,17 +52,21 @@ export function _epCostForm(recId: string): void {
 
 export async function _epCostSave(recId: string, submit?: Event): Promise<void> {
   submit?.preventDefault();
+  const add = document.querySelector<Button>(`#${CSS.escape(`epCostAdd_${recId}`)} [type=submit]`);
+  if (add?.disabled) return;
+  const rest = atWork(add, 'Adding…');
   const typed = (id: string): string => document.querySelector<HTMLInputElement>(`#${CSS.escape(`${id}_${recId}`)}`)?.value ?? '';
   const answer = await ask(addCost, { recordId: recId, what: typed('epCostWhat'), amount: typed('epCostAmount') });
+  rest();
   if (!answer.ok) return fail('Not added', answer);
   on.showToast({ kind: 'success', title: 'Cost added', msg: `${dollars(answer.amount)} — the event now costs ${dollars(answer.total)}.` });
-  await on._entityReloadRecord();
+  await readAgain();
 }
 
 export async function _epTeamRole(recId: string, personId: string, role: string): Promise<void> {
   const answer = await ask(setTeamRole, { recordId: recId, personId, role });
   if (!answer.ok) return fail('Role not saved', answer);
-  await on._entityReloadRecord();
+  await readAgain();
 }
 
 export async function _epCheckinInvite(pressed: Button): Promise<void> {
@@ -133,7 +137,7 @@ export async function _epSummaryTo(recId: string, personId: string, isOn: boolea
     if (box) box.checked = !isOn;
     return fail('Not saved', answer);
   }
-  await on._entityReloadRecord();
+  await readAgain();
 }
 
 export async function _epSummaryPreview(recId: string): Promise<void> {
@@ -190,5 +194,5 @@ export async function _epKickoffSend(pressed: Button): Promise<void> {
   const msg = failed.length ? `Not sent: ${failed.join('; ')}` : 'Each person got their own link.';
   on.showToast({ kind: failed.length ? 'warning' : 'success', title: `Sent to ${sent}`, msg });
   on._roomCloseMini();
-  await on._entityDetailRefresh();
+  await drawAgain();
 }

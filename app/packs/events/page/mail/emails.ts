@@ -10,6 +10,7 @@ import { phrase } from '#core/shared/phrase.ts';
 import type { Followup } from '#mail/templates/shared/template.ts';
 import { readConfig, writeConfig } from '#frame/settings/shared/config-routes.ts';
 import { sendEmail } from '#mail/mailbox/shared/sending.ts';
+import { readAgain } from '../card/open-page.ts';
 import { setInviteLook, ensureSequences, eventEmails, type EventEmail, type EventEmails } from '../../shared/routes.ts';
 
 declare module '#core/page/sections.ts' {
@@ -116,7 +117,7 @@ async function make(type: string, id: string, pressed: Button | null, rebuild: b
 export async function _evEmailsMint(type: string, id: string, pressed: Button): Promise<void> {
   if (!(await make(type, id, pressed, false))) return;
   on.showToast({ kind: 'success', title: 'Emails created' });
-  await on._entityReloadRecord();
+  await readAgain();
 }
 
 export async function _evEmailsRebuild(type: string, id: string, pressed: Button | null): Promise<void> {
@@ -125,7 +126,7 @@ export async function _evEmailsRebuild(type: string, id: string, pressed: Button
   if (!(await on.showConfirm('Rebuild all the emails from the current design?', [line], 'Rebuild'))) return;
   if (!(await make(type, id, pressed, true))) return;
   on.showToast({ kind: 'success', title: 'Emails rebuilt', msg: 'Every email now wears the current design.' });
-  await on._entityReloadRecord();
+  await readAgain();
 }
 
 /** Keeps how the invitation looks, and offers to write the mails anew in it. */

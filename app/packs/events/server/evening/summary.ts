@@ -156,6 +156,12 @@ export async function _evSummarySend(app: App, { rec, type }: FoundEvent, why: s
 }
 
 const morningHour = 7;
+/** The day of the next morning: of the one that has passed, nobody who is ticked now is told. */
+function nextMorning(now: Date): string {
+  const isPast = now.getHours() >= morningHour;
+  return localDay(new Date(now.getFullYear(), now.getMonth(), now.getDate() + Number(isPast)));
+}
+
 /** Once each morning until the event is over. */
 export async function summarySweep(app: App): Promise<void> {
   const now = new Date(app.now());
@@ -164,7 +170,8 @@ export async function summarySweep(app: App): Promise<void> {
   const today = localDay(now);
   for (const type of app.use(eventRecords).types()) {
     for (const rec of (await app.store.find(type)) as EventRecord[]) {
-      const isDue = rec.summaryTo?.length && !isCalledOff(rec) && rec.summaryLastDay !== today;
+      const { summaryFrom = '', summaryLastDay } = rec;
+      const isDue = rec.summaryTo?.length && !isCalledOff(rec) && summaryLastDay !== today && summaryFrom <= today;
       const { last = '' } = (isDue && daysOf(rec)) || {};
       if (last >= today && isOwnEvent(app, rec)) await _evSummarySend(app, { rec, type }, 'this morning', today);
     }
@@ -180,7 +187,9 @@ export const answerSummary: Answered[] = [
     if (!event) return refuse(404, gone);
     if (on && !nameOfPid(app, personId)?.email) return refuse(400, 'This person has no email address.');
     const others = (event.rec.summaryTo ?? []).filter((one) => one !== personId);
-    await app.store.patch(event.type, id, { summaryTo: on ? [...others, personId] : others } as object);
+    const isFirst = on && !event.rec.summaryTo?.length;
+    const fields = { summaryTo: on ? [...others, personId] : others, ...(isFirst && { summaryFrom: nextMorning(new Date(app.now())) }) };
+    await app.store.patch(event.type, id, fields as object);
     return { ok: true };
   }),
   answer(eventSummary, { recordId }, async (sent, app) => {

@@ -7,6 +7,7 @@ import { _parseCsvBuffer } from '#core/server/csv.ts';
 import { eachInSteps } from '#core/server/pause.ts';
 import { _sheetParse } from '#core/server/table-file.ts';
 import { tableFileEndings, type TableFile } from '#core/shared/table-file.ts';
+import { companies } from '#book/companies/server/door.ts';
 import type { AccountRow } from '#book/imports/server/door.ts';
 import { _listShape, listRow } from '#book/imports/shared/list-shape.ts';
 import { documentFiling, textExtraction } from '#book/documents/server/door.ts';
@@ -39,15 +40,29 @@ const behindName =
   /\s*(?:[-–—|,]\s*|\()(?:(?:booth|stand|table|hall) ?#?\w{1,6}|(?:\w+ )?sponsor|(?:https?:\/\/|www\.)?[\w-]+(?:\.[\w-]+)*\.[a-z]{2,}(?:\/\S*)?)\)?$/i;
 const legalForm = /^(?:inc|llc|ltd|corp|co|llp|lp|plc|gmbh|s\.?a|ag|pc)\b\.?/i;
 
-/** "Acme, Inc., Harlow, Birch and Lee" on one line; with fewer commas they may all stand within one name. */
-function inOneLine(line: string): string[] {
+/** "Acme, Inc., Harlow, Birch and Lee" on one line. */
+function betweenCommas(line: string): string[] {
   const pieces = line.split(/,\s+/).reduce<string[]>((all, piece) => {
     if (all.length && legalForm.test(piece)) all.push(`${all.pop()}, ${piece}`);
     else all.push(piece);
     return all;
   }, []);
-  const [last = ''] = pieces.slice(-1);
-  return pieces.length > 3 ? [...pieces.slice(0, -1), last.replace(/^and /i, '')] : [line];
+  return pieces.map((piece) => piece.replace(/^and /i, ''));
+}
+
+/** With few commas they may all stand within one name. */
+function inOneLine(line: string): string[] {
+  const pieces = betweenCommas(line);
+  return pieces.length > 3 ? pieces : [line];
+}
+
+/** It is one name where that is on file, and several where one of them is. */
+async function asOnFile(app: App, rows: AccountRow[]): Promise<AccountRow[]> {
+  const pieces = rows.length === 1 ? betweenCommas(rows[0]!.company ?? '') : [];
+  if (pieces.length < 2) return rows;
+  const index = await app.use(companies).index();
+  const isOne = index.named(rows[0]!.company!) || !pieces.some((piece) => index.named(piece));
+  return isOne ? rows : pieces.map((company) => ({ company }));
 }
 
 function inText(given: string): AccountRow[] {
@@ -109,7 +124,7 @@ export async function companiesIn(app: App, { text = '', base64, filename = '', 
     if (!path) throw new Error('This report is not on this computer any more.');
     return inFile(app, path, app.store.get('document', docId)?.filename || basename(path), await readFile(path));
   }
-  if (base64 === undefined) return { rows: inText(text), ids: [] };
+  if (base64 === undefined) return { rows: await asOnFile(app, inText(text)), ids: [] };
   const bytes = Buffer.from(base64, 'base64');
   const folder = await mkdtemp(join(tmpdir(), 'zovira-names-'));
   try {

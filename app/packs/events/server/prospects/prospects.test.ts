@@ -192,6 +192,8 @@ test('companies come from a text, a sheet or a filed report, and bring the peopl
     companies: [{ name: 'alder', contacts: 1, contactIds: ['ann'] }, { name: 'Birch, Inc.' }],
   });
   expect(await attend({ text: 'Birch, Inc.', create: true })).toMatchObject({ matched: 1, linked: 0 });
+  expect(await attend({ text: 'Birch, Inc., Elm' })).toMatchObject({ matched: 1, unmatched: ['Elm'] });
+  expect(await attend({ text: 'Elm, Fir' })).toMatchObject({ matched: 0, unmatched: ['Elm, Fir'] });
   expect(await attend({ remove: ['Comp-2'] })).toMatchObject({ removed: 1, matched: 0, companies: [{ id: 'Comp-1' }] });
   const sheet = Buffer.from('Booth,Company\n12,Cedar Works\n14,Dogwood\n').toString('base64');
   expect(await attend({ base64: sheet, filename: 'exhibitors.csv', create: true })).toMatchObject({ matched: 1, created: 1, linked: 2 });

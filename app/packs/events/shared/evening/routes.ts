@@ -49,6 +49,8 @@ declare module '../event.ts' {
   interface EventRecord {
     /** The ids of those who get the summary. */
     summaryTo?: string[];
+    /** The local day of the first one. */
+    summaryFrom?: string;
     /** The local day of the last one, its time, and how many it reached. */
     summaryLastDay?: string;
     summaryLastAt?: string;
