@@ -91,6 +91,11 @@ export async function _epPartnersLoad(): Promise<void> {
   on._epPreviewRefresh();
 }
 
+/** Once they changed: here, and on the card of the team. */
+async function showPartners(): Promise<void> {
+  await Promise.all([_epPartnersLoad(), on._zvCardRefresh(['event_attendees'])]);
+}
+
 function showHits(words: Html | ''): void {
   const place = byId('epPartnerRs');
   if (place) place.innerHTML = words && words.text;
@@ -132,7 +137,7 @@ export async function _epPartnerAdd(at: number): Promise<void> {
   if (box) box.value = '';
   _epPartnerSearch();
   on.showToast({ kind: 'success', title: 'Partner added', msg: `${hit.name} — publish to put them on the page.` });
-  await _epPartnersLoad();
+  await showPartners();
 }
 
 export async function _epPartnerNew(pressed?: HTMLButtonElement): Promise<void> {
@@ -155,7 +160,7 @@ export async function _epPartnerUnlink(id: string): Promise<void> {
   const { rec = '', type = 'event' } = boxData();
   await ask(setTeamRole, { recordId: rec, personId: id, role: '' });
   await ask(linkRecords, { type: tableName(type), action: 'unlink', fromId: rec, toId: id });
-  await _epPartnersLoad();
+  await showPartners();
 }
 
 export function partnerFields(recordId: string, type: string, replyAlso: readonly string[], extra: string): Html {
