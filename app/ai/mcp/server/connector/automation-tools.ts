@@ -9,6 +9,7 @@ interface Rule {
   name: string;
   enabled?: boolean;
   draft?: boolean;
+  actions?: { type?: string; sequenceId?: string }[];
 }
 interface Recipe {
   id: string;
@@ -46,6 +47,21 @@ function recipeLine({ id, title, then, blanks, have }: Recipe): string {
   const asked = blanks.map(({ k, label, kind, def }) => `${k} (${label}; ${kind}${textOf(def) && `, default ${textOf(def)}`})`);
   const had = have ? ` The user has it: "${have.name}" [${have.id}], ${have.enabled ? 'on' : 'off'}.` : '';
   return `- [${id}] ${title} -- ${then.replace(/\.$/, '')}.${asked.length ? ` Blanks: ${asked.join(', ')}.` : ''}${had}`;
+}
+
+/** An assistant may name a sequence by its title; a rule for one that is not there would do nothing when it fires. */
+async function withSequences(io: Io, rule: Rule): Promise<Rule> {
+  if (!rule.actions?.some(({ sequenceId }) => sequenceId)) return rule;
+  const { sequences = [] } = await io.api(ruleList, {});
+  const actions = rule.actions.map((action) => {
+    const wanted = action.sequenceId;
+    if (!wanted) return action;
+    const found =
+      sequences.find(({ id }) => id === wanted) ?? sequences.find(({ name }) => name.toLowerCase() === wanted.trim().toLowerCase());
+    if (!found) throw new Error(`no sequence "${wanted}" is on file. list_automation_recipes names them.`);
+    return { ...action, sequenceId: found.id };
+  });
+  return { ...rule, actions };
 }
 
 const ruleId = aText('The automation’s id, from list_automation_recipes or try_automation_recipe.');
@@ -87,10 +103,10 @@ export const TOOLS: OutsideTool[] = [
       },
       'recipe_id',
     ),
-    presses: [buildRule, saveRule, dryRunAutomation],
+    presses: [buildRule, saveRule, ruleList, dryRunAutomation],
     async run(args, io) {
       const built = await io.api(buildRule, { recipeId: required(args, 'recipe_id'), blanks: objectOf(args['blanks']) });
-      const { rule } = await io.api(saveRule, { op: 'save', rule: built.rule });
+      const { rule } = await io.api(saveRule, { op: 'save', rule: await withSequences(io, built.rule) });
       return lines(
         `"${rule.name}" [${rule.id}] is a draft and off; it is dropped after 15 minutes unless it is turned on.`,
         await dryRun(io, rule.id),

@@ -94,6 +94,19 @@ test('a recipe that was tried is turned on as a rule that is no draft', async ()
   expect(posted).toEqual([['/api/automations', { op: 'save', rule: { ...rule, draft: false, enabled: true } }]]);
 });
 
+test('a recipe is tried only with a sequence that is on file, by its id or its name', async () => {
+  const tried = (sequenceId: string) => {
+    const rule = { id: 'r1', name: 'Hand over', actions: [{ type: 'task' }, { type: 'enroll_sequence', sequenceId }] };
+    const answers = { '/api/start/automations/build': { rule }, '/api/automations': { rule, sequences: [{ id: 's1', name: 'Welcome' }] } };
+    return run('try_automation_recipe', { recipe_id: 'won_handover' }, answers);
+  };
+  expect(await tried('nope')).toMatchObject({ text: expect.stringMatching(/^!no sequence "nope" is on file/), posted: { length: 1 } });
+  expect((await tried('welcome')).posted[1]).toMatchObject([
+    '/api/automations',
+    { rule: { actions: [{ type: 'task' }, { sequenceId: 's1' }] } },
+  ]);
+});
+
 test.each([
   [
     { sweep: true, wouldMerge: [1], wouldAsk: [1, 2], askFirst: true },
