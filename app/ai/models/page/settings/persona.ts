@@ -130,7 +130,7 @@ export function _skillCatalogAll(): Skill[] {
 export function _renderSkillCatalog(): void {
   const one = ({ key, name, desc, webSearch }: Skill): Html =>
     row({
-      title: html`<span class="cut">${name} ${webSearch && html`<span title="Uses web search">${icon('search', 'xs')}</span>`}</span>`,
+      title: html`<span class="row"><span class="cut">${name}</span>${webSearch && html`<span title="Uses web search">${icon('search', 'xs')}</span>`}</span>`,
       detail: desc,
       actions: isInLibrary(name)
         ? html`<span class="ok">✓ Added</span>`
