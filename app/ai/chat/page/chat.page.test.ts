@@ -512,6 +512,28 @@ test.each(['company', 'custom_entity'])(
   },
 );
 
+test('what a reply about a record prepared keeps its button when the card is drawn anew, until the next question', async () => {
+  vi.stubGlobal('_entityDetailState', { type: 'company', id: 'c3', record: { id: 'c3', name: 'Harlow' } });
+  const made = { type: 'pending_create', entityType: 'contact', entityId: 'k1', label: 'Karin Voss' };
+  served.answers['/api/chat/ask'] = { ok: true, text: 'Karin waits for your review.', actions: [made] };
+  const card = document.body.appendChild(document.createElement('div'));
+  const draw = (): string => {
+    card.innerHTML = on._aiInsightsCardHtml('company').text;
+    return card.querySelector('[role=log]')!.textContent;
+  };
+  const say = (words: string): Promise<void> => {
+    card.querySelector('textarea')!.value = words;
+    return on.aiChatSend('company');
+  };
+  draw();
+  await say('Add Karin Voss');
+  expect(draw()).toContain('Review: Karin Voss');
+  served.answers['/api/chat/ask'] = { ok: true, text: 'Nobody.', actions: [] };
+  await say('Who else?');
+  expect(draw()).not.toContain('Review: Karin Voss');
+  card.remove();
+});
+
 test('a chat about a record is saved without the reply that is still being written', async () => {
   vi.stubGlobal('_entityDetailState', { type: 'company', id: 'c1', record: { id: 'c1', name: 'Harlow' } });
   served.answers['/api/ai/chat-note'] = { ok: true };

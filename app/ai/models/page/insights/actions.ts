@@ -95,7 +95,7 @@ export function aiOpenChat(et: string): void {
 
 export function aiContinueFromInsights(et: string): void {
   const state = stateOf(et);
-  if (state.lastSummary) state.messages = [{ role: 'assistant', content: state.lastSummary }];
+  if (state.lastSummary) Object.assign(state, { messages: [{ role: 'assistant', content: state.lastSummary }], actions: [] });
   aiOpenChat(et);
 }
 
@@ -126,6 +126,7 @@ export async function aiChatSend(et: string): Promise<void> {
   const [history, webSearch] = [[...messages], _aiWebSearch[variantOf(et)]];
   const reply: Turn = { role: 'assistant', content: writing };
   messages.push({ role: 'user', content: text }, reply);
+  state.actions = [];
   box.value = '';
   _aiChatTyped(subject.id, '');
   _aiRenderChat(et);
@@ -135,6 +136,7 @@ export async function aiChatSend(et: string): Promise<void> {
   // A tag that was taken out again names nobody.
   const tagged = taggedIn(text, mentions, (label) => `@${label.replace(/\s/g, '')}`);
   const answer = await ask(askAssistant, { text, history, context: '', about: [record], mentions: tagged, webSearch });
+  state.actions = ('actions' in answer && answer.actions) || [];
   if (answer.ok) [reply.content, state.mentions] = [answer.text, []];
   else {
     messages.length = history.length;
@@ -145,7 +147,6 @@ export async function aiChatSend(et: string): Promise<void> {
   write(et, 'status', answer.ok ? '' : html`<span class="insight-failed">${answer.error}</span>`);
   const shownBox = partOf<HTMLTextAreaElement>(et, 'input');
   if (!answer.ok && shownBox) shownBox.value ||= text;
-  if ('actions' in answer) partOf(et, 'messages')?.insertAdjacentHTML('beforeend', on._dashActionsHtml(answer.actions).text);
 }
 
 /** The chat without a reply that is still being written. */

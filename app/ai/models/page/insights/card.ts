@@ -1,3 +1,4 @@
+import type { AiAction } from '#ai/tools/shared/tool.ts';
 import { call, element, event, on, value } from '#core/page/handlers.ts';
 import { attributes, html, type Html } from '#core/page/html.ts';
 import { button, iconButton } from '#core/page/kit/button.ts';
@@ -19,6 +20,8 @@ export interface CardState {
   timestamp: string;
   modelLabel: string;
   messages: Turn[];
+  /** What the last reply made or prepared; each has a button below it. */
+  actions: readonly AiAction[];
   /** The records that were tagged for the next question. */
   mentions: About[];
 }
@@ -31,7 +34,7 @@ type Variant = keyof typeof prefixes;
 export const variantOf = (et: string): Variant => (et === 'contact' || et === 'custom_entity' ? et : 'company');
 
 const texts = { lastSummary: '', lastEntityId: '', lastPromptName: '', body: '', timestamp: '', modelLabel: '' };
-const fresh = (): CardState => ({ mode: 'empty', ...texts, messages: [], mentions: [] });
+const fresh = (): CardState => ({ mode: 'empty', ...texts, messages: [], actions: [], mentions: [] });
 export const _aiState: Record<Variant, CardState> = { company: fresh(), contact: fresh(), custom_entity: fresh() };
 export const _aiWebSearch: Record<Variant, boolean> = { company: false, contact: false, custom_entity: false };
 
@@ -122,8 +125,11 @@ function turnHtml({ role, content }: Turn): Html {
   return content === writing ? html`<p class="muted">${writing}</p>` : _aiAnswerHtml(content);
 }
 
+const chatHtml = ({ messages, actions }: CardState): Html =>
+  html`${messages.map(turnHtml)}${actions.length > 0 && on._dashActionsHtml(actions)}`;
+
 export function _aiRenderChat(et: string): void {
-  write(et, 'messages', html`${stateOf(et).messages.map(turnHtml)}`);
+  write(et, 'messages', chatHtml(stateOf(et)));
   partOf(et, 'messages')?.scrollTo({ top: Number.MAX_SAFE_INTEGER });
 }
 
@@ -139,7 +145,8 @@ export function _aiInsightsMountAll(_force?: boolean): void {
 
 export function _aiInsightsCardHtml(et: string, recordId: string = _aiGetEntity(et)?.id ?? ''): Html {
   const ids = _aiIds(et);
-  const { mode, body, timestamp, modelLabel, messages } = stateOf(et, recordId);
+  const state = stateOf(et, recordId);
+  const { mode, body, timestamp, modelLabel } = state;
   const block = (name: Mode): Html => attributes({ id: ids[name], hidden: mode !== name });
   const small = { small: true, kind: 'line' } as const;
   const findPeople = iconButton({
@@ -163,7 +170,7 @@ export function _aiInsightsCardHtml(et: string, recordId: string = _aiGetEntity(
       </div>
     </div>
     <div${block('chat')}>
-      <div id="${ids.messages}" class="insight-turns" role="log" aria-label="Conversation" tabindex="0">${messages.map(turnHtml)}</div>
+      <div id="${ids.messages}" class="insight-turns" role="log" aria-label="Conversation" tabindex="0">${chatHtml(state)}</div>
       <div class="insight-box">
         <textarea id="${ids.input}" rows="1" aria-label="Ask about this record" placeholder="Ask about this record; @ names another"
           onfocus="${call('_aiChatWire', et, element)}" onkeydown="${call('_aiChatKey', et, event)}" oninput="${call('_aiChatTyped', recordId, value)}">${unsent.get(recordId)}</textarea>
