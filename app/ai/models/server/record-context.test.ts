@@ -141,6 +141,8 @@ test('an account’s insight is its latest summary, else written once for a batc
   // The note may begin with a word to the user, which is none for the account.
   const text = `**Summary:**\n\n${_aiTruncWarning(9000, 3000)}**Three** cold rooms.`;
   await app.store.put('note', { id: 'n', entityId: 'sea', kind: 'ai_summary', text });
+  const advice = { promptName: 'Competitor analysis', text: 'Where we can win', createdAt: '2999-01-01T00:00:00Z' };
+  await app.store.put('note', { id: 'n2', entityId: 'sea', kind: 'ai_summary', ...advice });
   expect(await insight()).toBe('Three cold rooms.');
   expect(model.asked.map(({ prompt }) => prompt)).toEqual([expect.stringContaining('Marsvik')]);
 });
