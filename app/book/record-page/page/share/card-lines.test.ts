@@ -17,6 +17,19 @@ test.each([
     ['Sea', 'sea.example', '1 Pier, Astoria, OR 97103, US'],
   ],
   [
+    'an account that moved',
+    {
+      companyName: 'Sea',
+      companyPhone: '2',
+      phone: '1',
+      companyAddress: '9 Quay',
+      street: '1 Pier',
+      companyCity: 'Salem',
+      city: 'Astoria',
+    },
+    ['Sea', '2', '9 Quay, Salem'],
+  ],
+  [
     'a person',
     { firstName: 'Ann', lastName: 'Lee', jobTitle: 'COO', company: 'Sea', email: 'a@sea.example', mobile: '1' },
     ['Ann Lee', 'COO · Sea', 'a@sea.example', '1'],

@@ -1,6 +1,22 @@
 import { firstText, type Fields } from '#book/records/shared/first-text.ts';
 import { personName } from '#book/records/shared/record-name.ts';
 
+/** An account's own fields go before older copies of them, which keep what stood there before a correction. */
+function ownFirst(record: Fields): Fields {
+  if (!firstText(record, 'companyName') || personName(record)) return record;
+  const newer = Object.entries(older).flatMap(([field, copies]) => (firstText(record, field) ? copies : []));
+  return Object.fromEntries(Object.entries(record).filter(([field]) => !newer.includes(field)));
+}
+const older = {
+  companyPhone: ['phone'],
+  companyUrl: ['website', 'domain'],
+  companyAddress: ['street', 'address'],
+  companyCity: ['city'],
+  companyState: ['state'],
+  companyZip: ['zip'],
+  companyCountry: ['country'],
+};
+
 function postal(record: Fields): string {
   const region = [
     firstText(record, 'state', 'billingState', 'companyState', 'personState'),
@@ -16,7 +32,8 @@ function postal(record: Fields): string {
 }
 
 /** A record as it would stand on a card: its name, what it is, and how to reach it. */
-export function lines(record: Fields): string[] {
+export function lines(shown: Fields): string[] {
+  const record = ownFirst(shown);
   const title = firstText(record, 'title', 'jobTitle');
   const company = firstText(record, 'company');
   return [
