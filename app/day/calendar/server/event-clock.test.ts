@@ -90,6 +90,8 @@ test('an event runs on its own clock, by its own account, and for its whole day 
 
 test.each([
   ['6-8pm', '18:00', 120],
+  ['8 PM - 1 AM', '20:00', 300],
+  ['9 AM - 5', '09:00', 0],
   ['5:30 - 7:00 PM', '17:30', 90],
   ['11am to 1 p.m.', '11:00', 120],
   ['11 – 1 pm', '11:00', 120],

@@ -70,7 +70,9 @@ function rangeMinutes(event: object, start: { hour: number; minute: number }): n
   const isAfternoon = Number(hour) < 12 && /p\.?m/i.test(first + second);
   const end = _zvParseHM(second) ?? { hour: Number(hour) + (isAfternoon ? 12 : 0), minute: Number(minute) };
   const minutes = (end.hour - start.hour) * 60 + end.minute - start.minute;
-  return minutes > 0 && minutes <= 1440 ? minutes : 0;
+  // A party may end after midnight; "9 - 5" is no night.
+  const throughNight = minutes < 0 && minutes + 1440 <= 720 ? 1440 : 0;
+  return Math.max(0, minutes + throughNight);
 }
 
 /** Both as `YYYY-MM-DD`. */

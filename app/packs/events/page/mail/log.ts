@@ -39,7 +39,7 @@ function tilesOf({ counts, recipients, registered, registeredTotal, queued }: Ev
     {
       label: 'Sent',
       value: sent,
-      under: recipients > 0 ? `${recipients} people` : '',
+      under: recipients > 0 ? counted(recipients, 'person', 'people') : '',
       hint: 'Emails sent for this event, across all its sequences',
     },
     {

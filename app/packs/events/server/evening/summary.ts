@@ -5,6 +5,7 @@ import { answer, type Answered } from '#core/server/feature.ts';
 import { refuse } from '#core/server/reply.ts';
 import { counted } from '#core/shared/counted.ts';
 import { tableName } from '#core/shared/records.ts';
+import { heirs } from '#book/records/server/door.ts';
 import { _cfDayOf, localDay } from '#book/records/shared/calendar-day.ts';
 import { firstText, text } from '#book/records/shared/first-text.ts';
 import { displayName } from '#book/records/shared/record-name.ts';
@@ -59,10 +60,12 @@ async function buildSummary(app: App, event: EventRecord): Promise<Summary> {
   const tracks = invites.map(({ trackId = '' }) => store.get('email_track', trackId));
 
   const team = await eventTeam(app, event);
+  // Links that went out before somebody was merged are theirs all the same.
+  const seen = Object.entries(viewsByRef).map(([ref, count]) => ({ pid: app.use(heirs)(ref), count }));
   const drove = team.map(({ id: pid, name }) => ({
     pid,
     name,
-    v: viewsByRef[pid] ?? 0,
+    v: seen.reduce((sum, one) => sum + (one.pid === pid ? one.count : 0), 0),
     n: roster.filter(({ ref }) => ref === pid).length,
   }));
   const own = config.userEmail?.toLowerCase();
