@@ -16,7 +16,7 @@ import type { ChangedRow } from './door.ts';
 import { emptied, scrubDeep } from './scrub.ts';
 import { EMAIL_KEYS, isPersonTable } from './people.ts';
 import type { Subject } from './subject.ts';
-import { addressesIn, NAME_TABLES, touches, verdictOn } from './verdict.ts';
+import { addressesIn, isOfNamesake, NAME_TABLES, touches, verdictOn } from './verdict.ts';
 
 interface Stored {
   at: number;
@@ -152,6 +152,8 @@ export async function passOver<Row>(app: App, subject: Subject, options: PassOpt
     // What was written since the page was read must not be lost.
     const row = apply && !isHistory ? store.get(table, stored.id) : parse(stored);
     if (row && isHistory && subject.ids.has(String(row['entityId'] ?? ''))) noteFormer(row as Partial<AuditRow>);
+    // So its history, which is judged later, stays as well.
+    if (row && !isHistory && isOfNamesake(row, subject)) subject.ofNamesakes.add(row.id);
     const verdict = row && (verdictOn(table, row, subject, own) ?? (isHistory && isOfRemoved(stored) ? 'scrub' : undefined));
     if (!row || !verdict) return;
     const shows = areas.hasRoom(table) && (!apply || verdict === 'review');

@@ -18,7 +18,7 @@ import { passOver, type Pass } from './pass.ts';
 import { emailsOf, isPersonTable, makePeople, type People, type Person } from './people.ts';
 import { ownLines } from './phones.ts';
 import { withoutOthers } from './scrub.ts';
-import { type Subject, subjectOf } from './subject.ts';
+import { namesakesOf, type Subject, subjectOf } from './subject.ts';
 
 const mostHits = 25;
 const mostSamples = 4;
@@ -121,7 +121,7 @@ export function _makePrivacy(app: App): Privacy {
     await eachInSteps(all, (person) => {
       if (wantedIds.has(person.id) || person.emails.some((address) => wanted.has(address))) found.push(person);
     });
-    return subjectOf(found, wanted, await ownLines(app, found, all));
+    return subjectOf(found, wanted, await ownLines(app, found, all), await namesakesOf(found, all));
   }
 
   async function look<Row>(key: Key, most: number, keep: (table: string, row: AnyRecord, verdict: Verdict, subject: Subject) => Row) {

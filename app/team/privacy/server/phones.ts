@@ -1,6 +1,7 @@
 import { eachInSteps } from '#core/server/pause.ts';
 import type { App } from '#core/server/app.ts';
 import type { Fields } from '#book/records/shared/first-text.ts';
+import { eachNumber } from '#book/records/shared/phone-number.ts';
 import { phoneFields } from '#outreach/texts/shared/phone.ts';
 import type { Person } from './people.ts';
 
@@ -9,17 +10,15 @@ const fewest = 8;
 
 /** The digits of a line as people write it at home: without country code, leading zero and extension. */
 function linesIn(written: unknown): string[] {
-  return String(written ?? '')
-    .split(/[,;/]/)
-    .flatMap((one) => {
-      const text = one.replace(/(?:ext\.?|x|#)\s*\d{1,6}\s*$/i, '').replace('(0)', '');
-      const digits = text.replace(/\D/g, '');
-      const isWhole = /^\s*(?:\+|00)/.test(text);
-      const all = digits.replace(/^0+/, '');
-      // Only a list of all countries would tell how long the code is.
-      const lines = isWhole ? [all.slice(1), all.slice(2), all.slice(3)] : [all.replace(/^1(?=\d{10}$)/, '')];
-      return lines.filter((line) => line.length >= fewest);
-    });
+  return eachNumber(written).flatMap((one) => {
+    const text = one.replace(/(?:ext\.?|x|#)\s*\d{1,6}\s*$/i, '').replace('(0)', '');
+    const digits = text.replace(/\D/g, '');
+    const isWhole = /^\s*(?:\+|00)/.test(text);
+    const all = digits.replace(/^0+/, '');
+    // Only a list of all countries would tell how long the code is.
+    const lines = isWhole ? [all.slice(1), all.slice(2), all.slice(3)] : [all.replace(/^1(?=\d{10}$)/, '')];
+    return lines.filter((line) => line.length >= fewest);
+  });
 }
 const linesOf = (row: Fields): string[] => phoneFields.flatMap((field) => linesIn(row[field]));
 
@@ -33,7 +32,7 @@ export async function ownLines({ store }: App, found: readonly Person[], all: re
   };
   await eachInSteps(all, ({ id, row }) => (ids.has(id) ? undefined : spare(row)));
   for (const table of ['company', 'partner'] as const)
-    await store.eachLite(table, ['companyPhone', 'phone'], (row) => spare({ phone: [row.companyPhone, row.phone].join() }));
+    await store.eachLite(table, ['companyPhone', 'phone'], (row) => spare({ phone: row.companyPhone, workPhone: row.phone }));
   return [...own];
 }
 

@@ -55,6 +55,39 @@ test('a person is found and taken out as phones and links write them', async () 
   ]);
 });
 
+test('a person is taken out in each spelling of their name and number', async () => {
+  const app = await book();
+  const phones = { phone: '089/1234567', mobile: '+49 171/7654321' };
+  await app.store.put('contact', { id: 'Cont-jm', name: 'Dr. Jürgen Müller', email: 'jm@bau.example', ...phones });
+  const texts = ['Jürgen Müller rief an', 'Juergen Mueller rief an', 'Jurgen Muller rief an', 'Jürgen Müller rief an'.normalize('NFD')];
+  const numbers = ['089 1234567', '+49 89 1234567', '0891234567', '0171/7654321', '+491717654321'];
+  for (const [at, text] of [...texts, ...numbers].entries()) await app.store.put('note', { id: `n-${at}`, companyId: 'Comp-1', text });
+  await app.api(erasePerson, { id: 'Cont-jm', confirm: 'ERASE' });
+  const left = [...texts, ...numbers].map((_, at) => app.store.get('note', `n-${at}`)?.text);
+  expect(left).toEqual([...texts.map(() => '[removed] rief an'), ...numbers.map(() => '[removed]')]);
+});
+
+test('what was written of another customer of the same name stays', async () => {
+  const app = await book();
+  const name = { firstName: 'John', lastName: 'Smith' };
+  await app.store.put('contact', { id: 'Cont-acme', ...name, email: 'john@acme.com', companyId: 'Comp-acme' });
+  await app.store.put('contact', { id: 'Cont-other', ...name, email: 'john@other.example', companyId: 'Comp-other' });
+  const text = 'John Smith wants a boat';
+  await app.store.put('note', { id: 'n-acme', companyId: 'Comp-acme', text });
+  await app.store.put('note', { id: 'n-contact', entityType: 'contact', entityId: 'Cont-other', text });
+  await app.store.put('note', { id: 'n-company', companyId: 'Comp-other', text });
+  await app.store.patch('note', 'n-company', { text: `${text} and a car` });
+  await app.store.put('activity', { id: 'a-other', contactId: 'Cont-other', subject: text });
+  await app.api(erasePerson, { id: 'Cont-acme', confirm: 'ERASE' });
+  expect(app.store.get('note', 'n-acme')?.text).toBe('[removed] wants a boat');
+  expect(app.store.get('note', 'n-contact')?.text).toBe(text);
+  expect(app.store.get('note', 'n-company')?.text).toBe(`${text} and a car`);
+  expect(app.store.get('activity', 'a-other')?.subject).toBe(text);
+  const history = app.store.rawAll<{ data: string }>('SELECT data FROM audit_log').filter(({ data }) => data.includes('"n-company"'));
+  expect(history.some(({ data }) => data.includes(text))).toBe(true);
+  expect(history.some(({ data }) => data.includes('[removed]'))).toBe(false);
+});
+
 test('an erased person leaves no byte in the database, and a colleague with a longer address stays whole', async () => {
   const app = await book();
   const { store } = app;

@@ -1,3 +1,6 @@
+import { eachInSteps } from '#core/server/pause.ts';
+import { unaccented, writtenOut } from '#core/shared/searched.ts';
+import { beforeCredentials, withoutTitle } from '#book/contacts/shared/person-name.ts';
 import type { SubjectPerson } from '../shared/privacy.ts';
 import type { ErasedPerson } from './door.ts';
 import type { Person } from './people.ts';
@@ -8,6 +11,8 @@ export interface Subject extends ErasedPerson {
   /** Of their records, bare and as a reference: `Con-1` and `contact:Con-1`. */
   ids: ReadonlySet<string>;
   people: SubjectPerson[];
+  /** The records, and the companies, of others who bear the same name: what is written there calls them by it. */
+  ofNamesakes: Set<string>;
   /** Whether a stored text may mention the subject: a quick look before it is parsed. */
   mayMention(text: string, byName: boolean): boolean;
   hasAddress(text: string): boolean;
@@ -22,13 +27,38 @@ const mostNames = 3;
 const literal = (text: string): string => text.replace(/[\\^$.*+?()[\]{}|/]/g, String.raw`\$&`);
 /** Links carry an address as `ann%40acme.com`. */
 const literalAddress = (address: string): string => literal(address).replace('@', '(?:@|%40)');
+/** Müller is also written Mueller and Muller, and by some programs with the dots as a letter of their own. */
+const spellings = (letter: string): string =>
+  `(?:${either(new Set([letter, letter.normalize('NFD'), writtenOut(letter), unaccented(letter)]))})`;
 /** Phones and mail programs write O’Brien for who is on file as O'Brien. */
-const literalName = (word: string): string => literal(word).replace(/['’‘ʼ`]/g, "['’‘ʼ`]");
+const literalName = (word: string): string =>
+  literal(word.normalize())
+    .replace(/(?!['’‘ʼ`])[^\0-\x7f]/gu, spellings)
+    .replace(/['’‘ʼ`]/g, "['’‘ʼ`]");
 const either = (patterns: Iterable<string>): string => [...patterns].join('|');
 /** Of `joann@acme.com` and `ann@acme.com.au`, no part is the address `ann@acme.com`. */
 const wholeAddress = (patterns: string): string =>
   String.raw`(?<![\p{L}\p{N}][.+'_\-]{0,2})(?:${patterns})(?![\p{L}\p{N}]|[.\-]+[\p{L}\p{N}])`;
 const wholeName = (patterns: string): string => String.raw`(?<![\p{L}\p{N}])(?:${patterns})(?![\p{L}\p{N}])`;
+
+/** By a shorter one, or a first name alone, texts may mean many. */
+const isLong = (name: string): boolean => name.length >= 5 && name.trim().includes(' ');
+/** Who is on file as "Dr. Anna Berg, MBA" is called Anna Berg. */
+const calledName = (name: string): string => beforeCredentials(withoutTitle(name.trim())).replace(/\s+/g, ' ');
+
+/** The records of others of the same name, with their companies where the subject isn't at home there too. */
+export async function namesakesOf(found: readonly Person[], all: readonly Person[]): Promise<Set<string>> {
+  const ids = new Set(found.map(({ id }) => id));
+  const names = new Set(found.map(({ name }) => unaccented(calledName(name))).filter(isLong));
+  const accountsOf = ({ row }: Person): string[] => [row['companyId'], row['partnerId']].flatMap((id) => (id ? String(id) : []));
+  const others = new Set<string>();
+  await eachInSteps(all, (person) => {
+    if (!ids.has(person.id) && names.has(unaccented(calledName(person.name))))
+      for (const id of [person.id, ...accountsOf(person)]) others.add(id);
+  });
+  for (const id of found.flatMap(accountsOf)) others.delete(id);
+  return others;
+}
 
 function tester(pattern: string, flags = 'iu'): (text: string) => boolean {
   if (!pattern) return () => false;
@@ -37,15 +67,20 @@ function tester(pattern: string, flags = 'iu'): (text: string) => boolean {
 }
 
 /** Null when there is nothing to look for. */
-export function subjectOf(people: readonly Person[], asked: Iterable<string> = [], lines: readonly string[] = []): Subject | null {
+export function subjectOf(
+  people: readonly Person[],
+  asked: Iterable<string> = [],
+  lines: readonly string[] = [],
+  ofNamesakes: Set<string> = new Set(),
+): Subject | null {
   const ids = new Set(people.flatMap(({ type, id }) => [id, `${type}:${id}`]));
   const emails = new Set(people.flatMap((person) => person.emails));
   for (const address of asked) if (address.indexOf('@') > 0) emails.add(address.toLowerCase());
   if (!ids.size && !emails.size) return null;
 
-  const long = new Set(people.map(({ name }) => name).filter((name) => name.length >= 5 && name.trim().includes(' ')));
+  const long = new Set(people.map(({ name }) => name).filter(isLong));
   // A batch of people is never matched by name.
-  const names = long.size > mostNames ? [] : [...long];
+  const names = long.size > mostNames ? [] : [...new Set([...long, ...[...long].map(calledName).filter(isLong)])];
   const spaced = (name: string, space: string): string => name.trim().split(/\s+/).map(literalName).join(space);
   const nameRe = names.length ? new RegExp(wholeName(either(names.map((name) => spaced(name, String.raw`\s+`)))), 'iu') : undefined;
   const numbers = long.size > mostNames ? [] : lines.map(inDigits);
@@ -65,6 +100,7 @@ export function subjectOf(people: readonly Person[], asked: Iterable<string> = [
     emails,
     names,
     people: people.map(({ type, id, name, emails: [email = ''], company }) => ({ type, id, name, email, company })),
+    ofNamesakes,
     mayMention: (text, byName) => mayHold(text) || (byName && mayName(text)),
     hasAddress: (text) => mayHoldAddress(text) && isAddressed(text),
     hasName: (text) => nameRe?.test(text) === true || numberRe?.test(text) === true,

@@ -83,6 +83,11 @@ export const addressesIn = (value: unknown): string[] =>
 const isOut = ({ dir, direction = '' }: AnyRecord): boolean => String(dir || direction).startsWith('out');
 const pointsAt = (row: AnyRecord, { ids }: Subject): boolean => POINTS.some((field) => ids.has(String(row[field] ?? '')));
 
+/** Whether a row stands with somebody else of the same name. */
+export const isOfNamesake = (row: AnyRecord, { ofNamesakes }: Subject): boolean =>
+  ofNamesakes.size > 0 &&
+  ['id', 'companyId', 'partnerId', 'contactIds', ...POINTS].some((field) => [row[field]].flat().some((id) => ofNamesakes.has(String(id))));
+
 function mailParties(row: AnyRecord): { from: string[]; all: string[] } {
   const from = [row['from'], row['fromAddr'], !isOut(row) && row['addr']].flatMap((value) => addressesIn(value || ''));
   const to = [row['addr'], row['to'], row['cc'], row['bcc'], row['email'], row['contactEmail']].flatMap(addressesIn);
@@ -134,7 +139,7 @@ export function verdictOn(table: string, row: AnyRecord, subject: Subject, own: 
   if (isPersonTable(table)) return subject.ids.has(row.id) ? 'delete' : isMeant ? 'scrub' : undefined;
   // The history of what people wrote calls them by the same names.
   const written = table === 'audit_log' ? String(row['entityType'] ?? '') : table;
-  if (!isMeant && !(mentions.name && NAME_TABLES.has(written))) return undefined;
+  if (!isMeant && !(mentions.name && NAME_TABLES.has(written) && !isOfNamesake(row, subject))) return undefined;
   if (table !== 'document' && Object.hasOwn(REVIEW, table)) return 'review';
   if (table === 'rec_outbox') return waitingVerdict(row, subject);
   if (DERIVED.has(table)) return 'delete';

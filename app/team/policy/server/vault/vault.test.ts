@@ -66,7 +66,8 @@ test('a member’s backup reaches the company’s bucket unreadable, and another
 
   const [file, out] = [join(folder, 'ben.ZVVAULT'), join(folder, 'ben-snapshot.zip')];
   writeFileSync(file, sealed);
-  const opens = () => ben.api(vault.vaultOpenBackup, { path: file });
+  // As file managers copy a path.
+  const opens = () => ben.api(vault.vaultOpenBackup, { path: `"${file}"` });
   expect(await opens()).toMatchObject({ error: expect.stringContaining('Enter the recovery key first.') });
   expect(await ben.api(vault.vaultImportKey, { code: begun.recoveryKey.toLowerCase() })).toMatchObject({ ok: true, hasKey: true });
   const changed = Buffer.from(sealed);

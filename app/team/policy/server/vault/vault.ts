@@ -318,7 +318,8 @@ export function makeVault(app: App, tmpDir: string = tmpdir()): Vault {
     async open(given) {
       const { vaultKey } = app.loadConfig();
       if (!vaultKey) return no('This computer does not hold the organization’s backup key. Enter the recovery key first.');
-      const path = cut(given, 1000);
+      // A path that was copied from the file manager stands in quotes.
+      const path = cut(given, 1000).replace(/^(["'])(.*)\1$/, '$2');
       if (!/\.zvvault$/i.test(path)) return no('Choose a .zvvault file.');
       return or(async () => {
         await readHeader(path);
