@@ -15,7 +15,7 @@ export type MonthRow = NonNullable<SalesRecord['acts']>[number];
 export interface Bundle {
   threads: readonly { msgs: readonly { at: string }[] }[];
   calls: readonly { at: string; meeting: boolean }[];
-  notes: readonly { at?: string; date?: string; createdAt?: string }[];
+  notes: readonly { at?: string; date?: string; createdAt?: string; system?: boolean }[];
   meetings: readonly Pick<MeetingRow, 'at' | 'done'>[];
 }
 
@@ -35,7 +35,8 @@ export function monthsOf(bundles: readonly Bundle[], now: number = 0): MonthRow[
     for (const { msgs } of threads) for (const { at } of msgs) add(at, 3);
     const held = new Set<object>(noteMeetings(calls, meetings as MeetingRow[], until));
     for (const call of calls) add(call.at, held.has(call) ? 1 : 2);
-    for (const { at, date, createdAt } of notes) add(at || date || createdAt, 4);
+    // What the app wrote by itself is nothing that the rep did.
+    for (const { at, date, createdAt, system } of notes) if (!system) add(at || date || createdAt, 4);
     for (const { at, done } of meetings) if (done || timeOf(at) < until) add(at, 1);
   }
   return [...months.values()].sort(([a], [b]) => a.localeCompare(b)).slice(-MAX_MONTHS);

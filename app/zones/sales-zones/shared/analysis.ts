@@ -3,6 +3,7 @@ import { localDay } from '#book/records/shared/calendar-day.ts';
 import { REASONS, reasonWords, type CloseReview } from '#book/deals/shared/close-reason.ts';
 import * as fiscal from '#book/deals/shared/fiscal-quarters.ts';
 import type { Opportunity } from '#book/deals/shared/opportunity.ts';
+import { readsLikeMail } from '#mail/mailbox/shared/dragged-mail.ts';
 import { toldOf } from '#zones/builder/shared/transcript.ts';
 import { cut, firstOf } from '#zones/hub/shared/cut.ts';
 import type { PageRead, ReviewDeal, SalesRecord } from '#zones/hub/shared/work.ts';
@@ -177,8 +178,12 @@ export interface TalkInput {
 }
 
 /** A pasted mail or invitation is no summary of a call. */
-const readsLikeMail = (text: string): boolean =>
-  /^(?:from|to|sent|subject|when|where|organizer):/im.test(text) || /\b(?:unsubscribe|join (?:zoom|the) meeting|meeting id:)/i.test(text);
+const isPasted = (text: string): boolean =>
+  readsLikeMail(text) ||
+  /^(?:to|sent|when|where|organizer):/im.test(text) ||
+  /_{8}|-::~|\b(?:unsubscribe|join (?:(?:zoom|the) meeting|with google meet|on your computer)|(?:meeting |besprechungs-)id:|id de (?:la )?réunion)/i.test(
+    text,
+  );
 
 export function talksOf(accounts: readonly TalkInput[], now: number = 0): Talk[] {
   const until = now || Date.now();
@@ -196,7 +201,7 @@ export function talksOf(accounts: readonly TalkInput[], now: number = 0): Talk[]
       const time = timeOf(at);
       if (!(time <= until)) continue;
       if (meeting) covered.add(dayAt(time));
-      const words = toldOf({ summary: summary?.trim(), text: readsLikeMail(text) ? '' : text });
+      const words = toldOf({ summary: summary?.trim(), text: isPasted(text) ? '' : text });
       add(time, meeting ? 'meeting' : 'call', subject || title || (meeting ? 'Meeting' : 'Call'), words, Boolean(summary?.trim()));
     }
     for (const { at, done, label } of meetings) {

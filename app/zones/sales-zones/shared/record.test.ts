@@ -73,7 +73,7 @@ test('a meeting that is kept as a call counts once, and only counts leave', () =
       { at: '2026-03-02T10:00', meeting: true },
       { at: '2026-03-03T10:00', meeting: true },
     ],
-    notes: [{ createdAt: '2026-02-03T10:00' }],
+    notes: [{ createdAt: '2026-02-03T10:00' }, { createdAt: '2026-02-04T10:00', system: true }],
     meetings: [{ at: '2026-03-03T10:00', done: true }],
   };
   expect(monthsOf([bundle], now)).toEqual([
@@ -127,6 +127,9 @@ test('each conversation is told once, by its evaluation where there is one, and 
     calls: [
       { at: '2026-03-02T10:00', meeting: true, subject: 'Plan' },
       { at: '2026-03-01T10:00', meeting: false, text: 'From: mia@marsvik.example\nJoin the meeting' },
+      { at: '2026-02-03T10:00', meeting: false, text: 'Von: Mia Groß\nGesendet: Dienstag\nBetreff: Angebot\n\nHallo' },
+      { at: '2026-02-02T10:00', meeting: true, text: 'Join with Google Meet: https://meet.google.com/abc-defg-hij' },
+      { at: '2026-02-01T10:00', meeting: false, text: 'They join with Google next year.' },
       { at: '2026-04-01T10:00', meeting: false, summary: 'To come' },
     ],
     meetings: [{ at: '2026-03-02T10:00', done: true, label: 'Plan' }],
@@ -134,5 +137,8 @@ test('each conversation is told once, by its evaluation where there is one, and 
   expect(talksOf([account], now)).toEqual([
     { at: '2026-03-02', kind: 'meeting', account: 'Marsvik', title: 'Plan', sum: 'They are ready.\nNext steps:\n- Send it', ai: true },
     { at: '2026-03-01', kind: 'call', account: 'Marsvik', title: 'Call', sum: '' },
+    { at: '2026-02-03', kind: 'call', account: 'Marsvik', title: 'Call', sum: '' },
+    { at: '2026-02-02', kind: 'meeting', account: 'Marsvik', title: 'Meeting', sum: '' },
+    { at: '2026-02-01', kind: 'call', account: 'Marsvik', title: 'Call', sum: 'They join with Google next year.' },
   ]);
 });

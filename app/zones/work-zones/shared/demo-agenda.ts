@@ -8,6 +8,9 @@ const mostItems = 20;
 const isAboutDemo =
   /\b(?:show|demo\w*|walk|screen|live|click|open|present|play|compare|highlight|start|begin|end|close|ask|question|introduc\w*|let them|have them|prove|example|data|dashboard|report|feature|set ?up|workflow|integration|price|next step)\b/i;
 
+/** Whatever stands under the steps of a demonstration is about it. */
+const isStep = /^(?:open with|show|ask|close with)\b/i;
+
 /** Of the account's customer zone that was published last. */
 export function agendaFor(zones: readonly Partial<Zone>[], accountId: string): AgendaEntry[] {
   const own = zones.filter(
@@ -23,13 +26,15 @@ export function agendaFor(zones: readonly Partial<Zone>[], accountId: string): A
 interface Part {
   lines: string[];
   hasHeading: boolean;
+  isStep: boolean;
   bullets: number;
   dropped: number;
   others: number;
 }
 const newPart = (heading?: string): Part => ({
-  lines: heading === undefined ? [] : [heading],
+  lines: heading === undefined ? [] : [`### ${heading}`],
   hasHeading: heading !== undefined,
+  isStep: isStep.test(heading ?? ''),
   bullets: 0,
   dropped: 0,
   others: 0,
@@ -47,11 +52,11 @@ export function scrub(text: string): string {
     const part = parts.at(-1)!;
     const heading = /^#{1,4} +(.*)/.exec(line)?.[1];
     const bullet = /^\s*(?:[-*•]|\d+[.)])\s+(.*)/.exec(line)?.[1];
-    if (heading !== undefined) parts.push(newPart(`### ${heading.slice(0, 80)}`));
+    if (heading !== undefined) parts.push(newPart(heading.slice(0, 80)));
     else if (bullet === undefined) {
       part.lines.push(line);
       if (line) part.others += 1;
-    } else if (isAboutDemo.test(bullet)) {
+    } else if (part.isStep || isAboutDemo.test(bullet)) {
       part.lines.push(`- ${bullet}`);
       part.bullets += 1;
     } else part.dropped += 1;

@@ -206,7 +206,14 @@ export async function _zvAzUpdateAll(pressed: HTMLButtonElement): Promise<void> 
   }
   done();
   if (failed) tell('error', `${failed} of ${live.length} could not be updated`);
-  else tell('success', `${live.length - later} zones are up`, later ? `${later} more, with many accounts, in a minute or two.` : undefined);
+  else if (later === live.length)
+    tell('info', `${later} zones are being put together`, 'They are big pages, and go up by themselves in a minute or two.');
+  else
+    tell(
+      'success',
+      `${live.length - later} ${live.length - later === 1 ? 'zone is' : 'zones are'} up`,
+      later ? `${later} more, with many accounts, in a minute or two.` : undefined,
+    );
   await reload(place);
 }
 

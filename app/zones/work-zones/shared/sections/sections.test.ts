@@ -353,9 +353,11 @@ test('a plan that a reader edits lands once all its parts are there', () => {
 test('an agenda keeps what is about the demonstration', () => {
   expect(
     scrub(
-      '```md\nIn short\n# Show\n* the dashboard\n- Their sales were flat\n## Facts\nFounded in 1987:\n- 12 boats\n### Notes\nOnly words\n```',
+      '```md\nIn short\n# Agenda\n* the dashboard\n- Their sales were flat\n## Facts\nFounded in 1987:\n- 12 boats\n### Notes\nOnly words\n```',
     ),
-  ).toBe('In short\n### Show\n- the dashboard\n### Notes\nOnly words');
+  ).toBe('In short\n### Agenda\n- the dashboard\n### Notes\nOnly words');
+  const plan = '### Open with\n- Two pallets lost in June\n### Show\n- Alerts by text message\n### Ask\n- Who signs off on new sensors?';
+  expect(scrub(plan)).toBe(plan);
   expect(bulletsUnder('Next steps:\n\n• One\n- Two\nElse\nNext steps\n- Three', 'next steps')).toEqual(['One', 'Two']);
   const zone = {
     entityId: 'c',
