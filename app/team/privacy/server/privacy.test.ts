@@ -373,6 +373,15 @@ test('who is past the retention period is due, unless something about any of the
   await store.put('lead', { id: 'lead', email: 'twin@old.com', companyId: 'Comp-1', ...old });
   await add('copied', {});
   await store.put('email', { id: 'm-cc', dir: 'in', addr: 'wrote@old.com', cc: 'Cy <copied@old.com>', date: new Date().toISOString() });
+  const dueDate = new Date(Date.now() + 40 * 86_400_000).toISOString().slice(0, 10);
+  await add('planned', {});
+  await store.put('activity', {
+    id: 'a-call',
+    contactId: 'planned',
+    subject: 'Call when their contract ends',
+    dueDate,
+    ...old,
+  });
   await add('tenant', {});
   await app.api(installPack, { id: 'property_management' });
   const lease = { id: 'lease', name: 'Unit 3', endDate: `${new Date().getFullYear() + 1}-06-30`, ...old };

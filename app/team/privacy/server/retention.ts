@@ -41,7 +41,12 @@ interface Source {
 }
 const sources: Source[] = [
   { table: 'note', ids: ['entityId', 'contactId', 'mentions', 'taggedContacts'], days: [['date', 'createdAt']] },
-  { table: 'activity', ids: ['entityId', 'contactId', 'contactIds'], days: [['date', 'createdAt'], ['meetingStart'], ['completedAt']] },
+  {
+    table: 'activity',
+    ids: ['entityId', 'contactId', 'contactIds'],
+    // Whoever is to be called next month is not forgotten.
+    days: [['date', 'createdAt'], ['meetingStart'], ['dueDate'], ['completedAt']],
+  },
   { table: 'email_send', ids: ['contactId'], addresses: ['contactEmail', 'to', 'cc', 'from'], days: [['sentAt', 'createdAt']] },
   { table: 'email', ids: ['contactId'], addresses: ['addr', 'to', 'cc'], days: [['date', 'createdAt']] },
   { table: 'email_track', ids: ['contactId'], days: [['lastOpenAt'], ['lastClickAt']] },
