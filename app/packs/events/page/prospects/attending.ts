@@ -94,12 +94,21 @@ async function confirmed(titles: string): Promise<boolean> {
   return showConfirm('Search Apollo for people?', [whom, cost], 'Search');
 }
 
+const searching = (): unknown => showToast({ kind: 'info', title: 'Searching Apollo…', msg: 'A few seconds per company.' });
+/** The events whose people are being looked up: the same search again would spend as much again. */
+const underway = new Set<string>();
+
 export async function _epAttendContacts(mode: string): Promise<void> {
   const titles = box('epAttendTitles')?.value.trim() ?? '';
-  const isSearch = mode === 'apollo';
+  const [event, isSearch] = [openEvent(), mode === 'apollo'];
+  if (isSearch && underway.has(event)) return void searching();
   if (isSearch && !(await confirmed(titles))) return;
-  if (isSearch) showToast({ kind: 'info', title: 'Searching Apollo…', msg: 'A few seconds per company.' });
-  const answer = await ask(addAttendingContacts, { recordId: openEvent(), mode, ...(isSearch && { titles, ...limits }) });
+  if (isSearch) {
+    underway.add(event);
+    searching();
+  }
+  const sent = { recordId: event, mode, ...(isSearch && { titles, ...limits }) };
+  const answer = await ask(addAttendingContacts, sent).finally(() => underway.delete(event));
   if (!answer.ok) return void showToast({ kind: 'error', title: 'Could not add contacts', msg: answer.error || 'unknown' });
   const { prospectsAdded, prospects, searched = 0, found = 0, imported = 0, skipped = [] } = answer;
   const left = skipped.length ? ` · skipped: ${skipped.slice(0, 4).join('; ')}${skipped.length > 4 ? ' …' : ''}` : '';

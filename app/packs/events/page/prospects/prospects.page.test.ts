@@ -97,3 +97,18 @@ test('pasted companies are told in one line, the first six of those that are mis
   );
   expect([find('#epAttendText').value, sent('/api/events/attending')]).toEqual(['', { recordId: 'e1', text: 'Fir\nElm', create: false }]);
 });
+
+test('people are looked up once at a time, for each search costs', async () => {
+  const searches = (): number => served.asked.filter(({ path }) => path === '/api/events/attending-contacts').length;
+  const { promise: found, resolve } = Promise.withResolvers<object>();
+  served.answers['/api/events/attending-contacts'] = () => found;
+  const first = on._epAttendContacts('apollo');
+  const go = (): HTMLButtonElement | undefined =>
+    [...document.querySelectorAll<HTMLButtonElement>('dialog button')].find(({ textContent }) => textContent.trim() === 'Search');
+  await vi.waitFor(() => go()!.click());
+  await vi.waitFor(() => expect(searches()).toBe(1));
+  await on._epAttendContacts('apollo');
+  resolve({ ok: true, prospectsAdded: 0 });
+  await first;
+  expect(searches()).toBe(1);
+});
