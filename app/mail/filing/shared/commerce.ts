@@ -9,9 +9,9 @@ import type { AnyMail } from '#mail/mailbox/shared/message.ts';
 type Mail = Pick<AnyMail, 'subject' | 'body' | 'bodyText' | 'plainAll' | 'html' | 'snippet'>;
 
 export const _CM_ORDER_RE: RegExp =
-  /\b(?:your (?:[\w'’.&-]+ ){0,3}(?:order|package|parcel|shipment|purchase)|order(?:ed| confirm\w*| received| placed| update| number| no| status)|shipped|shipping confirmation|out for delivery|delivered|on (?:its|the) way|arriving)\b|\border ?[#:]/i;
+  /\b(?:your (?:[\w'’.&-]+ ){0,3}(?:order|package|parcel|shipment|purchase)|order(?:ed| confirm\w*| received| placed| update| number| no| status)|shipped|shipping confirmation|(?:out|scheduled) for delivery|delivered|on (?:its|the) way|arriving)\b|\border ?[#:]/i;
 export const _CM_BILL_RE: RegExp =
-  /\b(?:your (?:[\w'’.&-]+ ){0,3}(?:bill|statement)|(?:bill|invoice|statement)(?: (?!for |of )\S+){0,6} is (?:now )?(?:ready|available|(?:past |over)?due)|(?:new|your) invoice from|payment request from|invoice #?(?=[\w-]*\d)[\w-]+ from|(?:amount|balance|payment|past)(?: of \$[\d,.]+)? (?:is )?due)\b/i;
+  /\b(?:your (?:[\w'’.&-]+ ){0,3}(?:e-?)?(?:bill|statement)|(?:bill|invoice|statement)(?: (?!for |of )\S+){0,6} is (?:now )?(?:ready|available|(?:past |over)?due)|(?:new|your|you have an?) (?:bill|invoice) from|sent you an? (?:new )?(?:bill|invoice)|payment request from|invoice #?(?=[\w-]*\d)[\w-]+ from|(?:amount|balance|payment|past|rent|bill)(?: of \$[\d,.]+)? (?:is )?due)\b|^(?:reminder: ?)?(?:invoice from|payment reminder(?! (?:was )?sent| to))\b/i;
 export const _RCPT_RE: RegExp =
   /(?<!\b(?:read|return|confirm|acknowledge|of|(?:send|need|want|missing|lost|upload|submit|attach)(?: (?:me|us|the|an?|your|my|in))*) )\be?receipt\b(?! of (?!(?:your )?payment))|\byour (?:[a-z]{3,6}day (?:[a-z]+ )?(?:trip|ride) with|ride with .+ on)\b|\b(?:order|purchase) confirm|\bthanks?(?: you)? for your (?:order|purchase)\b/i;
 export const _CM_PAID_RE: RegExp =
@@ -193,7 +193,7 @@ const orderNumber =
 function statusOf(subject: string): Order['status'] {
   if (/(?<!\b(?:be|being|not|never|not yet) |n['’]t )\bdelivered\b/i.test(subject)) return 'delivered';
   if (/out for delivery/i.test(subject)) return 'out for delivery';
-  return /delivered|shipped|on (?:the|its) way|shipping\s+confirmation|\barriv/i.test(subject) ? 'shipped' : 'ordered';
+  return /delivered|shipped|scheduled for delivery|on (?:the|its) way|shipping\s+confirmation|\barriv/i.test(subject) ? 'shipped' : 'ordered';
 }
 
 /** What somebody ordered from the user. */

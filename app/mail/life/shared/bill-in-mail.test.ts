@@ -24,6 +24,13 @@ test.each([
   ['New payment request from Harbor Electric - invoice 10233', 'DUE 01/20/2027 $3,480.55', [3480.55, '2027-01-20']],
   ['Your bill is ready', 'Invoice Date | Due Date | Amount Due\n01/04/2027 | 01/24/2027 | $82.10', [82.1, '2027-01-24']],
   ['Your bill is ready', 'Amount due $82.10. Invoice date: 01/04/2027 Due date: 01/24/2027', [82.1, '2027-01-24']],
+  ['Invoice from Lark Studio (0012)', 'Amount due $450.00 Due on receipt', [450, '']],
+  ['Lark Studio sent you an invoice', 'Amount due $450.00 Due January 15, 2027', [450, '2027-01-15']],
+  ['You have a new bill from Orlick Health', 'Balance $120.00. Pay by January 30, 2027', [120, '2027-01-30']],
+  ['Your eBill from Harbor Water is here', 'Amount due $45.10 Due date 01/20/2027', [45.1, '2027-01-20']],
+  ['Rent due reminder', 'Your rent of $1,900.00 is due on 1/1.', [1900, '2027-01-01']],
+  ['Payment reminder', 'Your payment of $312.00 is due on January 5.', [312, '2027-01-05']],
+  ['Payment reminder sent to Acme Foods', 'Amount due $900.00', undefined],
   ['Invoice 2201 to Acme Foods is overdue', 'Amount due $900.00. Send a reminder.', undefined],
   ['Payment past due', 'Acme Foods has not paid invoice 2201 ($900.00).', undefined],
 ])('“%s: %s” asks for %j', (subject, body, asked) => {

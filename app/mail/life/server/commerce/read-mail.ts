@@ -160,6 +160,8 @@ function sellerIn(subject: string, domain: string): string {
 /** Whom an invoice is from, where a bookkeeping service sends it; one "from December 2026" is of that month. */
 const biller =
   /\b(?:invoice|payment request)\b.*? from (?!\d|(?:jan|feb|mar|apr|may|jun|jul|aug|sep|oct|nov|dec)[a-z]{0,6}\.?(?: \d| is\b|$))(.+?)(?= ?[#([|]| [-–—] | (?:is|for)\b|$)/i;
+/** The same, where the subject begins with the biller. */
+const whoBills = /^(?:reminder: ?)?(.+?) sent you an? (?:new )?(?:bill|invoice)\b/i;
 
 /** Written once: from then on a receipt is the user's to correct. */
 async function writeReceipt(app: App, { companyId, ...mail }: Source & { seller: string }, found: object): Promise<void> {
@@ -189,7 +191,7 @@ export async function readCommerce(app: App, mail: Email): Promise<void> {
   const refunded = order && /\brefund/i.test(subject) ? _cmAmountNear(_cmPlainText(mail), [/refund\w*/]) : null;
   if (order) await writeOrder(app, source, order, refunded);
   const bill = billInMail(mail);
-  const from = biller.exec(subject)?.[1] ?? payee;
+  const from = (biller.exec(subject) ?? whoBills.exec(subject))?.[1] ?? payee;
   // Bookkeeping programs send the user a copy of their own invoices.
   const isOwn = comparableName(from) === comparableName(_deriveOrg(app.loadConfig()).orgName);
   if (bill && !isOwn) await writeBill(app, source, from, bill);
