@@ -79,6 +79,8 @@ test('a kind of the user’s own is added to the whole list, and never sent when
   served.answers['/api/place-kinds'] = { ok: false, error: 'busy' };
   const create = async (name: string): Promise<void> => {
     await on._placeKindPick('p', 'shop', page());
+    // A menu lays out the rows that stand in it directly.
+    expect(document.querySelector('.menu > #placeKindNew')).not.toBeNull();
     on._placeKindNewRow('p');
     document.querySelector<HTMLInputElement>('#placeKindName')!.value = name;
     await on._placeKindCreate('p');

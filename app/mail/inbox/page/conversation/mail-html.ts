@@ -133,8 +133,12 @@ export function tidyQuoted(markup: string): string {
       if (isBlank(block) && before?.matches('p, div') && isBlank(before)) block.remove();
     }
   }
-  while (body.firstChild && isBlank(body.firstChild)) body.firstChild.remove();
-  while (body.lastChild && isBlank(body.lastChild)) body.lastChild.remove();
+  // Mail programs put a whole mail into a block of its own, with the empty lines inside.
+  for (const end of ['firstChild', 'lastChild'] as const) {
+    for (let parent: Node | null = body; parent; parent = parent[end]) {
+      while (parent[end] && isBlank(parent[end])) parent[end].remove();
+    }
+  }
   return body.innerHTML;
 }
 

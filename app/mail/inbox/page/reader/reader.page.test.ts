@@ -1,5 +1,6 @@
 import { afterEach, expect, test } from 'vitest';
 import { on } from '#core/page/handlers.ts';
+import { tidyQuoted } from '../conversation/mail-html.ts';
 import { elin, layOut, mail, openThread, posted, startPage, texts } from './testing.ts';
 
 const served = await startPage();
@@ -133,6 +134,12 @@ test('HTML loses its quoted history where its text would', () => {
   expect(
     on._zvMailBodyText({ bodyHtml: '<style>p{}</style><p>Total&nbsp;&amp;  tax</p><table><tr><td>A</td><td>9</td></tr></table>' }),
   ).toBe('Total & tax\nA 9');
+});
+
+test('a quoted mail has no hole at its top, also where it stands in a block of its own', () => {
+  const words = '<p>Hello</p><p>&nbsp;</p><p>Ann</p>';
+  const written = `<div><p><o:p>&nbsp;</o:p></p><br>${words.replace('<p>Ann', '<p>&nbsp;</p><p>Ann')}<p>&nbsp;</p></div>`;
+  expect(tidyQuoted(written)).toBe(`<div>${words}</div>`);
 });
 
 test('answers between quoted lines stay, whatever design the quote brings along', async () => {

@@ -34,20 +34,18 @@ export async function _placeKindPick(companyId: string, current: string, anchor:
     };
     return html`<button${attributes({ ...own, class: key === current ? 'life-kind-on' : '' })}>${label}</button>`;
   });
-  const add = html`<button${attributes({ type: 'button', role: 'menuitem', onclick: call('_placeKindNewRow', companyId) })}>+ New category…</button>`;
-  picker = openFloat(anchor, {
-    label: 'Category',
-    look: 'menu',
-    content: html`<div class="life-kinds">${rows}<hr /><div id="placeKindNew">${add}</div></div>`,
-  });
+  const add = html`<button${attributes({ id: 'placeKindNew', type: 'button', role: 'menuitem', onclick: call('_placeKindNewRow', companyId) })}>+ New category…</button>`;
+  picker = openFloat(anchor, { label: 'Category', look: 'menu', content: html`${rows}<hr />${add}` });
 }
 
 export function _placeKindNewRow(companyId: string): void {
-  const place = document.getElementById('placeKindNew');
-  if (!place) return;
+  const add = document.getElementById('placeKindNew');
+  if (!add) return;
+  const place = Object.assign(document.createElement('div'), { className: 'row' });
   const create = call('_placeKindCreate', companyId);
   const input = field({ label: 'Category name', bare: true, more: { id: 'placeKindName', placeholder: 'Category name' } });
-  place.innerHTML = html`<div class="row">${input}${button({ label: 'Add', small: true, press: create })}</div>`.text;
+  place.innerHTML = html`${input}${button({ label: 'Add', small: true, press: create })}`.text;
+  add.replaceWith(place);
   const name = place.querySelector('input');
   name?.addEventListener('keydown', (press) => {
     press.stopPropagation();
