@@ -8,6 +8,7 @@ test.each([
   ['Hi[ at {company|your firm}] {title|}!', { company: '  ' }, 'Hi at your firm!'],
   ['one [two {x}] three [{x}].', {}, 'one three.'],
   ['[a [b {x}] c] {constructor}', { x: '1' }, '[a b 1 c]'],
+  ['Hello[ from {company}]. At {company}, or {company}...', { company: 'Sea Inc.' }, 'Hello from Sea Inc. At Sea Inc., or Sea Inc....'],
   ['{first}', { first: '$& {last}', last: 'no' }, '$& {last}'],
 ])('%s with %o', (template, values, text) => {
   expect(_zvLiFill(template, values)).toBe(text);

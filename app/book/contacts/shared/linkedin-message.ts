@@ -18,7 +18,11 @@ export function _zvLiFill(template: string, values: Values): string {
   const kept = template.replace(span, (_, text: string) =>
     [...text.matchAll(token)].some(([, key = '', fallback]) => fallback === undefined && !valueOf(key)) ? '' : text,
   );
-  const filled = kept.replace(token, (_, key: string, fallback = '') => valueOf(key) || fallback);
+  const filled = kept.replace(token, (whole, key: string, fallback = '', at: number) => {
+    const value = valueOf(key) || fallback;
+    // "Marsvik Inc." brings the full stop of its sentence along.
+    return /^\.(?!\.)/.test(kept.slice(at + whole.length)) ? value.replace(/\.$/, '') : value;
+  });
   return filled
     .replace(/[ \t]{2,}/g, ' ')
     .replace(/\s+([.,!?])/g, '$1')

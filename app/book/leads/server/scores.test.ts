@@ -58,15 +58,17 @@ test('what a lead writes to the private mailbox, or has a machine answer, says n
     extraInboxes: [{ email: 'me@home.example' }],
     modeAccounts: { 'me@home.example': 'life' },
   });
-  const scoreAfter = async (accountEmail: string, subject = 'Prices'): Promise<number> => {
+  const scoreAfter = async (accountEmail: string, more: object = {}): Promise<number> => {
     const ann = await app.store.put('lead', { id: 'ann', email: 'ann@harlow.example' });
-    await app.store.put('email', { id: 'm', addr: ann.email, accountEmail, subject, dir: 'in', date: new Date(app.now()).toISOString() });
+    const mail = { id: 'm', addr: ann.email, accountEmail, subject: 'Prices', dir: 'in', date: new Date(app.now()).toISOString() };
+    await app.store.put('email', { ...mail, ...more });
     await app.use(leadScores)._attachLeadScores([ann]);
     return ann.leadScore ?? 0;
   };
   const [atHome, atWork] = [await scoreAfter('me@home.example'), await scoreAfter('me@quill.example')];
   expect(atWork - atHome).toBeGreaterThan(10);
-  expect(await scoreAfter('me@quill.example', 'Automatic reply: Prices')).toBe(atHome);
+  for (const unwritten of [{ subject: 'Automatic reply: Prices' }, { subject: 'Harlow in June', mailClass: 'bulk' }])
+    expect(await scoreAfter('me@quill.example', unwritten)).toBe(atHome);
 });
 
 test('a star on a page that two share scores the one who gave it; a request on a zone is no wish to see a home', async () => {

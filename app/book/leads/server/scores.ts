@@ -6,7 +6,7 @@ import { wall } from '#mail/filing/server/door.ts';
 import { type AnyMail, directionOf } from '#mail/mailbox/shared/message.ts';
 import { workTracks } from '#outreach/tracking/server/door.ts';
 import { addressesOf } from '#outreach/tracking/shared/engagement.ts';
-import { autoReplySubject } from '#outreach/tracking/shared/replies.ts';
+import { isWritten } from '#outreach/tracking/shared/replies.ts';
 import { type Act, viewerOf } from '#zones/hub/shared/acts.ts';
 import { _leadEngFor, type ScoringContext } from '../shared/lead-engagement.ts';
 import { scoreLead } from '../shared/lead-score.ts';
@@ -97,9 +97,8 @@ async function contextFor(app: App, leads: readonly Lead[]): Promise<Omit<Scorin
   // A friend on file may also write to the user's private mailbox.
   const isOfWork = await app.use(wall).mailOf('work');
   const byPerson = (await workTracks(app, tracked)).filter(({ clickSuspect }) => !clickSuspect);
-  // Who is out of the office has not answered.
-  const tells = (mail: AnyMail, direction: 'in' | 'out'): boolean =>
-    isOfWork(mail, direction) && !(direction === 'in' && autoReplySubject.test(mail.subject ?? ''));
+  // Who is out of the office, or sends a newsletter, has not answered.
+  const tells = (mail: AnyMail, direction: 'in' | 'out'): boolean => isOfWork(mail, direction) && (direction === 'out' || isWritten(mail));
   const mails = [
     ...synced.filter((mail) => tells(mail, directionOf(mail, 'email'))),
     ...own.filter((mail) => tells(mail, directionOf(mail, 'email_send'))),

@@ -11,6 +11,7 @@ import { _mailHappened, directionOf, otherAddress, timeOf, type AnyMail, type Ma
 import { _ownMailIdentity, isOfOwnFirm } from '#mail/mailbox/shared/own-mail.ts';
 import { addressesOf } from '#outreach/tracking/shared/engagement.ts';
 import { _trackOpenSuspect, _trackParseTs } from '#outreach/tracking/shared/open-suspect.ts';
+import { isWritten } from '#outreach/tracking/shared/replies.ts';
 import type { EmailTrack } from '#outreach/tracking/shared/track.ts';
 import { _roomInternalView, isHousekeeping, isOwn, meOf, viewerOf, type Act } from '#zones/hub/shared/acts.ts';
 import { isLive, type Zone } from '#zones/hub/shared/zone.ts';
@@ -28,9 +29,9 @@ interface Filed {
 const peopleNamedBy = ({ contactId, contactIds, entityType, entityId }: Filed): string[] =>
   [contactId, ...(Array.isArray(contactIds) ? contactIds : []), entityType === 'contact' ? entityId : ''].flatMap((id) => id || []);
 
-/** Newsletters, notices and bounces were written by nobody. */
+/** Newsletters, absence notes, notices and bounces were written by nobody. */
 function mailEvent(mail: AnyMail, table: MailTable): Omit<EngagementEvent, 'who'> | undefined {
-  if (!_mailHappened(mail) || mail.mailClass || mail.isBounce || mail.sentBySystem) return undefined;
+  if (!_mailHappened(mail) || !isWritten(mail) || mail.sentBySystem) return undefined;
   return { at: timeOf(mail), kind: directionOf(mail, table) };
 }
 

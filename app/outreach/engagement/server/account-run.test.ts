@@ -38,7 +38,13 @@ test('a lost account that writes again is listed until it is put aside, and can 
   await app.store.put('opportunity', guess);
   const closed = (await app.use(_acctEng).all())[0]?.closedDeal?.day;
   expect(closed).toBe(today(ago(20)));
-  await Promise.all([mailFrom('dana', 30), mailFrom('dana', 9, { mailClass: 'newsletter' }), mailFrom('tomas', 4)]);
+  await Promise.all([
+    mailFrom('dana', 30),
+    mailFrom('dana', 9, { mailClass: 'newsletter' }),
+    // Not every program marks an absence note as one.
+    mailFrom('ruth', 8, { subject: 'Automatic reply: Prices' }),
+    mailFrom('tomas', 4),
+  ]);
   app.use(_acctEng).release(0);
   const since = today(ago(4));
   expect(await app.api(accountReturns, {})).toMatchObject({
