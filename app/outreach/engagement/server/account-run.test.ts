@@ -62,6 +62,17 @@ test('a lost account that writes again is listed until it is put aside, and can 
   expect(await app.api(accountReturns, {})).toMatchObject({ back: [], tracked: [] });
 });
 
+test('what they wrote before the user closed an overdue deal is no return', async () => {
+  await app.store.put('opportunity', { id: 'o', companyId: 'sea', stage: 'Proposal', closeDate: today(ago(20)) });
+  await mailFrom('dana', 4);
+  await app.store.patch('opportunity', 'o', { stage: 'Closed Lost' });
+  expect(await app.api(accountReturns, {})).toMatchObject({ back: [] });
+  // Had they closed it a day earlier, it would be news.
+  await app.store.patch('opportunity', 'o', { closedDay: today(ago(5)) });
+  app.use(_acctEng).release(0);
+  expect(await app.api(accountReturns, {})).toMatchObject({ back: [{ back: { n: 1, since: today(ago(4)) } }] });
+});
+
 test('a customer who reads their zone is nobody new there, by whichever link they came, and it counts as shared', async () => {
   await app.store.put('opportunity', { id: 'o', companyId: 'sea', stage: 'Closed Won', closeDate: today(ago(20)) });
   await mailFrom('dana', 30);

@@ -82,8 +82,10 @@ async function one(app: App, id: string, baselines: Baselines | undefined): Prom
     const since = events.filter(({ at }) => Date.parse(at) >= timeOn(from, '00:00'));
     return { ...readOf({ ...given, events: since }), ...account, closedDeal, tracking: { from } };
   }
-  const stop = timeOn(closedDeal.day, '23:59:59.999');
-  const back = returnOf(events, stop, { won: closedDeal.won, nowMs });
+  const endOf = (day: string): number => timeOn(day, '23:59:59.999');
+  const stop = endOf(closedDeal.day);
+  // An overdue deal closed on its forecast day, and whoever closed it since knows what came in until then.
+  const back = returnOf(events, Math.max(stop, endOf(deal.closedDay ?? '') || 0), { won: closedDeal.won, nowMs });
   const reading = readOf({ ...given, events: events.filter(({ at }) => Date.parse(at) <= stop), nowMs: Math.min(nowMs, stop) });
   return { ...reading, ...account, status: 'closed', closedDeal, back: showing(back, company.engagementBackDismissed) ? back : null };
 }
