@@ -60,8 +60,8 @@ test('what a lead writes to the private mailbox, or has a machine answer, says n
   });
   const scoreAfter = async (accountEmail: string, more: object = {}): Promise<number> => {
     const ann = await app.store.put('lead', { id: 'ann', email: 'ann@harlow.example' });
-    const mail = { id: 'm', addr: ann.email, accountEmail, subject: 'Prices', dir: 'in', date: new Date(app.now()).toISOString() };
-    await app.store.put('email', { ...mail, ...more });
+    const date = new Date(app.now()).toISOString();
+    await app.store.put('email', { id: 'm', addr: ann.email, accountEmail, subject: 'Prices', dir: 'in', date, ...more });
     await app.use(leadScores)._attachLeadScores([ann]);
     return ann.leadScore ?? 0;
   };

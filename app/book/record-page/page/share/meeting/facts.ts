@@ -41,8 +41,11 @@ export function when(note: Note): string {
   return at ? new Date(at).toLocaleDateString(undefined, { month: 'short', day: 'numeric', year: 'numeric' }) : '';
 }
 
+/** Whom the note names, and who spoke; a recording may know somebody only as "Speaker 2". */
 export function people(note: Note): string[] {
-  return mentionsOf(note).flatMap(({ type = 'contact', label }) => (type === 'contact' && label ? [label] : []));
+  const named = mentionsOf(note).flatMap(({ type = 'contact', label }) => (type === 'contact' && label ? [label] : []));
+  const spoke = (note.speakers ?? []).map((one) => (typeof one === 'string' ? one : (one.name ?? '')));
+  return [...new Set([...named, ...spoke.filter((name) => name && !/^speaker\W*\w{1,2}$/i.test(name))])];
 }
 
 /** What the files of a meeting are called, before what is in them. */

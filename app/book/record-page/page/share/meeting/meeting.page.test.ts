@@ -13,6 +13,7 @@ const note: Note = {
     { type: 'contact', id: 'c1', label: 'Ann Lee' },
     { type: 'opportunity', id: 'o1', label: 'A deal' },
   ],
+  speakers: ['Ann Lee', { name: 'Bo Ek' }, 'Speaker 2'],
   aiEvaluation: 'They buy.\nSoon.\n\nBudget is set.',
   aiHighlights: ['Fast', { title: 'Cheap' }],
   aiNextSteps: [{ text: 'Send the quote', title: 'Quote' }],
@@ -38,7 +39,7 @@ test('a meeting is written for paper with what it has, and every word of it on r
   const texts = (of: string): string[] => [...page.querySelectorAll(of)].map(({ textContent }) => textContent);
   expect(page.title).toBe('Marsvik — Meeting summary');
   expect(texts('h1, h2, h3')).toEqual(['Marsvik', 'Summary', 'Highlights', 'What we owe them', 'Full transcript']);
-  expect(texts('p')).toEqual(['Meeting summary · Jul 30, 2026 · Ann Lee', 'They buy.Soon.', 'Budget is set.']);
+  expect(texts('p')).toEqual(['Meeting summary · Jul 30, 2026 · Ann Lee, Bo Ek', 'They buy.Soon.', 'Budget is set.']);
   expect(texts('li')).toEqual(['Fast', 'Cheap', 'Send the quote']);
   expect(texts('.transcript')).toEqual(['Ann: hello <there>']);
   expect(page.querySelectorAll('br')).toHaveLength(1);
