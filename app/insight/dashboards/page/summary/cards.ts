@@ -51,6 +51,13 @@ function _spCellLink(type: string, id: string, text: string): Html {
   return html`<button type="button" class="sp-link" onclick="${call('_openEntityPage', type, id)}">${text || '—'}</button>`;
 }
 
+/** A value as it is read: money and days as such. */
+function factOf(key: string, value: unknown): string {
+  const text = cellText(value);
+  if (isMoney(key) && text && Number.isFinite(Number(text))) return _spFmtNum(text, undefined, key);
+  return /^\d{4}-\d{2}-\d{2}(T|$)/.test(text) ? nearDay(text) : text;
+}
+
 export function _spTableHtml(rows: readonly AnyRecord[], columns: readonly string[], type: string): Html {
   if (!rows.length) return empty({ text: 'No matching records.' });
   // A sum of money reads as one; other numbers may be years or codes.
@@ -59,7 +66,7 @@ export function _spTableHtml(rows: readonly AnyRecord[], columns: readonly strin
   const cell = (record: AnyRecord, key: string, at: number): Html => {
     const whole = cellText(record[key]);
     const text = whole.length > longestCell ? `${whole.slice(0, longestCell)}…` : whole;
-    if (!at) return html`<td>${_spCellLink(type, record.id, text)}</td>`;
+    if (!at) return html`<td>${_spCellLink(type, record.id, whole === text ? factOf(key, whole) : text)}</td>`;
     if (isFigure(key)) return html`<td class="r">${figure(whole && _spFmtNum(whole, undefined, key))}</td>`;
     return html`<td>${/^\d{4}-\d{2}-\d{2}(T|$)/.test(whole) ? figure(nearDay(whole)) : text}</td>`;
   };
@@ -67,13 +74,6 @@ export function _spTableHtml(rows: readonly AnyRecord[], columns: readonly strin
     <thead><tr>${columns.map((key) => html`<th class="${isFigure(key) && 'r'}">${_spColLabel(type, key)}</th>`)}</tr></thead>
     <tbody>${rows.map((record) => html`<tr>${columns.map((key, at) => cell(record, key, at))}</tr>`)}</tbody>
   </table>`;
-}
-
-/** As the table has it. */
-function factOf(key: string, value: unknown): string {
-  const text = cellText(value);
-  if (isMoney(key) && text && Number.isFinite(Number(text))) return _spFmtNum(text, undefined, key);
-  return /^\d{4}-\d{2}-\d{2}(T|$)/.test(text) ? nearDay(text) : text;
 }
 
 const isMissing = (value: unknown): boolean => value === undefined || value === null;
@@ -85,7 +85,7 @@ export function _spListHtml(rows: readonly AnyRecord[], columns: readonly string
     const facts = others
       .filter((key) => !isMissing(record[key]) && record[key] !== '')
       .map((key) => `${_spColLabel(type, key)}: ${factOf(key, record[key])}`);
-    const title = isMissing(record[first]) ? '(untitled)' : cellText(record[first]);
+    const title = isMissing(record[first]) ? '(untitled)' : factOf(first, record[first]);
     return row({ title, detail: facts.join(' · '), press: call('_openEntityPage', type, record.id) });
   })}`;
 }

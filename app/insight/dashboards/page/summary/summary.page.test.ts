@@ -65,6 +65,10 @@ test('a query card shows its rows as text, and its count once', async () => {
   expect(on._spListHtml(rows, ['a', 'b'], 'company').text).toContain('(untitled)');
   const deal = { id: 'd', name: 'Fish', amount: 176900, createdAt: '2024-11-09T11:02:00.000Z' };
   expect(on._spListHtml([deal], ['name', 'amount', 'createdAt'], 'opportunity').text).toMatch(/\$176,900 · .*Nov 9, 2024/);
+  for (const draw of [on._spListHtml, on._spTableHtml]) {
+    expect(draw([deal], ['amount'], 'opportunity').text).toContain('$176,900');
+    expect(draw([deal], ['createdAt'], 'opportunity').text).toContain('Nov 9, 2024');
+  }
 });
 
 test('another type of record clears what named its fields, and the card is stored when the dialog is saved', async () => {

@@ -50,7 +50,7 @@ export const _SP_TEMPLATES: readonly Template[] = [
         count('Companies', 'company', 6),
         count('Contacts', 'contact', 6),
         latest('Newest companies', 'company', ['companyName', 'companyState', 'createdAt'], 6),
-        latest('Newest contacts', 'contact', ['firstName', 'lastName', 'title', 'email'], 6),
+        latest('Newest contacts', 'contact', ['firstName', 'lastName', 'jobTitle', 'email'], 6),
       ],
     }),
   },
