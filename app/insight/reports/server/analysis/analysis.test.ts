@@ -1,3 +1,6 @@
+import { once } from 'node:events';
+import { createServer } from 'node:http';
+import type { AddressInfo } from 'node:net';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { startTestApp, type TestApp } from '#core/server/testing.ts';
 import { features } from '#features.server.ts';
@@ -103,6 +106,22 @@ test('a silent resolver is no missing record, and is asked again', async () => {
   const block = await readDns(app, 'quill.example', 'ann@quill.example', ['127.0.0.1:9']);
   expect([block.mx, block.spf, block.dmarc, block.dkim].map((check) => [check?.ok, check?.unknown])).toEqual(Array(4).fill([false, true]));
   expect(await readDns(app, 'gmail.com', 'ann@gmail.com')).toMatchObject({ freebie: true, spf: null });
+
+  // What the firm's domain says of its mail holds for the offices below it.
+  const names = createServer(({ url = '' }, reply) => {
+    const Answer = url.includes('name=_dmarc.quill.example') ? [{ type: 16, data: '"v=DMARC1; p=reject; sp=quarantine"' }] : undefined;
+    reply.end(JSON.stringify({ Status: Answer ? 0 : 3, Answer }));
+  }).listen(0, '127.0.0.1');
+  onTestFinished(() => void names.close());
+  await once(names, 'listening');
+  await app.saveConfig({ dnsUrl: `http://127.0.0.1:${(names.address() as AddressInfo).port}` });
+  const [firm, office] = await Promise.all(
+    ['quill.example', 'uk.quill.example'].map((domain) => readDns(app, domain, `ann@${domain}`, ['127.0.0.1:9'])),
+  );
+  expect([firm?.dmarc, office?.dmarc]).toMatchObject([
+    { ok: true, policy: 'reject' },
+    { ok: true, policy: 'quarantine' },
+  ]);
 
   const memo = makeMemo();
   const work = vi.fn(async () => 1);

@@ -1,4 +1,5 @@
 import { Resolver } from 'node:dns/promises';
+import { getDomain } from 'tldts';
 import type { App } from '#core/server/app.ts';
 import { eachInSteps } from '#core/server/pause.ts';
 import { address } from '#core/shared/addresses.ts';
@@ -50,6 +51,19 @@ export async function txtLookup(app: App, name: string, servers?: DnsServers): P
 
 const holdsKey = (text: string): boolean => /v=DKIM1|k=rsa|p=[A-Za-z0-9+/]{20}/.test(text);
 
+const isPolicy = (text: string): boolean => /^\s*v=DMARC1\b/i.test(text);
+
+/** The record of the domain, else the one by which the domain above speaks for all below it. */
+async function readDmarc(app: App, domain: string, servers?: DnsServers): Promise<DnsBlock['dmarc']> {
+  const above = getDomain(domain) ?? domain;
+  const own = await txtLookup(app, `_dmarc.${domain}`, servers);
+  const isInherited = above !== domain && own !== undefined && !own.some(isPolicy);
+  const texts = isInherited ? await txtLookup(app, `_dmarc.${above}`, servers) : own;
+  const record = texts?.find(isPolicy) ?? '';
+  const policy = (isInherited && /\bsp=([a-z]+)/i.exec(record)) || /\bp=([a-z]+)/i.exec(record);
+  return { ok: Boolean(record), unknown: !texts, policy: policy?.[1]?.toLowerCase() ?? '', record: record.slice(0, 300) };
+}
+
 export async function readDns(app: App, domain: string, account: string, servers?: DnsServers): Promise<DnsBlock> {
   const own = { domain, account, checkedAt: new Date(app.now()).toISOString() };
   if (isFreeMail(domain)) return { ...own, freebie: true, mx: null, spf: null, dmarc: null, dkim: null };
@@ -64,26 +78,20 @@ export async function readDns(app: App, domain: string, account: string, servers
       (error: unknown) => (isAbsent(error) ? [] : undefined),
     );
   const probes = selectors.map((selector) => txtLookup(app, `${selector}._domainkey.${domain}`, servers));
-  const [mx, texts, policies, keys] = await Promise.all([
+  const [mx, texts, dmarc, keys] = await Promise.all([
     hosts,
     txtLookup(app, domain, servers),
-    txtLookup(app, `_dmarc.${domain}`, servers),
+    readDmarc(app, domain, servers),
     Promise.all(probes),
   ]);
   const spf = texts?.find((text) => /^\s*v=spf1\b/i.test(text)) ?? '';
-  const dmarc = policies?.find((text) => /^\s*v=DMARC1\b/i.test(text)) ?? '';
   const found = selectors.filter((_, at) => keys[at]?.some(holdsKey));
   const block: DnsBlock = {
     ...own,
     freebie: false,
     mx: { ok: Boolean(mx?.length), unknown: !mx, hosts: mx ?? [] },
     spf: { ok: Boolean(spf), unknown: !texts, record: spf.slice(0, 300), viaGoogle: spf.includes('_spf.google.com') },
-    dmarc: {
-      ok: Boolean(dmarc),
-      unknown: !policies,
-      policy: /\bp=([a-z]+)/i.exec(dmarc)?.[1]?.toLowerCase() ?? '',
-      record: dmarc.slice(0, 300),
-    },
+    dmarc,
     dkim: { ok: found.length > 0, unknown: !found.length && keys.some((key) => !key), found, probed: selectors },
   };
   return block;
