@@ -173,7 +173,18 @@ test('who was written to stands under the account, with what came of it, in the 
   // Whoever names no account manager has the owner of their account.
   expect(await names({})).toEqual(['Ana', 'Kit / Co']);
   expect(await names({ filterValue: 'Kit / Co' })).toEqual(['Kit / Co']);
-  expect(await names({ groupBy: 'company' })).toEqual(['HARLOW', 'No company', 'Orr Trading']);
+  expect(await names({ groupBy: 'company' })).toEqual(['Harlow', 'No company', 'Orr Trading']);
+
+  // One mail to two people is one of each, at whichever of their addresses, and one of their account.
+  const p5 = { id: 'p5', firstName: 'Finn', email: 'finn@harlow.example', altEmail: 'Finn@home.example', companyId: 'c1' };
+  await app.store.put('contact', p5);
+  await app.store.put('email', { id: 'm2', dir: 'out', to: 'Mara <mara@harlow.example>, "O, Finn" <finn@home.example>', date: sentAt });
+  const chosen = { nam: { op: 'eq', value: 'Ana' }, company: { op: 'eq', value: 'Harlow' } };
+  expect(await app.api(contactActivity, { filters: chosen, days: 30 })).toMatchObject({
+    days: 30,
+    companies: [{ company: 'Harlow', totalEmails: 2, contacts: [{ emailCount: 2 }, { firstName: 'Finn', emailCount: 1 }] }],
+  });
+  expect(await app.api(contactActivity, { days: 30 })).toMatchObject({ companies: [{ company: 'Harlow' }] });
 
   const mail = { nam: 'Kit / Co', recipient: '', subject: 'Weekly', htmlBody: '<p>Söme</p>', textBody: 'Söme', attachPdf: true };
   const { file, pdfSidecar } = (await app.api(accountMail, mail)) as { file: string; pdfSidecar: string };

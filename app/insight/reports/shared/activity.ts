@@ -46,10 +46,17 @@ export function outcomeOf({ callBooked, call_booked, oppCreated, opportunityCrea
 export interface ActivityReport {
   title: string;
   brand?: BrandKit;
+  /** The last so many, where the report isn't about all time. */
+  days?: number;
   companies: ActivityCompany[];
 }
 export const contactActivity: Route<
-  { filters?: { [field: string]: ReportFilter } | undefined; brandId?: string | undefined; title?: string | undefined },
+  {
+    filters?: { [field: string]: ReportFilter } | undefined;
+    days?: number | undefined;
+    brandId?: string | undefined;
+    title?: string | undefined;
+  },
   { ok: true } & ActivityReport
 > = route('POST', '/api/report/contact-activity');
 

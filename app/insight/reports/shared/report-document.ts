@@ -111,7 +111,9 @@ function personRow(contact: ActivityContact, colour: string): string[] {
 }
 
 function companySection({ company, url, contacts, totalEmails }: ActivityCompany, { primaryColor, accentColor }: typeof usualKit): string {
-  const facts = [url.replace(/^\w+:\/*/, ''), `${contacts.length} contacts`, `${totalEmails} emails`].filter(Boolean).map(written);
+  const facts = [url.replace(/^\w+:\/*/, ''), counted(contacts.length, 'contact'), counted(totalEmails, 'email')]
+    .filter(Boolean)
+    .map(written);
   return `<section style="margin:0 0 18px;content-visibility:auto;contain-intrinsic-size:auto 160px">
 <div style="display:flex;justify-content:space-between;gap:16px;padding:6px 8px;background:${xmlText(accentColor)};color:#fff"><b>${written(company)}</b><span>${facts.join(' &#183; ')}</span></div>
 ${table(

@@ -18,11 +18,11 @@ export let _activityReportData: ActivityReport | undefined;
 export const isActivityShown = (): boolean => document.querySelector('#drPreview > .rp-activity') !== null;
 
 export async function loadActivityReport(
-  { filters, brandId, title, format = 'preview' }: Pick<BuiltReport, 'filters' | 'brandId' | 'title' | 'format'>,
+  { filters, days, brandId, title, format = 'preview' }: Pick<BuiltReport, 'filters' | 'days' | 'brandId' | 'title' | 'format'>,
   explanation: string,
 ): Promise<void> {
   say('aiRptStatus', 'Loading activity data...');
-  const answer = await ask(contactActivity, { filters, brandId, title });
+  const answer = await ask(contactActivity, { filters, days, brandId, title });
   if (!answer.ok) return say('aiRptStatus', `✗ ${answer.error || 'Data error'}`, 'late');
   _activityReportData = answer;
   const [place, line] = [document.getElementById('drPreview'), document.getElementById('aiRptStatus')];

@@ -29,25 +29,34 @@ import { byCompany, emailsTo, writtenTo, type WrittenTo } from './written-to.ts'
 
 const groupings = Object.keys(accountGroupings) as AccountGrouping[];
 
-/** The groups that a contact counts in: with an account team of three, each of them. */
-export function groupKeys({ account, contact }: WrittenTo, groupBy: AccountGrouping): string[] {
-  const team = ownTeam(account?.['accountTeam']);
-  const member = team.find(({ isOwner }) => isOwner);
-  const owner = (member?.name || member?.email || String(account?.['accountOwner'] ?? '')).trim();
-  if (groupBy === 'account_owner') return [owner || 'No account owner'];
-  if (groupBy === 'account_team') {
-    const names = team.map(({ name, email }) => (name || email || '').trim()).filter(Boolean);
-    return names.length ? [...new Set(names)] : ['No account team'];
-  }
-  // Few people name a manager or a company of their own: theirs are their account's.
-  const ofAccount = groupBy === 'nam' ? owner : groupBy === 'company' ? String(account?.['companyName'] ?? '') : '';
-  return [String(contact[groupBy] ?? '').trim() || ofAccount || `No ${accountGroupings[groupBy].toLowerCase()}`];
+function ownerOf({ account }: WrittenTo): string {
+  const member = ownTeam(account?.['accountTeam']).find(({ isOwner }) => isOwner);
+  return (member?.name || member?.email || String(account?.['accountOwner'] ?? '')).trim();
 }
 
+/** A field as reports choose and group by it: the company is the one on file, and who names no manager has their account's. */
+function valueOf(person: WrittenTo, field: string): unknown {
+  const own = _rowVal(person.contact, field);
+  if (field === 'company') return person.account?.['companyName'] || own;
+  return field === 'nam' ? own || ownerOf(person) : own;
+}
+
+/** The groups that a contact counts in: with an account team of three, each of them. */
+export function groupKeys(person: WrittenTo, groupBy: AccountGrouping): string[] {
+  if (groupBy === 'account_owner') return [ownerOf(person) || 'No account owner'];
+  if (groupBy === 'account_team') {
+    const names = ownTeam(person.account?.['accountTeam']).map(({ name, email }) => (name || email || '').trim());
+    const members = new Set(names.filter(Boolean));
+    return members.size ? [...members] : ['No account team'];
+  }
+  return [String(valueOf(person, groupBy) ?? '').trim() || `No ${accountGroupings[groupBy].toLowerCase()}`];
+}
+
+const sinceOf = (app: App, days: number): string => (days >= allTime ? '' : new Date(startOfLast(days, app.now())).toISOString());
+
 async function grouped(app: App, days: number, groupBy: AccountGrouping): Promise<Map<string, WrittenTo[]>> {
-  const since = days >= allTime ? '' : new Date(startOfLast(days, app.now())).toISOString();
   const groups = new Map<string, WrittenTo[]>();
-  await eachInSteps(await writtenTo(app, since), (person) => {
+  await eachInSteps(await writtenTo(app, sinceOf(app, days)), (person) => {
     for (const key of groupKeys(person, groupBy)) {
       const group = groups.get(key);
       if (group) group.push(person);
@@ -79,12 +88,18 @@ async function writeMail(app: App, mail: ReportMail): Promise<{ file: string; pd
 export const answerActivity: Answered[] = [
   answer(
     contactActivity,
-    { filters: filtersSent.optional(), brandId: z.string().optional(), title: z.string().optional() },
-    async ({ filters = {}, brandId, title }, app) => {
+    {
+      filters: filtersSent.optional(),
+      days: z.number().int().min(0).optional(),
+      brandId: z.string().optional(),
+      title: z.string().optional(),
+    },
+    async ({ filters = {}, days, brandId, title }, app) => {
       const tests = Object.entries(filters).map(([field, filter]) => ({ field, test: filterTest(filter) }));
-      const chosen = (await writtenTo(app)).filter(({ contact }) => tests.every(({ field, test }) => test(_rowVal(contact, field))));
+      const all = await writtenTo(app, sinceOf(app, days || allTime));
+      const chosen = all.filter((person) => tests.every(({ field, test }) => test(valueOf(person, field))));
       const brand = brandKitOf(app.store.getAll('brand'), brandId);
-      return { ok: true, title: title || 'Activity Report', ...(brand && { brand }), companies: byCompany(chosen) };
+      return { ok: true, title: title || 'Activity Report', ...(brand && { brand }), ...(days && { days }), companies: byCompany(chosen) };
     },
   ),
   answer(

@@ -3,7 +3,9 @@ import { eachInSteps } from '#core/server/pause.ts';
 import type { AnyRecord } from '#core/shared/records.ts';
 import { wall } from '#mail/filing/server/door.ts';
 import { allMail } from '#mail/mailbox/server/door.ts';
+import { _cAddrs } from '#mail/mailbox/shared/inbox-lists.ts';
 import type { AnyMail } from '#mail/mailbox/shared/message.ts';
+import type { Contact } from '#book/contacts/shared/contact.ts';
 import { rows as recordRows } from '#book/records/server/door.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
 import { displayName } from '#book/records/shared/record-name.ts';
@@ -16,17 +18,20 @@ import { groupInSteps, isInbound, once, type MailItem } from '../reports/filed-i
 export interface WrittenTo {
   contact: ActivityContact & { companyId?: string; partnerId?: string; nam?: string; personState?: string };
   account: AnyRecord | undefined;
+  /** The ids of the mails: one to three people is in the list of each. */
+  mails: readonly string[];
 }
 
 const contactFields =
-  'companyId partnerId firstName lastName email jobTitle linkedIn company url status callBooked call_booked oppCreated opportunityCreated lastEmailed nam personState _pendingConfirm'.split(
+  'companyId partnerId firstName lastName email altEmail emailCandidates jobTitle linkedIn company url status callBooked call_booked oppCreated opportunityCreated lastEmailed nam personState _pendingConfirm'.split(
     ' ',
   );
 const dayOf = (time: unknown): string => _cfDayOf(String(time ?? '')) || (String(time ?? '').split('T')[0] ?? '');
 const timeOf = ({ sentAt, date, createdAt }: AnyMail): string => sentAt || date || createdAt || '';
 
-function addressOf({ email, contactEmail, addr, to }: AnyMail): string {
-  return /[^\s<>,;"]+@[^\s<>,;"]+/.exec(email || contactEmail || addr || String(to ?? ''))?.[0].toLowerCase() ?? '';
+function addressesOf({ email, contactEmail, addr, to }: AnyMail): Set<string> {
+  const lines = [email, contactEmail, addr, to].flat().join(' ').toLowerCase();
+  return new Set(lines.match(/[^\s<>,;"]+@[^\s<>,;"]+/g));
 }
 
 /** Everybody who got a mail for work since a time, or ever; with their account. */
@@ -37,15 +42,22 @@ export async function writtenTo(app: App, since = ''): Promise<WrittenTo[]> {
     if (!isInbound(mail as MailItem) && mail.status !== 'received' && timeOf(mail) >= since) sends.push(mail);
   });
   const byContact = await groupInSteps(sends, ({ contactId }) => contactId);
-  const byAddress = await groupInSteps(sends, addressOf);
+  const byAddress = new Map<string, AnyMail[]>();
+  await eachInSteps(sends, (mail) => {
+    for (const address of addressesOf(mail)) {
+      const own = byAddress.get(address);
+      if (own) own.push(mail);
+      else byAddress.set(address, [mail]);
+    }
+  });
   const accounts = await accountFinder(await accountsOf(app));
   const found: WrittenTo[] = [];
   const isOfWork = await app.use(wall).mailOf('work');
   await eachInSteps(await app.use(wall)._wallFilter('contact', await read('contact', contactFields)), (row) => {
     if (isUnderReview(row)) return;
-    const contact = row as Partial<WrittenTo['contact']> & { id: string; lastEmailed?: string };
-    const address = contact.email?.trim().toLowerCase() ?? '';
-    const all = once([...(byContact.get(row.id) ?? []), ...((address && byAddress.get(address)) || [])], ({ id }) => id);
+    const { altEmail, emailCandidates, ...contact } = row as Partial<WrittenTo['contact'] & Contact> & { id: string; lastEmailed?: string };
+    const addresses = _cAddrs({ email: contact.email, altEmail, emailCandidates });
+    const all = once([...(byContact.get(row.id) ?? []), ...addresses.flatMap((address) => byAddress.get(address) ?? [])], ({ id }) => id);
     const own = all.filter(({ accountEmail }) => isOfWork({ accountEmail, companyId: contact.companyId || contact.partnerId }, 'out'));
     // A friend is on file too, and hears from the private mailbox.
     if (all.length && !own.length) return;
@@ -53,7 +65,11 @@ export async function writtenTo(app: App, since = ''): Promise<WrittenTo[]> {
     const { lastEmailed = '' } = contact;
     if (!own.length && (!lastEmailed || lastEmailed < since)) return;
     const [emailCount, lastEmail] = [own.length, dayOf(newest ?? lastEmailed)];
-    found.push({ contact: { ...contact, emailCount, lastEmail, outcome: outcomeOf(contact) }, account: accounts(contact) });
+    found.push({
+      contact: { ...contact, emailCount, lastEmail, outcome: outcomeOf(contact) },
+      account: accounts(contact),
+      mails: own.map(({ id }) => id),
+    });
   });
   return found;
 }
@@ -105,5 +121,5 @@ export function byCompany(found: readonly WrittenTo[]): ActivityCompany[] {
 }
 
 export function emailsTo(people: readonly WrittenTo[]): number {
-  return people.reduce((sum, { contact }) => sum + contact.emailCount, 0);
+  return new Set(people.flatMap(({ mails }) => mails)).size;
 }
