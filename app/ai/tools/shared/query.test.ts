@@ -13,6 +13,8 @@ test.each([
   ['x', 'ncontains', '', false],
   [0, 'exists', '', true],
   [null, 'empty', '', true],
+  [[], 'empty', '', true],
+  [[], 'exists', '', false],
   ['x', 'constructor', 'y', true],
   // A time belongs to its day: a month's last day counts in the month.
   [evening, 'lte', '2026-12-31', true],

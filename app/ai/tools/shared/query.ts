@@ -44,7 +44,8 @@ export const queryOps: readonly string[] = [...Object.keys(textTests), ...Object
 /** Whether a record passes one filter; an operator that nobody knows lets it pass. */
 export function _queryOne(record: object, { field, op = 'eq', value: wanted = '' }: QueryFilter, read: ValueReader = _rowVal): boolean {
   const value = read(record, field);
-  if (op === 'exists' || op === 'empty') return isEmpty(value) === (op === 'empty');
+  // A team that everybody left is still a list.
+  if (op === 'exists' || op === 'empty') return (isEmpty(value) || (Array.isArray(value) && !value.length)) === (op === 'empty');
   const [cell, target] = [searched(cellText(value)), searched(String(wanted))];
   if (!isOrder(op)) return !Object.hasOwn(textTests, op) || textTests[op]!(cell, target);
   // Who names an hour means it.
