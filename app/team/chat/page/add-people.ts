@@ -10,7 +10,9 @@ import { _chatLeftState } from './state.ts';
 const overlay = 'chatAddOverlay';
 
 /** Offers the people whom the user is connected with, and who are not in the conversation. */
-export function _chatAddPeople(roomId: string): void {
+export async function _chatAddPeople(roomId: string): Promise<void> {
+  // A Sales Room has a page of its own, on which nobody has read the lists yet.
+  if (!_chatLeftState.rooms.some(({ id }) => id === roomId)) await _chatReloadLeft();
   const { rooms, conn } = _chatLeftState;
   const there = new Set(rooms.find(({ id }) => id === roomId)?.collaborators?.map(({ email }) => plainAddress(email)));
   const people = conn.accepted.filter(({ withEmail }) => !there.has(withEmail));

@@ -47,7 +47,7 @@ export function _wrPointsChart(cards: readonly Scorecard[]): Html | '' {
 
 export function _wrGoalsSection(room: SharedRoom, totals: Readonly<Record<string, number>>, iManage: boolean): Html | '' {
   const goals = Object.entries(room.goals ?? {}).filter((goal): goal is [string, number] => (goal[1] ?? 0) > 0);
-  const edit = (label: string): Html => button({ label, small: true, press: call('_wrSettingsOpen') });
+  const edit = (label: string): Html => button({ label, small: true, press: call('_wrSettingsOpen', room.id) });
   if (!goals.length) {
     if (!iManage) return '';
     return card({ title: '🎯 Team goals', body: empty({ text: 'Set team goals to track % progress', action: edit('Set goals') }) });

@@ -140,12 +140,43 @@ test('the page of Sales Rooms follows those that come and go while it is open', 
     ['Spring', 'true'],
     ['Autumn', 'false'],
   ]);
-  await on._wrSettingsOpen();
+  await on._wrSettingsOpen('Spring');
   expect(await follows(autumn)).toEqual([['Autumn', 'true']]);
   // What was being set for the one that went is not set for the other.
   await on._wrGoalsSave(document.createElement('button'));
   expect(sent('/api/team-room/settings')).toMatchObject([{ roomId: 'Spring' }]);
   document.querySelector<HTMLDialogElement>('dialog[open]')?.close();
+});
+
+test('a Sales Room among the chats has its own talk and settings, also after its page or another room’s was open', async () => {
+  const rooms = ['t1', 't2'].map((id) => ({ id, title: id, rootType: 'team', mine: true }));
+  const board = (room: unknown): object => ({
+    ok: true,
+    room,
+    leaderboard: { cards: [], totals: {}, totalPoints: 0 },
+    iManage: true,
+    me: '',
+  });
+  Object.assign(answers, { '/api/shared/rooms': { ok: true, rooms }, '/api/team-room/get': board(rooms[0]) });
+  await on._warRoomGoToPage('t1');
+  const talk = (): unknown[] =>
+    Array.from(document.querySelectorAll('.room-talk'), (one) => [one.closest('.panel')?.id, one.textContent, one.id !== '']).filter(
+      ([, , isIt]) => isIt,
+    );
+  await vi.waitFor(() => expect(talk()).toEqual([['panel-warroom', expect.stringContaining('No messages yet'), true]]));
+  await on.goPanel('chat');
+  on._chatOpenRoom('t1');
+  await on._warRoomTab('t1', 'chat');
+  await vi.waitFor(() => expect(talk()).toEqual([['panel-chat', expect.stringContaining('No messages yet'), true]]));
+
+  answers['/api/team-room/get'] = board(rooms[1]);
+  on._chatOpenRoom('t2');
+  await vi.waitFor(() => expect(document.getElementById('warRoomPane')?.textContent).toContain('Set goals'));
+  document.querySelector<HTMLElement>('#warRoomPane .btn[onclick*="_wrSettingsOpen"]')!.click();
+  await vi.waitFor(() => expect(document.querySelector<HTMLInputElement>('#wrSetTitle')?.value).toBe('t2'));
+  document.querySelector<HTMLDialogElement>('dialog[open]')?.close();
+  await on.goPanel('warroom');
+  await vi.waitFor(() => expect(talk()).toEqual([['panel-warroom', expect.stringContaining('No messages yet'), true]]));
 });
 
 test('a Sales Room’s goals, quotas and rewards are worked out from the latest cards', async () => {
@@ -181,7 +212,8 @@ test('a Sales Room’s goals, quotas and rewards are worked out from the latest 
     { threshold: 500, reward: 'Lunch' },
     { threshold: 1000, reward: 'A day off' },
   ]);
-  expect(rewardsIn('Lunch')).toBeUndefined();
+  expect(rewardsIn('1.000 Ein freier Tag')).toEqual([{ threshold: 1000, reward: 'Ein freier Tag' }]);
+  for (const unclear of ['Lunch', '500', '500 pts']) expect(rewardsIn(unclear), unclear).toBeUndefined();
   const place = document.createElement('div');
   place.innerHTML = '<input data-k="calls" value="-3"><input data-k="deals" value="2.7">';
   expect(goalsIn(place.querySelectorAll('input'))).toEqual({ deals: 2 });

@@ -5,17 +5,19 @@ import { typed } from '#core/page/form-lines.ts';
 import { call, element, on } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
 import { button, field, openDialog, select, sectionHead, textArea } from '#core/page/kit.ts';
+import { shownPanel } from '#core/page/panels.ts';
 import { keepsTyped } from '#core/page/questions.ts';
 import { readAmount } from '#book/records/shared/field-format.ts';
 import { startMonths } from '#team/dashboard/shared/windows.ts';
 import { plainAddress } from '#team/sharing/shared/transport.ts';
 import { metricLabels, saveGoals, saveRoomSettings, type Reward, type RoomSettings } from '../shared/sales-room.ts';
-import { _chatKeep } from './state.ts';
+import { _chatKeep, _warRoomData, _wrPageData } from './state.ts';
 
 const overlay = 'wrGoalsOverlay';
 
-export function _wrSettingsOpen(): void {
-  const room = on._wrPageData?.room;
+/** Of the Sales Room on its own page, or of the one among the chats. */
+export function _wrSettingsOpen(wanted: string): void {
+  const room = [_wrPageData, _warRoomData].find((board) => board?.room.id === wanted)?.room;
   if (!room) return;
   const { goals = {}, quotaQ = {}, quotaA = {}, rewards = [], collaborators = [] } = room;
   const goal = ([key, { icon, label }]: [string, { icon: string; label: string }]): Html =>
@@ -46,12 +48,16 @@ export function _wrSettingsOpen(): void {
   keepsTyped(dialog);
 }
 
+/** `250.000` is a quarter of a million here: no quota and no points have three decimals. */
+const wholeAmount = (text: string): number | undefined => readAmount(text) ?? readAmount(text, ',');
+
 /** Each line is a number of points and what it earns; nothing when a line says neither. */
 export function rewardsIn(text: string): Reward[] | undefined {
   const lines = text.split('\n').filter((line) => line.trim());
   const rewards = lines.flatMap((line) => {
-    const [, points = '', reward = ''] = /^\s*([\d.,]+)\s*(?:pts|points)?\s*[:–-]?\s*(\S.*)$/i.exec(line) ?? [];
-    const threshold = readAmount(points);
+    const [, points = '', reward = ''] =
+      /^\s*([\d.,]+)(?![\d.,])\s*(?:pts|points)?\s*[:–-]?\s*(?!(?:pts|points)\s*$)(\S.*)$/i.exec(line) ?? [];
+    const threshold = wholeAmount(points);
     return threshold === undefined ? [] : [{ threshold, reward: reward.trim() }];
   });
   return rewards.length === lines.length ? rewards : undefined;
@@ -63,7 +69,7 @@ type Quotas = Record<'Q' | 'A', Record<string, number>>;
 function quotas(): Quotas | undefined {
   const given: Quotas = { Q: {}, A: {} };
   for (const { value, dataset } of document.querySelectorAll<HTMLInputElement>('.wrQuotaInp')) {
-    const amount = value.trim() ? readAmount(value) : 0;
+    const amount = value.trim() ? wholeAmount(value) : 0;
     if (amount === undefined || amount < 0) return undefined;
     if (amount) given[dataset['k'] as 'Q'][dataset['email'] ?? ''] = amount;
   }
@@ -102,6 +108,7 @@ export async function _wrGoalsSave(pressed: HTMLButtonElement): Promise<void> {
   Object.assign(pressed, { disabled: false, textContent: 'Save goals' });
   if (!answer.ok) return refuse(answer.error || 'Could not save');
   document.querySelector<HTMLDialogElement>(`dialog#${overlay}`)?.close();
+  if (shownPanel() === 'chat') return on._warRoomOpenInPane(roomId);
   // Another window may have opened another room meanwhile.
   _chatKeep.pending(roomId);
   await on.loadWarRoomPage();

@@ -18,6 +18,7 @@ import { sharedRooms } from '#team/sharing/shared/share-routes.ts';
 import { createRoom, getRoom, type Board } from '../shared/sales-room.ts';
 import { boardHtml } from './board.ts';
 import {
+  _chatLeftState,
   _warRoomActive,
   _warRoomTabSel,
   _wrCreateCand,
@@ -78,9 +79,12 @@ export async function loadWarRoomPage(): Promise<void> {
   await _wrPageOpen((_wrPageRooms.find(({ id }) => id === wanted) ?? first).id);
 }
 
+const addPeople = (roomId: string): Html => button({ label: 'Add people', small: true, press: call('_chatAddPeople', roomId) });
+
 function drawTop(): void {
   const given = _wrPageRooms.map(({ id, title = 'Sales Room' }) => ({ key: id, label: title }));
-  const settings = _wrPageData?.iManage && button({ label: 'Settings', icon: 'settings', small: true, press: call('_wrSettingsOpen') });
+  const settings =
+    _wrPageData?.iManage && button({ label: 'Settings', icon: 'settings', small: true, press: call('_wrSettingsOpen', _wrPageActive) });
   const travel = button({
     label: kept('zovira_trackTravel') === '1' ? 'ON' : 'OFF',
     small: true,
@@ -90,7 +94,7 @@ function drawTop(): void {
   rewriteInto(
     'wrTop',
     html`<div class="wr-top">${tabs({ label: 'Sales Rooms', tabs: given, on: _wrPageActive, press: (key) => call('_wrPageOpen', key) })}<span class="grow"></span>
-      <span class="muted">Travel</span>${travel}${settings}</div>`,
+      <span class="muted">Travel</span>${travel}${_wrPageData?.iManage && addPeople(_wrPageActive)}${settings}</div>`,
   );
 }
 
@@ -146,7 +150,8 @@ export async function _warRoomOpenInPane(roomId: string): Promise<void> {
     { key: 'board', label: 'Board' },
     { key: 'chat', label: 'Chat' },
   ];
-  const head = html`<header class="chat-head">${tabs({ label: 'Sales Room', tabs: given, on: tab, press })}<span class="grow"></span>${button({ label: 'Open its page', small: true, press: call('_warRoomGoToPage', roomId) })}</header>`;
+  const isMine = _chatLeftState.rooms.find(({ id }) => id === roomId)?.mine;
+  const head = html`<header class="chat-head">${tabs({ label: 'Sales Room', tabs: given, on: tab, press })}<span class="grow"></span>${isMine && addPeople(roomId)}${button({ label: 'Open its page', small: true, press: call('_warRoomGoToPage', roomId) })}</header>`;
   drawInto(
     'chatConvPane',
     html`${head}<div id="warRoomPane">${tab === 'chat' ? on._teamChatHtml(roomId) : empty({ text: 'Loading leaderboard…' })}</div>`,

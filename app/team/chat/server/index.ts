@@ -2,7 +2,9 @@ import { z } from 'zod';
 import { answer, type ServerFeature } from '#core/server/feature.ts';
 import { receivedShares } from '#team/sharing/server/door.ts';
 import { importShared } from '../shared/sales-room.ts';
-import { salesRoomRoutes, scorecards } from './sales-rooms.ts';
+import { keepOwnCards, salesRoomRoutes, scorecards } from './sales-rooms.ts';
+
+const halfHour = 30 * 60_000;
 
 export const teamChat: ServerFeature = {
   transportKinds: { team_stats: scorecards },
@@ -13,4 +15,7 @@ export const teamChat: ServerFeature = {
       return { ok: true, type, id };
     }),
   ],
+  start(app) {
+    app.every('the manager’s numbers on their Sales Rooms', halfHour, () => keepOwnCards(app));
+  },
 };

@@ -1,9 +1,11 @@
 import { expect, test, vi } from 'vitest';
 import { features } from '#features.server.ts';
 import { shareKeys, transport } from '#team/sharing/server/door.ts';
+import { addPeople } from '#team/sharing/shared/share-routes.ts';
 import { teammates } from '#team/sync/server/door.ts';
 import { startWorld } from '../../../../services/cloud/testing.ts';
 import { createRoom, getRoom, saveGoals } from '../shared/sales-room.ts';
+import { keepOwnCards } from './sales-rooms.ts';
 
 test('the board follows each member’s latest numbers, under the name of who sent them, and every member sees it', async () => {
   await using world = await startWorld(features, ['ann@quill.example', 'ben@quill.example', 'eve@nib.example']);
@@ -28,11 +30,25 @@ test('the board follows each member’s latest numbers, under the name of who se
   expect(await board(ann)).toEqual([['ben@quill.example', 200, '']]);
   await ben.use(transport).takeIn({ fresh: true });
   expect(await board(ben)).toEqual([['ben@quill.example', 200, '']]);
+  // The manager's own numbers come by themselves, and under the address by which the page knows them.
+  await ann.saveConfig({ userEmail: 'Ann@Quill.example' });
+  await keepOwnCards(ann);
+  await ben.use(transport).takeIn({ fresh: true });
+  expect(await board(ben)).toEqual([
+    ['ben@quill.example', 200, ''],
+    ['ann@quill.example', 0, ''],
+  ]);
 
   expect(await ben.api(saveGoals, { roomId, goals: { dealsWon: 5 } })).toMatchObject({ ok: false });
   expect(await ann.api(saveGoals, { roomId, goals: { dealsWon: 5 } })).toMatchObject({ ok: true, room: { goals: { dealsWon: 5 } } });
   expect(await eve.api(getRoom, { roomId })).toMatchObject({ ok: false });
   await ben.use(transport).takeIn({ fresh: true });
+  // Somebody who joins the team later joins its room as well.
+  expect(await ann.api(addPeople, { roomId, people: [{ email: 'eve@nib.example', name: 'Eve' }] })).toMatchObject({
+    added: [{ name: 'Eve' }],
+  });
+  await eve.use(transport).takeIn({ fresh: true });
+  expect(await eve.api(getRoom, { roomId, again: true })).toMatchObject({ room: { goals: { dealsWon: 5 } } });
   vi.spyOn(ann.use(teammates), 'hasLeft').mockImplementation((address) => address === 'ben@quill.example');
   expect(await ann.api(saveGoals, { roomId, goals: { dealsWon: 7 } })).toMatchObject({ ok: true });
   await ben.use(transport).takeIn({ fresh: true });

@@ -8,9 +8,11 @@ import { ownName } from '#core/shared/self.ts';
 import { computeScorecard } from '#team/dashboard/server/door.ts';
 import { _teamLeaderboard, pointsOf, type Scorecard } from '#team/dashboard/shared/scorecard.ts';
 import { sharedRoomDesk, type TransportKind } from '#team/sharing/server/door.ts';
+import { isStopped } from '#team/sharing/shared/room-rules.ts';
 import type { SharedRoom } from '#team/sharing/shared/share-routes.ts';
 import { plainAddress } from '#team/sharing/shared/transport.ts';
 import { teamStats } from '#team/usage/server/door.ts';
+import { _telemetryOn } from '#team/usage/shared/config.ts';
 import { createRoom, getRoom, saveGoals, saveRoomSettings } from '../shared/sales-room.ts';
 
 const mostMembers = 100;
@@ -62,12 +64,27 @@ export const scorecards: TransportKind = {
   },
 };
 
+async function foldOwn(app: App, rooms: readonly SharedRoom[]): Promise<void> {
+  const card = rooms.length ? await app.use(computeScorecard)() : null;
+  const email = plainAddress(card?.email);
+  if (card) for (const { id } of rooms) await fold(app, id, email, { ...card, email });
+}
+
+/** The members see how their manager does also while the manager doesn't look at the board. */
+export async function keepOwnCards(app: App): Promise<void> {
+  if (!_telemetryOn(app.loadConfig())) return;
+  const rooms = await app.store.find('shared_room', { rootType: 'team' });
+  await foldOwn(
+    app,
+    rooms.filter((room) => !isStopped(room) && manages(app, room)),
+  );
+}
+
 /** The viewer's numbers go to the board: their own install folds them, or the manager's does. Nobody waits for it. */
 async function bringOwn(app: App, room: SharedRoom): Promise<void> {
   try {
     if (!manages(app, room)) return void (await app.use(teamStats).pushTeamStats());
-    const card = await app.use(computeScorecard)();
-    if (card) await fold(app, room.id, plainAddress(card.email), card);
+    await foldOwn(app, [room]);
   } catch (error) {
     app.log(`[team_stats] the own scorecard did not reach the board: ${reasonOf(error)}`);
   }

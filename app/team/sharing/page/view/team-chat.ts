@@ -95,8 +95,19 @@ export async function _teamChatLoad(roomId: string): Promise<void> {
   if (answer?.ok) _teamChatRender(roomId, answer.messages, answer.me, answer.participants);
 }
 
+/** The same conversation may also stand on a page that was left: only the one on screen goes by the ids. */
+function takeIds(roomId: string): void {
+  const input = `teamChatInput_${roomId}`;
+  for (const id of [`teamChatMsgs_${roomId}`, `teamChatNew_${roomId}`, input, `mchips_${input}`]) {
+    const copies = [...document.querySelectorAll<HTMLElement>(`[id="${id}"], [data-chat-part="${id}"]`)];
+    const onScreen = copies.find(({ parentElement }) => parentElement?.checkVisibility());
+    if (onScreen) for (const one of copies) Object.assign(one, { id: one === onScreen ? id : '' }).dataset['chatPart'] = id;
+  }
+}
+
 export function _teamChatStart(roomId: string): void {
   if (!roomId) return;
+  takeIds(roomId);
   clearInterval(timer);
   timer = setInterval(() => {
     if (!listOf(roomId)?.checkVisibility()) clearInterval(timer);
