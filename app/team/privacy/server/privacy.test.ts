@@ -78,11 +78,14 @@ test('what was written of another customer of the same name stays', async () => 
   await app.store.put('note', { id: 'n-company', companyId: 'Comp-other', text });
   await app.store.patch('note', 'n-company', { text: `${text} and a car` });
   await app.store.put('activity', { id: 'a-other', contactId: 'Cont-other', subject: text });
+  await app.store.put('contact', { id: 'Cont-longer', firstName: 'John Smith', lastName: 'Baker', email: 'baker@third.example' });
+  await app.store.put('note', { id: 'n-longer', entityType: 'contact', entityId: 'Cont-longer', text: 'John Smith Baker called' });
   await app.api(erasePerson, { id: 'Cont-acme', confirm: 'ERASE' });
   expect(app.store.get('note', 'n-acme')?.text).toBe('[removed] wants a boat');
   expect(app.store.get('note', 'n-contact')?.text).toBe(text);
   expect(app.store.get('note', 'n-company')?.text).toBe(`${text} and a car`);
   expect(app.store.get('activity', 'a-other')?.subject).toBe(text);
+  expect(app.store.get('note', 'n-longer')?.text).toBe('John Smith Baker called');
   const history = app.store.rawAll<{ data: string }>('SELECT data FROM audit_log').filter(({ data }) => data.includes('"n-company"'));
   expect(history.some(({ data }) => data.includes(text))).toBe(true);
   expect(history.some(({ data }) => data.includes('[removed]'))).toBe(false);

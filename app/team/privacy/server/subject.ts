@@ -46,14 +46,19 @@ const isLong = (name: string): boolean => name.length >= 5 && name.trim().includ
 /** Who is on file as "Dr. Anna Berg, MBA" is called Anna Berg. */
 const calledName = (name: string): string => beforeCredentials(withoutTitle(name.trim())).replace(/\s+/g, ' ');
 
-/** The records of others of the same name, with their companies where the subject isn't at home there too. */
+/**
+ * The records of others of the same name, or of a longer one such as Ann Lee Baker for Ann Lee. Their companies belong to them,
+ * but for those where the subject is at home as well.
+ */
 export async function namesakesOf(found: readonly Person[], all: readonly Person[]): Promise<Set<string>> {
   const ids = new Set(found.map(({ id }) => id));
-  const names = new Set(found.map(({ name }) => unaccented(calledName(name))).filter(isLong));
+  const whole = (name: string): string => ` ${unaccented(calledName(name))} `;
+  const names = found.flatMap(({ name }) => (isLong(calledName(name)) ? whole(name) : []));
   const accountsOf = ({ row }: Person): string[] => [row['companyId'], row['partnerId']].flatMap((id) => (id ? String(id) : []));
   const others = new Set<string>();
   await eachInSteps(all, (person) => {
-    if (!ids.has(person.id) && names.has(unaccented(calledName(person.name))))
+    const called = whole(person.name);
+    if (!ids.has(person.id) && names.some((name) => called.includes(name)))
       for (const id of [person.id, ...accountsOf(person)]) others.add(id);
   });
   for (const id of found.flatMap(accountsOf)) others.delete(id);
