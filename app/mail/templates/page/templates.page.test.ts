@@ -102,6 +102,20 @@ test('a built template opens as blocks in its folder; leaving them keeps the mai
   expect(get<HTMLDialogElement>('followupEditorModal').open).toBe(true);
 });
 
+test('an invitation that is built from an event’s page says what is on, when and where, in words', async () => {
+  const record = { name: 'Cold room supper', date: '2027-01-14', time: '6:30 PM CET', location: 'Our showroom', address: 'Quay 4' };
+  vi.stubGlobal('_entityDetailState', { type: 'marketing_event', id: 'e1', record });
+  await on._evEmailEdit('f1');
+  on._ebToggle(true);
+  await on._ebStart('invite');
+  const rows = [
+    { l: 'When', v: 'Thursday, January 14, 2027 · 6:30 PM CET' },
+    { l: 'Where', v: 'Our showroom, Quay 4' },
+  ];
+  expect(on._eb.blocks).toContainEqual(expect.objectContaining({ t: 'details', eyebrow: 'Event', title: record.name, rows }));
+  vi.unstubAllGlobals();
+});
+
 test('recipients come from the account, the book or the keyboard, each once', async () => {
   served.answers['/api/allcontacts'] = {
     contacts: [{ email: 'ANN@x.example' }, { id: 'p9', email: 'bodil@y.example', firstName: 'Bodil' }],

@@ -61,6 +61,7 @@ export {
   _evEmailsRebuild,
   _evEmailTest,
   _evInviteLook,
+  _evOccasion,
   _evSendVia,
 } from './mail/emails.ts';
 export { _wkInvNote } from './mail/invite-note.ts';

@@ -4,7 +4,7 @@ import type { Config } from '#core/shared/config.ts';
 import { xmlText } from '#core/shared/xml-text.ts';
 import { firstText, text } from '#book/records/shared/first-text.ts';
 import { _evDateOf, _evGcalLink } from '#day/calendar/shared/event-clock.ts';
-import { type EventRecord, venueOf } from '../shared/event.ts';
+import { type EventRecord, placeOf } from '../shared/event.ts';
 import { _evFieldKeysOf } from '#day/calendar/shared/event-time.ts';
 import { lastDayOf } from '#outreach/sequences/shared/event-times.ts';
 import type { EventBrand, HostGroup } from '../shared/page-design.ts';
@@ -85,8 +85,6 @@ export interface MailLook {
   /** The header picture in the size of a mail. */
   picture: EventRoom['mailImage'];
 }
-
-export const placeOf = (event: EventRecord): string => [...new Set(Object.values(venueOf(event)))].filter(Boolean).join(', ');
 
 /** The link that puts an event on a guest's calendar, as its mails bear it. */
 function calendarLink(event: EventRecord): string {

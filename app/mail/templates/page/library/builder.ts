@@ -6,7 +6,6 @@ import { html, type Html } from '#core/page/html.ts';
 import { button, field, iconButton, select } from '#core/page/kit.ts';
 import { showConfirm } from '#core/page/questions.ts';
 import { capital } from '#core/shared/capital.ts';
-import { firstText } from '#book/records/shared/first-text.ts';
 import { _ebHex, _ebSummary, blockNames, newBlock, noBrand, presetBlocks, presetNames } from '../../shared/blocks.ts';
 import type { Block, BlockKind, Brand, Occasion, Preset } from '../../shared/blocks.ts';
 import type { Followup } from '../../shared/template.ts';
@@ -25,14 +24,8 @@ let context: ReturnType<typeof _ebContext> | undefined;
 export async function _ebContext(): Promise<{ ctx: Occasion; brand: Brand }> {
   const page = on._entityDetailState;
   const from = page && on._evEmailEditFrom?.id === page.id ? page : undefined;
-  const told = (...fields: string[]): string => firstText(from?.record ?? {}, ...fields);
-  const ctx = {
-    title: told('location', 'name', 'title'),
-    when: told('when', 'date'),
-    where: told('address', 'location'),
-    pageUrl: told('eventUrl', 'registrationUrl'),
-    kind: capital((from && on._evWordsOf(from.type)['kind']) ?? ''),
-  };
+  const kind = capital((from && on._evWordsOf(from.type)['kind']) ?? '');
+  const ctx = { ...on._evOccasion(from?.record ?? {}), kind };
   const answer = await ask(brandKits, {});
   const kit = brandKitOf(answer.ok ? answer.kits : [], page?.record['brandKitId']);
   const colours = { primary: _ebHex(kit?.primaryColor, noBrand.primary), accent: _ebHex(kit?.accentColor, noBrand.accent) };

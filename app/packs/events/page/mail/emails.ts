@@ -7,10 +7,15 @@ import { button, empty, field, figure, select, toggle } from '#core/page/kit.ts'
 import { registerSection, type CardContext } from '#core/page/sections.ts';
 import { unread } from '#core/page/unread-card.ts';
 import { phrase } from '#core/shared/phrase.ts';
+import { firstText } from '#book/records/shared/first-text.ts';
+import type { Occasion } from '#mail/templates/shared/blocks.ts';
 import type { Followup } from '#mail/templates/shared/template.ts';
 import { readConfig, writeConfig } from '#frame/settings/shared/config-routes.ts';
 import { sendEmail } from '#mail/mailbox/shared/sending.ts';
 import { readAgain } from '../card/open-page.ts';
+import { type EventRecord, placeOf } from '../../shared/event.ts';
+import { pageWhen } from '../../shared/virtual.ts';
+import { whenLine } from '../../shared/when-line.ts';
 import { setInviteLook, ensureSequences, eventEmails, type EventEmail, type EventEmails } from '../../shared/routes.ts';
 
 declare module '#core/page/sections.ts' {
@@ -61,6 +66,16 @@ export function _evEmailShow(panelId: string, pressed: Button): void {
   pressed.textContent = panel.hidden ? 'Show' : 'Hide';
   const frame = panel.querySelector('iframe');
   if (!panel.hidden && frame) _evEmailFit(frame);
+}
+
+/** What a mail tells its readers of an event. */
+export function _evOccasion(event: object): Omit<Occasion, 'kind'> {
+  return {
+    title: firstText(event, 'name', 'title', 'location'),
+    when: whenLine(pageWhen(event as EventRecord)),
+    where: placeOf(event),
+    pageUrl: firstText(event, 'eventUrl', 'registrationUrl'),
+  };
 }
 
 async function libraryMail(id: string): Promise<Followup | undefined> {

@@ -8,6 +8,7 @@ import { tableName, type AnyRecord } from '#core/shared/records.ts';
 import type { Lead } from '#book/leads/shared/lead.ts';
 import { firstText, text } from '#book/records/shared/first-text.ts';
 import { displayName } from '#book/records/shared/record-name.ts';
+import { placeOf } from '../../shared/event.ts';
 import { summarize, type FeedbackSummary } from '../../shared/evening/feedback.ts';
 import {
   _evAttendanceStats,
@@ -32,7 +33,7 @@ import {
 } from '../../shared/evening/recap-look.ts';
 import { eventRecap, logRecap, sendRecap } from '../../shared/evening/routes.ts';
 import { eventRecords, type FoundEvent } from '../door.ts';
-import { _evWhenWords, placeOf } from '../mail-body.ts';
+import { _evWhenWords } from '../mail-body.ts';
 import { _evBrandFor } from '../page-payload.ts';
 import { _ciUpsertNote } from './checkin.ts';
 import { mailAll } from './own-mail.ts';
