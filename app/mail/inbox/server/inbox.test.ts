@@ -1,4 +1,4 @@
-import { afterEach, beforeEach, describe, expect, test } from 'vitest';
+import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
 import { provide } from '#core/server/feature.ts';
 import { startTestApp, type TestApp } from '#core/server/testing.ts';
 import type { Refused } from '#core/shared/route.ts';
@@ -321,6 +321,13 @@ describe('filing', () => {
     });
     expect(await app.api(routes.renameLabel, { ...sent, label: ' ' })).toEqual({ ok: true, domainLabels: {} });
     expect(app.store.get('company', 'marsvik')?.companyName).toBe('Marsvik AS');
+  });
+
+  test('a label that is its account’s name follows when the account is renamed elsewhere', async () => {
+    const domainLabels = { 'marsvik.example': 'Marsvik Seafood', 'other.example': 'Marsvik Seafood' };
+    await app.saveConfig({ domainLabels });
+    await app.store.patch('company', 'marsvik', { companyName: 'Marsvik AS', name: 'Marsvik AS' });
+    await vi.waitFor(() => expect(app.loadConfig().domainLabels).toEqual({ ...domainLabels, 'marsvik.example': 'Marsvik AS' }));
   });
 
   test('a folder of the mailbox goes on to be mirrored under another name', async () => {

@@ -5,6 +5,7 @@ import { mailSummaries } from './door.ts';
 import { enrichmentRoutes } from './enrichment.ts';
 import { filingRoutes } from './filing.ts';
 import { folderRoutes } from './folders.ts';
+import { followLabel } from './labels.ts';
 import { lastSent, makeLastSent } from './last-sent.ts';
 import { listRoutes, lists, makeLists } from './lists.ts';
 import { messageRoutes } from './messages.ts';
@@ -44,10 +45,11 @@ export const inbox: ServerFeature = {
   afterErase: forgetSender,
   wiping: { along: { email: ['thread_summary', 'qa_draft'] } },
   mail: { onInbound: (mail, app) => app.use(newMail)(mail) },
-  onWrite(write, app) {
+  async onWrite(write, app) {
     app.use(conversations).noteWrite(write);
     app.use(lastSent).noteWrite(write);
-    return followStar(app, write);
+    await followStar(app, write);
+    await followLabel(app, write);
   },
   start(app) {
     // What was there before this moment is no news.
