@@ -1,5 +1,6 @@
 import { beforeAll, beforeEach, expect, test, vi } from 'vitest';
 import { on } from '#core/page/handlers.ts';
+import { html } from '#core/page/html.ts';
 import { openFrame, serve, type Served } from '#core/page/testing.ts';
 import type { MailBill, MailOrder } from '../shared/commerce.ts';
 import { addressText } from '../shared/address-text.ts';
@@ -73,6 +74,22 @@ test('parcels and orders lead to the pages of their carriers and shops', () => {
     'https://www.ups.com/track?tracknum=1Z9',
   ]);
   expect([on._trkUrl('USPS', '9')?.includes('usps'), on._trkUrl('', '9'), on._orderUrl('Corner Shop', '9')]).toEqual([true, '', '']);
+});
+
+test('a bill’s mail can be closed and paid from its head', async () => {
+  on._inboxRenderMsgFull = () => html`<p>Amount due</p>`;
+  served.answers['/api/inbox/message'] = { ok: true, message: { id: 'm' } };
+  const controls = async (payUrl: string): Promise<unknown[]> => {
+    await on._billViewEmail('m', payUrl);
+    const dialog = document.querySelector<HTMLDialogElement>('#billEmail')!;
+    const found = [dialog.querySelector('header button')?.ariaLabel, dialog.querySelector('p')?.previousElementSibling?.textContent];
+    dialog.close();
+    return found;
+  };
+  expect([await controls(''), await controls('https://pay.example')]).toEqual([
+    ['Close', undefined],
+    ['Close', 'Pay →'],
+  ]);
 });
 
 test('a kind of the user’s own is added to the whole list, and never sent when that could not be read', async () => {

@@ -140,12 +140,12 @@ export async function _billViewEmail(messageId: string, payUrl: string = ''): Pr
   const pay =
     /^https?:\/\//i.test(payUrl) &&
     html`<a${attributes({ class: 'btn primary', href: payUrl, target: '_blank', rel: 'noopener noreferrer' })}>Pay →</a>`;
+  // A mail may be longer than the window: what pays it stands above.
   const dialog = openDialog({
     id: viewer,
     title: 'Original bill email',
     width: 820,
-    body: on._inboxRenderMsgFull(answer.message),
-    actions: html`${pay}`,
+    body: html`${pay && html`<div class="row"><span class="grow"></span>${pay}</div>`}${on._inboxRenderMsgFull(answer.message)}`,
   });
   onPressBeside(dialog, () => dialog.close());
 }
