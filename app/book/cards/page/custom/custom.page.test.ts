@@ -95,6 +95,7 @@ test('a stored figure shows its value and its score, and one that was left empty
 test('a tick stores the whole list on the record that it belongs to', async () => {
   const box = card('cc_fields').querySelector<HTMLInputElement>('.cc-item input')!;
   box.click();
+  expect(box.closest('.cc-block')?.textContent).toContain('1 / 1 done');
   await vi.waitFor(() => expect(sent('/api/entity/field-value')).toHaveLength(1));
   expect(sent('/api/entity/field-value')[0]).toMatchObject({ entityId: 'd-1', key: 'steps', value: [{ t: 'Call', done: true }] });
   answers['/api/entity/field-value'] = { ok: false, error: 'The disk is full.' };

@@ -59,17 +59,18 @@ function change<List extends unknown[]>(
   if (redraws) void on._zvCardRefresh([cardId]);
 }
 
+const doneOf = (items: readonly Item[]): string => `${items.filter(({ done }) => done).length} / ${items.length} done`;
+
 export function _ccChecklistControl(_block: Block, raw: unknown, ...rest: [...Place, boolean]): Html {
   const [cardId, blockId, type, id, key, editing] = rest;
   const items = _ccClItems(raw);
-  const done = items.filter((item) => item.done).length;
   const line = (item: Item, at: number): Html => html`<div class="cc-item">
     <label class="tick${item.done ? ' cc-done' : ''}"><input type="checkbox" class="chk" ${item.done && 'checked'} onchange="${call('_ccClToggle', element, cardId, blockId, type, id, key, at)}" /><span>${item.t}</span></label>
     ${editing && iconButton({ label: 'Remove item', icon: 'close', small: true, press: call('_ccClRemove', element, cardId, blockId, type, id, key, at) })}
   </div>`;
   const add = html`<div class="cc-add"><input placeholder="Add item..." aria-label="New item" onkeydown="${call('_ccEnter', event)}" />
     ${button({ label: 'Add', small: true, press: call('_ccClAdd', element, cardId, blockId, type, id, key) })}</div>`;
-  return html`${items.length > 0 && html`<span class="muted num">${done} / ${items.length} done</span>`}${items.map(line)}${!items.length && !editing && '—'}${editing && add}`;
+  return html`${items.length > 0 && html`<span class="muted num">${doneOf(items)}</span>`}${items.map(line)}${!items.length && !editing && '—'}${editing && add}`;
 }
 
 /** Enter in an input adds what stands in it. */
@@ -87,7 +88,13 @@ function typedIn(control: Element): HTMLInputElement | undefined {
 export function _ccClToggle(box: HTMLInputElement, ...rest: [...Place, number]): void {
   const at = rest[5];
   const place = rest.slice(0, 5) as unknown as Place;
-  change(place, _ccClItems, (items) => (items[at] ? void (items[at].done = box.checked) : false), false);
+  const tick = (items: Item[]): boolean => {
+    if (!items[at]) return false;
+    items[at].done = box.checked;
+    box.closest('.cc-block')?.querySelector('.num')?.replaceChildren(doneOf(items));
+    return true;
+  };
+  change(place, _ccClItems, tick, false);
   box.closest('.tick')?.classList.toggle('cc-done', box.checked);
 }
 
