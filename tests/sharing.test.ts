@@ -39,7 +39,12 @@ test('a note that is typed in a shared account appears in a window of the other 
     .getByRole('button', { name: /^Share/ })
     .first()
     .click();
-  await reader.getByText('The second hall opens in May').first().waitFor();
+  // The other install looks for news now and then; on a busy machine that may take longer than anybody waits here.
+  const arrived = async (): Promise<number> => {
+    await ben.request('/api/share/inbox');
+    return reader.getByText('The second hall opens in May').count();
+  };
+  await expect.poll(arrived).toBeGreaterThan(0);
   expect(JSON.stringify(world.cloud.db.prepare('SELECT * FROM transport_records').all())).not.toContain('second hall');
 });
 

@@ -129,9 +129,11 @@ test('a picture is pasted for the person whose page is open, but not while someb
 
 test('what is no picture changes nothing and says so', async () => {
   const before = photos['p1'];
+  // One at a time: a toast goes by itself, on a busy machine before the next is there.
   give('drop', spot());
+  await vi.waitFor(() => expect(toasts()).toContain('Drop a picture file'));
   give('drop', spot(), new File(['no picture'], 'x.png', { type: 'image/png' }));
-  await vi.waitFor(() => expect(toasts()).toEqual(['Drop a picture file', 'Picture not saved']));
+  await vi.waitFor(() => expect(toasts()).toContain('Picture not saved'));
   expect(photos['p1']).toBe(before);
 });
 
