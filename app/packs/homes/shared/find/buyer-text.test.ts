@@ -84,6 +84,14 @@ test.each([
   ['Bedrooms: 3+. Bathrooms: 2.', { Size: ['3+ beds', '2+ baths'] }],
   ['Beds 3, baths 2.5, price 450000', { Budget: ['Up to $450K'], Size: ['3+ beds', '2.5+ baths'] }],
   ['Pre approved for 525,000', { Money: ['Pre-approved for $525K'] }],
+  ["We don't want to go over 400k, nothing bigger than 2,000 sq ft", { Budget: ['Up to $400K'], Size: ['Up to 2,000 sq ft'] }],
+  ['Not more than 350,000 dollars. We want over 1500 sq ft', { Budget: ['Up to $350K'], Size: ['1,500+ sq ft'] }],
+  [
+    "I'm interested in buying a house in Corvallis or Albany in the next few months, can't do stairs, waiting on pre-approval",
+    { Where: ['Corvallis', 'Albany'], 'Deal-breakers': ['Stairs'], When: ['Within 3 months'], Money: ['Getting pre-approved'] },
+  ],
+  ['We live in Astoria now. $100k cash to put down. Location: Seaside', { Where: ['Seaside'] }],
+  ['Relocating from Denver to Bend, near a coffee shop, stairs are ok', { Where: ['Bend'], When: ['New job'] }],
 ])('%s', (words, read) => {
   expect(shown(parse(words, { areas }))).toEqual(read);
 });

@@ -20,6 +20,13 @@ export function money(number: string, suffix: string = ''): number | null {
   return /^(?:m|mil|million|mm)$/.test(unit) ? value * 1_000_000 : value;
 }
 
+/** "We don't want to go over 400k" sets the most that they pay. */
+const notOver = new RegExp(
+  "\\b(?:no|not|nothing|never|cannot|\\w+n't|(?:ca|could|do|should|wo|would)nt)(?: (?:afford|be|cost|expect|go|going|have|like|look|looking|much|pay|paying|plan|planning|price|priced|spend|spending|stretch|to|try|trying|want|wanting|way|willing|wish))*" +
+    ' (?:over|above|beyond|past|exceed|(?:more|higher|bigger|larger|greater) than) (?=\\$? ?\\d)',
+  'g',
+);
+
 const numberWord = `(?:\\d+|${Object.keys(NUMWORDS).slice(0, 11).join('|')})`;
 
 export function normalize(text: string): string {
@@ -36,16 +43,20 @@ export function normalize(text: string): string {
       .replace(/\bhalf(?:\s+an?)?[\s-]+acre/g, '0.5 acre')
       .replace(/\b(?:a\s+)?quarter(?:\s+of)?(?:\s+an?)?[\s-]+acre/g, '0.25 acre')
       .replace(/\bhalf a mil(?:lion)?\b/g, '500k')
+      .replace(/(?<=\b(?:under|below|over|than|up to|around|about|is|of|at) )a mil(?:lion)?\b/g, '1 million')
+      .replace(/(\d ?[km]?)[ -]?ish\b/g, '$1')
       // As forms of other sites have it.
       .replace(/\b(bed(?:room)?s?|bath(?:room)?s?) ?: ?(\d{1,2}(?:\.\d)?)(?=\+?(?:[\s.,;]|$))/g, '$2 $1,')
       .replace(/(?<![\d+] ?)\b(bed(?:room)?s?|bath(?:room)?s?) (\d{1,2}(?:\.\d)?)(?=\+?(?:[\n.,;]|$))/g, '$2 $1')
       .replace(/\bbdrms?\b/g, 'beds')
+      .replace(/\b(?:locations?|areas?|towns?|city|cities|neighbou?rhoods?) ?: ?/g, 'in ')
       .replace(/\bclose in to\b/g, 'close to')
       .replace(/\b(?:an|one)\s+acre/g, '1 acre')
       .replace(/\b[a-z]+\b/g, (word) => (Object.hasOwn(NUMWORDS, word) ? String(NUMWORDS[word]) : word))
       .replace(/\b(\d) hundred (?:k|thousand|grand)\b/g, '$100k')
       .replace(/\bnot(?: too| that| very)? far from\b/g, 'close to')
       .replace(/\b(?:no|not) (?:more|further|farther) than (?=\d+ ?(?:min|mi\b|mile|hour))/g, 'within ')
+      .replace(notOver, 'at most ')
       .replace(/\s+/g, ' ')
   );
 }
@@ -101,7 +112,7 @@ const smallSum = '\\$? ?\\b\\d{2,4}(?:\\.\\d+)?\\b(?! ?(?:k|thousand|grand|m|mil
 const upTo = '(?: (?:is|are|of|at|around|about|under|below|up to|over|less than|(?:no|not) more than|at most|max(?:imum)?))+ ';
 /** What somebody earns, pays each month or can put down is no price. */
 const otherSums = [
-  `${sum} (?:saved )?(?:for (?:an? |the |our |my )?|as (?:an? )?)?down(?: ?payment)?\\b`,
+  `${sum} (?:saved )?(?:in )?(?:cash )?(?:to put )?(?:for (?:an? |the |our |my )?|as (?:an? )?)?down(?: ?payment)?\\b`,
   `\\b(?:down ?payment|income|salary|(?:we|i) (?:make|earn)|(?<!down )payments?)(?:${upTo}| )${sum}`,
   `(?<!\\bno )\\b(?:hoa(?: fees?| dues)?|fees?|dues|tax(?:es)?)${upTo}${smallSum}`,
 ].map((pattern) => new RegExp(`${pattern}(?:(?: an?| per| each| every) (?:month|year)\\b| ?/ ?(?:mo|month|yr|year)\\b)?`, 'g'));
@@ -114,6 +125,7 @@ const ownHome = [
   `\\b(?:sell(?:ing)?|sold|listing) (?:our|my) ${clause}`,
   `\\b(?:ours|mine|(?:our|my)(?: \\w+){1,2})(?: \\w+){0,3}? (?:worth|bring|sell|sold|appraised|listed|valued)\\b(?: \\w+){0,3}? ${sum}`,
   `(?<=\\b(?:downsizing|upsizing|upgrading|moving|relocating) )from ${clause}`,
+  `\\b(?:i|we)(?: (?:already|both|currently|now|still))? (?:live|rent) (?:in|near|at)\\b${clause}`,
   `\\b(?:currently|presently) (?:living|live|renting|rent|own|in)\\b${clause}`,
 ].map((pattern) => new RegExp(pattern, 'g'));
 
@@ -221,10 +233,13 @@ function readSizes(work: Work, profile: BuyerProfile): void {
   work.each(new RegExp(`(\\d{3,5}) ?(?:-|to|and) ?(\\d{3,5})${feet}`, 'g'), ([, low, high]) => {
     Object.assign(profile, { sqftMin: Number(low), sqftMax: Number(high) });
   });
-  const atMost = '((?:under|below|up to|(?<!\\bnot? )less than|not? more than|not over|at most) )?';
-  work.each(new RegExp(`${atMost}(\\d{3,5}) ?\\+?${feet}`, 'g'), ([, isMost, number]) => {
-    profile[isMost ? 'sqftMax' : 'sqftMin'] = Number(number);
-  });
+  const atMost = '((?:under|below|up to|(?<!\\bnot? )less than|at most|max(?:imum)?(?: of)?) )?';
+  work.each(
+    new RegExp(`${atMost}(\\d{3,5}) ?\\+?${feet}( (?:max(?:imum)?|tops|or (?:less|under|smaller))\\b)?`, 'g'),
+    ([, isMost, number, isTop]) => {
+      profile[isMost || isTop ? 'sqftMax' : 'sqftMin'] = Number(number);
+    },
+  );
   work.each(
     new RegExp(
       `${atMost}(?:at least |over )?(\\d+(?:\\.\\d+)?|\\.\\d+)(?: ?(?:-|to|or) ?\\d+(?:\\.\\d+)?)? ?\\+? ?acres?(?: lot| or more)?`,
@@ -239,11 +254,18 @@ function readSizes(work: Work, profile: BuyerProfile): void {
 
 function readMoneyState(work: Work, profile: BuyerProfile): void {
   work.each(/\b(?:not|\w+n't)(?: been| yet)* pre[- ]?approved(?: yet)?\b/g, () => void (profile.preApproved = false));
-  work.each(/\b(?:getting|working on (?:getting )?|need to get) pre[- ]?approved\b/g, () => {
+  const underWay =
+    /\b(?:getting|working on(?: getting)?|need(?: to get)?|waiting (?:on|for)|appl(?:ied|ying) for)(?: an?| my| our| the)? pre[- ]?approv(?:ed|al)\b|\bpre[- ]?approval (?:is )?(?:in progress|pending|in the works)\b/g;
+  work.each(underWay, () => {
     Object.assign(profile, { preApproved: false, financing: 'Getting pre-approved' });
   });
   work.each(/\bpre[- ]?approv(?:ed|al)\b/g, () => void (profile.preApproved ??= true));
   work.each(/\b(?:needs?|looking for) a lender\b/g, () => Object.assign(profile, { preApproved: false, financing: 'Needs a lender' }));
+  // What they put down, or don't pay that way.
+  work.each(
+    /\bcash (?:(?:to put|for (?:an? |my |our |the )?) ?)?down\b|\b(?:not|\w+n't) (?:be )?pay(?:ing)? (?:all )?cash\b/g,
+    () => undefined,
+  );
   work.each(/\b(?:(?:all |paying )?cash(?: buyers?| offer)?)\b/g, () => void (profile.financing ??= 'Cash'));
   work.each(/\b(va|fha|usda|conventional)(?: loan)?\b/g, ([, kind = '']) => {
     profile.financing ??= kind === 'conventional' ? 'Conventional' : kind.toUpperCase();
@@ -255,9 +277,10 @@ const small = '(?: an?| the| any| in| near| on| next to| interested)*';
 const before = (words: string): RegExp => new RegExp(`\\b(?:${words})${small}(?: [\\w'/-]+(?: [\\w'/-]+){0,2} (?:or|nor)${small})* $`);
 /** What stands shortly before a thing tells whether it is wanted. */
 const ruledOut = before(
-  "no(?! (?:more|less|need)\\b)|not(?! (?:sure|only|just|too|more|less)\\b)|(?<!\\b(?:can'?t|cannot|can not|won'?t|not|no|nothing|never)(?: \\w+){0,3} )without|avoid|(?:don'?t|do not) (?:want|like)|hate|never|nothing|anything but|except|(?:away|far) from",
+  "no(?! (?:more|less|need)\\b)|not(?! (?:sure|only|just|too|more|less)\\b)|(?<!\\b(?:can'?t|cannot|can not|won'?t|not|no|nothing|never)(?: \\w+){0,3} )without|avoid|(?:don'?t|do not) (?:want|like)|hate|never|nothing|anything but|except|(?:can'?t|cannot|can not) (?:do|have|handle|manage|climb|deal with)|(?:away|far) from",
 );
 const unneeded = before("(?:don'?t|do not|doesn'?t) (?:really )?(?:need|care about|mind)|no need for");
+const drawbacks: ReadonlySet<string> = new Set(['HOA', 'Near a highway', 'Shared walls', 'Stairs']);
 const isOptional = /^ (?:is |are )?(?:optional|not (?:needed|necessary|required|important|a must))\b/;
 
 function readTimes(work: Work, profile: BuyerProfile): void {
@@ -272,8 +295,8 @@ function readLists(work: Work, profile: BuyerProfile): void {
       work.each(words, ([whole], at) => {
         const [ahead, behind] = [work.whole.slice(Math.max(0, at - 120), at), work.whole.slice(at + whole.length)];
         if (unneeded.test(ahead) || isOptional.test(behind)) return;
-        // Who can live with a low one wants none.
-        if (label === 'HOA' && !ruledOut.test(ahead) && work.whole.trim() !== whole) return;
+        // Who can live with one doesn't ask for it.
+        if (drawbacks.has(label) && !ruledOut.test(ahead) && work.whole.trim() !== whole) return;
         uniqPush(ruledOut.test(ahead) ? profile.dealBreakers : wanted, label);
       });
   };
@@ -284,7 +307,7 @@ function readLists(work: Work, profile: BuyerProfile): void {
 const placeEnd = new Set('near by with close in on for to that which where or so if because since from at off of'.split(' '));
 const placeSuffix = new Set('neighborhood neighbourhood area township twp county subdivision'.split(' '));
 const placed =
-  /(?<![\w-])(?:in|near|around|by|move to|moving to|live in|living in|close to|out by|over by)\s(?:the\s)?([a-z][a-z.'-]+(?:\s[a-z][a-z.'-]+){0,2})/g;
+  /(?<![\w-])(?:in|near|around|by|(?:mov(?:e|ing)|relocat(?:e|ing))\s+to|live in|living in|close to|out by|over by)\s(?:the\s)?([a-z][a-z.'-]+(?:\s[a-z][a-z.'-]+){0,2})/g;
 
 /** The words of a phrase that name the place, or nothing. */
 function placeIn(captured: string): string {
@@ -344,7 +367,7 @@ function readOtherAreas(work: Work, profile: BuyerProfile, typed: string): void 
 
 /** The next name in "Astoria, Seaside or Gearhart"; a capital tells it from whatever else follows. */
 const nextPlace =
-  /^(?:\s*[,/&]\s*(?:(?:or|and)\s+)?|\s+(?:or|and)\s+)(\p{Lu}\p{Ll}[\p{L}'-]*(?:\s\p{Lu}\p{Ll}[\p{L}'-]*){0,2})(?=\s*(?:$|[,.;!?\n/&])|\s+(?:or|and|but|with|for|under|around|near|between|up|areas?)\b)/u;
+  /^(?:\s*[,/&]\s*(?:(?:or|and)\s+)?|\s+(?:or|and)\s+)(\p{Lu}\p{Ll}[\p{L}'-]*(?:\s\p{Lu}\p{Ll}[\p{L}'-]*){0,2})(?=\s*(?:$|[,.;!?\n/&])|\s+(?:or|and|but|with|for|under|around|near|between|up|areas?|in|by|this|next|within|before|on|if|so)\b)/u;
 const isThing = (words: string): boolean =>
   [...homeKinds, ...features, ...motivations].some(([, pattern]) => new RegExp(pattern.source).test(words));
 

@@ -25,11 +25,11 @@ export const FILL: ReadonlySet<string> = set(
 );
 /** What stands after "in" or "near" and is no place. */
 export const NOTPL: ReadonlySet<string> = set(
-  'the my our a an good great nice safe quiet cash month months week weeks year years january february march april may june july august september october november december school schools work mind general budget range case order fact love need house home homes place area neighborhood law laws laundry unit ground condition shape time no now water shopping stores store transit train highway freeway downtown-ish family kids person process total all least most ready closet closets pantry shower back front owner then addition need between person writing return question advance foreclosure rail stops hiking next few their your monday tuesday wednesday thursday friday saturday sunday today tomorrow tonight weekend noon',
+  'the my our a an good great nice safe quiet cash month months week weeks year years january february march april may june july august september october november december school schools work mind general budget range case order fact love need house home homes place area neighborhood law laws laundry unit ground condition shape time no now water shopping stores store transit train highway freeway downtown-ish family kids person process total all least most ready closet closets pantry shower back front owner then addition need between person writing return question advance foreclosure rail stops hiking next few their your monday tuesday wednesday thursday friday saturday sunday today tomorrow tonight weekend noon progress buying purchasing finding getting having owning renting building viewing touring seeing looking moving living selling learning something anything homes houses places properties one this that these those it hwy route interstate i- us-',
 );
 /** Alone they name no place, as they do in "Mill Lake". */
 export const LANDMARKS: ReadonlySet<string> = set(
-  'river lake beach ocean sea coast bay woods forest mountains hospital university college airport church library bus city town country park parks spring summer fall autumn winter suburbs amenities shops restaurants cafes dining trails daycare elementary middle high low mid end beginning light myself ourselves',
+  'river lake beach ocean sea coast bay woods forest hills foothills mountains hospital university college airport church library bus city town country park parks spring summer fall autumn winter suburbs amenities shops restaurants cafes dining trails daycare elementary middle high low mid end beginning light myself ourselves',
 );
 
 /** Kinds of home, each with the words for it. */
@@ -55,7 +55,7 @@ export const features: readonly [label: string, words: RegExp][] = [
   ['Big yard', /\b(?:big|large|huge|good[- ]sized) (?:back ?)?yard\b/g],
   ['Yard', /\b(?:back ?)?yard\b|\bgarden\b/g],
   ['Garage', /\b(?:\d(?:[- ]car)? )?garage\b|\b\d[- ]car gar\b/g],
-  ['Workshop', /\b(?:work)?shop\b/g],
+  ['Workshop', /(?<!\b(?:barber|book|coffee|gift|repair) )\b(?:work)?shop\b/g],
   ['Home office', /\b(?:home )?office\b|\bden\b|\bstudy\b/g],
   ['Pool', /\b(?:swimming )?pool\b/g],
   ['Fireplace', /\bfireplace\b|\bwood stove\b/g],
@@ -99,13 +99,13 @@ export const timelines: readonly [label: string, words: RegExp][] = [
   ['6 months or more', /\bnext year\b|\b(?:in )?(?:a|1) year\b|\b(?:6|7|8|9|10|11|12)(?:\+| or more| plus)? months\b/g],
   [
     'Within 3 months',
-    /\b(?:within |in (?:about )?)?(?:1|2|3) months?\b|\b(?:a )?couple (?:of )?months\b|\bnext month\b|\b(?:within|in|in about) (?:\d+ weeks|[1-9]\d days)\b/g,
+    /\b(?:within |in (?:about )?)?(?:1|2|3) months?\b|\b(?:couple|few)(?: of)? (?:weeks|months)\b|\bnext month\b|\b(?:within|in|in about) (?:\d+ weeks|[1-9]\d days)\b/g,
   ],
 ];
 const months =
-  'january|february|march|april|may|june|july|august|september|october|november|december|christmas|jan|feb|mar(?! [a-z])|apr|jun|jul|aug|sept?|oct|nov|dec';
+  'january|february|march|april|may|june|july|august|september|october|november|december|christmas|thanksgiving|easter|(?:labor|memorial) day|jan|feb|mar(?! [a-z])|apr|jun|jul|aug|sept?|oct|nov|dec';
 export const season: RegExp = new RegExp(
-  `\\b(?:(?:by|before|after|around|this|next|in) (?:the |early |late |mid-?)?(?:end of |beginning of |next )?)(?:spring|summer|fall|autumn|winter|the holidays|${months})\\b|\\b(?:(?:by|before|after|around|at) )?(?:the )?end of (?:the |this )?(?:school )?(?:year|month)\\b`,
+  `\\b(?:(?:by|before|after|around|this|next|in) (?:the |coming |early |late |mid-?)?(?:end of |beginning of |next )?)(?:spring|summer|fall|autumn|winter|the holidays|school starts|${months})\\b|\\b(?:(?:by|before|after|around|at) )?(?:the )?end of (?:the |this )?(?:school )?(?:year|month)\\b`,
   'g',
 );
 /** Of these, what is written with a capital. */
