@@ -56,6 +56,8 @@ export async function makeIntake(app: App, contact: Contact, kind: IntakeKind): 
 const prices = new Set(['priceMax', 'priceMin', 'preApprovalAmount', 'hopedPrice']);
 const counts = /^(?:beds|baths)(?:Min)?$/;
 
+/** "We are a family of 5, so 4". */
+const people = /\b(?:family|household) of \d+|\b\d+ (?:adults|children|kids|of us|people)\b/g;
 /** "Built 1926, remodeled 2015". */
 const laterWork = /\b(?:remodel|renovat|updat|redone|rebuilt|new )[^,;.]*/gi;
 
@@ -78,12 +80,12 @@ export function valueOf(field: string, answer: string): string | number {
     const size = Number((metres || (/\d[\d.,]*/.exec(answer)?.[0] ?? '')).replace(/[.,](?=\d{3}(?!\d))/g, '').replace(/[.,]$/, ''));
     return Math.round(metres ? size * 10.764 : size) || '';
   }
-  if (counts.test(field)) return Number(/\d+(?:\.\d+)?/.exec(normalize(answer))?.[0] ?? '') || '';
+  if (counts.test(field)) return Number(/\d+(?:\.\d+)?/.exec(normalize(answer).replaceAll(people, ' '))?.[0] ?? '') || '';
   if (field === 'preApproved')
     // "Yes, but we haven't got the letter" is a yes.
     return /^\s*(?:no|not|nope|nah|n)\b|^(?!\s*y).*(?:n[’']t|\b(?:am|are|been|have) not)\b/i.test(answer)
       ? 'No'
-      : /^\s*(?:y(?:es|ep|eah|up)?\b|already|(?:i am|we are|i['’]m|we['’]re)(?:\W*$| (?:already|(?:pre-?\s?)?approved)))|\b(?:was|were|been|got) (?:pre-?\s?)?approved\b/i.test(
+      : /^\s*(?:y(?:es|ep|eah|up)?\b|already|pre-?\s?approved\b|(?:i am|we are|i['’]m|we['’]re)(?:\W*$| (?:already|(?:pre-?\s?)?approved)))|\b(?:was|were|been|got) (?:pre-?\s?)?approved\b/i.test(
             answer,
           )
         ? 'Yes'
