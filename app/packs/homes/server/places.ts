@@ -5,6 +5,7 @@ import { keptBy } from '#core/server/perf/table-watch.ts';
 import { Refusal } from '#core/server/reply.ts';
 import { isTableName, newId, tableName, type TableName } from '#core/shared/records.ts';
 import { customTypes } from '#book/records/server/door.ts';
+import { _addrKey } from '#book/records/shared/address-key.ts';
 import { firstText, type Fields } from '#book/records/shared/first-text.ts';
 import { turns } from '#zones/hub/server/door.ts';
 import { _siteAddrKey, _siteNorm, homeKey, lineOf, partsOf, townKey, unitHeads } from '../shared/address-key.ts';
@@ -22,7 +23,11 @@ interface Place extends PlaceRow {
   home: string;
   town: string;
   norm: string;
+  /** The same as `asWritten` gives it. */
+  short: string;
 }
+/** One text for "500 North Main Street" and "500 N Main St", "Piñon Road" and "pinon rd". */
+const asWritten = (address: string): string => _siteNorm(_addrKey(address.normalize('NFD').replace(/\p{M}/gu, '')));
 const byName = new Intl.Collator(undefined, { numeric: true });
 const rankOf = ({ kind }: Place): number => (kind === 'listing' ? 0 : 1);
 
@@ -85,6 +90,7 @@ function readPlaces(app: App): () => Promise<readonly Place[]> {
         home: homeKey(address),
         town: townKey(city),
         norm: _siteNorm(`${address} ${city}`),
+        short: asWritten(`${address} ${city}`),
       });
     };
     await eachInSteps(await store.findLiteSoon('property', propertyFields), (property) => {
@@ -118,7 +124,7 @@ function townBehind(typed: string): (town: string) => string {
   return (town) => (town && all.endsWith(` ${town}`) ? words.slice(0, -town.split(' ').length).join(' ') : '');
 }
 
-const rowOf = ({ key: _key, home: _home, town: _town, norm: _norm, ...row }: Place): PlaceRow => row;
+const rowOf = ({ key: _key, home: _home, town: _town, norm: _norm, short: _short, ...row }: Place): PlaceRow => row;
 
 export function makePlaces(app: App): Places {
   const all = readPlaces(app);
@@ -162,21 +168,27 @@ export function makePlaces(app: App): Places {
       const { street, city } = partsOf(q);
       const [typedKey, typed, there] = [_siteAddrKey(street), _siteNorm(street), townKey(city)];
       const streetBefore = townBehind(there ? '' : street);
+      const short = asWritten(street);
       const ranked: { rank: number; place: Place }[] = [];
       await eachInSteps(await all(), (place) => {
         const bare = streetBefore(place.town);
-        const rank = score(place, bare ? _siteAddrKey(bare) : typedKey, typed);
+        const isAlike = short !== '' && place.short.includes(bare ? asWritten(bare) : short);
+        const rank = score(place, bare ? _siteAddrKey(bare) : typedKey, typed) || (isAlike ? score(place, '', place.norm) : 0);
         if (rank && (!place.town || place.town.startsWith(there))) ranked.push({ rank, place });
       });
       const best = ranked.toSorted((a, b) => b.rank - a.rank || a.place.label.localeCompare(b.place.label));
       return best.slice(0, mostMatches).map(({ place }) => rowOf(place));
     },
     async named(q, most, kind) {
-      const words = _siteNorm(q).split(' ').filter(Boolean);
+      const [words, short] = [_siteNorm(q), asWritten(q)].map((text) => text.split(' ').filter(Boolean)) as [string[], string[]];
       const first: Place[] = [];
       let total = 0;
       await eachInSteps(await all(), (place) => {
-        if ((kind && place.kind !== kind) || !words.every((word) => place.norm.includes(word))) return;
+        if (
+          (kind && place.kind !== kind) ||
+          !(words.every((word) => place.norm.includes(word)) || short.every((word) => place.short.includes(word)))
+        )
+          return;
         total += 1;
         // Of a home and its listing, the listing stands first.
         const at = first.findIndex((one) => (byName.compare(one.label, place.label) || rankOf(one) - rankOf(place)) > 0);

@@ -30,6 +30,10 @@ test('a home is found by what is typed of its address, and made once where none 
     expect(await app.api(dayPlace, { q })).toEqual(found);
   expect(await app.api(dayPlace, { address: '18 Juniper Ln Cedar Bend', create: true })).toMatchObject({ created: false });
   expect(await app.api(dayPlace, { address: pasted, create: true })).toMatchObject({ created: false });
+  await app.store.put('property', { id: 'main', address: '500 North Piñon Street', city: 'Astoria' });
+  for (const q of ['500 N. Pinon', '500 n piñon st, Astoria', 'n pinon st'])
+    expect(await app.api(dayPlace, { q })).toMatchObject({ matches: [{ id: 'main' }] });
+  expect(await app.api(pickPlaces, { q: 'pinon st' })).toMatchObject({ places: [{ id: 'main' }] });
   expect(await app.api(dayPlace, { q: '18' })).toMatchObject({ ok: false });
   const known = await app.api(dayPlace, { address: '18 Juniper Ln', create: true });
   expect(known).toMatchObject({ created: false, place: { type: 'on_market', label: '18 Juniper Lane' } });
