@@ -1,6 +1,8 @@
 import type { App } from '#core/server/app.ts';
+import { eachInSteps } from '#core/server/pause.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
-import { market, type ForDays } from './door.ts';
+import { _siteNorm, hasWords, sameWords, wordsOf } from '../shared/address-key.ts';
+import { market, type ForDays, type Home } from './door.ts';
 import { knownHomes } from './matching/known-homes.ts';
 import { _bpGood, searches } from './matching/searches.ts';
 import { _bpCover, photosOf } from './zones/photos.ts';
@@ -8,18 +10,32 @@ import { _sdAgentCard, _sdZoneLinkFor, _zevirFnCall } from './zones/zone-records
 
 /** What the days of showings take of the homes. */
 export function makeForDays(app: App): ForDays {
+  const lines = new WeakMap<Home, string>();
+  /** All by which a home is asked for. */
+  function lineOf(home: Home): string {
+    const { address, town, listing, property } = home;
+    const known = lines.get(home);
+    if (known) return known;
+    const said = [
+      firstText(listing, 'name'),
+      firstText(listing, 'mlsNumber'),
+      firstText(property ?? {}, 'zip'),
+      firstText(property ?? {}, 'subdivision'),
+    ];
+    const whole = [address, town, ...said].join(' ');
+    const line = `${_siteNorm(whole)} ${sameWords(whole)}`;
+    lines.set(home, line);
+    return line;
+  }
+
   return {
     async search(text, most) {
-      const words = text.toLowerCase().split(/\s+/).filter(Boolean);
+      const words = wordsOf(text);
       const { homes } = await app.use(market)();
       const found: string[] = [];
-      for (const { id, address, town, listing, property } of homes) {
-        if (found.length >= most) break;
-        const line = [address, town, firstText(listing, 'name', 'mlsNumber'), firstText(property ?? {}, 'zip', 'subdivision')]
-          .join(' ')
-          .toLowerCase();
-        if (words.every((word) => line.includes(word))) found.push(id);
-      }
+      await eachInSteps(homes, (home) => {
+        if (found.length < most && hasWords(lineOf(home), words)) found.push(home.id);
+      });
       return found;
     },
     async fits(need, contactIds) {

@@ -5,10 +5,20 @@ import { keptBy } from '#core/server/perf/table-watch.ts';
 import { Refusal } from '#core/server/reply.ts';
 import { isTableName, newId, tableName, type TableName } from '#core/shared/records.ts';
 import { customTypes } from '#book/records/server/door.ts';
-import { _addrKey } from '#book/records/shared/address-key.ts';
 import { firstText, type Fields } from '#book/records/shared/first-text.ts';
 import { turns } from '#zones/hub/server/door.ts';
-import { _siteAddrKey, _siteNorm, homeKey, lineOf, partsOf, townKey, unitHeads } from '../shared/address-key.ts';
+import {
+  _siteAddrKey,
+  _siteNorm,
+  hasWords,
+  homeKey,
+  lineOf,
+  partsOf,
+  sameWords,
+  townKey,
+  unitHeads,
+  wordsOf,
+} from '../shared/address-key.ts';
 import { _siteLive, homeLabel, propertyIdOf } from '../shared/listing.ts';
 import type { PlaceRow } from '../shared/places.ts';
 import { _sdMoney } from '../shared/zone-content.ts';
@@ -23,11 +33,9 @@ interface Place extends PlaceRow {
   home: string;
   town: string;
   norm: string;
-  /** The same as `asWritten` gives it. */
+  /** The same as `sameWords` gives it. */
   short: string;
 }
-/** One text for "500 North Main Street" and "500 N Main St", "Piñon Road" and "pinon rd". */
-const asWritten = (address: string): string => _siteNorm(_addrKey(address.normalize('NFD').replace(/\p{M}/gu, '')));
 const byName = new Intl.Collator(undefined, { numeric: true });
 const rankOf = ({ kind }: Place): number => (kind === 'listing' ? 0 : 1);
 
@@ -90,7 +98,7 @@ function readPlaces(app: App): () => Promise<readonly Place[]> {
         home: homeKey(address),
         town: townKey(city),
         norm: _siteNorm(`${address} ${city}`),
-        short: asWritten(`${address} ${city}`),
+        short: sameWords(`${address} ${city}`),
       });
     };
     await eachInSteps(await store.findLiteSoon('property', propertyFields), (property) => {
@@ -168,11 +176,11 @@ export function makePlaces(app: App): Places {
       const { street, city } = partsOf(q);
       const [typedKey, typed, there] = [_siteAddrKey(street), _siteNorm(street), townKey(city)];
       const streetBefore = townBehind(there ? '' : street);
-      const short = asWritten(street);
+      const short = sameWords(street);
       const ranked: { rank: number; place: Place }[] = [];
       await eachInSteps(await all(), (place) => {
         const bare = streetBefore(place.town);
-        const isAlike = short !== '' && place.short.includes(bare ? asWritten(bare) : short);
+        const isAlike = short !== '' && place.short.includes(bare ? sameWords(bare) : short);
         const rank = score(place, bare ? _siteAddrKey(bare) : typedKey, typed) || (isAlike ? score(place, '', place.norm) : 0);
         if (rank && (!place.town || place.town.startsWith(there))) ranked.push({ rank, place });
       });
@@ -180,15 +188,11 @@ export function makePlaces(app: App): Places {
       return best.slice(0, mostMatches).map(({ place }) => rowOf(place));
     },
     async named(q, most, kind) {
-      const [words, short] = [_siteNorm(q), asWritten(q)].map((text) => text.split(' ').filter(Boolean)) as [string[], string[]];
+      const words = wordsOf(q);
       const first: Place[] = [];
       let total = 0;
       await eachInSteps(await all(), (place) => {
-        if (
-          (kind && place.kind !== kind) ||
-          !(words.every((word) => place.norm.includes(word)) || short.every((word) => place.short.includes(word)))
-        )
-          return;
+        if ((kind && place.kind !== kind) || !hasWords(`${place.norm} ${place.short}`, words)) return;
         total += 1;
         // Of a home and its listing, the listing stands first.
         const at = first.findIndex((one) => (byName.compare(one.label, place.label) || rankOf(one) - rankOf(place)) > 0);

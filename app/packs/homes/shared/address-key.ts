@@ -29,6 +29,17 @@ export function _siteAddrKey(address: string): string {
   return parts.filter((word, at) => !isSuffix(word, at)).join(' ');
 }
 
+/** The same words for "500 North Main Street" and "500 N. Main St", for "Piñon Road" and "pinon rd": a part of one is found in the other. */
+export const sameWords = (address: string): string => _siteNorm(_addrKey(address.normalize('NFD').replace(/\p{M}/gu, '')));
+
+/** What somebody types of an address, word by word, each also in its short form; a last one may not be whole yet. */
+export const wordsOf = (typed: string): [plain: string, short: string][] =>
+  _siteNorm(typed)
+    .split(' ')
+    .flatMap((word) => (word ? [[word, sameWords(word)]] : []));
+export const hasWords = (line: string, words: readonly [plain: string, short: string][]): boolean =>
+  words.every(([plain, short]) => line.includes(plain) || line.includes(short));
+
 /** The same for "500 N Main" and "500 North Main"; no part of it matches a part of an address. */
 export const homeKey = (address: string): string => _siteAddrKey(_addrKey(address));
 
