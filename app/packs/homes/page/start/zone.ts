@@ -83,13 +83,21 @@ export async function _zvsZoneOpen(id: string, { flash, tab }: Opening & { fromL
 /** Their page at the moment of something that they did there. */
 export const _zaZone = (id: string, at: string): Promise<void> => _zvsZoneOpen(id, { flash: at });
 
-async function reload(): Promise<void> {
+async function reload(keepsEditor = false): Promise<void> {
   const view = mine();
   if (!view) return;
   const answer = await ask(startZone, { id: view.Z.id });
   if (mine() !== view) return;
-  if (answer.ok) drawn(view, { Z: answer });
-  else on.showToast({ kind: 'error', title: 'Their page could not be read again', msg: answer.error });
+  if (!answer.ok) return void on.showToast({ kind: 'error', title: 'Their page could not be read again', msg: answer.error });
+  if (!keepsEditor || view.tab !== 'edit') return drawn(view, { Z: answer });
+  view.Z = answer;
+  const head = stage().stage()?.querySelector('.zvs-head');
+  if (head) head.outerHTML = headOf(answer).text;
+}
+
+/** The name or the people were changed on the Edit tab: its head and the other tabs follow, and its editor stays as it is. */
+export async function _zvsZoneChanged(zoneId: string): Promise<void> {
+  if (mine()?.Z.id === zoneId) await reload(true);
 }
 
 /** Their page was published, or taken down. */
@@ -273,10 +281,12 @@ function overview({ Z, feedAll }: ZoneView): Html {
     ${card({ title: 'People', count: people.length, body: html`${people.map((one) => row({ title: one.name, detail: one.email, press: call('_zvsRec', 'contact', one.id) }))}` })}`;
 }
 
+const headOf = ({ live, name }: StartZone): Html => stage().band({ kicker: `Rudi Zadu · ${live ? 'Live' : 'Not published'}`, name });
+
 on._zvsView<ZoneView>('zone', {
   draw(view) {
     const { Z, tab } = view;
-    const head = stage().band({ kicker: `Rudi Zadu · ${Z.live ? 'Live' : 'Not published'}`, name: Z.name });
+    const head = headOf(Z);
     const row = _zeTabs(Z, tab);
     if (tab === 'edit') return html`${head}${row}<div id="zeSettings" data-zone="${Z.id}"></div><div id="zeSlot"></div>`;
     return html`${head}${row}${tab ? html`<div id="zeBody"></div>` : overview(view)}`;

@@ -186,6 +186,7 @@ export async function _zeSave(zoneId: string, key: string, given: string): Promi
   if (key !== 'status' && typed.get(box) === given) typed.delete(box);
   if (last?.id === zoneId) Object.assign(last.record, { [key]: stored });
   say('Saved');
+  if (key === 'name') await on._zvsZoneChanged(zoneId);
 }
 
 async function link(zoneId: string, contactId: string): Promise<void> {
@@ -251,7 +252,7 @@ async function peopleChanged(zoneId: string, newcomer: string): Promise<void> {
   finding.cancel();
   hits = [];
   typed.delete('zeAddQ');
-  await settingsLoad(zoneId);
+  await Promise.all([settingsLoad(zoneId), on._zvsZoneChanged(zoneId)]);
   await rebuildEditor(zoneId, newcomer);
 }
 

@@ -102,6 +102,8 @@ test('what is typed in the editor survives another tab and a new person, who is 
   expect(title().value).toBe('Our home');
   expect(document.querySelector<HTMLInputElement>('.roomCon[value=cleo]')?.checked).toBe(true);
   expect(document.querySelector<HTMLElement>('#rbDraftBanner')?.hidden).toBe(true);
+  on._zvsZoneTab('email');
+  expect(document.querySelector('.zt-to')?.textContent).toContain('Cleo');
 });
 
 test('a name that was emptied is refused, and stands there again when the settings are opened anew', async () => {
