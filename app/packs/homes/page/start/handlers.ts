@@ -13,7 +13,7 @@ export {
 } from './person.ts';
 export { _zvsLBuyers, _zvsMAgain, _zvsMatches, _zvsMBack, _zvsMFilter, _zvsMRedrawCards, _zvsMSel, _zvsMSend } from './matches.ts';
 export { _zvsSf, _zvsSfDown, _zvsSfEmail, _zvsSfGo, _zvsSfPick, _zvsSfShow, _zvsSfStep, _zvsSpDown, _zvsSpOpen } from './seller-page.ts';
-export { _zvsZoneAll, _zvsZoneAnswer, _zvsZoneBrief, _zvsZoneChanged, _zvsZoneCheck, _zvsZoneTab } from './zone.ts';
+export { _zvsZoneAll, _zvsZoneAnswer, _zvsZoneBrief, _zvsZoneChanged, _zvsZoneCheck, _zvsZoneTab, _zvsZoneTake } from './zone.ts';
 export { _zvsOh, _zvsOhGo, _zvsOhKind, _zvsOhPick, _zvsOhStep, _zvsOhTick } from './open-house.ts';
 export { _zeAfter, _zeTabs } from '../zone-edit/index.ts';
 export {

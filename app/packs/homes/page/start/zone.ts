@@ -100,6 +100,12 @@ export async function _zvsZoneChanged(zoneId: string): Promise<void> {
   if (mine()?.Z.id === zoneId) await reload(true);
 }
 
+/** What was saved on the page itself, and stands there already, is there too when it is drawn again. */
+export function _zvsZoneTake(zoneId: string, fields: Partial<StartZone>): void {
+  const view = mine();
+  if (view?.Z.id === zoneId) Object.assign(view.Z, fields);
+}
+
 /** Their page was published, or taken down. */
 export async function _bzAfterPublish(zoneId: string): Promise<void> {
   await Promise.all([refreshCard(zoneId), mine()?.Z.id === zoneId && reload()]);

@@ -86,6 +86,7 @@ export async function _bzStepsSave(zoneId: string): Promise<void> {
   _bzSteps = answer.steps;
   known = answer.steps;
   if (_bzDraft) _bzDraft.steps = answer.steps;
+  on._zvsZoneTake(zoneId, { steps: answer.steps });
   _bzStepsPaint(zoneId);
   const line = byId('bzStepsMsg');
   if (line) line.textContent = 'Saved — shows on every zone after its next Update.';
@@ -100,5 +101,6 @@ export async function _bzStage(zoneId: string, key: string): Promise<void> {
   }
   _bzStageNow = key;
   if (_bzRec?.id === zoneId) _bzRec.stage = key;
+  on._zvsZoneTake(zoneId, { stage: key });
   on.showToast({ kind: 'success', title: key ? 'Step saved — it shows on the page after the next Update' : 'Step cleared' });
 }

@@ -118,6 +118,18 @@ test('a name that was emptied is refused, and stands there again when the settin
   expect(name().value).toBe('Whitfield');
 });
 
+test('the step at which they are stands there again after another tab', async () => {
+  const steps = ['search', 'offer'].map((key) => ({ key, label: key, blurb: '' }));
+  answers['/api/start/zone'] = { ok: true, ...zone, people, steps, stage: 'search' };
+  await on._zvsZoneOpen('Z', {});
+  const step = (): HTMLSelectElement => document.querySelector<HTMLSelectElement>('#zvStartStage #bzProcess select')!;
+  expect(step().value).toBe('search');
+  await on._bzStage('Z', 'offer');
+  on._zvsZoneTab('email');
+  on._zvsZoneTab('');
+  expect(step().value).toBe('offer');
+});
+
 test('the editor stays as it is when its draft can not be saved', async () => {
   const told = vi.spyOn(on, 'showToast');
   answers['POST /api/room/draft'] = { ok: false, error: 'The disk is full.' };
