@@ -220,7 +220,7 @@ export interface ZoneHooks {
   /** The same for a preview, which sends nothing; `stored` is the zone as it was last published. */
   beforePreview?(payload: ZonePayload, stored: Zone | undefined, app: App, body: PublishBody): unknown;
   /** What an act of the feature's own pages reads like; empty for any other. */
-  actWords?(act: Act): string;
+  actWords?(act: Act, app: App): string;
   /** What a page of the feature's own is to its reader, for their invite; nothing for any other. */
   inviteWords?(zone: Zone): string | undefined;
   /** Answers what was asked or said on a page of the feature's own, on that page; false for any other. An empty answer takes nothing back. */

@@ -105,7 +105,11 @@ test('a home that a buyer is still to see is not called seen, and nothing was sa
     await put('on_market', { id, name: id, listingStatus: 'Active' });
     await put('showing', { id: `s-${id}`, buyer: 'Ana', buyerRef: 'contact:ana', listingId: id, ...showing });
   }
+  const question = { kind: 'question', at: '2026-02-03T10:00:00Z', name: 'Ana', text: 'Is the roof new?', about: 'listing:shown' };
+  await put('prospect_room', { id: 'R', entityType: 'buyer_zone', entityId: 'zone', activity: [question] });
   const zone = await app.api(startZone, { id: 'zone' });
+  // One who answers it knows which of the homes it is about.
+  expect(zone.ok && zone.feed).toMatchObject([{ text: 'asked about shown: Is the roof new?' }]);
   expect(zone.ok && [zone.homes.map(({ id }) => id).toSorted(), zone.feedback.map(({ home }) => home)]).toEqual([
     ['rated', 'shown'],
     ['rated'],

@@ -1,6 +1,7 @@
 // How the pack takes part in the life of zones.
 import type { App } from '#core/server/app.ts';
 import { Refusal } from '#core/server/reply.ts';
+import { phrase } from '#core/shared/phrase.ts';
 import type { Act } from '#zones/hub/shared/acts.ts';
 import type { ZoneHooks } from '#zones/hub/server/door.ts';
 import type { PublishBody, ZonePayload } from '#zones/hub/shared/payload.ts';
@@ -11,7 +12,7 @@ import { _bzInspectionsFile, addReportPages, _bzInspectionsMerge } from '../insp
 import { landSellerActs } from '../sellers/publish.ts';
 import { _zaVerb } from '../../shared/zone-signals.ts';
 import { homesContent } from './page-content.ts';
-import { _bzQuestionsFile, _bzQuestionText, landInterest } from './questions.ts';
+import { _bzQuestionsFile, _bzQuestionText, landInterest, makeLabelFor } from './questions.ts';
 
 async function addHomes(
   app: App,
@@ -24,6 +25,12 @@ async function addHomes(
   if (!zone) return;
   Object.assign(payload, await homesContent(app, app.loadConfig(), zone, published, { bake }));
   payload.requireSignIn = zone.signIn === true;
+}
+
+/** Of a question about one home, which one: the page shows many. */
+function askedAbout({ kind, about = '' }: Act, app: App): string {
+  const id = kind === 'question' && about.startsWith('listing:') && about.slice('listing:'.length);
+  return id ? phrase('asked about ', makeLabelFor(app)(id).label) : '';
 }
 
 const inviteWords = new Map([
@@ -48,7 +55,7 @@ export const zoneHooks: ZoneHooks = {
     if (payload.blocks?.some(({ kind }) => kind === 'bz_inspections')) _bzInspectionsMerge(app, payload, body.entityId);
     addReportPages(app, payload);
   },
-  actWords: _zaVerb,
+  actWords: (act, app) => _zaVerb(act) || askedAbout(act, app),
   inviteWords: ({ entityType = '' }) => inviteWords.get(entityType),
   beforePreview: (payload, stored, app, body) => addHomes(app, payload, body, stored?.content, false),
   async onActs({ zone, added, news }, app) {

@@ -37,9 +37,10 @@ function questionsOf(
   return (room.activity ?? [])
     .filter(({ kind, parent }) => kind === 'question' && !parent)
     .map((act) => {
-      const asker = buyers.find(
-        ({ id, name }) => id === viewerOf(room, act.ref)?.id || name.toLowerCase() === text(act.name).toLowerCase(),
-      );
+      const reader = viewerOf(room, act.ref)?.id;
+      // A father and a son may have one name.
+      const asker =
+        buyers.find(({ id }) => id === reader) ?? buyers.find(({ name }) => name.toLowerCase() === text(act.name).toLowerCase());
       return {
         text: text(act.text),
         by: asker?.id ?? '',

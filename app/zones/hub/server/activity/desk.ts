@@ -43,7 +43,7 @@ export function makeZoneDesk(app: App): ZoneDesk {
   function wordedAct(act: Act): Partial<ZoneEvent> {
     const did = app
       .gather('zones')
-      .map((hooks) => hooks.actWords?.(act))
+      .map((hooks) => hooks.actWords?.(act, app))
       .find(Boolean);
     if (did) return { did, text: act.text || act.label };
     const acctName = accountName(phrase('account:', act.fields?.['accountId']));
