@@ -3,6 +3,7 @@ import { counted } from '#core/shared/counted.ts';
 import type { Job } from '#ai/agents/server/door.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
 import { summaryOut, summaryPreview } from '../../shared/showing-day.ts';
+import { endOfDay } from '../../shared/stops.ts';
 import { nameOfDay, showingDays } from './days.ts';
 
 const kind = 'qvl.day_recap';
@@ -16,6 +17,8 @@ export const afterTheEvent: Job = {
     if (!days || !ctx.app.answers(summaryPreview)) return;
     ctx.looked(days.length, `${counted(days.length, 'showing day')} in the last ${LOOKBACK_DAYS} days`);
     for (const day of days) {
+      // Buyers rate as they go; the summary is of all that they saw.
+      if (endOfDay(day) > ctx.app.now()) continue;
       const preview = await ctx.attempt(`recap preview ${day.id}`, () =>
         ctx.queue.self(summaryPreview, { recordId: day.id, preview: true }),
       );

@@ -91,3 +91,16 @@ test('a rated day of the last three is recapped, and again when somebody else wa
   people.push({ email: 'bo@x.example', name: 'Bo', fresh: true });
   expect(await app.runFor('day_recap')).toHaveLength(1);
 });
+
+test('a day is not recapped while its homes are still being shown', async () => {
+  const people = [{ email: 'ann@harlow.example', name: 'Ann', fresh: true }];
+  const sent = { recordId: z.string(), preview: z.literal(true) };
+  const app = await startAgentApp({ routes: [answer(summaryPreview, sent, () => ({ ok: true, rated: true, people }))] });
+  await app.store.put(table, { id: 'day', date: '2033-01-06', stops: [stop, { ...stop, id: 's2', at: '16:00' }] });
+  const found: number[] = [];
+  for (const time of ['13:40', '16:31']) {
+    app.now = () => Date.parse(`2033-01-06T${time}`);
+    found.push((await app.runFor('day_recap')).length);
+  }
+  expect(found).toEqual([0, 1]);
+});
