@@ -49,7 +49,16 @@ export function pooled(showings: readonly RatedShowing[]): PooledFeedback {
         narrative.push({ text: unsigned(value, text(buyer)) });
         continue;
       }
-      const cell = (byField[key] ??= { label, kind, counts: {}, ...(options && { options }), ...(kind === 'scale' && { max: max ?? 5 }) });
+      const cell = (byField[key] ??= {
+        label,
+        kind,
+        counts: {},
+        ...(options && { options: [...options] }),
+        ...(kind === 'scale' && { max: max ?? 5 }),
+      });
+      // The question may have had other choices on another day.
+      const chosen = options?.find(({ v }) => v === value);
+      if (chosen && !cell.options?.some(({ v }) => v === value)) cell.options = [...(cell.options ?? []), chosen];
       cell.counts![value] = (cell.counts![value] ?? 0) + 1;
       if (kind === 'scale') sums.set(key, [...(sums.get(key) ?? []), Number(value)]);
     }

@@ -76,6 +76,19 @@ test('the question that ran worst had at least two answers, which have an order'
   expect(_sdAdviceWorstQ([{ said: rows.slice(0, 1) }])).toBeUndefined();
 });
 
+test('answers stay counted when the choices of their question were changed between two days', () => {
+  const asked = (answer: string, ...choices: string[]) => ({
+    answers: { price: answer },
+    questions: [question('price', { options: choices.map((v) => ({ v, l: v })) })],
+  });
+  const rows = [asked('high', 'fair', 'high'), asked('steep', 'fair', 'steep')] as unknown as RatedShowing[];
+  expect(pooled(rows).structured?.byField?.['price']).toMatchObject({
+    options: [{ v: 'fair' }, { v: 'high' }, { v: 'steep' }],
+    counts: { high: 1, steep: 1 },
+  });
+  expect(rows[0]?.questions?.[0]?.options).toHaveLength(2);
+});
+
 test('what others read of a buyer’s words has neither their name below it nor their number and address', () => {
   const notes = [
     'Loved the light. Call 415-555-0134, Tom',
