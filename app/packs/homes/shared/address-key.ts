@@ -1,4 +1,5 @@
 // One home written in several ways has one key.
+import { unaccented } from '#core/shared/searched.ts';
 import { _addrKey } from '#book/records/shared/address-key.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
 import { US_STATES } from '#insight/maps/shared/us-states.ts';
@@ -54,7 +55,7 @@ const TOWN_WORDS: { readonly [short: string]: string } = {
 };
 /** One town written in several ways has one key. */
 export const townKey = (town: string): string =>
-  _siteNorm(town)
+  _siteNorm(unaccented(town))
     .split(' ')
     .map((word) => (Object.hasOwn(TOWN_WORDS, word) ? TOWN_WORDS[word]! : word))
     .join(' ');

@@ -1,5 +1,6 @@
 import { text } from '#book/records/shared/first-text.ts';
 import { stateName } from '#insight/maps/shared/us-states.ts';
+import { townKey } from './address-key.ts';
 import type { Area } from './home-records.ts';
 
 export const _areaNorm = (value: unknown): string => text(value).toLowerCase().replaceAll(/\s+/g, ' ');
@@ -16,20 +17,21 @@ export interface Placed {
 
 /** One for "OR" and "Oregon". */
 const stateOf = ({ state }: Pick<Placed, 'state'>): string => _areaNorm(stateName(text(state)) ?? state);
-const countyOf = (name: unknown): string => _areaNorm(name).replace(/ county$/, '');
+const townOf = (name: unknown): string => townKey(text(name));
+const countyOf = (name: unknown): string => townOf(name).replace(/ county$/, '');
 
 /** How closely an area names a home's zip, town or county; 0 when the home lies elsewhere. */
 export function areaCloseness(home: Placed): (area: Area) => number {
   const zip = text(home.zip).slice(0, 5);
-  const [city, state, county] = [_areaNorm(home.city), stateOf(home), countyOf(home.county)];
+  const [city, state, county] = [townOf(home.city), stateOf(home), countyOf(home.county)];
   return (area) => {
     const [kind, ofState] = [_areaNorm(area.areaKind), stateOf(area)];
     if (zip && _areaZips(area).includes(zip)) return kind === 'neighborhood' ? 85 : 80;
     // Many states have a Springfield and a Marion County.
     if (state && ofState && state !== ofState) return 0;
     // A neighbourhood is never found by its town alone: that would be any of the town's.
-    if (city && _areaNorm(area.city) === city) return kind === 'neighborhood' ? 0 : 60;
-    if (city && kind !== 'county' && _areaNorm(area.name) === city) return 50;
+    if (city && townOf(area.city) === city) return kind === 'neighborhood' ? 0 : 60;
+    if (city && kind !== 'county' && townOf(area.name) === city) return 50;
     return county && kind === 'county' && [area.county, area.name].some((name) => countyOf(name) === county) ? 30 : 0;
   };
 }
