@@ -63,7 +63,7 @@ export function dayRow(day: ShowingDay, said: readonly Showing[], isOfListing: b
     listing: isOfListing ? '' : hosted ? label : driven,
     zevirToken: text(day.zevirToken),
     answers: said.length,
-    buyers: said.filter(({ buyerKey }) => buyerKey !== 'host').length,
+    buyers: said.filter(({ buyerKey, role }) => buyerKey !== 'host' && role !== 'agent').length,
     feedback: said.map(({ buyer, interestLevel, priceReaction, feedback }) => ({
       who: text(buyer),
       interest: text(interestLevel),

@@ -72,6 +72,7 @@ test('the showings of a home, an agent and an agency come with what was said', a
     await app.store.put('showing', { id: buyerKey, showingDayId: 'theirs', buyerKey, buyer: buyerKey, feedback: 'x'.repeat(400) });
   // What was said of another home of the same day is not about this one.
   await app.store.put('showing', { id: 'other', showingDayId: 'own', listingId: 'b', buyer: 'Ana' });
+  await app.store.put('showing', { id: 'mine', showingDayId: 'own', listingId: 'b', buyer: 'Ida', role: 'agent' });
   const of = async (asked: object): Promise<unknown> => {
     const answer = await app.api(listingShowings, asked);
     if (!answer.ok) return answer.error;
@@ -85,7 +86,7 @@ test('the showings of a home, an agent and an agency come with what was said', a
     ['theirs', '', 3, 2],
     ['by-name', '', 0, 0],
   ]);
-  expect(await of({ companyId: 'firm' })).toEqual([['own', 'L Street, b Street, c Street +2', 1, 1]]);
+  expect(await of({ companyId: 'firm' })).toEqual([['own', 'L Street, b Street, c Street +2', 2, 1]]);
   expect(await of({})).toEqual([]);
   await app.close();
 });
