@@ -131,6 +131,28 @@ test('an export is offered to every place that the settings know', async () => {
   find<HTMLDialogElement>('dialog').close();
 });
 
+test('the whole database comes with all of its columns, however many an import brought', async () => {
+  const columns = Array.from({ length: 350 }, (_, at) => `Original source drill-down ${at}`);
+  const before = { ...served.answers };
+  served.answers['/api/entity-columns'] = { ok: true, columns: [], availableFields: columns };
+  served.answers['/api/grid/rows'] = () => {
+    const asked = served.asked.at(-1)!.query;
+    const fields = JSON.parse(asked.get('fields')!) as string[];
+    if (String(asked).length > 8000) return { ok: false, error: 'This request can’t be read.' };
+    const ids = asked.get('type') !== 'company' ? [] : fields.includes(columns[0]!) ? ['c1', 'c2'] : ['c3', 'c1'];
+    return { ok: true, fields, rows: ids.map((id) => [id, ...fields.map((field) => `${id} ${field}`)]) };
+  };
+  const { readDatabase } = await import('./database-sheets.ts');
+  const [sheet, ...others] = await readDatabase();
+  Object.assign(served.answers, before);
+  expect([sheet?.headings, others]).toEqual([['id', ...columns], []]);
+  // The second was deleted while the list was read.
+  expect(sheet?.rows).toEqual([
+    ['c1', ...columns.map((name) => `c1 ${name}`)],
+    ['c2', ...columns.map((name, at) => (at < 100 ? `c2 ${name}` : null))],
+  ]);
+});
+
 test('a list shows what is related to a record by links, by its fields and by a shared account, until the chip is pressed', async () => {
   served.answers['/api/entity-links/p1'] = {
     ok: true,
