@@ -7,7 +7,12 @@ export const research: ServerFeature = {
   routes: [...answerAudits, answerAuditedCompanies],
   tables: { indexed: { psi_audit: ['companyId'] } },
   wiping: { along: { company: ['psi_audit'] } },
-  start: (app) => app.every('old website audits', 6 * 3_600_000, () => auditAgain(app)),
+  start(app) {
+    const again = (): Promise<void> => auditAgain(app);
+    // Many people close the app before six hours are over.
+    app.after('old website audits', 15 * 60_000, again);
+    app.every('old website audits', 6 * 3_600_000, again);
+  },
   config: {
     secrets: ['psiApiKey'],
     defaults: (config) => ({

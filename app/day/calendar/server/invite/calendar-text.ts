@@ -30,8 +30,11 @@ export interface MeetingText {
 /** A time in UTC as calendars write it. */
 export const utc = (time: number): string => new Date(time).toISOString().replace(/[-:]|\.\d+/g, '');
 
-/** A name within a line: these marks would end it there. */
-const nameIn = (name: string): string => escapeText(name.replace(/[":;]/g, '').trim());
+/** A name within a line: these marks would end it there. A comma would part it in two, but for quotation marks around it. */
+function nameIn(name: string): string {
+  const plain = name.replace(/[":;]/g, '').replace(/\s+/g, ' ').trim();
+  return plain.includes(',') ? `"${plain}"` : plain;
+}
 
 /** An invitation, as calendar programs take it. */
 export function _bookingIcs(meeting: MeetingText, now: number = Date.now()): string {

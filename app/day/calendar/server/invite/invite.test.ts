@@ -238,6 +238,6 @@ test('what a visitor is called can’t break out of its line', () => {
   const text = _bookingIcs({ ...meeting, attendeeName: 'A:mailto:b@evil.example\r\nMETHOD:CANCEL;X=1', attendeeEmail: 'c@x.example' });
   const event = ICAL.Component.fromString(text).getFirstSubcomponent('vevent');
   expect(event?.getFirstPropertyValue('attendee')).toBe('mailto:c@x.example');
-  expect(text).toContain('ORGANIZER;CN=Quill\\, Ann:mailto:a@x.example\r\n');
+  expect(text).toContain('ORGANIZER;CN="Quill, Ann":mailto:a@x.example\r\n');
   expect(text.match(/METHOD/g)).toHaveLength(2);
 });
