@@ -156,5 +156,9 @@ test('nobody is written to of a home that they were shown or put aside, unless t
   await app.api(queueMatches, { ...ask, listingIds: [juniper, alder, 'new'] });
   expect(await app.store.find('scheduled_email', { contactId: ana.id })).toMatchObject([{ matchListingIds: ['new'] }]);
   expect(await app.api(queueMatches, { ...ask, listingIds: [juniper], anyFit: true })).toMatchObject({ queued: [{ listings: 1 }] });
+  // A second press with one more home leaves no mail that repeats the first.
+  await app.api(queueMatches, { ...ask, listingIds: [juniper, alder], anyFit: true, resend: true });
+  const waiting = await app.store.find('scheduled_email', { contactId: ana.id, status: 'paused' });
+  expect(waiting.map(({ matchListingIds }) => matchListingIds)).toEqual([['new'], [juniper, alder]]);
   await app.close();
 });

@@ -6,6 +6,7 @@ import { text } from '#book/records/shared/first-text.ts';
 import { displayName, personName } from '#book/records/shared/record-name.ts';
 import { plainAddress } from '#mail/mailbox/shared/account-query.ts';
 import { sendQueue, whyNoMail } from '#outreach/sequences/server/door.ts';
+import type { ScheduledEmail } from '#outreach/sequences/shared/scheduled-email.ts';
 import { teammates } from '#team/sync/server/door.ts';
 import { _bnCriteria } from '../../shared/criteria.ts';
 import type { Fit } from '../../shared/home-records.ts';
@@ -74,6 +75,21 @@ async function wantedBy(
   return wanted;
 }
 
+const heldForReview = 'Held for your review';
+
+/** Of two held mails with the same homes both would be sent: one that nobody has edited gives way to the newer. */
+async function dropOlder({ store, use }: App, contactId: string, newer: string, homes: ReadonlySet<string>): Promise<void> {
+  const held = await store.find('scheduled_email', { contactId, kind: 'matches' });
+  const isRepeated = ({ id, status, pauseReason, inlineBody, body, inlineSubject, subject, matchListingIds = [] }: ScheduledEmail): boolean =>
+    id !== newer &&
+    status === 'paused' &&
+    pauseReason === heldForReview &&
+    inlineBody === body &&
+    inlineSubject === subject &&
+    matchListingIds.every((one) => homes.has(one));
+  await use(sendQueue).cancel(held.filter(isRepeated), 'A newer mail has these homes');
+}
+
 /** Writes one held mail for each buyer. */
 export async function queueHomesMails(app: App, asked: QueueMatches): Promise<QueuedMatches> {
   const { listingIds, anyFit = false, resend = false } = asked;
@@ -103,16 +119,18 @@ export async function queueHomesMails(app: App, asked: QueueMatches): Promise<Qu
     }
     const { note, zone, ...mail } = await writeHomesMail(app, contact, fresh);
     if (note) answer.note = note;
-    await app.use(sendQueue).add({
+    const ids = fresh.map(({ id }) => id);
+    const { id } = await app.use(sendQueue).add({
       contactId,
       dueAt: new Date(app.now()).toISOString(),
       status: 'paused',
-      pauseReason: 'Held for your review',
+      pauseReason: heldForReview,
       kind: 'matches',
       followupId: '',
       ...mail,
-      matchListingIds: fresh.map(({ id }) => id),
+      matchListingIds: ids,
     });
+    if (resend) await dropOlder(app, contactId, id, new Set(ids));
     answer.queued.push({ name: personName(contact) || name, email, listings: fresh.length, zone });
   }
   return answer;

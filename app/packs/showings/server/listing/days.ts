@@ -2,6 +2,9 @@
 import type { App } from '#core/server/app.ts';
 import type { Lite } from '#core/server/store.ts';
 import { eachInSteps } from '#core/server/pause.ts';
+import { _coNameCanon } from '#book/companies/shared/company-name.ts';
+import type { Contact } from '#book/contacts/shared/contact.ts';
+import { nameKey } from '#book/contacts/shared/name-key.ts';
 import { addressesHeld } from '#book/contacts/shared/other-addresses.ts';
 import { firstText, text } from '#book/records/shared/first-text.ts';
 import { displayName } from '#book/records/shared/record-name.ts';
@@ -74,13 +77,14 @@ export function dayRow(day: ShowingDay, said: readonly Showing[], isOfListing: b
 }
 
 /** Showings that the booking service told of, save those that were booked here as well. */
-async function noticed(app: App, { listingId, agentContactId }: ShowingsOf, booked: readonly DayRow[]): Promise<DayRow[]> {
-  const { store } = app;
-  const found = listingId
-    ? await store.find('showing', { listingId })
-    : agentContactId
-      ? await store.find('showing', { buyerAgentRef: `contact:${agentContactId}` })
-      : [];
+async function noticed(
+  { store }: App,
+  listingId: string | undefined,
+  agents: readonly Contact[],
+  booked: readonly DayRow[],
+): Promise<DayRow[]> {
+  const found = listingId ? await store.find('showing', { listingId }) : [];
+  for (const { id } of agents) found.push(...(await store.find('showing', { buyerAgentRef: `contact:${id}` })));
   const isBooked = (date: string, at: string): boolean => booked.some((day) => day.date === date && _lsAt(day.time) === at);
   return found.filter(isNoticed).flatMap((one) => {
     const [date, at] = [text(one.showingDate), text(one.showingTime)];
@@ -93,23 +97,36 @@ async function noticed(app: App, { listingId, agentContactId }: ShowingsOf, book
   });
 }
 
+/** Tells whether a booking is one of these people's. It may hold no more than a name, and so may a contact. */
+function bookedBy(agents: readonly Contact[]): (hosted: Hosted) => boolean {
+  const addresses = new Set(agents.flatMap(addressesHeld));
+  const namesOf = (people: readonly Contact[]): Set<string> => new Set(people.map((one) => nameKey(displayName('contact', one))));
+  const [names, unreached] = [namesOf(agents), namesOf(agents.filter((one) => !addressesHeld(one).length))];
+  return ({ agentEmail, agentName }) => {
+    const [address, name] = [text(agentEmail).toLowerCase(), nameKey(text(agentName))];
+    return addresses.has(address) || (name !== '' && (address ? unreached : names).has(name));
+  };
+}
+
 export async function showingsOf(app: App, { listingId, agentContactId, companyId }: ShowingsOf): Promise<DayRow[]> {
   const { store } = app;
-  const plain = (value: unknown): string => text(value).toLowerCase();
   const agent = agentContactId ? store.get('contact', agentContactId) : null;
   const agency = companyId ? store.get('company', companyId) : null;
-  const addresses = agent ? addressesHeld(agent) : [];
-  const name = plain(agent && displayName('contact', agent));
-  const firm = plain(firstText(agency ?? {}, 'companyName', 'name'));
-  // A booking may hold no more than a name.
-  const isBrought = ({ agentEmail, agentName }: Hosted): boolean =>
-    plain(agentEmail) ? addresses.includes(plain(agentEmail)) : name !== '' && plain(agentName) === name;
+  const agents = agent ? [agent] : agency ? await store.find('contact', { companyId: agency.id }) : [];
+  const isBrought = bookedBy(agents);
+  const firm = _coNameCanon(firstText(agency ?? {}, 'companyName', 'name'));
+  const isOfFirm = (hosted: Hosted): boolean => {
+    const named = _coNameCanon(text(hosted.brokerage));
+    // A name alone may be that of somebody at another firm.
+    const isKnown = named === '' || text(hosted.agentEmail) !== '';
+    return (named !== '' && named === firm) || (isKnown && isBrought(hosted));
+  };
   const isAsked = (day: Lite<(typeof known)[number]>): boolean => {
     if (listingId) return day.hostedListingId === listingId || text(day.listingIds).includes(`"${listingId}"`);
     // An object comes as JSON.
     const hosted = day.hosted ? (JSON.parse(text(day.hosted)) as Hosted) : undefined;
     if (agentContactId) return hosted ? isBrought(hosted) : day.agentContactId === agentContactId;
-    return companyId ? (hosted ? firm !== '' && plain(hosted.brokerage) === firm : day.agencyId === companyId) : false;
+    return companyId ? (hosted ? isOfFirm(hosted) : day.agencyId === companyId) : false;
   };
   const found: { id: string; date: string }[] = [];
   await eachInSteps(await store.findLiteSoon('showing_day', known), (day) => {
@@ -131,6 +148,6 @@ export async function showingsOf(app: App, { listingId, agentContactId, companyI
     }
   }
   const when = ({ date, time }: DayRow): string => `${date} ${_lsAt(time)}`;
-  rows.push(...(await noticed(app, { listingId, agentContactId }, rows)));
+  rows.push(...(await noticed(app, listingId, agents, rows)));
   return rows.toSorted((a, b) => when(b).localeCompare(when(a)));
 }

@@ -87,6 +87,13 @@ test('the showings of a home, an agent and an agency come with what was said', a
     ['by-name', '', 0, 0],
   ]);
   expect(await of({ companyId: 'firm' })).toEqual([['own', 'L Street, b Street, c Street +2', 2, 1]]);
+  // An agency brought what its agents did, whether or not the booking names it.
+  await app.store.put('company', { id: 'agency', companyName: 'Lund & Co.' });
+  await app.store.patch('contact', 'vi', { companyId: 'agency' });
+  await app.store.put('showing_day', { id: 'new', date: '2030-01-04', hosted: { agentName: 'Bo', brokerage: 'Lund and Company' } });
+  await app.store.put('showing_day', { id: 'else', date: '2030-01-04', hosted: { agentName: 'Vi Lund', brokerage: 'Other Homes' } });
+  const brought = await app.api(listingShowings, { companyId: 'agency' });
+  expect(brought.ok && brought.showings.map(({ id }) => id)).toEqual(['new', 'theirs', 'by-name']);
   expect(await of({})).toEqual([]);
   await app.close();
 });
