@@ -12,6 +12,9 @@ test('a home shows its photos in their order, else those of its other record; on
   await app.api(installPack, { id: 'real_estate' });
   await app.store.put('property', { id: 'P', address: '1 Elm' });
   await app.store.put('on_market', { id: 'L', propertyRef: 'property:P', property: '1 Elm', listingStatus: 'Active' });
+  // However many papers it has.
+  for (const filename of ['a', 'b', 'c', 'd', 'e', 'f'])
+    await app.use(documentFiling).file({ entityType: 'on_market', entityId: 'L', filename, mimeType: 'text/plain' }, Buffer.from(filename));
   await app.store.link('L', 'P');
   const photo = async (entityType: string, entityId: string, at: number): Promise<string> =>
     (

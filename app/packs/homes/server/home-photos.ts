@@ -24,8 +24,10 @@ const shown = ({ id, filename, mimeType, uploadedAt }: Document): Photo => ({ id
 /** The one linked record with photos of its own: with two there would be a choice to make. */
 async function sourceFor(app: App, id: string): Promise<PhotoSource | null> {
   const linked = app.use(anyRecords).find(app.store.getLinked(id).filter((one) => one !== id));
+  // A record's files are linked to it, too.
+  const records = [...linked].filter(([, { type }]) => type !== 'document');
   const found: PhotoSource[] = [];
-  for (const [sourceId, { type, record }] of [...linked].slice(0, mostSources)) {
+  for (const [sourceId, { type, record }] of records.slice(0, mostSources)) {
     const { length: n } = await ownPhotos(app, type, sourceId, record);
     if (n) found.push({ type, id: sourceId, name: displayName(type, record) || firstText(record, 'address') || 'the linked record', n });
   }

@@ -6,8 +6,8 @@ const CTY_KEEP_CAPS: ReadonlySet<string> = new Set('LLC LLP LP PLLC PC USA US PO
 
 export const oneLine = (text: unknown): string => (text === null || text === undefined ? '' : String(text)).replace(/\s+/g, ' ').trim();
 
+const capital = (word: string): string => word.charAt(0).toUpperCase() + word.slice(1);
 export function _ctyTitle(given: string): string {
-  const capital = (word: string): string => word.charAt(0).toUpperCase() + word.slice(1);
   const words = given.toLowerCase().replace(/[\p{L}\p{N}'’-]+/gu, (word) => {
     if (CTY_KEEP_CAPS.has(word.toUpperCase()) || /^\d+[a-z]$/.test(word)) return word.toUpperCase();
     if (/^mc\p{L}{2,}$/u.test(word)) return `Mc${capital(word.slice(2))}`;
@@ -16,6 +16,10 @@ export function _ctyTitle(given: string): string {
   });
   return oneLine(words);
 }
+
+/** In a person's name only a number stays in capitals: "KIM SE JIN" is no south-east. */
+const ofPerson = (given: string): string =>
+  _ctyTitle(given).replace(/(?<!\p{L})\p{Lu}{2,}(?!\p{L})/gu, (word) => (/^(?:I{2,3}|IV)$/.test(word) ? word : capital(word.toLowerCase())));
 
 /** The first owner's name. */
 export interface OwnerName {
@@ -38,7 +42,7 @@ export function _ctyPerson({ nameOrder }: Partial<Pick<County, 'nameOrder'>>, ow
   const [, surname, given] = /^([^,]*[^,\s])\s*,\s*([^\s,].*)$/.exec(first) ?? [];
   if (surname && given) {
     const [firstName = '', ...middle] = given.split(' ');
-    return { firstName: _ctyTitle(firstName), lastName: _ctyTitle(surname), middle: _ctyTitle(middle.join(' ')), asCounty: owner };
+    return { firstName: ofPerson(firstName), lastName: ofPerson(surname), middle: ofPerson(middle.join(' ')), asCounty: owner };
   }
   const words = first.split(' ').filter(Boolean);
   if (!words.length) return { firstName: '', lastName: '', asCounty: owner };
@@ -50,16 +54,20 @@ export function _ctyPerson({ nameOrder }: Partial<Pick<County, 'nameOrder'>>, ow
       .trim()
       .replace(/^(JR|SR|I{2,3}|IV)\.? (\S+)/i, '$2 $1')
       .split(' ');
-    return { firstName: _ctyTitle(firstName), lastName: _ctyTitle(lastName), middle: _ctyTitle(middle.join(' ')), asCounty: owner };
+    return { firstName: ofPerson(firstName), lastName: ofPerson(lastName), middle: ofPerson(middle.join(' ')), asCounty: owner };
   }
   const [firstName = '', ...others] = words;
-  return { firstName: _ctyTitle(firstName), lastName: _ctyTitle(others.join(' ')), middle: '', asCounty: owner };
+  return { firstName: ofPerson(firstName), lastName: ofPerson(others.join(' ')), middle: '', asCounty: owner };
 }
 
 const CTY_PUBLIC_RE =
   /\b(?:(?:CITY|TOWN|VILLAGE|BOROUGH|COUNTY|STATE|ST|PORT|COMMONWEALTH) OF|UNITED STATES|U ?S ?A\b|SCHOOL DIST(?:RICT)?|(?:FIRE|WATER|PARK|SANITARY|IRRIGATION|FLOOD CONTROL|UTILITY|PORT) DIST(?:RICT)?|HOUSING AUTH(?:ORITY)?|DEPT|DEPARTMENT OF|COUNTY$|PUBLIC (?:WORKS|LIBRARY)|UNIVERSITY|MUNICIPAL(?:ITY)?|SECRETARY OF (?:HOUSING|HUD|VETERANS|AGRICULTURE))\b/i;
 const CTY_ENTITY_RE =
   /\b(?:L ?L ?C|L ?L ?P|P ?L ?L ?C|INC|INCORPORATED|CORP|CORPORATION|CO|COMPANY|LTD|LIMITED|LP|BANK|HOLDINGS?|PROPERTIES|INVESTMENTS?|PARTNERS(?:HIP)?|ENTERPRISES?|ASSOC(?:IATION|IATES|S)?|ASSN|HOA|HOMEOWNERS?|CONDOMINIUMS?|RAILROAD|RAILWAY|POWER (?:&|AND) LIGHT|(?:ARCH)?DIOCESE|LODGE (?:NO|#)|(?<=\S \S+ )CHURCH$|HOMES|BUILDERS|DEVELOPMENT|REALTY|CHURCH OF|(?:BAPTIST|LUTHERAN|METHODIST|CATHOLIC|PRESBYTERIAN|COMMUNITY|CHRISTIAN|EPISCOPAL|BIBLE) CHURCH|MINISTR(?:Y|IES)|FOUNDATION|FUND|MORTGAGE|CLUB|CEMETERY|SOCIETY|LEAGUE|VENTURES?|CAPITAL|RENTALS?|MANAGEMENT|MUTUAL|INSURANCE|ELECTRIC|UTILIT(?:Y|IES)|HABITAT FOR|HOSPITAL|COOPERATIVE|ESTATES?|HEIRS|FARMS|RANCH(?:ES)?|ORCHARDS|VINEYARDS?|WINERY|APTS|APARTMENTS|MOTEL|STORAGE|RESTAURANT|CONSTRUCTION|SERVICES|GROUP|CHAMBER)\b\.?/i;
+
+/** Hoa is a given name, too, where such a surname or a middle name stands beside it. */
+const namedHoa =
+  /^(?=.*\bHOA\b)(?:.*\b(?:NGUYEN|TRAN|PHAM|HUYNH|HOANG|PHAN|VU|VO|DANG|BUI|NGO|DUONG|TRUONG|DINH|TRINH|LUONG|THI)\b|(?:LE|DO|HO|LY),? HOA\b|HOA (?:LE|DO|HO|LY)$)/i;
 
 export type OwnerKind = 'public' | 'trust' | 'company' | 'person' | 'unknown';
 
@@ -89,7 +97,8 @@ export function _mlrOwnerKind(owner: string): OwnerKind {
   if (!name || noOwner.test(name)) return 'unknown';
   if (CTY_PUBLIC_RE.test(name)) return 'public';
   if (/\bTRUST\b/i.test(name) && !/\b(?:LLC|INC|CORP|BANK|N\.?A)\b/i.test(name)) return 'trust';
-  return CTY_ENTITY_RE.test(_mlrStripTags(ownersIn(name)[0]!)) ? 'company' : 'person';
+  const first = _mlrStripTags(ownersIn(name)[0]!);
+  return CTY_ENTITY_RE.test(namedHoa.test(first) ? first.replace(/\bHOA\b/i, '') : first) ? 'company' : 'person';
 }
 
 /** A roll is written surname first unless its county says otherwise. */
@@ -104,7 +113,7 @@ export function _mlrPersonName(county: Pick<County, 'nameOrder'>, owner: string)
   const { firstName, lastName } = _ctyPerson(surnameFirst(county), first);
   if (!firstName && !lastName) return '';
   const [, other = ''] = /^([^\s,\d]{2,})(?: [^\s,])?$/.exec(second) ?? [];
-  return oneLine(`${firstName}${other && ` & ${_ctyTitle(other)}`} ${lastName}`);
+  return oneLine(`${firstName}${other && ` & ${ofPerson(other)}`} ${lastName}`);
 }
 
 /** The first two lines of a card's address. */
