@@ -66,6 +66,9 @@ test('a report whose form is not known is not told as one without a finding', ()
     'Mold on the sheathing.',
   ];
   expect(readReport(other.join('\n'))).toMatchObject({ sections: 0, items: [] });
+  const numbered = ['2: ROOF', '2.1.1 Coverings', 'MISSING SHINGLES', 'Some are gone.', 'Maintenance Item', '2.2.1 Roof Drainage Systems'];
+  const labelled = [...numbered, 'LOOSE GUTTER', 'It is loose.', '3.1.1 Decks', 'NO HANDRAIL', 'There was none.', 'Safety Hazard'];
+  expect(readReport(labelled.join('\n'))).toMatchObject({ sections: 0, items: [] });
   expect(readReport(['Roof', 'Acceptable', 'Attic', 'NI'].join('\n'))).toMatchObject({ sections: 2, items: [] });
 });
 

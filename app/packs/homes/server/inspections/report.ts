@@ -255,6 +255,13 @@ export async function _inspAiSummary(app: App, { inspector, date, address, items
   }
 }
 
+/** Many reports number each finding, with a title in capitals below; of their labels only some are ratings here, and between those whole findings would be lost. */
+function numbersFindings(norm: string): boolean {
+  const lines = norm.split('\n').flatMap((line) => line.trim() || []);
+  const isTitled = (line = ''): boolean => /\p{Lu}{3}/u.test(line) && !/\p{Ll}/u.test(line) && !INSP_RATING_WORD.has(line.toLowerCase());
+  return lines.some((line, at) => /^\d{1,2}\.\d{1,2}\.\d{1,2}\.? +\p{Lu}.*\p{Ll}/u.test(line) && isTitled(lines[at + 1]));
+}
+
 /** Reads a report's text; without sections it is no inspection. */
 export function readReport(given: string): ReportFacts {
   const norm = _inspNorm(given);
@@ -268,7 +275,8 @@ export function readReport(given: string): ReportFacts {
   const printed = _inspStrip(norm.split('\n'));
   const lines = printed.flatMap(withoutBoxes);
   // A report on another form names the same parts of a house; that nothing was found in it is not known.
-  const isRated = lines.some((line) => ['ACC', 'MAR', 'DEF'].includes(INSP_RATING_WORD.get(line.trim().toLowerCase()) ?? ''));
+  const isRated =
+    !numbersFindings(norm) && lines.some((line) => ['ACC', 'MAR', 'DEF'].includes(INSP_RATING_WORD.get(line.trim().toLowerCase()) ?? ''));
   return {
     inspector: found(/^\s*(?:inspector(?: name)?|name of inspector) *: *(.+)$/im) || found(/^\s*inspected by *:? *(.+)$/im),
     company: found(/^\s*(?:inspection )?company(?: name)? *: *(.+)$/im),
@@ -276,7 +284,7 @@ export function readReport(given: string): ReportFacts {
     address: found(/^\s*(?:(?:property|inspection) address|address of inspected property|concerning) *: *(.+)$/im),
     ...(readColumns(norm, printed) ?? {
       sections: isRated ? new Set(lines.filter(_inspIsHeading).map((line) => line.trim().toLowerCase())).size : 0,
-      items: _inspSummaryItems(lines),
+      items: isRated ? _inspSummaryItems(lines) : [],
     }),
   };
 }

@@ -80,7 +80,16 @@ const heldForReview = 'Held for your review';
 /** Of two held mails with the same homes both would be sent: one that nobody has edited gives way to the newer. */
 async function dropOlder({ store, use }: App, contactId: string, newer: string, homes: ReadonlySet<string>): Promise<void> {
   const held = await store.find('scheduled_email', { contactId, kind: 'matches' });
-  const isRepeated = ({ id, status, pauseReason, inlineBody, body, inlineSubject, subject, matchListingIds = [] }: ScheduledEmail): boolean =>
+  const isRepeated = ({
+    id,
+    status,
+    pauseReason,
+    inlineBody,
+    body,
+    inlineSubject,
+    subject,
+    matchListingIds = [],
+  }: ScheduledEmail): boolean =>
     id !== newer &&
     status === 'paused' &&
     pauseReason === heldForReview &&

@@ -19,7 +19,9 @@ export function _ctyTitle(given: string): string {
 
 /** In a person's name only a number stays in capitals: "KIM SE JIN" is no south-east. */
 const ofPerson = (given: string): string =>
-  _ctyTitle(given).replace(/(?<!\p{L})\p{Lu}{2,}(?!\p{L})/gu, (word) => (/^(?:I{2,3}|IV)$/.test(word) ? word : capital(word.toLowerCase())));
+  _ctyTitle(given).replace(/(?<!\p{L})\p{Lu}{2,}(?!\p{L})/gu, (word) =>
+    /^(?:I{2,3}|IV)$/.test(word) ? word : capital(word.toLowerCase()),
+  );
 
 /** The first owner's name. */
 export interface OwnerName {
