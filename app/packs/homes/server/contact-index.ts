@@ -5,6 +5,7 @@ import { keptBy } from '#core/server/perf/table-watch.ts';
 import { service, type Service } from '#core/server/feature.ts';
 import { mayBeSameFirstName } from '#book/contacts/shared/same-person.ts';
 import { addressFields, addressesHeld } from '#book/contacts/shared/other-addresses.ts';
+import { comparableName } from '#book/records/shared/comparable.ts';
 import { firstText, text } from '#book/records/shared/first-text.ts';
 import { _digits } from '#book/records/shared/phone-number.ts';
 import { personName } from '#book/records/shared/record-name.ts';
@@ -17,7 +18,7 @@ export interface ContactIndex {
   byEmail(address: unknown): string | undefined;
   /** A couple may share a number: whoever goes by another first name than the one given is somebody else. */
   byPhone(number: unknown, firstName?: string): string | undefined;
-  /** All who go by this name, in any case. */
+  /** All who go by this name, in any case; its accents may be missing, as in counties' records. */
   byName(name: unknown): readonly string[];
   has(id: string): boolean;
 }
@@ -43,7 +44,7 @@ export function makeContactIndex(app: App): () => Promise<ContactIndex> {
         for (const key of new Set(phones.map((field) => number(contact[field]))))
           if (key) numbers.set(key, [...(numbers.get(key) ?? []), id]);
         const name = plain(personName(contact) || contact.name);
-        if (name) names.set(name, [...(names.get(name) ?? []), id]);
+        for (const written of new Set([name, comparableName(name)])) if (written) names.set(written, [...(names.get(written) ?? []), id]);
       });
       return {
         byEmail: (address) => emails.get(plain(address)),
@@ -51,7 +52,7 @@ export function makeContactIndex(app: App): () => Promise<ContactIndex> {
           numbers
             .get(number(typed))
             ?.find((id) => mayBeSameFirstName(firstName, firstText(app.store.get('contact', id) ?? {}, 'firstName', 'name'))),
-        byName: (name) => names.get(plain(name)) ?? [],
+        byName: (name) => names.get(plain(name)) ?? names.get(comparableName(name)) ?? [],
         has: (id) => ids.has(id),
       };
     },

@@ -5,6 +5,7 @@ import { refuse, Refusal } from '#core/server/reply.ts';
 import { reasonOf } from '#core/server/trouble.ts';
 import { newId } from '#core/shared/records.ts';
 import { behindTheScenes, eachInSteps } from '#core/server/pause.ts';
+import { US_STATES } from '#insight/maps/shared/us-states.ts';
 import { neighbourhoodOf, readMarket, refreshMarket, rereadNeighbourhood, fewestPrices } from '../shared/neighbourhood.ts';
 import {
   countyOptions,
@@ -44,12 +45,17 @@ const days = z.number().overwrite(_ctyDays).optional();
 const flag = z.boolean().optional();
 
 const asZips = (given: Places = []): string[] => [...new Set([given].flat().flatMap((text) => text.match(/\b\d{5}\b/g) ?? []))];
+/** People write a town with its state, as "Astoria, OR 97103". */
+const withoutState = (town: string): string =>
+  town.replace(/(?:^|\s+)([a-z]{2})(?:\s+\d{5}(?:-\d{4})?)?$/i, (found, state: string) =>
+    Object.hasOwn(US_STATES, state.toUpperCase()) && (found === town || state === state.toUpperCase()) ? '' : found,
+  );
 /** Towns are parted by commas; one that is named twice, in whatever case, counts once. */
 function asTowns(given: Places = []): string[] {
   const towns = [given]
     .flat()
     .flatMap((text) => text.split(/[,;\n]/))
-    .map((town) => town.trim())
+    .map((town) => withoutState(town.trim()))
     .filter(Boolean);
   return [...new Map(towns.toReversed().map((town) => [town.toLowerCase(), town])).values()].toReversed();
 }

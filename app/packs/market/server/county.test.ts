@@ -62,7 +62,7 @@ test('an unknown county is found, checked on real rows, and read: its sales beco
     name: 'Clatsop County',
     nameOrder: 'last-first',
     zips: '97103, 97103-2210',
-    cities: 'Gearhart',
+    cities: 'Gearhart, or, GEARHART OR 97138',
     days: 60,
     homesOnly: true,
     run: true,

@@ -32,6 +32,8 @@ export function listingOn(app: App, id: string): FoundListing {
   return listing;
 }
 
+const titles = (address: string): Pick<Zone, 'entityName' | 'title'> => ({ entityName: address, title: `${address} — for the seller` });
+
 /** Publishes the page of a listing's seller, or publishes it again on its link; throws a sentence. */
 export function _szPublishCore(app: App, listingId: string): Promise<{ ok: true; url: string; roomId: string; publishedAt: string }> {
   return app.use(turns)(`seller page ${listingId}`, async () => {
@@ -52,8 +54,7 @@ export function _szPublishCore(app: App, listingId: string): Promise<{ ok: true;
         ...(before ? { id: before.id } : { createdAt: new Date(app.now()).toISOString(), activity: [] }),
         entityType: 'seller_zone',
         entityId: listingId,
-        entityName: address,
-        title: `${address} — for the seller`,
+        ...titles(address),
       },
     });
     await app.store.link(listingId, zone.id).catch(() => undefined);
@@ -74,8 +75,11 @@ export async function followSellers(app: App): Promise<number> {
       if (!listing || !content?.seller) continue;
       const seller = await _szPayload(app, app.loadConfig(), listing);
       if (signature(seller) === signature(content.seller)) continue;
-      const next = { blocks: sellerBlocks(seller), seller, publishedAt: seller.at };
-      await app.use(publishing).republish(id, (shown) => ({ ...shown, ...next }), { quiet: true });
+      const { address } = seller.home;
+      const isRenamed = address !== content.seller.home.address;
+      const next = { ...(isRenamed && { title: address }), blocks: sellerBlocks(seller), seller, publishedAt: seller.at };
+      const fields = isRenamed ? titles(address) : {};
+      await app.use(publishing).republish(id, (shown) => ({ ...shown, ...next }), { fields, quiet: true });
       count += 1;
     } catch (error) {
       app.log(`[seller-zone] page of ${entityId} not refreshed: ${reasonOf(error)}`);

@@ -81,9 +81,13 @@ test('a seller’s page asks for its code, follows the listing and brings back w
   });
   await ida.store.put('lead', { id: 'guest', eventId: 'past', attended: true });
   await ida.store.patch('on_market', listingId, { listPrice: 425_000 });
+  await ida.store.patch('property', propertyIdOf(home!), { address: '18b Juniper Lane' });
   expect([await followSellers(ida), await followSellers(ida)]).toEqual([1, 0]);
   const openHouses = [{ date: '2999-01-03' }, { date: '2026-01-03', came: 1 }];
-  expect(await ask('roomGet', open)).toMatchObject({ payload: { seller: { home: { price: '$425,000' }, openHouses } } });
+  expect(await ask('roomGet', open)).toMatchObject({
+    payload: { title: '18b Juniper Lane', seller: { home: { price: '$425,000' }, openHouses } },
+  });
+  expect(await _szRoomFor(ida, listingId)).toMatchObject({ entityName: '18b Juniper Lane' });
   // What the service has of a file is not asked for again, so one bad answer takes nothing off the page.
   const delivering = vi.spyOn(ida.use(rooms), 'deliverDocument').mockRejectedValue(new Error('Not now.'));
   await ida.store.patch('on_market', listingId, { listPrice: 420_000 });

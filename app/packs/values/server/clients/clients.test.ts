@@ -1,6 +1,7 @@
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { startTestApp, type TestApp } from '#core/server/testing.ts';
 import { features } from '#features.server.ts';
+import { contactIndex } from '#packs/homes/server/door.ts';
 import { installPack } from '#packs/registry/shared/pack.ts';
 import { startMortgageRates, type RateService } from '../../../../../services/stand-ins/mortgage-rates.ts';
 import type { Hood } from '#packs/market/shared/neighbourhood.ts';
@@ -153,6 +154,13 @@ test('a home’s value is mailed once a month, held for the agent, and says so w
     queued: [{ name: 'Sam Odell' }],
     skipped: [{ why }, { why }],
   });
+  // A deed of their own, by a county that writes no accents, is no sale.
+  await app.store.patch('contact', 'two', { lastName: 'Ódell' });
+  const named = await app.use(contactIndex)();
+  expect(['sam odell', 'Sam Ódell'].map(named.byName)).toEqual([['one', 'two'], ['two']]);
+  await app.store.patch('property', 'dune', { owner: 'ODELL SAM', purchaseDate: day(-200) });
+  const theirs = await app.api(queueHomeValues, { keys: ['two|dune'] });
+  expect(theirs).toMatchObject({ skipped: [{ why: expect.stringContaining('there already') }] });
   await app.store.patch('property', 'dune', { owner: 'Rosa Lind', purchaseDate: day(-200) });
   expect(await app.api(queueHomeValues, { keys: ['two|dune'] })).toMatchObject({ queued: [], skipped: [{ why }] });
   // Nor does the mail go that waits since the days in which it was theirs.

@@ -4,6 +4,7 @@ import { service, type Service } from '#core/server/feature.ts';
 import { eachInSteps } from '#core/server/pause.ts';
 import { reasonOf } from '#core/server/trouble.ts';
 import type { Contact } from '#book/contacts/shared/contact.ts';
+import { comparableName } from '#book/records/shared/comparable.ts';
 import { firstText, text } from '#book/records/shared/first-text.ts';
 import { displayName } from '#book/records/shared/record-name.ts';
 import { plainAddress } from '#mail/mailbox/shared/account-query.ts';
@@ -28,7 +29,8 @@ const lateDeedMs = 120 * 86_400_000;
 /** Whether somebody else bought the home after them, by the sales on file or by its county. */
 function hasMoved({ hasSold, source, date }: Candidate, { lastName }: Contact, { owner, purchaseDate }: Property): boolean {
   const isLater = Date.parse(_hvDay(purchaseDate)) - Date.parse(date) > lateDeedMs;
-  const isOthers = text(owner) !== '' && !text(owner).toLowerCase().includes(text(lastName).toLowerCase());
+  // Counties write no accents.
+  const isOthers = text(owner) !== '' && !comparableName(owner).includes(comparableName(lastName));
   return hasSold || (source === 'transaction' && isLater && isOthers);
 }
 
