@@ -60,6 +60,10 @@ test('a monthly mail that could not be switched goes back to what is stored', as
   await _hvMonthly('Ana|home', true);
   expect(said).toEqual(['Could not save that: They no longer belong together.']);
   expect(on._hvState.rows[0]?.monthly).toBe(false);
+  // A home has one monthly mail: whoever of a couple gets it now takes it from the other.
+  answers['/api/home-value/monthly'] = { ok: true };
+  for (const key of ['Ana|home', 'Bo|home']) await _hvMonthly(key, true);
+  expect([...document.querySelectorAll<HTMLInputElement>('#hvTable .hv-month input')].map(({ checked }) => checked)).toEqual([false, true]);
 });
 
 test('a rate is worded as in the mail', () => {

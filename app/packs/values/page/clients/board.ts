@@ -169,7 +169,12 @@ export async function _hvMonthly(key: string, isOn: boolean): Promise<void> {
     on.showToast({ kind: 'error', title: 'Could not save that', msg: answer.error || 'not saved' });
     return _hvPaint();
   }
+  const propertyId = _hvState.rows.find((row) => row.key === key)?.propertyId;
   for (const row of _hvState.rows) if (row.key === key) row.monthly = isOn;
+  // Of a couple, only one has the mail about their home.
+  const others = _hvState.rows.filter((row) => isOn && row.monthly && row.key !== key && row.propertyId === propertyId);
+  for (const row of others) row.monthly = false;
+  if (others.length) _hvPaint();
   on.showToast({ kind: 'success', title: isOn ? 'Every month, held for your review' : 'Monthly email off' });
 }
 

@@ -71,7 +71,10 @@ export function plainWords({ daysOnMarket, cut, check, asking, askedToSee }: Hom
     const dearer = asking.own > asking.perSqft;
     (dearer ? leverage : risks).push(`Others near it ask ${fullMoney(asking.perSqft)} a square foot, this one ${fullMoney(asking.own)}.`);
   }
-  if (daysOnMarket !== undefined) (daysOnMarket > 30 ? leverage : risks).push(`It has been for sale for ${counted(daysOnMarket, 'day')}.`);
+  if (daysOnMarket !== undefined)
+    (daysOnMarket > 30 ? leverage : risks).push(
+      daysOnMarket ? `It has been for sale for ${counted(daysOnMarket, 'day')}.` : 'It came on the market today.',
+    );
   if (cut) leverage.push(`The price came down by ${fullMoney(cut)} already.`);
   if (askedToSee >= 3) risks.push(`${askedToSee} buyers asked to see it.`);
   const terms = ['Keep the inspection in the offer, with a short deadline.', 'Send the pre-approval letter with it.'];
