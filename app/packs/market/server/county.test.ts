@@ -152,11 +152,17 @@ test('owners are filled in for the homes on file, and none is guessed at', async
 
 test('a neighbourhood has the county’s sales and the Census’ figures, and older ones while the county is down', async () => {
   const [home] = await app.store.find('property', { address: '100 Juniper Ln' });
+  // Whoever adds a key for the Census has its figures without another read of the county.
+  const { censusApiKey = '' } = app.loadConfig();
+  await app.saveConfig({ censusApiKey: '' });
+  const bare = await app.api(neighbourhoodOf, { propertyId: home!.id });
+  expect(bare).toMatchObject({ cached: false, hood: { acs: { none: 'nokey' } } });
+  await app.saveConfig({ censusApiKey });
   const read = await app.api(neighbourhoodOf, { propertyId: home!.id });
   expect(read).toMatchObject({
     ok: true,
     none: '',
-    cached: false,
+    cached: true,
     hood: { scope: { kind: 'subdivision' }, soldYear: 7, acs: { people: 27_004 } },
   });
   expect(read.ok && read.hood!.medianSold).toBeGreaterThan(200_000);

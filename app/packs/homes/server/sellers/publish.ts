@@ -91,7 +91,8 @@ export async function followSellers(app: App): Promise<number> {
 /** The same, and nothing at all while neither a record that they show nor the day has changed. */
 export function makeFollower(app: App): () => Promise<unknown> {
   let last = '';
-  const tables = ['property', 'showing', 'transaction', 'document'] as const;
+  // Leads, for those who came to an open house.
+  const tables = ['property', 'showing', 'transaction', 'document', 'lead'] as const;
   return async () => {
     const types = [
       ...tables,

@@ -26,7 +26,7 @@ import { propertyIdOf } from '../../shared/listing.ts';
 import type { Milestone } from '../../shared/transaction.ts';
 import { _bzFaqUpsert } from '../zones/questions.ts';
 import { around } from './around.ts';
-import { _szRoomFor, followSellers } from './publish.ts';
+import { _szRoomFor, followSellers, makeFollower } from './publish.ts';
 import { saleSteps } from './sale.ts';
 import { _szTakeDownSweep, _szUnpublishCore } from './take-down.ts';
 import { _szThreadAdd } from './thread.ts';
@@ -88,6 +88,12 @@ test('a seller’s page asks for its code, follows the listing and brings back w
     payload: { title: '18b Juniper Lane', seller: { home: { price: '$425,000' }, openHouses } },
   });
   expect(await _szRoomFor(ida, listingId)).toMatchObject({ entityName: '18b Juniper Lane' });
+  // Who was there is often ticked off the day after.
+  const follow = makeFollower(ida);
+  await follow();
+  await ida.store.patch('lead', 'guest', { attended: false });
+  await follow();
+  expect(await ask('roomGet', open)).toMatchObject({ payload: { seller: { openHouses: [{}, { came: 0 }] } } });
   // What the service has of a file is not asked for again, so one bad answer takes nothing off the page.
   const delivering = vi.spyOn(ida.use(rooms), 'deliverDocument').mockRejectedValue(new Error('Not now.'));
   await ida.store.patch('on_market', listingId, { listPrice: 420_000 });

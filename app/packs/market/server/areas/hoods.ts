@@ -80,6 +80,7 @@ export interface Hoods {
 }
 export const hoods: Service<Hoods> = service('the figures of neighbourhoods');
 
+const zipOf = ({ kind, value, zip }: Scope): string => (kind === 'zip' ? value : zip);
 const isFresh = ({ now }: App, hood: Hood | undefined): hood is Hood =>
   hood !== undefined && now() - (Date.parse(hood.at) || 0) < NBH_FRESH_MS;
 
@@ -93,7 +94,7 @@ async function _nbhCompute(app: App, county: County, scope: Scope): Promise<Hood
   const fields = [...new Set(roles.flatMap((role) => _ctyFieldList(county.map[role])))];
   const [{ rows, more }, acs] = await Promise.all([
     readRows(app, county, { where, fields, most: mostSales, order: `${dated} DESC` }),
-    _acsRead(app, scope.kind === 'zip' ? scope.value : scope.zip),
+    _acsRead(app, zipOf(scope)),
   ]);
   const sold: CountyRow[] = [];
   await eachInSteps(rows, (attributes) => {
@@ -154,12 +155,23 @@ export function makeHoods(app: App): Hoods {
     const oldest = store.getAll('neighbourhood').toSorted((a, b) => (Date.parse(b.hood.at) || 0) - (Date.parse(a.hood.at) || 0));
     for (const { id } of oldest.slice(mostKept)) await store.remove('neighbourhood', id);
   }
+  /** A key for the Census may have been added since, or put right, and the county's figures stay as they are. */
+  async function withCensus(key: string, hood: Hood): Promise<Hood> {
+    const { acs, scope } = hood;
+    if (!('none' in acs) || (acs.none !== 'nokey' && acs.none !== 'error')) return hood;
+    const read = await _acsRead(app, zipOf(scope));
+    const now = store.get('neighbourhood', hoodId(key))?.hood ?? hood;
+    if (now.at !== hood.at || ('none' in read && read.none === acs.none && read.why === acs.why)) return now;
+    const next = { ...hood, acs: read };
+    await _nbhPut(key, next);
+    return next;
+  }
   const hoodsOf: Hoods = {
     kept: (county, scope) => store.get('neighbourhood', hoodId(_nbhKey(county, scope)))?.hood,
     async read(county, scope, force = false) {
       const key = _nbhKey(county, scope);
       const kept = hoodsOf.kept(county, scope);
-      if (!force && isFresh(app, kept)) return { hood: kept, cached: true, stale: '' };
+      if (!force && isFresh(app, kept)) return { hood: await withCensus(key, kept), cached: true, stale: '' };
       const read =
         reading.get(key) ??
         _nbhCompute(app, county, scope)
