@@ -184,6 +184,28 @@ test('listings carry how many searches fit them, and are written only when that 
   await app.close();
 });
 
+test('a new search shows what fits, and one whose wishes change shows what fits these', async () => {
+  const app = await start();
+  const { _bnCreateFor } = app.use(searches);
+  const contact = await app.store.put('contact', { id: 'Contact-1', firstName: 'Noor' });
+  const { id } = await _bnCreateFor(contact, { areas: 'Cedar Bend', priceMax: 420_000 });
+  const best = async (): Promise<unknown> => {
+    await app.use(buyerPages).settle();
+    return app.store
+      .get('buyer_need', id)
+      ?.matches?.rows.filter(({ fit }) => fit === 'high')
+      .map(({ address }) => address);
+  };
+  const cheap = await best();
+  expect(cheap).toContain('1260 Alder Street');
+  expect(cheap).not.toContain('55 Harbor View');
+  await app.store.patch('buyer_need', id, { priceMin: 600_000, priceMax: 700_000 });
+  const dear = await best();
+  expect(dear).toContain('55 Harbor View');
+  expect(dear).not.toContain('1260 Alder Street');
+  await app.close();
+});
+
 test('of a buyer’s two searches, the one that was changed last stays the first when the market moves', async () => {
   const app = await start();
   const { _bnCreateFor, _bnNeedsForContact } = app.use(searches);

@@ -3,11 +3,12 @@ import type { App } from '#core/server/app.ts';
 import type { Write } from '#core/server/store.ts';
 import { reasonOf } from '#core/server/trouble.ts';
 import type { Config } from '#core/shared/config.ts';
+import { firstText, text } from '#book/records/shared/first-text.ts';
 import { publishing } from '#zones/hub/server/door.ts';
 import { isLive, type Zone } from '#zones/hub/shared/zone.ts';
 import { listings, type BuyerPages, type LiveZone } from '../door.ts';
 import { followMarket } from '../mails/homes-mail.ts';
-import { searches } from '../matching/searches.ts';
+import { BN_FIELDS, isSearching, searches } from '../matching/searches.ts';
 import { _bpBriefRows, _bpZoneRefresh, sweepMatches, type Found } from './new-matches.ts';
 import { homesContent, homesSignature, readOwnHomes, type OwnHomes } from './page-content.ts';
 import { workAfter, type DueWork } from './page-triggers.ts';
@@ -49,6 +50,19 @@ export function makeBuyerPages(app: App): BuyerPages {
     return rooms.list.map((room) => ({ ...room, linked: store.getLinked(room.zoneId) }));
   }
 
+  /** The searches whose wishes are new, with the time since when: what they found before is no answer to them. */
+  const changedSearches = new Map<string, string>();
+  async function searchAgain(): Promise<void> {
+    const changed = [...changedSearches];
+    changedSearches.clear();
+    for (const [id, since] of changed) {
+      const need = store.get('buyer_need', id);
+      // The user may have searched meanwhile.
+      if (need && isSearching(need) && firstText(need, ...BN_FIELDS) && text(need.matchesAt) < since)
+        await app.use(searches)._bnMatches(need, { bake: true });
+    }
+  }
+
   const woken = { first: 0, last: 0 };
   function plan(): void {
     woken.last = app.now();
@@ -74,9 +88,8 @@ export function makeBuyerPages(app: App): BuyerPages {
           (error: unknown) => app.log(`[buyer-profile] new matches not looked for: ${reasonOf(error)}`),
         );
       else if (bake)
-        await app
-          .use(searches)
-          ._bnFitBake()
+        await searchAgain()
+          .then(() => app.use(searches)._bnFitBake())
           .catch((error: unknown) => app.log(`[matches] fits not counted after ${bake}: ${reasonOf(error)}`));
       const isCurrent =
         !refresh ||
@@ -122,7 +135,13 @@ export function makeBuyerPages(app: App): BuyerPages {
     if (action === 'delete' && (table === 'buyer_zone' || _bpCarried().has(table)))
       void closePage(record.id).catch((error: unknown) => app.log(`[buyer-profile] a page was not taken down: ${reasonOf(error)}`));
     try {
-      wake(workAfter(write, (type) => _bpCarried().has(type)));
+      const work = workAfter(write, (type) => _bpCarried().has(type));
+      if (table === 'buyer_need' && work.bake) {
+        // Each is written anew, and the one that was changed last stays the latest.
+        changedSearches.delete(record.id);
+        changedSearches.set(record.id, isoNow());
+      }
+      wake(work);
     } catch (error) {
       app.log(`[buyer-profile] ${reasonOf(error)}`);
     }
