@@ -90,6 +90,14 @@ test.each([
     "I'm interested in buying a house in Corvallis or Albany in the next few months, can't do stairs, waiting on pre-approval",
     { Where: ['Corvallis', 'Albany'], 'Deal-breakers': ['Stairs'], When: ['Within 3 months'], Money: ['Getting pre-approved'] },
   ],
+  [
+    'A small house or condo near Coeur d’Alene, preapproved $450k',
+    { Where: ["Coeur d'Alene"], 'Kind of home': ['Single family', 'Condo'], Money: ['Pre-approved for $450K'] },
+  ],
+  [
+    'Our apartment lease is up in May. Downsize from our 4 bedroom to 2 bedrooms, 55+ is fine, one or more acres, up to 400k',
+    { Budget: ['Up to $400K'], Size: ['2+ beds', '1 acre+'], When: ['In May', 'Downsizing', 'Lease ending'] },
+  ],
   ['We live in Astoria now. $100k cash to put down. Location: Seaside', { Where: ['Seaside'] }],
   ['Relocating from Denver to Bend, near a coffee shop, stairs are ok', { Where: ['Bend'], When: ['New job'] }],
 ])('%s', (words, read) => {
@@ -117,6 +125,15 @@ test('a chip is rewritten or taken off as it is shown', () => {
     'Kind of home': ['Townhouse'],
     'Deal-breakers': ['Pink walls'],
   });
+});
+
+test.each([
+  ['Size', '3', '3+ beds'],
+  ['Size', '1500-2000', '1,500–2,000 sq ft'],
+  ['Budget', '1.5', 'Up to $1.5M'],
+  ['Where', 'close to downtown', 'Downtown'],
+] as const)('under %s, “%s” is read as %s', (group, typed, label) => {
+  expect(shown(applyEdit(empty(), group, typed, { areas }))).toEqual({ [group]: [label] });
 });
 
 test('only what is still open is asked, and each answer lands', () => {

@@ -124,14 +124,17 @@ const clause =
 const ownHome = [
   `\\b(?:sell(?:ing)?|sold|listing) (?:our|my) ${clause}`,
   `\\b(?:ours|mine|(?:our|my)(?: \\w+){1,2})(?: \\w+){0,3}? (?:worth|bring|sell|sold|appraised|listed|valued)\\b(?: \\w+){0,3}? ${sum}`,
-  `(?<=\\b(?:downsizing|upsizing|upgrading|moving|relocating) )from ${clause}`,
+  `(?<=\\b(?:(?:downsiz|upsiz|upgrad|mov|relocat)(?:e|ing)|coming) )from ${clause}`,
   `\\b(?:i|we)(?: (?:already|both|currently|now|still))? (?:live|rent) (?:in|near|at)\\b${clause}`,
   `\\b(?:currently|presently) (?:living|live|renting|rent|own|in)\\b${clause}`,
+  '\\b(?:(?:our|my)(?: (?:\\d[\\w-]*|bed(?:room)?|cramped|current|little|old|present|rented|small|tiny))*|(?:rent(?:ing)?|outgrown|leaving) an?(?: [\\w-]+){0,2}) (?:apartment|condo|flat|rental|townhouse|townhome)\\b',
 ].map((pattern) => new RegExp(pattern, 'g'));
 
 /** Numbers that look like prices: a phone, a rent, and a zip, which is a place. */
 function readOtherNumbers(work: Work, profile: BuyerProfile, options: Options): void {
   for (const other of otherSums) work.each(other, () => undefined);
+  // Homes for those of an age.
+  work.each(/(?<![$\d])(?:55|62) ?(?:\+|plus\b|(?:and|or) (?:over|older|up)\b)(?! ?k)/g, () => undefined);
   work.each(/(?:\+?1[ .-]?)?(?:\(\d{3}\) ?|\b\d{3}[ .-])\d{3}[ .-]\d{4}\b/g, () => undefined);
   work.each(/\$? ?\b\d+(?:\.\d+)?k? ?(?:(?:an?|per|each|every) |\/ ?)(?:month|mo|week|year|yr)\b|\$? ?\b\d+ monthly\b/g, () => undefined);
   work.each(/(?<!(?<!\b\d{5})[$\d.,-] ?)\b\d{5}\b(?! ?(?:-|to|and|k|thousand|grand|dollars)\b| ?- ?\d)/g, ([zip], at) => {
@@ -170,7 +173,7 @@ function readPrices(work: Work, profile: BuyerProfile): void {
       profile.priceMax = (Number(hundreds) + 1) * 100_000;
     },
   );
-  work.each(new RegExp(`\\bpre[- ]?approved (?:for|up to|at) ${amount}${otherUnit}`, 'g'), ([, number = '', suffix]) => {
+  work.each(new RegExp(`\\bpre[- ]?approved (?:(?:for|up to|at|to) )?${amount}${otherUnit}`, 'g'), ([, number = '', suffix]) => {
     const value = priceOf(number, suffix, '', true);
     if (value === null) return false;
     return Object.assign(profile, { preApproved: true, preApprovedAmount: value });
@@ -242,7 +245,7 @@ function readSizes(work: Work, profile: BuyerProfile): void {
   );
   work.each(
     new RegExp(
-      `${atMost}(?:at least |over )?(\\d+(?:\\.\\d+)?|\\.\\d+)(?: ?(?:-|to|or) ?\\d+(?:\\.\\d+)?)? ?\\+? ?acres?(?: lot| or more)?`,
+      `${atMost}(?:at least |over )?(\\d+(?:\\.\\d+)?|\\.\\d+)(?: ?(?:-|to|or) ?\\d+(?:\\.\\d+)?)? ?(?:\\+|or more)? ?acres?(?: lot| or more)?`,
       'g',
     ),
     ([whole, isMost, number]) => {
@@ -383,7 +386,7 @@ function readListedAreas(profile: BuyerProfile, typed: string): void {
 
 export function parse(given: string, options: Options = {}): BuyerProfile {
   const profile = empty();
-  const text = undotted(given);
+  const text = undotted(given).replace(/[‘’ʼ]/g, "'");
   const work = new Work(normalize(text));
   for (const own of ownHome) work.each(own, () => undefined);
   readSizes(work, profile);

@@ -82,17 +82,24 @@ const GROUP_FIELDS: Record<Group, readonly (keyof BuyerProfile)[]> = {
   'Also mentioned': ['extras'],
 };
 
+const saysWhere = /^(?:in|near|around|by|close to|within|\d+ (?:min|mile|hour)\w*)\b/i;
+
 /** What was typed into a group, read as that group suggests. */
 function parseFor(group: Group, text: string, options: Options): BuyerProfile {
   if (group === 'Where') {
     const names = text.split(/[,;/]| or /).flatMap((name) => (stateName(name) ? [] : name.trim() || []));
     if (names.length > 1) return { ...empty(), areas: names.flatMap((name) => parseFor(group, name, options).areas) };
-    const found = parse(`in ${text}`, options);
+    const found = parse(saysWhere.test(text) ? text : `in ${text}`, options);
     return found.areas.length ? found : { ...empty(), areas: [{ name: titleCase(text), known: false }] };
   }
   if (group === 'Budget') {
     const isBare = /^\d/.test(text) && !/[km$]/i.test(text) && Number(text) < 10_000;
-    return parse(`budget ${text}${isBare ? 'k' : ''}`, options);
+    return parse(`budget ${text}${isBare ? (Number(text) < 20 ? 'm' : 'k') : ''}`, options);
+  }
+  if (group === 'Size') {
+    // "3", or "1500-2000".
+    const [least = ''] = /\d+$/.exec(text.replaceAll(',', '').replace(/\+$/, '')) ?? [];
+    return parse(least ? `${text.replace(/\+$/, '')} ${Number(least) < 20 ? 'beds' : 'sq ft'}` : text, options);
   }
   if (group !== 'Deal-breakers') return parse(text, options);
   const found = parse(`no ${text}`, options);

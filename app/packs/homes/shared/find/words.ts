@@ -32,8 +32,17 @@ export const LANDMARKS: ReadonlySet<string> = set(
   'river lake beach ocean sea coast bay woods forest hills foothills mountains hospital university college airport church library bus city town country park parks spring summer fall autumn winter suburbs amenities shops restaurants cafes dining trails daycare elementary middle high low mid end beginning light myself ourselves',
 );
 
+const otherKind = '(?:condos?|condominiums?|townhouses?|townhomes?|duplex(?:es)?|apartments?)';
 /** Kinds of home, each with the words for it. */
 export const kinds: readonly [label: string, words: RegExp][] = [
+  // Every home is called a house, but in "a house or condo" it is a kind.
+  [
+    'Single family',
+    new RegExp(
+      `\\bhouses?(?=(?:,| or| and| ?/) ?(?:an? )?${otherKind}\\b)|(?<=\\b${otherKind}(?:,|,? or| and| ?/) ?(?:an? )?)houses?\\b`,
+      'g',
+    ),
+  ],
   ['Townhouse', /\b(?:townhouses?|townhomes?|row ?houses?)\b/g],
   ['Condo', /\b(?:condos?|condominiums?|apartments?|flats?|lofts?)\b/g],
   ['Multi-family', /\b(?:multi-?family|duplex(?:es)?|triplex(?:es)?|fourplex(?:es)?)\b/g],
