@@ -4,7 +4,8 @@ import { answer } from '#core/server/feature.ts';
 import { tableName } from '#core/shared/records.ts';
 import { route } from '#core/shared/route.ts';
 import { proposals } from '#ai/agents/server/door.ts';
-import { startAgentApp } from '../../../../../tests/kit/agents.ts';
+import { notes } from '#book/notes/server/door.ts';
+import { hoursAgo, startAgentApp, type AgentApp } from '../../../../../tests/kit/agents.ts';
 import { DAY } from '#ai/agents/shared/days.ts';
 import { scriptAi } from '../../../../../services/stand-ins/ai.ts';
 
@@ -25,6 +26,34 @@ test('a buyer’s mail changes their search, and their silence earns a check-in 
   model.say('Subject: Hello\n\nWords.');
   app.now = () => Date.now() + 15 * DAY;
   expect(await app.runFor('nudge')).toMatchObject([{ entityId: 'ann', why: [expect.any(String), 'Fits: 4 Elm St'] }]);
+});
+
+const [longAgo, yesterday] = [hoursAgo(20 * 24), hoursAgo(24)];
+test.each<[string, (app: AgentApp) => Promise<unknown>]>([
+  ['wrote from another address', (app) => app.receive('m', 24, { from: 'Ann <ann@home.example>', addr: 'ann@home.example' })],
+  [
+    'came to a meeting that was planned long before',
+    ({ store }) =>
+      store.put('activity', {
+        id: 'a',
+        contactId: 'ann',
+        activityType: 'meeting',
+        meetingStart: yesterday,
+        status: 'done',
+        createdAt: longAgo,
+      }),
+  ],
+  [
+    'asked something on their page',
+    ({ use }) => use(notes).addNoteToEntity('contact', 'ann', { text: 'Asked: is it dry?', system: true, kind: 'zone_question' }),
+  ],
+])('a buyer who %s is not quiet', async (_, touch) => {
+  const app = await startAgentApp();
+  await scriptAi(app, { text: 'Subject: Hello\n\nWords.' });
+  await app.store.patch('contact', 'ann', { altEmail: 'ann@home.example' });
+  await app.store.put(tableName('buyer_need'), { id: 'need', buyerRef: 'contact:ann', searchStatus: 'Active', createdAt: longAgo });
+  await touch(app);
+  expect(await app.runFor('nudge')).toEqual([]);
 });
 
 test('a seller gets one update a week, from Thursday on', async () => {

@@ -2,8 +2,9 @@
 import type { App } from '#core/server/app.ts';
 import { counted } from '#core/shared/counted.ts';
 import { tableName, type AnyRecord } from '#core/shared/records.ts';
-import type { FactHolder, Job } from '#ai/agents/server/door.ts';
+import type { FactHolder, Job, JobContext } from '#ai/agents/server/door.ts';
 import { DAY, dayFrom } from '#ai/agents/shared/days.ts';
+import { addressesHeld } from '#book/contacts/shared/other-addresses.ts';
 import { activitiesWith } from '#book/notes/server/door.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
 import { fullMoney } from '#book/records/shared/short-money.ts';
@@ -47,6 +48,26 @@ function bestFits(search: AnyRecord, known: ReadonlySet<string>): string[] {
   return fits.map(({ address, town, price }) => [address, town, price && fullMoney(price)].filter(Boolean).join(', '));
 }
 
+/** When the two last had to do with each other, either way; now, where they are to meet. */
+async function lastTouch(ctx: JobContext, search: AnyRecord, contactId: string): Promise<number> {
+  const { store } = ctx.app;
+  const mail = await ctx.mail();
+  const mailed = addressesHeld(store.get('contact', contactId) ?? {}).map((address) => mail.lastWith(address));
+  const isOn = (one: object): boolean => !/cancel/i.test(firstText(one, 'status'));
+  const days = store.findLeanIds(showingDays, store.getLinked(contactId)).filter(isOn);
+  const activities = (await activitiesWith(store, [contactId], { entityId: [contactId] })).filter(isOn);
+  // What they ask on their page is filed by the app, and is their word all the same.
+  const notes = (await store.findAny('note', { contactId: [contactId], entityId: [contactId] })).filter(
+    (note) => !note.system || note.kind === 'zone_question',
+  );
+  const times = [
+    ...[search, ...activities, ...notes].map(({ createdAt }) => createdAt),
+    ...activities.flatMap(({ meetingStart, completedAt }) => [meetingStart, completedAt]),
+    ...days.map((day) => firstText(day, 'date')),
+  ];
+  return Math.max(...mailed, ...times.map((time) => Math.min(ctx.now, Date.parse(time ?? '') || 0)));
+}
+
 export const quietBuyers: Job = {
   name: 'quiet_buyers',
   kind,
@@ -61,17 +82,7 @@ export const quietBuyers: Job = {
       const contactId = firstText(search, 'buyerRef').replace(/^contact:/, '');
       const [buyer] = ctx.people([{ contactId }]);
       if (!buyer) continue;
-      const logged = [
-        search,
-        ...(await activitiesWith(app.store, [contactId], { entityId: [contactId] })),
-        ...(await app.store.findAny('note', { contactId: [contactId], entityId: [contactId] })).filter(({ system }) => !system),
-      ];
-      // Who sees homes with the user is in touch until that day.
-      const seen = app.store.findLeanIds(showingDays, app.store.getLinked(contactId)).flatMap((day) => {
-        return /cancel/i.test(firstText(day, 'status')) ? [] : Math.min(now, Date.parse(firstText(day, 'date')) || 0);
-      });
-      const written = logged.map(({ createdAt = '' }) => Date.parse(createdAt) || 0);
-      const touched = Math.max((await ctx.mail()).lastWith(buyer.email), ...written, ...seen);
+      const touched = await lastTouch(ctx, search, contactId);
       const days = Math.floor((now - touched) / DAY);
       const stamp = `nudge:${contactId}:${dayFrom(touched)}:${Math.floor(days / QUIET_DAYS)}`;
       if (days < QUIET_DAYS || (await ctx.queue.seen(stamp)) || (await ctx.waits(kind, contactId))) continue;
