@@ -1,7 +1,7 @@
 /** One listing of each service, as a card that all the rest reads. */
 import { text, type Fields } from '#book/records/shared/first-text.ts';
 import { _toNumber } from '#book/records/shared/typed-number.ts';
-import { streetOf } from '#packs/homes/shared/address-key.ts';
+import { homeKey, streetOf } from '#packs/homes/shared/address-key.ts';
 import type { FeedStyle, ListingCard } from '../shared/feeds.ts';
 
 const mostPhotos = 12;
@@ -17,7 +17,13 @@ const _mlsS = (record: Part, key: string, other?: string): string => {
 const number = (record: Part, key: string, other?: string): number => _toNumber(_mlsS(record, key, other)) ?? 0;
 export const _mlsDay = (value: unknown): string => /^\d{4}-\d{2}-\d{2}/.exec(text(value))?.[0] ?? '';
 const joined = (...parts: string[]): string => parts.filter(Boolean).join(' ');
-const unit = (said: string): string => (said ? `#${said.replace(/^#\s*/, '')}` : '');
+function unit(said: string): string {
+  const number = said.replace(/^(?:(?:apt|apartment|unit|suite|ste)\b\.?)?\s*#?\s*/i, '');
+  return number && !/^(?:0|n\/?a|none|-)$/i.test(number) ? `#${number}` : '';
+}
+/** Some services name the street alone, and each home of a building by its number beside it. */
+const withUnit = (street: string, number: string): string =>
+  street && number && !homeKey(street).endsWith(` ${homeKey(number)}`) ? `${street} ${number}` : street;
 const zip = (said: string): string => said.slice(0, 5);
 
 /** Some services send names of a fixed list without their spaces: `ActiveUnderContract`, `LakeOswego`; `McMinnville` has none. */
@@ -27,17 +33,18 @@ const spaced = (said: string): string =>
 export function _mlsCardReso(record: Fields): ListingCard {
   const media = list(record['Media']).map((one) => Object(one) as Fields);
   const acres = _mlsS(record, 'LotSizeAcres');
+  const flat = unit(_mlsS(record, 'UnitNumber'));
   const place = { city: spaced(_mlsS(record, 'City')), state: _mlsS(record, 'StateOrProvince'), zip: zip(_mlsS(record, 'PostalCode')) };
   return {
     address:
-      streetOf(_mlsS(record, 'UnparsedAddress'), place) ||
+      withUnit(streetOf(_mlsS(record, 'UnparsedAddress'), place), flat) ||
       joined(
         _mlsS(record, 'StreetNumber'),
         _mlsS(record, 'StreetDirPrefix'),
         _mlsS(record, 'StreetName'),
         _mlsS(record, 'StreetSuffix'),
         _mlsS(record, 'StreetDirSuffix'),
-        unit(_mlsS(record, 'UnitNumber')),
+        flat,
       ),
     ...place,
     price: number(record, 'ListPrice'),

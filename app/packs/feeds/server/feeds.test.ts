@@ -95,6 +95,16 @@ test('what a service writes without spaces is read as its words', () => {
   expect(_mlsCard('reso', rented, '')).toMatchObject({ city: 'McMinnville', status: 'Leased', closePrice: 0 });
 });
 
+test.each([
+  ['12 Main St', '4', '12 Main St #4'],
+  ['12 Main St Unit 4, Astoria, OR 97103', '4', '12 Main St Unit 4'],
+  ['', 'Apt 4', '12 Main St #4'],
+  ['12 Main St', 'N/A', '12 Main St'],
+])('each home of a building has its own address: %j with the unit %j', (UnparsedAddress, UnitNumber, address) => {
+  const parts = { StreetNumber: 12, StreetName: 'Main', StreetSuffix: 'St', City: 'Astoria', StateOrProvince: 'OR' };
+  expect(_mlsCard('reso', { ...parts, UnparsedAddress, UnitNumber }, '').address).toBe(address);
+});
+
 test('a next page on another host gets no credential', async () => {
   const [reso] = providersOf(app.loadConfig());
   const feed = { id: 'x', secret: service.secret, baseUrl: 'https://mls.example/odata' };

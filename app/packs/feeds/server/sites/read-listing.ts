@@ -83,6 +83,10 @@ export const plainWords = (said: string): string =>
         .trim()
     : said;
 
+/** Some services count the half baths behind the point: "2.1" has two whole ones and a half. */
+const wholeBaths = (said: string): string =>
+  said.replace(/^(\d+)\.([1-4])$/, (_, whole: string, half: string) => String(Number(whole) + Number(half) / 2));
+
 const parts: { readonly [sign: string]: string } = { '¼': '0.25', '½': '0.5', '¾': '0.75' };
 function acresIn(words: string): string {
   const [, size = '', above, below] = /(?<![\d.,/])((\d+)\/(\d+)|[¼½¾]|\d[\d,]*(?:\.\d+)?|\.\d+)[ -]?acres?\b/i.exec(words) ?? [];
@@ -155,10 +159,11 @@ export function readListing(html: string, pageUrl: string): ListingCard {
   const place = homes.map(({ address }) => Object(address) as Fields).find((address) => text(address['streetAddress']));
   const [, street = '', city = '', state = '', zip = ''] =
     titles.map((line) => inOneLine.exec(line)).find(Boolean) ?? inParts(titles, all) ?? inTable(all) ?? inOneLine.exec(all) ?? [];
+  const told = (part: string): string => plainWords(text(place?.[part]));
   const where = place
-    ? { city: text(place['addressLocality']), state: text(place['addressRegion']), zip: text(place['postalCode']).slice(0, 5) }
+    ? { city: told('addressLocality'), state: told('addressRegion'), zip: told('postalCode').slice(0, 5) }
     : { city: city.trim(), state, zip: zip.slice(0, 5) };
-  const written = place ? streetOf(text(place['streetAddress']), where) : street.trim();
+  const written = place ? streetOf(told('streetAddress'), where) : street.trim();
 
   const { words, ...said } = pageFacts(all, written);
   const offers = homes.flatMap(({ offers: offered }) => [offered].flat().map((one) => Object(one) as Fields));
@@ -170,7 +175,7 @@ export function readListing(html: string, pageUrl: string): ListingCard {
     state: stateCode(where.state) ?? where.state,
     price: _toNumber(price) || said.price,
     beds: first(homes, 'numberOfBedrooms') || said.beds,
-    baths: first(homes, 'numberOfBathroomsTotal') || said.baths,
+    baths: wholeBaths(first(homes, 'numberOfBathroomsTotal') || said.baths),
     sqft: _toNumber(first(homes, 'floorSize')) || said.sqft,
     lotSize: acresIn(words) || matched(words, /\blot(?: size| area)?\s*:?\s*(\d[\d,]* ?(?:sq(?:uare)?\.? ?(?:ft|feet)|sf)\b)/i),
     yearBuilt: first(homes, 'yearBuilt') || matched(words, /\b(?:year built|built in)\s*:?\s*((?:18|19|20)\d\d)\b/i),

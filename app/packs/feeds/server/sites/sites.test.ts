@@ -123,6 +123,11 @@ test.each([
     '<h1>Lot 5 Ridge Rd</h1><p>Astoria, OR 97103</p><p>$129,000</p>',
     { address: 'Lot 5 Ridge Rd', city: 'Astoria' },
   ],
+  [
+    'an apostrophe written for a browser, and half baths behind the point',
+    '<script type="application/ld+json">{"@type":"House","address":{"streetAddress":"9 O&#039;Brien Way","addressLocality":"Coeur d&#8217;Alene","addressRegion":"ID"}}</script><p>4 beds, 2.1 baths</p>',
+    { address: "9 O'Brien Way", city: 'Coeur d’Alene', baths: '2.5' },
+  ],
   ['a home that was sold', `<h1>12 Main St, Astoria, OR 97103</h1><b>Sold</b><p>$515,000</p>`, { address: '12 Main St', status: 'Sold' }],
 ])('a page is read as people read it: %s', (_, body, wanted) =>
   expect(
