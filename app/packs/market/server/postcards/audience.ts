@@ -6,7 +6,7 @@ import { counted } from '#core/shared/counted.ts';
 import { xmlText } from '#core/shared/xml-text.ts';
 import { toCsv } from '#book/records/shared/sheet-files.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
-import { _siteAddrKey } from '#packs/homes/shared/address-key.ts';
+import { homeKey } from '#packs/homes/shared/address-key.ts';
 import { _bzNum } from '#packs/homes/shared/zone-content.ts';
 import type { County } from '../../shared/county.ts';
 import type { Scope } from '../../shared/neighbourhood.ts';
@@ -91,7 +91,7 @@ async function aroundListing(
   const whole = line.filter(Boolean).join(', ');
   const point = lat && lon ? { x: lon, y: lat } : street && (await once(app, whole, () => _ctyGeocode(app, whole, street)));
   if (!point) throw new Refusal('This home could not be placed on the map. Check its address, with its town and zip.');
-  return { county, asked: { where: '1=1', around: { x: point.x, y: point.y, feet } }, own: _siteAddrKey(street) };
+  return { county, asked: { where: '1=1', around: { x: point.x, y: point.y, feet } }, own: homeKey(street) };
 }
 
 const noneLeft = (): AudienceSummary['left'] => ({ public: 0, unnamed: 0, abroad: 0, incomplete: 0, filtered: 0 });
@@ -116,7 +116,7 @@ export async function _mlrAudience(app: App, audience: Audience, filters: Filter
   await eachInSteps(rows, (attributes) => {
     const row = _ctyMapRow(county, attributes);
     const street = _ctyStreet(row.fullAddress, row.city, row.zip, row.state);
-    if (own && _siteAddrKey(street) === own) return;
+    if (own && homeKey(street) === own) return;
     if (filters.homesOnly && !isHome(county.map, row)) return void (left.filtered += 1);
     const post = _mlrAddress(attributes, plan);
     const { kind, name, company } = _mlrAddressee(county, row.owner, post.ok ? post.careOf : '');
@@ -126,7 +126,7 @@ export async function _mlrAudience(app: App, audience: Audience, filters: Filter
     if (filters.skipCompanies && kind === 'company') return void (left.filtered += 1);
     const away = plan.ownerOnly ? undefined : livesElsewhere(post, row);
     const { line1, line2, city, state, zip, zip4 } = post;
-    const key = `${_siteAddrKey(`${line1} ${line2}`)}|${zip}`;
+    const key = `${homeKey(`${line1} ${line2}`)}|${zip}`;
     const known = byMailbox.get(key);
     const property = _ctyTitle(street || line1);
     if (!known) {

@@ -1,6 +1,6 @@
 // Where an owner's post goes, as each county writes it.
 import { stateCode } from '#insight/maps/shared/us-states.ts';
-import { _siteAddrKey } from '#packs/homes/shared/address-key.ts';
+import { homeKey } from '#packs/homes/shared/address-key.ts';
 import type { App } from '#core/server/app.ts';
 import type { County, CountyRole } from '../../shared/county.ts';
 import { askJson, bare, type Attributes, type RestAnswer } from './layer.ts';
@@ -163,8 +163,8 @@ export function livesElsewhere(
 ): boolean | undefined {
   if (!home.fullAddress) return undefined;
   if (!post.ok) return post.why === 'abroad' ? true : undefined;
-  const street = _siteAddrKey(_ctyStreet(home.fullAddress, home.city, home.zip, home.state));
-  const isSame = [post.line1, `${post.line1} ${post.line2}`].some((line) => _siteAddrKey(line) === street);
+  const street = homeKey(_ctyStreet(home.fullAddress, home.city, home.zip, home.state));
+  const isSame = [post.line1, `${post.line1} ${post.line2}`].some((line) => homeKey(line) === street);
   const zip = _ctyZip(home.zip);
   if (isSame && (!zip || zip === post.zip)) return false;
   // Who lives at home may still fetch their post from a box in town.

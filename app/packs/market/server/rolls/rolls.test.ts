@@ -255,5 +255,8 @@ test('an owner’s post is read whole or refused, however the county spreads it 
     true,
   ]);
   expect(livesElsewhere({ ok: false, why: 'incomplete' }, home)).toBeUndefined();
+  // A roll may write a home in short and its owner's post in full.
+  const inShort = { fullAddress: '500 N MAIN ST ADA 97209', city: 'Ada', zip: '97209' };
+  expect(livesElsewhere(row(['500 NORTH MAIN STREET'], 'ADA', 'OR', '97209'), inShort)).toBe(false);
   expect((plan satisfies MailPlan).careOf).toBe('');
 });
