@@ -2,6 +2,7 @@ import { afterAll, beforeAll, expect, test } from 'vitest';
 import { provide } from '#core/server/feature.ts';
 import { startTestApp, type TestApp } from '#core/server/testing.ts';
 import { tableName } from '#core/shared/records.ts';
+import { localDay } from '#book/records/shared/calendar-day.ts';
 import { customTypes } from '#book/records/server/door.ts';
 import { features } from '#features.server.ts';
 import { _shareStripInternal } from '#mail/inbox/shared/summary-rules.ts';
@@ -82,12 +83,13 @@ test('a home comes with its listing, what buyers thought and what was asked', as
     propertyRef: 'property:P',
     listPrice: 400_000,
     originalPrice: '400000',
+    listDate: localDay(new Date(Date.now() - 12 * 86_400_000)),
     sdFeedback,
     faq: [{ q: 'Roof?', a: '2019' }, { q: 'Open' }],
   });
   expect((await _reContextForAI('property', 'P', app)).split('\n')).toEqual([
     '=== LISTINGS ===',
-    'Listing "L" [on_market L] - status unknown - $400,000',
+    'Listing "L" [on_market L] - status unknown - $400,000 - 12 days on market',
     '  Property: address: 1 Pier Rd, beds: 3',
     '  Buyer feedback, pooled from 1 showing without names:',
     '  - price: high 1 (avg 2 of 5)',

@@ -7,8 +7,11 @@ import { fullMoney } from '#book/records/shared/short-money.ts';
 import { showingFeedback } from '#packs/showings/server/door.ts';
 import type { Zone } from '#zones/hub/shared/zone.ts';
 import { _bnCriteria, BN_NUM } from '../shared/criteria.ts';
+import type { Listing } from '../shared/home-records.ts';
+import { isOnMarket } from '../shared/listing.ts';
 import { _bzBuyers } from './buyers.ts';
 import { listings } from './door.ts';
+import { daysOnMarket } from './zones/home-cards.ts';
 
 // Each block gives the lines that a model reads of one record; an empty text among them stands for a line that is left out.
 
@@ -160,15 +163,16 @@ const propertyFacts = 'address city state zip propertyType beds baths sqft lotSi
   ' ',
 );
 
-export function listingBlock({ store }: App, listing: AnyRecord, type: string): string[] {
+export function listingBlock({ store, now }: App, listing: AnyRecord, type: string): string[] {
   const property = store.get(tableName('property'), firstText(listing, 'propertyRef').replace(/^property:/, '')) ?? {};
   const known = propertyFacts.filter((key) => firstText(property, key).toLowerCase() !== 'n/a');
   const [price, earlier] = [money(listing['listPrice']), money(listing['originalPrice'])];
+  const age = isOnMarket(listing) ? daysOnMarket(listing as Partial<Listing>, now()) : listing['daysOnMarket'];
   const head = [
     `Listing ${quotedName(listing)} [${type} ${listing.id}] - ${firstText(listing, 'listingStatus', 'status') || 'status unknown'}`,
     phrase(' - ', price),
     phrase(' (was ', earlier !== price && earlier, ')'),
-    phrase(' - ', listing['daysOnMarket'], ' days on market'),
+    phrase(' - ', age, ' days on market'),
     phrase(' - MLS ', listing['mlsNumber']),
     phrase(' - listed by ', listing['listingAgent']),
     phrase(' - on the website: ', listing['siteUrl']),

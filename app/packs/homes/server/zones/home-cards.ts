@@ -4,7 +4,7 @@ import { localDay } from '#book/records/shared/calendar-day.ts';
 import { firstText, text } from '#book/records/shared/first-text.ts';
 import { BN_NUM } from '../../shared/criteria.ts';
 import type { HomeCard } from '../../shared/home-card.ts';
-import type { Property } from '../../shared/home-records.ts';
+import type { Listing, Property } from '../../shared/home-records.ts';
 import { _bzFeedbackPublic, homeLabel, propertyIdOf } from '../../shared/listing.ts';
 import { lotWords } from '../../shared/lot-size.ts';
 import { _phOrdered, showsHome } from '../../shared/photos.ts';
@@ -36,7 +36,7 @@ function factsOf(property: Property | null, listing: object): HomeCard['facts'] 
   ];
 }
 
-function daysOnMarket(listing: FoundListing, now: number): number | undefined {
+export function daysOnMarket(listing: Pick<Listing, 'listDate' | 'daysOnMarket'>, now: number): number | undefined {
   const since = Date.parse(text(listing.listDate).slice(0, 10));
   if (!Number.isNaN(since)) return Math.max(0, Math.round((Date.parse(localDay(new Date(now))) - since) / dayMs));
   return BN_NUM(listing.daysOnMarket) || undefined;
