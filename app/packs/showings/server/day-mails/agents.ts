@@ -9,7 +9,7 @@ import { dayLabel } from '../../shared/day-mails.ts';
 import { pooled } from '../ratings/pool.ts';
 import { tiles } from './bars.ts';
 import type { DayMail } from './send.ts';
-import { _sdGroupStamp, type RatedDay, type StopSaid } from './rated-day.ts';
+import { asked, _sdGroupStamp, type RatedDay, type StopSaid } from './rated-day.ts';
 
 export interface AgentGroup {
   contactId: string;
@@ -52,11 +52,10 @@ export function _sdAgentFeedbackMail({ contactId, email, name, stops }: AgentGro
   const opening = `Thank you for letting us in on ${dayLabel(text(day.date).slice(0, 10))}. Here is what the buyers said.`;
   const plain = homes.flatMap(({ label, byField, notes }) => [
     label,
-    ...Object.values(byField).map(({ label: question, options, counts = {} }) => {
-      const words = (value: string): string => options?.find(({ v }) => v === value)?.l ?? value;
-      return `- ${question}: ${Object.entries(counts)
-        .map(([value, count]) => `${words(value)} (${count})`)
-        .join(', ')}`;
+    ...Object.values(byField).flatMap(({ label: question = '', options, counts = {} }) => {
+      const answers = options?.length ? options : Object.keys(counts).map((v) => ({ v, l: v }));
+      const given = answers.flatMap(({ v, l }) => (counts[v] ? `${l} (${counts[v]})` : []));
+      return given.length ? `- ${asked(question)} ${given.join(', ')}` : [];
     }),
     ...notes.map((note) => `- “${note}”`),
     '',

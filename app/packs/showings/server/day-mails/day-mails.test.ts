@@ -49,7 +49,7 @@ test('agents read what was said of their own homes and no name, buyers their own
   expect(await ida.api(feedbackOut, { recordId })).toMatchObject({ sent: 1, failed: [] });
   expect(await ida.api(feedbackOut, { recordId })).toMatchObject({ sent: 0, note: expect.stringContaining('has had') });
   const textOf = (at: number): string => String(world.smtp.deliveries[at]?.source).replaceAll('=\r\n', '');
-  expect(textOf(0)).toMatch(/Lovely light/);
+  expect(textOf(0)).toMatch(/Interested\? Want <it> \(1\), Not for us \(1\)[^]*Lovely light/);
   expect(textOf(0)).not.toMatch(/\bAna\b|\bBen\b|Two Street/i);
   await say('ben', 'One', 'want');
   expect(await ida.api(feedbackPreview, { recordId, preview: true })).toMatchObject(agents);

@@ -11,7 +11,7 @@ import { dayLabel, money } from '../../shared/day-mails.ts';
 import type { RatedShowing } from '../ratings/pool.ts';
 import { scoreOf } from '../ratings/pool.ts';
 import type { DayMail } from './send.ts';
-import { _sdGroupStamp, answersOf, type RatedDay, type StopSaid } from './rated-day.ts';
+import { asked, _sdGroupStamp, answersOf, type RatedDay, type StopSaid } from './rated-day.ts';
 
 export interface Reader {
   id: string;
@@ -109,8 +109,6 @@ const areaMailHtml = ({ name, text: words }: NonNullable<HomeExtras['area']>): s
 
 const scoreBar = (score: number): string =>
   `<table width="100%" cellspacing="0" cellpadding="0" style="background:#e6e9f0;margin:8px 0"><tr><td width="${score}%" height="6" style="background:#7c3aed;font-size:0">&nbsp;</td><td></td></tr></table>`;
-
-const asked = (question: string): string => (question.endsWith('?') ? question : `${question}:`);
 
 export function card({ label, stop, said }: StopSaid, isForAgent: boolean, { picture, offer, area }: HomeExtras = {}): DrawnHome {
   const { score } = scoreOf(said);

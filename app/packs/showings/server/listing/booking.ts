@@ -39,7 +39,7 @@ async function mailHost(app: App, dayId: string): Promise<Booked['mail']> {
   const access = [
     phrase('Getting in: ', text(listing?.showingInstructions)),
     phrase('Lockbox: ', text(listing?.lockboxCode)),
-    phrase('Your note: ', text(day.hosted?.notes)),
+    phrase('Note: ', text(day.hosted?.notes)),
   ].filter(Boolean);
   const hello = `Hi ${firstNameOf(text(day.hosted?.agentName)) || 'there'},`;
   const opening = `Your showing of ${where} is booked for ${when}.`;
