@@ -9,7 +9,7 @@ import { xmlText } from '#core/shared/xml-text.ts';
 import { byConsole } from '#zones/hub/shared/operations.ts';
 import { longestAnswer } from '#zones/hub/shared/threads.ts';
 import { hashOf } from '../callers.ts';
-import { forAnyone, Refusal, type Cloud, type Endpoint } from '../cloud.ts';
+import { forAnyone, type Cloud, type Endpoint } from '../cloud.ts';
 import { titleOf } from './notices.ts';
 import { forOwners } from './owner.ts';
 import { conversationOf } from './readers.ts';
@@ -30,9 +30,12 @@ function addressFor(cloud: Cloud, owner: string, rotate?: boolean): string {
   return `${cloud.address}${path}/${key}`;
 }
 
-function roomsBehind({ db }: Cloud, key: string): Room[] {
+const gone = (): Reply => plainPage(404, 'This address no longer works', 'Get a new one in the app.');
+
+/** Nothing once the address was replaced. */
+function roomsBehind({ db }: Cloud, key: string): Room[] | undefined {
   const owner = db.prepare('SELECT owner FROM room_consoles WHERE keyHash = ?').pluck().get(hashOf(key));
-  if (!owner) throw new Refusal(404, 'This address no longer works. Get a new one in the app.');
+  if (!owner) return undefined;
   return db.prepare("SELECT * FROM rooms WHERE owner = ? AND downAt = ''").all(owner) as Room[];
 }
 
@@ -55,7 +58,9 @@ function waitingIn(cloud: Cloud, room: Room): string[] {
 export const consoleEndpoints: Endpoint[] = [
   forOwners('agentLink', { rotate: z.boolean().optional() }, ({ rotate }, cloud, { email }) => ({ url: addressFor(cloud, email, rotate) })),
   forAnyone({ method: 'GET', path: `${path}/:key` }, { key: z.string() }, ({ key }, cloud) => {
-    const waiting = roomsBehind(cloud, key).flatMap((room) => waitingIn(cloud, room));
+    const rooms = roomsBehind(cloud, key);
+    if (!rooms) return gone();
+    const waiting = rooms.flatMap((room) => waitingIn(cloud, room));
     return plainPage(200, 'Questions that wait for you', waiting.length ? '' : 'None just now.', waiting.join(''));
   }),
   forAnyone({ method: 'POST', path: `${path}/:key`, rawBody: true }, { key: z.string() }, async ({ key }, cloud, { req }) => {
@@ -64,7 +69,9 @@ export const consoleEndpoints: Endpoint[] = [
     const form = new URLSearchParams(body.toString());
     const [token, qid] = (form.get('q') ?? '').split('|');
     const text = form.get('a')?.trim().slice(0, longestAnswer);
-    const room = roomsBehind(cloud, key).find((one) => one.token === token);
+    const rooms = roomsBehind(cloud, key);
+    if (!rooms) return gone();
+    const room = rooms.find((one) => one.token === token);
     if (!room || !qid || !text)
       return plainPage(400, 'The answer was not sent', 'It is empty, or its zone is down. Go back, and try again.');
     addAct(cloud, room, { kind: 'answer', qid, text, name: payloadOf(cloud, room).sharedBy?.name, by: byConsole, byEmail: room.owner });

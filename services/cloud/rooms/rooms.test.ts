@@ -306,5 +306,7 @@ test('an answer typed in the agent console becomes the published one; a rotated 
   await app.api(pullZone, { id });
   expect(await ask('roomGet')).toMatchObject({ answers: [], payload: { qa: [{ at, a: 'Minus 30.' }] } });
   await app.use(rooms)._roomFnCall(app.loadConfig(), { op: 'agentLink', rotate: true });
-  expect((await fetch(url)).status).toBe(404);
+  // A phone may still have it open.
+  const old = await fetch(url);
+  expect([old.status, await old.text()]).toEqual([404, expect.stringContaining('<h1>This address no longer works')]);
 });
