@@ -14,6 +14,8 @@ import { sectionTitles, type SectionKey } from '../shared/surroundings.ts';
 interface AroundState {
   type: string;
   id: string;
+  /** The home that was looked around; a listing may be led to another one. */
+  home: string;
   loading: boolean;
   error: string;
   ins: LocalInsights | null;
@@ -23,9 +25,9 @@ interface AroundState {
 }
 export const _liState: { [cardKey: string]: AroundState } = {};
 
-export function holdReading(key: string, type: string, id: string, ins: LocalInsights | null): void {
+export function holdReading(key: string, type: string, id: string, home: string, ins: LocalInsights | null): void {
   const known = _liState[key];
-  if (!known) _liState[key] = { type, id, loading: false, error: '', ins, rich: null, richFor: '' };
+  if (known?.home !== home) _liState[key] = { type, id, home, loading: false, error: '', ins, rich: null, richFor: '' };
   else if (ins && ins.at > (known.ins?.at ?? '')) known.ins = ins;
 }
 
@@ -119,11 +121,11 @@ function troubles(key: string, { errors = {}, stale = {}, crime }: LocalInsights
   if (!crime?.none) return failed;
   const save = button({ label: 'Save the key', small: true, press: call('_liSaveKey', key, element) });
   const asksForKey = /key/i.test(crime.none);
-  const hint = 'For the FBI’s crime figures. It is free from api.data.gov/signup.';
-  const own = asksForKey
-    ? html`<div class="li-key">${field({ label: 'FBI key', hint, type: 'password', end: save, more: { id: `liFbiKey_${key}`, 'data-enter': true } })}</div>`
-    : row({ title: sectionTitles.crime, detail: crime.none });
-  return [...failed, own];
+  const hint = 'You get one at api.data.gov/signup.';
+  const own = row({ title: sectionTitles.crime, detail: crime.none });
+  if (!asksForKey) return [...failed, own];
+  const more = { id: `liFbiKey_${key}`, 'data-enter': true };
+  return [...failed, own, html`<div class="li-key">${field({ label: 'FBI key', hint, type: 'password', end: save, more })}</div>`];
 }
 
 export function _liHtml(key: string): Html {

@@ -19,6 +19,7 @@ declare module '#core/page/sections.ts' {
   interface CardContext {
     /** Whether there is a home to look around. */
     li?: boolean;
+    liHome?: string;
     ins?: LocalInsights | null;
   }
 }
@@ -37,17 +38,17 @@ registerSection({
   recordFields: ['localInsights'],
   async loadEntity({ type, id, record }) {
     if (!id) return { li: false };
-    if (type === 'property') return { li: true, ins: (record as unknown as Property).localInsights ?? null };
+    if (type === 'property') return { li: true, liHome: id, ins: (record as unknown as Property).localInsights ?? null };
     const home = firstText(record, 'propertyRef', 'property').replace(/^property:/, '');
     const definition = on._edtDef(type);
     if (!home) return definition && isCarried(definition) ? { li: true, ins: null } : { li: false };
     const answer = await ask(oneRecord, { type: 'property', id: home });
-    return { li: true, ins: answer.ok ? ((answer.record as unknown as Property).localInsights ?? null) : null };
+    return { li: true, liHome: home, ins: answer.ok ? ((answer.record as unknown as Property).localInsights ?? null) : null };
   },
-  renderEntity({ type, id, li, ins = null, _idp = '' }) {
+  renderEntity({ type, id, li, liHome = '', ins = null, _idp = '' }) {
     if (!li) return '';
     const key = `${_idp}${type}_${id}`;
-    holdReading(key, type, id, ins);
+    holdReading(key, type, id, liHome, ins);
     return html`<div id="liBody_${key}">${_liHtml(key)}</div>`;
   },
 });

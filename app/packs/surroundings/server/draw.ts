@@ -22,6 +22,8 @@ const keys = Object.keys(sectionTitles) as SectionKey[];
 /** The air of one hour, which stands on pages that are read weeks later. */
 const airDay = ({ at }: Air): string => (_cfDayOf(at) ? shownForm(_cfDayOf(at)) : '');
 
+const count = (value: number): string => value.toLocaleString('en-US');
+
 /** A section in words, one line each. */
 function linesOf({ schools, nearby, air, crime }: LocalInsights, key: SectionKey): string[] {
   if (key === 'schools')
@@ -46,7 +48,9 @@ function linesOf({ schools, nearby, air, crime }: LocalInsights, key: SectionKey
     });
   if (key === 'air') return air?.aqi === undefined ? [] : [`${air.band} (${air.aqi} on the US index)${phrase(' on ', airDay(air))}`];
   const rate = (label: string, own?: number, us?: number): string[] =>
-    own === undefined ? [] : [`${label}: ${own} for each 100,000 people in ${crime?.year}${us ? `, ${us} in the whole country` : ''}`];
+    own === undefined
+      ? []
+      : [`${label}: ${count(own)} for each 100,000 people in ${crime?.year}${us ? `, ${count(us)} in the whole country` : ''}`];
   return crime?.none || !crime
     ? []
     : [
