@@ -62,6 +62,11 @@ test('a county is found, checked field by field, and read with what it can do', 
   await on._reCtyFieldSet('owner', 'M1');
   expect(box('reCtyFound').textContent).toMatch(/read as Vi Oak/);
 
+  // Who has checked a county and reads it means that one.
+  const first = box<HTMLSelectElement>('reCtyPick').value;
+  await on._reCtyGoRun();
+  expect([first, sent('/api/county/sources/save')]).toMatchObject(['', { county: '__custom', name: 'Linn' }]);
+  await expect.poll(() => box<HTMLButtonElement>('reCtyGo').disabled).toBe(false);
   on._reCtyUseThis();
   expect([box('reCtyHomes').disabled, box('reCtyHomes').checked, box('reCtyFinder').hidden]).toEqual([true, false, true]);
   box('reCtyDays').value = '';

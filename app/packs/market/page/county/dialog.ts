@@ -7,6 +7,7 @@ import { button, checkbox, field, openDialog, sectionHead, select } from '#core/
 import { keepsTyped } from '#core/page/questions.ts';
 import * as routes from '../../shared/county.ts';
 import type { KnownCounty } from '../../shared/county.ts';
+import { takeChecked } from './finder.ts';
 import { _reCtyOwnersWatch, _reCtyWatch, goSays, paintSources } from './reading.ts';
 import { custom, state } from './state.ts';
 
@@ -119,6 +120,7 @@ export function _reCtyPicked(): void {
 
 /** Saves the county and reads it. */
 export async function _reCtyGoRun(): Promise<void> {
+  if (typed('reCtyPick') === other) takeChecked();
   const county = typed('reCtyPick');
   const found = state._reCtyCustom;
   if (county === other || (county === custom && !found))

@@ -164,11 +164,11 @@ export async function _reCtyFieldSet(role: CountyRole, chosen: string | HTMLSele
   place?.querySelector('details')?.setAttribute('open', '');
 }
 
-/** Takes the checked county as the one to save. */
-export function _reCtyUseThis(): void {
+/** Takes the county whose check is on screen as the one to save; gives its name. */
+export function takeChecked(): string {
   const probe = state._reCtyProbe;
   const pick = document.getElementById('reCtyPick') as HTMLSelectElement | null;
-  if (!probe || !pick) return;
+  if (!probe?.can.owner || !pick || !document.getElementById('reCtyName')) return '';
   const name = typed('reCtyName') || probe.name.trim() || 'A county';
   const { url, map, canFilterHomes } = probe;
   state._reCtyCustom = { url, map, name, nameOrder: isTicked('reCtyLastFirst') ? 'last-first' : '', canFilterHomes };
@@ -178,6 +178,12 @@ export function _reCtyUseThis(): void {
   pick.value = custom;
   show('reCtyFinder', false);
   on._reCtyPicked();
+  return name;
+}
+
+export function _reCtyUseThis(): void {
+  const name = takeChecked();
+  if (!name) return;
   on.showToast({ kind: 'success', title: name, msg: 'Ready. Say which zips or towns are yours, then read it.' });
   document.getElementById('reCtyZips')?.focus();
 }
