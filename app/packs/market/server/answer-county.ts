@@ -31,7 +31,7 @@ import { countyPull } from './pull/pull.ts';
 import { _ctyCounty, knownCounties } from './rolls/catalogue.ts';
 import { crawlServer, probeLayer, searchCounties } from './rolls/find.ts';
 import { _ctyArcgis } from './rolls/layer.ts';
-import { _mlrLayerFields, _mlrPlan } from './rolls/post.ts';
+import { _mlrAddress, _mlrLayerFields, _mlrPlan, _mlrPlanFields } from './rolls/post.ts';
 import { canFilterHomes, fieldOf } from './rolls/roles.ts';
 import { _ctyDays, _ctyZip } from './rolls/rows.ts';
 import { _ctySources, _ctySrcCounty, shownSources } from './rolls/sources.ts';
@@ -76,19 +76,15 @@ export async function _ctyZipsSuggest(app: App): Promise<{ zip: string; n: numbe
 
 /** The state in which most of its owners have their post; a layer itself names none. */
 async function stateOf(app: App, county: { url: string; map: RoleMap }): Promise<string> {
-  const { state } = _mlrPlan(county, await _mlrLayerFields(app, county));
-  const owner = fieldOf(county.map, 'owner');
-  if (!state) return '';
-  const sample = { where: `${owner} IS NOT NULL`, outFields: state, returnGeometry: 'false', resultRecordCount: '60', f: 'json' };
+  const plan = _mlrPlan(county, await _mlrLayerFields(app, county));
+  const [where, outFields] = [`${fieldOf(county.map, 'owner')} IS NOT NULL`, _mlrPlanFields(county, plan).join(',')];
+  const sample = { where, outFields, returnGeometry: 'false', resultRecordCount: '60', f: 'json' };
   const { features = [] } = await _ctyArcgis(app, county.url, sample).catch(() => ({ features: [] }));
-  const states = Object.groupBy(features, ({ attributes }) =>
-    String(attributes?.[state] ?? '')
-      .trim()
-      .toUpperCase(),
-  );
-  const [most] = Object.entries(states)
-    .filter(([code]) => /^[A-Z]{2}$/.test(code))
-    .toSorted(([, a = []], [, b = []]) => b.length - a.length);
+  const states = features.flatMap(({ attributes = {} }) => {
+    const post = _mlrAddress(attributes, plan);
+    return post.ok ? post.state : [];
+  });
+  const [most] = Object.entries(Object.groupBy(states, (code) => code)).toSorted(([, a = []], [, b = []]) => b.length - a.length);
   return most?.[0] ?? '';
 }
 

@@ -19,7 +19,7 @@ import { readRows, roleFields, type Attributes } from '../rolls/layer.ts';
 import { _ctyTitle, _mlrOwnerKind, ownerLabel } from '../rolls/owner-names.ts';
 import { livesElsewhere, _mlrAddress, _mlrLayerFields, _mlrPlan, _mlrPlanFields, type MailPlan } from '../rolls/post.ts';
 import { _ctyCan, fieldOf } from '../rolls/roles.ts';
-import { _ctyDays, _ctyMapRow, _ctyPrice, _ctyStreet, _ctyWhere, dayOf, isHome, type CountyRow } from '../rolls/rows.ts';
+import { _ctyDays, _ctyMapRow, _ctyPrice, _ctyStreet, _ctyWhere, dayOf, isHome, isNumbered, type CountyRow } from '../rolls/rows.ts';
 import { _ctySourceNote, _ctySources, _ctySrcCounty } from '../rolls/sources.ts';
 
 const CTY_AUTO_EVERY_MS = 86_400_000;
@@ -161,7 +161,7 @@ async function readSource(app: App, source: CountySource, county: County, log: (
     const facts = factsOf(county, row, post);
     const key = row.parcel || `${facts.address} ${facts.zip}`;
     // A plot without a house number is no home that anybody could find.
-    if (seen.has(key) || !/^\d/.test(facts.address) || (source.homesOnly && !isHome(county.map, row))) return void (skipped += 1);
+    if (seen.has(key) || !isNumbered(facts.address) || (source.homesOnly && !isHome(county.map, row))) return void (skipped += 1);
     seen.add(key);
     ready.push({ row, facts, away: post.away });
   });

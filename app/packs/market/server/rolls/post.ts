@@ -47,7 +47,7 @@ export function _mlrPlan({ map }: Pick<County, 'map'>, names: readonly string[])
   const ownerOnly = !_ctyFieldList(map.address).length;
   const ofHome = (role: CountyRole): string => (ownerOnly ? fieldOf(map, role) : '');
   // Rolls without fields of that name call them the owner's.
-  const ofOwner = (what: string): string => pick(`(?:OWN(?:ER)?|TAX_?PAYER|PY)_?(?:ADDR(?:ESS)?_?)?(?:${what})`);
+  const ofOwner = (what: string): string => pick(`(?:OWN(?:ER)?|TAX_?PAYER|PY|PO?STA?L)_?(?:ADDR(?:ESS)?_?)?(?:${what})`);
   // Where the home's own fields say so in their names, a plain "CITY" belongs to the owner's post.
   const plain = (role: 'city' | 'zip', what: string): string => {
     const found = pick(what);
@@ -61,9 +61,11 @@ export function _mlrPlan({ map }: Pick<County, 'map'>, names: readonly string[])
       pick('M(?:AIL(?:ING)?)?_?(?:STATE?|ST)') ||
       ofOwner('STATE|ST') ||
       (ownerOnly || plain('city', 'CITY') ? pick('STATE(?:_?ABBR|_?CODE)?') : ''),
-    zip: pick('M(?:AIL(?:ING)?)?_?ZIP(?:_?CODE)?') || ofOwner('ZIP(?:_?(?:CODE|CD))?') || plain('zip', 'ZIP(?:_?CODE)?') || ofHome('zip'),
+    zip: pick('M(?:AIL(?:ING)?)?_?ZIP(?:_?CODE)?') || ofOwner('ZIP(?:_?(?:CODE|CD|5))?') || plain('zip', 'ZIP(?:_?CODE)?') || ofHome('zip'),
     // The four digits behind the home's own zip are none of the owner's.
-    zip4: pick(`${!ownerOnly && /^ZIP/i.test(fieldOf(map, 'zip')) ? 'MAIL(?:ING)?_?' : '(?:MAIL(?:ING)?_?)?'}ZIP_?(?:PLUS_?)?4`),
+    zip4:
+      pick(`${!ownerOnly && /^ZIP/i.test(fieldOf(map, 'zip')) ? 'MAIL(?:ING)?_?' : '(?:MAIL(?:ING)?_?)?'}ZIP_?(?:PLUS_?)?4`) ||
+      ofOwner('ZIP_?(?:PLUS_?)?4'),
     country: pick('MAIL(?:ING)?_?(?:CNTRY|COUNTRY)'),
     careOf: pick('IN_?CARE_?OF', 'CARE_?OF', 'NAME_?CARE'),
     ownerOnly,
@@ -96,7 +98,14 @@ function _mlrTail(line: string): Record<'state' | 'zip' | 'zip4' | 'head', strin
 export const _mlrDeliverable = (line: string): boolean =>
   /^(?:P\.? ?O\.? ?(?:BOX|DRAWER)|POST OFFICE BOX|BOX|PMB|RR|HC|RURAL ROUTE|HIGHWAY CONTRACT|GENERAL DELIVERY|PSC \d+|UNIT \d+ BOX|ONE)\b/i.test(
     line,
-  ) || /^(?:[NSEW]\.? ?)?\d+[A-Z]?(?:[-/]\d+)?\b\s*\S/i.test(line);
+  ) || /^(?:[NSEW]\.? ?)?\d+(?:[NSEW]\d+|[A-Z])?(?:[-/]\d+)?\b\s*\S/i.test(line);
+
+/** The same of "ASTORIA OR" below a street, where only the zip stands in a field of its own. */
+function townLine(lines: readonly string[], state: string, zip: string): ReturnType<typeof _mlrTail> {
+  const last = lines.at(-1)!;
+  const tail = lines.length > 1 && !state && !_mlrDeliverable(last) ? _mlrTail(`${last} ${zip}`) : undefined;
+  return tail && stateCode(tail.state) ? tail : undefined;
+}
 
 /** An owner's post as a carrier takes it, or why it is none; nothing is guessed. */
 export function _mlrAddress(row: Attributes, plan: MailPlan): Post | NoPost {
@@ -109,7 +118,13 @@ export function _mlrAddress(row: Attributes, plan: MailPlan): Post | NoPost {
     read(plan.zip4),
     read(plan.careOf),
   ];
-  // Some write the state out, and some behind the town.
+  // Some write the state out, and some behind the town, also with the zip.
+  const inTown = _mlrTail(city);
+  if (inTown) {
+    city = inTown.head.replace(/,$/, '');
+    state ||= inTown.state;
+    if (!/\d{5}/.test(zip)) [zip, zip4] = [inTown.zip, inTown.zip4];
+  }
   state = stateCode(state) ?? state;
   const [, town = '', behind = ''] = /^(.+?)[\s,]+([A-Z]{2})$/i.exec(city) ?? [];
   if (town && (behind.toUpperCase() === state || (!state && behind === behind.toUpperCase() && stateCode(behind))))
@@ -117,7 +132,7 @@ export function _mlrAddress(row: Attributes, plan: MailPlan): Post | NoPost {
   const country = read(plan.country).toUpperCase();
   if (country && !['US', 'USA', 'UNITED STATES'].includes(country)) return { ok: false, why: 'abroad' };
 
-  const tail = lines.length && (!state || !/\d{5}/.test(zip)) ? _mlrTail(lines.at(-1)!) : undefined;
+  const tail = lines.length && (!state || !/\d{5}/.test(zip)) ? (_mlrTail(lines.at(-1)!) ?? townLine(lines, state, zip)) : undefined;
   if (tail) {
     [state, zip, zip4] = [tail.state, tail.zip, zip4 || tail.zip4];
     if (lines.length > 1) {
@@ -146,7 +161,7 @@ export function _mlrAddress(row: Attributes, plan: MailPlan): Post | NoPost {
   if (!line1 || !_mlrDeliverable(line1) || !city) return incomplete;
   return {
     ok: true,
-    careOf: careOf.replace(/^C\/?O\b:?\s*|^%\s*/i, ''),
+    careOf: careOf.replace(/^(?:C\/?O|ATTN)\b:?\s*|^%\s*/i, ''),
     line1,
     line2: rest.join(' '),
     city,

@@ -4,7 +4,7 @@ import { _ctyDateWin } from './layer.ts';
 import { _ctyPerson, _ctyTitle, _mlrAddressee, _mlrOwnerKind } from './owner-names.ts';
 import { livesElsewhere, _mlrAddress, _mlrPlan, type MailPlan } from './post.ts';
 import { _ctyAutoMap } from './roles.ts';
-import { _ctyPrice, _ctySaleMs, _ctyStreet, _ctyWhere } from './rows.ts';
+import { _ctyPrice, _ctySaleMs, _ctyStreet, _ctyWhere, isNumbered } from './rows.ts';
 
 const texts = (names: string): LayerField[] => names.split(' ').map((name) => ({ name, type: 'esriFieldTypeString' }));
 const dated = (name: string): LayerField => ({ name, type: 'esriFieldTypeDate' });
@@ -62,6 +62,12 @@ test('the fields of a layer are told apart by their names', () => {
       texts('OWNERNME1 OWNERNME2 PSTLADRESS SITEADRESS PLACENAME ZIPCODE ZIP4'),
       { owner: ['OWNERNME1', 'OWNERNME2'], mail: 'PSTLADRESS', address: 'SITEADRESS', city: 'PLACENAME', zip: 'ZIPCODE' },
     ],
+    [
+      texts('OWNERNME1 PSTLADDRESS PSTLCITY SITEADDRESS RESFLRAREA'),
+      { owner: 'OWNERNME1', mail: 'PSTLADDRESS', mailCity: 'PSTLCITY', address: 'SITEADDRESS', sqft: 'RESFLRAREA' },
+    ],
+    [texts('OWNER_NAME SITUS_ADDRESS_ID SITUS_ADDRESS_LINE1'), { owner: 'OWNER_NAME', address: 'SITUS_ADDRESS_LINE1' }],
+    [texts('OWNER_NAME ST_ADDRESS PROP_LOC'), { owner: 'OWNER_NAME', address: 'PROP_LOC' }],
     [texts('PRIMARY_OWNER PARCEL_ADDR CITYTOWN_NAME'), { owner: 'PRIMARY_OWNER', address: 'PARCEL_ADDR', city: 'CITYTOWN_NAME' }],
     [texts('MAIL_ADDR2 MAIL_ADDR3 MAIL_ADDR1'), { mail: ['MAIL_ADDR1', 'MAIL_ADDR2', 'MAIL_ADDR3'] }],
   ];
@@ -176,6 +182,11 @@ test('a street loses its town and zip, and a price counts only for its own deed'
   expect(_ctyStreet('123 MAIN ST SPRINGFIELD 12345-6789', 'Springfield', '12345')).toBe('123 MAIN ST');
   expect(_ctyStreet('123 MAIN ST, ASTORIA, OR 97103', 'ASTORIA', '97103', 'OR')).toBe('123 MAIN ST');
   expect(_ctyStreet('123 MAIN ST, ASTORIA', 'ASTORIA', '')).toBe('123 MAIN ST');
+  const [homes, land] = [
+    ['123 Main St', 'N6543 County Rd', 'W123N456 Pine St', '5 5th St'],
+    ['0 Main St', '5th St', 'E 15th Ave', 'Main St'],
+  ];
+  expect([homes.filter(isNumbered), land.filter(isNumbered)]).toEqual([homes, []]);
   const march = Date.UTC(2021, 2, 7);
   expect(['3/7/2021', '2021-03-07', 20_210_307, march, '1897'].map(_ctySaleMs)).toEqual([march, march, march, march, 0]);
   expect(_ctyPrice({ salePrice: '$410,000', saleDate: '20210301', deedMs: march })).toEqual({ price: 410_000, at: '2021-03-01' });
@@ -197,6 +208,7 @@ test('an owner’s post is read whole or refused, however the county spreads it 
     ['OWN_STATE', 'OWN_ZIPCD'],
     ['OWNERSTATE', 'OWNERZIP'],
     ['ownerAddrState', 'ownerAddrZip'],
+    ['PSTLSTATE', 'PSTLZIP5'],
   ])
     expect(_mlrPlan({ map: { mail: 'A', address: 'SITUS' } }, ['A', 'SITUS', state!, zip!, 'PHY_ZIPCD'])).toMatchObject({ state, zip });
 
@@ -238,6 +250,10 @@ test('an owner’s post is read whole or refused, however the county spreads it 
   const whole = { line1: '9 PIER SQ', city: 'ADA', state: 'OR', zip: '97209' };
   expect(row(['9 PIER SQ, ADA, OR 97209'])).toMatchObject(whole);
   expect(row(['9 PIER SQ ADA OR 97209'], 'ADA, OR', 'OREGON', '97209-0000')).toMatchObject({ ...whole, zip4: '' });
+  expect(row(['9 PIER SQ'], 'ADA, OR 97209')).toMatchObject(whole);
+  expect(row(['9 PIER SQ', 'ADA OR'], '', '', '97209')).toMatchObject(whole);
+  expect(row(['9 PIER SQ', 'FLOOR XY'], '', '', '97209')).toEqual({ ok: false, why: 'incomplete' });
+  expect(row(['W123N456 PINE ST'], 'ADA', 'WI', '53051')).toMatchObject({ line1: 'W123N456 PINE ST' });
   expect(row(['UNIT 4', '9 PIER SQ'], 'ADA OR', '', '97209')).toMatchObject({ ...whole, line2: 'UNIT 4', careOf: '' });
   expect(row(['9 PIER SQ'], 'ADA', 'OR', '00000')).toEqual({ ok: false, why: 'incomplete' });
   expect(row(['PO BOX 4'], 'Ada', 'MA', 2139)).toMatchObject({ zip: '02139' });
@@ -254,6 +270,7 @@ test('an owner’s post is read whole or refused, however the county spreads it 
     undefined,
     true,
   ]);
+  expect(livesElsewhere(row(['9 N PIER SQ'], 'ADA', 'OR', '97209'), { ...home, fullAddress: '9 NORTH PIER SQ' })).toBe(false);
   expect(livesElsewhere({ ok: false, why: 'incomplete' }, home)).toBeUndefined();
   // A roll may write a home in short and its owner's post in full.
   const inShort = { fullAddress: '500 N MAIN ST ADA 97209', city: 'Ada', zip: '97209' };

@@ -85,6 +85,9 @@ export function _ctyStreet(full: string, city: string, zip: string, state: strin
   return (town && street.toUpperCase().endsWith(town.toUpperCase()) ? street.slice(0, -town.length) : street).replace(/[,\s]+$/, '');
 }
 
+/** Whether an address has a house number, as "N6543 County Rd" has; land without one is written "0 Main St" or "5th St". */
+export const isNumbered = (street: string): boolean => /^(?:[nsew](?=\d{2}))?0*[1-9]\d*(?!\d|(?:st|nd|rd|th)\b)/i.test(street);
+
 /** The price that belongs to the deed. A roll's prices lag its deeds, so most rows have none or an older one. */
 export function _ctyPrice({
   salePrice,
