@@ -116,6 +116,7 @@ test('names come out of capitals, each the way its county writes them', () => {
     MC: 'Mc',
     '102ND  ST NE': '102nd St NE',
     '123 MAIN ST APT 4B': '123 Main St Apt 4B',
+    'W123N456 PINE ST': 'W123N456 Pine St',
     'SMITH-JONES LLC': 'Smith-Jones LLC',
   };
   for (const [given, title] of Object.entries(titles)) expect(_ctyTitle(given)).toBe(title);
@@ -141,6 +142,8 @@ test('names come out of capitals, each the way its county writes them', () => {
     'DOE FAMILY TRUST': 'trust',
     'FIRST TRUST BANK NA': 'company',
     'LE MINH': 'person',
+    'FANNIE MAE': 'company',
+    'STATE HIGHWAY COMMISSION': 'public',
     'CHURCH MARY': 'person',
     '': 'unknown',
   };
