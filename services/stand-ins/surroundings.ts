@@ -43,10 +43,14 @@ export async function startSurroundings(): Promise<SurroundingServices> {
     [/^GET \/geocoder\/geographies\/coordinates$/, answer('geocoder', { result: { geographies } })],
     [
       /^GET \/geocoder\/geographies\/address$/,
-      ({ query }) =>
-        answer('geocoder', {
-          result: { addressMatches: /nowhere/i.test(query.get('street') ?? '') ? [] : [{ coordinates: point, geographies }] },
-        })(),
+      ({ query }) => {
+        if (!query.get('zip') && !(query.get('city') && query.get('state')))
+          return services.down.has('geocoder')
+            ? busy
+            : { status: 400, json: { errors: ['City and state or zip must be given'], status: '400' } };
+        const isUnknown = /nowhere|\bapt\b|,/i.test(query.get('street') ?? '');
+        return answer('geocoder', { result: { addressMatches: isUnknown ? [] : [{ coordinates: point, geographies }] } })();
+      },
     ],
     [
       /^GET \/schools\/query$/,

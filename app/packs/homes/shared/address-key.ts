@@ -19,6 +19,13 @@ export const _siteNorm = (text: string): string =>
     .replaceAll(/[^\p{L}\p{N}]+/gu, ' ')
     .trim();
 
+/** A street without its unit, for the Census places houses alone. */
+export const _ctyNoUnit = (street: string): string =>
+  street
+    .replace(/[,\s]+(?:(?:APT|APARTMENT|UNIT|STE|SUITE|NO|SPC|SPACE|BLDG)\b\.?|#).*$/i, '')
+    .replaceAll(/\s+/g, ' ')
+    .trim();
+
 /** Without units' words, and without the kind of street behind a house number. */
 export function _siteAddrKey(address: string): string {
   const parts = _siteNorm(address.replaceAll('#', ' '))

@@ -4,6 +4,7 @@ import { reasonOf } from '#core/server/trouble.ts';
 import { address } from '#core/shared/addresses.ts';
 import { firstText, text, type Fields } from '#book/records/shared/first-text.ts';
 import { _liJson } from '#packs/areas/server/door.ts';
+import { _ctyNoUnit, partsOf } from '#packs/homes/shared/address-key.ts';
 import type { Property } from '#packs/homes/shared/home-records.ts';
 import type { HomePoint } from '../shared/surroundings.ts';
 
@@ -35,6 +36,8 @@ export async function _liWhere(app: App, home: Property): Promise<HomePoint> {
     const sent = new URLSearchParams({ benchmark: 'Public_AR_Current', vintage: 'Current_Current', format: 'json', ...query });
     const url = `${address(app.loadConfig(), 'censusGeocoderUrl')}/geographies/${kind}?${sent}`;
     const answer = await _liJson<{ result?: Result }>(app, url).catch((error: unknown) => {
+      // So it answers an address that lacks its town.
+      if (reasonOf(error).startsWith('said 400')) return {} as { result?: Result };
       throw new Error(`the Census Geocoder ${reasonOf(error)}`, { cause: error });
     });
     return answer.result;
@@ -48,10 +51,15 @@ export async function _liWhere(app: App, home: Property): Promise<HomePoint> {
     _liGeo(own, found?.geographies);
     return own;
   }
-  const street = firstText(home, 'address', 'name');
-  if (!street) throw new Error('no address on this record');
-  const [city, state, zip] = [text(home.city), text(home.state), text(home.zip)];
-  const [match] = (await ask<{ addressMatches?: Match[] }>('address', { street, city, state, zip }))?.addressMatches ?? [];
+  const written = firstText(home, 'address', 'name');
+  if (!written) throw new Error('no address on this record');
+  // The town may stand behind the street alone.
+  const { street, ...behind } = partsOf(written);
+  const [city, state, zip] = [text(home.city) || behind.city, text(home.state) || behind.state, text(home.zip) || behind.zip];
+  const find = async (line: string): Promise<Match | undefined> =>
+    (await ask<{ addressMatches?: Match[] }>('address', { street: line, city, state, zip }))?.addressMatches?.[0];
+  const house = _ctyNoUnit(street);
+  const match = (await find(street)) ?? (house && house !== street ? await find(house) : undefined);
   const { x, y } = match?.coordinates ?? {};
   if (!x || !y) throw new Error('the Census Geocoder could not place this address');
   const placed: HomePoint = { lat: y, lon: x, source: 'census', ...point };

@@ -110,11 +110,22 @@ test('crime figures need the user’s own key, which no window sees again', asyn
   });
 });
 
+test('a flat is placed by its house, and an address in one line by the town in it', async () => {
+  for (const home of [{ address: '1 Elm Street Apt 4', zip: '97103' }, { address: '1 Elm Street, Astoria, OR 97103' }]) {
+    await app.store.put('property', { id: 'flat', ...home });
+    expect(await app.api(localInsights, { type: 'property', id: 'flat', force: true })).toMatchObject({
+      insights: { where: { source: 'census' } },
+    });
+  }
+});
+
 test('a home that can’t be placed is told in a sentence, and stores nothing', async () => {
   await app.store.put('property', { id: 'lost', address: 'Nowhere Road' });
   await app.store.put('property', { id: 'bare' });
   await app.store.put('on_market', { id: 'loose', listingStatus: 'Active' });
   const error = async (type: string, id: string): Promise<unknown> => Object(await app.api(localInsights, { type, id, force: true })).error;
+  expect(await error('property', 'lost')).toMatch(/the Census Geocoder could not place this address/);
+  await app.store.put('property', { id: 'lost', address: 'Nowhere Road', zip: '97103' });
   expect(await error('property', 'lost')).toMatch(/the Census Geocoder could not place this address/);
   services.down.add('geocoder');
   expect(await error('property', 'lost')).toBe('This home could not be placed: the Census Geocoder was busy (503).');

@@ -12,12 +12,12 @@ import { splitName } from '#book/contacts/shared/person-name.ts';
 import { notes } from '#book/notes/server/door.ts';
 import { firstText, text } from '#book/records/shared/first-text.ts';
 import { displayName } from '#book/records/shared/record-name.ts';
-import { mayBeSameTown } from '#packs/homes/shared/address-key.ts';
+import { _ctyNoUnit, mayBeSameTown } from '#packs/homes/shared/address-key.ts';
 import { contactIdOf } from '#packs/homes/shared/listing.ts';
 import { contactIndex } from '#packs/homes/server/door.ts';
 import { type County, countyRecord, type CountySource, type OwnersState } from '../../shared/county.ts';
 import { _ctyArcgis, askJson, roleFields, type Attributes } from '../rolls/layer.ts';
-import { _ctyPerson, _ctyTitle, _mlrOwnerKind, _mlrStripTags, oneLine, ownerLabel } from '../rolls/owner-names.ts';
+import { _ctyPerson, _ctyTitle, _mlrOwnerKind, _mlrStripTags, ownerLabel } from '../rolls/owner-names.ts';
 import { _mlrLayerFields, _mlrPlan, _mlrPlanFields } from '../rolls/post.ts';
 import { _ctyMapRow, _ctyZip } from '../rolls/rows.ts';
 import { _ctySources, _ctySrcCounty } from '../rolls/sources.ts';
@@ -44,9 +44,6 @@ export async function _ctyGeocodeOnce(app: App, line: string): Promise<Point | u
   const { x, y } = match?.coordinates ?? {};
   return x === undefined || y === undefined ? undefined : { x, y, matched: match?.matchedAddress ?? '' };
 }
-
-const _ctyNoUnit = (street: string): string =>
-  oneLine(street.replace(/[,\s]+(?:(?:APT|APARTMENT|UNIT|STE|SUITE|NO|SPC|SPACE|BLDG)\b\.?|#).*$/i, ''));
 
 /** Where an address lies; the geocoder knows no units, so a line that finds nothing is asked again without its own. */
 export async function _ctyGeocode(app: App, line: string, street: string = ''): Promise<Point | undefined> {
