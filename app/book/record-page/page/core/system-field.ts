@@ -26,9 +26,10 @@ const ofAccount = [
 const DERIVED: { readonly [type: string]: readonly string[] } = {
   company: ofAccount,
   partner: ofAccount,
-  contact: ['currentsequence', 'insequence', 'openopp', 'leadscore', 'leadcreatedat', 'convertedat'],
+  contact: ['currentsequence', 'insequence', 'openopp', 'leadscore', 'leadcreatedat', 'convertedat', 'pastclientby'],
   lead: ['converted', 'convertedat', 'convertedto', 'leadcreatedat', 'leadletter', 'eventregid', 'checkinmark', 'registered'],
   list: ['listkind', 'source'],
+  property: ['hvmonthly', 'hvmonthlyfor', 'hvqueuedmonth', 'hvqueuedfor'],
   opportunity: ['dealscore', 'dealgrade', 'forecastcategory', 'closereason', 'closedday', 'oppcreated', 'lossreason'],
 };
 /** Names as only the app's own code writes them: a field of the user's is a `member_id`, or a "Reason why". */

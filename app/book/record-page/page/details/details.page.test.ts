@@ -55,6 +55,15 @@ test('the fields of a type come first, then what else the record holds, then wha
   expect(text).toMatch(/^Price\$1,200Not filled in CrewAdditional fieldsLength38 ftKept by the appCreated at/);
 });
 
+test('what another card shows alone is neither read nor typed here', async () => {
+  section('moorings', { fits: ['boat'], recordFields: ['moorCode'] });
+  section('berths', { fits: ['harbour'], recordFields: ['berth'] });
+  await open({ moorCode: 'Elm 1', berth: 'North 4' });
+  expect(card().textContent).not.toContain('Elm 1');
+  await on._edtDetailsEdit();
+  expect([input('moorCode'), input('berth').value]).toEqual([null, 'North 4']);
+});
+
 test('what a field pointed at before it was typed over is no field to fill in', async () => {
   await open({ berth: 'North 4', berthRef: '' });
   expect(card().textContent.replace(/\s+/g, ' ')).toMatch(/Berth ?North 4/);

@@ -1,4 +1,5 @@
 import { on } from '#core/page/handlers.ts';
+import { SECTION_REGISTRY } from '#core/page/sections.ts';
 import { fieldsOf, SUPERSEDED } from '#book/records/shared/columns.ts';
 import type { Fields } from '#book/records/shared/first-text.ts';
 import type { TypeDefinition } from '#book/records/shared/type-definition.ts';
@@ -76,9 +77,13 @@ export function _edtGroupKeys(keys: readonly string[], type: string): FieldGroup
   };
 }
 
-/** The same groups, with what the app works out itself among what it sets. */
+/** Whether another card of the record shows a field: changed there, what hangs on it changes too. */
+const isOnCard = (type: string, key: string): boolean =>
+  Object.values(SECTION_REGISTRY).some((card) => card.recordFields?.includes(key) && on._cardFitsType(card.type, type));
+
+/** The same groups, with what the app works out itself among what it sets, and without what other cards show alone. */
 export function keptApart({ main, more, sys }: FieldGroups, type: string, record: Fields): FieldGroups {
   const isOpen = (key: string): boolean => !isSystemField(type, key, record);
   const kept = [...main, ...more].filter((key) => !isOpen(key) && !isListMark(key, record));
-  return { main: main.filter(isOpen), more: more.filter(isOpen), sys: [...kept, ...sys] };
+  return { main: main.filter(isOpen), more: more.filter((key) => isOpen(key) && !isOnCard(type, key)), sys: [...kept, ...sys] };
 }
