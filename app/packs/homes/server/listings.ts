@@ -44,8 +44,15 @@ export interface Listings {
 
 const _RE_ROLE_RX: readonly [ContactRole, RegExp][] = [
   ['agent', /\b(?:realtor|(?:listing|buyer.?s|selling|estate) agent|real estate|broker(?!age)|agent)\b/i],
-  ['buyer', /\bbuyer\b(?!.?s agent)/i],
-  ['seller', /\bseller\b|\bhome ?owner\b/i],
+  // Whoever buys for a company looks for no home, nor does a buyer's agent.
+  [
+    'buyer',
+    /(?<!\b(?:assistant|chief|head|junior|lead|media|principal|purchasing|retail|senior|sr\.?|strategic|technical) )\b(?:home)?buyers?\b(?!['’]?s?['’]? (?:agent|broker|rep\b|representative|specialist))/i,
+  ],
+  [
+    'seller',
+    /\b(?:home)?sellers?\b(?!['’]?s?['’]? (?:agent|broker|rep\b|representative|specialist))|\bhome ?owners?\b(?!['’]? (?:association|insurance))/i,
+  ],
   ['lender', /\b(?:loan officer|lender|mortgage)\b/i],
   ['inspector', /\binspector\b/i],
   ['vendor', /\b(?:vendor|contractor|stager|photographer|handyman|plumber|electrician|roofer)\b/i],
@@ -110,7 +117,7 @@ export function makeListings(app: App): Listings {
     await eachInSteps(await store.findLiteSoon('contact', ['contactType', 'title', 'jobTitle', 'role']), (contact) => {
       const words = ['contactType', 'title', 'jobTitle', 'role']
         .map((field) => firstText(contact, field))
-        .join(' ')
+        .join('\n')
         .trim();
       if (words) for (const [role, pattern] of _RE_ROLE_RX) if (pattern.test(words)) add(contact.id, role);
     });

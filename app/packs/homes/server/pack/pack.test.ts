@@ -40,7 +40,10 @@ test('the pack with its example gives the user homes of their own, and a couple 
     ['Ana Whitfield', 'Marcus Whitfield'],
     ['Ana Whitfield', 'Marcus Whitfield'],
   ]);
+  const titles = { corporate: 'Senior Buyer', plural: 'First-time homebuyers', team: 'Buyer Agent' };
+  for (const [id, jobTitle] of Object.entries(titles)) await app.store.put('contact', { id, firstName: id, jobTitle });
   const roles = await _reContactRoles();
+  expect(Object.keys(titles).map((id) => roles.get(id))).toEqual([undefined, ['buyer'], ['agent']]);
   const [dana] = await app.store.find('contact', { lastName: 'Kessler' });
   expect([roles.get(dana?.id ?? ''), roles.get(me?.id ?? '')]).toEqual([['agent'], ['agent']]);
 
