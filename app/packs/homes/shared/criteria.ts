@@ -1,7 +1,7 @@
 import { readAmount } from '#book/records/shared/field-format.ts';
 import { text, type Fields } from '#book/records/shared/first-text.ts';
 import { _toNumber, amountInWords } from '#book/records/shared/typed-number.ts';
-import { US_STATES } from '#insight/maps/shared/us-states.ts';
+import { stateName, US_STATES } from '#insight/maps/shared/us-states.ts';
 import { homePrice } from './home-price.ts';
 
 /** What a buyer looks for; zero and an empty list stand for no wish. */
@@ -39,7 +39,7 @@ const beforePlace =
 const aboutPlace =
   /^(?:(?:anywhere|somewhere|downtown|greater|the|also|even|either|ideally|mainly|maybe|mostly|perhaps|possibly|preferably|probably|i|we|would|love|like|prefer|want)\s+)+(?=\S)/i;
 const behindPlace =
-  /(?<=\S)\s+(?:areas?|neighbou?rhoods?|or nearby|nearby|metro|preferred|ideally|please|too|as well|if possible|(?:is|are|would be|works?)\b.*)\W*$/i;
+  /(?<=\S)\s+(?:areas?|neighbou?rhoods?|schools?(?: districts?)?|or nearby|nearby|metro|preferred|ideally|please|too|as well|if possible|(?:is|are|would be|works?)\b.*)\W*$/i;
 const noPlace = /^(?:surrounding|nearby|neighbou?ring|close by|suburbs|outskirts)\b/i;
 
 /** The name in "near Cedar Bend OR" and in "we love the Cedar Bend area"; none in a state's letters. */
@@ -64,16 +64,19 @@ export function _bnCriteria(need: object | null): Criteria {
   const number = (...fields: string[]): number => fields.map((field) => BN_NUM(wishes[field])).find(Boolean) ?? 0;
   const list = (...fields: string[]): string[] => fields.map((field) => BN_LIST(wishes[field])).find((items) => items.length) ?? [];
   const breakers = list('dealBreakers', 'dealBreaker');
+  const places = list('areas')
+    .flatMap((item) => (ruledOut.test(item) ? [] : eachOf(item)))
+    .map(placeName)
+    .filter(Boolean);
+  // Who moves to Oregon and names a town there wants the town. New York is one.
+  const towns = places.filter((place) => !stateName(place) || /^new york$/i.test(place));
   return {
     priceMin: homePrice(wishes['priceMin'], 'least'),
     priceMax: homePrice(wishes['priceMax'], 'most') || homePrice(wishes['budget'], 'most'),
     bedsMin: number('bedsMin', 'beds'),
     bathsMin: number('bathsMin', 'baths'),
     sqftMin: number('sqftMin', 'sqft'),
-    areas: list('areas')
-      .flatMap((item) => (ruledOut.test(item) ? [] : eachOf(item)))
-      .map(placeName)
-      .filter(Boolean),
+    areas: towns.length ? towns : places,
     types: list('propertyTypes', 'propertyType').flatMap(kindsIn),
     must: [...list('mustHaves', 'mustHave'), ...breakers.flatMap((one) => lacked.exec(one)?.[1] ?? [])],
     breakers: breakers.filter((one) => !lacked.test(one)),

@@ -1,5 +1,6 @@
 import { counted } from '#core/shared/counted.ts';
 import { firstText, text, type Fields } from '#book/records/shared/first-text.ts';
+import { stateName } from '#insight/maps/shared/us-states.ts';
 import { townKey } from './address-key.ts';
 import { BN_NUM, ruledOut, type Criteria } from './criteria.ts';
 import type { Fit } from './home-records.ts';
@@ -75,10 +76,14 @@ export function homeText(listing: object, property: object | null): HomeText {
     const name = firstText(property ?? {}, field) || firstText(listing, field);
     return field === 'address' ? townKey(name) : placeKey(name && field === 'county' ? `${name} county` : name);
   });
+  const state = stateName(firstText(property ?? {}, 'state') || firstText(listing, 'state')) ?? '';
   const made = {
     hay,
     has: hay.replaceAll(/\b(?:no|without|never|zero|free of)\s+(?:an?\s+|any\s+)?[\p{L}\d-]+/gu, ' '),
-    place: [...place, property ? '' : townKey(firstText(listing, 'property', 'name'))].join(apart),
+    // Who says New York means the city.
+    place: [...place, property ? '' : townKey(firstText(listing, 'property', 'name')), state === 'New York' ? '' : placeKey(state)].join(
+      apart,
+    ),
   };
   texts.set(listing, { property, text: made });
   return made;

@@ -68,9 +68,11 @@ test('wishes are read as people write them', () => {
     'Mostly Scappoose but St. Helens is ok',
     'within 20 minutes of downtown St. Helens',
     'anywhere but Scappoose',
+    'Oregon',
+    'St. Helens schools',
   ];
   for (const areas of towns) expect([areas, fits({ areas })]).toEqual([areas, 'high']);
-  for (const areas of ['Scappoose', 'Helens Bay']) expect([areas, fits({ areas })]).toEqual([areas, 'low']);
+  for (const areas of ['Scappoose', 'Helens Bay', 'Idaho', 'Oregon, Scappoose']) expect([areas, fits({ areas })]).toEqual([areas, 'low']);
   for (const priceMax of ['400-450k', 'up to $450,000', '450', 450_000]) expect([priceMax, fits({ priceMax })]).toEqual([priceMax, 'high']);
   for (const propertyTypes of ['house', 'condo or house', 'Home', 'not sure']) expect(fits({ propertyTypes, bedsMin: '3+' })).toBe('high');
   expect(fits({ propertyTypes: 'Condo' })).toBe('low');
