@@ -21,7 +21,7 @@ const noWish =
 export const BN_LIST = (value: unknown): string[] =>
   (Array.isArray(value) ? value : text(value).split(/[,;\n]/)).map(text).filter((item) => item && !noWish.test(item));
 
-const between = /\s+(?:or|and|but|then)\s+|\s*[/&]\s*/i;
+const between = /\s+(?:or|and|but|then)\s+|\s*[/&]\s*|\s+[-–]\s+/i;
 /** Of several named in one breath, as in "Cedar Bend or Mill Lake", each. */
 const eachOf = (item: string): string[] => BN_LIST(item.split(between));
 
@@ -35,12 +35,13 @@ function kindsIn(item: string): string[] {
 }
 
 const beforePlace =
-  /^(?!lake in the\b).*\b(?:in|near|around|close to|next to|(?:minutes?|mins?|miles?|mi|hours?|drive|side|part|outskirts) (?:of|from))\s+(?=\S)/i;
+  /^(?!lake in the\b).*\b(?:in|near|around|close to|next to|(?:minutes?|mins?|miles?|mi|hours?|drive|side|part|outskirts|city|town|(?:north|south|east|west)\w*) (?:of|from)|within|inside|commut\w+(?: distance)? (?:to|of|from))\s+(?=\S)/i;
 const aboutPlace =
-  /^(?:(?:anywhere|somewhere|downtown|greater|the|also|even|either|ideally|mainly|maybe|mostly|perhaps|possibly|preferably|probably|i|we|would|love|like|prefer|want)\s+)+(?=\S)/i;
+  /^(?:(?:anywhere|somewhere|downtown|greater|the|also|even|either|ideally|mainly|maybe|mostly|perhaps|possibly|preferably|probably|rural|then|i|we|would|love|like|prefer|want)\s+)+(?=\S)/i;
 const behindPlace =
-  /(?<=\S)\s+(?:areas?|neighbou?rhoods?|schools?(?: districts?)?|or nearby|nearby|metro|preferred|ideally|please|too|as well|if possible|(?:is|are|would be|works?)\b.*)\W*$/i;
-const noPlace = /^(?:surrounding|nearby|neighbou?ring|close by|suburbs|outskirts)\b/i;
+  /(?<=\S)\s+(?:areas?|neighbou?rhoods?|schools?(?: districts?)?|or nearby|nearby|metro|preferred|ideally|please|too|only|proper|city limits|for sure|(?:(?:our|my) )?(?:first|second|top) choice|as possible|\+ ?\d+ ?mi(?:les?)?|as well|if possible|(?:is|are|would be|works?)\b.*)\W*$/i;
+const noPlace =
+  /^(?:surrounding|nearby|neighbou?ring|close by|suburbs|outskirts|(?:good |great )?schools?$|(?:quiet|safe)$|town$|work$)\b/i;
 
 /** The name in "near Cedar Bend OR" and in "we love the Cedar Bend area"; none in a state's letters. */
 function placeName(area: string): string {
@@ -50,7 +51,8 @@ function placeName(area: string): string {
     .replace(beforePlace, '')
     .replace(aboutPlace, '')
     .replace(behindPlace, '')
-    .replace(behindPlace, '');
+    .replace(behindPlace, '')
+    .replace(/(?<=\S )co\.?$/i, 'County');
   return noPlace.test(place) ? '' : place;
 }
 

@@ -147,9 +147,12 @@ function isInQuarter(area: string, place: string): boolean {
 
 function areaFound(areas: readonly string[], place: string): Found | undefined {
   if (!areas.length) return undefined;
+  const state = ` ${place.slice(place.lastIndexOf(apart) + apart.length)}`;
   const found = areas.find((area) => {
     const key = placeKey(area.replace(/,.*$/, ''));
-    return _bnWordIn(key, place) || isInQuarter(key, place);
+    if (_bnWordIn(key, place) || isInQuarter(key, place)) return true;
+    // "Newport Oregon", without a comma.
+    return state !== ' ' && key.endsWith(state) && _bnWordIn(key.slice(0, -state.length), place);
   });
   if (found) return { weight: 20, met: 1, reason: `in ${found}` };
   return { weight: 20, met: 0, reason: `not in ${areas.slice(0, 2).join(' or ')}`, cap: belowMid };

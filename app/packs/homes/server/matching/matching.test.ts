@@ -70,6 +70,11 @@ test('wishes are read as people write them', () => {
     'anywhere but Scappoose',
     'Oregon',
     'St. Helens schools',
+    'St Helens Oregon',
+    'St. Helens only',
+    'City of St. Helens - Scappoose',
+    'west of St. Helens',
+    'somewhere quiet',
   ];
   for (const areas of towns) expect([areas, fits({ areas })]).toEqual([areas, 'high']);
   for (const areas of ['Scappoose', 'Helens Bay', 'Idaho', 'Oregon, Scappoose']) expect([areas, fits({ areas })]).toEqual([areas, 'low']);
