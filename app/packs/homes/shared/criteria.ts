@@ -60,12 +60,23 @@ function placeName(area: string): string {
 const lacked =
   /^(?:no|without|lack of|lacking|not enough)\s+(?:an?\s+)?(.*\b(?:garage|carport|parking|driveway|(?:back)?yard|garden|basement|storage|closets?|laundry|dishwasher|air conditioning|a\/c|ac|deck|patio|office|privacy|fence|fireplace|pets?|(?:natural )?light|space)\b.*)$/i;
 
+/** "We don't want stairs (bad knees)" is against stairs. */
+const against =
+  /^(?:(?:i|we)(?:[’']d)?\s+)?(?:really\s+|absolutely\s+)?(?:(?:do(?:n[’']t| not)|would(?:n[’']t| not)|ca(?:n[’']t|nnot)|wo(?:n[’']t))\s+(?:want|like|need|do|have|live|buy)|hate|dislike|avoid|anything|nothing)\s+(?:(?:with|on|near|an?|any|to|that|has|have|is|in|needs?(?= an?\b))\s+)*(?=\S)/i;
+/** What rules a home out by itself, so that one of "an HOA or stairs" is enough. */
+const sureBreaker = /\b(?:hoas?|stairs|pools?|highways?|freeways?|busy|fixer|carpet|septic|basements?|shared walls?|flood|two[- ]story)\b/i;
+function breakersIn(item: string): string[] {
+  const plain = item.replaceAll(/\s*\([^)]*\)/g, '').replace(against, '');
+  const each = eachOf(plain);
+  return each.length > 1 && each.every((one) => sureBreaker.test(one)) ? each : BN_LIST(plain);
+}
+
 /** A search's wants; a field's older name is read where its present one is empty. */
 export function _bnCriteria(need: object | null): Criteria {
   const wishes = Object(need) as Fields;
   const number = (...fields: string[]): number => fields.map((field) => BN_NUM(wishes[field])).find(Boolean) ?? 0;
   const list = (...fields: string[]): string[] => fields.map((field) => BN_LIST(wishes[field])).find((items) => items.length) ?? [];
-  const breakers = list('dealBreakers', 'dealBreaker');
+  const breakers = list('dealBreakers', 'dealBreaker').flatMap(breakersIn);
   const places = list('areas')
     .flatMap((item) => (ruledOut.test(item) ? [] : eachOf(item)))
     .map(placeName)

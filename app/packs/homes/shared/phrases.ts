@@ -43,6 +43,10 @@ const BN_SYN: { readonly [wish: string]: readonly string[] } = {
   patio: ['deck', 'terrace', 'courtyard'],
   acreage: ['acres', 'acre'],
   solar: ['photovoltaic', 'solar panels'],
+  'a/c': ['a/c', 'ctrl air', 'ac', 'central air', 'air conditioning', 'heat pump', 'mini split'],
+  stairs: ['two-story', 'two story', '2-story', '2 story', 'upstairs', 'split-level', 'split level'],
+  'busy road': ['busy street', 'highway', 'freeway', 'main road'],
+  'busy street': ['busy road', 'highway', 'freeway', 'main road'],
   'air conditioning': ['ctrl air', 'a/c', 'ac', 'central air', 'heat pump', 'mini split'],
   'central air': ['a/c', 'ac', 'air conditioning', 'heat pump'],
   walkable: ['walk to', 'walking distance', 'walk score', 'walkscore'],
@@ -100,7 +104,7 @@ function planOf(phrase: string): Plan {
   const wish = phrase
     .toLowerCase()
     .trim()
-    .replaceAll(/\b(one|single)-(?=level|story|floor)/g, '$1 ');
+    .replaceAll(/\b(?:(single)|one|1)[ -](?=level|storey|story|floor)/g, (_, single: string | undefined) => `${single ?? 'one'} `);
   // A garage is no place for a motor home.
   const isLarge = /\b(?:rv|boat|trailer)\b/.test(wish);
   // Nor is any view one of the ocean.
@@ -109,12 +113,14 @@ function planOf(phrase: string): Plan {
   const keys = Object.keys(BN_SYN).filter((key) => wish.includes(key) && !isOther(key));
   const all = keys.flatMap((key) => BN_SYN[key]!);
   const words = _bnWords(wish);
+  // A single-family home of two stories has each of these words, and is none.
+  const isOneLevel = /\b(?:one|single) (?:level|storey|story|floor)\b/.test(wish);
   const plan = {
     wish,
     texts: all.filter((one) => one.includes(' ')),
     synonyms: all.filter((one) => !one.includes(' ')),
     words,
-    enough: Math.max(1, Math.ceil(words.length * 0.6)),
+    enough: isOneLevel ? Infinity : Math.max(1, Math.ceil(words.length * 0.6)),
     isPlain: words.every((one) => keys.some((key) => _bnWordIn(one, key) || _bnWordIn(one.replace(/s$/, ''), key))),
   };
   if (plans.size >= mostPlans) plans.clear();

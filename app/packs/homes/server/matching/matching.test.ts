@@ -88,6 +88,14 @@ test('wishes are read as people write them', () => {
   const ruled = (dealBreakers: string): string =>
     _bnScore(_bnCriteria({ priceMax: '450k', dealBreakers }), { listPrice: 438_000 }, { ...home, garage: '2 car', hoaFee: 200 }).fit;
   expect([ruled('no garage'), ruled('No HOA'), ruled('HOA')]).toEqual(['high', 'low', 'low']);
+  expect(['We don’t want an HOA', 'stairs or HOA', 'high taxes'].map(ruled)).toEqual(['low', 'low', 'high']);
+  const seen = (mustHaves: string, description: string): string | undefined =>
+    _bnScore(_bnCriteria({ mustHaves }), { description }, { propertyType: 'Single Family' }).why[0];
+  for (const wish of ['one story', 'single-level', 'all on 1 level'])
+    expect([seen(wish, 'Two-story home, yard on the lower level'), seen(wish, 'A single level home')]).toEqual([
+      `not seen: ${wish}`,
+      `has: ${wish}`,
+    ]);
   // A home with a garage has none that is shared, nor its parking on the street.
   expect(['shared garage', 'street parking', 'garages', 'parking'].map(ruled)).toEqual(['high', 'high', 'low', 'low']);
   // A quarter is told by the street.
