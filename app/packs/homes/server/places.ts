@@ -6,6 +6,7 @@ import { Refusal } from '#core/server/reply.ts';
 import { isTableName, newId, tableName, type TableName } from '#core/shared/records.ts';
 import { customTypes } from '#book/records/server/door.ts';
 import { firstText, type Fields } from '#book/records/shared/first-text.ts';
+import { stateCode } from '#insight/maps/shared/us-states.ts';
 import { turns } from '#zones/hub/server/door.ts';
 import {
   _siteAddrKey,
@@ -32,6 +33,8 @@ interface Place extends PlaceRow {
   /** The home's own key. */
   home: string;
   town: string;
+  /** The abbreviation of its state. */
+  region: string | undefined;
   norm: string;
   /** The same as `sameWords` gives it. */
   short: string;
@@ -91,12 +94,13 @@ function readPlaces(app: App): () => Promise<readonly Place[]> {
     const found: Place[] = [];
     const homes = new Map<string, Fields>();
     const add = (record: Candidate, property: Fields | null): void => {
-      const { address, city } = homeOf(record, property);
+      const { address, city, state } = homeOf(record, property);
       found.push({
         ...rowOut(record, property),
         key: _siteAddrKey(address),
         home: homeKey(address),
         town: townKey(city),
+        region: stateCode(state),
         norm: _siteNorm(`${address} ${city}`),
         short: sameWords(`${address} ${city}`),
       });
@@ -132,7 +136,10 @@ function townBehind(typed: string): (town: string) => string {
   return (town) => (town && all.endsWith(` ${town}`) ? words.slice(0, -town.split(' ').length).join(' ') : '');
 }
 
-const rowOf = ({ key: _key, home: _home, town: _town, norm: _norm, short: _short, ...row }: Place): PlaceRow => row;
+const rowOf = ({ key: _key, home: _home, town: _town, region: _region, norm: _norm, short: _short, ...row }: Place): PlaceRow => row;
+
+/** Word by word: Spring is not Springfield. */
+const beginsWith = (town: string, part: string): boolean => part === '' || `${town} `.startsWith(`${part} `);
 
 export function makePlaces(app: App): Places {
   const all = readPlaces(app);
@@ -144,10 +151,13 @@ export function makePlaces(app: App): Places {
     if (!home) throw new Refusal('Type the address of the home.');
     // 12 Main Street stands in many towns. "Astoria" and "Astoria, OR" are one.
     const there = townKey(town);
+    const region = stateCode(state);
     const streetBefore = townBehind(there ? '' : address);
     const isThere = (place: Place): boolean => {
       const bare = streetBefore(place.town);
-      return place.home === (bare ? homeKey(bare) : home) && (place.town.startsWith(there) || there.startsWith(place.town));
+      if (place.home !== (bare ? homeKey(bare) : home)) return false;
+      if (region && place.region && region !== place.region) return false;
+      return beginsWith(place.town, there) || beginsWith(there, place.town);
     };
     const known = (await all()).filter(isThere).toSorted((a, b) => score(b, b.key, '') - score(a, a.key, ''));
     if (known[0]) return { place: { id: known[0].id, type: known[0].type, label: known[0].label }, created: false };

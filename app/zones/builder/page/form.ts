@@ -46,7 +46,7 @@ function liveSide(): Html {
 }
 
 function head(): Html {
-  const { pf, inline, live: besideForm } = _roomState;
+  const { pf, entityType, inline, live: besideForm } = _roomState;
   const live = pf.room !== undefined && isLive(pf.room);
   const up = closesAt(pf.room ?? {}) < Date.now() ? pill('Expired', 'amber') : pill('Live', 'green');
   return html`<header class="rb-top">${!inline && html`${button({ label: 'Back', press: call('_roomBuilderBack') })}<h1 class="cut">${pf.about ?? pf.company?.name}</h1>`}
@@ -56,7 +56,7 @@ function head(): Html {
     ${button({ label: 'Preview', press: call('_rbPreviewPop', element) })}${button({ label: 'Full screen', press: call('_roomPreview') })}
     ${button({ label: 'Save draft', press: call('_rbDraftSaveNow', true) })}
     ${live && html`${button({ label: 'Copy link', press: call('_roomCopyLink', pf.room?.url ?? '') })}${button({ label: 'Unpublish', kind: 'danger', press: call('_roomUnpublish') })}`}
-    ${button({ label: 'Publish', kind: 'primary', press: call('_roomPublish', element) })}</header><p id="rbPopNote" role="status"></p>`;
+    ${button({ label: live && entityType === 'buyer_zone' ? 'Update the Rudi Zadu' : 'Publish', kind: 'primary', press: call('_roomPublish', element) })}</header><p id="rbPopNote" role="status"></p>`;
 }
 
 export function formHtml(): Html {

@@ -159,10 +159,11 @@ export async function _roomPublish(
   const [state, rail] = [_roomState, byId<HTMLElement>('rbLeft')];
   if (!rail || rail.inert) return false;
   const body = { ..._roomCollectBody(), rawBlocks: _roomBlocks, told };
+  const label = pressed?.textContent;
   const showBusy = (busy: boolean): void => {
     // What would be typed meanwhile would be lost when the form is drawn again.
     rail.inert = busy;
-    if (pressed) Object.assign(pressed, { disabled: busy, textContent: busy ? 'Publishing…' : 'Publish' });
+    if (pressed) Object.assign(pressed, { disabled: busy, textContent: busy ? 'Publishing…' : label });
   };
   showBusy(true);
   await rest();

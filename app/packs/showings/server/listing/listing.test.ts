@@ -43,6 +43,13 @@ test('a home is found by what is typed of its address, and made once where none 
   await app.store.put('lot' as 'property', { id: 'lot', name: 'Lot 9 Juniper Hill' });
   expect(await app.api(pickPlaces, { q: 'juniper' })).toMatchObject({ places: [{}, {}, { type: 'lot', label: 'Lot 9 Juniper Hill' }] });
   expect(await app.api(dayPlace, { address: '18 Juniper Ln', town: 'Seaside', create: true })).toMatchObject({ created: true });
+  // One street and number stands in many towns.
+  const made = ['Spring, TX', 'Springfield, TX', 'Springfield, OR', 'Springfield', 'Springfield, Oregon 97477'].map(
+    (town) => `3 Elm St, ${town}`,
+  );
+  const isNew: unknown[] = [];
+  for (const address of made) isNew.push(Object(await app.api(dayPlace, { address, create: true })).created);
+  expect(isNew).toEqual([true, true, true, false, false]);
   const both = await Promise.all([1, 2].map(() => app.api(dayPlace, { address: '5 New Road', create: true })));
   expect(both).toMatchObject([{ created: true }, { created: false }]);
   const ids = both.map((one) => one.ok && one.place?.id);
