@@ -103,6 +103,23 @@ test('steps that were left for another page stand there again on the classic das
   expect(find('#half')).toBeNull();
 });
 
+test('Back leads to the view from which a page was opened, on the classic dashboard too', async () => {
+  on._zvsStartOff();
+  on._zvsWizard({
+    key: 'shown',
+    open: (context) => context.done({ view: 'wiz', wiz: 'shown' } as never),
+    view: () => html`<p id="seen">Seen</p>`,
+  });
+  await on._zvsWizOpen('shown');
+  await on.goPanel('companies');
+  on._navGoBack();
+  await expect.poll(() => find('#panel-summary')?.classList.contains('active')).toBe(true);
+  expect(find('#seen')).not.toBeNull();
+  await on.goPanel('companies');
+  await on.goPanel('summary');
+  expect(find('#seen')).toBeNull();
+});
+
 test('steps that were left for a record are still there after something was done with that record', async () => {
   const state = { view: 'wiz', wiz: 'half_walk', step: 2, said: 'half', error: '' } as const;
   on._zvsWizard({ key: 'half_walk', open: (context) => context.done({ ...state }), view: () => html`<p id="half">Half done</p>` });

@@ -172,15 +172,18 @@ function leave(): void {
   render();
 }
 
-/** The steps that the user left in the middle for another page, if any; undefined while the dashboard is in view. */
+/** The view that the user left for another page, if any; undefined while the dashboard is in view. */
 let leftAt: ViewState | null | undefined;
 followPages(() => {
-  if (shownPanel() !== panelKey && leftAt === undefined) leftAt = ST.cur && isUnfinished(ST.cur) ? ST.cur : null;
+  if (shownPanel() !== panelKey && leftAt === undefined) leftAt = ST.cur;
 });
 
-/** The dashboard was opened: it shows what the user chose for it, or the steps that they go on with. */
+/** Whether the window came here by Back or Forward: only then does its history name this page before it shows. */
+const isReturn = (): boolean => on._navCur?.kind === 'panel' && on._navCur.panel === panelKey;
+
+/** The dashboard was opened: it shows what the user chose for it, the steps that they go on with, or the view that Back leads to. */
 export function _zvsShown(): void {
-  const goesOn = Boolean(leftAt) && leftAt === ST.cur;
+  const goesOn = Boolean(leftAt) && leftAt === ST.cur && (isUnfinished(ST.cur!) || (isReturn() && ST.cur!.view !== 'home'));
   leftAt = undefined;
   if (isOn() || isComing || goesOn) mount();
   else {

@@ -5,7 +5,7 @@ import { ask } from '#core/page/ask.ts';
 import { call, element, on } from '#core/page/handlers.ts';
 import { attributes, html, type Html } from '#core/page/html.ts';
 import { button, card, empty, pill, row } from '#core/page/kit.ts';
-import { shownPanel } from '#core/page/panels.ts';
+import { followPages, shownPanel } from '#core/page/panels.ts';
 import { briefStatus, refreshBrief } from '#day/briefs/shared/account-brief.ts';
 import type { ViewState } from '#day/start/shared/view.ts';
 import { type RecordHit, recordSearch } from '#book/search/shared/record-search.ts';
@@ -99,6 +99,14 @@ async function reload(keepsEditor = false): Promise<void> {
 export async function _zvsZoneChanged(zoneId: string): Promise<void> {
   if (mine()?.Z.id === zoneId) await reload(true);
 }
+
+let isAway = false;
+/** Who comes back from a buyer's or a home's record may have changed it. */
+followPages(() => {
+  const wasAway = isAway;
+  isAway = shownPanel() !== 'summary';
+  if (wasAway && !isAway) void reload(true);
+});
 
 /** What was saved on the page itself, and stands there already, is there too when it is drawn again. */
 export function _zvsZoneTake(zoneId: string, fields: Partial<StartZone>): void {

@@ -130,6 +130,14 @@ test('the step at which they are stands there again after another tab', async ()
   expect(step().value).toBe('offer');
 });
 
+test('an address that was corrected on the buyer’s record is written to after the way back', async () => {
+  on._zvsZoneTab('email');
+  await on.goPanel('companies');
+  people[0] = { ...ana, email: 'ana@new.example' };
+  on._navGoBack();
+  await vi.waitFor(() => expect(document.querySelector('.zt-to [title="ana@new.example"]')).not.toBeNull());
+});
+
 test('the editor stays as it is when its draft can not be saved', async () => {
   const told = vi.spyOn(on, 'showToast');
   answers['POST /api/room/draft'] = { ok: false, error: 'The disk is full.' };
