@@ -52,5 +52,6 @@ export function listLabel(type: string): string {
 /** What one record of the type is called, and many, within a sentence. */
 export function wordFor(type: string, count: number): string {
   const label = count === 1 ? singularLabel(type, _edtDef(type)) : listLabel(type);
-  return label.charAt(0).toLowerCase() + label.slice(1);
+  // A name such as "Rudi Zadu" or "ATM" stays as it is written.
+  return /\p{Lu}/u.test(label.slice(1)) ? label : label.charAt(0).toLowerCase() + label.slice(1);
 }

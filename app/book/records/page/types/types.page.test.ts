@@ -7,6 +7,7 @@ import { _ceSlug } from '../../shared/slug.ts';
 import type { TypeDefinition } from '../../shared/type-definition.ts';
 import type { PageDefault, TypeRequest } from '../../shared/type-routes.ts';
 import { find, openLists } from '../testing.ts';
+import { _edtDefByType, wordFor } from '../types.ts';
 
 const types: { [type: string]: TypeDefinition } = {};
 const { answers, asked } = await openLists({
@@ -41,6 +42,13 @@ test('a label becomes a key that the store takes', () => {
   ];
   for (const [label, key] of cases) expect(_ceSlug(label), label).toBe(key);
   expect(_ceSlug('!!!')).toMatch(/^entity_[a-z\d]{4}$/);
+});
+
+test('within a sentence a type keeps the capitals of a name', () => {
+  for (const [type, label] of Object.entries({ ferry: 'Ferries', atm: 'ATMs', tower: 'Tall Towers' }))
+    _edtDefByType[type] = { type, label } as TypeDefinition;
+  expect(['ferry', 'atm', 'tower'].map((type) => wordFor(type, 2))).toEqual(['ferries', 'ATMs', 'Tall Towers']);
+  for (const type of ['ferry', 'atm', 'tower']) delete _edtDefByType[type];
 });
 
 test('a new type needs no more than a name and its fields; it gets its list and a place in the menu', async () => {

@@ -179,7 +179,10 @@ followPages(() => {
 });
 
 /** Whether the window came here by Back or Forward: only then does its history name this page before it shows. */
-const isReturn = (): boolean => on._navCur?.kind === 'panel' && on._navCur.panel === panelKey;
+function isReturn(): boolean {
+  const stop = on._navCur;
+  return stop?.kind === 'panel' && stop.panel === panelKey;
+}
 
 /** The dashboard was opened: it shows what the user chose for it, the steps that they go on with, or the view that Back leads to. */
 export function _zvsShown(): void {
