@@ -1,5 +1,6 @@
 import { userEvent } from 'vitest/browser';
 import { beforeEach, expect, test, vi } from 'vitest';
+import { lateHeader } from '#core/shared/late.ts';
 import { route, type Route } from '#core/shared/route.ts';
 
 const asked: [string, unknown][] = [];
@@ -77,6 +78,21 @@ test('a write that is sent twice at once goes out once, and what differs or come
   expect(await sent('Ada', 'Ada')).toEqual([{ ok: true }, { ok: true }]);
   await sent('Ada', 'Bo', 'Ada');
   expect(asked.map(([, body]) => body)).toEqual(['{"name":"Ada"}', '{"name":"Ada"}', '{"name":"Bo"}', '{"name":"Ada"}']);
+});
+
+test('an answer that takes long is fetched by its ticket once the server says that it is there', async () => {
+  const answers = [
+    Response.json({}, { status: 202, headers: { [lateHeader]: 't1' } }),
+    Response.json({}, { status: 202, headers: { [lateHeader]: 't1' } }),
+    Response.json({ ok: true, draft: 'Dear Dana' }),
+  ];
+  const before = window.fetch;
+  window.fetch = ((path: string) => (asked.push([path, '']), Promise.resolve(answers.shift()))) as typeof fetch;
+  const answer = ask(route('POST', '/api/draft'), {});
+  await expect.poll(() => asked.length).toBe(2);
+  expect(await answer).toEqual({ ok: true, draft: 'Dear Dana' });
+  window.fetch = before;
+  expect(asked.map(([path]) => path)).toEqual(['/api/draft', '/api/late/t1', '/api/late/t1']);
 });
 
 test('a tip stands under or over its control and inside the window', () => {

@@ -10,6 +10,7 @@ import { makeEventStream, type EventStream } from './events/stream.ts';
 import { provide, type ServerFeature } from './feature.ts';
 import { makeBrowserDoor } from './http/browser.ts';
 import { makeGuard } from './http/guard.ts';
+import { makeLateAnswers } from './http/late.ts';
 import { makeLoopback } from './http/loopback.ts';
 import { makeOauthState, oauthState } from './http/oauth-state.ts';
 import { ownRoutes } from './http/own-routes.ts';
@@ -81,6 +82,7 @@ function open(server: Server, features: ServerFeature[], settings: Opened, invit
   const app = {} as App;
   const browser = makeBrowserDoor(app, key);
   const lan = makeLanDoor(app);
+  const late = makeLateAnswers((ticket) => windows.broadcast({ type: 'late_answer', ticket }));
   const openings = (): Openings => {
     const config = app.loadConfig();
     // Zones may be served without https, as on this computer; their preview stands in a frame all the same.
@@ -100,7 +102,7 @@ function open(server: Server, features: ServerFeature[], settings: Opened, invit
       provide(restart, () => onRestart ?? null),
       provide(stop, () => onStop ?? null),
     ],
-    routes: ownRoutes(windows, browser),
+    routes: ownRoutes(windows, browser, late),
     tables: { unaudited: ['retry'] },
     config: { defaults: (config) => cloudAddresses(config, settings.cloud) },
     start(app) {
@@ -114,7 +116,7 @@ function open(server: Server, features: ServerFeature[], settings: Opened, invit
   const all = [ground, ...features];
   Object.assign(app, makeApp(app, all, settings, { server, windows, jobs }));
 
-  server.on('request', makeHandleRequest(all, app, makeGuard(app, key, browser, lan.guard), page));
+  server.on('request', makeHandleRequest(all, app, makeGuard(app, key, browser, lan.guard), page, late));
   listenOnLan(app, lan, server);
   if (invites) browser.invite();
   for (const feature of all) feature.start?.(app);

@@ -1,4 +1,5 @@
 import { eventsRoute } from '#core/shared/events.ts';
+import { lateAnswer } from '#core/shared/late.ts';
 import { outboundLog } from '#core/shared/outbound.ts';
 import { route, type Route } from '#core/shared/route.ts';
 import { mintOpenAddress, openWindow, version, whoami } from '#core/shared/server.ts';
@@ -9,13 +10,14 @@ import { Reply } from '../reply.ts';
 import { ledger } from '../outbound.ts';
 import { appVersion, isPackaged, noTray } from '../version.ts';
 import type { BrowserDoor } from './browser.ts';
+import type { LateAnswers } from './late.ts';
 import { appMark } from './mark.ts';
 import { plainPage } from './plain-page.ts';
 
 const favicon: Route<object, void> = route('GET', '/favicon.ico');
 
 /** What the server answers for itself, whatever features it has. */
-export function ownRoutes(windows: EventStream, browser: BrowserDoor): Answered[] {
+export function ownRoutes(windows: EventStream, browser: BrowserDoor, late: LateAnswers): Answered[] {
   const anyone = { admits: () => true };
   return [
     answer(
@@ -37,6 +39,8 @@ export function ownRoutes(windows: EventStream, browser: BrowserDoor): Answered[
       zoviraDataDirEnv: process.env['ZOVIRA_DATA_DIR'] ?? '',
     })),
     answer(eventsRoute, {}, (_, _app, { res }) => windows.join(res)),
+    // Whoever holds the ticket asked before the app was locked.
+    answer(lateAnswer, { ticket: z.string() }, ({ ticket }) => late.take(ticket), { whileLocked: true }),
     answer(outboundLog, { limit: z.coerce.number().int().positive().optional() }, async ({ limit = 500 }, app) => ({
       ok: true,
       entries: await app.use(ledger).newest(limit),

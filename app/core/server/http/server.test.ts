@@ -2,6 +2,7 @@ import { connect } from 'node:net';
 import { text } from 'node:stream/consumers';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { z } from 'zod';
+import { lateHeader } from '#core/shared/late.ts';
 import { route, type Route } from '#core/shared/route.ts';
 import { callerMode } from '../caller-mark.ts';
 import { answer } from '../feature.ts';
@@ -14,7 +15,9 @@ const unlock: Route<object, { ok: true }> = route('POST', '/api/lock/unlock');
 const breaks: Route<object, { ok: true }> = route('GET', '/api/breaks');
 const upload: Route<{ name: string }, { ok: true; text: string }> = route('POST', '/api/upload');
 const think: Route<object, { ok: true }> = route('GET', '/api/think');
+const ponders: Route<{ fails: boolean }, { ok: true }> = route('POST', '/api/ponder');
 const kept: string[] = [];
+const pondering = Promise.withResolvers<void>();
 const thinking = { begun: Promise.withResolvers<void>(), ends: Promise.withResolvers<void>() };
 let app: TestApp;
 
@@ -46,6 +49,11 @@ beforeAll(async () => {
           thinking.begun.resolve();
           await thinking.ends.promise;
           kept.push(`thought in ${callerMode()} mode`);
+          return { ok: true };
+        }),
+        answer(ponders, { fails: z.boolean() }, async ({ fails }) => {
+          await pondering.promise;
+          if (fails) throw new Error('no idea');
           return { ok: true };
         }),
         answer(breaks, {}, () => {
@@ -165,4 +173,21 @@ test('what a window asked for goes on in its mode after the window was closed', 
   await new Promise((resolve) => setTimeout(resolve, 50));
   thinking.ends.resolve();
   await expect.poll(() => kept.at(-1)).toBe('thought in life mode');
+});
+
+test('what takes long gives its connection back, and is fetched once it is there', async () => {
+  const ask = (path: string, init: RequestInit = {}): Promise<Response> => app.request(path, { ...init, headers: { [lateHeader]: '1' } });
+  const asked = [false, true].map((fails) => ask(ponders.path, { method: 'POST', body: JSON.stringify({ fails }) }));
+  const [ticket = '', failing = ''] = (await Promise.all(asked)).map(({ headers }) => headers.get(lateHeader) ?? '');
+  const fetchLate = async (which: string): Promise<unknown> => {
+    const answered = await app.request(`/api/late/${which}`);
+    return answered.headers.has(lateHeader) ? 'not there' : [answered.status, await answered.json()];
+  };
+  expect(await fetchLate(ticket)).toBe('not there');
+  pondering.resolve();
+  await expect.poll(() => fetchLate(ticket)).toEqual([200, { ok: true }]);
+  expect(await fetchLate(ticket)).toEqual([404, expect.objectContaining({ ok: false })]);
+  expect(await fetchLate(failing)).toEqual([500, { ok: false, error: 'no idea' }]);
+  expect(await (await ask('/api/keep/a', { method: 'POST', body: '{"words":"quick"}' })).json()).toEqual({ ok: true });
+  expect(kept.pop()).toBe('quick');
 });

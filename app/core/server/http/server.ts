@@ -1,6 +1,7 @@
 import type { IncomingMessage, ServerResponse } from 'node:http';
 import type { Duplex } from 'node:stream';
 import type { z } from 'zod';
+import { lateHeader } from '#core/shared/late.ts';
 import type { App } from '../app.ts';
 import { markHeader, modeHeader, windowHeader, withCallerMark, withCallerWindow } from '../caller-mark.ts';
 import type { Guest, ServerFeature } from '../feature.ts';
@@ -10,6 +11,7 @@ import { Refusal, refuse, Reply, type Asked } from '../reply.ts';
 import { reasonOf } from '../trouble.ts';
 import { readObject, refusalOfDepth } from './body.ts';
 import type { Guard } from './guard.ts';
+import type { LateAnswers } from './late.ts';
 import type { Page } from './page.ts';
 import { makeRouter, type Found } from './router.ts';
 import { sameSecret } from './secret.ts';
@@ -18,7 +20,7 @@ import { write } from './write.ts';
 export type HandleRequest = (req: IncomingMessage, res: ServerResponse) => void;
 
 /** The head of every request: the doors, the hooks, the App Lock, then the page's file or the route. */
-export function makeHandleRequest(features: ServerFeature[], app: App, guard: Guard, page: Page): HandleRequest {
+export function makeHandleRequest(features: ServerFeature[], app: App, guard: Guard, page: Page, late: LateAnswers): HandleRequest {
   const find = makeRouter(features.flatMap((feature) => feature.routes ?? []));
   const hooks = features.flatMap((feature) => feature.hooks ?? []);
   const guests = features.flatMap((feature) => feature.guest ?? []);
@@ -74,18 +76,31 @@ export function makeHandleRequest(features: ServerFeature[], app: App, guard: Gu
 
   function handle(req: IncomingMessage, res: ServerResponse, guest?: Guest): void | Promise<void> {
     const url = addressOf(req.url ?? '');
+    const refusalOf = (error: unknown): Reply => {
+      if (error instanceof Refusal) return refuse(409, error.message, error.more);
+      app.log(`[server] ${req.method} ${url?.pathname} failed: ${error instanceof Error ? error.stack : error}`);
+      return refusalOfDepth(error) ?? refuse(500, reasonOf(error));
+    };
     const fail = (error: unknown): void => {
       if (res.destroyed) return;
-      if (error instanceof Refusal && !res.headersSent) return void write(res, refuse(409, error.message, error.more));
-      app.log(`[server] ${req.method} ${url?.pathname} failed: ${error instanceof Error ? error.stack : error}`);
+      const refusal = refusalOf(error);
       if (res.headersSent) res.destroy();
-      else void write(res, refusalOfDepth(error) ?? refuse(500, reasonOf(error)));
+      else void write(res, refusal);
     };
+    const send = (ready: unknown): void | Promise<void> => (res.headersSent ? undefined : write(res, ready));
     try {
       const said = url
         ? answer({ req, res, url, fromLan: !isLoopback(req.socket.remoteAddress ?? '') }, guest)
         : refuse(400, 'This address can’t be read.');
-      const written = follow(said, (ready) => (res.headersSent ? undefined : write(res, ready)));
+      if (said instanceof Promise && req.headers[lateHeader]) {
+        const work = said.catch(refusalOf);
+        return late
+          .orTicket(work)
+          .then(send)
+          .catch(fail)
+          .then(async () => void (await work));
+      }
+      const written = follow(said, send);
       if (written instanceof Promise) return written.catch(fail);
     } catch (error) {
       fail(error);
