@@ -4,6 +4,8 @@ import { answer, type Answered } from '#core/server/feature.ts';
 import { refuse, Refusal } from '#core/server/reply.ts';
 import { reasonOf } from '#core/server/trouble.ts';
 import { newId } from '#core/shared/records.ts';
+import { stateCode } from '#insight/maps/shared/us-states.ts';
+import { firstText } from '#book/records/shared/first-text.ts';
 import { behindTheScenes, eachInSteps } from '#core/server/pause.ts';
 import { US_STATES } from '#insight/maps/shared/us-states.ts';
 import { neighbourhoodOf, readMarket, refreshMarket, rereadNeighbourhood, fewestPrices } from '../shared/neighbourhood.ts';
@@ -74,6 +76,16 @@ export async function _ctyZipsSuggest(app: App): Promise<{ zip: string; n: numbe
     .slice(0, 20);
 }
 
+/** The first known county in a state where the user has homes; without homes any may be theirs. */
+async function nearOnFile(app: App): Promise<string> {
+  const states = new Set<string>();
+  await eachInSteps(await app.store.findLiteSoon('property', ['state']), (home) => {
+    const state = stateCode(firstText(home, 'state'));
+    if (state) states.add(state);
+  });
+  return knownCounties.find(({ state }) => !states.size || states.has(state))?.id ?? '';
+}
+
 /** The state in which most of its owners have their post; a layer itself names none. */
 async function stateOf(app: App, county: { url: string; map: RoleMap }): Promise<string> {
   const plan = _mlrPlan(county, await _mlrLayerFields(app, county));
@@ -114,6 +126,7 @@ export const answerCounty: Answered[] = [
       note,
       canFilterHomes: canFilterHomes(fields),
     })),
+    near: await nearOnFile(app),
     sources: shownSources(app.loadConfig()),
     zips: await _ctyZipsSuggest(app),
   })),

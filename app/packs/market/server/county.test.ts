@@ -30,6 +30,8 @@ const done = async (isRunning: () => boolean): Promise<void> => {
 };
 
 test('an unknown county is found, checked on real rows, and read: its sales become homes on file', async () => {
+  // These homes lie in Oregon, of which no county is known.
+  expect(await app.api(routes.countyOptions, {})).toMatchObject({ near: '' });
   const search = await app.api(routes.searchCounty, { q: 'Clatsop County' });
   const taxlots = counties.layerUrl(counties.layers[0]!);
   expect(search).toMatchObject({ ok: true, candidates: [{ title: 'Clatsop Taxlots', url: taxlots, dates: expect.any(Array) }] });

@@ -140,7 +140,13 @@ export interface KnownCounty extends Pick<County, 'id' | 'name' | 'state' | 'cov
 /** What the dialog offers before anything is chosen. */
 export const countyOptions: Route<
   object,
-  Done<{ known: KnownCounty[]; sources: ShownSource[]; zips: { zip: string; n: number }[] }>
+  Done<{
+    known: KnownCounty[];
+    /** The known county that is proposed; empty where the homes on file lie in no state of theirs. */
+    near: string;
+    sources: ShownSource[];
+    zips: { zip: string; n: number }[];
+  }>
 > = route('GET', '/api/county/options');
 
 /** As typed, or as a list. */

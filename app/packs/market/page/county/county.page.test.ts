@@ -29,7 +29,7 @@ const source = {
 };
 const status = { ok: true, running: false, county: '', log: [], report: null, failed: '', sources: [] as object[] };
 const { answers, asked } = serve({
-  '/api/county/options': { ok: true, known: [], sources: [], zips: [] },
+  '/api/county/options': { ok: true, known: [], near: '', sources: [], zips: [] },
   '/api/county/pull/status': status,
   '/api/county/search': { ok: true, candidates: [], note: '', probed: 1 },
   '/api/county/probe': probe,
@@ -83,7 +83,7 @@ test('a county is found, checked field by field, and read with what it can do', 
 });
 
 test('a read that is watched no more leaves its button free, and a look for owners goes on in a dialog that is opened anew', async () => {
-  answers['/api/county/options'] = { ok: true, known: [], sources: [source], zips: [] };
+  answers['/api/county/options'] = { ok: true, known: [], near: '', sources: [source], zips: [] };
   answers['/api/county/pull/status'] = { ...status, running: true, county: 'Linn' };
   answers['/api/county/owners/status'] = { ok: true, running: true, log: ['1 Elm: Vi Oak'], report: null, error: '' };
   answers['/api/county/owners/fill'] = { ok: true };
@@ -126,7 +126,7 @@ test('the line on the page of zones tells of the read, the first county or none'
 test('a county that is watched already shows its own patch, so that reading it again keeps that', async () => {
   const known = ['wake-nc', 'maricopa-az'].map((id) => ({ id, name: id, state: 'NC', covers: '', note: '', canFilterHomes: true }));
   const watched = { ...source, county: 'wake-nc', zips: ['27601'], cities: ['Cary', 'Apex'], days: 90, homesOnly: false, auto: false };
-  answers['/api/county/options'] = { ok: true, known, sources: [watched], zips: [{ zip: '97103', n: 3 }] };
+  answers['/api/county/options'] = { ok: true, known, near: 'wake-nc', sources: [watched], zips: [{ zip: '97103', n: 3 }] };
   answers['/api/county/pull/status'] = status;
   await on._reCtyOpen();
   await on._reCtyGoRun();

@@ -33,13 +33,13 @@ function finderHtml(): Html {
   </div>`;
 }
 
-function formHtml(known: readonly KnownCounty[]): Html {
+function formHtml(known: readonly KnownCounty[], near: string): Html {
   const choices = [
     ...known.map(({ id, name, state: of }) => ({ value: id, label: `${name}, ${of}` })),
     { value: other, label: 'Another county…' },
   ];
   return html`${sectionHead({ title: 'Watch a county' })}
-    ${select({ label: 'County', value: known[0]?.id ?? other, choices, change: call('_reCtyPicked'), more: { id: 'reCtyPick' } })}
+    ${select({ label: 'County', value: near, choices, change: call('_reCtyPicked'), more: { id: 'reCtyPick' } })}
     ${finderHtml()}
     ${field({ label: 'Your zips', value: state.zips, more: { id: 'reCtyZips', placeholder: '97322, 97321' } })}
     ${field({ label: 'Your towns', hint: 'Leave both empty for the whole county.', more: { id: 'reCtyCities', placeholder: 'Cedar Bend, Albany' } })}
@@ -60,7 +60,7 @@ function tellOthers(): void {
 export async function _reCtyOpen(): Promise<void> {
   const answer = await ask(routes.countyOptions, {});
   if (!answer.ok) return void on.showToast({ kind: 'error', title: 'Counties you watch', msg: answer.error });
-  const { known, sources, zips } = answer;
+  const { known, near, sources, zips } = answer;
   Object.assign(state, { _reCtyBusy: false, _reCtyProbe: undefined, _reCtyCustom: undefined, isSaved: false });
   state.noFilter = new Set(known.flatMap(({ id, canFilterHomes }) => (canFilterHomes ? [] : id)));
   state.zips = zips
@@ -73,7 +73,7 @@ export async function _reCtyOpen(): Promise<void> {
     width: 760,
     closed: tellOthers,
     body: html`<p>A county’s parcel roll says who owns each home, and which changed hands lately.</p>
-      <div id="reCtySources"></div>${formHtml(known)}
+      <div id="reCtySources"></div>${formHtml(known, near)}
       <div id="reCtyLog" class="county-log num" role="log" hidden></div><div id="reCtyReport"></div>`,
   });
   dialog.addEventListener('keydown', (press) => {
