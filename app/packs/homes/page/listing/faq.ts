@@ -117,13 +117,14 @@ export async function _lfqSave(type: string, id: string, pressed: HTMLButtonElem
   pressed.disabled = false;
   if (!answer.ok) return on._bzFail('Could not save the FAQ', answer.error || 'could not save');
   _lfqState[id] = answer.faq.map((row) => ({ ...row }));
-  // What was typed while it was being saved waits for the next time.
+  // What was typed while it was being saved waits for the next time, and so does an answer that lacks its question.
   const now = unsaved.get(id);
-  const later = Object.entries(now?.typed ?? {}).filter(([key, row]) => sent.typed[key] !== row);
+  const lacksQuestion = ({ key = '', q = '', a = '' }: HomeQuestion): boolean => key.startsWith('+') && !q.trim() && a.trim() !== '';
+  const later = Object.entries(now?.typed ?? {}).filter(([key, row]) => sent.typed[key] !== row || lacksQuestion(row));
   const removed = (now?.removed ?? []).filter((key) => !sent.removed.includes(key));
   if (later.length || removed.length) unsaved.set(id, { typed: Object.fromEntries(later), removed });
   else unsaved.delete(id);
-  for (const key of Object.keys(sent.typed)) open.delete(id + key);
+  for (const [key, row] of Object.entries(sent.typed)) if (!lacksQuestion(row)) open.delete(id + key);
   _lfqRepaint(type, id);
   const shown = answer.faq.filter((row) => row.public).length;
   const msg = `${shown} public — on every Rudi Zadu that lists this home from its next Update.`;

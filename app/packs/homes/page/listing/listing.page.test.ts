@@ -56,4 +56,10 @@ test('the answers that are typed outlive a redraw and a refused save, and alone 
     removed: ['well'],
   });
   expect(place.querySelector<HTMLButtonElement>('#lfqSave_L')?.disabled).toBe(true);
+
+  // An answer whose question was forgotten stays to be completed.
+  on._lfqAdd('on_market', 'L');
+  on._lfqType('L', on._lfqRows('L').at(-1)!.key!, 'a', 'Two cars');
+  await on._lfqSave('on_market', 'L', save);
+  expect(place.querySelector('textarea')?.value).toBe('Two cars');
 });
