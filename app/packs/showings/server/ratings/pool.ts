@@ -14,15 +14,23 @@ const mostNotes = 40;
 
 const telephone = /(?<![\d$€£.,])(?:\+\d[\d\s().-]{7,16}\d|(?:1[\s.-]?)?\(?\d{3}\)?[\s.-]?\d{3}[\s.-]?\d{4})(?!\d)/g;
 
-/** Others read what a buyer wrote, so it has neither the name that they set below it nor where to reach them. */
-function unsigned(note: string, buyer: string = ''): string {
-  const { first } = splitName(buyer);
-  const names = [buyer, first, ...first.split(/\s*(?:&|\band\b)\s*/)].map((name) => name.trim());
-  const known = names.filter((name) => name.length > 1).map((name) => RegExp.escape(name));
-  const signature = new RegExp(String.raw`(?:^|[\s,–—-]+)(?:${known.join('|')})[\s.!]*$`, 'iu');
+/** By what people sign; a couple may stand as one buyer. */
+function signedAs(buyers: readonly unknown[]): string[] {
+  const names = buyers.flatMap((buyer) => {
+    const { first } = splitName(text(buyer));
+    return [text(buyer), first, ...first.split(/\s*(?:&|\band\b)\s*/)].map((name) => name.trim());
+  });
+  return [...new Set(names)].filter((name) => name.length > 1);
+}
+
+/** Others read what a buyer wrote, so it has neither the names that they set below it, their own or both, nor where to reach them. */
+function unsigned(note: string, names: readonly string[]): string {
   const plain = note.replace(everyAddress, '…').replace(telephone, '…');
+  if (!names.length) return plain.trim();
+  const known = `(?:${names.map((name) => RegExp.escape(name)).join('|')})`;
+  const signature = new RegExp(String.raw`(?:^|[\s,–—-]+)${known}(?:\s*(?:[&+,]|\band\b)\s*${known})*[\s.!]*$`, 'iu');
   // Within a sentence, "will" and "may" are words.
-  return (known.length ? plain.replace(signature, (end) => (/^ +\p{Ll}/u.test(end) ? end : '')) : plain).trim();
+  return plain.replace(signature, (end) => (/^ +\p{Ll}/u.test(end) ? end : '')).trim();
 }
 
 /** The value under which an answer is counted: an option's own, also where its words were stored. */
@@ -36,9 +44,12 @@ export function pooled(showings: readonly RatedShowing[]): PooledFeedback {
   const byField: StopPool['byField'] = {};
   const sums = new Map<string, number[]>();
   const narrative: { text: string }[] = [];
+  // Who comes together signs for one another.
+  const onDay = Map.groupBy(showings, ({ showingDayId }) => showingDayId);
   let n = 0;
-  for (const { answers = {}, questions = [], feedback, role, buyer } of showings) {
+  for (const { answers = {}, questions = [], feedback, role, showingDayId } of showings) {
     if (role === 'agent') continue;
+    const names = signedAs((onDay.get(showingDayId) ?? []).map(({ buyer }) => buyer));
     let said = 0;
     for (const question of questions) {
       const { key, label, kind, options, max } = question;
@@ -46,7 +57,7 @@ export function pooled(showings: readonly RatedShowing[]): PooledFeedback {
       if (!value) continue;
       said += 1;
       if (kind === 'text') {
-        narrative.push({ text: unsigned(value, text(buyer)) });
+        narrative.push({ text: unsigned(value, names) });
         continue;
       }
       const cell = (byField[key] ??= {
@@ -62,7 +73,7 @@ export function pooled(showings: readonly RatedShowing[]): PooledFeedback {
       cell.counts![value] = (cell.counts![value] ?? 0) + 1;
       if (kind === 'scale') sums.set(key, [...(sums.get(key) ?? []), Number(value)]);
     }
-    if (text(feedback)) narrative.push({ text: unsigned(text(feedback), text(buyer)) });
+    if (text(feedback)) narrative.push({ text: unsigned(text(feedback), names) });
     if (said || text(feedback)) n += 1;
   }
   for (const [key, values] of sums) byField[key]!.avg = Math.round((values.reduce((sum, one) => sum + one, 0) / values.length) * 10) / 10;

@@ -105,4 +105,10 @@ test('what others read of a buyer’s words has neither their name below it nor 
   ]);
   const will = ['It never sold, and never will.', 'Thanks Will'].map((feedback) => ({ feedback, buyer: 'Will Fir' })) as RatedShowing[];
   expect(pooled(will).narrative?.map(({ text }) => text)).toEqual(['It never sold, and never will.', 'Thanks']);
+  // One of a couple signs for both.
+  const both = ['Too dark.\nAna & Marcus', 'Bright, Ana and Marcus!', 'Marcus'].map((feedback, at) => ({
+    feedback,
+    buyer: at ? 'Marcus Fir' : 'Ana Fir',
+  })) as RatedShowing[];
+  expect(pooled(both).narrative?.map(({ text }) => text)).toEqual(['Too dark.', 'Bright']);
 });
