@@ -67,6 +67,9 @@ test('a buyer comes with their searches, their page and their days', async () =>
     ]),
   );
   expect(lines.filter((line) => line.includes('Someone'))).toHaveLength(8);
+  await put('contact', { id: 'tom', firstName: 'Tom' });
+  await app.store.link('tom', 'Z');
+  expect(await _reContextForAI('contact', 'tom', app)).toContain('Search "Coast"');
   // Whoever writes from the day's page may write to the agent or the seller of a home.
   const toOthers = _shareStripInternal(await _reContextForAI('showing_day', 'D', app));
   expect(toOthers).toContain('1 Pier Rd');

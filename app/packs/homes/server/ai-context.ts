@@ -33,10 +33,13 @@ export async function _reContextForAI(type: string, id: string, app: App): Promi
   // From the page of a day or a home people write to its agents and sellers too, who must not read of buyers and their money.
   const isOwnPage = ['contact', 'buyer_need', 'buyer_zone'].includes(type);
   const forBuyers = (line: string): string => (isOwnPage ? line : internal(line));
-  const searches = (await of('buyer_need')).flatMap(needBlock).map(forBuyers);
   const ofZones = await of('buyer_zone');
+  // Of a couple one has the search, and both buy the home.
+  const together = isOwnPage ? ofZones.flatMap((zone) => _bzBuyers(app, zone.id)) : [];
+  const ofSearches = types.has('buyer_need') ? await related(app, 'buyer_need', [...about, ...together.map((buyer) => buyer.id)]) : [];
+  const searches = ofSearches.flatMap(needBlock).map(forBuyers);
   const zones = await Promise.all(ofZones.map((zone) => zoneBlock(app, zone, type === 'contact' ? id : '')));
-  const household = isOwnPage ? [...ofZones.flatMap((zone) => _bzBuyers(app, zone.id)), ..._bzBuyers(app, id)].map(({ name }) => name) : [];
+  const household = isOwnPage ? [...together, ..._bzBuyers(app, id)].map(({ name }) => name) : [];
   const person = type === 'contact' ? app.store.get('contact', id) : null;
   const own = new Set([...household, ...(person ? [personName(person)] : [])]);
   const days = await Promise.all((await of('showing_day')).map((day) => dayBlock(app, day.id, own)));

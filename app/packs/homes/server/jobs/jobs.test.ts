@@ -32,6 +32,15 @@ const [longAgo, yesterday] = [hoursAgo(20 * 24), hoursAgo(24)];
 test.each<[string, (app: AgentApp) => Promise<unknown>]>([
   ['wrote from another address', (app) => app.receive('m', 24, { from: 'Ann <ann@home.example>', addr: 'ann@home.example' })],
   [
+    'wrote through the partner who buys with them',
+    async (app) => {
+      await app.store.put('contact', { id: 'tom', firstName: 'Tom', email: 'tom@home.example' });
+      await app.store.put('buyer_zone', { id: 'zone' });
+      for (const id of ['ann', 'tom']) await app.store.link(id, 'zone');
+      await app.receive('m', 24, { from: 'Tom <tom@home.example>', addr: 'tom@home.example' });
+    },
+  ],
+  [
     'came to a meeting that was planned long before',
     ({ store }) =>
       store.put('activity', {

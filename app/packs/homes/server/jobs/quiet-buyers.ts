@@ -8,9 +8,12 @@ import { addressesHeld } from '#book/contacts/shared/other-addresses.ts';
 import { activitiesWith } from '#book/notes/server/door.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
 import { fullMoney } from '#book/records/shared/short-money.ts';
+import { _ownMailIdentity } from '#mail/mailbox/shared/own-mail.ts';
 import type { MatchRow } from '../../shared/home-records.ts';
+import { _bzBuyers } from '../buyers.ts';
 import { knownHomes } from '../matching/known-homes.ts';
 import { _bpGood } from '../matching/searches.ts';
+import { _bzZonesForContact } from '../zones/zone-records.ts';
 
 const kind = 'qvl.nudge';
 const QUIET_DAYS = 14;
@@ -48,16 +51,28 @@ function bestFits(search: AnyRecord, known: ReadonlySet<string>): string[] {
   return fits.map(({ address, town, price }) => [address, town, price && fullMoney(price)].filter(Boolean).join(', '));
 }
 
-/** When the two last had to do with each other, either way; now, where they are to meet. */
-async function lastTouch(ctx: JobContext, search: AnyRecord, contactId: string): Promise<number> {
+/** A buyer, and who shares a Rudi Zadu with them: a couple writes from either side. */
+function householdOf(app: App, contactId: string): string[] {
+  const own = _ownMailIdentity(app.loadConfig()).emails;
+  const others = _bzZonesForContact(app, contactId).flatMap((zone) => _bzBuyers(app, zone.id));
+  return [...new Set([contactId, ...others.filter(({ email }) => !own.includes(email)).map(({ id }) => id)])];
+}
+
+/** When the user and a household last had to do with each other, either way; now, where they are to meet. */
+async function lastTouch(ctx: JobContext, search: AnyRecord, people: string[]): Promise<number> {
   const { store } = ctx.app;
   const mail = await ctx.mail();
-  const mailed = addressesHeld(store.get('contact', contactId) ?? {}).map((address) => mail.lastWith(address));
+  const mailed = people.flatMap((id) => addressesHeld(store.get('contact', id) ?? {})).map((address) => mail.lastWith(address));
   const isOn = (one: object): boolean => !/cancel/i.test(firstText(one, 'status'));
-  const days = store.findLeanIds(showingDays, store.getLinked(contactId)).filter(isOn);
-  const activities = (await activitiesWith(store, [contactId], { entityId: [contactId] })).filter(isOn);
+  const days = store
+    .findLeanIds(
+      showingDays,
+      people.flatMap((id) => store.getLinked(id)),
+    )
+    .filter(isOn);
+  const activities = (await activitiesWith(store, people, { entityId: people })).filter(isOn);
   // What they ask on their page is filed by the app, and is their word all the same.
-  const notes = (await store.findAny('note', { contactId: [contactId], entityId: [contactId] })).filter(
+  const notes = (await store.findAny('note', { contactId: people, entityId: people })).filter(
     (note) => !note.system || note.kind === 'zone_question',
   );
   const times = [
@@ -82,7 +97,7 @@ export const quietBuyers: Job = {
       const contactId = firstText(search, 'buyerRef').replace(/^contact:/, '');
       const [buyer] = ctx.people([{ contactId }]);
       if (!buyer) continue;
-      const touched = await lastTouch(ctx, search, contactId);
+      const touched = await lastTouch(ctx, search, householdOf(app, contactId));
       const days = Math.floor((now - touched) / DAY);
       const stamp = `nudge:${contactId}:${dayFrom(touched)}:${Math.floor(days / QUIET_DAYS)}`;
       if (days < QUIET_DAYS || (await ctx.queue.seen(stamp)) || (await ctx.waits(kind, contactId))) continue;
