@@ -8,6 +8,7 @@ import { startListingFeeds, type FeedHome, type ListingFeeds } from '../../../..
 import { listFeeds, saveFeed, testFeed, type FeedToSave, type ListingFeed } from '../shared/feeds.ts';
 import { makeFeedService } from './ask-service.ts';
 import { _mlsCard } from './cards.ts';
+import { openLanding } from './land.ts';
 import { providersOf } from './providers.ts';
 import { feedPulls } from './pull-feed.ts';
 import { makeQueries } from './queries.ts';
@@ -173,4 +174,11 @@ test('a paged feed pulled twice gives each listing and photo once, and a closing
   service.secret = secret;
   app.now = () => start + 41 * day;
   expect(await pulls._mlsPullRun(saved.id)).toMatchObject({ sold: 3 });
+});
+
+test('a listing that its agent has not finished comes once others may see it', async () => {
+  const landing = await openLanding(app, 'mls');
+  const written = { ListingId: 'N1', UnparsedAddress: '70 Fir Street', City: 'Cedar Bend', PostalCode: '97103', ListPrice: 500_000 };
+  expect(await landing.land(_mlsCard('reso', { ...written, StandardStatus: 'Incomplete' }, ''))).toBeUndefined();
+  expect(await landing.land(_mlsCard('reso', { ...written, StandardStatus: 'Active' }, ''))).toMatchObject({ created: true });
 });

@@ -16,6 +16,8 @@ const dayMs = 86_400_000;
 const yearMs = 365 * dayMs;
 const lagDays = 45;
 const isClosed = (status: string): boolean => /sold|closed/i.test(status);
+/** Agents see their own listings in the service before anybody else may. */
+const isUnfinished = (status: string): boolean => /\b(?:incomplete|draft)\b/i.test(status);
 
 export interface Landed {
   type: TableName;
@@ -170,7 +172,7 @@ export async function openLanding(app: App, source: PhotoSource, whose = 'me'): 
       const twin = _siteListingTwin(card, card.address ? book.find(card.address, card) : undefined, known);
       const ended = Date.parse(card.closeDate);
       const isOver = BP_ACTIVE_RE.test(card.status) && !(isClosed(card.status) && app.now() - ended < yearMs);
-      if (!twin && (!card.address || isOver)) return undefined;
+      if (!twin && (!card.address || isOver || isUnfinished(card.status))) return undefined;
 
       const ownHome = twin?.propertyId ? store.get('property', twin.propertyId) : null;
       const home = ownHome ?? (card.address ? (await book.home(homeFacts(card), options.reason)).property : null);
