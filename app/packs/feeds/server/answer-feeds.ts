@@ -77,7 +77,13 @@ export const answerFeeds: Answered[] = [
       await app.saveConfig(({ mlsFeeds = [] }) => {
         const before = mlsFeeds.find((feed) => feed.id === key);
         const isOther = whose.some((field) => (before?.[field] ?? '') !== sent[field]);
-        const feed: ListingFeed = { ...before, ...sent, ...credential, id: key, ...(isOther && { changedTo: '', soldIn: [] }) };
+        const feed: ListingFeed = {
+          ...before,
+          ...sent,
+          ...credential,
+          id: key,
+          ...(isOther && { changedTo: '', soldIn: [], onOffer: [] }),
+        };
         return { mlsFeeds: before ? mlsFeeds.map((one) => (one === before ? feed : one)) : [...mlsFeeds, feed] };
       });
       return { ok: true, id: key };

@@ -182,3 +182,18 @@ test('a listing that its agent has not finished comes once others may see it', a
   expect(await landing.land(_mlsCard('reso', { ...written, StandardStatus: 'Incomplete' }, ''))).toBeUndefined();
   expect(await landing.land(_mlsCard('reso', { ...written, StandardStatus: 'Active' }, ''))).toMatchObject({ created: true });
 });
+
+test('a listing that a service tells of no more leaves the market, and is back once it is told of again', async () => {
+  const saved = await app.api(saveFeed, feedAt('simplyrets', { pullSold: false }));
+  if (!saved.ok) throw new Error(saved.error);
+  const [pulls, expired] = [app.use(feedPulls), home('E1', '5 Heron Way')];
+  const status = async (): Promise<unknown> => (await app.store.find('on_market', { mlsNumber: 'E1' }))[0]?.listingStatus;
+  const seen: unknown[] = [];
+  for (const homes of [[expired, home('E2', '6 Heron Way')], [home('E2', '6 Heron Way')], [], [expired]]) {
+    service.homes = homes;
+    await pulls._mlsPullRun(saved.id);
+    seen.push(await status());
+  }
+  expect(seen).toEqual(['Active', 'Off market', 'Off market', 'Active']);
+  expect(await app.store.find('on_market', { mlsNumber: 'E2' })).toMatchObject([{ listingStatus: 'Off market' }]);
+});

@@ -76,6 +76,17 @@ function toldBy({ price, status, description, listDate, dom, closePrice, closeDa
 }
 const ofSale = new Set(['listingStatus', 'soldPrice', 'closeDate']);
 
+/** What its source offers no longer. It may have been deleted since the pull began, which takes a while. */
+export async function takeOffMarket({ store }: App, source: PhotoSource, { type, id }: Pick<Landed, 'type' | 'id'>): Promise<boolean> {
+  const listing = store.get(type, id) as Listing | null;
+  if (!listing) return false;
+  const { pulled } = listing;
+  const listingStatus = 'Off market';
+  const fields: Partial<Listing> = { listingStatus, pulled: { ...pulled, [source]: { ...pulled?.[source], listingStatus } } };
+  await store.patch(type, id, fields as object, { actor: 'system', reason: `pulled:${source}` });
+  return true;
+}
+
 export async function openLanding(app: App, source: PhotoSource, whose = 'me'): Promise<Landing> {
   const { store } = app;
   const offers = app.use(listings).onOffer();

@@ -2,13 +2,15 @@ import type { App } from '#core/server/app.ts';
 import { service, type Service } from '#core/server/feature.ts';
 import { pause } from '#core/server/pause.ts';
 import { turns } from '#zones/hub/server/door.ts';
+import { isOnMarket } from '#packs/homes/shared/listing.ts';
 import type { FeedPull, ListingCard, ListingFeed } from '../shared/feeds.ts';
 import { makeFeedService } from './ask-service.ts';
 import { landClosings, patchOf } from './closings.ts';
-import { openLanding } from './land.ts';
+import { openLanding, takeOffMarket } from './land.ts';
 import { _sitePullPhotos } from './photos.ts';
 import { providersOf, type Provider } from './providers.ts';
-import { makeQueries } from './queries.ts';
+import { makeQueries, MLS_CAP } from './queries.ts';
+import { _siteMlsKey, readOnFile } from './twins.ts';
 import { whyNot } from './why-not.ts';
 
 const dayMs = 86_400_000;
@@ -41,6 +43,19 @@ export function makeFeedPulls(app: App): FeedPulls {
   const note = (feedId: string, fields: Partial<ListingFeed>): Promise<unknown> =>
     app.saveConfig(({ mlsFeeds = [] }) => ({ mlsFeeds: mlsFeeds.map((feed) => (feed.id === feedId ? { ...feed, ...fields } : feed)) }));
 
+  /** Takes off the market what was on offer and is told of no more; gives what is on offer now. */
+  async function leftOut({ onOffer = [] }: ListingFeed, cards: readonly ListingCard[], job: FeedPull): Promise<string[]> {
+    const told = new Set(cards.map(({ mls }) => _siteMlsKey(mls)));
+    // Neither an empty answer nor a part of a long one tells what is missing.
+    if (!cards.length || cards.length >= MLS_CAP) return onOffer;
+    const gone = new Set(onOffer.filter((number) => !told.has(number)));
+    for (const one of gone.size ? await readOnFile(app) : []) {
+      const isGone = one.mls.some((number) => gone.has(number)) && !one.mls.some((number) => told.has(number));
+      if (isGone && isOnMarket(app.store.get(one.type, one.id) ?? {})) job.updated += Number(await takeOffMarket(app, 'mls', one));
+    }
+    return cards.filter(({ status }) => isOnMarket({ listingStatus: status })).map(({ mls }) => _siteMlsKey(mls));
+  }
+
   async function pull(feed: ListingFeed, job: FeedPull): Promise<Partial<ListingFeed>> {
     const provider = providerOf(feed);
     const cards = await _mlsQueryMine(feed, provider, feed.changedTo);
@@ -54,6 +69,7 @@ export function makeFeedPulls(app: App): FeedPulls {
       job.updated += Number(landed.changed && !landed.created);
       job.photosAdded += await _sitePullPhotos(app, landed, card.photos, (line) => app.log(`[mls]${line}`), landed.type, 'mls');
     }
+    const onOffer = provider.style === 'simplyrets' ? await leftOut(feed, cards, job) : undefined;
     const newest = cards.map(({ modified }) => modified).reduce((one, other) => (one > other ? one : other), feed.changedTo ?? '');
 
     const zips = feed.pullSold ? patchOf(app.loadConfig()) : [];
@@ -64,7 +80,11 @@ export function makeFeedPulls(app: App): FeedPulls {
       await landClosings(app, sold);
       job.sold = sold.length;
     }
-    return { ...(newest && { changedTo: newest }), ...(zips.length && { soldIn: zips, soldAt: job.startedAt }) };
+    return {
+      ...(onOffer && { onOffer }),
+      ...(newest && { changedTo: newest }),
+      ...(zips.length && { soldIn: zips, soldAt: job.startedAt }),
+    };
   }
 
   async function _mlsPullRun(feedId: string, { auto = false } = {}): Promise<FeedPull> {

@@ -9,7 +9,7 @@ import type { Provider } from './providers.ts';
 
 const MLS_PAGE = 100;
 /** From so many cards on, no further page is asked for. */
-const MLS_CAP = 2000;
+export const MLS_CAP = 2000;
 
 /** As the web's convention for listings wants a text: in single quotes, with inner ones doubled. */
 export const _mlsOdataStr = (value: string): string => `'${value.replaceAll("'", "''")}'`;

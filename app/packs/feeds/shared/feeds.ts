@@ -23,6 +23,8 @@ export interface ListingFeed {
   lastPullAt?: string;
   /** The newest change that has arrived, by the service's own clock. */
   changedTo?: string;
+  /** The numbers that were on offer at the latest pull, of a service that doesn't tell what has left the market. */
+  onOffer?: string[];
   /** The zips whose closings have been read. */
   soldIn?: string[];
   /** When they were last read. */

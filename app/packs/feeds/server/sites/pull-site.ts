@@ -9,7 +9,7 @@ import type { Listing } from '#packs/homes/shared/home-records.ts';
 import { turns } from '#zones/hub/server/door.ts';
 import type { ListingCard } from '../../shared/feeds.ts';
 import type { ListingSource, SitePullStatus } from '../../shared/sites.ts';
-import { openLanding } from '../land.ts';
+import { openLanding, takeOffMarket } from '../land.ts';
 import { _sitePullPhotos, SITE_PULL_UA } from '../photos.ts';
 import { whyNot } from '../why-not.ts';
 import { _siteListingLinks, indexLinks, isSentToList, type ListingLink } from './links.ts';
@@ -72,17 +72,6 @@ async function leftTheList(app: App, siteUrl: string, links: readonly ListingLin
   });
 }
 
-/** A home whose page is gone. It may have been deleted since the pull began, which takes a while. */
-async function takeOffMarket(app: App, { type, id }: Left): Promise<boolean> {
-  const listing = app.store.get(type, id) as Listing | null;
-  if (!listing) return false;
-  const { pulled } = listing;
-  const listingStatus = 'Off market';
-  const fields: Partial<Listing> = { listingStatus, pulled: { ...pulled, site: { ...pulled?.site, listingStatus } } };
-  await app.store.patch(type, id, fields as object, { actor: 'system', reason: 'pulled:site' });
-  return true;
-}
-
 export function makeSitePulls(app: App): SitePulls {
   const noCounts = { listings: 0, created: 0, updated: 0, photosAdded: 0 };
   const _sitePull: Omit<SitePullStatus, 'sources'> = {
@@ -141,7 +130,7 @@ export function makeSitePulls(app: App): SitePulls {
         tally.photosAdded += await _sitePullPhotos(app, landed, card.photos, say, landed.type);
       } catch (error) {
         say(`${url}: ${whyNot(error)}`);
-        if (error instanceof PageGone && 'id' in link && (await takeOffMarket(app, link as Left))) tally.updated += 1;
+        if (error instanceof PageGone && 'id' in link && (await takeOffMarket(app, 'site', link as Left))) tally.updated += 1;
       }
     }
     if (!tally.listings && links.length)
