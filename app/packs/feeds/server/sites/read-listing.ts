@@ -3,7 +3,7 @@ import { DomUtils, parseDocument } from 'htmlparser2';
 import { text, type Fields } from '#book/records/shared/first-text.ts';
 import { _toNumber } from '#book/records/shared/typed-number.ts';
 import { stateCode, US_STATES } from '#insight/maps/shared/us-states.ts';
-import { streetOf } from '#packs/homes/shared/address-key.ts';
+import { partsOf, streetOf } from '#packs/homes/shared/address-key.ts';
 import type { ListingCard } from '../../shared/feeds.ts';
 import { pageFacts } from './page-facts.ts';
 
@@ -95,6 +95,9 @@ function acresIn(words: string): string {
   return `${acres} ${acres === '1' ? 'acre' : 'acres'}`;
 }
 
+/** Where a picture's address stands; until it comes into view, its `src` may hold a blank one. */
+const lateSources = ['data-src', 'data-lazy-src', 'data-lazy', 'data-original', 'src'];
+
 function pictures(nodes: Nodes, entries: readonly Fields[], meta: (name: string) => string[], pageUrl: string): string[] {
   const told = entries
     .filter((entry) => !isType(entry, /organization|person|agent|logo|website/i))
@@ -103,7 +106,9 @@ function pictures(nodes: Nodes, entries: readonly Fields[], meta: (name: string)
     text(value) || text((Object(value) as Fields)['url']) || text((Object(value) as Fields)['contentUrl']);
   const named = [...told.map(urlOf), ...meta('og:image'), ...meta('og:image:secure_url')];
   const cover = URL.parse(named.find(Boolean) ?? '', pageUrl);
-  const shown = findAll(({ name }) => name === 'img', nodes).map(({ attribs }) => attribs['data-src'] || attribs['src'] || '');
+  const shown = findAll(({ name }) => name === 'img', nodes).map(
+    ({ attribs }) => lateSources.map((one) => attribs[one]).find(Boolean) ?? '',
+  );
   // The other pictures of a page are logos and faces: a home's come from where its first one does.
   const alike = shown.filter((src) => {
     const url = URL.parse(src, pageUrl);
@@ -120,6 +125,15 @@ function pictures(nodes: Nodes, entries: readonly Fields[], meta: (name: string)
     if (url && /^https?:$/.test(url.protocol) && !found.has(url.pathname)) found.set(url.pathname, url.href);
   }
   return [...found.values()];
+}
+
+/** As on an envelope, without a comma before the town: "12 Main St Astoria, OR 97103". */
+function onEnvelope(titles: readonly string[]): string[] | undefined {
+  for (const line of titles) {
+    const { street, city, state, zip } = partsOf(/^\d[^|–—\n]{5,80}?\b[A-Z]{2},? \d{5}\b/.exec(line)?.[0] ?? '');
+    if (street && city && state) return ['', street, city, state, zip];
+  }
+  return undefined;
 }
 
 /** A street that the page is called by, with the town that stands below it: an office's own address is on each of its pages. */
@@ -158,7 +172,12 @@ export function readListing(html: string, pageUrl: string): ListingCard {
   const homes = entries.filter((entry) => !isType(entry, /organization|person|agent|localbusiness/i));
   const place = homes.map(({ address }) => Object(address) as Fields).find((address) => text(address['streetAddress']));
   const [, street = '', city = '', state = '', zip = ''] =
-    titles.map((line) => inOneLine.exec(line)).find(Boolean) ?? inParts(titles, all) ?? inTable(all) ?? inOneLine.exec(all) ?? [];
+    titles.map((line) => inOneLine.exec(line)).find(Boolean) ??
+    onEnvelope(titles) ??
+    inParts(titles, all) ??
+    inTable(all) ??
+    inOneLine.exec(all) ??
+    [];
   const told = (part: string): string => plainWords(text(place?.[part]));
   const where = place
     ? { city: told('addressLocality'), state: told('addressRegion'), zip: told('postalCode').slice(0, 5) }

@@ -128,6 +128,11 @@ test.each([
     '<script type="application/ld+json">{"@type":"House","address":{"streetAddress":"9 O&#039;Brien Way","addressLocality":"Coeur d&#8217;Alene","addressRegion":"ID"}}</script><p>4 beds, 2.1 baths</p>',
     { address: "9 O'Brien Way", city: 'Coeur d’Alene', baths: '2.5' },
   ],
+  [
+    'a town without a comma before it, and pictures that come late',
+    '<meta property="og:image" content="https://cdn.example/a/1.jpg"><h1>12 Main St Astoria, OR 97103 | Coast</h1><img src="data:image/gif;base64,R0" data-lazy-src="https://cdn.example/a/2.jpg">',
+    { address: '12 Main St', city: 'Astoria', zip: '97103', photos: ['https://cdn.example/a/1.jpg', 'https://cdn.example/a/2.jpg'] },
+  ],
   ['a home that was sold', `<h1>12 Main St, Astoria, OR 97103</h1><b>Sold</b><p>$515,000</p>`, { address: '12 Main St', status: 'Sold' }],
 ])('a page is read as people read it: %s', (_, body, wanted) =>
   expect(
