@@ -146,6 +146,10 @@ function inParts(titles: readonly string[], words: string): string[] | undefined
   return ['', street, ...(town ?? [])];
 }
 
+/** "2 full, 1 half", "2F/1H baths", "3 baths (2 full, 1 half)". */
+const countedApart =
+  /(?:(?:\b\d+ )?\bbath(?:room)?s?\b\s*:?\s*\(?)?\b(\d+) ?f(?:ull)?\b(?: bath(?:room)?s?\b)?[\s,/&+]*(?:and )?(\d+) ?(?:h(?:alf)?|partial)\b(?: bath(?:room)?s?\b)?\)?/gi;
+
 export function readListing(html: string, pageUrl: string): ListingCard {
   const nodes = parseDocument(html).children;
   const entries = structured(nodes);
@@ -158,6 +162,7 @@ export function readListing(html: string, pageUrl: string): ListingCard {
     .replaceAll(/[^\S\n]+/g, ' ')
     .replaceAll(/\s*\n\s*/g, '\n')
     .replaceAll(/(\d) ?(?:½|1\/2)(?=[ -]?ba)/gi, '$1.5')
+    .replaceAll(countedApart, (_, full: string, half: string) => `${Number(full) + Number(half) / 2} baths`)
     // "Baths: 2/1" has two whole ones and a half.
     .replaceAll(/(\bbaths?\s*:?\s*\d)\/1\b(?!\/)/gi, '$1.5');
   const titles = [

@@ -140,6 +140,11 @@ test.each([
   ).toMatchObject(wanted),
 );
 
+test.each(['Baths 2 full, 1 half', '2 Full / 1 Half Baths', '2F 1H', '3 baths (2 full, 1 half)', 'Baths: 2/1', '2.1 baths'])(
+  'two whole baths and a half one are 2.5: %s',
+  (line) => expect(readListing(`<h1>12 Main St, Astoria, OR 97103</h1><p>${line}</p>`, 'https://coast.example/homes/1').baths).toBe('2.5'),
+);
+
 test('a site is read into listings with their photos, again without doubles, and the user’s own price stays', async () => {
   expect(await app.api(pullSite, { url: 'no site' })).toMatchObject({
     ok: false,
