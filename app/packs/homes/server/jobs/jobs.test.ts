@@ -1,10 +1,11 @@
 import { expect, test } from 'vitest';
 import { z } from 'zod';
-import { answer } from '#core/server/feature.ts';
+import { answer, provide } from '#core/server/feature.ts';
 import { tableName } from '#core/shared/records.ts';
 import { route } from '#core/shared/route.ts';
 import { proposals } from '#ai/agents/server/door.ts';
 import { notes } from '#book/notes/server/door.ts';
+import { messages, type Messages } from '#outreach/texts/server/door.ts';
 import { hoursAgo, startAgentApp, type AgentApp } from '../../../../../tests/kit/agents.ts';
 import { DAY } from '#ai/agents/shared/days.ts';
 import { scriptAi } from '../../../../../services/stand-ins/ai.ts';
@@ -52,12 +53,14 @@ test.each<[string, (app: AgentApp) => Promise<unknown>]>([
         createdAt: longAgo,
       }),
   ],
+  ['texted', (app) => app.store.patch('contact', 'ann', { mobile: '(503) 555-0123' })],
   [
     'asked something on their page',
     ({ use }) => use(notes).addNoteToEntity('contact', 'ann', { text: 'Asked: is it dry?', system: true, kind: 'zone_question' }),
   ],
 ])('a buyer who %s is not quiet', async (_, touch) => {
-  const app = await startAgentApp();
+  const _smsThread = async () => ({ ok: true, rows: [{ id: '1', at: yesterday, text: 'Hi' }], handles: 1 });
+  const app = await startAgentApp({ services: [provide(messages, () => ({ _smsThread }) as unknown as Messages)] });
   await scriptAi(app, { text: 'Subject: Hello\n\nWords.' });
   await app.store.patch('contact', 'ann', { altEmail: 'ann@home.example' });
   await app.store.put(tableName('buyer_need'), { id: 'need', buyerRef: 'contact:ann', searchStatus: 'Active', createdAt: longAgo });

@@ -9,6 +9,8 @@ import { activitiesWith } from '#book/notes/server/door.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
 import { fullMoney } from '#book/records/shared/short-money.ts';
 import { _ownMailIdentity } from '#mail/mailbox/shared/own-mail.ts';
+import { messages } from '#outreach/texts/server/door.ts';
+import { _smsPhonesOf } from '#outreach/texts/shared/phone.ts';
 import type { MatchRow } from '../../shared/home-records.ts';
 import { _bzBuyers } from '../buyers.ts';
 import { knownHomes } from '../matching/known-homes.ts';
@@ -83,6 +85,16 @@ async function lastTouch(ctx: JobContext, search: AnyRecord, people: string[]): 
   return Math.max(...mailed, ...times.map((time) => Math.min(ctx.now, Date.parse(time ?? '') || 0)));
 }
 
+async function lastText({ store, use }: App, people: readonly string[]): Promise<number> {
+  const times = people
+    .flatMap((id) => _smsPhonesOf(store.get('contact', id) ?? {}))
+    .map(async ({ digits }) => {
+      const thread = await use(messages)._smsThread(digits, 1);
+      return thread.ok ? Date.parse(thread.rows.at(-1)?.at ?? '') || 0 : 0;
+    });
+  return Math.max(0, ...(await Promise.all(times)));
+}
+
 export const quietBuyers: Job = {
   name: 'quiet_buyers',
   kind,
@@ -97,7 +109,9 @@ export const quietBuyers: Job = {
       const contactId = firstText(search, 'buyerRef').replace(/^contact:/, '');
       const [buyer] = ctx.people([{ contactId }]);
       if (!buyer) continue;
-      const touched = await lastTouch(ctx, search, householdOf(app, contactId));
+      const household = householdOf(app, contactId);
+      const onFile = await lastTouch(ctx, search, household);
+      const touched = now - onFile < QUIET_DAYS * DAY ? onFile : Math.max(onFile, await lastText(app, household));
       const days = Math.floor((now - touched) / DAY);
       const stamp = `nudge:${contactId}:${dayFrom(touched)}:${Math.floor(days / QUIET_DAYS)}`;
       if (days < QUIET_DAYS || (await ctx.queue.seen(stamp)) || (await ctx.waits(kind, contactId))) continue;
