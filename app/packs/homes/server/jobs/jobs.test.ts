@@ -26,7 +26,13 @@ test('a buyer’s mail changes their search, and their silence earns a check-in 
   expect(await app.runFor('field_update', 'nudge')).toMatchObject([{ entityId: 'need', preview: { field: 'priceMax', after: '600000' } }]);
   model.say('Subject: Hello\n\nWords.');
   app.now = () => Date.now() + 15 * DAY;
-  expect(await app.runFor('nudge')).toMatchObject([{ entityId: 'ann', why: [expect.any(String), 'Fits: 4 Elm St'] }]);
+  const [nudge] = await app.runFor('nudge');
+  expect(nudge).toMatchObject({ entityId: 'ann', why: [expect.any(String), 'Fits: 4 Elm St'] });
+  expect(await app.use(proposals).isOvertaken(nudge!)).toBe(false);
+  // They have talked meanwhile.
+  app.now = () => Date.now() + 16 * DAY;
+  await app.store.put('activity', { id: 'call', contactId: 'ann', activityType: 'call', completedAt: new Date(app.now()).toISOString() });
+  expect(await app.use(proposals).isOvertaken(nudge!)).toBe(true);
 });
 
 const [longAgo, yesterday] = [hoursAgo(20 * 24), hoursAgo(24)];

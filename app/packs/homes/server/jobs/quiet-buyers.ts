@@ -2,7 +2,7 @@
 import type { App } from '#core/server/app.ts';
 import { counted } from '#core/shared/counted.ts';
 import { tableName, type AnyRecord } from '#core/shared/records.ts';
-import type { FactHolder, Job, JobContext } from '#ai/agents/server/door.ts';
+import type { FactHolder, Job } from '#ai/agents/server/door.ts';
 import { DAY, dayFrom } from '#ai/agents/shared/days.ts';
 import { addressesHeld } from '#book/contacts/shared/other-addresses.ts';
 import { activitiesWith } from '#book/notes/server/door.ts';
@@ -60,29 +60,22 @@ function householdOf(app: App, contactId: string): string[] {
   return [...new Set([contactId, ...others.filter(({ email }) => !own.includes(email)).map(({ id }) => id)])];
 }
 
-/** When the user and a household last had to do with each other, either way; now, where they are to meet. */
-async function lastTouch(ctx: JobContext, search: AnyRecord, people: string[]): Promise<number> {
-  const { store } = ctx.app;
-  const mail = await ctx.mail();
-  const mailed = people.flatMap((id) => addressesHeld(store.get('contact', id) ?? {})).map((address) => mail.lastWith(address));
+/** When the user and a household last had to do with each other other than by mail and text; now, where they are to meet. */
+async function lastMet({ store, now }: App, people: string[]): Promise<number> {
   const isOn = (one: object): boolean => !/cancel/i.test(firstText(one, 'status'));
-  const days = store
-    .findLeanIds(
-      showingDays,
-      people.flatMap((id) => store.getLinked(id)),
-    )
-    .filter(isOn);
+  const linked = people.flatMap((id) => store.getLinked(id));
+  const days = store.findLeanIds(showingDays, linked).filter(isOn);
   const activities = (await activitiesWith(store, people, { entityId: people })).filter(isOn);
   // What they ask on their page is filed by the app, and is their word all the same.
   const notes = (await store.findAny('note', { contactId: people, entityId: people })).filter(
     (note) => !note.system || note.kind === 'zone_question',
   );
   const times = [
-    ...[search, ...activities, ...notes].map(({ createdAt }) => createdAt),
+    ...[...activities, ...notes].map(({ createdAt }) => createdAt),
     ...activities.flatMap(({ meetingStart, completedAt }) => [meetingStart, completedAt]),
     ...days.map((day) => firstText(day, 'date')),
   ];
-  return Math.max(...mailed, ...times.map((time) => Math.min(ctx.now, Date.parse(time ?? '') || 0)));
+  return Math.max(0, ...times.map((time) => Math.min(now(), Date.parse(time ?? '') || 0)));
 }
 
 async function lastText({ store, use }: App, people: readonly string[]): Promise<number> {
@@ -98,7 +91,10 @@ async function lastText({ store, use }: App, people: readonly string[]): Promise
 export const quietBuyers: Job = {
   name: 'quiet_buyers',
   kind,
-  isOver: async ({ entityId }, { app, mails }) => (await mails()).length > 0 || !(await searchOf(entityId, app)).length,
+  async isOver({ entityId, at }, { app, mails }) {
+    if ((await mails()).length > 0 || !(await searchOf(entityId, app)).length) return true;
+    return (await lastMet(app, householdOf(app, entityId))) > Date.parse(at);
+  },
   async *propose(ctx) {
     const { app, now } = ctx;
     // The mails of colleagues are on their installs, so the silence of their buyers can't be told here.
@@ -110,7 +106,10 @@ export const quietBuyers: Job = {
       const [buyer] = ctx.people([{ contactId }]);
       if (!buyer) continue;
       const household = householdOf(app, contactId);
-      const onFile = await lastTouch(ctx, search, household);
+      const addresses = household.flatMap((id) => addressesHeld(app.store.get('contact', id) ?? {}));
+      const mail = await ctx.mail();
+      const mailed = addresses.map((address) => mail.lastWith(address));
+      const onFile = Math.max(Date.parse(search.createdAt ?? '') || 0, ...mailed, await lastMet(app, household));
       const touched = now - onFile < QUIET_DAYS * DAY ? onFile : Math.max(onFile, await lastText(app, household));
       const days = Math.floor((now - touched) / DAY);
       const stamp = `nudge:${contactId}:${dayFrom(touched)}:${Math.floor(days / QUIET_DAYS)}`;
