@@ -192,6 +192,11 @@ test('the week’s mail says when it was quiet, and escapes what buyers wrote', 
   expect(busy.html).toContain('Is it &lt;2 miles &amp; flat?');
   expect(busy.text).toMatch(/Where the deal stands\n- Sale price \$400,000/);
   expect(busy.text).not.toMatch(/quiet/);
+  // Nor is the week in which they took an offer, and it comes first.
+  const accepted = { key: 'acceptance', label: 'Offer accepted', date: '2030-01-08', state: 'done' as const, detail: '', what: '' };
+  const signed = { ...quiet, showings: [], steps: [accepted], deal: { salePrice: 400_000, closingDate: '2030-02-01' } };
+  expect(sellerWeek(signed).text).toMatch(/^Here is the week.*\n\nWhere the deal stands/);
+  expect(sellerWeek({ ...signed, at: '2030-01-20T12:00:00Z' }).text).toMatch(/quiet.*\n\nWhere the deal stands/);
 });
 
 test('of what sold nearby a seller reads what has a price or a day', async () => {

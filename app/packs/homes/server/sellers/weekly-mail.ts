@@ -34,8 +34,22 @@ function sectionsOf(content: SellerContent): { news: Section[]; more: Section[] 
     list.slice(0, mostLines).map(({ address, price, sub }) => `${address}${phrase(': ', price)}${phrase(' · ', sub)}`);
   const section = (title: string, lines: string[]): Section[] => (lines.length ? [{ title, lines }] : []);
   const now = steps.filter(({ state }) => state === 'now' || state === 'done' || state === 'waived');
+  const dealStands = section(
+    'Where the deal stands',
+    deal
+      ? [
+          ...(number(deal.salePrice) ? [`Sale price ${_sdMoney(deal.salePrice)}`] : []),
+          ...(deal.closingDate ? [`Closing ${shortDay(deal.closingDate)}`] : []),
+          ...now.map(({ label, state, detail }) =>
+            state === 'waived' ? `${label}: ${detail}` : `${label}: ${state === 'now' ? 'under way' : state}${phrase(' (', detail, ')')}`,
+          ),
+        ]
+      : [],
+  );
+  const hasMoved = steps.some(({ state, date }) => state === 'done' && date > localDay(new Date(since)) && date <= localDay(new Date(at)));
   return {
     news: [
+      ...(hasMoved ? dealStands : []),
       ...section(
         'Showings this week',
         seen.length ? [`${counted(seen.length, 'showing')}: ${seen.map(({ date }) => shortDay(date)).join(', ')}`] : [],
@@ -59,20 +73,7 @@ function sectionsOf(content: SellerContent): { news: Section[]; more: Section[] 
       ),
       ...section('Asking nearby', homes(nearby)),
       ...section('Sold nearby', homes(sold.map((home) => ({ ...home, sub: home.sub && shortDay(home.sub) })))),
-      ...section(
-        'Where the deal stands',
-        deal
-          ? [
-              ...(number(deal.salePrice) ? [`Sale price ${_sdMoney(deal.salePrice)}`] : []),
-              ...(deal.closingDate ? [`Closing ${shortDay(deal.closingDate)}`] : []),
-              ...now.map(({ label, state, detail }) =>
-                state === 'waived'
-                  ? `${label}: ${detail}`
-                  : `${label}: ${state === 'now' ? 'under way' : state}${phrase(' (', detail, ')')}`,
-              ),
-            ]
-          : [],
-      ),
+      ...(hasMoved ? [] : dealStands),
     ],
   };
 }
