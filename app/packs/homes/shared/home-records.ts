@@ -275,6 +275,7 @@ export interface Showing
       | 'priceReaction'
       | 'feedback'
       | 'status'
+      | 'ratedAt'
     > {
   /** The agent may rate a home too, which counts nowhere. */
   role?: 'buyer' | 'agent';

@@ -5,6 +5,7 @@ import { localDay } from '#book/records/shared/calendar-day.ts';
 import { listings } from '#packs/homes/server/door.ts';
 import { installPack } from '#packs/registry/shared/pack.ts';
 import { daySummary } from '../shared/day-flow.ts';
+import { fileRatings } from './ratings/answers.ts';
 import { _sdItineraryMd, _sdLogShown, _sdOwnDay } from './day-records.ts';
 
 async function start(): Promise<TestApp> {
@@ -46,6 +47,22 @@ test('a day is the user’s own, who never comes along; what was shown is noted 
   expect(_sdItineraryMd(day!, [{ id: 'x', at: '13:30', address: '1 Elm', headline: 'Corner lot', price: '350000' }, { id: 'y' }])).toBe(
     '**1:30 PM — 1 Elm**\nCorner lot · $350,000\n\n**A stop**',
   );
+  await app.close();
+});
+
+test('a home that was rated before its day counts as shown once the day is there', async () => {
+  const app = await start();
+  const day = (await app.store.find('showing_day', { name: 'Ana + Marcus — Cedar Bend' }))[0]!;
+  const shown = async (at: string, stop: number): Promise<unknown[]> => {
+    app.now = () => Date.parse(at);
+    const said = { zevir: '', person: 'ana', at: new Date(app.now()).toISOString(), answers: {}, note: 'Bright' };
+    await fileRatings(app, day, [{ ...said, stop: day.stops![stop]!.id }]);
+    const notes = await app.store.find('note', { kind: 'shown', entityType: 'property' });
+    return notes.flatMap((note) => (Object(note).showingDayId === day.id ? Object(note).stopId : [])).toSorted();
+  };
+  const ids = day.stops!.map(({ id }) => id);
+  expect(await shown('2020-01-01T12:00', 0)).toEqual([]);
+  expect(await shown(`${day.date}T12:00`, 1)).toEqual([ids[0], ids[1]].toSorted());
   await app.close();
 });
 

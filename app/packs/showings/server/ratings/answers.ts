@@ -4,6 +4,7 @@ import type { App } from '#core/server/app.ts';
 import { reasonOf } from '#core/server/trouble.ts';
 import { address } from '#core/shared/addresses.ts';
 import { isTableName } from '#core/shared/records.ts';
+import { localDay } from '#book/records/shared/calendar-day.ts';
 import { heirs } from '#book/records/server/door.ts';
 import { text } from '#book/records/shared/first-text.ts';
 import { buyers, contactIndex, personKeys } from '#packs/homes/server/door.ts';
@@ -103,18 +104,26 @@ async function poolListing({ store }: App, { listingId = '', listingType = 'on_m
 
 /** Files what was said on one day, and notes on each of these homes that it was shown. */
 export async function fileRatings(app: App, day: ShowingDay, ratings: readonly FiledRating[]): Promise<void> {
+  // A home may have been taken off the day while its page still showed it.
+  const stops = [...(day.stops ?? []), ...(day.leftStops ?? [])];
+  const rated = new Set<Stop>();
   for (const [stopId, said] of Map.groupBy(ratings, ({ stop }) => stop)) {
-    // A home may have been taken off the day while its page still showed it.
-    const stop = [...(day.stops ?? []), ...(day.leftStops ?? [])].find(({ id }) => id === stopId);
+    const stop = stops.find(({ id }) => id === stopId);
     if (!stop) continue;
     for (const rating of said) await fileOne(app, day, stop, rating);
     await poolListing(app, stop);
-    const names = app
-      .use(buyers)
-      ._bzBuyers(day.id)
-      .map(({ name }) => name);
-    await _sdLogShown(app, day, stop, names);
+    rated.add(stop);
   }
+  // Whoever tries the page out before the day has seen no home yet; what they said then counts once the day is there.
+  const date = text(day.date).slice(0, 10);
+  if (!rated.size || date > localDay(new Date(app.now()))) return;
+  const said = (await app.store.find(showings, { showingDayId: day.id })).filter(({ ratedAt }) => text(ratedAt) < date);
+  for (const stop of day.stops ?? []) if (said.some(({ stopId }) => stopId === stop.id)) rated.add(stop);
+  const names = app
+    .use(buyers)
+    ._bzBuyers(day.id)
+    .map(({ name }) => name);
+  for (const stop of rated) await _sdLogShown(app, day, stop, names);
 }
 
 async function fileAll(app: App, ratings: readonly FiledRating[]): Promise<void> {
