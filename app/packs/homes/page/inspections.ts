@@ -30,11 +30,15 @@ let shown: Inspections | undefined;
 const dayShown = (when: string): string => (_cfDayOf(when) ? shownForm(_cfDayOf(when)) : when);
 const picked = (): string => document.querySelector<HTMLSelectElement>('#piHome')?.value ?? '';
 
-function inspectionRow({ kind, when, who, result, note, items, homeLabel }: Inspections['rows'][number], at: number): Html {
+/** The inspector, unless what was written of the inspection begins with them. */
+const byWhom = ({ who, note }: Inspections['rows'][number]): string => (note.startsWith(who) ? '' : who);
+
+function inspectionRow(inspection: Inspections['rows'][number], at: number): Html {
+  const { kind, when, result, note, items, homeLabel } = inspection;
   const home = (shown?.homes.length ?? 0) > 1 && homeLabel;
   return row({
     title: html`<span class="cut">${kind}</span> ${result && results[result]}`,
-    detail: [home, who, note || (items.length ? counted(items.length, 'finding') : '')].filter(Boolean).join(' · '),
+    detail: [home, byWhom(inspection), note || (items.length ? counted(items.length, 'finding') : '')].filter(Boolean).join(' · '),
     figure: dayShown(when),
     press: call('_piShow', at),
   });
@@ -73,7 +77,7 @@ export function _piShow(at: number): void {
   openDialog({
     title: [one.kind, dayShown(one.when)].filter(Boolean).join(' · '),
     width: 640,
-    body: html`${one.who && html`<p class="muted">${one.who}</p>`}${one.note && html`<p>${one.note}</p>`}${one.items.map(finding)}${report}`,
+    body: html`${byWhom(one) && html`<p class="muted">${byWhom(one)}</p>`}${one.note && html`<p>${one.note}</p>`}${one.items.map(finding)}${report}`,
   });
 }
 

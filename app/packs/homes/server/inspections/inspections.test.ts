@@ -43,6 +43,8 @@ test('a report’s text gives what was marked, without what is printed on every 
     ['Roofing — Flashing', 'DEF', 'major', 'Lifted at the chimney; water can get in.'],
     ['Roofing — Gutters', 'MAR', 'review', 'Full of leaves.'],
   ]);
+  const short = ['Company: Harbor Homes', 'Roofing', 'Defective', 'Lifted.', 'Harbor Homes', 'Gutters', 'Acceptable'];
+  expect(readReport(short.join('\n')).items).toMatchObject([{ text: 'Lifted.' }]);
   expect(_inspSummary({ ...facts, sections: 1 })).toBe(
     'Lou Park, Harbor Home Inspections on 3/8/2030 looked at 1 area. Repairs recommended or defective: roofing — flashing. Marginal or to monitor: roofing — gutters.',
   );

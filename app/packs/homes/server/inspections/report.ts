@@ -272,14 +272,17 @@ export function readReport(given: string): ReportFacts {
       .replaceAll(/\s+/g, ' ')
       .trim()
       .slice(0, 120);
-  const printed = _inspStrip(norm.split('\n'));
+  const inspector = found(/^\s*(?:inspector(?: name)?|name of inspector) *: *(.+)$/im) || found(/^\s*inspected by *:? *(.+)$/im);
+  const company = found(/^\s*(?:inspection )?company(?: name)? *: *(.+)$/im);
+  // Their names stand on every page, which a short report has too few of to tell.
+  const printed = _inspStrip(norm.split('\n')).filter((line) => !line.trim() || ![inspector, company].includes(line.trim()));
   const lines = printed.flatMap(withoutBoxes);
   // A report on another form names the same parts of a house; that nothing was found in it is not known.
   const isRated =
     !numbersFindings(norm) && lines.some((line) => ['ACC', 'MAR', 'DEF'].includes(INSP_RATING_WORD.get(line.trim().toLowerCase()) ?? ''));
   return {
-    inspector: found(/^\s*(?:inspector(?: name)?|name of inspector) *: *(.+)$/im) || found(/^\s*inspected by *:? *(.+)$/im),
-    company: found(/^\s*(?:inspection )?company(?: name)? *: *(.+)$/im),
+    inspector,
+    company,
     date: found(/^\s*(?:inspection date|date of inspection) *: *(.+)$/im) || found(/\b(\d{1,2}\/\d{1,2}\/\d{4})\b/),
     address: found(/^\s*(?:(?:property|inspection) address|address of inspected property|concerning) *: *(.+)$/im),
     ...(readColumns(norm, printed) ?? {
