@@ -7,7 +7,7 @@ import { personName } from '#book/records/shared/record-name.ts';
 import { listings } from '#packs/homes/server/door.ts';
 import { dayLabel } from '../../shared/day-mails.ts';
 import { pooled } from '../ratings/pool.ts';
-import { tiles } from './bars.ts';
+import { quoted, tiles } from './bars.ts';
 import type { DayMail } from './send.ts';
 import { asked, _sdGroupStamp, type RatedDay, type StopSaid } from './rated-day.ts';
 
@@ -61,8 +61,7 @@ export function _sdAgentFeedbackMail({ contactId, email, name, stops }: AgentGro
     '',
   ]);
   const drawn = homes.map(
-    ({ label, byField, notes }) =>
-      `<h3>${xmlText(label)}</h3>${tiles(byField)}${notes.map((note) => `<p><i>“${xmlText(note)}”</i></p>`).join('')}`,
+    ({ label, byField, notes }) => `<h3>${xmlText(label)}</h3>${tiles(byField)}${notes.map((note) => `<p>${quoted(note)}</p>`).join('')}`,
   );
   const hello = `Hi ${firstNameOf(name) || 'there'},`;
   return {

@@ -85,7 +85,9 @@ export const answerDayMails: Answered[] = [
       const done = await sendAll(app, recordId, 'summarySent', fresh);
       const { to, subject, text, html } = _sdBuyerSummaryMail(app, rated, words);
       if (done.sent && to) {
-        const answered = await app.use(sending)._sendEmailDirect(app.loadConfig(), { purpose: 'service', to: [to], subject, text, html });
+        // Nobody counts what the user opens of their own.
+        const copy = { purpose: 'service' as const, to: [to], subject, text, html, track: false };
+        const answered = await app.use(sending)._sendEmailDirect(app.loadConfig(), copy);
         if (!answered.ok) app.log(`[showing-day] the agent's copy did not go out: ${answered.error}`);
       }
       return {

@@ -6,6 +6,9 @@ import type { PooledFeedback } from '#packs/homes/shared/home-records.ts';
 type Cells = NonNullable<NonNullable<PooledFeedback['structured']>['byField']>;
 type Cell = Cells[string];
 
+/** In somebody's own words and lines. */
+export const quoted = (note: string): string => `<i>“${xmlText(note).replaceAll('\n', '<br>')}”</i>`;
+
 const percent = (part: number, whole: number): number => Math.round((part / whole) * 100);
 
 export function tileChips({ options, counts = {} }: Cell): string {

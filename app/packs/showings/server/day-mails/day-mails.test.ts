@@ -1,12 +1,14 @@
 import { expect, test } from 'vitest';
 import { startWorld } from '../../../../../services/cloud/testing.ts';
+import { startTestApp } from '#core/server/testing.ts';
 import { features } from '#features.server.ts';
 import { localDay } from '#book/records/shared/calendar-day.ts';
 import { installPack } from '#packs/registry/shared/pack.ts';
 import { feedbackOut, feedbackPreview, summaryOut, summaryPreview } from '../../shared/showing-day.ts';
 import type { OfferRead } from '#packs/values/shared/home-reads.ts';
+import type { RatedShowing } from '../ratings/pool.ts';
 import { tiles } from './bars.ts';
-import { offerHtml } from './summaries.ts';
+import { _sdBuyerSummaryMail, offerHtml } from './summaries.ts';
 
 const options = [
   { v: 'want', l: 'Want <it>' },
@@ -82,6 +84,16 @@ test('agents read what was said of their own homes and no name, buyers their own
   const note = 'Not written to: ben@mail.example: opted out of email';
   expect(await ida.api(summaryOut, { recordId })).toMatchObject({ failed: [], note });
   expect(await ida.api(summaryOut, { recordId: 'gone' })).toMatchObject({ ok: false, error: 'That showing day is gone.' });
+});
+
+test('the recap of a day keeps its paragraphs in the mail, and a note its lines', async () => {
+  const app = await startTestApp(features);
+  const said = [{ id: 's', buyer: 'Ana', feedback: 'Bright.\nToo small?' }] as unknown as RatedShowing[];
+  const day = { day: { id: 'day', date: '2030-01-03' }, stops: [{ stop: { id: 'a' }, label: 'Elm', said }] };
+  const { html } = _sdBuyerSummaryMail(app, day, { from: 'Ida', recap: 'You liked Elm.\n\nOak fell away.' });
+  expect(html).toContain('<p>You liked Elm.</p><p>Oak fell away.</p>');
+  expect(html).toContain('“Bright.<br>Too small?”');
+  await app.close();
 });
 
 test('answers are drawn two beside each other, escaped, and only where somebody gave one', () => {

@@ -10,6 +10,7 @@ import { standingOffer, type OfferRead } from '#packs/values/shared/home-reads.t
 import { dayLabel, money } from '../../shared/day-mails.ts';
 import type { RatedShowing } from '../ratings/pool.ts';
 import { scoreOf } from '../ratings/pool.ts';
+import { quoted } from './bars.ts';
 import type { DayMail } from './send.ts';
 import { asked, _sdGroupStamp, answersOf, type RatedDay, type StopSaid } from './rated-day.ts';
 
@@ -121,7 +122,7 @@ export function card({ label, stop, said }: StopSaid, isForAgent: boolean, { pic
   const sub = text(stop.sub);
   const drawn = people.map(
     ({ who, answers, note }) =>
-      `<p style="margin:8px 0 2px"><b>${xmlText(who)}</b></p>${answers.map(([question, answer]) => `<div>${xmlText(`${asked(question)} ${answer}`)}</div>`).join('')}${note && `<p style="margin:4px 0"><i>“${xmlText(note)}”</i></p>`}`,
+      `<p style="margin:8px 0 2px"><b>${xmlText(who)}</b></p>${answers.map(([question, answer]) => `<div>${xmlText(`${asked(question)} ${answer}`)}</div>`).join('')}${note && `<p style="margin:4px 0">${quoted(note)}</p>`}`,
   );
   const percent = score === null ? '' : `${score}%`;
   const offered = offer?.target
@@ -172,6 +173,7 @@ export function _sdBuyerSummaryMail(app: App, { day, stops }: RatedDay, { from, 
   const when = dayLabel(text(day.date).slice(0, 10));
   const opening = `Here are the homes we saw on ${when}.`;
   const hello = `Hi ${firstNameOf(reader?.name ?? '') || firstNameOf(from) || 'there'},`;
+  const paragraphs = recap.split(/\n+/).flatMap((words) => (words ? `<p>${xmlText(words)}</p>` : []));
   const links = boxes.map(
     (label) =>
       `<a href="${xmlText(reader?.zone ?? '')}" style="display:inline-block;border:1px solid #7c3aed;border-radius:8px;padding:10px;margin:4px">${label}</a>`,
@@ -185,6 +187,6 @@ export function _sdBuyerSummaryMail(app: App, { day, stops }: RatedDay, { from, 
     text: [hello, opening, recap, ...cards.map((one) => one.text), reader?.zone && `Your page: ${reader.zone}`, from]
       .filter(Boolean)
       .join('\n\n'),
-    html: `<div style="max-width:600px"><p>${xmlText(hello)}</p><p>${xmlText(opening)}</p>${recap && `<p>${xmlText(recap)}</p>`}${cards.map((one) => one.html).join('')}${reader?.zone ? `<p>${links.join('')}</p>` : ''}<p>${xmlText(from)}</p></div>`,
+    html: `<div style="max-width:600px"><p>${xmlText(hello)}</p><p>${xmlText(opening)}</p>${paragraphs.join('')}${cards.map((one) => one.html).join('')}${reader?.zone ? `<p>${links.join('')}</p>` : ''}<p>${xmlText(from)}</p></div>`,
   };
 }
