@@ -1,7 +1,8 @@
 // Going places: the sections of a customer zone are folds on one long page, those of a Work Zone are pages of their own.
+import { tabOf } from '#zones/hub/shared/tabs.ts';
+import { tabNamed } from '../shared/markdown.ts';
 import { beacon } from './base/beacons.ts';
 import { redraw, zone } from './base/state.ts';
-import { tabNamed } from '../shared/markdown.ts';
 
 export const homeKey = 'tab-home';
 const currentKey = (key: string): string => (key === 'sec-qa' ? 'qa' : key);
@@ -120,5 +121,11 @@ export function wzGo(key: string): void {
 }
 
 export function openAddressedPage(): void {
-  if (zone.PAYLOAD?.work) wzShow(new URLSearchParams(location.hash.slice(1)).get('p') ?? homeKey);
+  const asked = new URLSearchParams(location.hash.slice(1));
+  if (zone.PAYLOAD?.work) return wzShow(asked.get('p') ?? homeKey);
+  // A link from a mail leads to a kind of section, whatever its owner calls it.
+  const kind = asked.get('section');
+  const block = zone.PAYLOAD?.blocks?.find((one) => one.kind === kind);
+  const key = kind === 'qa' ? kind : block && `sec-${tabOf(block)}`;
+  if (key && labelOf(key) !== undefined) switchTab(key);
 }

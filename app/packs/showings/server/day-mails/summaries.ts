@@ -30,7 +30,8 @@ export function readersOf(app: App, dayId: string): Reader[] {
     .map(({ id, name, email }) => ({ id, name, email, zone: app.use(forDays).zoneLink(id)?.url ?? '' }));
 }
 
-const boxes = ['The homes you saw', 'Homes that fit you', 'Your favorites', 'Ask a question'];
+/** The ways back into a Rudi Zadu, each with the kind of section that it leads to. */
+const boxes = { 'The homes you saw': 'bz_history', 'Homes that fit you': 'bz_fits', 'Your favorites': 'bz_fits', 'Ask a question': 'qa' };
 
 /** What the agent worked out of a home, and where it lies. */
 export interface HomeExtras {
@@ -174,9 +175,9 @@ export function _sdBuyerSummaryMail(app: App, { day, stops }: RatedDay, { from, 
   const opening = `Here are the homes we saw on ${when}.`;
   const hello = `Hi ${firstNameOf(reader?.name ?? '') || firstNameOf(from) || 'there'},`;
   const paragraphs = recap.split(/\n+/).flatMap((words) => (words ? `<p>${xmlText(words)}</p>` : []));
-  const links = boxes.map(
-    (label) =>
-      `<a href="${xmlText(reader?.zone ?? '')}" style="display:inline-block;border:1px solid #7c3aed;border-radius:8px;padding:10px;margin:4px">${label}</a>`,
+  const links = Object.entries(boxes).map(
+    ([label, section]) =>
+      `<a href="${xmlText(`${reader?.zone}#section=${section}`)}" style="display:inline-block;border:1px solid #7c3aed;border-radius:8px;padding:10px;margin:4px">${label}</a>`,
   );
   return {
     key: reader?.id ?? '',

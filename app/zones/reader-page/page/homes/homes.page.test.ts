@@ -3,6 +3,7 @@ import { html } from '#core/page/html.ts';
 import type { HomeCard } from '#packs/homes/shared/home-card.ts';
 import type { ZonePayload } from '#zones/hub/shared/payload.ts';
 import { zone } from '../base/state.ts';
+import { openAddressedPage } from '../navigation.ts';
 import { homesSection } from './homes.ts';
 
 const home = (id: string, fit: 'high' | 'low'): HomeCard =>
@@ -30,4 +31,17 @@ test('no section of a buyers’ page is empty, nor denies a fitting home that th
   expect(shown('bz_fits', { listings }, ['bz_fits'])).toMatch(/^(?!.*Oak).*Strong fit.*Elm Street/);
   expect(shown('bz_fits', { listings: listings.slice(1) })).toContain('No home fits yet.');
   expect(shown('bz_listings', {})).toBe('No listings at the moment.');
+});
+
+test('a link from a mail opens its section, whatever the agent called it', () => {
+  const blocks = [{ id: 'a', kind: 'bz_history', title: 'Our days' }];
+  zone.PAYLOAD = { blocks } as unknown as ZonePayload;
+  zone.drawn.panes = [{ key: 'sec-Our days', label: 'Our days', body: () => '' }];
+  const opened = ['bz_fits', 'bz_history'].map((section) => {
+    location.hash = `#section=${section}`;
+    openAddressedPage();
+    return zone.active;
+  });
+  location.hash = '';
+  expect(opened).toEqual(['', 'sec-Our days']);
 });
