@@ -36,7 +36,7 @@ test('no section of a buyers’ page is empty, nor denies a fitting home that th
 test('a link from a mail opens its section, whatever the agent called it', () => {
   const blocks = [{ id: 'a', kind: 'bz_history', title: 'Our days' }];
   zone.PAYLOAD = { blocks } as unknown as ZonePayload;
-  zone.drawn.panes = [{ key: 'sec-Our days', label: 'Our days', body: () => '' }];
+  zone.drawn.panes = [{ key: 'sec-Our days', label: 'Our days' }];
   const opened = ['bz_fits', 'bz_history'].map((section) => {
     location.hash = `#section=${section}`;
     openAddressedPage();
