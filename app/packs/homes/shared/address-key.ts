@@ -38,7 +38,7 @@ export function _siteAddrKey(address: string): string {
 }
 
 /** The same words for "500 North Main Street" and "500 N. Main St", for "Piñon Road" and "pinon rd": a part of one is found in the other. */
-export const sameWords = (address: string): string => _siteNorm(_addrKey(address.normalize('NFD').replace(/\p{M}/gu, '')));
+export const sameWords = (address: string): string => _siteNorm(_addrKey(unaccented(address)));
 
 /** What somebody types of an address, word by word, each also in its short form; a last one may not be whole yet. */
 export const wordsOf = (typed: string): [plain: string, short: string][] =>

@@ -87,6 +87,7 @@ test('a day is created with its page, and what its buyers say there comes back o
   const buyers = await app.api(dayBuyers, { q: 'whitfield' });
   const [buyer] = buyers.ok ? buyers.buyers : [];
   expect(buyer).toMatchObject({ name: together, zoneName: 'Whitfield Rudi Zadu' });
+  for (const q of ['Ana Whitfield', 'marcus whitfield']) expect(await app.api(dayBuyers, { q })).toEqual(buyers);
   const found = await app.api(dayHomes, { q: 'cedar bend' });
   const homes = (found.ok ? found.homes : []).slice(0, 2);
   expect(homes).toHaveLength(2);

@@ -1,5 +1,6 @@
 /** The way from "who" to a day that stands, and that day at a glance. */
 import { route, type Route } from '#core/shared/route.ts';
+import { comparableName } from '#book/records/shared/comparable.ts';
 import type { Break, ConfirmState } from './showing-day.ts';
 import type { BreakRow, PlannedStop, StopRow } from './plan.ts';
 
@@ -119,6 +120,14 @@ export const confirmStop: Route<{ id: string; stopId: string; status: string }, 
   'POST',
   '/api/sdflow/confirm',
 );
+
+/** "Ana Whitfield" is one of "Ana & Marcus Whitfield". */
+export function goesBy({ name, zoneName }: Pick<DayBuyer, 'name' | 'zoneName'>, typed: string): boolean {
+  const names = comparableName(`${name} ${zoneName}`);
+  return comparableName(typed)
+    .split(' ')
+    .every((word) => names.includes(word));
+}
 
 /** What several people are called together: by one last name where they share it. */
 export function namesTogether(people: readonly { name: string; lastName: string }[]): string {

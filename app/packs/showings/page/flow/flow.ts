@@ -2,7 +2,7 @@
 import { ask } from '#core/page/ask.ts';
 import { on } from '#core/page/handlers.ts';
 import { minutesOf } from '../../shared/clock.ts';
-import { createDay, dayBuyers, dayHomes, type DayBuyer } from '../../shared/day-flow.ts';
+import { createDay, dayBuyers, dayHomes, goesBy, type DayBuyer } from '../../shared/day-flow.ts';
 import { mostStops } from '../../shared/plan.ts';
 import type { Break } from '../../shared/showing-day.ts';
 import { fillNext } from '../home-slot.ts';
@@ -42,8 +42,6 @@ async function readBuyers(flow: Flow): Promise<void> {
   await _sdfNext();
 }
 
-const wordsOf = ({ name, zoneName }: DayBuyer): string => `${name} ${zoneName}`.toLowerCase();
-
 /** Households that share a day are one party. */
 function together(buyers: readonly DayBuyer[]): DayBuyer | undefined {
   const each = [...new Set(buyers)];
@@ -62,14 +60,13 @@ function named(flow: Flow, { contactId, contactIds = [], zoneId, who = '' }: Ope
   // A family is called by its name with an "s".
   const single = words.replace(/e?s$/, '');
   const tried = single !== words && single.length >= 3 ? [words, single] : [words];
-  const found = buyers.filter((buyer) => tried.some((one) => wordsOf(buyer).includes(one)));
+  const found = buyers.filter((buyer) => tried.some((one) => goesBy(buyer, one)));
   if (found.length !== 1) flow.q = words;
   return found.length === 1 ? found[0] : undefined;
 }
 
 export function shownBuyers({ buyers = [], q }: Flow): DayBuyer[] {
-  const words = q.trim().toLowerCase();
-  return buyers.filter((buyer) => wordsOf(buyer).includes(words));
+  return buyers.filter((buyer) => goesBy(buyer, q));
 }
 
 export function _sdfQ(text: string): void {

@@ -9,7 +9,7 @@ import type { BuyerNeed, BuyerZone } from '#packs/homes/shared/home-records.ts';
 import { contactIdOf, isOnMarket, propertyIdOf } from '#packs/homes/shared/listing.ts';
 import { thumbAddress } from '#packs/homes/shared/photos.ts';
 import { isLive } from '#zones/hub/shared/zone.ts';
-import { namesTogether, type DayBuyer, type DayHome } from '../../shared/day-flow.ts';
+import { goesBy, namesTogether, type DayBuyer, type DayHome } from '../../shared/day-flow.ts';
 
 const mostZones = 80;
 const mostFound = 60;
@@ -129,8 +129,7 @@ export async function listBuyers(app: App, query: string): Promise<DayBuyer[]> {
     const zone = 'Gets a Rudi Zadu with this day';
     list.push({ key: `contact:${contactId}`, zoneId: '', zoneName: '', live: false, contactIds: [contactId], name, sub, zone });
   }
-  const words = query.trim().toLowerCase();
-  return words ? list.filter(({ name, zoneName }) => `${name} ${zoneName}`.toLowerCase().includes(words)) : list;
+  return list.filter((buyer) => goesBy(buyer, query));
 }
 
 export interface Wanted {
