@@ -102,6 +102,12 @@ test('an unknown county is found, checked on real rows, and read: its sales beco
   await app.use(countyPull)._ctyPullRun(id);
   expect([app.store.count('property'), app.use(countyPull).state.report]).toMatchObject([before, { homes: 6, changedOwner: 6 }]);
 
+  // What the user deletes doesn't come back with the next read.
+  const last = status.ok ? status.report!.rows.at(-1)!.propertyId : '';
+  await app.store.remove('property', last);
+  await app.use(countyPull)._ctyPullRun(id);
+  expect([app.store.count('property'), app.use(countyPull).state.report]).toMatchObject([before - 1, { homes: 5 }]);
+
   const made = await app.api(routes.recordOwner, { propertyId: home!.id });
   expect(made).toMatchObject({ ok: true, made: true, name: 'Margit Okafor' });
   expect(await app.api(routes.recordOwner, { propertyId: home!.id })).toMatchObject({ made: false, name: 'Margit Okafor' });

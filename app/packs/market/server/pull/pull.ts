@@ -4,7 +4,7 @@ import type { App } from '#core/server/app.ts';
 import { eachInSteps, pause } from '#core/server/pause.ts';
 import { reasonOf } from '#core/server/trouble.ts';
 import { counted } from '#core/shared/counted.ts';
-import type { AnyRecord } from '#core/shared/records.ts';
+import type { AnyRecord, BaseRecord } from '#core/shared/records.ts';
 import type { Town } from '#packs/homes/shared/address-key.ts';
 import { contactIdOf, isOnMarket } from '#packs/homes/shared/listing.ts';
 import type { Property } from '#packs/homes/shared/home-records.ts';
@@ -88,8 +88,25 @@ interface Filed {
   was: string;
 }
 
-/** Files one home; a new owner takes the place of the former one, and what else is on file stays. */
-async function fileHome(app: App, book: AddressBook, county: County, row: CountyRow, facts: HomeFacts): Promise<Filed> {
+/** A home that the user deleted; its next sale brings it back. */
+interface DroppedHome extends BaseRecord {
+  at: number;
+}
+declare module '#core/shared/records.ts' {
+  interface RecordTypes {
+    county_dropped: DroppedHome;
+  }
+}
+const droppedId = (county: string, parcel: string): string => `Dropped-${county}-${parcel}`;
+
+/** Notes that a county's home was deleted, so that the next read doesn't file it anew. */
+export async function noteDropped(app: App, home: Property): Promise<void> {
+  const [county, parcel] = [text(home.countySource), text(home.parcel)];
+  if (county && parcel) await app.store.put('county_dropped', { id: droppedId(county, parcel), at: app.now() });
+}
+
+/** Files one home; a new owner takes the place of the former one, and what else is on file stays. Nothing for one that was deleted. */
+async function fileHome(app: App, book: AddressBook, county: County, row: CountyRow, facts: HomeFacts): Promise<Filed | undefined> {
   const reason = `county:${county.id}`;
   const [deed, price] = [dayOf(row.deedMs), _ctyPrice(row)?.price ?? 0];
   const isSale = price >= smallestPrice;
@@ -97,6 +114,8 @@ async function fileHome(app: App, book: AddressBook, county: County, row: County
   const sale = { source: 'county', price, closeDate: deed };
   const known = app.store.get('property', book.find(facts.address, facts as Partial<Town>) ?? '');
   if (!known) {
+    const dropped = app.store.get('county_dropped', droppedId(county.id, row.parcel));
+    if (dropped && row.deedMs <= dropped.at) return undefined;
     const { property } = await book.home({ ...facts, ...bought }, reason);
     if (isSale) await app.use(sales).propertySold(property, sale);
     return { property, created: true, was: '' };
@@ -168,7 +187,12 @@ async function readSource(app: App, source: CountySource, county: County, log: (
   for (const { row, facts, away } of ready) {
     const due = pause();
     if (due) await due;
-    const { property, created, was } = await fileHome(app, book, county, row, facts);
+    const filed = await fileHome(app, book, county, row, facts);
+    if (!filed) {
+      skipped += 1;
+      continue;
+    }
+    const { property, created, was } = filed;
     report.homes += 1;
     if (!created) report.changedOwner += 1;
     if (away) report.absentee += 1;
@@ -188,7 +212,7 @@ async function readSource(app: App, source: CountySource, county: County, log: (
       });
     if (report.homes % 250 === 0) log(`${counted(report.homes, 'home')} filed…`);
   }
-  if (skipped) log(`${counted(skipped, 'parcel')} left out: no home, no house number, or the same home again.`);
+  if (skipped) log(`${counted(skipped, 'parcel')} left out: no home, no house number, the same home again, or one that you deleted.`);
   return { ...report, rows: found };
 }
 
