@@ -2,6 +2,7 @@
 import { text, type Fields } from '#book/records/shared/first-text.ts';
 import { _toNumber } from '#book/records/shared/typed-number.ts';
 import { homeKey, streetOf } from '#packs/homes/shared/address-key.ts';
+import { lotWords } from '#packs/homes/shared/lot-size.ts';
 import type { FeedStyle, ListingCard } from '../shared/feeds.ts';
 
 const mostPhotos = 12;
@@ -51,7 +52,7 @@ export function _mlsCardReso(record: Fields): ListingCard {
     beds: _mlsS(record, 'BedroomsTotal'),
     baths: _mlsS(record, 'BathroomsTotalDecimal', 'BathroomsTotalInteger'),
     sqft: number(record, 'LivingArea', 'BuildingAreaTotal'),
-    lotSize: Number(acres) ? `${acres} ac` : _mlsS(record, 'LotSizeArea'),
+    lotSize: Number(acres) ? lotWords(`${acres} ac`) : _mlsS(record, 'LotSizeArea'),
     yearBuilt: _mlsS(record, 'YearBuilt'),
     propertyType: spaced(_mlsS(record, 'PropertySubType', 'PropertyType')),
     status: spaced(_mlsS(record, 'StandardStatus', 'MlsStatus')),
