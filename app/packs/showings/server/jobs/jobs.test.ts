@@ -47,6 +47,8 @@ test('a stop that moves by an hour earns fresh mails, in place of those that wai
     [1, 2].map(() => ({ preview: { body: expect.stringContaining('4:00 PM') } })),
   );
   expect(await app.use(proposals).pending()).toHaveLength(3);
+  await app.store.patch(table, 'day', { confirm: { s2: { status: 'declined' } } } as object);
+  expect(await app.runFor('itinerary')).toMatchObject([{ preview: { body: expect.not.stringContaining('4:00 PM') } }]);
 
   // The buyer reads what the home costs by now.
   await app.api(installPack, { id: 'real_estate' });

@@ -60,7 +60,13 @@ const offerReads: Work = async function* ({ app, queue, attempt, now }, day) {
   }
 };
 
-const itineraries: Work = async function* (ctx, { stops: planned, ...plan }) {
+/** Nobody goes to a home whose agent said no, or that was sold meanwhile. */
+const isShown = ({ app }: JobContext, { confirm }: ShowingDay, { id, listingId = '' }: Stop): boolean =>
+  confirm?.[id]?.status !== 'declined' && isOnMarket(app.use(listings)._bzFindListing(listingId) ?? {});
+
+const itineraries: Work = async function* (ctx, { stops: all, ...plan }) {
+  const planned = all.filter((stop) => isShown(ctx, plan, stop));
+  if (!planned.length) return;
   const day = { ...plan, stops: planned.map((stop) => ({ ...stop, price: priceOn(ctx.app, { ...plan, stops: planned }, stop) })) };
   const news = day.stops.flatMap(({ price }, at) => (price === priceOf(planned[at]!) ? [] : `:${at}=${price}`)).join('');
   const people = ctx.app.use(buyers)._bzBuyers(day.id);
@@ -80,8 +86,7 @@ const itineraries: Work = async function* (ctx, { stops: planned, ...plan }) {
 
 const confirmations: Work = async function* (ctx, day) {
   const own = _ownMailIdentity(ctx.app.loadConfig()).emails;
-  const isGone = ({ listingId = '' }: Stop): boolean => !isOnMarket(ctx.app.use(listings)._bzFindListing(listingId) ?? {});
-  const open = day.stops.filter((stop) => stop.agentContactId && day.confirm?.[stop.id]?.status !== 'declined' && !isGone(stop));
+  const open = day.stops.filter((stop) => stop.agentContactId && isShown(ctx, day, stop));
   for (const stop of open) {
     const [agent] = ctx.people([{ contactId: stop.agentContactId ?? '' }]);
     const stamp = `showing_prep:confirm:${day.id}:${day.date}:${stopsVersion([stop])}`;
