@@ -4,6 +4,7 @@ import { button } from '#core/page/kit.ts';
 import { registerSection } from '#core/page/sections.ts';
 import { addHeadings } from '#book/imports/shared/column-names.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
+import { displayName } from '#book/records/shared/record-name.ts';
 import { homeHeadings } from '../shared/headings.ts';
 import { packCards } from '../shared/pack-cards.ts';
 import { _findBriefHtml } from './find/brief.ts';
@@ -119,9 +120,9 @@ wrap('_roomOpen', 'homes', (before) => async (id, type, options = {}) => {
 });
 
 on._edtFollow(() => on._reZonesNavEnsure(on._reZonesOn()));
-addToHead(({ type, id }) =>
+addToHead(({ type, id, record }) =>
   type === 'contact' && on._reZonesOn()
-    ? button({ label: 'Rudi Zadu', icon: 'home', small: true, press: call('_reContactHomeZone', id) })
+    ? button({ label: 'Rudi Zadu', icon: 'home', small: true, press: call('_reContactHomeZone', id, displayName(type, record)) })
     : '',
 );
 addToHead(({ type, id, record }) =>

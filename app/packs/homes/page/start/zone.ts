@@ -4,7 +4,7 @@ import { atWork } from '#core/page/at-work.ts';
 import { ask } from '#core/page/ask.ts';
 import { call, element, on } from '#core/page/handlers.ts';
 import { attributes, html, type Html } from '#core/page/html.ts';
-import { button, card, empty, pill, row } from '#core/page/kit.ts';
+import { button, card, empty, pill, row, textArea } from '#core/page/kit.ts';
 import { followPages, shownPanel } from '#core/page/panels.ts';
 import { briefStatus, refreshBrief } from '#day/briefs/shared/account-brief.ts';
 import type { ViewState } from '#day/start/shared/view.ts';
@@ -244,19 +244,25 @@ const when = (at: string): string => {
 
 function feedRow({ at, who, text, question }: FeedRow): Html {
   const own = { 'data-zf': at, ...(question && { 'data-qwrap': '' }) };
-  const box = {
-    rows: 2,
-    'data-q': at,
-    'data-at': at,
-    'aria-label': `Your answer to ${who}`,
-    oninput: call('_bzAnswerTyped', element as never),
-  };
-  const said = question?.answer && html`<p class="zvz-answer">Your answer: ${question.answer}</p>`;
+  const said = question?.answer && html`<p class="card-note">Your answer: ${question.answer}</p>`;
   const reply =
     question &&
     (!said || typedAnswers.get(at)) &&
-    html`<div class="zvz-reply"><textarea${attributes(box)}>${typedAnswers.get(at)}</textarea>${button({ label: 'Answer', small: true, kind: 'line', press: call('_zvsZoneAnswer', at, element as never) })}</div>`;
-  return html`<div${attributes(own)}>${row({ title: html`<span class="cut"><b>${who}</b> ${text}</span>`, detail: when(at) })}${said}${reply}</div>`;
+    html`<div class="zt-write">${textArea({
+      label: `Your answer to ${who}`,
+      bare: true,
+      rows: 2,
+      value: typedAnswers.get(at),
+      input: call('_bzAnswerTyped', element),
+      end: button({ label: 'Answer', small: true, kind: 'line', press: call('_zvsZoneAnswer', at, element as never) }),
+      more: { 'data-q': at, 'data-at': at },
+    })}</div>`;
+  const words = html`<b>${who}</b> ${text}`;
+  // A question is read whole before it is answered.
+  const line = question
+    ? html`<p class="card-note">${words}<br /><span class="sm muted">${when(at)}</span></p>`
+    : row({ title: html`<span class="cut">${words}</span>`, detail: when(at) });
+  return html`<div${attributes(own)}>${line}${said}${reply}</div>`;
 }
 
 function homeRow({ type, id, addr, town, price, status, thumb, tags }: ZoneHome): Html {
