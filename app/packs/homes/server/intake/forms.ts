@@ -7,6 +7,7 @@ import { newId } from '#core/shared/records.ts';
 import { ownName } from '#core/shared/self.ts';
 import type { Contact } from '#book/contacts/shared/contact.ts';
 import { notes } from '#book/notes/server/door.ts';
+import { comparableName } from '#book/records/shared/comparable.ts';
 import { firstText, text } from '#book/records/shared/first-text.ts';
 import { displayName } from '#book/records/shared/record-name.ts';
 import { nextBuild, rooms, turns } from '#zones/hub/server/door.ts';
@@ -155,7 +156,12 @@ export async function sellersHome(app: App, seller: Contact, facts: { [field: st
   const homes = await openAddressBook(app);
   const known = store.get('property', homes.find(street, { city: text(told['city']), zip: text(told['zip']) }) ?? '');
   const owner = { owner: displayName('contact', seller), ownerRef: `contact:${seller.id}` };
-  if (known) await homes.fill(known, { ...told, ...(!firstText(known, 'owner', 'ownerRef') && owner) }, 'a new seller');
+  // A county's roll names them its own way: "ODELL WALTER & ANN".
+  const isNamed = comparableName(known?.owner)
+    .split(/[^\p{L}'-]+/u)
+    .includes(comparableName(seller.lastName) || '-');
+  const isTheirs = known && !text(known.ownerRef) && (!text(known.owner) || isNamed);
+  if (known) await homes.fill(known, { ...told, ...(isTheirs && owner) }, 'a new seller');
   const home = known ?? (await store.put('property', { id: newId('Property-'), name: street, ...told, ...owner }));
   await store.link(home.id, seller.id);
   return home;

@@ -67,6 +67,14 @@ test('a seller’s home is the one in their town, and a home that is offered alr
   const own = homes.find(({ id }) => id !== 'far')!;
   expect(await app.store.find('on_market', {})).toMatchObject([{ propertyRef: `property:${own.id}`, sellerRef: 'contact:dana' }]);
   expect(app.store.get('contact', 'dana')).toMatchObject({ phone: '(503) 555-0142' });
+  // A home with an owner from the county's roll is the seller's where it names them.
+  for (const [id, owner] of Object.entries({ '5 Elm Street': 'ODELL WALTER & ANN', '6 Elm Street': 'KESSLER DANA' }))
+    await app.store.put('property', { id, name: id, address: id, city: 'Cedar', owner });
+  const walter = { firstName: 'Walter', lastName: 'Odell', email: 'walter@odell.example' };
+  for (const address of ['5 Elm St', '6 Elm St'])
+    await app.api(addPerson, { kind: 'seller', person: walter, home: 'known', property: { address, city: 'Cedar' } });
+  const [him] = await app.store.find('contact', { lastName: 'Odell' });
+  expect(['5 Elm Street', '6 Elm Street'].map((id) => app.store.get('property', id)?.ownerRef)).toEqual([`contact:${him!.id}`, undefined]);
   await app.close();
 });
 
