@@ -20,6 +20,7 @@ const sharedPaths = [
   '/api/saved-views',
 ];
 const sharedFor = 1500;
+export const isShared = (address: string): boolean => sharedPaths.some((path) => address.includes(path));
 
 interface Read {
   startedAt: number;
@@ -55,7 +56,7 @@ wrap('fetch', 'shared reads', (before) => async (input, init) => {
     dropSharedReads();
     return before(input, init).finally(dropSharedReads);
   }
-  if (!sharedPaths.some((path) => address.includes(path))) return before(input, init);
+  if (!isShared(address)) return before(input, init);
   const known = reads.get(address);
   if (known && Date.now() - known.startedAt < sharedFor) return (await known.response).clone();
   const read = { startedAt: Date.now(), response: before(input, init) };
