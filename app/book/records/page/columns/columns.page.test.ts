@@ -77,6 +77,7 @@ test('a grid goes back to its first columns as soon as they are reset', async ()
   await reset;
   expect(headings()).toEqual(['companyName', 'companyCity', 'companyRevenue', 'seenAt']);
   on.closeManageColumns();
+  await expect.poll(() => document.querySelector('#manageColumnsModal')).toBeNull();
   columns = arranged;
   await on._getColumnConfig('company', true);
 });
