@@ -19,10 +19,13 @@ function forgetIn(cloud: Cloud, room: Room, addresses: ReadonlySet<string>, name
   const guests = db.prepare<[string], { ref: string; email: string }>('SELECT ref, email FROM room_guests WHERE room = ?').all(token);
   const readers = [...[...viewersOf(room)].map(([ref, { email }]) => ({ ref, email })), ...guests];
   const refs = new Set(readers.flatMap(({ ref, email }) => (addresses.has(plain(email)) ? ref : [])));
+  const knownOthers = new Set(readers.flatMap(({ ref, email }) => (email && !refs.has(ref) ? ref : [])));
 
   const acts = db.prepare<[string], { at: string; act: string }>('SELECT at, act FROM room_acts WHERE room = ?').all(token);
   const isNamed = (text: string): boolean => (text.toLowerCase().match(everyAddress) ?? []).some((address) => addresses.has(address));
-  const isTheirs = ({ ref = '', name }: Act, text: string): boolean => refs.has(ref) || names.has(plain(name)) || isNamed(text);
+  /** A name tells only of those whom no link or sign-in tells apart. */
+  const isCalled = ({ ref = '', name, byEmail }: Act): boolean => !byEmail && !knownOthers.has(ref) && names.has(plain(name));
+  const isTheirs = (act: Act, text: string): boolean => refs.has(act.ref ?? '') || isCalled(act) || isNamed(text);
   for (const { at, act } of acts) {
     if (!isTheirs(JSON.parse(act) as Act, act)) continue;
     db.prepare('DELETE FROM room_acts WHERE room = ? AND at = ?').run(token, at);

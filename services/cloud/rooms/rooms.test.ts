@@ -34,15 +34,22 @@ test('an erased reader has said nothing on the owner’s zones, and hears no mor
   const [app] = world.installs;
   const [elin, jo] = ['elin@marsvik.example', 'jo@marsvik.example'];
   await app.store.put('contact', { id: 'Cont-1', firstName: 'Elin', lastName: 'Berg', email: elin });
-  const { ref, ask } = await publishTestZone(app);
+  const called = { name: 'Elin Berg' };
+  const contacts = [
+    { ...called, id: 'Cont-1', email: elin },
+    { ...called, id: 'Cont-2', email: 'e.berg@salmore.example' },
+  ];
+  const { id, ask } = await publishTestZone(app, { contacts });
+  const [ref, namesake] = Object.keys(app.store.get('prospect_room', id)?.content?.viewers ?? {});
   await ask('roomDelta', { kind: 'question', text: 'When?', viewer: ref, dev: 'hers' });
+  await ask('roomDelta', { kind: 'question', text: 'How much?', viewer: namesake, dev: 'the other’s' });
   await ask('roomDelta', { kind: 'comment', name: 'Elin Berg', text: 'From another computer' });
   await ask('roomDelta', { kind: 'comment', name: 'Jo', text: 'Good' });
   for (const email of [elin, jo]) await ask('roomSubscribe', { email });
   expect(await app.api(erasePerson, { id: 'Cont-1', confirm: 'ERASE' })).toMatchObject({ ok: true });
 
   const state = await ask('roomGet');
-  expect(state).toMatchObject({ questions: [], comments: [{ text: 'Good' }] });
+  expect(state).toMatchObject({ questions: [{ text: 'How much?' }], comments: [{ text: 'Good' }] });
   world.smtp.deliveries.length = 0;
   await publishTestZone(app, { contacts: [], title: 'The cold room, again' });
   expect(world.smtp.deliveries.flatMap(({ to }) => to)).toEqual([jo]);
@@ -51,7 +58,7 @@ test('an erased reader has said nothing on the owner’s zones, and hears no mor
     .pluck()
     .all();
   for (const table of kept)
-    expect(JSON.stringify(world.cloud.db.prepare(`SELECT * FROM ${table}`).all()), String(table)).not.toMatch(/elin/i);
+    expect(JSON.stringify(world.cloud.db.prepare(`SELECT * FROM ${table}`).all()), String(table)).not.toMatch(/elin@/i);
 });
 
 test('a zone outlives a restart, and a wrong password, a wrong token and another user each get nothing', async () => {
