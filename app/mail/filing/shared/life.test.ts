@@ -73,6 +73,7 @@ test('an order has a number, tracking or a status', () => {
   expect(order('Your new order from Thai Basil is on its way', 'Order #1044')?.orderNo).toBe('1044');
   expect(order('Your Orlick.com order of “Tea”', 'Order #1045')?.orderNo).toBe('1045');
   expect(order('Update: Package scheduled for delivery tomorrow', ups)?.status).toBe('shipped');
+  expect(order('Delivery attempted: your package', ups)?.status).toBe('shipped');
   expect(order('Our year, delivered', 'Read the report')).toBeUndefined();
   expect(order('Order confirmation #88123', 'Item total $10.00 Order total (2 items): $54.10')?.amount).toBe(54.1);
   expect(order('Your order #1042 could not be delivered', 'Subtotal: $99.00 Total: $79.00')).toMatchObject({
