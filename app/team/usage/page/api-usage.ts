@@ -12,12 +12,14 @@ export function _fmtTokens(count = 0): string {
   return new Intl.NumberFormat('en-US', { notation: 'compact', maximumFractionDigits: 1 }).format(count);
 }
 
+const fetchButton = (index: number): Html => button({ label: 'Fetch usage', small: true, press: call('_fetchUserLiveUsage', index) });
+
 function userRow({ name, openaiKey, anthropicKey, googleKey }: UsageUser, index: number): Html {
   const keys = html`${openaiKey && pill('OpenAI', 'green')} ${anthropicKey && pill('Anthropic', 'amber')} ${googleKey && pill('Google')}`;
   const remove = iconButton({ label: 'Remove', icon: 'close', small: true, press: call('_apiUsageRemoveUser', index, name) });
   const mark = html`<span class="face">${name.slice(0, 2).toUpperCase() || '?'}</span>`;
   return html`${row({ title: name, mark, detail: html`<span>${keys}</span>`, figure: html`<span id="usage-${name}"></span>`, actions: remove })}
-    <p id="liveUsage_${index}" class="hint">${button({ label: 'Fetch usage', small: true, press: call('_fetchUserLiveUsage', index) })}</p>`;
+    <p id="liveUsage_${index}" class="hint">${fetchButton(index)}</p>`;
 }
 
 export async function _apiUsageLoadUsers(): Promise<void> {
@@ -32,7 +34,7 @@ export async function _fetchUserLiveUsage(index: number): Promise<void> {
   const cell = `liveUsage_${index}`;
   drawInto(cell, html`Fetching…`);
   const answer = await ask(liveUsage, { index });
-  if (!answer.ok) return drawInto(cell, failure(answer.error || 'Error'));
+  if (!answer.ok) return drawInto(cell, html`${failure(answer.error || 'Error')} ${fetchButton(index)}`);
   const { openai, anthropic } = answer;
   const ofOpenai =
     openai &&
