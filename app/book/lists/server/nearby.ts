@@ -2,6 +2,7 @@ import { z } from 'zod';
 import type { App } from '#core/server/app.ts';
 import { answer, type Answered } from '#core/server/feature.ts';
 import { eachInSteps } from '#core/server/pause.ts';
+import { sortInSteps } from '#core/server/sort-in-steps.ts';
 import type { AnyRecord } from '#core/shared/records.ts';
 import { nearness, placeTyped, type Location } from '#insight/maps/shared/location.ts';
 import { rows } from '#book/records/server/door.ts';
@@ -12,6 +13,7 @@ import { memberOf } from './answer-members.ts';
 import { mayBeListed } from './members.ts';
 
 const most = 200;
+const byName = new Intl.Collator();
 const ofContact = ['firstName', 'lastName', 'name', 'email', 'company', 'companyId', 'jobTitle', 'title', ...mailRuleFields];
 const places = ['personCity', 'person_city', 'city', 'personState', 'person_state', 'state'];
 const ofCompany = ['companyName', 'companyCity', 'city', 'companyState', 'state'];
@@ -29,7 +31,7 @@ export const answerNearby: Answered = answer(
 
 /** Those who may be mailed and live, or work, near a place; the nearest first. */
 export async function contactsNear(app: App, wanted: Location, isListed: (contact: AnyRecord) => boolean): Promise<NearbyContact[]> {
-  const companyOf = companiesBy(await app.use(rows).read('company', ofCompany));
+  const companyOf = await companiesBy(await app.use(rows).read('company', ofCompany));
   const near: NearbyContact[] = [];
   const contacts = await mayBeListed(app, 'contact', await app.use(rows).read('contact', [...ofContact, ...places]));
   await eachInSteps(contacts, (contact) => {
@@ -45,12 +47,15 @@ export async function contactsNear(app: App, wanted: Location, isListed: (contac
     if (ownScore && ownScore >= score) near.push({ ...memberOf(contact), ...own, src: 'contact', score: ownScore });
     else if (score) near.push({ ...memberOf(contact), ...theirs, src: 'company', score });
   });
-  return near.sort((a, b) => b.score - a.score || a.name.localeCompare(b.name)).slice(0, most);
+  return (await sortInSteps(near, (a, b) => b.score - a.score || byName.compare(a.name, b.name))).slice(0, most);
 }
 
 /** A contact names its company by its id or by its name. */
-function companiesBy(companies: readonly AnyRecord[]): (contact: AnyRecord) => AnyRecord | undefined {
-  const byId = new Map(companies.map((company) => [company.id, company]));
-  const byName = new Map(companies.map((company) => [firstText(company, 'companyName').toLowerCase(), company]));
-  return (contact) => byId.get(firstText(contact, 'companyId')) ?? byName.get(firstText(contact, 'company').toLowerCase() || '-');
+async function companiesBy(companies: readonly AnyRecord[]): Promise<(contact: AnyRecord) => AnyRecord | undefined> {
+  const [ofId, ofName] = [new Map<string, AnyRecord>(), new Map<string, AnyRecord>()];
+  await eachInSteps(companies, (company) => {
+    ofId.set(company.id, company);
+    ofName.set(firstText(company, 'companyName').toLowerCase(), company);
+  });
+  return (contact) => ofId.get(firstText(contact, 'companyId')) ?? ofName.get(firstText(contact, 'company').toLowerCase() || '-');
 }
