@@ -193,7 +193,9 @@ const orderNumber =
 function statusOf(subject: string): Order['status'] {
   if (/(?<!\b(?:be|being|not|never|not yet) |n['’]t )\bdelivered\b/i.test(subject)) return 'delivered';
   if (/out for delivery/i.test(subject)) return 'out for delivery';
-  return /delivered|shipped|scheduled for delivery|on (?:the|its) way|shipping\s+confirmation|\barriv|\b(?:attempted|missed|tried) (?:to )?(?:your )?deliver|delivery attempt/i.test(subject)
+  return /delivered|shipped|scheduled for delivery|on (?:the|its) way|shipping\s+confirmation|\barriv|\b(?:attempted|missed|tried) (?:to )?(?:your )?deliver|delivery attempt/i.test(
+    subject,
+  )
     ? 'shipped'
     : 'ordered';
 }
