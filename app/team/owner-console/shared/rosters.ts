@@ -161,7 +161,11 @@ export function signupRoster(
     }
   }
   const { installs: installsSeen, reporting: alreadyReporting } = seen.counts();
-  return { roster: { ok: true, count: signups.length, installsSeen, alreadyReporting }, pending: mergePending(pending), tombstoned };
+  return {
+    roster: { ok: true, count: signups.length, installsSeen, alreadyReporting },
+    pending: mergePending(pending),
+    tombstoned: mergePending(tombstoned),
+  };
 }
 
 export interface NetworkNode {

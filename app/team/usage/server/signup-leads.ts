@@ -3,6 +3,7 @@ import { eachInSteps, pause } from '#core/server/pause.ts';
 import { reasonOf } from '#core/server/trouble.ts';
 import type { Config } from '#core/shared/config.ts';
 import { newId } from '#core/shared/records.ts';
+import { addressesHeld, addressFields } from '#book/contacts/shared/other-addresses.ts';
 import { transport } from '#team/sharing/server/door.ts';
 import { _transportProxyUrl } from '#team/sharing/shared/transport-settings.ts';
 import { plainAddress } from '#team/sharing/shared/transport.ts';
@@ -15,9 +16,8 @@ const text = (value: unknown, most: number): string => String(value ?? '').slice
 async function onFile({ store }: App, addresses: ReadonlySet<string>): Promise<Set<string>> {
   const known = new Set<string>();
   for (const table of ['lead', 'contact'] as const)
-    await eachInSteps(await store.findLiteSoon(table, ['email']), ({ email }) => {
-      const address = plainAddress(email);
-      if (addresses.has(address)) known.add(address);
+    await eachInSteps(await store.findLiteSoon(table, [...addressFields]), (person) => {
+      for (const address of addressesHeld(person).map(plainAddress)) if (addresses.has(address)) known.add(address);
     });
   return known;
 }

@@ -79,7 +79,7 @@ test('installs report to the owner’s, which tells who uses the app from who on
   const leads = (secret: string): Promise<object> => owner.use(syncSignupLeads)(owner.loadConfig(), secret);
   expect(await leads('a guess')).toMatchObject({ ok: false, created: 0, error: 'That is not the owner secret.' });
   await beat(ben);
-  await owner.store.put('contact', { id: 'C1', email: 'Ben@Quill.example' });
+  await owner.store.put('contact', { id: 'C1', email: 'ben@home.example', altEmail: 'Ben@Quill.example' });
   expect(await Promise.all([leads('open sesame'), leads('open sesame')])).toMatchObject([{ ok: true, created: 1 }, { created: 0 }]);
   expect(await owner.store.find('lead')).toMatchObject([{ name: 'Ann', email: annAt, source: 'zovira signup', status: 'New' }]);
 });

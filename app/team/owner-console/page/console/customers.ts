@@ -3,6 +3,7 @@ import { drawInto, isTicked, rewriteInto, say, setValue, typed } from '#core/pag
 import { call, on } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
 import { button, checkbox, empty, field, select, textArea } from '#core/page/kit.ts';
+import { fillRows } from '#core/page/late-rows.ts';
 import { wasTouched } from '#core/page/rewrite.ts';
 import { _cfDayOf } from '#book/records/shared/calendar-day.ts';
 import type { Customer } from '#team/usage/shared/usage-report.ts';
@@ -23,6 +24,17 @@ export let _custData: Customer[] = [];
 export let _custSecret: string = '';
 export let _custTpls: MessageTemplates = {};
 
+const tickedBoxes = (): HTMLInputElement[] => [...document.querySelectorAll<HTMLInputElement>('.custChk:checked')];
+const tickedInstalls = (): string[] => tickedBoxes().map((box) => box.dataset['install'] ?? '');
+
+/** Every report moves the list; who was ticked in it stays so. */
+function rewriteTable(): void {
+  const ticked = new Set(tickedInstalls());
+  rewriteInto('custTable', _custTableHtml(_custData));
+  if (ticked.size) fillRows(document.getElementById('custTable')!);
+  for (const box of document.querySelectorAll<HTMLInputElement>('.custChk')) box.checked = ticked.has(box.dataset['install'] ?? '');
+}
+
 export async function _renderCustomers(secret: string): Promise<void> {
   _custSecret = secret;
   const answer = await ownerAsk(ownerCustomers, {}, secret);
@@ -37,7 +49,7 @@ export async function _renderCustomers(secret: string): Promise<void> {
     drawInto(mount, html`<div id="custChannel"></div><div id="custCompose"></div><div id="custTable"></div>`);
   rewriteInto('custChannel', _custChannelHtml(channel));
   rewriteInto('custCompose', _custComposeHtml());
-  rewriteInto('custTable', _custTableHtml(_custData));
+  rewriteTable();
   await _custFillTemplatePicker();
 }
 
@@ -169,7 +181,7 @@ export async function _custSend(): Promise<void> {
   if (!subject || !body) return say('custSendMsg', 'Subject + body required.', 'late');
   const category = typed('custCat') || 'marketing';
   const isAll = typed('custAudience') === 'all';
-  const ticked = [...document.querySelectorAll<HTMLInputElement>('.custChk:checked')].map((box) => box.dataset['install'] ?? '');
+  const ticked = tickedInstalls();
   if (!isAll && !ticked.length) return say('custSendMsg', 'Select at least one customer.', 'late');
   const count = isAll ? _custData.length : ticked.length;
   if (!(await on.showConfirm(`Send this email to ${count} customer(s)?`, [], 'Send'))) return;
@@ -181,6 +193,9 @@ export async function _custSend(): Promise<void> {
   const why = [...failed, ...skipped].map((one) => `${one.email}: ${one.why}`).slice(0, 5);
   say('custSendMsg', [`Sent ${sent}, failed ${failed.length}, skipped ${skipped.length}.`, ...why].join(' '), 'ok');
   // Where somebody got none, the words stay for them.
-  if (!why.length) for (const id of ['custSubj', 'custBody']) setValue(id, '');
+  if (!why.length) {
+    for (const id of ['custSubj', 'custBody']) setValue(id, '');
+    for (const box of tickedBoxes()) box.checked = false;
+  }
   redraw(800);
 }

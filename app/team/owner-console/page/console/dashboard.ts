@@ -3,6 +3,7 @@ import { call, element, event } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
 import { button, empty, field, iconButton, pageHead } from '#core/page/kit.ts';
 import { lateRows } from '#core/page/late-rows.ts';
+import { showToast } from '#core/page/toast.ts';
 import { counted } from '#core/shared/counted.ts';
 import { _cfDayOf } from '#book/records/shared/calendar-day.ts';
 import type { StoredReport } from '#team/usage/shared/usage-report.ts';
@@ -26,12 +27,18 @@ const fill = (mount: HTMLElement, content: Html): void => {
 const alone = (words: string, isTrouble = false): Html =>
   html`${pageHead({ title: 'Owner' })}<p class="own-alone ${isTrouble ? 'late' : 'muted'}" role="status">${words}</p>`;
 
+/** Says why there is no answer. A console that stands open stays: much may be half written in it. */
+function tellTrouble(mount: HTMLElement, words: string): void {
+  if (mount.querySelector('.own-card')) showToast({ kind: 'error', title: words });
+  else fill(mount, alone(words, true));
+}
+
 export async function loadOwnerDashboard(): Promise<void> {
   const mount = place();
   if (!mount) return;
   if (!mount.querySelector('.own-card')) fill(mount, alone('Loading owner dashboard…'));
   const status = await ownerAsk(ownerStatus, {}, '');
-  if (!status.ok) return fill(mount, alone('Owner API unavailable.', true));
+  if (!status.ok) return tellTrouble(mount, 'Owner API unavailable.');
   if (!status.ownerCapable) return fill(mount, alone('Owner features are not available in this build.'));
   if (!status.ownerMode || !status.configured) return _ownerRenderSetup(mount);
   const secret = _ownerGetSecret();
@@ -40,7 +47,7 @@ export async function loadOwnerDashboard(): Promise<void> {
   const refused = [usage, network].find((answer) => !answer.ok);
   if (refused && 'status' in refused) {
     // Only a refusal says that the secret is wrong; a failure says nothing of it.
-    if (!isLockedOut(refused)) return fill(mount, alone('Failed to load.', true));
+    if (!isLockedOut(refused)) return tellTrouble(mount, 'Failed to load.');
     if (secret) await _ownerSetSecret('');
     return _ownerRenderSecretEntry(mount, secret ? 'That secret was rejected.' : '');
   }

@@ -158,6 +158,8 @@ export async function _obSaveTpl(which: MailKey): Promise<void> {
   const answer = await ownerAsk(saveOnboarding, { emails }, secret);
   if (!answer.ok) return say('obTplMsg', answer.error || 'Failed.', 'late');
   data.emails = answer.emails ?? emails;
+  // An empty or negative number of days was read as another.
+  if (_obState.tab === which) setValue('obDelay', emails[which].delayDays ?? '');
   say('obTplMsg', 'Saved — future sends use this.', 'ok');
   await _obPreview(which);
 }
@@ -194,8 +196,10 @@ export async function _obSaveNotify(): Promise<void> {
 export async function _obDrip(key: string, action: DripAction): Promise<void> {
   say('obSignupMsg', 'Working…');
   const answer = await ownerAsk(setDrip, { key, action }, _obState.secret);
-  if (answer.ok) await _renderOwnerOnboard(_obState.secret);
-  else say('obSignupMsg', answer.error || 'Failed.', 'late');
+  if (!answer.ok) return say('obSignupMsg', answer.error || 'Failed.', 'late');
+  await _renderOwnerOnboard(_obState.secret);
+  // Where the row says the same as before, nothing was drawn.
+  say('obSignupMsg', '');
 }
 
 /** Takes one install off the list everywhere; what went wrong, if anything. */

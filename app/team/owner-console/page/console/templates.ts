@@ -4,6 +4,7 @@ import { html, type Html } from '#core/page/html.ts';
 import { button, field, select, textArea } from '#core/page/kit.ts';
 import type { MessageTemplates } from '../../shared/config.ts';
 import { ownerTemplates, saveTemplates } from '../../shared/owner-routes.ts';
+import { _custFillTemplatePicker } from './customers.ts';
 import { ownerAsk } from './owner-ask.ts';
 
 const mount = 'ownerTemplatesMount';
@@ -80,7 +81,8 @@ export async function _tplSave(): Promise<void> {
   say('tplMsg', 'Saving…');
   const store = structuredClone(_tplWork);
   const answer = await ownerAsk(saveTemplates, { store }, _tplSecret);
-  if (answer.ok) saved = JSON.stringify(store);
-  if (answer.ok) say('tplMsg', 'Saved — live across the fleet on next heartbeat.', 'ok');
-  else say('tplMsg', answer.error || 'Failed.', 'late');
+  if (!answer.ok) return say('tplMsg', answer.error || 'Failed.', 'late');
+  saved = JSON.stringify(store);
+  say('tplMsg', 'Saved — live across the fleet on next heartbeat.', 'ok');
+  await _custFillTemplatePicker();
 }
