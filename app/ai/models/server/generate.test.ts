@@ -73,10 +73,15 @@ test.each([
   ['415.555.0134, +1 415 555 0135, not 115.555.0134', '[PHONE_1], [PHONE_2], not 115.555.0134'],
   ['Cc: taro@x.example. 田中太郎です。', 'Cc: [EMAIL_1]. [PERSON_1]です。'],
   ['Thanks, Will. Cc: will@x.example', 'Thanks, [PERSON_1]. Cc: [EMAIL_1]'],
+  [
+    'Jan de Vries will call. De offerte: Jan 14, or 3 Jan. Thanks, Jan',
+    '[PERSON_1] will call. De offerte: Jan 14, or 3 Jan. Thanks, [PERSON_2]',
+  ],
   ['Attendees: Ann Lee, Bo Kim. Team: Nora Moreau', 'Attendees: [PERSON_1], [PERSON_2]. Team: [PERSON_3]'],
 ])('of “%s” a vendor reads no person, unless the user switched that off', async (prompt, masked) => {
   await use('anthropic', { localOrgRoster: [{ key: 'nora', name: 'Nora Moreau' }] } as Config);
   await app.store.put('contact', { id: 'will', firstName: 'Will', lastName: 'Price', email: 'will@x.example' });
+  await app.store.put('contact', { id: 'jan', firstName: 'Jan', lastName: 'de Vries' });
   await app.store.put('contact', { id: 'taro', firstName: '太郎', lastName: '田中', email: 'taro@x.example' });
   await app.store.put('company', { id: 'harlow', companyName: 'Harlow Foods' });
   model.say((asked) => asked.prompt);

@@ -1,5 +1,6 @@
 import type { App } from '#core/server/app.ts';
 import { eachInSteps } from '#core/server/pause.ts';
+import { monthsByName } from '#book/records/shared/read-day.ts';
 import { displayName } from '#book/records/shared/record-name.ts';
 import { nameIndex } from '#book/search/server/door.ts';
 
@@ -70,12 +71,24 @@ function wellWritten(people: readonly string[]): ReadonlyMap<string, string> {
   return new Map(names.flatMap((name) => (isOneCase(name) ? [] : [[name.toLowerCase(), name]])));
 }
 
+/** The words that stand for a person by themselves: in "Jan de Vries" the second one does not, and opens many a Dutch sentence. */
+function wordsAlone(name: string): string[] {
+  const words = name.match(new RegExp(word, 'gu')) ?? [];
+  return words.filter((part) => part.length > 1 && (isOneCase(name) || !/^\p{Ll}/u.test(part))).map((part) => part.toLowerCase());
+}
+
+/** Jan is a person, and a month in "Jan 14" and "14 Jan": a model must be able to read the day. */
+function isMonth(name: string, before: string, after: string): boolean {
+  if (!monthsByName.has(name.toLowerCase())) return false;
+  return /^\.?[ -](?:\d\d?|20\d\d)(?!\d)/.test(after) || /(?<!\d)\d\d?(?:st|nd|rd|th|\.)?[ -](?:of |de )?$/.test(before);
+}
+
 /**
  * Replaces addresses, phone numbers and the given people by tokens, the same value by the same token. A first or last name
  * alone is replaced where it is written with a capital, for Will is a person and will is not.
  */
 export function makeMask(people: readonly string[]): Mask {
-  const alone = new Set(people.flatMap((name) => name.toLowerCase().match(new RegExp(word, 'gu')) ?? []).filter((part) => part.length > 1));
+  const alone = new Set(people.flatMap(wordsAlone));
   const [found, better] = [pattern([...people, ...alone]), wellWritten(people)];
   const tokens = new Map<string, string>();
   const values = new Map<string, string>();
@@ -94,9 +107,11 @@ export function makeMask(people: readonly string[]): Mask {
   }
   return {
     hide: (text) =>
-      text.replace(found, (value, isEmail?: string, isPhone?: string) => {
+      text.replace(found, (value: string, isEmail: string | undefined, isPhone: string | undefined, place: number) => {
         if (isEmail || isPhone) return tokenFor(isEmail ? 'EMAIL' : 'PHONE', value);
-        return alone.has(value) && /^\p{Ll}/u.test(value) ? value : tokenFor('PERSON', value);
+        if (alone.has(value) && /^\p{Ll}/u.test(value)) return value;
+        const end = place + value.length;
+        return isMonth(value, text.slice(Math.max(0, place - 8), place), text.slice(end, end + 7)) ? value : tokenFor('PERSON', value);
       }),
     reveal(text) {
       const isJson = /[[{]\s*"/.test(text);
