@@ -55,6 +55,14 @@ test('a choice that does not suit the computer needs force, and the next call ob
   });
 });
 
+test('a model that was downloaded still suits the computer whose disk it filled', async () => {
+  const { app, model } = await startOn({ freeDiskGB: 2 });
+  expect(await app.api(mixState, {})).toMatchObject({ machine: { verdict: 'light', allLocalOk: false } });
+  model.ollama.models = ['qwen2.5:7b'];
+  expect(await app.api(mixState, {})).toMatchObject({ machine: { verdict: 'standard', notes: [] } });
+  expect(await app.api(applyMix, { mode: 'local' })).toMatchObject({ ok: true, model: 'qwen2.5:7b' });
+});
+
 test('a download is done only when Ollama says so', async () => {
   const { app, model } = await startOn({});
   const asked = { model: 'qwen2.5:7b' };

@@ -127,9 +127,15 @@ export function makeMix(app: App, probe: () => Promise<Computer> = thisComputer)
     throw new Error('The download broke off before it was complete. Start it again: it goes on where it stopped.');
   }
 
+  async function heldModels(): Promise<OllamaState['models']> {
+    const held = await ollamaList(app, undefined, 2500);
+    return held.ok ? held.models.map(({ name, size }) => ({ name, gb: tenths(size / 1e9) })) : [];
+  }
+
   async function machine(): Promise<Machine> {
-    const computer = await probe();
-    return { ...computer, ...verdictFor(computer) };
+    const [computer, held] = await Promise.all([probe(), heldModels()]);
+    const names = held.map(({ name }) => name);
+    return { ...computer, ...verdictFor(computer, names) };
   }
 
   return {
@@ -140,8 +146,7 @@ export function makeMix(app: App, probe: () => Promise<Computer> = thisComputer)
       const response = await askOllama('/api/version', { limitMs: 2500 }).catch(() => undefined);
       const running = response?.ok === true;
       const version = running ? String(jsonIn<{ version?: unknown }>(await response.text().catch(() => ''))?.version ?? '') : '';
-      const held = response && (await ollamaList(app, undefined, 2500));
-      const models = held?.ok ? held.models.map(({ name, size }) => ({ name, gb: tenths(size / 1e9) })) : [];
+      const models = response ? await heldModels() : [];
       return { installed: running || ollamaPlaces().some((place) => existsSync(place)), running, version, models, url: base() };
     },
     pull(model) {

@@ -53,7 +53,8 @@ const levels = [
   },
 ] as const;
 
-export function verdictFor({ platform, appleSilicon, ramGB, freeDiskGB }: Computer): Verdict {
+/** `held` are the models that Ollama has already: those need no more room on the disk. */
+export function verdictFor({ platform, appleSilicon, ramGB, freeDiskGB }: Computer, held: readonly string[] = []): Verdict {
   const notes: string[] = [];
   const isIntelMac = platform === 'darwin' && !appleSilicon;
   let level = isIntelMac ? Number(ramGB >= 16) : levels.findLastIndex((one) => ramGB >= one.ramGB);
@@ -62,7 +63,7 @@ export function verdictFor({ platform, appleSilicon, ramGB, freeDiskGB }: Comput
     notes.push('On Windows and Linux the speed depends on the graphics card; the speed test below tells you for sure.');
 
   const wanted = levels[level]!.model;
-  const neededGB = wanted ? MODELS[wanted].gb + 2 : 0;
+  const neededGB = wanted && !held.includes(wanted) ? MODELS[wanted].gb + 2 : 0;
   if (freeDiskGB !== null && freeDiskGB < neededGB) {
     notes.push(`Only ${Math.round(freeDiskGB)} GB free on the disk; the model needs about ${Math.ceil(neededGB)} GB.`);
     level -= 1;
