@@ -2,7 +2,8 @@ import { expect, test, vi } from 'vitest';
 import { openFrame, serve } from '#core/page/testing.ts';
 
 const _cfgSave = vi.fn(() => Promise.resolve(true));
-Object.assign(window, { _cfgSave, _cfgShown: () => {}, _cfgRead: () => Promise.resolve({}) });
+const _aiMixLoad = vi.fn();
+Object.assign(window, { _cfgSave, _aiMixLoad, _cfgShown: () => {}, _cfgRead: () => Promise.resolve({}) });
 serve({ 'POST /api/ai/route-preview': { ok: true, rows: [] } });
 const { openProvider } = await import('./cards.ts');
 const { saveAiConfig } = await import('./provider.ts');
@@ -21,4 +22,5 @@ test('a key that is typed before a provider is chosen is put to use', async () =
   await saveAiConfig();
   const saved = expect.objectContaining({ aiProvider: 'openai', aiOpenaiKey: 'key-1', aiAnthropicKey: 'key-2' });
   expect(_cfgSave).toHaveBeenCalledExactlyOnceWith(saved, 'cfgAiStatus');
+  expect(_aiMixLoad).toHaveBeenCalledOnce();
 });

@@ -187,7 +187,11 @@ export function _aiFormDrawn(): void {
 export async function saveAiConfig(): Promise<boolean> {
   const where = whereItRuns();
   const isSaved = await on._cfgSave({ ...given(), ...(provider() === 'custom' && ownServer()) }, status);
-  if (isSaved) Object.assign(_cfgCache, where);
+  if (isSaved) {
+    Object.assign(_cfgCache, where, { aiProvider: provider() });
+    // The card "Where your AI runs" shows the same choice.
+    void on._aiMixLoad();
+  }
   return isSaved;
 }
 

@@ -6,8 +6,12 @@ import { rememberFocus } from '#core/page/focus-again.ts';
 import { html } from '#core/page/html.ts';
 import { showConfirm } from '#core/page/questions.ts';
 import { showToast } from '#core/page/toast.ts';
+import { readConfig } from '#frame/settings/shared/config-routes.ts';
 import { misfit, modelsFor, type Choice } from '../../shared/machine.ts';
 import { applyMix, mixState, pullState, startPull, testSpeed, type Applied, type MixState, type Pull } from '../../shared/mix.ts';
+import { aiReady } from '../../shared/ready.ts';
+import { runsHere } from '../../shared/routing.ts';
+import { chosenProvider } from '../../shared/vendors.ts';
 import { choiceNames, mixCard, pullLine, type Tested } from './view.ts';
 
 let state: MixState | undefined;
@@ -70,6 +74,27 @@ function tellSettingsForm({ aiMode, localTasks, model }: Applied): void {
   void on._cfgShown('cfgAiStatus', { aiMode, aiLocalTasks: localTasks, ...(aiMode !== 'cloud' && { aiModelLocal: model }) });
 }
 
+/** What keeps a choice from being what its name says; empty when nothing does. */
+async function hindrance(mode: Choice, applied: Applied): Promise<string> {
+  const config = mode === 'local' ? {} : await ask(readConfig, {});
+  const isRead = !('error' in config);
+  const staysHere = isRead && runsHere(config, chosenProvider(config));
+  const hasCloud = mode !== 'local' && !staysHere && (!isRead || aiReady({ ...config, aiMode: 'cloud' }));
+
+  const held = state?.ollama.models.map(({ name }) => name);
+  const missing = mode === 'cloud' ? undefined : modelsFor(applied).find((name) => !held?.includes(name));
+  if (missing) {
+    const isMain = missing === applied.model;
+    const untilThen = hasCloud ? 'that work runs in the cloud' : isMain ? 'no AI answers' : 'nothing is sorted or read out';
+    return `${isMain ? 'It' : `${missing}, which sorts and reads,`} is not on this computer yet: until steps 1 and 2 are done, ${untilThen}.`;
+  }
+  if (mode === 'local' || hasCloud) return '';
+  if (staysHere) return 'The chosen provider runs on this computer, so all AI stays here until you choose another one.';
+  return mode === 'cloud'
+    ? 'No AI answers until you choose a provider and enter its key.'
+    : 'No cloud AI is set up, so all runs on this computer.';
+}
+
 export async function _aiMixApply(): Promise<void> {
   if (!state || isApplying) return;
   const mode = picked ?? modeToSel(state.mode);
@@ -83,19 +108,11 @@ export async function _aiMixApply(): Promise<void> {
   state.mode = answer.aiMode;
   picked = undefined;
   tellSettingsForm(answer);
+  draw();
   const { model } = answer;
   const applied = `${choiceNames[mode]}${mode !== 'cloud' && model ? ` with ${model}` : ''}.`;
-  const held = state.ollama.models.map(({ name }) => name);
-  const missing = mode === 'cloud' ? undefined : modelsFor(answer).find((name) => !held.includes(name));
-  if (!missing) showToast({ kind: 'success', title: 'AI', msg: applied });
-  else {
-    const without = missing === model ? 'no AI answers' : 'nothing is sorted or read out';
-    const untilThen = mode === 'local' ? without : 'that work runs in the cloud';
-    const which = missing === model ? 'It' : `${missing}, which sorts and reads,`;
-    const msg = `${applied} ${which} is not on this computer yet: until steps 1 and 2 are done, ${untilThen}.`;
-    showToast({ kind: 'warning', title: 'AI', msg });
-  }
-  draw();
+  const but = await hindrance(mode, answer);
+  showToast({ kind: but ? 'warning' : 'success', title: 'AI', msg: `${applied} ${but}`.trim() });
 }
 
 async function poll(model: string): Promise<void> {

@@ -1,9 +1,11 @@
 import { afterEach, expect, test, vi } from 'vitest';
 import { openFrame, serve } from '#core/page/testing.ts';
+import type { Config } from '#core/shared/config.ts';
 import { MODELS, verdictFor } from '../../shared/machine.ts';
 
 const computer = { platform: 'darwin', arch: 'arm64', cpuModel: 'Apple M1', cores: 8, ramGB: 8, freeDiskGB: 90, appleSilicon: true };
 const ollama = { installed: true, running: true, version: '0.9.2', models: [] as object[], url: '' };
+let config: Config = { aiProvider: 'openai', aiOpenaiKey: 'key' };
 const served = serve({
   '/api/ai/mix': () => ({ ok: true, machine: { ...computer, ...verdictFor(computer) }, ollama, usage: [], mode: 'auto', models: MODELS }),
   '/api/ai/mix/apply': ({ mode }: { mode: string }) => ({
@@ -15,6 +17,7 @@ const served = serve({
     localTasks: ['extract'],
   }),
   'POST /api/ai/mix/pull': { ok: true },
+  '/api/config': () => config,
 });
 await import('../second-half.ts');
 await import('../settings/cards.ts');
@@ -56,6 +59,17 @@ test('the stored mode is selected; a choice that does not suit the computer asks
     'All cloud.',
     'All local with qwen2.5:3b. It is not on this computer yet: until steps 1 and 2 are done, no AI answers.',
   ]);
+});
+
+test.each<[Config, RegExp]>([
+  [{ aiProvider: 'ollama' }, /^All cloud\. The chosen provider runs on this computer/],
+  [{ aiProvider: '' }, /^All cloud\. No AI answers until/],
+])('in the cloud with %j, the toast says what is missing there', async (stored, words) => {
+  config = stored;
+  await open();
+  _aiMixPick('cloud');
+  await _aiMixApply();
+  expect([...document.querySelectorAll('.toast-msg')].at(-1)?.textContent).toMatch(words);
 });
 
 test('a download shows its progress, outlives a failed poll and a redraw, and ends with the model at hand', async () => {
