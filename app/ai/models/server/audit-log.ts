@@ -9,7 +9,7 @@ import { pause } from '#core/server/pause.ts';
 import { reasonOf } from '#core/server/trouble.ts';
 import { address } from '#core/shared/addresses.ts';
 import type { Config } from '#core/shared/config.ts';
-import { aiAuditLog, type AiAuditLine, type ModelCall } from '../shared/audit-log.ts';
+import { aiAuditLog, type AiAuditLine, type AuditPart, type ModelCall } from '../shared/audit-log.ts';
 import { runsHere } from '../shared/routing.ts';
 import { chosenProvider, isManaged, isOllama, isVendor, vendors } from '../shared/vendors.ts';
 import { aiAudit, type AiAudit, type CallReport } from './door.ts';
@@ -162,12 +162,16 @@ export function makeAiAudit(app: App): AiAudit {
   };
 }
 
+const isOf = ({ actionType, details }: AiAuditLine, part: AuditPart): boolean =>
+  part === 'left' ? details.leftTheMachine === true : actionType !== 'model_call';
+
 export const answerAuditLog: Answered = answer(
   aiAuditLog,
-  { limit: z.coerce.number().int().positive().optional() },
-  async ({ limit = 100 }, app) => {
+  { limit: z.coerce.number().int().positive().optional(), only: z.enum(['left', 'actions']).optional() },
+  async ({ limit = 100, only }, app) => {
     const entries: AiAuditLine[] = [];
-    for await (const line of app.use(aiAudit).newestFirst()) if (entries.push(line) >= Math.min(limit, 2000)) break;
+    for await (const line of app.use(aiAudit).newestFirst())
+      if ((!only || isOf(line, only)) && entries.push(line) >= Math.min(limit, 2000)) break;
     return { ok: true, entries };
   },
 );

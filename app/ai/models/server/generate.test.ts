@@ -225,5 +225,8 @@ test('the audit log is read from its end, across the pieces in which it is read'
   expect(lines.map(({ userQuery, entityLabel }) => [Number(userQuery), entityLabel])).toEqual(
     Array.from({ length: 400 }, (_, place) => [400 - place, 'é'.repeat(400 - place)]),
   );
+  // However many calls came since, what was done to records is found.
+  app.use(aiAudit)._aiEgressLog(app.loadConfig(), { task: 'draft' });
+  expect(await app.api(aiAuditLog, { limit: 1, only: 'actions' })).toMatchObject({ entries: [{ userQuery: '400' }] });
   expect(lines[0]).toMatchObject({ id: expect.stringMatching(/^AiAud-[0-9a-f]{10}$/), chatType: 'dashboard', details: {} });
 });

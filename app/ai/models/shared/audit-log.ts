@@ -45,5 +45,11 @@ export interface ModelCall {
   ms: number;
 }
 
+/** What is read of the log: the calls that left this computer, or what the AI did to records. */
+export type AuditPart = 'left' | 'actions';
+
 /** The newest first. */
-export const aiAuditLog: Route<{ limit?: number }, { ok: true; entries: AiAuditLine[] }> = route('GET', '/api/ai/audit-log');
+export const aiAuditLog: Route<{ limit?: number; only?: AuditPart }, { ok: true; entries: AiAuditLine[] }> = route(
+  'GET',
+  '/api/ai/audit-log',
+);

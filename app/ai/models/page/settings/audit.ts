@@ -4,8 +4,9 @@ import { ask } from '#core/page/ask.ts';
 import { drawInto, typed } from '#core/page/form-lines.ts';
 import { html, type Html } from '#core/page/html.ts';
 import { empty, figure, pill } from '#core/page/kit.ts';
-import { aiAuditLog, type AiAuditLine } from '../../shared/audit-log.ts';
+import { aiAuditLog, type AiAuditLine, type AuditPart } from '../../shared/audit-log.ts';
 
+const mostLines = 500;
 export let _aiAuditData: AiAuditLine[] = [];
 
 /** A stored time as the clock on the wall showed it. */
@@ -40,11 +41,6 @@ const spaced = (key: string): string => key.replaceAll('_', ' ');
 const inWords = (change: string): string => change.replace(/^\w+(?=: )/, wordsOfKey);
 
 export function renderAiAudit(): void {
-  const fits: Record<string, (line: AiAuditLine) => unknown> = {
-    left: ({ details }) => details.leftTheMachine,
-    actions: ({ actionType }) => actionType !== 'model_call',
-  };
-  const lines = _aiAuditData.filter(fits[typed('aiAuditFilter')] ?? (() => true));
   const one = (line: AiAuditLine): Html => {
     const { changes } = line.details;
     // A call to a model says its task there, and nobody's question.
@@ -55,12 +51,16 @@ export function renderAiAudit(): void {
     const what = said.filter(Boolean).join(' · ');
     return html`<div class="ai-audit-line">${figure(`${nearDay(line.timestamp)} ${_privClock(line.timestamp)}`, 'muted')} ${what}${_aiAuditEgress(line)}</div>`;
   };
-  drawInto('aiAuditList', lines.length ? html`${lines.map(one)}` : empty({ text: 'The AI has done nothing of this kind yet.' }));
+  const isCut = _aiAuditData.length >= mostLines && html`<p class="hint">The latest ${mostLines} entries.</p>`;
+  const none = empty({ text: 'The AI has done nothing of this kind yet.' });
+  drawInto('aiAuditList', _aiAuditData.length ? html`${_aiAuditData.map(one)}${isCut}` : none);
 }
 
 export async function loadAiAudit(): Promise<void> {
   drawInto('aiAuditList', html`Loading...`);
-  const answer = await ask(aiAuditLog, { limit: 500 });
+  const part = typed('aiAuditFilter') as AuditPart | '';
+  const answer = await ask(aiAuditLog, { limit: mostLines, ...(part && { only: part }) });
+  if (typed('aiAuditFilter') !== part) return;
   if (!answer.ok) return drawInto('aiAuditList', html`<p class="late" role="alert">Error loading: ${answer.error}</p>`);
   _aiAuditData = answer.entries;
   renderAiAudit();

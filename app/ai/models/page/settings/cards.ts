@@ -116,7 +116,7 @@ export function openAudit(place: HTMLElement): Promise<void> {
   place.innerHTML = card({
     title: 'AI audit log',
     actions: iconButton({ label: 'Read again', icon: 'refresh', small: true, press: call('loadAiAudit') }),
-    body: html`${select({ label: 'Show', choices, change: call('renderAiAudit'), more: { id: 'aiAuditFilter' } })}<div id="aiAuditList" tabindex="0" role="group" aria-label="Entries"></div>`,
+    body: html`${select({ label: 'Show', choices, change: call('loadAiAudit'), more: { id: 'aiAuditFilter' } })}<div id="aiAuditList" tabindex="0" role="group" aria-label="Entries"></div>`,
   }).text;
   return audit.loadAiAudit();
 }
