@@ -17,6 +17,9 @@ function ownMailbox({ gmailEmail, gmailAppPassword, outlookOAuth, outlookAccount
   return outlookOAuth?.account || outlookOAuth?.refreshToken || outlookAccount ? 'Outlook connection' : '';
 }
 
+const besideOwn =
+  'Gmail is not connected, for this computer has a Google connection of your own. Disconnect that under Calendars, then sign in with your company again.';
+
 interface Plan {
   mail: string;
   mailAsk: string;
@@ -25,7 +28,7 @@ interface Plan {
   again: boolean;
 }
 function _zvSsoIntegrationsPlan(status: SsoStatus, config: Config): Plan {
-  const { mail, mailOn, calendar, calendarOn, signedIn, googleEmail, email } = status;
+  const { mail, mailOn, calendar, calendarOn, signedIn, googleEmail, email, ownGoogle } = status;
   const who = googleEmail || email;
   const own = ownMailbox(config);
   const missing = (what: string, allow: string): string =>
@@ -34,9 +37,9 @@ function _zvSsoIntegrationsPlan(status: SsoStatus, config: Config): Plan {
       : `Your company connects ${what} when you sign in with your company account.`;
   return {
     mail: mailOn && !own ? `Connected: ${who || 'Gmail'} through your company sign-in. Nothing to set up here.` : '',
-    mailAsk: !mailOn && mail && !own ? missing('Gmail', 'allow mail on Google’s page') : '',
+    mailAsk: !mailOn && mail && !own ? (ownGoogle ? besideOwn : missing('Gmail', 'allow mail on Google’s page')) : '',
     cal: calendarOn ? `Google Calendar is connected${who && ` as ${who}`} through your company sign-in. Nothing to enter below.` : '',
-    calAsk: !calendarOn && calendar ? missing('Google Calendar', 'allow it on Google’s page') : '',
+    calAsk: !calendarOn && calendar && !ownGoogle ? missing('Google Calendar', 'allow it on Google’s page') : '',
     again: signedIn,
   };
 }
@@ -53,7 +56,7 @@ interface CardPlan {
   hideAsk: boolean;
 }
 function _zvSsoMailCardPlan(status: SsoStatus, config: Config): CardPlan {
-  const { ok, configured, required, mail, mailOn, calendar, signedIn, expired, email, googleEmail, validUntil } = status;
+  const { ok, configured, required, mail, mailOn, calendar, signedIn, expired, email, googleEmail, validUntil, ownGoogle } = status;
   const own = ownMailbox(config);
   const who = email || googleEmail;
   const until = validUntil ? `, until ${dateOf(validUntil)}` : '';
@@ -71,9 +74,11 @@ function _zvSsoMailCardPlan(status: SsoStatus, config: Config): CardPlan {
         ]
       : mailOn
         ? ['Gmail is connected through it. Nothing to set up here.', 'ok']
-        : signedIn
-          ? ['Gmail is not connected on this computer yet. Sign in again and allow mail on Google’s page.', 'warn']
-          : ['Sign in and your Gmail connects by itself: no app password, nothing to type here.', 'warn'];
+        : ownGoogle
+          ? [besideOwn, 'warn']
+          : signedIn
+            ? ['Gmail is not connected on this computer yet. Sign in again and allow mail on Google’s page.', 'warn']
+            : ['Sign in and your Gmail connects by itself: no app password, nothing to type here.', 'warn'];
   return {
     show: ok && configured,
     chips: [
@@ -95,7 +100,7 @@ function _zvSsoMailCardPlan(status: SsoStatus, config: Config): CardPlan {
 function line(id: string, anchor: Element | null | undefined, text: string, isDone: boolean, again: boolean): void {
   const shown = document.getElementById(id);
   if (!text) return shown?.remove();
-  const place = shown ?? Object.assign(document.createElement('p'), { id });
+  const place = shown ?? Object.assign(document.createElement('div'), { id });
   if (!shown) {
     if (!anchor) return;
     anchor.before(place);

@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest';
 import { openFrame, serve } from '#core/page/testing.ts';
+import { asksBeforeLeaving } from '#core/page/leaving.ts';
 import type { PolicyStatus } from '../shared/policy.ts';
 
 const sso = { issuer: 'https://id.quill.example', clientId: 'mistyped', required: true, recheckDays: 7 };
@@ -13,6 +14,7 @@ const { asked } = serve({
 openFrame();
 const { on } = await import('#core/page/handlers.ts');
 const { paintNotice } = await import('./notice.ts');
+const { signedInKey } = await import('./met.ts');
 
 test('an administrator can stop asking for a sign-in that lets nobody in, and no other', async () => {
   on._zvPolicyCheck = () => Promise.resolve(undefined);
@@ -40,11 +42,18 @@ test('a check that changes nothing says so', async () => {
   await expect.poll(() => document.querySelector('#zvPolicyGate .says')?.textContent).toBe('Not met yet.');
 });
 
-test('the setup that raised the notice goes on once its rule is met', () => {
+test('what stands behind the notice goes on once its rule is met: a setup that raised it, and what is typed', () => {
   const told: unknown[] = [];
   on.showToast = (toast) => String(told.push(toast));
   document.body.insertAdjacentHTML('beforeend', '<dialog id="zvOrgSetup"><input value="ben@quill.example"></dialog>');
   paintNotice({ blocked: false, reasons: [] } as unknown as PolicyStatus, true);
   expect(document.querySelector('#zvPolicyGate')).toBeNull();
   expect(told).toMatchObject([{ title: 'Security policy met' }]);
+
+  document.querySelector('#zvOrgSetup')?.remove();
+  sessionStorage.setItem(signedInKey, 'As ann@quill.example.');
+  const leaveUnasked = asksBeforeLeaving(() => true);
+  paintNotice({ blocked: false, reasons: [] } as unknown as PolicyStatus, true);
+  leaveUnasked();
+  expect(told.slice(1)).toMatchObject([{ title: 'Signed in', msg: 'As ann@quill.example.' }, { title: 'Security policy met' }]);
 });

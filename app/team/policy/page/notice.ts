@@ -5,10 +5,9 @@ import { button, field } from '#core/page/kit.ts';
 import { setPassphrase } from '#frame/security/shared/lock.ts';
 import { askedBy, type PolicyStatus, type Reason, unreadRules } from '../shared/policy.ts';
 import { setSsoPolicy, ssoMembers, ssoPolicy } from '../shared/sso.ts';
-import { metFlag, setupId, tellMet } from './met.ts';
+import { metFlag, noticeId as id, setupId, tellMet } from './met.ts';
 import './policy.css';
 
-const id = 'zvPolicyGate';
 const everyMs = 30_000;
 let timer: ReturnType<typeof setInterval> | undefined;
 
@@ -81,8 +80,10 @@ export function paintNotice(status: PolicyStatus, wasBlocked: boolean): void {
     lift();
     if (!wasBlocked) return;
     sessionStorage.setItem(metFlag, '1');
-    // An administrator's own setup raised it, and goes on where it stands.
-    if (document.getElementById(setupId)) return tellMet();
+    // A sign-in runs out in the middle of the day's work: what is typed behind the notice goes on where it stands, and so does
+    // an administrator's own setup, which may have raised it.
+    const isTyped = !dispatchEvent(new Event('beforeunload', { cancelable: true }));
+    if (isTyped || document.getElementById(setupId)) return tellMet();
     // Nothing behind the notice could be read, so all of it comes anew.
     return location.reload();
   }

@@ -32,6 +32,13 @@ test('a mailbox of one’s own stays in use, and the settings say so', () => {
   expect(on._zvSsoMailCardPlan(status({ mailOn: true }), {})).toMatchObject({ tone: 'ok', primary: false });
 });
 
+test('who connected Google by hand is told how the company’s Gmail comes in, and not to sign in over and over', () => {
+  const byHand = status({ ownGoogle: true, calendar: true });
+  const how = expect.stringContaining('Disconnect that under Calendars');
+  expect(on._zvSsoIntegrationsPlan(byHand, {})).toMatchObject({ mailAsk: how, calAsk: '' });
+  expect(on._zvSsoMailCardPlan(byHand, {})).toMatchObject({ mail: how, tone: 'warn' });
+});
+
 test('where the sign-in connects Gmail nothing else is asked, but what comes in is chosen and kept', async () => {
   document.body.insertAdjacentHTML(
     'beforeend',

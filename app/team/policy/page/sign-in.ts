@@ -3,6 +3,7 @@ import { ask } from '#core/page/ask.ts';
 import { on } from '#core/page/handlers.ts';
 import { showToast } from '#core/page/toast.ts';
 import { ssoStart, ssoStatus, type SsoStatus } from '../shared/sso.ts';
+import { noticeId, signedInKey } from './met.ts';
 
 const everyMs = 2000;
 const mostLooks = 150;
@@ -17,9 +18,12 @@ export function whenSignedIn(work: (status: SsoStatus) => unknown): void {
 
 export const dateOf = (time: number): string => new Date(time).toLocaleDateString([], { dateStyle: 'medium' });
 
-function tell({ email, validUntil, mail, mailOn }: SsoStatus): void {
-  const gmail = mail ? (mailOn ? ' Gmail is connected.' : ' Gmail was not connected: Google did not allow mail.') : '';
-  showToast({ kind: 'success', title: 'Signed in', msg: `As ${email}, until ${dateOf(validUntil)}.${gmail}` });
+function tell({ email, validUntil, mail, mailOn, ownGoogle }: SsoStatus): void {
+  const why = ownGoogle ? 'this computer has a Google connection of your own' : 'Google did not allow mail';
+  const gmail = mail ? (mailOn ? ' Gmail is connected.' : ` Gmail was not connected: ${why}.`) : '';
+  const msg = `As ${email}, until ${dateOf(validUntil)}.${gmail}`;
+  if (document.getElementById(noticeId)) sessionStorage.setItem(signedInKey, msg);
+  else showToast({ kind: 'success', title: 'Signed in', msg });
 }
 
 export async function _zvSsoSignIn(): Promise<void> {

@@ -60,6 +60,8 @@ export interface Standing {
   directoryOn: boolean;
   googleEmail: string;
   googleLost: GoogleLoss | null;
+  /** The user connected Google by hand. The sign-in leaves that alone, so it connects nothing itself. */
+  ownGoogle: boolean;
   canEdit: boolean;
   policyAt: string;
 }
@@ -79,7 +81,7 @@ export function standing(config: Config, now: number): Standing {
   // One made with another provider or client says nothing here.
   const session = sso && stored?.issuer === sso.issuer && stored?.clientId === sso.clientId ? stored : undefined;
   const google = config.googleOAuth?.via === 'sso' ? config.googleOAuth : undefined;
-  const isOn = Boolean(google?.refreshToken);
+  const isOn = Boolean(google?.refreshToken && !google.lost);
   return {
     configured: Boolean(sso),
     required: Boolean(sso?.required),
@@ -99,6 +101,7 @@ export function standing(config: Config, now: number): Standing {
     directoryOn: isOn && google?.directory === true,
     googleEmail: google?.email ?? '',
     googleLost: google?.lost ?? null,
+    ownGoogle: Boolean(!google && config.googleOAuth?.refreshToken),
     canEdit: orgSec?.canEdit === true,
     policyAt: String(orgSec?.at ?? '').slice(0, 40),
   };

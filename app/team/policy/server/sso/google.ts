@@ -40,6 +40,7 @@ export function covers(held: GoogleSignIn | undefined, clientId: string, { calen
   return Boolean(
     held?.via === 'sso' &&
     held.refreshToken &&
+    !held.lost &&
     held.clientId === clientId &&
     (!calendar || held.calendar !== false) &&
     (!mail || held.mail) &&
@@ -85,7 +86,8 @@ export function keepGoogle(
   if (held?.refreshToken && held.via !== 'sso') return { change: {}, outcomes: all(() => 'kept') };
   const own = held?.via === 'sso' && held.clientId === asked.clientId ? held : undefined;
   // The lasting grant of one account opens no other: its mail would be read under a wrong address.
-  const refreshToken = given.refresh_token?.slice(0, 2000) || (isAccountOf(own, email) && own?.refreshToken);
+  const isLasting = own && !own.lost && isAccountOf(own, email);
+  const refreshToken = given.refresh_token?.slice(0, 2000) || (isLasting && own.refreshToken);
   if (!refreshToken) return { change: {}, outcomes: all(() => 'not granted') };
   // Who signs in with another account of theirs gets that one's address, where the last sign-in had filled it in.
   const freed = unsetAddress(config);
@@ -99,7 +101,8 @@ export function keepGoogle(
     email: email.slice(0, 200),
     via: 'sso',
     ...got,
-    connectedAt: own?.connectedAt ?? new Date(app.now()).toISOString(),
+    // After Google has ended one, another begins: how long that lasts tells why it ends.
+    connectedAt: (!own?.lost && own?.connectedAt) || new Date(app.now()).toISOString(),
     ...((fillsAddress || (got.mail && own?.setAddress)) && { setAddress: true }),
   };
   const address = fillsAddress ? { gmailEmail: email } : freed;

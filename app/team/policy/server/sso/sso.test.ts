@@ -7,7 +7,7 @@ import { startIdentity } from '../../../../../services/stand-ins/identity.ts';
 import { exportsState } from '../../shared/exports.ts';
 import { policyStatus } from '../../shared/policy.ts';
 import { setSsoPolicy, ssoMembers, ssoStart, ssoStatus } from '../../shared/sso.ts';
-import { keepGoogle } from './google.ts';
+import { covers, keepGoogle } from './google.ts';
 import { sso } from './sso.ts';
 
 const clientId = 'zovira-desktop';
@@ -101,6 +101,36 @@ test('the mailbox address that a sign-in filled in follows the account, and one 
   await app.saveConfig({ gmailEmail: 'sales@quill.example' });
   expect(await signIn('ann@quill.example')).toEqual(['connected', 'sales@quill.example']);
   expect(await signIn('ann@quill.example', calendar)).toEqual(['not granted', 'sales@quill.example']);
+});
+
+test('a connection that Google has ended is none, and the next sign-in makes a new one', async () => {
+  const app = await startTestApp(features);
+  onTestFinished(() => app.close());
+  const wanted = { calendar: false, mail: true, directory: false };
+  const asked = { ...wanted, clientId, clientSecret: 'old' };
+  const scope = 'https://www.googleapis.com/auth/gmail.modify';
+  const settings = { issuer: 'https://id.quill.example', clientId, clientSecret: 'old', ...wanted };
+  await app.use(sso).keep({ sso: settings });
+  const connect = async (refresh_token?: string): Promise<unknown> => {
+    const given = { access_token: 'a', scope, ...(refresh_token && { refresh_token }) };
+    const { change, outcomes } = keepGoogle(app, asked, given, 'ann@quill.example');
+    await app.saveConfig(change);
+    return [outcomes.mail, app.use(sso).status().mailOn];
+  };
+  const now = Date.now();
+  app.now = () => now - 7 * dayMs;
+  expect(await connect('r')).toEqual(['connected', true]);
+  app.now = () => now;
+  const lost = { at: new Date(now).toISOString(), days: 7, likelyTesting: true };
+  await app.saveConfig(({ googleOAuth }) => ({ googleOAuth: { ...googleOAuth, lost } }));
+  expect(covers(app.loadConfig().googleOAuth, clientId, wanted)).toBe(false);
+  // The grant that has ended opens nothing, though it is still there.
+  expect(await connect()).toEqual(['not granted', false]);
+  expect(await connect('r2')).toEqual(['connected', true]);
+  expect(app.loadConfig().googleOAuth).toMatchObject({ refreshToken: 'r2', connectedAt: lost.at });
+
+  await app.use(sso).keep({ sso: { ...settings, clientSecret: 'new' } });
+  expect(app.loadConfig().googleOAuth).toMatchObject({ refreshToken: 'r2', clientSecret: 'new' });
 });
 
 test('the rules hold on a new colleague’s computer as soon as it has joined', async () => {

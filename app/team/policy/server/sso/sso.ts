@@ -174,8 +174,12 @@ export function makeSso(app: App): Sso {
     const { googleOAuth } = app.loadConfig();
     if (googleOAuth?.via !== 'sso') return;
     const wanted = wantedOf(app.loadConfig());
-    if (googleOAuth.clientId !== ssoOf(app.loadConfig())?.clientId) await dropGoogle(app, 'your organization changed its sign-in');
+    const { clientId, clientSecret = '' } = ssoOf(app.loadConfig()) ?? {};
+    if (googleOAuth.clientId !== clientId) await dropGoogle(app, 'your organization changed its sign-in');
     else if (!wanted.calendar && !wanted.mail && !wanted.directory) await dropGoogle(app, 'your organization no longer connects it');
+    else if (googleOAuth.clientSecret !== clientSecret)
+      // Without the new one, Google renews nothing.
+      await app.saveConfig((now) => (now.googleOAuth?.clientId === clientId ? { googleOAuth: { ...now.googleOAuth, clientSecret } } : {}));
   }
 
   async function refresh(): Promise<void> {
