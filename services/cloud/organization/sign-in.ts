@@ -147,9 +147,11 @@ export function seatsOf(cloud: Cloud, org: OrgRow): { seats: Seat[]; hasProvider
     .filter(({ status }) => status === 'active')
     .map((member): Seat => {
       const { installId, name, email } = member;
-      const own = signIns.get(installId);
+      const last = signIns.get(installId);
+      // One with an earlier provider has not run out; it never counted for this one.
+      const own = last?.provider === provider ? last : undefined;
       const { email: signedInAs = '', at = 0, validUntil = 0 } = own ?? {};
-      const current = own?.provider === provider && validUntil > cloud.now();
+      const current = validUntil > cloud.now();
       return { installId, name, seatEmail: email, hub: org.hub === installId, admin: manages(member), signedInAs, at, validUntil, current };
     });
   return { seats, hasProvider: Boolean(provider) };

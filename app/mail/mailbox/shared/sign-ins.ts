@@ -19,7 +19,7 @@ export const googleAuthUrl: SignInAddress = route('GET', '/api/google/auth-url')
 export const googleCallback: ComeBack = route('GET', '/oauth/google');
 export interface GoogleStatus {
   connected: boolean;
-  /** Google has ended the connection. */
+  /** Google has ended the connection that the user made by hand. The company's sign-in tells of its own. */
   lost?: true;
   email: string;
   /** When the user last signed in. */

@@ -58,10 +58,10 @@ export const googleRoutes: Answered[] = [
   }),
   comeBack(googleCallback, google),
   answer(googleStatus, {}, (_, app) => {
-    const { refreshToken, email = '', connectedAt, lost, calendar } = app.loadConfig().googleOAuth ?? {};
+    const { refreshToken, email = '', connectedAt, lost, calendar, via } = app.loadConfig().googleOAuth ?? {};
     return {
       connected: Boolean(refreshToken && !lost && calendar !== false),
-      ...(lost && { lost: true }),
+      ...(lost && via !== 'sso' && { lost: true }),
       email,
       ...(connectedAt && { connectedAt }),
     };

@@ -152,6 +152,10 @@ test('whose mail comes by the company’s Google sign-in keeps it when they disc
   await app.api(disconnectAccount, { account: 'google' });
   expect(await app.api(googleStatus, {})).toMatchObject({ connected: false });
   expect(app.use(tokens)._gmApiMailReady(app.loadConfig())).toBe(true);
+  // Once Google has ended it, the company's sign-in renews it, and no connection of one's own.
+  const lost = { at: '', days: 7, likelyTesting: true };
+  await app.saveConfig({ googleOAuth: { ...company, lost } });
+  expect(await app.api(googleStatus, {})).toEqual({ connected: false, email: company.email });
   await app.saveConfig({ googleOAuth: { ...company, mail: false } });
   await app.api(disconnectAccount, { account: 'google' });
   expect(app.loadConfig().googleOAuth).toBeUndefined();
