@@ -180,7 +180,17 @@ test('a review fills only what nobody wrote, and prints the rows that it was giv
 test('an AI reads just the view on screen; its reads are kept for 90 days', async () => {
   const app = await start();
   const view = { metric: 'calls', rep: '', range: 'month' };
-  expect(await app.api(routes.aiSummary, view)).toEqual({ ok: true, empty: true, windowLabel: 'Last 30 days' });
+  const nothing = { ok: true, empty: true, windowLabel: 'Last 30 days' };
+  expect(await app.api(routes.aiSummary, view)).toEqual(nothing);
+  // A colleague's task is no call, and a deal that moved on is not won.
+  const theirs = { installId: 'inst_b', authorEmail: 'ben@quill.example', t: Date.now(), entityRef: { company: 'Harbor' } };
+  const entries = [
+    { ...theirs, id: 'e1', eid: 'e1', kind: 'activity', payload: { activityType: 'Task' } },
+    { ...theirs, id: 'e2', eid: 'e2', kind: 'stage_change', payload: { from: 'Qualified', to: 'Proposal' } },
+  ];
+  for (const entry of entries) await app.store.put('corp_journal', entry);
+  for (const metric of ['calls', 'meetingsHeld', 'won', 'revenue'])
+    expect(await app.api(routes.aiSummary, { ...view, metric })).toEqual(nothing);
   await app.store.put('activity', {
     id: 'a1',
     activityType: 'Call',

@@ -11,10 +11,11 @@ import type { BaseRecord } from '#core/shared/records.ts';
 import { companies } from '#book/companies/server/door.ts';
 import { amountOf } from '#book/deals/shared/money.ts';
 import { closedAt } from '#book/deals/shared/closed-at.ts';
-import { isClosed } from '#book/deals/shared/stages.ts';
+import { isClosed, isWon } from '#book/deals/shared/stages.ts';
 import type { Opportunity } from '#book/deals/shared/opportunity.ts';
 import { localDay } from '#book/records/shared/calendar-day.ts';
 import type { TeamEntry } from '#team/sync/shared/journal.ts';
+import { fromJournal, typeOfMetric } from '../shared/calls.ts';
 import { panelCorpus, type Panel } from '../shared/panels.ts';
 import { _tsRosterMatch, isMetric, metrics, type Metric, type TeamMember } from '../shared/reps.ts';
 import { aiSummary, type AiAnswer, type AiRead, type PastRead, type View } from '../shared/routes.ts';
@@ -100,6 +101,16 @@ const ofMetric: { readonly [Key in Metric]: readonly string[] } = {
   notes: ['note'],
 };
 
+const isOfWins = (metric: Metric): boolean => metric === 'won' || metric === 'revenue';
+
+/** Whether an entry tells of what the category counts: a deal that moved on is not yet won, and a task is no call. */
+function isAbout(metric: Metric, entry: TeamEntry): boolean {
+  if (!ofMetric[metric].includes(entry.kind)) return false;
+  if (isOfWins(metric)) return isWon({ stage: text(entry.payload['to']) });
+  const type = typeOfMetric[metric];
+  return !type || fromJournal(entry, '')?.type === type;
+}
+
 const task = `You read what a sales team did for its manager. Judge from the lines below alone, name accounts and people as they are written, and invent nothing.
 Answer with one JSON object and nothing else:
 {"headline": "the one thing to know, in a sentence",
@@ -108,7 +119,9 @@ Answer with one JSON object and nothing else:
  "highlights": ["what to know, at most five"],
  "nextSteps": ["what the manager should do, at most five"]}`;
 
-const rowsIn = (panel: Panel): number => ('total' in panel ? panel.total : panel.createdN + panel.advancedN);
+/** Of closed deals, only those that were won are read; new ones stand beside them. */
+const rowsIn = (panel: Panel, metric: Metric): number =>
+  'total' in panel ? panel.total : (isOfWins(metric) ? 0 : panel.createdN) + panel.advancedN;
 const texts = (list: unknown): string[] => (Array.isArray(list) ? list.map(text).filter(Boolean).slice(0, 8) : []);
 
 export async function readView(app: App, numbers: Numbers, view: View): Promise<AiAnswer | Refused> {
@@ -117,12 +130,12 @@ export async function readView(app: App, numbers: Numbers, view: View): Promise<
   const { window, all } = numbers;
   const panel = panelOf(numbers, metric, rep);
   const roster = _tsRoster(app);
-  const theirs = all.entries.filter((entry) => ofMetric[metric].includes(entry.kind) && (!rep || all.people.ofEntry(entry)?.name === rep));
+  const theirs = all.entries.filter((entry) => isAbout(metric, entry) && (!rep || all.people.ofEntry(entry)?.name === rep));
   const evidence = theirs.slice(-mostEvidence).map((entry) => {
     const fact = metric === 'opsNew' ? eventFact(entry) : undefined;
     return { line: evidenceLine(entry, roster), ...(fact && { fact }) };
   });
-  const sources = Math.max(rowsIn(panel), theirs.length);
+  const sources = Math.max(rowsIn(panel, metric), theirs.length);
   if (!sources) return { ok: true, empty: true, windowLabel: window.label };
 
   const who = rep || 'whole team';

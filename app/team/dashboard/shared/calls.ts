@@ -309,7 +309,7 @@ export interface CallsPanel {
   shown: number;
 }
 
-const typeOfMetric: { readonly [Key in Metric]?: CallType } = { calls: 'call', meetingsHeld: 'meeting' };
+export const typeOfMetric: { readonly [Key in Metric]?: CallType } = { calls: 'call', meetingsHeld: 'meeting' };
 
 export interface PanelOptions {
   metric: string;
