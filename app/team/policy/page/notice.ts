@@ -21,7 +21,7 @@ function reasonHtml({ code, text, how }: Reason, status: PolicyStatus): Html {
   const passphrase = html`<div class="policy-pass">
     ${field({ label: 'Passphrase', type: 'password', over: true, more: { name: 'passphrase', autocomplete: 'new-password', required: true } })}
     ${field({ label: 'Once more', type: 'password', over: true, more: { name: 'again', autocomplete: 'new-password', required: true } })}
-    ${button({ label: 'Set the passphrase', kind: 'primary', more: { type: 'submit' } })}
+    <div>${button({ label: 'Set the passphrase', kind: 'primary', more: { type: 'submit' } })}</div>
   </div>`;
   const signIn = html`<div>${button({ label: 'Sign in with your company', kind: 'primary', more: { 'data-sso': '' } })}</div>`;
   return html`<li><b>${text}</b><span class="muted">${how} ${askedBy(status, code)}</span>${code === 'applock' && passphrase}${code === 'sso' && signIn}</li>`;

@@ -139,9 +139,9 @@ export function makeManaged(app: App): ManagedConfig {
   async function comeIn({ value, tokenPath }: Bound): Promise<Pick<Applied, 'state' | 'note' | 'used'>> {
     const { orgId, orgName, invite, joinCode } = value;
     const token = invite || joinCode;
-    const { used, state } = app.loadConfig().managedApplied ?? {};
+    const { used } = app.loadConfig().managedApplied ?? {};
     if (!isIn(orgId)) {
-      const { claimedOrgId, orgSyncOrgId } = app.loadConfig();
+      const { claimedOrgId, orgSyncOrgId, tsPendingJoin } = app.loadConfig();
       const other = claimedOrgId || orgSyncOrgId;
       if (other)
         return {
@@ -149,15 +149,15 @@ export function makeManaged(app: App): ManagedConfig {
           note: `This computer belongs to ${orgName}, but is in another organization (${other}). Leave that one to join.`,
           ...(used && { used }),
         };
-      // A spent invite may stand in a file that the app can't write: whoever has left since needs another.
-      const isSpent = used === fingerprint(token) && state !== 'waiting';
+      const isSpent = Boolean(token) && used === fingerprint(token);
+      if (isSpent && tsPendingJoin) return { state: 'waiting', note: `${orgName} has been asked to let this computer in.`, used };
+      // A spent invite may stand in a file that the app can't write: whoever was declined, or has left since, needs another.
       if (!token || isSpent)
         return {
           state: 'bound',
           note: `This computer belongs to ${orgName}. Join with the invite that your administrator sends you.`,
           ...(used && { used }),
         };
-      if (used === fingerprint(token)) return { state: 'waiting', note: `${orgName} has been asked to let this computer in.`, used };
       const answer = invite ? await app.api(joinTeam, { invite }) : await app.api(claimCode, { code: joinCode });
       if (!answer.ok) throw new Error(answer.error);
       if (answer.pending) return { state: 'waiting', note: `${orgName} has been asked to let this computer in.`, used: fingerprint(token) };

@@ -46,6 +46,8 @@ test('data is refused with its reasons until the computer is as it must be', asy
     423,
     { policy: true, error: `This installation’s security policy is not met — ${texts}`, reasons },
   ]);
+  // A disk check that takes long answers by a ticket.
+  expect((await app.request('/api/late/none')).status).toBe(404);
   const asked = calls.length;
   await app.api(policyStatus, {});
   expect(calls).toHaveLength(asked);
@@ -139,5 +141,13 @@ test('whoever has left the organization of an invite that is still in IT’s fil
   await app.saveConfig({ claimedOrgId: '' });
   const told = { state: 'bound', note: expect.stringContaining('Join with the invite that your administrator sends you.') };
   expect(await app.api(applyManaged, {})).toMatchObject(told);
+  expect(await app.api(applyManaged, {})).toMatchObject(told);
+
+  // The same holds once an administrator has declined the request.
+  const { used = '' } = app.loadConfig().managedApplied ?? {};
+  const tsPendingJoin = { invite, orgId: 'quill', orgName: 'Quill', at: '' };
+  await app.saveConfig({ tsPendingJoin, managedApplied: { state: 'waiting', note: '', at: '', used } });
+  expect(await app.api(applyManaged, {})).toMatchObject({ state: 'waiting', note: 'Quill has been asked to let this computer in.' });
+  await app.saveConfig({ tsPendingJoin: undefined });
   expect(await app.api(applyManaged, {})).toMatchObject(told);
 });

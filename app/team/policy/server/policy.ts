@@ -21,8 +21,8 @@ const fileName = 'policy.json';
 const diskMs = 60_000;
 /** How long the files of IT are taken as they were last seen. */
 const lookMs = 1000;
-/** What the notice needs to be lifted, and what tells who is here. */
-const exempt = /^\/api\/(?:(?:policy|lock|sso)\/|(?:whoami|version|lost\/state|offboard\/status)$)/;
+/** What the notice needs to be lifted, also where its answer comes late, and what tells who is here. */
+const exempt = /^\/api\/(?:(?:policy|lock|sso|late)\/|(?:whoami|version|lost\/state|offboard\/status)$)/;
 
 interface Managed extends PolicySwitches {
   files: string[];

@@ -30,6 +30,9 @@ test('an object stands under the bucket’s own host, or in the path of another 
     path: '/our-backups/a%20b/c%2A.txt',
     key: 'our-backups/a b/c*.txt',
   });
+  // The certificate of AWS covers one label before its host.
+  const dotted = { host: 's3.us-east-1.amazonaws.com', path: '/backups.quill.example/c.txt' };
+  expect(target({ ...cfg!, bucket: 'backups.quill.example', prefix: '' }, 'c.txt')).toMatchObject(dotted);
   const { cfg: own } = okConfig({ ...typed, endpoint: 'https://store.example:9000/ui/', accessKeyId: '005a1b2c3d4e5f60000000001' });
   expect(target(own!, 'c.txt')).toEqual({ host: 'store.example:9000', path: '/quill-backups/c.txt', key: 'c.txt' });
 });

@@ -44,11 +44,15 @@ const encoded = (text: string): string =>
   encodeURIComponent(text).replace(/[!'()*]/g, (sign) => `%${sign.charCodeAt(0).toString(16).toUpperCase()}`);
 export const encPath = (key: string): string => key.split('/').map(encoded).join('/');
 
-/** Where an object stands: in the path of a store with an address of its own, else under the bucket's host at AWS. */
+/**
+ * Where an object stands: in the path of a store with an address of its own, else under the bucket's host at AWS. No certificate
+ * of AWS holds for the host of a bucket with a dot in its name, so that one stands in the path as well.
+ */
 export function target({ bucket, region, endpoint, prefix }: Bucket, given: string): { host: string; path: string; key: string } {
   const key = [prefix, given.replace(/^\/+/, '')].filter(Boolean).join('/');
-  if (endpoint) return { host: new URL(endpoint).host, path: `/${encoded(bucket)}/${encPath(key)}`, key };
-  return { host: `${bucket}.s3.${region}.amazonaws.com`, path: `/${encPath(key)}`, key };
+  const store = endpoint ? new URL(endpoint).host : `s3.${region}.amazonaws.com`;
+  if (endpoint || bucket.includes('.')) return { host: store, path: `/${encoded(bucket)}/${encPath(key)}`, key };
+  return { host: `${bucket}.${store}`, path: `/${encPath(key)}`, key };
 }
 
 export interface ToSign extends Pick<Bucket, 'region' | 'accessKeyId' | 'secretAccessKey'> {
