@@ -3,12 +3,13 @@ import { reasonOf } from '#core/server/trouble.ts';
 import { cloudPaths } from '#core/shared/addresses.ts';
 import { _e2eEmailKey } from '#team/sharing/server/door.ts';
 import { plainAddress } from '#team/sharing/shared/transport.ts';
+import type { SignupProfile } from '#team/usage/shared/signup.ts';
 import { forAnyone, operation, Refusal, type Cloud, type Endpoint } from '../cloud.ts';
 import { canIssueTwoFA, codeMinutes, genTwoFACode, makeTwoFAEntry, type TwoFactorEntry, verifyTwoFA } from '../mailed-codes.ts';
 import { dropKey, moveDeviceKeys } from './keys.ts';
 import { welcome } from './onboarding.ts';
 import { followAddress, takeAddress } from './records.ts';
-import { noteSignup } from './signups.ts';
+import { noteProfile, noteSignup, profileForm } from './signups.ts';
 
 const path = cloudPaths.transportProxyUrl;
 const mostCodesAnHour = 5;
@@ -51,8 +52,10 @@ interface Verified {
   installId: string;
   /** The address and token that this install had until now. */
   before?: { email: string; token: string } | undefined;
+  /** Who they are, as far as the install knows. */
+  profile?: SignupProfile | undefined;
 }
-function verify({ email, code, installId, before = { email: '', token: '' } }: Verified, cloud: Cloud): object {
+function verify({ email, code, installId, before = { email: '', token: '' }, profile }: Verified, cloud: Cloud): object {
   const kept = codeOf(cloud, email);
   const { ok, reason } = verifyTwoFA(kept, code, cloud.now());
   if (!ok) {
@@ -62,6 +65,7 @@ function verify({ email, code, installId, before = { email: '', token: '' } }: V
   // Good for one use; the row stays, for it counts how many were asked for.
   cloud.db.prepare('UPDATE transport_sent_codes SET expiresAt = 0, issuedAt = 0 WHERE email = ?').run(email);
   noteSignup(cloud, { email, installId });
+  if (profile) noteProfile(cloud, profile, { email, installId });
   takeAddress(cloud, email);
   const last = cloud.callers.check(before);
   if (last?.installId === installId && last.email !== email) {
@@ -86,6 +90,7 @@ export const signUp: Endpoint[] = [
       code: z.string().max(20),
       installId: z.string().min(1).max(100),
       before: z.object({ email: z.string(), token: z.string() }).optional(),
+      profile: profileForm.optional(),
     },
     verify,
   ),

@@ -50,15 +50,18 @@ export function allSignups({ db }: Cloud): Verified[] {
   });
 }
 
+export const profileForm: z.ZodType<SignupProfile> = z.object({ name: text, company: text, phone: text, org: text });
+export function noteProfile({ db }: Cloud, profile: SignupProfile, caller: Caller): void {
+  db.prepare(
+    'UPDATE transport_signups SET name = @name, company = @company, phone = @phone, org = @org WHERE email = @email AND installId = @installId',
+  ).run({ ...profile, ...caller });
+}
+
 function keepProfile({ profile }: { profile: SignupProfile }, cloud: Cloud, caller: Caller): object {
   const isRemoved = cloud.db.prepare('SELECT 1 FROM transport_removed_signups WHERE email = @email AND installId = @installId').get(caller);
   // One that was verified before this list was kept.
   if (!isRemoved) noteSignup(cloud, caller);
-  cloud.db
-    .prepare(
-      'UPDATE transport_signups SET name = @name, company = @company, phone = @phone, org = @org WHERE email = @email AND installId = @installId',
-    )
-    .run({ ...profile, ...caller });
+  noteProfile(cloud, profile, caller);
   return { ok: true };
 }
 
@@ -76,7 +79,7 @@ function removeInstall({ removed: installId, emailKey }: { removed: string; emai
 }
 
 export const signups: Endpoint[] = [
-  forInstalls(operation(path, 'signupProfile'), { profile: z.object({ name: text, company: text, phone: text, org: text }) }, keepProfile),
+  forInstalls(operation(path, 'signupProfile'), { profile: profileForm }, keepProfile),
   forOwner('signupList', {}, (_, cloud) => ({ ok: true, signups: allSignups(cloud) })),
   forOwner('installRemove', { removed: z.string().min(1), emailKey: z.string().optional() }, removeInstall),
   forOwner('installRestore', { restored: z.string().min(1) }, ({ restored }, { db }) => {

@@ -3,6 +3,7 @@ import type { TestApp } from '#core/server/testing.ts';
 import { features } from '#features.server.ts';
 import { managedAi } from '#ai/models/server/door.ts';
 import { transport } from '#team/sharing/server/door.ts';
+import { verify } from '#team/sharing/shared/transport-routes.ts';
 import { usageHeartbeat } from '#team/usage/shared/heartbeat.ts';
 import { writeConfig } from '#frame/settings/shared/config-routes.ts';
 import { cloudPaths } from '#core/shared/addresses.ts';
@@ -193,26 +194,34 @@ test('a request for a key waits until the owner has seen to it', async () => {
 
 test('a new sign-up is welcomed once, and later mails come on their days unless they are paused', async () => {
   await using world = await start();
-  const owner = world.installs[2];
+  const [ann, , owner] = world.installs;
   const at = cloudPaths.transportProxyUrl;
   const email = 'cora@harlow.example';
   const subjects = (): string[] =>
     world.smtp.deliveries
       .filter(({ to }) => to.includes(email))
       .map(({ source }) => /^Subject: (.*)$/m.exec(source.toString())?.[1]?.trim() ?? '');
-  for (const installId of ['inst_0000000000000001', 'inst_0000000000000002']) {
+  for (const installId of [idOf(ann), 'inst_0000000000000002']) {
     await world.post(at, { op: 'enroll', email });
     // The welcome may come after the second code.
     const code = world.smtp.deliveries.flatMap(({ to, source }) =>
       to.includes(email) ? (/code is (\d{6})/.exec(source.toString())?.[1] ?? []) : [],
     );
-    expect(await world.post(at, { op: 'verify', email, code: code.at(-1), installId })).toMatchObject({ ok: true });
+    const sent = { email, code: code.at(-1) ?? '' };
+    const verified =
+      installId === idOf(ann)
+        ? ann.api(verify, { ...sent, name: 'Cora Harlow', company: 'Harlow & Co.' })
+        : world.post(at, { op: 'verify', ...sent, installId });
+    expect(await verified).toMatchObject({ ok: true });
   }
   await expect.poll(() => subjects().filter((subject) => subject.startsWith('Welcome'))).toHaveLength(1);
+  const welcomed = world.smtp.deliveries.find(({ source }) => source.includes('Subject: Welcome'))!;
+  expect(welcomed.source.toString()).toContain('Good to have you, Cora');
   // The console reads its installs first; the leads are for the card that tells of them.
   await owner.api(routes.ownerUsage, {});
   const listed = await owner.api(routes.ownerOnboard, {});
   expect(listed).toMatchObject({ leadsCreated: 1, signups: [{ email, installIds: expect.any(Array), mailed: ['welcome1'] }] });
+  expect(await owner.store.find('lead', { email })).toMatchObject([{ name: 'Cora Harlow', company: 'Harlow & Co.' }]);
   expect((listed as { signups: { installIds: string[] }[] }).signups[0]?.installIds).toHaveLength(2);
   await owner.api(routes.setNotifyEmail, { email: 'desk@harlow.example' });
   expect(await owner.api(routes.ownerOnboard, {})).toMatchObject({ notifyEmail: 'desk@harlow.example' });

@@ -7,11 +7,13 @@ import { reasonOf } from '#core/server/trouble.ts';
 import { address, noAddress } from '#core/shared/addresses.ts';
 import type { Refused } from '#core/shared/route.ts';
 import { installIdentity, workNetwork } from '#frame/security/server/door.ts';
+import { profileOf } from '#team/usage/shared/signup.ts';
 import { diagnose, enroll, verify } from '../shared/transport-routes.ts';
 import { plainAddress } from '../shared/transport.ts';
 import { shareKeys, transport } from './door.ts';
 
 const purpose = 'Verify the address that you share as';
+const said = z.string().trim().optional();
 const email = z.string().transform(plainAddress).pipe(z.email('Enter a whole email address.'));
 
 async function signUpAddresses(app: App): Promise<string[]> {
@@ -58,13 +60,23 @@ export const answerIdentity: Answered[] = [
   answer(enroll, { email, name: z.string().optional() }, async (sent, app) =>
     askSignUp<{ sent: boolean }>(app, await signUpAddresses(app), { op: 'enroll', ...sent }),
   ),
-  answer(verify, { email, code: z.string().trim().min(1), name: z.string().trim().optional() }, async ({ email, code, name }, app) => {
+  answer(verify, { email, code: z.string().trim().min(1), name: said, company: said, phone: said }, async (given, app) => {
+    const { email, code, name, company, phone } = given;
     const installId = await app.use(installIdentity)._ensureInstallId();
-    const { userEmail, appToken } = app.loadConfig();
+    const config = app.loadConfig();
+    const { userEmail, appToken } = config;
     const before = userEmail && appToken ? { email: plainAddress(userEmail), token: appToken } : undefined;
-    const said = await askSignUp<{ token: string }>(app, await signUpAddresses(app), { op: 'verify', email, code, installId, before });
-    if (!said.ok) return said;
-    await app.saveConfig({ userEmail: email, appToken: said.token, ...(name && { userName: name }) });
+    // The welcome leaves as soon as the code is right, and greets by name.
+    const profile = profileOf({
+      ...config,
+      ...(name && { userName: name }),
+      ...(company && { companyName: company }),
+      ...(phone && { userPhone: phone }),
+    });
+    const sent = { op: 'verify', email, code, installId, before, profile };
+    const verified = await askSignUp<{ token: string }>(app, await signUpAddresses(app), sent);
+    if (!verified.ok) return verified;
+    await app.saveConfig({ userEmail: email, appToken: verified.token, ...(name && { userName: name }) });
     // From now on others can seal for this address; should this fail, the next pull publishes.
     const keys = app.use(shareKeys);
     await keys._e2eEnsureKeys();

@@ -3,7 +3,10 @@ import { route, type Route } from '#core/shared/route.ts';
 /** Has a one-time code mailed to the address. */
 export const enroll: Route<{ email: string; name?: string }, { ok: true; sent: boolean }> = route('POST', '/api/share/enroll');
 /** With the right code the address becomes this install's sharing identity. */
-export const verify: Route<{ email: string; code: string; name?: string }, { ok: true }> = route('POST', '/api/share/verify');
+export const verify: Route<{ email: string; code: string; name?: string; company?: string; phone?: string }, { ok: true }> = route(
+  'POST',
+  '/api/share/verify',
+);
 /** Checks the way to the sign-up service, one line a step; `ok` when it answered. */
 export const diagnose: Route<object, { ok: boolean; lines: string[] }> = route('POST', '/api/share/diagnose');
 

@@ -7,6 +7,7 @@ import { ownName } from '#core/shared/self.ts';
 import { _deriveOrg } from '#mail/mailbox/shared/own-mail.ts';
 import { transport } from '#team/sharing/server/door.ts';
 import { _transportActive, _transportProxyUrl } from '#team/sharing/shared/transport-settings.ts';
+import { profileOf } from '../shared/signup.ts';
 import { isReportTarget, reportTarget } from './reports.ts';
 
 /** Tells the maker who uses this install. It goes out whatever the switch of the usage reports says. */
@@ -45,12 +46,11 @@ export function makeRegistration(app: App): Registration {
   }
 
   async function _signupProfilePush(config: Config): Promise<boolean> {
-    const { userEmail, appToken, companyName = '', userPhone = '', orgName, orgDomain } = config;
+    const { userEmail, appToken } = config;
     if (!_transportProxyUrl(config) || !userEmail || !appToken) return false;
-    const profile = { name: ownName(config), company: companyName, phone: userPhone, org: orgName || orgDomain || '' };
     try {
       const purpose = 'Tell the sharing service your name and company';
-      const answer = await app.use(transport).ask<{ ok?: boolean }>(purpose, 'signupProfile', { profile });
+      const answer = await app.use(transport).ask<{ ok?: boolean }>(purpose, 'signupProfile', { profile: profileOf(config) });
       return answer.ok === true;
     } catch (error) {
       app.log(`[register] profile push FAILED: ${reasonOf(error)}`);

@@ -193,9 +193,8 @@ export async function _custSend(): Promise<void> {
   const why = [...failed, ...skipped].map((one) => `${one.email}: ${one.why}`).slice(0, 5);
   say('custSendMsg', [`Sent ${sent}, failed ${failed.length}, skipped ${skipped.length}.`, ...why].join(' '), 'ok');
   // Where somebody got none, the words stay for them.
-  if (!why.length) {
-    for (const id of ['custSubj', 'custBody']) setValue(id, '');
-    for (const box of tickedBoxes()) box.checked = false;
-  }
+  if (!why.length) for (const id of ['custSubj', 'custBody']) setValue(id, '');
+  // With other words it would be another mail, and go to those who have this one.
+  for (const box of tickedBoxes()) box.checked = false;
   redraw(800);
 }

@@ -100,11 +100,11 @@ async function obSendCode(): Promise<void> {
 }
 
 async function obVerify(): Promise<void> {
-  const { email = typed('obEmail'), name = '', company, phone, org } = sentWith ?? {};
+  const { email = typed('obEmail'), name = '', company = '', phone = '', org } = sentWith ?? {};
   const code = typed('obCode');
   if (!code) return say(status, 'Enter the code.', 'late');
   say(status, 'Verifying…');
-  const answer = await ask(verify, { email, code, name });
+  const answer = await ask(verify, { email, code, name, company, phone });
   if (!answer.ok) return _obFail(status, answer.error || 'Invalid code');
   const told = { userName: name, callerName: name, companyName: company, orgName: company, userPhone: phone, orgDomain: org };
   const change = Object.fromEntries(Object.entries(told).filter(([, value]) => value));
