@@ -9,18 +9,16 @@ export const listingStatus = (listing: object): string => firstText(listing, 'li
 
 /** Words of a status that take a home off the market, and the short forms that listing services export. */
 export const BP_ACTIVE_RE: RegExp =
-  /sold|expired|withdrawn|cancel|closed|leased|terminated|off[ -](?:the )?market|\bhold\b|\bdeleted?\b|^\W*(?:rented|sld|cls|exp|wdn|wth|can|tom|rnt)\W*$/i;
+  /sold|expired|withdrawn|cancel|closed|leased|terminated|off[ -]?(?:the )?market|\bhold\b|\bdeleted?\b|^\W*(?:rented|sld|cls|exp|wdn|wth|can|tom|rnt)\W*$/i;
 /** One that an AI put up for review is offered once the user has said yes. */
 export const isOnMarket = (listing: object): boolean => !BP_ACTIVE_RE.test(listingStatus(listing)) && !isUnderReview(listing);
 
+/** Words of a status that say that a buyer was found. */
+export const spokenFor: RegExp = /pending|under (?:contract|agreement)|in escrow|contingent|^\W*(?:pnd|ctg|uag)\W*$/i;
+
 /** Whether a status means that the home can be bought now. One without a status can. */
 export function _siteLive(status: unknown): boolean {
-  return (
-    !BP_ACTIVE_RE.test(text(status)) &&
-    !/pending|under (?:contract|agreement)|in escrow|contingent|coming soon|draft|inactive|archiv|^\W*(?:pnd|ctg|uag)\W*$/i.test(
-      text(status),
-    )
-  );
+  return ![BP_ACTIVE_RE, spokenFor, /coming soon|draft|inactive|archiv/i].some((words) => words.test(text(status)));
 }
 
 /** The address where a listing's home is on file, else what the listing itself says. */

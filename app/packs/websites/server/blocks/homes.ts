@@ -1,6 +1,7 @@
 import { tableName, type AnyRecord } from '#core/shared/records.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
 import { readRef } from '#book/records/shared/ref-routes.ts';
+import { BP_ACTIVE_RE, listingStatus, spokenFor } from '#packs/homes/shared/listing.ts';
 import { _phOrderOf, showsHome } from '#packs/homes/shared/photos.ts';
 import { dayKey, num, str } from '#packs/registry/shared/fields.ts';
 import type { Block } from '../../shared/website.ts';
@@ -46,11 +47,8 @@ export interface Home {
   photos: string[];
 }
 
-const isSold = (status: string): boolean => /\b(?:sold|closed)/i.test(status);
-const isOffMarket = (status: string): boolean =>
-  /\b(?:off[ -]?(?:the[ -])?market|withdrawn|expired|cancel|terminated|leased|rented|draft|inactive|archived)/i.test(status);
-const isPending = (status: string): boolean => /pending|under contract|contingent/i.test(status);
-const statusOf = (listing: AnyRecord): string => str(listing['listingStatus']);
+const isSold = (status: string): boolean => /\b(?:sold|closed)|^\W*(?:sld|cls)\W*$/i.test(status);
+const isOffMarket = (status: string): boolean => BP_ACTIVE_RE.test(status) || /\b(?:rented|draft|inactive|archived)/i.test(status);
 const titleOf = ({ name, address }: Home): string => address || name;
 const bySize = new Intl.Collator('en', { numeric: true });
 
@@ -121,8 +119,8 @@ async function cardsOf(context: LoadContext, chosen: readonly AnyRecord[]): Prom
       address,
       zip: placed('zip'),
       // What was asked is over once a home is sold.
-      price: (isSold(statusOf(listing)) && num(listing['soldPrice'])) || num(listing['listPrice']),
-      status: statusOf(listing),
+      price: (isSold(listingStatus(listing)) && num(listing['soldPrice'])) || num(listing['listPrice']),
+      status: listingStatus(listing),
       mls: str(listing['mlsNumber']),
       beds: fact('beds'),
       baths: fact('baths'),
@@ -186,8 +184,11 @@ function homePage(home: Home, back: LoadContext['page']): ExtraPage {
 }
 
 async function shownHomes(context: LoadContext, block: Block): Promise<Home[]> {
-  const isShown = (status: string): boolean => !isSold(status) && !isOffMarket(status) && (block['which'] === 'all' || !isPending(status));
-  const chosen = (await allListings(context)).filter((listing) => isShown(statusOf(listing))).slice(0, within(block['count'], 1, 60, 12));
+  const isShown = (status: string): boolean =>
+    !isSold(status) && !isOffMarket(status) && (block['which'] === 'all' || !spokenFor.test(status));
+  const chosen = (await allListings(context))
+    .filter((listing) => isShown(listingStatus(listing)))
+    .slice(0, within(block['count'], 1, 60, 12));
   const homes = await cardsOf(context, chosen);
   const { extraPages, page } = context;
   const isNew = ({ id }: Home): boolean => !extraPages.some((one) => one.id === id);
@@ -237,7 +238,7 @@ export const homes: { [kind: string]: BlockKind } = {
     defaults: { heading: 'Recently sold', count: 6 },
     async load(context, block) {
       const soldOn = (listing: AnyRecord): string => dayKey(firstText(listing, 'closeDate', 'soldDate'));
-      const closed = (await allListings(context)).filter((listing) => isSold(statusOf(listing)));
+      const closed = (await allListings(context)).filter((listing) => isSold(listingStatus(listing)));
       const sold = (await ownOf(context, closed)).toSorted((a, b) => soldOn(b).localeCompare(soldOn(a)));
       return cardsOf(context, sold.slice(0, within(block['count'], 1, 60, 6)));
     },
@@ -261,7 +262,7 @@ export const homes: { [kind: string]: BlockKind } = {
       const listingId = (record: AnyRecord): string => firstText(record, 'listingRef', 'listing').replace(/^[a-z_\d]+:/, '');
       const ids = new Set(coming.map(({ record }) => listingId(record)));
       const open = (await allListings(context)).filter(
-        (listing) => ids.has(listing.id) && !isSold(statusOf(listing)) && !isOffMarket(statusOf(listing)),
+        (listing) => ids.has(listing.id) && !isSold(listingStatus(listing)) && !isOffMarket(listingStatus(listing)),
       );
       const byId = new Map((await cardsOf(context, await ownOf(context, open))).map((home) => [home.id, home]));
       return coming
