@@ -26,12 +26,13 @@ const { answers, asked } = serve({
 });
 const { followOthers, load, openSite } = await import('./builder/load.ts');
 const { save, saveNow } = await import('./builder/saving.ts');
-const { S, byId } = await import('./builder/state.ts');
+const { S, byId, valueAt } = await import('./builder/state.ts');
 const { previewAddress } = await import('./builder/frame.ts');
 const {
   _wsAddPage,
   _wsAddPost,
   _wsAddress,
+  _wsAnother,
   _wsDropPost,
   _wsMoveBlock,
   _wsMoveItem,
@@ -70,6 +71,25 @@ test('what is typed while a save travels goes with the next one, and the serverâ
   expect(S.site).toMatchObject({ updatedAt: 'now', publish: { lastVersion: 'v1', autoPublish: true }, pages: [{ slug: 'start' }] });
   await saveNow();
   expect(sent().map(({ pages }) => pages[0]?.blocks[0]?.['heading'])).toEqual(['Who we are', 'Who we are now']);
+});
+
+test.for([
+  ['site|social.instagram', '@hill.riders', 'https://www.instagram.com/hill.riders'],
+  ['site|social.youtube', 'youtube.com/@hill', 'https://youtube.com/@hill'],
+  ['b-text|link', "https://maps.example/place/Joe's Bar/@44,-121?q=1", 'https://maps.example/place/Joe%27s%20Bar/@44,-121?q=1'],
+  ['b-text|link', '(541) 555-0134', 'tel:5415550134'],
+  ['site|domain', 'hill.example', 'https://hill.example'],
+])('an address that is typed as people write it leads somewhere: %s %s', ([path, typed, address]) => {
+  _wsAddress(path, typed);
+  expect(valueAt(path)).toBe(address);
+  clearTimeout(S.saveT);
+});
+
+test('whoever began another site can go back to the one that stood open', async () => {
+  S.sites = [{ ...site, id: 'site-0000' }, site];
+  await _wsAnother();
+  const [back] = [...document.querySelectorAll('#wsMount button')].filter(({ textContent }) => textContent?.trim() === 'Cancel');
+  expect(back?.getAttribute('onclick')).toBe('_wsSite("site-0001")');
 });
 
 test('an edit that could not be saved stays, also when the page is opened again', async () => {

@@ -44,10 +44,15 @@ test.for([
   ['## Big', '<h3>Big</h3>'],
   ['## Big\nsmall', '<p>## Big<br>small</p>'],
   ['a **b** (*c*) 2*3*4\r\n\r\n\r\nd', '<p>a <strong>b</strong> (<em>c</em>) 2*3*4</p>\n<p>d</p>'],
-  ['[x](javascript:alert(1)) <b>', '<p>[x](javascript:alert(1)) &lt;b&gt;</p>'],
+  ['[x](javascript:alert(1)) <b>', '<p>x &lt;b&gt;</p>'],
   ['[x](javascript:alert)', '<p>x</p>'],
   ['[a](https://e.org/?a=1&b=2) [c](/contact/)', '<p><a href="https://e.org/?a=1&amp;b=2">a</a> <a href="/contact/">c</a></p>'],
   ['[a](e.org/join) [b](ann@e.org)', '<p><a href="https://e.org/join">a</a> <a href="mailto:ann@e.org">b</a></p>'],
+  ["[a](https://e.org/Joe's+Bar)", '<p><a href="https://e.org/Joe%27s+Bar">a</a></p>'],
+  [
+    '([a](https://e.org/Queen_(band))) [b](555-010-1234)',
+    '<p>(<a href="https://e.org/Queen_(band)">a</a>) <a href="tel:5550101234">b</a></p>',
+  ],
   ['[a](https://e.org/**b) c** "', '<p><a href="https://e.org/%2A%2Ab">a</a> c** &quot;</p>'],
 ])('long texts may use a part of Markdown, and no markup: %s', ([text, written]) => {
   expect(md(text).text).toBe(written);
@@ -231,6 +236,10 @@ test('a listing shows what is public, on a card and on a page of its own', async
   await app.store.put(listing, { id: 'home-ccc333', listingStatus: 'Pending', name: 'Oak', address: '9 Oak' });
   await app.store.put(listing, { id: 'home-ddd444', listingStatus: 'Sold', name: 'Fir', address: '1 Fir' });
   await app.store.put(listing, { id: 'home-eee555', listingStatus: 'Withdrawn', name: 'Ash', address: '2 Ash' });
+  // As listing services write it.
+  for (const listingStatus of ['Hold', 'WDN', 'SLD'])
+    await app.store.put(listing, { id: `home-${listingStatus}`, listingStatus, name: 'Off' });
+  await app.store.put(listing, { id: 'home-fff666', listingStatus: 'Under Agreement', name: 'Yew', address: '3 Yew' });
   for (let at = 30; at > 0; at--) {
     const photo = { entityType: 'on_market', entityId: 'home-aaa111', mimeType: 'image/png', filename: `photo ${at}.png` };
     await app.store.put('document', { id: at === 2 ? 'gone' : `photo${at}`, ...photo });
@@ -240,12 +249,19 @@ test('a listing shows what is public, on a card and on a page of its own', async
     await app.store.put('document', { id: filename, entityType: 'on_market', entityId: 'home-ccc333', mimeType: 'image/jpeg', filename });
   const blocks = [{ kind: 'listings' }, { kind: 'listings', which: 'all', heading: 'All' }, { kind: 'sold_homes' }];
   const built = await build(siteOf(blocks), contextOf({ formKey: 'lf_1' }));
-  expect(built.pages.map(({ slug }) => slug)).toEqual(['', 'about', 'listings/12-elm', 'listings/12-elm-bbb222', 'listings/oak']);
+  expect(built.pages.map(({ slug }) => slug)).toEqual([
+    '',
+    'about',
+    'listings/12-elm',
+    'listings/12-elm-bbb222',
+    'listings/oak',
+    'listings/yew',
+  ]);
   const [first = '', all = ''] = textOf(built, '/index.html').split('<h2>All</h2>');
   expect(first).toContain('12 Elm St, Ames');
   expect(first).toContain('$450,000');
   expect(first).toContain('3 bd · 1,850 sq ft');
-  expect(first).not.toContain('9 Oak');
+  expect(first).not.toMatch(/9 Oak|3 Yew/);
   expect(all).toMatch(/9 Oak.*1 Fir/s);
   expect(built.missing).toEqual(['doc:gone']);
   expect(Object.keys(built.files).filter((path) => path.startsWith('/assets/img/'))).toHaveLength(23);

@@ -3,7 +3,7 @@ import { setImmediate as turn } from 'node:timers/promises';
 import type { Store } from '#core/server/store.ts';
 import { localDay } from '#book/records/shared/calendar-day.ts';
 import { isUnderReview } from '#book/records/shared/under-review.ts';
-import { wholeAddress } from '#book/records/shared/web-address.ts';
+import { linkTyped } from '../shared/link.ts';
 import { siteScript } from '../shared/site-script.ts';
 import { networks, type Network, type Page, type Website } from '../shared/website.ts';
 import { postCard, shownPosts } from './blocks/general.ts';
@@ -147,7 +147,7 @@ class SiteBuild {
     const [, id] = /^page:(.+)/.exec(value) ?? [];
     const page = id && this.site.pages.find((one) => one.id === id);
     if (page) return pageHref(href, page);
-    return isSitePath(value) ? href(value) : safeUrl(wholeAddress(value));
+    return isSitePath(value) ? href(value) : safeUrl(linkTyped(value));
   }
 
   async writePage(page: Page, load: Omit<LoadContext, 'page' | 'extraPages'>): Promise<void> {

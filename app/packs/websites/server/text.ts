@@ -1,7 +1,7 @@
 import { xmlText } from '#core/shared/xml-text.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
-import { wholeAddress } from '#book/records/shared/web-address.ts';
 import { _evTimeCompose } from '#day/calendar/shared/event-time.ts';
+import { linkTyped } from '../shared/link.ts';
 
 /** HTML text that may stand in a page as it is. */
 export class Markup {
@@ -50,12 +50,14 @@ export function safeUrl(address: unknown): string {
   return /^(?:https?:\/\/|mailto:|tel:)[^\s"'<>]*$/i.test(text) ? text : '';
 }
 
+const signs: { readonly [escaped: string]: string } = { '&amp;': '&', '&lt;': '<', '&gt;': '>', '&quot;': '"', '&#39;': "'" };
+
 /** Bold, italic and links, in text that is escaped already. `href` says where a path of the site leads. */
 function inline(line: string, href: (path: string) => string): string {
   return esc(line)
-    .replace(/\[([^[\]]+)\]\(([^()\s]+)\)/g, (_, label: string, written: string) => {
-      const address = written.replaceAll('&amp;', '&');
-      const target = isSitePath(address) ? href(address) : safeUrl(wholeAddress(address));
+    .replace(/\[([^[\]]+)\]\(((?:[^()\s]|\([^()\s]*\))+)\)/g, (_, label: string, written: string) => {
+      const address = written.replaceAll(/&(?:amp|lt|gt|quot|#39);/g, (sign) => signs[sign]!);
+      const target = isSitePath(address) ? href(address) : safeUrl(linkTyped(address));
       // A star in an address is no mark for bold or italic.
       return target ? `<a href="${esc(target).replaceAll('*', '%2A')}">${label}</a>` : label;
     })

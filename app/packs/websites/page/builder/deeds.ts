@@ -17,7 +17,7 @@ import {
   websiteList,
 } from '../../shared/website-routes.ts';
 import type { Item, StarterKind, Value } from '../../shared/website.ts';
-import { wholeAddress } from '#book/records/shared/web-address.ts';
+import { linkTyped, profileTyped } from '../../shared/link.ts';
 import { drawLeft, render } from './draw.ts';
 import { previewAddress, reloadFrame, sizeFrame } from './frame.ts';
 import { openSite } from './load.ts';
@@ -63,7 +63,7 @@ export function takeNew({ site, status }: Pick<Required<Builder>, 'site' | 'stat
 
 export async function _wsAnother(): Promise<void> {
   if (!(await safe())) return;
-  S.site = undefined;
+  Object.assign(S, { before: S.site?.id, site: undefined });
   render();
 }
 
@@ -132,7 +132,8 @@ export function _wsSet(path: string, value: Value): void {
 }
 
 export function _wsAddress(path: string, typed: string): void {
-  _wsSet(path, wholeAddress(typed));
+  const [, network] = /^site\|social\.(\w+)$/.exec(path) ?? [];
+  _wsSet(path, network ? profileTyped(network, typed) : linkTyped(typed));
 }
 
 /** A link to a page of the site, or an address that is yet to be typed. */

@@ -41,6 +41,7 @@ export function drawNames(): void {
 /** The choice of a new site, while there is none. */
 function startScreen(): Html {
   const [first] = S.cat?.starters ?? [];
+  const back = S.sites.find(({ id }) => id === S.before) ?? S.sites[0];
   return html`${pageHead({ title: 'Website' })}
     <div class="ws-start">
       <p class="lead">A website for your business: it shows what you keep here, and what people send from it comes back as leads.</p>
@@ -49,7 +50,10 @@ function startScreen(): Html {
           html`<div class="ws-starter">${radio({ name: 'wsStarter', value: kind, label, checked: kind === first?.kind })}<small>${desc}</small></div>`,
       )}
       ${field({ label: 'Its name', over: true, more: { id: 'wsNewName', placeholder: 'The name people know you by' } })}
-      <div class="row">${button({ label: 'Make my site', kind: 'primary', press: call('_wsCreate', element) })}</div>
+      <div class="row">
+        ${button({ label: 'Make my site', kind: 'primary', press: call('_wsCreate', element) })}
+        ${back && button({ label: 'Cancel', press: call('_wsSite', back.id) })}
+      </div>
     </div>`;
 }
 
@@ -103,9 +107,9 @@ function pagesTab(): Html {
       page &&
       html`${partHead({ title: nameOf(page.id), actions: movers((by) => call('_wsMovePage', page.id, by), at, pages.length, 'page') })}
       <div class="ws-fields">
-        ${field({ label: 'Title', value: page.title, over: true, full: true, input: call('_wsPageSet', 'title', value) })}
+        ${field({ label: 'Title', value: page.title, over: true, full: true, input: call('_wsPageSet', 'title', value), more: { maxlength: 120 } })}
         ${at > 0 && field({ label: 'Address', value: page.slug, over: true, full: true, change: call('_wsPageSet', 'slug', value) })}
-        ${field({ label: 'For search results', value: page.description, over: true, full: true, input: call('_wsPageSet', 'description', value) })}
+        ${field({ label: 'For search results', value: page.description, over: true, full: true, input: call('_wsPageSet', 'description', value), more: { maxlength: 300 } })}
         ${select({
           label: 'In the site’s menu',
           value: page.nav ? 'yes' : 'no',
@@ -138,8 +142,8 @@ function postRow(post: Post): Html {
     ${
       isOpen &&
       html`<div class="ws-fields">
-      ${textField('Title', at('title'))}${textField('Day', at('date'), {}, 'date')}${longField('In a sentence or two', at('summary'), 2)}
-      ${photoField('Photo', at('image'))}${longField('Text', at('body'), 12)}
+      ${textField('Title', at('title'), { maxlength: 160 })}${textField('Day', at('date'), {}, 'date')}${longField('In a sentence or two', at('summary'), 2, 400)}
+      ${photoField('Photo', at('image'))}${longField('Text', at('body'), 12, 40_000)}
       ${select({
         label: 'On the site',
         value: published ? 'yes' : 'no',
@@ -172,7 +176,10 @@ function lookTab(): Html {
     </div>
     ${partHead({ title: 'Who it is' })}
     <div class="ws-fields">
-      ${textField('Name', 'site|name')}${textField('One line about it', 'site|tagline')}
+      ${textField('Name', 'site|name', { maxlength: 120 })}${textField('One line about it', 'site|tagline', { maxlength: 200 })}
+    </div>
+    ${partHead({ title: 'Contact' })}
+    <div class="ws-fields">
       ${textField('Email', 'site|contact.email', {}, 'email')}${textField('Phone', 'site|contact.phone', {}, 'tel')}${textField('Address', 'site|contact.address')}
     </div>
     ${partHead({ title: 'Elsewhere' })}

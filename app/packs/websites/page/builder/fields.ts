@@ -100,6 +100,6 @@ export function addressField(label: string, path: string): Html {
     more: { placeholder: 'https://' },
   });
 }
-export function longField(label: string, path: string, rows: number): Html {
-  return textArea({ label, value: textAt(path), rows, over: true, full: true, input: call('_wsSet', path, value) });
+export function longField(label: string, path: string, rows: number, maxlength: number): Html {
+  return textArea({ label, value: textAt(path), rows, over: true, full: true, input: call('_wsSet', path, value), more: { maxlength } });
 }

@@ -56,7 +56,7 @@ export async function load(keepTab = false): Promise<void> {
   if (!listed.ok) return say(`Could not load: ${listed.error}`);
   S.cat = catalog;
   S.sites = listed.sites;
-  const open = S.sites.find(({ id }) => id === S.site?.id) ?? S.sites[0];
+  const open = S.sites.find(({ id }) => id === (S.site?.id ?? S.before)) ?? S.sites[0];
   if (!open) {
     S.site = undefined;
     return render();

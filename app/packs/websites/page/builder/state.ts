@@ -10,6 +10,8 @@ export interface Builder {
   /** The working copy: while the user types, it is the truth. */
   site?: Website | undefined;
   status?: SiteStatus | undefined;
+  /** The site that was open when another was begun. */
+  before?: string;
   tab: Tab;
   /** The page that is being edited, the block and the post whose fields are open. */
   pageId: string;
