@@ -275,3 +275,16 @@ test('a listing shows what is public, on a card and on a page of its own', async
     .join('');
   for (const word of ['4711', 'Ada Stone', 'Wants out', '2 Ash']) expect(everything).not.toContain(word);
 });
+
+test('a home is known by its street and flat, with its town once', async () => {
+  const town = { listingStatus: 'Active', city: 'Bend', state: 'OR' };
+  await app.store.put(tableName('property'), { id: 'flat', name: '7 Mill Ct', Unit: '2C', ...town });
+  const listed = [
+    { address: '2 Fir St, Bend, OR 97701', zip: '97701' },
+    { propertyRef: 'property:flat', name: '7 Mill Ct — Listing' },
+    { name: 'A cabin by the lake' },
+  ];
+  for (const [at, home] of listed.entries()) await app.store.put(tableName('on_market'), { id: `street-${at}`, ...town, ...home });
+  const page = await home([{ kind: 'listings' }]);
+  for (const title of ['2 Fir St, Bend, OR', '7 Mill Ct 2C, Bend, OR', 'A cabin by the lake']) expect(page).toContain(`<b>${title}</b>`);
+});

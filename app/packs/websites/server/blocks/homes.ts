@@ -1,6 +1,7 @@
 import { tableName, type AnyRecord } from '#core/shared/records.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
 import { readRef } from '#book/records/shared/ref-routes.ts';
+import { lineOf, streetOf } from '#packs/homes/shared/address-key.ts';
 import { BP_ACTIVE_RE, listingStatus, spokenFor } from '#packs/homes/shared/listing.ts';
 import { _phOrderOf, showsHome } from '#packs/homes/shared/photos.ts';
 import { dayKey, num, str } from '#packs/registry/shared/fields.ts';
@@ -108,16 +109,19 @@ function slugFor(context: LoadContext, listing: AnyRecord): string {
 async function cardsOf(context: LoadContext, chosen: readonly AnyRecord[]): Promise<Home[]> {
   const [propertyOf, photos] = await Promise.all([propertiesOf(context, chosen), photosOf(context, chosen)]);
   return chosen.map((listing) => {
-    const property = propertyOf(listing) ?? {};
+    const property: Partial<AnyRecord> = propertyOf(listing) ?? {};
     const placed = (field: string): string => firstText(property, field) || firstText(listing, field);
     const fact = (field: string): string => firstText(listing, field) || firstText(property, field);
-    const address = ['address', 'city', 'state'].map(placed).filter(Boolean).join(', ');
+    const town = { city: placed('city'), state: placed('state'), zip: placed('zip') };
+    const street = lineOf(streetOf(placed('address') || str(property['name']), town), propertyOf(listing) ?? listing);
+    // A town alone says of no home which it is.
+    const address = street && [street, town.city, town.state].filter(Boolean).join(', ');
     return {
       id: listing.id,
       slug: slugFor(context, listing),
       name: str(listing['name']) || address,
       address,
-      zip: placed('zip'),
+      zip: town.zip,
       // What was asked is over once a home is sold.
       price: (isSold(listingStatus(listing)) && num(listing['soldPrice'])) || num(listing['listPrice']),
       status: listingStatus(listing),
