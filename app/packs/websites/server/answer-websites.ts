@@ -8,6 +8,7 @@ import { refuse, Reply } from '#core/server/reply.ts';
 import { writeZip } from '#core/server/zip-writer.ts';
 import { newId } from '#core/shared/records.ts';
 import { customTypes } from '#book/records/server/door.ts';
+import { siteNameFrom } from '../shared/firebase.ts';
 import { leadForm } from '../shared/lead-form.ts';
 import {
   checkAddress,
@@ -134,7 +135,7 @@ export const answerWebsites: Answered[] = [
     const key = keyOf(app.loadConfig());
     if (!key) return refuse(400, 'Add your Firebase key first (Website → Publish).');
     const stored = app.store.get(TABLE, siteId);
-    const site = firebaseSite?.trim() || stored?.publish.firebaseSite || key.project_id;
+    const site = siteNameFrom(firebaseSite ?? '') || stored?.publish.firebaseSite || key.project_id;
     const taken = stored ? await takenBy(app, stored, site) : '';
     return taken ? { ok: false, status: 0, reason: 'site_name', error: taken } : testSite({ app, key, site });
   }),

@@ -1,5 +1,6 @@
 import { newId as randomId } from '#core/shared/records.ts';
 import { searched } from '#core/shared/searched.ts';
+import { siteNameFrom } from '../shared/firebase.ts';
 import {
   mostOf,
   networks,
@@ -190,7 +191,7 @@ export function cleanSite(sent: unknown, stored?: Website): Website {
     posts: cleanPosts(site['posts']),
     publish: {
       ...stored?.publish,
-      firebaseSite: projectName(firebaseSite),
+      firebaseSite: siteNameFrom(line(firebaseSite)),
       project: projectName(project),
       autoPublish: yes(autoPublish),
     },

@@ -67,7 +67,7 @@ const fileOf = (slug: string): string => (slug ? `/${slug}/index.html` : '/index
 
 /** Where the site lives: its own address, else the free one of its hosting; empty while it has none. */
 export const addressOf = ({ domain, publish: { firebaseSite } }: Website): string =>
-  safeUrl(domain).replace(/\/+$/, '') || (firebaseSite ? freeAddress(firebaseSite) : '');
+  safeUrl(domain).replace(/\/+$/, '') || (firebaseSite ? safeUrl(freeAddress(firebaseSite)) : '');
 
 /** The photos that the pages show, by the path that each gets, with its source. */
 type Photos = Map<string, string>;

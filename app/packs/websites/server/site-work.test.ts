@@ -43,7 +43,11 @@ test('a site goes online, and the records reach it by themselves while edits wai
   expect(await app.api(routes.publishWebsite, { id })).toMatchObject({ error: expect.stringContaining('Add your Firebase key first') });
   expect(await ask(app, routes.websiteChanges, { id })).toMatchObject({ published: false });
   await ask(app, routes.saveHostingKey, { json: hosting.keyFile });
-  await ask(app, routes.saveWebsite, { site });
+  const at = (firebaseSite: string): Website => ({ ...site, publish: { ...site.publish, firebaseSite } });
+  // Nothing goes to another place than the one that was meant.
+  await ask(app, routes.saveWebsite, { site: at('Hill Riders') });
+  expect(await app.api(routes.publishWebsite, { id })).toMatchObject({ error: expect.stringContaining('Type the Hosting site name') });
+  await ask(app, routes.saveWebsite, { site: at(`https://${name}.web.app/`) });
   expect(await ask(app, routes.publishWebsite, { id })).toMatchObject({ missing: [], live: `https://${name}.web.app` });
   expect(await live('/')).toContain('Hill Riders');
   expect(await live('/sitemap.xml')).toContain(`https://${name}.web.app/schedule/`);

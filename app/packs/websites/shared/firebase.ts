@@ -1,12 +1,17 @@
+const ofFreeAddress = /^(?:https?:\/\/)?([^/.:?#]+)\.(?:web\.app|firebaseapp\.com)(?:[/:?#]|$)/;
+
+/** The name of a hosting site, also when its whole address was pasted. What can't be one stays, so that the check says so. */
+export function siteNameFrom(text: string): string {
+  const given = text.trim().toLowerCase();
+  return (ofFreeAddress.exec(given)?.[1] ?? given).slice(0, 100);
+}
+
 const wellFormed = /^[a-z][a-z0-9-]{4,28}[a-z0-9]$/;
 
 /** The project id in whatever the user pastes: an address of the console or of the site, or the id itself. Empty when there is none. */
 export function projectFrom(text: string): string {
   const given = text.trim().toLowerCase();
-  const found =
-    /\/project\/([^/?#]+)/.exec(given) ??
-    /[?&]project=([^&#]+)/.exec(given) ??
-    /^(?:https?:\/\/)?([^/.:?#]+)\.(?:web\.app|firebaseapp\.com)(?:[/:?#]|$)/.exec(given);
+  const found = /\/project\/([^/?#]+)/.exec(given) ?? /[?&]project=([^&#]+)/.exec(given) ?? ofFreeAddress.exec(given);
   const id = found?.[1] ?? given;
   return wellFormed.test(id) ? id : '';
 }
