@@ -79,7 +79,7 @@ test.for([
   ['b-text|link', "https://maps.example/place/Joe's Bar/@44,-121?q=1", 'https://maps.example/place/Joe%27s%20Bar/@44,-121?q=1'],
   ['b-text|link', '(541) 555-0134', 'tel:5415550134'],
   ['site|domain', 'hill.example', 'https://hill.example'],
-])('an address that is typed as people write it leads somewhere: %s %s', ([path, typed, address]) => {
+] as const)('an address that is typed as people write it leads somewhere: %s %s', ([path, typed, address]) => {
   _wsAddress(path, typed);
   expect(valueAt(path)).toBe(address);
   clearTimeout(S.saveT);
