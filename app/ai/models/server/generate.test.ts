@@ -112,6 +112,14 @@ test('who is on file as Dana is greeted so, though their mail program writes DAN
   });
 });
 
+test('a model can greet by first name whom the text names in full alone', async () => {
+  await use('anthropic');
+  await app.store.put('contact', { id: 'berg', firstName: 'Dr. Ada', lastName: 'Berg' });
+  model.say(({ system }) => `Hi ${/\[PERSON_1\] is (\S+) /.exec(system)?.[1]},`);
+  expect(await generate({ prompt: 'Write to Dr. Ada Berg.' })).toMatchObject({ text: 'Hi Ada,' });
+  expect(model.asked[0]?.all).not.toMatch(/Ada|Berg/);
+});
+
 test('an empty answer is a failure: another provider is asked, and nothing is told as done', async () => {
   await use('openai', { aiGeminiKey: 'spare' });
   model.say('', 'Hello.');

@@ -45,7 +45,10 @@ async function maskFor(app: App, config: Config, request: Request): Promise<Mask
 
 function hidden(mask: Mask, { system, messages }: Request): Pick<Request, 'system' | 'messages'> {
   const masked = { system: mask.hide(system), messages: messages.map((turn) => ({ ...turn, content: mask.hide(turn.content) })) };
-  return mask.isUsed() ? { ...masked, system: `${aboutTokens}\n\n${masked.system}`.trim() } : masked;
+  if (!mask.isUsed()) return masked;
+  const names = mask.names();
+  const called = names && ` By first and last name, ${names}.`;
+  return { ...masked, system: `${aboutTokens}${called}\n\n${masked.system}`.trim() };
 }
 
 /** One try at one destination, which decides for itself whether people are hidden and how much fits. */

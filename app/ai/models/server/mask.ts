@@ -1,5 +1,6 @@
 import type { App } from '#core/server/app.ts';
 import { eachInSteps } from '#core/server/pause.ts';
+import { splitName, withoutTitle } from '#book/contacts/shared/person-name.ts';
 import { monthsByName } from '#book/records/shared/read-day.ts';
 import { displayName } from '#book/records/shared/record-name.ts';
 import { nameIndex } from '#book/search/server/door.ts';
@@ -8,6 +9,8 @@ import { nameIndex } from '#book/search/server/door.ts';
 export interface Mask {
   hide(text: string): string;
   reveal(text: string): string;
+  /** What a model can't tell from one token: by which others the people are called whom the text names in full. */
+  names(): string;
   /** Whether anything was hidden. */
   isUsed(): boolean;
 }
@@ -24,6 +27,7 @@ const placedName = new RegExp(
 );
 const pieceSize = 3000;
 const longestName = 200;
+const mostNames = 40;
 
 /**
  * The people whom a text is about: those of the book whom it names in full or by their address, and those whose place tells
@@ -120,6 +124,13 @@ export function makeMask(people: readonly string[]): Mask {
         const value = values.get(whole ?? bare ?? '') ?? all;
         return isJson ? JSON.stringify(value).slice(1, -1) : value;
       });
+    },
+    names() {
+      const called = [...values].flatMap(([token, value]) => {
+        const { first, last } = token.startsWith('PERSON') ? splitName(value) : { first: '', last: '' };
+        return first && last ? `[${token}] is ${tokenFor('PERSON', withoutTitle(first))} ${tokenFor('PERSON', last)}` : [];
+      });
+      return called.slice(0, mostNames).join(', ');
     },
     isUsed: () => values.size > 0,
   };
