@@ -78,6 +78,22 @@ test('what was paid last year does not pay for a season of the same name', async
   expect(await ask(app, club.memberDues, { id: 'Mara' })).toMatchObject({ season: { id: 'next' }, dues: { paid: 0, balance: 120 } });
 });
 
+test('dues that are paid before the season begins are offered to its riders, and a season’s name may return each year', async () => {
+  const app = await start();
+  await app.store.patch('club_season', 's', { endDate: '2999-01-01' });
+  await app.store.put('club_season', { id: 'old', name: 'Fall', startDate: '1999-01-01', endDate: '1999-12-31', duesAmount: '50' });
+  await app.store.put('club_season', { id: 'next', name: 'Fall', startDate: '2999-02-01', duesAmount: '100' });
+  await app.store.put('contact', { id: 'c', firstName: 'Dana', lastName: 'Okafor' });
+  for (const id of ['Mara', 'Theo']) await member(app, id, { contact: 'Dana Okafor', season: 'Fall' });
+  for (const [id, payer] of Object.entries({ v1: 'Dana Okafor', v2: 'Aunt Joy' }))
+    await app.store.put(tableName('email'), venmo(id, payer, '200.00') as { id: string });
+  await ask(app, club.venmoScan, {});
+  const { needs } = await ask(app, club.duesBoard, { id: 'next' });
+  expect(needs.map(({ payer }) => payer).toSorted()).toEqual(['Aunt Joy', 'Dana Okafor']);
+  await ask(app, club.assignPayment, { paymentId: needs[0]!.id, memberIds: ['Mara', 'Theo'] });
+  expect(await ask(app, club.duesBoard, { id: 'next' })).toMatchObject({ totals: { paidUp: 2 } });
+});
+
 test('a payment that is typed in a list counts at once', async () => {
   const app = await start();
   await member(app, 'Mara');

@@ -16,6 +16,7 @@ import {
   type Assignment,
   type BoardRow,
   type ClubMember,
+  type ClubSeason,
   type Dues,
   type DuesBoard,
   type DuesPayment,
@@ -221,6 +222,16 @@ export async function followDropped({ saveConfig }: App, { table, action, record
 /** A payment that was split has parts of one mail. */
 const mailOf = (sourceId: string): string => sourceId.replace(/#\d+$/, '');
 
+/**
+ * The season that the day falls in, unless those who may have paid all ride in another: many pay for the next one early. Where
+ * nobody is known to have paid, that goes for the whole club, for only its board offers them.
+ */
+function seasonMeant(candidates: readonly ClubMember[], day: string, club: Club): ClubSeason | undefined {
+  const ofDay = seasonFor(club.seasons, day);
+  const theirs = (candidates.length ? candidates : club.members.filter(isActive)).map((member) => seasonOf(member, club));
+  return theirs.includes(ofDay) ? ofDay : (theirs.find(Boolean) ?? ofDay);
+}
+
 /** Files what Venmo's mails tell of new payments; a payer whom exactly one member fits is matched at once. */
 export async function scanVenmo(app: App): Promise<{ ok: true; looked: number; filed: number; matched: number; needs: number }> {
   const { store } = app;
@@ -247,7 +258,7 @@ export async function scanVenmo(app: App): Promise<{ ok: true; looked: number; f
     const [member, other] = learnt.length ? learnt : candidates;
     const sure = member && !other ? member : undefined;
     const day = paidDate || club.today;
-    const season = sure ? seasonOf(sure, club) : seasonFor(club.seasons, day);
+    const season = seasonMeant(sure ? [sure] : candidates, day, club);
     const payment = await store.put('dues_payment', {
       id,
       name: titled(payer, amount),

@@ -120,9 +120,16 @@ export const personOf = (contact: Contact): Person => ({
   email: str(contact.email),
 });
 
-/** The member's own season, else the current one; none where the member names one that is not there. */
-export function seasonOf(member: ClubMember, { seasons, current }: Club): ClubSeason | undefined {
-  return str(member.season) ? seasons.find((season) => pointsAt(member, 'season', season)) : current;
+/**
+ * The member's own season, else the current one; none where the member names one that is not there. Of several that share the
+ * name, as those of two years often do, it is the one of today.
+ */
+export function seasonOf(member: ClubMember, { seasons, current, today }: Club): ClubSeason | undefined {
+  if (!str(member.season)) return current;
+  return seasonFor(
+    seasons.filter((season) => pointsAt(member, 'season', season)),
+    today,
+  );
 }
 
 const counts = ({ status }: DuesPayment): boolean => !/not dues|needs a match/i.test(str(status));

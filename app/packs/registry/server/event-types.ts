@@ -3,6 +3,7 @@ import type { Write } from '#core/server/store.ts';
 import { type AnyRecord, isTableName, tableName } from '#core/shared/records.ts';
 import { customTypes } from '#book/records/server/door.ts';
 import { capabilities, type Capability, type TypeDefinition } from '#book/records/shared/type-definition.ts';
+import type { PackType } from '../shared/pack.ts';
 import { eventTypes, packs, type EventTypes } from './door.ts';
 
 const isEvent = ({ capabilities: has = [] }: { capabilities?: readonly string[] }): boolean => has.includes('event');
@@ -27,17 +28,33 @@ export function makeEventTypes({ use }: App): EventTypes {
   };
 }
 
-/** Brings the types that packs installed up to the capabilities and words that these have now. Gives the number of changes. */
-export async function _vertCapsSync({ use, log }: App): Promise<number> {
+const givenKey = (type: string, word: string): string => `${type}:${word}`;
+
+/** Notes what packs gave their types, so that what the user takes off one stays off. */
+export async function noteCapabilities({ loadConfig, saveConfig }: App, types: readonly PackType[]): Promise<void> {
+  const given = new Set(loadConfig().packCapabilitiesGiven);
+  const keys = types.flatMap(({ type, capabilities: words = [] }) => words.map((word) => givenKey(type, word)));
+  if (keys.every((key) => given.has(key))) return;
+  await saveConfig(({ packCapabilitiesGiven = [] }) => ({ packCapabilitiesGiven: [...new Set([...packCapabilitiesGiven, ...keys])] }));
+}
+
+/** Brings the types that packs installed up to the capabilities and words that these have gained. Gives the number of changes. */
+export async function _vertCapsSync(app: App): Promise<number> {
+  const { use, log } = app;
   const registry = use(customTypes).all();
+  const given = new Set(app.loadConfig().packCapabilitiesGiven);
+  const owned: PackType[] = [];
   const changed = new Map<string, object>();
   let changes = 0;
   for (const pack of use(packs).VERTICAL_PACKS.values()) {
-    for (const { type, capabilities: words = [], eventWords } of pack.types ?? []) {
+    for (const shipped of pack.types ?? []) {
+      const { type, capabilities: words = [], eventWords } = shipped;
       const known = registry.get(type);
       if (known?.vertical !== pack.id) continue;
+      owned.push(shipped);
       const has: readonly string[] = known.capabilities ?? [];
-      const gained = words.filter((word): word is Capability => !has.includes(word) && (capabilities as readonly string[]).includes(word));
+      const isNew = (word: string): boolean => !has.includes(word) && !given.has(givenKey(type, word));
+      const gained = words.filter((word): word is Capability => isNew(word) && (capabilities as readonly string[]).includes(word));
       const toldNew = Object.keys(eventWords ?? {}).some((word) => !Object.hasOwn(known.eventWords ?? {}, word));
       changes += Number(gained.length > 0) + Number(toldNew);
       if (!gained.length && !toldNew) continue;
@@ -47,10 +64,12 @@ export async function _vertCapsSync({ use, log }: App): Promise<number> {
       });
     }
   }
+  if (changes)
+    await use(customTypes).change((types) => {
+      for (const [type, gained] of changed) if (types.has(type)) types.set(type, { ...types.get(type)!, ...gained });
+    });
+  await noteCapabilities(app, owned);
   if (!changes) return 0;
-  await use(customTypes).change((types) => {
-    for (const [type, gained] of changed) if (types.has(type)) types.set(type, { ...types.get(type)!, ...gained });
-  });
   log(`[vertical] ${changes} type(s) gained a capability their pack added`);
   return changes;
 }

@@ -182,6 +182,14 @@ test('a pack’s prompt that the user took out doesn’t come back at the next s
   expect([await _packPromptsTopUp(app), names()]).toEqual([0, []]);
 });
 
+test('what the user took off a pack’s type is not put back at the next start', async () => {
+  const app = await start();
+  await app.api(installPack, { id: 'harbour' });
+  const words = async (): Promise<unknown> => (await typesOf(app))['visit']?.capabilities;
+  await app.api(saveType, { type: 'visit', label: 'Visits', capabilities: ['event'], edit: true });
+  expect([await _vertCapsSync(app), await words()]).toEqual([0, ['event']]);
+});
+
 test('a type that was left out has no example, and comes with the first record that something writes', async () => {
   const app = await start();
   await app.store.put(tableName('visit'), { id: 'Visit-1' });

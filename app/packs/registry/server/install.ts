@@ -7,6 +7,7 @@ import { capabilities, fields, type Capability, type TypeDefinition } from '#boo
 import { _ET_PRESETS } from '#book/records/shared/type-presets.ts';
 import { slotsId, type SlotMap } from '#insight/dashboards/shared/slots.ts';
 import type { Bundled, LeftOut, Pack, PackInstalled, PackType } from '../shared/pack.ts';
+import { noteCapabilities } from './event-types.ts';
 import { _vertSeed } from './example.ts';
 import { extension, haveBundled, _vertSubset } from './plan.ts';
 import { packs } from './door.ts';
@@ -37,6 +38,7 @@ export async function install(
   await arrange(app, pack);
   await app.use(coreLayouts).apply();
   await _packPromptsSeed(app, pack);
+  await noteCapabilities(app, chosen.types ?? []);
   const example = sample ? await _vertSeed(app, pack) : undefined;
   return {
     ok: true,

@@ -214,6 +214,8 @@ declare module '#core/shared/config.ts' {
     packSyncAt: string;
     /** The prompts that packs have put into the library, each as its pack's id, a colon and its name. */
     packPromptsGiven: string[];
+    /** What packs have given their record types, each as the type, a colon and the capability. */
+    packCapabilitiesGiven: string[];
     /** The maker's public key (Ed25519, PEM): packs from the website are used only where it fits their signature. */
     packSigningKey: string;
   }
