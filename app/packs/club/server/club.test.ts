@@ -185,7 +185,10 @@ test('roll call counts riders alone, two racers of one name are entered once eac
   await member(app, 'b', { name: 'Sam Lind', racer: 'Yes' });
   await member(app, 'coach', { role: 'Head coach' });
   await app.store.put('practice', { id: 'p', practiceDate: '2026-03-03' });
+  await member(app, 'snow', { role: 'Snowboarder' });
+  await member(app, 'gone', { status: 'Quit in May' });
   const roll = await ask(app, club.saveRollCall, { id: 'p', attended: ['a', 'coach'], status: 'canceled' });
+  expect(roll.riders.map(({ id }) => id).toSorted()).toEqual(['a', 'b', 'snow']);
   expect([roll.here, roll.practice.status, app.store.get('practice', 'p')?.attendanceCount]).toEqual([1, 'Scheduled', 1]);
 
   await app.store.put('race', { id: 'r', name: 'Classic' });
@@ -229,6 +232,16 @@ test('dues follow the member whom a payment is given to, and are filed once by t
   await app.store.remove('dues_payment', payment!.id);
   await expect.poll(paid).toEqual([0, 0]);
   expect(await ask(app, club.venmoScan, {})).toMatchObject({ looked: 1, filed: 0 });
+});
+
+test('a payment that nobody was sure of counts once its page names the member', async () => {
+  const app = await start();
+  await member(app, 'Mara');
+  await app.store.put(tableName('email'), venmo('v1', 'Aunt Joy', '100.00') as { id: string });
+  await ask(app, club.venmoScan, {});
+  const [payment] = app.store.getAll('dues_payment');
+  await ask(app, setRef, { entityType: 'dues_payment', entityId: payment!.id, key: 'member', refType: 'club_member', refId: 'Mara' });
+  expect(await ask(app, club.duesBoard, { id: 's' })).toMatchObject({ needs: [], totals: { paidUp: 1 } });
 });
 
 test('mail goes to the parent whom a member names, not to another person of that name', async () => {

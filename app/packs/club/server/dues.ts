@@ -33,6 +33,7 @@ import {
   isFor,
   load,
   money,
+  needsMatch,
   num,
   personOf,
   ofMember,
@@ -67,7 +68,10 @@ export async function readMemberDues(app: App, id: string): Promise<MemberDues |
   };
 }
 
-/** A payment that was given to another member on its page or in a list counts for that one: the id goes with the name. */
+/**
+ * A payment that was given to another member on its page or in a list counts for that one: the id goes with the name, and
+ * nobody is asked any more whose it is.
+ */
 export function followMember({ table, record, previous }: Incoming, store: Store): void {
   if (table !== 'dues_payment' || !previous) return;
   const [payment, before] = [record, previous] as [DuesPayment, DuesPayment];
@@ -75,6 +79,8 @@ export function followMember({ table, record, previous }: Incoming, store: Store
   const named = readRef(payment.memberRef)?.[1];
   const isRenamed = !named && payment.memberId && normal(store.get('club_member', payment.memberId)?.name) === normal(payment.member);
   if (!isRenamed) payment.memberId = named ?? '';
+  const isAsked = payment.status === before.status && needsMatch(payment);
+  if (named && isAsked) Object.assign(payment, { status: 'Matched', suggest: undefined });
 }
 
 /** What dues come from, and what is worked out of them, which nobody types. */
@@ -136,7 +142,7 @@ export async function readBoard(app: App, id: string): Promise<DuesBoard | Reply
   rows.sort((a, b) => order.indexOf(a.status) - order.indexOf(b.status) || a.name.localeCompare(b.name));
   const sum = (of: (row: BoardRow) => number): number => cents(rows.reduce((total, row) => total + of(row), 0));
   const needs = club.payments
-    .filter((payment) => /needs a match/i.test(str(payment.status)) && inSeason(payment, season, club.seasons))
+    .filter((payment) => needsMatch(payment) && inSeason(payment, season, club.seasons))
     .toSorted((a, b) => str(b.paidDate).localeCompare(str(a.paidDate)))
     .map(({ id: paymentId, payer, amount, paidDate, paymentNote, suggest = [] }) => {
       return {

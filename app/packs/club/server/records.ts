@@ -16,7 +16,7 @@ export type Role = 'youth' | 'adult' | 'coach' | 'volunteer';
 export function roleOf({ role }: ClubMember): Role {
   const text = str(role);
   if (/coach|trainer|captain/i.test(text)) return 'coach';
-  if (/volunteer|parent|helper|board/i.test(text)) return 'volunteer';
+  if (/volunteer|parent|helper|\bboard\b/i.test(text)) return 'volunteer';
   return /adult|master|senior/i.test(text) ? 'adult' : 'youth';
 }
 export const isRider = (member: ClubMember): boolean => ['youth', 'adult'].includes(roleOf(member));
@@ -132,7 +132,8 @@ export function seasonOf(member: ClubMember, { seasons, current, today }: Club):
   );
 }
 
-const counts = ({ status }: DuesPayment): boolean => !/not dues|needs a match/i.test(str(status));
+export const needsMatch = ({ status }: DuesPayment): boolean => /needs a match/i.test(str(status));
+const counts = (payment: DuesPayment): boolean => !needsMatch(payment) && !/not dues/i.test(str(payment.status));
 export const isFor = (payment: DuesPayment, member: ClubMember): boolean =>
   payment.memberId ? payment.memberId === member.id : pointsAt(payment, 'member', member);
 

@@ -117,7 +117,7 @@ declare module '#core/shared/records.ts' {
 
 /** Who asked to join is no member yet, and owes nothing. */
 export const isActive = ({ status }: ClubMember): boolean =>
-  !/^(?:interested|inactive|left|former|paused|archived|alumn)/i.test(str(status));
+  !/^(?:interested|inactive|not active|left|former|quit|resign|withdr|cancel|dropped|paused|archived|alumn)/i.test(str(status));
 
 export const methods = ['venmo', 'cash', 'check', 'zelle', 'card', 'other'] as const;
 
