@@ -1,6 +1,6 @@
 /** Which open deals a mail's table takes, how its cells read, and which of its blocks are behind what is on file. */
 import { capital } from '#core/shared/capital.ts';
-import { _zvTodayLocal } from '#book/records/shared/calendar-day.ts';
+import { _cfDayOf, _zvTodayLocal } from '#book/records/shared/calendar-day.ts';
 import { readAmount } from '#book/records/shared/field-format.ts';
 import { fullMoney } from '#book/records/shared/short-money.ts';
 import type { OpenDeal } from './inserts.ts';
@@ -64,7 +64,7 @@ export function cellOf(deal: OpenDeal, key: string): string {
   const value = String((key === 'company' ? deal.company : deal.vals?.[key] || deal[key]) ?? '');
   const amount = /amount|price|acv|arr|value/i.test(key) && readAmount(value);
   if (amount) return fullMoney(amount);
-  return /date/i.test(key) && /^\d{4}-\d\d-\d\d/.test(value) ? dayText(value) : value;
+  return dayText(_cfDayOf(value)) || value;
 }
 
 /** By how many whole days a block trails what is known; -1 for one that is missing. */

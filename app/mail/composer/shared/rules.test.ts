@@ -109,8 +109,12 @@ test('a table of deals takes those of its time, and writes their cells for peopl
       .map(({ id }) => id)
       .join();
   expect(['qtr', 'month', 'all'].map(taken)).toEqual(['soon,late', 'soon', 'soon,late,next,none']);
-  const row = deal('a', { amount: 0, vals: { netArr: '1200', closeDate: '2026-10-02', carrier: 'Line 4' } });
-  expect(['amount', 'netArr', 'closeDate', 'carrier'].map((key) => cellOf(row, key))).toEqual(['0', '$1,200', 'Oct 2, 2026', 'Line 4']);
+  const row = deal('a', {
+    amount: 0,
+    vals: { netArr: '1200', kickoff: '2026-10-02', createdAt: '2026-10-02T12:00:00Z', carrier: 'Line 4' },
+  });
+  const cells = ['amount', 'netArr', 'kickoff', 'createdAt', 'carrier'].map((key) => cellOf(row, key));
+  expect(cells).toEqual(['0', '$1,200', 'Oct 2, 2026', 'Oct 2, 2026', 'Line 4']);
   expect(['dealGrade', 'net_arr2Year'].map(_oppFieldLabel)).toEqual(['Deal grade', 'Net arr2 Year']);
 });
 

@@ -1,6 +1,6 @@
 export * from '../shared/reading/plain-body.ts';
 export { mailFrame, mailHeight } from './history/frame.ts';
-export { _ehCompose, _emailDetailCurrent, _emailReplyForward, _openEmailDetail } from './history/detail.ts';
+export { _ehCompose, _emailDetailCurrent, _emailReplyForward, _openEmailDetail, _openSharedMail } from './history/detail.ts';
 export { _ehMsgToggle, _ehPaneMsgHeader, _ehPictures, showMessage as _ehMsgAgain } from './history/reader.ts';
 export { _roomEmailTab, _roomUnshareItem, _shareEntityEmail } from './history/rows.ts';
 export {

@@ -104,7 +104,7 @@ test('an item goes in silence only into a linked room with a rule; a guess is al
 });
 
 test('what belongs to a partner or its people goes into the partner’s shared view', async () => {
-  const deal = { id: 'o1', name: 'Racks', partnerId: 'p1' };
+  const deal = { id: 'o1', name: 'Racks', amount: 1200, partnerId: 'p1' };
   Object.assign(served.answers, {
     '/api/shared/rooms': { ok: true, rooms: [{ id: 'birch', rootOriginId: 'p1', shareSettings: { accountWide: true } }] },
     '/api/entity/partner/p1': { ok: true, record: { id: 'p1', name: 'Birch' } },
@@ -115,7 +115,10 @@ test('what belongs to a partner or its people goes into the partner’s shared v
   await on._shareEntityOpp('o1');
   const mail = { kind: 'email_history', entityType: 'email_send', record: { id: 'm' }, label: 'Racks' };
   await on._maybeShare({ accountId: 'bo', rootType: 'contact', ...mail });
-  expect(sentTo('/api/shared/room/push-item')).toMatchObject([{ roomId: 'birch' }, { roomId: 'birch' }]);
+  expect(sentTo('/api/shared/room/push-item')).toMatchObject([
+    { roomId: 'birch', record: { label: 'Racks · $1,200' } },
+    { roomId: 'birch' },
+  ]);
 });
 
 test('the window shares an account with its ticked people, invites an address once, and keeps all after a refusal', async () => {

@@ -4,13 +4,14 @@ import { call, element, on } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
 import { button, openDialog } from '#core/page/kit.ts';
 import { showToast } from '#core/page/toast.ts';
+import { firstText } from '#book/records/shared/first-text.ts';
 import { readConversation } from '#mail/inbox/shared/routes.ts';
 import { _inboxCleanSubject } from '#mail/inbox/shared/turns/threads.ts';
 import { mailHtml } from '../../shared/mail-html.ts';
 import { _emailTextToParagraphs, _looksLikeRealHtml } from '../../shared/reading/plain-body.ts';
-import { emailDetail, type HistoryMail } from '../../shared/record-mail.ts';
+import { emailDetail, noSubject, type HistoryMail } from '../../shared/record-mail.ts';
 import { _ehPaneMsgHeader, drawBody } from './reader.ts';
-import { _ceEmailsCache } from './state.ts';
+import { _ceEmailsCache, sharedMail } from './state.ts';
 
 const overlay = 'emailDetailOverlay';
 export let _emailDetailCurrent: HistoryMail | null = null;
@@ -43,6 +44,21 @@ export async function _openEmailDetail(id: string): Promise<void> {
   _emailDetailCurrent = mail;
   const readable = _looksLikeRealHtml(stored) ? shown : { ...shown, html: _emailTextToParagraphs(stored) };
   drawBody(dialog.querySelector('.letter-body'), id, readable, on._emailSenderTrusted(mail.from ?? ''));
+}
+
+/** Somebody else's mail, as they shared it. It shows as text, for its HTML was not cleaned here. */
+export function _openSharedMail(itemId: string): void {
+  const { payload = {}, label = '' } = sharedMail.get(itemId) ?? {};
+  const stored = firstText(payload, 'body', 'bodyText', 'html');
+  const text = _looksLikeRealHtml(stored) ? on._stripHtml(stored) : stored;
+  const dialog = openDialog({
+    id: overlay,
+    title: firstText(payload, 'subject') || label || noSubject,
+    width: 780,
+    body: html`<div class="letter-body"></div>`,
+    actions: [button({ label: 'Close', press: call('_dialogClose', element), more: { autofocus: true } })],
+  });
+  drawBody(dialog.querySelector('.letter-body'), itemId, { ok: true, remote: false, files: [], html: _emailTextToParagraphs(text) });
 }
 
 /** Answers or forwards a mail with its whole conversation, as the inbox has it. */

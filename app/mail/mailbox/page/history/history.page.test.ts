@@ -82,6 +82,15 @@ test('a conversation opens at its newest message; a mail runs nothing and reache
   ).toContain('Mail could not be read.');
 });
 
+test('a mail that somebody shared into an account is read there, as text', async () => {
+  const payload = { subject: 'Pricing', direction: 'inbound', body: '<p>The price<br>holds</p><img src=x onerror="parent.ran = 2">' };
+  const room = { room: { id: 'r1' }, shared: [{ id: 'n1', entityType: 'email_send', payload }] };
+  document.body.insertAdjacentHTML('beforeend', String(SECTION_REGISTRY['email_history']?.renderRoom?.(room as unknown as CardContext)));
+  document.querySelector<HTMLElement>('#rmEmIn_r1:not([hidden]) .two')?.click();
+  const body = (): string | undefined => document.querySelector<HTMLIFrameElement>('dialog iframe')?.contentDocument?.body.innerHTML;
+  await vi.waitFor(() => expect(body()).toMatch(/^<p[^>]*>The price<br>holds<\/p>$/));
+});
+
 test('a frame that was measured before its mail came is as tall as the mail', async () => {
   const mail = document.createElement('iframe');
   Object.assign(mail, { srcdoc: '<!doctype html><body style="margin:0"><div style="height:60px">Short</div>' });

@@ -9,7 +9,7 @@ import { _cfDayOf } from '#book/records/shared/calendar-day.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
 import { removeRoomItem, type RoomView, type SharedNode } from '#team/sharing/shared/room-view.ts';
 import { emailDetail, type HistoryMail, noSubject } from '../../shared/record-mail.ts';
-import { _ceEmailsCache, _ehEmailDir } from './state.ts';
+import { _ceEmailsCache, _ehEmailDir, sharedMail } from './state.ts';
 
 const kinds: { [kind: string]: [label: string, colour: string] } = {
   sequence: ['Sequence', '#7b6dff'],
@@ -81,13 +81,14 @@ const isReceived = ({ payload = {} }: SharedNode): boolean => firstText(payload,
 const statusColours: { [status: string]: string } = { sent: 'var(--green)', generated: 'var(--muted)' };
 
 function sharedRow(item: SharedNode, roomId?: string): Html {
-  const { id, payload = {}, label, sharedAt = '' } = item;
+  const { id = '', payload = {}, label, sharedAt = '' } = item;
   const [status, kind, person] = [
     firstText(payload, 'status'),
     firstText(payload, 'kind'),
     firstText(payload, 'contactName', 'contactEmail'),
   ];
   const words = [person && `${isReceived(item) ? 'from' : 'to'} ${person}`, !roomId && kind].filter(Boolean).join(' · ');
+  sharedMail.set(id, item);
   const remove =
     roomId &&
     id &&
@@ -97,6 +98,7 @@ function sharedRow(item: SharedNode, roomId?: string): Html {
     figure: _cfDayOf(firstText(payload, 'sentAt', 'receivedAt') || sharedAt),
     detail: html`${status && html`<span class="mail-status" style="color:${statusColours[status] ?? 'var(--accent)'}">${status}</span>`}<span class="cut">${words}</span>`,
     actions: remove || html``,
+    press: call('_openSharedMail', id),
   });
 }
 
@@ -121,12 +123,13 @@ export function sharedColumns(view: RoomView): Html {
 /** The card in a shared account's room. */
 export function roomMails(view: RoomView): Html {
   const [mails, { id }] = [sharedMails(view), view.room];
+  const first = mails.out.length || !mails.in.length ? 'out' : 'in';
   const tab = (way: 'out' | 'in', label: string): Html =>
-    html`<button type="button" id="rmEmBtn_${way}_${id}" class="${way === 'out' ? 'ed-page-tab ed-tab-on' : 'ed-page-tab'}" onclick="${call('_roomEmailTab', id, way)}">${label} (${figure(mails[way].length)})</button>`;
+    html`<button type="button" id="rmEmBtn_${way}_${id}" class="${way === first ? 'ed-page-tab ed-tab-on' : 'ed-page-tab'}" onclick="${call('_roomEmailTab', id, way)}">${label} (${figure(mails[way].length)})</button>`;
   const rows = (way: 'out' | 'in'): Html | Html[] =>
     mails[way].length ? mails[way].map((item) => sharedRow(item, id)) : empty({ text: 'No emails shared yet.' });
   return html`<div class="tabs keys mail-tabs">${tab('out', 'Sent')}${tab('in', 'Received')}</div>
-    <div id="rmEmOut_${id}">${rows('out')}</div><div id="rmEmIn_${id}" hidden>${rows('in')}</div>`;
+    <div id="rmEmOut_${id}" ${first === 'in' && 'hidden'}>${rows('out')}</div><div id="rmEmIn_${id}" ${first === 'out' && 'hidden'}>${rows('in')}</div>`;
 }
 
 export function _roomEmailTab(roomId: string, chosen: 'out' | 'in'): void {

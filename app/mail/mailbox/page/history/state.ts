@@ -1,6 +1,7 @@
 /** What the mail card of the open record holds. */
 import { keep, kept } from '#core/page/kept.ts';
 import { _mailGroupThreads } from '#mail/inbox/shared/turns/threads.ts';
+import type { SharedNode } from '#team/sharing/shared/room-view.ts';
 import type { HistoryMail, RecordMail } from '../../shared/record-mail.ts';
 
 export interface HistoryThread {
@@ -35,6 +36,9 @@ export let photos: RecordMail['photos'] = {};
 export let _ehSel: { kind: 'thread' | 'msg'; i: number } | null = null;
 /** A mail of what is selected: by it the selection is found again when mail has come. */
 let chosenId = '';
+
+/** The mails of shared accounts that are on screen, by their item: who gets one has no copy of their own. */
+export const sharedMail: Map<string, SharedNode> = new Map();
 
 export const views = { thread: 'Threads', flat: 'Emails', columns: 'Sent and received' };
 export type View = keyof typeof views;

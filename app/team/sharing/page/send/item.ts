@@ -6,11 +6,13 @@ import { checkbox, logoTile, row } from '#core/page/kit.ts';
 import type { Shareable } from '#core/page/offer-to-share.ts';
 import { phrase } from '#core/shared/phrase.ts';
 import { isTableName } from '#core/shared/records.ts';
+import { amountOf } from '#book/deals/shared/money.ts';
 import { accountOf, type Opportunity } from '#book/deals/shared/opportunity.ts';
 import { isAmongUs } from '#book/notes/shared/activity.ts';
 import { isKeptToTeam } from '#book/notes/shared/note.ts';
 import { firstText, type Fields } from '#book/records/shared/first-text.ts';
 import { oneRecord } from '#book/records/shared/record-routes.ts';
+import { fullMoney } from '#book/records/shared/short-money.ts';
 import { plainName } from '../../shared/plain-name.ts';
 import { isAccountShare, sharesUnasked } from '../../shared/room-rules.ts';
 import { pushRoomItem, saveShareSettings, sharedRooms, type SharedRoom, type ShareSettings } from '../../shared/share-routes.ts';
@@ -215,7 +217,7 @@ export async function _shareEntityOpp(oppId: string): Promise<void> {
       'This deal has no account',
       'Link it to a company first — a shared view is rooted on the account, so there is nowhere to put a deal without one.',
     );
-  const label = (record.name || 'Opportunity') + phrase(' · ', record.amount);
+  const label = (record.name || 'Opportunity') + phrase(' · ', record.amount && fullMoney(amountOf(record)));
   const rootType = record.companyId ? 'company' : 'partner';
   await _maybeShare({ accountId, rootType, kind: 'opportunities', entityType: 'opportunity', record, label });
 }
