@@ -243,7 +243,8 @@ export function _wzDropShow(h: string, cid: string): void {
     width: 860,
     body: isShown ? look : html`<p>Save it to the account to open it: a browser can’t show this kind of file.</p>`,
     actions: [
-      button({ label: 'Close', press: call('_dialogClose', element) }),
+      // In the frame the focus would keep Escape from the dialog.
+      button({ label: 'Close', press: call('_dialogClose', element), more: { autofocus: true } }),
       ...(drop.saved ? [] : [button({ label: 'Save to the account', kind: 'primary', press: call('_wzDropSave', h, drop.cid, element) })]),
     ],
   });
