@@ -1,5 +1,4 @@
 import './composing.ts';
-import './held-press.ts';
 import './typed-days.ts';
 import './stay-in-place.ts';
 import * as addedPeople from './added-people.ts';

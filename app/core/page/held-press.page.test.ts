@@ -28,3 +28,22 @@ test('a button that is drawn anew while it is held down is pressed, and no other
   expect(pressed).toEqual(['Oak']);
   place.remove();
 });
+
+test('a button that a new drawing moves from under the mouse is pressed, unless the mouse left it', async () => {
+  const place = document.createElement('div');
+  const pressed: string[] = [];
+  const draw = (more: string): void => {
+    place.innerHTML = `${more}<nav><button>Continue</button></nav>`;
+    place.querySelector('nav button')!.addEventListener('click', () => pressed.push(`Continue after ${more}`));
+  };
+  document.body.append(place);
+  for (const [more, clientX] of [['<button>Check</button>', 2] as const, ['<p>Far</p>', 80] as const]) {
+    draw('');
+    place.querySelector('button')!.dispatchEvent(new PointerEvent('pointerdown', { bubbles: true }));
+    draw(more);
+    place.firstElementChild!.dispatchEvent(new PointerEvent('pointerup', { bubbles: true, clientX }));
+    await new Promise((done) => setTimeout(done, 5));
+  }
+  expect(pressed).toEqual(['Continue after <button>Check</button>']);
+  place.remove();
+});

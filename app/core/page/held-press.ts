@@ -2,21 +2,40 @@ import { deedOf } from './focus-again.ts';
 
 /**
  * A field that is left by a press on a button may have its part of the page drawn anew while the mouse still holds that
- * button, and browsers drop the click then. The same button in the new drawing gets it.
+ * button, and browsers drop the click then. The same button in the new drawing gets it, also where it moved from under the
+ * mouse.
  */
 let held: HTMLElement | null = null;
+let heldAt = { x: 0, y: 0 };
 
 const buttonAt = ({ target }: Event): HTMLElement | null => (target instanceof Element ? target.closest<HTMLElement>('button') : null);
 /** Its line, too: of two buttons that remove the third row, each may mean another one. */
 const wordsOf = (button: HTMLElement): string => `${deedOf(button)} ${button.textContent} ${button.parentElement?.textContent}`;
 
-addEventListener('pointerdown', (press) => (held = press.button === 0 ? buttonAt(press) : null), { capture: true });
+const stoodStill = ({ x, y }: PointerEvent): boolean => Math.hypot(x - heldAt.x, y - heldAt.y) < 5;
+
+function movedFrom(words: string): HTMLElement | undefined {
+  const same = [...document.querySelectorAll('button')].filter((button) => wordsOf(button) === words && button.checkVisibility());
+  return same.length === 1 ? same[0] : undefined;
+}
+
+addEventListener(
+  'pointerdown',
+  (press) => {
+    held = press.button === 0 ? buttonAt(press) : null;
+    heldAt = { x: press.x, y: press.y };
+  },
+  { capture: true },
+);
 addEventListener(
   'pointerup',
   (press) => {
     const [before, now] = [held, buttonAt(press)];
     held = null;
-    if (before && now && !before.isConnected && wordsOf(before) === wordsOf(now)) setTimeout(() => now.click());
+    if (!before || before.isConnected) return;
+    const words = wordsOf(before);
+    const again = now && wordsOf(now) === words ? now : stoodStill(press) ? movedFrom(words) : undefined;
+    if (again) setTimeout(() => again.click());
   },
   { capture: true },
 );

@@ -1,3 +1,4 @@
-/** The second halves of all features that have one. */
+/** The second halves of all features that have one, and what forms need before anybody fills one in. */
+import './held-press.ts';
+
 import.meta.glob('/app/*/*/page/second-half.ts', { eager: true });
-export {};

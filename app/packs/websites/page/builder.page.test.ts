@@ -43,7 +43,8 @@ const {
   _wsSet,
   _wsTab,
 } = await import('./builder/deeds.ts');
-const { _wsWizClose, _wsWzGo, _wsWzProject } = await import('./launch/deeds.ts');
+const { _wsWizClose, _wsWzGo, _wsWzProject, _wsWzTest } = await import('./launch/deeds.ts');
+const { openWebsites } = await import('./screen.ts');
 const { shrink } = await import('./builder/photos.ts');
 const sent = (): Website[] => asked.filter(({ path }) => path === '/api/website/save').map(({ body }) => (body as { site: Website }).site);
 
@@ -137,6 +138,31 @@ test('the walkthrough publishes what another window saved while it was open', as
   S.wiz = undefined;
   answers['/api/website/site'] = { ok: true, site, status };
   expect(sent().map(({ name }) => name)).toEqual(['Valley Riders']);
+});
+
+test('who comes back from Settings to the walkthrough can turn the forms on', async () => {
+  Object.assign(on, { _zvsWizKit: new Proxy({}, { get: () => () => html`` }) });
+  S.wiz = { mode: 'launch', step: 3, choice: 'free', error: '', busy: false, busyText: '' };
+  answers['/api/website/site'] = { ok: true, site, status: { ...status, forms: { on: false, canMint: true } } };
+  await openWebsites(document.body);
+  answers['/api/website/site'] = { ok: true, site, status };
+  S.wiz = undefined;
+  expect(S.status?.forms.canMint).toBe(true);
+});
+
+test('a slow check of one project does not answer for the next', async () => {
+  const slow = Promise.withResolvers<unknown>();
+  S.wiz = { mode: 'launch', step: 2, choice: 'free', error: '', busy: false, busyText: '' };
+  answers['/api/website/firebase-test'] = ({ firebaseSite }: { firebaseSite: string }) =>
+    firebaseSite ? { ok: false, error: 'There is no such site.' } : slow.promise;
+  const first = _wsWzTest();
+  S.site!.publish = { firebaseSite: 'hill-riders' };
+  await _wsWzTest();
+  slow.resolve({ ok: true, url: 'https://old.web.app' });
+  await first;
+  const { test: checked } = S.wiz;
+  S.wiz = undefined;
+  expect(checked?.ok).toBe(false);
 });
 
 test('a block or an entry that was deleted comes back to its place with a press', () => {

@@ -7,6 +7,7 @@ import { followOthers, load } from './builder/load.ts';
 import { saveNow, touch } from './builder/saving.ts';
 import { mount, S } from './builder/state.ts';
 import * as inside from './inside.ts';
+import { refreshStatus } from './launch/deeds.ts';
 import './websites.css';
 
 export { wizard } from './launch/deeds.ts';
@@ -38,5 +39,6 @@ wrap('_zvDataChanged', 'websites', (before) => (tables = {}, by = {}) => {
 /** Shows the builder with the site that was open last. */
 export async function openWebsites(place: HTMLElement): Promise<void> {
   if (!mount()) place.innerHTML = html`<div id="wsMount"></div>`.text;
-  await load(true);
+  // The walkthrough may have sent the user to Settings, and tells what was done there.
+  await (S.wiz ? refreshStatus() : load(true));
 }

@@ -79,7 +79,7 @@ async function loadChanges(wiz: Walk): Promise<void> {
   draw();
 }
 
-async function refreshStatus(): Promise<void> {
+export async function refreshStatus(): Promise<void> {
   const { site } = S;
   const answer = site && (await ask(oneWebsite, { id: site.id }));
   if (site && answer?.ok && S.site === site) {
@@ -215,13 +215,16 @@ export async function _wsWzKey(): Promise<void> {
   await _wsWzTest();
 }
 
+let checks = 0;
 export async function _wsWzTest(): Promise<void> {
   const { wiz, site } = S;
   if (!wiz || !site) return;
+  const check = ++checks;
   Object.assign(wiz, { testing: true, test: undefined });
   draw();
   const answer = await ask(testHosting, { siteId: site.id, firebaseSite: site.publish.firebaseSite ?? '' });
-  if (S.wiz !== wiz) return;
+  // The project may have been corrected meanwhile, which is checked anew.
+  if (S.wiz !== wiz || check !== checks) return;
   Object.assign(wiz, { testing: false, test: answer ?? { ok: false, error: 'No answer.' } });
   draw();
 }
