@@ -4,6 +4,7 @@ import { call, on } from '#core/page/handlers.ts';
 import { html } from '#core/page/html.ts';
 import { button, iconButton, openDialog } from '#core/page/kit.ts';
 import { showToast } from '#core/page/toast.ts';
+import { domOf } from '#core/shared/domain.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
 import { scoresOf } from '#book/companies/shared/analysis.ts';
 import { auditCompany, latestAudit, storedAudits, type AuditedFields, type PsiAudit } from '../shared/audit-runs.ts';
@@ -19,8 +20,10 @@ type Latest = Pick<PsiAudit, 'ranAt' | 'strategy' | 'performance' | 'accessibili
 
 /** The audit that was run from the record's card, where it is the newer one. */
 function newest(stored: PsiAudit | undefined): Latest | undefined {
-  const { mobile, desktop, ranAt = '' } = (on._entityDetailState?.record as AuditedFields | undefined)?.lighthouse ?? {};
-  if (!stored || ranAt <= stored.ranAt) return stored;
+  const record = (on._entityDetailState?.record ?? {}) as AuditedFields;
+  const { mobile, desktop, url = '', ranAt = '' } = record.lighthouse ?? {};
+  // Without another, it may be of a website that the company no longer has.
+  if (stored ? ranAt <= stored.ranAt : domOf(url) !== domOf(firstText(record, 'companyUrl', 'url'))) return stored;
   const [strategy, card] = mobile && !mobile.error ? (['mobile', mobile] as const) : (['desktop', desktop] as const);
   return card && !card.error ? { ranAt, strategy, ...scoresOf(card) } : stored;
 }
@@ -30,13 +33,14 @@ export async function loadCompanyPsi(): Promise<void> {
   if (!document.getElementById('companyPsiPanel')) return;
   const { id } = openCompany();
   const answer = id ? await ask(latestAudit, { companyId: id }) : {};
-  if (openCompany().id === id) renderCompanyPsi(newest('audit' in answer ? answer.audit : undefined));
+  const stored = 'audit' in answer ? answer.audit : undefined;
+  if (openCompany().id === id) renderCompanyPsi(newest(stored), Boolean(stored));
 }
 
 const when = new Intl.DateTimeFormat(undefined, { month: 'short', day: 'numeric' });
 const nameOf = (strategy: string): string => (strategy === 'desktop' ? 'Desktop' : 'Mobile');
 
-export function renderCompanyPsi(audit?: Latest | null): void {
+export function renderCompanyPsi(audit?: Latest | null, hasHistory = true): void {
   const panel = document.getElementById('companyPsiPanel');
   if (!panel) return;
   const press = call('runCompanyLighthouse');
@@ -50,7 +54,7 @@ export function renderCompanyPsi(audit?: Latest | null): void {
     html`${_psiBadge('Perf', performance, true)}${_psiBadge('A11y', accessibility, true)}${_psiBadge('Best', bestPractices, true)}${_psiBadge('SEO', seo, true)}
     <span class="grow"></span><span class="num muted sm" title="${[nameOf(strategy), backend, at.toLocaleString()].filter(Boolean).join(' · ')}">${when.format(at)}</span>
     ${iconButton({ label: 'Re-run audit', icon: 'refresh', small: true, press, more: { id: 'companyLighthouseBtn' } })}
-    ${iconButton({ label: 'History', icon: 'history', small: true, press: call('showCompanyPsiHistory') })}`.text;
+    ${hasHistory && iconButton({ label: 'History', icon: 'history', small: true, press: call('showCompanyPsiHistory') })}`.text;
 }
 
 export async function runCompanyLighthouse(): Promise<void> {

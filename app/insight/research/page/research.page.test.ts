@@ -108,11 +108,14 @@ test('the scores on top of a company’s card are those of its newest audit, whe
   const place = document.body.appendChild(document.createElement('div'));
   place.innerHTML = '<div id="companyPsiPanel"></div>';
   answers['/api/psi-audit-latest'] = { audit: { ranAt: '2026-03-04T10:00', strategy: 'mobile', performance: 39 } };
-  const shown = async (ranAt: string): Promise<string | null | undefined> => {
-    const record = { id: 'sea', lighthouse: { mobile: { error: 'No answer' }, desktop: { performance: 55 }, ranAt } };
+  const shown = async (ranAt: string, companyUrl = 'sea.example'): Promise<string | null | undefined> => {
+    const lighthouse = { mobile: { error: 'No answer' }, desktop: { performance: 55 }, url: 'https://www.sea.example/', ranAt };
+    const record = { id: 'sea', companyUrl, lighthouse };
     Object.assign(on, { _entityDetailState: { type: 'company', id: 'sea', record } });
     await on.loadCompanyPsi();
     return document.querySelector('#companyPsiPanel b')?.textContent;
   };
   expect([await shown('2026-03-01T10:00'), await shown('2026-03-05T10:00')]).toEqual(['39', '55']);
+  answers['/api/psi-audit-latest'] = {};
+  expect([await shown('2026-03-05T10:00'), await shown('2026-03-05T10:00', 'new.example')]).toEqual(['55', undefined]);
 });

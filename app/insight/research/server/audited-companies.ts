@@ -3,6 +3,7 @@ import type { App } from '#core/server/app.ts';
 import { answer, service, type Answered, type Service } from '#core/server/feature.ts';
 import { eachInSteps } from '#core/server/pause.ts';
 import { sortInSteps } from '#core/server/sort-in-steps.ts';
+import { holds } from '#core/shared/searched.ts';
 import { scoresOf, type Audit } from '#book/companies/shared/analysis.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
 import { websiteOf } from '#book/records/shared/website.ts';
@@ -68,12 +69,12 @@ export async function sitesOf(
   app: App,
   { q = '', filter = 'all', mode }: { q?: string; filter?: AuditFilter; mode?: string },
 ): Promise<AuditedCompany[]> {
-  const words = q.trim().toLowerCase();
+  const words = q.trim();
   const since = new Date(app.now() - staleMs).toISOString();
   const sideOf = isSide(mode) ? sideAmong(await app.use(wall).offWork()) : () => '' as const;
   const passes = ({ id, name, url, _latest }: AuditedCompany): boolean => {
     if (filter === 'never' ? _latest : filter === 'stale' && _latest && _latest.ranAt >= since) return false;
-    return (!words || `${name} ${url}`.toLowerCase().includes(words)) && showsIn(sideOf(id), mode);
+    return (!words || holds(`${name} ${url}`, words)) && showsIn(sideOf(id), mode);
   };
   const found: AuditedCompany[] = [];
   await eachInSteps(await app.use(auditedSites)(), (site) => void (passes(site) && found.push(site)));

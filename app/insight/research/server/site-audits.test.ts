@@ -114,12 +114,12 @@ test('a run over many companies tells each failure with its reason, and the next
 
 test('a site that is gone has no scores, and those of a former website are not the present one’s', async () => {
   const { app } = await start();
-  await app.store.put('company', { id: 'sea', companyName: 'Sea', companyUrl: 'sea.example' });
+  await app.store.put('company', { id: 'sea', companyName: 'Séa', companyUrl: 'sea.example' });
   expect(await app.api(auditCompany, { companyId: 'sea' })).toMatchObject({ ok: true, audit: { performance: 91 } });
   await app.store.patch('company', 'sea', { companyUrl: 'dead.example' });
   expect(await app.api(auditCompany, { companyId: 'sea' })).toMatchObject({ ok: false, error: expect.stringContaining('could not load') });
   expect(await app.api(latestAudit, { companyId: 'sea' })).toEqual({});
-  expect(await app.api(auditedCompanies, { filter: 'never' })).toMatchObject({ total: 1 });
+  expect(await app.api(auditedCompanies, { filter: 'never', q: 'SEA' })).toMatchObject({ total: 1 });
 });
 
 test('an audit says what it lacks, and a pool keeps the order of its items', async () => {
