@@ -32,6 +32,7 @@ const {
   _wsAddPage,
   _wsAddPost,
   _wsAddress,
+  _wsAddressTyped,
   _wsAnother,
   _wsDropPost,
   _wsMoveBlock,
@@ -84,6 +85,22 @@ test.for([
   _wsAddress(path, typed);
   expect(valueAt(path)).toBe(address);
   clearTimeout(S.saveT);
+});
+
+test('an address that leads nowhere is told, for no save keeps it', () => {
+  const typed: [string, string][] = [
+    ['site|domain', 'hill.example'],
+    ['b-text|link', 'ann@hill.example'],
+    ['site|domain', 'Hill Riders'],
+    ['site|social.strava', '@hill'],
+  ];
+  for (const [path, address] of typed) {
+    _wsAddress(path, address);
+    _wsAddressTyped(path, address);
+  }
+  clearTimeout(S.saveT);
+  const told = [...document.querySelectorAll('.toast')].map(({ textContent }) => /“(.*)”/.exec(textContent ?? '')?.[1]);
+  expect(told.toSorted()).toEqual(['@hill', 'Hill Riders']);
 });
 
 test('whoever began another site can go back to the one that stood open', async () => {

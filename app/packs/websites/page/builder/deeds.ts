@@ -23,7 +23,7 @@ import { previewAddress, reloadFrame, sizeFrame } from './frame.ts';
 import { openSite } from './load.ts';
 import { leftOut, timeOf } from './publish-tab.ts';
 import { refreshChanges, saveNow, touch } from './saving.ts';
-import { byId, findBlock, freshId, kindOf, listOf, pageNow, S, setPath, type Builder, type Tab } from './state.ts';
+import { byId, findBlock, freshId, kindOf, listOf, pageNow, S, setPath, valueAt, type Builder, type Tab } from './state.ts';
 
 const trouble = (title: string, msg: string): void => void showToast({ kind: 'error', title, msg });
 
@@ -134,6 +134,13 @@ export function _wsSet(path: string, value: Value): void {
 export function _wsAddress(path: string, typed: string): void {
   const [, network] = /^site\|social\.(\w+)$/.exec(path) ?? [];
   _wsSet(path, network ? profileTyped(network, typed) : linkTyped(typed));
+}
+
+/** What leads nowhere is kept by no save, so whoever typed it hears so. */
+export function _wsAddressTyped(path: string, typed: string): void {
+  const leads = path.startsWith('site|') ? /^https?:/i : /^(?:https?:|mailto:|tel:|\/)/i;
+  if (typed.trim() && !leads.test(String(valueAt(path) ?? '')))
+    showToast({ kind: 'warning', title: 'This leads nowhere', msg: `“${typed.trim()}” is no address. One looks like example.com.` });
 }
 
 /** A link to a page of the site, or an address that is yet to be typed. */

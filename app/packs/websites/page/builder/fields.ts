@@ -97,6 +97,7 @@ export function addressField(label: string, path: string): Html {
     over: true,
     full: true,
     input: call('_wsAddress', path, value),
+    change: call('_wsAddressTyped', path, value),
     more: { placeholder: 'https://' },
   });
 }
