@@ -93,8 +93,10 @@ export async function startHosting(site: string): Promise<Hosting> {
           return { json: { name: made, status: 'CREATED' } };
         }
         if (verb === 'populateFiles' && version) {
-          version.files = json()['files'] ?? {};
-          const needed = [...new Set(Object.values(version.files))].filter((hash) => !stored.has(hash));
+          const named: Version['files'] = json()['files'] ?? {};
+          if (Object.keys(named).length > 1000) return bad('At most 1000 files can be added in one request');
+          Object.assign(version.files, named);
+          const needed = [...new Set(Object.values(named))].filter((hash) => !stored.has(hash));
           return { json: { uploadRequiredHashes: needed, uploadUrl: `${hosting.url}/upload` } };
         }
         if (asked.method === 'PATCH' && version) {

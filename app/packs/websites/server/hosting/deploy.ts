@@ -28,6 +28,8 @@ export interface Deployed {
 const purpose = 'Publishing your website';
 const patienceMs = 60_000;
 const attempts = 3;
+/** Hosting takes no more files in one request; the photos of many homes are more. */
+const mostNamed = 1000;
 
 export const freeAddress = (site: string): string => `https://${site}.web.app`;
 
@@ -138,20 +140,24 @@ export async function deploy({
   const { name: version = '' } = await call<{ name?: string }>(at, 'POST', `sites/${at.site}/versions`, { config: { headers: caching } });
   if (!new RegExp(`^sites/${at.site}/versions/[\\w-]+$`).test(version)) throw new HostingError('Firebase did not hand back a version.');
 
-  const { uploadRequiredHashes = [], uploadUrl = '' } = await call<{ uploadRequiredHashes?: string[]; uploadUrl?: string }>(
-    at,
-    'POST',
-    `${version}:populateFiles`,
-    { files: hashes },
-  );
-  if (uploadRequiredHashes.length && !/^(https:\/\/|http:\/\/127\.0\.0\.1[:/])/.test(uploadUrl))
-    throw new HostingError('Firebase did not hand back an upload address.');
   let uploaded = 0;
-  for (const hash of uploadRequiredHashes) {
-    const bytes = packed.get(hash);
-    if (!bytes) continue;
-    await upload(at, `${uploadUrl}/${hash}`, bytes);
-    uploaded++;
+  const named = Object.entries(hashes);
+  for (let from = 0; from < named.length; from += mostNamed) {
+    const { uploadRequiredHashes = [], uploadUrl = '' } = await call<{ uploadRequiredHashes?: string[]; uploadUrl?: string }>(
+      at,
+      'POST',
+      `${version}:populateFiles`,
+      { files: Object.fromEntries(named.slice(from, from + mostNamed)) },
+    );
+    if (uploadRequiredHashes.length && !/^(https:\/\/|http:\/\/127\.0\.0\.1[:/])/.test(uploadUrl))
+      throw new HostingError('Firebase did not hand back an upload address.');
+    for (const hash of uploadRequiredHashes) {
+      const bytes = packed.get(hash);
+      if (!bytes) continue;
+      await upload(at, `${uploadUrl}/${hash}`, bytes);
+      packed.delete(hash);
+      uploaded++;
+    }
   }
 
   await call(at, 'PATCH', `${version}?update_mask=status`, { status: 'FINALIZED' });

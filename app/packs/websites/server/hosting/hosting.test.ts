@@ -44,6 +44,12 @@ test('a site goes live whole, and only what changed is sent again', async () => 
   expect(await live('/')).toBe('<h1>Ride with us</h1>');
 });
 
+test('a site with more files than one request may name goes live whole', async () => {
+  const many = Array.from({ length: 1001 }, (_, at) => [`/${at}.txt`, at < 1000 ? 'same' : 'last'] as const);
+  expect(await deploy({ ...at, files: filesOf(Object.fromEntries(many)) })).toMatchObject({ uploaded: 2, total: 1001 });
+  expect([await live('/0.txt'), await live('/1000.txt')]).toEqual(['same', 'last']);
+});
+
 test('a file that does not upload leaves the live site as it was; two failures are made good', async () => {
   await deploy({ ...at, files: filesOf({ '/index.html': '<h1>Before</h1>' }) });
   const files = { '/index.html': '<h1>After</h1>' };
