@@ -60,3 +60,7 @@ export async function readDoc({ store, use }: App, id: string): Promise<Uint8Arr
   const picture = sharp(path).rotate().resize(1800, 1800, { fit: 'inside', withoutEnlargement: true });
   return picture.flatten({ background: '#fff' }).jpeg({ quality: 84 }).timeout({ seconds: 25 }).toBuffer();
 }
+
+/** The bytes of a photo by its source on a page. */
+export const photoFrom = (app: App, siteId: string, source: string): Promise<Uint8Array | undefined> =>
+  source.startsWith('doc:') ? readDoc(app, source.slice('doc:'.length)) : readPhoto(app, siteId, source);

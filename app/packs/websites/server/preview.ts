@@ -4,34 +4,46 @@ import { write } from '#core/server/http/write.ts';
 import { refuse, Reply, type Asked } from '#core/server/reply.ts';
 import { reasonOf } from '#core/server/trouble.ts';
 import type { Website } from '../shared/website.ts';
+import { photoFrom } from './photos.ts';
 import { formTarget } from './site-forms.ts';
 import { TABLE } from './site-model.ts';
-import type { Built } from './site-render.ts';
+import { typeOf, type Built, type SiteFile } from './site-render.ts';
 import { buildSite } from './site-work.ts';
 
 const root = '/api/website/preview/';
 const freshMs = 15_000;
 
 interface Preview {
-  files: Promise<Built['files']>;
+  built: Promise<Built>;
   /** The site as it was edited last, and whether its forms were on. */
   of: string;
   builtAt: number;
 }
 const previews = new WeakMap<App, Map<string, Preview>>();
 
-/** The site's pages as the builder shows them. The many requests of one look at a page cost one build. */
-export function previewFiles(app: App, site: Website): Promise<Built['files']> {
+/**
+ * The site's pages as the builder shows them. The many requests of one look at a page cost one build, and each edit makes a
+ * new one, so it reads no photo.
+ */
+function builtFor(app: App, site: Website): Promise<Built> {
   const kept = previews.get(app) ?? new Map<string, Preview>();
   previews.set(app, kept);
   const known = kept.get(site.id);
   const of = `${site.editedAt} ${formTarget(app.loadConfig()).key}`;
-  if (known?.of === of && app.now() - known.builtAt < freshMs) return known.files;
-  const files = buildSite(app, site, { preview: true, base: root + site.id }).then((built) => built.files);
-  const made = { files, of, builtAt: app.now() };
+  if (known?.of === of && app.now() - known.builtAt < freshMs) return known.built;
+  const built = buildSite(app, site, { preview: true, base: root + site.id, lite: true });
+  const made = { built, of, builtAt: app.now() };
   kept.set(site.id, made);
-  files.catch(() => kept.get(site.id) === made && kept.delete(site.id));
-  return files;
+  built.catch(() => kept.get(site.id) === made && kept.delete(site.id));
+  return built;
+}
+
+/** A file of the preview; a photo is read when it is looked at. */
+async function previewFile(app: App, site: Website, path: string): Promise<SiteFile | undefined> {
+  const { files, photos } = await builtFor(app, site);
+  const source = photos.get(path);
+  const body = source && (await photoFrom(app, site.id, source).catch(() => undefined));
+  return body ? { body, type: typeOf(path) } : files[path];
 }
 
 /** The pages stand at the app's own address, so no script runs there but the site's, and nothing is sent from them. */
@@ -53,10 +65,9 @@ async function answerPreview(app: App, path: string, host: string): Promise<Repl
   const [, id = '', rest = ''] = /^([^/]+)(\/.*)?$/.exec(path) ?? [];
   const site = app.store.get(TABLE, id);
   if (!site) return refuse(404, 'no such site');
-  const files = await previewFiles(app, site);
   const wanted = !rest || rest.endsWith('/') ? `${rest || '/'}index.html` : rest;
-  const found = files[wanted];
-  const file = found ?? files['/404.html'];
+  const found = await previewFile(app, site, wanted);
+  const file = found ?? (await previewFile(app, site, '/404.html'));
   if (!file) return refuse(404, 'The site has no such page.');
   const headers = { 'content-type': file.type, 'cache-control': 'no-store', 'x-content-type-options': 'nosniff' };
   const guarded = { ...headers, 'content-security-policy': policy(`http://${host}${root}${id}/assets/`) };

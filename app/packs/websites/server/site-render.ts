@@ -42,6 +42,8 @@ export interface Built {
   /** By their path on the site. */
   files: Record<string, SiteFile>;
   pages: BuiltPage[];
+  /** Where the photos come from, by the path that each has on the site. */
+  photos: ReadonlyMap<string, string>;
   /** The photos whose bytes were not to be had. */
   missing: string[];
 }
@@ -59,7 +61,7 @@ const types: { readonly [extension: string]: string } = {
   gif: 'image/gif',
   avif: 'image/avif',
 };
-const typeOf = (path: string): string => types[path.slice(path.lastIndexOf('.') + 1).toLowerCase()] ?? 'application/octet-stream';
+export const typeOf = (path: string): string => types[path.slice(path.lastIndexOf('.') + 1).toLowerCase()] ?? 'application/octet-stream';
 const digest = (text: string, algorithm = 'sha256'): string => createHash(algorithm).update(text).digest('hex');
 
 export const pageHref = (href: (path: string) => string, { slug }: { slug: string }): string => href(slug ? `/${slug}/` : '/');
@@ -306,5 +308,5 @@ export async function build(stored: Website, context: BuildContext): Promise<Bui
   writing.writeNotFound();
   writing.writeForRobots();
   const missing = await writing.addPhotos();
-  return { files: writing.files, pages: writing.pages, missing };
+  return { files: writing.files, pages: writing.pages, photos: writing.photos, missing };
 }
