@@ -2,7 +2,7 @@
 import { z } from 'zod';
 import { reasonOf } from '#core/server/trouble.ts';
 import { escaped, fill } from '#team/owner-console/shared/mail-merge.ts';
-import { onboardingKey, onboardingMail } from '#team/owner-console/shared/onboarding-form.ts';
+import { onboardingKey, onboardingMail, wholeEmail } from '#team/owner-console/shared/onboarding-form.ts';
 import {
   mailKeys,
   type DripAction,
@@ -163,7 +163,7 @@ export const onboarding: Endpoint[] = [
     keepSetting(cloud, 'onboardingMails', sent.emails);
     return { ok: true, emails: mailsOf(cloud) };
   }),
-  forOwner('onboardNotice', { noticeEmail: z.union([z.literal(''), z.email()]) }, (sent, cloud) => {
+  forOwner('onboardNotice', { noticeEmail: z.union([z.literal(''), wholeEmail]) }, (sent, cloud) => {
     keepSetting(cloud, 'onboardingNotice', sent.noticeEmail);
     return { ok: true };
   }),
@@ -171,7 +171,7 @@ export const onboarding: Endpoint[] = [
     ok: true,
     html: htmlOf(tpl, sampleName),
   })),
-  forOwner('onboardSend', { to: z.email(), tpl: onboardingMail, sampleName: z.string().max(100) }, async (sent, cloud) => {
+  forOwner('onboardSend', { to: wholeEmail, tpl: onboardingMail, sampleName: z.string().max(100) }, async (sent, cloud) => {
     try {
       await send(cloud, sent.to, sent.tpl, sent.sampleName);
       return { ok: true };

@@ -121,7 +121,7 @@ export const companyMailRoutes: Answered[] = [
     async ({ address, fromName, appPassword }, app) => {
       const before = _companyEmailCfg(app.loadConfig());
       // An empty field keeps the password of the same mailbox.
-      const password = appPassword.replace(/\s/g, '') || (address === before.address ? before.appPassword : '');
+      const password = appPassword.replace(/\s/g, '') || (plainAddress(address) === plainAddress(before.address) ? before.appPassword : '');
       const tested = address && password ? await app.use(sending)._smtpTestGmail(address, password) : undefined;
       if (tested && !tested.ok) return refuse(400, tested.error ?? 'The mailbox refused this password.');
       await app.saveConfig({ companyEmail: { address, fromName, appPassword: password } });

@@ -32,7 +32,7 @@ function daysBack({ now }: App, days: number): string {
 
 const hints: readonly [RegExp, string][] = [
   [/secret/i, 'The secret that you typed here must be the one that the cloud was started with.'],
-  [/reach|ECONN|ENOTFOUND|fetch/i, 'Check the address of the transport function under System.'],
+  [/did not answer|can’t be read/i, 'Check the internet connection, and the address of the transport function under System.'],
 ];
 function pullOf(last: LastPull | undefined): LastPull | undefined {
   const hint = last?.error && hints.find(([of]) => of.test(last.error ?? ''))?.[1];

@@ -5,7 +5,7 @@ import { refuse, type Reply } from '#core/server/reply.ts';
 import { reasonOf } from '#core/server/trouble.ts';
 import { transport } from '#team/sharing/server/door.ts';
 import { syncSignupLeads } from '#team/usage/server/door.ts';
-import { onboardingKey, onboardingMail } from '../shared/onboarding-form.ts';
+import { onboardingKey, onboardingMail, wholeEmail } from '../shared/onboarding-form.ts';
 import type { OnboardingMails } from '../shared/onboarding.ts';
 import {
   ownerOnboard,
@@ -49,7 +49,7 @@ export const onboardingRoutes: Answered[] = [
   ),
   ownerAnswer(
     tryOnboarding,
-    { which: onboardingKey, tpl: onboardingMail, sampleName: z.string(), to: z.email(), test: z.literal(true) },
+    { which: onboardingKey, tpl: onboardingMail, sampleName: z.string(), to: wholeEmail, test: z.literal(true) },
     ({ tpl, sampleName, to }, app, ownerSecret) => ask<Ok>(app, 'onboardSend', { tpl, sampleName, to, ownerSecret }),
   ),
 ];

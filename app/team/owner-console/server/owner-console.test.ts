@@ -82,6 +82,12 @@ test('a removed install stays away after its next heartbeat, until it is restore
   await beat(ann);
   expect(await listed()).toEqual([installId]);
   expect(await owner.api(routes.restoreInstall, { installId })).toMatchObject({ untombstoned: false });
+
+  // While the cloud is away the list stands, and says that it is old.
+  await world.restartCloud(async () => {
+    const usagePull = { ok: false, hint: expect.stringContaining('address of the transport function') };
+    expect(await owner.api(routes.ownerUsage, {})).toMatchObject({ installs: [{ installId }], usagePull, signupRoster: { ok: false } });
+  });
 });
 
 test('a sign-up that was removed comes back with its install alone', async () => {
@@ -155,6 +161,11 @@ test('each customer is written to in their own words, and whoever can’t be is 
   const channel = { address: 'hello@maker.example', fromName: 'Makers: Quorvel (EU)', appPassword: 'wrong' };
   expect(await owner.api(routes.connectCompanyEmail, channel)).toMatchObject({ ok: false });
   expect(await owner.api(routes.connectCompanyEmail, { ...channel, appPassword: 'right' })).toEqual({ ok: true, connected: true });
+  // The mailbox's password stays while its address is only written otherwise.
+  expect(await owner.api(routes.connectCompanyEmail, { ...channel, address: 'Hello@maker.example', appPassword: '' })).toMatchObject({
+    connected: true,
+  });
+  expect(await owner.api(routes.connectCompanyEmail, { ...channel, appPassword: '' })).toMatchObject({ connected: true });
   expect(await owner.api(routes.mailCustomers, mail)).toEqual({
     ok: true,
     sent: 1,
@@ -223,6 +234,7 @@ test('a new sign-up is welcomed once, and later mails come on their days unless 
   expect(listed).toMatchObject({ leadsCreated: 1, signups: [{ email, installIds: expect.any(Array), mailed: ['welcome1'] }] });
   expect(await owner.store.find('lead', { email })).toMatchObject([{ name: 'Cora Harlow', company: 'Harlow & Co.' }]);
   expect((listed as { signups: { installIds: string[] }[] }).signups[0]?.installIds).toHaveLength(2);
+  expect(await owner.api(routes.setNotifyEmail, { email: 'desk' })).toEqual({ ok: false, error: 'Enter a whole email address.' });
   await owner.api(routes.setNotifyEmail, { email: 'desk@harlow.example' });
   expect(await owner.api(routes.ownerOnboard, {})).toMatchObject({ notifyEmail: 'desk@harlow.example' });
 

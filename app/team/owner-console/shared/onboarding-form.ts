@@ -2,6 +2,7 @@
 import { z } from 'zod';
 import { mailKeys, type MailKey, type OnboardingMail } from './onboarding.ts';
 
+export const wholeEmail: z.ZodType<string> = z.email('Enter a whole email address.');
 const words = z.string().max(5000);
 
 export const onboardingMail: z.ZodType<OnboardingMail> = z.object({
