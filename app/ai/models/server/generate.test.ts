@@ -77,6 +77,10 @@ test.each([
     'Jan de Vries will call. De offerte: Jan 14, or 3 Jan. Thanks, Jan',
     '[PERSON_1] will call. De offerte: Jan 14, or 3 Jan. Thanks, [PERSON_2]',
   ],
+  [
+    'From: Castell, Dana <d@x.example>\nTo: de Vries, Piet; Lee, Ann\nCc: Bo Kim, Ida Roth\nTo: Harlow Foods\nDear Ann',
+    'From: [PERSON_1] <[EMAIL_1]>\nTo: [PERSON_2]; [PERSON_3]\nCc: [PERSON_4], [PERSON_5]\nTo: Harlow Foods\nDear [PERSON_6]',
+  ],
   ['Attendees: Ann Lee, Bo Kim. Team: Nora Moreau', 'Attendees: [PERSON_1], [PERSON_2]. Team: [PERSON_3]'],
 ])('of “%s” a vendor reads no person, unless the user switched that off', async (prompt, masked) => {
   await use('anthropic', { localOrgRoster: [{ key: 'nora', name: 'Nora Moreau' }] } as Config);

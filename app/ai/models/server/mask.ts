@@ -19,11 +19,21 @@ const email = String.raw`(?<![\p{L}\p{N}._%+-])[\p{L}\p{N}._%+-]+@[\p{L}\p{N}.-]
 const phone = String.raw`(?<![\w+])(?:\+?1[ .-]?)?(?:\([2-9]\d\d\)|[2-9]\d\d)[ .-]?\d{3}[ .-]?\d{4}\b`;
 const word = String.raw`[\p{L}\p{M}]+`;
 
-const fullName = String.raw`(?<![\p{L}\p{M}])\p{Lu}[\p{L}\p{M}'’-]{1,30}(?: \p{Lu}[\p{L}\p{M}'’-]{1,30}){1,2}`;
+const capitalized = String.raw`\p{Lu}[\p{L}\p{M}'’-]{1,30}`;
+const fullName = String.raw`(?<![\p{L}\p{M}])${capitalized}(?: ${capitalized}){1,2}`;
+/** Companies' mail programs write "Whitfield, Dana" and "de Vries, Jan"; in "Ann Lee, Bo Kim" stand two people. */
+const familyFirst = String.raw`(?:\p{Ll}{1,3} ){0,2}${capitalized}(?:, ${capitalized} ${capitalized}| ${capitalized}, ${capitalized}|, ${capitalized})(?! ${capitalized})`;
+const header = '(?:From|To|Cc|CC|Von|An|De|À): ';
+const beforeAddress = String.raw`(?="? ?<[^\s<>@]{1,64}@)`;
 /** Strangers are not in the book: they are known by where they stand, before an address or in the list after a label. */
 const placedName = new RegExp(
-  String.raw`${fullName}(?="? ?<[^\s<>@]{1,64}@)|(?<=(?:[Oo]wner|[Aa]ssignee|[Aa]ttendees|From|with): (?:${fullName}, )*)${fullName}`,
-  'gu',
+  [
+    String.raw`(?<=(?:^|[:;"]) ?)${familyFirst}${beforeAddress}`,
+    String.raw`(?<=${header}(?:${familyFirst}; )*)${familyFirst}(?=;|\s*$)`,
+    `${fullName}${beforeAddress}`,
+    `(?<=(?:[Oo]wner: |[Aa]ssignee: |[Aa]ttendees: |with: |${header})(?:${fullName}[,;] )*)${fullName}`,
+  ].join('|'),
+  'gmu',
 );
 const pieceSize = 3000;
 const longestName = 200;
@@ -45,8 +55,10 @@ export async function peopleIn(app: App, text: string): Promise<Set<string>> {
   await eachInSteps(starts, (start) => {
     // The pieces overlap, so that each name is whole in one of them.
     const piece = text.slice(start, start + pieceSize + longestName);
-    for (const { text: name, records } of names.mentionedIn(piece)) if (records.some(({ type }) => type !== 'company')) people.add(name);
-    for (const [name] of piece.matchAll(placedName)) people.add(name);
+    const firms = new Set<string>();
+    for (const { text: name, records } of names.mentionedIn(piece))
+      (records.some(({ type }) => type !== 'company') ? people : firms).add(name);
+    for (const [name] of piece.matchAll(placedName)) if (!firms.has(name)) people.add(name);
   });
   return people;
 }
