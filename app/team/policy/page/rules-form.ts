@@ -4,7 +4,7 @@ import { html, type Html } from '#core/page/html.ts';
 import { checkbox, field, select } from '#core/page/kit.ts';
 import { LEVEL_TEXT, LEVELS } from '../shared/leaving.ts';
 import type { OrgSecurity } from '../shared/policy.ts';
-import type { ShownSettings, SsoSettings } from '../shared/sso.ts';
+import { googleIssuer, type ShownSettings, type SsoSettings } from '../shared/sso.ts';
 
 export function controlsHtml(prefix: string, { requireDiskEncryption, requireAppLock, blockExports, offboard }: OrgSecurity): Html {
   const tick = (id: string, label: string, checked: boolean): Html => checkbox({ label, checked, more: { id: prefix + id } });
@@ -25,11 +25,13 @@ export function signInHtml(prefix: string, redirectUri: string, settings: ShownS
   const tick = (id: string, label: string, checked: boolean | undefined): Html =>
     checkbox({ label, checked: checked === true, more: { id: prefix + id } });
   return html`<div class="policy-form"><p class="hint">Register this address with your provider: <span class="num">${redirectUri}</span></p>
-    ${field({ label: 'Issuer', value: issuer, more: { id: `${prefix}Issuer`, placeholder: 'https://accounts.google.com' } })}
+    ${field({ label: 'Issuer', value: issuer, more: { id: `${prefix}Issuer`, placeholder: googleIssuer } })}
     ${field({ label: 'Client ID', value: clientId, more: { id: `${prefix}Client` } })}
     ${field({ label: 'Client secret', type: 'password', more: { id: `${prefix}Secret`, placeholder: hasSecret ? 'Unchanged' : 'Only if your provider asks for one', autocomplete: 'new-password' } })}
     ${field({ label: 'Ask again after days', type: 'number', value: recheckDays, more: { id: `${prefix}Days`, min: 1, max: 365 } })}
-    ${tick('Required', 'Members must be signed in', required)} ${tick('Mail', 'Also connects Gmail', mail)}
+    ${tick('Required', 'Members must be signed in', required)}
+    <p class="hint">Only with Google as the provider:</p>
+    ${tick('Mail', 'Also connects Gmail', mail)}
     ${tick('Calendar', 'Also connects Google Calendar', calendar)} ${tick('Directory', 'Also reads the company’s directory', directory)}</div>`;
 }
 export const signInOf = (prefix: string, usualDays: number): SsoSettings => ({

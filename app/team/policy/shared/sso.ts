@@ -67,6 +67,8 @@ export interface Standing {
 }
 
 const usualDays = 30;
+/** The one provider that also opens Gmail, the calendar and the directory. Others refuse a sign-in that asks them for it. */
+export const googleIssuer = 'https://accounts.google.com';
 
 /** The provider, where one is set up; half of one counts as none. */
 export function ssoOf({ orgSec }: Config): Partial<SsoSettings> | undefined {
@@ -81,6 +83,7 @@ export function standing(config: Config, now: number): Standing {
   // One made with another provider or client says nothing here.
   const session = sso && stored?.issuer === sso.issuer && stored?.clientId === sso.clientId ? stored : undefined;
   const google = config.googleOAuth?.via === 'sso' ? config.googleOAuth : undefined;
+  const byGoogle = sso?.issuer?.toLowerCase() === googleIssuer;
   const isOn = Boolean(google?.refreshToken && !google.lost);
   return {
     configured: Boolean(sso),
@@ -93,9 +96,9 @@ export function standing(config: Config, now: number): Standing {
     validUntil: session?.validUntil ?? 0,
     expired: Boolean(session && session.validUntil <= now),
     security: orgSecurityOf(config),
-    calendar: Boolean(sso?.calendar),
-    mail: Boolean(sso?.mail),
-    directory: Boolean(sso?.directory),
+    calendar: byGoogle && Boolean(sso?.calendar),
+    mail: byGoogle && Boolean(sso?.mail),
+    directory: byGoogle && Boolean(sso?.directory),
     calendarOn: isOn && google?.calendar !== false,
     mailOn: isOn && google?.mail === true,
     directoryOn: isOn && google?.directory === true,

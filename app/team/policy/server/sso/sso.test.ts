@@ -6,7 +6,7 @@ import { startWorld } from '../../../../../services/cloud/testing.ts';
 import { startIdentity } from '../../../../../services/stand-ins/identity.ts';
 import { exportsState } from '../../shared/exports.ts';
 import { policyStatus } from '../../shared/policy.ts';
-import { setSsoPolicy, ssoMembers, ssoStart, ssoStatus } from '../../shared/sso.ts';
+import { googleIssuer, setSsoPolicy, ssoMembers, ssoStart, ssoStatus } from '../../shared/sso.ts';
 import { covers, keepGoogle } from './google.ts';
 import { sso } from './sso.ts';
 
@@ -35,7 +35,7 @@ test('a required company sign-in shuts the gate until the member has signed in, 
   const callbacks = [ann, ben].map(({ port }) => `http://localhost:${port}/oauth/sso/callback`);
   const identity = await startIdentity(clientId, callbacks);
   onTestFinished(() => identity.close());
-  const settings = { issuer: `${identity.issuer}/`, clientId, required: true, recheckDays: 1 };
+  const settings = { issuer: `${identity.issuer}/`, clientId, required: true, recheckDays: 1, mail: true };
   expect(await ben.api(setSsoPolicy, { sso: settings })).toMatchObject({ ok: false });
   expect(await ann.api(setSsoPolicy, { sso: settings, security: { blockExports: true } })).toMatchObject({
     ok: true,
@@ -48,6 +48,9 @@ test('a required company sign-in shuts the gate until the member has signed in, 
   expect((await ben.request('/api/config')).status).toBe(423);
   expect(await ben.api(policyStatus, {})).toMatchObject({ reasons: [{ code: 'sso', how: expect.stringContaining('every 1 day.') }] });
 
+  // Any other provider refuses a sign-in that asks for Google's mail.
+  const started = await ben.api(ssoStart, {});
+  expect(started.ok && new URL(started.url).searchParams.get('scope')).toBe('openid email profile');
   const [back, said] = await signInAt(ben, identity, 'ben@quill.example');
   expect(said).toContain('As ben@quill.example');
   expect((await ben.request('/api/config')).status).toBe(200);
@@ -110,7 +113,7 @@ test('a connection that Google has ended is none, and the next sign-in makes a n
   const wanted = { calendar: false, mail: true, directory: false };
   const asked = { ...wanted, clientId, clientSecret: 'old' };
   const scope = 'https://www.googleapis.com/auth/gmail.modify';
-  const settings = { issuer: 'https://id.quill.example', clientId, clientSecret: 'old', ...wanted };
+  const settings = { issuer: googleIssuer, clientId, clientSecret: 'old', ...wanted };
   await app.use(sso).keep({ sso: settings });
   const connect = async (refresh_token?: string): Promise<unknown> => {
     const given = { access_token: 'a', scope, ...(refresh_token && { refresh_token }) };
