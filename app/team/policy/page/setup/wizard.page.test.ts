@@ -23,6 +23,11 @@ test('who goes on while a step is saved stays there, with what they typed', asyn
   name()!.value = 'Ann Lee';
   await expect.poll(() => document.body.textContent).toContain('Controls saved');
   expect(name()?.value).toBe('Ann Lee');
+  // Neither Escape nor the cross throws it away unasked.
+  document.body.dispatchEvent(new KeyboardEvent('keydown', { key: 'Escape', cancelable: true, bubbles: true }));
+  await expect.poll(() => document.querySelector('#confirmTitle')?.textContent).toBe('Discard what you typed?');
+  document.querySelector<HTMLDialogElement>('#confirmModal')?.close();
+  expect(name()?.value).toBe('Ann Lee');
   on._zvOrgSetupGo(4);
   expect(document.querySelector('#zvOrgSetupBody h3')?.textContent).toBe('1 of 4 in place');
 });

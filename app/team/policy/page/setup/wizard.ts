@@ -2,12 +2,13 @@
 // step is read from the organization and written there, so it can be left at any time and gone through again.
 import { ask } from '#core/page/ask.ts';
 import { atWork } from '#core/page/at-work.ts';
-import { changedSince } from '#core/page/changed-fields.ts';
+import { changedSince, isTypedIn } from '#core/page/changed-fields.ts';
 import { copyText } from '#core/page/copy-text.ts';
 import { drawInto, isTicked, say, typed } from '#core/page/form-lines.ts';
 import { call, element, expose, on } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
 import { button, checkbox, field, openDialog, tabs } from '#core/page/kit.ts';
+import { keepsTyped } from '#core/page/questions.ts';
 import { showToast } from '#core/page/toast.ts';
 import type { Config } from '#core/shared/config.ts';
 import { isFullAddress } from '#core/shared/header-addresses.ts';
@@ -192,7 +193,10 @@ function keep(change: Partial<State>, from?: string): void {
 async function _zvOrgSetup(step?: number): Promise<void> {
   if (state) return;
   const own: State = (state = { step: opening, sub: '', isReading: true, unsaved: new Map() });
-  openDialog({ id: setupId, title: 'Set up your organization', width: 640, body: html`<div id="${bodyId}"></div>`, closed: closed });
+  const dialog = openDialog({ id: setupId, title: 'Set up your organization', width: 640, body: html`<div id="${bodyId}"></div>`, closed });
+  const isUnsaved = (): boolean =>
+    [...own.unsaved.values()].some((typedIn) => [...typedIn.values()].some((one) => typeof one === 'string'));
+  keepsTyped(dialog, () => isTypedIn(dialog) || isUnsaved());
   draw();
   const standing = await readStanding();
   if (state !== own) return;
