@@ -36,7 +36,12 @@ export const wantedOf = (config: Config): Wanted => {
   return { calendar, mail, directory };
 };
 
-export function covers(held: GoogleSignIn | undefined, clientId: string, { calendar, mail, directory }: Wanted): boolean {
+const isAccountOf = (held: GoogleSignIn | undefined, email: string): boolean =>
+  !held?.email || held.email.toLowerCase() === email.toLowerCase();
+
+/** Whether Google was asked for all of it before, so that it need not ask the user again. Only a consent gives a new lasting grant. */
+export function isHeld({ googleOAuth: held, ssoSession, mailTrouble }: Config, clientId: string, wanted: Wanted): boolean {
+  const { calendar, mail, directory } = wanted;
   return Boolean(
     held?.via === 'sso' &&
     held.refreshToken &&
@@ -44,12 +49,13 @@ export function covers(held: GoogleSignIn | undefined, clientId: string, { calen
     held.clientId === clientId &&
     (!calendar || held.calendar !== false) &&
     (!mail || held.mail) &&
-    (!directory || held.directory),
+    (!directory || held.directory) &&
+    // Whoever last signed in with another account was given none for that one.
+    (!ssoSession || isAccountOf(held, ssoSession.email)) &&
+    // Whose mail can't be read by the grant at hand signs in again to get another.
+    !mailTrouble?.[(held.email ?? '').toLowerCase()],
   );
 }
-
-export const isAccountOf = (held: GoogleSignIn | undefined, email: string): boolean =>
-  !held?.email || held.email.toLowerCase() === email.toLowerCase();
 
 /** The mailbox address that the connection had filled in becomes empty again, unless the user made it their own. */
 function unsetAddress({ googleOAuth, gmailEmail = '', gmailAppPassword }: Config): Partial<Config> {

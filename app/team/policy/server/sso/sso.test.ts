@@ -7,7 +7,7 @@ import { startIdentity } from '../../../../../services/stand-ins/identity.ts';
 import { exportsState } from '../../shared/exports.ts';
 import { policyStatus } from '../../shared/policy.ts';
 import { googleIssuer, setSsoPolicy, ssoMembers, ssoStart, ssoStatus } from '../../shared/sso.ts';
-import { covers, keepGoogle } from './google.ts';
+import { isHeld, keepGoogle } from './google.ts';
 import { sso } from './sso.ts';
 
 const clientId = 'zovira-desktop';
@@ -127,11 +127,15 @@ test('a connection that Google has ended is none, and the next sign-in makes a n
   app.now = () => now;
   const lost = { at: new Date(now).toISOString(), days: 7, likelyTesting: true };
   await app.saveConfig(({ googleOAuth }) => ({ googleOAuth: { ...googleOAuth, lost } }));
-  expect(covers(app.loadConfig().googleOAuth, clientId, wanted)).toBe(false);
+  expect(isHeld(app.loadConfig(), clientId, wanted)).toBe(false);
   // The grant that has ended opens nothing, though it is still there.
   expect(await connect()).toEqual(['not granted', false]);
   expect(await connect('r2')).toEqual(['connected', true]);
   expect(app.loadConfig().googleOAuth).toMatchObject({ refreshToken: 'r2', connectedAt: lost.at });
+  expect(isHeld(app.loadConfig(), clientId, wanted)).toBe(true);
+  expect(isHeld({ ...app.loadConfig(), mailTrouble: { 'ann@quill.example': 'Google no longer lets the app in' } }, clientId, wanted)).toBe(
+    false,
+  );
 
   await app.use(sso).keep({ sso: { ...settings, clientSecret: 'new' } });
   expect(app.loadConfig().googleOAuth).toMatchObject({ refreshToken: 'r2', clientSecret: 'new' });

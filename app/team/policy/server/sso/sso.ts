@@ -8,17 +8,7 @@ import { _orgFnCall } from '#team/sync/server/door.ts';
 import { orgVault, policy } from '../door.ts';
 import { ssoOf, standing, type OrgSec, type SsoStatus } from '../../shared/sso.ts';
 
-import {
-  covers,
-  isAccountOf,
-  dropGoogle,
-  keepGoogle,
-  scopesFor,
-  wantedOf,
-  type Outcomes,
-  type TokenAnswer,
-  type Wanted,
-} from './google.ts';
+import { dropGoogle, isHeld, keepGoogle, scopesFor, wantedOf, type Outcomes, type TokenAnswer, type Wanted } from './google.ts';
 
 const hourMs = 3_600_000;
 /** So long the rules count as just read, and so long a look at them waits for the service. */
@@ -86,11 +76,10 @@ export function makeSso(app: App): Sso {
 
   /** Where the browser goes to sign in. */
   function authUrl({ authorization }: Provider, state: string, { clientId, nonce, verifier, ...wanted }: Pending): string {
-    const { googleOAuth, ssoSession, userEmail } = app.loadConfig();
+    const config = app.loadConfig();
+    const { userEmail } = config;
     const { calendar, mail, directory } = wanted;
     const asksGoogle = calendar || mail || directory;
-    // Whoever last signed in with another account was given no lasting grant for that one.
-    const isHeld = covers(googleOAuth, clientId, wanted) && (!ssoSession || isAccountOf(googleOAuth, ssoSession.email));
     const url = new URL(authorization);
     const query = {
       response_type: 'code',
@@ -101,7 +90,7 @@ export function makeSso(app: App): Sso {
       nonce,
       code_challenge: createHash('sha256').update(verifier).digest('base64url'),
       code_challenge_method: 'S256',
-      prompt: asksGoogle && !isHeld ? 'consent select_account' : 'select_account',
+      prompt: asksGoogle && !isHeld(config, clientId, wanted) ? 'consent select_account' : 'select_account',
       ...(asksGoogle && { access_type: 'offline', include_granted_scopes: 'true' }),
       ...(userEmail && { login_hint: userEmail.toLowerCase().slice(0, 200) }),
     };
