@@ -37,11 +37,14 @@ export interface OrgMember {
 
 type Members = Readonly<Record<string, Pick<OrgMember, 'status' | 'replacedBy'>>>;
 
-/** The install whose records these are now: that of a lost computer is replaced by another. */
-export function keeperNow(members: Members, installId: string, passed: readonly string[] = []): string {
-  const next = members[installId]?.replacedBy;
-  return next && !passed.includes(next) ? keeperNow(members, next, [...passed, installId]) : installId;
+/** The installs whose records these were one after another: a lost computer is replaced by another. */
+export function keepersOf(members: Members, installId: string): string[] {
+  const keepers = [installId];
+  for (let next = members[installId]?.replacedBy; next && !keepers.includes(next); next = members[next]?.replacedBy) keepers.push(next);
+  return keepers;
 }
+/** The install whose records these are now. */
+export const keeperNow = (members: Members, installId: string): string => keepersOf(members, installId).at(-1) ?? installId;
 
 /** Whether an install is known to have left the organization, with nobody who carries on for it. */
 export function isGone(members: Members, installId: string): boolean {

@@ -89,6 +89,27 @@ test('a computer marked lost while it is locked erases itself; its records, page
   expect(fresh.store.get('company', 'Comp-1')).toMatchObject({ companyName: 'Marsvik' });
 });
 
+test('where the new computer is lost as well, the next one has all that the first had', async () => {
+  await using world = await startTeam(['ann@homes.example', 'ben@homes.example', 'ben@homes.example', 'ben@homes.example']);
+  const [ann, first, second, third] = world.installs;
+  await first.store.put('company', { id: 'Comp-1', companyName: 'Marsvik Seafood' });
+  await exchange(first, ann);
+  const replace = async (lost: TestApp, next: TestApp): Promise<void> => {
+    await ann.api(markLost, { installId: idOf(lost), handTo: idOf(next) });
+    await expect.poll(() => ann.use(_lostDevice).state().lastRestore?.done[0]?.handTo).toBe(idOf(next));
+    await next.use(recordSync).pullCycle();
+  };
+  await replace(first, second);
+  await second.store.put('company', { id: 'Comp-2', companyName: 'Isfjord' });
+  await exchange(second, ann);
+  await replace(second, third);
+  const names = third.store.getAll('company').map(({ companyName, syncedFromInstall = 'own' }) => [companyName, syncedFromInstall]);
+  expect(names.toSorted()).toEqual([
+    ['Isfjord', 'own'],
+    ['Marsvik Seafood', 'own'],
+  ]);
+});
+
 test('a colleague may carry on for a lost computer: both have their links, and only what was theirs to see arrives', async () => {
   await using world = await startTeam(['ann@homes.example', 'ben@homes.example', 'cy@homes.example']);
   const [ann, ben, cy] = world.installs;

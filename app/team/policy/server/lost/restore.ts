@@ -3,6 +3,7 @@ import type { App } from '#core/server/app.ts';
 import { pause } from '#core/server/pause.ts';
 import { reasonOf } from '#core/server/trouble.ts';
 import type { AnyRecord, Table, TableName } from '#core/shared/records.ts';
+import { keepersOf } from '#team/organization/shared/organization.ts';
 import { _tsCallOrgOp, recordSync, teammates, writeEach } from '#team/sync/server/door.ts';
 import type { Restored, RestoreOrder, SentBook } from '../../shared/lost.ts';
 
@@ -13,9 +14,6 @@ export interface Restoring {
   isRestoring(): boolean;
   last(): { at: string; done: SentBook[] } | null;
 }
-
-const belongsTo = (lost: string, { syncedFromInstall, createdByInstallId }: AnyRecord): boolean =>
-  (syncedFromInstall || createdByInstallId) === lost;
 
 function timeOf({ updatedAt, createdAt }: AnyRecord): number {
   return Date.parse(updatedAt ?? '') || Date.parse(createdAt ?? '') || 1;
@@ -35,6 +33,9 @@ export function makeRestoring(app: App): Restoring {
       await writeEach(app, store.findLeanIds(type as Table, ids) as AnyRecord[], work);
     }
   }
+  /** Whether the lost computer kept what an install wrote: its own, and that of those which it had replaced. */
+  const wasOf = (lost: string, installId: string = ''): boolean =>
+    keepersOf(use(teammates).knownMembers(), installId).includes(lost);
   const bookTypes = (): TableName[] => [...use(recordSync).syncableTypes(), ...use(recordSync).MAIL];
 
   /** Queues what the replacement is to have: what was the lost computer's own, and what this one shared with it. */
@@ -56,7 +57,7 @@ export function makeRestoring(app: App): Restoring {
       return aud === 'org' || [lost, handTo].some((id) => aud?.includes(id));
     };
     const queue = (type: string, record: AnyRecord): void => {
-      const isOwn = belongsTo(lost, record);
+      const isOwn = wasOf(lost, record.syncedFromInstall || record.createdByInstallId);
       if (record.teamSyncOff || !(isOwn || reaches(type, record)) || !isWork(type, record)) return;
       const [t, clock] = [timeOf(record), sync.clockGet(type, record.id)?.f];
       const f = Object.fromEntries(Object.entries(record).filter(([field, value]) => sync.fieldOk(field, value)));
@@ -93,7 +94,7 @@ export function makeRestoring(app: App): Restoring {
     let own = 0;
     for (const type of bookTypes()) {
       const rows = await store.findLiteSoon(type, ['syncedFromInstall']);
-      for (const { id } of rows.filter(({ syncedFromInstall }) => syncedFromInstall === lost)) {
+      for (const { id } of rows.filter(({ syncedFromInstall }) => wasOf(lost, syncedFromInstall))) {
         await pause();
         if (await store.patch(type as Table, id, { syncedFromInstall: undefined }, { actor: 'sync' })) own += 1;
       }
