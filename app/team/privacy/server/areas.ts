@@ -1,4 +1,5 @@
 import type { AnyRecord } from '#core/shared/records.ts';
+import { localDayOf } from '#book/records/shared/calendar-day.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
 import { displayName } from '#book/records/shared/record-name.ts';
 import type { Area, HeldRow, Sample, Verdict } from '../shared/privacy.ts';
@@ -52,7 +53,7 @@ export function makeAreas<Row>(most: number): Areas<Row> {
 }
 
 export function sampleOf(table: string, row: AnyRecord): Sample {
-  const when = firstText(row, 'date', 'sentAt', 't', 'createdAt').slice(0, 10);
+  const when = localDayOf(firstText(row, 'date', 'sentAt', 't', 'createdAt'));
   const words =
     firstText(row, 'subject', 'title', 'entityName', 'subjectOverride', 'sequenceName', 'followupName') ||
     displayName(table, row) ||

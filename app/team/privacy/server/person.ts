@@ -10,6 +10,7 @@ import type { Config } from '#core/shared/config.ts';
 import { type AnyRecord, newId, tableName } from '#core/shared/records.ts';
 import { counted } from '#core/shared/counted.ts';
 import { findable, searched } from '#core/shared/searched.ts';
+import { localDayOf } from '#book/records/shared/calendar-day.ts';
 import { _ownMailIdentity } from '#mail/mailbox/shared/own-mail.ts';
 import type { AddedAgain, Asked, Erased, FullReport, ListedRequest, PersonHit, Receipt, Report, Verdict } from '../shared/privacy.ts';
 import { sampleOf, trim } from './areas.ts';
@@ -290,7 +291,7 @@ export function _makePrivacy(app: App): Privacy {
             await store.patch(type, id, marks, addedAgain);
           });
         }
-        again.push({ type, id, name, email: emails[0] ?? '', erasedAt: since.slice(0, 10) });
+        again.push({ type, id, name, email: emails[0] ?? '', erasedAt: localDayOf(since) });
       }
       return again;
     },

@@ -1,7 +1,7 @@
 import { existsSync, mkdtempSync, readFileSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { basename, join } from 'node:path';
-import { expect, onTestFinished, test } from 'vitest';
+import { expect, onTestFinished, test, vi } from 'vitest';
 import { startTestApp, type TestApp } from '#core/server/testing.ts';
 import { tableName } from '#core/shared/records.ts';
 import { features } from '#features.server.ts';
@@ -30,6 +30,7 @@ import {
   saveRetention,
 } from '../shared/privacy.ts';
 import { exchange, notedDown, startTeam } from '../../../../services/cloud/testing-team.ts';
+import { sampleOf } from './areas.ts';
 import { _privacy } from './person.ts';
 import { makeRetention, retention } from './retention.ts';
 
@@ -53,6 +54,13 @@ test('a person is found and taken out as phones and links write them', async () 
     '[removed] called',
     'https://news.example/stop?to=[removed] is for [removed]',
   ]);
+});
+
+test('a mail of the evening is listed under the day that the user had', () => {
+  vi.stubEnv('TZ', 'America/New_York');
+  onTestFinished(() => void vi.unstubAllEnvs());
+  const row = { id: 'm-1', date: '2026-05-05T01:30:00.000Z', subject: 'The roof' };
+  expect(sampleOf('email', row)).toEqual({ when: '2026-05-04', text: 'The roof' });
 });
 
 test('a person is taken out in each spelling of their name and number', async () => {
