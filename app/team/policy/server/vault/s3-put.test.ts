@@ -4,6 +4,7 @@ import { join } from 'node:path';
 import { expect, onTestFinished, test } from 'vitest';
 import type { Outbound } from '#core/server/outbound.ts';
 import { startBucket } from '../../../../../services/stand-ins/bucket.ts';
+import { startStandIn } from '../../../../../services/stand-ins/stand-in.ts';
 import type { Bucket } from '../../shared/vault.ts';
 import { okConfig, putFile, putText, target } from './s3-put.ts';
 
@@ -57,6 +58,14 @@ test('a store that checks each signature takes files and texts, and its refusal 
     ok: false,
     status: 403,
     error: 'S3 said 403 SignatureDoesNotMatch: The signature does not match.',
+  });
+  // Where the region is not the bucket's, S3 names the address to use with a redirect.
+  const elsewhere = Buffer.from('<Error><Code>PermanentRedirect</Code><Message>Use the specified endpoint.</Message></Error>');
+  const other = await startStandIn([[/^PUT /, () => ({ status: 301, bytes: elsewhere })]], undefined, { tls: true });
+  onTestFinished(() => other.close());
+  expect(await putText({ ...settings, endpoint: other.url }, 'check.txt', 'x', options)).toMatchObject({
+    status: 301,
+    error: 'S3 said 301 PermanentRedirect: Use the specified endpoint.',
   });
   // A file full of holes takes no room on the disk.
   truncateSync(path, 5 * 1024 ** 3 + 1);

@@ -155,7 +155,7 @@ async function put(cfg: Bucket, given: string, { bytes, pieces }: Body, options:
   const { host: _host, ...others } = headers;
   try {
     const body = Readable.toWeb(Readable.from(moving(), { objectMode: false, highWaterMark: pieceBytes }));
-    const init = { method: 'PUT', headers: others, body, duplex: 'half', redirect: 'error', signal: stalled.signal, dispatcher };
+    const init = { method: 'PUT', headers: others, body, duplex: 'half', redirect: 'manual', signal: stalled.signal, dispatcher };
     const response = await fetch('Back up to your organization’s own storage', url, init as unknown as RequestInit);
     if (!response.ok) return { ok: false, status: response.status, error: await refusalOf(response), key };
     await response.body?.cancel();
