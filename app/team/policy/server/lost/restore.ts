@@ -34,7 +34,8 @@ export function makeRestoring(app: App): Restoring {
     }
   }
   /** Whether the lost computer kept what an install wrote: its own, and that of those which it had replaced. */
-  const wasOf = (lost: string, installId: string = ''): boolean => keepersOf(use(teammates).knownMembers(), installId).includes(lost);
+  const wasOf = (lost: string, installId: unknown): boolean =>
+    keepersOf(use(teammates).knownMembers(), String(installId ?? '')).includes(lost);
   const bookTypes = (): TableName[] => [...use(recordSync).syncableTypes(), ...use(recordSync).MAIL];
 
   /** Queues what the replacement is to have: what was the lost computer's own, and what this one shared with it. */
