@@ -228,10 +228,10 @@ export function _lhBulkForm(): void {
     title: 'Audit many websites',
     width: 460,
     body: html`<div class="form">
-      ${select({ label: 'Which companies', value: 'never', choices: filters, change: call('_lhBulkCount'), more: { id: 'bulkPsiFilter' } })}
-      ${select({ label: 'How', value: 'mobile', choices: strategies, more: { id: 'bulkPsiStrategy' } })}
-      ${select({ label: 'Run by', value: '', choices: backends, more: { id: 'bulkPsiBackend' } })}
-      <p id="bulkPsiStatus" role="status"></p></div>`,
+      ${select({ label: 'Which companies', over: true, full: true, value: 'never', choices: filters, change: call('_lhBulkCount'), more: { id: 'bulkPsiFilter' } })}
+      ${select({ label: 'How', over: true, full: true, value: 'mobile', choices: strategies, more: { id: 'bulkPsiStrategy' } })}
+      ${select({ label: 'Run by', over: true, full: true, value: '', choices: backends, more: { id: 'bulkPsiBackend' } })}
+      <div class="full"><p id="bulkPsiStatus" role="status"></p></div></div>`,
     actions: [
       button({ label: 'Close', press: call('_dialogClose', element) }),
       button({ label: 'Run', kind: 'primary', press: call('runBulkLighthouse') }),

@@ -183,7 +183,7 @@ async function mark(app: App, recordId: string, leadIds: string[], key: 'attende
   const { done, sequence, failed } = attendance[key];
   const answered = await app.api(markAttendance, { recordId, leadIds, mode: key });
   if (!answered.ok) return { ok: false, key, text: `${failed} did not save: ${answered.error}` };
-  return { ok: true, key, text: `${leadIds.length} ${done}; ${answered.enrolled ?? 0} enrolled in the ${sequence} sequence` };
+  return { ok: true, key, text: `${answered.marked} ${done}; ${answered.enrolled ?? 0} enrolled in the ${sequence} sequence` };
 }
 
 const lists = {

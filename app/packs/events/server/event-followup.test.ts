@@ -6,7 +6,7 @@ import { route } from '#core/shared/route.ts';
 import { proposals } from '#ai/agents/server/door.ts';
 import { startAgentApp } from '../../../../tests/kit/agents.ts';
 import { dayFrom } from '#ai/agents/shared/days.ts';
-import { overAt } from './event-followup.ts';
+import { eventFollowup, overAt } from './event-followup.ts';
 
 test.each([
   ['2027-01-09T19:00', '2027-01-09T23:00'],
@@ -42,4 +42,11 @@ test('the unmarked are no-shows where somebody was marked; else the attendance i
   const found = await app.runFor('event_followup');
   expect(found).toMatchObject([{ action: { noshow: ['some1'] } }, { title: 'Mark attendance for none', action: { type: 'create_task' } }]);
   expect(await app.use(proposals).resolve(found[0]!.id, 'approve')).toEqual({ ok: false, error: parts[0]?.text });
+});
+
+test('who cancelled, or was deleted, since the proposal was made is no no-show', async () => {
+  const leads = new Map([['left', { id: 'left', status: 'unregistered' }]]);
+  const db = { get: (_: string, id: string) => leads.get(id) ?? null };
+  const done = eventFollowup.execute?.({ type: 'event_noshows', eventId: 'e', noshow: ['left', 'gone'] }, {} as never, { db } as never);
+  expect(await done).toEqual({ ok: true, note: 'nobody to mark' });
 });

@@ -122,11 +122,14 @@ export const eventFollowup: Job = {
 
   actionType: 'event_noshows',
   async execute(action, _, { db, self }) {
-    // Whoever was marked since the proposal was made stays as they are.
+    // Whoever was marked since the proposal was made stays as they are, and who turns out to have cancelled is no guest.
     const noshow = [action['noshow']]
       .flat()
       .map(text)
-      .filter((id) => id && !isMarked(db.get('lead', id) ?? { id }));
+      .filter((id) => {
+        const lead = db.get('lead', id);
+        return lead && onRoster(lead) && !isMarked(lead);
+      });
     if (!noshow.length) return { ok: true, note: 'nobody to mark' };
     const { parts = [] } = await self(runAfterEvent, { event: firstText(action, 'eventId'), noshow });
     const part = parts.find(({ key }) => key === 'noshow');

@@ -132,6 +132,7 @@ test('the wizard asks for what a page needs, and opens the event that it made', 
   type('esTime', '18:00');
   await said();
   type('esPlace', 'Pier 3');
+  type('esLink', 'https://maps.example/pier-3');
   on._zvEvSetFormat('online');
   expect(await said()).toBe('Add the meeting link (starting https://).');
   type('esLink', 'https://zoom.us/j/1');

@@ -22,6 +22,8 @@ const firstValues = {
   location: '',
   address: '',
   link: '',
+  /** What was typed as the link to the map while people meet online, or the other way round. */
+  otherLink: '',
   fromName: '',
   replyTo: '',
   capacity: '',
@@ -225,6 +227,8 @@ export function _zvEvSetGo(way: 'next' | 'back', pressed: HTMLButtonElement): vo
 
 export function _zvEvSetFormat(format: string): void {
   take();
+  // The link to a meeting is not the one to a map.
+  if ((format === 'person') !== (V.format === 'person')) [V.link, V.otherLink] = [V.otherLink, V.link];
   V.format = format as Format;
   draw();
 }

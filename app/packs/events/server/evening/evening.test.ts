@@ -109,7 +109,9 @@ test('what two hosts mark at the door and what a guest says comes into the book,
   const [app, stranger] = world.installs;
   // The page itself is built with the app.
   world.cloud.page = (name) => readFileSync(new URL(`../../page/evening/${name}.html`, import.meta.url), 'utf8');
-  await app.store.put(events, { id: 'dinner', name: 'Dinner', date: '2030-03-12', time: '5:00 PM ET', description: 'With **wine**' });
+  const place = { location: 'Pier 3', locationUrl: 'maps.example/pier-3' };
+  const dinner = { id: 'dinner', name: 'Dinner', date: '2030-03-12', time: '5:00 PM ET', description: 'With **wine**', ...place };
+  await app.store.put(events, dinner);
   await app.store.put('contact', { id: 'cy', firstName: 'Cy', email: 'cy@fir.example' });
   const made = await app.api(ensureSequences, { type: 'marketing_event', id: 'dinner' });
   const published = await app.api(publishEvent, { recordId: 'dinner' });
@@ -207,6 +209,7 @@ test('what two hosts mark at the door and what a guest says comes into the book,
   expect(await ask('checkinGet', bo!)).toMatchObject({ ok: false });
   expect(await app.api(hostBrief, { recordId })).toMatchObject({ ok: true, hosts: ['bo'] });
   expect(mailTo('bo@elm.example')).toContain('With <strong>wine</strong>');
+  expect(mailTo('bo@elm.example')).toContain('<a href="https://maps.example/pier-3">Pier 3</a>');
   expect(await app.api(shareFeedback, { recordId })).toMatchObject({ ok: true, to: ['bo@elm.example'] });
   expect(await app.api(addCost, { recordId, what: 'Venue', amount: 'much' })).toMatchObject({ ok: false });
   expect(await app.api(addCost, { recordId, what: 'Venue', amount: '$1,200.50' })).toMatchObject({ amount: 1200.5, total: 1200.5 });

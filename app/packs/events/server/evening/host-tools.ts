@@ -10,6 +10,7 @@ import { localDay } from '#book/records/shared/calendar-day.ts';
 import { readAmount } from '#book/records/shared/field-format.ts';
 import { firstText, text } from '#book/records/shared/first-text.ts';
 import { displayName } from '#book/records/shared/record-name.ts';
+import { wholeAddress } from '#book/records/shared/web-address.ts';
 import { _evAttendanceStats, onRoster } from '../../shared/evening/ratings.ts';
 import { details, dtl, frame, paragraph } from '../../shared/evening/recap-look.ts';
 import { addCost, checkinInvite, hostBrief, setTeamRole, shareFeedback } from '../../shared/evening/routes.ts';
@@ -45,7 +46,8 @@ export async function leftTeam(app: App, { action, a, b }: LinkChange): Promise<
 async function briefFor(app: App, event: EventRecord): Promise<(to: string, link: string) => OwnMail> {
   const guests = (await app.store.find('lead', { eventId: event.id })).filter(onRoster);
   const [where, { joinUrl }, title] = [placeOf(event), _evVirtualOf(event), titleOf(event)];
-  const map = text(event.locationUrl) || (where ? `https://www.google.com/maps/search/?api=1&query=${encodeURIComponent(where)}` : '');
+  const map =
+    wholeAddress(text(event.locationUrl)) || (where ? `https://www.google.com/maps/search/?api=1&query=${encodeURIComponent(where)}` : '');
   const { accent } = await _evBrandFor(app, event);
   const roster = guests.map((lead) => ({ name: displayName('lead', lead), detail: lead.company || lead.email || '–' }));
   const reminder = 'Use your check-in link on the night: mark who came, rate whom you met, and write down what you talked about.';
