@@ -66,7 +66,7 @@ export function drawBoard(board: DuesBoard): Html {
     ({ id, payer, amount, paidDate, note, suggest }) =>
       html`<div class="club-need" data-clubpick="${id}">
         ${row({ title: `${payer} · ${money(amount)}`, detail: [dayLabel(paidDate), note, suggest.length ? `maybe ${suggest.map(name).filter(Boolean).join(' or ')}` : ''].filter(Boolean).join(' · ') })}
-        <select multiple size="4" aria-label="Who it is for">${likelyFirst(suggest).map((member) => html`<option value="${member.id}">${member.name}</option>`)}</select>
+        <select multiple size="4" aria-label="Who it is for" onchange="${call('_clubPick', id)}">${likelyFirst(suggest).map((member) => html`<option value="${member.id}">${member.name}</option>`)}</select>
         ${button({ label: 'Assign', small: true, press: call('_clubAssign', season.id, id) })}
         ${button({ label: 'Not dues', small: true, press: call('_clubNotDues', season.id, id) })}
       </div>`,

@@ -41,3 +41,21 @@ test('a payment is recorded from the board of dues, beginning with what is owed'
     method: 'cash',
   });
 });
+
+test('riders who are picked for a payment stay picked while another one is assigned', async () => {
+  const need = { payer: 'Dana', amount: 300, paidDate: '', note: '', suggest: [] };
+  const [first, second] = ['n1', 'n2'].map((id) => ({ ...need, id }));
+  served.answers['/api/club/assign'] = { ok: true, assigned: [] };
+  served.answers['/api/club/dues'] = { ...board, needs: [second!] };
+  openFrame();
+  document.body.insertAdjacentHTML('beforeend', drawBoard({ ...board, needs: [first!, second!] }).text);
+  const options = (id: string): HTMLOptionElement[] => [...document.querySelectorAll<HTMLOptionElement>(`[data-clubpick=${id}] option`)];
+  for (const option of [options('n1')[0]!, ...options('n2')]) {
+    option.selected = true;
+    option.parentElement!.dispatchEvent(new Event('change'));
+  }
+  expect(document.querySelector('[data-clubpick=n2]')?.className).toContain('editing');
+  document.querySelector<HTMLButtonElement>('[data-clubpick=n1] button')!.click();
+  await expect.poll(() => document.querySelector('[data-clubpick=n1]')).toBeNull();
+  expect(options('n2').map(({ selected }) => selected)).toEqual([true, true]);
+});

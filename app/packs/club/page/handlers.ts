@@ -46,12 +46,25 @@ export function _clubRedraw(pressed: HTMLElement): void {
   if (key) void on._zvCardRefresh([key]);
 }
 
-/** Draws the board as it is now. The pay forms of other members stay open, with what was typed. */
+const pickedFor = (paymentId: string): string[] =>
+  [...(place('clubpick', paymentId)?.querySelector('select')?.selectedOptions ?? [])].map(({ value }) => value);
+
+/** While riders are picked for a payment, what changes elsewhere leaves the board as it is. */
+export function _clubPick(paymentId: string): void {
+  place('clubpick', paymentId)?.classList.toggle('editing', pickedFor(paymentId).length > 0);
+}
+
+/** Draws the board as it is now. The pay forms of other members stay open, with what was typed, and so does what is picked for other payments. */
 async function redrawBoard(seasonId: string, savedFor = ''): Promise<void> {
   const answer = await ask(duesBoard, { id: seasonId });
   if (!answer.ok) return;
   const open = [...(place('clubdues', seasonId)?.querySelectorAll<HTMLElement>('[data-clubpay]') ?? [])];
+  const picked = answer.needs.map(({ id }) => ({ id, riders: pickedFor(id) }));
   redraw('clubdues', seasonId, drawBoard(answer));
+  for (const { id, riders } of picked) {
+    for (const option of place('clubpick', id)?.querySelectorAll('option') ?? []) option.selected = riders.includes(option.value);
+    _clubPick(id);
+  }
   for (const form of open) {
     const memberId = form.dataset['clubpay'] ?? '';
     if (memberId !== savedFor) place('clubrow', memberId)?.after(form);
@@ -68,8 +81,7 @@ export async function _clubVenmo(seasonId: string, pressed: HTMLButtonElement): 
 }
 
 export async function _clubAssign(seasonId: string, paymentId: string): Promise<void> {
-  const picker = place('clubpick', paymentId)?.querySelector('select');
-  const memberIds = [...(picker?.selectedOptions ?? [])].map(({ value }) => value);
+  const memberIds = pickedFor(paymentId);
   if (!memberIds.length) return trouble('Assign', { ok: false, error: 'Pick the member this payment is for.' });
   const answer = await ask(assignPayment, { paymentId, memberIds });
   if (!answer.ok) return trouble('Assign', answer);
