@@ -155,6 +155,11 @@ test('a practice that is moved to another day is named after that day, unless it
   expect([practice!.name, moved?.name]).toEqual(['Devo · Tue, Jan 1', 'Devo · Wed, Jan 2']);
   await app.store.patch('practice', practice!.id, { name: 'Relay night' });
   expect(await app.store.patch('practice', practice!.id, { practiceDate: '2999-01-03' })).toMatchObject({ name: 'Relay night' });
+  await app.store.patch('practice_series', 'p', { name: 'Devo skills' });
+  await expect.poll(() => app.store.getAll('practice').map(({ name }) => name)).toContain('Devo skills · Tue, Jan 8');
+  await member(app, 'Mara');
+  const { payment } = await ask(app, club.markPaid, { memberId: 'Mara', amount: '50' });
+  expect(await app.store.patch('dues_payment', payment.id, { amount: '60' })).toMatchObject({ name: 'Mara · $60.00' });
 });
 
 test('days are read as people write them, and a long season is finished by pressing again', async () => {

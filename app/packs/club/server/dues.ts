@@ -32,7 +32,6 @@ import {
   isActive,
   isFor,
   load,
-  money,
   needsMatch,
   num,
   personOf,
@@ -45,10 +44,10 @@ import {
   type Club,
   type ContactIndex,
 } from './records.ts';
+import { titles } from './titles.ts';
 
 export const today = (app: App): string => localDay(new Date(app.now()));
 export const noMember = (): Reply => refuse(200, 'no such member');
-const titled = (payer: string, amount: number): string => `${payer} · ${money(amount)}`;
 const order = ['Unpaid', 'Partial', 'Paid', 'No dues set', 'Waived'];
 
 export async function readMemberDues(app: App, id: string): Promise<MemberDues | Reply> {
@@ -192,7 +191,7 @@ export async function recordPayment(
   const from = str(payer) || (contact && displayName('contact', contact)) || str(member.name);
   const payment = await app.store.put('dues_payment', {
     id: newId('Dues-'),
-    name: titled(from, amount),
+    name: titles.dues_payment({ payer: from, amount }),
     ...ofMember(member),
     payer: from,
     amount: String(amount),
@@ -267,7 +266,7 @@ export async function scanVenmo(app: App): Promise<{ ok: true; looked: number; f
     const season = seasonMeant(sure ? [sure] : candidates, day, club);
     const payment = await store.put('dues_payment', {
       id,
-      name: titled(payer, amount),
+      name: titles.dues_payment({ payer, amount }),
       payer,
       amount: String(amount),
       paidDate: day,
@@ -327,7 +326,7 @@ export async function settlePayment(app: App, { paymentId, memberIds = [], notDu
     const own = {
       ...ofMember(member),
       amount: String(amount),
-      name: titled(str(payment.payer), amount),
+      name: titles.dues_payment({ payer: payment.payer, amount }),
       status: 'Matched',
       suggest: undefined,
     };

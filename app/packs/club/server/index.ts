@@ -21,7 +21,8 @@ import { CLUB } from './club-pack-def.ts';
 import { followDropped, followDues, followMember, readBoard, readMemberDues, recordPayment, scanVenmo, settlePayment } from './dues.ts';
 import { syncGroupLists, readGroups } from './groups.ts';
 import { followFamily } from './records.ts';
-import { enterRacers, followDay, seriesGenerate, rollCallSave, entryPatch, planSeries, readRacers, readRollCall } from './practices.ts';
+import { enterRacers, seriesGenerate, rollCallSave, entryPatch, planSeries, readRacers, readRollCall } from './practices.ts';
+import { followTitle } from './titles.ts';
 
 const id = z.string();
 const text = z.string().optional();
@@ -33,7 +34,7 @@ export const club: ServerFeature = {
   tables: { indexed: { practice: ['series'], race_entry: ['race'], dues_payment: ['memberId'] } },
   beforeWrite(incoming, { store }) {
     followMember(incoming, store);
-    followDay(incoming);
+    followTitle(incoming);
   },
   onWrite: (write, app) => Promise.all([followDues(app, write), followFamily(app, write), followDropped(app, write)]),
   routes: [

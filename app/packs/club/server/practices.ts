@@ -1,6 +1,5 @@
 import type { App } from '#core/server/app.ts';
 import { refuse, type Reply } from '#core/server/reply.ts';
-import type { Incoming } from '#core/server/store.ts';
 import { capital } from '#core/shared/capital.ts';
 import { newId, type RecordOf } from '#core/shared/records.ts';
 import { dayKey, dayLabel, normal } from '#packs/registry/shared/fields.ts';
@@ -18,6 +17,7 @@ import {
 } from '../shared/club.ts';
 import { today } from './dues.ts';
 import { isActive, isRider, num, pointsAt, str, yes } from './records.ts';
+import { titles } from './titles.ts';
 
 const isCancelled = ({ status }: Practice): boolean => /cancel/i.test(str(status));
 const mostAtOnce = 120;
@@ -110,22 +110,11 @@ export async function seriesGenerate(app: App, id: string): Promise<{ ok: true; 
     vertical: 'club',
   };
   for (const practiceDate of dates) {
-    const own = { name: titled(name, practiceDate), status: 'Scheduled', practiceDate };
+    const own = { name: titles.practice({ series: name, practiceDate }), status: 'Scheduled', practiceDate };
     const practice = await store.put('practice', { id: newId('Practice-'), ...copied, ...own });
     await store.link(practice.id, id);
   }
   return { ok: true, made: dates.length, dates };
-}
-
-const titled = (series: unknown, day: unknown): string => `${str(series)} · ${dayLabel(dayKey(day))}`;
-
-/** A practice that is moved to another day says so in its name, unless somebody gave it one. */
-export function followDay({ table, record, previous }: Incoming): void {
-  if (table !== 'practice' || !previous) return;
-  const [now, before] = [record, previous] as [Practice, Practice];
-  const isMoved = dayKey(now.practiceDate) !== dayKey(before.practiceDate) && dayKey(now.practiceDate) !== '';
-  if (isMoved && now.name === before.name && now.name === titled(before.series, before.practiceDate))
-    now.name = titled(now.series, now.practiceDate);
 }
 
 /** A practice without a group is everybody's, and a member without one comes to all. */
@@ -242,7 +231,16 @@ export async function enterRacers(app: App, id: string, memberIds: readonly stri
   for (const { id: memberId, name: member, category } of wanted) {
     const race = before.race.name;
     const refs = { memberRef: `club_member:${memberId}`, raceRef: `race:${id}` };
-    const own = { name: `${member} · ${race}`, member, race, ...refs, category, registered: 'No', feePaid: 'No', vertical: 'club' };
+    const own = {
+      name: titles.race_entry({ member, race }),
+      member,
+      race,
+      ...refs,
+      category,
+      registered: 'No',
+      feePaid: 'No',
+      vertical: 'club',
+    };
     const entry = await store.put('race_entry', { id: newId('Entry-'), ...own });
     await store.link(entry.id, memberId);
     await store.link(entry.id, id);
