@@ -71,7 +71,10 @@ export const DERIVED: FieldsByType = {
 };
 
 /** Counted by the app and stored on the record: nobody types them. */
-export const COUNTED: FieldsByType = { on_market: ['buyerFits', 'favorited', 'askedToSee'] };
+export const COUNTED: FieldsByType = {
+  on_market: ['buyerFits', 'favorited', 'askedToSee'],
+  club_member: ['duesStatus', 'duesPaid', 'duesPaidDate'],
+};
 export const isCounted = (type: string, field: string): boolean => fieldsOf(COUNTED, type)?.includes(field) === true;
 
 /** The store writes these itself: one that was typed would not stay. */

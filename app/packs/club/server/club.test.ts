@@ -2,6 +2,8 @@ import { expect, onTestFinished, test } from 'vitest';
 import { startTestApp, type TestApp } from '#core/server/testing.ts';
 import type { Route } from '#core/shared/route.ts';
 import { tableName } from '#core/shared/records.ts';
+import { bulkUpdate } from '#book/records/shared/bulk-routes.ts';
+import { columnConfig } from '#book/records/shared/column-routes.ts';
 import { deleteRecord, linkRecords, saveRecord } from '#book/records/shared/record-routes.ts';
 import { setRef } from '#book/records/shared/ref-routes.ts';
 import { features } from '#features.server.ts';
@@ -137,6 +139,18 @@ test('a parent who is written down after the child leads to it, by name or by ad
   await expect.poll(() => app.store.getLinked('dana').toSorted()).toEqual(['Mara', 'Theo']);
   await app.store.patch('club_member', 'Mara', { contact: 'Dana Halloran' });
   await expect.poll(() => app.store.getLinked('dana')).toEqual(['Theo']);
+});
+
+test('what is worked out of the payments is shown, and nobody is asked for it', async () => {
+  const app = await start();
+  await member(app, 'Mara');
+  const type = tableName('club_member');
+  expect(await ask(app, columnConfig, { type })).toMatchObject({ readonlyFields: expect.arrayContaining(['duesStatus', 'duesPaid']) });
+  const paid = { type, ids: ['Mara'], field: 'duesStatus', mode: 'set', value: 'Paid' } as const;
+  expect(await app.api(bulkUpdate, { ...paid, ids: ['Mara'] })).toMatchObject({
+    ok: false,
+    error: expect.stringMatching(/^Dues status is kept/),
+  });
 });
 
 test('whoever joined on the website owes once the club has taken them in', async () => {

@@ -7,7 +7,7 @@ import { pause } from '#core/server/pause.ts';
 import type { AnyRecord, Table } from '#core/shared/records.ts';
 import type { BulkResult, BulkUpdate, CloseReasons } from '../../shared/bulk-routes.ts';
 import { CANONICAL_FIELDS_BY_TYPE } from '../../shared/canonical-fields.ts';
-import { fieldsOf, isProtected, labelOf, STAMPS } from '../../shared/columns.ts';
+import { fieldsOf, isCounted, isProtected, labelOf, STAMPS } from '../../shared/columns.ts';
 import { readRef, setRef } from '../../shared/ref-routes.ts';
 import { columns, customTypes, fieldFormats } from '../door.ts';
 import { refNamed } from '../links/point-refs.ts';
@@ -19,7 +19,7 @@ const alsoOfContacts = ['status', 'textConsent', 'textConsentAt'];
 /** Set by the store, or by moving a record to another account or person. */
 const keptByApp = new Set([...STAMPS, 'companyId', 'contactId', 'partnerId']);
 
-const isKept = (field: string): boolean => isProtected(field) || keptByApp.has(field);
+const isKept = (type: Table, field: string): boolean => isProtected(field) || keptByApp.has(field) || isCounted(type, field);
 
 const setElsewhere = (app: App): ReadonlySet<string> => new Set(app.gather('setElsewhere').flatMap((named) => named(app)));
 
@@ -31,12 +31,12 @@ export function bulkFields(app: App, type: Table): string[] {
     app.use(columns).getEntityAvailableFields(type);
   const elsewhere = setElsewhere(app);
   const all = [...own, ...addedFields(app, type), ...(type === 'contact' ? alsoOfContacts : [])];
-  return all.filter((field) => !isKept(field) && !elsewhere.has(field));
+  return all.filter((field) => !isKept(type, field) && !elsewhere.has(field));
 }
 
 /** Why a field can't be changed on many records at once; empty when it can. */
 export function whyNot(app: App, type: Table, field: string): string {
-  if (isKept(field)) return `${labelOf(field)} is kept by the app and can't be changed on many records at once.`;
+  if (isKept(type, field)) return `${labelOf(field)} is kept by the app and can't be changed on many records at once.`;
   if (setElsewhere(app).has(field))
     return `${labelOf(field)} is set by your organization: what you change here would stay on this computer.`;
   return bulkFields(app, type).includes(field) ? '' : `${labelOf(field)} is no field of this type: add it in the Field Manager first.`;
