@@ -67,3 +67,12 @@ test('a form sends what was typed as one message, keeps it when that fails, and 
   expect(press()).toBe('Thanks!');
   expect(sent).toHaveLength(3);
 });
+
+test('a page can be read before its fonts have come, and wears them then', async () => {
+  const fonts = document.createElement('link');
+  Object.assign(fonts, { rel: 'stylesheet', media: 'print', href: 'data:text/css,h1{color:red}' });
+  const script = document.createElement('script');
+  script.textContent = siteScript;
+  document.body.replaceChildren(fonts, script);
+  await vi.waitFor(() => expect(fonts.media).toBe('all'));
+});

@@ -209,7 +209,8 @@ class SiteBuild {
     const about = description || site.tagline;
     const [address, shared] = [addressOf(site), R.img(image, true)];
     const meta = (name: string, value: string): Piece => value && html`<meta property="${name}" content="${value}">\n`;
-    const font = web && html`<link rel="stylesheet" href="https://fonts.googleapis.com/css2?family=${web}&display=swap">\n`;
+    // The site's script lets it in once it has come; a page and its script would wait for it.
+    const font = web && html`<link rel="stylesheet" media="print" href="https://fonts.googleapis.com/css2?family=${web}&display=swap">\n`;
     const data = structured.map((one) => html`<script type="application/ld+json">${scriptJson(one)}</script>\n`);
     const forms = R.formKey && !context.preview && html` data-submit="${context.submitUrl}" data-key="${R.formKey}"`;
     // A page has one heading of the first level, for those who hear it read.

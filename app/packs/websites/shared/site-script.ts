@@ -13,6 +13,13 @@ export const siteScript: string = String.raw`(function () {
     return node && node.getAttribute ? node : null;
   }
 
+  // The fonts, without which the page can be read already.
+  each('link[media=print]', document, function (font) {
+    function wear() { font.media = 'all'; }
+    if (font.sheet) wear();
+    else font.addEventListener('load', wear);
+  });
+
   var menu = document.querySelector('.menu'), nav = document.querySelector('.site-head nav');
   if (menu && nav) menu.addEventListener('click', function () {
     var opens = nav.className !== 'open';
