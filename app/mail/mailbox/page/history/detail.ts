@@ -48,14 +48,16 @@ export async function _openEmailDetail(id: string): Promise<void> {
 
 /** Somebody else's mail, as they shared it. It shows as text, for its HTML was not cleaned here. */
 export function _openSharedMail(itemId: string): void {
-  const { payload = {}, label = '' } = sharedMail.get(itemId) ?? {};
+  const { payload = {}, label = '', sharedAt = '' } = sharedMail.get(itemId) ?? {};
   const stored = firstText(payload, 'body', 'bodyText', 'html');
   const text = _looksLikeRealHtml(stored) ? on._stripHtml(stored) : stored;
+  const mail = { ...payload, sentAt: firstText(payload, 'sentAt', 'receivedAt') || sharedAt } as HistoryMail;
   const dialog = openDialog({
     id: overlay,
-    title: firstText(payload, 'subject') || label || noSubject,
+    title: mail.subject || label || noSubject,
     width: 780,
-    body: html`<div class="letter-body"></div>`,
+    // The summary of a thread is shared as a mail that nobody wrote.
+    body: html`${mail.kind !== 'summary' && _ehPaneMsgHeader(mail, 0, true, true)}<div class="letter-body"></div>`,
     actions: [button({ label: 'Close', press: call('_dialogClose', element), more: { autofocus: true } })],
   });
   drawBody(dialog.querySelector('.letter-body'), itemId, { ok: true, remote: false, files: [], html: _emailTextToParagraphs(text) });
