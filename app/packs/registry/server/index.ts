@@ -106,8 +106,9 @@ export const packs: ServerFeature = {
   onWrite: (write, app) =>
     Promise.all([followNewEvents(app, write), write.action === 'create' ? bringType(app, write.table) : followRemoved(app, write)]),
   start(app) {
+    // The first window already shows what they say.
+    app.after('industry packs from the website', 0, () => _packLoadLocal(app));
     app.after('industry packs', 3000, async () => {
-      await _packLoadLocal(app);
       await _packPromptsTopUp(app);
       await _evHomeSweep(app);
     });
