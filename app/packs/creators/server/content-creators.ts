@@ -93,12 +93,14 @@ export const CONTENT_CREATORS: Pack = makePack({
       { type: 'entity_details', enabled: true, w: 6, h: 5 },
       { type: 'creator_cuts', enabled: true, w: 6, h: 4 },
       { type: 'notes', enabled: true, w: 6, h: 3 },
+      { type: 'activities', enabled: true, w: 6, h: 3 },
     ],
     brand_deal: [
       { type: 'creator_deal', enabled: true, w: 6, h: 5 },
       { type: 'entity_details', enabled: true, w: 6, h: 5 },
       { type: 'notes', enabled: true, w: 6, h: 3 },
       { type: 'creator_due', enabled: true, w: 6, h: 4 },
+      { type: 'activities', enabled: true, w: 6, h: 3 },
     ],
   },
   // From a brand to what is made for it.
