@@ -34,6 +34,7 @@ export const CORE_LAYOUTS: {
       ['event_registered', 8, 9, 5, 3],
       ['event_attendees', 8, 12, 5, 3],
       ['event_performance', 8, 15, 5, 2],
+      ['activities', 8, 17, 5, 3],
     ]),
     list: page([
       ['list_members', 1, 1, 7, 8],
