@@ -115,7 +115,7 @@ function companySection({ company, url, contacts, totalEmails }: ActivityCompany
     .filter(Boolean)
     .map(written);
   return `<section style="margin:0 0 18px;content-visibility:auto;contain-intrinsic-size:auto 160px">
-<div style="display:flex;justify-content:space-between;gap:16px;padding:6px 8px;background:${xmlText(accentColor)};color:#fff"><b>${written(company)}</b><span>${facts.join(' &#183; ')}</span></div>
+<div style="display:flex;justify-content:space-between;gap:16px;padding:6px 8px;background:${xmlText(accentColor)};color:#fff"><b>${written(company)}</b> <span>${facts.join(' &#183; ')}</span></div>
 ${table(
   ['Name', 'Title', '# Emails', 'Last Email', 'Outcome'],
   contacts.map((contact) => personRow(contact, primaryColor)),

@@ -4,7 +4,7 @@ import { button, field, openDialog, select, textArea, type Choice } from '#core/
 import { keepsTyped } from '#core/page/questions.ts';
 import { newId } from '#core/shared/records.ts';
 import { showToast } from '#core/page/toast.ts';
-import { _ccKeyFor } from '../../shared/formula.ts';
+import { fieldKey, plainField } from '#book/records/shared/field-key.ts';
 import type { Block } from '../../shared/custom-card.ts';
 import { _ccAiSourceChange } from './ai-field.ts';
 import { _CC_RELATIONS, _ccFetchRecord, _ccRefId, _ccRelationsFor } from './bindings.ts';
@@ -161,9 +161,15 @@ export function _ccBlockModal(cardId: string, type: string, id: string, block?: 
 /** Names that a new field may not take: the app keeps something of its own there. */
 const reserved = ['id', 'createdAt', 'updatedAt', 'owner', 'createdBy'].map((key) => ({ key }));
 
+/** What else shows the field, such as a list, heads it by its key: that keeps every letter of the label. */
 function freeKey(type: string, label: string, taken: readonly { key: string }[]): string {
-  const key = _ccKeyFor(label, taken);
-  return on.isSystemField(type, key, {}) ? _ccKeyFor(label, [...taken, { key }]) : key;
+  // A key that begins with a line is the app's own.
+  const key = fieldKey(label).replace(/^_+/, '') || 'field';
+  const used = new Set(taken.map((one) => plainField(one.key)));
+  if (on.isSystemField(type, key, {})) used.add(plainField(key));
+  let free = key;
+  for (let count = 2; used.has(plainField(free)); count += 1) free = `${key}_${count}`;
+  return free;
 }
 
 async function newField(type: string, label: string, known: Block): Promise<Block | string> {
@@ -173,7 +179,7 @@ async function newField(type: string, label: string, known: Block): Promise<Bloc
     .split(',')
     .map((name) => name.trim())
     .filter(Boolean);
-  const dataType = inputs[input]?.[1] ?? 'string';
+  const dataType = known.dataType ?? inputs[input]?.[1] ?? 'string';
   const isSaved = input === 'ai' && valueOf('ccbAiSource') === 'saved';
   const key = known.key ?? freeKey(type, label, [...(await _ccAvailableFields(type)), ...reserved]);
   const own = {

@@ -73,14 +73,14 @@ function blockRow(block: Block, cardId: string, type: string, record: AnyRecord,
   const place: Place = [cardId, id, type, record.id, key];
   const control = wide[input] ?? wide[dataType];
   const change = call('_ccFieldSave', element, cardId, id, type, record.id, key);
-  const value = _ccFlattenValue(record[key], dataType);
   const draw = (): Html => {
     if (component)
       return html`${label && html`<h4>${label}</h4>`}${_ccComponentRender(component, around._ccComponentData[component] ?? [], block.display)}`;
     if (binding) return boundValue(block, around);
     if (control) return html`<h4>${label}</h4>${control(block, record[key], ...place, editing)}`;
     // What is no plain value can't be edited as text.
-    if (typeof record[key] === 'object' && record[key] !== null) return html`<h4>${label}</h4><p class="cc-text">${value}</p>`;
+    if (typeof record[key] === 'object' && record[key] !== null)
+      return html`<h4>${label}</h4><p class="cc-text">${readable(key, record[key], dataType)}</p>`;
     return plainField(block, type, record, change);
   };
   const tools =

@@ -4,6 +4,7 @@ import { openFrame, serve } from '#core/page/testing.ts';
 import type { LayoutEntry } from '#book/record-page/shared/layout.ts';
 import { _ccStatusChip } from './badges.ts';
 import { _ccCompFieldVal, _ccComponentsFor, _ccResolveComponents } from './components.ts';
+import { readable } from './flatten.ts';
 import { _ccLkNorm } from './structured.ts';
 
 const blocks = [
@@ -136,17 +137,28 @@ test('blocks move within their card, and the ends stay', async () => {
   expect(sent('/api/custom-cards').at(-1)).toMatchObject({ cards: [{ id: 'cc_fields', title: 'Delivery' }, { id: 'cc_text' }] });
 });
 
-test('a double click on Save adds one line', async () => {
+test('a double click on Save adds one line, whose field keeps the letters of its label', async () => {
   on._ccBlockAdd('cc_fields');
   const dialog = document.querySelector<HTMLDialogElement>('#ccBlockModal')!;
   dialog.querySelector<HTMLSelectElement>('#ccbKind')!.value = 'field';
-  dialog.querySelector<HTMLInputElement>('#ccbLabel')!.value = 'Region';
+  dialog.querySelector<HTMLInputElement>('#ccbLabel')!.value = 'Übergabe (Région)';
   const save = [...dialog.querySelectorAll('button')].find(({ textContent }) => textContent?.trim() === 'Save')!;
   save.click();
   save.click();
   await vi.waitFor(() => expect(dialog.open).toBe(false));
-  expect(layout[0]?.ccBlocks).toMatchObject([...blocks, { label: 'Region' }]);
+  expect(layout[0]?.ccBlocks).toMatchObject([...blocks, { label: 'Übergabe (Région)', key: 'übergabe_région' }]);
   expect(sent('/api/field-defs')).toHaveLength(1);
+});
+
+test('a choice that is still empty can be pressed', async () => {
+  await on._openEntityPage('opportunity', 'd-2', { id: 'd-2', name: 'Ice', companyId: 'c-1' });
+  await vi.waitFor(() => expect(card('cc_fields').querySelector('select')?.value).toBe(''));
+  expect(card('cc_fields').querySelector('select')!.getBoundingClientRect().height).toBeGreaterThan(15);
+});
+
+test('people on a card are read by their names', () => {
+  const team = [{ name: 'Ida Holm', email: 'ida@polar.example', isOwner: true }, { name: 'Jon O’Brien' }];
+  expect([readable('accountTeam', team), readable('guests', team)]).toEqual(['★ Ida Holm, Jon O’Brien', 'Ida Holm, Jon O’Brien']);
 });
 
 test.each(['Active', 'Inactive', 'Qualified', 'Unqualified'])('%s is green only where it is good news', (status) =>

@@ -8,14 +8,11 @@ import { addTypeField } from '#book/records/shared/type-routes.ts';
 
 /** What is known of the fields of every record type, by the type, a colon and the field. */
 export let _fieldDefsCache: FieldDefs = {};
-let isLoaded = false;
 
-export async function _fieldDefsLoad(): Promise<void> {
-  if (isLoaded) return;
+/** Reads them anew, for another window may have defined some; those that can't be read stay as they were known. */
+async function _fieldDefsLoad(): Promise<void> {
   const answer = await ask(fieldDefs, {});
-  if (!answer.ok) return;
-  _fieldDefsCache = answer.fieldDefs;
-  isLoaded = true;
+  if (answer.ok) _fieldDefsCache = answer.fieldDefs;
 }
 
 async function save(change: { set?: FieldDefs; remove?: string[] }): Promise<boolean> {

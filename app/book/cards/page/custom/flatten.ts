@@ -1,3 +1,4 @@
+import { asCell, cellText } from '#book/records/shared/cell-value.ts';
 import { guessFormat, readAmount } from '#book/records/shared/field-format.ts';
 import { _ccFlattenServer } from '#book/records/shared/flat-value.ts';
 import { nearDay } from '#book/records/shared/near-day.ts';
@@ -31,7 +32,9 @@ export function _ccFlattenValue(value: unknown, dataType = ''): string {
 
 /** A field's value to be read and not typed: money as money, and a stored day or time as its day. */
 export function readable(key: string, value: unknown, dataType = ''): string {
-  const whole = _ccFlattenValue(value, dataType);
+  const flat = _ccFlattenValue(value, dataType);
+  // People and the like are read by their names.
+  const whole = flat.startsWith('{"') && typeof value === 'object' ? cellText(asCell(key, value)) || flat : flat;
   if (/^\d{4}-\d{2}-\d{2}(T|$)/.test(whole)) return nearDay(whole) || whole;
   const amount = dataType === 'currency' || guessFormat(key) === 'currency' ? readAmount(value) : undefined;
   return amount === undefined ? whole : fullMoney(amount);

@@ -216,7 +216,7 @@ export function _rbAddFilter(): void {
 
 /** A filter that is typed and not added yet is meant too. */
 function takeTyped(): void {
-  if (typed('rbValue')) _rbAddFilter();
+  if (typed('rbValue') || typed('rbOp').endsWith('empty')) _rbAddFilter();
 }
 
 export async function _rbRun(): Promise<void> {

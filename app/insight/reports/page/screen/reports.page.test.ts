@@ -118,6 +118,9 @@ test('a filter that was typed counts without a press on its button', async () =>
   expect(asked.findLast(({ path }) => path === '/api/report/run')?.body).toMatchObject({
     spec: { filters: [{ field: 'name', op: 'eq', value: 'Oslo' }] },
   });
+  place.querySelector<HTMLSelectElement>('#rbOp')!.value = 'empty';
+  await on._rbRun();
+  expect(asked.findLast(({ path }) => path === '/api/report/run')?.body).toMatchObject({ spec: { filters: [{}, { op: 'empty' }] } });
 });
 
 test('a saved report keeps its order when something else of it is changed', async () => {
