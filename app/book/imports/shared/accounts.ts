@@ -37,7 +37,11 @@ export interface AccountsImport {
   /** Also replaces what an account holds. */
   overwrite?: boolean;
 }
-export const accountsImport: Route<AccountsImport, { ok: true; created: number; updated: number; fieldsSet: number }> = route(
-  'POST',
-  '/api/documents/:id/accounts-import',
-);
+export interface AccountsImported {
+  created: number;
+  updated: number;
+  fieldsSet: number;
+  /** The cells that hold no amount or day that can be told for sure, and were left out. */
+  unread?: number;
+}
+export const accountsImport: Route<AccountsImport, { ok: true } & AccountsImported> = route('POST', '/api/documents/:id/accounts-import');

@@ -106,10 +106,13 @@ export async function _zvAccImport(id: string, sheet: number, control: HTMLButto
   const answer = await whilePressed(control, 'Importing…', ask(accountsImport, { id, sheet, mapping, ...choices }));
   if (!answer.ok) return tell.failed('Import failed', answer.error || 'import failed');
   view.closest('dialog')?.close();
+  const { fieldsSet, unread } = answer;
+  const set = fieldsSet ? [`${counted(fieldsSet, 'field')} set from the sheet.`] : [];
+  const leftOut = unread ? [`${counted(unread, 'unreadable cell')} left out.`] : [];
   on.showToast({
     kind: 'success',
     title: `Imported: ${counted(answer.created, 'new company', 'new companies')}, ${answer.updated} updated`,
-    msg: answer.fieldsSet ? `${counted(answer.fieldsSet, 'field')} set from the sheet.` : undefined,
+    msg: [...set, ...leftOut].join(' ') || undefined,
     actionLabel: 'Open Companies',
     onclickJs: call('goPanel', 'contacts'),
   });

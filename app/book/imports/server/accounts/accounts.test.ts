@@ -116,6 +116,16 @@ test('a sheet among the documents is read from its heading on, and brings accoun
     rows: [{ name: 'Harlow' }],
   });
 
+  // As every import reads them: 1.200 employees are no 1.2, and a day is stored as one.
+  writeFileSync(
+    absPath,
+    'Firma;Mitarbeiter;Umsatz;Letzter Besuch\nBrückner & Söhne;1.200;2.500.000,50 €;14.8.2026\nOrr;51-200;unbekannt;1.9.2026\n',
+  );
+  const german = { Firma: 'companyName', Mitarbeiter: 'companyEmployees', Umsatz: 'companyRevenue', 'Letzter Besuch': 'x_letzterBesuch' };
+  expect(await app.api(accountsImport, { id, mapping: german, createNew: true })).toMatchObject({ created: 2, fieldsSet: 5, unread: 1 });
+  const [made] = app.store.getAll('company').filter(({ companyName }) => companyName === 'Brückner & Söhne');
+  expect(made).toMatchObject({ companyEmployees: 1200, companyRevenue: 2_500_000.5, x_letzterBesuch: '2026-08-14' });
+
   writeFileSync(absPath, `Company,City\n${Array.from({ length: 6000 }, (_, at) => `Firm ${at},Bath\n`).join('')}`);
   expect(await app.api(accountsPreview, { id })).toMatchObject({ counts: { new: 6000 } });
   writeFileSync(absPath, 'Colour,Size\nred,4\n');

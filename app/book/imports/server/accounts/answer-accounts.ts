@@ -1,18 +1,18 @@
 import { z } from 'zod';
 import type { App } from '#core/server/app.ts';
 import { answer, type Answered } from '#core/server/feature.ts';
-import { pause } from '#core/server/pause.ts';
+import { eachInSteps, pause } from '#core/server/pause.ts';
 import { refuse, Reply } from '#core/server/reply.ts';
 import { _coNameCanon } from '#book/companies/shared/company-name.ts';
 import { type Account, accountWith, companies, type CompanyIndex, partnerIndex, type PartnerIndex } from '#book/companies/server/door.ts';
 import { nameOf } from '#book/documents/shared/document.ts';
-import { columns } from '#book/records/server/door.ts';
+import { columns, type FieldFormats, fieldFormats } from '#book/records/server/door.ts';
 import { isProtected } from '#book/records/shared/columns.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
 import { websiteOf } from '#book/records/shared/website.ts';
-import { accountsImport, accountsPreview, type AccountsImport, type PreviewRow } from '../../shared/accounts.ts';
+import { accountsImport, accountsPreview, type AccountsImport, type AccountsImported, type PreviewRow } from '../../shared/accounts.ts';
 import { _accKeysFor, personsPage } from '../../shared/column-names.ts';
-import { saysNothing } from '../../shared/read-rows.ts';
+import { rowReader, saysNothing } from '../../shared/read-rows.ts';
 import { type ImportItem, type Outcome, summaryOf } from '../../shared/import-log.ts';
 import { importLog } from '../door.ts';
 import { _accountsSheetRead, type AccountsSheet } from './accounts-sheet.ts';
@@ -43,6 +43,21 @@ function fieldsOf({ headers }: Read, mapping: Fields, row: readonly string[]): F
   );
 }
 
+/** What each row says of its account, with amounts and days as they are stored, and how many of these can't be read. */
+async function readRows({ use }: App, sheet: Read, mapping: Fields): Promise<{ rows: Fields[]; unread: number }> {
+  const said = sheet.rows.map((cells) => fieldsOf(sheet, mapping, cells));
+  const kindOf = (field: string): ReturnType<FieldFormats['valueKind']> => use(fieldFormats).valueKind('company', field);
+  const read = rowReader(said, { type: 'company', matchKey: 'companyName', kindOf });
+  const rows: Fields[] = [];
+  let unread = 0;
+  await eachInSteps(said, (fields) => {
+    const { row = {}, doubts } = read(fields);
+    rows.push(row);
+    unread += doubts.filter(({ kind }) => kind === 'unread').length;
+  });
+  return { rows, unread };
+}
+
 /** The account that a row is: by its name, else by its website, a company before a partner; else the company with a close name. */
 function accountOf(index: CompanyIndex, partners: PartnerIndex, fields: Fields): { id: string; isNear: boolean } | null {
   const { companyName = '', companyUrl = '' } = fields;
@@ -70,8 +85,7 @@ async function preview(app: App, sheet: Read): Promise<{ rows: PreviewRow[]; map
   const [index, partners] = [await app.use(companies).index(), await partnerIndex(app.store)];
   const seen = new Set<string>();
   const rows: PreviewRow[] = [];
-  for (const [at, cells] of sheet.rows.entries()) {
-    const fields = fieldsOf(sheet, mapping, cells);
+  for (const [at, fields] of (await readRows(app, sheet, mapping)).rows.entries()) {
     const name = fields['companyName'] ?? '';
     const key = _coNameCanon(name) || websiteOf(fields);
     // A line of notes among the accounts names none.
@@ -95,18 +109,14 @@ async function preview(app: App, sheet: Read): Promise<{ rows: PreviewRow[]; map
   return { rows, mapping };
 }
 
-async function importAccounts(
-  app: App,
-  sheet: Read,
-  choices: AccountsImport,
-): Promise<{ done: { created: number; updated: number; fieldsSet: number }; items: ImportItem[] }> {
+async function importAccounts(app: App, sheet: Read, choices: AccountsImport): Promise<{ done: AccountsImported; items: ImportItem[] }> {
   const { mapping, createNew = false, updateExisting = false, overwrite } = choices;
   const [index, partners] = [await app.use(companies).index(), await partnerIndex(app.store)];
   const { coFor, counts } = await makeRowCompanies(app, { mayCreate: createNew, takesPartners: true });
   const outcomes = new Map<string, Outcome>();
+  const { rows, unread } = await readRows(app, sheet, mapping);
   let fieldsSet = 0;
-  for (const cells of sheet.rows) {
-    const fields = fieldsOf(sheet, mapping, cells);
+  for (const fields of rows) {
     const near = accountOf(index, partners, fields);
     const id = near?.isNear ? near.id : (await coFor({ ...fields, company: fields['companyName'] ?? '' }))?.id;
     const account = accountWith(app.store, id);
@@ -124,7 +134,7 @@ async function importAccounts(
     const about = { entityType, name, outcome };
     return outcome === 'duplicate' ? { ...about, matchedId: id, matchedName: about.name } : { ...about, id };
   });
-  return { done: { created: counts.companiesCreated, updated: summaryOf(items).updated, fieldsSet }, items };
+  return { done: { created: counts.companiesCreated, updated: summaryOf(items).updated, fieldsSet, ...(unread && { unread }) }, items };
 }
 
 /** Fields of the sheet's own are columns of the companies' list from now on. */

@@ -11,10 +11,10 @@ import { _accKeyFor } from '#book/imports/shared/column-names.ts';
 import { type ImportItem, summaryOf } from '#book/imports/shared/import-log.ts';
 import type { ListShape } from '#book/imports/shared/list-shape.ts';
 import { peopleRows } from '#book/imports/shared/people-rows.ts';
-import type { Company } from '#book/companies/shared/company.ts';
+import { rowReader } from '#book/imports/shared/read-rows.ts';
 import { splitName } from '#book/contacts/shared/person-name.ts';
 import { lists } from '#book/lists/server/door.ts';
-import { columns, fieldFormats } from '#book/records/server/door.ts';
+import { columns, type FieldFormats, fieldFormats } from '#book/records/server/door.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
 import { displayName } from '#book/records/shared/record-name.ts';
 import {
@@ -27,12 +27,18 @@ import {
 } from '../../shared/selection.ts';
 import { tableIn } from '../extract/extract.ts';
 
-/** What a row says of its company. Of people, the phone and the address are their own. */
-function factsOf({ headers, people }: ListShape, cells: readonly string[], { city = '', state = '' }: Row): Partial<Company> {
-  const known = headers.map((header, at) => [_accKeyFor(header), cells[at]?.trim() ?? ''] as const);
-  const ofCompany = known.filter(([{ key, custom }]) => !custom && key !== 'companyName' && key !== 'companyUrl');
-  const facts = people ? { companyCity: city, companyState: state } : Object.fromEntries(ofCompany.map(([{ key }, cell]) => [key, cell]));
-  return Object.fromEntries(Object.entries(facts).filter(([, value]) => value));
+/** What each row says of its company, with amounts as they are stored. Of people, the phone and the address are their own. */
+function factsIn({ use }: App, { headers, people, rows }: ListShape, shaped: readonly Row[]): (at: number) => Row {
+  const keys = headers.map((header) => _accKeyFor(header));
+  const said = shaped.map(({ company = '', companyUrl = '', city = '', state = '' }, at): Row => {
+    const cells = keys.flatMap(({ key, custom }, column) => (custom || key === 'companyUrl' ? [] : [[key, rows[at]![column]?.trim()]]));
+    const facts = people ? { companyCity: city, companyState: state } : Object.fromEntries(cells);
+    const filled = Object.entries({ ...facts, companyName: company || companyUrl }).filter(([, value]) => value);
+    return Object.fromEntries(filled) as Row;
+  });
+  const kindOf = (field: string): ReturnType<FieldFormats['valueKind']> => use(fieldFormats).valueKind('company', field);
+  const read = rowReader(said, { type: 'company', matchKey: 'companyName', kindOf });
+  return (at) => read(said[at]!).row ?? {};
 }
 
 function itemsOf({ store }: App, ids: Iterable<string>, outcome: 'created' | 'duplicate'): ImportItem[] {
@@ -51,11 +57,13 @@ async function importList(app: App, { text, source, onlyKnown, createCompanies }
   const people: Row[] = [];
   const partners = new Set<string>();
   let leftOut = 0;
-  for (const [at, row] of peopleRows(table).entries()) {
+  const shaped = peopleRows(table);
+  const factsOf = factsIn(app, table, shaped);
+  for (const [at, row] of shaped.entries()) {
     await pause();
     const company = await coFor(row);
     if (company && counts.companyIds.has(company.id)) {
-      const lacking = Object.entries(factsOf(table, table.rows[at]!, row)).filter(([field]) => !firstText(company, field));
+      const lacking = Object.entries(factsOf(at)).filter(([field]) => !firstText(company, field));
       if (lacking.length) await app.store.patch('company', company.id, Object.fromEntries(lacking));
     }
     if (company && app.store.get('partner', company.id)) partners.add(company.id);

@@ -98,6 +98,16 @@ test('a pasted list is matched, and its accounts are put on a list, given a fiel
   expect(await app.api(routes.actOnList, { companyIds, field: 'no such' })).toMatchObject({ ok: false });
 });
 
+test('figures of a pasted list count as they are written there', async () => {
+  const text = 'Firma\tMitarbeiter\tUmsatz\nBrückner & Söhne\t1.200\t2.500.000,50 €\nTaube KG\t51-200\t';
+  const sent = { text, source: '', onlyKnown: false, createCompanies: true };
+  const { companyIds } = granted(await app.api(routes.importCapturedList, sent));
+  expect(companyIds.map((id) => app.store.get('company', id))).toMatchObject([
+    { companyName: 'Brückner & Söhne', companyEmployees: 1200, companyRevenue: 2_500_000.5 },
+    { companyName: 'Taube KG', companyEmployees: '51-200' },
+  ]);
+});
+
 test('a partner is known in a text and in a list, and no company is made of it', async () => {
   await app.store.put('partner', { id: 'orr', name: 'Orr Trading', url: 'orr-trading.example' });
   const told = granted(await app.api(routes.suggestCapture, { text: 'Bo Orr\nBuyer\nbo@orr-trading.example' }));
