@@ -3,8 +3,10 @@ import type { App } from '#core/server/app.ts';
 import { answer, type Answered } from '#core/server/feature.ts';
 import type { Refused, Route } from '#core/shared/route.ts';
 import { ownName } from '#core/shared/self.ts';
+import { comparable } from '#book/records/shared/comparable.ts';
 import { _pmLines } from '../../shared/metric-lines.ts';
 import type { Opportunity } from '../../shared/opportunity.ts';
+import type { Product } from '../../shared/product.ts';
 import {
   type AnsweredBy,
   type DealMetrics,
@@ -123,10 +125,12 @@ export const answerPricing: Answered[] = [
       if (!groups.length) return { ok: false, error: `There are no metrics in this ${upload.data ? 'file' : 'text'}.` };
       const own = store.get('product', productId);
       const all = multi ? store.getAll('product') : [];
+      const called = (field: 'name' | 'sku', product: string): Product | undefined =>
+        all.find((one) => comparable(one[field]) === comparable(product));
       return {
         ok: true,
         groups: groups.map(({ product, metrics }) => {
-          const match = multi && product ? all.find(({ name }) => name?.trim().toLowerCase() === product.toLowerCase()) : own;
+          const match = multi && product ? (called('name', product) ?? called('sku', product)) : own;
           return { ...(match && { productId: match.id }), product: match?.name ?? product, metrics };
         }),
       };

@@ -1,3 +1,4 @@
+import { comparable } from '#book/records/shared/comparable.ts';
 import { headingOf } from '../../shared/metric-lines.ts';
 import type { UploadedMetrics } from '../door.ts';
 
@@ -35,6 +36,7 @@ function columnsOf(grid: readonly string[][]): Columns {
 }
 
 interface Group {
+  product: string;
   section: string;
   metrics: string[];
 }
@@ -43,20 +45,21 @@ interface Group {
 export function _pmInterpret(grid: readonly string[][]): UploadedMetrics {
   const columns = columnsOf(grid);
   const groups = new Map<string, Group>();
+  let named = '';
   for (const row of columns.named ? grid.slice(1) : grid) {
-    const [product, section, metric] = [columns.product, columns.section, columns.metric].map((at) => (row[at] ?? '').trim()) as [
-      string,
-      string,
-      string,
-    ];
+    const cell = (at: number): string => (row[at] ?? '').trim();
+    const [section, metric] = [cell(columns.section), cell(columns.metric)];
+    // Many sheets write a product once, beside the first of its metrics.
+    named = cell(columns.product) || named;
     if (!metric) continue;
-    const group = groups.get(product) ?? { section: '', metrics: [] };
-    groups.set(product, group);
+    const key = comparable(named);
+    const group = groups.get(key) ?? { product: named, section: '', metrics: [] };
+    groups.set(key, group);
     addLine(group, section, metric);
   }
   return {
     multi: columns.product >= 0,
-    groups: [...groups].map(([product, { metrics }]) => ({ product, metrics: metrics.slice(0, mostLines) })),
+    groups: Array.from(groups.values(), ({ product, metrics }) => ({ product, metrics: metrics.slice(0, mostLines) })),
   };
 }
 

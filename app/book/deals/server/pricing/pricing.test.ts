@@ -44,6 +44,10 @@ test('metrics are read from every way in which people keep them', async () => {
       file('M.CSV', 'Product,Group,Question\r\nChill,Size,Seats\r\nChill,Size,"Sites, open"\r\nFreeze,,Months'),
       { Chill: sized.slice(0, 3), Freeze: ['Months'] },
     ],
+    [
+      { text: 'Product\tMetric\nChill\tSeats\n\tMonths\nFreeze\tSites\nCHILL\tDoors' },
+      { Chill: ['Seats', 'Months', 'Doors'], Freeze: ['Sites'] },
+    ],
     [file('m.json', '{"Chill":["Seats"],"Freeze":["Months","Seats"]}'), { Chill: ['Seats'], Freeze: ['Months', 'Seats'] }],
     [
       file('m.json', '[{"section":"Size","metric":"Seats"},{"group":"Term","field":"Months"}]'),
@@ -62,7 +66,7 @@ test('metrics are read from every way in which people keep them', async () => {
 test('a product keeps its questions and a deal its answers; who answered stays until the answer changes', async () => {
   const app = await startTestApp(features);
   const { api, store } = app;
-  await store.put('product', { id: 'p1', name: 'Logger' });
+  await store.put('product', { id: 'p1', name: 'Logger', sku: 'LG-1' });
   await store.put('opportunity', { id: 'o1', name: 'Pilot', productIds: ['p1'] });
   expect(await api(saveMetrics, { productId: 'p1', metrics: ['## Site', ' Rooms ', '', 'Doors'] })).toEqual({
     ok: true,
@@ -88,6 +92,7 @@ test('a product keeps its questions and a deal its answers; who answered stays u
       { product: 'Gateway', metrics: ['Sites'] },
     ],
   });
+  expect(await preview('SKU,Metric\nlg-1,Rooms')).toMatchObject({ groups: [{ productId: 'p1', product: 'Logger' }] });
   expect(await api(previewMetrics, { productId: 'p1', text: 'Section,Metric\nSite,Rooms', commaSplit: true })).toMatchObject({
     groups: [{ metrics: ['## Site', 'Rooms'] }],
   });
