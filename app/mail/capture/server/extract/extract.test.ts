@@ -314,6 +314,15 @@ test('neither the user nor a colleague is somebody new, nor is their own firm', 
   expect(extract({ text: 'Bo Moe <bo@gmail.com>' }, now, ['me@gmail.com']).contacts).toMatchObject([{ name: 'Bo Moe' }]);
 });
 
+test('what a forwarded mail is about is nobody’s post', () => {
+  const head = 'From: Dana Moe <dana@moe.example>\nDate: Mon, Dec 28, 2026 at 9:12 AM\nSubject: New buyer\nTo: Me <me@quill.example>\n';
+  const { contacts } = extract({ text: `${head}Cc: Raj Patel <raj@moe.example>\n\nHello` }, now, ['me@quill.example']);
+  expect(contacts).toEqual([
+    { name: 'Dana Moe', email: 'dana@moe.example' },
+    { name: 'Raj Patel', email: 'raj@moe.example' },
+  ]);
+});
+
 test('contact cards give their people, whichever phone wrote them', () => {
   const text = [
     'BEGIN:VCARD\nVERSION:3.0\nN:Lee;Ann;;Dr.;\nFN:Dr. Ann Lee\nORG:Lark Foods\\, Inc.;Purchasing\nTITLE:Buyer',

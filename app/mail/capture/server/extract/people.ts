@@ -36,7 +36,8 @@ export function isFirm(line: string): boolean {
   );
 }
 
-const isJob = (line: string): boolean => line.length <= 80 && jobWords.test(line) && !/[@!?]/.test(line);
+/** "Subject: New buyer" is no post of whoever wrote the mail. */
+const isJob = (line: string): boolean => line.length <= 80 && jobWords.test(line) && !/[@!?]/.test(line) && !headerKeyOf(line);
 /** What a page's menu leads to, and who wrote an article. */
 const ofMenu = /\b(?:home|about|services|products|contact|login|support|privacy|careers)\b|^by /i;
 const isPerson = (line: string): boolean =>
