@@ -35,14 +35,18 @@ export interface Google extends StandIn {
   directory: object[] | { status: number; message: string };
   /** What the token endpoint refuses a sign-in with. */
   refusal: string;
+  /** What the user allows on the sign-in page, with blanks between. */
+  allowed: string;
   /** The Gmail API is not switched on for the project. */
   isOff: boolean;
+  /** Too much was asked of the calendar in a minute. */
+  isThrottled: boolean;
   /** What was sent from the mailbox, with the conversation it was sent to. */
   sent: { source: string; threadId?: string }[];
 }
 
 const allowed = ['gmail.modify', 'calendar.readonly'].map((scope) => `https://www.googleapis.com/auth/${scope}`).join(' ');
-const signedIn = { access_token: 'google-access', refresh_token: 'google-refresh', expires_in: 3600, scope: allowed };
+const signedIn = { access_token: 'google-access', refresh_token: 'google-refresh', expires_in: 3600 };
 
 const switchedOff: Given = {
   status: 403,
@@ -96,7 +100,7 @@ export async function startGoogle(email = 'me@gmail.com'): Promise<Google> {
       () =>
         google.refusal
           ? { status: 400, json: { error: google.refusal, error_description: 'Bad Request' } }
-          : { json: { ...signedIn, id_token: idToken } },
+          : { json: { ...signedIn, scope: google.allowed, id_token: idToken } },
     ],
     [
       /^POST \/gmail\/users\/me\/messages\/send$/,
@@ -195,6 +199,7 @@ export async function startGoogle(email = 'me@gmail.com'): Promise<Google> {
   const unknown = { status: 401, json: { error: { message: 'Invalid authentication credentials' } } };
   const standIn = await startStandIn(routes, ({ token, path }) => {
     if (!token && path !== '/token') return unknown;
+    if (google.isThrottled && path.startsWith('/calendar/')) return { status: 403, json: { error: { message: 'Rate Limit Exceeded' } } };
     return google.isOff && path.startsWith('/gmail/') ? switchedOff : undefined;
   });
   const google: Google = Object.assign(standIn, {
@@ -218,7 +223,9 @@ export async function startGoogle(email = 'me@gmail.com'): Promise<Google> {
     busy: [],
     directory: [],
     refusal: '',
+    allowed,
     isOff: false,
+    isThrottled: false,
     sent: [],
   });
   return google;

@@ -229,6 +229,10 @@ test('an AI reads just the view on screen; its reads are kept for 90 days', asyn
   await app.store.put('opportunity', { id: 'o1', stage: 'Closed Won', closeDate: '2020-01-01', companyId: 'Comp-1' });
   const before = Date.now() - 1000;
   expect([await parts.closedSince(before), await parts.changedSince(Date.parse('2019-01-01'))]).toEqual([false, true]);
+  // Won today, long after the day it was forecast for.
+  await app.store.put('opportunity', { id: 'o2', stage: 'Proposal', closeDate: '2020-01-01', companyId: 'Comp-1' });
+  await app.store.patch('opportunity', 'o2', { stage: 'Closed Won' });
+  expect([await parts.closedSince(before), await parts.closedSince(Date.now() + 1000)]).toEqual([true, false]);
 });
 
 test('work with a partner counts and names them, but none with one of the private life', async () => {

@@ -11,7 +11,7 @@ import type { BaseRecord } from '#core/shared/records.ts';
 import { companies } from '#book/companies/server/door.ts';
 import { amountOf } from '#book/deals/shared/money.ts';
 import { closedAt } from '#book/deals/shared/closed-at.ts';
-import { isClosed, isWon } from '#book/deals/shared/stages.ts';
+import { historyOf, isClosed, isWon } from '#book/deals/shared/stages.ts';
 import type { Opportunity } from '#book/deals/shared/opportunity.ts';
 import { localDay } from '#book/records/shared/calendar-day.ts';
 import type { TeamEntry } from '#team/sync/shared/journal.ts';
@@ -202,6 +202,15 @@ function isNewer({ store }: App, table: 'activity' | 'note' | 'corp_journal', af
 
 const time = (value: unknown): number => Date.parse(String(value ?? '')) || 0;
 
+/**
+ * When it became known that a deal is closed. One that was open in the app until then may bear a close date that had long
+ * passed; one that came closed counts by its date.
+ */
+function closingKnownAt(deal: Opportunity): number {
+  const move = historyOf(deal).findLast((change) => change?.stage === deal.stage && change?.from);
+  return Math.max(time(move?.at), time(closedAt(deal) || deal.closeDate));
+}
+
 /** The deals that closed, or changed while they are open, after a moment. */
 async function isDealNewer(app: App, after: number, closedOnly: boolean): Promise<boolean> {
   // Without `closedDay`: what counts is the moment.
@@ -211,7 +220,7 @@ async function isDealNewer(app: App, after: number, closedOnly: boolean): Promis
     const deal = row as unknown as Opportunity;
     const isTouched = time(deal.updatedAt || deal.createdAt) > after;
     const isOver = isClosed(deal);
-    isNewer = isOver ? (closedOnly || isTouched) && time(closedAt(deal) || deal.closeDate) > after : !closedOnly && isTouched;
+    isNewer = isOver ? (closedOnly || isTouched) && closingKnownAt(deal) > after : !closedOnly && isTouched;
     return !isNewer;
   });
   return isNewer;

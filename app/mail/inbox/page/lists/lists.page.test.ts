@@ -506,10 +506,14 @@ test('the test of the feeds tells what comes next and which feed failed; a linke
   const events = [
     { summary: 'Past', start: '2001-01-01T09:00' },
     { summary: 'Fair', start: '2999-05-04' },
+    { summary: 'Holiday', start: new Date(2999, 4, 5).toISOString(), allDay: true },
+    { summary: 'Call', start: new Date(2999, 4, 6, 14).toISOString() },
   ];
   answers['/api/calendar/busy'] = { ok: true, configured: true, events, errors: ['Outlook: 404'] };
   await on._calFeedTest();
-  expect(find('#calFeedStatus').textContent).toBe('✓ 2 events in the next 7 days — next: Fair (05-04) · ⚠ Outlook: 404');
+  expect(find('#calFeedStatus').textContent).toBe(
+    '✓ 4 events in the next 7 days — next: Fair (05-04) · Holiday (05-05) · Call (05-06 14:00) · ⚠ Outlook: 404',
+  );
 
   answers['/api/config'] = { extraInboxes: [{ email: 'two@gmail.com' }] };
   await on._extraInboxOpen(place);

@@ -76,8 +76,11 @@ export async function _googleConnect(): Promise<void> {
 }
 
 /** `05-04 14:00` by this computer's clock; a whole day has no time. */
-const whenText = (start: string): string =>
-  start.includes('T') ? `${localDay(new Date(start)).slice(5)} ${new Date(start).toTimeString().slice(0, 5)}` : start.slice(5);
+function whenText({ start, allDay }: BusyEvent): string {
+  if (!start.includes('T')) return start.slice(5);
+  const at = new Date(start);
+  return localDay(at).slice(5) + (allDay ? '' : ` ${at.toTimeString().slice(0, 5)}`);
+}
 
 function feedReport({
   events,
@@ -91,7 +94,7 @@ function feedReport({
   const next = events.filter(({ start }) => Date.parse(start) > Date.now()).slice(0, 3);
   return [
     `✓ ${counted(events.length, 'event')} in the next 7 days`,
-    next.length > 0 && ` — next: ${next.map(({ summary, start }) => `${summary} (${whenText(start)})`).join(' · ')}`,
+    next.length > 0 && ` — next: ${next.map((event) => `${event.summary} (${whenText(event)})`).join(' · ')}`,
     errors.length > 0 && ` · ⚠ ${errors.join('; ')}`,
     skippedRecurrences && ` · ${skippedRecurrences} complex recurrence(s) not expanded`,
   ]

@@ -1,4 +1,4 @@
-import { _get, _postJson, type Ask } from './api.ts';
+import { _get, _postJson, throttled, type Ask, type GoogleRefusal } from './api.ts';
 
 export interface BusyBlock {
   start: string;
@@ -11,16 +11,21 @@ export interface CalendarEvent extends BusyBlock {
   free: boolean;
 }
 
-/** When the user's main calendar is taken; an answer that is an error reads as never. */
+/**
+ * When the user's main calendar is taken. One that the app may not see takes no time; a refusal that passes fails, or people
+ * would be offered hours that are taken.
+ */
 export async function freeBusy(ask: Ask, token: string, fromIso: string, toIso: string): Promise<BusyBlock[]> {
   const window = { timeMin: fromIso, timeMax: toIso, items: [{ id: 'primary' }] };
-  const { answer } = await _postJson<{ calendars?: { primary?: { busy?: BusyBlock[] } } }>(
+  const { status, answer } = await _postJson<GoogleRefusal & { calendars?: { primary?: { busy?: BusyBlock[] } } }>(
     ask,
     'googleCalendarUrl',
     '/freeBusy',
     window,
     token,
   );
+  const reason = answer.error?.message ?? `HTTP ${status}`;
+  if (status === 429 || status >= 500 || (status === 403 && throttled.test(reason))) throw new Error(`${reason} (${status})`);
   return (answer.calendars?.primary?.busy ?? []).map(({ start, end }) => ({ start, end }));
 }
 

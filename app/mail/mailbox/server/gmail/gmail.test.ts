@@ -218,6 +218,9 @@ test('the calendar tells busy times and events', async () => {
   ];
   expect(await freeBusy('token', 'from', 'to')).toEqual([{ start: 'a', end: 'b' }]);
   expect(await freeBusy('', 'from', 'to')).toEqual([]);
+  google.isThrottled = true;
+  await expect(freeBusy('token', 'from', 'to')).rejects.toThrow('Rate Limit Exceeded (403)');
+  google.isThrottled = false;
   expect(await listEvents('token', 'from', 'to')).toEqual([
     { start: '2026-12-24T00:00:00', end: '2026-12-25T00:00:00', summary: 'x'.repeat(120), allDay: true, free: true },
     { start: '2026-12-24T10:00:00Z', end: '', summary: '(busy)', allDay: false, free: false },

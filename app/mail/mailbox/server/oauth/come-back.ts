@@ -13,9 +13,12 @@ export interface OutsideSignIn {
   provider: string;
   /** What the user knows it as. */
   name: string;
-  /** Trades the code for tokens and stores them. */
+  /** Trades the code for tokens and stores them; fails with `NotAllowed` where these open nothing that the app needs. */
   finish(app: App, code: string, verifier: string): Promise<void>;
 }
+
+/** The user signed in and left out a permission; the message says which, in a sentence. */
+export class NotAllowed extends Error {}
 
 const secret = randomBytes(32);
 /** What proves that the code is brought by who asked for it; it follows from the state, so that nothing need be kept. */
@@ -48,6 +51,7 @@ async function finish(app: App, signIns: OutsideSignIn[], { code, state = '' }: 
     await signIn.finish(app, code, verifierOf(state));
     return plainPage(200, `${name} is connected`, 'You can close this window and go back to zovira.');
   } catch (error) {
+    if (error instanceof NotAllowed) return plainPage(400, `${name} was not connected`, error.message);
     app.log(`[sign-in] ${name}: ${error instanceof Error ? error.message : error}`);
     return plainPage(
       502,

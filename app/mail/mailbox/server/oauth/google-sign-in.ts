@@ -4,7 +4,7 @@ import type { Config } from '#core/shared/config.ts';
 import { answer, type Answered } from '#core/server/feature.ts';
 import { disconnectAccount, googleAuthUrl, googleCallback, googleStatus } from '../../shared/sign-ins.ts';
 import { exchangeCode } from '../gmail/sign-in.ts';
-import { comeBack, signInUrl, type OutsideSignIn } from './come-back.ts';
+import { comeBack, NotAllowed, signInUrl, type OutsideSignIn } from './come-back.ts';
 import { expiryOf } from './sign-in-tokens.ts';
 
 /** To read the calendar, and to write the meetings that the user makes in the app. */
@@ -23,7 +23,12 @@ const google: OutsideSignIn = {
     const config = app.loadConfig();
     const { googleClientId: clientId = '', googleClientSecret: clientSecret = '' } = config;
     const answer = await exchangeCode(app.fetch, code, config, { clientId, clientSecret, redirectUri: redirectUri(app.port), verifier });
-    const { access_token: accessToken = '', refresh_token: refreshToken, id_token = '' } = answer;
+    const { access_token: accessToken = '', refresh_token: refreshToken, id_token = '', scope: allowed } = answer;
+    // Google's page has a box for each permission, and none is ticked at first.
+    if (allowed && !/\/auth\/calendar(?:\.readonly)?(?:\s|$)/.test(allowed))
+      throw new NotAllowed(
+        'Google did not let the app see your calendar. Try again from the settings, and tick each box that Google shows.',
+      );
     if (!refreshToken) throw new Error('no lasting access was given');
     const signIn = { clientId, clientSecret, refreshToken, accessToken, expiresAt: expiryOf(answer, app.now()), email: emailIn(id_token) };
     await app.saveConfig({ googleOAuth: { ...signIn, connectedAt: new Date(app.now()).toISOString() } });

@@ -77,9 +77,16 @@ test('a refresh that was under way does not mix with the account that the user c
 
 test('Google is connected for the calendar; once it ends the connection, that is noted once', async () => {
   await app.saveConfig({ googleClientId: 'client', googleClientSecret: 'secret' });
-  const answer = await app.api(googleAuthUrl, {});
-  const state = answer.ok ? new URL(answer.url).searchParams.get('state') : '';
-  expect(await comeBack('/oauth/google', { code: 'code', state })).toBe(200);
+  const signIn = async (): Promise<number> => {
+    const answer = await app.api(googleAuthUrl, {});
+    return comeBack('/oauth/google', { code: 'code', state: answer.ok ? new URL(answer.url).searchParams.get('state') : '' });
+  };
+  // Who ticks no box on Google's page has signed in, and allowed nothing.
+  const { allowed } = google;
+  google.allowed = 'openid https://www.googleapis.com/auth/userinfo.email';
+  expect([await signIn(), await app.api(googleStatus, {})]).toEqual([400, { connected: false, email: '' }]);
+  google.allowed = allowed;
+  expect(await signIn()).toBe(200);
   expect(await app.api(googleStatus, {})).toEqual({ connected: true, email: 'me@gmail.com', connectedAt: expect.any(String) });
   const { _googleToken, _gmApiMailReady } = app.use(tokens);
   expect(_gmApiMailReady(app.loadConfig())).toBe(false);
