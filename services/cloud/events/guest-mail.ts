@@ -54,8 +54,9 @@ function entryOf(cloud: Cloud, page: PublishedPage, { token, email: to, name }: 
 const accentOf = ({ brand }: PublishedPage): string => brand.accent;
 /** Where and when, and how to get out again. */
 function facts(cloud: Cloud, { when, location, address, brand }: PublishedPage, { token, id, key }: Guest): NoticeParts['lines'] {
-  const place = [location, address].filter(Boolean).join(', ');
-  const join = brand.page?.virtual?.joinUrl;
+  const virtual = brand.page?.virtual;
+  const place = [location, address].filter(Boolean).join(', ') || virtual?.label;
+  const join = virtual?.joinUrl;
   const page = pageAddress(cloud, token);
   return [
     ...(when ? [{ text: whenLine(when), muted: true }] : []),

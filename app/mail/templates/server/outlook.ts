@@ -68,6 +68,9 @@ export const outlookRoutes: Answered[] = [
     const asked = await askOutlook(app, _outlookOpenScript(/sent/i.test(folder) ? 'SENT' : 'INBOX', subject), [], 'AppleScript');
     if (!asked.ok) return asked;
     if (asked.said === 'ok') return { ok: true };
+    // They don't reach the script, so such a mail may well be there.
+    if (asked.said === 'not found' && /["\\]/.test(subject))
+      return { ok: false, error: 'Outlook can’t be asked for a subject with quotation marks. Open it there.' };
     return {
       ok: false,
       error: asked.said === 'not found: folder' ? 'Outlook has no such folder.' : 'Outlook has no such message any more.',

@@ -116,6 +116,22 @@ test('a reminder goes on the event’s own clock, and one that the cloud holds f
   expect('emails' in told && told.emails.map(({ contactName }) => contactName)).toEqual(['cy', 'cy']);
 });
 
+test('a guest whose address is put right gets there what the cloud held for the old one', async () => {
+  const { world, app, made, at, pass, enrol, mailsTo } = await start();
+  await using _ = world;
+  at('2030-03-01T08:00-08:00');
+  await enrol('cy', made.registeredSeqId);
+  at('2030-03-05T08:00-08:00');
+  await pass();
+  const [, week] = await rowsOf(app, 'cy', made.registeredSeqId);
+  await app.store.patch('contact', 'cy', { email: 'cyrus@fir.example' });
+  await expect.poll(() => app.store.get('scheduled_email', week!.id)).not.toHaveProperty('cloudSendAt');
+  await pass();
+  await sendQueued({ ...world.cloud, now: () => Date.parse('2030-03-06') });
+  // The confirmation was leaving already.
+  expect([mailsTo('cy').length, mailsTo('cyrus').length]).toEqual([1, 1]);
+});
+
 test('when all records are wiped, the cloud sends nothing of what it was handed before', async () => {
   const { world, app, made, at, pass, enrol, mailsTo } = await start();
   await using _ = world;

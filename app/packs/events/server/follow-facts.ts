@@ -27,8 +27,9 @@ function withLastDay(body: string, before: EventRecord, facts: readonly string[]
   return facts.reduce((words, fact, at) => (fact && alone[at] ? words.replaceAll(alone[at], () => fact) : words), body);
 }
 
-/** Without the links that addresses are by themselves: older mails lack them. */
-const unlinked = (body: string): string => body.replace(/<a href="(?:https:\/\/)?([^"]+)">((?:https:\/\/)?\1)<\/a>/g, '$2');
+/** Without what older mails lack: the links that addresses are by themselves, and the line that an event is online. */
+const asBefore = (body: string): string =>
+  body.replace(/<a href="(?:https:\/\/)?([^"]+)">((?:https:\/\/)?\1)<\/a>/g, '$2').replace(/<div [^<>]*>Online(?: · [^<>]*)?<\/div>/g, '');
 
 /** What the mails of an event are written from. */
 const toldOf = (event: EventRecord): string =>
@@ -59,7 +60,7 @@ async function changeMails(app: App, before: EventRecord, event: EventRecord, ne
     const written = withLastDay(withSummerTime(mail.body ?? '', old), before, old);
     const moved = moves.reduce((text, [from, to]) => text.replaceAll(from, () => to), written);
     const body =
-      is && was && unlinked(was) === unlinked(written) ? is : newName ? renamed(moved, xmlText(newName[0]), xmlText(newName[1])) : moved;
+      is && was && asBefore(was) === asBefore(written) ? is : newName ? renamed(moved, xmlText(newName[0]), xmlText(newName[1])) : moved;
     const names = newName && {
       subject: renamed(mail.subject ?? '', ...newName),
       name: renamed(mail.name ?? '', newName[0], newName[1].replaceAll(' — ', ' – ')),

@@ -8,11 +8,11 @@ import { displayName } from '#book/records/shared/record-name.ts';
 import { sendQueue } from '#outreach/sequences/server/door.ts';
 import { _doNotContact } from '#outreach/sequences/shared/do-not-contact.ts';
 import { _evWindowMs } from '#day/calendar/shared/event-clock.ts';
-import { type EventRecord, isCalledOff, placeOf } from '../shared/event.ts';
+import { type EventRecord, isCalledOff } from '../shared/event.ts';
 import type { Expected, LinkSent, Told } from '../shared/routes.ts';
 import { noticeBody, type NoticeParts } from '../shared/notice-mail.ts';
 import { roomOf } from '../shared/room.ts';
-import { _evVirtualOf } from '../shared/virtual.ts';
+import { whereOf } from '../shared/virtual.ts';
 import { invitedTo, registrantsOf } from './guests.ts';
 import { eventRecords, registrations } from './door.ts';
 import { cancelText } from './event-mail.ts';
@@ -26,8 +26,7 @@ import { writeToPeople } from './write-to-people.ts';
 /** The subject, and what stands in the mail under the event's name. */
 function wordsOf(event: EventRecord, hasEntry: boolean): { subject: string; eyebrow: string; lines: NoticeParts['lines'] } {
   const title = firstText(event, 'name', 'title');
-  const { online, label } = _evVirtualOf(event);
-  const facts = [_evWhenWords(event), placeOf(event) || (online && label)].flatMap((text) => (text ? [{ text, muted: true }] : []));
+  const facts = [_evWhenWords(event), whereOf(event)].flatMap((text) => (text ? [{ text, muted: true }] : []));
   if (isCalledOff(event))
     return {
       subject: `Called off: ${title}`,

@@ -32,7 +32,7 @@ import { _eventRegsSweep, makeRegistrations } from './pull.ts';
 import { makeEventWaitlist } from './seats.ts';
 import { isCalledOff } from '../shared/event.ts';
 import { followFacts } from './follow-facts.ts';
-import { _evReanchor, followState, writeAnew } from './queued-mails.ts';
+import { _evReanchor, followAddress, followState, writeAnew } from './queued-mails.ts';
 import { followMark } from './marking.ts';
 import { isErase } from '#team/privacy/shared/privacy.ts';
 import { tombstoneOf } from './registration.ts';
@@ -139,6 +139,7 @@ export const events: ServerFeature = {
       const event = _evRecById(app, firstText(record, 'eventId'));
       if (event) await writeAnew(app, event.rec, record.id);
     }
+    if ((table === 'contact' || table === 'lead') && previous && action === 'update') await followAddress(app, previous, record);
     // What the page itself said is followed as it is taken in, and must not come back to it over what the guest says next.
     if (table === 'lead' && action !== 'delete' && actor !== 'zone') followSeat(app, record as Lead, previous);
     if (table === 'lead' && action !== 'delete' && actor === 'sync') await followMark(app, record as Lead, previous as Lead | undefined);

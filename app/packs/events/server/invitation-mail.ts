@@ -3,7 +3,8 @@ import { xmlText } from '#core/shared/xml-text.ts';
 import { text } from '#book/records/shared/first-text.ts';
 import type { EventRecord } from '../shared/event.ts';
 import { defaultBlocks } from '../shared/page-design.ts';
-import { inviteContent, invitePalette } from './invite-look.ts';
+import { _evRichText } from '../shared/rich-text.ts';
+import { inline, inviteContent, invitePalette } from './invite-look.ts';
 
 interface Parts {
   accent: string;
@@ -29,9 +30,9 @@ export function invitationOf({ accent, font, footer, logo, picture, event, when,
   const cell = 'valign="top" style="padding:9px 12px 9px 0;font-size:14px;line-height:1.45';
   const rows = agenda.map(
     (row) =>
-      `<tr>${row.time ? `<td ${cell};white-space:nowrap;font-weight:bold">${xmlText(row.time)}</td>` : ''}<td ${cell}"${row.time ? '' : ' colspan="2"'}><strong>${xmlText(row.title)}</strong>${row.desc ? `<br><span style="color:${look.muted}">${xmlText(row.desc)}</span>` : ''}</td></tr>`,
+      `<tr>${row.time ? `<td ${cell};white-space:nowrap;font-weight:bold">${xmlText(row.time)}</td>` : ''}<td ${cell}"${row.time ? '' : ' colspan="2"'}><strong>${inline(row.title)}</strong>${row.desc ? `<br><span style="color:${look.muted}">${inline(row.desc)}</span>` : ''}</td></tr>`,
   );
-  const answers = callout?.items.map(({ q, a }) => `<p style="margin:8px 0 0"><strong>${xmlText(q)}</strong><br>${xmlText(a)}</p>`) ?? [];
+  const answers = callout?.items.map(({ q, a }) => `<p style="margin:8px 0 4px"><strong>${xmlText(q)}</strong></p>${_evRichText(a)}`) ?? [];
   const press = button.url
     ? `<p style="margin:22px 0 0"><a href="${xmlText(button.url)}" style="display:inline-block;padding:12px 22px;background:${look.heroText};color:${look.hero};font-weight:bold;text-decoration:none">${xmlText(button.label)}</a></p>`
     : '';

@@ -19,7 +19,7 @@ const text = (words: string, more: object = {}): PageBlock => ({
 test('an invitation tells what the page tells', () => {
   const faq = (q: string, on: boolean): PageBlock => ({ id: q, kind: 'faq', on, items: [{ q, a: 'Yes' }] });
   const words =
-    'Come **along**,\nall <of> you\n- cheese\n- wine\n\n**Agenda:**\n- 6:00 PM: Doors open\n\n- Welcome\nSee you\n## Parking\nBehind';
+    'Come **along**,\nall <of> you\n- cheese\n- wine\n\n**Agenda:**\n- **6:00 PM:** Doors open\n\n- Welcome\nSee you\n## Parking\nBehind';
   const { intro, agenda, callout } = inviteContent([
     {
       id: 'a',
@@ -53,6 +53,23 @@ test('an invitation tells what the page tells', () => {
     '#e6e6e6',
     '#2b1d53',
   ]);
+});
+
+test('an invitation shows a host’s lists and links as the page does, and says that the event is online', async () => {
+  const app = await startTestApp(features);
+  const [type, id] = ['marketing_event', 'e1'];
+  const a = 'By the gate:\n- north\n- south\n\nSee [the map](https://quay.example/map)';
+  const pageBlocks = [{ id: 'f', kind: 'faq', on: true, items: [{ q: 'Where do I park?', a }] }];
+  const online = { eventFormat: 'online', joinUrl: 'https://zoom.us/j/1' };
+  await app.store.put(tableName(type), { id, name: 'Gala', date: '2027-05-04', inviteLook: 'invitation', pageBlocks, ...online });
+  await app.api(ensureSequences, { type, id });
+  const invite = async (): Promise<string> =>
+    (await app.store.find('followup', { eventId: id })).find(({ name }) => name === 'Gala — Invite')?.body ?? '';
+  expect(await invite()).toMatch(/>Online · Zoom<[^]*<li>north<\/li><li>south<\/li>[^]*<a href="https:\/\/quay\.example\/map">the map</);
+  await app.store.patch(tableName(type), id, { eventFormat: 'in_person', location: 'Harbor Hall' } as object);
+  await expect.poll(invite).toContain('>Harbor Hall<');
+  expect(await invite()).not.toContain('Zoom');
+  await app.close();
 });
 
 test('an event keeps the look of its invitation, and its mail wears it once it is written anew', async () => {

@@ -22,10 +22,12 @@ export interface InviteContent {
 const heading = /^#+\s+(.+)$|^\*\*([^*]+)\*\*:?$/;
 const agendaWords = /^(?:agenda|what we.ll cover|schedule|program(?:me)?)$/i;
 const bullet = /^[-*•]\s+(.*)$/;
-const inline = (words: string): string => marked(xmlText(words));
+/** A line of the host's, with its bold and italic parts. */
+export const inline = (words: string): string => marked(xmlText(words));
 
-/** A point of the programme; what stands before its colon is the title. */
-function agendaPoint(item: string): InviteContent['agenda'][number] {
+/** A point of the programme; what stands before its colon is the title, which is bold in any case. */
+function agendaPoint(written: string): InviteContent['agenda'][number] {
+  const item = written.replaceAll('**', '');
   const at = item.indexOf(': ');
   const isPair = at > 0 && at < 90;
   return { title: isPair ? item.slice(0, at) : item, desc: isPair ? item.slice(at + 2) : '', time: '' };

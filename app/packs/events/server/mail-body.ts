@@ -14,7 +14,7 @@ import { whenLine } from '../shared/when-line.ts';
 import { invitationOf } from './invitation-mail.ts';
 import { lookOf } from './invite-look.ts';
 import { _evBrandFor, pageHostsOf } from './page-payload.ts';
-import { _evVirtualOf, guestTime, throughLast } from '../shared/virtual.ts';
+import { _evVirtualOf, guestTime, throughLast, whereOf } from '../shared/virtual.ts';
 
 /** The event's day in words, with its time where the text doesn't hold it already. */
 export function _evWhenWords(event: EventRecord): string {
@@ -97,7 +97,7 @@ function calendarLink(event: EventRecord): string {
 export function factsIn(event: EventRecord): string[] {
   return [
     ...[calendarLink(event), _evVirtualOf(event).joinUrl].map((link) => link && `href="${xmlText(link)}"`),
-    ...[_evWhenWords(event), placeOf(event)].map((fact) => fact && `>${xmlText(fact)}<`),
+    ...[_evWhenWords(event), whereOf(event)].map((fact) => fact && `>${xmlText(fact)}<`),
   ];
 }
 
@@ -107,7 +107,7 @@ export async function mailLookOf(app: App, event: EventRecord): Promise<MailLook
   const { hostGroups: groups } = await pageHostsOf(app, event);
   const picture = event.eventUrl ? roomOf(config.eventRooms ?? [], event)?.mailImage : undefined;
   const { joinUrl } = _evVirtualOf(event);
-  return { brand, logo: _evMailLogo(brand, config), groups, event, when: _evWhenWords(event), place: placeOf(event), joinUrl, picture };
+  return { brand, logo: _evMailLogo(brand, config), groups, event, when: _evWhenWords(event), place: whereOf(event), joinUrl, picture };
 }
 
 export function mailOf(look: MailLook, given: MailKind): { subject: string; body: string } {

@@ -1,6 +1,7 @@
 /** What an event has queued follows it: to another day or time, into a pause while it is called off, and out of it. */
 import type { App } from '#core/server/app.ts';
 import { counted } from '#core/shared/counted.ts';
+import type { AnyRecord } from '#core/shared/records.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
 import { sendQueue } from '#outreach/sequences/server/door.ts';
 import { _evAnchorMs } from '#outreach/sequences/shared/event-times.ts';
@@ -102,11 +103,20 @@ export async function _evReanchor(app: App, event: EventRecord, before: EventRec
 }
 
 /** What the cloud holds was written before a change: it comes back and is written anew, unless it leaves in a moment. */
+async function takeBack(app: App, held: { readonly sequenceId: string } | { readonly contactId: string }, mailId?: string): Promise<void> {
+  for (const { id, dueAt = '', followupId } of await app.store.find('scheduled_email', { ...held, status: 'handed' }))
+    if ((!mailId || mailId === followupId) && Date.parse(dueAt) > app.now() + 10 * minuteMs)
+      await app.use(sendQueue).change(id, ['handed'], { status: 'pending' });
+}
+
 export async function writeAnew(app: App, event: EventRecord, mailId?: string): Promise<void> {
-  for (const sequenceId of sequencesOf(event))
-    for (const { id, dueAt = '', followupId } of await app.store.find('scheduled_email', { sequenceId, status: 'handed' }))
-      if ((!mailId || mailId === followupId) && Date.parse(dueAt) > app.now() + 10 * minuteMs)
-        await app.use(sendQueue).change(id, ['handed'], { status: 'pending' });
+  for (const sequenceId of sequencesOf(event)) await takeBack(app, { sequenceId }, mailId);
+}
+
+/** A guest whose address or name was put right is written to by it. */
+export async function followAddress(app: App, before: object, person: AnyRecord): Promise<void> {
+  const isSame = ['email', 'firstName', 'name'].every((field) => firstText(before, field) === firstText(person, field));
+  if (!isSame) await takeBack(app, { contactId: person.id });
 }
 
 const reasons = { off: 'event cancelled', down: 'event page taken down', open: 'event without a day' };

@@ -3,7 +3,7 @@ import { firstText, text } from '#book/records/shared/first-text.ts';
 import { daysOf } from '#day/calendar/shared/event-clock.ts';
 import { timeWithZone, _evFieldKeysOf } from '#day/calendar/shared/event-time.ts';
 import { wholeAddress } from '#book/records/shared/web-address.ts';
-import type { EventRecord } from './event.ts';
+import { placeOf, type EventRecord } from './event.ts';
 import type { Virtual } from './page-design.ts';
 import { whenLine } from './when-line.ts';
 
@@ -43,6 +43,12 @@ export function _evVirtualOf(event: EventRecord): Virtual {
     platform,
     label: platform && platform !== 'Online' ? `Online · ${platform}` : 'Online',
   };
+}
+
+/** Where it takes place, as its mails tell it in one line. */
+export function whereOf(event: EventRecord): string {
+  const { online, label } = _evVirtualOf(event);
+  return placeOf(event) || (online ? label : '');
 }
 
 /** The time as guests read it: those who join online may be in any zone. */

@@ -13,8 +13,8 @@ import type { Followup } from '#mail/templates/shared/template.ts';
 import { readConfig, writeConfig } from '#frame/settings/shared/config-routes.ts';
 import { sendEmail } from '#mail/mailbox/shared/sending.ts';
 import { readAgain } from '../card/open-page.ts';
-import { type EventRecord, placeOf } from '../../shared/event.ts';
-import { pageWhen } from '../../shared/virtual.ts';
+import type { EventRecord } from '../../shared/event.ts';
+import { pageWhen, whereOf } from '../../shared/virtual.ts';
 import { whenLine } from '../../shared/when-line.ts';
 import { setInviteLook, ensureSequences, eventEmails, type EventEmail, type EventEmails } from '../../shared/routes.ts';
 
@@ -73,7 +73,7 @@ export function _evOccasion(event: object): Omit<Occasion, 'kind'> {
   return {
     title: firstText(event, 'name', 'title', 'location'),
     when: whenLine(pageWhen(event as EventRecord)),
-    where: placeOf(event),
+    where: whereOf(event as EventRecord),
     pageUrl: firstText(event, 'eventUrl', 'registrationUrl'),
   };
 }
