@@ -1,4 +1,5 @@
 // A note from a phone: where it is filed, and what it names that the book lacks.
+import { type Account, accountWith } from '#book/companies/server/door.ts';
 import { fmtAmount } from '#book/deals/shared/money.ts';
 import { notes } from '#book/notes/server/door.ts';
 import { textOf, type Note } from '#book/notes/shared/note.ts';
@@ -12,19 +13,28 @@ import { phrase } from '#core/shared/phrase.ts';
 import { newId } from '#core/shared/records.ts';
 import type { MobileAction } from '../shared/log.ts';
 import type { Target } from '../shared/near.ts';
-import { _mobileResolveCompany, _mobileResolveEntity, nameParts } from './resolve.ts';
+import { _mobileResolveEntity, accountCalled, nameParts } from './resolve.ts';
 
 export const fromPhone = 'mobile';
 
+/** Reads a note; the firm that it names may be on file as a partner, or under a longer name. */
+export async function readPhoneNote(app: App, text: string): Promise<ParsedNote> {
+  const parse = await app.use(notes).readNote(text);
+  const { newCompany, ...known } = parse;
+  const account = newCompany && accountWith(app.store, await accountCalled(app, newCompany.name));
+  if (!account) return parse;
+  return known.company.id ? known : { ...known, company: { id: account.id, name: account.name } };
+}
+
 type Proposal = Pick<MobileAction, 'kind' | 'args' | 'preview'>;
 
-function proposalOf({ newPerson, newCompany, company }: ParsedNote, accountId: string): Proposal | undefined {
+function proposalOf({ newPerson, newCompany, company }: ParsedNote, account: Account | undefined): Proposal | undefined {
   if (!newPerson) return newCompany && { kind: 'add_company', args: { name: newCompany.name }, preview: `Add account ${newCompany.name}` };
   const { name, title = '', companyName } = newPerson;
-  const firmName = companyName || company.name || newCompany?.name || '';
-  const record = { ...nameParts(name), jobTitle: title, companyId: accountId, company: firmName };
-  const preview = `Add ${name}${phrase(' (', title, ')')}${phrase(accountId ? ' to ' : ' — new account ', companyName)}`;
-  return { kind: 'add_contact', args: { record, companyName: accountId ? '' : firmName }, preview };
+  const firmName = account?.name || companyName || company.name || newCompany?.name || '';
+  const record = { ...nameParts(name), jobTitle: title, companyId: account?.id ?? '', company: firmName };
+  const preview = `Add ${name}${phrase(' (', title, ')')}${phrase(account ? ' to ' : ' — new account ', companyName && firmName)}`;
+  return { kind: 'add_contact', args: { record, companyName: account ? '' : firmName }, preview };
 }
 
 /** A note that asks for a deal proposes it, with what it could not tell. */
@@ -43,12 +53,12 @@ function dealOf(text: string, parse: ParsedNote, written: number): Proposal | un
 export async function _mobileProposeNewRecords(app: App, note: Note, parse: ParsedNote): Promise<number> {
   // Somebody from another firm does not belong to the account that the note is filed under.
   const ownFirm = parse.newPerson?.companyName;
-  const accountId = (ownFirm ? await _mobileResolveCompany(app, ownFirm) : note.companyId) ?? '';
+  const account = accountWith(app.store, ownFirm ? await accountCalled(app, ownFirm) : note.companyId);
   const subject = ({ kind, args }: Proposal): string | undefined => args.name ?? args.record?.name ?? kind;
   const had = new Set((await app.store.find('mobile_action', { noteId: note.id })).map(subject));
-  const about = { noteId: note.id, entityType: accountId && 'company', entityId: accountId, capturedAt: note.capturedAt ?? '' };
+  const about = { noteId: note.id, entityType: account ? 'company' : '', entityId: account?.id ?? '', capturedAt: note.capturedAt ?? '' };
   const written = Date.parse(note.capturedAt ?? '') || app.now();
-  const found = [proposalOf(parse, accountId), dealOf(textOf(note), parse, written)];
+  const found = [proposalOf(parse, account), dealOf(textOf(note), parse, written)];
   const proposals = found.filter((proposal) => proposal !== undefined).filter((proposal) => !had.has(subject(proposal)));
   for (const proposal of proposals) {
     await app.store.put('mobile_action', { id: newId('MAct-'), ...proposal, tool: proposal.kind, ...about, status: 'proposed' });
@@ -82,7 +92,7 @@ export async function captureNote(app: App, captured: Captured): Promise<Note> {
   if (known) return known;
   const appliedAt = new Date(app.now()).toISOString();
   const capturedAt = captured.capturedAt ? new Date(captured.capturedAt).toISOString() : appliedAt;
-  const mobileParse = await app.use(notes).readNote(text);
+  const mobileParse = await readPhoneNote(app, text);
   const target = await targetOf(app, captured, mobileParse);
   const mobileTags = [...new Set(text.match(/(?<=(?:^|\s)#)[\p{L}\p{N}_-]+/gu))];
   const fields = {

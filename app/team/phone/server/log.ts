@@ -1,6 +1,5 @@
 import { z } from 'zod';
 import { textOf, type Note } from '#book/notes/shared/note.ts';
-import { notes } from '#book/notes/server/door.ts';
 import { promisedActivityId } from '#book/notes/shared/promise.ts';
 import { fieldFormats } from '#book/records/server/door.ts';
 import { accountWith, companies, type Account } from '#book/companies/server/door.ts';
@@ -23,7 +22,7 @@ import {
   type MobileLog,
   type OpenConflict,
 } from '../shared/log.ts';
-import { _mobileProposeNewRecords, followUp, fromPhone } from './capture.ts';
+import { _mobileProposeNewRecords, followUp, fromPhone, readPhoneNote } from './capture.ts';
 import { cut, longestKept } from './edits.ts';
 import { _mkCompany, knownPerson } from './resolve.ts';
 
@@ -193,7 +192,7 @@ export const answerLog: Answered[] = [
   answer(rescanNote, { noteId: z.string() }, async ({ noteId }, app) => {
     const note = app.store.get('note', noteId);
     if (!note) return noNote;
-    const parse = await app.use(notes).readNote(textOf(note));
+    const parse = await readPhoneNote(app, textOf(note));
     await app.store.patch('note', noteId, { mobileParse: parse });
     return { ok: true, parse, proposed: await _mobileProposeNewRecords(app, note, parse) };
   }),

@@ -293,6 +293,16 @@ test('a note that names strangers proposes them once, and one run files it under
   expect(await app.store.find('company', { name: 'Vika Rowing Club' })).toMatchObject([{ space: 'life' }]);
 });
 
+test('a partner that a note names is on file', async () => {
+  await using app = await startBook();
+  await app.store.put('partner', { id: 'cold', name: 'Coldline GmbH' });
+  await app.store.put('contact', { id: 'pia', firstName: 'Pia', lastName: 'Holm', partnerId: 'cold' });
+  expect(await captureNote(app, { text: 'Met Pia Holm at Coldline.' })).toMatchObject({ entityType: 'contact', entityId: 'pia' });
+  expect(await captureNote(app, { text: 'Visited Coldline.' })).toMatchObject({ entityType: 'partner', entityId: 'cold' });
+  await captureNote(app, { text: 'Met Jo Berg, buyer at Coldline.' });
+  expect(app.store.getAll('mobile_action').map(({ preview }) => preview)).toEqual(['Add Jo Berg (buyer) to Coldline GmbH']);
+});
+
 test('a note that asks for a deal proposes it, on the account where the note is filed', async () => {
   await using app = await startBook();
   const text = 'Harbor Foods: create a deal called Office Refresh for 100k closing next Friday';

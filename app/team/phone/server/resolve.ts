@@ -21,6 +21,11 @@ export async function _mobileResolveCompany(app: App, name: string, email = ''):
   return index.at(domain) ?? index.named(domain.split('.')[0] ?? '');
 }
 
+/** The company or partner of that name. */
+export async function accountCalled(app: App, name: string): Promise<string | undefined> {
+  return (await _mobileResolveCompany(app, name)) ?? (await partnerIndex(app.store)).named(name);
+}
+
 const isAddress = (text: string): boolean => text.indexOf('@') > 0;
 
 /** Who goes by that address or by that whole name. */
@@ -44,16 +49,14 @@ export async function _mobileResolveEntity(app: App, given: string): Promise<Tar
   if (!letters(text)) return undefined;
   const [contactId] = await contactsCalled(app, text);
   if (contactId) return { type: 'contact', id: contactId };
-  const id = isAddress(text)
-    ? await _mobileResolveCompany(app, '', text)
-    : ((await _mobileResolveCompany(app, text)) ?? (await partnerIndex(app.store)).named(text));
+  const id = isAddress(text) ? await _mobileResolveCompany(app, '', text) : await accountCalled(app, text);
   return id ? { type: 'company', id } : undefined;
 }
 
 /** The id of the company or partner of that name, made with `fields` when there is none; empty for an empty name. */
 export async function _mkCompany(app: App, given: string, fields: Partial<Company> & Record<string, unknown>): Promise<string> {
   const name = given.trim();
-  const known = name && ((await _mobileResolveCompany(app, name)) ?? (await partnerIndex(app.store)).named(name));
+  const known = name && (await accountCalled(app, name));
   if (known !== undefined) return known;
   const id = newId('Comp-');
   const made = {
